@@ -1,0 +1,29 @@
+# Shared by the scripts. PRESET chooses the build: release (default), debug, sanitize or threads.
+set -euo pipefail
+
+root=$(cd "$(dirname "${BASH_SOURCE[0]}")/../.." && pwd)
+preset=${PRESET:-release}
+bin=$root/build/$preset/bin
+
+# Installs the packages of a list that are missing, as root or through sudo.
+install_packages() {
+    local package missing=() as_root=()
+    for package in $(grep -v '^#' "$1"); do
+        [[ $(dpkg-query -W -f '${db:Status-Status}\n' "$package" 2>/dev/null) == installed* ]] || missing+=("$package")
+    done
+    ((${#missing[@]})) || return 0
+    ((EUID == 0)) || as_root=(sudo)
+    echo "Installing ${missing[*]}"
+    "${as_root[@]}" apt-get update -qq
+    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}"
+}
+
+# Builds the given targets, or everything.
+build() {
+    install_packages "$root/scripts/packages.txt"
+    (
+        cd "$root"
+        [[ -f build/$preset/build.ninja ]] || cmake --preset "$preset"
+        cmake --build --preset "$preset" --parallel "${JOBS:-$(nproc)}" ${1:+--target "$@"}
+    )
+}

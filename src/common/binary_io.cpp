@@ -1,0 +1,28 @@
+#include "common/binary_io.h"
+
+#include "platform/code_page.h"
+
+#include <algorithm>
+
+void ByteWriter::PutText(const QString& text, qsizetype size)
+{
+    const QByteArray bytes = ToCodePage(text).left(std::max<qsizetype>(size - 1, 0));
+    PutBytes(bytes);
+    PutZeros(size - bytes.size());
+}
+
+QByteArrayView ByteReader::GetBytes(qsizetype count)
+{
+    if (!m_ok || count < 0 || count > Remaining()) {
+        m_ok = false;
+        return {};
+    }
+    m_position += count;
+    return m_bytes.sliced(m_position - count, count);
+}
+
+QString ByteReader::GetText(qsizetype size)
+{
+    const QByteArrayView field = GetBytes(size);
+    return FromCodePage(field.first(std::find(field.begin(), field.end(), '\0') - field.begin()));
+}

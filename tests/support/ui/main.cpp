@@ -1,0 +1,17 @@
+#include "support/test_folder.h"
+
+#include <QApplication>
+
+#include <gmock/gmock.h>
+
+int main(int argc, char** argv)
+{
+    testing::InitGoogleMock(&argc, argv);
+    // The font cache stays the user's, or every test would build it anew.
+    if (!qEnvironmentVariableIsSet("XDG_CACHE_HOME"))
+        qputenv("XDG_CACHE_HOME", qgetenv("HOME") + "/.cache");
+    InstallTestFolders();
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const QApplication application(argc, argv);
+    return RUN_ALL_TESTS();
+}
