@@ -8,3 +8,6 @@ find_package(PkgConfig REQUIRED)
 pkg_check_modules(Lzo REQUIRED IMPORTED_TARGET lzo2)
 pkg_check_modules(Ffi REQUIRED IMPORTED_TARGET libffi)
 find_program(PYTHON python3 HINTS /usr/bin REQUIRED)
+
+# These name the build folder, which would keep checkouts from sharing compiled tests.
+set_target_properties(Qt6::Test PROPERTIES INTERFACE_COMPILE_DEFINITIONS QT_TESTLIB_LIB)

@@ -1,4 +1,6 @@
-#pragma once
+// A guard by name: this header is precompiled, and the cache shares the result between checkouts.
+#ifndef ZELK_QT_PRINTERS_H
+#define ZELK_QT_PRINTERS_H
 
 #include <QByteArray>
 #include <QString>
@@ -16,3 +18,5 @@ inline void PrintTo(const QByteArray& bytes, std::ostream* out)
 {
     *out << testing::PrintToString(bytes.toStdString());
 }
+
+#endif
