@@ -1,0 +1,27 @@
+#pragma once
+
+#include <QString>
+
+class CProject;
+
+/// Batch files and the batch database as the engine sees them, reached by `Connected<BatchFiles>()`. Unconnected, there
+/// are none, and nothing is reported as done.
+class BatchFiles {
+public:
+    virtual ~BatchFiles() = default;
+
+    /// Files a finished data file as an electronic record. GUI thread.
+    virtual bool MakeEresFile(CProject&, const QString& /*dataFile*/) { return false; }
+    /// Reads the batch's header and record into a project that was opened from a batch file.
+    virtual bool ReadStoredRecord(CProject&) { return false; }
+    /// Replaces a member of the batch file from which the project was opened; `mode` tells which.
+    virtual bool ModifyBatchFileHeader(const QString& /*memberFile*/, const QString& /*batchFile*/, int /*mode*/,
+                                       CProject&)
+    {
+        return false;
+    }
+    /// The project's configuration was saved.
+    virtual void OnProjectModified(CProject&) {}
+    /// Brings one batch file that had to be written to the alternative saving directory to its place. Save thread.
+    virtual void RecoverBatchFile() {}
+};

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <QString>
+
+#include <memory>
+
+class CProject;
+
+/// Who starts or stops a batch.
+enum class BatchTrigger {
+    User = 0,
+    Automatic = 1
+};
+
+/// The batch manager's session as the engine sees it, reached by `Connected<BatchSession>()`. Unconnected, no session
+/// is loaded. The questions may be asked on any thread, the rest belongs to the GUI thread.
+class BatchSession {
+public:
+    virtual ~BatchSession() = default;
+
+    /// Whether the batch manager is switched on; alarm lists then show unit and batch.
+    virtual bool IsManagerEnabled() const { return false; }
+    virtual bool IsLoaded() const { return false; }
+    /// Loaded and started.
+    virtual bool IsActive() const { return false; }
+    virtual bool HasUnit(int /*unit*/) const { return false; }
+    virtual QString UnitName(int /*unit*/) const { return {}; }
+    /// The name of the batch that runs on the unit; empty for none.
+    virtual QString RunningBatchName(int /*unit*/) const { return {}; }
+    /// Whether the unit's project may be scanned.
+    virtual bool IsUnitReady(int /*unit*/) const { return true; }
+    /// The project path kept for a project that was read from a batch file, mapped to the current batch folder.
+    virtual QString BatchProjectPath(const CProject&) const { return {}; }
+
+    virtual std::shared_ptr<CProject> UnitProject(int /*unit*/) const { return {}; }
+    virtual bool SetUnitProject(CProject&, int /*unit*/, bool /*refreshWindow*/) { return false; }
+    /// The unit forgets its project.
+    virtual void ResetUnit(int /*unit*/) {}
+    virtual bool StartBatch(int /*unit*/, BatchTrigger) { return false; }
+    virtual bool StopBatch(int /*unit*/, BatchTrigger) { return false; }
+    virtual void EndUnitBatches(int /*unit*/) {}
+    /// Redraws the unit in the batch control window.
+    virtual void UpdateUnit(int /*unit*/) {}
+
+    /// Records the running session for the next start of the program, if there is one to restore.
+    virtual void WriteAutostartFile() {}
+    virtual void RestoreAutostartSessions() {}
+    virtual void OnMainTimer() {}
+};

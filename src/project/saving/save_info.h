@@ -1,0 +1,55 @@
+#pragma once
+
+#include "common/flags.h"
+
+#include <QByteArray>
+#include <QString>
+
+#include <cstdint>
+
+class CProject;
+
+enum class SaveKind : std::int32_t {
+    Other = 0,
+    ProjectData = 1, ///< Blocks of a running project.
+    AuditTrail = 2,
+    BatchDatabase = 3,
+    ReferenceData = 4, ///< Blocks of a project's reference measurement.
+    ProjectAlarms = 5,
+    GlobalAlarms = 6,
+    SecondCopy = 8, ///< For a project's second saving target; also raw blocks.
+    ExportData = 9,
+    ThermalImages = 10,
+    AlarmBackup = 11,
+    DeleteFile = 12, ///< Carries no data.
+};
+
+enum class SaveFlag : std::uint32_t {
+    Rewrite = 0x1,     ///< Replace the file instead of appending to it.
+    Indexed = 0x2,     ///< `indexData` goes to the data file's index.
+    Replaceable = 0x4, ///< Dropped when a later request of this kind for the same file is replaceable too.
+    Mergeable = 0x8,   ///< May be joined to a queued request with the same path and flags.
+};
+using SaveFlags = Flags<SaveFlag>;
+
+/// How the index entries of a request are laid out: the block's header, one byte, the block's position (8 bytes) and a
+/// CRC-16. Positions are handed in counted from the start of the request's data.
+struct IndexLayout {
+    int blockHeaderLength = 0;
+    std::int64_t dataOffset = 0; ///< Where the blocks start in the data file; stored positions count from there.
+};
+
+/// One write that its sender does not wait for.
+struct SaveInfo {
+    static constexpr std::uint32_t DefaultPendingLimit = 60;
+
+    SaveKind kind = SaveKind::Other;
+    QString path = {};
+    QByteArray data = {};
+    SaveFlags flags = {};
+    CProject* project = nullptr; ///< An open project, or null. The request is dropped when the project is closed.
+    QByteArray indexData = {};
+    IndexLayout indexLayout = {};
+    /// Project data: how many scans may pile up before a write error is acted on. Others: how many attempts may fail.
+    std::uint32_t pendingLimit = DefaultPendingLimit;
+};
