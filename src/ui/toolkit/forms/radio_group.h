@@ -1,0 +1,30 @@
+#pragma once
+
+#include "ui/toolkit/controls/ui_text.h"
+
+#include <QButtonGroup>
+#include <QRadioButton>
+#include <QWidget>
+
+#include <vector>
+
+struct RadioItem {
+    int id;
+    UiText caption;
+};
+
+/// Radio buttons of which one is chosen, known by its position.
+class RadioGroup : public QWidget {
+public:
+    RadioGroup(const std::vector<RadioItem>& items, Qt::Orientation orientation, QWidget* parent = nullptr);
+
+    /// -1 when none is chosen.
+    int Index() const;
+    void SetIndex(int index);
+    /// Serves as the condition of an enable rule.
+    QRadioButton* Button(int index) const;
+    QButtonGroup& Buttons() { return m_buttons; }
+
+private:
+    QButtonGroup m_buttons;
+};
