@@ -1,0 +1,22 @@
+#pragma once
+
+#include "common/time/time_value.h"
+
+#include <QString>
+
+class CProject;
+
+/// Exports by a project's automation settings. Unconnected, nothing is exported.
+class AutomaticExport {
+public:
+    virtual ~AutomaticExport() = default;
+
+    /// Waits until the project's queued data is on disk, then exports the data file without any dialog. Times of 0
+    /// mean all of the file, an empty name the project's data as a whole. True when it was exported.
+    virtual bool ExportProjectDataWhenIdle(CProject&, TimeValue /*from*/, TimeValue /*to*/, const QString& /*dataFile*/)
+    {
+        return false;
+    }
+    /// Queues one line with the current values for the project's online export file.
+    virtual void SaveExportData(CProject&) {}
+};

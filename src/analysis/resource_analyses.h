@@ -1,0 +1,20 @@
+#pragma once
+
+#include "common/time/time_value.h"
+
+class CProject;
+
+/// Keeps the data points of a project's consumption analyses. Unconnected, none are computed, and their file is left
+/// alone. Any thread, except for the timer.
+class ResourceAnalyses {
+public:
+    virtual ~ResourceAnalyses() = default;
+
+    virtual void LoadRADataPoints(CProject&) {}
+    /// Writes them if they have changed.
+    virtual void SaveRADataPoints(CProject&) {}
+    /// Recorded data of this range has changed: the points that touch it are marked for recomputation and saved.
+    virtual void InvalidateRADataPoints(CProject&, TimeValue /*from*/, TimeValue /*to*/) {}
+    /// GUI thread, on every tick.
+    virtual void RunResourceAnalysisTimer(CProject&) {}
+};

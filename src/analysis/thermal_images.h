@@ -1,0 +1,21 @@
+#pragma once
+
+#include "common/time/time_value.h"
+
+#include <QString>
+
+class CProject;
+
+/// The images of infrared cameras. Unconnected, there are none.
+class ThermalImages {
+public:
+    virtual ~ThermalImages() = default;
+
+    /// Runs an alarm action from its parameter lines. GUI thread; others post MF_CMD_IR_IMAGE_ACTION.
+    virtual void ThermoImageAction(CProject&, const QString& /*parameters*/) {}
+    /// Takes the values of the project's zones from the cameras' current images, from the last zone set down to
+    /// `firstSet`. GUI thread.
+    virtual void RefreshThermalZones(CProject&, int /*firstSet*/ = 0) {}
+    /// Cuts the images of a time range out of an image file. True when that was done.
+    virtual bool RemoveImages(const QString& /*imageFile*/, TimeValue /*from*/, TimeValue /*to*/) { return false; }
+};

@@ -1,0 +1,105 @@
+#pragma once
+
+#include "common/time/time_value.h"
+
+#include <QString>
+#include <QStringList>
+
+#include <cstddef>
+#include <optional>
+#include <span>
+#include <vector>
+
+struct BatchFileInfo;
+struct Channel;
+class CProject;
+
+/// A value that the library wants on an output of a device.
+struct PluginOutputValue {
+    int device = 0;
+    int outputNumber = 0;
+    int rawWord = 0;
+    double value = 0;
+};
+
+/// The optional entry points of the user's custom library, named as it exports them. Each default is what happens
+/// when the library lacks that entry point. The serving side builds the arguments from the project and carries out
+/// what the library asks for in return. A hook runs on the thread of its event.
+class PluginHooks {
+public:
+    virtual ~PluginHooks() = default;
+
+    // The application. GUI thread.
+
+    virtual void ZELKLogin(const QString& /*userName*/, const QString& /*userId*/) {}
+    virtual void Template(int /*parameter*/) {}
+    /// For the status bar.
+    virtual std::optional<QString> IndicatorText() { return std::nullopt; }
+    virtual void CTStart() {}
+    virtual bool CTStartEnable() { return false; }
+    virtual QStringList AppendExtrasMenu() { return {}; }
+    virtual void ExtrasMenuItem(CProject* /*active*/, int /*item*/) {}
+    virtual bool DLLExtrasEnableMenuItem(CProject* /*active*/, int /*item*/) { return true; }
+
+    // The life of a project. Where the result is a bool, false vetoes.
+
+    /// A negative mode is the user's own command. The library may fill in the name.
+    virtual bool NewProject(int /*mode*/, QString& /*name*/) { return true; }
+    virtual bool NewProjectCreated(CProject&) { return true; }
+    /// True when the library has set the project's path.
+    virtual bool DefineProjectName(CProject&) { return false; }
+    virtual void ProjectLoaded(CProject&) {}
+    virtual bool CheckProjectConfiguration(CProject&) { return true; }
+    virtual void ProjectConfigurationChanged(CProject&) {}
+    virtual bool PrepareMeasurement(CProject&) { return true; }
+    virtual void ProjectStarted(CProject&) {}
+    virtual void ProjectStopped(CProject&) {}
+    /// Another name part for the data file than the proposed one.
+    virtual std::optional<QString> OnlineRecordName(const CProject&, const QString& /*proposed*/)
+    {
+        return std::nullopt;
+    }
+    /// True when the project should build its data file name again.
+    virtual bool AutoFileCreated(CProject&, const QString& /*newFile*/, const QString& /*oldFile*/) { return false; }
+    /// A dynamic alarm file was made.
+    virtual void DAFCreated(CProject&) {}
+    virtual void AddEvent(CProject&, const QString& /*text*/, TimeValue, const QString& /*userName*/,
+                          const QString& /*userId*/)
+    {
+    }
+
+    // The scan. Measurement thread; the value hook also wherever recorded scans are read back.
+
+    virtual bool DLLAllowScan(CProject&) { return true; }
+    virtual void DLLDeviceInputData(int /*device*/) {}
+    virtual std::vector<PluginOutputValue> DLLDeviceOutputData(int /*device*/) { return {}; }
+    /// Another time for the scan than the program's own.
+    virtual std::optional<TimeValue> DLLGetDataTime(CProject&) { return std::nullopt; }
+    /// Ask once per scan, and skip the call for each channel when there is no hook.
+    virtual bool HasValueHook() { return false; }
+    virtual void DLLModifyChannelRawData(CProject&, int /*channelNumber*/, double& /*rawValue*/) {}
+    /// `values` is the scan's record of a status byte and a float for each channel.
+    virtual void ScanComplete(CProject&, TimeValue /*scanTime*/, std::span<std::byte> /*values*/) {}
+    virtual bool HasChannelAlarmHook() { return false; }
+    /// For every level, counted from 0, in every alarm pass.
+    virtual void ChannelAlarm(CProject&, const Channel&, int /*level*/) {}
+    /// The value of a channel's alarm-state output, in place of the mask of its active levels.
+    virtual std::optional<int> DLLSetAlarmMask(CProject&, const Channel&) { return std::nullopt; }
+
+    // Batches.
+
+    /// Further files to pack into the project's batch file.
+    virtual QStringList MakeBatchFile(CProject&) { return {}; }
+    virtual void ModifyBatchFileInfo(CProject&, BatchFileInfo&, const QString& /*databasePath*/) {}
+    /// Another folder for a batch project's files.
+    virtual std::optional<QString> DLLSetAFDBDirectory(const QString& /*folder*/) { return std::nullopt; }
+    virtual void DLLOpenBatchDatabase(const QString& /*path*/) {}
+
+    // Windows, scripts and remote monitoring.
+
+    /// Before a data file is shown; the library's verdict.
+    virtual std::optional<int> DLLCheckDataFile(CProject&, const QString& /*file*/) { return std::nullopt; }
+    virtual QString DLLScriptCommand(CProject*, const QString& command) { return command; }
+    virtual void ClientMonitoringStarted(CProject&) {}
+    virtual void ClientMonitoringStopped(CProject&) {}
+};

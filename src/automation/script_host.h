@@ -1,0 +1,41 @@
+#pragma once
+
+#include "automation/script_queue.h"
+
+#include <optional>
+
+struct ScriptRequest {
+    QString file = {};
+    /// Without a project the one with the GUID is taken, else the active one.
+    ScriptContext context = {};
+    bool quiet = false; ///< no message when the file cannot be loaded
+};
+
+struct ScriptEventOptions {
+    bool waitForScripts = false; ///< return only when the script queue is empty
+    bool waitForSaves = false;   ///< first let the project's queued data reach the disk
+    std::optional<int> argument = {};
+};
+
+/// Loads and runs scripts. Unconnected, no script runs. Any thread.
+class ScriptHost {
+public:
+    virtual ~ScriptHost() = default;
+
+    virtual bool HasScriptEngine() { return false; }
+
+    /// Loads the file, notes it in the audit trail and queues it.
+    virtual void StartScript(const ScriptRequest& /*request*/) {}
+    /// The GUI thread runs the queued scripts; any other waits until they have run.
+    virtual void WaitForQueuedScripts() {}
+
+    /// Loads the scripts of the project's events and alarm actions. False when one cannot be loaded.
+    virtual bool LoadScripts(CProject& /*project*/, bool /*quiet*/) { return true; }
+    /// The same before a measurement, which also resets the project's script counters.
+    virtual bool PrepareScripts(CProject& /*project*/, bool /*quiet*/) { return true; }
+    /// Queues the event's script if it is enabled and due, and tells whether it did. Called for every scan.
+    virtual bool CallScriptEvent(CProject& /*project*/, ScriptEvent /*event*/, const ScriptEventOptions& = {})
+    {
+        return false;
+    }
+};

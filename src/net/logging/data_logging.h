@@ -1,0 +1,24 @@
+#pragma once
+
+class CProject;
+
+// The threads that copy a running project's values and alarms to a database or a cloud service. A project asks for
+// their work through its job flags; which connections exist is in the settings. Any thread.
+
+class SqlLogging {
+public:
+    virtual ~SqlLogging() = default;
+
+    /// Starts the logging thread unless it runs. False when SQL logging is not available.
+    virtual bool StartSqlLoggingThread() { return false; }
+    /// The project's measurement ends, so its connection no longer counts as running.
+    virtual void StopLogging(const CProject&) {}
+};
+
+class CloudUpload {
+public:
+    virtual ~CloudUpload() = default;
+
+    /// Starts the upload thread unless it runs. False when uploading is not available.
+    virtual bool StartCloudUploadThread() { return false; }
+};

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "config/users/user_file.h"
+
+#include <QStringList>
+
+#include <optional>
+
+/// The link to the central server (KRS), which keeps the users of several computers and their backups. Unconnected,
+/// that server cannot be reached. GUI thread.
+class KRSClient {
+public:
+    virtual ~KRSClient() = default;
+
+    /// To the computer and port of the settings.
+    virtual bool Connect() { return false; }
+    virtual void Disconnect() {}
+
+    /// Whether the server holds a user file; empty when the request failed.
+    virtual std::optional<bool> QueryUserFile() { return std::nullopt; }
+    /// Replaces the local user file by the server's, which with `lock` stays reserved for this instance.
+    virtual UserFileResult FetchUserFile(bool /*lock*/) { return UserFileResult::Failed; }
+    virtual void ReleaseUserFile() {}
+    /// Also ends the reservation.
+    virtual bool SendUserFile() { return false; }
+    virtual bool SendHistoryFile() { return false; }
+
+    /// The files of a project's backup copy. True when the server has them all.
+    virtual bool SendBackupFiles(const QString& /*name*/, const QStringList& /*paths*/) { return false; }
+};

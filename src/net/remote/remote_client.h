@@ -1,0 +1,71 @@
+#pragma once
+
+#include "net/remote/remote_messages.h"
+
+#include <QString>
+
+#include <optional>
+
+class CProject;
+
+/// What a server knows of a project name.
+enum class RemoteProjectUse {
+    Unused,
+    Loaded,
+    Measuring,
+};
+
+/// The answer of the service to a request about a device.
+struct ServiceAnswer {
+    int value = 0;
+    int extra = 0;
+};
+
+/// The links to remote servers, and to the service on this computer. Unconnected, there are none. Any thread.
+class RemoteClient {
+public:
+    virtual ~RemoteClient() = default;
+
+    /// Whether the service runs on this computer, with this instance as its desktop.
+    virtual bool IsServiceConnectionOpen() { return false; }
+    /// The same, and the link to it is up.
+    virtual bool IsCompanionConnected() { return false; }
+    /// The server on which this instance opens its projects, or NoConnection.
+    virtual int ProjectServerConnection() { return NoConnection; }
+
+    /// True when the message was delivered.
+    virtual bool ZClientSendMessage(int /*connection*/, ZServMessage, const RemotePayload& = {}) { return false; }
+    /// Sends the message to the service and waits for its answer; empty when none came in time.
+    virtual std::optional<ServiceAnswer> AskService(ZServMessage, const RemotePayload&, double /*timeoutSeconds*/)
+    {
+        return std::nullopt;
+    }
+    /// Takes the first received message of that kind about that project out of the inbox.
+    virtual std::optional<RemotePayload> ZClientTakeMessage(const QUuid& /*projectGuid*/, ZClientMessage)
+    {
+        return std::nullopt;
+    }
+
+    /// Unless quiet, a project in use is reported to the user.
+    virtual RemoteProjectUse ZClientIsProjectInUseOnServer(int /*connection*/, const QString& /*path*/, bool /*quiet*/)
+    {
+        return RemoteProjectUse::Unused;
+    }
+    /// Empty when the server could not be asked.
+    virtual std::optional<bool> CheckRemoteProjectAccess(int /*connection*/, const QUuid& /*projectGuid*/,
+                                                         const QString& /*userName*/, const QString& /*userId*/)
+    {
+        return std::nullopt;
+    }
+
+    /// Opens a server's project as a remote view. GUI thread.
+    virtual bool ZClientLoadOnlineProject(int /*connection*/, const QUuid& /*projectGuid*/) { return false; }
+
+    // For remote views.
+    virtual void ZClientStartProjectSurveillance(CProject&) {}
+    virtual void ZClientStopProjectSurveillance(CProject&) {}
+    /// Starts the surveillance unless it runs.
+    virtual void EnsureRemoteProjectSurveillance(CProject&) {}
+    /// True when the server got the event-log entry.
+    virtual bool ZClientLogEvent(const CProject&, const QString& /*text*/) { return false; }
+};

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+
+class CProject;
+
+/// What the browsers have to fetch again.
+enum class WebUpdate : std::uint32_t {
+    Projects = 0x1,
+    AlarmsAndOutputs = 0x2,
+};
+
+/// The web server, as the rest of the program sees it. Unconnected, it is off.
+class WebNotifications {
+public:
+    virtual ~WebNotifications() = default;
+
+    /// Any thread.
+    virtual void SetSessionUpdateFlags(WebUpdate) {}
+    /// The project is about to be closed. GUI thread.
+    virtual void ReleaseProject(const CProject&) {}
+
+    /// Starts it if the settings enable it. GUI thread.
+    virtual void StartWebServer() {}
+    virtual void StopWebServer() {}
+};
