@@ -1,0 +1,31 @@
+#include "common/strings/characters.h"
+
+#include <algorithm>
+
+bool IsValidNameText(QStringView name, QStringView extraAllowed)
+{
+    constexpr QStringView Allowed = u"öäüÖÄÜß_!?%&$§/()=+*~#-<>|@,;:\\ \".";
+    return std::ranges::all_of(name, [&](QChar character) {
+        return IsAsciiLetterOrDigit(character.unicode()) || Allowed.contains(character) ||
+               extraAllowed.contains(character);
+    });
+}
+
+void RemoveControlChars(QString& text)
+{
+    text.removeIf([](QChar character) { return character < QChar(' '); });
+}
+
+QString UpperCaseWithUmlauts(QString text)
+{
+    for (QChar& character : text) {
+        if (IsAsciiLetter(character.unicode()) || QStringView(u"äöü").contains(character))
+            character = character.toUpper();
+    }
+    return text;
+}
+
+QByteArray OemUmlautsToAnsi(QByteArray bytes)
+{
+    return bytes.replace('\x8E', '\xC4').replace('\x99', '\xD6').replace('\x9A', '\xDC').replace('\xF8', '\xB0');
+}

@@ -1,0 +1,64 @@
+#include "common/time/waits.h"
+
+#include "common/time/clock.h"
+
+#include <cmath>
+
+namespace {
+
+/// Timed on the steady clock, so that setting the wall clock neither stretches nor ends a wait.
+template <typename Condition>
+bool WaitUntil(Condition condition, double timeoutSeconds, int sleepMilliseconds)
+{
+    const double start = GetPerformanceSeconds();
+    while (!condition()) {
+        SleepMilliseconds(sleepMilliseconds);
+        if (GetPerformanceSeconds() - start > timeoutSeconds)
+            return condition();
+    }
+    return true;
+}
+
+} // namespace
+
+TimeValue GetClockSnapped()
+{
+    constexpr double SnapWindow = 0.1;
+    const TimeValue now = GetLocalTimeSeconds();
+    return now - std::floor(now) < SnapWindow ? std::floor(now) : now;
+}
+
+TimeValue ComputeRelativeStartTime(bool relative, int amount, RelativeTimeUnit unit, TimeValue fixedTime)
+{
+    if (!relative)
+        return fixedTime;
+
+    const TimeValue now = GetLocalTimeSeconds();
+    const double count = amount;
+    switch (unit) {
+    case RelativeTimeUnit::Minutes:
+        return now - count * SecondsPerMinute;
+    case RelativeTimeUnit::Hours:
+        return now - count * SecondsPerHour;
+    case RelativeTimeUnit::Days:
+        return now - count * SecondsPerDay;
+    }
+    return now;
+}
+
+void WaitForNextSecond()
+{
+    constexpr double LongestWait = 1.1;
+    const double second = std::floor(GetLocalTimeSeconds());
+    WaitUntil([second] { return std::floor(GetLocalTimeSeconds()) != second; }, LongestWait, 1);
+}
+
+bool WaitForIntValue(const std::atomic<int>& variable, int value, double timeoutSeconds, int sleepMilliseconds)
+{
+    return WaitUntil([&] { return variable == value; }, timeoutSeconds, sleepMilliseconds);
+}
+
+bool WaitWhileIntValue(const std::atomic<int>& variable, int value, double timeoutSeconds, int sleepMilliseconds)
+{
+    return WaitUntil([&] { return variable != value; }, timeoutSeconds, sleepMilliseconds);
+}
