@@ -7,10 +7,10 @@
 #include <mutex>
 #include <vector>
 
-/// The window that lists the messages, reached by `Connected<MessageWindow>()`. GUI thread.
-class MessageWindow {
+/// The window that lists the messages, reached by `Connected<MessageLogWindow>()`. GUI thread.
+class MessageLogWindow {
 public:
-    virtual ~MessageWindow() = default;
+    virtual ~MessageLogWindow() = default;
 
     /// Refreshes the list; false when the window is not open.
     virtual bool Refresh() { return false; }

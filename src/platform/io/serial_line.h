@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <vector>
 
 /// The numbers of these three are stored in the device configuration file.
 enum class Parity : std::int32_t {
@@ -39,10 +40,15 @@ struct LineSettings {
 
 namespace platform {
 
-/// The tty behind COMn: the user's setting "SerialPorts/COMn", else /dev/ttyS(n-1). Any thread.
+/// The tty behind COMn: the key COMn under [SerialPorts] in the user's zelk/ports.conf, else /dev/ttyS(n-1).
+/// Any thread.
 QString SerialDevicePath(int comNumber);
 /// Stores that setting; an empty path goes back to the default. Any thread.
 void SetSerialDevicePath(int comNumber, const QString& path);
+
+/// The COM numbers that have a modem: the list "Ports" under [Modems] in the same file. Any thread.
+std::vector<int> ModemComNumbers();
+void SetModemComNumbers(const std::vector<int>& comNumbers);
 
 /// A tty in raw mode, held exclusively. Any thread, one at a time.
 class SerialLine {
@@ -70,6 +76,8 @@ public:
     void DiscardOutput();
     /// Whether a framing, parity or overrun error or a break occurred since the last call.
     bool TakeLineError();
+    /// The carrier-detect signal; false also where the line has none. May be called beside a read or write.
+    bool HasCarrier() const;
 
 private:
     int m_fd = -1;

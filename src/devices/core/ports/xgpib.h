@@ -2,7 +2,10 @@
 
 #include "devices/core/ports/port.h"
 
-#include <QString>
+#include <memory>
+
+class GpibLibrary;
+struct GpibRead;
 
 /// One primary address on a GPIB board, served by an NI-488.2 compatible library that is loaded on first use.
 class XGpib final : public Port {
@@ -38,6 +41,8 @@ public:
     bool IsServiceRequest();
 
 private:
+    std::shared_ptr<GpibLibrary> m_library;
+    std::shared_ptr<GpibRead> m_read;
     std::optional<int> m_device;
     int m_board = 0;
 };

@@ -1,0 +1,287 @@
+#include "support/peers.h"
+
+#include "platform/io/serial_line.h"
+#include "support/test_folder.h"
+
+#include <QDeadlineTimer>
+#include <QFile>
+#include <QProcess>
+#include <QScopeGuard>
+
+#include <arpa/inet.h>
+#include <csignal>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <netinet/tcp.h>
+#include <openssl/ssl.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <termios.h>
+#include <unistd.h>
+#include <utility>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto Glance = 5ms;
+constexpr int ChunkSize = 16384;
+
+bool IsReadable(int fd, Peer::Limit limit)
+{
+    pollfd request{fd, POLLIN, 0};
+    return poll(&request, 1, static_cast<int>(limit.count())) > 0;
+}
+
+void CloseDescriptor(int& fd)
+{
+    if (fd >= 0)
+        close(std::exchange(fd, -1));
+}
+
+/// Keeps SIGPIPE from the peer's own calls only, so that one raised by the program still ends the test.
+auto HoldPipeSignal()
+{
+    sigset_t pipe;
+    sigemptyset(&pipe);
+    sigaddset(&pipe, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &pipe, nullptr);
+    return qScopeGuard([pipe] {
+        const timespec noWait{};
+        sigtimedwait(&pipe, nullptr, &noWait);
+        pthread_sigmask(SIG_UNBLOCK, &pipe, nullptr);
+    });
+}
+
+QString UniqueTestPath(const char* stem)
+{
+    static std::atomic<int> count = 0;
+    return TestPath(stem + QString::number(++count));
+}
+
+} // namespace
+
+TestCertificate MakeTestCertificate(const QString& subjectAltNames)
+{
+    const QString base = UniqueTestPath("certificate");
+    const TestCertificate files{base + ".pem", base + ".key"};
+    QProcess openssl;
+    openssl.start("openssl",
+                  QString("req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=test").split(' ')
+                      << "-addext"
+                      << "subjectAltName=" + subjectAltNames << "-keyout" << files.keyFile << "-out"
+                      << files.certificateFile);
+    EXPECT_TRUE(openssl.waitForFinished() && openssl.exitCode() == 0) << openssl.readAllStandardError().constData();
+    return files;
+}
+
+bool Eventually(const std::function<bool()>& condition)
+{
+    for (const QDeadlineTimer deadline(Peer::Patience); !condition(); std::this_thread::sleep_for(2ms)) {
+        if (deadline.hasExpired())
+            return false;
+    }
+    return true;
+}
+
+void Peer::Write(const QByteArray& bytes)
+{
+    if (!bytes.isEmpty())
+        SendAll(bytes);
+}
+
+void Peer::TakeInput()
+{
+    const QByteArray bytes = ReceiveSome();
+    m_unread += bytes;
+    const std::scoped_lock lock(m_mutex);
+    m_received += bytes;
+}
+
+QByteArray Peer::Consume(qsizetype count)
+{
+    const QByteArray bytes = m_unread.left(count);
+    m_unread.remove(0, count);
+    return bytes;
+}
+
+QByteArray Peer::Read(qsizetype count, Limit limit)
+{
+    for (const QDeadlineTimer deadline(limit); m_unread.size() < count && !deadline.hasExpired();)
+        TakeInput();
+    return Consume(count);
+}
+
+QByteArray Peer::ReadUntil(const QByteArray& terminator, Limit limit)
+{
+    for (const QDeadlineTimer deadline(limit); !m_unread.contains(terminator) && !deadline.hasExpired();)
+        TakeInput();
+    const qsizetype end = m_unread.indexOf(terminator);
+    return Consume(end < 0 ? m_unread.size() : end + terminator.size());
+}
+
+void Peer::Serve(Responder responder, const QByteArray& terminator)
+{
+    StopServing();
+    m_server = std::jthread([this, responder = std::move(responder), terminator](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            if (m_unread.isEmpty() || !m_unread.contains(terminator))
+                TakeInput();
+            else
+                Write(responder(terminator.isEmpty() ? Consume(m_unread.size()) : ReadUntil(terminator)));
+        }
+    });
+}
+
+void Peer::StopServing()
+{
+    m_server = {};
+}
+
+QByteArray Peer::Received() const
+{
+    const std::scoped_lock lock(m_mutex);
+    return m_received;
+}
+
+PtyPeer::PtyPeer(int comNumber) : m_path(UniqueTestPath("tty"))
+{
+    Plug();
+    if (comNumber > 0)
+        platform::SetSerialDevicePath(comNumber, m_path);
+}
+
+PtyPeer::~PtyPeer()
+{
+    Unplug();
+}
+
+void PtyPeer::Plug()
+{
+    m_master = posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC);
+    char name[64] = {};
+    ASSERT_TRUE(m_master >= 0 && unlockpt(m_master) == 0 && ptsname_r(m_master, name, sizeof name) == 0);
+    // Held open, so that the master sees no hang-up while the port is closed.
+    m_slave = open(name, O_RDWR | O_NOCTTY | O_CLOEXEC);
+    termios mode{};
+    tcgetattr(m_slave, &mode);
+    mode.c_lflag &= ~ECHO;
+    tcsetattr(m_slave, TCSANOW, &mode);
+    ASSERT_TRUE(QFile::link(name, m_path));
+}
+
+void PtyPeer::Unplug()
+{
+    StopServing();
+    CloseDescriptor(m_slave);
+    CloseDescriptor(m_master);
+    QFile::remove(m_path);
+}
+
+QByteArray PtyPeer::ReceiveSome()
+{
+    char chunk[ChunkSize];
+    const ssize_t count = IsReadable(m_master, Glance) ? read(m_master, chunk, sizeof chunk) : 0;
+    return QByteArray(chunk, std::max<ssize_t>(count, 0));
+}
+
+void PtyPeer::SendAll(const QByteArray& bytes)
+{
+    EXPECT_EQ(write(m_master, bytes.constData(), bytes.size()), bytes.size());
+}
+
+TcpPeer::TcpPeer()
+{
+    Return();
+}
+
+TcpPeer::TcpPeer(const TestCertificate& certificate) : TcpPeer()
+{
+    m_context = SSL_CTX_new(TLS_server_method());
+    EXPECT_EQ(SSL_CTX_use_certificate_chain_file(m_context, qPrintable(certificate.certificateFile)), 1);
+    EXPECT_EQ(SSL_CTX_use_PrivateKey_file(m_context, qPrintable(certificate.keyFile), SSL_FILETYPE_PEM), 1);
+}
+
+TcpPeer::~TcpPeer()
+{
+    Vanish();
+    CloseDescriptor(m_listener);
+    SSL_CTX_free(m_context);
+}
+
+void TcpPeer::Return()
+{
+    if (m_listener < 0) {
+        m_listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+        socklen_t size = sizeof address;
+        const int on = 1;
+        setsockopt(m_listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+        // The kernel takes back a port that it chose when listening ends, but not one that was asked for by number.
+        int chooser = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        ASSERT_EQ(bind(chooser, reinterpret_cast<sockaddr*>(&address), size), 0);
+        getsockname(chooser, reinterpret_cast<sockaddr*>(&address), &size);
+        setsockopt(chooser, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+        ASSERT_EQ(bind(m_listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+        CloseDescriptor(chooser);
+        m_port = ntohs(address.sin_port);
+    }
+    ASSERT_EQ(listen(m_listener, SOMAXCONN), 0);
+}
+
+void TcpPeer::Vanish()
+{
+    StopServing();
+    Disconnect();
+    shutdown(m_listener, SHUT_RDWR);
+}
+
+bool TcpPeer::Accept(Limit limit)
+{
+    const int client = IsReadable(m_listener, limit) ? accept4(m_listener, nullptr, nullptr, SOCK_CLOEXEC) : -1;
+    if (client < 0)
+        return false;
+    Disconnect();
+    m_client = client;
+    ++m_connections;
+    const int on = 1;
+    setsockopt(m_client, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    if (m_context) {
+        const auto held = HoldPipeSignal();
+        m_session = SSL_new(m_context);
+        SSL_set_fd(m_session, m_client);
+        if (SSL_accept(m_session) != 1)
+            Disconnect();
+    }
+    return m_client >= 0;
+}
+
+void TcpPeer::Disconnect()
+{
+    SSL_free(std::exchange(m_session, nullptr));
+    CloseDescriptor(m_client);
+}
+
+QByteArray TcpPeer::ReceiveSome()
+{
+    if (m_client < 0 || !IsReadable(m_client, Glance)) {
+        Accept(m_client < 0 ? Glance : 0ms);
+        return {};
+    }
+    const auto held = HoldPipeSignal();
+    char chunk[ChunkSize];
+    const ssize_t count = m_session ? SSL_read(m_session, chunk, sizeof chunk) : read(m_client, chunk, sizeof chunk);
+    if (count <= 0)
+        Disconnect();
+    return QByteArray(chunk, std::max<ssize_t>(count, 0));
+}
+
+void TcpPeer::SendAll(const QByteArray& bytes)
+{
+    Accept(m_client < 0 ? Patience : 0ms);
+    const auto held = HoldPipeSignal();
+    const ssize_t count = m_session ? SSL_write(m_session, bytes.constData(), static_cast<int>(bytes.size()))
+                                    : write(m_client, bytes.constData(), bytes.size());
+    if (count <= 0)
+        Disconnect();
+}
