@@ -2,6 +2,7 @@
 
 #include "common/flags.h"
 #include "common/geometry/color.h"
+#include "config/program/menu_style.h"
 #include "config/program/settings_lists.h"
 #include "net/remote/remote_messages.h"
 
@@ -18,12 +19,6 @@
 enum class OperationMode : int {
     DataAcquisitionServer = 0,
     Client = 1, ///< evaluates, exports and prints saved data; so does every other value
-};
-
-enum class MenuStyle : int {
-    Off = 0,
-    System = 1,
-    Zelk = 2,
 };
 
 enum class ExplorerPosition : int {
@@ -97,7 +92,7 @@ struct ProjectDefaults {
     bool alwaysWriteToLocalPath = false;
 };
 
-struct DeviceSettings {
+struct DeviceOptions {
     static constexpr std::array ErrorCounts = {1, 2, 3, 5, 10, 15, 20, 50, 100};
 
     bool autoSetTime = true;
@@ -395,7 +390,7 @@ struct BaseConfigInfo {
     StartActions start;
     FolderSettings folders;
     ProjectDefaults projects;
-    DeviceSettings devices;
+    DeviceOptions devices;
     GapFillingSettings gapFilling;
     DisplaySettings display;
     AlarmOptions alarms;

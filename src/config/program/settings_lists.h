@@ -17,15 +17,6 @@ struct ZServConnection {
     QString replacementPath; ///< the same folder as seen from this computer
 };
 
-enum class MessageGroup : int {
-    DeviceOk = 0,
-    DeviceError = 1,
-    Autostart = 2,
-    FileError = 3,
-    SystemInformation = 4,
-    ScriptError = 5,
-};
-
 inline constexpr int MessageGroupCount = 6;
 
 /// What a new message of a group sets off.

@@ -17,7 +17,7 @@ enum class ProgramOption : std::uint32_t {
     NoUserEventsInAlarmWindow = 0x1,
     UnawaitedSerialWrites = 0x2,
     SingleInstanceForClients = 0x4,
-    AutoFileVariant = 0x10,
+    KeepGapProjects = 0x10,
     LocalPrintersOnly = 0x20,
     NoSearchInSubfolders = 0x40, ///< of the search paths to original projects
 };
