@@ -7,8 +7,6 @@
 
 #include <array>
 #include <cerrno>
-#include <ifaddrs.h>
-#include <net/if.h>
 #include <netdb.h>
 #include <netinet/ip_icmp.h>
 #include <poll.h>
@@ -21,11 +19,6 @@ namespace {
 constexpr int EchoDataSize = 32;
 constexpr int EchoTimeToLive = 30;
 constexpr int TcpEchoPort = 7;
-
-QString DottedAddressOf(const sockaddr* address)
-{
-    return DottedAddress(*reinterpret_cast<const sockaddr_in*>(address));
-}
 
 /// The kernel fills in the identifier and the checksum, and hands this socket only the replies to its own requests.
 bool EchoIsAnswered(int fd, const sockaddr_in& peer, std::chrono::milliseconds limit)
@@ -59,30 +52,9 @@ QStringList HostAddresses(const QString& name)
         return {};
     QStringList addresses;
     for (const addrinfo* entry = found; entry; entry = entry->ai_next)
-        addresses.append(DottedAddressOf(entry->ai_addr));
+        addresses.append(DottedAddress(*reinterpret_cast<const sockaddr_in*>(entry->ai_addr)));
     freeaddrinfo(found);
     return addresses;
-}
-
-QStringList LocalAddresses()
-{
-    ifaddrs* found = nullptr;
-    if (getifaddrs(&found) != 0)
-        return {};
-    QStringList addresses;
-    QStringList loopback;
-    for (const ifaddrs* entry = found; entry; entry = entry->ifa_next) {
-        if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET && (entry->ifa_flags & IFF_UP))
-            (entry->ifa_flags & IFF_LOOPBACK ? loopback : addresses).append(DottedAddressOf(entry->ifa_addr));
-    }
-    freeifaddrs(found);
-    return addresses.isEmpty() ? loopback : addresses;
-}
-
-QString LocalHostName()
-{
-    std::array<char, 256> name{};
-    return gethostname(name.data(), name.size() - 1) == 0 ? QString::fromUtf8(name.data()) : QString();
 }
 
 bool PingAddress(const QString& address, std::chrono::milliseconds limit)

@@ -11,10 +11,6 @@ namespace platform {
 
 /// The dotted addresses of a name; empty when it is unknown.
 QStringList HostAddresses(const QString& name);
-/// The dotted addresses of this computer's interfaces; the loopback address only when there is no other.
-QStringList LocalAddresses();
-/// Empty on failure.
-QString LocalHostName();
 
 /// Whether the host at a dotted address answers an ICMP echo request. Where the system allows this user no ICMP
 /// socket, a TCP connect stands in: a host that accepts or refuses it is there.

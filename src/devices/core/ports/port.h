@@ -63,9 +63,9 @@ public:
     void SetTerminator(char character) { m_terminator = character; }
     char Terminator() const { return m_terminator; }
 
-protected:
     static std::chrono::milliseconds ToLimit(double seconds);
 
+protected:
     std::span<std::uint8_t> m_rxBuffer;
     std::size_t m_rxCount = 0;
 
