@@ -12,10 +12,11 @@
 /// The `flags` of FormatMeasurementValue: an OR of these bits, or PointAtColumn alone.
 struct ValueFormat {
     static constexpr int RightAligned = 0x001;
-    static constexpr int LeftAligned = 0x002;   ///< without trailing blanks
-    static constexpr int DecimalColumn = 0x004; ///< four decimal columns, the unused ones blank
-    static constexpr int LeftFilled = 0x008;    ///< filled to the width; trailing zeros become blanks
-    static constexpr int Compact = 0x010;       ///< without trailing zeros
+    static constexpr int LeftAligned = 0x002;       ///< without trailing blanks
+    static constexpr int DecimalColumn = 0x004;     ///< four decimal columns, the unused ones blank
+    static constexpr int LeftFilled = 0x008;        ///< filled to the width; trailing zeros become blanks
+    static constexpr int Compact = 0x010;           ///< without trailing zeros
+    static constexpr int AutomaticExponent = 0x100; ///< the same as none of the following
     static constexpr int NoExponent = 0x200;
     static constexpr int Exponent3 = 0x400;
     static constexpr int Exponent6 = 0x800;

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "common/time/time_value.h"
+
+#include <QString>
+
+#include <mutex>
+#include <vector>
+
+/// One entry of a project's event log (the ".log" file).
+struct EventLogInfo {
+    TimeValue time = 0;
+    QString text;
+    QString userName;
+    QString userId;
+
+    bool operator==(const EventLogInfo&) const = default;
+};
+
+/// The event log, and what the project knows of its channels' events.
+struct EventState {
+    std::recursive_mutex lock;
+    std::vector<EventLogInfo> log; ///< in time order
+    QString pendingExportText;     ///< goes into the next export line
+
+    int channelEventCount = 0;
+    TimeValue channelEventFileTime = 0; ///< of the ".pce" file when it was last read or written
+};

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "common/time/time_value.h"
+
+#include <cstdint>
+#include <vector>
+
+/// The scans on their way to the data file. The measurement thread's while the project runs.
+struct RecordingState {
+    std::vector<std::uint8_t> blocks; ///< room for ten seconds of scan records
+    int scanRecordLength = 0;         ///< in `blocks`: 9, 5 for each stored channel, 2 with CRC
+    int usedLength = 0;               ///< bytes of committed records; the next one is assembled here
+    int handedOver = 0;               ///< bytes at the start that went to the previous automatic file
+
+    std::vector<std::uint8_t> meanBlock; ///< one record of sums, then of means
+    std::vector<int> meanCounts;         ///< by scan position
+
+    // Collected in `SaveMode::ChangedValues`.
+    std::vector<std::uint8_t> changedValueBlocks;
+    std::vector<std::uint8_t> indexEntries;
+
+    TimeValue lastSaveTime = 0;   ///< of the last scan that the data reduction let through
+    int forcedSaves = 0;          ///< scans still to be saved on a user's request
+    bool imageAlarmWasOn = false; ///< for saving images on alarms
+};

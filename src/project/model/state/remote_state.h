@@ -1,0 +1,49 @@
+#pragma once
+
+#include "common/time/time_value.h"
+
+#include <QString>
+
+#include <atomic>
+#include <mutex>
+#include <vector>
+
+enum class TransferStop {
+    No,
+    Requested,
+    Seen
+};
+
+/// A remote client that watches the project.
+struct ProjectConnectInfo {
+    int clientId = 0;
+    bool dataPending = false; ///< set after every scan
+    bool initialFill = false; ///< the client has yet to receive the history
+    bool active = false;
+    TransferStop stopRequest = TransferStop::No;
+    int nextScan = 0; ///< 0 starts at the oldest scan held
+    TimeValue lastSentTime = 0;
+
+    bool operator==(const ProjectConnectInfo&) const = default;
+};
+
+/// A project's ties to other instances of the program.
+struct RemoteState {
+    std::recursive_mutex lock; ///< guards `connections`
+    std::vector<ProjectConnectInfo> connections;
+    std::atomic<bool> requestedRemotely{false}; ///< a client asked for the start: open no windows here
+    bool hiddenFromStatus = false;              ///< left out of the remote project status
+
+    // A remote view.
+    int serverConnection = -1; ///< -1 for a local project
+    QString serverPath;        ///< of the project file there
+    bool scriptsAllowed = false;
+};
+
+class CProject;
+
+/// Adds the client's entry, or replaces the one it has. Any thread.
+void SetConnectInfo(CProject& project, const ProjectConnectInfo& info);
+
+/// Whether any client watches the project. Any thread.
+bool HasConnectedClients(const CProject& project);
