@@ -4,6 +4,8 @@
 
 // One function, in a file of its own, for each group of exhibits.
 
+void AddChartExhibits(Exhibits& exhibits);
+
 void AddControlExhibits(Exhibits& exhibits);
 
 void AddDialogExhibits(Exhibits& exhibits);
@@ -11,6 +13,7 @@ void AddDialogExhibits(Exhibits& exhibits);
 inline Exhibits AllExhibits()
 {
     Exhibits exhibits;
+    AddChartExhibits(exhibits);
     AddControlExhibits(exhibits);
     AddDialogExhibits(exhibits);
     return exhibits;

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "common/geometry/color.h"
+
+#include <QLine>
+#include <QPainter>
+
+#include <algorithm>
+#include <vector>
+
+/// Gathers the lines and dots of one curve in one chart, so that they are drawn with a few calls. All that falls into
+/// one pixel column becomes one vertical run, which covers the same pixels as the single segments would.
+class TraceBatch {
+public:
+    /// How a piece is drawn: lines with the pen, or in the colour without one; dots in the colour.
+    struct Style {
+        const QPen* pen = nullptr;
+        Color color = 0;
+
+        bool operator==(const Style&) const = default;
+    };
+
+    void AddLine(Style style, QPoint from, QPoint to)
+    {
+        Pending& pending = PendingFor(style);
+        if (from.x() == to.x())
+            pending.AddRun(to.x(), std::min(from.y(), to.y()), std::max(from.y(), to.y()));
+        else
+            pending.lines.emplace_back(from, to);
+    }
+
+    void AddDot(Style style, QPoint at)
+    {
+        std::vector<QPoint>& dots = PendingFor(style).dots;
+        if (dots.empty() || dots.back() != at)
+            dots.push_back(at);
+    }
+
+    /// Draws what was gathered and keeps its memory for more.
+    void Flush(QPainter& painter);
+
+private:
+    struct Pending {
+        Style style;
+        bool hasRun = false;
+        int runX = 0;
+        int runTop = 0;
+        int runBottom = 0;
+        std::vector<QLine> lines;
+        std::vector<QPoint> dots;
+
+        void AddRun(int x, int top, int bottom)
+        {
+            if (hasRun && x == runX && top <= runBottom && bottom >= runTop) {
+                runTop = std::min(runTop, top);
+                runBottom = std::max(runBottom, bottom);
+            } else {
+                StartRun(x, top, bottom);
+            }
+        }
+        void StartRun(int x, int top, int bottom);
+        void CloseRun();
+    };
+
+    Pending& PendingFor(Style style)
+    {
+        return !m_pending.empty() && m_pending.front().style == style ? m_pending.front() : BringToFront(style);
+    }
+    Pending& BringToFront(Style style);
+
+    std::vector<Pending> m_pending; ///< one for each style met, the latest first
+};
