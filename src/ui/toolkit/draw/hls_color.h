@@ -1,0 +1,21 @@
+#pragma once
+
+#include "common/geometry/color.h"
+
+#include <cstdint>
+
+// Colour arithmetic in hue, luminance and saturation. Any thread.
+
+struct Hls {
+    std::uint8_t hue = 0; ///< 0 to 255 for 0 to 360 degrees.
+    std::uint8_t luminance = 0;
+    std::uint8_t saturation = 0;
+
+    bool operator==(const Hls&) const = default;
+};
+
+Hls RgbToHls(Color color);
+Color HlsToRgb(Hls hls);
+
+/// Moves luminance and saturation by a percentage, -100 to 100, of the way to their minimum or maximum.
+Color TransformHls(Color color, int luminancePercent, int saturationPercent);

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "common/flags.h"
+
+#include <QMdiSubWindow>
+#include <QPointer>
+
+#include <cstdint>
+#include <memory>
+
+class QVBoxLayout;
+class XView;
+
+/// What the user may not do to a frame.
+enum class FrameLock : std::uint32_t {
+    Move = 0x1,
+    Resize = 0x2, ///< Also minimising, maximising and restoring.
+    Close = 0x4,
+};
+
+/// The common MDI child frame: holds one view, snaps to a grid and can be locked. It deletes itself when it is closed.
+/// GUI thread only.
+class MDIFrame : public QMdiSubWindow {
+public:
+    static constexpr int GridStep = 5;
+
+    explicit MDIFrame(QWidget* parent = nullptr);
+    ~MDIFrame() override;
+
+    /// Takes the frame's one view and runs its initial update. Set the frame's title first.
+    void SetView(std::unique_ptr<XView> view);
+    XView* View() const;
+    /// Puts a toolbar or info bar above the view, below those added before, and takes it over.
+    void AddBar(QWidget* bar);
+
+    /// Moves and sizes the frame on the grid. Locks do not apply.
+    void Place(const QRect& rect);
+
+    void SetLocks(Flags<FrameLock> locks) { m_locks = locks; }
+    /// Asked at every attempt of the user. Override it where the locks depend on rights.
+    virtual Flags<FrameLock> Locks() const { return m_locks; }
+    /// Closes the frame whatever its locks and CanClose() say, as when its project closes.
+    void ForceClose();
+
+    /// The grid rule for a new frame.
+    static QRect SnapNewRect(const QRect& rect);
+    /// The grid rule for a change. A frame dragged by its caption keeps its size.
+    static QRect SnapChangedRect(const QRect& rect, bool draggedByCaption);
+
+    bool snapToGrid = true;
+
+protected:
+    /// Asked by close() when the frame is not locked against it; may ask the user.
+    virtual bool CanClose() { return true; }
+
+    void closeEvent(QCloseEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+
+private:
+    void OnStateChanged(Qt::WindowStates before, Qt::WindowStates now);
+    void OnMDIActivate(bool activate);
+    void ReviewUserChange(const QRect& before, bool snap);
+    bool IsRefusedButton(const QPoint& point) const;
+
+    QVBoxLayout* m_content;
+    QPointer<XView> m_view;
+    Flags<FrameLock> m_locks;
+    bool m_forceClose = false;
+    bool m_active = false;
+};
+
+/// The frame of the log and list windows.
+class XMDIFrame : public MDIFrame {
+public:
+    using MDIFrame::MDIFrame;
+};

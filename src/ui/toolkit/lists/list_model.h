@@ -1,0 +1,49 @@
+#pragma once
+
+#include "ui/toolkit/lists/list_cell_info.h"
+
+#include <QAbstractTableModel>
+
+#include <deque>
+#include <functional>
+
+struct ListColumn {
+    QString heading;
+    Qt::Alignment alignment;
+    bool headerCheck = false;
+    // Counted as cells change, so that filling a column of check boxes takes linear time.
+    int checkBoxCount = 0;
+    int checkedCount = 0;
+};
+
+/// The rows and columns of an XListCtrl. Cells are changed in place; the list repaints itself.
+class ListModel : public QAbstractTableModel {
+public:
+    using QAbstractTableModel::QAbstractTableModel;
+
+    int rowCount(const QModelIndex& parent = {}) const override;
+    int columnCount(const QModelIndex& parent = {}) const override;
+    QVariant data(const QModelIndex& index, int role) const override;
+    QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
+
+    /// Null when out of range.
+    ListColumn* Column(int column);
+    ListRow* Row(int row);
+    ListCellInfo* Cell(int row, int column);
+
+    void InsertColumn(int column, const ListColumn& info);
+    void InsertRow(int row, ListRow&& info);
+    void RemoveRow(int row);
+    void RemoveAllRows();
+    void RemoveAllColumns();
+    void Sort(const std::function<bool(const ListRow&, const ListRow&)>& isBefore);
+    /// The cell must exist.
+    void SetCheckState(int row, int column, int state);
+
+private:
+    int PositionToAnnounce(int row, int last) const;
+    void Count(int column, const ListCellInfo& cell, int delta);
+
+    std::vector<ListColumn> m_columns;
+    std::deque<ListRow> m_rows; ///< Logs grow at either end.
+};
