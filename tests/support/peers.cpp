@@ -209,7 +209,7 @@ TcpPeer::~TcpPeer()
     SSL_CTX_free(m_context);
 }
 
-void TcpPeer::Return()
+void TcpPeer::Return(int queueLength)
 {
     if (m_listener < 0) {
         m_listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
@@ -226,7 +226,7 @@ void TcpPeer::Return()
         CloseDescriptor(chooser);
         m_port = ntohs(address.sin_port);
     }
-    ASSERT_EQ(listen(m_listener, SOMAXCONN), 0);
+    ASSERT_EQ(listen(m_listener, queueLength), 0);
 }
 
 void TcpPeer::Vanish()

@@ -103,7 +103,8 @@ public:
     void Disconnect();
     /// Ends serving and the connection, and refuses new ones until Return.
     void Vanish();
-    void Return();
+    /// With a short queue, connects beyond it stay unanswered until Accept.
+    void Return(int queueLength = 128);
 
 private:
     QByteArray ReceiveSome() override;
