@@ -112,12 +112,13 @@ struct FilePrompt {
     PromptText okLabel = {};
 };
 
+/// The arguments of the time dialog.
 struct TimeRangePrompt {
     double from = 0; ///< clock values
     double to = 0;
-    double resolution = 1; ///< seconds
-    unsigned options = 0;
-    int format = 0;
+    int type = 0;          ///< 2 shows milliseconds
+    bool relative = false; ///< durations instead of dates
+    unsigned flags = 0;
 };
 
 enum class BusyFlag : unsigned {

@@ -15,9 +15,9 @@ QString WithTrailingSeparator(const QString& folder);
 /// Removes one separator.
 QString WithoutTrailingSeparator(const QString& folder);
 
-/// The part after the last '.', wherever that stands; without the dot.
+/// The part after the last '.', even when a `\` follows it. A dot before a `/` belongs to a folder and does not count.
 QString GetFileExtension(const QString& path);
-/// Cut at the last '.' of the file name.
+/// Cut at that dot.
 [[nodiscard]] QString RemoveFileExtension(const QString& path);
 /// The extension may be given with or without its dot.
 [[nodiscard]] QString ReplaceFileExtension(const QString& path, const QString& extension);
@@ -30,7 +30,8 @@ QString GetFileExtension(const QString& path);
 [[nodiscard]] QString ReplaceInFileName(const QString& path, const QString& find, const QString& replacement);
 /// data.txt becomes data[index].txt; with `continueExisting` data[3].txt becomes data[4].txt.
 [[nodiscard]] QString SetBracketIndex(const QString& name, int index, bool continueExisting = false);
-/// Replaces forbidden characters, and every dot but the last, by '_'. Separators stay, so a whole path may be given.
+/// Replaces forbidden characters, and every dot but the last, by '_'. Separators stay, so a whole path may be given;
+/// the folders of one that begins with `/` keep their dots.
 [[nodiscard]] QString MakeValidFileName(const QString& name);
 
 struct PathParts {

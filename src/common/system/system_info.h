@@ -5,6 +5,9 @@
 
 #include <cstdint>
 
+class QLocale;
+struct LocaleSettings;
+
 // Small services of the operating system. Any thread unless said otherwise. More facts: platform/process.h.
 
 /// Bytes that can still be allocated.
@@ -15,6 +18,10 @@ double GetProcessCpuLoad();
 QString GetSystemUserName();
 /// "Debian GNU/Linux 12 (bookworm)".
 QString GetSystemVersionName();
+
+LocaleSettings LocaleSettingsOf(const QLocale& locale);
+/// Fills TheLocaleSettings() from the user's locale. Start-up only.
+void ReadLocaleSettings();
 
 struct NetworkAdapters {
     QStringList hardwareAddresses; ///< 16 hexadecimal digits each

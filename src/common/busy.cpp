@@ -1,0 +1,135 @@
+#include "common/busy.h"
+
+#include "common/connector.h"
+#include "common/system/program_state.h"
+#include "common/time/clock.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+
+namespace {
+
+constexpr double RefreshSeconds = 0.05;
+constexpr double SmallestTotal = 0.1;
+constexpr double FullPercent = 100;
+
+std::atomic<int> busyDepth = 0;
+std::mutex idleCallbackMutex;
+
+std::function<void()>& IdleCallback()
+{
+    static std::function<void()> callback;
+    return callback;
+}
+
+void CallIdleCallback()
+{
+    std::unique_lock lock(idleCallbackMutex);
+    const std::function<void()> callback = IdleCallback();
+    lock.unlock();
+    if (callback)
+        callback();
+}
+
+void RunIdleWorkWhenDue()
+{
+    static double lastIdleTime = 0;
+    const double now = GetPerformanceSeconds();
+    if (now - lastIdleTime <= RefreshSeconds)
+        return;
+    lastIdleTime = now;
+    Connected<Prompts>().RunIdleWork();
+}
+
+} // namespace
+
+BusyWindow::BusyWindow(const PromptText& caption, double total, Flags<BusyFlag> flags)
+    : m_display(IsServiceMode() ? nullptr : Connected<Prompts>().OpenBusyWindow(caption, flags)),
+      m_total(std::max(SmallestTotal, total))
+{
+}
+
+bool BusyWindow::Update(double done, const QString& status)
+{
+    const int percent = static_cast<int>(std::min(FullPercent, std::max(0.0, done * FullPercent / m_total)));
+    const double now = GetPerformanceSeconds();
+    if (percent == m_percent && status.isEmpty() && now - m_lastRefresh < RefreshSeconds)
+        return !m_cancelled;
+    m_percent = percent;
+    m_lastRefresh = now;
+    if (m_display) {
+        m_display->SetPercent(percent);
+        if (!status.isEmpty())
+            m_display->SetText(status);
+    }
+    PumpOneMessage();
+    m_cancelled = m_cancelled || (m_display && m_display->IsCancelled());
+    return !m_cancelled;
+}
+
+MessageWindow::MessageWindow(const PromptText& caption, const PromptText& text, int animation, int picture)
+    : m_display(IsServiceMode() ? nullptr : Connected<Prompts>().OpenMessageWindow({caption, text, animation, picture}))
+{
+}
+
+void MessageWindow::SetText(const PromptText& text)
+{
+    if (m_display)
+        m_display->SetText(text);
+}
+
+WaitCursor::WaitCursor() : m_shown(IsUserInterfaceThread() && !IsServiceMode())
+{
+    if (m_shown)
+        Connected<Prompts>().SetWaitCursor(true);
+}
+
+WaitCursor::~WaitCursor()
+{
+    if (m_shown)
+        Connected<Prompts>().SetWaitCursor(false);
+}
+
+BusySection::BusySection()
+{
+    ++busyDepth;
+}
+
+BusySection::~BusySection()
+{
+    --busyDepth;
+}
+
+int GetBusyDepth()
+{
+    return busyDepth;
+}
+
+PumpResult PumpOneMessage(bool runIdle)
+{
+    PumpResult result;
+    if (IsUserInterfaceThread()) {
+        result = Connected<Prompts>().PumpEvents();
+        if (runIdle)
+            RunIdleWorkWhenDue();
+    }
+    CallIdleCallback();
+    return result;
+}
+
+void PumpPendingMessages(bool runIdle)
+{
+    // Timers that are always due must not keep the caller here.
+    constexpr int MaxRounds = 100;
+    for (int round = 0; round < MaxRounds; ++round) {
+        if (!PumpOneMessage(runIdle).handledMessage)
+            break;
+    }
+}
+
+void SetIdleCallback(std::function<void()> callback)
+{
+    const std::scoped_lock lock(idleCallbackMutex);
+    IdleCallback() = std::move(callback);
+}

@@ -1,0 +1,60 @@
+#include "common/files/file_retention_rule.h"
+
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/format.h"
+#include "common/numbers/number_scanner.h"
+#include "common/time/clock.h"
+
+#include <algorithm>
+
+namespace {
+
+int SecondsOf(FileRetentionRule::Unit unit)
+{
+    constexpr int DaysOfLongestMonth = 31;
+    switch (unit) {
+    case FileRetentionRule::Unit::Days:
+        return SecondsPerDay;
+    case FileRetentionRule::Unit::Weeks:
+        return DaysPerWeek * SecondsPerDay;
+    case FileRetentionRule::Unit::Months:
+        return DaysOfLongestMonth * SecondsPerDay;
+    default:
+        return SecondsPerHour;
+    }
+}
+
+} // namespace
+
+QByteArray FileRetentionRule::Format() const
+{
+    return FormatBytes("%d,%d,%d,%d", mode, keepCount, period, periodUnit);
+}
+
+void FileRetentionRule::Parse(QByteArrayView text)
+{
+    ScanNumbers(text, mode, keepCount, period, periodUnit);
+}
+
+double FileRetentionRule::PeriodSeconds() const
+{
+    return static_cast<double>(period) * SecondsOf(periodUnit);
+}
+
+int FileRetentionRule::Apply(const QString& folder, const QString& pattern) const
+{
+    // Without a folder the search would run in whichever one was listed last.
+    if ((mode != Mode::KeepLastFiles && mode != Mode::KeepLastPeriod) || folder.isEmpty())
+        return 0;
+    QStringList doomed;
+    GetSpecificFiles(doomed, folder, pattern, {.sort = FileSort::OldestFirst});
+    if (mode == Mode::KeepLastFiles) {
+        doomed.resize(doomed.size() - std::clamp<qsizetype>(keepCount, 0, doomed.size()));
+    } else {
+        const TimeValue limit = GetLocalTimeSeconds() - PeriodSeconds();
+        doomed.removeIf([limit](const QString& path) { return GetFileTimeValue(path) >= limit; });
+    }
+    return static_cast<int>(
+        std::ranges::count_if(doomed, [](const QString& path) { return RemoveFile(path) == FILE_OK; }));
+}

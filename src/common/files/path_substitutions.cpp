@@ -1,0 +1,56 @@
+#include "common/files/path_substitutions.h"
+
+#include "common/strings/string_helpers.h"
+#include "platform/path_mapper.h"
+
+#include <mutex>
+
+namespace {
+
+struct SubstitutionTable {
+    std::mutex mutex;
+    QList<W_FileReplacementInfo> pairs;
+};
+
+SubstitutionTable& TheTable()
+{
+    static SubstitutionTable table;
+    return table;
+}
+
+} // namespace
+
+int AddPathSubstitution(const W_FileReplacementInfo& pair, bool clearFirst)
+{
+    SubstitutionTable& table = TheTable();
+    const std::scoped_lock lock(table.mutex);
+    if (clearFirst)
+        table.pairs.clear();
+    table.pairs.append(pair);
+    return static_cast<int>(table.pairs.size()) - 1;
+}
+
+void ClearPathSubstitutions()
+{
+    SetPathSubstitutions({});
+}
+
+void SetPathSubstitutions(const QList<W_FileReplacementInfo>& pairs)
+{
+    const std::scoped_lock lock(TheTable().mutex);
+    TheTable().pairs = pairs;
+}
+
+QString ApplyPathSubstitutions(const QString& path)
+{
+    QString result = path;
+    const std::scoped_lock lock(TheTable().mutex);
+    for (const W_FileReplacementInfo& pair : std::as_const(TheTable().pairs))
+        ReplaceNoCase(result, pair.from, pair.to);
+    return result;
+}
+
+QString ToNativePath(const QString& path)
+{
+    return platform::MapPath(ApplyPathSubstitutions(path));
+}

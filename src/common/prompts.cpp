@@ -1,0 +1,200 @@
+#include "common/prompts.h"
+
+#include "common/connector.h"
+#include "common/files/path_substitutions.h"
+#include "common/log/log.h"
+#include "common/log/message_log.h"
+#include "common/strings/characters.h"
+#include "common/system/program_state.h"
+#include "common/texts.h"
+#include "platform/file_error.h"
+
+#include <cerrno>
+
+namespace {
+
+void TraceUnanswered(const QString& text)
+{
+    WriteTrace(text, "Prompt");
+}
+
+/// The service has nobody to ask, whatever is connected.
+Prompts& ActivePrompts()
+{
+    static Prompts nobody;
+    return IsServiceMode() ? nobody : Connected<Prompts>();
+}
+
+bool IsUrl(const QString& text)
+{
+    return text.contains(u"://") || text.startsWith(u"mailto:", Qt::CaseInsensitive);
+}
+
+} // namespace
+
+PromptText::PromptText(const Text& text) : QString(LoadResourceText(text)) {}
+
+RequestResult Prompts::Request(const RequestPrompt& prompt)
+{
+    TraceUnanswered(prompt.text);
+    return REQ_CANCEL;
+}
+
+std::optional<int> Prompts::Choose(const ChoicePrompt& prompt)
+{
+    TraceUnanswered(prompt.caption);
+    return std::nullopt;
+}
+
+std::optional<QList<int>> Prompts::ChooseRows(const RowsPrompt& prompt)
+{
+    TraceUnanswered(prompt.caption);
+    return std::nullopt;
+}
+
+std::optional<QString> Prompts::Input(const InputPrompt& prompt)
+{
+    TraceUnanswered(prompt.caption);
+    return std::nullopt;
+}
+
+QStringList Prompts::ChooseFiles(const FilePrompt& prompt)
+{
+    TraceUnanswered(prompt.title.isEmpty() ? prompt.description : prompt.title);
+    return {};
+}
+
+std::optional<TimeRangePrompt> Prompts::EditTimeRange(const TimeRangePrompt&)
+{
+    TraceUnanswered("Time range");
+    return std::nullopt;
+}
+
+std::unique_ptr<ProgressDisplay> Prompts::OpenBusyWindow(const QString&, Flags<BusyFlag>)
+{
+    return nullptr;
+}
+
+std::unique_ptr<ProgressDisplay> Prompts::OpenMessageWindow(const MessageWindowPrompt&)
+{
+    return nullptr;
+}
+
+bool Prompts::OpenWithDesktop(const QString& pathOrUrl)
+{
+    TraceUnanswered(pathOrUrl);
+    return false;
+}
+
+void ShowMessage(const PromptText& caption, const PromptText& text, PromptIcon icon, Flags<RequestStyle> style)
+{
+    AddMessageLogText(text);
+    ShowRequestDialog(caption, text, text::Ok, {}, {.style = style | RequestStyle::NoCancel, .icon = icon});
+}
+
+void ShowMessage(const PromptText& text, PromptIcon icon)
+{
+    ShowMessage(text::ZelkMessage, text, icon);
+}
+
+RequestResult AskQuestion(const PromptText& caption, const PromptText& text, PromptIcon icon)
+{
+    return ShowRequestDialog(caption, text, text::Ok, {}, {.icon = icon}) == REQ_YES ? REQ_CONFIRMED : REQ_CANCEL;
+}
+
+RequestResult AskQuestion(const PromptText& text)
+{
+    return AskQuestion(text::ZelkMessage, text);
+}
+
+RequestResult ShowRequestDialog(const PromptText& caption, const PromptText& text, const PromptText& firstButton,
+                                const PromptText& secondButton, const RequestOptions& options)
+{
+    return ActivePrompts().Request({caption, text, {firstButton, secondButton}, options});
+}
+
+RequestResult ShowRequestDialog3(const PromptText& caption, const PromptText& text, const PromptText& firstButton,
+                                 const PromptText& secondButton, const PromptText& thirdButton,
+                                 const RequestOptions& options)
+{
+    return ActivePrompts().Request({caption, text, {firstButton, secondButton, thirdButton}, options});
+}
+
+QString FormatErrorText(int code, bool system)
+{
+    if (system)
+        return platform::SystemErrorText(code).remove('.');
+    if (code == EBADF)
+        return LoadResourceText(text::FileIsReadOnly);
+    return code == EACCES ? LoadResourceText(text::AccessDenied) : platform::SystemErrorText(code);
+}
+
+void ShowSystemErrorMessage(int code, const QString& extra)
+{
+    const QString reason = FormatErrorText(code);
+    ShowMessage(text::SystemMessage, extra.isEmpty() ? reason : reason + '\n' + extra);
+}
+
+void ShowMemoryErrorBox()
+{
+    ShowMessage("Memory Error", PromptIcon::Error);
+}
+
+int RunSelectionWindow(const QStringList& entries, const PromptText& caption, int preselected, int extraWidth)
+{
+    return ActivePrompts().Choose({caption, entries, preselected, extraWidth}).value_or(-1);
+}
+
+std::optional<QList<int>> SelectRows(const RowsPrompt& prompt)
+{
+    return ActivePrompts().ChooseRows(prompt);
+}
+
+std::optional<QString> ShowInputWindow(const InputPrompt& prompt)
+{
+    std::optional<QString> entered = ActivePrompts().Input(prompt);
+    if (entered)
+        RemoveControlChars(*entered);
+    return entered;
+}
+
+QStringList ChooseFiles(const FilePrompt& prompt)
+{
+    return ActivePrompts().ChooseFiles(prompt);
+}
+
+QString ChooseFile(const FilePrompt& prompt)
+{
+    return ChooseFiles(prompt).value(0);
+}
+
+std::optional<TimeRangePrompt> EditTimeRange(const TimeRangePrompt& prompt)
+{
+    return ActivePrompts().EditTimeRange(prompt);
+}
+
+bool OpenWithShell(const QString& pathOrUrl)
+{
+    return !pathOrUrl.isEmpty() &&
+           ActivePrompts().OpenWithDesktop(IsUrl(pathOrUrl) ? pathOrUrl : ToNativePath(pathOrUrl));
+}
+
+void BeepDefault()
+{
+    ActivePrompts().Beep();
+}
+
+bool IsControlKeyDown()
+{
+    return ActivePrompts().HeldModifiers().testFlag(Qt::ControlModifier);
+}
+
+bool IsAltKeyDown()
+{
+    return ActivePrompts().HeldModifiers().testFlag(Qt::AltModifier);
+}
+
+bool IsShiftKeyDown()
+{
+    return ActivePrompts().HeldModifiers().testFlag(Qt::ShiftModifier);
+}

@@ -1,0 +1,81 @@
+#include "common/system/manual.h"
+
+#include "common/files/file_content.h"
+#include "common/files/paths.h"
+#include "common/prompts.h"
+#include "common/system/program_folders.h"
+#include "common/system/program_state.h"
+#include "common/system/system_info.h"
+
+#include <QProcess>
+#include <QStandardPaths>
+
+namespace {
+
+int currentHelpTopic = 0;
+
+/// The program that the desktop has for PDF files; empty when it names none.
+QString FindPdfReader()
+{
+    constexpr int TimeoutMilliseconds = 3000;
+    constexpr QByteArrayView CommandKey = "Exec=";
+    QProcess query;
+    query.start("xdg-mime", {"query", "default", "application/pdf"});
+    if (!query.waitForFinished(TimeoutMilliseconds))
+        return {};
+    const QString entryName = QString::fromLocal8Bit(query.readAllStandardOutput()).trimmed();
+    const QString entry = QStandardPaths::locate(QStandardPaths::ApplicationsLocation, entryName);
+    for (const QByteArray& line : ReadFileToBuffer(entry).split('\n')) {
+        if (line.startsWith(CommandKey))
+            return QProcess::splitCommand(QString::fromUtf8(line.mid(CommandKey.size()))).value(0);
+    }
+    return {};
+}
+
+} // namespace
+
+void OpenManualAtTopic(int topic)
+{
+    const int shownTopic = currentHelpTopic != 0 ? currentHelpTopic : topic;
+    const QString destination = shownTopic != 0 ? LoadResourceText(shownTopic) : QString();
+    if (shownTopic != 0 && destination.isEmpty())
+        return;
+    const char* fileName = GetProgramLanguage() == ProgramLanguage::German ? "zelk9.pdf" : "zelk9e.pdf";
+    const QString manual = JoinPath(GetProgramFolders().program, fileName);
+
+    // Only a reader that takes further arguments is started directly; the desktop knows best how to start the others.
+    const QString reader = FindPdfReader();
+    const QString nativeManual = ToNativePath(manual);
+    const QStringList arguments = ManualReaderArguments(reader, nativeManual, destination);
+    if (arguments == QStringList{nativeManual} || !StartHiddenProcess(reader, arguments))
+        OpenWithShell(manual);
+}
+
+int CurrentHelpTopic()
+{
+    return currentHelpTopic;
+}
+
+void SetCurrentHelpTopic(int topic)
+{
+    currentHelpTopic = topic;
+}
+
+QStringList ManualReaderArguments(const QString& reader, const QString& manual, const QString& destination)
+{
+    const auto is = [&reader](QStringView name) { return reader.contains(name, Qt::CaseInsensitive); };
+    if (is(u"FOXIT")) {
+        QStringList arguments = {manual, "/A"};
+        if (!destination.isEmpty())
+            arguments.append("nameddest=" + destination);
+        return arguments << "zoom=100"
+                         << "pagemode=bookmarks";
+    }
+    if (is(u"ACROBAT"))
+        return {"/A", "nameddest=" + destination + "&zoom=100&pagemode=bookmarks", manual};
+    if (is(u"evince") && !destination.isEmpty())
+        return {"--named-dest=" + destination, manual};
+    if (is(u"okular") && !destination.isEmpty())
+        return {manual + '#' + destination};
+    return {manual};
+}

@@ -1,0 +1,117 @@
+#include "platform/atomic_file.h"
+
+#include "platform/native_names.h"
+
+#include <QFileInfo>
+#include <QRandomGenerator>
+
+#include <cerrno>
+#include <cstdio>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace platform {
+namespace {
+
+constexpr mode_t OwnerOnlyMode = S_IRUSR | S_IWUSR;
+
+/// A link stays a link: the file it points to is replaced.
+QByteArray FollowLinks(const QByteArray& name)
+{
+    const QString real = QFileInfo(QFile::decodeName(name)).canonicalFilePath();
+    return real.isEmpty() ? name : QFile::encodeName(real);
+}
+
+QByteArray TemporaryNameBeside(const QByteArray& target)
+{
+    return ParentOf(target) + "/.zelk-" + QByteArray::number(QRandomGenerator::system()->generate64(), 16) + ".tmp";
+}
+
+bool MayReplace(const QString& path, const struct stat& status)
+{
+    if (!S_ISREG(status.st_mode))
+        return FailWith(S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
+    return File(path, OpenMode::ReadWrite).IsOpen();
+}
+
+/// Makes the rename itself survive a power cut. Not every file system can, and the file is in place either way.
+void SyncFolder(const QByteArray& folder)
+{
+    const int descriptor = open(folder.constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor >= 0) {
+        fsync(descriptor);
+        close(descriptor);
+    }
+}
+
+} // namespace
+
+AtomicFile::AtomicFile(const QString& path, FileAccess access) : m_target(FollowLinks(NativeName(path)))
+{
+    if (m_target.isEmpty()) {
+        FailWith(ENOENT);
+        return;
+    }
+    struct stat old;
+    const bool exists = stat(m_target.constData(), &old) == 0;
+    if (exists && !MayReplace(path, old))
+        return;
+
+    const bool ownerOnly = access == FileAccess::OwnerOnly;
+    const QByteArray temporary = TemporaryNameBeside(m_target);
+    const int descriptor =
+        open(temporary.constData(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, ownerOnly ? OwnerOnlyMode : DEFFILEMODE);
+    if (descriptor < 0) {
+        errno == ENOENT ? FailWith(ENOENT, FileError::PathNotFound) : FailWith(errno);
+        return;
+    }
+    m_file.m_descriptor = descriptor;
+    m_temporary = temporary;
+    if (!exists)
+        return;
+    // Only root may give a file away; anybody else keeps at least its group.
+    if (fchown(descriptor, old.st_uid, old.st_gid) != 0)
+        std::ignore = fchown(descriptor, static_cast<uid_t>(-1), old.st_gid);
+    if (!ownerOnly)
+        fchmod(descriptor, old.st_mode & ACCESSPERMS);
+}
+
+AtomicFile::~AtomicFile()
+{
+    if (!m_temporary.isEmpty())
+        unlink(m_temporary.constData());
+}
+
+bool AtomicFile::Write(QByteArrayView data)
+{
+    if (m_file && m_writeError == 0 && !m_file.Write(data))
+        m_writeError = LastErrorCode();
+    return m_file && m_writeError == 0;
+}
+
+bool AtomicFile::Commit()
+{
+    if (m_writeError != 0)
+        return FailWith(m_writeError);
+    if (!m_file)
+        return false;
+    if (!m_file.Sync() || !m_file.Close()) {
+        m_writeError = LastErrorCode();
+        return false;
+    }
+    if (std::rename(m_temporary.constData(), m_target.constData()) != 0)
+        return FailWith(errno);
+    m_temporary.clear();
+    SyncFolder(ParentOf(m_target));
+    return true;
+}
+
+bool WriteFileAtomically(const QString& path, QByteArrayView content, FileAccess access)
+{
+    AtomicFile file(path, access);
+    return file.Write(content) && file.Commit();
+}
+
+} // namespace platform

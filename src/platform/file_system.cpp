@@ -1,0 +1,230 @@
+#include "platform/file_system.h"
+
+#include "platform/atomic_file.h"
+#include "platform/native_names.h"
+#include "platform/path_mapper.h"
+
+#include <QFile>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstdio>
+
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/stat.h>
+#include <sys/statfs.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+namespace platform {
+namespace {
+
+constexpr mode_t WriteBits = S_IWUSR | S_IWGRP | S_IWOTH;
+constexpr std::int64_t MillisecondsPerSecond = 1000;
+constexpr std::int64_t NanosecondsPerMillisecond = 1'000'000;
+
+bool Succeeded(int result)
+{
+    return result == 0 || FailWith(errno);
+}
+
+bool Exists(const QByteArray& name)
+{
+    struct stat status;
+    return lstat(name.constData(), &status) == 0;
+}
+
+qsizetype NameStart(const QString& path)
+{
+    return std::max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1;
+}
+
+std::optional<FileStatus> StatusOf(const QByteArray& name)
+{
+    struct stat status;
+    if (!Succeeded(stat(name.constData(), &status)))
+        return std::nullopt;
+    return FileStatus{
+        .name = QFile::decodeName(name.mid(name.lastIndexOf('/') + 1)),
+        .isFolder = S_ISDIR(status.st_mode),
+        .isReadOnly = !(status.st_mode & WriteBits),
+        .size = S_ISREG(status.st_mode) ? status.st_size : 0,
+        .modifiedUtcMilliseconds =
+            status.st_mtim.tv_sec * MillisecondsPerSecond + status.st_mtim.tv_nsec / NanosecondsPerMillisecond,
+    };
+}
+
+/// Whoever holds a file against others is still working on it, so it is neither deleted nor moved.
+bool IsHeld(const QString& path, const FileStatus& status)
+{
+    // Only a regular file has a size, and opening anything else might block.
+    return status.size > 0 && !File(path, OpenMode::Read, Share::DenyAll) &&
+           LastFileError() == FileError::SharingViolation;
+}
+
+bool CopyContent(const QString& from, const QString& to, FileAccess access)
+{
+    constexpr qsizetype BlockSize = 1 << 20;
+    File source(from, OpenMode::Read, Share::DenyWrite);
+    if (!source)
+        return false;
+    AtomicFile target(to, access);
+    QByteArray block(BlockSize, Qt::Uninitialized);
+    for (;;) {
+        const std::int64_t count = source.Read(block.data(), block.size());
+        if (count < 0 || !target.Write(QByteArrayView(block).first(count)))
+            return false;
+        if (count < block.size())
+            return target.Commit();
+    }
+}
+
+/// The source goes only after the copy is on the disk.
+bool MoveByCopying(const QByteArray& from, const QByteArray& to)
+{
+    struct stat status;
+    if (!Succeeded(stat(from.constData(), &status)) ||
+        !CopyContent(QFile::decodeName(from), QFile::decodeName(to), FileAccess::OwnerOnly))
+        return false;
+    const timespec times[] = {status.st_atim, status.st_mtim};
+    utimensat(AT_FDCWD, to.constData(), times, 0);
+    chmod(to.constData(), status.st_mode & ACCESSPERMS);
+    if (Succeeded(unlink(from.constData())))
+        return true;
+    unlink(to.constData());
+    return false;
+}
+
+bool CreateNativeFolders(const QByteArray& folder)
+{
+    if (const auto status = StatusOf(folder))
+        return status->isFolder || FailWith(ENOTDIR);
+    if (folder.size() <= 1 || !CreateNativeFolders(ParentOf(folder)))
+        return false;
+    // Another thread may have been quicker.
+    return mkdir(folder.constData(), ACCESSPERMS) == 0 || (errno == EEXIST && StatusOf(folder)) || FailWith(errno);
+}
+
+} // namespace
+
+std::optional<FileStatus> GetFileStatus(const QString& path)
+{
+    return StatusOf(NativeName(path));
+}
+
+std::optional<FileStatus> FindFirstFile(const QString& pattern)
+{
+    const qsizetype nameStart = NameStart(pattern);
+    const QString name = pattern.mid(nameStart);
+    if (!name.contains('*') && !name.contains('?'))
+        return GetFileStatus(pattern);
+    const auto matches = ListFolder(pattern.left(nameStart) + '.', name);
+    if (matches && !matches->empty())
+        return matches->front();
+    FailWith(ENOENT);
+    return std::nullopt;
+}
+
+std::optional<std::vector<FileStatus>> ListFolder(const QString& folder, const QString& pattern)
+{
+    const QByteArray nativeFolder = NativeName(folder);
+    std::optional<QStringList> names = ReadFolderNames(nativeFolder);
+    if (!names) {
+        FailWith(errno);
+        return std::nullopt;
+    }
+    names->removeIf([&](const QString& name) { return !MatchesFilePattern(name, pattern); });
+    names->sort(Qt::CaseInsensitive);
+    std::vector<FileStatus> entries;
+    for (const QString& name : *names) {
+        if (auto status = StatusOf(nativeFolder + '/' + QFile::encodeName(name)))
+            entries.push_back(std::move(*status));
+    }
+    return entries;
+}
+
+bool DeleteFile(const QString& path)
+{
+    const QByteArray name = NativeName(path);
+    const auto status = StatusOf(name);
+    if (status && status->isReadOnly)
+        return FailWith(EACCES);
+    return !(status && IsHeld(path, *status)) && Succeeded(unlink(name.constData()));
+}
+
+bool MoveFile(const QString& from, const QString& to)
+{
+    const QByteArray source = NativeName(from);
+    const auto status = StatusOf(source);
+    if (!status || IsHeld(from, *status))
+        return false;
+    QByteArray target = NativeName(to);
+    // Only the case of the name is to change.
+    if (target == source)
+        target = ParentOf(source) + '/' + QFile::encodeName(to.mid(NameStart(to)));
+    if (Exists(target))
+        return FailWith(EEXIST);
+
+    int result = renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE);
+    if (result != 0 && errno == EINVAL) // a file system that lacks the flag
+        result = std::rename(source.constData(), target.constData());
+    return result != 0 && errno == EXDEV ? MoveByCopying(source, target) : Succeeded(result);
+}
+
+bool SetFileReadOnly(const QString& path, bool readOnly)
+{
+    const QByteArray name = NativeName(path);
+    struct stat status;
+    return Succeeded(stat(name.constData(), &status)) &&
+           Succeeded(chmod(name.constData(), readOnly ? status.st_mode & ~WriteBits : status.st_mode | S_IWUSR));
+}
+
+bool SetFileModifiedTime(const QString& path, std::int64_t utcMilliseconds)
+{
+    const timespec times[] = {
+        {0, UTIME_OMIT},
+        {utcMilliseconds / MillisecondsPerSecond, utcMilliseconds % MillisecondsPerSecond * NanosecondsPerMillisecond},
+    };
+    return Succeeded(utimensat(AT_FDCWD, NativeName(path).constData(), times, 0));
+}
+
+bool CreateFolders(const QString& folder)
+{
+    const QByteArray name = NativeName(folder);
+    // Data meant for an absent drive or server must not end up on this computer unnoticed.
+    const QString driveRoot = DriveRootOf(folder);
+    if (!driveRoot.isEmpty() && !Exists(QFile::encodeName(driveRoot)))
+        return FailWith(ENOENT, FileError::PathNotFound);
+    return CreateNativeFolders(name);
+}
+
+bool DeleteFolder(const QString& folder)
+{
+    return Succeeded(rmdir(NativeName(folder).constData()));
+}
+
+std::optional<DiskSpace> GetDiskSpace(const QString& folder)
+{
+    struct statvfs status;
+    if (!Succeeded(statvfs(NativeName(folder).constData(), &status)))
+        return std::nullopt;
+    return DiskSpace{.available = static_cast<std::int64_t>(status.f_bavail * status.f_frsize),
+                     .total = static_cast<std::int64_t>(status.f_blocks * status.f_frsize)};
+}
+
+bool IsOnNetworkDrive(const QString& path)
+{
+    constexpr std::array<std::int64_t, 7> NetworkTypes = {NFS_SUPER_MAGIC,  SMB_SUPER_MAGIC,  CIFS_SUPER_MAGIC,
+                                                          SMB2_SUPER_MAGIC, CEPH_SUPER_MAGIC, AFS_SUPER_MAGIC,
+                                                          CODA_SUPER_MAGIC};
+    for (QByteArray name = NativeName(path); name.size() > 1; name = ParentOf(name)) {
+        struct statfs status;
+        if (statfs(name.constData(), &status) == 0)
+            return std::ranges::count(NetworkTypes, status.f_type) > 0;
+    }
+    return false;
+}
+
+} // namespace platform

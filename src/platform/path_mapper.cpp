@@ -1,0 +1,161 @@
+#include "platform/path_mapper.h"
+
+#include "platform/file_error.h"
+#include "platform/native_names.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QStandardPaths>
+
+#include <cerrno>
+#include <mutex>
+
+#include <sys/stat.h>
+
+namespace platform {
+namespace {
+
+constexpr qsizetype DriveLength = 2;
+
+std::mutex currentFolderMutex;
+
+QString& CurrentFolderValue()
+{
+    static QString folder = QDir::currentPath();
+    return folder;
+}
+
+bool Exists(const QString& nativePath)
+{
+    struct stat status;
+    return lstat(QFile::encodeName(nativePath).constData(), &status) == 0;
+}
+
+bool HasDriveLetter(const QString& path)
+{
+    return path.size() >= DriveLength && path[1] == ':' && path[0].toLower() >= 'a' && path[0].toLower() <= 'z';
+}
+
+bool NamesServer(const QString& path)
+{
+    return path.startsWith(u"\\\\");
+}
+
+/// ".." is resolved by the text alone and never leaves the root.
+QStringList SplitNames(QString path)
+{
+    QStringList names;
+    for (const QString& name : path.replace('\\', '/').split('/', Qt::SkipEmptyParts)) {
+        if (name == u"..") {
+            if (!names.isEmpty())
+                names.removeLast();
+        } else if (name != u".") {
+            names.append(name);
+        }
+    }
+    return names;
+}
+
+/// Of several spellings the first in sorted order, so that the choice does not change from call to call.
+std::optional<QString> FindSpelling(const QString& folder, const QString& name)
+{
+    if (Exists(folder + '/' + name))
+        return name;
+    std::optional<QString> found;
+    for (const QString& entry : ReadFolderNames(QFile::encodeName(folder + '/')).value_or(QStringList())) {
+        if (entry.compare(name, Qt::CaseInsensitive) == 0 && (!found || entry < *found))
+            found = entry;
+    }
+    return found;
+}
+
+QString Resolve(QString folder, const QStringList& names)
+{
+    const QString asWritten = names.isEmpty() && !folder.isEmpty() ? folder : folder + '/' + names.join('/');
+    if (Exists(asWritten))
+        return asWritten;
+    for (const QString& name : names)
+        folder += '/' + FindSpelling(folder, name).value_or(name);
+    return folder;
+}
+
+bool MatchesWildcards(QStringView name, QStringView pattern)
+{
+    qsizetype inName = 0;
+    qsizetype inPattern = 0;
+    qsizetype afterStar = -1;
+    qsizetype starEnd = 0;
+    while (inName < name.size()) {
+        const QChar wanted = inPattern < pattern.size() ? pattern[inPattern] : QChar();
+        if (wanted == '*') {
+            afterStar = ++inPattern;
+            starEnd = inName;
+        } else if (wanted == '?' || wanted.toCaseFolded() == name[inName].toCaseFolded()) {
+            ++inPattern;
+            ++inName;
+        } else if (afterStar >= 0) {
+            inPattern = afterStar;
+            inName = ++starEnd;
+        } else {
+            return false;
+        }
+    }
+    return pattern.mid(inPattern).count('*') == pattern.size() - inPattern;
+}
+
+} // namespace
+
+QString MapPath(const QString& path)
+{
+    if (path.isEmpty() || path.contains(QChar::Null))
+        return {};
+    if (HasDriveLetter(path)) {
+        const QString root = DriveRootOf(path);
+        if (path[0].toLower() == 'c' && !Exists(root))
+            QDir().mkpath(root);
+        return Resolve(root, SplitNames(path.mid(DriveLength)));
+    }
+    if (NamesServer(path))
+        return Resolve(DrivesFolder() + "/unc", SplitNames(path));
+    const bool isAbsolute = path[0] == '/' || path[0] == '\\';
+    return Resolve({}, SplitNames(isAbsolute ? path : CurrentFolder() + '/' + path));
+}
+
+QString DrivesFolder()
+{
+    return QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/zelk/drives";
+}
+
+QString DriveRootOf(const QString& path)
+{
+    if (HasDriveLetter(path))
+        return DrivesFolder() + '/' + path[0].toLower();
+    if (NamesServer(path))
+        return Resolve(DrivesFolder() + "/unc", SplitNames(path).mid(0, 1));
+    return {};
+}
+
+QString CurrentFolder()
+{
+    const std::scoped_lock lock(currentFolderMutex);
+    return CurrentFolderValue();
+}
+
+bool SetCurrentFolder(const QString& path)
+{
+    const QString folder = MapPath(path);
+    if (!QFileInfo(folder).isDir())
+        return FailWith(ENOENT, FileError::PathNotFound);
+    const std::scoped_lock lock(currentFolderMutex);
+    CurrentFolderValue() = folder;
+    return true;
+}
+
+bool MatchesFilePattern(QStringView name, QStringView pattern)
+{
+    constexpr QStringView AnyExtension = u".*";
+    return MatchesWildcards(name, pattern) ||
+           (pattern.endsWith(AnyExtension) && MatchesWildcards(name, pattern.chopped(AnyExtension.size())));
+}
+
+} // namespace platform
