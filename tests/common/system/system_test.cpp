@@ -1,0 +1,111 @@
+#include "common/files/files.h"
+#include "common/system/file_version_info.h"
+#include "common/system/manual.h"
+#include "common/system/program_folders.h"
+#include "common/system/registry.h"
+#include "common/system/system_info.h"
+#include "common/system/utf8.h"
+#include "common/time/clock.h"
+#include "common/time/locale_settings.h"
+#include "support/scripted_prompts.h"
+#include "support/test_clock.h"
+#include "support/test_folder.h"
+
+#include <QLocale>
+
+#include <gmock/gmock.h>
+
+TEST(Clock, FollowsTheWallClockThroughTheRepeatedHour)
+{
+    qputenv("TZ", "Europe/Berlin");
+    constexpr std::int64_t FirstHalfPastTwo = 1'729'989'000'250; // 27.10.2024 00:30:00.25 UTC
+    constexpr TimeValue HalfPastTwo = 1'729'996'200.25 + RuntimeZoneOffset;
+    EXPECT_EQ(UtcMillisecondsToTimeValue(FirstHalfPastTwo), HalfPastTwo);
+    EXPECT_EQ(UtcMillisecondsToTimeValue(FirstHalfPastTwo + 3'600'000), HalfPastTwo);
+
+    TestClock clock;
+    clock.Set(2040, 1, 1, 0, 0, 0.5);
+    EXPECT_EQ(GetTimeSecondsUtc(), 2'208'988'800.0);
+}
+
+TEST(ProgramFolders, FillThePathMacros)
+{
+    ProgramFolders folders = {.program = "C:\\Bin\\", .projects = "D:\\Proj\\"};
+    folders.replacements = {{{"D:", "E:"}, {"", "never"}, {"proj", "Plans"}}};
+    SetProgramFolders(folders);
+    EXPECT_EQ(ApplyPathSubstitutions("($exedir)|($PROJECTDIR)|($MATHDIR)"), "C:\\Bin|D:\\Proj\\|");
+    folders.useReplacements = true;
+    SetProgramFolders(folders);
+    EXPECT_EQ(ApplyPathSubstitutions("($PROJECTDIR)a"), "E:\\Plans\\a");
+}
+
+TEST(ProgramFolders, TheLocalFolderIsCreatedOnlyWhenConfirmed)
+{
+    ScriptedPrompts prompts;
+    prompts.answers = {REQ_CANCEL, REQ_CONFIRMED};
+    SetProgramFolders({.useLocalConfig = true, .localConfig = TestPath("a\\b")});
+    EnsureLocalConfigFolder();
+    EXPECT_FALSE(IsDirectory(TestPath("a")));
+    EnsureLocalConfigFolder();
+    EnsureLocalConfigFolder();
+    EXPECT_TRUE(IsDirectory(TestPath("a/b")));
+    EXPECT_EQ(prompts.shown.size(), 2);
+}
+
+TEST(Manual, OpensAtTheTopicOfTheOpenDialog)
+{
+    ScriptedPrompts prompts;
+    qputenv("PATH", TestFolder().toUtf8());
+    SetProgramFolders({.program = TestFolder()});
+    OpenManualAtTopic(0);
+    SetCurrentHelpTopic(999'999);
+    OpenManualAtTopic(0);
+    EXPECT_EQ(prompts.opened, QStringList{TestPath("zelk9e.pdf")});
+
+    EXPECT_EQ(ManualReaderArguments("/opt/FoxitReader", "m.pdf", "A b").join('|'),
+              "m.pdf|/A|nameddest=A b|zoom=100|pagemode=bookmarks");
+    EXPECT_EQ(ManualReaderArguments("acrobat", "m.pdf", "").join('|'),
+              "/A|nameddest=&zoom=100&pagemode=bookmarks|m.pdf");
+}
+
+TEST(SystemInfo, ReadsSeparatorsAndDateOrderFromALocale)
+{
+    const auto describe = [](const char* name) {
+        const LocaleSettings s = LocaleSettingsOf(QLocale(name));
+        return QByteArray::number(int(s.dateOrder)) + s.decimalSeparator + s.dateSeparator + s.timeSeparator +
+               QByteArray::number(s.firstDayOfWeek);
+    };
+    EXPECT_EQ(describe("de_DE"), "1,.:0");
+    EXPECT_EQ(describe("en_US"), "0./:6");
+    EXPECT_EQ(describe("sv_SE"), "2,-:0");
+    EXPECT_EQ(describe("C"), "1..:0");
+    EXPECT_GT(GetAvailableVirtualMemory(), 1'000'000u);
+}
+
+TEST(SystemInfo, ALibraryHasTheVersionOfItsRealFile)
+{
+    WriteTestFile(TestPath("libx.so.1.20.3"), "x");
+    WriteTestFile(TestPath("liby.so"), "x");
+    QFile::link(TestPath("libx.so.1.20.3"), TestPath("libx.so"));
+    EXPECT_EQ(FileVersionInfo::OfFile(TestPath("libx.so"))->ToText(), "1.20.3.0");
+    EXPECT_FALSE(FileVersionInfo::OfFile(TestPath("liby.so")));
+}
+
+TEST(Registry, KeepsBytes)
+{
+    const QByteArray value("C:\\a\0", 5);
+    EXPECT_EQ(ReadRegistryValue("Software\\Test", "Name"), std::nullopt);
+    ASSERT_TRUE(WriteRegistryValue("Software\\Test", "Name", value));
+    EXPECT_EQ(ReadRegistryValue("software\\test", "NAME"), value);
+}
+
+TEST(Utf8, AFailedConversionChangesNothing)
+{
+    EXPECT_EQ(ConvertCodePage("\x80\xB0", Conversion::CodePageToUtf8), "€°");
+    EXPECT_EQ(ConvertCodePage("€°?", Conversion::Utf8ToCodePage), "\x80\xB0?");
+    for (const QByteArray bad : {"\xB0", "Ω"}) {
+        QByteArray text = bad;
+        ConvertStringCodePage(text, Conversion::Utf8ToCodePage);
+        EXPECT_EQ(text, bad);
+    }
+}

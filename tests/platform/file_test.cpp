@@ -1,0 +1,193 @@
+#include "platform/atomic_file.h"
+#include "platform/file_system.h"
+#include "platform/lock_file.h"
+#include "platform/path_mapper.h"
+#include "support/file_size_limit.h"
+#include "support/test_folder.h"
+
+#include <QDir>
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <thread>
+
+#include <sys/stat.h>
+
+using namespace platform;
+
+namespace {
+
+unsigned ModeOf(const QString& path)
+{
+    struct stat status = {};
+    stat(qPrintable(path), &status);
+    return status.st_mode & ACCESSPERMS;
+}
+
+} // namespace
+
+TEST(PathMapper, FindsBackslashesAndWrongCase)
+{
+    WriteTestFile(TestPath("Größe/Sub/File.txt"), "x");
+    EXPECT_EQ(MapPath(TestFolder().toUpper() + "\\GRÖßE\\sub\\\\FILE.TXT"), TestPath("Größe/Sub/File.txt"));
+    EXPECT_EQ(MapPath(TestFolder() + "\\größe\\New\\..\\Fresh.Txt"), TestPath("Größe/Fresh.Txt"));
+    EXPECT_EQ(MapPath("\\"), "/");
+    EXPECT_EQ(MapPath(TestPath("a") + QChar(0) + ".txt"), "");
+
+    WriteTestFile(TestPath("Größe/Sub/file.txt"), "y");
+    EXPECT_EQ(MapPath(TestPath("größe/sub/file.txt")), TestPath("Größe/Sub/file.txt"));
+
+    const QString processFolder = QDir::currentPath();
+    ASSERT_TRUE(SetCurrentFolder(TestPath("größe")));
+    EXPECT_FALSE(SetCurrentFolder("missing"));
+    EXPECT_EQ(MapPath("SUB"), TestPath("Größe/Sub"));
+    EXPECT_EQ(QDir::currentPath(), processFolder);
+}
+
+TEST(PathMapper, OnlyDriveCComesIntoBeingByItself)
+{
+    EXPECT_TRUE(CreateFolders("C:\\Data\\Log"));
+    EXPECT_TRUE(QDir(DrivesFolder() + "/c/Data/Log").exists());
+    EXPECT_EQ(MapPath("c:\\..\\..\\data"), DrivesFolder() + "/c/Data");
+    EXPECT_FALSE(CreateFolders("Q:\\Data"));
+    EXPECT_FALSE(CreateFolders("\\\\server\\share\\x"));
+
+    QDir().mkpath(DrivesFolder() + "/unc/Server/share");
+    EXPECT_TRUE(CreateFolders("\\\\SERVER\\share\\x"));
+}
+
+TEST(PathMapper, MatchesWildcards)
+{
+    EXPECT_TRUE(MatchesFilePattern(u"README", u"*.*"));
+    EXPECT_TRUE(MatchesFilePattern(u"a[1].b.TXT", u"A[?]*.txt"));
+    EXPECT_TRUE(MatchesFilePattern(u"log.txt", u"log*.txt*"));
+    EXPECT_FALSE(MatchesFilePattern(u"a.txt2", u"*.txt"));
+    EXPECT_FALSE(MatchesFilePattern(u"a", u"a?"));
+}
+
+TEST(File, ShareModesKeepOthersOutWithoutEmptyingTheFile)
+{
+    const QString path = TestPath("f");
+    WriteTestFile(path, "content");
+    {
+        const File holder(path, OpenMode::Read, Share::DenyWrite);
+        EXPECT_TRUE(File(path, OpenMode::Read, Share::DenyWrite));
+        EXPECT_FALSE(File(path, OpenMode::Read, Share::DenyAll));
+        EXPECT_FALSE(File(path, OpenMode::Write));
+        EXPECT_EQ(LastFileError(), FileError::SharingViolation);
+        EXPECT_FALSE(WriteFileAtomically(path, "new"));
+        EXPECT_FALSE(DeleteFile(path));
+        EXPECT_FALSE(MoveFile(path, TestPath("g")));
+    }
+    const File writer(path, OpenMode::Append, Share::DenyWrite);
+    EXPECT_EQ(File(path, OpenMode::Read).ReadAll(), "content");
+    EXPECT_FALSE(File(path, OpenMode::Append));
+}
+
+TEST(File, PlainWritersNeverRefuseEachOther)
+{
+    const QString path = TestPath("f");
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] {
+            for (int line = 0; line < 200; ++line)
+                File(path, OpenMode::Append).Write("x");
+        });
+    }
+    threads.clear();
+    EXPECT_EQ(ReadTestFile(path).size(), 800);
+}
+
+TEST(File, TellsTheKindOfFailure)
+{
+    EXPECT_FALSE(File(TestPath("missing"), OpenMode::ReadWrite));
+    EXPECT_EQ(LastFileError(), FileError::NotFound);
+    EXPECT_FALSE(File(TestPath("missing/f"), OpenMode::Write));
+    EXPECT_EQ(LastFileError(), FileError::PathNotFound);
+    EXPECT_FALSE(File(TestFolder(), OpenMode::Read));
+    EXPECT_FALSE(File("/dev/full", OpenMode::Write).Write("x"));
+    EXPECT_EQ(LastFileError(), FileError::DiskFull);
+
+    WriteTestFile(TestPath("f"), "x");
+    ASSERT_TRUE(SetFileReadOnly(TestPath("f"), true));
+    EXPECT_FALSE(WriteFileAtomically(TestPath("f"), "y"));
+    EXPECT_EQ(LastFileError(), FileError::AccessDenied);
+    EXPECT_FALSE(DeleteFile(TestPath("f")));
+}
+
+TEST(File, ReachesBeyondFourGigabytes)
+{
+    constexpr std::int64_t Far = 5'000'000'000;
+    File file(TestPath("sparse"), OpenMode::WriteRead);
+    ASSERT_TRUE(file.WriteAt(Far, "abc"));
+    EXPECT_EQ(file.Size(), Far + 3);
+    ASSERT_TRUE(file.Seek(-2, SeekOrigin::End));
+    EXPECT_EQ(file.Read(Far), "bc");
+    EXPECT_EQ(file.Position(), Far + 3);
+}
+
+TEST(AtomicFile, AFullDiskOrAKillLeavesTheOldFile)
+{
+    const QString path = TestPath("d/f");
+    WriteTestFile(path, "old");
+    {
+        const FileSizeLimit full(10);
+        AtomicFile file(path);
+        EXPECT_FALSE(file.Write(QByteArray(100, 'n')));
+        EXPECT_FALSE(file.Commit());
+        EXPECT_EQ(LastFileError(), FileError::DiskFull);
+    }
+    EXPECT_EQ(QDir(TestPath("d")).entryList(QDir::Files | QDir::Hidden), QStringList{"f"});
+
+    const auto dieWhileWriting = [&] {
+        AtomicFile file(path);
+        file.Write("half");
+        std::raise(SIGKILL);
+    };
+    EXPECT_EXIT(dieWhileWriting(), testing::KilledBySignal(SIGKILL), "");
+    EXPECT_EQ(ReadTestFile(path), "old");
+}
+
+TEST(AtomicFile, KeepsLinksAndPermissionsUnlessTheFileIsPrivate)
+{
+    WriteTestFile(TestPath("real"), "old");
+    chmod(qPrintable(TestPath("real")), 0664);
+    QFile::link(TestPath("real"), TestPath("link"));
+    ASSERT_TRUE(WriteFileAtomically(TestPath("LINK"), "new"));
+    EXPECT_EQ(ReadTestFile(TestPath("real")), "new");
+    EXPECT_EQ(ModeOf(TestPath("real")), 0664u);
+    ASSERT_TRUE(WriteFileAtomically(TestPath("real"), "secret", FileAccess::OwnerOnly));
+    EXPECT_EQ(ModeOf(TestPath("real")), 0600u);
+}
+
+TEST(LockFile, HasOneHolderAtATime)
+{
+    LockFile first;
+    LockFile second;
+    ASSERT_TRUE(first.TryLock(TestPath("lock")));
+    EXPECT_FALSE(second.TryLock(TestPath("lock")));
+    EXPECT_EQ(LastFileError(), FileError::SharingViolation);
+    first.Unlock();
+    EXPECT_TRUE(second.TryLock(TestPath("lock")));
+}
+
+TEST(MoveFile, RefusesAnExistingTargetAndCrossesFileSystems)
+{
+    WriteTestFile(TestPath("a"), "A");
+    WriteTestFile(TestPath("b"), "B");
+    EXPECT_FALSE(MoveFile(TestPath("a"), TestPath("B")));
+    EXPECT_EQ(ReadTestFile(TestPath("b")), "B");
+    EXPECT_TRUE(MoveFile(TestPath("b"), TestPath("B")));
+    EXPECT_TRUE(QFile::exists(TestPath("B")));
+
+    const QTemporaryDir other("/dev/shm/zelk-XXXXXX");
+    if (!other.isValid())
+        GTEST_SKIP() << "no second file system";
+    ASSERT_TRUE(SetFileModifiedTime(TestPath("a"), 1'700'000'000'250));
+    ASSERT_TRUE(MoveFile(TestPath("a"), other.filePath("a")));
+    EXPECT_EQ(ReadTestFile(other.filePath("a")), "A");
+    EXPECT_EQ(GetFileStatus(other.filePath("a"))->modifiedUtcMilliseconds, 1'700'000'000'250);
+    EXPECT_FALSE(QFile::exists(TestPath("a")));
+}
