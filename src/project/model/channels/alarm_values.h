@@ -15,6 +15,9 @@ class CProject;
 struct RecordedContext {
     TimeValue time = 0;
     const ChannelList* channels = nullptr; ///< a reader's own copies; null for the project's channels
+    /// Where the recording section that holds the scan begins; relative user curves count from it. 0 stands for the
+    /// first scan of the project's data file.
+    TimeValue sectionStart = 0;
 };
 
 /// A source that is not valid may still give the value it holds.

@@ -54,8 +54,9 @@ struct UserFunctionRecord {
 /// y = x, based on two pairs.
 PolynomialRecord DefaultPolynomial(TimeValue creationTime);
 
-/// Fits the coefficients to the pairs. Returns the fit's standard deviation.
-double FitPolynomialRecord(PolynomialRecord& record);
+/// Fits the coefficients to the pairs. Returns the fit's standard deviation; none, with the record unchanged, when the
+/// pairs do not fix the polynomial.
+std::optional<double> FitPolynomialRecord(PolynomialRecord& record);
 
 double EvaluatePolynomialRecord(const PolynomialRecord& record, double x);
 
