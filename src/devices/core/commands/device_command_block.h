@@ -13,7 +13,6 @@
 
 class CProject;
 struct DeviceUpdateInfo;
-struct IRRecorder;
 struct RecordedDataState;
 
 /// One copy to make of a device.
@@ -65,7 +64,7 @@ struct DeviceCommandBlock {
     std::vector<DeviceCopyInfo> deviceCopies;
     ChannelRange* channelRange = nullptr;
     std::vector<DeviceUpdateInfo>* deviceUpdates = nullptr;
-    std::shared_ptr<IRRecorder> recorder; ///< Defined by the camera drivers.
+    int recorder = 0; ///< The camera driver's handle of a thermal recording.
 
     /// Files, positions, buffers and the private math state of the recorded-data commands, from the open to the close.
     /// Defined by the project layer, which serves those commands.

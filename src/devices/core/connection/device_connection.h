@@ -7,6 +7,8 @@
 
 #include <QByteArray>
 
+enum class ConnectResult;
+
 enum class OpenResult : std::uint8_t {
     Failed = 0,
     Ok = 1,
@@ -17,6 +19,8 @@ enum class OpenResult : std::uint8_t {
     TooEarly = 12, ///< The pause before a reconnect is not over.
     RepeatLogin = 14,
 };
+
+OpenResult ToOpenResult(ConnectResult result);
 
 struct OpenOptions {
     OpenFlags flags = {};

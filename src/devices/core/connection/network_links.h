@@ -16,6 +16,8 @@ void PresetDeviceNetworkAddress(int index);
 void ShareNetworkConnection(int index);
 /// Ends the device's part in a shared link. True when the link lives on with another device.
 bool HandOverNetConnection(int index);
+/// Goes back to the device's own link when the borrowed one is down and no measurement of its owner will restore it.
+void LeaveAbandonedNetLink(int index);
 
 /// The link that the device uses, its own or another's; null when it has none.
 std::shared_ptr<XNet> GetDeviceNetConnection(int index);

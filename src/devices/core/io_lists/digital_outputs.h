@@ -7,6 +7,8 @@
 #include "devices/core/io_lists/io_records.h"
 #include "devices/core/table/device_table.h"
 
+#include <functional>
+
 class CProject;
 
 /// Finds the output without regard to case and notes the wish; nothing is sent yet. With `force` the next
@@ -40,3 +42,6 @@ enum class OutputUpdate {
 void SetDigitalOutputs(int device = AllDevices, OutputUpdate mode = OutputUpdate::Changes);
 /// Sends `DEV_CMD_SET_DIGITAL_OUTPUTS` to the device of the group's first output.
 void SendDeviceDigitalOutputs(const DigitalOutputGroup& group);
+
+/// For `UpdateDigitalOutputList`: rebuilds the list between two updates and fits the states to it.
+void RebuildDigitalOutputStates(bool keepStates, const std::function<void()>& rebuildList);

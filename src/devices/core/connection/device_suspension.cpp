@@ -1,0 +1,154 @@
+#include "devices/core/connection/device_suspension.h"
+
+#include "batch/audit/audit_trail.h"
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/system/program_state.h"
+#include "common/texts.h"
+#include "devices/core/config/device_config_file.h"
+#include "devices/core/connection/communication_test.h"
+#include "devices/core/connection/polling_wait.h"
+#include "devices/core/device_hooks.h"
+#include "devices/core/texts.h"
+
+namespace {
+
+constexpr double ServiceAnswerSeconds = 30;
+constexpr int ServiceAnswerPollMilliseconds = 100;
+
+/// The service granted the last lock request.
+std::atomic<bool> holdsRemoteLock = false;
+
+DeviceServiceHooks& Service()
+{
+    return Connected<DeviceServiceHooks>();
+}
+
+std::optional<DeviceServiceHooks::Answer> AwaitServiceAnswer()
+{
+    const WaitCursor waitCursor;
+    std::optional<DeviceServiceHooks::Answer> answer;
+    WaitUntil([&answer] { return (answer = Service().TakeAnswer()).has_value(); }, ServiceAnswerSeconds,
+              ServiceAnswerPollMilliseconds);
+    return answer;
+}
+
+bool IsCompanionOfService()
+{
+    return GetProgramMode() == ProgramMode::ServiceClient && Service().IsServiceConnectionOpen();
+}
+
+bool SuspendInService(int index, SuspendMode mode)
+{
+    DeviceInterfaceData& device = GetDevice(index);
+    WriteTrace("SuspendDevice");
+    Service().RequestSuspend(index, mode);
+    if (mode == SuspendMode::Running) {
+        const auto answer = AwaitServiceAnswer().value_or(DeviceServiceHooks::Answer());
+        const bool resumed = answer.result > 0;
+        if (device.inUseSecondary && (!resumed || answer.detail != 0))
+            ServiceMessage(text::DeviceNotReady);
+        if (!resumed)
+            return false;
+    }
+    device.suspendAtStart = mode;
+    return true;
+}
+
+/// Also true of a device that was suspended before its project started, and so was never prepared.
+bool IsPartOfMeasurement(int index)
+{
+    return IsDeviceInUse(index) || GetDevice(index).engineRunMark != PollState::Unused;
+}
+
+bool IsInModeAlready(const DeviceInterfaceData& device, SuspendMode mode)
+{
+    if (mode == SuspendMode::Running)
+        return device.suspendAtStart == SuspendMode::Running || device.suspend == SuspendMode::Running;
+    return device.suspendAtStart != SuspendMode::Running || device.suspend != SuspendMode::NoChange;
+}
+
+bool SuspendLocally(int index, SuspendMode mode, const SuspendOptions& options)
+{
+    DeviceInterfaceData& device = GetDevice(index);
+    if (!device.suspendSupported)
+        return false;
+    Connected<DeviceMeasurementHooks>().LogDeviceSuspended(index, options.log);
+    (device.engineRunMark != PollState::Unused ? device.suspend : device.suspendAtStart) = mode;
+    return true;
+}
+
+bool ResumeLocally(int index, const SuspendOptions& options)
+{
+    DeviceInterfaceData& device = GetDevice(index);
+    if (!IsPartOfMeasurement(index)) {
+        device.suspendAtStart = SuspendMode::Running;
+        return true;
+    }
+    if (!CheckDeviceCommunication(index, options.quietTest ? TestReport::Never : TestReport::OnFailure))
+        return false;
+    DeviceMeasurementHooks& measurement = Connected<DeviceMeasurementHooks>();
+    if (!device.deviceInfoRead && !measurement.PrepareResumedDevice(index))
+        return false;
+    device.suspend = SuspendMode::Running;
+    if (options.log)
+        measurement.LogDeviceResumed(index);
+    return true;
+}
+
+void AuditSuspension(int index, bool suspended, const SuspendOptions& options)
+{
+    const QString change =
+        Format("%s: %s(%s)", GetDevice(index).name, suspended ? text::On : text::Off, suspended ? text::Off : text::On);
+    TheAuditTrail().LogProjectAction(AuditAction::DeviceSuspensionChanged, nullptr,
+                                     {.text = change, .user = options.userName, .userId = options.userId});
+}
+
+} // namespace
+
+bool SuspendDevice(int index, SuspendMode mode, const SuspendOptions& options)
+{
+    const DeviceInterfaceData& device = GetDevice(index);
+    if (device.suspendSupported && !IsServiceMode() && Service().IsServiceConnectionOpen()) {
+        if (!SuspendInService(index, mode))
+            return false;
+    } else {
+        if (IsInModeAlready(device, mode))
+            return true;
+        const bool suspending = mode != SuspendMode::Running;
+        if (!(suspending ? SuspendLocally(index, mode, options) : ResumeLocally(index, options)))
+            return false;
+        AuditSuspension(index, suspending, options);
+    }
+    if (options.save)
+        SaveCfgFile();
+    return true;
+}
+
+bool LockRemoteDevice(int index, bool force)
+{
+    if (!Service().AreLockRequestsOn())
+        return true;
+    holdsRemoteLock = false;
+    if (!IsCompanionOfService() || (!IsDeviceInUse(index) && !force) ||
+        HasDeviceTrait(GetDevice(index).type, DeviceTrait::NeedsNoRemoteLock))
+        return true;
+    Service().RequestLock(index, true);
+    const auto answer = AwaitServiceAnswer();
+    if (!answer)
+        ServiceMessage(text::OperationFailed);
+    holdsRemoteLock = answer && answer->result == 1;
+    return answer.has_value();
+}
+
+void UnlockRemoteDevice(int index)
+{
+    if (!Service().AreLockRequestsOn() || !IsCompanionOfService() || !holdsRemoteLock.exchange(false))
+        return;
+    Service().RequestLock(index, false);
+    if (const auto answer = AwaitServiceAnswer(); !answer || answer->result <= 0)
+        ServiceMessage(text::OperationFailed);
+}

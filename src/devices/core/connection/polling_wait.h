@@ -1,0 +1,19 @@
+#pragma once
+
+#include "common/time/clock.h"
+
+/// How often a busy port or device is looked at again.
+inline constexpr int BusyPollMilliseconds = 10;
+
+/// Waits until another thread has made the condition true. False when the time is over first.
+template <class Condition>
+bool WaitUntil(Condition condition, double seconds, int pollMilliseconds = BusyPollMilliseconds)
+{
+    const double start = GetPerformanceSeconds();
+    while (!condition()) {
+        if (GetPerformanceSeconds() - start >= seconds)
+            return false;
+        SleepMilliseconds(pollMilliseconds);
+    }
+    return true;
+}

@@ -1,0 +1,13 @@
+#include "devices/drivers/driver_list.h"
+
+#include "devices/drivers/simulated/test_driver.h"
+
+#include <utility>
+
+void RegisterAllDrivers()
+{
+    static bool registered = false;
+    if (std::exchange(registered, true))
+        return;
+    RegisterDriver(std::make_shared<TestDriver>());
+}

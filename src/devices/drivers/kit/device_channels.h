@@ -1,0 +1,15 @@
+#pragma once
+
+// What most drivers do with a device's channels and scan records.
+
+#include "devices/drivers/kit/driver.h"
+
+/// The answer to `DEV_CMD_GET_CHANNEL_NAMES` of a driver whose channels are "1" to `channels`.
+DeviceStatus PublishNumberedChannels(const DriverCall& call);
+/// Rebuilds the channel table with the names "1" to `channels`, each otherwise like `model`.
+void MakeNumberedChannelTable(DeviceInterfaceData& device, const DeviceChannelInfo& model = {});
+
+/// Opens the device for a measurement and gives it room for `capacity` records of all its channels.
+DeviceStatus OpenWithScanRecords(const DriverCall& call, int capacity = 1);
+/// The answer to `DEV_CMD_END_MEASUREMENT`: closes the device and frees its records and its `driverRuntime`.
+DeviceStatus CloseAndFreeScanRecords(const DriverCall& call);
