@@ -27,4 +27,9 @@ public:
 
     /// The files of a project's backup copy. True when the server has them all.
     virtual bool SendBackupFiles(const QString& /*name*/, const QStringList& /*paths*/) { return false; }
+
+    /// The lines of one audit record. Any thread.
+    virtual bool SendAuditRecord(const QByteArray& /*lines*/) { return false; }
+    /// A device's file that was archived in the audit folder. Any thread.
+    virtual bool SendArchivedFile(const QString& /*path*/) { return false; }
 };

@@ -17,7 +17,8 @@ public:
 
     /// Starts the save thread.
     void Start();
-    /// Waits while the queue shrinks, then ends the thread. Returns whether all is written.
+    /// Waits while the queue shrinks, ends the thread and gives what is left a last attempt, in the alternative saving
+    /// directory if need be. Returns whether all is written. Call it again for requests that were made after it.
     bool FlushAndStop();
     /// One pass of the save thread. A pass writes what the pass before it has taken in.
     void RunPass();
@@ -25,10 +26,11 @@ public:
     /// For tools and tests, which have no save thread.
     bool Drain();
 
-    /// Queues the request and returns at once, also while a pass is under way.
+    /// Queues the request and returns at once, also while a pass is under way. Project data come from the thread that
+    /// owns `CProject::recording`.
     void SaveData(SaveInfo request);
 
-    /// Projects are compared by GUID. Waits for the end of a pass that is under way.
+    /// Projects are compared by GUID. A request is pending until it is written or dropped. Never waits.
     bool HasPendingSave(const CProject& project, SaveKind kind);
     /// Whether the project's data were written within the time. Without a save thread it writes them itself.
     bool WaitForProjectSaved(const CProject& project, double seconds);

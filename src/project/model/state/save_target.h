@@ -2,8 +2,11 @@
 
 #include "common/time/time_value.h"
 
+#include <QString>
+
 #include <atomic>
 #include <cstdint>
+#include <optional>
 
 enum class WriteErrorState : std::int32_t {
     None,
@@ -16,6 +19,12 @@ enum class FreeSpaceState : std::int32_t {
     FullReported
 };
 
+/// An append that failed and may have left a part of its data behind.
+struct PendingWrite {
+    QString path;
+    std::int64_t length = 0; ///< of the file before it
+};
+
 /// How the writing of a project's data files goes. The save thread's, under the save manager's lock, but for the
 /// atomics.
 struct SaveTarget {
@@ -23,6 +32,7 @@ struct SaveTarget {
     std::atomic<FreeSpaceState> freeSpace{FreeSpaceState::Normal}; ///< set back when a measurement is prepared
     std::atomic<bool> inAlternativeFolder{false};                  ///< `ProjectSettings::home` says where it belongs
     std::atomic<bool> underMaintenance{false};                     ///< its data files are being edited: writes wait
+    std::optional<PendingWrite> pendingWrite; ///< to a data file at home: cut back before more is added to it
     TimeValue lastFreeSpaceCheck = 0;
     TimeValue lastHomeCheck = 0;
 };
