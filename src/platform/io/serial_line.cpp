@@ -123,6 +123,17 @@ void SetSerialDevicePath(int comNumber, const QString& path)
         settings.setValue(PortKey(comNumber), path);
 }
 
+std::vector<int> EnumerateComPorts()
+{
+    constexpr int HighestComNumber = 256;
+    std::vector<int> numbers;
+    for (int number = 1; number <= HighestComNumber; ++number) {
+        if (::access(SerialDevicePath(number).toLocal8Bit().constData(), F_OK) == 0)
+            numbers.push_back(number);
+    }
+    return numbers;
+}
+
 std::vector<int> ModemComNumbers()
 {
     std::vector<int> comNumbers;

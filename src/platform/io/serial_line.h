@@ -46,6 +46,9 @@ QString SerialDevicePath(int comNumber);
 /// Stores that setting; an empty path goes back to the default. Any thread.
 void SetSerialDevicePath(int comNumber, const QString& path);
 
+/// The COM numbers whose tty exists, ascending. Any thread.
+std::vector<int> EnumerateComPorts();
+
 /// The COM numbers that have a modem: the list "Ports" under [Modems] in the same file. Any thread.
 std::vector<int> ModemComNumbers();
 void SetModemComNumbers(const std::vector<int>& comNumbers);

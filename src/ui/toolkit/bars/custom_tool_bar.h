@@ -45,7 +45,6 @@ protected:
 private:
     void RunCustomizeDialog();
     void OnContextMenu(const QPoint& screenPoint);
-    QString SettingsKey() const;
 
     std::vector<ToolBarButtonInfo> m_buttons;
     std::size_t m_offeredCount = 0;

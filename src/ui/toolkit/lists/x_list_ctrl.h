@@ -72,6 +72,8 @@ public:
     int GetFirstSelectedRow() const;
     /// Ascending.
     std::vector<int> GetSelectedRows() const;
+    /// What is printed and exported: the selected rows, or all when none is selected.
+    std::vector<int> GetSelectedOrAllRows() const;
     /// Adds the row to the selection (in a single-selection list, replaces it) and gives it the focus.
     void SelectRow(int row);
     void EnsureVisible(int row);

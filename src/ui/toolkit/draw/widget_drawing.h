@@ -1,0 +1,17 @@
+#pragma once
+
+// The primitives for code that has Qt's rectangles and colours in hand, as widgets and styles do.
+
+#include "ui/toolkit/draw/primitives.h"
+
+/// A one-pixel frame on the outermost pixels of the rectangle.
+inline void DrawFrameInside(QPainter& painter, const QRect& rect, const QColor& color)
+{
+    DrawRectOutlineColor(painter, ToRect(rect.adjusted(0, 0, -1, -1)), ToColor(color));
+}
+
+inline void FillGradientRect(QPainter& painter, const QRect& rect, const QColor& first, const QColor& second,
+                             Qt::Orientation direction)
+{
+    FillGradientRect(painter, ToRect(rect), ToColor(first), ToColor(second), direction);
+}
