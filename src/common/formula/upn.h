@@ -57,7 +57,8 @@ struct IdentifierInfo {
     bool operator==(const IdentifierInfo&) const = default;
 };
 
-/// The postfix text in the code page; empty for a formula that is malformed, empty or beyond the limits above.
+/// The postfix text in the code page; nothing for a formula that is malformed or empty, or that exceeds the stack,
+/// the arguments of a call or the nesting of calls.
 std::optional<QByteArray> PrepareUpnFormula(const QString& formula, std::span<const IdentifierInfo> aliases = {});
 
 // Checking
