@@ -112,13 +112,31 @@ struct FilePrompt {
     PromptText okLabel = {};
 };
 
-/// The arguments of the time dialog.
+enum class TimeDialogType {
+    WholeSeconds = 0, ///< So is any number without a name here.
+    Milliseconds = 2,
+    /// Two plain numbers of seconds; the start shows 0 and the order is not checked.
+    PlainSeconds = 3,
+};
+
+enum class TimeDialogFlag : unsigned {
+    SinglePoint = 0x1,  ///< Only the start is edited.
+    RaiseEnd = 0x2,     ///< An end before the start becomes the start.
+    DateOnly = 0x4,     ///< No time of day; the start's is 00:00:00.
+    ExclusiveEnd = 0x8, ///< The quick ranges end at the first second after the range.
+};
+
+struct TimeDialogOptions {
+    TimeDialogType type = TimeDialogType::WholeSeconds;
+    /// The values are durations (TimeBase::ZeroBased) instead of dates.
+    bool relative = false;
+    Flags<TimeDialogFlag> flags = {};
+};
+
 struct TimeRangePrompt {
     double from = 0; ///< clock values
     double to = 0;
-    int type = 0;          ///< 2 shows milliseconds
-    bool relative = false; ///< durations instead of dates
-    unsigned flags = 0;
+    TimeDialogOptions options = {};
 };
 
 enum class BusyFlag : unsigned {

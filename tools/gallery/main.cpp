@@ -3,7 +3,9 @@
 //   gallery --save DIR [FILTER]   writes DIR/NAME.png for each, without a display
 // FILTER is a regular expression for the names.
 
+#include "common/connector.h"
 #include "gallery/exhibit_list.h"
+#include "ui/toolkit/dialogs/window_prompts.h"
 #include "ui/toolkit/draw/shared_fonts.h"
 #include "ui/toolkit/style/toolkit_context.h"
 
@@ -67,6 +69,8 @@ int main(int argc, char** argv)
     const QApplication application(argc, argv);
     ApplyStartUpLook(true);
     InstallToolkitStyle();
+    WindowPrompts prompts;
+    const Connection<Prompts> connection(prompts);
 
     const QStringList arguments = QApplication::arguments();
     const QRegularExpression filter(arguments.value(save ? 3 : 1));

@@ -7,6 +7,8 @@
 #include <QSlider>
 #include <QSpinBox>
 
+#include <functional>
+
 /// A label that never reads its text as mark-up.
 class XStatic : public QLabel {
 public:
@@ -24,12 +26,18 @@ class XSpinButtonCtrl : public QSpinBox {
 public:
     explicit XSpinButtonCtrl(QWidget* parent = nullptr);
 
+    /// Unlike setValue, shows a number outside the range as it is.
+    void SetNumber(int number);
     bool HoldsValidNumber() const;
 
 protected:
     QValidator::State validate(QString& input, int& position) const override;
     void focusOutEvent(QFocusEvent* event) override;
+    void showEvent(QShowEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    void KeepingWrongEntry(const std::function<void()>& action);
 };
 
 /// A date with a drop-down calendar, in the user's date order and with the user's first day of the week.

@@ -13,8 +13,6 @@ public:
 
     /// Replaces the gradient behind the tabs.
     std::optional<QColor> solidBackground;
-    /// Moves the captions down by so many pixels.
-    int textOffset = 0;
 
 protected:
     void paintEvent(QPaintEvent* event) override;

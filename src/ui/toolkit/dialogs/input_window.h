@@ -2,33 +2,7 @@
 
 #include "ui/toolkit/dialogs/x_dialog.h"
 
-#include <cstdint>
-#include <optional>
-
-enum InputFlag : std::uint32_t {
-    XSI_PASSWORD = 0x01,
-    XSI_NOCANCEL = 0x02,
-    XSI_NARROW = 0x04,
-    XSI_BROWSE = 0x08,
-    XSI_REQUIRED = 0x10, ///< Cannot be cancelled; OK needs a text.
-    XSI_NUMBER = 0x20,   ///< Digits only.
-};
-
-struct InputWindowOptions {
-    /// The most characters that can be typed; 0 for no limit.
-    int limit = 0;
-    UiText caption = "Input window";
-    Flags<InputFlag> flags;
-    QString preset;
-    /// With a list, even an empty one, the field is an editable combo box.
-    std::optional<QStringList> choices;
-    UiText hint;
-    /// For XSI_BROWSE, in Qt's form: "Texts (*.txt)".
-    QString fileFilter;
-    QString defaultExtension;
-};
-
-/// The program's one-line text prompt.
+/// The program's one-line text prompt, the window behind ShowInputWindow.
 class XSIDialog : public XDialog {
 public:
     static constexpr int IdEdit = 101;
@@ -36,10 +10,12 @@ public:
     static constexpr int IdBrowse = 106;
     static constexpr int IdHint = 107;
 
-    explicit XSIDialog(const InputWindowOptions& options, QWidget* parent = nullptr);
+    explicit XSIDialog(const InputPrompt& prompt, QWidget* parent = nullptr);
 
     /// After OK what was entered, without control characters.
     QString enteredText;
+    /// What the button of XSI_BROWSE offers.
+    FilePrompt browsePrompt;
 
 protected:
     void OnCancel() override;
@@ -49,8 +25,5 @@ private:
     void AddChoices();
     void Browse(QLineEdit& edit);
 
-    InputWindowOptions m_options;
+    InputPrompt m_prompt;
 };
-
-/// `ShowInputWindow({.limit = 40, .caption = text::Name, .preset = name})`. Empty when cancelled.
-std::optional<QString> ShowInputWindow(const InputWindowOptions& options);

@@ -19,20 +19,15 @@ public:
 /// Empty on Cancel.
 std::optional<bool> RunCheckDialog();
 
-/// One entry of a drop-down list.
+/// One entry of a drop-down list, the window behind RunSelectionWindow.
 class XSWDialog : public XDialog {
 public:
     static constexpr int IdList = 100;
 
-    /// An empty caption keeps "Selection window"; a first index of -1 means the first entry.
-    XSWDialog(const UiTexts& entries, const UiText& caption, int firstIndex, int extraWidth);
+    explicit XSWDialog(const ChoicePrompt& prompt);
 
     int index;
 };
-
-/// The chosen index; empty on Cancel.
-std::optional<int> RunSelectionWindow(const UiTexts& entries, const UiText& caption = {}, int firstIndex = 0,
-                                      int extraWidth = 0);
 
 /// What the two list dialogs share. Set the fields, then DoModal.
 class ListSelectionDialog : public XDialog {

@@ -3,29 +3,6 @@
 #include "common/time/calendar.h"
 #include "ui/toolkit/dialogs/x_dialog.h"
 
-#include <cstdint>
-
-enum class TimeDialogType {
-    WholeSeconds = 0,
-    Milliseconds = 2,
-    /// Two plain numbers of seconds; the start shows 0 and the order is not checked.
-    PlainSeconds = 3,
-};
-
-enum class TimeDialogFlag : std::uint32_t {
-    SinglePoint = 0x1,  ///< Only the start is edited.
-    RaiseEnd = 0x2,     ///< An end before the start becomes the start.
-    DateOnly = 0x4,     ///< No time of day; the start's is 00:00:00.
-    ExclusiveEnd = 0x8, ///< The quick ranges end at the first second after the range.
-};
-
-struct TimeDialogOptions {
-    TimeDialogType type = TimeDialogType::WholeSeconds;
-    /// The values are durations (TimeBase::ZeroBased) instead of dates.
-    bool relative = false;
-    Flags<TimeDialogFlag> flags;
-};
-
 /// Lets the user edit a time range. `start` and `end` change only when the result is true.
 bool RunTimeDialog(TimeValue& start, TimeValue& end, const TimeDialogOptions& options = {});
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/toolkit/dialogs/dialog_state.h"
+#include "ui/toolkit/dialogs/auto_logout.h"
 #include "ui/toolkit/forms/form_host.h"
 
 #include <QDialog>
@@ -52,6 +52,7 @@ public:
     /// Null pointers when the dialog has no such button.
     Field<XButton> OkButton() const { return m_ok; }
     Field<XButton> CancelButton() const { return m_cancel; }
+    /// Call it after the last button was added.
     void CentreButtons();
 
     /// Makes `topicTextId` the current help topic until the dialog is destroyed.
@@ -96,8 +97,10 @@ private:
     void AddStandardButtons(DialogButtons buttons);
     void PrepareToShow();
     void SizeAndCentre();
+    void CheckAutoLogout();
 
     Form m_body;
+    QWidget* m_buttonBar;
     QHBoxLayout* m_buttonRow;
     int m_leftButtonCount = 0;
     int m_trailingItemCount = 0;

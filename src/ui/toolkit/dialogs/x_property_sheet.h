@@ -43,6 +43,8 @@ protected:
 private:
     friend class XPropertySheet;
 
+    class OwnDialog;
+
     void Activate();
 
     Form m_body;
@@ -93,15 +95,20 @@ protected:
 
 private:
     void ShowPage(int index);
+    bool CommitActivePage();
     bool ApplyPages();
     void CancelPages();
+    void UpdateWizardButtons();
 
     std::vector<XPropertyPage*> m_pages;
     Field<QListWidget> m_list;
     QStackedWidget* m_stack;
     Field<XButton> m_apply;
+    Field<XButton> m_back;
+    Field<XButton> m_next;
     int m_activeIndex;
     int m_sheetHelpTopic = 0;
     bool m_opened = false;
+    bool m_committing = false;
     bool m_cancelToClose = false;
 };

@@ -6,7 +6,7 @@
 // The fonts and gradient colours that give all windows one look. Written during start-up, only read afterwards.
 
 /// Start-up: switches from the grey to the blue gradient and, with `newFont` (the key "#NEWFONT:"), from the narrow to
-/// the wide face. Call it before the first window opens and before InstallToolkitStyle.
+/// the wide face. Call it once the application object exists, before InstallToolkitStyle.
 void ApplyStartUpLook(bool newFont);
 
 const QFont& BoldFont();

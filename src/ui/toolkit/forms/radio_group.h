@@ -15,6 +15,8 @@ struct RadioItem {
 
 /// Radio buttons of which one is chosen, known by its position.
 class RadioGroup : public QWidget {
+    Q_OBJECT
+
 public:
     RadioGroup(const std::vector<RadioItem>& items, Qt::Orientation orientation, QWidget* parent = nullptr);
 
@@ -23,7 +25,9 @@ public:
     void SetIndex(int index);
     /// Serves as the condition of an enable rule.
     QRadioButton* Button(int index) const;
-    QButtonGroup& Buttons() { return m_buttons; }
+
+signals:
+    void IndexChanged(int index);
 
 private:
     QButtonGroup m_buttons;

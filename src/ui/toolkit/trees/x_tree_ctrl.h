@@ -40,6 +40,7 @@ public:
 
     /// What the items' image indexes refer to.
     void SetImageList(const QList<QIcon>& images);
+    /// Items inserted afterwards start unchecked; earlier ones show a box once they get a state.
     void ShowCheckBoxes(bool show);
 
     /// A null parent is the top level.
@@ -112,6 +113,7 @@ private:
     void SelectByUser(QTreeWidgetItem* oldItem, QTreeWidgetItem* newItem, Qt::KeyboardModifiers modifiers);
     TreeItems SiblingRangeTo(QTreeWidgetItem* item);
 
+    Delegate* m_delegate;
     QList<QIcon> m_images;
     bool m_showCheckBoxes = false;
     QPersistentModelIndex m_pendingSelection;
