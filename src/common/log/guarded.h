@@ -29,6 +29,12 @@ auto Guarded(const char* operation, Body&& body)
         };
         return Guarded(operation, runThrough, false);
     } else {
-        return Guarded(operation, body, {});
+        // Not passed on as `failure`: g++ 12 warns about an empty std::optional there when it optimises.
+        try {
+            return body();
+        } catch (...) {
+            LogCaughtException(operation);
+            return std::invoke_result_t<Body>{};
+        }
     }
 }
