@@ -16,7 +16,6 @@ public:
     virtual bool Refresh() { return false; }
     /// Opens the window or brings it up, and the main window with it. False where there are no windows.
     virtual bool Show() { return false; }
-    virtual void Beep() {}
 };
 
 /// The program's log of device and system events, kept in memory and in "#devmsg.bin". Any thread, unless noted.
@@ -43,6 +42,7 @@ private:
     mutable std::mutex m_mutex;
     std::deque<DAMessage> m_messages;
     std::atomic<std::size_t> m_newCount = 0;
+    bool m_failureLogged = false;
 };
 
 MessageLog& TheMessageLog();

@@ -20,7 +20,7 @@ public:
     /// Records are made only while the trail is active, which it is once user administration is.
     void SetActive(bool active) { m_active = active; }
     bool IsActive() const { return m_active; }
-    /// Creates the folder when it is missing.
+    /// Creates the folder when it is missing. Until one is set, records are kept in memory only.
     void SetFolder(const QString& folder);
     QString Folder() const;
     /// The list of archived files that the central server has not got yet.

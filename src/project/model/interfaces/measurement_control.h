@@ -43,6 +43,8 @@ public:
     virtual void BeginRecording(CProject&) {}
     /// Stops the project and takes it out of the running list. GUI thread.
     virtual void RemoveProject(CProject&, bool /*closeWindows*/) {}
+    /// Rewrites the list from which running projects are resumed, after one has moved.
+    virtual void UpdateRunningProjects() {}
     /// Builds one scan without device data, stamped `time`, while `ProjectState::FillingRestartGap` is set.
     virtual void DeviceDataToProject(CProject&, double /*time*/) {}
     /// Works out anew how often each device is needed by the running projects.

@@ -23,6 +23,7 @@ enum class FreeSpaceState : std::int32_t {
 struct PendingWrite {
     QString path;
     std::int64_t length = 0; ///< of the file before it
+    std::int64_t dataSize = 0;
 };
 
 /// How the writing of a project's data files goes. The save thread's, under the save manager's lock, but for the
