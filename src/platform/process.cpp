@@ -1,5 +1,7 @@
 #include "platform/process.h"
 
+#include "platform/crash/crash_reporter.h"
+
 #include "platform/file.h"
 #include "platform/path_mapper.h"
 
@@ -67,6 +69,7 @@ bool IsMainThread()
 void SetThreadName(const char* name)
 {
     prctl(PR_SET_NAME, name);
+    PrepareThreadForCrashReport();
 }
 
 bool SetThreadPriority(ThreadPriority priority)

@@ -12,7 +12,7 @@ namespace platform {
 int ProcessId();
 int ThreadId();
 bool IsMainThread();
-/// The name that debuggers and `top` show for the calling thread; cut at 15 characters.
+/// The name that debuggers, `top` and crash reports show for the calling thread; cut at 15 characters.
 void SetThreadName(const char* name);
 
 enum class ThreadPriority {

@@ -1,0 +1,92 @@
+#include "app/crash/crash_capture.h"
+
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/log/step_trace.h"
+#include "common/system/file_version_info.h"
+#include "common/time/clock.h"
+#include "platform/crash/crash_reporter.h"
+#include "platform/process.h"
+#include "ui/toolkit/frames/splash_window.h"
+
+#include <QDateTime>
+#include <QEventLoop>
+#include <QFileInfo>
+#include <QMessageBox>
+#include <QTimer>
+
+namespace {
+
+constexpr auto MessageSwitch = "--crash-message";
+constexpr auto PictureSwitch = "--crash-picture";
+constexpr int CrashStatus = 1;
+constexpr std::chrono::seconds PictureTime{10};
+
+/// Formatted beforehand: after a crash nothing may be allocated.
+const QByteArray& ProgramDescription()
+{
+    static const QByteArray& description =
+        *new QByteArray(FormatBytes("\r\nZELK Version %s\r\nBuild date: %s\r\n", FileVersionInfo::OfProgram().ToText(),
+                                    QFileInfo(platform::ExecutablePath()).lastModified().toString("MMM d yyyy")));
+    return description;
+}
+
+void WriteCrashCaptureInfo(const platform::ReportWriter& report, std::span<const platform::CrashedThread> threads)
+{
+    TraceStep("Crash captured ~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~");
+    report.Write(" -> Additional information:\r\n");
+    report.Write(ProgramDescription().constData());
+    const TimeFields now = SplitTimeValue(GetLocalTimeSeconds());
+    report.Print("Catch time: %02d.%02d.%04d %02d:%02d:%02d\r\nGlobal error:%d\r\n\r\n", now.day, now.month, now.year,
+                 now.hour, now.minute, now.second, StepMarker().load());
+    for (const platform::CrashedThread& thread : threads)
+        report.Print("%s:%d\r\n", thread.name, thread.id);
+
+    report.Write(" -> Buffered traces:\r\n");
+    platform::ReportWriter writer = report;
+    FlushStepRing([](std::string_view line, void* to) { static_cast<platform::ReportWriter*>(to)->Write(line); },
+                  &writer);
+}
+
+void ShowMessage(const QString& reportPath)
+{
+    const QString program = platform::ExecutablePath();
+    const QString message = Format("%s detected in the program \"%s\".\n\nSee the report file \"%s\" for more info.\n"
+                                   "Please send it immediatly to your supplier's support.",
+                                   "Unexpected problem", QFileInfo(program).fileName(), reportPath);
+    QMessageBox box(QMessageBox::Critical, program, message);
+    box.setTextFormat(Qt::PlainText);
+    box.exec();
+}
+
+void ShowPicture()
+{
+    CSplashWnd splash;
+    splash.Show();
+    QEventLoop loop;
+    QTimer::singleShot(PictureTime, &loop, &QEventLoop::quit);
+    loop.exec();
+}
+
+} // namespace
+
+void InstallCrashCapture(const QString& reportPath, CrashNotice notice)
+{
+    ProgramDescription();
+    platform::CrashReporter reporter{
+        .reportPath = reportPath, .addSections = WriteCrashCaptureInfo, .salvage = [] { FlushTraceBuffer(true); }};
+    if (notice != CrashNotice::None)
+        reporter.messageArguments = {notice == CrashNotice::Message ? MessageSwitch : PictureSwitch, reportPath};
+    platform::InstallCrashReporter(reporter);
+}
+
+std::optional<int> ShowCrashMessageAndExit(const QStringList& arguments)
+{
+    if (arguments.value(1) == MessageSwitch)
+        ShowMessage(arguments.value(2));
+    else if (arguments.value(1) == PictureSwitch)
+        ShowPicture();
+    else
+        return std::nullopt;
+    return CrashStatus;
+}

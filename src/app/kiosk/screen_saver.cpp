@@ -1,0 +1,35 @@
+#include "app/kiosk/screen_saver.h"
+
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingReply>
+
+#include <optional>
+
+namespace {
+
+QDBusPendingCall CallScreenSaver(const char* method, const QVariantList& arguments)
+{
+    constexpr auto Service = "org.freedesktop.ScreenSaver";
+    constexpr int TimeoutMilliseconds = 1000;
+    QDBusMessage call = QDBusMessage::createMethodCall(Service, "/org/freedesktop/ScreenSaver", Service, method);
+    call.setArguments(arguments);
+    return QDBusConnection::sessionBus().asyncCall(call, TimeoutMilliseconds);
+}
+
+} // namespace
+
+void SetScreenSaverActive(bool on)
+{
+    static auto& inhibition = *new std::optional<QDBusPendingReply<uint>>;
+    if (on != inhibition.has_value())
+        return;
+    if (!on) {
+        inhibition = CallScreenSaver("Inhibit", {"ZELK", "Showing a measurement"});
+        return;
+    }
+    inhibition->waitForFinished();
+    if (inhibition->isValid())
+        CallScreenSaver("UnInhibit", {inhibition->value()});
+    inhibition.reset();
+}

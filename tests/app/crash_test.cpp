@@ -1,0 +1,82 @@
+#include "app/crash/crash_capture.h"
+#include "app/kiosk/kiosk_lock.h"
+#include "common/log/step_trace.h"
+#include "platform/process.h"
+#include "support/test_folder.h"
+
+#include <QLineEdit>
+#include <QTest>
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <thread>
+
+using testing::ContainsRegex;
+using testing::HasSubstr;
+
+namespace {
+
+[[gnu::noinline]] void FailBadly(int signal)
+{
+    std::raise(signal);
+}
+
+[[gnu::noinline]] int Descend(int depth)
+{
+    volatile char room[512] = {};
+    return depth < 0 ? 0 : Descend(depth + 1) + room[0];
+}
+
+std::string ReportOf(const std::function<void()>& failure)
+{
+    const QString path = TestPath("crash.txt");
+    const auto crash = [&] {
+        InstallCrashCapture(path, CrashNotice::None);
+        TraceStep("LastStep");
+        std::thread([&] {
+            platform::SetThreadName("Worker");
+            failure();
+        }).join();
+    };
+    EXPECT_EXIT(crash(), testing::ExitedWithCode(1), "");
+    return ReadTestFile(path).toStdString();
+}
+
+} // namespace
+
+TEST(CrashReport, NamesTheFailureEveryThreadAndTheLastSteps)
+{
+    const std::string report = ReportOf([] { FailBadly(SIGSEGV); });
+    EXPECT_THAT(report, HasSubstr("(ACCESS_VIOLATION) caught at address"));
+    EXPECT_THAT(report, HasSubstr("FailBadly(int) + "));
+    EXPECT_THAT(report, ContainsRegex("FailBadly.*Call stack.*thread::join.*Computer configuration.*ZELK Version 9.*"
+                                      "Worker:[0-9]+.*Buffered traces.*LastStep.*Crash captured"));
+    EXPECT_THAT(report, Not(HasSubstr("OnFatalSignal")));
+}
+
+TEST(CrashReport, CoversUncaughtExceptionsAndStackOverflowAndKeepsOlderReports)
+{
+    ReportOf([] { throw std::runtime_error("unexpected"); });
+    EXPECT_THAT(ReportOf([] { Descend(0); }), ContainsRegex("ABORT.*ACCESS_VIOLATION.*Descend"));
+}
+
+TEST(KioskLock, CoversTheScreenAndSwallowsOnlyTheKeysThatLeave)
+{
+    struct Window : QLineEdit {
+        int keys = 0;
+        void keyPressEvent(QKeyEvent* event) override { keys += event->key() == Qt::Key_Escape; }
+    } window;
+    window.showMaximized();
+    KioskLock lock(window);
+    lock.SetKioskLock(true);
+    EXPECT_TRUE(window.isFullScreen());
+    QTest::keyClick(&window, Qt::Key_Escape, Qt::AltModifier);
+    QTest::keyClick(&window, Qt::Key_Escape);
+    EXPECT_EQ(window.keys, 1);
+
+    lock.SetKioskLock(false);
+    EXPECT_EQ(window.windowState(), Qt::WindowMaximized);
+    QTest::keyClick(&window, Qt::Key_Escape, Qt::AltModifier);
+    EXPECT_EQ(window.keys, 2);
+}
