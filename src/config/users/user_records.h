@@ -38,6 +38,22 @@ struct BatchDisplayFilter {
     bool operator==(const BatchDisplayFilter&) const = default;
 };
 
+inline bool SameName(QStringView first, QStringView second)
+{
+    return first.compare(second, Qt::CaseInsensitive) == 0;
+}
+
+/// The record whose name field is `name`; null when there is none.
+template <class Record>
+const Record* FindByName(const std::vector<Record>& records, QString Record::*field, const QString& name)
+{
+    for (const Record& record : records) {
+        if (SameName(record.*field, name))
+            return &record;
+    }
+    return nullptr;
+}
+
 /// Follows every name in the path of a user group.
 inline constexpr QChar GroupPathSeparator = u'\x01';
 

@@ -44,6 +44,11 @@ struct UserAdministration : UserFileContent {
     const UserInfo* LoggedInUser() const;
     const LDAPUserInfo* DirectoryUserNamed(const QString& loginName) const;
 
+    // As GetCurrentUserName, GetUserId and IsAdministrator, but of this snapshot.
+    QString CurrentUserName() const;
+    QString UserIdOf(const QString& name) const;
+    bool IsAdministratorName(const QString& name) const;
+
     /// The path of every group, each once, parents first.
     QStringList UserGroupPaths() const;
 };

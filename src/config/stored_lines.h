@@ -1,0 +1,12 @@
+#pragma once
+
+#include "platform/code_page.h"
+
+#include <QByteArray>
+#include <QString>
+
+/// A text for one line of a settings file. A line break in it would shift all that follows, so it becomes a blank.
+inline QByteArray OneLine(const QString& text)
+{
+    return ToCodePage(text).replace('\r', ' ').replace('\n', ' ').replace('\0', ' ');
+}
