@@ -3,7 +3,7 @@
 #include "common/text.h"
 
 namespace text {
-inline constexpr Text SelectEntry{1459, "Select"};
+inline constexpr Text SelectCaption{1459, "Select"};
 inline constexpr Text UnableToLoadConfiguration{1562, "Unable to load configuration file!"};
 inline constexpr Text UserFileCorrupt{1983, "User login file corrupt!!!"};
 inline constexpr Text NoProjectAccess{2078, "You have no access rights to handle this project!!!"};

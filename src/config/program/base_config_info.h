@@ -229,7 +229,7 @@ struct EmailSettings {
     int port = 25;
     QString sender;
     bool useSsl = false;
-    bool acceptSelfSignedCertificate = false;
+    QString trustedCertificateFile; ///< PEM file of a server's self-signed certificate
     QString login;
     QString password;
     QString ownHostName;

@@ -393,9 +393,9 @@ ConfigKeys SecurityKeys(BaseConfigInfo& s)
         return WrittenIf(s.maintenance.*field != MaintenanceSettings().*field,
                          Scrambled(Marked(name), s.maintenance.*field));
     };
-    bool& selfSigned = s.email.acceptSelfSignedCertificate;
+    QString& certificate = s.email.trustedCertificateFile;
     return {
-        WrittenIf(selfSigned, Number(Marked("SMTPSELFSIGNED:"), selfSigned)),
+        WrittenIf(!certificate.isEmpty(), LongText(Marked("SMTPCERTIFICATE:"), certificate)),
         maintenanceKey("MAINTENANCENAME:", &MaintenanceSettings::loginName),
         maintenanceKey("MAINTENANCECODE:", &MaintenanceSettings::loginCode),
         maintenanceKey("MAINTENANCEACCESS:", &MaintenanceSettings::accessCode),
@@ -427,7 +427,7 @@ QByteArray FormatConfigText(BaseConfigInfo settings, ProgramFolders folders)
 
 void ReadConfigText(QByteArrayView text, BaseConfigInfo& settings, ProgramFolders& folders)
 {
-    settings.email.acceptSelfSignedCertificate = false;
+    settings.email.trustedCertificateFile.clear();
     settings.maintenance = {};
 
     const ConfigKeys keys = AllKeys(settings, folders);

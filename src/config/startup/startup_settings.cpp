@@ -47,7 +47,7 @@ std::optional<QString> OfferKeyFiles(QStringList files)
     QStringList names;
     for (const QString& file : files)
         names += IsStandardKeyFile(file) ? "STD" : GetFileBaseName(file).mid(qstrlen(KeyFileStem)).toUpper();
-    const int chosen = RunSelectionWindow(names, text::SelectEntry);
+    const int chosen = RunSelectionWindow(names, text::SelectCaption);
     return chosen >= 0 && chosen < files.size() ? std::optional(files[chosen]) : std::nullopt;
 }
 

@@ -16,7 +16,6 @@ inline constexpr Text SaveSetup{1648, "Save setup"};
 inline constexpr Text TimeoutError{1728, "Timeout error!"};
 inline constexpr Text UnrecognizedDeviceReply{1730, "Unable to recognize device reply string!"};
 inline constexpr Text On{2195, "On"};
-inline constexpr Text ConfigurationFileCorrupt{2478, "Configuration file corrupt:"};
 inline constexpr Text NotASetupOfType{2663, "This file is not a %s setup!"};
 inline constexpr Text LockSetup{2888, "Lock setup"};
 inline constexpr Text SetupReceivedAndSaved{2889, "Setup has been received and saved"};

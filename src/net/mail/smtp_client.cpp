@@ -2,7 +2,7 @@
 
 #include "common/format.h"
 #include "common/log/log.h"
-#include "common/system/registry.h"
+#include "config/program/settings.h"
 #include "devices/core/ports/network.h"
 #include "platform/clock.h"
 
@@ -24,8 +24,6 @@ constexpr float ReplySeconds = 30;
 constexpr int LongestReplyLine = 1000;
 constexpr int MostReplyLines = 1000;
 constexpr int CodeLength = 3;
-constexpr const char* SettingsKey = "Mail";
-constexpr const char* CertificateSetting = "TrustedCertificate";
 
 bool IsLastReplyLine(const QByteArray& line)
 {
@@ -51,16 +49,6 @@ QString DateText()
 }
 
 } // namespace
-
-QString TrustedMailCertificateFile()
-{
-    return QString::fromUtf8(ReadRegistryValue(SettingsKey, CertificateSetting).value_or(QByteArray()));
-}
-
-bool SetTrustedMailCertificateFile(const QString& path)
-{
-    return WriteRegistryValue(SettingsKey, CertificateSetting, path.toUtf8());
-}
 
 SmtpClient::~SmtpClient()
 {
@@ -90,8 +78,9 @@ bool SmtpClient::Connect(const SmtpAccount& account)
 bool SmtpClient::OpenConnection(const SmtpAccount& account)
 {
     m_connection.SetTimeout(ReplySeconds);
-    m_connection.SetTlsOptions(
-        {.serverName = account.server, .verify = true, .trustedCertificateFile = TrustedMailCertificateFile()});
+    m_connection.SetTlsOptions({.serverName = account.server,
+                                .verify = true,
+                                .trustedCertificateFile = Settings()->email.trustedCertificateFile});
     const OpenFlags flags = account.security == SmtpSecurity::Tls ? OpenFlags(OpenFlag::Tls) : OpenFlags();
     return m_connection.Connect(m_serverAddress, account.port, flags) == ConnectResult::Connected || FailToConnect();
 }

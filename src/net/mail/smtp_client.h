@@ -35,13 +35,11 @@ enum class SmtpError {
     LoginRefused = 3
 };
 
-/// Under TLS the server's certificate must be issued for its name and be trusted by the system. For a server with a
-/// self-signed certificate, this setting names a PEM file that holds it. Any thread.
-QString TrustedMailCertificateFile();
-bool SetTrustedMailCertificateFile(const QString& path);
-
 /// Sends a mail in the steps `Connect`, `MailFrom`, `RcptTo`, `SendData` and `Quit`. After a step that fails, read the
 /// error and call `Quit`. Any thread, one at a time.
+///
+/// Under TLS the server's certificate must be issued for its name, and be trusted by the system or stand in the
+/// `trustedCertificateFile` of the e-mail settings.
 class SmtpClient {
 public:
     ~SmtpClient();

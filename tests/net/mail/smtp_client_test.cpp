@@ -1,6 +1,7 @@
 #include "net/mail/smtp_client.h"
 
 #include "common/log/log.h"
+#include "config/program/settings.h"
 #include "net/mail/email_address.h"
 #include "support/mail_server.h"
 #include "support/test_clock.h"
@@ -15,6 +16,11 @@ using Security = MailServer::Security;
 
 namespace {
 
+void TrustCertificate(const QString& file)
+{
+    ChangeSettings([&](BaseConfigInfo& settings) { settings.email.trustedCertificateFile = file; });
+}
+
 SmtpAccount AccountAt(const MailServer& server, SmtpSecurity security = SmtpSecurity::StartTlsIfOffered)
 {
     return {"plant-pc",        "localhost",          server.Port(), "zelk@plant.test",
@@ -27,7 +33,7 @@ TEST(Mail, ReachesAServerWithStartTlsAndLogin)
     SetLogFiles(TestFolder(), {});
     SetTraceLevel(TraceLevelWriteThrough);
     const TestCertificate certificate = MakeTestCertificate();
-    SetTrustedMailCertificateFile(certificate.certificateFile);
+    TrustCertificate(certificate.certificateFile);
     MailServer server(Security::StartTls, certificate);
 
     SmtpClient client;
@@ -62,12 +68,12 @@ TEST(Mail, GivesItsPasswordOnlyToATrustedServerOfTheRightName)
         const MailServer server(offered, certificate);
         SmtpAccount account = AccountAt(server, used);
         SmtpClient client;
-        SetTrustedMailCertificateFile({});
+        TrustCertificate({});
         EXPECT_FALSE(client.Connect(account));
         EXPECT_EQ(client.GetError(), SmtpError::CannotConnect);
         EXPECT_EQ(client.GetErrorText(), "Server cannot be connected (self-signed certificate)");
 
-        SetTrustedMailCertificateFile(certificate.certificateFile);
+        TrustCertificate(certificate.certificateFile);
         EXPECT_TRUE(client.Connect(account));
         account.server = "127.0.0.1";
         EXPECT_FALSE(client.Connect(account));

@@ -16,6 +16,7 @@
 #include "common/time/clock.h"
 #include "config/startup/program_paths.h"
 #include "config/startup/startup_settings.h"
+#include "config/texts.h"
 #include "devices/core/commands/device_wide_commands.h"
 #include "devices/core/config/config_keys.h"
 #include "devices/core/config/config_text.h"

@@ -1,6 +1,7 @@
 #include "ui/toolkit/lists/dialogs/list_view_selection.h"
 
 #include "common/strings/string_lists.h"
+#include "config/texts.h"
 #include "ui/toolkit/lists/dialogs/dialog_list.h"
 #include "ui/toolkit/lists/texts.h"
 
