@@ -1,0 +1,23 @@
+#pragma once
+
+// Moving a project to another place.
+
+#include "common/flags.h"
+
+#include <QString>
+
+class CProject;
+
+enum class PathChange : unsigned {
+    AnnounceConfiguration = 0x1, ///< remote clients learn that the configuration changed
+    PrepareMath = 0x2,
+};
+
+/// Writes the project file, under `newPath` unless that is empty; what another project left under that name is
+/// deleted. The new path stays set when the write fails. GUI thread.
+bool ChangeProjectPath(CProject& project, const QString& newPath, Flags<PathChange> flags = {});
+
+/// Goes on under a free name in the alternative saving folder, once at most. Save thread.
+bool RelocateToAlternativeFolder(CProject& project);
+/// Asks for the next automatic file when a file being recorded has reached the size limit. Save thread.
+void CheckDataSizeLimit(CProject& project);

@@ -1,0 +1,52 @@
+#pragma once
+
+// Finding open projects. Any thread, unless said otherwise; a result is null when nothing matches.
+
+#include <QString>
+#include <QUuid>
+
+#include <memory>
+
+class CProject;
+struct Channel;
+
+/// Case never counts.
+enum class ProjectMatch {
+    Path = 0,
+    PartOfName = 1,
+    DisplayPath = 2,
+    EitherPath = 3,
+};
+
+/// Hidden projects are found last. A name that begins with '?' asks for the project's working copy, if it has one.
+std::shared_ptr<CProject> FindLoadedProject(const QString& name, ProjectMatch match = ProjectMatch::Path);
+
+enum class GuidMatch {
+    Own,
+    OwnOfLocalProject,
+    OnServer, ///< the GUID that a remote view's project has on its server
+};
+
+/// Among the documents.
+std::shared_ptr<CProject> FindProjectDocument(const QUuid& guid, GuidMatch match = GuidMatch::Own);
+/// Without those that a configuration window is editing.
+int CountProjectDocuments();
+
+/// The project of the active window. GUI thread.
+std::shared_ptr<CProject> GetActiveProject();
+/// Its channel of that 1-based number. GUI thread.
+Channel* GetActiveProjectChannel(int number, std::shared_ptr<CProject>* project = nullptr);
+
+enum class ProjectOpenState {
+    NotOpen,
+    Open,
+    Measuring,
+};
+
+/// Whether a document, here or on the project server, has this path, whatever the extension. Says so unless `quiet`.
+ProjectOpenState TestProjectOpen(const QString& path, bool quiet);
+
+int CountConnectedRemoteSessions();
+/// Switched on and with a host name.
+int CountConfiguredRemoteSessions();
+bool AnyRemoteSessionEnabled();

@@ -1,0 +1,34 @@
+#pragma once
+
+// Window titles, and two things that the user is told or asked about a project. GUI thread.
+
+#include "common/text.h"
+#include "common/time/calendar.h"
+
+#include <QString>
+
+#include <optional>
+
+class CProject;
+
+struct FrameTitle {
+    std::optional<Text> windowKind = {};
+    QString extra = {};         ///< follows the project's name
+    QString bracket = {};       ///< comes last, in brackets
+    QString titleTemplate = {}; ///< with text tokens; replaces all the rest
+};
+
+/// The title of a window of the project, which may be null.
+QString FormatFrameTitle(CProject* project, const FrameTitle& title);
+
+/// Before a stop. An empty name stands for the project's.
+void WarnUnacknowledgedAlarms(const CProject& project, const QString& name = {});
+
+struct AutoFileSelection {
+    TimeRange range;
+    bool allFiles = false;  ///< else only the current file is read
+    bool userRange = false; ///< the user has narrowed the range
+};
+
+/// Asks which of several automatic files are to be read; nothing when cancelled.
+std::optional<AutoFileSelection> SelectAutoFilesToScan(CProject& project, bool withMilliseconds = false);
