@@ -20,7 +20,7 @@ public:
     virtual void Process(DeviceCommandBlock& block) { block.status = DEV_STATUS_NO_FILE; }
 };
 
-/// A look into one project.
+/// A look into one project; see `ProjectDeviceHooks`.
 class DeviceProjectHooks {
 public:
     virtual ~DeviceProjectHooks() = default;
@@ -35,6 +35,7 @@ public:
 };
 
 /// The measurement engine and its running projects. Unconnected, nothing is being measured.
+/// The I/O lists call it in the middle of an update, so it must not wait for a lock under which outputs are set.
 class DeviceMeasurementHooks {
 public:
     virtual ~DeviceMeasurementHooks() = default;
@@ -61,36 +62,11 @@ public:
     virtual void LogDeviceResumed(int /*index*/) {}
 };
 
-/// The other instance, when the program runs as a service with a desktop companion. Unconnected, there is none.
-class DeviceServiceHooks {
-public:
-    struct Answer {
-        int result = 0; ///< Above 0: done.
-        int detail = 0; ///< Not 0: the service met a problem.
-    };
-
-    virtual ~DeviceServiceHooks() = default;
-
-    /// This instance is the companion, and its connection to the service is open.
-    virtual bool IsServiceConnectionOpen() { return false; }
-    /// The application has not switched the lock requests off.
-    virtual bool AreLockRequestsOn() { return true; }
-
-    /// Sends a request on behalf of the logged-in user. Its answer comes from `TakeAnswer`.
-    virtual void RequestSuspend(int /*index*/, SuspendMode) {}
-    virtual void RequestLock(int /*index*/, bool /*lock*/) {}
-    /// The answer to the last request, once it has come.
-    virtual std::optional<Answer> TakeAnswer() { return std::nullopt; }
-
-    /// Has the service, or its companions, reload the device configuration.
-    virtual void DeviceConfigurationSaved() {}
-};
-
-/// Those who show digital outputs: process screens, remote clients and the web server.
+/// The process screens, which show digital outputs.
 class DigitalOutputWatchers {
 public:
     virtual ~DigitalOutputWatchers() = default;
 
-    /// After every `SetDigitalOutputs`. The web server cares only when `anySent`.
-    virtual void DigitalOutputsUpdated(bool /*anySent*/) {}
+    /// After every `SetDigitalOutputs`.
+    virtual void DigitalOutputsUpdated() {}
 };

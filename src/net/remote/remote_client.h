@@ -61,7 +61,14 @@ public:
     /// Opens a server's project as a remote view. GUI thread.
     virtual bool ZClientLoadOnlineProject(int /*connection*/, const QUuid& /*projectGuid*/) { return false; }
 
+    /// The application leaves the service's devices unlocked while it works with them.
+    virtual bool AreDeviceLocksOff() { return false; }
+    /// A mark for every session: the digital outputs of this instance were updated.
+    virtual void MarkOutputsChanged() {}
+
     // For remote views.
+    /// As the server last reported it; false for an unknown connection or name.
+    virtual bool IsRemoteDigitalOutputSet(int /*connection*/, const QString& /*name*/) { return false; }
     virtual void ZClientStartProjectSurveillance(CProject&) {}
     virtual void ZClientStopProjectSurveillance(CProject&) {}
     /// Starts the surveillance unless it runs.

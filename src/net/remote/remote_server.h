@@ -32,6 +32,7 @@ public:
     // Marks for the next transfer to the clients; cheap enough for every scan.
     virtual void MarkNewData(const CProject&) {}
     virtual void MarkAlarmListChanged() {}
+    virtual void MarkOutputsChanged() {}
 
     /// Keeps the client threads away from the projects until the matching ResumeClientThreads.
     virtual void SuspendClientThreads() {}

@@ -21,9 +21,10 @@
 #include "devices/core/config/config_keys.h"
 #include "devices/core/config/config_text.h"
 #include "devices/core/connection/network_links.h"
-#include "devices/core/device_hooks.h"
 #include "devices/core/io_lists/io_lists.h"
 #include "devices/core/texts.h"
+#include "net/remote/remote_client.h"
+#include "net/remote/remote_server.h"
 #include "platform/file_error.h"
 
 #include <cerrno>
@@ -84,6 +85,14 @@ bool SaveWithBackup(const QString& path)
     if (previous.contains(CfgKey::Devices) && IsIntact(previous))
         WriteWholeFile(ReplaceFileExtension(path, "bak"), previous, FileAccess::OwnerOnly);
     return true;
+}
+
+void HaveOtherInstanceReload()
+{
+    if (IsServiceMode())
+        Connected<RemoteServer>().ZServSendMessage(ZCLIENT_MSG_SERVICE_CHANGED);
+    else if (RemoteClient& client = Connected<RemoteClient>(); client.IsServiceConnectionOpen())
+        client.ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_DEVICE_CONFIG_CHANGED);
 }
 
 } // namespace
@@ -147,6 +156,6 @@ bool SaveCfgFile(const QString& path)
 {
     if (!SaveWithBackup(path.isEmpty() ? GetProgramPath(ProgramPath::DeviceConfiguration) : path))
         return false;
-    Connected<DeviceServiceHooks>().DeviceConfigurationSaved();
+    HaveOtherInstanceReload();
     return true;
 }

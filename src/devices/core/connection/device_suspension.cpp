@@ -8,32 +8,29 @@
 #include "common/log/service_message.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
+#include "config/users/users.h"
 #include "devices/core/config/device_config_file.h"
 #include "devices/core/connection/communication_test.h"
-#include "devices/core/connection/polling_wait.h"
 #include "devices/core/device_hooks.h"
 #include "devices/core/texts.h"
+#include "net/remote/remote_client.h"
 
 namespace {
 
 constexpr double ServiceAnswerSeconds = 30;
-constexpr int ServiceAnswerPollMilliseconds = 100;
 
 /// The service granted the last lock request.
 std::atomic<bool> holdsRemoteLock = false;
 
-DeviceServiceHooks& Service()
+RemoteClient& Service()
 {
-    return Connected<DeviceServiceHooks>();
+    return Connected<RemoteClient>();
 }
 
-std::optional<DeviceServiceHooks::Answer> AwaitServiceAnswer()
+std::optional<ServiceAnswer> AskService(ZServMessage message, const RemotePayload& request)
 {
     const WaitCursor waitCursor;
-    std::optional<DeviceServiceHooks::Answer> answer;
-    WaitUntil([&answer] { return (answer = Service().TakeAnswer()).has_value(); }, ServiceAnswerSeconds,
-              ServiceAnswerPollMilliseconds);
-    return answer;
+    return Service().AskService(message, request, ServiceAnswerSeconds);
 }
 
 bool IsCompanionOfService()
@@ -45,14 +42,18 @@ bool SuspendInService(int index, SuspendMode mode)
 {
     DeviceInterfaceData& device = GetDevice(index);
     WriteTrace("SuspendDevice");
-    Service().RequestSuspend(index, mode);
+    const RemotePayload request{.value = index,
+                                .extra = static_cast<int>(mode),
+                                .text = FormatBytes("%s\n%s", GetUserId(), GetCurrentUserName())};
     if (mode == SuspendMode::Running) {
-        const auto answer = AwaitServiceAnswer().value_or(DeviceServiceHooks::Answer());
-        const bool resumed = answer.result > 0;
-        if (device.inUseSecondary && (!resumed || answer.detail != 0))
+        const ServiceAnswer answer = AskService(ZSERV_MSG_SUSPEND_DEVICE, request).value_or(ServiceAnswer());
+        const bool resumed = answer.value > 0;
+        if (device.inUseSecondary && (!resumed || answer.extra != 0))
             ServiceMessage(text::DeviceNotReady);
         if (!resumed)
             return false;
+    } else if (!Service().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_SUSPEND_DEVICE, request)) {
+        return false;
     }
     device.suspendAtStart = mode;
     return true;
@@ -130,25 +131,24 @@ bool SuspendDevice(int index, SuspendMode mode, const SuspendOptions& options)
 
 bool LockRemoteDevice(int index, bool force)
 {
-    if (!Service().AreLockRequestsOn())
+    if (Service().AreDeviceLocksOff())
         return true;
     holdsRemoteLock = false;
     if (!IsCompanionOfService() || (!IsDeviceInUse(index) && !force) ||
         HasDeviceTrait(GetDevice(index).type, DeviceTrait::NeedsNoRemoteLock))
         return true;
-    Service().RequestLock(index, true);
-    const auto answer = AwaitServiceAnswer();
+    const auto answer = AskService(ZSERV_MSG_LOCK_DEVICE, {.value = index, .extra = true});
     if (!answer)
         ServiceMessage(text::OperationFailed);
-    holdsRemoteLock = answer && answer->result == 1;
+    holdsRemoteLock = answer && answer->value == 1;
     return answer.has_value();
 }
 
 void UnlockRemoteDevice(int index)
 {
-    if (!Service().AreLockRequestsOn() || !IsCompanionOfService() || !holdsRemoteLock.exchange(false))
+    if (Service().AreDeviceLocksOff() || !IsCompanionOfService() || !holdsRemoteLock.exchange(false))
         return;
-    Service().RequestLock(index, false);
-    if (const auto answer = AwaitServiceAnswer(); !answer || answer->result <= 0)
+    const auto answer = AskService(ZSERV_MSG_LOCK_DEVICE, {.value = index, .extra = false});
+    if (!answer || answer->value <= 0)
         ServiceMessage(text::OperationFailed);
 }

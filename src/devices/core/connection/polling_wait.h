@@ -7,13 +7,13 @@ inline constexpr int BusyPollMilliseconds = 10;
 
 /// Waits until another thread has made the condition true. False when the time is over first.
 template <class Condition>
-bool WaitUntil(Condition condition, double seconds, int pollMilliseconds = BusyPollMilliseconds)
+bool WaitUntil(Condition condition, double seconds)
 {
     const double start = GetPerformanceSeconds();
     while (!condition()) {
         if (GetPerformanceSeconds() - start >= seconds)
             return false;
-        SleepMilliseconds(pollMilliseconds);
+        SleepMilliseconds(BusyPollMilliseconds);
     }
     return true;
 }

@@ -5,6 +5,9 @@
 #include "devices/core/commands/command_processor.h"
 #include "devices/core/device_hooks.h"
 #include "devices/core/io_lists/io_lists.h"
+#include "net/remote/remote_client.h"
+#include "net/remote/remote_server.h"
+#include "net/web/web_notifications.h"
 
 #include <QHash>
 
@@ -110,6 +113,15 @@ std::vector<DigitalOutputGroup> PlanUpdate(Update update)
     return groups;
 }
 
+void NotifyWatchers(bool anySent)
+{
+    Connected<DigitalOutputWatchers>().DigitalOutputsUpdated();
+    Connected<RemoteClient>().MarkOutputsChanged();
+    Connected<RemoteServer>().MarkOutputsChanged();
+    if (anySent)
+        Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::AlarmsAndOutputs);
+}
+
 } // namespace
 
 bool SetDigitalOutputByName(const QString& name, bool on, bool force)
@@ -175,7 +187,7 @@ void SetDigitalOutputs(int device, OutputUpdate mode)
     const std::vector<DigitalOutputGroup> groups = PlanUpdate(std::move(update));
     for (const DigitalOutputGroup& group : groups)
         SendDeviceDigitalOutputs(group);
-    Connected<DigitalOutputWatchers>().DigitalOutputsUpdated(!groups.empty());
+    NotifyWatchers(!groups.empty());
 }
 
 void SendDeviceDigitalOutputs(const DigitalOutputGroup& group)

@@ -74,6 +74,11 @@ Color GetStatusColor(const Channel& channel, std::uint8_t status, Color defaultC
     return level >= 0 && level < AlarmLevelCount ? channel.settings.levels[level].colour : defaultColor;
 }
 
+QString GetChannelDeviceName(const Channel& channel)
+{
+    return GetDeviceName(channel.settings.deviceType, channel.settings.specifier);
+}
+
 QString GetDeviceName(const Channel& channel)
 {
     if (channel.IsMath())

@@ -31,6 +31,8 @@ Color GetStatusColor(const Channel& channel, std::uint8_t status, Color defaultC
 
 /// The label of the channel's device; empty for math channels.
 QString GetDeviceName(const Channel& channel);
+/// The display name of its device, such as "MODBUS - 1" or "MATH".
+QString GetChannelDeviceName(const Channel& channel);
 
 /// "MATH", "MATHSAVE" or the input name.
 QString GetSourceName(const Channel& channel);
