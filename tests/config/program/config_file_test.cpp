@@ -131,7 +131,7 @@ TEST_F(ConfigFile, SectionsSurviveReadingAndWriting)
         {"\001ZELKTYPE:", "1"},
         {"\001FLAGS:", "65399"},
         {"\001FLAGS2:", "123"},
-        {"REPLACEMENT:", "1\r\n#C:,\\\\host\\a,b\r\n#,\r\n#x,y\r\n"},
+        {"REPLACEMENT:", "1\r\n#C:,\\\\host\\a,b\r\n#,\r\n#Q:,R:\r\n"},
         {"ZSERVCONNECTION:", "25\r\n1,plant,2\tC:\\p\tZ:\\p\r\n" + QByteArray("0,\t\t\r\n").repeated(24)},
         {"BATCHMANAGER:", "1,0,1,0,0,0\r\nsession.bs\n"},
         {"CTSCRIPTSETTINGS:",

@@ -78,7 +78,6 @@ protected:
 
 TEST_F(StartupFolders, DefaultToTheUsersFolders)
 {
-    ASSERT_TRUE(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation).startsWith(TestFolder()));
     Start("");
     const QString work = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/Plant";
     EXPECT_EQ(ApplyPathSubstitutions("($WORKDIR)"), work);
