@@ -146,13 +146,13 @@ std::unique_ptr<QWidget> Icons()
 std::unique_ptr<QWidget> Sheet(bool wizard)
 {
     auto sheet = std::make_unique<XPropertySheet>("Settings", nullptr, 1);
-    sheet->AddPage("Passwords").Body().Password(NoId, "Password:");
-    Form general = sheet->AddPage("General").Body();
+    sheet->MakePage("Passwords").Body().Password(NoId, "Password:");
+    Form general = sheet->MakePage("General").Body();
     Form start = general.Group("Start-up");
     start.Check(NoId, "Reopen the last projects");
     start.Choice(NoId, "Language:", {}, {"English", "German"});
     general.Group("Files").Edit(NoId, "Data folder:");
-    sheet->AddPage("Web server").Body().List(NoId, "Users:");
+    sheet->MakePage("Web server").Body().List(NoId, "Users:");
     if (wizard)
         sheet->SetWizardMode();
     else

@@ -9,6 +9,7 @@
 #include "ui/toolkit/dialogs/selection_dialogs.h"
 #include "ui/toolkit/dialogs/time_dialog.h"
 #include "ui/toolkit/dialogs/x_tree_select.h"
+#include "ui/toolkit/lists/dialogs/rows_dialog.h"
 
 namespace {
 
@@ -90,6 +91,10 @@ void AddDialogExhibits(Exhibits& exhibits)
     }
 
     Add<XCheckDialog>(exhibits, "check");
+    Add<RowsDialog>(exhibits, "rows",
+                    RowsPrompt{.columns = {"Device", "Comment"},
+                               .rows = {{"Recorder", "Furnace hall"}, {"Logger", "Store"}},
+                               .preselected = {1}});
     Add<XSWDialog>(exhibits, "choice", ChoicePrompt{.entries = {"Trend", "Bars", "Numbers"}});
     exhibits.push_back({"dialog-multi-selection", ListDialog<XMSDialog>});
     exhibits.push_back({"dialog-selection", ListDialog<XSelectionDialog>});

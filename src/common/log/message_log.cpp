@@ -4,6 +4,9 @@
 
 namespace {
 
+constexpr QChar NumberMark = u'\x01';
+constexpr QChar TextMark = u'\x02';
+
 struct MessageLogState {
     std::mutex mutex;
     bool on = false;
@@ -46,5 +49,13 @@ void AddMessageLogText(const QString& text)
 void AddMessageLogEntry(const QString& text, int number)
 {
     if (number != 0)
-        AddMessageLogText('\x01' + QString::number(number) + '\x02' + text + '\n');
+        AddMessageLogText(NumberMark + QString::number(number) + TextMark + text + '\n');
+}
+
+NumberedText SplitNumberedText(const QString& entry)
+{
+    const qsizetype separator = entry.indexOf(TextMark);
+    if (!entry.startsWith(NumberMark) || separator < 0)
+        return {entry};
+    return {entry.mid(separator + 1), entry.mid(1, separator - 1).toInt()};
 }

@@ -14,3 +14,11 @@ QStringList GetMessageLog();
 void AddMessageLogText(const QString& text);
 /// Adds 0x01, the number, 0x02, the text and a line feed, while logging is on and the number is not 0.
 void AddMessageLogEntry(const QString& text, int number);
+
+struct NumberedText {
+    QString text;
+    int number = 0; ///< 0 for a plain entry
+};
+
+/// Takes an entry of the log apart.
+NumberedText SplitNumberedText(const QString& entry);

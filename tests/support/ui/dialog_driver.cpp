@@ -140,6 +140,7 @@ void Choose(QWidget& window, int id, const QString& entry)
     ASSERT_FALSE(items.isEmpty()) << "no entry " << entry.toStdString();
     list.scrollToItem(items.front());
     QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, list.visualItemRect(items.front()).center());
+    QApplication::sendPostedEvents();
 }
 
 void Press(QWidget& window, Qt::Key key, Qt::KeyboardModifiers modifiers)

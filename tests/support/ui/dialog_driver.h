@@ -1,6 +1,8 @@
 #pragma once
 
+#include "common/connector.h"
 #include "ui/toolkit/controls/control_id.h"
+#include "ui/toolkit/dialogs/window_prompts.h"
 
 #include <QObject>
 #include <QPointer>
@@ -21,6 +23,7 @@
 ///     EXPECT_EQ(dialog.DoModal(), IdCancel);
 ///
 /// The test fails, and never hangs, if a dialog has no step, a step has no dialog or a step leaves its dialog open.
+/// While it lives, ShowMessage and the other prompts open their real windows.
 class DialogDriver {
 public:
     using Step = std::function<void(QWidget& dialog)>;
@@ -36,6 +39,8 @@ private:
     void Poll();
     void Serve(QWidget& dialog);
 
+    WindowPrompts m_prompts;
+    Connection<Prompts> m_connection{m_prompts};
     std::deque<Step> m_steps;
     std::vector<QPointer<QWidget>> m_served;
     QTimer m_timer;

@@ -1,4 +1,6 @@
 #include "support/test_folder.h"
+#include "ui/toolkit/draw/shared_fonts.h"
+#include "ui/toolkit/style/toolkit_context.h"
 
 #include <QApplication>
 
@@ -13,5 +15,7 @@ int main(int argc, char** argv)
     InstallTestFolders();
     qputenv("QT_QPA_PLATFORM", "offscreen");
     const QApplication application(argc, argv);
+    ApplyStartUpLook(true);
+    InstallToolkitStyle();
     return RUN_ALL_TESTS();
 }

@@ -143,6 +143,15 @@ void SetScrollBarInfo(QScrollBar& bar, int minimum, int maximum, int position, i
     bar.setValue(position);
 }
 
+void FocusAndSelect(QWidget& control)
+{
+    control.setFocus();
+    if (auto* edit = qobject_cast<QLineEdit*>(&control))
+        edit->selectAll();
+    else if (auto* inner = control.findChild<QLineEdit*>({}, Qt::FindDirectChildrenOnly))
+        inner->selectAll();
+}
+
 void SetControlTextNow(QLabel& label, const QString& text)
 {
     label.setText(text);

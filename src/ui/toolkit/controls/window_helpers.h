@@ -52,6 +52,9 @@ int GetRadioGroup(const QAbstractButton& button1, const QAbstractButton* button2
 /// `maximum` is the last unit of the content, so the thumb stops at maximum - page + 1.
 void SetScrollBarInfo(QScrollBar& bar, int minimum, int maximum, int position, int page);
 
+/// Gives the control the focus and selects its text, if it has one to edit.
+void FocusAndSelect(QWidget& control);
+
 /// Sets the text and shows it at once, without waiting for the event loop.
 void SetControlTextNow(QLabel& label, const QString& text);
 

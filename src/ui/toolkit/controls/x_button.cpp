@@ -198,7 +198,8 @@ void XButton::PaintCaption(QPainter& painter, QPoint offset) const
     const QSize size = fontMetrics().size(Qt::TextShowMnemonic, caption);
     painter.setPen(palette().color(QPalette::ButtonText));
     if (!HasImage() && size.width() >= width()) {
-        painter.drawText(rect().translated(offset), Qt::AlignCenter | Qt::TextWordWrap | Qt::TextShowMnemonic, caption);
+        const QRect face = rect().adjusted(LargestFocusMargin, 0, -LargestFocusMargin, 0);
+        painter.drawText(face.translated(offset), Qt::AlignCenter | Qt::TextWordWrap | Qt::TextShowMnemonic, caption);
         return;
     }
     QPoint position = m_autoPlace ? QPoint(Centred, Centred) : m_textPos;

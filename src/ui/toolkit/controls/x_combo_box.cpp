@@ -22,6 +22,14 @@ void XComboBox::MakeEditable(bool autocomplete)
         setCompleter(nullptr);
 }
 
+void XComboBox::keyPressEvent(QKeyEvent* event)
+{
+    QComboBox::keyPressEvent(event);
+    // Return goes on to the dialog's default button even when it has just accepted a completion.
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+        event->ignore();
+}
+
 void XComboBox::wheelEvent(QWheelEvent* event)
 {
     if (forwardWheel)

@@ -14,6 +14,7 @@ public:
     bool forwardWheel = false;
 
 protected:
+    void keyPressEvent(QKeyEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
 };
 

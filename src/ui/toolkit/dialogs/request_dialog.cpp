@@ -54,6 +54,8 @@ QWidget* InScrollArea(QLabel* label)
 {
     auto* area = new QScrollArea;
     area->setWidget(label);
+    label->setAutoFillBackground(false);
+    area->viewport()->setAutoFillBackground(false);
     area->setWidgetResizable(true);
     area->setFrameShape(QFrame::NoFrame);
     area->setMinimumHeight(LinesWithoutScrolling * label->fontMetrics().lineSpacing());

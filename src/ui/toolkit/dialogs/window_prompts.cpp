@@ -6,6 +6,7 @@
 #include "ui/toolkit/dialogs/request_dialog.h"
 #include "ui/toolkit/dialogs/selection_dialogs.h"
 #include "ui/toolkit/dialogs/time_dialog.h"
+#include "ui/toolkit/lists/dialogs/rows_dialog.h"
 
 #include <QApplication>
 #include <QDesktopServices>
@@ -166,6 +167,14 @@ std::optional<int> WindowPrompts::Choose(const ChoicePrompt& prompt)
     return OnUiThread(std::optional<int>(), [prompt] {
         XSWDialog dialog(prompt);
         return dialog.DoModal() == IdOk ? std::optional(dialog.index) : std::nullopt;
+    });
+}
+
+std::optional<QList<int>> WindowPrompts::ChooseRows(const RowsPrompt& prompt)
+{
+    return OnUiThread(std::optional<QList<int>>(), [prompt] {
+        RowsDialog dialog(prompt);
+        return dialog.DoModal() == IdOk ? std::optional(dialog.chosenRows) : std::nullopt;
     });
 }
 

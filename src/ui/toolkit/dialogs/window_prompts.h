@@ -18,6 +18,7 @@ public:
 
     RequestResult Request(const RequestPrompt& prompt) override;
     std::optional<int> Choose(const ChoicePrompt& prompt) override;
+    std::optional<QList<int>> ChooseRows(const RowsPrompt& prompt) override;
     std::optional<QString> Input(const InputPrompt& prompt) override;
     QStringList ChooseFiles(const FilePrompt& prompt) override;
     std::optional<TimeRangePrompt> EditTimeRange(const TimeRangePrompt& prompt) override;

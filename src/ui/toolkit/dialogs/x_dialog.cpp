@@ -17,6 +17,17 @@ namespace {
 constexpr std::chrono::milliseconds LogoutCheckPeriod{1000};
 constexpr int GapAboveButtons = 12;
 
+QList<QWidget*> TabStopsIn(const QWidget& area)
+{
+    QList<QWidget*> stops;
+    const QWidget* window = area.window();
+    for (QWidget* widget = window->nextInFocusChain(); widget != window; widget = widget->nextInFocusChain()) {
+        if ((widget->focusPolicy() & Qt::TabFocus) && !widget->focusProxy() && area.isAncestorOf(widget))
+            stops << widget;
+    }
+    return stops;
+}
+
 } // namespace
 
 XDialog::XDialog(const UiText& title, QWidget* parent, DialogButtons buttons)
@@ -126,11 +137,8 @@ void XDialog::OnHelp()
 
 void XDialog::PutButtonsLastInTabOrder()
 {
-    QWidget* last = nullptr;
-    for (QWidget* widget = nextInFocusChain(); widget != this; widget = widget->nextInFocusChain()) {
-        if ((widget->focusPolicy() & Qt::TabFocus) && !widget->focusProxy() && m_body.Widget().isAncestorOf(widget))
-            last = widget;
-    }
+    const QList<QWidget*> stops = TabStopsIn(m_body.Widget());
+    QWidget* last = stops.value(stops.size() - 1);
     for (int index = 0; index < m_buttonRow->count(); ++index) {
         const QWidget* cell = m_buttonRow->itemAt(index)->widget();
         if (auto* button = cell ? cell->findChild<QAbstractButton*>() : nullptr) {
@@ -193,9 +201,20 @@ void XDialog::PrepareToShow()
         ReplaceDefaultButtonText(*this, IdHelp, text::HelpButton);
         PutButtonsLastInTabOrder();
         SizeAndCentre();
+        if (!focusWidget())
+            FocusFirstField();
     }
     if (AutoLogoutState() != AutoLogout::Off && autoClose)
         m_logoutTimer->start(LogoutCheckPeriod);
+}
+
+void XDialog::FocusFirstField()
+{
+    const QList<QWidget*> stops = TabStopsIn(m_body.Widget());
+    const auto first = std::ranges::find_if(
+        stops, [this](const QWidget* stop) { return stop->isEnabled() && stop->isVisibleTo(this); });
+    if (first != stops.end())
+        FocusAndSelect(**first);
 }
 
 void XDialog::SizeAndCentre()

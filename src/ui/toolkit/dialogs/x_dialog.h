@@ -96,6 +96,7 @@ private:
     Field<XButton> InsertButton(int position, int id, const QString& caption, std::function<void()> onClick);
     void AddStandardButtons(DialogButtons buttons);
     void PrepareToShow();
+    void FocusFirstField();
     void SizeAndCentre();
     void CheckAutoLogout();
 

@@ -97,7 +97,7 @@ XPropertySheet::XPropertySheet(const UiText& title, QWidget* parent, int firstPa
     SetHelpContext(CurrentHelpTopic()); // to be put back, whatever the pages install
 
     Form row = Body().Row();
-    m_list = row.List(NoId, {});
+    m_list = row.List(IdPageList, {});
     m_list->setFont(BoldFont());
     m_list->setFixedWidth(PageListWidth);
     m_list->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Expanding);

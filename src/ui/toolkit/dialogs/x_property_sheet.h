@@ -56,12 +56,14 @@ private:
 /// A dialog with a list of page names on the left. Extra buttons come from AddButton. User-interface thread only.
 class XPropertySheet : public XDialog {
 public:
+    static constexpr int IdPageList = 12320;
+
     explicit XPropertySheet(const UiText& title, QWidget* parent = nullptr, int firstPage = 0,
                             DialogButtons buttons = DialogButtons::OkCancel);
 
     /// Makes a page that the sheet owns.
     template <class Page = XPropertyPage, class... Arguments>
-    Page& AddPage(Arguments&&... arguments)
+    Page& MakePage(Arguments&&... arguments)
     {
         auto* page = new Page(std::forward<Arguments>(arguments)...);
         AddPage(*page);

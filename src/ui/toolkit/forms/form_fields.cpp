@@ -12,6 +12,7 @@ namespace {
 
 constexpr int NumberCharacters = 9;
 constexpr int ComboCharacters = 12;
+constexpr int FewestComboCharacters = 4;
 constexpr int LongestUnwrappedLabel = 70;
 
 /// `read` gives the control's value, or nothing to leave the variable alone.
@@ -49,7 +50,8 @@ XComboBox* NewComboBox(const QStringList& items)
 {
     auto* combo = new XComboBox;
     combo->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-    combo->setMinimumContentsLength(items.isEmpty() ? ComboCharacters : 0);
+    // Without a minimum of its own, one long entry would force the dialog to be as wide.
+    combo->setMinimumContentsLength(items.isEmpty() ? ComboCharacters : FewestComboCharacters);
     for (const QString& item : items)
         AddComboItemIndexed(*combo, item);
     return combo;

@@ -1,5 +1,7 @@
 #include "ui/toolkit/forms/form_host.h"
 
+#include "ui/toolkit/controls/window_helpers.h"
+
 #include <QScopedValueRollback>
 #include <QStackedWidget>
 #include <QTabWidget>
@@ -27,14 +29,6 @@ void ShowTabOf(QWidget* control)
         if (auto* tabs = stack ? qobject_cast<QTabWidget*>(stack->parentWidget()) : nullptr)
             tabs->setCurrentWidget(page);
     }
-}
-
-void SelectText(QWidget* control)
-{
-    if (auto* edit = qobject_cast<QLineEdit*>(control))
-        edit->selectAll();
-    else if (auto* inner = control->findChild<QLineEdit*>({}, Qt::FindDirectChildrenOnly))
-        inner->selectAll();
 }
 
 } // namespace
@@ -91,10 +85,8 @@ bool FormHost::Refuse(QWidget* control, const UiText& message)
 {
     ShowTabOf(control);
     ShowMessage(message);
-    if (control) {
-        control->setFocus();
-        SelectText(control);
-    }
+    if (control)
+        FocusAndSelect(*control);
     return false;
 }
 
