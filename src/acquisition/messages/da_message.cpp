@@ -7,6 +7,7 @@
 #include "common/numbers/crc16.h"
 #include "common/time/time_text.h"
 #include "devices/core/table/device_types.h"
+#include "devices/core/texts.h"
 
 #include <QList>
 
@@ -24,7 +25,7 @@ struct KindInfo {
 };
 
 constexpr KindInfo Kinds[] = {
-    {MessageKind::DeviceNotReady, text::MessageDeviceNotReady, MessageGroup::Device, NamesDevice},
+    {MessageKind::DeviceNotReady, text::DeviceNotReady, MessageGroup::Device, NamesDevice},
     {MessageKind::DeviceOk, text::MessageDeviceOk, MessageGroup::AllClear, NamesDevice},
     {MessageKind::TransmissionIncomplete, text::MessageTransmissionIncomplete, MessageGroup::Device, NamesDevice},
     {MessageKind::ChecksumError, text::MessageChecksumError, MessageGroup::Device, NamesDevice},

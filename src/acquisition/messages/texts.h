@@ -3,7 +3,6 @@
 #include "common/text.h"
 
 namespace text {
-inline constexpr Text MessageDeviceNotReady{1472, "Device not ready"};
 inline constexpr Text MessageDeviceOk{1473, "Device OK"};
 inline constexpr Text MessageTransmissionIncomplete{1484, "Transmission incomplete"};
 inline constexpr Text MessageChecksumError{1485, "Checksum error"};
