@@ -5,17 +5,23 @@ set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
 set(CMAKE_OPTIMIZE_DEPENDENCIES ON)
 
-# Thin archives: a changed file does not copy its whole layer.
-set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcT <TARGET> <OBJECTS>")
-set(CMAKE_CXX_ARCHIVE_APPEND "<CMAKE_AR> qT <TARGET> <OBJECTS>")
+# Thin archives: a changed file does not copy its whole layer. mold needs no index in them.
+find_program(MOLD mold REQUIRED)
+add_link_options(-fuse-ld=mold)
+set(CMAKE_CXX_ARCHIVE_CREATE "ar qcST <TARGET> <OBJECTS>")
+set(CMAKE_CXX_ARCHIVE_APPEND "ar qST <TARGET> <OBJECTS>")
+set(CMAKE_CXX_ARCHIVE_FINISH "")
 
-# Designated initialisers leave out members that have defaults. GCC 12 reports string operations of its own
-# library falsely under -Wrestrict.
-add_compile_options(-fPIC -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-restrict)
+# Designated initialisers leave out members that have defaults. Results must not depend on the processor, so
+# multiplications and additions are not fused.
+add_compile_options(-fPIC -ffp-contract=off -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-missing-braces)
 
-find_program(MOLD mold)
-if(MOLD)
-    add_link_options(-fuse-ld=mold)
+# The presets choose Clang, which keeps template instances in a precompiled header and so builds three times faster.
+if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
+    # The cache hands a precompiled header to other checkouts, where its paths and times do not hold.
+    add_compile_options(-fdebug-default-version=4 "SHELL:-Xclang -fno-pch-timestamp" "SHELL:-Xclang -fno-validate-pch")
+    # Debian 12's standard library calls a deprecated function of its own in every stable sort.
+    add_compile_options(-Wno-deprecated-declarations)
 endif()
 
 # With the source folder as base, all checkouts share one cache, precompiled headers included.
