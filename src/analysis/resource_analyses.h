@@ -15,6 +15,8 @@ public:
     virtual void SaveRADataPoints(CProject&) {}
     /// Recorded data of this range has changed: the points that touch it are marked for recomputation and saved.
     virtual void InvalidateRADataPoints(CProject&, TimeValue /*from*/, TimeValue /*to*/) {}
+    /// Channels were inserted at this 0-based position, or with a negative delta removed there. GUI thread.
+    virtual void ShiftAnalysisChannels(CProject&, int /*position*/, int /*delta*/) {}
     /// GUI thread, on every tick.
     virtual void RunResourceAnalysisTimer(CProject&) {}
 };

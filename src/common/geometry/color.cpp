@@ -10,19 +10,22 @@ Color AdjustColor(Color color, int red, int green, int blue, int minimum)
     return Rgb(limit(RedOf(color) + red), limit(GreenOf(color) + green), limit(BlueOf(color) + blue));
 }
 
-std::vector<Color> MakeColorVariants(Color base)
+Color ColorVariant(Color base, int index)
 {
-    constexpr int Count = 10000;
     const auto towardsMiddle = [](int component, int amount) { return component <= 128 ? amount : -amount; };
 
     // The four decimal digits of the index are the lightening and the three components' own steps.
-    std::vector<Color> variants(Count);
-    for (int index = 0; index < Count; ++index) {
-        const int lightening = index / 1000 * 10;
-        variants[index] = AdjustColor(base, lightening + towardsMiddle(RedOf(base), index / 100 % 10),
-                                      lightening + towardsMiddle(GreenOf(base), index / 10 % 10),
-                                      lightening + towardsMiddle(BlueOf(base), index % 10));
-    }
+    const int lightening = index / 1000 * 10;
+    return AdjustColor(base, lightening + towardsMiddle(RedOf(base), index / 100 % 10),
+                       lightening + towardsMiddle(GreenOf(base), index / 10 % 10),
+                       lightening + towardsMiddle(BlueOf(base), index % 10));
+}
+
+std::vector<Color> MakeColorVariants(Color base)
+{
+    std::vector<Color> variants(ColorVariantCount);
+    for (int index = 0; index < ColorVariantCount; ++index)
+        variants[index] = ColorVariant(base, index);
     return variants;
 }
 

@@ -21,7 +21,9 @@ constexpr int BlueOf(Color color) { return static_cast<int>(color >> 16 & 0xFF);
 
 /// Each component plus its delta, kept within `minimum` and 255.
 [[nodiscard]] Color AdjustColor(Color color, int red, int green, int blue, int minimum = 0);
-/// 10000 shades, from the base colour towards white.
+inline constexpr int ColorVariantCount = 10000;
+/// One of the shades from the base colour, which is the first, towards white.
+Color ColorVariant(Color base, int index);
 std::vector<Color> MakeColorVariants(Color base);
 /// "#RRGGBB".
 QString ColorToHtml(Color color);

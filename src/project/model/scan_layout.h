@@ -5,6 +5,7 @@
 #include "devices/core/table/device_types.h"
 #include "project/model/channels/channel.h"
 
+#include <QHash>
 #include <QString>
 
 #include <cstdint>
@@ -97,4 +98,6 @@ struct ScanLayout {
     // 0 for fixed blocks.
     int changedValueHeaderSize = 0; ///< time field, reserved byte and 16-bit channel count
     int presenceBitsSize = 0;
+
+    QHash<Color, int> shadesTaken; ///< per configured colour; see `GetUniqueColor`
 };

@@ -65,6 +65,8 @@ struct PDaqSettings : DriverData {
 struct ThermalDriverSettings : DriverData {
     virtual ThermoViewSettings& ImageSettings() = 0;
     virtual void CopyImageSettingsTo(ThermoViewSettings& target) const = 0;
+    /// The devices from whose values a combining device builds its image.
+    virtual std::vector<DeviceId> InputDevices() const { return {}; }
 };
 
 /// The image settings of a thermal camera; null for any other device.

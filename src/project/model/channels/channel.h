@@ -13,8 +13,9 @@
 /// How much of the past a formula needs when it is evaluated over recorded data.
 enum class EvaluationClass : std::int32_t {
     Stateless = 0,
-    WholeRun = 1, ///< RS, R, SUM, TC, FV, FT or a user curve
-    Windowed = 2, ///< SM, IN, ID or SD
+    WholeRun = 1,       ///< RS, R, SUM, TC, FV, FT or a user curve
+    Windowed = 2,       ///< SM, IN, ID or SD
+    ChangedValues = 10, ///< no such function, but the value may stand in an earlier block
 };
 
 /// The kind of an alarm that a device reports itself.

@@ -3,6 +3,7 @@
 #include "common/numbers/number_text.h"
 #include "common/numbers/value_format.h"
 #include "devices/core/table/device_table.h"
+#include "devices/core/texts.h"
 #include "project/model/project.h"
 
 namespace {
@@ -111,6 +112,19 @@ bool WantsGraphicOutput(const Channel& channel)
 bool WantsDigitalDisplay(const Channel& channel)
 {
     return CanBeShown(channel) && channel.settings.display.Has(DisplayFlag::Digital);
+}
+
+QString GetChannelColumnText(const CProject& project, const Channel& channel, int userColumn)
+{
+    const UserColumnValue& value = channel.settings.userColumns.at(userColumn);
+    switch (project.settings.userColumns[userColumn].type) {
+    case UserColumnType::CheckBox:
+        return LoadResourceText(value.number != 0 ? text::On : text::Off);
+    case UserColumnType::SerialNumber:
+        return channel.settings.deviceSerial;
+    default:
+        return value.text;
+    }
 }
 
 void SetLimitText(Channel& channel, int level, float limit)

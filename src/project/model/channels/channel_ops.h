@@ -44,6 +44,9 @@ bool IsInputAvailable(const Channel& channel);
 bool WantsGraphicOutput(const Channel& channel);
 bool WantsDigitalDisplay(const Channel& channel);
 
+/// What the channel shows in user column 0 to 14: "On" or "Off", its device's serial number, or the entered text.
+QString GetChannelColumnText(const CProject& project, const Channel& channel, int userColumn);
+
 void SetLimitText(Channel& channel, int level, float limit);
 void SetDelayText(Channel& channel, int level, float seconds);
 

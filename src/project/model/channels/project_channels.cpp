@@ -119,6 +119,15 @@ Channel* FindChannelByAddress(CProject& project, DeviceType type, int specifier,
     });
 }
 
+ChannelEventInfo* FindChannelEvent(CProject& project, int channelNumber, TimeValue time)
+{
+    Channel* channel = project.channels.Find(channelNumber);
+    if (!channel)
+        return nullptr;
+    const auto found = std::ranges::find(channel->events, time, &ChannelEventInfo::time);
+    return found != channel->events.end() ? &*found : nullptr;
+}
+
 int GetNextChannelId(const CProject& project)
 {
     int largest = 0;

@@ -27,6 +27,9 @@ const Channel* GetChannel(const CProject& project, int number);
 Channel* FindChannelById(CProject& project, int uniqueId);
 Channel* FindChannelByAddress(CProject& project, DeviceType type, int specifier, const QString& inputName);
 
+/// The channel's first event at exactly this time, for finding it again after the events were reloaded.
+ChannelEventInfo* FindChannelEvent(CProject& project, int channelNumber, TimeValue time);
+
 /// The largest unique id plus one. Walks all channels: take it once and count on when numbering many.
 int GetNextChannelId(const CProject& project);
 

@@ -59,6 +59,7 @@ struct AlarmActionInfo {
     QString recipient1;                             ///< addresses separated by ';'
     QString recipient2;
     QString subject;
+    QString script; ///< the loaded text of a script action; not stored
 
     // Only a queued copy uses these.
     QUuid projectGuid;

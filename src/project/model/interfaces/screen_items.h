@@ -1,0 +1,22 @@
+#pragma once
+
+#include "devices/core/table/device_types.h"
+
+#include <vector>
+
+class CProject;
+
+/// The process-screen items of a project: `Connected<ScreenItems>()`. Unconnected, they refer to nothing and stay as
+/// they were read.
+class ScreenItems {
+public:
+    virtual ~ScreenItems() = default;
+
+    /// The devices whose outputs the items write.
+    virtual std::vector<DeviceId> OutputDevices(const CProject&) { return {}; }
+    /// The 1-based numbers of the math registers that the items show or set.
+    virtual std::vector<int> UsedRegisters(const CProject&) { return {}; }
+    /// Channels were inserted at this number, or with a negative delta removed there. An item on a removed channel
+    /// loses the channel or is deleted, by its kind.
+    virtual void ShiftScreenItemChannels(CProject&, int /*number*/, int /*delta*/) {}
+};
