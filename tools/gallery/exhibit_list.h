@@ -10,11 +10,17 @@ void AddControlExhibits(Exhibits& exhibits);
 
 void AddDialogExhibits(Exhibits& exhibits);
 
+void AddListExhibits(Exhibits& exhibits);
+
+void AddFrameExhibits(Exhibits& exhibits);
+
 inline Exhibits AllExhibits()
 {
     Exhibits exhibits;
     AddChartExhibits(exhibits);
     AddControlExhibits(exhibits);
     AddDialogExhibits(exhibits);
+    AddListExhibits(exhibits);
+    AddFrameExhibits(exhibits);
     return exhibits;
 }

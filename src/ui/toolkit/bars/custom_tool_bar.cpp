@@ -78,11 +78,7 @@ void CDkToolBar::RestoreState()
 void CDkToolBar::SetArrangement(const QList<CommandId>& commands)
 {
     m_arrangement = commands;
-    // Later, since one of the buttons may be running the customise command.
-    for (QAction* action : actions()) {
-        removeAction(action);
-        action->deleteLater();
-    }
+    qDeleteAll(actions());
     for (const CommandId id : m_arrangement) {
         if (id == Separator)
             addSeparator();
@@ -104,8 +100,13 @@ QString CDkToolBar::LabelOf(CommandId id) const
 
 void CDkToolBar::OnCustomize()
 {
-    if (m_buttons.empty())
-        return;
+    // Queued, because the dialog replaces the very button that may be running this command.
+    if (!m_buttons.empty())
+        QMetaObject::invokeMethod(this, &CDkToolBar::CustomizeAndDock, Qt::QueuedConnection);
+}
+
+void CDkToolBar::CustomizeAndDock()
+{
     hide();
     RunCustomizeDialog();
     if (auto* mainWindow = qobject_cast<QMainWindow*>(parentWidget())) {

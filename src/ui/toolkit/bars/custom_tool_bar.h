@@ -34,7 +34,8 @@ public:
     std::vector<ToolBarButtonInfo> OfferedButtons() const;
     QString LabelOf(CommandId id) const;
 
-    /// The handler of CustomizeCommand: hides the bar during the dialog and docks it at the left afterwards.
+    /// The handler of CustomizeCommand: opens the dialog from the event loop, hides the bar meanwhile and docks it at
+    /// the left afterwards.
     void OnCustomize();
 
 protected:
@@ -43,6 +44,7 @@ protected:
     void mouseDoubleClickEvent(QMouseEvent* event) override;
 
 private:
+    void CustomizeAndDock();
     void RunCustomizeDialog();
     void OnContextMenu(const QPoint& screenPoint);
 

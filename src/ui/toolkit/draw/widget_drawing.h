@@ -15,3 +15,11 @@ inline void FillGradientRect(QPainter& painter, const QRect& rect, const QColor&
 {
     FillGradientRect(painter, ToRect(rect), ToColor(first), ToColor(second), direction);
 }
+
+/// A filled triangle of `rows` lines in the pen's colour, pointing up or down.
+inline void DrawArrowGlyph(QPainter& painter, QPoint apex, int rows, Qt::ArrowType direction)
+{
+    for (int i = 0; i < rows; ++i)
+        painter.fillRect(apex.x() - i, apex.y() + (direction == Qt::DownArrow ? -i : i), 2 * i + 1, 1,
+                         painter.pen().color());
+}

@@ -28,10 +28,9 @@ void PaintArrowButton(QPainter& painter, const QRect& square, bool pressed, cons
     const int inset = pressed ? 1 : 2;
     const QRect inner = square.adjusted(inset, inset, -inset, -inset);
     painter.fillRect(inner, face);
-    int x = inner.left() + 3;
-    int y = inner.top() + 5;
-    for (int length = inner.height() - 6; length >= 1; length -= 2)
-        painter.fillRect(x++, y++, length, 1, arrow);
+    const int rows = (inner.height() - 5) / 2;
+    painter.setPen(arrow);
+    DrawArrowGlyph(painter, inner.center() + QPoint(0, rows / 2 + 1), rows, Qt::DownArrow);
 }
 
 } // namespace

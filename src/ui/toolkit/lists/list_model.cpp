@@ -68,24 +68,17 @@ void ListModel::InsertColumn(int column, const ListColumn& info)
     endInsertColumns();
 }
 
-/// A view pays for every row behind a change. While nothing (selection, editor) is tied to a row, a change anywhere
-/// looks to it like one at the end.
-int ListModel::PositionToAnnounce(int row, int last) const
+void ListModel::InsertRow(int row, ListRow&& info, bool tracked)
 {
-    return row == last || persistentIndexList().isEmpty() ? last : row;
-}
-
-void ListModel::InsertRow(int row, ListRow&& info)
-{
-    const int position = PositionToAnnounce(row, rowCount());
+    const int position = tracked ? row : rowCount();
     beginInsertRows({}, position, position);
     m_rows.insert(m_rows.begin() + row, std::move(info));
     endInsertRows();
 }
 
-void ListModel::RemoveRow(int row)
+void ListModel::RemoveRow(int row, bool tracked)
 {
-    const int position = PositionToAnnounce(row, rowCount() - 1);
+    const int position = tracked ? row : rowCount() - 1;
     beginRemoveRows({}, position, position);
     for (int column = 0; column < columnCount(); ++column)
         Count(column, *Cell(row, column), -1);

@@ -32,8 +32,10 @@ public:
     ListCellInfo* Cell(int row, int column);
 
     void InsertColumn(int column, const ListColumn& info);
-    void InsertRow(int row, ListRow&& info);
-    void RemoveRow(int row);
+    /// A view pays for every row behind a change. Unless it has `tracked` rows (a selection, an editor), it is told of
+    /// a change at the end instead, which comes to the same.
+    void InsertRow(int row, ListRow&& info, bool tracked);
+    void RemoveRow(int row, bool tracked);
     void RemoveAllRows();
     void RemoveAllColumns();
     void Sort(const std::function<bool(const ListRow&, const ListRow&)>& isBefore);
@@ -41,7 +43,6 @@ public:
     void SetCheckState(int row, int column, int state);
 
 private:
-    int PositionToAnnounce(int row, int last) const;
     void Count(int column, const ListCellInfo& cell, int delta);
 
     std::vector<ListColumn> m_columns;

@@ -180,7 +180,7 @@ int XListCtrl::InsertRowWithColors(int row, const QString& text, Color textColor
     if (!info.cells.empty())
         info.cells.front().text = text;
     row = std::min(row, GetItemCount());
-    m_model->InsertRow(row, std::move(info));
+    m_model->InsertRow(row, std::move(info), HasTrackedRows());
     RedrawCell(row, 0);
     return row;
 }
@@ -200,7 +200,7 @@ bool XListCtrl::DeleteRow(int row)
     // Qt would hand the selection of a single-selection list on to the next row.
     if (row == currentIndex().row())
         selectionModel()->clearCurrentIndex();
-    m_model->RemoveRow(row);
+    m_model->RemoveRow(row, HasTrackedRows());
     CloseEditorsOfDeletedRow();
     return true;
 }
@@ -211,6 +211,11 @@ void XListCtrl::DeleteAllRowsAndData()
     m_model->RemoveAllRows();
     m_clickedRow = m_clickedColumn = -1;
     CloseEditorsOfDeletedRow();
+}
+
+bool XListCtrl::HasTrackedRows() const
+{
+    return m_openCell.isValid() || selectionModel()->hasSelection();
 }
 
 void XListCtrl::CloseEditorsOfDeletedRow()

@@ -183,6 +183,7 @@ private:
     QFont ScaledFont() const;
     void UpdateRowHeight();
     void UpdateHeader();
+    bool HasTrackedRows() const;
     void CloseEditorsOfDeletedRow();
 
     void ClickCell(int row, int column, bool inButtonZone, const std::function<void()>& select);

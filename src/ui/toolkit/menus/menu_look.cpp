@@ -98,7 +98,7 @@ void DrawPressedShadow(QPainter& painter, const QRect& item, const QColor& backg
     }
 }
 
-void DrawBarItem(QPainter& painter, const QStyleOptionMenuItem& item)
+void DrawBarItem(QPainter& painter, const QStyleOptionMenuItem& item, bool windowActive)
 {
     const ItemColors colors(item);
     const QRect face = item.rect.adjusted(0, 0, -ShadowWidth, 0);
@@ -110,7 +110,7 @@ void DrawBarItem(QPainter& painter, const QStyleOptionMenuItem& item)
     } else if (colors.selected) {
         DrawBox(painter, face, colors.highlight, colors.HotFill());
     }
-    painter.setPen(item.state.testFlag(QStyle::State_Active) ? colors.Text() : ShadowColour);
+    painter.setPen(windowActive ? colors.Text() : ShadowColour);
     painter.drawText(face, Qt::AlignCenter | Qt::TextSingleLine | Qt::TextShowMnemonic, item.text);
 }
 
@@ -261,7 +261,7 @@ bool DrawMenuControl(QStyle::ControlElement element, const QStyleOption* option,
     else if (element == QStyle::CE_MenuBarEmptyArea)
         painter->fillRect(option->rect, Qt::white);
     else if (element == QStyle::CE_MenuBarItem && item && item->icon.isNull())
-        DrawBarItem(*painter, *item);
+        DrawBarItem(*painter, *item, widget->isActiveWindow() || QApplication::activePopupWidget());
     else if (element == QStyle::CE_MenuItem && item)
         DrawPopupItem(*painter, *item);
     else
