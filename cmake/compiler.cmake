@@ -19,15 +19,13 @@ add_compile_options(-fPIC -ffp-contract=off -Wall -Wextra -Werror -Wno-missing-f
 # The presets choose Clang, which keeps template instances in a precompiled header and so builds three times faster.
 if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
     # The cache hands a precompiled header to other checkouts, where its paths and times do not hold.
-    add_compile_options(-fdebug-default-version=4 "SHELL:-Xclang -fno-pch-timestamp" "SHELL:-Xclang -fno-validate-pch")
+    add_compile_options(-fdebug-default-version=4 "SHELL:-Xclang -fno-pch-timestamp" "SHELL:-Xclang -fno-validate-pch"
+        "SHELL:-Xclang -fmodules-embed-all-files")
     # Debian 12's standard library calls a deprecated function of its own in every stable sort.
     add_compile_options(-Wno-deprecated-declarations)
 endif()
 
-# With the source folder as base, all checkouts share one cache, precompiled headers included.
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER
-        env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
-        CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${PROJECT_SOURCE_DIR}/scripts/lib/cached_compile ${PROJECT_SOURCE_DIR})
 endif()
