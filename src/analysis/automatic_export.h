@@ -17,6 +17,4 @@ public:
     {
         return false;
     }
-    /// Queues one line with the current values for the project's online export file.
-    virtual void SaveExportData(CProject&) {}
 };

@@ -2,7 +2,7 @@
 
 #include "common/time/time_value.h"
 
-#include <QString>
+#include <QStringList>
 
 class CProject;
 
@@ -18,4 +18,8 @@ public:
     virtual void RefreshThermalZones(CProject&, int /*firstSet*/ = 0) {}
     /// Cuts the images of a time range out of an image file. True when that was done.
     virtual bool RemoveImages(const QString& /*imageFile*/, TimeValue /*from*/, TimeValue /*to*/) { return false; }
+    /// The image files that belong to a data file. Any thread.
+    virtual QStringList ListIRImageFiles(const CProject&, const QString& /*dataFile*/) { return {}; }
+    /// Names the image file of each camera after the online data file, and with `tellDevices` has it used at once.
+    virtual void SetIRImageFileNames(CProject&, bool /*tellDevices*/) {}
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/flags.h"
+#include "common/shared_value.h"
 #include "common/time/calendar.h"
 #include "common/time/time_value.h"
 #include "project/model/scan_layout.h"
@@ -30,10 +31,10 @@ struct RecordedData {
     TimeRange totalRange; ///< over all automatic files
     std::int64_t blockCount = 0;
 
-    // Not 0 only inside a batch file.
-    std::int64_t dataOffset = 0;
-    std::int64_t indexOffset = 0;
-    std::int64_t indexLength = 0;
+    // Not 0 only inside a batch file. Read without the lock.
+    SharedValue<std::int64_t> dataOffset;
+    SharedValue<std::int64_t> indexOffset;
+    SharedValue<std::int64_t> indexLength;
 
     std::vector<IndexInfo> segments; ///< in time order
     Flags<BlockFlag> lastBlockFlags; ///< of the block whose time was decoded last

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "common/time/time_value.h"
+
+// Recording into a series of data files.
+
+class CProject;
+class QString;
+
+/// Tests the time triggers against `run.scanTime` and, when a change is due or was requested, begins the next file.
+/// True when it did. A record that is being assembled moves along to the new `recording.usedLength`. With `followUp`
+/// the finished file's script, export and printouts are started. Measurement thread; never throws.
+bool CheckAutoFile(CProject& project, bool followUp = true);
+
+/// Names the next file and asks for the change. Refuses a name that would leave the project's folder. Any thread.
+bool RequestAutoFileChange(CProject& project, const QString& name);
+
+enum class AutoFileStart {
+    Ask, ///< as the settings and the user say
+    NewSeries,
+    Continue,
+};
+
+enum class AutoFileResult {
+    Cancelled = -1, ///< in the dialog for the number
+    Failed = 0,     ///< or cancelled when asked whether to append
+    Done = 1,
+};
+
+/// Chooses the first file of a run. GUI thread, while the project is not measuring or is held.
+AutoFileResult InitAutoFile(CProject& project, AutoFileStart start = AutoFileStart::Ask);

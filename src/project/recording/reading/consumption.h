@@ -1,0 +1,58 @@
+#pragma once
+
+#include "common/time/time_value.h"
+
+#include <functional>
+#include <optional>
+#include <span>
+#include <vector>
+
+// Consumption from recorded data, and the totalizers that go on from it. Any thread that may read the project's
+// settings.
+
+class CProject;
+struct TotalizerInfo;
+
+/// The total of a channel that has no valid value in the range.
+inline constexpr double NoConsumption = 1e30;
+
+/// Lets one channel count from a later time than the others.
+struct ConsumptionReset {
+    TimeValue time = 0;                     ///< 0 once it has happened
+    std::optional<double> lastReading = {}; ///< of a counter; filled in
+};
+
+/// A consumption report that works out its costs on the way.
+struct ConsumptionReport {
+    enum class Step {
+        Initial,
+        Running,
+        Flush
+    };
+
+    std::optional<double> ignoreCountersUpTo = {}; ///< such readings count as missing
+    /// After each channel of each scan with the consumption so far, and at the end with the totals.
+    std::function<void(TimeValue, std::span<const double>, Step)> accumulateCosts = {};
+};
+
+struct ConsumptionOptions {
+    bool showProgress = false;
+    const ConsumptionReport* report = nullptr;
+    std::span<ConsumptionReset> resets = {}; ///< none, or one for each channel
+};
+
+/// For each of the channels, by 1-based number, the rise of a counter or the sum of any other channel. False when
+/// there is no data or the user cancelled; every total is then `NoConsumption`.
+bool ComputeConsumption(CProject& project, TimeValue start, TimeValue end, std::span<const int> channelNumbers,
+                        std::vector<double>& totals, const ConsumptionOptions& options = {});
+
+/// The time, or a second before the earliest period of these totalizers, or of the project's running ones, that holds
+/// it.
+TimeValue LimitToTotalizerStart(std::span<const TotalizerInfo> totalizers, TimeValue time);
+TimeValue LimitToTotalizerStart(CProject& project, TimeValue time);
+
+/// Gives each running totalizer the sum that was recorded since its period began.
+void RestoreTotalizers(CProject& project);
+
+/// Before a measurement: fresh running math state, but for the totalizers, which go on.
+void ResetMathStates(CProject& project);

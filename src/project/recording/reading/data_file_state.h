@@ -1,0 +1,30 @@
+#pragma once
+
+#include "project/model/state/recorded_data.h"
+
+#include <QString>
+
+// What a project knows of its recorded data. Any thread that may read the project's settings; these take
+// `DataFileLock` themselves, and must not be called under `AutoFileListLock` alone.
+
+class CProject;
+
+/// Reads anew the times and the block count of the data file, and with automatic files their list, and sets the
+/// project's flags by them. True when the count has changed.
+bool UpdateDataFileInfo(CProject& project, bool showProgress = false);
+
+/// Whether the data file or any automatic file is not empty.
+bool HasAnyData(const CProject& project);
+
+/// Where the recording sections of a file begin; the first entry is the start of the file.
+std::vector<IndexInfo> BuildSegmentIndex(const CProject& project, const QString& dataFile, bool showProgress = false);
+
+/// The section that holds the time, among these or in the project's data file.
+IndexInfo FindSegmentStart(std::span<const IndexInfo> segments, TimeValue time);
+IndexInfo FindSegmentStart(const CProject& project, TimeValue time);
+
+/// The number of blocks from the one at `from` to the one at `to`, both included: in that file, else in all data.
+std::int64_t FindDataTimeRange(CProject& project, TimeValue from, TimeValue to, const QString& file = {});
+
+/// The 0-based number of the block at a time, counted from the one at `start`, or from the first of all.
+std::int64_t GetBlockIndexAtTime(CProject& project, TimeValue time, TimeValue start = 0, const QString& file = {});
