@@ -1,0 +1,18 @@
+#pragma once
+
+// Texts for the recorders that deliver a project's channels. GUI thread.
+
+#include <QString>
+
+class CProject;
+struct BatchInfo;
+struct Channel;
+
+/// The batch's identification, and its comments that are due. True when every device accepted, or none was asked.
+bool SendBatchTexts(CProject& project, const BatchInfo& batch);
+
+/// True when every device accepted; all are asked in any case.
+bool SendProjectText(CProject& project, const QString& text);
+
+/// The first channel with exactly this input name on the device, whose name matches in any case. Null for none.
+Channel* FindChannelByDeviceName(CProject& project, const QString& deviceName, const QString& inputName);

@@ -1,0 +1,29 @@
+#pragma once
+
+// The outputs that a running project drives: digital ones from alarm actions, analog ones from values and alarm states.
+
+#include "common/flags.h"
+
+class CProject;
+
+/// After every scan, action pass and acknowledgement. Any thread; takes `ChannelAlarmLock`, then `alarms.outputLock`.
+void UpdateAlarmOutputs(CProject& project);
+
+enum class OutputWrite : unsigned {
+    Zero = 0x1,           ///< the project stops
+    IgnoreDeadBand = 0x2, ///< also values that have hardly changed
+};
+
+/// Measurement thread, or whoever holds it off the project.
+void UpdateChannelOutputs(CProject& project, Flags<OutputWrite> mode = {});
+
+// The rest belongs to the GUI thread.
+
+/// Derives `run.usesChannelOutputs`. Needed after the project was read and after its channels were changed.
+void UpdateOutputUseFlag(CProject& project);
+
+/// False when a channel names an analog output that does not exist; the reason is in `LastDeviceError`.
+bool CheckAnalogOutputs(const CProject& project, bool quiet);
+
+/// Resolves the outputs of the alarm actions. Gives the index of the first action whose output does not exist, or -1.
+int FindMissingAlarmOutput(CProject& project);
