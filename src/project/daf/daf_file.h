@@ -1,0 +1,17 @@
+#pragma once
+
+// The ".daf" file of an entry of `settings.dynamicAlarmFiles`. GUI thread, or whoever adds the project to the
+// measurement before it is scanned.
+
+class CProject;
+class QString;
+
+/// An entry's name becomes part of a file name, so it must not lead into another folder.
+bool IsValidDAFName(const QString& name);
+
+/// Also rebuilds the entry's list of checked channels. A failure leaves the old file.
+bool SaveDAF(CProject& project, int index);
+
+/// Reads the zones and names the reference files. Without such an entry or its file, dynamic alarm checking is switched
+/// off. After a failure the entry has no zones.
+bool LoadDAF(CProject& project, int index);

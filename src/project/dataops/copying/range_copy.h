@@ -1,0 +1,41 @@
+#pragma once
+
+#include "common/flags.h"
+
+#include <QString>
+#include <cstdint>
+#include <limits>
+#include <vector>
+
+class CProject;
+
+enum class CopyFlag : unsigned {
+    NoCancel = 0x1,
+    Append = 0x2,
+    NoBusyWindow = 0x4,
+};
+
+enum class CopyResult {
+    Failed = 0,
+    Copied = 1,
+    Cancelled = 2,
+};
+
+/// Blocks of a data file by their 0-based numbers, without `end`.
+struct BlockSpan {
+    std::int64_t first = 0;
+    std::int64_t end = std::numeric_limits<std::int64_t>::max();
+};
+
+struct RangeCopy {
+    QString sourceFile;
+    QString targetFile;
+    BlockSpan blocks = {};
+    /// For each channel of the target, by position, the number of its source channel. Empty: blocks pass unchanged.
+    std::vector<int> sourceChannels = {};
+    Flags<CopyFlag> flags = {};
+};
+
+/// Copies blocks from a file of one project into a file of another, whose index follows. A cancelled copy keeps the
+/// blocks that were written; a failed one is reported and leaves the target as it was. Any thread.
+CopyResult CopyDataRange(const CProject& source, const CProject& target, const RangeCopy& copy);
