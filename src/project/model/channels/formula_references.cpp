@@ -25,7 +25,7 @@ public:
     {
         bool quoted = false;
         while (m_position < m_formula.size()) {
-            if (AtWordStart() && (TakeRange() || (!quoted && (TakeVariable() || TakeTotalizer()))))
+            if (!quoted && AtWordStart() && (TakeRange() || TakeVariable() || TakeTotalizer()))
                 continue;
             if (m_formula[m_position] == u'"')
                 quoted = !quoted;

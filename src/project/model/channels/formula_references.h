@@ -7,7 +7,7 @@
 /// Gives the new number for a channel number found in a formula.
 using ChannelRenumbering = std::function<int(int number)>;
 
-/// Rewrites every channel number in a formula: those after X, M, Y, N, ZX and ZM and in a totalizer's name (TR5_1H)
-/// outside double quotes, and the two of each RX(a,b) and RM(a,b). A variable's shorter number is padded with blanks.
-/// The one scanner for inserting and removing channels; a renumbering that returns its argument lists the references.
+/// Rewrites the channel numbers outside double quotes: those after X, M, Y, N, ZX and ZM and in a totalizer's name
+/// (TR5_1H) and the two of each RX(a,b) and RM(a,b). A variable's shorter number is padded with blanks. The one scanner
+/// for inserting and removing channels; a renumbering that returns its argument lists the references.
 QString RewriteChannelReferences(const QString& formula, const ChannelRenumbering& renumber);

@@ -123,7 +123,7 @@ TEST(ProjectChannels, FormulaReferencesFollowTheirChannels)
         {"RX(2,4)+RM( 9, 10)", 3, 1, "RX(2,5)+RM(10,11)"},
         {"MAX(X9,ZX9)+SM60S(N3)", 1, 1, "MAX(X10,ZX10)+SM60S(N4)"},
         {"X3+Y10", 3, -1, "X2+Y9 "},
-        {"V(\"X3 RX(3,4)\")+X3", 1, 1, "V(\"X3 RX(4,5)\")+X4"},
+        {"V(\"X3 RX(3,4)\")+X3", 1, 1, "V(\"X3 RX(3,4)\")+X4"},
         {"TR10_1H+R10+U10", 2, -1, "TR9_1H+R10+U10"},
         {"X1+X5", 1, -1, "X0+X4", false},
         {longest, 1, 1, longest, false},

@@ -1,0 +1,7 @@
+#pragma once
+
+#include "common/text.h"
+
+namespace text {
+inline constexpr Text AllChannels{1503, "All channels"};
+} // namespace text
