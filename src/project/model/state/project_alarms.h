@@ -10,7 +10,9 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <mutex>
+#include <tuple>
 #include <vector>
 
 /// One occurrence of an alarm that users are to see and acknowledge.
@@ -37,6 +39,7 @@ struct SQLAlarmInfo {
     TimeValue endTime = 0;
     QString limitText;
     QString valueText;
+    float value = 0;       ///< that `valueText` shows
     TimeValue ackTime = 0; ///< 0 while not acknowledged
     QString userName;
     QString userId;
@@ -63,11 +66,10 @@ enum class AlarmSummary : std::uint32_t {
     GoneAcknowledged = 0x8,
 };
 
-/// Who collected text in the project's e-mail actions.
-enum class CollectedEmail : std::int32_t {
-    None,
-    ByAlarmPass,
-    ByGapFilling
+/// The text that a project's e-mail actions have collected since the last alarm pass.
+struct CollectedEmails {
+    std::mutex lock;
+    std::map<int, QString> texts; ///< by action number
 };
 
 /// The alarm state of a project. The measurement thread's, where nothing else is said.
@@ -76,13 +78,17 @@ struct ProjectAlarms {
     std::vector<AlarmRangeInfo> ranges;           ///< of this measurement; under `ChannelAlarmLock`
     std::vector<SQLAlarmInfo> sqlRecords;         ///< under `SqlAlarmLock`
     std::vector<ChangedAlarmLevel> changedLevels; ///< under `AlarmChangeLock`
+    /// Where in `sqlRecords` the record of a channel number, level and start time lies; under `SqlAlarmLock`.
+    std::map<std::tuple<int, int, TimeValue>, std::size_t> sqlPositions;
 
     AtomicFlags<AlarmSummary> summary; ///< of the last pass
     bool presentNow = false;
     bool presentBefore = false; ///< one pass earlier
     bool handledThisPass = false;
     int alarmChannelCount = 0; ///< channels in alarm that count for saving on alarms
-    CollectedEmail collectedEmail = CollectedEmail::None;
+    std::uint16_t levelsInAlarm =
+        0xFFFF; ///< bit n is clear when no channel's level n is active; under `ChannelAlarmLock`
+    CollectedEmails emails;
     std::vector<std::uint16_t> deviceAlarmWords; ///< per channel position four 4-bit `DeviceAlarmCode`s, lowest first
 
     std::atomic<bool> shownOnline{true}; ///< the online alarm window lists this project

@@ -1,0 +1,14 @@
+#pragma once
+
+// The tests of the alarm pass. Measurement thread, under `history.lock` and `ChannelAlarmLock`.
+
+#include "common/time/time_value.h"
+
+class CProject;
+struct Channel;
+
+/// Whether the condition of a standard or a band level holds for the channel's current value.
+bool TestAlarmCondition(CProject& project, TimeValue scanTime, Channel& channel, int level);
+
+/// Whether the level's event-triggered delay holds its alarm off.
+bool TestEventDelay(const CProject& project, Channel& channel, int level, TimeValue scanTime);

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "common/time/time_value.h"
+
+#include <cstdint>
+#include <span>
+
+class CProject;
+
+/// The alarm pass: moves every alarm level of the project through its states, by the channels' `run.current`, and logs,
+/// lists and acts on each change. `values` is the scan's row of value slots in channel order; each status byte gets the
+/// channel's most important level. The bands of a dynamic alarm file are stored at the write position of the short-term
+/// ring, so call it before the ring moves on. Not to be called for a scan that is exempt from alarm checking.
+///
+/// Measurement thread, with or without `history.lock`. Allocates only when an alarm comes or goes.
+void CheckChannelAlarms(CProject& project, TimeValue scanTime, std::span<std::uint8_t> values);
+
+/// Writes the closing line of every logged level that is still active, for a project that stops.
+void LogActiveAlarmsAsEnded(CProject& project);
