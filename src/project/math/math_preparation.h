@@ -4,6 +4,7 @@
 
 // Compiling the formulas of a project, and resetting their state.
 
+class ChannelList;
 class CProject;
 
 /// Compiles and checks every formula, loads the functions and polynomials that they call, and builds the prepared

@@ -1,7 +1,7 @@
 #include "project/scan/daf_buffers.h"
 
-#include "common/connector.h"
 #include "config/messages/messages.h"
+#include "project/daf/daf_streaming.h"
 #include "project/model/channels/channel_ops.h"
 #include "project/model/channels/project_channels.h"
 #include "project/model/project.h"
@@ -94,7 +94,7 @@ bool ResetDAFState(CProject& project, bool reloadCheck)
         project.run.jobs.Set(ProjectJob::ReloadDAF);
         return true;
     }
-    if (Connected<DAFLoader>().CheckDAFReload(project, true))
+    if (CheckDAFReload(project, true))
         return true;
     AddDeviceMessage(MessageKind::AlarmReferenceLoadError);
     return false;

@@ -4,15 +4,6 @@
 
 class CProject;
 
-/// Reads the reference curves, which takes the reader of recorded data: `Connected<DAFLoader>()`.
-class DAFLoader {
-public:
-    virtual ~DAFLoader() = default;
-
-    /// Fills the next buffer set. False when nothing could be read.
-    virtual bool CheckDAFReload(CProject&, bool /*force*/) { return false; }
-};
-
 /// Sizes `project.daf` for the checked channels of the active file, and switches their band levels on and those of all
 /// others off. `force` builds them although the file is not in use. A file without channels is switched off.
 void InitDAFBuffers(CProject& project, bool force = false);

@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/strings/number_lists.h"
+#include "common/texts.h"
 #include "ui/toolkit/dialogs/texts.h"
 
 namespace {
@@ -42,7 +43,7 @@ SelectLinesResult ShowSelectLinesDialog(std::vector<std::uint8_t>& selection, in
         .zeroBased = options.flags.Has(SelectLinesFlag::ZeroBased),
         .unselect = code == XSelectDialog::UnselectResult || options.flags.Has(SelectLinesFlag::Unselect),
         .numberOfName = options.numberOfName,
-        .onUnknownName = [](const QString& piece) { ShowMessage(text::RangeSyntaxError, piece); },
+        .onUnknownName = [](const QString& piece) { ShowMessage(text::SyntaxError, piece); },
     };
     return {.applied = ParseRangeList(dialog.rangeText, selection, lineCount, parsing),
             .byExtraButton = code == XSelectDialog::ExtraResult};

@@ -4,7 +4,6 @@
 
 namespace text {
 inline constexpr Text CancelButton{1262, "Cancel"};
-inline constexpr Text RangeSyntaxError{1282, "Syntax error!"};
 inline constexpr Text SaveAsTitle{1318, "Save as"};
 inline constexpr Text StartTimeAfterEndTime{1335, "Input error: Start time must be lower than end time!"};
 inline constexpr Text RequestCancelButton{1498, "Cancel"};
