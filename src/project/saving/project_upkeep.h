@@ -23,6 +23,3 @@ bool NoteDataWritten(CProject& project, TimeValue lastScanTime);
 void CheckFileSizeTrigger(CProject& project);
 /// Every five minutes, warns when the target's disk has less room than the settings ask for.
 void WatchFreeSpace(CProject& project, const QueuedSave& request);
-
-QString IndexFileOf(const QString& dataFile);
-bool RebuildIndexFile(CProject& project, const QString& dataFile);

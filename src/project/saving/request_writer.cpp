@@ -6,7 +6,8 @@
 #include "common/log/log.h"
 #include "common/time/clock.h"
 #include "platform/file_error.h"
-#include "project/saving/project_upkeep.h"
+#include "project/model/project.h"
+#include "project/recording/format/data_file_index.h"
 
 namespace {
 
@@ -63,17 +64,20 @@ bool HasSingleWriter(SaveKind kind)
     return kind == SaveKind::ProjectData || kind == SaveKind::ReferenceData;
 }
 
-/// False when an index is left that does not cover its data file. The index inside a batch file is never removed.
+/// False when an index is left that does not cover its data file.
 bool RemoveIndex(const QString& dataFile)
 {
-    const QString index = IndexFileOf(dataFile);
-    return index != dataFile && (RemoveFile(index) == FILE_OK || !FileExists(index));
+    const QString index = MakeDeviceDataFileName(dataFile);
+    return RemoveFile(index) == FILE_OK || !FileExists(index);
 }
 
 } // namespace
 
 WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
 {
+    std::unique_lock appendLock(DataAppendLock(), std::defer_lock);
+    if (request.flags.Has(SaveFlag::Indexed))
+        appendLock.lock();
     const auto [result, start] = Store(target, request.data, request.flags, request.tornWrite);
     if (!HasSingleWriter(request.kind))
         request.tornWrite.reset();
@@ -92,7 +96,7 @@ void RequestWriter::WriteIndex(const QueuedSave& request, const QString& dataFil
     QByteArray entries = request.indexData;
     RebaseIndexEntries(entries, request.indexLayout, dataStart - request.indexLayout.dataOffset);
     std::optional<PendingWrite> torn;
-    if (Store(IndexFileOf(dataFile), entries, request.flags, torn).result == WriteResult::Written)
+    if (Store(MakeDeviceDataFileName(dataFile), entries, request.flags, torn).result == WriteResult::Written)
         return;
     WriteLogLine(Format("SaveThread: cannot write the index of %s", dataFile));
     InvalidateIndex(dataFile, request.owner);
@@ -113,7 +117,8 @@ void RequestWriter::RebuildIndexes()
         if (now >= stale.nextAttempt) {
             stale.nextAttempt = now + RebuildRetrySeconds;
             const auto project = stale.project.lock();
-            rebuilt = RemoveIndex(dataFile) && project && RebuildIndexFile(*project, dataFile);
+            rebuilt = RemoveIndex(dataFile) && project && !project->saving.underMaintenance &&
+                      GetDataFileInfo(*project, dataFile);
         }
         entry = rebuilt ? m_staleIndexes.erase(entry) : std::next(entry);
     }

@@ -54,7 +54,7 @@ QueuedSave::QueuedSave(SaveInfo request, PendingSaves& pending)
     owner = project->weak_from_this();
     if (kind != SaveKind::ProjectData)
         return;
-    lastScanTime = project->recording.lastSaveTime;
+    lastScanTime = project->run.scanTime;
     const auto blockLength = static_cast<std::size_t>(std::max(project->layout.blockLength, 1));
     scansPerRequest =
         static_cast<std::uint32_t>(std::max<std::size_t>(project->recording.blocks.size() / blockLength, 1));

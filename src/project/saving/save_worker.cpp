@@ -11,6 +11,7 @@
 #include "config/messages/messages.h"
 #include "project/model/open_projects.h"
 #include "project/model/project.h"
+#include "project/recording/format/data_file_index.h"
 #include "project/saving/project_upkeep.h"
 
 #include <algorithm>
@@ -181,7 +182,7 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
     } else {
         m_alternative.NoteWritten(request);
         if (const auto restored = m_alternative.RestoreBackupSaves(); restored && restored->indexed) {
-            RemoveFile(IndexFileOf(restored->replacementPath));
+            RemoveFile(MakeDeviceDataFileName(restored->replacementPath));
             m_writer.InvalidateIndex(restored->homePath);
         }
     }
