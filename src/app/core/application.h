@@ -1,0 +1,40 @@
+#pragma once
+
+#include <QStringList>
+
+#include <memory>
+
+class MainTick;
+class Printers;
+class Shutdown;
+
+/// Makes the main window and the windows' features, connects `MainWindow` and their other interfaces, and undoes all
+/// that when it ends. app/frame/ defines it.
+class MainWindowOwner {
+public:
+    virtual ~MainWindowOwner() = default;
+};
+std::unique_ptr<MainWindowOwner> CreateMainWindow();
+
+/// The program from its start to its end. There is one, made by main() or a test after the QApplication. GUI thread.
+class CZelkApp {
+public:
+    CZelkApp();
+    ~CZelkApp();
+
+    /// Brings the program up. The arguments are those of the command line, the program's name first.
+    /// False when it is to end at once.
+    bool InitInstance(const QStringList& arguments);
+    /// After the event loop has ended, or the start has failed.
+    void ExitInstance();
+
+    MainTick& Tick();
+    Shutdown& Closing();
+    Printers& Printing();
+
+private:
+    struct State;
+    std::unique_ptr<State> m_state;
+};
+
+CZelkApp& TheApp();

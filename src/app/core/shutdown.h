@@ -1,0 +1,48 @@
+#pragma once
+
+#include "common/time/time_value.h"
+
+#include <QTimer>
+
+#include <functional>
+
+/// The orderly end of the program. The first close request lets windows and projects wind down; the quit timer then
+/// repeats it until nothing is left to wait for, and the second phase stops the threads and writes what is pending.
+/// GUI thread only.
+class Shutdown {
+public:
+    /// `stopEngine` ends the worker threads; `finished` is called last and leaves the event loop.
+    Shutdown(std::function<void()> stopEngine, std::function<void()> finished);
+
+    /// The close box and "Quit". The main window never closes by itself: it ignores its close event and calls this.
+    void OnClose();
+    /// Quits so that the next start brings the running projects and the windows back.
+    void OnSmartQuit();
+    /// SIGTERM: stops every project and ends without a question.
+    void OnStopRequest();
+
+    /// From the first phase on.
+    bool IsClosingProjects() const { return m_closingProjects; }
+    bool IsFinished() const { return m_finished; }
+    bool IsSmartQuit() const { return m_smartQuit; }
+    /// The tick calls it when the last project has closed.
+    void StartSmartQuitTimer();
+
+private:
+    bool IsRefused();
+    void BeginClosing();
+    bool HasWorkLeft() const;
+    bool CloseRemainingProjects();
+    void Finish();
+
+    std::function<void()> m_stopEngine;
+    std::function<void()> m_onFinished;
+    QTimer m_quitTimer;
+    TimeValue m_requestTime = 0;
+    bool m_begun = false;
+    bool m_closingProjects = false;
+    bool m_forced = false;
+    bool m_smartQuit = false;
+    bool m_busy = false;
+    bool m_finished = false;
+};
