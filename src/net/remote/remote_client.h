@@ -30,6 +30,8 @@ public:
     virtual bool IsServiceConnectionOpen() { return false; }
     /// The same, and the link to it is up.
     virtual bool IsCompanionConnected() { return false; }
+    /// Whether the link to that configured server is up.
+    virtual bool IsServerConnected(int /*connection*/) { return false; }
     /// The server on which this instance opens its projects, or NoConnection.
     virtual int ProjectServerConnection() { return NoConnection; }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// The names of the files that carry a project's name. Any thread; nothing here touches the disk.
+// The names of the files that carry a project's name. Any thread.
 
 #include "common/time/time_value.h"
 
@@ -11,8 +11,13 @@ class CProject;
 inline constexpr char ProjectFileExtension[] = ".pro";
 inline constexpr char DataFileExtension[] = ".dat";
 
-/// Sets `files.path` alone; the names that derive from it are rebuilt by the next two.
+/// Whether two paths name one file, however they spell it. Looks at the disk when the texts differ.
+bool IsSamePath(const QString& first, const QString& second);
+
+/// Titles and data file names follow the new path; the stored names are rebuilt by the next two.
 void SetProjectPath(CProject& project, const QString& path);
+/// What the name of the data file that is read derives from.
+QString GetDataBasePath(const CProject& project);
 
 /// Rebuilds `files.onlineDataFile`, into which new scans are written, and `autoFiles.onlineName`.
 void MakeOnlineDataPath(CProject& project);
@@ -40,6 +45,7 @@ QString GetDerivedFileName(const CProject& project);
 /// Without the month, which the alarm writer adds.
 QString GetAlarmFileName(const CProject& project);
 QString GetChannelEventFileName(const CProject& project);
+QString GetChannelEventFileName(const QString& projectPath);
 QString GetEventLogFileName(const CProject& project);
 QString GetLayoutFileName(const CProject& project);
 QString GetRADataPointsPath(const CProject& project);

@@ -30,5 +30,5 @@ struct AutoFileSelection {
     bool userRange = false; ///< the user has narrowed the range
 };
 
-/// Asks which of several automatic files are to be read; nothing when cancelled.
-std::optional<AutoFileSelection> SelectAutoFilesToScan(CProject& project, bool withMilliseconds = false);
+/// Asks which of several automatic files are to be read; nothing when cancelled. `exclusiveEnd` is for the time dialog.
+std::optional<AutoFileSelection> SelectAutoFilesToScan(CProject& project, bool exclusiveEnd = false);

@@ -64,5 +64,9 @@ public:
     virtual void RefreshProjectList() {}
     virtual void RemoveFromProjectList(const CProject&) {}
     virtual void UpdateExtrasMenu() {}
+    virtual void AddRecentFile(const QString& /*path*/) {}
+    virtual void RemoveRecentFile(const QString& /*path*/) {}
+    /// The program is ending.
+    virtual bool IsShuttingDown() { return false; }
     virtual void ScheduleControlBarUpdate(double /*delaySeconds*/) {}
 };
