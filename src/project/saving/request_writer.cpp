@@ -76,7 +76,7 @@ bool RemoveIndex(const QString& dataFile)
 WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
 {
     std::unique_lock appendLock(DataAppendLock(), std::defer_lock);
-    if (request.flags.Has(SaveFlag::Indexed))
+    if (request.flags.Has(SaveFlag::Indexed) || HasSingleWriter(request.kind))
         appendLock.lock();
     const auto [result, start] = Store(target, request.data, request.flags, request.tornWrite);
     if (!HasSingleWriter(request.kind))
@@ -88,7 +88,8 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
 
 void RequestWriter::WriteIndex(const QueuedSave& request, const QString& dataFile, std::int64_t dataStart)
 {
-    if (dataStart == 0 && m_staleIndexes.contains(dataFile) && RemoveIndex(dataFile))
+    // An index may have outlived its data file.
+    if (dataStart == 0 && RemoveIndex(dataFile))
         m_staleIndexes.erase(dataFile);
     if (m_staleIndexes.contains(dataFile))
         return InvalidateIndex(dataFile, request.owner);

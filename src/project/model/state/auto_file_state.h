@@ -53,6 +53,7 @@ struct AutoFileState {
     int currentEntry = 0;  ///< its index in `list`
     SharedText onlineName; ///< its part after '~'
     SharedText nextName;   ///< for the next file; empty to use the number
+    QString proposedName;  ///< for the file being written, before a plug-in library had its say
     std::atomic<TimeValue> fileStartTime{0};
     TimeValue lastChangeTime = 0;
     double intervalSeconds = 0;        ///< of the interval trigger

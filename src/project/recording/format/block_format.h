@@ -45,8 +45,8 @@ struct BlockFormat {
 
 /// Needs the scan layout. Takes no lock.
 BlockFormat GetBlockFormat(const CProject& project);
-/// The same for one of the project's files: only ".dat", ".baf" and ".zm" files hold changed-value blocks, and a ".ref"
-/// file begins at its first byte.
+/// The same for one of the project's files: only ".dat", ".baf" and ".zm" files hold changed-value blocks, and
+/// reference files begin at their first byte.
 BlockFormat GetBlockFormat(const CProject& project, const QString& path);
 
 /// Writes the time field. `DecodeBlockTime` (project/scan/time_base.h) reads it.
@@ -58,6 +58,8 @@ bool HasValidCrc(BlockBytes block);
 /// Renews the CRC of a block that was built or changed, if its format has one. `block` may be longer than the block.
 void SealBlock(const BlockFormat& format, WritableBlock block);
 
+/// Fixed blocks with a four-byte time are never checked.
+bool IsCrcChecked(const BlockFormat& format);
 /// Whether `block` begins with a whole block whose CRC is right or is not checked.
 bool CheckBlockCrc(const BlockFormat& format, BlockBytes block);
 
@@ -73,6 +75,10 @@ std::optional<BlockHeader> ParseBlockHeader(const BlockFormat& format, BlockByte
 
 /// The length of the block that begins here, which may be more than there are bytes; 0 when they are too few to tell.
 int GetBlockLength(const BlockFormat& format, BlockBytes block);
+
+/// Room for any block. Without the CRC option that is more than the project's block length, as changed-value blocks
+/// have a CRC all the same.
+int LongestBlockLength(const BlockFormat& format);
 
 /// A header of nothing but 0xFF stands where a damaged changed-value block was removed.
 inline constexpr std::uint8_t FillerByte = 0xFF;

@@ -6,6 +6,8 @@
 
 #include <QByteArray>
 
+#include <cmath>
+
 // One channel's value in a block. Any thread; nothing here allocates, but for the last function.
 
 struct Channel;
@@ -17,6 +19,16 @@ struct StoredChannel {
     DeviceValueFormat coding = DeviceValueFormat::Float;
     double divisor = 1;
 };
+
+/// Only a valid status has a number, and not-a-number is an error.
+inline ComputedValue WithStoredStatus(std::uint8_t status, double number)
+{
+    if (!IsStatusValid(status)) [[unlikely]]
+        return {0, status};
+    if (std::isnan(number)) [[unlikely]]
+        return {0, StatusByte(ValueStatus::Error)};
+    return {number, status};
+}
 
 /// The channel must be a stored one.
 StoredChannel DescribeStoredChannel(const CProject& project, const Channel& channel);

@@ -19,6 +19,12 @@ bool HasAnyData(const CProject& project);
 /// Where the recording sections of a file begin; the first entry is the start of the file.
 std::vector<IndexInfo> BuildSegmentIndex(const CProject& project, const QString& dataFile, bool showProgress = false);
 
+/// The same for a file of so many blocks, without reading it when the project has that index already.
+std::vector<IndexInfo> GetSegmentIndex(const CProject& project, const QString& dataFile, std::int64_t blockCount);
+
+/// By how much the stored start time of a measurement may lie after its first scan.
+double MeasurementStartTolerance(const CProject& project);
+
 /// The section that holds the time, among these or in the project's data file.
 IndexInfo FindSegmentStart(std::span<const IndexInfo> segments, TimeValue time);
 IndexInfo FindSegmentStart(const CProject& project, TimeValue time);

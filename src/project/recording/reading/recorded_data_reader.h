@@ -108,14 +108,16 @@ private:
     };
 
     void ListFiles();
-    void AddFile(const QString& path, TimeRange range, std::int64_t blockCount);
     int FileOfBlock(std::int64_t number) const;
     bool OpenFile(int index);
-    std::optional<TimeValue> TimeFrom(std::int64_t number);
+    BlockReader& Probe(const RecordedFile& file);
+    std::optional<TimeValue> TimeOfBlock(std::int64_t number);
     void MoveTo(std::int64_t number);
-    void NoteSectionStart(TimeValue previousTime);
+    void NoteSectionStart();
 
-    Section SectionOf(std::int64_t number, TimeValue time);
+    void FindFormulaNeeds();
+    Section SectionOf(std::int64_t number);
+    void RestartMathAt(std::int64_t number);
     void PrepareMath(std::int64_t number);
     bool ResumeAtCheckpoint(TimeValue from, TimeValue to);
     void ReplayUpTo(std::int64_t number);
@@ -128,6 +130,7 @@ private:
     std::vector<TimeValue> m_measurementStarts;
     BlockReader m_blocks;
     int m_fileIndex = -1;
+    BlockReader m_probe; ///< for looking elsewhere without moving
     ScanDecoder m_decoder;
     std::span<const ComputedValue> m_values;
 
@@ -135,11 +138,13 @@ private:
     BlockBytes m_block;
     TimeValue m_time = 0;
     Flags<BlockFlag> m_flags;
-    bool m_atScan = false; ///< not merely before one
+    bool m_prepared = false; ///< the values and the math state are those before block `m_next`
+    bool m_atScan = false;   ///< not merely before one
     bool m_decoded = false;
     bool m_evaluated = false;
     bool m_newFile = true; ///< no valid block of the current file was met yet
     bool m_startsSection = false;
+    double m_startTolerance = 0;
     std::size_t m_nextStart = 0; ///< in `m_measurementStarts`
     std::int64_t m_skippedBlocks = 0;
     int m_skippedFiles = 0;
@@ -152,5 +157,5 @@ private:
     int m_segmentsFile = -1;
     int m_checkpointSpacing = 0; ///< 0 while none are stored
     std::int64_t m_checkpointSecond = -1;
-    std::int64_t m_lastEvaluated = -1;
+    TimeValue m_exactFrom = 0; ///< before it, the math state is not good enough for a checkpoint
 };

@@ -4,6 +4,9 @@ class CProject;
 class QString;
 
 /// Makes a data file usable again after the program was stopped in the middle of a write: cuts off what follows the
-/// last valid block and renews the index. The file as it was before a cut is kept as ".srbak". True when the data file
+/// last valid block and renews the index. The file as it was is kept as ".srbak". True when the data file
 /// was cut. Any thread.
 bool SmartRepair(const CProject& project, const QString& dataFile);
+
+/// Whether anything follows the last valid block. Reads only the end of the file.
+bool HasTornEnd(const CProject& project, const QString& dataFile);
