@@ -1,5 +1,7 @@
 #pragma once
 
+#include "batch/stored_batch.h"
+
 #include <QString>
 
 class CProject;
@@ -14,6 +16,8 @@ public:
     virtual bool MakeEresFile(CProject&, const QString& /*dataFile*/) { return false; }
     /// Reads the batch's header and record into a project that was opened from a batch file.
     virtual bool ReadStoredRecord(CProject&) { return false; }
+    /// For the text tokens; empty for a project without a batch. GUI thread.
+    virtual StoredBatch BatchOf(const CProject&) { return {}; }
     /// Replaces a member of the batch file from which the project was opened; `mode` tells which.
     virtual bool ModifyBatchFileHeader(const QString& /*memberFile*/, const QString& /*batchFile*/, int /*mode*/,
                                        CProject&)

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "common/time/time_value.h"
+
+#include <QByteArray>
+#include <QString>
+
+#include <vector>
+
+/// A signature under a batch. The texts are in the form of `ScrambleToHex`.
+struct StoredSignature {
+    QByteArray title;
+    TimeValue time = 0; ///< 0 while not signed
+    QByteArray userName;
+    QByteArray userId;
+    QByteArray comment;
+    bool rejected = false;
+};
+
+struct StoredBatchInput {
+    QString name;
+    QString value;
+};
+
+/// What a project can say of the batch that it belongs to.
+struct StoredBatch {
+    QString batch;
+    QString unit;
+    QString batchName;
+    QString lotNumber;
+    QString projectPath;
+    TimeValue startTime = 0;
+    TimeValue endTime = 0; ///< 0 while it runs
+    std::vector<StoredBatchInput> inputs;
+    std::vector<StoredSignature> signatures;
+};
