@@ -48,7 +48,7 @@ QString WithUniformLineEnds(QByteArray content)
 
 bool IsServerSide(const CProject& project)
 {
-    return (IsDataAcquisitionServer() && !project.IsRemoteView()) || GetProgramMode() == ProgramMode::Config;
+    return (IsDataAcquisitionServer() && !project.IsRemoteView()) || GetProgramMode() == ProgramMode::ServiceClient;
 }
 
 bool IsMeasurementEvent(ScriptEvent event)

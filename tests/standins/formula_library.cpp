@@ -1,0 +1,26 @@
+// A user's library of functions for formulas.
+#include <cstdint>
+#include <cstring>
+#include <stdexcept>
+
+extern "C" {
+double Mix(const double* a, float b, std::int32_t c)
+{
+    return *a + 10 * b + 100 * c;
+}
+
+std::int32_t SemicolonAt(const char* text)
+{
+    return static_cast<std::int32_t>(std::strcspn(text, ";"));
+}
+
+float Huge()
+{
+    return 2e30f;
+}
+
+double Throw()
+{
+    throw std::runtime_error("failed");
+}
+}
