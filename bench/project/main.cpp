@@ -62,9 +62,9 @@ Timing Measure(const QString& path, int channels)
     const auto project = MakeProject();
     SetProjectPath(*project, path);
     AddChannels(*project, channels);
-    const Timing timing = {.save = Milliseconds([&] { return SaveProjectFile(*project) == SaveResult::Saved; }),
-                           .open =
-                               Milliseconds([&] { return OpenProject(*MakeProject(), path) == OpenResult::Opened; })};
+    const Timing timing = {
+        .save = Milliseconds([&] { return SaveProjectFile(*project) == SaveResult::Saved; }),
+        .open = Milliseconds([&] { return OpenProject(*MakeProject(), path) == ProjectOpenResult::Opened; })};
     std::printf("%6d channels: save %.1f ms, open %.1f ms\n", channels, timing.save, timing.open);
     return timing;
 }

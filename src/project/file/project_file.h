@@ -25,7 +25,7 @@ enum class SaveIdentity {
     NewCopy, ///< the file gets a new GUID, the project keeps its own
 };
 
-struct SaveOptions {
+struct ProjectSaveOptions {
     bool interactive = false; ///< the user's own save: may offer a local copy for a network drive that fails
     SaveIdentity identity = SaveIdentity::Keep;
     bool withChannelEvents = false;
@@ -33,7 +33,7 @@ struct SaveOptions {
 };
 
 /// Leaves the file, its ".bak" twin and the state before as ".bak1". A failure leaves the old file as it was.
-SaveResult SaveProjectFile(CProject& project, const SaveOptions& options = {});
+SaveResult SaveProjectFile(CProject& project, const ProjectSaveOptions& options = {});
 /// The user's save: with the second copy and, for a batch project, its batch file. Reports a failure unless `quiet`.
 bool SaveConfiguration(CProject& project, bool quiet = false);
 /// Writes a copy with a new GUID, and its channel events. The project keeps its path and GUID.
@@ -41,22 +41,22 @@ bool SaveProjectFileAs(CProject& project, const QString& path);
 /// Does nothing unless the project keeps a second copy.
 void SaveSecondCopyProjectFile(CProject& project);
 
-enum class OpenResult {
+enum class ProjectOpenResult {
     Failed = 0,
     Opened = 1,
     Declined = 2, ///< the user did not go on after a warning about the data
     Refused = 17, ///< no right, no memory, or a project of this identity is open
 };
 
-enum class OpenFlag : std::uint16_t {
+enum class ProjectOpenFlag : std::uint16_t {
     Quiet = 0x1,
     IgnoreDataOffset = 0x4, ///< skips the access check too
     SkipAccessCheck = 0x8,
     IgnoreOrigin = 0x10,
 };
 
-struct OpenOptions {
-    Flags<OpenFlag> flags = {};
+struct ProjectOpenOptions {
+    Flags<ProjectOpenFlag> flags = {};
     QString dataFilePath = {};                   ///< instead of the one that the project's path gives
     std::optional<std::int64_t> dataOffset = {}; ///< of the blocks in that file
     QString serverPath = {};                     ///< when the file is the local copy of a server's project
@@ -64,9 +64,9 @@ struct OpenOptions {
 };
 
 /// Reads the file into a project that was just made, then the files that belong to it.
-OpenResult OpenProject(CProject& project, const QString& path, const OpenOptions& options = {});
+ProjectOpenResult OpenProject(CProject& project, const QString& path, const ProjectOpenOptions& options = {});
 /// The same; where a backup shows that the file was once whole, a failure is reported only after a second attempt.
-OpenResult OpenProjectWithBackup(CProject& project, const QString& path, OpenOptions options = {});
+ProjectOpenResult OpenProjectWithBackup(CProject& project, const QString& path, ProjectOpenOptions options = {});
 
 /// Leaves a request for the next opening of `info.path`. Any thread.
 void AddPendingOpen(ProjectOpenInfo info);

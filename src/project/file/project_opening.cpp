@@ -62,36 +62,36 @@ bool SetsDeviceAlarms(const Channel& channel)
 /// One opening of a project file.
 class ProjectOpener {
 public:
-    ProjectOpener(CProject& project, const QString& path, const OpenOptions& options)
+    ProjectOpener(CProject& project, const QString& path, const ProjectOpenOptions& options)
         : m_project(project), m_path(path), m_options(options)
     {
     }
 
     /// With `quietFirstAttempt`, a file that cannot be read is tried once more before anybody is told.
-    OpenResult Open(bool quietFirstAttempt)
+    ProjectOpenResult Open(bool quietFirstAttempt)
     {
         try {
             TakeRequest();
             m_reportErrors = m_options.reportErrors && !quietFirstAttempt;
-            OpenResult result = ReadFile();
-            if (result == OpenResult::Failed && quietFirstAttempt) {
+            ProjectOpenResult result = ReadFile();
+            if (result == ProjectOpenResult::Failed && quietFirstAttempt) {
                 m_reportErrors = m_options.reportErrors;
                 result = ReadFile();
             }
-            return result == OpenResult::Opened ? Finish() : result;
+            return result == ProjectOpenResult::Opened ? Finish() : result;
         } catch (const std::bad_alloc&) {
             if (MayShow())
                 ShowMemoryErrorBox();
-            return OpenResult::Refused;
+            return ProjectOpenResult::Refused;
         } catch (...) {
             LogCaughtException("CProject::OpenProject");
             Tell(LoadResourceText(text::OperationFailed));
-            return OpenResult::Failed;
+            return ProjectOpenResult::Failed;
         }
     }
 
 private:
-    bool IsQuiet() const { return m_options.flags.Has(OpenFlag::Quiet); }
+    bool IsQuiet() const { return m_options.flags.Has(ProjectOpenFlag::Quiet); }
     bool MayShow() const { return !IsQuiet() && IsUserInterfaceThread(); }
     bool IsAttended() const { return MayShow() && !Connected<MeasurementControl>().IsStartingUnattended(); }
 
@@ -121,8 +121,9 @@ private:
             m_project.files.displayPath = realPath;
             m_project.files.dataBasePath = realPath;
         }
-        m_project.recorded.dataOffset =
-            m_options.flags.Has(OpenFlag::IgnoreDataOffset) ? 0 : m_options.dataOffset.value_or(request.dataOffset);
+        m_project.recorded.dataOffset = m_options.flags.Has(ProjectOpenFlag::IgnoreDataOffset)
+                                            ? 0
+                                            : m_options.dataOffset.value_or(request.dataOffset);
     }
 
     /// What an earlier attempt has read must not be added to.
@@ -139,27 +140,27 @@ private:
         m_project.variables.list.clear();
     }
 
-    OpenResult FailWith(const QString& message, bool show) const
+    ProjectOpenResult FailWith(const QString& message, bool show) const
     {
         if (!m_reportErrors)
-            return OpenResult::Failed;
+            return ProjectOpenResult::Failed;
         if (show)
             Tell(message);
         RemoteServer& server = Connected<RemoteServer>();
         const int client = server.ZServFindClient(m_project.document.openInfo.remoteClient);
         if (client != RemoteServer::NoClient && IsUserInterfaceThread())
             server.ZServSendToClient(client, ZCLIENT_MSG_LOAD_RESULT, {.text = ToCodePage(CollectedMessages())});
-        return OpenResult::Failed;
+        return ProjectOpenResult::Failed;
     }
 
-    OpenResult ReadFile()
+    ProjectOpenResult ReadFile()
     {
         if (GetFileSize64(m_path) == 0)
-            return OpenResult::Failed;
+            return ProjectOpenResult::Failed;
         const std::optional<QByteArray> bytes = OpenFileShared(m_path, OpenMode::Read).ReadAll();
         if (!bytes) {
             BeepDefault();
-            return OpenResult::Failed;
+            return ProjectOpenResult::Failed;
         }
         const std::optional<ProjectText> file = ProjectText::Split(*bytes);
         if (!file)
@@ -171,19 +172,19 @@ private:
             return FailWith(Corrupt, IsAttended());
 
         ResetProject();
-        const bool hasOwners = file->ReadHead(m_project, m_options.flags.Has(OpenFlag::IgnoreOrigin));
+        const bool hasOwners = file->ReadHead(m_project, m_options.flags.Has(ProjectOpenFlag::IgnoreOrigin));
         if ((hasOwners && !CheckAccess()) || !CheckIdentity())
-            return OpenResult::Refused;
+            return ProjectOpenResult::Refused;
         if (!file->ReadBody(m_project))
             return FailWith(Unreadable, IsAttended());
         if (isDamaged && m_project.settings.format.blockCrc)
             return FailWith(Corrupt, true);
-        return OpenResult::Opened;
+        return ProjectOpenResult::Opened;
     }
 
     bool CheckAccess() const
     {
-        if (m_options.flags.HasAny({OpenFlag::IgnoreDataOffset, OpenFlag::SkipAccessCheck}) ||
+        if (m_options.flags.HasAny({ProjectOpenFlag::IgnoreDataOffset, ProjectOpenFlag::SkipAccessCheck}) ||
             CheckProjectAccess(m_project.settings.owners))
             return true;
         Tell(WithPath(LoadResourceText(text::NoProjectAccess)));
@@ -210,7 +211,7 @@ private:
         return false;
     }
 
-    OpenResult Finish()
+    ProjectOpenResult Finish()
     {
         if (const QString& file = m_project.document.openInfo.functionFile; !file.isEmpty())
             m_project.settings.functionFile = file;
@@ -218,17 +219,17 @@ private:
         if (!m_options.dataFilePath.isEmpty())
             m_project.files.dataFile = m_options.dataFilePath;
         if (!InitMath(m_project, IsQuiet()))
-            return OpenResult::Failed;
+            return ProjectOpenResult::Failed;
         m_project.run.condition.Assign(ProjectState::SetsDeviceAlarms,
                                        std::ranges::any_of(m_project.channels, SetsDeviceAlarms));
 
-        const OpenResult result = ExamineData();
-        if (result == OpenResult::Opened)
+        const ProjectOpenResult result = ExamineData();
+        if (result == ProjectOpenResult::Opened)
             LoadFollowUps();
         return result;
     }
 
-    OpenResult ExamineData()
+    ProjectOpenResult ExamineData()
     {
         // Without their stored list every automatic file must be read, which takes a while.
         const bool mustScan =
@@ -244,7 +245,7 @@ private:
             if (IsServiceMode())
                 return FailAsService(message);
             if (IsAttended() && !AskAboutCorruptData(message))
-                return OpenResult::Declined;
+                return ProjectOpenResult::Declined;
         }
         if (m_project.run.condition.Has(ProjectState::IndexFileMissing)) {
             if (IsServiceMode())
@@ -252,13 +253,13 @@ private:
             if (IsAttended())
                 Tell(WithPath(IndexMissing));
         }
-        return OpenResult::Opened;
+        return ProjectOpenResult::Opened;
     }
 
-    OpenResult FailAsService(const QString& message) const
+    ProjectOpenResult FailAsService(const QString& message) const
     {
         AddDeviceMessage(MessageKind::ProjectLoadError, Format("%s: %s", message, m_project.files.displayPath.Get()));
-        return OpenResult::Failed;
+        return ProjectOpenResult::Failed;
     }
 
     bool AskAboutCorruptData(const QString& message)
@@ -296,18 +297,18 @@ private:
 
     CProject& m_project;
     const QString m_path;
-    const OpenOptions m_options;
+    const ProjectOpenOptions m_options;
     bool m_reportErrors = true;
 };
 
 } // namespace
 
-OpenResult OpenProject(CProject& project, const QString& path, const OpenOptions& options)
+ProjectOpenResult OpenProject(CProject& project, const QString& path, const ProjectOpenOptions& options)
 {
     return ProjectOpener(project, path, options).Open(false);
 }
 
-OpenResult OpenProjectWithBackup(CProject& project, const QString& path, OpenOptions options)
+ProjectOpenResult OpenProjectWithBackup(CProject& project, const QString& path, ProjectOpenOptions options)
 {
     return ProjectOpener(project, path, options).Open(FileExists(ReplaceFileExtension(path, ".bak")));
 }

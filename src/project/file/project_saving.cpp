@@ -51,7 +51,7 @@ bool CanReplace(const QString& path)
 }
 
 /// A copy for another place, and the file of a helper project, must go where they were asked for.
-bool MayBecomeLocalCopy(const CProject& project, const SaveOptions& options)
+bool MayBecomeLocalCopy(const CProject& project, const ProjectSaveOptions& options)
 {
     const bool isHelper = project.document.openKind == OpenKind::Hidden && !project.edit.isWorkingCopy;
     return GetProgramFolders().useLocalConfig && project.files.localCopyAllowed && !isHelper &&
@@ -59,7 +59,7 @@ bool MayBecomeLocalCopy(const CProject& project, const SaveOptions& options)
            !IsLocalCopy(project.files.path);
 }
 
-Destination ChooseDestination(const CProject& project, const QString& path, const SaveOptions& options)
+Destination ChooseDestination(const CProject& project, const QString& path, const ProjectSaveOptions& options)
 {
     const bool mayBeLocal = MayBecomeLocalCopy(project, options);
     if (mayBeLocal && Settings()->projects.alwaysWriteToLocalPath)
@@ -82,7 +82,7 @@ Destination ChooseDestination(const CProject& project, const QString& path, cons
     return Destination::OwnPath;
 }
 
-SaveResult WriteProjectFile(CProject& project, const QString& path, const SaveOptions& options)
+SaveResult WriteProjectFile(CProject& project, const QString& path, const ProjectSaveOptions& options)
 {
     StepMarker() = StepFormatting;
     ProjectSettings& settings = project.settings;
@@ -104,7 +104,7 @@ SaveResult WriteProjectFile(CProject& project, const QString& path, const SaveOp
 }
 
 /// The project becomes the local copy only once that is written.
-SaveResult SaveAsLocalCopy(CProject& project, const SaveOptions& options)
+SaveResult SaveAsLocalCopy(CProject& project, const ProjectSaveOptions& options)
 {
     StepMarker() = StepLocalCopy;
     const QString path =
@@ -128,7 +128,7 @@ SaveResult SaveAsLocalCopy(CProject& project, const SaveOptions& options)
 
 } // namespace
 
-SaveResult SaveProjectFile(CProject& project, const SaveOptions& options)
+SaveResult SaveProjectFile(CProject& project, const ProjectSaveOptions& options)
 {
     StepMarker() = StepSaving;
     const QString path = options.targetPath.isEmpty() ? project.files.path.Get() : options.targetPath;

@@ -158,17 +158,17 @@ std::shared_ptr<CProject> CreateProject(OpenKind kind)
 bool OnOpenDocument(CProject& project, const QString& path, const DocumentOpenOptions& options)
 {
     Views().UpdateExtrasMenu();
-    OpenOptions open{.serverPath = options.serverPath};
+    ProjectOpenOptions open{.serverPath = options.serverPath};
     if (options.remoteLoad != RemoteLoad::No) {
         project.settings.origin = ProjectOrigin::RemoteView;
-        open.flags.Set(OpenFlag::Quiet);
-        open.flags.Assign(OpenFlag::SkipAccessCheck, options.remoteLoad == RemoteLoad::UncheckedView);
+        open.flags.Set(ProjectOpenFlag::Quiet);
+        open.flags.Assign(ProjectOpenFlag::SkipAccessCheck, options.remoteLoad == RemoteLoad::UncheckedView);
     }
     project.document.openKind = OpenKind::Visible;
 
     ClearMessageLog();
     SetMessageLogging(true);
-    const bool opened = OpenProjectWithBackup(project, AbsoluteProjectPath(path), open) == OpenResult::Opened;
+    const bool opened = OpenProjectWithBackup(project, AbsoluteProjectPath(path), open) == ProjectOpenResult::Opened;
     SetMessageLogging(false);
     project.document.openFailed = !opened;
     if (!opened)

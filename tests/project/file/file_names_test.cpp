@@ -38,6 +38,7 @@ TEST(ProjectFileNames, FollowTheAutomaticFiles)
 
     project->settings.autoFile.standardPeriod = AutoFilePeriod::Weekly;
     EXPECT_EQ(MakeAutoFilePeriodName(*project, MakeTimeValue({.day = 31, .month = 12, .year = 2024})), "2025_W01");
+    EXPECT_EQ(MakeAutoFilePeriodName(*project, MakeTimeValue({.day = 1, .month = 1, .year = 2022})), "2021_W52");
 }
 
 TEST(ProjectFileNames, OnlyTheProjectsOwnFilesGoWithIt)

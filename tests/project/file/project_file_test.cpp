@@ -31,7 +31,7 @@ protected:
         return ReadTestFile(project.files.path);
     }
 
-    OpenResult Open(const QByteArray& bytes)
+    ProjectOpenResult Open(const QByteArray& bytes)
     {
         WriteTestFile(TestPath("Read.pro"), bytes);
         prompts.shown.clear();
@@ -84,7 +84,7 @@ TEST_F(ProjectFile, EverySettingSurvivesSaveOpenAndSave)
 {
     const auto project = MakeFullProject();
     const QByteArray first = Saved(*project);
-    ASSERT_EQ(Open(first), OpenResult::Opened);
+    ASSERT_EQ(Open(first), ProjectOpenResult::Opened);
     // Its file is not there, so opening may drop the choice of a zero measurement.
     opened->settings.zeroMeasurement = project->settings.zeroMeasurement;
     const QList<QByteArray> before = first.split('\n');
@@ -197,7 +197,7 @@ TEST_F(ProjectFile, LineBreaksAndStrayNumbersDoNotShiftTheRecords)
     first.unit = "123456789012";
     first.levels[0].ackOutputDuration = 0;
     first.levels[0].actions = {-1, 1, 0, 0, 0};
-    ASSERT_EQ(Open(Saved(*project)), OpenResult::Opened);
+    ASSERT_EQ(Open(Saved(*project)), ProjectOpenResult::Opened);
     EXPECT_EQ(opened->channels[0].settings.comment, "two lines");
     EXPECT_EQ(opened->channels[0].settings.unit, "1234567890");
     EXPECT_EQ(opened->channels[0].settings.levels[0].actions, (std::array{0, 0, 0, 0, 0}));
@@ -208,7 +208,8 @@ TEST_F(ProjectFile, ReadsTheOldestBinaryRecords)
 {
     const QByteArray formula = QByteArray("x1*2").leftJustified(80, '\0');
     const QByteArray events = "\nTagInfo:\n1,100.5,Door,12,4\n2,1,Nobody,1,1\n#TagEnd\n1,7,Late,1,1\n";
-    ASSERT_EQ(Open(OldFile("1.8", 1, "", OldChannelRecord() + "\nMathInfo:\n" + formula + events)), OpenResult::Opened);
+    ASSERT_EQ(Open(OldFile("1.8", 1, "", OldChannelRecord() + "\nMathInfo:\n" + formula + events)),
+              ProjectOpenResult::Opened);
     EXPECT_EQ(opened->settings.guid, QUuid(4711, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
     EXPECT_EQ(opened->settings.description.comments[0], "Old");
     EXPECT_EQ(opened->settings.interval.seconds, 120);
@@ -236,7 +237,7 @@ TEST_F(ProjectFile, ReadsBinaryAlarmRecords)
     Poke(alarms, 191, 0.5f);
     Poke(alarms, 199, 30);
     const QByteArray records = OldChannelRecord() + "\nMathInfo:\n" + formula + "\nAlarms:\n" + alarms;
-    ASSERT_EQ(Open(OldFile("5", 1, "IndexType:\n2\nAlarmInfo:\n1\n1\n0,Hot\n", records)), OpenResult::Opened);
+    ASSERT_EQ(Open(OldFile("5", 1, "IndexType:\n2\nAlarmInfo:\n1\n1\n0,Hot\n", records)), ProjectOpenResult::Opened);
     const ChannelSettings& c = opened->channels[0].settings;
     EXPECT_EQ(std::tuple(c.inputName, c.color, c.display.Raw()), std::tuple(QString("A01"), 0x123456u, 2u));
     EXPECT_TRUE(!c.levels[0].enabled && c.levels[4].enabled && c.levels[6].enabled);
@@ -254,7 +255,7 @@ TEST_F(ProjectFile, ReadsOlderTextForms)
                                 QByteArray("1,10,0\n").repeated(41);
     const QByteArray record = "1,1,0,1,0,2,2,0,15,0,0,0,1,0.5,1,11\nA\nV\nT\nC\n\n" +
                               QByteArray("1,0,12.5,255,0,4,0,1\n0\n").repeated(7) + "1,0,0\n0\nAO\n0\nsql\n\n\n";
-    ASSERT_EQ(Open(OldFile("6.5", 1, sections, record)), OpenResult::Opened);
+    ASSERT_EQ(Open(OldFile("6.5", 1, sections, record)), ProjectOpenResult::Opened);
     const ProjectSettings& s = opened->settings;
     EXPECT_EQ(std::tuple(s.autoFile.sizeLimitMegabytes, s.autoFile.scanLimit, s.autoFile.fixpointHour,
                          s.groupManager.variableWidth),
@@ -269,7 +270,7 @@ TEST_F(ProjectFile, ReadsOlderTextForms)
         QStringList({c.levels[6].valueText, c.levels[6].delayText, c.outputs[0].outputName, c.sqlColumnName}).join('|'),
         "12.5|4|AO|sql");
 
-    ASSERT_EQ(Open(OldFile("3.05", 0, sections, "")), OpenResult::Opened);
+    ASSERT_EQ(Open(OldFile("3.05", 0, sections, "")), ProjectOpenResult::Opened);
     EXPECT_EQ(opened->settings.autoFile.fixpointHour, 0);
 }
 
@@ -288,11 +289,12 @@ TEST_F(ProjectFile, VersionAndChecksumGates)
         {WithChecksum("Version:\n9\n\n#~ChnInfo:\n"), Unreadable},
     };
     for (const auto& [bytes, message] : cases) {
-        EXPECT_EQ(Open(bytes), message.isEmpty() ? OpenResult::Opened : OpenResult::Failed) << bytes.constData();
+        EXPECT_EQ(Open(bytes), message.isEmpty() ? ProjectOpenResult::Opened : ProjectOpenResult::Failed)
+            << bytes.constData();
         EXPECT_EQ(prompts.shown.join('|'), message);
     }
     ChangeStartupSettings([](StartupSettings& settings) { settings.masterControl = true; });
-    EXPECT_EQ(Open(damaged("9", "1")), OpenResult::Opened);
+    EXPECT_EQ(Open(damaged("9", "1")), ProjectOpenResult::Opened);
 }
 
 TEST_F(ProjectFile, DamageIsReportedAndNeverCrashes)
@@ -309,7 +311,7 @@ TEST_F(ProjectFile, DamageIsReportedAndNeverCrashes)
             bytes.truncate(place);
         else
             bytes[place] = static_cast<char>(bytes[place] ^ (1 + random() % 255));
-        ASSERT_EQ(Open(bytes), OpenResult::Failed) << place;
+        ASSERT_EQ(Open(bytes), ProjectOpenResult::Failed) << place;
         ASSERT_EQ(prompts.shown, QStringList{bytes.contains("ChnInfo:") ? Corrupt : Unreadable}) << place;
     }
 
@@ -326,7 +328,7 @@ TEST_F(ProjectFile, DamageIsReportedAndNeverCrashes)
         }
         if (round % 4 == 0)
             bytes.remove(anywhere(bytes), static_cast<qsizetype>(random() % 2000));
-        if (Open(WithChecksum(bytes)) == OpenResult::Opened)
+        if (Open(WithChecksum(bytes)) == ProjectOpenResult::Opened)
             EXPECT_FALSE(FormatProjectFile(*opened, {}).isEmpty());
         else
             EXPECT_FALSE(prompts.shown.isEmpty()) << round;
@@ -394,13 +396,13 @@ TEST_F(ProjectFile, OpeningTakesItsRequestAndReportsOnce)
     request.displayPath = TestPath("Lot.baf");
     request.dataOffset = 512;
     AddPendingOpen(request);
-    ASSERT_EQ(Open(bytes), OpenResult::Opened);
+    ASSERT_EQ(Open(bytes), ProjectOpenResult::Opened);
     EXPECT_EQ(opened->files.dataFile.Get(), TestPath("Lot.baf"));
     EXPECT_EQ(opened->recorded.dataOffset, 512);
     EXPECT_FALSE(TakePendingOpen(request.path));
 
     WriteTestFile(TestPath("Plant.pro"), bytes.chopped(9));
-    EXPECT_EQ(OpenProjectWithBackup(*MakeProject(), TestPath("Plant.pro")), OpenResult::Failed);
+    EXPECT_EQ(OpenProjectWithBackup(*MakeProject(), TestPath("Plant.pro")), ProjectOpenResult::Failed);
     EXPECT_EQ(prompts.shown, QStringList{Corrupt});
 }
 
