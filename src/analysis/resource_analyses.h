@@ -1,8 +1,19 @@
 #pragma once
 
+#include "analysis/schedule_info.h"
 #include "common/time/time_value.h"
 
+#include <optional>
+#include <vector>
+
 class CProject;
+
+/// A scheduled report whose time has come.
+struct DueReport {
+    int index = 0;
+    std::optional<ScheduleKind> period; ///< of the fixed point that fired; none: since the last report
+    TimeValue lastReportTime = 0;
+};
 
 /// Keeps the data points of a project's consumption analyses. Unconnected, none are computed, and their file is left
 /// alone. Any thread, except for the timer.
@@ -19,4 +30,11 @@ public:
     virtual void ShiftAnalysisChannels(CProject&, int /*position*/, int /*delta*/) {}
     /// GUI thread, on every tick.
     virtual void RunResourceAnalysisTimer(CProject&) {}
+
+    /// Asks the schedules of the reports that are enabled and have an output. Both run under `history.lock`.
+    virtual std::vector<DueReport> TakeDueReports(CProject&, TimeValue /*now*/) { return {}; }
+    virtual void ResetReportSchedules(CProject&, TimeValue) {}
+    /// With `wholeLists` analyses and reports are copied; else each analysis keeps its state and takes the channels of
+    /// the source's at the same position. GUI thread.
+    virtual void TakeOverAnalyses(CProject&, const CProject& /*source*/, bool /*wholeLists*/) {}
 };

@@ -42,7 +42,7 @@ public:
     {
         return std::nullopt;
     }
-    /// Takes the first received message of that kind about that project out of the inbox.
+    /// Takes the first received message of that kind about that project, or with a null GUID any, out of the inbox.
     virtual std::optional<RemotePayload> ZClientTakeMessage(const QUuid& /*projectGuid*/, ZClientMessage)
     {
         return std::nullopt;

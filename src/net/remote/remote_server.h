@@ -33,6 +33,8 @@ public:
     virtual void MarkNewData(const CProject&) {}
     virtual void MarkAlarmListChanged() {}
     virtual void MarkOutputsChanged() {}
+    /// Sends the project's `alarms.changedLevels` and forgets them. GUI thread, on every tick.
+    virtual void SendAlarmSettingChanges(CProject&) {}
 
     /// Keeps the client threads away from the projects until the matching ResumeClientThreads.
     virtual void SuspendClientThreads() {}

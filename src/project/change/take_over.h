@@ -26,8 +26,9 @@ enum class ChangeLogMode {
 /// held meanwhile; its buffered scans are saved first, and its buffers fit the new channels afterwards.
 void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode);
 
-/// `ApplyConfiguration` with all that must follow it before a running project scans again: added devices are started,
-/// inputs and outputs are found again, and changed device levels are sent. Gives the result of `StartAddedDevices`.
+/// `ApplyConfiguration` with all that a running project needs around it: added devices are started and dropped ones
+/// released, inputs are found again, and changed device levels are sent. Gives the result of `StartAddedDevices`;
+/// after a failure nothing has changed.
 StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode);
 
 /// Only the copying: every stored setting comes from `source`, while channels, matched by unique id, keep their run
@@ -36,3 +37,7 @@ void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath t
 
 /// What the measurement and the windows have changed in `source`, and nothing that a configuration edits.
 void CopyRunState(Channel& channel, const Channel& source);
+
+/// Gives long work on the project, such as reading its data, ten seconds to end; the two functions at the top begin
+/// with it. Channels that are replaced in spite of such work stay alive until it has ended.
+void WaitUntilUnused(const CProject& project);

@@ -29,6 +29,9 @@ enum class AutostartAnswer {
     Refused = 1,
 };
 
+/// The number of the entries of `GetMessageLog` in which a silent start names its suspended devices.
+inline constexpr int SuspendedDeviceNote = 1;
+
 /// What the starts of one run of the program share.
 struct StartState {
     AutostartAnswer autostartAnswer = AutostartAnswer::NotAsked;
@@ -57,9 +60,9 @@ enum class InvalidData {
 /// The first of the chosen tests that fails; unless quiet, the user is told.
 InvalidData TestInvalidData(CProject& project, Flags<DataTest> tests);
 
-/// After a configuration was applied to a running project: tests and prepares the devices that `previous`, a copy
-/// from before the change, did not have. `Started` also when there are none.
-StartResult StartAddedDevices(CProject& project, const CProject& previous);
+/// Before a configuration replaces that of the running project `previous`: tests and prepares the devices that it
+/// adds. `Started` also when there are none.
+StartResult StartAddedDevices(CProject& configuration, const CProject& previous);
 
 /// Tries to bring back the open devices that do not answer.
 void ReconnectDevices(CProject& project, bool quiet);
@@ -69,3 +72,6 @@ void EndDeviceMeasurement(CProject& project, std::span<const int> devices = {});
 
 /// By device index: whether a running project other than this one scans the device.
 std::vector<bool> DevicesOfOtherProjects(const CProject& project);
+
+/// The scan devices of `other` that the project does not have.
+std::vector<int> ScanDevicesMissingIn(const CProject& project, const CProject& other);

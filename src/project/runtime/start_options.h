@@ -13,6 +13,7 @@ enum class StartOption : std::uint32_t {
     KeepAutoFile = 0x20,          ///< go on in the current automatic file
     RemoteRequest = 0x40,         ///< devices in trouble are listed for the remote caller
     NeverSuspend = 0x80,          ///< devices that do not answer are polled all the same
+    WaitForStart = 0x100,         ///< join the running projects, but take no scan yet
 };
 using StartOptions = Flags<StartOption>;
 

@@ -19,4 +19,6 @@ public:
     /// Channels were inserted at this number, or with a negative delta removed there. An item on a removed channel
     /// loses the channel or is deleted, by its kind.
     virtual void ShiftScreenItemChannels(CProject&, int /*number*/, int /*delta*/) {}
+    /// Copies the items. Without `wholeLists`, as many items as the source has stay and only take its channels.
+    virtual void TakeOverScreenItems(CProject&, const CProject& /*source*/, bool /*wholeLists*/) {}
 };

@@ -72,6 +72,15 @@ struct CollectedEmails {
     std::map<int, QString> texts; ///< by action number
 };
 
+/// An output of a channel, with its place in the program's analog-output list.
+struct ChannelOutputLink {
+    static constexpr int AlarmState = -1;
+
+    int channelNumber = 0;
+    int slot = 0; ///< in `ChannelSettings::outputs`, or `AlarmState`
+    int outputIndex = 0;
+};
+
 /// The alarm state of a project. The measurement thread's, where nothing else is said.
 struct ProjectAlarms {
     std::vector<ChannelAlarmInfo> current;        ///< under `ChannelAlarmLock`
@@ -97,6 +106,10 @@ struct ProjectAlarms {
     std::recursive_mutex outputLock; ///< held for a pass over the digital outputs
     bool hasOutputActions = false;
     BitBuffer wantedOutputs; ///< indexed like the program's digital-output list
+
+    static constexpr int NotLinked = -1;
+    std::vector<ChannelOutputLink> outputLinks;
+    int linkedOutputCount = NotLinked; ///< the length of the analog-output list when they were made
 
     std::vector<DeviceUpdateInfo> deviceUpdates; ///< GUI thread
 };

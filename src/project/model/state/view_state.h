@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/time/time_value.h"
+#include "project/model/channels/channel_list.h"
 
 #include <atomic>
 #include <vector>
@@ -23,6 +24,8 @@ struct ViewState {
     std::atomic<bool> readingRecordedData{false}; ///< a trend is reading; the repaint queue waits
     bool blinkRequested = false;                  ///< the status window wants a refresh every second
     TimeValue lastStatusRefresh = 0;
+    /// Replaced by a new configuration while the project was in use; freed once it is not.
+    std::vector<ChannelList> retiredChannels;
 };
 
 /// These two enter a view once, however often they are called.

@@ -1,0 +1,125 @@
+#include "acquisition/manager/unattended_start.h"
+
+#include "acquisition/engine/engine_views.h"
+#include "acquisition/manager/manager_windows.h"
+#include "acquisition/manager/texts.h"
+#include "automation/command_queue.h"
+#include "common/format.h"
+#include "common/system/program_state.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "config/program/settings.h"
+#include "config/startup/startup_settings.h"
+#include "devices/core/table/device_table.h"
+#include "project/file/texts.h"
+#include "project/model/interfaces/project_views.h"
+#include "project/model/project.h"
+#include "project/runtime/runtime_support.h"
+#include "project/runtime/start_checks.h"
+
+namespace {
+
+constexpr int WaitStepMilliseconds = 10;
+constexpr double BarUpdateDelaySeconds = 0.1;
+
+} // namespace
+
+SeveralStarts::SeveralStarts(std::atomic<bool>& loadingProjects) : m_loadingProjects(loadingProjects)
+{
+    m_loadingProjects = true;
+    TheStartState().startingSeveral = true;
+}
+
+SeveralStarts::~SeveralStarts()
+{
+    m_loadingProjects = false;
+    TheStartState().startingSeveral = false;
+    if (!IsServiceMode())
+        Connected<DAManagerWindows>().SetStatusText({}, 0);
+}
+
+RetryRounds::RetryRounds() : m_delays(Startup()->autostartRetryDelays) {}
+
+StartOptions RetryRounds::Options() const
+{
+    return HasRetriesLeft() ? StartOptions{StartOption::Silent, StartOption::SuspendOnlyWithConsent} : StartOptions();
+}
+
+void RetryRounds::ShowProgress(const QString& name, unsigned colour) const
+{
+    if (IsServiceMode())
+        return;
+    const QString progress = IsFirst() ? name + "..." : Format("%s %s: %d", name, text::StartTry, m_round + 1);
+    Connected<DAManagerWindows>().SetStatusText(progress, colour);
+}
+
+bool RetryRounds::WaitForNext()
+{
+    return HasRetriesLeft() && WaitUnlessPaused(m_delays[m_round++]);
+}
+
+bool IsPausePressed()
+{
+    return PumpOneMessage().pausePressed;
+}
+
+bool WaitUnlessPaused(double seconds)
+{
+    for (const double end = GetPerformanceSeconds() + seconds; GetPerformanceSeconds() < end;) {
+        if (IsPausePressed())
+            return false;
+        SleepMilliseconds(WaitStepMilliseconds);
+    }
+    return true;
+}
+
+void UnsuspendDevices(const CProject& project)
+{
+    if (!Startup()->resumeDevicesAtAutostart)
+        return;
+    for (const int index : ScanDeviceIndexes(project)) {
+        DeviceInterfaceData& device = GetDevice(index);
+        if (device.suspendAtStart == SuspendMode::Suspended && !device.inUse) {
+            device.suspendAtStart = SuspendMode::Running;
+            device.autoSuspended = false;
+        }
+    }
+}
+
+void ForgetReportedSuspensions()
+{
+    for (DeviceInterfaceData& device : ConfiguredDevices())
+        device.suspensionReported = false;
+    ResetDeviceStartMarks();
+}
+
+bool AskToContinue(const Text& what)
+{
+    // Without windows there is nobody to object.
+    if (IsServiceMode() || !IsConnected<Prompts>())
+        return true;
+    return ShowRequestDialog(text::ZelkMessage, what, text::Continue, {},
+                             {.autoCloseSeconds = Settings()->start.questionCountdownSeconds}) == REQ_YES;
+}
+
+void PostOnlineLayout(const CProject& project, double delaySeconds)
+{
+    PostCommand({.code = MF_CMD_SHOW_LAYOUT,
+                 .text1 = project.settings.onlineLayout.reference,
+                 .value = ShowLayoutValue(LayoutSource::ByName),
+                 .projectGuid = project.settings.guid,
+                 .dueTime = GetLocalTimeSeconds() + delaySeconds});
+}
+
+void ScheduleBarUpdate()
+{
+    Connected<ProjectViews>().ScheduleControlBarUpdate(BarUpdateDelaySeconds);
+}
+
+void RefreshBars()
+{
+    if (IsServiceMode())
+        return;
+    ScheduleBarUpdate();
+    Connected<EngineViews>().RefreshStatusBar();
+}
