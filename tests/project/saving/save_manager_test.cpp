@@ -88,10 +88,11 @@ TEST_F(Saving, LeavesNoShortIndexBehind)
                         .indexLayout = {.blockHeaderLength = 2}});
         EXPECT_TRUE(saver.Drain());
     };
+    WriteTestFile(TestPath("home/Copy.dat"), "old ");
     QFile::link("/dev/full", TestPath("home/Copy.IDX"));
     saveIndexed();
     saveIndexed();
-    EXPECT_EQ(Content("home/Copy.dat"), "datadata");
+    EXPECT_EQ(Content("home/Copy.dat"), "old datadata");
     EXPECT_FALSE(QFile::exists(TestPath("home/Copy.IDX")));
 }
 
