@@ -5,6 +5,7 @@
 #include "common/time/time_value.h"
 
 class CProject;
+struct AlarmLevelSettings;
 struct Channel;
 
 /// Whether the condition of a standard or a band level holds for the channel's current value.
@@ -12,3 +13,6 @@ bool TestAlarmCondition(CProject& project, TimeValue scanTime, Channel& channel,
 
 /// Whether the level's event-triggered delay holds its alarm off.
 bool TestEventDelay(const CProject& project, Channel& channel, int level, TimeValue scanTime);
+
+/// The level's limit or delay has changed: has it sent to the device, if the level is set there too.
+void NoteDeviceLimitChange(CProject& project, const AlarmLevelSettings& settings);

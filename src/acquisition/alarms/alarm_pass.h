@@ -10,7 +10,7 @@ class CProject;
 /// The alarm pass: moves every alarm level of the project through its states, by the channels' `run.current`, and logs,
 /// lists and acts on each change. `values` is the scan's row of value slots in channel order; each status byte gets the
 /// channel's most important level. The bands of a dynamic alarm file are stored at the write position of the short-term
-/// ring, so call it before the ring moves on. Not to be called for a scan that is exempt from alarm checking.
+/// ring, so call it before the ring moves on. Skips a scan that is to be discarded, and those before the start trigger.
 ///
 /// Measurement thread, with or without `history.lock`. Allocates only when an alarm comes or goes.
 void CheckChannelAlarms(CProject& project, TimeValue scanTime, std::span<std::uint8_t> values);

@@ -131,14 +131,6 @@ AlarmValue RemoteLimit(const Channel& channel, int level)
     return {state.remoteLimit, state.remoteLimitValid};
 }
 
-TimeValue LiveCurveStart(const CProject& project)
-{
-    const TimeValue start = project.run.startTime;
-    if (!project.run.kind.Has(RunKind::AutoFileActive))
-        return start;
-    return std::max(start, project.autoFiles.fileStartTime.load());
-}
-
 TimeValue RecordedCurveStart(const CProject& project, const RecordedContext& recorded)
 {
     if (recorded.sectionStart != 0)
@@ -210,6 +202,14 @@ AlarmValue GetAlarmLevelValue(const CProject& project, const Channel& channel, i
     if (!IsLevel(level))
         return {};
     return Evaluate(project, channel.prepared.levels[level].delay, channel.settings.levels[level].delayText, recorded);
+}
+
+TimeValue LiveCurveStart(const CProject& project)
+{
+    const TimeValue start = project.run.startTime;
+    if (!project.run.kind.Has(RunKind::AutoFileActive))
+        return start;
+    return std::max(start, project.autoFiles.fileStartTime.load());
 }
 
 std::optional<double> GetUserCurveValue(const CProject& project, int curveIndex, const RecordedContext* recorded)

@@ -43,6 +43,9 @@ AlarmValue GetAlarmLimitValue(const CProject& project, const Channel& channel, i
 AlarmValue GetAlarmLevelValue(const CProject& project, const Channel& channel, int level,
                               const RecordedContext* recorded = nullptr);
 
+/// Where the curves that a running measurement follows begin: at its start, or at that of its automatic file.
+TimeValue LiveCurveStart(const CProject& project);
+
 /// The value of a user curve (0-based) at the current or the recorded scan; none for a curve without points. A
 /// relative curve counts from the start of the recording section or automatic file that holds the scan. Keeps no
 /// state, so there is nothing to reset or to copy for a reader.
