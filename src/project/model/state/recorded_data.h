@@ -41,7 +41,6 @@ struct RecordedData {
 
     std::vector<FastDataAccessScanInfo> checkpoints;
     int checkpointSpacing = 0; ///< seconds; 0 until computed
-    bool storeCheckpoints = false;
 
     TimeValue referenceTime = 0; ///< relative times count from it
     TimeRange printRange;        ///< set by a window before it prints; read by the text tokens

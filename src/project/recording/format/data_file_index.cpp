@@ -33,7 +33,7 @@ bool WriteIndexEntries(const BlockFormat& format, FileWindow& data, platform::At
     std::optional<std::int64_t> position = format.dataOffset;
     while (position) {
         const BlockBytes block = ReadDataBlock(format, data, *position);
-        if (!block.empty()) {
+        if (DecodeBlockTime(format.indexType, block).time != 0 || CheckBlockCrc(format, block)) {
             entries.resize(entries.size() + format.IndexEntryLength());
             EncodeIndexEntry(format, std::span(entries).last(format.IndexEntryLength()), block,
                              *position - format.dataOffset + baseOffset);
@@ -74,7 +74,7 @@ IndexState ExamineIndex(const BlockFormat& format, const QString& dataFile)
         const BlockBytes entry = index.Bytes(size - entryLength, entryLength);
         const auto position = DecodeIndexPosition(format, entry);
         if (!position || !CheckIndexEntryCrc(format, entry))
-            return IndexState::Good; // Skipped like any damaged record.
+            return IndexState::Corrupt;
         const BlockBytes block = ReadDataBlock(format, data, end + *position);
         if (block.empty())
             return IndexState::Corrupt;

@@ -2,6 +2,7 @@
 
 #include "common/busy.h"
 #include "common/files/files.h"
+#include "project/file/file_names.h"
 #include "project/model/project_locks.h"
 #include "project/model/state/auto_file_state.h"
 #include "project/recording/autofiles/auto_file_scan.h"
@@ -37,6 +38,10 @@ std::vector<RecordedFile> ListAutoFiles(CProject& project, const QStringList& na
     std::vector<AFInfo> list = CopyAutoFileList(project);
     if (list.empty() && ScanAutoFiles(project) > 0)
         list = CopyAutoFileList(project);
+    const QString online = project.files.onlineDataFile;
+    if (project.IsMeasuring() &&
+        std::ranges::none_of(list, [&](const AFInfo& file) { return IsSamePath(file.path, online); }))
+        list.push_back({.name = project.autoFiles.onlineName, .path = online});
     std::vector<RecordedFile> files;
     for (const AFInfo& entry : list) {
         if (!names.isEmpty() && !names.contains(entry.name, Qt::CaseInsensitive))
@@ -227,7 +232,7 @@ bool RecordedDataReader::DecodeBlock()
     if (m_decoded)
         return true;
     const BlockFormat& format = Format();
-    if (!CheckBlockCrc(format, m_block))
+    if (m_block.empty() || (IsCrcChecked(format) && !HasValidCrc(m_block)))
         return false;
     const BlockTime stamp = DecodeBlockTime(format.indexType, m_block);
     if (!(stamp.time > 0 && stamp.time <= LatestBlockTime))
