@@ -39,4 +39,8 @@ public:
 
     /// A project has started or stopped.
     virtual void RereadSchedules() {}
+
+    /// The threads that carry the actions out; for the start-up and the shutdown.
+    virtual void Start() {}
+    virtual void Stop() {}
 };

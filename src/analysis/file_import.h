@@ -31,4 +31,12 @@ public:
     {
         return {};
     }
+
+    // The watcher of the import folder.
+    virtual void StartImportManager() {}
+    virtual void StopImportManager() {}
+    /// Hands an imported project to the running projects that use the device.
+    virtual void RegisterImportedFile(CProject& /*imported*/, int /*device*/, TimeValue) {}
+    /// Moves or deletes the file, as the settings say.
+    virtual void FileDone(const QString& /*file*/) {}
 };

@@ -37,4 +37,7 @@ public:
     /// With `wholeLists` analyses and reports are copied; else each analysis keeps its state and takes the channels of
     /// the source's at the same position. GUI thread.
     virtual void TakeOverAnalyses(CProject&, const CProject& /*source*/, bool /*wholeLists*/) {}
+    virtual void LoadResourceCosts() {}
+    /// For the main tick.
+    virtual void UpdateResourceAnalysisViews(CProject&) {}
 };

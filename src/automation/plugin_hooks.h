@@ -102,4 +102,13 @@ public:
     virtual QString DLLScriptCommand(CProject*, const QString& command) { return command; }
     virtual void ClientMonitoringStarted(CProject&) {}
     virtual void ClientMonitoringStopped(CProject&) {}
+
+    // The life of the libraries. GUI thread.
+    /// Loads the plug-in and the function libraries, and calls the functions configured for the start.
+    virtual void LoadLibraries() {}
+    virtual void OnStartupInformation() {}
+    /// Calls the functions configured for the end, and frees the libraries.
+    virtual void FreeLibraries() {}
+    /// The file that a new project is to copy, in place of the user's choice.
+    virtual std::optional<QString> NewProjectTemplate(std::optional<int> /*batchUnit*/) { return std::nullopt; }
 };

@@ -4,6 +4,9 @@
 
 #include <QString>
 
+#include <memory>
+
+struct BatchPrintRequest;
 class CProject;
 
 /// The automatic printouts. Every call only queues a job, with the project's automatic-print settings as they are
@@ -26,4 +29,13 @@ public:
     virtual int QueuedJobCount() { return 0; }
     /// Lets the schedules of the program-wide jobs count from this time, after the clock has jumped.
     virtual void ResetPrintSchedules(TimeValue) {}
+
+    // For the main tick.
+    virtual void ServiceAutoPrintQueue() {}
+    virtual void RunGlobalSchedules(TimeValue /*now*/) {}
+
+    // For the printouts that batch files ask for.
+    virtual void OpenPrintGraph(std::shared_ptr<BatchPrintRequest>) {}
+    virtual void QueueBatchGraphic(CProject&, std::shared_ptr<BatchPrintRequest>) {}
+    virtual void QueueBatchNumeric(CProject&, std::shared_ptr<BatchPrintRequest>, const QString& /*title*/) {}
 };

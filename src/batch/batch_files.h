@@ -4,6 +4,8 @@
 
 #include <QString>
 
+#include <memory>
+
 class CProject;
 
 /// Batch files and the batch database as the engine sees them, reached by `Connected<BatchFiles>()`. Unconnected, there
@@ -28,4 +30,13 @@ public:
     virtual void OnProjectModified(CProject&) {}
     /// Brings one batch file that had to be written to the alternative saving directory to its place. Save thread.
     virtual void RecoverBatchFile() {}
+
+    virtual std::shared_ptr<CProject> OpenBatchFile(const QString& /*database*/, const QString& /*file*/)
+    {
+        return nullptr;
+    }
+    virtual void OpenBatchDatabase(const QString& /*path*/) {}
+    virtual void CloseBatchDatabase() {}
+    /// The program does not end meanwhile.
+    virtual bool IsWritingBatchFile() { return false; }
 };

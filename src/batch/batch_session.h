@@ -1,8 +1,9 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 
 #include <memory>
+#include <optional>
 
 class CProject;
 
@@ -10,6 +11,15 @@ class CProject;
 enum class BatchTrigger {
     User = 0,
     Automatic = 1
+};
+
+/// What a remote client or an external controller sends with a command for a unit.
+struct BatchRequest {
+    int unit = 0;
+    int client = -1;
+    int value = 0;
+    int options = 0;
+    QStringList texts = {};
 };
 
 /// The batch manager's session as the engine sees it, reached by `Connected<BatchSession>()`. Unconnected, no session
@@ -46,4 +56,22 @@ public:
     virtual void WriteAutostartFile() {}
     virtual void RestoreAutostartSessions() {}
     virtual void OnMainTimer() {}
+
+    // Queued commands and the shutdown. GUI thread.
+    virtual void StartRequestedBatch(const BatchRequest&) {}
+    virtual void StopRequestedBatch(const BatchRequest&) {}
+    virtual void ConfigureUnit(const BatchRequest&) {}
+    virtual void ConfigureUnitBatch(int /*unit*/) {}
+    /// Prepares the unit's waiting batch without its input dialog.
+    virtual void PrepareWaitingBatch(int /*unit*/, const QString& /*name*/, const QString& /*data*/) {}
+    /// Replaces the loaded session only on success.
+    virtual bool Load(const QString& /*path*/) { return false; }
+    virtual bool StartSession() { return false; }
+    virtual void Stop(const QString& /*userName*/, const QString& /*userId*/) {}
+    virtual void UpdateClients() {}
+    virtual QString SessionFile() const { return {}; }
+    /// The server on which the session runs; nothing for a session of this program.
+    virtual std::optional<int> RemoteConnection() const { return std::nullopt; }
+    virtual bool HasBatches() const { return false; }
+    virtual int RunningBatchCount() const { return 0; }
 };

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/core/main_window.h"
-#include "common/time/time_value.h"
+#include "app/core/sound_player.h"
 
 /// Tells the user of new alarms, by sound and by the online alarm window. GUI thread only.
 class AlarmWatch {
@@ -13,7 +13,7 @@ public:
     };
 
     void CheckNewAlarms(Mode mode);
-    Flags<AlarmSummary> Summary() const { return m_summary; }
+    Flags<AlarmPresence> Summary() const { return m_summary; }
 
     bool IsSoundLooping() const { return m_sound == Sound::Looping; }
     /// Until the next new alarm.
@@ -26,11 +26,13 @@ private:
         SwitchedOff
     };
 
-    void ShowAlarmWindow(TimeValue now);
+    void ShowAlarmWindow(double now);
     void UpdateSound(bool newAlarm, bool unacknowledged);
 
-    Flags<AlarmSummary> m_summary;
+    Flags<AlarmPresence> m_summary;
+    SoundPlayer m_player;
+    std::uint64_t m_listChanges = 0;
     Sound m_sound = Sound::Silent;
-    TimeValue m_lastCheck = 0;
-    TimeValue m_lastRaise = 0;
+    double m_lastCheck = 0;
+    double m_lastRaise = 0;
 };

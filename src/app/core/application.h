@@ -4,8 +4,10 @@
 
 #include <memory>
 
+class KeepAlive;
 class MainTick;
 class Printers;
+class ScriptRunner;
 class Shutdown;
 
 /// Makes the main window and the windows' features, connects `MainWindow` and their other interfaces, and undoes all
@@ -15,6 +17,12 @@ public:
     virtual ~MainWindowOwner() = default;
 };
 std::unique_ptr<MainWindowOwner> CreateMainWindow();
+
+enum class StartState {
+    Starting,
+    LoggingIn,
+    Started
+};
 
 /// The program from its start to its end. There is one, made by main() or a test after the QApplication. GUI thread.
 class CZelkApp {
@@ -28,11 +36,22 @@ public:
     /// After the event loop has ended, or the start has failed.
     void ExitInstance();
 
+    StartState GetStartState() const;
+    KeepAlive& Restarter();
+    ScriptRunner& Scripts();
     MainTick& Tick();
     Shutdown& Closing();
     Printers& Printing();
 
 private:
+    bool ReadSettings(const QStringList& arguments);
+    bool ClaimWorkFolder(const QStringList& arguments);
+    void StartThreads();
+    void StopThreads();
+    bool LogInAtStart(bool resumed);
+    void FinishStart(bool resumed, bool firstStart);
+    void CleanUpWorkFolder();
+
     struct State;
     std::unique_ptr<State> m_state;
 };

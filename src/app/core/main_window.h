@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/flags.h"
+#include "common/geometry/color.h"
 
 #include <QString>
 
@@ -8,7 +9,7 @@ class CProject;
 struct MainFrameCommandInfo;
 
 /// What the last alarm check found among the alarms that the user may see.
-enum class AlarmSummary : unsigned {
+enum class AlarmPresence : unsigned {
     ActiveUnacknowledged = 0x1,
     ActiveAcknowledged = 0x2,
     GoneUnacknowledged = 0x4,
@@ -58,4 +59,7 @@ public:
     virtual void CloseProjectInteractive(CProject&) {}
     /// A queued command that only concerns a window: the device manager's row, the status window, a batch view.
     virtual void RunWindowCommand(const MainFrameCommandInfo&) {}
+
+    /// The standing text of the status bar, on this background.
+    virtual void SetInfoText(const QString& /*text*/, Color) {}
 };

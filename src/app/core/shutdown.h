@@ -1,7 +1,5 @@
 #pragma once
 
-#include "common/time/time_value.h"
-
 #include <QTimer>
 
 #include <functional>
@@ -29,7 +27,8 @@ public:
     void StartSmartQuitTimer();
 
 private:
-    bool IsRefused();
+    bool IsRefused() const;
+    void StopMeasurements();
     void BeginClosing();
     bool HasWorkLeft() const;
     bool CloseRemainingProjects();
@@ -38,7 +37,8 @@ private:
     std::function<void()> m_stopEngine;
     std::function<void()> m_onFinished;
     QTimer m_quitTimer;
-    TimeValue m_requestTime = 0;
+    double m_requestTime = 0;
+    QByteArray m_resumeList;
     bool m_begun = false;
     bool m_closingProjects = false;
     bool m_forced = false;

@@ -108,4 +108,12 @@ public:
 
     /// Any thread, and possibly several times; the logout follows on the GUI thread.
     virtual void RequestLogout() {}
+
+    // For the application. GUI thread.
+    /// False when the user has cancelled, which ends the program. Unconnected, nobody gets logged in.
+    virtual bool LoginAtStart(bool /*mayCancel*/) { return true; }
+    /// A key, a click or a movement of the mouse.
+    virtual void NoteUserActivity() {}
+    /// For every main tick.
+    virtual void CheckAutomaticLogout() {}
 };

@@ -13,6 +13,8 @@ public:
     virtual bool StartSqlLoggingThread() { return false; }
     /// The project's measurement ends, so its connection no longer counts as running.
     virtual void StopLogging(const CProject&) {}
+
+    virtual void StopSqlLoggingThread() {}
 };
 
 class CloudUpload {
@@ -21,4 +23,6 @@ public:
 
     /// Starts the upload thread unless it runs. False when uploading is not available.
     virtual bool StartCloudUploadThread() { return false; }
+
+    virtual void StopCloudUploadThread() {}
 };

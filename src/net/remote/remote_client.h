@@ -21,6 +21,15 @@ struct ServiceAnswer {
     int extra = 0;
 };
 
+/// An alarm of a server's project.
+struct RemoteAlarmState {
+    int connection = NoConnection;
+    QUuid projectGuid = {};
+    int alarmId = 0;
+    bool active = false;
+    bool acknowledged = false;
+};
+
 /// The links to remote servers, and to the service on this computer. Unconnected, there are none. Any thread.
 class RemoteClient {
 public:
@@ -77,4 +86,25 @@ public:
     virtual void EnsureRemoteProjectSurveillance(CProject&) {}
     /// True when the server got the event-log entry.
     virtual bool ZClientLogEvent(const CProject&, const QString& /*text*/) { return false; }
+
+    // The connections. GUI thread.
+    /// Connects one server, or all that are configured.
+    virtual bool ZClientConnectServers(std::optional<int> /*connection*/ = std::nullopt) { return false; }
+    virtual void ZClientReconnectServers() {}
+    /// For the main tick: brings back connections that were lost.
+    virtual void ZClientReconnectService() {}
+    virtual void ZClientDisconnectAll() {}
+    virtual bool IsModemConnectionActive() { return false; }
+    /// Where projects are made and opened; nothing until that has been chosen.
+    virtual std::optional<int> ChosenProjectServer() { return std::nullopt; }
+    virtual void SetProjectServerConnection(int /*connection*/) {}
+
+    /// Of all servers, as last received.
+    virtual std::vector<RemoteAlarmState> RemoteAlarms() { return {}; }
+    /// True once for each alarm that is later than those seen of its project.
+    virtual bool ZClientIsNewRemoteAlarm(const RemoteAlarmState&) { return false; }
+
+    virtual void OpenServerProject(int /*connection*/, const QUuid& /*projectGuid*/, int /*batchFlags*/) {}
+    virtual void OnServerProjectLost(int /*connection*/, const QUuid& /*projectGuid*/) {}
+    virtual bool ConnectToRemoteBatchSession(int /*connection*/) { return false; }
 };

@@ -39,4 +39,13 @@ public:
     /// Keeps the client threads away from the projects until the matching ResumeClientThreads.
     virtual void SuspendClientThreads() {}
     virtual void ResumeClientThreads() {}
+
+    // The life of the server. GUI thread.
+    /// Only when the settings enable the server.
+    virtual void StartListener() {}
+    virtual void StopListener() {}
+    /// Tells every client that the program ends, and waits at most this long for each.
+    virtual void ZServSendShutdownMessage(double /*secondsPerClient*/) {}
+    /// Carries out one queued acknowledgement of a client.
+    virtual void ZServApplyRemoteAcknowledgements() {}
 };

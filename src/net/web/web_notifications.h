@@ -23,4 +23,8 @@ public:
     /// Starts it if the settings enable it. GUI thread.
     virtual void StartWebServer() {}
     virtual void StopWebServer() {}
+
+    /// The program is ending: the server takes no new work.
+    virtual void RequestWebServerStop() {}
+    virtual bool HasOpenConnections() { return false; }
 };

@@ -1,0 +1,375 @@
+#include "app/core/application.h"
+
+#include "acquisition/engine/device_control.h"
+#include "acquisition/engine/engine_services.h"
+#include "acquisition/engine/zel.h"
+#include "acquisition/manager/da_manager.h"
+#include "acquisition/watchdog/watchdog.h"
+#include "alarms/automatic_actions.h"
+#include "analysis/file_import.h"
+#include "analysis/resource_analyses.h"
+#include "app/core/autostart.h"
+#include "app/core/input_filter.h"
+#include "app/core/main_tick.h"
+#include "app/core/preparation.h"
+#include "app/core/printers.h"
+#include "app/core/shutdown.h"
+#include "app/core/texts.h"
+#include "app/crash/crash_capture.h"
+#include "app/kiosk/screen_saver.h"
+#include "app/service/keep_alive.h"
+#include "app/service/service_status.h"
+#include "automation/plugin_hooks.h"
+#include "automation/print_queue.h"
+#include "automation/script_runner.h"
+#include "batch/batch_files.h"
+#include "batch/batch_session.h"
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/log/step_trace.h"
+#include "common/system/manual.h"
+#include "common/system/program_folders.h"
+#include "common/system/program_state.h"
+#include "common/system/system_info.h"
+#include "common/time/clock.h"
+#include "common/time/time_zone.h"
+#include "config/program/config_file.h"
+#include "config/program/settings.h"
+#include "config/startup/last_settings.h"
+#include "config/startup/program_paths.h"
+#include "config/startup/startup_settings.h"
+#include "config/users/users.h"
+#include "net/control/external_control.h"
+#include "net/remote/remote_server.h"
+#include "net/web/web_notifications.h"
+#include "platform/lock_file.h"
+#include "platform/process.h"
+#include "platform/stop_signal.h"
+#include "project/saving/save_manager.h"
+#include "ui/toolkit/dialogs/auto_logout.h"
+#include "ui/toolkit/dialogs/window_prompts.h"
+#include "ui/toolkit/draw/shared_fonts.h"
+#include "ui/toolkit/frames/splash_window.h"
+#include "ui/toolkit/menus/menu_look.h"
+#include "ui/toolkit/style/toolkit_context.h"
+
+#include <QCoreApplication>
+
+#include <cstdio>
+
+namespace {
+
+CZelkApp* theApp = nullptr;
+
+bool IsNormalMode()
+{
+    return GetProgramMode() == ProgramMode::Normal;
+}
+
+void WaitStartDelays()
+{
+    constexpr int StepMilliseconds = 100;
+    const bool autostart = FileExists(GetProgramPath(ProgramPath::AutostartList));
+    const double end =
+        GetPerformanceSeconds() + Startup()->startDelaySeconds + (autostart ? Startup()->autostartDelaySeconds : 0);
+    while (GetPerformanceSeconds() < end && !platform::IsStopRequested())
+        SleepMilliseconds(StepMilliseconds);
+}
+
+bool AskMaintenanceCode()
+{
+    const QString code = Settings()->maintenance.accessCode;
+    return !code.isEmpty() && ShowInputWindow({.caption = "PWD?", .flags = XSI_PASSWORD}) == code;
+}
+
+void InstallCrashReport(bool unattended)
+{
+    const CrashNotice notice = unattended || Startup()->crashPicture ? CrashNotice::Picture : CrashNotice::Message;
+    const QString path =
+        LogFilePath().isEmpty() ? JoinPath(GetProgramFolders().work, "CrashReport.txt") : LogFilePath();
+    InstallCrashCapture(path, IsServiceMode() ? CrashNotice::None : notice);
+}
+
+} // namespace
+
+/// In the order of construction; it ends in reverse.
+struct CZelkApp::State {
+    explicit State(CZelkApp& app) : shutdown([&app] { app.StopThreads(); }, [] { QCoreApplication::exit(); }) {}
+
+    platform::LockFile instanceLock;
+    WindowPrompts prompts;
+    Connection<Prompts> promptsConnection{prompts};
+    std::optional<EngineServices> engine;
+    ScriptRunner scripts;
+    std::optional<Connection<ScriptHost>> scriptsConnection;
+    Printers printers;
+    KeepAlive keepAlive;
+    MainTick tick;
+    Shutdown shutdown;
+    std::unique_ptr<MainWindowOwner> window;
+    InputFilter inputFilter;
+
+    StartState startState = StartState::Starting;
+    bool ownsWorkFolder = false;
+    bool threadsRunning = false;
+};
+
+CZelkApp& TheApp()
+{
+    return *theApp;
+}
+
+CZelkApp::CZelkApp() : m_state(std::make_unique<State>(*this))
+{
+    theApp = this;
+}
+
+CZelkApp::~CZelkApp()
+{
+    StopThreads();
+    m_state->window.reset();
+    m_state.reset();
+    theApp = nullptr;
+}
+
+StartState CZelkApp::GetStartState() const
+{
+    return m_state->startState;
+}
+KeepAlive& CZelkApp::Restarter()
+{
+    return m_state->keepAlive;
+}
+ScriptRunner& CZelkApp::Scripts()
+{
+    return m_state->scripts;
+}
+MainTick& CZelkApp::Tick()
+{
+    return m_state->tick;
+}
+Shutdown& CZelkApp::Closing()
+{
+    return m_state->shutdown;
+}
+Printers& CZelkApp::Printing()
+{
+    return m_state->printers;
+}
+
+bool CZelkApp::InitInstance(const QStringList& arguments)
+{
+    if (arguments.contains("-EMBEDDING", Qt::CaseInsensitive) || !ReadSettings(arguments))
+        return false;
+    CSplashWnd splash;
+    if (!IsServiceMode())
+        splash.Show();
+    if (GetProgramMode() == ProgramMode::Config && !AskForConfigMode())
+        return false;
+    const bool firstStart = m_state->ownsWorkFolder && PrepareWorkFolder();
+    m_state->engine.emplace();
+    m_state->scriptsConnection.emplace(m_state->scripts);
+    if (!InitializeProgram(arguments, m_state->ownsWorkFolder))
+        return false;
+    if (IsServiceMode())
+        CreateServiceConnection();
+    TestWorkFolder();
+
+    m_state->window = CreateMainWindow();
+    MainWindow& window = Connected<MainWindow>();
+    window.SetInputEnabled(false);
+    m_state->tick.Start();
+    TraceStep("InitInstance4");
+    m_state->keepAlive.StartKeepAlive(arguments.mid(1));
+    InstallCrashReport(m_state->keepAlive.IsWatching());
+    splash.Hide();
+    window.ShowAtStart();
+    TraceStep("InitInstance6");
+    StartThreads();
+    window.UpdateExtrasMenu();
+
+    TraceStep("InitInstance8");
+    SetServiceState(ServiceState::Listening);
+    const bool resumed = AutostartMeasurements(!m_state->ownsWorkFolder);
+    window.SetInputEnabled(true);
+    TraceStep("InitInstance9");
+    RunStartupScriptAndLayout();
+    SetServiceState(ServiceState::Running);
+    if (m_state->ownsWorkFolder)
+        WatchdogStart();
+    TraceStep("InitInstance10");
+    window.SetKioskLock(!IsServiceMode() && LastSettings()->kioskParts != 0);
+    WaitForStartupWork();
+    TestTemporaryFolder();
+
+    TraceStep("InitInstance11");
+    if (!LogInAtStart(resumed)) {
+        TraceStep("InitInstance12");
+        return false;
+    }
+    FinishStart(resumed, firstStart);
+    TraceStep("InitInstance16");
+    return true;
+}
+
+/// Reads what the start needs to know, and writes nothing until the working folder is known to be this instance's.
+bool CZelkApp::ReadSettings(const QStringList& arguments)
+{
+    LoadStartupSettings({.arguments = arguments.mid(1)});
+    InstallCrashReport(false);
+    InitTimeZone();
+    ReadLocaleSettings();
+    ApplyStartUpLook(Startup()->newFonts);
+    InstallToolkitStyle();
+    WaitStartDelays();
+    LoadLastSettings();
+    const bool settingsRead = LoadBaseConfig({}, {.firstLoad = true});
+    if (!ClaimWorkFolder(arguments))
+        return false;
+    if (!settingsRead)
+        SaveBaseConfig();
+    ChooseLanguage();
+    SetMenuStyle(Settings()->general.menuStyle);
+    return true;
+}
+
+bool CZelkApp::ClaimWorkFolder(const QStringList& arguments)
+{
+    const bool maintenance = arguments.contains("-M", Qt::CaseInsensitive);
+    if (maintenance && !AskMaintenanceCode())
+        return false;
+    const QString folder = GetProgramFolders().work;
+    const QString lockFile = JoinPath(folder, "#zelk.lock");
+    // A folder in which the lock cannot even be made is reported later, and is nobody else's.
+    m_state->ownsWorkFolder = m_state->instanceLock.TryLock(lockFile) || !FileExists(lockFile);
+    if (m_state->ownsWorkFolder || maintenance)
+        return true;
+    if (!IsServiceMode() && IsServiceConnectionOpen() &&
+        m_state->instanceLock.TryLock(JoinPath(folder, "#companion.lock"))) {
+        EnterServiceConfigurationMode();
+        return true;
+    }
+    if (!IsServiceMode() && !IsDataAcquisitionServer() &&
+        !Startup()->options.Has(ProgramOption::SingleInstanceForClients))
+        return true;
+    std::fprintf(stderr, "%s\n", qPrintable(LoadResourceText(text::AlreadyStarted)));
+    ShowMessage(text::AlreadyStarted);
+    return false;
+}
+
+void CZelkApp::StartThreads()
+{
+    TheSaveManager().SetAuditFallback(LastSettings()->saveThreadWriteTest);
+    Connected<ResourceAnalyses>().LoadResourceCosts();
+    m_state->engine->Start();
+    Connected<AutomaticActions>().Start();
+    m_state->threadsRunning = true;
+    if (IsNormalMode()) {
+        if (Settings()->ecs.active)
+            Connected<ExternalControlServer>().Start();
+        if (Settings()->web.active)
+            Connected<WebNotifications>().StartWebServer();
+        Connected<FileImport>().StartImportManager();
+        Connected<RemoteServer>().StartListener();
+    }
+    Connected<PluginHooks>().LoadLibraries();
+    TraceStep("InitInstance7");
+    if (IsNormalMode() && IsDataAcquisitionServer())
+        InitAutoRunDevices();
+}
+
+void CZelkApp::StopThreads()
+{
+    if (!std::exchange(m_state->threadsRunning, false))
+        return;
+    m_state->tick.Stop();
+    // A worker that waits for an answer would never end.
+    m_state->prompts.StopAnsweringWorkers();
+    Connected<ExternalControlServer>().Stop();
+    Connected<FileImport>().StopImportManager();
+    m_state->engine->Stop();
+    Connected<AutomaticActions>().Stop();
+    TheSaveManager().FlushAndStop();
+    ChangeLastSettings([](LastSettingsInfo& last) { last.saveThreadWriteTest = TheSaveManager().IsAuditFallback(); });
+}
+
+bool CZelkApp::LogInAtStart(bool resumed)
+{
+    if (!IsUserAdministrationActive() || IsServiceMode())
+        return true;
+    const bool atWork = resumed || TheEngine().GetProjectCount() > 0 || LastSettings()->kioskParts != 0;
+    m_state->startState = StartState::LoggingIn;
+    const bool mayCancel = (!atWork || !IsNormalMode()) && !Connected<BatchSession>().IsActive();
+    return Connected<LoginControl>().LoginAtStart(mayCancel) || platform::IsStopRequested();
+}
+
+void CZelkApp::FinishStart(bool resumed, bool firstStart)
+{
+    constexpr std::chrono::seconds SnapshotDelay{1};
+    TraceStep("InitInstance13");
+    Connected<PluginHooks>().OnStartupInformation();
+    if (const BatchSettings batch = Settings()->batch; batch.loadDatabaseAtStart)
+        Connected<BatchFiles>().OpenBatchDatabase(batch.startupDatabase);
+    ResumeAfterSmartQuit(resumed);
+    if (IsNormalMode() && m_state->ownsWorkFolder)
+        TheDAManager().UpdateRunningProjects();
+
+    TraceStep("InitInstance14");
+    TheSaveManager().TestAlternativeDirectory();
+    if (firstStart && !IsServiceMode())
+        OpenManualAtTopic(CurrentHelpTopic());
+    m_state->printers.RestorePrinterSettings();
+    ConnectServersAtStart();
+
+    TraceStep("InitInstance15");
+    Connected<PrintQueue>().ResetPrintSchedules(GetLocalTimeSeconds());
+    EnsureLocalConfigFolder();
+    WriteTrace(Format("%d", platform::ThreadId()), "ZELKThreadID", TraceFlag::Always);
+    SetTraceMirror(false);
+    m_state->startState = StartState::Started;
+    Connected<MainWindow>().OnStarted();
+    QTimer::singleShot(SnapshotDelay, &m_state->inputFilter, RestoreZServSnapshot);
+    m_state->tick.Alarms().CheckNewAlarms(AlarmWatch::Mode::Remind);
+    ReopenProjects();
+}
+
+void CZelkApp::ExitInstance()
+{
+    TraceStep("ExitInstance1");
+    if (!m_state->engine)
+        return;
+    m_state->keepAlive.Stop();
+    Connected<RemoteServer>().StopListener();
+    StopThreads();
+    WatchdogStop();
+    SetScreenSaverActive(true);
+    if (m_state->ownsWorkFolder)
+        CleanUpWorkFolder();
+    TraceStep("ExitInstance12");
+    Connected<PluginHooks>().FreeLibraries();
+    CloseServiceConnection();
+    FlushTraceBuffer(true);
+    TraceStep("ExitInstance16");
+}
+
+void CZelkApp::CleanUpWorkFolder()
+{
+    // After a start that failed, the next one is to resume what this one could not.
+    if (m_state->shutdown.IsFinished()) {
+        if (!IsServiceMode())
+            m_state->printers.SavePrinterSettings();
+        if (IsNormalMode() && !m_state->shutdown.IsSmartQuit())
+            RemoveFile(GetProgramPath(ProgramPath::AutostartList));
+    }
+    for (const char* pattern : {"ZEL*.*", "*.pwm", "*.pro", "*.bak1"}) {
+        QStringList files;
+        GetSpecificFiles(files, GetProgramPath(ProgramPath::TemporaryFolder), pattern);
+        for (const QString& file : files)
+            RemoveFile(file);
+    }
+}

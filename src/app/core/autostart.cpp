@@ -1,0 +1,145 @@
+#include "app/core/autostart.h"
+
+#include "acquisition/engine/zel.h"
+#include "acquisition/manager/da_manager.h"
+#include "automation/command_queue.h"
+#include "automation/script_host.h"
+#include "automation/script_queue.h"
+#include "batch/batch_session.h"
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/prompts.h"
+#include "common/system/program_state.h"
+#include "common/time/clock.h"
+#include "config/program/settings.h"
+#include "config/startup/last_settings.h"
+#include "config/startup/program_paths.h"
+#include "config/startup/startup_settings.h"
+#include "config/users/users.h"
+#include "net/remote/remote_client.h"
+#include "platform/code_page.h"
+#include "platform/stop_signal.h"
+#include "project/model/interfaces/window_layouts.h"
+
+#include <algorithm>
+
+namespace {
+
+bool IsNormalDesktop()
+{
+    return GetProgramMode() == ProgramMode::Normal && !IsServiceMode();
+}
+
+bool HasDueWork()
+{
+    const auto isDue = [](const MainFrameCommandInfo& command) { return command.dueTime <= GetLocalTimeSeconds(); };
+    return !TheScriptQueue().IsEmpty() || std::ranges::any_of(TheCommandQueue().Commands(), isDue);
+}
+
+void PostOpen(const QString& path)
+{
+    if (!path.isEmpty() && FileExists(path))
+        PostCommand({.code = MF_CMD_OPEN_PROJECT, .text1 = path});
+}
+
+std::optional<int> ServerIndexOf(const QString& line)
+{
+    bool isNumber = false;
+    const int index = line.section(u',', 0, 0).toInt(&isNumber);
+    return isNumber && index >= 0 && index <= LocalServiceConnection ? std::optional(index) : std::nullopt;
+}
+
+} // namespace
+
+bool AutostartMeasurements(bool otherInstanceRunning)
+{
+    const bool allowed = GetProgramMode() == ProgramMode::Normal && !IsControlKeyDown();
+    bool resumed = false;
+    if (allowed && !otherInstanceRunning) {
+        Connected<BatchSession>().RestoreAutostartSessions();
+        if (!LastSettings()->smartQuitRestart || IsServiceMode())
+            resumed = TheDAManager().ResumeRunningProjects();
+    }
+    Connected<WindowLayouts>().LoadMachineWindowLayouts(resumed);
+    if (allowed)
+        TheDAManager().AutoStartProjectList();
+    return resumed;
+}
+
+void RunStartupScriptAndLayout()
+{
+    const StartActions start = Settings()->start;
+    if (start.runScript && FileExists(start.scriptFile)) {
+        Connected<ScriptHost>().StartScript({.file = start.scriptFile});
+        Connected<ScriptHost>().WaitForQueuedScripts();
+    }
+    if (!IsServiceMode() && start.loadProjectList && start.startProjectList && start.openLayout &&
+        TheEngine().GetProjectCount() > 0)
+        Connected<WindowLayouts>().ShowLayoutByName(nullptr, start.layoutName);
+}
+
+void WaitForStartupWork()
+{
+    constexpr int PollMilliseconds = 10;
+    while (HasDueWork() && !platform::IsStopRequested()) {
+        SleepMilliseconds(PollMilliseconds);
+        PumpPendingMessages();
+    }
+}
+
+void ResumeAfterSmartQuit(bool alreadyResumed)
+{
+    if (!IsNormalDesktop() || !LastSettings()->smartQuitRestart)
+        return;
+    if (!alreadyResumed)
+        TheDAManager().ResumeRunningProjects();
+    ChangeLastSettings([](LastSettingsInfo& last) { last.smartQuitRestart = false; });
+    SaveLastSettings();
+    Connected<WindowLayouts>().ShowLayoutByName(nullptr, LastSettingsLayout);
+    Connected<WindowLayouts>().RemoveLayout(nullptr, LastSettingsLayout);
+}
+
+void ConnectServersAtStart()
+{
+    if (Settings()->alarms.openWindow)
+        Connected<RemoteClient>().ZClientReconnectServers();
+    else if (Settings()->messages.openWindow)
+        Connected<RemoteClient>().ZClientConnectServers();
+}
+
+void ReopenProjects()
+{
+    if (IsNormalDesktop() && Startup()->reopenLastProject)
+        PostOpen(LastSettings()->lastProject);
+    PostOpen(Startup()->commandLineDocument);
+}
+
+void RestoreZServSnapshot()
+{
+    constexpr int HeadLines = 2;
+    constexpr int LinesPerProject = 4;
+    const QString folder =
+        JoinPath(GetProgramPath(ProgramPath::ProfilesFolder), MakeValidFileName(GetCurrentUserName()));
+    const QString path = JoinPath(folder, "ZSS.inf");
+    const QStringList lines = FromCodePage(ReadFileToBuffer(path, IsMasterControlOn())).remove(u'\r').split(u'\n');
+    if (!lines.first().startsWith("ZSS"))
+        return;
+
+    RemoteClient& client = Connected<RemoteClient>();
+    bool restored = false;
+    if (const qsizetype key = lines.indexOf("\x01"
+                                            "BZSCI:");
+        key >= 0 && lines.value(1).toInt() > 0) {
+        const std::optional<int> server = ServerIndexOf(lines.value(key + 1));
+        restored = server && client.ZClientConnectServers(server) && client.ConnectToRemoteBatchSession(*server);
+    }
+    for (int line = HeadLines; line < lines.size() && !lines[line].startsWith(u'\x01'); line += LinesPerProject) {
+        if (const std::optional<int> server = ServerIndexOf(lines[line]))
+            restored |= client.ZClientLoadOnlineProject(*server, QUuid(lines.value(line + 1)));
+    }
+    if (restored)
+        Connected<WindowLayouts>().ShowLayoutOfFile(RemoveFileExtension(path) + ".pwm", "ZSS");
+}

@@ -1,0 +1,167 @@
+#include "app/core/documents.h"
+
+#include "app/core/main_window.h"
+#include "app/core/texts.h"
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/log/service_message.h"
+#include "common/prompts.h"
+#include "common/system/program_folders.h"
+#include "common/system/program_state.h"
+#include "common/system/registry.h"
+#include "common/texts.h"
+#include "config/program/settings.h"
+#include "devices/core/config/device_config_file.h"
+#include "net/remote/remote_client.h"
+#include "project/lifecycle/project_lifecycle.h"
+#include "project/lifecycle/project_lookup.h"
+#include "project/model/interfaces/project_views.h"
+#include "project/model/open_projects.h"
+#include "project/model/project.h"
+
+namespace {
+
+constexpr int RecentFileCount = 15;
+constexpr auto RecentKey = "ZELK8_2";
+constexpr auto RecentValue = "Recent File List";
+constexpr double BarUpdateDelay = 0.1;
+
+void StoreRecentFiles(const QStringList& files)
+{
+    WriteRegistryValue(RecentKey, RecentValue, files.mid(0, RecentFileCount).join(u'\n').toUtf8());
+}
+
+QStringList RecentFilesWithout(const QString& path)
+{
+    QStringList files = RecentFiles();
+    files.removeIf([&](const QString& file) { return file.compare(path, Qt::CaseInsensitive) == 0; });
+    return files;
+}
+
+/// The file to open: the project's own or, if the user wants, its newer local copy. Nothing when cancelled.
+std::optional<QString> CheckLocalProjectCopy(const QString& path)
+{
+    const QString copy = JoinPath(GetProgramFolders().localConfig, GetFileBaseName(path) + ".LOC");
+    if (!FileExists(copy) || GetFileTimeValue(copy) <= GetFileTimeValue(path))
+        return path;
+    const RequestResult answer =
+        ShowRequestDialog(text::ZelkMessage, text::LocalConfigurationFound, text::OriginalButton, text::LocalButton);
+    if (answer == REQ_CANCEL)
+        return std::nullopt;
+    return answer == REQ_YES ? path : copy;
+}
+
+/// While only one project may be open, the idle one makes way.
+bool CloseOtherProjects(const QString& path)
+{
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (project->IsMeasuring() || project == FindLoadedProject(path) || !CloseProject(*project))
+            return false;
+    }
+    return true;
+}
+
+std::optional<int> AskServiceOrClient()
+{
+    const RequestResult answer =
+        ShowRequestDialog(text::SelectTarget, text::ServiceOrClientQuestion, text::ServiceButton, text::ClientButton);
+    if (answer == REQ_CANCEL)
+        return std::nullopt;
+    return answer == REQ_YES ? LocalServiceConnection : NoConnection;
+}
+
+std::optional<int> AskRemoteServer(bool offerLocal)
+{
+    QStringList names;
+    QList<int> connections;
+    if (offerLocal) {
+        names += LoadResourceText(text::LocalButton);
+        connections += NoConnection;
+    }
+    const auto settings = Settings();
+    for (int index = 0; index < RemoteServerCount; ++index) {
+        if (const ZServConnection& server = settings->remote.connections[index]; server.enabled) {
+            names += server.computer;
+            connections += index;
+        }
+    }
+    const QString hint = (offerLocal ? LoadResourceText(text::LocalLoadHint) + "   " : QString()) +
+                         LoadResourceText(text::ServerLoadHint);
+    const int row = connections.size() > 1 ? RunSelectionWindow(names, hint) : 0;
+    if (row < 0)
+        return std::nullopt;
+    const int connection = connections.value(row, NoConnection);
+    const bool reached = connection == NoConnection || Connected<RemoteClient>().ZClientConnectServers(connection);
+    return reached ? std::optional(connection) : std::nullopt;
+}
+
+} // namespace
+
+std::optional<int> SelectProjectServer(bool alwaysAsk)
+{
+    RemoteClient& client = Connected<RemoteClient>();
+    std::optional<int> server = client.ChosenProjectServer();
+    if (GetProgramMode() == ProgramMode::ServiceClient)
+        server = alwaysAsk ? AskServiceOrClient() : server.value_or(NoConnection);
+    else if (!IsDataAcquisitionServer() || !IsConnected<RemoteClient>())
+        server = NoConnection;
+    else if (!server || alwaysAsk)
+        server = AskRemoteServer(alwaysAsk);
+    if (server)
+        client.SetProjectServerConnection(*server);
+    return server;
+}
+
+std::shared_ptr<CProject> OpenDocumentFile(const QString& requestedPath, Flags<OpenDocumentFlag> flags)
+{
+    if (!requestedPath.endsWith(".pro", Qt::CaseInsensitive))
+        return nullptr;
+    if (!FileExists(requestedPath)) {
+        if (!flags.Has(OpenDocumentFlag::QuietIfMissing))
+            ServiceMessage(text::DocumentNotFound);
+        RemoveRecentFile(requestedPath);
+        return nullptr;
+    }
+    const std::optional<QString> path = CheckLocalProjectCopy(requestedPath);
+    if (!path)
+        return nullptr;
+    if (!TheDeviceManagerSettings().projectMultiMode) {
+        if (!CloseOtherProjects(*path))
+            return nullptr;
+    } else if (TestProjectOpen(*path, false) != ProjectOpenState::NotOpen) {
+        return FindLoadedProject(*path);
+    }
+
+    const std::shared_ptr<CProject> project =
+        OpenProjectDocument(*path, {.serverPath = *path == requestedPath ? QString() : requestedPath});
+    project ? AddToRecentFileList(requestedPath) : RemoveRecentFile(requestedPath);
+    if (!flags.Has(OpenDocumentFlag::NoBarUpdate))
+        Connected<ProjectViews>().ScheduleControlBarUpdate(BarUpdateDelay);
+    if (!IsServiceMode())
+        Connected<MainWindow>().ShowActiveProjectWindows(true);
+    return project;
+}
+
+QStringList RecentFiles()
+{
+    return QString::fromUtf8(ReadRegistryValue(RecentKey, RecentValue).value_or(QByteArray()))
+        .split(u'\n', Qt::SkipEmptyParts);
+}
+
+void AddToRecentFileList(const QString& path)
+{
+    StoreRecentFiles(QStringList{path} + RecentFilesWithout(path));
+}
+
+void RemoveRecentFile(const QString& path)
+{
+    StoreRecentFiles(RecentFilesWithout(path));
+}
+
+void OnOpenRecentFile(int index)
+{
+    const QString path = RecentFiles().value(index);
+    if (!path.isEmpty() && !OpenDocumentFile(path) && !RecentFiles().contains(path))
+        AddToRecentFileList(path);
+}

@@ -1,0 +1,113 @@
+#include "app/core/input_filter.h"
+
+#include "app/core/main_window.h"
+#include "automation/command_queue.h"
+#include "common/connector.h"
+#include "common/strings/number_lists.h"
+#include "config/program/settings.h"
+#include "config/startup/startup_settings.h"
+#include "config/users/users.h"
+#include "platform/code_page.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+
+#include <algorithm>
+
+namespace {
+
+constexpr int JitterPixels = 2;
+constexpr int BarcodeScriptKind = 238;
+constexpr int SystemInformationCommand = 33569;
+
+struct Shortcut {
+    Qt::Key key;
+    int command;
+};
+constexpr Shortcut DeviceConfiguration{Qt::Key_D, 33059};
+constexpr Shortcut ProjectConfiguration{Qt::Key_K, 33026};
+constexpr Shortcut NewProject{Qt::Key_N, 57600};
+constexpr Shortcut OpenLocally{Qt::Key_O, 57601};
+
+bool IsListed(const QString& codes, QChar character)
+{
+    const auto code = static_cast<unsigned char>(ToCodePage(QString(character)).front());
+    return std::ranges::count(ParseUIntList(codes), code) > 0;
+}
+
+bool Trigger(int command)
+{
+    if (QApplication::activeModalWidget())
+        return false;
+    Connected<MainWindow>().TriggerCommand(command);
+    return true;
+}
+
+} // namespace
+
+InputFilter::InputFilter()
+{
+    qApp->installEventFilter(this);
+}
+
+bool InputFilter::eventFilter(QObject* watched, QEvent* event)
+{
+    // Input passes the window once, and then any number of widgets.
+    if (!watched->isWindowType())
+        return false;
+    switch (event->type()) {
+    case QEvent::MouseMove: {
+        const QPoint position = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
+        const QPoint moved = position - m_lastMousePosition;
+        if (std::max(std::abs(moved.x()), std::abs(moved.y())) <= JitterPixels)
+            return false;
+        m_lastMousePosition = position;
+        break;
+    }
+    case QEvent::MouseButtonPress:
+    case QEvent::Wheel:
+    case QEvent::KeyPress:
+    case QEvent::KeyRelease:
+        break;
+    default:
+        return false;
+    }
+    Connected<LoginControl>().NoteUserActivity();
+    return event->type() == QEvent::KeyPress && OnKeyPress(*static_cast<QKeyEvent*>(event));
+}
+
+bool InputFilter::OnKeyPress(const QKeyEvent& key)
+{
+    if (CollectBarcode(key.text()))
+        return true;
+    if (key.modifiers() == (Qt::ControlModifier | Qt::ShiftModifier) && HasFullAccess() && !key.isAutoRepeat()) {
+        if (key.key() == Qt::Key_I)
+            return Trigger(SystemInformationCommand);
+        if (key.key() == Qt::Key_M)
+            ChangeStartupSettings([](StartupSettings& settings) { settings.masterControl = !settings.masterControl; });
+    }
+    if (key.modifiers() != Qt::ControlModifier || IsLoginRequired())
+        return false;
+    for (const Shortcut& shortcut : {DeviceConfiguration, ProjectConfiguration, NewProject, OpenLocally}) {
+        if (key.key() == shortcut.key)
+            return Trigger(shortcut.command);
+    }
+    return false;
+}
+
+bool InputFilter::CollectBarcode(const QString& typed)
+{
+    const BarcodeSettings barcode = Settings()->barcode;
+    if (typed.isEmpty() || barcode.prefixCodes.isEmpty() || barcode.suffixCodes.isEmpty())
+        return false;
+    if (m_barcode.isEmpty() && !IsListed(barcode.prefixCodes, typed.front()))
+        return false;
+    m_barcode += typed;
+    if (IsListed(barcode.suffixCodes, typed.back())) {
+        PostCommand({.code = MF_CMD_START_SCRIPT,
+                     .text1 = barcode.script,
+                     .text2 = std::exchange(m_barcode, {}),
+                     .value = BarcodeScriptKind});
+    }
+    return true;
+}

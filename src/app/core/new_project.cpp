@@ -1,0 +1,149 @@
+#include "app/core/documents.h"
+
+#include "app/core/main_window.h"
+#include "app/core/texts.h"
+#include "automation/plugin_hooks.h"
+#include "automation/script_host.h"
+#include "batch/batch_session.h"
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/service_message.h"
+#include "common/prompts.h"
+#include "config/program/settings.h"
+#include "config/users/user_access.h"
+#include "devices/core/config/device_config_file.h"
+#include "devices/core/table/device_table.h"
+#include "net/remote/remote_messages.h"
+#include "project/change/take_over.h"
+#include "project/file/project_file.h"
+#include "project/lifecycle/project_lifecycle.h"
+#include "project/model/interfaces/window_layouts.h"
+#include "project/model/project.h"
+#include "project/model/state/remote_state.h"
+
+namespace {
+
+bool HasActiveDevice()
+{
+    for (int index = 0; index < DeviceCount(); ++index) {
+        if (GetDevice(index).active)
+            return true;
+    }
+    return false;
+}
+
+/// Empty for an empty project; nothing when cancelled.
+std::optional<QString> AskTemplate()
+{
+    const auto settings = Settings();
+    QStringList files;
+    GetSpecificFiles(files, settings->folders.templates, "*.pro", {.sort = FileSort::ByName});
+    GetSpecificFiles(files, settings->folders.templates, "*.tml", {.clear = false});
+    const bool offerExplorer = !settings->projects.hideTemplateInExplorer;
+    if (files.isEmpty() && !offerExplorer)
+        return QString();
+
+    QStringList rows;
+    if (!settings->projects.hideEmptyTemplate)
+        rows += LoadResourceText(text::EmptyProjectTemplate);
+    const qsizetype explorerRow = offerExplorer ? rows.size() : -1;
+    if (offerExplorer)
+        rows += LoadResourceText(text::ExplorerTemplate);
+    const qsizetype firstFileRow = rows.size();
+    for (const QString& file : files)
+        rows += GetFileBaseName(file);
+
+    const int row = RunSelectionWindow(rows, text::SelectProjectTemplate, 0);
+    if (row < 0)
+        return std::nullopt;
+    if (row != explorerRow)
+        return files.value(row - firstFileRow);
+    const QString file = ChooseFile(
+        {.title = text::SelectProjectTemplate, .startFolder = settings->folders.templates, .pattern = "*.tml;*.pro"});
+    return file.isEmpty() ? std::nullopt : std::optional(file);
+}
+
+std::optional<QString> ChooseTemplate(std::optional<int> batchUnit)
+{
+    const std::optional<QString> given = Connected<PluginHooks>().NewProjectTemplate(batchUnit);
+    if (!given)
+        return AskTemplate();
+    if (FileExists(*given))
+        return given;
+    ServiceMessageText(LoadResourceText(text::DocumentNotFound) + '\n' + *given);
+    return std::nullopt;
+}
+
+void CopyTemplate(CProject& project, const QString& path)
+{
+    std::shared_ptr<CProject> source = CreateProject(OpenKind::Hidden);
+    if (OpenProjectWithBackup(*source, path) == ProjectOpenResult::Opened) {
+        TakeOverConfiguration(project, *source, TakeMath::Yes, true);
+        NewProjectIdentity(project);
+        project.run.condition.Set(ProjectState::NoRecordedData);
+        Connected<WindowLayouts>().CopyLayouts(*source, project);
+    }
+    RemoveProjectDocument(source);
+}
+
+QString NextUntitledPath()
+{
+    static int counter = 0;
+    if (TheDeviceManagerSettings().projectMultiMode)
+        return Format("*PRJ%d.PRO", counter++);
+    counter = 2;
+    return "*PRJ1.pro";
+}
+
+std::optional<int> ChooseServer(std::optional<int> batchUnit)
+{
+    if (batchUnit)
+        return Connected<BatchSession>().RemoteConnection().value_or(NoConnection);
+    return CheckUserRight(Right::RemoteNewProject) ? SelectProjectServer() : NoConnection;
+}
+
+} // namespace
+
+NewProjectResult CreateNewProject(std::optional<int> batchUnit)
+{
+    const std::optional<int> server = ChooseServer(batchUnit);
+    if (!server)
+        return NewProjectResult::Nothing;
+    if (!HasActiveDevice()) {
+        ServiceMessage(text::NoActiveInstrument);
+        return NewProjectResult::Nothing;
+    }
+    const std::optional<QString> templatePath = *server == NoConnection ? ChooseTemplate(batchUnit) : QString();
+    if (!templatePath)
+        return NewProjectResult::Nothing;
+
+    std::shared_ptr<CProject> project = CreateProject(OpenKind::Visible);
+    if (!templatePath->isEmpty())
+        CopyTemplate(*project, *templatePath);
+    const QString untitled = NextUntitledPath();
+    project->files.path = untitled;
+    project->files.displayPath = untitled;
+    project->remote.serverConnection = *server;
+    if (batchUnit)
+        project->batch = {
+            .linked = true, .unitIndex = *batchUnit, .unitName = Connected<BatchSession>().UnitName(*batchUnit)};
+
+    MainWindow& window = Connected<MainWindow>();
+    if (Connected<PluginHooks>().NewProjectCreated(*project)) {
+        // A plug-in that names the project has made all its settings too.
+        const bool kept = Connected<PluginHooks>().DefineProjectName(*project);
+        Connected<ScriptHost>().CallScriptEvent(*project, ScriptEvent::NewProjectCreated, {.waitForScripts = true});
+        project->run.condition.Assign(ProjectState::NeverSaved, !kept);
+        window.OnUpdateFrameTitle();
+        window.UpdateExtrasMenu();
+        if (kept)
+            return NewProjectResult::Kept;
+        if (window.OpenConfigurationView(*project))
+            return NewProjectResult::Configuring;
+    }
+    RemoveProjectDocument(project);
+    return NewProjectResult::Nothing;
+}

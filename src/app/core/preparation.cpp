@@ -1,0 +1,246 @@
+#include "app/core/preparation.h"
+
+#include "acquisition/manager/da_manager.h"
+#include "acquisition/messages/message_log.h"
+#include "app/core/texts.h"
+#include "batch/audit/audit_trail.h"
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/log/step_trace.h"
+#include "common/prompts.h"
+#include "common/strings/language.h"
+#include "common/system/file_version_info.h"
+#include "common/system/program_folders.h"
+#include "common/system/program_state.h"
+#include "common/system/system_info.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "common/time/time_text.h"
+#include "config/program/settings.h"
+#include "config/startup/last_settings.h"
+#include "config/startup/program_paths.h"
+#include "config/startup/startup_settings.h"
+#include "config/users/user_file.h"
+#include "config/users/users.h"
+#include "devices/core/config/device_config_file.h"
+#include "net/remote/krs_client.h"
+#include "platform/process.h"
+#include "project/file/follow_up_files.h"
+#include "project/model/channels/default_colors.h"
+#include "ui/toolkit/menus/main_menu.h"
+
+#include <QDateTime>
+#include <QFileInfo>
+
+namespace {
+
+bool IsNormalMode()
+{
+    return GetProgramMode() == ProgramMode::Normal;
+}
+
+/// The language chosen at installation counts only for the first start after it.
+std::optional<ProgramLanguage> ReadSetupInfo()
+{
+    constexpr int InstallerGerman = 7;
+    constexpr int InstallerEnglish = 9;
+    const QString folder = GetProgramFolders().program;
+    const QString marker = JoinPath(folder, "setupread.inf");
+    const std::optional<QByteArray> content =
+        FileExists(marker) ? std::nullopt : ReadWholeFile(JoinPath(folder, "setup.inf"));
+    if (!content)
+        return std::nullopt;
+    OpenFileShared(marker, OpenMode::Write);
+    const int language = content->startsWith("ZELK SetupInfo:")
+                             ? content->split('\n').value(1).split(',').value(2).trimmed().toInt()
+                             : 0;
+    if (language != InstallerGerman && language != InstallerEnglish)
+        return std::nullopt;
+    return language == InstallerGerman ? ProgramLanguage::German : ProgramLanguage::English;
+}
+
+void BackUpAutostartLists()
+{
+    const QString extension = ExpandTimePlaceholders(GetLocalTimeSeconds(), ".inf$Y$M$D$H$I$S");
+    for (const ProgramPath list : {ProgramPath::AutostartList, ProgramPath::BatchAutostartList}) {
+        const QString path = GetProgramPath(list);
+        if (FileExists(path))
+            CopyFileRange(path,
+                          JoinPath(GetProgramPath(ProgramPath::BackupsFolder), GetFileBaseName(path) + extension));
+    }
+}
+
+QString ChooseLoggingFolder()
+{
+    const ProgramFolders folders = GetProgramFolders();
+    const bool isWorkFolder = WithoutTrailingSeparator(folders.logging)
+                                  .compare(WithoutTrailingSeparator(folders.work), Qt::CaseInsensitive) == 0;
+    if (!folders.logging.isEmpty() && !isWorkFolder)
+        return folders.logging;
+    return Startup()->loggingFolder.isEmpty() ? JoinPath(folders.work, "Systemlogs") : Startup()->loggingFolder;
+}
+
+void OpenLogs(const QStringList& arguments)
+{
+    const QString folder = ChooseLoggingFolder();
+    EnsureDirectoryExists(folder);
+    if (IsServiceMode())
+        SetTracePrefix(" S#");
+    SetLogFiles(folder, "zelk");
+    CheckLogFiles();
+    SetTraceMirror(true);
+    DeleteOldTraceFiles();
+    WriteTraceText("\n\n++++++++++ ZELK Start ++++++++++++++++++++++++++++++++++++++++++++\n");
+    WriteTraceText(arguments.join(u' '));
+    TraceStep("Startup");
+}
+
+void RemoveLeftoverProjects()
+{
+    for (const char* pattern : {"*.pro", "*.bak", "*.pwm"}) {
+        QStringList files;
+        GetSpecificFiles(files, GetProgramPath(ProgramPath::TemporaryFolder), pattern);
+        for (const QString& file : files)
+            RemoveProjectFile(file, true);
+    }
+}
+
+void ConnectCentralServer()
+{
+    const UserFileSettings userFile = Settings()->userFile;
+    if (!userFile.useKrs)
+        return;
+    const bool connected = [] {
+        const WaitCursor cursor;
+        const MessageWindow window(text::ZelkMessage, text::ConnectingToCentralServer);
+        return Connected<KRSClient>().Connect();
+    }();
+    if (!connected && !TheDAManager().IsResuming())
+        ServiceMessageFormat(text::CentralServerConnectionFailed, userFile.krsComputerName);
+}
+
+void RecordStart()
+{
+    TheAuditTrail().SetActive(IsUserAdministrationActive());
+    TheAuditTrail().LogAction(AuditAction::ProgramStarted, platform::ComputerName(),
+                              {.text = IsServiceMode() ? LoadResourceText(text::ServiceButton) : QString()});
+    WriteTraceText(Format("%s %dbit", GetSystemVersionName(), QSysInfo::WordSize));
+    WriteTraceText(FileVersionInfo::OfProgram().ToText());
+    WriteTraceText(Format("**** ZELK Build date %s\n",
+                          QFileInfo(platform::ExecutablePath()).lastModified().toString("MMM d yyyy")));
+}
+
+void SetDefaultSetupPrograms()
+{
+    const QString folder = JoinPath(GetProgramFolders().program, "Setup programs");
+    ChangeSettings([&](BaseConfigInfo& settings) {
+        if (settings.folders.dxSetupProgram.isEmpty())
+            settings.folders.dxSetupProgram = JoinPath(folder, "DX");
+        if (settings.folders.darwinSetupProgram.isEmpty())
+            settings.folders.darwinSetupProgram = JoinPath(folder, "Darwin");
+    });
+}
+
+} // namespace
+
+void ChooseLanguage()
+{
+    const QString table = GetProgramPath(ProgramPath::LanguageLibrary);
+    const int saved = LastSettings()->language;
+    const bool wantsGerman = ReadSetupInfo().value_or(saved == static_cast<int>(ProgramLanguage::English)
+                                                          ? ProgramLanguage::English
+                                                          : ProgramLanguage::German) == ProgramLanguage::German;
+    const ProgramLanguage language =
+        wantsGerman && FileExists(table) ? ProgramLanguage::German : ProgramLanguage::English;
+    SetProgramLanguage(language);
+    ChangeLastSettings([&](LastSettingsInfo& last) { last.language = static_cast<int>(language); });
+
+    LoadLanguageReplacementFile(GetProgramFolders().work, MainMenuTextIds());
+    // The German texts are a table in the form of a replacement file; a site's own file takes its place.
+    if (language == ProgramLanguage::German && !LanguageReplacementActive())
+        LoadLanguageReplacements(ReadWholeFile(table).value_or(QByteArray()), MainMenuTextIds());
+    LoadMonthNames();
+    SetMonthNamesEnabled(Settings()->general.monthAsText);
+}
+
+bool AskForConfigMode()
+{
+    const RequestResult answer =
+        ShowRequestDialog(text::ZelkMessage, text::ConfigModeQuestion, text::ConfigurationButton, text::NormalButton);
+    if (answer == REQ_NO)
+        SetProgramMode(ProgramMode::Normal);
+    return answer != REQ_CANCEL;
+}
+
+bool PrepareWorkFolder()
+{
+    const char* layout = GetProgramLanguage() == ProgramLanguage::German ? "grstdlayger.spl" : "grstdlayeng.spl";
+    if (const QString source = JoinPath(GetProgramFolders().program, layout); FileExists(source))
+        CopyFileRange(source, GetProgramPath(ProgramPath::StandardGraphLayout));
+
+    const QString devices = GetProgramPath(ProgramPath::DeviceConfiguration);
+    const bool firstStart = !FileExists(devices);
+    if (const QString prepared = RemoveFileExtension(devices) + ".pre"; firstStart && FileExists(prepared))
+        RenameFile(prepared, devices);
+    if (IsNormalMode())
+        BackUpAutostartLists();
+    return firstStart;
+}
+
+void InitLogFolders()
+{
+    const UserFileSettings userFile = Settings()->userFile;
+    const bool shared = userFile.useSharedFolder && !userFile.sharedFolder.isEmpty();
+    const QString folder =
+        JoinPath(shared ? userFile.sharedFolder : GetProgramPath(ProgramPath::LogFilesFolder), "AuditTrail");
+    EnsureDirectoryExists(folder);
+    TheAuditTrail().SetFolder(folder);
+}
+
+bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder)
+{
+    OpenLogs(arguments);
+    if (IsNormalMode() && ownsWorkFolder)
+        RemoveLeftoverProjects();
+    InitLogFolders();
+    TheDAManager().PresetResumeFlag();
+    TheMessageLog().LoadMessages(TheDAManager().IsResuming());
+    ConnectCentralServer();
+    if (!ReadUserFileAtStartup())
+        return false;
+    if (IsServiceMode())
+        SetLoginSession({.loggedIn = true, .administratorSlot = 0, .lastUserName = GetServiceUserName()});
+    RecordStart();
+
+    if (!LoadDeviceConfiguration()) {
+        ServiceMessage(text::DeviceConfigurationUnreadable);
+        return false;
+    }
+    SetDefaultSetupPrograms();
+    BuildDefaultColorList(RedOf(GreyFromPercent(Settings()->display.backgroundPercent)));
+    GetProcessCpuLoad();
+    return true;
+}
+
+void TestWorkFolder()
+{
+    const QString path = JoinPath(GetProgramFolders().work, "writetest.txt");
+    if (!OpenFileShared(path, OpenMode::Write))
+        ServiceMessageText(LoadResourceText(text::WorkingFolderReadOnly) + '\n' + path);
+}
+
+void TestTemporaryFolder()
+{
+    const QString path = MakeTempFileName();
+    if (OpenFileShared(path, OpenMode::Write).IsOpen())
+        RemoveFile(path);
+    else
+        WriteTraceText("Cannot write to Temp-Directory:" + path);
+}

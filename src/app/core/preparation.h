@@ -1,0 +1,26 @@
+#pragma once
+
+#include <QStringList>
+
+// The steps of the start that come before the main window. GUI thread, in this order.
+
+/// Decides the language from the last settings and the installer's file, and loads the replacement texts.
+void ChooseLanguage();
+
+/// False when the user neither wants the CONFIG mode nor the normal one.
+bool AskForConfigMode();
+
+/// Puts the standard graph layout and a prepared device configuration in place, and keeps copies of the autostart
+/// lists. True on a first start.
+bool PrepareWorkFolder();
+
+/// Opens the logs, and reads the messages, the users and the devices. False when the program cannot start. Only the
+/// owner of the working folder removes what an earlier run left behind.
+bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder);
+
+/// Sets the folder of the audit trail; again whenever the settings of the user file change.
+void InitLogFolders();
+
+/// Both tell when the folder cannot be written.
+void TestWorkFolder();
+void TestTemporaryFolder();

@@ -1,0 +1,104 @@
+#include "app/core/queued_commands.h"
+
+#include "automation/print_queue.h"
+#include "batch/batch_files.h"
+#include "batch/batch_session.h"
+#include "common/connector.h"
+#include "common/log/service_message.h"
+#include "common/time/clock.h"
+#include "net/remote/remote_client.h"
+#include "net/remote/remote_server.h"
+#include "project/model/interfaces/project_views.h"
+
+namespace {
+
+constexpr double UnitRetrySeconds = 1;
+constexpr double UnitPatienceSeconds = 30;
+
+BatchRequest RequestFor(const MainFrameCommandInfo& command, int unit)
+{
+    return {.unit = unit,
+            .client = Connected<RemoteServer>().ZServFindClient(command.client),
+            .value = command.value,
+            .options = command.param2,
+            .texts = {command.text1, command.text2, command.text3, command.text4}};
+}
+
+/// The unit's project may still be on its way from the server.
+CommandOutcome ConfigureUnitWhenOpen(BatchSession& session, MainFrameCommandInfo& command)
+{
+    if (!session.HasUnit(command.value))
+        return CommandOutcome::Done;
+    Connected<ProjectViews>().ScheduleControlBarUpdate(0);
+    if (session.UnitProject(command.value)) {
+        session.ConfigureUnitBatch(command.value);
+        return CommandOutcome::Done;
+    }
+    const TimeValue now = GetLocalTimeSeconds();
+    if (command.firstTryTime == 0)
+        command.firstTryTime = now;
+    command.dueTime = now + UnitRetrySeconds;
+    return now - command.firstTryTime < UnitPatienceSeconds ? CommandOutcome::Retry : CommandOutcome::Done;
+}
+
+void RunRequestedSession(BatchSession& session, const MainFrameCommandInfo& command)
+{
+    const bool isLoaded = session.IsLoaded() && session.SessionFile().compare(command.text1, Qt::CaseInsensitive) == 0;
+    const bool started = !session.IsActive() && (isLoaded || session.Load(command.text1)) && session.StartSession();
+    ReplyToClient(command, ZCLIENT_MSG_SESSION_RESULT, started, CollectedMessages());
+}
+
+void PrintBatchFile(const MainFrameCommandInfo& command)
+{
+    const std::shared_ptr<CProject> project = Connected<BatchFiles>().OpenBatchFile(command.text2, command.text1);
+    if (project && command.code == MF_CMD_PRINT_BATCH_GRAPHIC)
+        Connected<PrintQueue>().QueueBatchGraphic(*project, command.printRequest);
+    else if (project)
+        Connected<PrintQueue>().QueueBatchNumeric(*project, command.printRequest, command.text3);
+}
+
+} // namespace
+
+std::optional<CommandOutcome> RunBatchCommand(MainFrameCommandInfo& command)
+{
+    BatchSession& session = Connected<BatchSession>();
+    const QStringList lines = command.text1.split(u'\n');
+    switch (command.code) {
+    case MF_CMD_BATCH_START:
+        session.StartRequestedBatch(RequestFor(command, command.param4));
+        break;
+    case MF_CMD_BATCH_STOP:
+        session.StopRequestedBatch(RequestFor(command, command.param4));
+        break;
+    case MF_CMD_BATCH_UNIT_CONFIG:
+        session.ConfigureUnit(RequestFor(command, command.value));
+        break;
+    case MF_CMD_BATCH_PREPARE:
+        session.PrepareWaitingBatch(command.value, lines.first(), lines.value(1));
+        session.UpdateUnit(command.value);
+        Connected<ProjectViews>().ScheduleControlBarUpdate(0);
+        break;
+    case MF_CMD_BATCH_UNIT_RETRY:
+        return ConfigureUnitWhenOpen(session, command);
+    case MF_CMD_LOAD_BATCH_SESSION:
+        RunRequestedSession(session, command);
+        break;
+    case MF_CMD_BATCH_SESSION_COMMAND:
+        lines.size() > 2 ? session.Stop(lines[1], lines[2]) : session.Stop({}, {});
+        break;
+    case MF_CMD_CONNECT_BATCH_SESSION:
+        if (const std::optional<int> connection = session.RemoteConnection())
+            Connected<RemoteClient>().ConnectToRemoteBatchSession(*connection);
+        break;
+    case MF_CMD_OPEN_PRINT_GRAPH:
+        Connected<PrintQueue>().OpenPrintGraph(command.printRequest);
+        break;
+    case MF_CMD_PRINT_BATCH_GRAPHIC:
+    case MF_CMD_PRINT_BATCH_NUMERIC:
+        PrintBatchFile(command);
+        break;
+    default:
+        return std::nullopt;
+    }
+    return CommandOutcome::Done;
+}

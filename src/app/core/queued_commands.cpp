@@ -1,0 +1,217 @@
+#include "app/core/queued_commands.h"
+
+#include "acquisition/manager/da_manager.h"
+#include "analysis/file_import.h"
+#include "app/core/documents.h"
+#include "app/core/main_window.h"
+#include "app/service/service_status.h"
+#include "automation/plugin_hooks.h"
+#include "automation/script_host.h"
+#include "batch/audit/audit_trail.h"
+#include "common/connector.h"
+#include "common/log/guarded.h"
+#include "common/log/service_message.h"
+#include "common/time/clock.h"
+#include "devices/core/commands/command_processor.h"
+#include "devices/core/config/device_config_file.h"
+#include "net/remote/remote_client.h"
+#include "net/remote/remote_server.h"
+#include "platform/code_page.h"
+#include "project/file/file_names.h"
+#include "project/file/project_file.h"
+#include "project/lifecycle/project_lifecycle.h"
+#include "project/lifecycle/project_lookup.h"
+#include "project/model/interfaces/window_layouts.h"
+#include "project/model/project.h"
+
+namespace {
+
+constexpr double DeviceReloadRetrySeconds = 5;
+
+void OpenProjectFile(const MainFrameCommandInfo& command)
+{
+    const ProjectOpenInfo request{.path = command.text1,
+                                  .displayPath = command.text1,
+                                  .audit = Flags<OpenAudit>::FromRaw(command.param3),
+                                  .auditUser = command.text2,
+                                  .auditComment = command.text3,
+                                  .batchUnit = command.param2 - 1,
+                                  .remoteClient = command.client,
+                                  .clientValue = command.value};
+    if (const std::shared_ptr<CProject> loaded = FindLoadedProject(command.text1)) {
+        if (command.client != RemoteRequester::None)
+            AssignBatchUnit(*loaded, request);
+    } else {
+        AddPendingOpen(request);
+        OpenDocumentFile(command.text1);
+        TakePendingOpen(command.text1); // still there when the file was never read
+    }
+    Connected<MainWindow>().ShowActiveProjectWindows(true);
+}
+
+void OpenReceivedProject(const QString& path)
+{
+    if (const std::shared_ptr<CProject> project = OpenDocumentFile(path)) {
+        project->settings.origin = ProjectOrigin::ReceivedFile;
+        Connected<MainWindow>().OnUpdateFrameTitle();
+        RemoveRecentFile(path);
+    }
+}
+
+void CloseDocument(const MainFrameCommandInfo& command)
+{
+    const std::shared_ptr<CProject> project = command.document.lock();
+    if (!project || project->IsMeasuring())
+        return;
+    const bool audited = command.value != 0;
+    if (!audited)
+        TheAuditTrail().DisableFileLogging();
+    else if (const QStringList user = command.text1.split(u'\n'); user.size() > 1)
+        TheAuditTrail().LogProjectAction(AuditAction::ProjectClosed, project.get(),
+                                         {.text = command.param2 ? "Server" : "", .user = user[0], .userId = user[1]});
+    Guarded("CProject::CloseProject", [&] { CloseProject(*project); });
+    if (!audited)
+        TheAuditTrail().EnableFileLogging();
+}
+
+void StartScript(const MainFrameCommandInfo& command)
+{
+    const ScriptContext context{.kind = static_cast<ScriptKind>(command.value),
+                                .projectGuid = command.projectGuid,
+                                .argument = command.text2,
+                                .text3 = command.text3,
+                                .restartsReplyWait = (command.param2 & 1) != 0,
+                                .batchRecord = command.batchRecord};
+    Connected<ScriptHost>().StartScript({.file = command.text1, .context = context, .quiet = true});
+}
+
+void ImportFile(const QString& file, int device)
+{
+    FileImport& import = Connected<FileImport>();
+    if (std::shared_ptr<CProject> project = import.ImportDataFile(file, MakeUniqueProjectFileName(device))) {
+        import.RegisterImportedFile(*project, device, GetLocalTimeSeconds());
+        RemoveProjectDocument(project);
+    }
+    import.FileDone(file);
+}
+
+void StartProjectList(const MainFrameCommandInfo& command)
+{
+    const QStringList lines = command.text1.split(u'\n');
+    TheDAManager().StartProjectList({.path = lines.first(),
+                                     .mode = static_cast<ProjectListMode>(command.value),
+                                     .remoteClient = Connected<RemoteServer>().ZServFindClient(command.client),
+                                     .user = lines.size() > 2 ? ActingUser{lines[1], lines[2]} : ActingUser{}});
+}
+
+void CloseIdleProjects(const MainFrameCommandInfo& command)
+{
+    const QStringList user = command.text1.contains(u'\n') ? command.text1.split(u'\n') : QStringList();
+    Connected<MainWindow>().CloseIdleProjects(user.value(0), user.value(1), command.value);
+}
+
+void DownloadDevice(MainFrameCommandInfo& command)
+{
+    CollectedMessages().clear();
+    DeviceCommandBlock block(DEV_CMD_DOWNLOAD, command.value);
+    block.text = command.text1;
+    ProcessDeviceCommand(nullptr, block);
+    const std::shared_ptr<CProject> project = block.text.isEmpty() ? nullptr : FindLoadedProject(block.text);
+    command.projectGuid = project ? project->settings.guid : QUuid();
+    ReplyToClient(command, ZCLIENT_MSG_DOWNLOAD_RESULT, 0, CollectedMessages());
+}
+
+CommandOutcome ReloadDeviceConfiguration(MainFrameCommandInfo& command)
+{
+    if (ReadServiceStatus().state == ServiceState::Running && LoadDeviceConfiguration())
+        return CommandOutcome::Done;
+    if (std::ranges::count(TheCommandQueue().Commands(), command.code, &MainFrameCommandInfo::code) > 1)
+        return CommandOutcome::Done;
+    command.dueTime = GetLocalTimeSeconds() + DeviceReloadRetrySeconds;
+    return CommandOutcome::Retry;
+}
+
+CommandOutcome RunProgramCommand(MainFrameCommandInfo& command)
+{
+    switch (command.code) {
+    case MF_CMD_OPEN_PROJECT:
+        OpenProjectFile(command);
+        break;
+    case MF_CMD_OPEN_RECEIVED_PROJECT:
+        OpenReceivedProject(command.text1);
+        break;
+    case MF_CMD_OPEN_ZSERV_PROJECT:
+        Connected<RemoteClient>().OpenServerProject(command.value, command.projectGuid, command.param2);
+        break;
+    case MF_CMD_ZSERV_PROJECT_LOST:
+        Connected<RemoteClient>().OnServerProjectLost(command.value, command.projectGuid);
+        break;
+    case MF_CMD_SAVE_LAST_LAYOUT:
+        if (const auto project = FindProjectDocument(command.projectGuid, GuidMatch::OnServer))
+            Connected<WindowLayouts>().AddLayout(project.get(), LastSettingsLayout);
+        break;
+    case MF_CMD_PLUGIN_TEMPLATE:
+        Connected<PluginHooks>().Template(command.value);
+        break;
+    case MF_CMD_CLOSE_PROJECT:
+        CloseDocument(command);
+        break;
+    case MF_CMD_DEVICE_COMMAND:
+        SendDeviceCommand(DEV_CMD_IR_RECONNECT, command.value);
+        break;
+    case MF_CMD_START_SCRIPT:
+        StartScript(command);
+        break;
+    case MF_CMD_IMPORT_FILE:
+        ImportFile(command.text1, command.value);
+        break;
+    case MF_CMD_START_PROJECT_LIST:
+        StartProjectList(command);
+        break;
+    case MF_CMD_CLOSE_ALL_PROJECTS:
+        CloseIdleProjects(command);
+        break;
+    case MF_CMD_RELOAD_DEVICE_CONFIG:
+        return ReloadDeviceConfiguration(command);
+    case MF_CMD_DOWNLOAD_DEVICE:
+        DownloadDevice(command);
+        break;
+    case MF_CMD_SERVICE_REFRESH:
+        RequestCompanionRefresh();
+        break;
+    case MF_CMD_UPDATE_DEVICE_VIEW:
+    case MF_CMD_UPDATE_STATUS_VIEW:
+    case MF_CMD_UPDATE_BATCH_DATABASE_VIEW:
+    case MF_CMD_CLOSE_STATUS_WINDOW:
+    case MF_CMD_CLOSE_BATCH_CONTROL:
+    case MF_CMD_UPDATE_BCV:
+    case MF_CMD_ALARM_HISTORY_ENTRY:
+        Connected<MainWindow>().RunWindowCommand(command);
+        break;
+    default:
+        break;
+    }
+    return CommandOutcome::Done;
+}
+
+} // namespace
+
+void ReplyToClient(const MainFrameCommandInfo& command, ZClientMessage reply, int result, const QString& message)
+{
+    RemoteServer& server = Connected<RemoteServer>();
+    if (const int client = server.ZServFindClient(command.client); client != RemoteServer::NoClient)
+        server.ZServSendToClient(
+            client, reply, {.projectGuid = command.projectGuid, .value = result, .text = ToCodePage(message) + '\0'});
+}
+
+CommandOutcome RunQueuedCommand(MainFrameCommandInfo& command)
+{
+    const auto run = [&] {
+        for (const auto family : {RunProjectCommand, RunBatchCommand}) {
+            if (const std::optional<CommandOutcome> outcome = family(command))
+                return *outcome;
+        }
+        return RunProgramCommand(command);
+    };
+    return Guarded("CMainFrame::ProcessCommandQueue", run, CommandOutcome::Done);
+}

@@ -1,0 +1,221 @@
+#include "app/core/queued_commands.h"
+
+#include "acquisition/engine/project_control.h"
+#include "acquisition/manager/da_manager.h"
+#include "acquisition/manager/manager_windows.h"
+#include "analysis/thermal_images.h"
+#include "app/core/main_window.h"
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/log/message_log.h"
+#include "common/log/service_message.h"
+#include "net/remote/remote_server.h"
+#include "project/change/take_over.h"
+#include "project/daf/daf_editing.h"
+#include "project/file/project_file.h"
+#include "project/lifecycle/project_lifecycle.h"
+#include "project/lifecycle/project_lookup.h"
+#include "project/math/math_preparation.h"
+#include "project/model/interfaces/project_views.h"
+#include "project/model/interfaces/window_layouts.h"
+#include "project/model/project.h"
+#include "project/model/state/auto_file_state.h"
+#include "project/model/state/remote_state.h"
+#include "project/runtime/triggers.h"
+#include "project/scan/time_base.h"
+
+#include <algorithm>
+#include <map>
+
+namespace {
+
+using Command = const MainFrameCommandInfo&;
+
+/// The answers to a client that has sent a changed project file.
+enum class ReloadResult {
+    Taken = 1,
+    NotWhileRunning = 2,
+    Unreadable = 3
+};
+
+int ClientOf(Command command)
+{
+    return Connected<RemoteServer>().ZServFindClient(command.client);
+}
+
+void NotifyConfigurationChanged(CProject& project, int excludedClient)
+{
+    Connected<RemoteServer>().ZServNotifyConfigChanged(project, excludedClient);
+    SaveConfiguration(project, true);
+    Connected<RemoteServer>().ZServNotifyProjectClosed(project, excludedClient);
+}
+
+/// Null when the file cannot be read.
+std::shared_ptr<CProject> ReadReceivedProject(const QString& path)
+{
+    const std::shared_ptr<CProject> received = MakeProject();
+    const ProjectOpenOptions options{
+        .flags = {ProjectOpenFlag::Quiet, ProjectOpenFlag::SkipAccessCheck, ProjectOpenFlag::IgnoreOrigin}};
+    return OpenProjectWithBackup(*received, path, options) == ProjectOpenResult::Opened ? received : nullptr;
+}
+
+void StartProject(CProject& project, Command command)
+{
+    CollectedMessages().clear();
+    ClearMessageLog();
+    SetMessageLogging(true);
+    if (const QStringList lines = command.text1.split(u'\n'); lines.size() > 2) {
+        project.files.dataBasePath = lines[1];
+        project.autoFiles.nextName = lines[2];
+    }
+    const StartResult result = TheDAManager().Start({.project = &project,
+                                                     .windows = Flags<StartWindowOption>::FromRaw(command.value),
+                                                     .options = StartOptions::FromRaw(command.param2)});
+    SetMessageLogging(false);
+    if (!project.remote.requestedRemotely.exchange(false))
+        return;
+    QString messages = CollectedMessages().isEmpty() ? QString() : CollectedMessages() + '\n';
+    for (const QString& message : GetMessageLog())
+        messages += message + '\n';
+    ReplyToClient(command, ZCLIENT_MSG_START_RESULT, static_cast<int>(result), messages);
+}
+
+void TestProject(CProject& project, Command command)
+{
+    CollectedMessages().clear();
+    const bool started = TheDAManager().StartTestMeasurement(project, true);
+    if (project.remote.requestedRemotely.exchange(false))
+        ReplyToClient(command, ZCLIENT_MSG_START_RESULT, started, CollectedMessages());
+}
+
+void StopForClient(CProject& project, Command command)
+{
+    TheDAManager().RemoveProject(project);
+    if (project.remote.requestedRemotely.exchange(false))
+        ReplyToClient(command, ZCLIENT_MSG_STOP_RESULT, 0);
+}
+
+void BeginOnTrigger(CProject& project, Command command)
+{
+    if (!project.IsMeasuring())
+        return;
+    if (command.param2 != 0)
+        CheckTriggers(project, TriggerKind::Stop);
+    BeginRecording(project);
+}
+
+/// A project with a start trigger stays among the running ones and waits for the next start.
+void StopOnTrigger(CProject& project, Command command)
+{
+    if (HasStartTrigger(project))
+        StopProject(project, {.restart = command.param2 != 0, .resetMath = true});
+    else
+        TheDAManager().RemoveProject(project);
+}
+
+void ShowLayout(CProject& project, Command command)
+{
+    const auto value = static_cast<unsigned>(command.value);
+    WindowLayouts& layouts = Connected<WindowLayouts>();
+    switch (static_cast<LayoutSource>(value & ~RemoveLayoutAfterShowingBit)) {
+    case LayoutSource::Global:
+        layouts.ShowLayoutByName(nullptr, command.text1);
+        break;
+    case LayoutSource::Project:
+        Connected<ProjectViews>().LoadWindowLayouts(project);
+        layouts.ShowLayoutByName(&project, command.text1);
+        if (value & RemoveLayoutAfterShowingBit)
+            layouts.RemoveLayout(&project, command.text1);
+        break;
+    default:
+        Connected<ProjectViews>().ShowWindowLayout(project, command.text1);
+    }
+    Connected<DAManagerWindows>().ActivateManagerWindow();
+}
+
+ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
+{
+    const std::shared_ptr<CProject> received = ReadReceivedProject(command.text1);
+    if (!received)
+        return ReloadResult::Unreadable;
+    received->settings.origin = project.settings.origin;
+    received->files.path = project.files.path.Get();
+    InitMath(*received, true);
+    PresetIntervalClass(*received);
+    // With other channels the sender, too, has to load the project again.
+    const bool sameChannels = received->channels.Count() == project.channels.Count();
+    const TakeMath takeMath = command.value != 0 ? TakeMath::Yes : TakeMath::No;
+    if (!project.IsMeasuring())
+        ApplyConfiguration(project, *received, takeMath, ChangeLogMode::Received);
+    else if (ChangeRunningProject(project, *received, takeMath, ChangeLogMode::Received) != StartResult::Started)
+        return ReloadResult::NotWhileRunning;
+    Connected<ProjectViews>().UpdateAllViews(project, ProjectViewHint::SettingsChanged);
+    NotifyConfigurationChanged(project, sameChannels ? ClientOf(command) : RemoteServer::NoClient);
+    return ReloadResult::Taken;
+}
+
+void ReloadConfiguration(CProject& project, Command command)
+{
+    ReplyToClient(command, ZCLIENT_MSG_CONFIG_RESULT, static_cast<int>(TakeReceivedConfiguration(project, command)));
+    RemoveFile(command.text1);
+}
+
+void ReloadScreenItems(CProject& project, Command command)
+{
+    if (const std::shared_ptr<CProject> received = ReadReceivedProject(command.text1)) {
+        project.settings.keptSections.screenItems = received->settings.keptSections.screenItems;
+        NotifyConfigurationChanged(project, ClientOf(command));
+    }
+}
+
+void AnnounceChange(CProject& project, Command command)
+{
+    const int excluded = command.value != 0 ? command.value : RemoteServer::NoClient;
+    Connected<RemoteServer>().ZServNotifyConfigChanged(project, excluded);
+    Connected<RemoteServer>().ZServNotifyProjectClosed(project);
+}
+
+void RunImageAction(CProject& project, Command command)
+{
+    if (project.IsMeasuring())
+        Connected<ThermalImages>().ThermoImageAction(project, command.text1);
+}
+
+void SendDeviceUpdates(CProject& project, Command)
+{
+    MakeDeviceUpdateInfo(project);
+    UpdateDevices(project);
+}
+
+const std::map<MainFrameCommand, void (*)(CProject&, Command)> Handlers{
+    {MF_CMD_ADD_DYNAMIC_ALARM_FILE, [](CProject& project, Command command) { ImportDAF(project, command.text1); }},
+    {MF_CMD_START_PROJECT, StartProject},
+    {MF_CMD_SHOW_LAYOUT, ShowLayout},
+    {MF_CMD_IR_IMAGE_ACTION, RunImageAction},
+    {MF_CMD_TRIGGER_STOP, BeginOnTrigger},
+    {MF_CMD_STOP_PROJECT, StopOnTrigger},
+    {MF_CMD_REMOTE_STOP, StopForClient},
+    {MF_CMD_RELOAD_CONFIGURATION, ReloadConfiguration},
+    {MF_CMD_REMOTE_TEST, TestProject},
+    {MF_CMD_CLOSE_PROJECT_WINDOWS,
+     [](CProject& project, Command) { Connected<ProjectViews>().CloseDataViews(project); }},
+    {MF_CMD_NOTIFY_CONFIG_CHANGED, AnnounceChange},
+    {MF_CMD_RELOAD_SCREEN_ITEMS, ReloadScreenItems},
+    {MF_CMD_CLOSE_PROJECT_COMMAND,
+     [](CProject& project, Command) { Connected<MainWindow>().CloseProjectInteractive(project); }},
+    {MF_CMD_UPDATE_DEVICES, SendDeviceUpdates},
+};
+
+} // namespace
+
+std::optional<CommandOutcome> RunProjectCommand(MainFrameCommandInfo& command)
+{
+    const auto handler = Handlers.find(command.code);
+    if (handler == Handlers.end())
+        return std::nullopt;
+    if (const std::shared_ptr<CProject> project = FindProjectDocument(command.projectGuid))
+        handler->second(*project, command);
+    else if (command.code == MF_CMD_RELOAD_CONFIGURATION)
+        ReplyToClient(command, ZCLIENT_MSG_CONFIG_RESULT, static_cast<int>(ReloadResult::Unreadable));
+    return CommandOutcome::Done;
+}

@@ -1,0 +1,279 @@
+#include "app/core/shutdown.h"
+
+#include "acquisition/engine/project_control.h"
+#include "acquisition/engine/zel.h"
+#include "app/core/application.h"
+#include "app/core/main_window.h"
+#include "app/core/texts.h"
+#include "app/service/keep_alive.h"
+#include "automation/command_queue.h"
+#include "automation/print_queue.h"
+#include "automation/script_queue.h"
+#include "batch/audit/audit_trail.h"
+#include "batch/batch_files.h"
+#include "batch/batch_session.h"
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/log/step_trace.h"
+#include "common/system/program_folders.h"
+#include "common/system/program_state.h"
+#include "common/time/clock.h"
+#include "config/program/settings.h"
+#include "config/startup/last_settings.h"
+#include "config/startup/program_paths.h"
+#include "config/users/user_access.h"
+#include "config/users/users.h"
+#include "devices/core/commands/command_processor.h"
+#include "devices/core/io_lists/digital_outputs.h"
+#include "devices/core/io_lists/io_lists.h"
+#include "devices/core/table/device_table.h"
+#include "net/control/external_control.h"
+#include "net/logging/data_logging.h"
+#include "net/remote/krs_client.h"
+#include "net/remote/remote_client.h"
+#include "net/remote/remote_server.h"
+#include "net/web/web_notifications.h"
+#include "project/file/project_file.h"
+#include "project/lifecycle/project_lifecycle.h"
+#include "project/model/interfaces/window_layouts.h"
+#include "project/model/open_projects.h"
+#include "project/model/project.h"
+
+#include <QApplication>
+#include <QScopedValueRollback>
+#include <QWidget>
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::chrono::milliseconds QuitInterval{200};
+constexpr double WebGraceSeconds = 5;
+constexpr double ProjectGraceSeconds = 15;
+constexpr double ForcedGraceSeconds = 2;
+constexpr double ClientGraceSeconds = 10;
+
+bool Refuse(const Text& message)
+{
+    ServiceMessage(message);
+    return true;
+}
+
+void SendToAllDevices(DeviceCommand command)
+{
+    for (int device = 0; device < DeviceCount(); ++device)
+        SendDeviceCommand(command, device);
+}
+
+void SwitchOutputsOff()
+{
+    ClearRequestedDigitalOutputs();
+    SetDigitalOutputs();
+    ResetUnusedAnalogOutputs();
+}
+
+/// Ends the dialog or menu on top, so that whatever waits for it goes on. False when there is none.
+bool DismissDialog()
+{
+    QWidget* window =
+        QApplication::activePopupWidget() ? QApplication::activePopupWidget() : QApplication::activeModalWidget();
+    if (window)
+        window->hide();
+    return window != nullptr;
+}
+
+/// A service that is stopped in the middle of its batches takes them up again at its next start.
+void KeepListsForService()
+{
+    for (const ProgramPath list : {ProgramPath::AutostartList, ProgramPath::BatchAutostartList}) {
+        const QString path = GetProgramPath(list);
+        if (FileExists(path))
+            CopyFileRange(path, RemoveFileExtension(path) + ".service");
+    }
+}
+
+} // namespace
+
+Shutdown::Shutdown(std::function<void()> stopEngine, std::function<void()> finished)
+    : m_stopEngine(std::move(stopEngine)), m_onFinished(std::move(finished))
+{
+    QObject::connect(&m_quitTimer, &QTimer::timeout, &m_quitTimer, [this] { OnClose(); });
+}
+
+void Shutdown::StartSmartQuitTimer()
+{
+    if (!m_quitTimer.isActive() && !m_finished)
+        m_quitTimer.start(QuitInterval);
+}
+
+void Shutdown::OnClose()
+{
+    if (m_busy || m_finished || TheApp().GetStartState() != StartState::Started ||
+        Connected<BatchFiles>().IsWritingBatchFile())
+        return;
+    const QScopedValueRollback guard(m_busy, true);
+    TraceStep("MFC1");
+    if (m_begun) {
+        // Whatever opened a dialog is still on the stack and must get to its end first.
+        if (!(m_forced ? DismissDialog() : QApplication::activeModalWidget() != nullptr) && !HasWorkLeft() &&
+            CloseRemainingProjects())
+            Finish();
+        return;
+    }
+    m_quitTimer.stop();
+    if (!m_forced && !m_smartQuit && (IsRefused() || AskQuestion(text::QuitQuestion) != REQ_CONFIRMED))
+        return;
+    BeginClosing();
+}
+
+bool Shutdown::IsRefused() const
+{
+    if (IsLoginRequired())
+        return true;
+    switch (Connected<MainWindow>().FindOpenEditor()) {
+    case OpenEditor::Configuration:
+        return Refuse(text::CloseConfigurationWindowsFirst);
+    case OpenEditor::ProcessScreen:
+        return Refuse(text::CloseScreenEditorFirst);
+    case OpenEditor::ThermalImage:
+        return Refuse(text::CloseAllWindowsFirst);
+    case OpenEditor::None:
+        break;
+    }
+    if (!CheckUserRight(IsDataAcquisitionServer() ? Right::QuitServer : Right::QuitClient))
+        return true;
+    if (Connected<RemoteClient>().IsModemConnectionActive())
+        return Refuse(text::RemoteConnectionStillActive);
+    if (m_smartQuit)
+        return false;
+    if (Connected<BatchSession>().IsActive())
+        return Refuse(text::BatchSessionStillActive);
+    return TheEngine().GetProjectCount() > 0 && Refuse(text::AcquisitionStillActive);
+}
+
+void Shutdown::BeginClosing()
+{
+    TraceStep("MFC2b");
+    m_begun = true;
+    if (Connected<BatchSession>().IsActive())
+        Connected<BatchSession>().UpdateClients();
+    Connected<WebNotifications>().RequestWebServerStop();
+    TheApp().Restarter().Stop();
+    Connected<MainWindow>().CloseAllViewsAndGlobalWindows();
+    Connected<MainWindow>().SetInputEnabled(false);
+    Connected<ExternalControlServer>().Stop();
+    Connected<CloudUpload>().StopCloudUploadThread();
+    Connected<SqlLogging>().StopSqlLoggingThread();
+    m_closingProjects = true;
+    m_requestTime = GetPerformanceSeconds();
+    StartSmartQuitTimer();
+}
+
+bool Shutdown::HasWorkLeft() const
+{
+    const double waited = GetPerformanceSeconds() - m_requestTime;
+    if (m_forced && waited > ForcedGraceSeconds)
+        return false;
+    // A reload of the devices is retried for as long as the service is away, so it is not waited for.
+    const bool commandsWait =
+        std::ranges::any_of(TheCommandQueue().Commands(), [](const MainFrameCommandInfo& command) {
+            return command.code != MF_CMD_RELOAD_DEVICE_CONFIG;
+        });
+    return commandsWait || Connected<PrintQueue>().QueuedJobCount() > 0 || !TheScriptQueue().IsEmpty() ||
+           (Connected<WebNotifications>().HasOpenConnections() && waited < WebGraceSeconds);
+}
+
+bool Shutdown::CloseRemainingProjects()
+{
+    // A queued command or a trigger may have started one since the first phase.
+    StopMeasurements();
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments())
+        CloseProject(*project);
+    const double waited = GetPerformanceSeconds() - m_requestTime;
+    return ProjectDocuments().empty() || waited > (m_forced ? ForcedGraceSeconds : ProjectGraceSeconds);
+}
+
+void Shutdown::StopMeasurements()
+{
+    const std::shared_ptr<const RunningProjectList> running = TheEngine().RunningProjects();
+    for (auto project = running->rbegin(); project != running->rend(); ++project)
+        RemoveProject(**project);
+}
+
+void Shutdown::Finish()
+{
+    TraceStep("MFC3");
+    m_quitTimer.stop();
+    const WaitCursor cursor;
+    Connected<WebNotifications>().StopWebServer();
+    Connected<RemoteServer>().ZServSendShutdownMessage(ClientGraceSeconds);
+    Connected<BatchFiles>().CloseBatchDatabase();
+    TheAuditTrail().LogProjectAction(AuditAction::ProgramEnded, nullptr);
+
+    TraceStep("MFC6");
+    if (GetProgramMode() != ProgramMode::ServiceClient)
+        SwitchOutputsOff();
+    m_stopEngine();
+    SendToAllDevices(DEV_CMD_SHUTDOWN);
+
+    TraceStep("MFC7");
+    Connected<RemoteClient>().ZClientDisconnectAll();
+    Connected<KRSClient>().Disconnect();
+    Connected<MainWindow>().SetKioskLock(false);
+    Connected<MainWindow>().StoreLastSettings();
+    ChangeLastSettings([this](LastSettingsInfo& last) { last.smartQuit = m_smartQuit; });
+    SaveLastSettings();
+
+    TraceStep("MFCC");
+    SendToAllDevices(DEV_CMD_FREE_DEVICE_DATA);
+    if (GetProgramMode() == ProgramMode::Normal) {
+        RemoveFile(JoinPath(GetProgramFolders().work, "#ALARMBACKUP.INF"));
+        if (!m_smartQuit)
+            RemoveFile(GetProgramPath(ProgramPath::BatchAutostartList));
+        else if (!m_resumeList.isEmpty())
+            WriteWholeFile(GetProgramPath(ProgramPath::AutostartList), m_resumeList);
+    }
+    TraceStep("MFCF");
+    m_finished = true;
+    m_onFinished();
+}
+
+void Shutdown::OnSmartQuit()
+{
+    if (m_begun || AskQuestion(text::SmartQuitQuestion) != REQ_CONFIRMED)
+        return;
+    // What would refuse the close must do so before any measurement is stopped.
+    m_smartQuit = true;
+    if (IsRefused()) {
+        m_smartQuit = false;
+        return;
+    }
+    m_resumeList = ReadWholeFile(GetProgramPath(ProgramPath::AutostartList)).value_or(QByteArray());
+    Connected<WindowLayouts>().AddLayout(nullptr, LastSettingsLayout);
+    TheEngine().keepStartTimes = true;
+    StopMeasurements();
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (!project->files.IsUnnamed())
+            SaveConfiguration(*project, true);
+    }
+    TheAuditTrail().LogProjectAction(AuditAction::SmartQuit, nullptr);
+    OnClose();
+}
+
+void Shutdown::OnStopRequest()
+{
+    if (m_forced || DismissDialog() || m_busy || TheApp().GetStartState() != StartState::Started)
+        return;
+    m_forced = true;
+    WriteTraceText("Shutdown requested");
+    if (IsServiceMode() && Connected<BatchSession>().HasBatches())
+        KeepListsForService();
+    StopMeasurements();
+    OnClose();
+    StartSmartQuitTimer();
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <QStringList>
+
+/// The link to the separate program that starts a desktop instance again when it ends without saying so. It follows
+/// the setting of the software watchdog. The service is left to the system's service manager. GUI thread only.
+class KeepAlive {
+public:
+    static constexpr auto StopMessage = "S";
+
+    /// The arguments are those with which the program is to be started again.
+    void StartKeepAlive(const QStringList& arguments);
+    /// Once a second: passes on a changed interval.
+    void FollowSettings();
+    /// The program ends in order.
+    void Stop();
+
+    /// Whether nobody needs to be present after a crash.
+    bool IsWatching() const { return m_interval > 0; }
+
+private:
+    bool SendKeepAliveMessage(const QString& message) const;
+
+    QStringList m_arguments;
+    bool m_started = false;
+    int m_interval = 0;
+};

@@ -1,0 +1,202 @@
+#include "app/service/service_status.h"
+
+#include "app/core/main_window.h"
+#include "app/core/texts.h"
+#include "batch/batch_session.h"
+#include "common/connector.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/system/program_folders.h"
+#include "common/system/program_state.h"
+#include "common/time/clock.h"
+#include "net/control/external_control.h"
+#include "net/remote/remote_client.h"
+#include "net/remote/remote_server.h"
+#include "net/web/web_notifications.h"
+#include "platform/path_mapper.h"
+#include "platform/shared_text_block.h"
+#include "project/model/interfaces/project_views.h"
+
+#include <QCryptographicHash>
+#include <QDir>
+
+#include <mutex>
+
+namespace {
+
+constexpr double RefreshHoldSeconds = 2;
+constexpr double RepeatMessageSeconds = 5;
+constexpr Color Red = Rgb(255, 0, 0);
+constexpr Color Green = Rgb(0, 255, 0);
+constexpr Color Yellow = Rgb(255, 255, 0);
+
+struct Publisher {
+    std::mutex lock;
+    platform::SharedTextBlock block;
+    QString stateText;
+    QString lastMessage;
+    double lastMessageTime = 0;
+    double heldUntil = 0; ///< a refresh request stays readable until then
+    QString latest;
+    bool latestWritten = true;
+};
+
+Publisher& ThePublisher()
+{
+    static Publisher publisher;
+    return publisher;
+}
+
+QString ConnectionName()
+{
+    return NameForWorkFolder("ZELKServiceConnection9");
+}
+
+void WriteWhenDue(Publisher& publisher)
+{
+    if (!publisher.latestWritten && GetPerformanceSeconds() >= publisher.heldUntil)
+        publisher.latestWritten = publisher.block.Write(ToCodePage(publisher.latest));
+}
+
+void Publish(Publisher& publisher, const QString& message = {})
+{
+    if (!IsServiceMode())
+        return;
+    const BatchSession& session = Connected<BatchSession>();
+    publisher.latest = publisher.stateText + Format("\n%d,%d\n%s\n%s\n", session.IsActive(),
+                                                    session.RunningBatchCount(), session.SessionFile(), message);
+    publisher.latestWritten = false;
+    WriteTrace(publisher.latest, "USM");
+    WriteWhenDue(publisher);
+}
+
+bool HasMessageLine(ServiceState state)
+{
+    return state == ServiceState::StartProblem || state == ServiceState::StartingProject;
+}
+
+} // namespace
+
+QString NameForWorkFolder(const QString& purpose)
+{
+    const QString folder = QDir(platform::MapPath(GetProgramFolders().work)).canonicalPath();
+    return purpose + '-' + QCryptographicHash::hash(folder.toUtf8(), QCryptographicHash::Sha256).toHex().left(16);
+}
+
+void CreateServiceConnection()
+{
+    const std::scoped_lock lock(ThePublisher().lock);
+    const bool created = ThePublisher().block.Create(ConnectionName());
+    WriteTraceText(created ? QString("CreateFileMapping OK") : Format("CreateFileMapping Error=%d", errno));
+}
+
+void CloseServiceConnection()
+{
+    const std::scoped_lock lock(ThePublisher().lock);
+    ThePublisher().block.Close();
+}
+
+void SetServiceStateText(const QString& text)
+{
+    Publisher& publisher = ThePublisher();
+    const std::scoped_lock lock(publisher.lock);
+    if (std::exchange(publisher.stateText, text) != text)
+        Publish(publisher);
+}
+
+void SetServiceState(ServiceState state)
+{
+    SetServiceStateText(Format("%d", state));
+}
+
+void SetServiceMessageText(const QString& text)
+{
+    Publisher& publisher = ThePublisher();
+    const std::scoped_lock lock(publisher.lock);
+    const double now = GetPerformanceSeconds();
+    if (text == publisher.lastMessage && now - publisher.lastMessageTime < RepeatMessageSeconds)
+        return;
+    publisher.lastMessage = text;
+    publisher.lastMessageTime = now;
+    Publish(publisher, text);
+}
+
+void PublishServiceStatus()
+{
+    const std::scoped_lock lock(ThePublisher().lock);
+    Publish(ThePublisher());
+}
+
+void RequestCompanionRefresh()
+{
+    Publisher& publisher = ThePublisher();
+    const std::scoped_lock lock(publisher.lock);
+    if (!publisher.block.Write(FormatBytes("%d", ServiceState::Refresh)))
+        return;
+    publisher.heldUntil = GetPerformanceSeconds() + RefreshHoldSeconds;
+    publisher.latestWritten = false;
+}
+
+void FlushServiceStatus()
+{
+    const std::scoped_lock lock(ThePublisher().lock);
+    WriteWhenDue(ThePublisher());
+}
+
+bool IsServiceConnectionOpen()
+{
+    return platform::SharedTextBlock().Open(ConnectionName());
+}
+
+ServiceStatus ReadServiceStatus()
+{
+    platform::SharedTextBlock block;
+    if (!block.Open(ConnectionName()))
+        return {};
+    const QStringList lines = FromCodePage(block.Read()).split(u'\n');
+    ServiceStatus status{.state = static_cast<ServiceState>(lines.value(0).toInt())};
+    int line = 1;
+    if (HasMessageLine(status.state))
+        status.stateMessage = lines.value(line++);
+    const QStringList session = lines.value(line++).split(u',');
+    status.sessionActive = session.value(0).toInt() != 0;
+    status.runningBatches = session.value(1).toInt();
+    status.sessionFile = lines.value(line++);
+    status.message = lines.value(line);
+    return status;
+}
+
+void SyncWithService()
+{
+    const ServiceStatus status = ReadServiceStatus();
+    RemoteClient& client = Connected<RemoteClient>();
+    if (status.state >= ServiceState::Listening && !client.IsCompanionConnected() &&
+        client.ZClientConnectServers(LocalServiceConnection)) {
+        client.SetProjectServerConnection(LocalServiceConnection);
+        Connected<MainWindow>().OnUpdateFrameTitle();
+    }
+    BatchSession& session = Connected<BatchSession>();
+    if (status.state == ServiceState::Running && !status.sessionFile.isEmpty() && !session.IsLoaded() &&
+        session.Load(status.sessionFile) && status.sessionActive)
+        client.ConnectToRemoteBatchSession(LocalServiceConnection);
+    if (status.state == ServiceState::Refresh)
+        Connected<ProjectViews>().ScheduleControlBarUpdate(0);
+
+    QString information =
+        HasMessageLine(status.state) ? status.stateMessage : LoadResourceText(text::ServiceConfigurationMode);
+    if (!status.message.isEmpty())
+        information = status.message;
+    const bool ready = status.state >= ServiceState::Running && client.IsCompanionConnected();
+    Connected<MainWindow>().SetInfoText(information, status.state == ServiceState::StartingProject ? Yellow
+                                                     : ready                                       ? Green
+                                                                                                   : Red);
+}
+
+void EnterServiceConfigurationMode()
+{
+    SetProgramMode(ProgramMode::ServiceClient);
+    Connected<WebNotifications>().StopWebServer();
+    Connected<RemoteServer>().StopListener();
+    Connected<ExternalControlServer>().Stop();
+    Connected<MainWindow>().SetInfoText(LoadResourceText(text::ServiceConfigurationMode), Red);
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+// The short text by which the service tells a desktop instance on the same working folder how it is doing.
+
+#include <QString>
+
+enum class ServiceState : int {
+    Absent = 0,
+    Listening = 5,
+    StartProblem = 10, ///< with a message
+    Running = 100,
+    StartingProject = 200, ///< with a message
+    Refresh = 1000,
+};
+
+/// A name for something that exists once for each working folder.
+QString NameForWorkFolder(const QString& purpose);
+
+// The service's side. Any thread; outside the service they do nothing.
+void CreateServiceConnection();
+void CloseServiceConnection();
+/// The number of a ServiceState, and on a second line its message.
+void SetServiceStateText(const QString& text);
+void SetServiceState(ServiceState state);
+void SetServiceMessageText(const QString& text);
+void PublishServiceStatus();
+/// Asks the desktop instance to refresh its bars. The state is published again two seconds later.
+void RequestCompanionRefresh();
+/// For the main tick: writes what had to wait.
+void FlushServiceStatus();
+
+// The desktop's side. GUI thread.
+struct ServiceStatus {
+    ServiceState state = ServiceState::Absent;
+    QString stateMessage;
+    bool sessionActive = false;
+    int runningBatches = 0;
+    QString sessionFile;
+    QString message;
+};
+
+bool IsServiceConnectionOpen();
+ServiceStatus ReadServiceStatus();
+/// Once a second while this instance is the service's companion: connects to it and shows its state.
+void SyncWithService();
+/// Makes this instance the companion: the service measures and serves, and this one only configures.
+void EnterServiceConfigurationMode();

@@ -1,0 +1,10 @@
+#pragma once
+
+/// The server through which outside controllers start and stop projects and batches. Unconnected, none listens.
+class ExternalControlServer {
+public:
+    virtual ~ExternalControlServer() = default;
+
+    virtual void Start() {}
+    virtual void Stop() {}
+};

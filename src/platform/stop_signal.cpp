@@ -1,0 +1,36 @@
+#include "platform/stop_signal.h"
+
+#include <atomic>
+#include <cerrno>
+#include <csignal>
+
+namespace platform {
+
+namespace {
+std::atomic<bool> stopRequested = false;
+}
+
+void CatchStopSignals()
+{
+    struct sigaction action {};
+    action.sa_handler = [](int) { stopRequested = true; };
+    action.sa_flags = SA_RESTART;
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
+        // What was started to outlive its terminal keeps ignoring the terminal's signals.
+        if (std::signal(signal, SIG_IGN) != SIG_IGN || signal == SIGTERM)
+            sigaction(signal, &action, nullptr);
+    }
+    std::signal(SIGXFSZ, SIG_IGN);
+}
+
+bool IsStopRequested()
+{
+    return stopRequested;
+}
+
+bool IsProcessAlive(int processId)
+{
+    return kill(processId, 0) == 0 || errno == EPERM;
+}
+
+} // namespace platform

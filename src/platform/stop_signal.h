@@ -1,0 +1,12 @@
+#pragma once
+
+namespace platform {
+
+/// From now on SIGTERM, SIGINT and SIGHUP only leave a mark, and a file that outgrows its limit is a failed write.
+void CatchStopSignals();
+/// Any thread.
+bool IsStopRequested();
+
+bool IsProcessAlive(int processId);
+
+} // namespace platform
