@@ -1,4 +1,5 @@
-"""Fails when a source file includes something that its layer may not use (see docs/architecture.md)."""
+"""Fails when a source file includes something that its layer may not use (see docs/architecture.md), or when two
+files define a type of the same name, which the linker would silently merge."""
 import pathlib
 import re
 import sys
@@ -11,6 +12,8 @@ OS_HEADER = re.compile(
     r"|(unistd|fcntl|termios|poll|dlfcn|pthread|netdb|dirent|iconv|execinfo|pwd|ifaddrs|signal|ffi)\.h$"
 )
 INCLUDE = re.compile(r'^\s*#\s*include\s*([<"])([^>"]+)', re.MULTILINE)
+NAMESPACE = re.compile(r"^namespace (\w*) ?\{.*?^\} // namespace ?\1$", re.MULTILINE | re.DOTALL)
+TYPE = re.compile(r"^(?:struct|class|enum|enum class) (\w+)(?: final)?(?: : [^;{]*)? \{", re.MULTILINE)
 
 
 def layer_of(path):
@@ -45,10 +48,14 @@ def fault(path, bracket, header):
 
 
 def main(root):
-    faults = []
+    faults, homes = [], {}
     for file in sorted([*root.rglob("*.h"), *root.rglob("*.cpp")]):
         path = file.relative_to(root).as_posix()
-        for bracket, header in INCLUDE.findall(file.read_text(errors="replace")):
+        source = file.read_text(errors="replace")
+        for name in TYPE.findall(NAMESPACE.sub("", source)):
+            if homes.setdefault(name, path) != path:
+                faults.append(f"src/{path}: error: {name} is also defined in src/{homes[name]}")
+        for bracket, header in INCLUDE.findall(source):
             if reason := fault(path, bracket, header):
                 faults.append(f"src/{path}: error: includes {header}: {reason}")
     return "\n".join(faults) or None

@@ -69,7 +69,7 @@ void AlarmWatch::CheckNewAlarms(Mode mode)
     if (mode == Mode::Periodic && now - m_lastCheck < (mayHaveChanged ? ShortestPause : QuietPause))
         return;
     // Until somebody can see it, a new alarm stays new.
-    if (TheApp().GetStartState() == StartState::Starting)
+    if (TheApp().GetStartPhase() == StartPhase::Starting)
         return;
     m_lastCheck = now;
     m_listChanges = changes;

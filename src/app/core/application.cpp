@@ -114,7 +114,7 @@ struct CZelkApp::State {
     std::unique_ptr<MainWindowOwner> window;
     InputFilter inputFilter;
 
-    StartState startState = StartState::Starting;
+    StartPhase startPhase = StartPhase::Starting;
     bool ownsWorkFolder = false;
     bool threadsRunning = false;
 };
@@ -137,9 +137,9 @@ CZelkApp::~CZelkApp()
     theApp = nullptr;
 }
 
-StartState CZelkApp::GetStartState() const
+StartPhase CZelkApp::GetStartPhase() const
 {
-    return m_state->startState;
+    return m_state->startPhase;
 }
 KeepAlive& CZelkApp::Restarter()
 {
@@ -303,7 +303,7 @@ bool CZelkApp::LogInAtStart(bool resumed)
     if (!IsUserAdministrationActive() || IsServiceMode())
         return true;
     const bool atWork = resumed || TheEngine().GetProjectCount() > 0 || LastSettings()->kioskParts != 0;
-    m_state->startState = StartState::LoggingIn;
+    m_state->startPhase = StartPhase::LoggingIn;
     const bool mayCancel = (!atWork || !IsNormalMode()) && !Connected<BatchSession>().IsActive();
     return Connected<LoginControl>().LoginAtStart(mayCancel) || platform::IsStopRequested();
 }
@@ -331,7 +331,7 @@ void CZelkApp::FinishStart(bool resumed, bool firstStart)
     EnsureLocalConfigFolder();
     WriteTrace(Format("%d", platform::ThreadId()), "ZELKThreadID", TraceFlag::Always);
     SetTraceMirror(false);
-    m_state->startState = StartState::Started;
+    m_state->startPhase = StartPhase::Started;
     Connected<MainWindow>().OnStarted();
     QTimer::singleShot(SnapshotDelay, &m_state->inputFilter, RestoreZServSnapshot);
     m_state->tick.Alarms().CheckNewAlarms(AlarmWatch::Mode::Remind);

@@ -18,7 +18,7 @@ public:
 };
 std::unique_ptr<MainWindowOwner> CreateMainWindow();
 
-enum class StartState {
+enum class StartPhase {
     Starting,
     LoggingIn,
     Started
@@ -36,7 +36,7 @@ public:
     /// After the event loop has ended, or the start has failed.
     void ExitInstance();
 
-    StartState GetStartState() const;
+    StartPhase GetStartPhase() const;
     KeepAlive& Restarter();
     ScriptRunner& Scripts();
     MainTick& Tick();

@@ -95,7 +95,7 @@ void MainTick::OnTimer()
     RunStep(TickStep::Connections, [] { Connected<RemoteClient>().ZClientReconnectService(); });
     RunStep(TickStep::Alarms, [this] { m_alarms.CheckNewAlarms(AlarmWatch::Mode::Periodic); });
     RunStep(TickStep::Messages, [] {
-        if (TheApp().GetStartState() != StartState::Starting && TheMessageLog().HasNewMessages())
+        if (TheApp().GetStartPhase() != StartPhase::Starting && TheMessageLog().HasNewMessages())
             TheMessageLog().HandleNewMessage();
     });
     RunStep(TickStep::Queues, [this] { ServeQueues(); });

@@ -113,7 +113,7 @@ void Shutdown::StartSmartQuitTimer()
 
 void Shutdown::OnClose()
 {
-    if (m_busy || m_finished || TheApp().GetStartState() != StartState::Started ||
+    if (m_busy || m_finished || TheApp().GetStartPhase() != StartPhase::Started ||
         Connected<BatchFiles>().IsWritingBatchFile())
         return;
     const QScopedValueRollback guard(m_busy, true);
@@ -267,7 +267,7 @@ void Shutdown::OnSmartQuit()
 
 void Shutdown::OnStopRequest()
 {
-    if (m_forced || DismissDialog() || m_busy || TheApp().GetStartState() != StartState::Started)
+    if (m_forced || DismissDialog() || m_busy || TheApp().GetStartPhase() != StartPhase::Started)
         return;
     m_forced = true;
     WriteTraceText("Shutdown requested");
