@@ -26,6 +26,8 @@ public:
     {
         return false;
     }
+    /// The same for its event log.
+    virtual bool ReplaceEventLogMember(const QString& /*logFile*/, CProject&) { return false; }
     /// The project's configuration was saved.
     virtual void OnProjectModified(CProject&) {}
     /// Brings one batch file that had to be written to the alternative saving directory to its place. Save thread.

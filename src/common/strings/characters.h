@@ -27,6 +27,8 @@ constexpr int HexDigitValue(char32_t c)
 bool IsValidNameText(QStringView name, QStringView extraAllowed = {});
 /// Deletes every character below 32.
 void RemoveControlChars(QString& text);
+/// Makes blanks of them, for a text that becomes a field of a line.
+[[nodiscard]] QString BlankControlChars(QString text);
 /// Changes ASCII letters and the three umlauts, nothing else.
 [[nodiscard]] QString UpperCaseWithUmlauts(QString text);
 /// Turns the DOS codes of the capital umlauts and the degree sign into those of the code page.

@@ -15,6 +15,14 @@ enum class RemoteProjectUse {
     Measuring,
 };
 
+/// What came of asking a server for a file.
+enum class ServerFile {
+    Failed,
+    Unchanged,
+    Missing,
+    Loaded,
+};
+
 /// The answer of the service to a request about a device.
 struct ServiceAnswer {
     int value = 0;
@@ -84,6 +92,8 @@ public:
     virtual void ZClientStopProjectSurveillance(CProject&) {}
     /// Starts the surveillance unless it runs.
     virtual void EnsureRemoteProjectSurveillance(CProject&) {}
+    /// Copies the server's channel-event file to `path`, unless the view has it already.
+    virtual ServerFile LoadChannelEventFile(CProject&, const QString& /*path*/) { return ServerFile::Failed; }
     /// True when the server got the event-log entry.
     virtual bool ZClientLogEvent(const CProject&, const QString& /*text*/) { return false; }
 

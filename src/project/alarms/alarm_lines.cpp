@@ -3,6 +3,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/numbers/crc16.h"
+#include "common/strings/characters.h"
 #include "common/strings/hex_text.h"
 #include "common/strings/identifiers.h"
 #include "common/time/clock.h"
@@ -54,24 +55,14 @@ Occurrence FindOccurrence(const CProject& project, const Channel& channel, int l
     return found;
 }
 
-/// Control characters separate the fields and the lines.
-QString AsField(QString text)
-{
-    for (qsizetype index = 0; index < text.size(); ++index) {
-        if (text.at(index) < u' ')
-            text[index] = u' ';
-    }
-    return text;
-}
-
 QByteArray AlarmBody(const CProject& project, const Channel& channel, const Occurrence& alarm)
 {
     const ChannelSettings& settings = channel.settings;
     const QString* message = FindAlarmMessageText(project, channel, alarm.level);
     return FormatBytes("%03d,%-*s\t%s\x01%s\t%-3s\t%1.1lf,%1.1lf,%s%s%s\t", channel.number, ChannelNameWidth,
-                       AsField(settings.inputName), AsField(settings.tag), AsField(settings.comment), alarm.name,
-                       alarm.start, alarm.end, message ? AsField(*message) : QString(), alarm.texts.limit,
-                       alarm.texts.peak);
+                       BlankControlChars(settings.inputName), BlankControlChars(settings.tag),
+                       BlankControlChars(settings.comment), alarm.name, alarm.start, alarm.end,
+                       message ? BlankControlChars(*message) : QString(), alarm.texts.limit, alarm.texts.peak);
 }
 
 QByteArray FollowUpBody(char mark, const Channel& channel, const Occurrence& alarm, const QByteArray& fields)
@@ -155,7 +146,7 @@ AlarmLimitTexts FormatAlarmLimitTexts(const Channel& channel, int level, AlarmLi
 {
     if (level < 0 || level >= StandardLevelCount || !AlarmTypeTakesValue(channel.settings.levels[level].type))
         return {};
-    const QString unit = AsField(channel.settings.unit);
+    const QString unit = BlankControlChars(channel.settings.unit);
     AlarmLimitTexts texts{.limit = Format("\b%f\b%s", limit, unit)};
     if (kind == AlarmLineKind::Cleared)
         texts.peak = Format("\a%1.*f\a%s\a\a", channel.settings.decimals, peak, unit);

@@ -19,9 +19,11 @@ struct EventLogInfo {
 
 /// The event log, and what the project knows of its channels' events.
 struct EventState {
-    std::recursive_mutex lock;
+    std::recursive_mutex lock;     ///< of `log` and its file
     std::vector<EventLogInfo> log; ///< in time order
-    QString pendingExportText;     ///< goes into the next export line
+
+    std::mutex exportTextLock; ///< the measurement thread takes it, so it is never held while a file is written
+    QString pendingExportText; ///< goes into the next export line
 
     int channelEventCount = 0;
     TimeValue channelEventFileTime = 0; ///< of the ".pce" file when it was last read or written

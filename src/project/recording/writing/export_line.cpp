@@ -32,7 +32,7 @@ void AppendNumber(QByteArray& line, double value, int decimals)
 
 QString TakeEventText(CProject& project)
 {
-    const std::scoped_lock lock(project.events.lock);
+    const std::scoped_lock lock(project.events.exportTextLock);
     return std::exchange(project.events.pendingExportText, {});
 }
 
