@@ -99,7 +99,8 @@ TEST_P(AutoFiles, ASeriesWrapsRoundOrStops)
 {
     settings.endNumber = 2;
     Begin();
-    Record(0, 130);
+    Record(0, 100);
+    Record(100, 30);
     EXPECT_EQ(ScansIn("00001"), Numbers(120, 10));
     EXPECT_EQ(ReadScanNumbers(), Numbers(60, 70));
     settings.stopAtEnd = true;

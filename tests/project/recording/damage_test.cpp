@@ -102,8 +102,8 @@ TEST_F(DamagedFile, NoDamageToTheIndexLosesAScan)
     const QByteArray index = ReadTestFile(indexFile);
     QByteArray longer = ReadTestFile(dataFile);
     longer += longer.left(30);
-    for (const QByteArray& damaged :
-         {QByteArray(), index + "7 bytes", index.left(200), index.left(207), Decoder().ExpectedIndex(longer)}) {
+    for (const QByteArray& damaged : {QByteArray(), index + "7 bytes", index.left(200), index.left(207), index.mid(200),
+                                      Decoder().ExpectedIndex(longer)}) {
         WriteTestFile(indexFile, damaged);
         EXPECT_EQ(ReadScanNumbers(), Numbers(0, 30));
         EXPECT_EQ(ReadTestFile(indexFile), index);

@@ -71,6 +71,10 @@ IndexState ExamineIndex(const BlockFormat& format, const QString& dataFile)
 
     std::int64_t end = format.dataOffset;
     if (size > 0) {
+        // Deleted during a recording, it has been begun again in the middle.
+        const BlockBytes first = index.Bytes(0, entryLength);
+        if (DecodeIndexPosition(format, first) > 0 && IsBlockAt(format, data, format.dataOffset))
+            return IndexState::Corrupt;
         const BlockBytes entry = index.Bytes(size - entryLength, entryLength);
         const auto position = DecodeIndexPosition(format, entry);
         if (!position || !CheckIndexEntryCrc(format, entry))

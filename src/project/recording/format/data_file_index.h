@@ -43,5 +43,5 @@ struct DataFileTimes {
     DataFileStatus status = DataFileStatus::Valid;
 };
 
-/// Rebuilds an index that is missing, or whose end is damaged or does not match that of the data.
+/// Rebuilds an index that is missing, whose end is damaged, or that does not cover the data.
 DataFileTimes GetDataFileTimes(const CProject& project, const QString& dataFile);
