@@ -3,6 +3,7 @@
 // Bringing devices into the measurement, borrowing them from it and releasing them. Any thread but the measurement
 // thread, unless said otherwise.
 
+#include "config/messages/messages.h"
 #include "devices/core/table/device_table.h"
 
 #include <QString>
@@ -36,6 +37,6 @@ DeviceInfoResult ReadDeviceInfo(int index, bool silent, MessageWindow* progress 
 void ComputeDeviceSampleRate(const CProject* starting = nullptr);
 
 /// Counts a failed call, and logs it once enough have failed in a row. Any thread.
-void ReportDeviceError(int index, const QString& text = {});
+void ReportDeviceError(int index, const QString& text = {}, MessageKind kind = MessageKind::DeviceNotReady);
 /// Logs that a device which was reported answers again. Any thread.
 void ReportDeviceOk(int index, const QString& text = {});

@@ -28,10 +28,11 @@ struct StopOptions {
 
 /// Ends the recording and saves the last data. The project stays among the running ones.
 void StopProject(CProject& project, const StopOptions& options = {});
-/// Stops, from the last to the first, every project that the user may stop.
-void StopAllProjects(bool restart, bool audit);
-/// Stops the project, runs the actions of its end and closes its devices. Nothing for one that is not running.
-void RemoveProject(CProject& project);
+/// Stops the project, runs the actions of its end and closes its devices. Nothing for one that is not running. With
+/// `keepResumeFile` the next start of the program still resumes it.
+void RemoveProject(CProject& project, bool keepResumeFile = false);
+/// Removes, from the last to the first, every project that the user may stop.
+void StopAllProjects(bool keepResumeFile, bool audit);
 
 /// Both tell whether they changed anything.
 bool PauseProject(CProject& project);

@@ -1,9 +1,11 @@
 #pragma once
 
 #include "common/time/time_value.h"
+#include "devices/core/table/device_table.h"
 
 #include <QUuid>
 
+#include <array>
 #include <atomic>
 #include <functional>
 #include <map>
@@ -27,6 +29,8 @@ public:
     /// For `AddProject` and `RemoveProject` only.
     void AppendRunningProject(CProject& project);
     void EraseRunningProject(const CProject& project);
+    /// Records the addresses of the running projects for a crash report.
+    void DumpRunningProjects() const;
 
     /// The clock of the current pass; while no measurement thread has run, the program clock.
     TimeValue PublishedClock() const;
@@ -45,6 +49,8 @@ public:
 
     /// Some running project is started or stopped by a digital input.
     std::atomic<bool> externalControl = false;
+    /// By device index: its last poll brought no data, so the next good one is a recovery.
+    std::array<std::atomic<bool>, MaxDevices> recoveryDue{};
     /// Above 0 while a project is being added.
     std::atomic<int> addingCount = 0;
     /// The program is ending or restarting: projects that stop keep their start times and recovery files.
@@ -57,10 +63,12 @@ public:
     /// False while the thread is suspended.
     bool BeginPass();
     void EndPass();
-    /// Names the project that the thread works on; null for none.
-    void SetVisitedProject(const CProject* project) { m_visitedProject = project; }
+    /// A driver may have blocked for longer than `SuspendDAThread` waits, so a pass asks again after calling devices.
+    bool IsSuspended() const { return m_suspendCount > 0; }
 
 private:
+    friend class ProjectVisit;
+
     mutable std::mutex m_projectListLock;
     std::shared_ptr<const RunningProjectList> m_projects = std::make_shared<const RunningProjectList>();
     std::map<const CProject*, int> m_lockDepths; ///< under the same lock
@@ -73,3 +81,17 @@ private:
 };
 
 ZEL& TheEngine();
+
+/// The measurement thread's turn with a project. False for one that is not measuring or is locked: leave it alone.
+class ProjectVisit {
+public:
+    explicit ProjectVisit(const CProject& project);
+    ~ProjectVisit();
+    ProjectVisit(const ProjectVisit&) = delete;
+    ProjectVisit& operator=(const ProjectVisit&) = delete;
+
+    explicit operator bool() const { return m_allowed; }
+
+private:
+    bool m_allowed;
+};

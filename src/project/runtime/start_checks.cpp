@@ -152,6 +152,8 @@ void WaitUntilDeviceRests(DeviceInterfaceData& device)
     device.engineRunMark = PollState::Unused;
     device.pollStart = false;
     device.requestBusy = 0;
+    // From here on no pass sends it anything, not even a keep-alive or the time.
+    device.inUse = false;
 }
 
 void ReturnToLocalOperation(int index)
@@ -161,7 +163,6 @@ void ReturnToLocalOperation(int index)
     if (device.openState == OpenState::Open || device.inUse) {
         WaitUntilDeviceRests(device);
         SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
-        device.inUse = false;
         device.inUseSecondary = false;
     }
     device.engineRunMark = PollState::Unused;

@@ -68,6 +68,7 @@ void BuildRecordingBuffers(CProject& project)
     recording.usedLength = 0;
     recording.handedOver = 0;
     recording.meanBlock.assign(recording.scanRecordLength, 0);
+    recording.meanSums.assign(stored, 0);
     recording.meanCounts.assign(stored, 0);
     recording.changedValueBlocks.clear();
     recording.indexEntries.clear();

@@ -2,6 +2,8 @@
 
 #include "devices/core/table/device_types.h"
 
+#include <QStringList>
+
 #include <vector>
 
 class CProject;
@@ -14,6 +16,8 @@ public:
 
     /// The devices whose outputs the items write.
     virtual std::vector<DeviceId> OutputDevices(const CProject&) { return {}; }
+    /// The analog outputs that they write.
+    virtual QStringList AnalogOutputNames(const CProject&) { return {}; }
     /// The 1-based numbers of the math registers that the items show or set.
     virtual std::vector<int> UsedRegisters(const CProject&) { return {}; }
     /// Channels were inserted at this number, or with a negative delta removed there. An item on a removed channel

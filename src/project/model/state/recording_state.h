@@ -12,7 +12,8 @@ struct RecordingState {
     int usedLength = 0;               ///< bytes of committed records; the next one is assembled here
     int handedOver = 0;               ///< bytes at the start that went to the previous automatic file
 
-    std::vector<std::uint8_t> meanBlock; ///< one record of sums, then of means
+    std::vector<std::uint8_t> meanBlock; ///< one record of means
+    std::vector<double> meanSums;        ///< by scan position
     std::vector<int> meanCounts;         ///< by scan position
 
     // Collected in `SaveMode::ChangedValues`.

@@ -1,0 +1,146 @@
+#include "acquire/example_run.h"
+
+#include "acquisition/engine/engine_services.h"
+#include "acquisition/engine/zel.h"
+#include "acquisition/manager/da_manager.h"
+#include "automation/plugin_hooks.h"
+#include "common/connector.h"
+#include "common/format.h"
+#include "common/system/program_state.h"
+#include "common/time/clock.h"
+#include "config/program/config_file.h"
+#include "config/program/settings.h"
+#include "config/startup/startup_settings.h"
+#include "devices/core/config/device_config_file.h"
+#include "platform/process.h"
+#include "project/alarms/alarm_files.h"
+#include "project/model/project.h"
+#include "project/recording/reading/recorded_data_reader.h"
+#include "project/runtime/project_jobs.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <stdexcept>
+
+namespace {
+
+constexpr int TickMilliseconds = 50;
+/// Shorter than the usual 20,000, so that the rings and the ten-second block buffer have gone round while it settles.
+constexpr int HistoryScans = 100;
+constexpr double SettleSeconds = 12;
+
+double PreciseUtcSeconds()
+{
+    return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count();
+}
+
+/// Notes how long after its time each scan starts.
+class LatenessProbe : public PluginHooks {
+public:
+    explicit LatenessProbe(double seconds) { m_lateness.resize(static_cast<std::size_t>(seconds * 1000)); }
+
+    void Begin() { m_active = true; }
+
+    bool DLLAllowScan(CProject& project) override
+    {
+        const TimeValue due = project.run.schedule.lastScanTime + project.settings.interval.seconds;
+        if (m_active && m_count < m_lateness.size())
+            m_lateness[m_count++] = PreciseUtcSeconds() + m_clockOffset - due;
+        return true;
+    }
+
+    /// After the measurement thread has ended.
+    double Percentile99()
+    {
+        m_lateness.resize(m_count);
+        std::ranges::sort(m_lateness);
+        return m_lateness.empty() ? 0 : m_lateness[m_count * 99 / 100];
+    }
+
+private:
+    const double m_clockOffset = std::round(GetLocalTimeSeconds() - PreciseUtcSeconds());
+    std::atomic<bool> m_active = false;
+    std::vector<double> m_lateness;
+    std::size_t m_count = 0;
+};
+
+void Tick(double seconds)
+{
+    for (const double end = GetPerformanceSeconds() + seconds; GetPerformanceSeconds() < end;) {
+        RunProjectTick();
+        SleepMilliseconds(TickMilliseconds);
+    }
+}
+
+std::shared_ptr<CProject> StartProject()
+{
+    TheDAManager().ResumeRunningProjects();
+    TheDAManager().AutoStartProjectList();
+    const auto running = TheEngine().RunningProjects();
+    if (running->empty())
+        throw std::runtime_error("the project did not start");
+    return running->front();
+}
+
+void CountScans(CProject& project, TimeValue from, RunFigures& figures)
+{
+    const double interval = project.settings.interval.seconds;
+    RecordedDataReader reader(project, {.evaluate = false});
+    reader.SeekTime(from);
+    for (TimeValue previous = 0; reader.Next(); previous = reader.Time()) {
+        ++figures.scans;
+        if (previous != 0)
+            figures.lostScans += std::lround((reader.Time() - previous) / interval) - 1;
+        const auto stored = reader.Values().first(project.layout.storedChannelCount);
+        figures.lostScans +=
+            !std::ranges::all_of(stored, [](const auto& value) { return IsStatusValid(value.status); });
+    }
+}
+
+} // namespace
+
+QString RunFigures::ToLine() const
+{
+    return Format("%f %d %d %f %f %d", cpuShare, static_cast<int>(scans), static_cast<int>(lostScans), lateness99,
+                  memoryGrowth, alarmLogged ? 1 : 0);
+}
+
+RunFigures RunFigures::FromLine(const QString& line)
+{
+    const QStringList fields = line.trimmed().split(' ');
+    const auto number = [&fields](int index) { return fields.value(index).toDouble(); };
+    return {number(0), std::llround(number(1)), std::llround(number(2)), number(3), number(4), number(5) != 0};
+}
+
+RunFigures RunExample(const QString& folder, double seconds)
+{
+    LoadStartupSettings({.arguments = {"--ini", folder + "/#zelk.ini"}});
+    SetServiceMode(true);
+    LatenessProbe probe(seconds);
+    const Connection<PluginHooks> connection(probe);
+    EngineServices engine;
+    if (!LoadBaseConfig() || !LoadDeviceConfiguration())
+        throw std::runtime_error("not a working folder");
+    ChangeSettings([](BaseConfigInfo& settings) { settings.projects.onlineHistoryScans = HistoryScans; });
+    engine.Start();
+    const std::shared_ptr<CProject> project = StartProject();
+    Tick(SettleSeconds);
+
+    RunFigures figures;
+    const TimeValue from = GetLocalTimeSeconds();
+    const double start = GetPerformanceSeconds();
+    const double cpuBefore = platform::ProcessCpuSeconds();
+    const auto memoryBefore = static_cast<double>(platform::ResidentMemory());
+    probe.Begin();
+    Tick(seconds);
+    figures.cpuShare = (platform::ProcessCpuSeconds() - cpuBefore) / (GetPerformanceSeconds() - start);
+    figures.memoryGrowth = static_cast<double>(platform::ResidentMemory()) - memoryBefore;
+
+    if (!engine.Stop())
+        throw std::runtime_error("not all data were written");
+    figures.lateness99 = probe.Percentile99();
+    figures.alarmLogged = !GetAlarmFiles(*project).isEmpty();
+    CountScans(*project, from, figures);
+    return figures;
+}

@@ -1,0 +1,78 @@
+#include "acquisition/engine/engine_services.h"
+
+#include "acquisition/alarms/alarm_action_queue.h"
+#include "acquisition/engine/device_control.h"
+#include "acquisition/engine/engine_control.h"
+#include "acquisition/engine/project_control.h"
+#include "acquisition/gaps/gap_threads.h"
+#include "acquisition/measurement/measurement_loop.h"
+#include "acquisition/measurement/measurement_thread.h"
+#include "devices/core/commands/driver_registry.h"
+#include "devices/drivers/driver_list.h"
+#include "project/model/interfaces/project_device_hooks.h"
+#include "project/recording/reading/file_commands.h"
+#include "project/saving/save_manager.h"
+
+#include <optional>
+
+namespace {
+
+/// An implementation that is connected for as long as it lives.
+template <class Interface, class Implementation>
+struct Served {
+    Implementation implementation;
+    Connection<Interface> connection{implementation};
+};
+
+} // namespace
+
+struct EngineServices::Parts {
+    Served<MeasurementControl, EngineControl> control;
+    Served<DeviceMeasurementHooks, EngineDeviceHooks> deviceHooks;
+    Served<DeviceProjectHooks, ProjectDeviceHooks> projectHooks;
+    Served<RecordedDataCommands, ProjectDataCommands> dataCommands;
+
+    std::optional<MeasurementThread> measurementThread;
+    GapThreads gapThreads;
+    MeasurementLoop loopWithoutThread;
+};
+
+EngineServices::EngineServices() : m_parts(std::make_unique<Parts>())
+{
+    RegisterAllDrivers();
+    InitAllDrivers();
+}
+
+EngineServices::~EngineServices()
+{
+    Stop();
+}
+
+void EngineServices::Start()
+{
+    if (m_parts->measurementThread)
+        return;
+    TheSaveManager().Start();
+    m_parts->measurementThread.emplace();
+    m_parts->gapThreads.Start();
+    TheAlarmActionQueue().Start();
+}
+
+bool EngineServices::Stop()
+{
+    m_parts->gapThreads.Stop();
+    const auto projects = TheEngine().RunningProjects();
+    for (const auto& project : *projects)
+        RemoveProject(*project, true);
+    ReleaseDevices();
+
+    m_parts->measurementThread.reset();
+    TheAlarmActionQueue().Stop();
+    TheEngine().PublishClock(0);
+    return TheSaveManager().FlushAndStop();
+}
+
+void EngineServices::RunMeasurementPass()
+{
+    m_parts->loopWithoutThread.RunPass();
+}

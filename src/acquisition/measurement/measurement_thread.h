@@ -1,0 +1,17 @@
+#pragma once
+
+#include <future>
+#include <thread>
+
+/// Runs a `MeasurementLoop` every millisecond for as long as it lives. Main thread.
+class MeasurementThread {
+public:
+    /// Returns once the thread has published its first clock.
+    MeasurementThread();
+    /// A thread that hangs in a driver is abandoned after two seconds.
+    ~MeasurementThread();
+
+private:
+    std::future<void> m_ended;
+    std::jthread m_thread;
+};

@@ -1,0 +1,193 @@
+// Makes a complete working folder: simulated devices, and a project that starts with the program.
+
+#include "acquisition/engine/engine_services.h"
+#include "acquisition/manager/project_list.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/format.h"
+#include "config/program/config_file.h"
+#include "config/program/settings.h"
+#include "config/startup/startup_settings.h"
+#include "devices/core/commands/device_wide_commands.h"
+#include "devices/core/config/device_config_file.h"
+#include "devices/core/table/device_interface_data.h"
+#include "devices/core/table/device_table.h"
+#include "project/file/file_names.h"
+#include "project/file/project_file.h"
+#include "project/math/math_preparation.h"
+#include "project/model/channels/channel_ops.h"
+#include "project/model/channels/default_colors.h"
+#include "project/model/channels/project_channels.h"
+#include "project/model/project.h"
+#include "project/scan/scan_devices.h"
+#include "project/scan/time_base.h"
+
+#include <QCommandLineParser>
+#include <QCoreApplication>
+#include <QDir>
+
+#include <cstdio>
+#include <optional>
+
+namespace {
+
+constexpr int MaxChannels = 30000;
+constexpr double ShortestInterval = 0.001;
+constexpr int UsageError = 2;
+
+/// The first simulated channel is a saw-tooth from 0 to 10, which passes this after some ten scans.
+constexpr char TrippingLimit[] = "3";
+/// Beyond the random walk too, however long it runs.
+constexpr char UnreachableLimit[] = "1e15";
+
+struct Example {
+    QDir folder;
+    int devices = 1;
+    int channels = 10; ///< of each device
+    double interval = 1;
+
+    QString KeyFile() const { return folder.filePath("#zelk.ini"); }
+    QString ProjectFile() const { return folder.filePath("Demo.pro"); }
+};
+
+std::optional<Example> ReadArguments()
+{
+    QCommandLineParser parser;
+    parser.setApplicationDescription("Makes a working folder for 'zelk --ini DIR/#zelk.ini'.");
+    parser.addHelpOption();
+    parser.addPositionalArgument("DIR", "The folder to make.");
+    parser.addOption({"devices", "Simulated devices, 1 to 500.", "N", "1"});
+    parser.addOption({"channels", "Channels of each device; 30000 in all at most.", "N", "10"});
+    parser.addOption({"interval", "The scan interval, from 0.001 on.", "SECONDS", "1"});
+    parser.process(*QCoreApplication::instance());
+
+    const Example example{QDir(QDir(parser.positionalArguments().value(0)).absolutePath()),
+                          parser.value("devices").toInt(), parser.value("channels").toInt(),
+                          parser.value("interval").toDouble()};
+    if (parser.positionalArguments().size() == 1 && example.devices >= 1 && example.devices <= MaxDevices &&
+        example.channels >= 1 && example.channels <= MaxChannels / example.devices &&
+        example.interval >= ShortestInterval && example.interval <= SecondsPerDay)
+        return example;
+    std::fputs(qPrintable(parser.helpText()), stderr);
+    return std::nullopt;
+}
+
+bool WriteKeyFile(const Example& example)
+{
+    const QString keys = Format("#WORKDIR:\r\n%s\r\n#DOCUMENTDIR:\r\n%s\r\n#SMARTREPAIR:\r\n1\r\n",
+                                example.folder.path(), example.folder.path());
+    return example.folder.mkpath(".") && WriteWholeFile(example.KeyFile(), keys.toUtf8());
+}
+
+bool WriteDevices(const Example& example)
+{
+    for (int index = 0; index < example.devices; ++index) {
+        DeviceInterfaceData& device = GetDevice(index);
+        SetDeviceIdentity(device, {DeviceType::TESTDRV, index + 1});
+        device.active = true;
+        device.interfaceType = InterfaceType::NOPORT;
+        device.address = device.secAddress = 1;
+        device.channels = example.channels;
+    }
+    SetDeviceCount(example.devices);
+    UpdateAllDevices();
+    return SaveCfgFile();
+}
+
+Channel& AppendChannel(CProject& project, DeviceId device, const QString& tag)
+{
+    Channel& channel = project.channels.Append(MakeDefaultChannel());
+    channel.settings.deviceType = device.type;
+    channel.settings.specifier = device.specifier;
+    channel.settings.uniqueId = channel.number;
+    channel.settings.tag = tag;
+    channel.settings.unit = "V";
+    return channel;
+}
+
+void AppendMathChannel(CProject& project, const QString& tag, const QString& formula)
+{
+    Channel& channel = AppendChannel(project, {DeviceType::MATH, 1}, tag);
+    channel.settings.inputName.clear();
+    channel.settings.options.Set(ChannelOption::MathOn);
+    ChangeMathString(channel, formula);
+}
+
+void AddHighAlarms(CProject& project)
+{
+    AlarmActionInfo message;
+    message.type = ALARM_ACTION_MESSAGE;
+    message.text = "Too high";
+    const int action = AddAlarmAction(project.settings.alarms, message);
+    for (Channel& channel : project.channels) {
+        AlarmLevelSettings& level = channel.settings.levels[0];
+        level.enabled = true;
+        level.type = ALARM_TYPE_H;
+        level.valueText = channel.number == 1 ? TrippingLimit : UnreachableLimit;
+        level.actions[0] = action;
+        level.flags.Set(ALARM_FLAG_LOG);
+        UpdateLevelActionFlags(channel, project, 0);
+    }
+}
+
+bool WriteProject(const Example& example)
+{
+    constexpr double DisplayRange = 10;
+    const auto project = MakeProject();
+    SetProjectPath(*project, example.ProjectFile());
+    SetScanInterval(*project, example.interval);
+    project->settings.format = {.saveMode = SaveMode::FixedBlocks, .blockCrc = true};
+
+    BuildDefaultColorList(Settings()->display.backgroundPercent);
+    for (const DeviceInterfaceData& device : ConfiguredDevices()) {
+        for (const QString& input : device.channelNames) {
+            Channel& channel = AppendChannel(*project, device.Id(), Format("Signal %d.%s", device.specifier, input));
+            channel.settings.inputName = input;
+            channel.settings.displayHigh = DisplayRange * device.specifier;
+        }
+    }
+    AppendMathChannel(*project, "Sum", Format("X1+X%d", std::min(2, project->channels.Count())));
+    AppendMathChannel(*project, "Double", "X1*2");
+    AddHighAlarms(*project);
+
+    InitScanDevices(*project);
+    return InitMath(*project) && SaveProjectFile(*project) == SaveResult::Saved;
+}
+
+/// A project list rather than the file of running projects, which forgets a project once it was stopped.
+bool WriteAutostart(const Example& example)
+{
+    const ProjectList list{.entries = {{example.ProjectFile()}}, .file = example.folder.filePath("Demo.prl")};
+    ChangeSettings([&list](BaseConfigInfo& settings) {
+        settings.start.loadProjectList = settings.start.startProjectList = true;
+        settings.start.projectListFile = list.file;
+    });
+    return list.Save() && SaveBaseConfig();
+}
+
+int Fail(const char* what, const Example& example)
+{
+    std::fprintf(stderr, "make-example: %s %s\n", what, qPrintable(example.folder.path()));
+    return 1;
+}
+
+} // namespace
+
+int main(int argc, char** argv)
+{
+    const QCoreApplication application(argc, argv);
+    const std::optional<Example> example = ReadArguments();
+    if (!example)
+        return UsageError;
+    if (FileExists(example->KeyFile()) || FileExists(example->ProjectFile()))
+        return Fail("there is a working folder already in", *example);
+    if (!WriteKeyFile(*example))
+        return Fail("cannot write to", *example);
+
+    LoadStartupSettings({.arguments = {"--ini", example->KeyFile()}});
+    const EngineServices engine;
+    if (!WriteDevices(*example) || !WriteProject(*example) || !WriteAutostart(*example))
+        return Fail("could not complete", *example);
+    std::printf("%s\n", qPrintable(example->KeyFile()));
+    return 0;
+}
