@@ -15,7 +15,7 @@ public:
     virtual ~BatchFiles() = default;
 
     /// Files a finished data file as an electronic record. GUI thread.
-    virtual bool MakeEresFile(CProject&, const QString& /*dataFile*/) { return false; }
+    virtual bool MakeEresFile(CProject&, const QString& /*dataFile*/, int /*options*/ = 0) { return false; }
     /// Reads the batch's header and record into a project that was opened from a batch file.
     virtual bool ReadStoredRecord(CProject&) { return false; }
     /// For the text tokens; empty for a project without a batch. GUI thread.

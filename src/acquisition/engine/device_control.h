@@ -5,6 +5,7 @@
 
 #include "config/messages/messages.h"
 #include "devices/core/table/device_table.h"
+#include "project/model/interfaces/measurement_control.h"
 
 #include <QString>
 
@@ -22,12 +23,6 @@ bool ResumeDevice(int index);
 void InitAutoRunDevices(int index = AllDevices);
 /// Gives back to local operation the devices that run without a project, or one device unless a project scans it.
 void ReleaseDevices(int index = AllDevices);
-
-struct DeviceInfoResult {
-    bool ok = false;
-    bool abort = false; ///< asking again will not help
-    QString error = {};
-};
 
 /// Asks the driver for the device's information text and channel table. A failure is shown unless `silent`, or logged
 /// while projects are being resumed.

@@ -80,11 +80,9 @@ bool EngineControl::TestProjectDevices(CProject& project, std::span<const int> d
     return ::TestProjectDevices(project, false, {}, deviceIndexes) == StartResult::Started;
 }
 
-bool EngineControl::ReadDeviceInfo(int deviceIndex, bool silent, QString& error)
+DeviceInfoResult EngineControl::ReadDeviceInfo(int deviceIndex, bool silent, MessageWindow* progress)
 {
-    const DeviceInfoResult result = ::ReadDeviceInfo(deviceIndex, silent);
-    error = result.error;
-    return result.ok;
+    return ::ReadDeviceInfo(deviceIndex, silent, progress);
 }
 
 void EngineControl::ReportDeviceError(int deviceIndex, const QString& detail)

@@ -20,7 +20,7 @@ public:
     void DeviceDataToProject(CProject& project, double time) override;
     void ComputeDeviceSampleRate(CProject& project) override;
     bool TestProjectDevices(CProject& project, std::span<const int> deviceIndexes) override;
-    bool ReadDeviceInfo(int deviceIndex, bool silent, QString& error) override;
+    DeviceInfoResult ReadDeviceInfo(int deviceIndex, bool silent, MessageWindow* progress) override;
     void ReportDeviceError(int deviceIndex, const QString& detail) override;
     void QueueGapAlarmActions(CProject& project, Channel& channel, int level, const GapAlarmData& gap) override;
     void AlarmStateChanged(bool backupDue) override;

@@ -204,7 +204,7 @@ bool ContinuesEarlierRun(const CProject& project)
            project.run.condition.Has(ProjectState::FillingRestartGap);
 }
 
-void BeginFirstRecording(CProject& project)
+void BeginFirstRecording(CProject& project, StartOptions options)
 {
     // Locked, so that no scan is saved before the start trigger is armed.
     const ProjectLock lock(project);
@@ -221,7 +221,7 @@ void BeginFirstRecording(CProject& project)
         BeginRecording(project, project.run.kind.Has(RunKind::Test));
         return;
     }
-    BeginRecording(project, project.settings.external.startEnabled);
+    BeginRecording(project, project.settings.external.startEnabled || options.Has(StartOption::WaitForStart));
     if (!ContinuesEarlierRun(project) && CheckTriggers(project, TriggerKind::Start) == TriggerState::None)
         CheckTriggers(project, TriggerKind::Stop);
 }
@@ -269,7 +269,7 @@ StartResult AddProject(CProject& project, bool unattended, StartOptions options)
     PrepareRun(project);
 
     JoinRunningProjects(project);
-    BeginFirstRecording(project);
+    BeginFirstRecording(project, options);
     UpdateExternalControl();
     project.run.jobs.Set({ProjectJob::MeasurementStarted, ProjectJob::RestartOnline, ProjectJob::RefreshTitles});
     TheDAManager().UpdateRunningProjects();

@@ -387,7 +387,7 @@ void DAManager::RemoveProject(CProject& project, bool closeWindows)
     const bool referenceComplete = project.run.state.Has(RunState::ReferenceComplete);
     auto& views = Connected<ProjectViews>();
     if ((closeWindows && wasTrial) || referenceComplete)
-        views.CloseLiveViews(project);
+        views.CloseProjectViews(project);
     if (!DeleteDAFields(project))
         ProcessFileFlags(project);
     views.CloseViewsOfType(project, WindowKind::ThermalAlarm);

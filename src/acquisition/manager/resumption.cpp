@@ -103,7 +103,7 @@ private:
     {
         const QByteArray content = ReadFileToBuffer(ResumeFilePath());
         for (TextCursor cursor(content); !cursor.AtEnd();) {
-            if (!IsServiceMode() && IsPausePressed() && IsAdministrator())
+            if (!IsServiceMode() && IsPausePressed() && HasFullAccess())
                 return;
             const QString path = cursor.TakeText();
             if (path.isEmpty())

@@ -77,8 +77,7 @@ void RememberIdentification(CProject& project, int index)
 }
 
 /// A device that does not answer is asked again after the others; all share one budget of retries.
-bool QueryDevices(CProject& project, int device, bool includeSuspended, bool silent,
-                  [[maybe_unused]] MessageWindow& window)
+bool QueryDevices(CProject& project, int device, bool includeSuspended, bool silent, MessageWindow& window)
 {
     int retries = std::max(LeastQueryRetries, static_cast<int>(project.scanDevices.size()) / DevicesPerQueryRetry);
     const std::vector<int> devices = ChosenDevices(project, device);
@@ -88,10 +87,11 @@ bool QueryDevices(CProject& project, int device, bool includeSuspended, bool sil
             return false;
         GetDevice(index).lastStatus = DEV_STATUS_CONTINUE;
         if ((includeSuspended || !IsDeviceSuspended(index)) && !GetDevice(index).inUse) {
-            QString error;
-            if (!Connected<MeasurementControl>().ReadDeviceInfo(index, silent || retries > 0, error)) {
-                if (--retries < 0) {
-                    NoteStartError(error);
+            const DeviceInfoResult result =
+                Connected<MeasurementControl>().ReadDeviceInfo(index, silent || retries > 0, &window);
+            if (!result.ok) {
+                if (--retries < 0 || result.abort) {
+                    NoteStartError(result.error);
                     return false;
                 }
                 waiting.push_back(index);

@@ -142,7 +142,8 @@ void MakeNextElectronicRecord(CProject& project)
     lock.unlock();
 
     files.makingRecord = true;
-    Guarded("CProject::MakeEresFile", [&] { Connected<BatchFiles>().MakeEresFile(project, record.name); });
+    Guarded("CProject::MakeEresFile",
+            [&] { Connected<BatchFiles>().MakeEresFile(project, record.name, record.options); });
     files.makingRecord = false;
 }
 

@@ -10,6 +10,7 @@
 #include <vector>
 
 class CProject;
+class MessageWindow;
 struct Channel;
 
 /// An alarm found in filled gap data; its actions use these instead of the live values.
@@ -17,6 +18,12 @@ struct GapAlarmData {
     float limit = 0;
     float value = 0;
     TimeValue time = 0;
+};
+
+struct DeviceInfoResult {
+    bool ok = false;
+    bool abort = false; ///< asking again will not help
+    QString error = {};
 };
 
 /// What project code needs of the measurement engine and of the data-acquisition manager, which stand above it:
@@ -53,8 +60,11 @@ public:
     /// Opens and tests devices for a project; true when all can be used. GUI thread.
     virtual bool TestProjectDevices(CProject&, std::span<const int> /*deviceIndexes*/) { return false; }
     /// Asks the device for its information text, which goes into its record. A failure is shown unless `silent`, or
-    /// logged when starting unattended, and described in `error`.
-    virtual bool ReadDeviceInfo(int /*deviceIndex*/, bool /*silent*/, QString& /*error*/) { return false; }
+    /// logged when starting unattended.
+    virtual DeviceInfoResult ReadDeviceInfo(int /*deviceIndex*/, bool /*silent*/, MessageWindow* /*progress*/)
+    {
+        return {};
+    }
     /// Counts a failed call of the device and reports it once there are enough.
     virtual void ReportDeviceError(int /*deviceIndex*/, const QString& /*text*/) {}
 
