@@ -69,7 +69,7 @@ bool RenameWithIndex(const QString& dataFile, const QString& newName)
 /// What was recorded into one file so far becomes the first file of the series.
 void RenameToFirstFile(CProject& project)
 {
-    const QString dataFile = project.files.dataFile;
+    const QString dataFile = project.IsMeasuring() ? project.files.onlineDataFile : project.files.dataFile;
     const qsizetype dot = RemoveFileExtension(dataFile).size();
     if (dot == dataFile.size() || dataFile.size() >= LongestRenamedPath)
         return;
