@@ -7,6 +7,7 @@
 #include <memory>
 
 class CProject;
+struct BatchRestoreInfo;
 
 /// Batch files and the batch database as the engine sees them, reached by `Connected<BatchFiles>()`. Unconnected, there
 /// are none, and nothing is reported as done.
@@ -30,6 +31,9 @@ public:
     virtual bool ReplaceEventLogMember(const QString& /*logFile*/, CProject&) { return false; }
     /// The project's configuration was saved.
     virtual void OnProjectModified(CProject&) {}
+    /// A batch file has come home from the alternative saving directory: enters it into the database, and appends the
+    /// alarms, the event log and the data of the project `home`. Save thread or GUI thread.
+    virtual bool CompleteRelocatedBatchFile(CProject& /*home*/, const BatchRestoreInfo&) { return false; }
     /// Brings one batch file that had to be written to the alternative saving directory to its place. Save thread.
     virtual void RecoverBatchFile() {}
 

@@ -118,8 +118,7 @@ void MainTick::ServeProjects()
     m_projectJobsPending = false;
     for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
         m_projectJobsPending |= !project->views.repaintQueue.empty();
-        if (project->IsMeasuring() && project->run.jobs.Has(ProjectJob::ReloadDAF))
-            CheckDAFReload(*project);
+        CheckDAFReload(*project);
         if (shutdown.IsClosingProjects())
             project->document.closePending = true;
         Connected<ResourceAnalyses>().UpdateResourceAnalysisViews(*project);

@@ -13,18 +13,7 @@
 namespace {
 
 constexpr int SamplesPerSet = 200000; ///< over all checked channels
-constexpr double NoSampleTime = -1;
 constexpr int BandsPerChannel = 2;
-
-void FreeBuffers(CProject& project)
-{
-    project.daf.sets = {};
-    project.daf.bands = std::vector<std::uint8_t>();
-    project.daf.capacity = 0;
-    project.daf.channelCount = 0;
-    for (Channel& channel : project.channels)
-        SetBufferSelection(channel, false);
-}
 
 std::vector<int> CheckedPositions(const CProject& project)
 {
@@ -43,7 +32,7 @@ void SizeBuffers(CProject& project, int channelCount)
     daf.capacity = std::max(SamplesPerSet / channelCount, 1);
     const std::size_t rowSize = static_cast<std::size_t>(channelCount) * ValueSlotSize;
     for (DAFBufferSet& set : daf.sets) {
-        set.times.assign(daf.capacity, NoSampleTime);
+        set.times.assign(daf.capacity, DAFBufferSet::NoSampleTime);
         for (std::vector<std::uint8_t>& values : set.values)
             values.assign(daf.capacity * rowSize, 0);
     }
@@ -52,10 +41,21 @@ void SizeBuffers(CProject& project, int channelCount)
 
 } // namespace
 
+void FreeDAFBuffers(CProject& project)
+{
+    std::scoped_lock lock(project.history.lock);
+    project.daf.sets = {};
+    project.daf.bands = std::vector<std::uint8_t>();
+    project.daf.capacity = 0;
+    project.daf.channelCount = 0;
+    for (Channel& channel : project.channels)
+        SetBufferSelection(channel, false);
+}
+
 void InitDAFBuffers(CProject& project, bool force)
 {
     std::scoped_lock lock(project.history.lock);
-    FreeBuffers(project);
+    FreeDAFBuffers(project);
     if (!project.settings.alarms.useDynamicAlarmFile && !force)
         return;
     const std::vector<int> positions = CheckedPositions(project);

@@ -12,3 +12,6 @@ void InitDAFBuffers(CProject& project, bool force = false);
 /// else at once. False, with an entry in the message log, when that load fails. With `reloadCheck`, curves that are
 /// still in their first stretch only go back to its start.
 bool ResetDAFState(CProject& project, bool reloadCheck = false);
+
+/// Also switches the band levels of all channels off.
+void FreeDAFBuffers(CProject& project);

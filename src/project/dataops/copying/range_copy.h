@@ -13,6 +13,8 @@ enum class CopyFlag : unsigned {
     NoCancel = 0x1,
     Append = 0x2,
     NoBusyWindow = 0x4,
+    NoIndex = 0x8, ///< more is to follow: the caller builds the index
+    Quiet = 0x10,  ///< a failure is not reported
 };
 
 enum class CopyResult {

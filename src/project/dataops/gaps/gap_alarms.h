@@ -23,6 +23,7 @@ struct GFALevelInfo {
     TimeValue alarmStart = 0;
     TimeValue lastTimeInAlarm = 0; ///< 0 when the alarm never came
     float extremeValue = 0;
+    bool holdsAtEnd = false; ///< the condition lasted to the end of the gap
 };
 
 /// Only high and low limits raise alarms in filled data, and without hysteresis.

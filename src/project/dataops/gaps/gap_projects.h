@@ -1,12 +1,12 @@
 #pragma once
 
+#include "common/time/calendar.h"
+
 #include <QByteArray>
 #include <QStringList>
 
 // A gap-data project holds what a device has recorded itself. It waits in the temporary folder until every running
 // project of that device has imported it.
-
-class CProject;
 
 struct GapData {
     int deviceIndex = 0;
@@ -16,12 +16,11 @@ struct GapData {
     QString setupText = {}; ///< empty for the device's information text
 };
 
+/// Asks the device to deliver that time from its memory. Any thread.
+void RequestGapFilling(int deviceIndex, TimeRange gap);
+
 /// Writes such a project and announces it. For the download threads of drivers.
 bool CreateGapDataProject(const GapData& data);
 
 /// To every running project that scans the device. Any thread.
 void AnnounceGapDataProject(const QString& path, int deviceIndex);
-
-/// For the main tick: imports the project's first announcement once it is due, and deletes its files when no other
-/// project waits for them. GUI thread.
-void ImportAnnouncedGapData(CProject& project);

@@ -9,6 +9,8 @@
 
 /// A stretch of the reference curves of the active dynamic alarm file.
 struct DAFBufferSet {
+    static constexpr double NoSampleTime = -1;
+
     std::vector<double> times; ///< since `DAFState::baseTime`; -1 where there is no sample
     /// Per reference curve: a value slot for each sample and each checked channel.
     std::array<std::vector<std::uint8_t>, 2> values;

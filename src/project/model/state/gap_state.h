@@ -19,9 +19,18 @@ struct GapProjectInfo {
     QString path;
 };
 
-/// Both lists are under `GapListLock`.
+/// Recorded data that were changed after a service may have passed them on; it is to go over them again.
+struct RecalculationRange {
+    TimeValue start = 0; ///< 0 for none
+    TimeValue end = 0;
+    TimeValue requestTime = 0;
+};
+
+/// The lists and ranges are under `GapListLock`.
 struct GapState {
     std::vector<GapFilledAlarmInfo> filledGaps;
     std::vector<GapProjectInfo> announced;
     TimeValue lastImportTime = 0;
+    RecalculationRange cloudRange;
+    RecalculationRange sqlRange;
 };

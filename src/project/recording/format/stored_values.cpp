@@ -118,3 +118,8 @@ QByteArray EncodeFlaggedValue(IndexType storage, double value, bool invalid)
     }
     return writer.Bytes();
 }
+
+int StoredChannel::SlotSize() const
+{
+    return 1 + ValueSize(coding);
+}

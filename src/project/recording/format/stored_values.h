@@ -18,6 +18,9 @@ struct StoredChannel {
     int scanPosition = 0; ///< its bit in a changed-value block
     DeviceValueFormat coding = DeviceValueFormat::Float;
     double divisor = 1;
+
+    /// Status byte and value, in a fixed block.
+    int SlotSize() const;
 };
 
 /// Only a valid status has a number, and not-a-number is an error.

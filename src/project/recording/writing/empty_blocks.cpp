@@ -3,34 +3,16 @@
 #include "common/busy.h"
 #include "common/files/path_substitutions.h"
 #include "platform/atomic_file.h"
+#include "project/dataops/project_files.h"
 #include "project/math/sample_window.h"
 #include "project/model/project.h"
-#include "project/model/state/save_target.h"
 #include "project/recording/format/data_file_edit.h"
 #include "project/recording/format/stored_values.h"
 #include "project/recording/reading/checkpoints.h"
-#include "project/saving/save_manager.h"
 
 namespace {
 
 constexpr qsizetype WriteSize = 256 * 1024;
-
-/// Keeps the save thread from writing into a file that is about to be replaced.
-class Maintenance {
-public:
-    explicit Maintenance(CProject& project) : m_target(project.saving)
-    {
-        const std::scoped_lock lock(TheSaveManager());
-        m_wasOn = m_target.underMaintenance.exchange(true);
-    }
-    ~Maintenance() { m_target.underMaintenance = m_wasOn; }
-    Maintenance(const Maintenance&) = delete;
-    Maintenance& operator=(const Maintenance&) = delete;
-
-private:
-    SaveTarget& m_target;
-    bool m_wasOn = false;
-};
 
 std::vector<std::uint8_t> MakeEmptyBlock(const CProject& project, const BlockFormat& format)
 {
@@ -82,7 +64,7 @@ bool WriteEmptyBlocks(CProject& project, const QString& dataFile, TimeValue star
         return file && writeBlocks([&file](QByteArrayView piece) { return file.Write(piece); }) && file.Commit();
     };
 
-    const Maintenance maintenance(project);
+    const DataMaintenance maintenance(project);
     if (!(position == 0 ? writeNewFile() : ReplaceFileRange(dataFile, position, position, writeBlocks)))
         return false;
     ForgetRecordedPositions(project);

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <QStringList>
+
+// What the operations on recorded data need to know and do about a project's files. Any thread.
+
+class CProject;
+
+/// The name that a file of the project `from` has in the project `to`.
+QString CounterpartOf(const QString& file, const QString& from, const QString& to);
+
+/// Whether making a project at `target` would delete or overwrite a file of the project at `source`.
+bool WouldReplaceFilesOf(const QString& target, const QString& source);
+
+bool HasExtension(const QString& path, const QStringList& extensions);
+
+/// The automatic files as last listed, oldest first; without them, the data file.
+QStringList ListDataFiles(const CProject& project);
+
+/// Gives the project's queued scans a few seconds to reach the disk.
+bool WaitForQueuedData(const CProject& project);
+
+/// Keeps the project's queued writes back while its data files are edited. May be nested.
+class DataMaintenance {
+public:
+    explicit DataMaintenance(CProject& project);
+    ~DataMaintenance();
+    DataMaintenance(const DataMaintenance&) = delete;
+    DataMaintenance& operator=(const DataMaintenance&) = delete;
+
+private:
+    CProject& m_project;
+    bool m_wasSet;
+};
+
+/// The progress bar in the status bar, shown while the object lives. GUI thread.
+class StatusProgress {
+public:
+    StatusProgress();
+    ~StatusProgress();
+    StatusProgress(const StatusProgress&) = delete;
+    StatusProgress& operator=(const StatusProgress&) = delete;
+
+    void Set(double done, double total);
+
+private:
+    int m_percent = 0;
+};
