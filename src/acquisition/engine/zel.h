@@ -39,7 +39,6 @@ public:
     /// Prefer `MeasurementPause`.
     void SuspendDAThread();
     void ResumeDAThread();
-    bool IsSuspended() const { return m_suspendCount > 0; }
     /// Keeps it off one project, after the scan in progress; calls nest. Prefer `ProjectLock`.
     void LockProject(CProject& project);
     void UnlockProject(CProject& project);
