@@ -152,6 +152,7 @@ void ResetRunState(CProject& project)
     run.condition.Clear(ProjectState::MeasurementEnded);
     run.jobs.Clear({ProjectJob::DiscardScan, ProjectJob::ChangeAutoFile});
     run.triggerState = TriggerState::None;
+    run.triggeredStart = false;
     run.scanCount = run.fileScanCount = 0;
     run.scheduledStart = 0;
     run.schedule.catchUpCount = 0;
@@ -298,6 +299,7 @@ void BeginRecording(CProject& project, bool waitForStart)
     run.requests.Clear({ScanRequest::Stop, ScanRequest::ExternalStart});
     ResetMathFunctions(project);
     ResetScanHistory(project);
+    run.jobs.Set(ProjectJob::HistoryCleared);
     run.scanCount = run.fileScanCount = 0;
     run.startInput.activeSince = run.stopInput.activeSince = 0;
     if (project.settings.alarms.useDynamicAlarmFile)

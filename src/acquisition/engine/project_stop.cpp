@@ -277,6 +277,7 @@ void StopProject(CProject& project, const StopOptions& options)
         SaveConfiguration(project, true);
 
     if (options.restart) {
+        const ProjectLock lock(project);
         InitAutoFile(project);
         CheckTriggers(project, TriggerKind::Start);
         BeginRecording(project);

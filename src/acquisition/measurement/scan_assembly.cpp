@@ -157,6 +157,9 @@ void ScanAssembly::Run(TimeValue gapTime)
         NoteCoveredSpan();
     for (int age = m_schedule.catchUpCount - 1; age >= 0 && !m_run.state.Has(RunState::StopRequested); --age)
         BuildRecord(age, newestTime);
+    // Formulas are computed before the triggers are tested, so they can see it only in the scans that follow.
+    if (m_sectionStart && m_run.triggerState != TriggerState::Fired)
+        m_run.triggeredStart = false;
     lock.unlock();
 
     m_step = AssemblyStep::Views;
@@ -331,5 +334,4 @@ void DeviceDataToProject(CProject& project, TimeValue gapTime)
         LogCaughtException(FormatBytes("ZEL::DeviceDataToProject %d", static_cast<int>(assembly.Step())).constData());
     }
     project.run.schedule.baseTime = project.run.schedule.nextScanTime;
-    project.run.triggeredStart = false;
 }

@@ -152,8 +152,10 @@ void ResetSchedules(CProject& project, TimeValue time, bool setFileStart)
 
 void InitCloudUpload(CProject& project)
 {
-    if (!MayUseConnection(project, Settings()->cloudConnections, project.settings.cloudConnection) ||
-        !Connected<CloudUpload>().StartCloudUploadThread())
+    project.run.cloudActive =
+        MayUseConnection(project, Settings()->cloudConnections, project.settings.cloudConnection) &&
+        Connected<CloudUpload>().StartCloudUploadThread();
+    if (!project.run.cloudActive)
         return;
     project.run.lastCloudTime = GetLocalTimeSeconds();
     project.run.serviceJobs.Set(ServiceJob::StartCloudUpload);
@@ -161,8 +163,9 @@ void InitCloudUpload(CProject& project)
 
 void InitSqlLogging(CProject& project)
 {
-    if (!MayUseConnection(project, Settings()->sqlConnections, project.settings.sqlConnection) ||
-        !Connected<SqlLogging>().StartSqlLoggingThread())
+    project.run.sqlActive = MayUseConnection(project, Settings()->sqlConnections, project.settings.sqlConnection) &&
+                            Connected<SqlLogging>().StartSqlLoggingThread();
+    if (!project.run.sqlActive)
         return;
     project.run.lastSqlTime = GetLocalTimeSeconds();
     project.run.serviceJobs.Set(ServiceJob::StartSqlLogging);
