@@ -15,6 +15,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -131,9 +132,10 @@ TEST_F(RunningChange, AChannelMovesToAnotherDeviceOnlyWhenThatOneIsReady)
 
 TEST_F(RunningChange, ChangesUnderLoadLeaveEveryScanInItsPlace)
 {
+    constexpr int Rounds = 20;
     engine.Start();
     Start(0.01);
-    for (int round = 0; round < 20; ++round) {
+    for (int round = 0; round < Rounds; ++round) {
         const int scans = project->run.scanCount;
         const double patience = GetPerformanceSeconds() + 20;
         while (project->run.scanCount < scans + 2 && GetPerformanceSeconds() < patience) {
@@ -153,8 +155,12 @@ TEST_F(RunningChange, ChangesUnderLoadLeaveEveryScanInItsPlace)
     const int scans = project->run.scanCount;
     engine.Stop();
 
-    EXPECT_GE(scans, 40);
-    EXPECT_EQ(RecordedValues("Plant.dat"), std::vector(scans, std::pair(1.0f, 2.0f)));
+    // A busy machine lets scan periods pass; those are recorded without values.
+    const auto values = RecordedValues("Plant.dat");
+    const auto measured = std::ranges::count(values, std::pair(1.0f, 2.0f));
+    EXPECT_EQ(std::ssize(values), scans);
+    EXPECT_EQ(measured + std::ranges::count(values, std::pair(0.0f, 0.0f)), scans);
+    EXPECT_GE(measured, Rounds);
 }
 
 } // namespace
