@@ -99,7 +99,7 @@ bool BuildDAFBandFiles(const CProject& project, const QStringList& sources, cons
         return false;
     const std::int64_t count = std::ranges::min_element(runs, {}, &BandSource::Count)->Count();
 
-    StatusProgress progress;
+    PercentProgress progress;
     OutputFile upperOutput(upperFile);
     OutputFile lowerOutput(lowerFile);
     BlockBuffer upper;

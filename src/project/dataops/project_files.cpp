@@ -78,17 +78,17 @@ DataMaintenance::~DataMaintenance()
     m_project.saving.underMaintenance = m_wasSet;
 }
 
-StatusProgress::StatusProgress()
+PercentProgress::PercentProgress()
 {
     Connected<RecordingPrompts>().ShowStatusProgress(WholePercent);
 }
 
-StatusProgress::~StatusProgress()
+PercentProgress::~PercentProgress()
 {
     Connected<RecordingPrompts>().HideStatusProgress();
 }
 
-void StatusProgress::Set(double done, double total)
+void PercentProgress::Set(double done, double total)
 {
     const int percent = total > 0 ? static_cast<int>(std::clamp(done / total, 0.0, 1.0) * WholePercent) : 0;
     if (std::exchange(m_percent, percent) != percent)

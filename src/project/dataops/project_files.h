@@ -34,12 +34,12 @@ private:
 };
 
 /// The progress bar in the status bar, shown while the object lives. GUI thread.
-class StatusProgress {
+class PercentProgress {
 public:
-    StatusProgress();
-    ~StatusProgress();
-    StatusProgress(const StatusProgress&) = delete;
-    StatusProgress& operator=(const StatusProgress&) = delete;
+    PercentProgress();
+    ~PercentProgress();
+    PercentProgress(const PercentProgress&) = delete;
+    PercentProgress& operator=(const PercentProgress&) = delete;
 
     void Set(double done, double total);
 

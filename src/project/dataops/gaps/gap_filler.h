@@ -51,7 +51,7 @@ private:
     TimeRange m_range; ///< of the scans that are looked at
     std::vector<Link> m_links;
     BlockReader m_readings;
-    StatusProgress m_progress;
+    PercentProgress m_progress;
     std::optional<bool> m_fillSkipped;
     std::optional<TimeRange> m_filled;
     std::set<int> m_alarmChannels;
