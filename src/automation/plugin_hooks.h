@@ -68,6 +68,13 @@ public:
     {
     }
 
+    // The configuration window. GUI thread.
+    /// Of the library's button 0 or 1; empty for none.
+    virtual QString ConfigurationButtonCaption(int /*button*/) { return {}; }
+    /// `marks` has an entry for each channel, 1 for a marked one.
+    virtual void ConfigurationButtonPressed(CProject&, int /*button*/, std::span<const int> /*marks*/) {}
+    virtual void CustomChannelsInserted(CProject&, int /*firstNumber*/, int /*count*/) {}
+
     // The scan. Measurement thread; the value hook also wherever recorded scans are read back.
 
     virtual bool DLLAllowScan(CProject&) { return true; }

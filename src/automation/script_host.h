@@ -29,6 +29,11 @@ public:
     /// The GUI thread runs the queued scripts; any other waits until they have run.
     virtual void WaitForQueuedScripts() {}
 
+    /// The value that the latest script has left for its caller; taking it sets it to 0.
+    virtual int TakeScriptReturnValue() { return 0; }
+    /// Whether a script has renewed the time for which a remote reply is awaited since this was last asked.
+    virtual bool TakeReplyWaitRestart() { return false; }
+
     /// Loads the scripts of the project's events and alarm actions. False when one cannot be loaded.
     virtual bool LoadScripts(CProject& /*project*/, bool /*quiet*/) { return true; }
     /// The same before a measurement, which also resets the project's script counters.

@@ -44,6 +44,10 @@ public:
 
     virtual std::shared_ptr<CProject> UnitProject(int /*unit*/) const { return {}; }
     virtual bool SetUnitProject(CProject&, int /*unit*/, bool /*refreshWindow*/) { return false; }
+    /// A unit's new project was saved. False when the batch's file name is taken.
+    virtual bool AcceptNewProject(CProject&) { return true; }
+    /// A unit's new project is about to be closed: it was cancelled, or has gone to its server.
+    virtual void DropNewProject(CProject&, bool /*sentToServer*/) {}
     /// The unit forgets its project.
     virtual void ResetUnit(int /*unit*/) {}
     virtual bool StartBatch(int /*unit*/, BatchTrigger) { return false; }

@@ -23,6 +23,12 @@ enum class ServerFile {
     Loaded,
 };
 
+enum class ConfigLockMode {
+    Release = 0,
+    Take = 1,
+    KeepAlive = 2,
+};
+
 /// The answer of the service to a request about a device.
 struct ServiceAnswer {
     int value = 0;
@@ -96,6 +102,14 @@ public:
     virtual ServerFile LoadChannelEventFile(CProject&, const QString& /*path*/) { return ServerFile::Failed; }
     /// True when the server got the event-log entry.
     virtual bool ZClientLogEvent(const CProject&, const QString& /*text*/) { return false; }
+
+    // Configuring a server's project. GUI thread.
+    /// Above 0 when granted, 0 while another system holds the lock, negative without an answer.
+    virtual int ZClientConfigLock(const CProject&, ConfigLockMode) { return -1; }
+    /// The text that `ParseDeviceDescriptions` reads; nothing when the server could not be asked.
+    virtual std::optional<QByteArray> ZClientGetDeviceList(int /*connection*/) { return std::nullopt; }
+    /// Lets the user name a new project file on the server; empty when cancelled.
+    virtual QString ChooseServerProjectName(int /*connection*/) { return {}; }
 
     // The connections. GUI thread.
     /// Connects one server, or all that are configured.

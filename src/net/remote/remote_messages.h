@@ -20,8 +20,10 @@ enum class RemoteRequester : std::uint64_t {
 /// From a client to a server.
 enum class ZServMessage : int {
     ZSERV_MSG_CONFIG_CHANGED = 115,
+    ZSERV_MSG_NEW_PROJECT = 119,
     ZSERV_MSG_START_PROJECT = 120,
     ZSERV_MSG_STOP_PROJECT = 121,
+    ZSERV_MSG_UPDATE_PROJECT = 122,
     ZSERV_MSG_CLOSE_PROJECT = 129,
     ZSERV_MSG_DEVICE_CONFIG_CHANGED = 132,
     ZSERV_MSG_SUSPEND_DEVICE = 133,

@@ -23,6 +23,8 @@ public:
     /// Channels were inserted at this number, or with a negative delta removed there. An item on a removed channel
     /// loses the channel or is deleted, by its kind.
     virtual void ShiftScreenItemChannels(CProject&, int /*number*/, int /*delta*/) {}
+    /// Removes the items that show a channel which the project does not have, also from the status window.
+    virtual void RemoveItemsWithoutChannel(CProject&) {}
     /// Copies the items. Without `wholeLists`, as many items as the source has stay and only take its channels.
     virtual void TakeOverScreenItems(CProject&, const CProject& /*source*/, bool /*wholeLists*/) {}
 };
