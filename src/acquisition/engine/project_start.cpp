@@ -223,6 +223,9 @@ void BeginFirstRecording(CProject& project, StartOptions options)
         return;
     }
     BeginRecording(project, project.settings.external.startEnabled || options.Has(StartOption::WaitForStart));
+    // Without a start input it was paused, and only "Continue" can set it going.
+    if (options.Has(StartOption::WaitForStart) && !project.settings.external.startEnabled)
+        project.run.state.Set(RunState::Paused);
     if (!ContinuesEarlierRun(project) && CheckTriggers(project, TriggerKind::Start) == TriggerState::None)
         CheckTriggers(project, TriggerKind::Stop);
 }

@@ -263,6 +263,15 @@ TEST_F(Acquisition, APausedProjectRecordsNothingThoughItsDeviceIsPolledForAnothe
     EXPECT_EQ(other->run.scanCount, 7);
 }
 
+TEST_F(Acquisition, AProjectThatIsResumedAsPausedCanBeContinued)
+{
+    ASSERT_EQ(engine.Start(*project, StartOption::WaitForStart), StartResult::Started);
+    engine.Run(3);
+    EXPECT_TRUE(ContinueProject(*project));
+    engine.Pass();
+    EXPECT_THAT(TimesOf(StopAndDecode()), ElementsAre(3));
+}
+
 TEST_F(Acquisition, WaitsForItsStartTimeAndEndsAfterItsDuration)
 {
     project->settings.autoStart = {.enabled = true, .time = begin + 5};
