@@ -96,6 +96,7 @@ void ResumeAfterSmartQuit(bool alreadyResumed)
         return;
     if (!alreadyResumed)
         TheDAManager().ResumeRunningProjects();
+    TheDAManager().SetRestartingItself(false);
     ChangeLastSettings([](LastSettingsInfo& last) { last.smartQuitRestart = false; });
     SaveLastSettings();
     Connected<WindowLayouts>().ShowLayoutByName(nullptr, LastSettingsLayout);

@@ -210,6 +210,7 @@ bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder)
     if (IsNormalMode() && ownsWorkFolder)
         RemoveLeftoverProjects();
     InitLogFolders();
+    TheDAManager().SetRestartingItself(LastSettings()->smartQuitRestart && IsNormalMode() && !IsServiceMode());
     TheDAManager().PresetResumeFlag();
     TheMessageLog().LoadMessages(TheDAManager().IsResuming());
     ConnectCentralServer();
@@ -224,7 +225,7 @@ bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder)
         return false;
     }
     SetDefaultSetupPrograms();
-    BuildDefaultColorList(RedOf(GreyFromPercent(Settings()->display.backgroundPercent)));
+    BuildDefaultColorList(Settings()->display.backgroundPercent);
     GetProcessCpuLoad();
     return true;
 }
