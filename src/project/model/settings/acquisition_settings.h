@@ -28,6 +28,8 @@ struct ScanInterval {
 struct AutoTime {
     bool enabled = false;
     TimeValue time = 0;
+
+    bool operator==(const AutoTime&) const = default;
 };
 
 /// "#~AutoStopDuration:"
@@ -55,6 +57,8 @@ struct ExternalStartStop {
     bool stopEnabled = false;
     QString startInput; ///< names in the program's digital-input list
     QString stopInput;
+
+    bool operator==(const ExternalStartStop&) const = default;
 };
 
 /// "TIMESYNC:": scans fall on round clock times.
@@ -62,6 +66,8 @@ struct TimeSync {
     bool enabled = false;
     int hourOffset = 0;
     int minuteOffset = 0;
+
+    bool operator==(const TimeSync&) const = default;
 };
 
 /// "TRIGGER:": the project scans when this device has new data, not by its interval.
@@ -88,6 +94,8 @@ struct TriggerInfo {
     float threshold = 0;
     TriggerKind kind = TriggerKind::Start;
     bool fired = false; ///< kept in the online recovery file, not in the project file
+
+    bool operator==(const TriggerInfo&) const = default;
 };
 
 /// One record of the zero-measurement file.

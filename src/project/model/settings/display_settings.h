@@ -57,12 +57,16 @@ struct TripLineInfo {
     Color color = 0x0000FF;
     int splitScreen = 0;    ///< 1 to 5; 0 for every part
     Color displayColor = 0; ///< the unique shade; not stored
+
+    bool operator==(const TripLineInfo&) const = default;
 };
 
 /// The window layout that opens by default.
 struct StartLayout {
     QString reference; ///< name, tab, and 0 for a layout of the project or 1 for one of the program
     bool enabled = false;
+
+    bool operator==(const StartLayout&) const = default;
 };
 
 /// The time span that a new trend shows.
@@ -70,6 +74,8 @@ struct PresetTimeSpan {
     bool enabled = false;
     int amount = 10;
     TimeUnit unit = TimeUnit::Minutes;
+
+    bool operator==(const PresetTimeSpan&) const = default;
 };
 
 /// "#~PRESETTIME:"
@@ -77,6 +83,8 @@ struct PresetTimes {
     PresetTimeSpan online;
     PresetTimeSpan offline;
     bool offlineFromEnd = false;
+
+    bool operator==(const PresetTimes&) const = default;
 };
 
 /// The index into a project's default print layouts.

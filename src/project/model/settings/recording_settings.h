@@ -106,6 +106,8 @@ struct DataReduction {
     bool imagesOnAlarm = false;
     AlarmImageSaving imageMode = AlarmImageSaving::Continuous;
     QString imageChannels; ///< "channel,level" pairs separated by ';'
+
+    bool operator==(const DataReduction&) const = default;
 };
 
 enum class AutoFileMode : std::int32_t {
@@ -173,18 +175,23 @@ struct AutoFileSettings {
     AutoFileRestart restart = AutoFileRestart::AskForNumber;
 
     bool IsOn() const { return mode != AutoFileMode::Off; }
+    bool operator==(const AutoFileSettings&) const = default;
 };
 
 /// "LongTermBuffer:": a second scan history for the long-term trend.
 struct LongTermBuffer {
     bool enabled = false;
     int scanDivisor = 100; ///< every n-th scan enters it
+
+    bool operator==(const LongTermBuffer&) const = default;
 };
 
 /// "SD:": everything recorded is written a second time.
 struct SecondCopy {
     bool enabled = false;
     QString path; ///< a folder, or a name that ends in ".PRO"
+
+    bool operator==(const SecondCopy&) const = default;
 };
 
 /// "#~AlternativeSaving:": where a project that was moved to the alternative saving folder came from.
@@ -210,6 +217,8 @@ struct ElectronicRecords {
     QString database;
     QString databaseFolder; ///< in the database's tree
     std::array<QString, MaxSigningLevels> levelDescriptions;
+
+    bool operator==(const ElectronicRecords&) const = default;
 };
 
 /// "#~BATCHRESTOREINFO:": where a relocated project's batch file belongs.
