@@ -12,6 +12,8 @@
 #include <array>
 #include <numbers>
 
+#include "common/formula/exact_faults.h"
+
 namespace {
 
 constexpr int NoSlot = -1;

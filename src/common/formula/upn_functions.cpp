@@ -6,6 +6,8 @@
 #include <cerrno>
 #include <cfenv>
 
+#include "common/formula/exact_faults.h"
+
 namespace {
 
 using Arguments = std::span<const UpnValue>;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "common/formula/exact_faults.h"
+
 namespace {
 
 using Vector = std::array<double, MaxFitDegree + 1>;

@@ -13,6 +13,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/formula/exact_faults.h"
+
 namespace {
 
 using enum OperandKind;

@@ -7,6 +7,8 @@
 
 #include <algorithm>
 
+#include "common/formula/exact_faults.h"
+
 namespace {
 
 constexpr double Huge = 1e30;

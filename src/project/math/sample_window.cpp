@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "common/formula/exact_faults.h"
+
 namespace {
 
 constexpr double SpareSamples = 5;

@@ -9,6 +9,8 @@
 #include <cmath>
 #include <span>
 
+#include "common/formula/exact_faults.h"
+
 namespace {
 
 using Table = std::vector<UserCurvePointInfo>;
