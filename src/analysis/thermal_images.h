@@ -16,6 +16,8 @@ public:
     /// Takes the values of the project's zones from the cameras' current images, from the last zone set down to
     /// `firstSet`. GUI thread.
     virtual void RefreshThermalZones(CProject&, int /*firstSet*/ = 0) {}
+    /// Drops the zone sets whose windows have closed. GUI thread.
+    virtual void RemoveMarkedThermalZones(CProject&) {}
     /// Cuts the images of a time range out of an image file. True when that was done.
     virtual bool RemoveImages(const QString& /*imageFile*/, TimeValue /*from*/, TimeValue /*to*/) { return false; }
     /// The image files that belong to a data file. Any thread.

@@ -1,11 +1,21 @@
 #pragma once
 
+#include "common/time/calendar.h"
+
 #include <QStringList>
+
+#include <optional>
 
 class CProject;
 
 /// The layout in which "Smart quit" keeps the open windows for the next start.
 inline const QString LastSettingsLayout = QStringLiteral("#~LASTSETTINGS~#");
+
+enum class LayoutList {
+    Project,
+    Common,       ///< of the machine, for any one project
+    MultiProject, ///< of the machine, spanning all projects
+};
 
 /// Named arrangements of windows: `Connected<WindowLayouts>()`. A null project means the layouts of the machine,
 /// which span all projects. Unconnected, there are none. GUI thread only.
@@ -23,4 +33,24 @@ public:
     virtual void RemoveLayout(CProject*, const QString& /*name*/) {}
     /// A project made from a template takes its layouts.
     virtual void CopyLayouts(CProject& /*from*/, CProject& /*to*/) {}
+
+    // A project's own layouts (the ".pwm" file)
+    virtual void LoadWindowLayouts(CProject&) {}
+    virtual bool SaveWindowLayouts(CProject&, const QString& /*path*/) { return false; }
+    /// `reference` is that of a `StartLayout`; windows of recorded data show the range.
+    virtual bool ShowWindowLayout(CProject&, const QString& /*reference*/, std::optional<TimeRange> = {})
+    {
+        return false;
+    }
+    /// Captures the windows of all projects into a file of their own.
+    virtual void SaveLayoutToFile(const QString& /*file*/, const QString& /*name*/) {}
+
+    // For the menu commands. Each asks the user for the name or the layout.
+    virtual bool HasLayouts(LayoutList, const CProject* = nullptr) { return false; }
+    virtual void SaveCurrentLayout(LayoutList, CProject*) {}
+    virtual void SelectAndShowLayout(LayoutList, CProject*) {}
+    /// Returns the layout file that was rewritten; empty when nothing was deleted.
+    virtual QString SelectAndDeleteLayout(LayoutList, CProject*) { return {}; }
+    /// Without a project, those of the common layouts.
+    virtual void OpenWindowLayoutSettings(CProject*) {}
 };

@@ -1,8 +1,12 @@
 #pragma once
 
+#include "project/model/project_kinds.h"
+
+#include <QList>
 #include <QString>
 
 class MDIFrame;
+class QToolBar;
 class QWidget;
 
 /// What views and their frames need of the main window. GUI thread only.
@@ -17,6 +21,19 @@ public:
     virtual void OnFrameActivated(MDIFrame& /*frame*/) {}
     /// Adds a window to those that the automatic logout closes. Keep it in a QPointer: nobody unregisters it.
     virtual void RegisterWindow(QWidget& /*window*/) {}
+    /// Those that still exist, oldest first.
+    virtual QList<QWidget*> RegisteredWindows() { return {}; }
+    /// Half a second from now, if it is still open then.
+    virtual void ActivateFrameDeferred(MDIFrame& /*frame*/) {}
+    /// A window that is shown is brought to the top again shortly afterwards.
+    virtual void ShowInfoWindow(QWidget& /*window*/, bool /*show*/) {}
+    /// Docks the bar beside the main toolbar, takes it over, and shows it while a view of these kinds is active.
+    virtual void AddViewToolBar(QToolBar* /*bar*/, const QList<WindowKind>& /*kinds*/) {}
+
+    // The progress bar in the status bar. Calls from other threads are ignored.
+    virtual void ShowStatusProgress(int /*range*/) {}
+    virtual void SetStatusProgress(int /*position*/) {}
+    virtual void HideStatusProgress() {}
 
     /// The text that scripts set for print layouts.
     virtual QString PrintIdText() const { return {}; }

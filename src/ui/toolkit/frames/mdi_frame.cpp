@@ -122,7 +122,8 @@ void MDIFrame::closeEvent(QCloseEvent* event)
         return;
     }
     QMdiSubWindow::closeEvent(event);
-    if (event->isAccepted())
+    m_closed = event->isAccepted();
+    if (m_closed)
         OnMDIActivate(false);
 }
 

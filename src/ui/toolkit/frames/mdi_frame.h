@@ -41,6 +41,8 @@ public:
     virtual Flags<FrameLock> Locks() const { return m_locks; }
     /// Closes the frame whatever its locks and CanClose() say, as when its project closes.
     void ForceClose();
+    /// Closed, and waiting for the event loop to delete it.
+    bool IsClosed() const { return m_closed; }
 
     /// The grid rule for a new frame.
     static QRect SnapNewRect(const QRect& rect);
@@ -71,6 +73,7 @@ private:
     Flags<FrameLock> m_locks;
     bool m_forceClose = false;
     bool m_active = false;
+    bool m_closed = false;
 };
 
 /// The frame of the log and list windows.

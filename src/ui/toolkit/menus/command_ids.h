@@ -161,11 +161,12 @@ struct Cmd {
         RemoteConnection = 33133,
         PluginStart = 33425,
         PlcEditor = 33529,
+        DownloadList = 33421, ///< A click on the status text.
         SupportArchive = 33514,
         SystemReport = 33516,
         SystemInformation = 33569,
 
-        // The toolbar of the process-screen editor, which gives them their rules too
+        // The toolbar of the process-screen editor, which defines them itself
         EditorAddPage = 33414,
         EditorDeletePage = 33415,
         EditorPageConfiguration = 33416,

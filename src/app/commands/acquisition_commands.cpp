@@ -1,0 +1,173 @@
+#include "app/commands/commands.h"
+
+#include "acquisition/engine/project_control.h"
+#include "acquisition/manager/da_manager.h"
+#include "acquisition/manager/manager_windows.h"
+#include "app/commands/rules/rules.h"
+#include "app/commands/server_reply.h"
+#include "app/commands/texts.h"
+#include "app/frame/frame_title.h"
+#include "automation/command_queue.h"
+#include "automation/plugin_hooks.h"
+#include "batch/audit/audit_trail.h"
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/prompts.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "devices/core/commands/command_processor.h"
+#include "devices/core/config/device_config_file.h"
+#include "devices/core/table/device_table.h"
+#include "net/remote/remote_client.h"
+#include "net/remote/remote_commands.h"
+#include "project/lifecycle/project_prompts.h"
+#include "project/model/interfaces/project_views.h"
+#include "project/model/project.h"
+#include "project/model/state/remote_state.h"
+#include "project/model/state/save_target.h"
+
+namespace {
+
+constexpr double ControlBarDelay = 0.1;
+constexpr double LayoutDelaySeconds = 1;
+constexpr double TestWindowShare = 2.0 / 3;
+
+QString NameOf(const CProject& project)
+{
+    return GetFileBaseName(project.files.displayPath);
+}
+
+bool Confirm(const Text& question, const QString& name)
+{
+    return AskQuestion(text::ZelkServiceMessage, Format(question, name)) == REQ_CONFIRMED;
+}
+
+bool SendToServer(const CProject& project, ZServMessage message, int value = 0)
+{
+    return Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, message,
+                                                        {.projectGuid = project.settings.serverGuid, .value = value});
+}
+
+void FollowServiceDevices()
+{
+    if (IsServiceClient())
+        Connected<RemoteCommands>().SyncDeviceStatusFromService();
+}
+
+void StartOnServer(CProject& project)
+{
+    const std::optional<StartWindows> windows = Connected<DAManagerWindows>().AskStartWindows(project);
+    if (!windows || !Connected<RemoteCommands>().StartRemoteMeasurement(project, false))
+        return;
+    if (windows->layout)
+        PostCommand({.code = MF_CMD_SHOW_LAYOUT,
+                     .text1 = project.settings.onlineLayout.reference,
+                     .projectGuid = project.settings.guid,
+                     .dueTime = GetLocalTimeSeconds() + LayoutDelaySeconds});
+    else
+        Connected<DAManagerWindows>().OpenStartWindows(project, *windows);
+    FollowServiceDevices();
+    Connected<ProjectViews>().OpenStatusBarLinks(project);
+}
+
+void Start(CProject& project)
+{
+    if (project.IsRemoteView())
+        StartOnServer(project);
+    else if (TheDAManager().Start({.project = &project, .windows = StartWindowOption::Ask}) == StartResult::Started)
+        TheAuditTrail().LogProjectAction(AuditAction::MeasurementStarted, &project);
+}
+
+void StopOnServer(CProject& project)
+{
+    if (!SendToServer(project, ZSERV_MSG_STOP_PROJECT))
+        return;
+    const MessageWindow waiting(text::ZelkMessage, text::StoppingMeasurement);
+    if (WaitForServerReply(project.settings.serverGuid, ZCLIENT_MSG_STOP_RESULT))
+        Connected<RemoteCommands>().NoteStoppedOnServer(project);
+    FollowServiceDevices();
+}
+
+void Stop(CProject& project)
+{
+    WarnUnacknowledgedAlarms(project);
+    QString name = NameOf(project);
+    if (project.IsRemoteView() && !IsServiceClient())
+        name += Format(" (@%s)", ConnectionName(project.remote.serverConnection));
+    if (!Confirm(text::StopProjectQuestion, name))
+        return;
+    if (project.IsRemoteView())
+        StopOnServer(project);
+    else
+        TheDAManager().RemoveProject(project);
+    TheAuditTrail().LogProjectAction(AuditAction::MeasurementStopped, &project);
+    if (project.saving.inAlternativeFolder)
+        ShowMessage(text::SwitchedToAlternativeFolder);
+    Connected<ProjectViews>().ScheduleControlBarUpdate(ControlBarDelay);
+}
+
+void Pause(CProject& project)
+{
+    const bool acquiring = project.run.state.Has(RunState::Polling);
+    if (!Confirm(acquiring ? text::PauseProjectQuestion : text::ContinueProjectQuestion, NameOf(project)))
+        return;
+    if (acquiring ? PauseProject(project) : ContinueProject(project))
+        TheAuditTrail().LogProjectAction(acquiring ? AuditAction::MeasurementPaused : AuditAction::MeasurementContinued,
+                                         &project);
+}
+
+void Test(CProject& project)
+{
+    if (!project.IsRemoteView()) {
+        if (TheDAManager().StartTestMeasurement(project, false))
+            TheAuditTrail().LogProjectAction(AuditAction::MeasurementTested, &project);
+    } else if (Connected<RemoteCommands>().StartRemoteMeasurement(project, true)) {
+        Connected<DAManagerWindows>().OpenCentredTextWindow(project, TestWindowShare);
+        FollowServiceDevices();
+    }
+}
+
+void EnterKeyInputValues()
+{
+    QStringList names;
+    QList<int> devices;
+    for (int index = 0; index < DeviceCount(); ++index) {
+        if (GetDevice(index).type == DeviceType::KEYDRV) {
+            names += GetDevice(index).name;
+            devices += index;
+        }
+    }
+    const int row = devices.size() == 1 ? 0 : RunSelectionWindow(names, text::SelectKeyInputDevice);
+    if (row < 0)
+        return;
+    DeviceCommandBlock block(DEV_CMD_SETTINGS_DIALOG, devices[row]);
+    block.parameter = static_cast<int>(DeviceDialogMode::ValuesOnly);
+    block.logChanges = true;
+    ProcessDeviceCommand(nullptr, block);
+    SaveCfgFile();
+}
+
+void UpdateDeviceSetup(CProject& project)
+{
+    if (project.IsRemoteView()) {
+        SendToServer(project, ZSERV_MSG_UPDATE_DEVICES);
+    } else {
+        MakeDeviceUpdateInfo(project);
+        UpdateDevices(project);
+    }
+}
+
+} // namespace
+
+void HandleAcquisitionCommands()
+{
+    HandleProjectCommand(Cmd::Start, Start);
+    HandleProjectCommand(Cmd::Stop, Stop);
+    HandleProjectCommand(Cmd::Pause, Pause);
+    HandleProjectCommand(Cmd::Test, Test);
+    HandleCommand(Cmd::KeyInputValue, EnterKeyInputValues);
+    HandleProjectCommand(Cmd::UpdateDeviceSetup, UpdateDeviceSetup);
+    HandleCommand(Cmd::PluginStart, [] { Connected<PluginHooks>().CTStart(); });
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+// The commands of the main window, one file for each family. GUI thread only.
+
+#include "ui/toolkit/menus/command_ids.h"
+
+class CProject;
+
+/// Gives every command its place in the menus, its picture and its rule.
+void DefineMainCommands();
+/// Handles the commands that no feature has handled itself, as far as their windows and interfaces are there.
+void HandleFeatureCommands();
+
+// For the families.
+void HandleCommand(CommandId id, CommandHandler handler);
+/// The handler gets the active project, which stays alive and open until it returns.
+void HandleProjectCommand(CommandId id, std::function<void(CProject&)> handler);
+
+void DefineMenus();
+void HandleProjectCommands();
+void HandleAcquisitionCommands();
+void HandleWindowCommands();
+void HandleDisplayCommands();

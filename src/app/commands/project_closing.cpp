@@ -1,0 +1,114 @@
+#include "app/commands/project_closing.h"
+
+#include "app/commands/rules/rules.h"
+#include "app/commands/texts.h"
+#include "app/core/texts.h"
+#include "batch/audit/audit_trail.h"
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/format.h"
+#include "common/log/step_trace.h"
+#include "common/prompts.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "config/users/user_access.h"
+#include "config/users/users.h"
+#include "net/remote/remote_client.h"
+#include "net/remote/remote_commands.h"
+#include "project/lifecycle/project_lifecycle.h"
+#include "project/model/interfaces/project_views.h"
+#include "project/model/open_projects.h"
+#include "project/model/project.h"
+#include "project/model/state/remote_state.h"
+#include "project/runtime/texts.h"
+
+namespace {
+
+constexpr double ControlBarDelay = 0.1;
+constexpr int ServerWaitRounds = 11;
+constexpr int ServerWaitMilliseconds = 1000;
+constexpr auto CloseInServiceQuestion = "Close also project in service?";
+
+QByteArray UserLines()
+{
+    return FormatBytes("%s\n%s\n", GetCurrentUserName(), GetUserId());
+}
+
+QString OriginText(const CProject& project)
+{
+    return project.IsRemoteView() ? "Client" : "";
+}
+
+bool MayClose(const CProject& project, const QString& userName)
+{
+    const Right right =
+        project.settings.origin == ProjectOrigin::BatchFile ? Right::LoadBatchFile : Right::CloseProject;
+    return CheckUserRight(right, &project, userName);
+}
+
+RequestResult AskToCloseOnServer(const CProject& project)
+{
+    if (!project.IsRemoteView() || !HasRight(Right::RemoteCloseProject, project) || IsMeasuringOnServer(project))
+        return REQ_NO;
+    const PromptText question = IsServiceClient() ? PromptText(CloseInServiceQuestion) : text::CloseOnServerQuestion;
+    return ShowRequestDialog(text::ZelkMessage, question, text::Yes, text::No);
+}
+
+void CloseIdleProjectsOfServer(int server)
+{
+    if (!Connected<RemoteClient>().ZClientSendMessage(server, ZSERV_MSG_CLOSE_IDLE_PROJECTS, {.text = UserLines()}))
+        return;
+    const WaitCursor waitCursor;
+    for (int round = 0; round < ServerWaitRounds; ++round) {
+        SleepMilliseconds(ServerWaitMilliseconds);
+        if (!Connected<RemoteCommands>().HasIdleServerProjects(server))
+            return;
+    }
+}
+
+} // namespace
+
+void CloseIdleProjects(const QString& userName, const QString& userId, bool askedByClient)
+{
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (IsBeingEdited(*project) || project->IsMeasuring() || project->batch.linked || !MayClose(*project, userName))
+            continue;
+        TheAuditTrail().LogProjectAction(
+            AuditAction::ProjectClosed, project.get(),
+            {.text = askedByClient ? "Server" : OriginText(*project), .user = userName, .userId = userId});
+        CloseProject(*project);
+    }
+}
+
+void CloseProjectInteractive(CProject& project)
+{
+    const std::shared_ptr<CProject> keepAlive = project.shared_from_this();
+    TraceStep("OFC2");
+    const RequestResult onServer = AskToCloseOnServer(project);
+    if (onServer == REQ_CANCEL)
+        return;
+    TraceStep("OFC5");
+    TheAuditTrail().LogProjectAction(AuditAction::ProjectClosed, &project, {OriginText(project)});
+    CloseProject(project);
+    TraceStep("OFC7");
+    if (onServer == REQ_YES)
+        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_CLOSE_PROJECT,
+                                                     {.projectGuid = project.settings.serverGuid, .text = UserLines()});
+    TraceStep("OFC9");
+    Connected<ProjectViews>().ScheduleControlBarUpdate(ControlBarDelay);
+}
+
+void CloseAllProjectsCommand()
+{
+    const int server = Connected<RemoteClient>().ProjectServerConnection();
+    const RequestResult onServer = server >= 0 && CheckUserRight(Right::RemoteCloseProject)
+                                       ? ShowRequestDialog(text::ZelkMessage, text::CloseAllOnServerQuestion,
+                                                           text::ServerButton, text::ClientButton)
+                                       : REQ_NO;
+    if (onServer == REQ_CANCEL)
+        return;
+    CloseIdleProjects(GetCurrentUserName(), GetUserId(), false);
+    if (onServer == REQ_YES)
+        CloseIdleProjectsOfServer(server);
+    Connected<ProjectViews>().ScheduleControlBarUpdate(ControlBarDelay);
+}

@@ -1,0 +1,145 @@
+#include "app/commands/commands.h"
+
+#include "app/commands/project_closing.h"
+#include "app/commands/project_configuration.h"
+#include "app/commands/texts.h"
+#include "app/core/application.h"
+#include "app/core/documents.h"
+#include "app/core/printers.h"
+#include "app/core/shutdown.h"
+#include "batch/batch_files.h"
+#include "common/connector.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/prompts.h"
+#include "common/system/program_folders.h"
+#include "config/program/settings.h"
+#include "net/remote/remote_client.h"
+#include "project/dataops/autofiles/auto_file_choice.h"
+#include "project/dataops/copying/successor.h"
+#include "project/file/file_names.h"
+#include "project/lifecycle/project_lookup.h"
+#include "project/model/interfaces/project_views.h"
+#include "project/model/open_projects.h"
+#include "project/model/project.h"
+#include "project/model/project_locks.h"
+#include "project/model/state/auto_file_state.h"
+#include "project/recording/autofiles/auto_file_scan.h"
+#include "project/recording/reading/data_file_state.h"
+#include "ui/main/window_openers.h"
+#include "ui/toolkit/bars/texts.h"
+#include "ui/toolkit/frames/mdi_frame.h"
+#include "ui/toolkit/style/toolkit_context.h"
+
+namespace {
+
+constexpr QRect InfoWindowRect{0, 0, 500, 700};
+
+void OpenLocally()
+{
+    const QStringList paths = ChooseFiles({.kind = FilePrompt::Kind::OpenSeveral,
+                                           .title = text::ButtonSelectProject,
+                                           .startFolder = GetProgramFolders().projects,
+                                           .description = "Projects (*.pro)",
+                                           .pattern = "*.pro"});
+    for (const QString& path : paths) {
+        if (Connected<RemoteClient>().ZClientIsProjectInUseOnServer(NoConnection, path, paths.size() > 1) !=
+            RemoteProjectUse::Unused)
+            return;
+        const bool more = &path != &paths.last();
+        if (!OpenDocumentFile(path) && more &&
+            AskQuestion(Format(text::ProjectNotLoadedQuestion, path)) != REQ_CONFIRMED)
+            return;
+    }
+}
+
+void SelectActiveProject()
+{
+    const std::vector<std::shared_ptr<CProject>> projects = ProjectDocuments();
+    QStringList names;
+    for (const std::shared_ptr<CProject>& project : projects)
+        names += GetFileBaseName(project->files.displayPath);
+    const auto active = static_cast<int>(std::ranges::find(projects, GetActiveProject()) - projects.begin());
+    if (const int row = RunSelectionWindow(names, text::SelectActiveProjectCaption, active); row >= 0)
+        Connected<ProjectViews>().ActivateBaseWindow(*projects[static_cast<std::size_t>(row)]);
+}
+
+void SelectRecord(CProject& project)
+{
+    ViewAutoFileRecord(project);
+    UpdateDataFileInfo(project);
+    Connected<ProjectViews>().RefreshTitles(project);
+}
+
+void ShowInfo(CProject& project)
+{
+    if (XView* base = FindViewOfKind(&project, WindowKind::Base)) {
+        ActivateView(*base)->Place(InfoWindowRect);
+        Connected<ProjectViews>().RefreshTitles(project);
+    }
+}
+
+void ConvertToBatchFile(CProject& project)
+{
+    std::optional<int> record;
+    if (project.settings.autoFile.IsOn()) {
+        ScanAutoFiles(project, {.progress = true});
+        record = SelectAutoFileRecord(project);
+        if (!record)
+            return;
+    }
+    const std::scoped_lock lock(AutoFileListLock());
+    AutoFileState& files = project.autoFiles;
+    if (!record)
+        files.pendingRecords.push_back({.name = {}, .options = 1});
+    else if (*record < std::ssize(files.list))
+        files.pendingRecords.push_back({.name = files.list[static_cast<std::size_t>(*record)].name, .options = 1});
+}
+
+void SaveAsTemplate(const CProject& project)
+{
+    const QString path = ChooseFile({.kind = FilePrompt::Kind::Save,
+                                     .startFolder = Settings()->folders.templates,
+                                     .description = text::TemplateFileFilter,
+                                     .pattern = "*.tml",
+                                     .defaultExtension = "tml"});
+    if (path.isEmpty() || IsSamePath(path, project.files.path))
+        return;
+    if (CopyFileRange(project.files.path, path, 0, ToEndOfFile, ErrorMode::Show) != FILE_OK)
+        return;
+    // A template beside the project and of the same name shares its layouts.
+    const QString layouts = ReplaceFileExtension(path, "pwm");
+    const QString ownLayouts = GetLayoutFileName(project);
+    if (IsSamePath(layouts, ownLayouts))
+        return;
+    RemoveFile(layouts);
+    if (FileExists(ownLayouts))
+        CopyFileRange(ownLayouts, layouts, 0, ToEndOfFile, ErrorMode::Show);
+}
+
+} // namespace
+
+void HandleProjectCommands()
+{
+    if (TheWindowRegistry().IsRegistered(WindowKind::Configuration)) {
+        HandleCommand(Cmd::NewProject, [] { CreateNewProject(); });
+        HandleProjectCommand(Cmd::ProjectConfiguration, OpenProjectConfiguration);
+    }
+    HandleCommand(Cmd::OpenProject, OpenLocally);
+    for (CommandId id = Cmd::FirstRecentFile; id <= Cmd::LastRecentFile; ++id)
+        HandleCommand(id, [id] { OnOpenRecentFile(id - Cmd::FirstRecentFile); });
+    HandleCommand(Cmd::CloseProject, [] { CloseProjectInteractive(*GetActiveProject()); });
+    HandleCommand(Cmd::CloseAllProjects, CloseAllProjectsCommand);
+    HandleCommand(Cmd::SelectActiveProject, SelectActiveProject);
+    HandleProjectCommand(Cmd::SelectRecord, SelectRecord);
+    HandleProjectCommand(Cmd::ProjectInfo, ShowInfo);
+    if (IsConnected<BatchFiles>())
+        HandleProjectCommand(Cmd::ConvertToBatchFile, ConvertToBatchFile);
+    HandleProjectCommand(Cmd::CreateSuccessor, CreateSuccessorProject);
+    HandleProjectCommand(Cmd::SaveAsTemplate, SaveAsTemplate);
+    HandleCommand(Cmd::PrinterSetup, [] { TheApp().Printing().DoPrinterSetup(DialogOwner()); });
+    HandleCommand(Cmd::SmartQuit, [] { TheApp().Closing().OnSmartQuit(); });
+    HandleCommand(Cmd::Quit, [] { TheApp().Closing().OnClose(); });
+}

@@ -1,0 +1,119 @@
+#include "app/commands/rules/rules.h"
+
+#include "acquisition/engine/zel.h"
+#include "acquisition/manager/da_manager.h"
+#include "app/core/application.h"
+#include "app/core/main_tick.h"
+#include "app/service/service_status.h"
+#include "common/connector.h"
+#include "common/system/program_state.h"
+#include "config/startup/last_settings.h"
+#include "config/startup/startup_settings.h"
+#include "config/users/user_access.h"
+#include "devices/core/config/device_config_file.h"
+#include "net/remote/remote_commands.h"
+#include "project/lifecycle/project_lookup.h"
+#include "project/model/project.h"
+#include "ui/main/command_lock.h"
+#include "ui/toolkit/dialogs/auto_logout.h"
+#include "ui/toolkit/menus/command_registry.h"
+
+#include <algorithm>
+
+namespace {
+
+bool IsReadyForCommands()
+{
+    // Only a normal desktop instance restores what "Smart quit" left; any other would stay locked for good.
+    const bool restorePending =
+        LastSettings()->smartQuitRestart && GetProgramMode() == ProgramMode::Normal && !IsServiceMode();
+    return !TheDAManager().IsResuming() && !restorePending && AutoLogoutState() != AutoLogout::Expired;
+}
+
+} // namespace
+
+void SetRule(CommandId id, CommandRule rule, Lock lock)
+{
+    TheCommandRegistry().Application().SetRule(id, [rule = std::move(rule), lock] {
+        CommandState state = rule();
+        state.enabled = state.enabled && (lock == Lock::Ignored || !IsCommandLocked());
+        return state;
+    });
+}
+
+void SetProjectRule(CommandId id, ProjectRule rule, Lock lock)
+{
+    const auto ofActiveProject = [rule = std::move(rule)] {
+        const std::shared_ptr<CProject> project = GetActiveProject();
+        return project ? rule(*project) : CommandState(false);
+    };
+    SetRule(id, ofActiveProject, lock);
+}
+
+CommandRule NeedsRight(Right right)
+{
+    return [right] { return CheckUserRight(right); };
+}
+
+bool IsCommandLocked()
+{
+    return CommandLock::IsHeld() || TheApp().Tick().ProjectJobsPending() || !IsReadyForCommands();
+}
+
+bool HasRight(Right right, const CProject& project)
+{
+    return CheckUserRight(right, &project);
+}
+
+bool HasAnyRight(std::initializer_list<Right> rights, const CProject* project)
+{
+    return std::ranges::any_of(rights, [project](Right right) { return CheckUserRight(right, project); });
+}
+
+bool IsServiceClient()
+{
+    return GetProgramMode() == ProgramMode::ServiceClient;
+}
+
+bool IsServiceReadyForProjects()
+{
+    return !IsServiceClient() || IsMasterControlOn() || ReadServiceStatus().state == ServiceState::Running;
+}
+
+bool MayOpenAnotherProject()
+{
+    return TheDeviceManagerSettings().projectMultiMode || !AreProjectsRunning();
+}
+
+bool AreProjectsRunning()
+{
+    return TheEngine().GetProjectCount() > 0;
+}
+
+bool IsMeasuringOnServer(const CProject& project)
+{
+    return project.IsRemoteView() && Connected<RemoteCommands>().IsMeasuringOnServer(project);
+}
+
+bool HasLocalData(const CProject& project)
+{
+    return !project.IsRemoteView() || Connected<RemoteCommands>().HasLocalDataFolder(project);
+}
+
+bool HasDataToShow(const CProject& project)
+{
+    using enum ProjectState;
+    return HasLocalData(project) && !project.run.condition.HasAny({NoRecordedData, AutoFileMissing, MathNotReady});
+}
+
+bool HasReferenceData(const CProject& project)
+{
+    return HasLocalData(project) && !project.settings.zeroMeasurement.records.empty() &&
+           !project.run.condition.Has(ProjectState::MathNotReady);
+}
+
+bool IsBeingEdited(const CProject& project)
+{
+    using enum ProjectState;
+    return project.run.condition.HasAny({NeverSaved, ConfigurationOpen, ScreenEditorOpen});
+}

@@ -1,0 +1,84 @@
+#include "app/frame/frame_title.h"
+
+#include "app/core/texts.h"
+#include "app/frame/texts.h"
+#include "batch/batch_session.h"
+#include "common/connector.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/system/file_version_info.h"
+#include "config/program/settings.h"
+#include "config/users/users.h"
+#include "net/remote/remote_client.h"
+#include "project/lifecycle/project_lookup.h"
+#include "project/lifecycle/texts.h"
+#include "project/model/project.h"
+#include "project/model/state/auto_file_state.h"
+#include "project/model/state/remote_state.h"
+
+namespace {
+
+QString DataSourcePart()
+{
+    const std::optional<int> source = Connected<RemoteClient>().ChosenProjectServer();
+    const QString name = source ? ConnectionName(*source) : QString();
+    return name.isEmpty() ? QString() : Format(" (--> %s)  ", name);
+}
+
+QString BatchSessionPart()
+{
+    const BatchSession& session = Connected<BatchSession>();
+    if (!session.IsLoaded() || session.RemoteConnection().value_or(LocalServiceConnection) != LocalServiceConnection)
+        return {};
+    return Format(" %s: %s | ", text::TitleBatchSession, GetFileBaseName(session.SessionFile()));
+}
+
+QString DataMark(const CProject& project)
+{
+    if (project.IsRemoteView() && project.remote.serverPath.isEmpty())
+        return {};
+    if (!project.HasRecordedData())
+        return "*";
+    const bool readsAutoFile = project.settings.autoFile.IsOn() && project.autoFiles.selectedIndex != 0;
+    return readsAutoFile ? " " + project.autoFiles.selected.name : QString();
+}
+
+QString ProjectPart(const CProject& project)
+{
+    const ProjectOrigin origin = project.settings.origin;
+    QString part =
+        LoadResourceText(origin == ProjectOrigin::BatchFile ? text::TitleBatchFile : text::TitleProject) + ": ";
+    if (origin == ProjectOrigin::RemoteView)
+        part += u'~';
+    else if (origin == ProjectOrigin::ReceivedFile)
+        part += u'#';
+    else if (project.IsMeasuring())
+        part += u'!';
+    part += GetFileBaseName(project.files.displayPath) + DataMark(project);
+    if (project.run.condition.Has(ProjectState::MeasurementEnded))
+        part += LoadResourceText(text::MeasurementStoppedMark);
+    return part;
+}
+
+} // namespace
+
+QString ConnectionName(int connection)
+{
+    if (connection == LocalServiceConnection)
+        return LoadResourceText(text::ServiceButton);
+    if (connection < 0 || connection >= RemoteServerCount)
+        return LoadResourceText(text::LocalButton);
+    return Settings()->remote.connections[static_cast<std::size_t>(connection)].computer;
+}
+
+QString ComposeMainTitle()
+{
+    const FileVersionInfo version = FileVersionInfo::OfProgram();
+    QString title =
+        Format("ZELK %d.%d    ", version.numbers[0], version.numbers[1]) + DataSourcePart() + BatchSessionPart();
+    if (const QString user = GetCurrentUserName(); !user.isEmpty())
+        title += Format("(%s)   ", user);
+    if (const std::shared_ptr<CProject> project = GetActiveProject())
+        title += ProjectPart(*project);
+    return title;
+}

@@ -1,0 +1,84 @@
+#include "app/frame/measurement_windows.h"
+
+#include "acquisition/manager/reference_result.h"
+#include "app/frame/status_panes.h"
+#include "app/service/service_status.h"
+#include "common/connector.h"
+#include "project/model/project.h"
+#include "ui/main/docking_bars.h"
+#include "ui/main/manager_dialogs.h"
+#include "ui/main/window_openers.h"
+#include "ui/toolkit/frames/mdi_client.h"
+
+namespace {
+
+/// Left free at the bottom, for the minimised base windows.
+constexpr int IconRowHeight = 23;
+
+void OpenAt(CProject& project, WindowKind kind, const std::optional<QRect>& placement)
+{
+    OpenWindow({.kind = kind, .project = project.shared_from_this(), .placement = placement}, WindowReuse::AlwaysNew);
+}
+
+} // namespace
+
+bool MeasurementWindows::IsStatusBarMode(const CProject& project)
+{
+    return Connected<DockingBars>().IsStatusBarMode(project);
+}
+
+std::optional<StartWindows> MeasurementWindows::AskStartWindows(CProject& project)
+{
+    return Connected<ManagerDialogs>().AskStartWindows(project);
+}
+
+void MeasurementWindows::OpenStartWindows(CProject& project, const StartWindows& windows)
+{
+    if (windows.text && windows.trend) {
+        const QSize area = TheMDIClient()->viewport()->size();
+        const int split = area.height() / 2 - IconRowHeight;
+        OpenAt(project, WindowKind::Text, QRect(0, 0, area.width(), split));
+        OpenAt(project, WindowKind::Trend,
+               QRect(0, split + 1, area.width(), area.height() - IconRowHeight - split - 1));
+    } else if (windows.text || windows.trend) {
+        OpenAt(project, windows.text ? WindowKind::Text : WindowKind::Trend, std::nullopt);
+    }
+    if (windows.thermal)
+        OpenLiveImageWindow(project, true);
+}
+
+void MeasurementWindows::ActivateManagerWindow()
+{
+    Connected<ManagerDialogs>().ActivateManagerWindow();
+}
+
+bool MeasurementWindows::SelectTestActions(CProject& project)
+{
+    return Connected<ManagerDialogs>().SelectTestActions(project);
+}
+
+void MeasurementWindows::OpenCentredTextWindow(CProject& project, double share)
+{
+    const QRect area = TheMDIClient()->viewport()->rect();
+    QRect placement(QPoint(), area.size() * share);
+    placement.moveCenter(area.center());
+    OpenAt(project, WindowKind::Text, placement);
+}
+
+void MeasurementWindows::EvaluateReferenceMeasurement(CProject& project)
+{
+    FinishReferenceMeasurement(project);
+}
+
+void MeasurementWindows::SetStatusText(const QString& text, unsigned colour)
+{
+    if (text.isEmpty())
+        m_statusBar.ClearStatusText();
+    else
+        m_statusBar.SetStatusText(text, colour);
+}
+
+void MeasurementWindows::SetServiceStatusText(const QString& text)
+{
+    SetServiceStateText(text);
+}

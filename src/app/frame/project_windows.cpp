@@ -1,0 +1,258 @@
+#include "app/frame/project_windows.h"
+
+#include "analysis/thermal_images.h"
+#include "app/core/application.h"
+#include "app/core/documents.h"
+#include "app/core/main_window.h"
+#include "app/core/shutdown.h"
+#include "common/connector.h"
+#include "project/model/interfaces/window_layouts.h"
+#include "project/model/open_projects.h"
+#include "project/model/project.h"
+#include "project/model/state/view_state.h"
+#include "ui/main/docking_bars.h"
+#include "ui/main/view_closing.h"
+#include "ui/main/window_openers.h"
+#include "ui/toolkit/frames/mdi_client.h"
+#include "ui/toolkit/frames/mdi_frame.h"
+#include "ui/toolkit/frames/x_view.h"
+
+#include <algorithm>
+
+namespace {
+
+/// A view may close others while it is being told.
+void UpdateViewsIf(const CProject& project, ProjectViewHint hint, const std::function<bool(WindowKind)>& matches)
+{
+    const std::vector<XView*> found = FindViews(&project);
+    for (const QPointer<XView>& view : QList<QPointer<XView>>(found.begin(), found.end())) {
+        if (view && matches(view->viewKind) && !(view->ParentFrame() && view->ParentFrame()->IsClosed()))
+            view->CallUpdate(hint);
+    }
+}
+
+bool IsAnyKind(WindowKind)
+{
+    return true;
+}
+
+} // namespace
+
+ProjectWindows::ProjectWindows()
+{
+    m_controlBarTimer.setSingleShot(true);
+    m_controlBarTimer.callOnTimeout([] {
+        Connected<MainWindow>().UpdateExtrasMenu();
+        Connected<MainWindow>().OnUpdateFrameTitle();
+        Connected<DockingBars>().UpdateControlBar();
+    });
+}
+
+void ProjectWindows::NoteActiveView(const XView* view)
+{
+    if (view && view->Project())
+        m_activeProject = view->Project();
+}
+
+void ProjectWindows::ShowActiveProjectWindows()
+{
+    const std::shared_ptr<CProject> active = ActiveProject();
+    const bool onlyActive = Connected<DockingBars>().IsExplorerShown();
+    for (const XView* view : AllViews()) {
+        MDIFrame* frame = view->viewKind == WindowKind::Base ? OwnFrameOf(*view) : nullptr;
+        const bool wanted = !onlyActive || view->Project() == active;
+        if (!frame || frame->isHidden() != wanted)
+            continue;
+        // Showing a frame activates it.
+        QMdiSubWindow* front = TheMDIClient()->currentSubWindow();
+        frame->setVisible(wanted);
+        frame->lower();
+        if (front && front != frame)
+            TheMDIClient()->setActiveSubWindow(front);
+    }
+}
+
+void ProjectWindows::UpdateAllViews(CProject& project, ProjectViewHint hint)
+{
+    UpdateViewsIf(project, hint, IsAnyKind);
+}
+
+void ProjectWindows::UpdateLiveViews(CProject& project, ProjectViewHint hint)
+{
+    UpdateViewsIf(project, hint, IsLiveView);
+}
+
+void ProjectWindows::UpdateViewsOfKind(CProject& project, WindowKind kind, ProjectViewHint hint)
+{
+    UpdateViewsIf(project, hint, [kind](WindowKind other) { return other == kind; });
+}
+
+void ProjectWindows::RefreshTitles(CProject& project)
+{
+    UpdateViewsIf(project, ProjectViewHint::TitleChanged,
+                  [](WindowKind kind) { return kind == WindowKind::Configuration || kind == WindowKind::Base; });
+    Connected<MainWindow>().OnUpdateFrameTitle();
+}
+
+void ProjectWindows::RedrawWaitingTrend(CProject& project)
+{
+    RepaintNextView(project);
+}
+
+int ProjectWindows::CountViews(const CProject& project)
+{
+    return static_cast<int>(
+        std::ranges::count_if(FindViews(&project), [](const XView* view) { return OwnFrameOf(*view) != nullptr; }));
+}
+
+bool ProjectWindows::HasLiveView(const CProject& project)
+{
+    return std::ranges::any_of(FindViews(&project),
+                               [](const XView* view) { return IsLiveView(view->viewKind) && OwnFrameOf(*view); });
+}
+
+std::shared_ptr<CProject> ProjectWindows::ActiveProject()
+{
+    const std::vector<std::shared_ptr<CProject>> documents = ProjectDocuments();
+    if (const std::shared_ptr<CProject> last = m_activeProject.lock(); std::ranges::count(documents, last) > 0)
+        return last;
+    return documents.empty() ? nullptr : documents.front();
+}
+
+bool ProjectWindows::OpenBaseWindow(CProject& project)
+{
+    m_activeProject = project.weak_from_this();
+    Connected<MainWindow>().OnUpdateFrameTitle();
+    return OpenProjectWindow(project, WindowKind::Base) != nullptr;
+}
+
+bool ProjectWindows::OpenWindow(CProject& project, WindowKind kind)
+{
+    return OpenProjectWindow(project, kind) != nullptr;
+}
+
+bool ProjectWindows::ShowStartWindows(CProject& project)
+{
+    const StartLayout& layout = project.settings.onlineLayout;
+    if (layout.enabled && ShowWindowLayout(project, layout.reference))
+        return true;
+    return ::OpenWindow({.kind = WindowKind::Trend,
+                         .project = project.shared_from_this(),
+                         .placement = TheMDIClient()->viewport()->rect()},
+                        WindowReuse::BringBack) != nullptr;
+}
+
+bool ProjectWindows::ShowWindowLayout(CProject& project, const QString& reference)
+{
+    return Connected<WindowLayouts>().ShowWindowLayout(project, reference);
+}
+
+void ProjectWindows::ActivateBaseWindow(CProject& project)
+{
+    m_activeProject = project.weak_from_this();
+    if (const XView* base = FindViewOfKind(&project, WindowKind::Base)) {
+        base->ParentFrame()->show();
+        TheMDIClient()->setActiveSubWindow(base->ParentFrame());
+    }
+    Connected<MainWindow>().OnUpdateFrameTitle();
+}
+
+void ProjectWindows::CloseViewsOfType(CProject& project, WindowKind kind)
+{
+    CloseViewsIf(&project, [kind](WindowKind other) { return other == kind; });
+}
+
+void ProjectWindows::CloseLiveViews(CProject& project)
+{
+    CloseViewsIf(&project, IsLiveView);
+    Connected<ThermalImages>().RemoveMarkedThermalZones(project);
+}
+
+void ProjectWindows::CloseDataViews(CProject& project)
+{
+    CloseViewsIf(&project, [](WindowKind kind) {
+        return IsLiveView(kind) || IsOtherDataView(kind) || kind == WindowKind::ThermalAlarm;
+    });
+    Connected<ThermalImages>().RemoveMarkedThermalZones(project);
+}
+
+void ProjectWindows::CloseProjectViews(CProject& project)
+{
+    CloseAllViewsAndGlobalWindows(&project);
+}
+
+void ProjectWindows::CloseAllViews(CProject& project)
+{
+    CloseViewsIf(&project, [](WindowKind kind) { return kind != WindowKind::Base; });
+    CloseViewsIf(&project, IsAnyKind);
+}
+
+void ProjectWindows::LoadWindowLayouts(CProject& project)
+{
+    Connected<WindowLayouts>().LoadWindowLayouts(project);
+}
+
+bool ProjectWindows::SaveWindowLayouts(CProject& project, const QString& path)
+{
+    return Connected<WindowLayouts>().SaveWindowLayouts(project, path);
+}
+
+void ProjectWindows::OpenStatusBarLinks(CProject& project)
+{
+    Connected<DockingBars>().OpenStatusBarLinks(project);
+}
+
+void ProjectWindows::RemoveStatusBarLinks(CProject& project, bool closeBar)
+{
+    Connected<DockingBars>().RemoveStatusBarLinks(project, closeBar);
+}
+
+void ProjectWindows::UpdateStatusWindowAlarms(CProject& project, bool forced)
+{
+    Connected<DockingBars>().UpdateStatusWindowAlarms(project, forced);
+}
+
+void ProjectWindows::ResetStatusWindowItems(CProject& project)
+{
+    Connected<DockingBars>().ResetStatusWindowItems(project);
+}
+
+void ProjectWindows::RefreshProjectList()
+{
+    Connected<DockingBars>().RefreshProjectList();
+}
+
+void ProjectWindows::RemoveFromProjectList(const CProject& project)
+{
+    Connected<DockingBars>().RemoveFromProjectList(project);
+}
+
+void ProjectWindows::UpdateExtrasMenu()
+{
+    Connected<MainWindow>().UpdateExtrasMenu();
+}
+
+void ProjectWindows::AddRecentFile(const QString& path)
+{
+    AddToRecentFileList(path);
+    UpdateExtrasMenu();
+}
+
+void ProjectWindows::RemoveRecentFile(const QString& path)
+{
+    ::RemoveRecentFile(path);
+    UpdateExtrasMenu();
+}
+
+bool ProjectWindows::IsShuttingDown()
+{
+    return TheApp().Closing().IsClosingProjects();
+}
+
+void ProjectWindows::ScheduleControlBarUpdate(double delaySeconds)
+{
+    using namespace std::chrono;
+    const auto delay = duration_cast<milliseconds>(duration<double>(delaySeconds));
+    if (!m_controlBarTimer.isActive() || m_controlBarTimer.remainingTimeAsDuration() > delay)
+        m_controlBarTimer.start(delay);
+}

@@ -1,0 +1,133 @@
+#include "app/frame/tool_bars.h"
+
+#include "common/files/files.h"
+#include "config/program/settings.h"
+#include "config/startup/last_settings.h"
+#include "project/lifecycle/project_lookup.h"
+#include "project/model/project.h"
+#include "ui/main/window_openers.h"
+#include "ui/toolkit/bars/user_tool_bar.h"
+#include "ui/toolkit/draw/di_bitmap.h"
+#include "ui/toolkit/frames/x_view.h"
+#include "ui/toolkit/menus/command_ids.h"
+#include "ui/toolkit/menus/command_registry.h"
+#include "ui/toolkit/style/icons.h"
+
+#include <QAction>
+#include <QMainWindow>
+
+#include <algorithm>
+
+namespace {
+
+constexpr QSize MainButtonSize{22, 22};
+
+/// How the last settings name the side at which the user's toolbar is docked.
+struct DockStyle {
+    int bit;
+    Qt::ToolBarArea area;
+};
+constexpr DockStyle DockStyles[] = {{0x2000, Qt::TopToolBarArea},
+                                    {0x4000, Qt::RightToolBarArea},
+                                    {0x8000, Qt::BottomToolBarArea},
+                                    {0x1000, Qt::LeftToolBarArea}};
+
+Qt::ToolBarArea SavedUserToolBarArea()
+{
+    const int style = LastSettings()->userToolbarStyle;
+    const auto* found = std::ranges::find_if(DockStyles, [style](const DockStyle& side) { return style & side.bit; });
+    return found != std::end(DockStyles) ? found->area : Qt::LeftToolBarArea;
+}
+
+void OpenTrendOfRange()
+{
+    const std::shared_ptr<CProject> project = GetActiveProject();
+    if (project && TheCommandRegistry().State(Cmd::StandardTrend).enabled) {
+        const ProjectUse use(*project);
+        OpenRecordedTrendOfRange(*project);
+    }
+}
+
+} // namespace
+
+ToolBars::ToolBars(QMainWindow& frame) : m_frame(frame)
+{
+    CreateMainToolBar();
+    CreateUserToolBar();
+}
+
+void ToolBars::CreateMainToolBar()
+{
+    m_main = new XToolBar("Main toolbar", &m_frame);
+    m_main->setObjectName("MainToolbar");
+    m_main->setIconSize(MainButtonSize);
+    const auto addGroup = [this](std::initializer_list<CommandId> commands) {
+        if (!m_main->actions().isEmpty())
+            m_main->addSeparator();
+        for (const CommandId id : commands)
+            m_main->addAction(TheCommandRegistry().Action(id));
+    };
+    addGroup({Cmd::NewProject, Cmd::OpenProject, Cmd::ProjectConfiguration});
+    addGroup({Cmd::RecordedText, Cmd::StandardTrend});
+    if (IsDataAcquisitionServer() || AnyRemoteSessionEnabled())
+        addGroup({Cmd::Test, Cmd::Start, Cmd::Stop, Cmd::MessageWindow});
+    addGroup({Cmd::SelectWindowLayout});
+    m_frame.addToolBar(Qt::TopToolBarArea, m_main);
+
+    QWidget* trendButton = m_main->widgetForAction(TheCommandRegistry().Action(Cmd::StandardTrend));
+    trendButton->setContextMenuPolicy(Qt::CustomContextMenu);
+    QObject::connect(trendButton, &QWidget::customContextMenuRequested, m_main, OpenTrendOfRange);
+    TheCommandRegistry().Application().Handle(Cmd::RestoreMainToolBar, [this] { m_main->show(); });
+}
+
+void ToolBars::CreateUserToolBar()
+{
+    m_user = new UserToolBar(&m_frame);
+    m_user->setObjectName("CustomToolBar");
+    m_frame.addToolBar(SavedUserToolBarArea(), m_user);
+    m_user->setVisible(LastSettings()->userToolbarActive);
+
+    CommandSet& commands = TheCommandRegistry().Application();
+    commands.Handle(Cmd::CustomizeToolBar, [this] { m_user->OnCustomize(); });
+    commands.Handle(Cmd::ActivateToolBar, [this] {
+        ChangeLastSettings([](LastSettingsInfo& last) { last.userToolbarActive = !last.userToolbarActive; });
+        m_user->setVisible(LastSettings()->userToolbarActive);
+    });
+}
+
+void ToolBars::AddViewToolBar(QToolBar* bar, const QList<WindowKind>& kinds)
+{
+    m_frame.addToolBar(Qt::TopToolBarArea, bar);
+    m_viewBars.push_back({bar, kinds});
+    FollowActiveView();
+}
+
+void ToolBars::FollowActiveView()
+{
+    const XView* view = ActiveXView();
+    for (const auto& [bar, kinds] : m_viewBars) {
+        if (bar)
+            bar->setVisible(view && kinds.contains(view->viewKind));
+    }
+}
+
+void ToolBars::StoreLastSettings() const
+{
+    const auto* side = std::ranges::find(DockStyles, m_frame.toolBarArea(m_user), &DockStyle::area);
+    if (side != std::end(DockStyles))
+        ChangeLastSettings([side](LastSettingsInfo& last) { last.userToolbarStyle = side->bit; });
+}
+
+void LoadUserToolbarBitmaps()
+{
+    const auto settings = Settings();
+    CommandId id = Cmd::FirstToolBarScript;
+    for (const QString& file : settings->userToolbar.images) {
+        CDIBitmap picture;
+        if (!file.isEmpty() && FileExists(file))
+            picture.Load(file);
+        CommandInfo info = *TheCommandRegistry().Find(id++);
+        info.icon = picture.Image().isNull() ? LoadIcon(Icon::Script) : QIcon(QPixmap::fromImage(picture.Image()));
+        TheCommandRegistry().Define(info);
+    }
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+class CProject;
+
+/// The bars that dock at the main window: the project explorer, the navigator and the status window with its process
+/// screens. `Connected<DockingBars>()`; unconnected, there are none. They dock themselves at the QMainWindow that is
+/// `TheToolkitContext().mainFrame`. GUI thread only.
+class DockingBars {
+public:
+    virtual ~DockingBars() = default;
+
+    virtual void OnMainTimer() {}
+    /// Puts the sizes of the bars into the last settings.
+    virtual void StoreLastSettings() {}
+
+    // The project explorer
+    virtual bool IsExplorerShown() { return false; }
+    virtual void RefreshProjectList() {}
+    virtual void RemoveFromProjectList(const CProject&) {}
+    /// Projects or their windows have changed.
+    virtual void UpdateControlBar() {}
+
+    // The status window
+    /// It may hide the other windows, and is visible or will show this project.
+    virtual bool IsStatusBarMode(const CProject&) { return false; }
+    virtual void OpenStatusBarLinks(CProject&) {}
+    virtual void RemoveStatusBarLinks(CProject&, bool /*closeBar*/) {}
+    virtual void UpdateStatusWindowAlarms(CProject&, bool /*forced*/) {}
+    virtual void ResetStatusWindowItems(CProject&) {}
+    virtual void ShowStatusWindow(bool /*show*/) {}
+    /// Makes way for a configuration window.
+    virtual void HideForView() {}
+    virtual bool CanPrintStatusWindow() { return false; }
+    virtual bool IsScreenEditorOpen() { return false; }
+};

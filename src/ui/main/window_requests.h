@@ -1,0 +1,31 @@
+#pragma once
+
+// What the main window's commands put into `WindowRequest::parameters`. A factory that finds none opens its window
+// with the defaults. Trends get a `GraphWindowOptions`.
+
+#include "common/time/calendar.h"
+#include "project/model/project_kinds.h"
+
+#include <QString>
+
+#include <optional>
+
+/// The kind of the trend that compares automatic files. The factory of `WindowKind::Graph` makes it.
+inline constexpr WindowKind ComparisonWindowKind{13};
+
+/// For `WindowKind::Numeric`.
+struct NumericRequest {
+    bool referenceFile = false; ///< shows the reference measurements
+};
+
+/// For `WindowKind::Statistics`.
+struct StatisticsRequest {
+    std::optional<TimeRange> range = {};
+    QString dataFile = {}; ///< empty for the project's own data
+    int option = 0;
+};
+
+/// For `WindowKind::Thermal` and `WindowKind::ThermalReplay`.
+struct ThermalRequest {
+    int device = 0;
+};
