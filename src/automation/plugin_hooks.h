@@ -2,6 +2,7 @@
 
 #include "common/time/time_value.h"
 
+#include <QByteArray>
 #include <QString>
 #include <QStringList>
 
@@ -11,8 +12,10 @@
 #include <vector>
 
 struct BatchFileInfo;
+struct BatchInfo;
 struct Channel;
 class CProject;
+class QPainter;
 
 /// A value that the library wants on an output of a device.
 struct PluginOutputValue {
@@ -20,6 +23,19 @@ struct PluginOutputValue {
     int outputNumber = 0;
     int rawWord = 0;
     double value = 0;
+};
+
+/// One input field of a batch.
+struct PluginBatchField {
+    QString caption;
+    QString text;
+    int flags = 0;
+};
+
+/// What the library makes of a button of the cursor operations.
+struct PluginCursorButton {
+    int handling = 0;
+    QString caption;
 };
 
 /// The optional entry points of the user's custom library, named as it exports them. Each default is what happens
@@ -101,6 +117,18 @@ public:
     /// Another folder for a batch project's files.
     virtual std::optional<QString> DLLSetAFDBDirectory(const QString& /*folder*/) { return std::nullopt; }
     virtual void DLLOpenBatchDatabase(const QString& /*path*/) {}
+    /// When a batch file is begun. True when the library has changed the batch's texts.
+    virtual bool InitBatchDirectory(CProject&, BatchInfo&) { return false; }
+    /// Before a batch's fields are used. True when the library has changed them or the number.
+    virtual bool ModifyBatchInfo(CProject&, int& /*batchNumber*/, std::span<PluginBatchField>) { return false; }
+    /// The configuration of a session's unit is applied to its project.
+    virtual void BatchConfigSetA(CProject&, int /*batchNumber*/) {}
+    virtual void ConfigBatch(CProject&, std::span<const int, 2> /*numbers*/) {}
+    virtual void DLLNewAutoBatch(CProject&, std::span<int, 3> /*numbers*/) {}
+    virtual void DLLSessionStatus(const QStringList& /*statusTexts*/) {}
+    /// Further items for the context menu of the batch database.
+    virtual QStringList BDVAppendBatchMenu(const QString& /*text*/, int /*number*/) { return {}; }
+    virtual void BDVMenuItem(CProject*, const QStringList& /*texts*/, int /*item*/) {}
 
     // Windows, scripts and remote monitoring.
 
@@ -109,6 +137,30 @@ public:
     virtual QString DLLScriptCommand(CProject*, const QString& command) { return command; }
     virtual void ClientMonitoringStarted(CProject&) {}
     virtual void ClientMonitoringStopped(CProject&) {}
+    /// A text to send along with the project's data. Server thread.
+    virtual std::optional<QByteArray> DataToClient(CProject&) { return std::nullopt; }
+    virtual void DataFromServer(CProject&, const QByteArray& /*text*/, int /*number*/) {}
+    /// A text that the external control server has received; true when handled. That server's thread.
+    virtual bool DLLECS(const QByteArray& /*text*/, int /*number*/) { return false; }
+    /// The library's own lines for a text export, to follow the channel header.
+    virtual QByteArray DLLExport(CProject&) { return {}; }
+    /// A script's input dialog has applied its dependencies.
+    virtual void DLLUniversalInput(std::span<const int> /*items*/) {}
+
+    // Charts and images. GUI thread.
+
+    virtual std::optional<PluginCursorButton> DLLGetCursorButtonHandling(CProject&, int /*button*/)
+    {
+        return std::nullopt;
+    }
+    virtual void DLLCursorButton(CProject&, int /*button*/, TimeValue /*firstCursor*/, TimeValue /*secondCursor*/) {}
+    /// For each item of a profile or a resource analysis that is drawn.
+    virtual void DLLDraw(QPainter&, int /*kind*/, std::span<const int> /*chartNumbers*/, bool /*printing*/) {}
+    virtual void DLLDrawOptions(std::span<int, 3> /*options*/) {}
+    /// Another command text for the thermal view.
+    virtual std::optional<QString> DLLTVDrawCmd(std::span<const int, 3> /*numbers*/) { return std::nullopt; }
+    /// True when the library has supplied the profiles.
+    virtual bool DLLGetTVPInfo(CProject*, std::vector<std::vector<float>>& /*profiles*/) { return false; }
 
     // The life of the libraries. GUI thread.
     /// Loads the plug-in and the function libraries, and calls the functions configured for the start.

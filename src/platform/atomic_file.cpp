@@ -29,6 +29,22 @@ QByteArray TemporaryNameBeside(const QByteArray& target)
     return ParentOf(target) + "/.zelk-" + QByteArray::number(QRandomGenerator::system()->generate64(), 16) + ".tmp";
 }
 
+QByteArray DescriptorLink(int descriptor)
+{
+    return "/proc/self/fd/" + QByteArray::number(descriptor);
+}
+
+/// A file without a name vanishes with its process, so a kill or a power cut leaves no half-written copy behind.
+/// -1 where the file system has no such files, or they could not be given a name later.
+int CreateNameless(const QByteArray& folder, mode_t mode)
+{
+    const int descriptor = open(folder.constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode);
+    if (descriptor < 0 || access(DescriptorLink(descriptor).constData(), F_OK) == 0)
+        return descriptor;
+    close(descriptor);
+    return -1;
+}
+
 bool MayReplace(const QString& path, const struct stat& status)
 {
     if (!S_ISREG(status.st_mode))
@@ -60,9 +76,13 @@ AtomicFile::AtomicFile(const QString& path, FileAccess access) : m_target(Follow
         return;
 
     const bool ownerOnly = access == FileAccess::OwnerOnly;
-    const QByteArray temporary = TemporaryNameBeside(m_target);
-    const int descriptor =
-        open(temporary.constData(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, ownerOnly ? OwnerOnlyMode : DEFFILEMODE);
+    const mode_t mode = ownerOnly ? OwnerOnlyMode : DEFFILEMODE;
+    QByteArray temporary;
+    int descriptor = CreateNameless(ParentOf(m_target), mode);
+    if (descriptor < 0) {
+        temporary = TemporaryNameBeside(m_target);
+        descriptor = open(temporary.constData(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+    }
     if (descriptor < 0) {
         errno == ENOENT ? FailWith(ENOENT, FileError::PathNotFound) : FailWith(errno);
         return;
@@ -97,7 +117,7 @@ bool AtomicFile::Commit()
         return FailWith(m_writeError);
     if (!m_file)
         return false;
-    if (!m_file.Sync() || !m_file.Close()) {
+    if (!m_file.Sync() || !GiveTemporaryName() || !m_file.Close()) {
         m_writeError = LastErrorCode();
         return false;
     }
@@ -105,6 +125,19 @@ bool AtomicFile::Commit()
         return FailWith(errno);
     m_temporary.clear();
     SyncFolder(ParentOf(m_target));
+    return true;
+}
+
+/// Only a file with a name can be renamed over another.
+bool AtomicFile::GiveTemporaryName()
+{
+    if (!m_temporary.isEmpty())
+        return true;
+    const QByteArray name = TemporaryNameBeside(m_target);
+    const QByteArray link = DescriptorLink(m_file.m_descriptor);
+    if (linkat(AT_FDCWD, link.constData(), AT_FDCWD, name.constData(), AT_SYMLINK_FOLLOW) != 0)
+        return FailWith(errno);
+    m_temporary = name;
     return true;
 }
 

@@ -29,8 +29,10 @@ public:
     bool Commit();
 
 private:
+    bool GiveTemporaryName();
+
     QByteArray m_target;
-    QByteArray m_temporary;
+    QByteArray m_temporary; ///< empty while the new file has no name
     File m_file;
     int m_writeError = 0;
 };

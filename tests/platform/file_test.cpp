@@ -13,7 +13,9 @@
 #include <atomic>
 #include <thread>
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 using namespace platform;
 
@@ -148,6 +150,12 @@ TEST(AtomicFile, AFullDiskOrAKillLeavesTheOldFile)
     };
     EXPECT_EXIT(dieWhileWriting(), testing::KilledBySignal(SIGKILL), "");
     EXPECT_EQ(ReadTestFile(path), "old");
+
+    const int nameless = open(qPrintable(TestPath("d")), O_TMPFILE | O_RDWR, 0600);
+    if (nameless < 0)
+        GTEST_SKIP() << "On this file system a kill leaves the unfinished copy behind";
+    close(nameless);
+    EXPECT_EQ(QDir(TestPath("d")).entryList(QDir::Files | QDir::Hidden), QStringList{"f"});
 }
 
 TEST(AtomicFile, KeepsLinksAndPermissionsUnlessTheFileIsPrivate)

@@ -66,6 +66,8 @@ TestCertificate MakeTestCertificate(const QString& subjectAltNames)
     const QString base = UniqueTestPath("certificate");
     const TestCertificate files{base + ".pem", base + ".key"};
     QProcess openssl;
+    // Makes Qt use a plain fork; the thread sanitizer cannot follow its usual way of starting a process.
+    openssl.setChildProcessModifier([] {});
     openssl.start("openssl",
                   QString("req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=test").split(' ')
                       << "-addext"

@@ -4,23 +4,6 @@
 
 #include <cmath>
 
-namespace {
-
-/// Timed on the steady clock, so that setting the wall clock neither stretches nor ends a wait.
-template <typename Condition>
-bool WaitUntil(Condition condition, double timeoutSeconds, int sleepMilliseconds)
-{
-    const double start = GetPerformanceSeconds();
-    while (!condition()) {
-        SleepMilliseconds(sleepMilliseconds);
-        if (GetPerformanceSeconds() - start > timeoutSeconds)
-            return condition();
-    }
-    return true;
-}
-
-} // namespace
-
 TimeValue GetClockSnapped()
 {
     constexpr double SnapWindow = 0.1;

@@ -2,6 +2,7 @@
 
 // Helpers on the program clock. Any thread.
 
+#include "common/time/clock.h"
 #include "common/time/time_value.h"
 
 #include <atomic>
@@ -17,6 +18,23 @@ enum class RelativeTimeUnit : int {
 
 /// The fixed time, or when `relative` the clock less `amount` units.
 TimeValue ComputeRelativeStartTime(bool relative, int amount, RelativeTimeUnit unit, TimeValue fixedTime);
+
+/// How often something busy is looked at again.
+inline constexpr int BusyPollMilliseconds = 10;
+
+/// Waits until another thread has made the condition true. False when the time is over first. Timed on the steady
+/// clock, so that setting the wall clock neither stretches nor ends the wait.
+template <class Condition>
+bool WaitUntil(Condition condition, double seconds, int sleepMilliseconds = BusyPollMilliseconds)
+{
+    const double start = GetPerformanceSeconds();
+    while (!condition()) {
+        if (GetPerformanceSeconds() - start >= seconds)
+            return false;
+        SleepMilliseconds(sleepMilliseconds);
+    }
+    return true;
+}
 
 void WaitForNextSecond();
 

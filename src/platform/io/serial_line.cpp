@@ -181,6 +181,12 @@ void SerialLine::Close()
     close(std::exchange(m_fd, -1));
 }
 
+bool SerialLine::IsGone() const
+{
+    pollfd state{m_fd, 0, 0};
+    return !IsOpen() || (poll(&state, 1, 0) > 0 && (state.revents & POLLHUP) != 0);
+}
+
 bool SerialLine::Apply(const LineSettings& settings)
 {
     termios2 mode{};

@@ -65,6 +65,8 @@ public:
     bool Open(const QString& path);
     void Close();
     bool IsOpen() const { return m_fd >= 0; }
+    /// Closed, or hung up by the system, as when its adapter was pulled out. Only opening it anew helps.
+    bool IsGone() const;
 
     /// Any baud rate that the hardware can do. One and a half stop bits become two; hardware handshake is RTS/CTS.
     bool Apply(const LineSettings& settings);

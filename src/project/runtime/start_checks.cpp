@@ -7,6 +7,7 @@
 #include "common/log/service_message.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
+#include "common/time/waits.h"
 #include "config/messages/messages.h"
 #include "devices/core/commands/command_processor.h"
 #include "devices/core/connection/communication_test.h"
@@ -27,7 +28,6 @@ namespace {
 constexpr int ReconnectAttempts = 5;
 constexpr int ReconnectPauseMilliseconds = 1000;
 constexpr double LeastEndWaitSeconds = 5;
-constexpr int EndWaitStepMilliseconds = 10;
 
 /// One run of `ResolveProjectDevices`.
 class DeviceResolution {
@@ -125,26 +125,18 @@ bool Reconnect(int index)
     return false;
 }
 
-template <class Condition>
-void WaitUntil(double seconds, Condition isMet)
-{
-    const double end = GetPerformanceSeconds() + seconds;
-    while (!isMet() && GetPerformanceSeconds() < end)
-        SleepMilliseconds(EndWaitStepMilliseconds);
-}
-
 /// Lets the measurement thread finish the poll, the outputs and the keep-alive exchange that are under way.
 void WaitUntilDeviceRests(DeviceInterfaceData& device)
 {
     const auto isNotPolled = [&] { return device.engineRunMark != PollState::Calling; };
     if (device.autoRun.autoRunMode != AutoRunMode::Off) {
         device.autoRunBusy = true;
-        WaitUntil(LeastEndWaitSeconds, isNotPolled);
+        WaitUntil(isNotPolled, LeastEndWaitSeconds);
     }
     const double timeout = std::max(device.timeout.load(), LeastEndWaitSeconds);
-    WaitUntil(timeout, [&] { return device.measurementHold == OutputState::None; });
-    WaitUntil(timeout, isNotPolled);
-    WaitUntil(timeout, [&] { return device.requestBusy == 0; });
+    WaitUntil([&] { return device.measurementHold == OutputState::None; }, timeout);
+    WaitUntil(isNotPolled, timeout);
+    WaitUntil([&] { return device.requestBusy == 0; }, timeout);
 
     const MeasurementPause pause;
     device.measurementHold = OutputState::None;

@@ -96,6 +96,18 @@ TEST_F(ConfigFile, FirstStartWritesEveryKeyWithItsDefault)
     EXPECT_TRUE(prompts.shown.isEmpty());
 }
 
+TEST_F(ConfigFile, ADefaultFolderKeepsLettersThatTheFileCannotHold)
+{
+    ProgramFolders folders = GetProgramFolders();
+    folders.projects = TestPath("\u0414\u043E\u043A/Projects");
+    folders.localConfig = TestPath("\u017Caneta/LocalConfigs");
+    SetProgramFolders(folders);
+
+    ASSERT_TRUE(LoadBaseConfig({}, {.firstLoad = true}));
+    EXPECT_EQ(GetProgramFolders().projects, folders.projects);
+    EXPECT_EQ(GetProgramFolders().localConfig, folders.localConfig);
+}
+
 // One key at a time, so that two keys bound to the same setting show up.
 TEST_F(ConfigFile, EveryValueHasAPlaceOfItsOwn)
 {

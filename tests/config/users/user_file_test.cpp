@@ -4,9 +4,11 @@
 #include "common/strings/hex_text.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
+#include "config/program/config_file.h"
 #include "config/program/settings.h"
 #include "config/startup/startup_settings.h"
 #include "config/users/passwords.h"
+#include "config/users/user_access.h"
 #include "config/users/user_file_format.h"
 #include "net/remote/krs_client.h"
 #include "platform/file.h"
@@ -16,6 +18,9 @@
 
 #include <QFile>
 #include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
 
 namespace {
 
@@ -172,6 +177,37 @@ TEST(Passwords, OnlyTheRightPasswordMatchesAHash)
     for (const QString& damaged :
          {KnownHash.chopped(64), KnownHash.left(15), QString(KnownHash).replace("}1", "}2000000000")})
         EXPECT_FALSE(PasswordMatches(damaged, "passwd"));
+}
+
+// Most telling in the "threads" build.
+TEST_F(UserFile, WorkersNeverSeeAHalfReadTableOrHalfReadSettings)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.general.windowLayoutSearchPaths << "server"; });
+    ASSERT_TRUE(SaveBaseConfig());
+    ASSERT_EQ(ReadUserFile(), UserFileResult::Read);
+
+    const QString user = "J\u00FCrgen";
+    std::atomic<int> passes = 0;
+    std::atomic<bool> torn = false;
+    const auto work = [&](const std::stop_token& stop) {
+        for (; !stop.stop_requested(); ++passes) {
+            const bool whole = CheckUserRight(AlarmGroupRight(0), nullptr, user) &&
+                               CheckUserRight(Right::StopMeasurement) && GetUserId(user) == "7" &&
+                               UserFilePath() == path &&
+                               Settings()->general.windowLayoutSearchPaths == QStringList{"server"};
+            if (!whole)
+                torn = true;
+        }
+    };
+    const std::jthread first(work);
+    const std::jthread second(work);
+    for (int round = 0; round < 20 || passes < 100; ++round) {
+        EXPECT_EQ(ReadUserFile({.lock = true}), UserFileResult::Read);
+        EXPECT_TRUE(WriteUserFile());
+        EXPECT_TRUE(LoadBaseConfig());
+        SetLoginSession({.loggedIn = round % 2 == 0, .administratorSlot = 0});
+    }
+    EXPECT_FALSE(torn);
 }
 
 TEST_F(UserFile, OneEditorAtATime)

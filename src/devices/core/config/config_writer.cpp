@@ -1,4 +1,5 @@
 #include "common/format.h"
+#include "config/stored_lines.h"
 #include "devices/core/config/config_keys.h"
 #include "devices/core/config/config_text.h"
 #include "devices/core/config/local_config.h"
@@ -19,10 +20,10 @@ class ItemWriter {
 public:
     void Line(QByteArrayView line, const char* end = CrLf) { m_text.append(line).append(end); }
 
-    void Text(QByteArrayView key, QString value, const char* end = EmptyLine)
+    void Text(QByteArrayView key, const QString& value, const char* end = EmptyLine)
     {
         Line(key);
-        Line(ToCodePage(value.replace('\r', ' ').replace('\n', ' ')), end);
+        Line(OneLine(value), end);
     }
 
     template <class T>

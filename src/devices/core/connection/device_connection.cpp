@@ -2,10 +2,10 @@
 
 #include "common/connector.h"
 #include "common/log/log.h"
+#include "common/time/waits.h"
 #include "devices/core/commands/command_processor.h"
 #include "devices/core/connection/device_io.h"
 #include "devices/core/connection/network_links.h"
-#include "devices/core/connection/polling_wait.h"
 #include "devices/core/device_hooks.h"
 #include "devices/core/ports/xcom.h"
 #include "devices/core/ports/xgpib.h"

@@ -27,7 +27,9 @@ bool XCom::Open(OpenFlags flags, std::shared_ptr<platform::SerialLine> line)
     if (IsOpen())
         return false;
     m_nonBlocking = line || flags.Has(OpenFlag::NonBlocking);
-    if (!line) {
+    m_keepsLineSettings = flags.Has(OpenFlag::KeepLineSettings);
+    m_ownsLine = !line;
+    if (m_ownsLine) {
         line = std::make_shared<platform::SerialLine>();
         line->Open(platform::SerialDevicePath(m_comNumber));
     }
@@ -37,7 +39,7 @@ bool XCom::Open(OpenFlags flags, std::shared_ptr<platform::SerialLine> line)
     }
     SetTerminator(DefaultTerminator);
     // Settings that the hardware refuses leave the line as it was; the device's silence then shows it.
-    if (!flags.Has(OpenFlag::KeepLineSettings))
+    if (!m_keepsLineSettings)
         line->Apply(m_settings);
     m_line = std::move(line);
     return true;
@@ -45,8 +47,10 @@ bool XCom::Open(OpenFlags flags, std::shared_ptr<platform::SerialLine> line)
 
 void XCom::Attach(std::shared_ptr<platform::SerialLine> line)
 {
-    if (IsOpen() && line)
-        m_line = std::move(line);
+    if (!IsOpen() || !line)
+        return;
+    m_line = std::move(line);
+    m_ownsLine = false;
 }
 
 void XCom::Close()
@@ -103,7 +107,8 @@ bool XCom::Write(QByteArrayView data, float seconds)
     if (!IsOpen())
         return false;
     const bool awaited = m_nonBlocking && !ThePortSwitches().unawaitedSerialWrites;
-    if (m_line->Write(data, ToLimit(awaited ? seconds : DefaultWriteSeconds)))
+    const auto limit = ToLimit(awaited ? seconds : DefaultWriteSeconds);
+    if (m_line->Write(data, limit) || (ReopenGoneLine() && m_line->Write(data, limit)))
         return true;
     // The front half of a command must not reach the device later, ahead of the next one.
     m_line->DiscardOutput();
@@ -155,6 +160,16 @@ bool XCom::CheckLine()
         return true;
     SetLastDeviceError("Com setting error");
     return false;
+}
+
+/// Reconnecting cannot be left to do this: the port stays open for as long as any one of its devices is.
+bool XCom::ReopenGoneLine()
+{
+    if (!m_ownsLine || !m_line->IsGone() || !m_line->Open(platform::SerialDevicePath(m_comNumber)))
+        return false;
+    if (!m_keepsLineSettings)
+        m_line->Apply(m_settings);
+    return true;
 }
 
 XCom* FindComPort(int comNumber)

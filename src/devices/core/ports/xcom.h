@@ -29,7 +29,7 @@ public:
     std::optional<std::uint8_t> ReadByte();
     std::size_t ReadExact(std::span<std::uint8_t> buffer) override;
 
-    /// With a limit of one second.
+    /// With a limit of one second. A write finds an adapter again that was pulled out and put back.
     bool Write(QByteArrayView data) override;
     bool Write(QByteArrayView data, float seconds);
     bool WriteByte(std::uint8_t byte, float seconds);
@@ -42,11 +42,14 @@ private:
     std::optional<std::size_t> Fill(std::span<std::uint8_t> buffer, std::chrono::milliseconds limit);
     std::chrono::milliseconds BlockingLimit(std::size_t bytes) const;
     bool CheckLine();
+    bool ReopenGoneLine();
 
     int m_comNumber;
     LineSettings m_settings;
     std::shared_ptr<platform::SerialLine> m_line;
+    bool m_ownsLine = false;
     bool m_nonBlocking = false;
+    bool m_keepsLineSettings = false;
 };
 
 inline constexpr int ComPortCount = 100;

@@ -1,5 +1,6 @@
 #include "devices/core/table/device_table.h"
 
+#include "common/strings/string_lists.h"
 #include "common/system/program_state.h"
 #include "devices/core/commands/driver_registry.h"
 
@@ -29,14 +30,6 @@ int FindPreferringActive(std::span<const DeviceInterfaceData> list, Matches matc
         found = index;
     }
     return found;
-}
-
-QStringList NumberTexts(int count)
-{
-    QStringList texts;
-    for (int number = 1; number <= count; ++number)
-        texts << QString::number(number);
-    return texts;
 }
 
 } // namespace
@@ -149,13 +142,13 @@ bool CanEditDeviceSettings(int index)
 
 const QStringList& DeviceSpecifierTexts()
 {
-    static const QStringList texts = NumberTexts(MaxSpecifier);
+    static const QStringList texts = MakeNumberedTexts(MaxSpecifier);
     return texts;
 }
 
 void SetDefaultChannelNames(int index, int count)
 {
-    GetDevice(index).channelNames = NumberTexts(count);
+    GetDevice(index).channelNames = MakeNumberedTexts(count);
 }
 
 void FreeDeviceChannelNames(int index)

@@ -4,6 +4,7 @@
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
 #include "common/time/calendar.h"
+#include "config/stored_lines.h"
 
 #include <algorithm>
 #include <cmath>
@@ -98,7 +99,7 @@ void WriteCurve(const UserCurveInfo& curve, QByteArray& text)
     text += FormatBytes("%d,%d,%d,%d,%d,%d,%d,%d,%d,0,0\n%s\n", CountLinesFollow, curve.repeat, curve.interpolation,
                         curve.showInTrend, curve.scalingChannel, curve.hideWithChannel,
                         static_cast<std::int32_t>(curve.color), static_cast<int>(curve.timeReference),
-                        UserCurveTableCount, curve.name);
+                        UserCurveTableCount, OneLine(curve.name));
     for (const Table& table : curve.tables) {
         text += FormatBytes("%d,0,0,0\n", static_cast<int>(table.size()));
         for (const UserCurvePointInfo& point : table)

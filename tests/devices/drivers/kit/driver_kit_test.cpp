@@ -161,6 +161,23 @@ TEST_F(DriverKit, TwoStationsRecoverWhenTheirSerialAdapterIsPulledAndPutBack)
     EXPECT_EQ(LastValue(1), 201);
 }
 
+TEST_F(DriverKit, AnAdapterIsFoundAgainThoughAnotherStationKeepsThePortOpen)
+{
+    PtyPeer peer(3);
+    peer.Serve(Meter);
+    TestClock clock;
+    for (int index = 0; index < 2; ++index)
+        Prepare(WireToCom(devices.Add(MeterType, 2), 3));
+
+    // The second station is polled rarely, and never learns of the loss.
+    peer.Unplug();
+    EXPECT_EQ(PollDevice(0), DEV_STATUS_ERROR);
+    peer.Plug();
+    peer.Serve(Meter);
+    clock.Advance(3);
+    EXPECT_THAT(PollAll(), ElementsAre(DEV_STATUS_DONE, DEV_STATUS_DONE));
+}
+
 TEST_F(DriverKit, ABadReplyIsRetriedAndThenNamed)
 {
     const std::pair<QByteArray, PollError> cases[] = {{"", PollError::NoReply},
