@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <ctime>
+#include <mutex>
 #include <thread>
 
 namespace platform {
@@ -23,6 +24,9 @@ int ClockSource::ZoneOffsetSeconds(std::int64_t utcSeconds)
     // Noticing a changed zone costs a system call, so it is done once per second and not per scan.
     thread_local std::int64_t refreshedAt = -1;
     if (utcSeconds != refreshedAt) {
+        // The C library has a lock of its own, but ThreadSanitizer cannot see it.
+        static std::mutex zoneLock;
+        const std::scoped_lock lock(zoneLock);
         tzset();
         refreshedAt = utcSeconds;
     }

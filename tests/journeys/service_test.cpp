@@ -2,6 +2,7 @@
 #include "support/example_folder.h"
 
 #include <QDirIterator>
+#include <QElapsedTimer>
 
 #include <gmock/gmock.h>
 
@@ -61,6 +62,33 @@ TEST_F(Service, ResumesAfterAKillWithItsDataIntactEvenWhenTheLastBlockIsTorn)
     ASSERT_TRUE(RecordsMoreThan(before.size() + 100));
     EXPECT_EQ(service->Terminate(), 0);
     EXPECT_TRUE(example.Data().startsWith(before));
+    ExpectSoundData();
+}
+
+TEST_F(Service, ResumesWhereverInItsStartAKillFindsIt)
+{
+    QElapsedTimer timer;
+    timer.start();
+    auto service = Start();
+    ASSERT_TRUE(Eventually([this] { return QFile::exists(example.Path("#autostart.inf")); }) && RecordsMoreThan(0));
+    const qint64 startMilliseconds = timer.elapsed();
+    service->Kill();
+    ASSERT_TRUE(QFile::remove(example.Path("Demo.prl")));
+
+    constexpr int Kills = 20;
+    QByteArray before = example.Data();
+    for (int kill = 1; kill <= Kills; ++kill) {
+        service = Start();
+        QThread::msleep(startMilliseconds * kill / Kills);
+        service->Kill();
+        ASSERT_TRUE(example.Data().startsWith(before)) << kill;
+        if (example.Recorded().fault.empty())
+            before = example.Data();
+    }
+
+    service = Start();
+    ASSERT_TRUE(RecordsMoreThan(before.size()));
+    EXPECT_EQ(service->Terminate(), 0);
     ExpectSoundData();
 }
 

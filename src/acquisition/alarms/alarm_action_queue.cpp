@@ -11,7 +11,6 @@
 #include "common/log/log.h"
 #include "common/time/clock.h"
 #include "config/messages/messages.h"
-#include "platform/crash/crash_reporter.h"
 #include "platform/process.h"
 #include "project/lifecycle/project_lookup.h"
 #include "project/model/project.h"
@@ -39,7 +38,8 @@ bool AdvanceTimedOutput(AlarmActionInfo& action, TimeValue now)
         action.workTime = now;
         return false;
     }
-    if (now - action.workTime <= action.outputDuration)
+    // A clock that was set back ends the pulse, as it does in the pass over the outputs.
+    if (now >= action.workTime && now - action.workTime <= action.outputDuration)
         return false;
     if (const std::shared_ptr<CProject> project = TheEngine().FindRunningProject(action.projectGuid))
         UpdateAlarmOutputs(*project);
@@ -72,7 +72,6 @@ void AlarmActionQueue::Start()
     m_thread = std::jthread([this](const std::stop_token& stop) {
         platform::SetThreadName(ThreadName);
         platform::SetThreadPriority(platform::ThreadPriority::BelowNormal);
-        platform::PrepareThreadForCrashReport();
         WriteTrace(Format("AlarmActionThreadID: %d", platform::ThreadId()), {}, TraceFlag::Always);
         std::mutex pauseMutex;
         std::unique_lock pauseLock(pauseMutex);

@@ -403,6 +403,19 @@ void CheckChannelAlarms(CProject& project, TimeValue scanTime, std::span<std::ui
     pass.Publish();
 }
 
+void ShiftAlarmDelays(CProject& project, double jump)
+{
+    std::scoped_lock lock(ChannelAlarmLock());
+    for (Channel& channel : project.channels) {
+        for (AlarmLevelState& state : channel.run.levels) {
+            if (state.phase != AlarmPhase::Idle)
+                state.conditionStart += jump;
+            if (state.eventDelayStart != 0)
+                state.eventDelayStart += jump;
+        }
+    }
+}
+
 void LogActiveAlarmsAsEnded(CProject& project)
 {
     AlarmLines lines;

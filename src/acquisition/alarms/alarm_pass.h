@@ -17,3 +17,6 @@ void CheckChannelAlarms(CProject& project, TimeValue scanTime, std::span<std::ui
 
 /// Writes the closing line of every logged level that is still active, for a project that stops.
 void LogActiveAlarmsAsEnded(CProject& project);
+
+/// The clock was set: the delays that are running keep the time they have left. Measurement thread.
+void ShiftAlarmDelays(CProject& project, double jump);

@@ -184,7 +184,10 @@ void MarkAsStopped(CProject& project, bool resetMath)
     if (project.saving.inAlternativeFolder && TheSaveManager().WaitForProjectSaved(project, 0)) {
         const std::scoped_lock dataLock(DataFileLock());
         const std::scoped_lock saveLock(TheSaveManager());
-        ReturnProjectHome(project);
+        // The lines that end its alarms do not follow the project, and would be left behind.
+        TheSaveManager().Drain();
+        if (project.saving.inAlternativeFolder)
+            ReturnProjectHome(project);
     }
     UpdateDataFileInfo(project);
     project.run.condition.Set(ProjectState::RecordingStopped);

@@ -92,7 +92,8 @@ bool ZEL::WaitForMeasurement(const std::function<bool()>& condition, double seco
 void ZEL::SuspendDAThread()
 {
     ++m_suspendCount;
-    WaitForMeasurement([this] { return !m_threadBusy; }, HoldOffSeconds);
+    if (!WaitForMeasurement([this] { return !m_threadBusy; }, HoldOffSeconds) && !isInsidePass)
+        m_passOvertaken = true;
     TraceCategory(SuspensionTraceCategory, QStringLiteral("SuspendDAThread"));
 }
 
@@ -106,6 +107,7 @@ void ZEL::ResumeDAThread()
 
 bool ZEL::BeginPass()
 {
+    m_passOvertaken = false;
     // Busy first and the count second, the reverse of SuspendDAThread: one of the two always sees the other.
     m_threadBusy = true;
     if (IsSuspended()) {

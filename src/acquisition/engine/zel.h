@@ -63,8 +63,9 @@ public:
     /// False while the thread is suspended.
     bool BeginPass();
     void EndPass();
-    /// A driver may have blocked for longer than `SuspendDAThread` waits, so a pass asks again after calling devices.
     bool IsSuspended() const { return m_suspendCount > 0; }
+    /// A driver has blocked for longer than `SuspendDAThread` waits: what this pass had set out to do may be void.
+    bool IsPassOvertaken() const { return m_passOvertaken; }
 
 private:
     friend class ProjectVisit;
@@ -77,6 +78,7 @@ private:
     std::atomic<int> m_suspendCount = 0;
     std::atomic<bool> m_threadRunning = false;
     std::atomic<bool> m_threadBusy = false;
+    std::atomic<bool> m_passOvertaken = false;
     std::atomic<const CProject*> m_visitedProject = nullptr;
 };
 

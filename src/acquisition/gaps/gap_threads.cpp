@@ -4,7 +4,6 @@
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
-#include "platform/crash/crash_reporter.h"
 #include "platform/process.h"
 #include "project/dataops/gaps/gap_alarms.h"
 
@@ -16,7 +15,6 @@ namespace {
 /// A pass that throws is logged, and the next one runs all the same.
 void RunEverySecond(const char* name, const std::stop_token& stop, const std::function<void()>& pass)
 {
-    platform::PrepareThreadForCrashReport();
     platform::SetThreadName(name);
     WriteTrace(Format("%sID: %d", name, platform::ThreadId()));
     std::mutex mutex;

@@ -172,8 +172,9 @@ void DevicePoller::MarkDueDevices(const RunningProjectList& projects, TimeValue 
 
 void DevicePoller::CallDueDevices()
 {
+    const ZEL& engine = TheEngine();
     const std::span devices = ConfiguredDevices();
-    for (int index = 0; index < std::ssize(devices); ++index) {
+    for (int index = 0; index < std::ssize(devices) && !engine.IsPassOvertaken(); ++index) {
         if (m_due[index])
             ServeDevice(index, devices[index]);
     }
@@ -276,6 +277,9 @@ DevicePoller::Outcome DevicePoller::Call(int index, DeviceInterfaceData& device)
     TraceStep(steps.end.constData());
     if (const double duration = GetPerformanceSeconds() - start; duration > SlowCallSeconds)
         WriteTrace(Format("ZEL_DriverTimeout: %d", static_cast<int>(duration)));
+    // Its measurement was ended while the driver blocked, and nobody waits for this answer.
+    if (device.engineRunMark != PollState::Calling)
+        return Outcome::Pending;
 
     // It was not borrowed, so there is nothing to give back: a resume would undo another thread's suspension.
     if (device.autoRun.openOnDemand != 0 && status != DEV_STATUS_BUSY)

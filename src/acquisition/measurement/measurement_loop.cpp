@@ -42,14 +42,14 @@ void MeasurementLoop::RunPass()
     m_upkeep.OutputProcedure(clock);
     MarkStep(PassStep::DeviceClocks);
     m_upkeep.SyncDeviceClocks(clock);
-    if (engine.IsSuspended())
+    if (engine.IsSuspended() || engine.IsPassOvertaken())
         return;
 
     ScheduleProjects(projects, clock);
     MarkStep(PassStep::Devices);
     m_poller.MarkDueDevices(projects, clock);
     m_poller.CallDueDevices();
-    if (engine.IsSuspended())
+    if (engine.IsSuspended() || engine.IsPassOvertaken())
         return;
 
     MarkStep(PassStep::Completion);

@@ -16,8 +16,14 @@
 
 namespace {
 
-constexpr int PassRestMilliseconds = 1;
 constexpr std::chrono::seconds StopTimeout{2};
+
+/// Scans fall due as the clock steps to a new millisecond, so a pass that begins just then is not late for them.
+void RestUntilNextMillisecond()
+{
+    constexpr std::chrono::milliseconds Step{1};
+    std::this_thread::sleep_for(Step - std::chrono::system_clock::now().time_since_epoch() % Step);
+}
 
 void WriteRecentSteps()
 {
@@ -52,7 +58,7 @@ void Measure(const std::stop_token& stop, std::promise<void> started, std::promi
         const auto loop = std::make_unique<MeasurementLoop>();
         while (!stop.stop_requested()) {
             loop->RunPass();
-            SleepMilliseconds(PassRestMilliseconds);
+            RestUntilNextMillisecond();
         }
     } catch (...) {
         ReportFailure();

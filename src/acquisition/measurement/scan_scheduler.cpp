@@ -1,5 +1,6 @@
 #include "acquisition/measurement/scan_scheduler.h"
 
+#include "acquisition/alarms/alarm_pass.h"
 #include "acquisition/engine/scan_rules.h"
 #include "acquisition/measurement/device_poller.h"
 #include "acquisition/measurement/pass_steps.h"
@@ -280,6 +281,7 @@ void FollowClockJump(CProject& project, double jump)
         if (*time != 0)
             *time += jump;
     }
+    ShiftAlarmDelays(project, jump);
 }
 
 void ScheduleProject(CProject& project, TimeValue clock, bool clockJumped, DevicePoller& poller)

@@ -42,7 +42,6 @@ enum class PassStep {
 template <class Work>
 void RunStep(PassStep step, Work work)
 {
-
     StepMarker() = static_cast<int>(step);
     try {
         work();
@@ -102,16 +101,21 @@ void SaveWorker::TakeIn(SaveQueue& incoming)
 void SaveWorker::DropRequestsOfClosedProjects()
 {
     QSet<QString> paths;
+    QSet<QString> dataFiles;
     const std::size_t dropped = m_queue.remove_if([&](const QueuedSave& request) {
         const bool closed = request.project && request.owner.expired();
         if (closed)
             paths.insert(request.path);
+        if (closed && request.IsProjectData())
+            dataFiles.insert(request.path);
         return closed;
     });
     m_progress += dropped;
     m_lostCount += dropped;
     for (const QString& path : paths)
         WriteLogLine(Format("SaveThread: the project was closed before %s was written", path));
+    for (const QString& path : dataFiles)
+        AddDeviceMessage(MessageKind::ProjectDataWriteError, path);
 }
 
 /// Only attempts count towards the limit, so that many waiting requests cannot starve those behind them.

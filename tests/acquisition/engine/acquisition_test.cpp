@@ -120,6 +120,40 @@ TEST_F(Acquisition, AClockJumpEitherWayCausesNeitherBurstNorPause)
     EXPECT_THAT(StatusesOf(blocks), Each(0));
 }
 
+TEST_F(Acquisition, AClockJumpNeitherPostponesNorCutsAnAlarmDelay)
+{
+    SetTestAlarm(project->channels[0], 0, ALARM_TYPE_H, "5").delayText = "4";
+    const AlarmLevelState& alarm = project->channels[0].run.levels[0];
+    Start();
+    for (const double jump : {-3600, 3600}) {
+        Scan({0, 6, 6});
+        engine.clock.Set(GetLocalTimeSeconds() + jump);
+        engine.Pass();
+        Scan({6, 6});
+        EXPECT_FALSE(alarm.active) << jump;
+        Scan({6});
+        EXPECT_TRUE(alarm.active) << jump;
+    }
+}
+
+TEST_F(Acquisition, AFullDiskIsReportedAndRecordingGoesOnInWholeBlocksWhenThereIsRoom)
+{
+    Start();
+    engine.Run(10);
+    TheSaveManager().Drain();
+    const QByteArray before = ReadTestFile(TestPath("Plant.dat"));
+    ASSERT_TRUE(QFile::rename(TestPath("Plant.dat"), TestPath("kept")));
+    ASSERT_TRUE(QFile::link("/dev/full", TestPath("Plant.dat")));
+    engine.Run(30);
+    TheSaveManager().Drain();
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(MessageKind::DiskFull, MessageKind::ProjectDataWriteError));
+
+    ASSERT_TRUE(QFile::remove(TestPath("Plant.dat")) && QFile::rename(TestPath("kept"), TestPath("Plant.dat")));
+    engine.Run(2);
+    EXPECT_THAT(TimesOf(StopAndDecode()), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 41, 42));
+    EXPECT_TRUE(ReadTestFile(TestPath("Plant.dat")).startsWith(before));
+}
+
 TEST_F(Acquisition, ALockedProjectFollowsAClockJumpWhenItIsFree)
 {
     Start();

@@ -1,14 +1,17 @@
 // The engine with its threads, on the real clock.
 
+#include "acquisition/alarms/online_alarms.h"
 #include "acquisition/engine/project_control.h"
 #include "acquisition/engine/zel.h"
 #include "acquisition/manager/da_manager.h"
 #include "automation/plugin_hooks.h"
 #include "common/connector.h"
 #include "config/program/config_file.h"
+#include "config/program/settings.h"
 #include "config/startup/startup_settings.h"
 #include "devices/core/config/device_config_file.h"
 #include "devices/core/connection/polling_wait.h"
+#include "project/alarms/current_alarms.h"
 #include "project/change/project_copy.h"
 #include "project/change/take_over.h"
 #include "project/math/math_preparation.h"
@@ -16,6 +19,7 @@
 #include "project/model/project_locks.h"
 #include "project/model/state/project_alarms.h"
 #include "project/runtime/project_jobs.h"
+#include "project/saving/save_manager.h"
 #include "project/scan/scan_devices.h"
 #include "project/scan/time_base.h"
 #include "support/data_file_decoder.h"
@@ -23,9 +27,12 @@
 #include "support/test_engine.h"
 #include "support/test_project.h"
 
-#include <QProcess>
+#include <QDir>
 
 #include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <latch>
 
 namespace {
 
@@ -46,6 +53,27 @@ DecodedFile Decode(const QString& file, int channels)
     return DataFileDecoder({.channels = channels}).Decode(ReadTestFile(TestPath(file)));
 }
 
+/// Real time, which a test can speed up for time-outs or move on for the wall clock.
+class HurriedClock : public platform::ClockSource {
+public:
+    HurriedClock() { platform::SetClockSource(this); }
+    ~HurriedClock() override { platform::SetClockSource(nullptr); }
+
+    std::int64_t UtcMilliseconds() override { return ClockSource::UtcMilliseconds() + wallSeconds * 1000; }
+    double MonotonicSeconds() override { return ClockSource::MonotonicSeconds() + m_skippedSeconds; }
+    void Sleep(int milliseconds) override
+    {
+        m_skippedSeconds += hurried;
+        ClockSource::Sleep(milliseconds);
+    }
+
+    std::atomic<bool> hurried = false; ///< every sleep counts as a second
+    std::atomic<int> wallSeconds = 0;
+
+private:
+    std::atomic<int> m_skippedSeconds = 0;
+};
+
 class EngineThreads : public testing::Test {
 protected:
     ~EngineThreads() override
@@ -60,10 +88,14 @@ protected:
         auto project = MakeDeviceProject(device, name);
         SetScanInterval(*project, 0.005);
         AddTestMathChannel(*project, "X1+X2");
-        SetTestAlarm(project->channels[0], 0, ALARM_TYPE_H, "1").flags.Set(ALARM_FLAG_LOG);
+        AlarmLevelSettings& level = SetTestAlarm(project->channels[0], 0, ALARM_TYPE_H, "1");
+        level.flags.Set(ALARM_FLAG_LOG);
+        level.actions[0] = std::ssize(project->settings.alarms.actions);
+        project->settings.alarms.actions.push_back({.type = ALARM_ACTION_MESSAGE});
         return project;
     }
 
+    HurriedClock clock;
     TestDevices devices;
     EngineServices services;
 };
@@ -81,6 +113,9 @@ TEST_F(EngineThreads, StartReconfigureAndStopUnderLoadLoseNoScan)
     for (int round = 0; round < 3; ++round) {
         ASSERT_EQ(StartTestProject(*project), StartResult::Started);
         ASSERT_TRUE(TakeScans(*project, 5));
+        ASSERT_TRUE(WaitUntil([] { return !GetAlarmMessageList().empty(); }, Patience));
+        for (const AlarmMessageInfo& alarm : GetAlarmMessageList())
+            UpdateAlarmState(*alarm.project.lock(), alarm.alarmId, {});
         const auto edited = CreateCopy(*project);
         ChangeMathString(edited->channels[20], QString("X1+%1").arg(round));
         InitScanDevices(*edited);
@@ -97,6 +132,97 @@ TEST_F(EngineThreads, StartReconfigureAndStopUnderLoadLoseNoScan)
 
     EXPECT_EQ(Decode("Plant.dat", 20).blocks.size(), scans);
     EXPECT_EQ(std::ssize(Decode("Load.dat", 20).blocks), load->run.scanCount);
+}
+
+TEST_F(EngineThreads, AProjectWhoseFolderVanishesRecordsElsewhereAndComesHomeWithEveryScan)
+{
+    UseTestFolderForProgram();
+    QDir().mkpath(TestPath("home"));
+    QDir().mkpath(TestPath("alt"));
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.folders.useAlternativeSaving = true;
+        settings.folders.alternativeSaving = TestPath("alt");
+    });
+    ASSERT_TRUE(TheSaveManager().TestAlternativeDirectory());
+    const auto project = MakeFastProject(devices.AddSimulated(20), "home/Plant");
+    const auto recordUntil = [&project](const std::function<bool()>& condition) {
+        const auto holds = [&] {
+            project->run.jobs.Set(ProjectJob::SaveNow);
+            RunProjectTick();
+            return condition();
+        };
+        return WaitUntil(holds, Patience);
+    };
+    const auto isLogged = [](MessageKind kind) { return std::ranges::count(LoggedMessageKinds(), kind) > 0; };
+    services.Start();
+    ASSERT_EQ(StartTestProject(*project), StartResult::Started);
+    ASSERT_TRUE(recordUntil([] { return QFile::exists(TestPath("home/Plant.dat")); }));
+
+    for (const bool returnsWhileRunning : {true, false}) {
+        ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
+        ASSERT_TRUE(recordUntil([] { return QFile::exists(TestPath("alt/Plant_(1).dat")); }));
+        ASSERT_TRUE(TakeScans(*project, 5));
+        ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("home")));
+        if (!returnsWhileRunning)
+            break;
+        clock.wallSeconds += 700;
+        project->run.jobs.Set(ProjectJob::SaveNow);
+        ASSERT_TRUE(TakeScans(*project, 5));
+        ASSERT_TRUE(WaitUntil([&] { return isLogged(MessageKind::AlternativeDataReturned); }, Patience));
+    }
+    TheDAManager().RemoveProject(*project);
+    EXPECT_TRUE(services.Stop());
+
+    using enum MessageKind;
+    EXPECT_THAT(LoggedMessageKinds(),
+                testing::ElementsAre(ProjectDataWriteError, SavingToAlternativeDrive, AlternativeDataReturned,
+                                     ProjectDataWriteError, SavingToAlternativeDrive, AlternativeDataReturned));
+    const DecodedFile file = Decode("home/Plant.dat", 20);
+    EXPECT_EQ(file.fault, "");
+    EXPECT_EQ(std::ssize(file.blocks), project->run.scanCount);
+    EXPECT_TRUE(std::ranges::is_sorted(file.blocks, {}, &DecodedBlock::time));
+    EXPECT_THAT(QDir(TestPath("alt")).entryList({"Plant*"}), testing::IsEmpty());
+}
+
+TEST_F(EngineThreads, AStopGetsPastADriverThatBlocksAndItsLateAnswerTouchesNoDevice)
+{
+    UseTestFolderForProgram();
+    ScriptedDevice& blocking = devices.AddScripted(1);
+    ScriptedDevice& next = devices.AddScripted(1);
+    const auto project = MakeDeviceProject(blocking.Index());
+    AddDeviceChannels(*project, next.Index());
+    SetScanInterval(*project, 0.005);
+    services.Start();
+    ASSERT_EQ(StartTestProject(*project), StartResult::Started);
+    ASSERT_TRUE(TakeScans(*project, 5));
+
+    std::latch blocked(1);
+    std::latch freed(1);
+    blocking.On(DEV_CMD_GET_DATA, [&](const DriverCall&) -> DriverAnswer {
+        blocked.count_down();
+        freed.wait();
+        return DEV_STATUS_ERROR;
+    });
+    blocked.wait();
+    clock.hurried = true;
+    TheDAManager().RemoveProject(*project);
+    clock.hurried = false;
+    const int firstRun = project->run.scanCount;
+    EXPECT_TRUE(TheSaveManager().WaitForProjectSaved(*project, Patience));
+    EXPECT_EQ(std::ssize(Decode("Plant.dat", 2).blocks), firstRun);
+
+    blocking.Answer(DEV_CMD_GET_DATA, NotHandled);
+    next.ForgetCommands();
+    const TimeValue blockedAt = TheEngine().PublishedClock();
+    freed.count_down();
+    ASSERT_TRUE(WaitUntil([&] { return TheEngine().PublishedClock() != blockedAt; }, Patience));
+    EXPECT_THAT(next.Commands(), testing::IsEmpty()) << "its measurement has ended";
+    EXPECT_EQ(blocking.Record().engineRunMark.load(), PollState::Unused);
+
+    ASSERT_EQ(StartTestProject(*project), StartResult::Started);
+    ASSERT_TRUE(TakeScans(*project, 5));
+    EXPECT_TRUE(services.Stop());
+    EXPECT_EQ(std::ssize(Decode("Plant.dat", 2).blocks), firstRun + project->run.scanCount);
 }
 
 TEST_F(EngineThreads, AFailedPassIsReportedAndItsDataAreStillSaved)
@@ -121,7 +247,10 @@ TEST_F(EngineThreads, AFailedPassIsReportedAndItsDataAreStillSaved)
 
 int MakeExample(const QStringList& arguments)
 {
-    return QProcess::execute(ProgramFolderOfBuild() + "/make-example", arguments);
+    // Not QProcess, whose way of starting a child ThreadSanitizer does not survive.
+    const QString command = QString("'%1/make-example' '%2'").arg(ProgramFolderOfBuild(), arguments.join("' '"));
+    const int status = std::system(qPrintable(command));
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 
 TEST_F(EngineThreads, TheExampleStartsByItselfAlarmsAndAppends)
