@@ -5,11 +5,11 @@
 
 #include <QDeadlineTimer>
 #include <QFile>
-#include <QProcess>
 #include <QScopeGuard>
 
 #include <arpa/inet.h>
 #include <csignal>
+#include <cstdlib>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <netinet/tcp.h>
@@ -65,15 +65,10 @@ TestCertificate MakeTestCertificate(const QString& subjectAltNames)
 {
     const QString base = UniqueTestPath("certificate");
     const TestCertificate files{base + ".pem", base + ".key"};
-    QProcess openssl;
-    // Makes Qt use a plain fork; the thread sanitizer cannot follow its usual way of starting a process.
-    openssl.setChildProcessModifier([] {});
-    openssl.start("openssl",
-                  QString("req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=test").split(' ')
-                      << "-addext"
-                      << "subjectAltName=" + subjectAltNames << "-keyout" << files.keyFile << "-out"
-                      << files.certificateFile);
-    EXPECT_TRUE(openssl.waitForFinished() && openssl.exitCode() == 0) << openssl.readAllStandardError().constData();
+    const QString command = "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=test "
+                            "-addext 'subjectAltName=%1' -keyout '%2' -out '%3' 2>/dev/null";
+    // Not by QProcess, whose way of starting a process the thread sanitizer cannot follow.
+    EXPECT_EQ(std::system(qPrintable(command.arg(subjectAltNames, files.keyFile, files.certificateFile))), 0);
     return files;
 }
 
@@ -143,7 +138,8 @@ void Peer::StopServing()
 QByteArray Peer::Received() const
 {
     const std::scoped_lock lock(m_mutex);
-    return m_received;
+    // A copy of its own: the thread sanitizer cannot see Qt's counting of shared data.
+    return QByteArrayView(m_received).toByteArray();
 }
 
 PtyPeer::PtyPeer(int comNumber) : m_path(UniqueTestPath("tty"))

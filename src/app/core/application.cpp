@@ -44,6 +44,7 @@
 #include "config/startup/program_paths.h"
 #include "config/startup/startup_settings.h"
 #include "config/users/users.h"
+#include "devices/core/ports/xgpib.h"
 #include "net/control/external_control.h"
 #include "net/remote/remote_server.h"
 #include "net/web/web_notifications.h"
@@ -221,6 +222,8 @@ bool CZelkApp::InitInstance(const QStringList& arguments)
 bool CZelkApp::ReadSettings(const QStringList& arguments)
 {
     LoadStartupSettings({.arguments = arguments.mid(1)});
+    if (Startup()->screenSaverRequested)
+        StartScreenSaver();
     InstallCrashReport(false);
     InitTimeZone();
     ReadLocaleSettings();
@@ -346,6 +349,7 @@ void CZelkApp::ExitInstance()
     m_state->keepAlive.Stop();
     Connected<RemoteServer>().StopListener();
     StopThreads();
+    ShutdownPorts();
     WatchdogStop();
     SetScreenSaverActive(true);
     if (m_state->ownsWorkFolder)

@@ -33,3 +33,8 @@ void SetScreenSaverActive(bool on)
         CallScreenSaver("UnInhibit", {inhibition->value()});
     inhibition.reset();
 }
+
+void StartScreenSaver()
+{
+    CallScreenSaver("SetActive", {true});
+}
