@@ -1,5 +1,6 @@
 #include "acquisition/alarms/alarm_bands.h"
 
+#include "project/daf/daf_limits.h"
 #include "project/model/channels/alarm_values.h"
 #include "project/model/project.h"
 #include "project/model/state/daf_state.h"
@@ -8,10 +9,6 @@
 #include <algorithm>
 
 namespace {
-
-constexpr int LowerCurve = 0; ///< the lower envelope of the reference runs, or the only curve
-constexpr int UpperCurve = 1;
-constexpr int BandsPerChannel = 2;
 
 /// A band that is not checked is not valid.
 struct Bands {
@@ -61,52 +58,32 @@ bool SeekSample(DAFState& daf, double elapsed)
     return SeekInSet(daf, elapsed);
 }
 
-const DAFZoneInfo* FindZone(const DAFInfo& file, double elapsed)
-{
-    const auto zone = std::partition_point(file.zones.begin(), file.zones.end(),
-                                           [&](const DAFZoneInfo& each) { return each.end <= elapsed; });
-    if (zone != file.zones.end())
-        return &*zone;
-    return !file.zones.empty() && file.zones.back().end == elapsed ? &file.zones.back() : nullptr;
-}
-
-ScanChannelInfo Reference(const DAFState& daf, int curve, int slot)
-{
-    const std::vector<std::uint8_t>& values = daf.sets[daf.setInUse].values[curve];
-    const std::size_t offset = (static_cast<std::size_t>(daf.position) * daf.channelCount + slot) * ValueSlotSize;
-    return offset + ValueSlotSize <= values.size() ? LoadValueSlot(&values[offset])
-                                                   : ScanChannelInfo::WithStatus(ValueStatus::NoData);
-}
-
-ScanChannelInfo MakeBand(float reference, float tolerance, bool percent, bool checked)
-{
-    const float band = reference + (percent ? reference * tolerance / 100 : tolerance);
-    return ScanChannelInfo::WithStatus(checked ? ValueStatus::Valid : ValueStatus::Error, band);
-}
-
 Bands ComputeBands(DAFState& daf, const DAFInfo& file, const Channel& channel, double elapsed)
 {
     if (!SeekSample(daf, elapsed))
         return {};
-    const DAFZoneInfo* zone = FindZone(file, elapsed);
+    const DAFZoneInfo* zone = FindDAFZone(file, elapsed);
     if (!zone || channel.number > std::ssize(zone->channels))
         return {};
 
     const DAFChannelInfo& tolerances = zone->channels[channel.number - 1];
-    const ScanChannelInfo upper =
-        Reference(daf, file.twoReferenceCurves ? UpperCurve : LowerCurve, channel.run.dafSlot);
-    const ScanChannelInfo lower = Reference(daf, LowerCurve, channel.run.dafSlot);
+    const auto reference = [&](DAFSide side) {
+        return DAFReference(daf, daf.sets[daf.setInUse], DAFCurveOf(file, side), daf.position, channel.run.dafSlot);
+    };
+    const ScanChannelInfo upper = reference(DAFSide::Upper);
+    const ScanChannelInfo lower = reference(DAFSide::Lower);
     const bool checked = tolerances.checked && !daf.checkingSuspended && upper.IsValid() && lower.IsValid();
-    return {MakeBand(upper.value, tolerances.highOffset, tolerances.percent.Has(DAFPercent::High), checked),
-            MakeBand(lower.value, tolerances.lowOffset, tolerances.percent.Has(DAFPercent::Low), checked)};
+    const ValueStatus status = checked ? ValueStatus::Valid : ValueStatus::Error;
+    return {ScanChannelInfo::WithStatus(status, DAFBandValue(tolerances, DAFSide::Upper, upper.value)),
+            ScanChannelInfo::WithStatus(status, DAFBandValue(tolerances, DAFSide::Lower, lower.value))};
 }
 
 void StoreBands(CProject& project, int slot, const Bands& bands)
 {
     DAFState& daf = project.daf;
     const auto row = static_cast<std::size_t>(project.history.rings[ScanHistory::ShortTerm].writePosition);
-    const std::size_t offset = (row * daf.channelCount + slot) * BandsPerChannel * ValueSlotSize;
-    if (offset + BandsPerChannel * ValueSlotSize > daf.bands.size())
+    const std::size_t offset = (row * daf.channelCount + slot) * DAFSideCount * ValueSlotSize;
+    if (offset + DAFSideCount * ValueSlotSize > daf.bands.size())
         return;
     StoreValueSlot(&daf.bands[offset], bands.upper);
     StoreValueSlot(&daf.bands[offset + ValueSlotSize], bands.lower);

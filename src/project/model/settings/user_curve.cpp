@@ -34,7 +34,7 @@ double SegmentLength(const UserCurvePointInfo& point)
     return std::max(0.0, point.time);
 }
 
-double RelativeValue(const UserCurveInfo& curve, double elapsed)
+UserCurveSample RelativeValue(const UserCurveInfo& curve, double elapsed)
 {
     const Table& points = curve.tables.front();
     elapsed = std::max(0.0, elapsed);
@@ -50,18 +50,24 @@ double RelativeValue(const UserCurveInfo& curve, double elapsed)
         if (elapsed < SegmentLength(point)) {
             const bool moves = curve.interpolation && (curve.repeat || index + 1 < points.size());
             const float next = points[(index + 1) % points.size()].value;
-            return moves ? Interpolate(point.value, next, elapsed, point.time) : point.value;
+            return {moves ? Interpolate(point.value, next, elapsed, point.time) : point.value, point.display};
         }
         elapsed -= SegmentLength(point);
     }
-    return points.back().value;
+    return {points.back().value, points.back().display};
 }
 
 /// A point of a daily or weekly curve, timed from the midnight that began the day in question.
 struct PlacedPoint {
     double time = 0;
     double value = 0;
+    bool display = true;
 };
+
+PlacedPoint Place(const UserCurvePointInfo& point, int daysLater = 0)
+{
+    return {point.time + daysLater * SecondsPerDay, point.value, point.display};
+}
 
 /// The nearest point on another day: the last one of an earlier day, or the first one of a later day. A daily curve
 /// is a cycle of one day. Some day has a point.
@@ -72,12 +78,12 @@ PlacedPoint PointOfNeighbouringDay(std::span<const Table> days, int today, int d
         const Table& table = days[(today + distance + dayCount) % dayCount];
         if (!table.empty()) {
             const UserCurvePointInfo& point = direction < 0 ? table.back() : table.front();
-            return {point.time + distance * SecondsPerDay, point.value};
+            return Place(point, distance);
         }
     }
 }
 
-double CalendarValue(const UserCurveInfo& curve, TimeValue time)
+UserCurveSample CalendarValue(const UserCurveInfo& curve, TimeValue time)
 {
     const std::span<const Table> days = TablesInUse(curve);
     const int today = days.size() > 1 ? GetWeekdayIndex(time) : 0;
@@ -85,13 +91,13 @@ double CalendarValue(const UserCurveInfo& curve, TimeValue time)
 
     const Table& table = days[today];
     const auto later = std::ranges::upper_bound(table, timeOfDay, {}, &UserCurvePointInfo::time);
-    const PlacedPoint current = later != table.begin() ? PlacedPoint{std::prev(later)->time, std::prev(later)->value}
-                                                       : PointOfNeighbouringDay(days, today, -1);
+    const PlacedPoint current =
+        later != table.begin() ? Place(*std::prev(later)) : PointOfNeighbouringDay(days, today, -1);
     if (!curve.interpolation)
-        return current.value;
-    const PlacedPoint next =
-        later != table.end() ? PlacedPoint{later->time, later->value} : PointOfNeighbouringDay(days, today, 1);
-    return Interpolate(current.value, next.value, timeOfDay - current.time, next.time - current.time);
+        return {current.value, current.display};
+    const PlacedPoint next = later != table.end() ? Place(*later) : PointOfNeighbouringDay(days, today, 1);
+    return {Interpolate(current.value, next.value, timeOfDay - current.time, next.time - current.time),
+            current.display};
 }
 
 void WriteCurve(const UserCurveInfo& curve, QByteArray& text)
@@ -167,6 +173,12 @@ int UserCurveInfo::PointCount() const
 }
 
 std::optional<double> EvaluateUserCurve(const UserCurveInfo& curve, double time, double start)
+{
+    const std::optional<UserCurveSample> sample = SampleUserCurve(curve, time, start);
+    return sample ? std::optional(sample->value) : std::nullopt;
+}
+
+std::optional<UserCurveSample> SampleUserCurve(const UserCurveInfo& curve, double time, double start)
 {
     if (curve.PointCount() == 0)
         return std::nullopt;

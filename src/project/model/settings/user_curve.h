@@ -51,6 +51,13 @@ struct UserCurveInfo {
 /// The curve's value at a clock time; none without points. A relative curve begins at `start`.
 std::optional<double> EvaluateUserCurve(const UserCurveInfo& curve, double time, double start);
 
+struct UserCurveSample {
+    double value = 0;
+    bool displayed = true; ///< of the segment that holds it
+};
+/// The same for trends.
+std::optional<UserCurveSample> SampleUserCurve(const UserCurveInfo& curve, double time, double start);
+
 /// The block "#~USERCURVES:" of project files and ".udc" files.
 QByteArray WriteUserCurvesText(const std::vector<UserCurveInfo>& curves);
 

@@ -45,11 +45,17 @@ public:
     bool PaintNewScans();
 
     void RedrawInfoBar();
-    /// After an axis slot was given another curve; the curves stay.
+    /// After an axis slot was given another curve; the curves stay, unless it has to begin a redraw.
     void RedrawValueAxes(int screen);
 
 private:
+    /// The charts were configured for another surface, or the project has changed.
+    bool IsOutdated() const;
+    /// False when there was nothing to draw.
+    bool Advance(std::chrono::milliseconds slice);
+
     GraphState& m_state;
     QImage m_image;
     std::unique_ptr<CurveSource> m_source;
+    int m_configuration = -1;
 };

@@ -14,8 +14,9 @@ class RecordedDataReader;
 
 enum class TrendFileKind {
     Data,
-    Reference, ///< the project's reference file in a comparison
-    Band,      ///< a reference curve of a dynamic alarm file, which gives both limits
+    Reference,   ///< the project's reference file in a comparison
+    SecondCurve, ///< the second reference curve of the dynamic alarm file that is being edited
+    Band,        ///< a reference curve of a dynamic alarm file, which gives both limits
     UpperBand,
     LowerBand,
 };
@@ -27,9 +28,10 @@ struct TrendFile {
     TrendFileKind kind = TrendFileKind::Data;
 };
 
-/// The files of an offline trend, in the order in which they are drawn. Reports a missing reference file, and sets
-/// `dataFileMissing`.
+/// The files of an offline trend, in the order in which they are drawn. Sets `dataFileMissing`.
 std::vector<TrendFile> ListDataFiles(GraphState& state);
+/// Tells the user, once for each file. The message box handles events, so no painter may be at work.
+void ReportMissingReferenceFile(GraphState& state);
 
 /// Takes `startTime`, `endTime` and `fileBlocks` from `currentFile`. False when it has no readable scan.
 bool ReadFileRange(GraphState& state);
@@ -67,6 +69,7 @@ void LoadAlarmHistory(GraphState& state);
 
 /// The ring that an online trend reads.
 struct RingExtent {
+    int ring = 0; ///< its index in the project's scan history
     int capacity = 0;
     int scans = 0; ///< that it holds
     TimeValue firstTime = 0;
@@ -74,6 +77,8 @@ struct RingExtent {
     double interval = 1; ///< seconds from one of its scans to the next
 };
 RingExtent GetRingExtent(const GraphState& state);
+/// Sets a section of so many seconds in which the present lies at nine tenths of what the ring covers.
+void SetSectionAroundNow(GraphState& state, double span);
 
 /// While it is on, the full range is the scan history and new scans are not drawn.
 void SetShowHistory(GraphState& state, bool on);

@@ -2,7 +2,7 @@
 
 // Between clock times, axis values and pixels, and which screen shows which channel. GUI thread.
 
-#include "common/time/time_value.h"
+#include "common/time/calendar.h"
 #include "views/trend/paint/state/graph_kinds.h"
 
 struct Channel;
@@ -25,10 +25,14 @@ double SecondsPerAxisUnit(const GraphState& state);
 /// Pixels count from the left edge of the picture, not of the plot.
 double PixelToAxis(const GraphState& state, double x);
 double AxisToPixel(const GraphState& state, double value);
+/// The column of a clock time, bounded like the next.
+int TimeToPixel(const GraphState& state, TimeValue time);
 /// The row of a value on a curve's axis; bounded, so that it may lie outside the plot but not far.
 int ValueToPixel(const GraphScreen& screen, const XCrossMarker& curve, double value);
 
 AxisRange VisibleRange(const GraphState& state);
+/// The same as clock times.
+TimeRange VisibleTimes(const GraphState& state);
 /// For all screens. With `xAutoScale` the next redraw rounds it.
 void SetVisibleRange(GraphState& state, AxisRange range);
 /// The next redraw computes the visible and the full range, from the section.
@@ -38,5 +42,7 @@ void ClearXRanges(GraphState& state);
 XCrossMarker* FindAxisNode(XCross& chart, int channelNumber);
 const XCrossMarker* FindAxisNode(const XCross& chart, int channelNumber);
 
+/// By the channel's display flags. In a project without graphic output, every channel suits an analog screen.
+bool SuitsScreen(const GraphState& state, const Channel& channel, ScreenKind kind);
 /// Whether the channel suits the screen's kind and is selected for it.
 bool ScreenShowsChannel(const GraphState& state, const Channel& channel, int screen);

@@ -4,6 +4,7 @@
 
 #include "views/trend/paint/state/graph_kinds.h"
 
+struct DAFInfo;
 struct GraphicPrintJobInfo;
 struct GraphSettings;
 struct GraphState;
@@ -20,6 +21,9 @@ void InitGraphState(GraphState& state, const GraphicPrintJobInfo* printRequest =
 
 /// All but the title, the lock, and the screens' group paths and channel lists, which belong to the window.
 void ApplyGraphSettings(GraphState& state, const GraphSettings& settings);
+
+/// The entry at `dafIndex`; null when there is none.
+const DAFInfo* ShownDAF(const GraphState& state);
 
 /// Keeps the part of the data that is in view, as far as the new axis can. XY display needs `xAxisChannel`.
 void SetDisplayType(GraphState& state, DisplayType type);

@@ -87,13 +87,15 @@ enum class GraphTarget {
 struct GraphLayout {
     /// Of the scroll bars at the left of each screen and along the bottom.
     static constexpr int ScrollBarSize = 16;
+    static constexpr int ScreenPixelsPerInch = 96;
 
     GraphTarget target = GraphTarget::Window;
     Rect plotArea;
-    int pixelsPerInchY = 96;
+    int pixelsPerInchY = ScreenPixelsPerInch;
     double printScale = 1;
     int charWidthMax = 1;
     int charHeight = 1;
+    int infoBarHeight = 0;
     QFont labelFont;
     QFont descriptionFont;
     QFont infoBarFont;
@@ -104,6 +106,9 @@ struct GraphLayout {
     Rect alarmRangeBandRect;
     Rect profileLabelBandRect;
     Rect groupCornerRect;
+
+    /// What so many pixels of a screen are on this surface.
+    int Scaled(int screenPixels) const { return screenPixels * pixelsPerInchY / ScreenPixelsPerInch; }
 };
 
 /// Everything that a trend needs to be drawn, with or without a window. Its operations are free functions, one header
@@ -145,6 +150,7 @@ struct GraphState {
     std::vector<GraphicCompareInfo> compareFiles;
     int compareCursorFile = 0;
     Color compareLegendColor = 0;
+    QString missingReferenceFile; ///< of which the user has been told
 
     bool dafActive = false;
     bool dafEditMode = false;
@@ -199,6 +205,7 @@ struct GraphState {
     bool redrawBusy = false;     ///< curves are being drawn
     bool redrawDeferred = false; ///< they were left out, since `instantRedraw` is off
     bool chartsConfigured = false;
+    int configurationCount = 0;   ///< tells a painter that the charts are no longer those it began with
     bool dataFileMissing = false; ///< found by a painter; a window then says so and closes
     GraphLayout layout;
     /// By channel position; null for a channel that is not drawn. The notes tell where channel events were written.
@@ -206,6 +213,7 @@ struct GraphState {
 
     bool Has(GraphDisplayFlag flag) const { return displayFlags.Has(flag); }
     bool IsPrinting() const { return layout.target == GraphTarget::Printer; }
+    bool HasControls() const { return controlsShown && layout.target == GraphTarget::Window; }
     bool IsProfile() const { return displayType == DisplayType::Profile; }
     bool IsXY() const { return displayType == DisplayType::XY; }
     bool HasTimeAxis() const { return !IsXY() && !IsProfile(); }
