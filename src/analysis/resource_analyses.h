@@ -37,6 +37,8 @@ public:
     /// With `wholeLists` analyses and reports are copied; else each analysis keeps its state and takes the channels of
     /// the source's at the same position. GUI thread.
     virtual void TakeOverAnalyses(CProject&, const CProject& /*source*/, bool /*wholeLists*/) {}
+    /// Whether a report of the project is printed by itself.
+    virtual bool HasAutomaticReport(const CProject&) { return false; }
     virtual void LoadResourceCosts() {}
     /// For the main tick.
     virtual void UpdateResourceAnalysisViews(CProject&) {}

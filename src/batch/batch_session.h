@@ -70,6 +70,8 @@ public:
     virtual void PrepareWaitingBatch(int /*unit*/, const QString& /*name*/, const QString& /*data*/) {}
     /// Replaces the loaded session only on success.
     virtual bool Load(const QString& /*path*/) { return false; }
+    /// Forgets the loaded session and closes its control window.
+    virtual void Unload() {}
     virtual bool StartSession() { return false; }
     virtual void Stop(const QString& /*userName*/, const QString& /*userId*/) {}
     virtual void UpdateClients() {}

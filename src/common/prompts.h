@@ -94,6 +94,11 @@ struct InputPrompt {
     QString hint = {};
 };
 
+struct FileFilter {
+    QString description;
+    QString pattern;
+};
+
 struct FilePrompt {
     enum class Kind {
         Open,
@@ -110,6 +115,7 @@ struct FilePrompt {
     QString defaultExtension = {};
     QString initialName = {};
     PromptText okLabel = {};
+    QList<FileFilter> furtherFilters = {};
 };
 
 enum class TimeDialogType {

@@ -65,6 +65,9 @@
 
 namespace {
 
+constexpr char InstanceLockName[] = "#zelk.lock";
+constexpr char CompanionLockName[] = "#companion.lock";
+
 CZelkApp* theApp = nullptr;
 
 bool IsNormalMode()
@@ -247,13 +250,13 @@ bool CZelkApp::ClaimWorkFolder(const QStringList& arguments)
     if (maintenance && !AskMaintenanceCode())
         return false;
     const QString folder = GetProgramFolders().work;
-    const QString lockFile = JoinPath(folder, "#zelk.lock");
+    const QString lockFile = JoinPath(folder, InstanceLockName);
     // A folder in which the lock cannot even be made is reported later, and is nobody else's.
     m_state->ownsWorkFolder = m_state->instanceLock.TryLock(lockFile) || !FileExists(lockFile);
     if (m_state->ownsWorkFolder || maintenance)
         return true;
     if (!IsServiceMode() && IsServiceConnectionOpen() &&
-        m_state->instanceLock.TryLock(JoinPath(folder, "#companion.lock"))) {
+        m_state->instanceLock.TryLock(JoinPath(folder, CompanionLockName))) {
         EnterServiceConfigurationMode();
         return true;
     }
@@ -359,6 +362,21 @@ void CZelkApp::ExitInstance()
     CloseServiceConnection();
     FlushTraceBuffer(true);
     TraceStep("ExitInstance16");
+}
+
+bool CZelkApp::SetWorkFolderOwner(bool owner)
+{
+    if (owner == m_state->ownsWorkFolder)
+        return true;
+    const QString folder = GetProgramFolders().work;
+    if (!owner)
+        WatchdogStop();
+    m_state->ownsWorkFolder = owner && m_state->instanceLock.TryLock(JoinPath(folder, InstanceLockName));
+    if (m_state->ownsWorkFolder)
+        WatchdogStart();
+    else
+        m_state->instanceLock.TryLock(JoinPath(folder, CompanionLockName));
+    return m_state->ownsWorkFolder == owner;
 }
 
 void CZelkApp::CleanUpWorkFolder()

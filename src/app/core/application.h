@@ -36,6 +36,9 @@ public:
     /// After the event loop has ended, or the start has failed.
     void ExitInstance();
 
+    /// Leaves the working folder to the service, or takes it back. False when another instance holds it.
+    bool SetWorkFolderOwner(bool owner);
+
     StartPhase GetStartPhase() const;
     KeepAlive& Restarter();
     ScriptRunner& Scripts();

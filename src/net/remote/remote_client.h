@@ -44,6 +44,12 @@ struct RemoteAlarmState {
     bool acknowledged = false;
 };
 
+/// Requests that a server answers with a text.
+enum class ZServCommand : int {
+    ListPrinters = 23,
+    ListDownloads = 28,
+};
+
 /// The links to remote servers, and to the service on this computer. Unconnected, there are none. Any thread.
 class RemoteClient {
 public:
@@ -60,6 +66,8 @@ public:
 
     /// True when the message was delivered.
     virtual bool ZClientSendMessage(int /*connection*/, ZServMessage, const RemotePayload& = {}) { return false; }
+    /// The reply, in the code page; empty when the request failed.
+    virtual std::optional<QByteArray> ZClientSendCommand(int /*connection*/, ZServCommand) { return std::nullopt; }
     /// Sends the message to the service and waits for its answer; empty when none came in time.
     virtual std::optional<ServiceAnswer> AskService(ZServMessage, const RemotePayload&, double /*timeoutSeconds*/)
     {
@@ -117,6 +125,7 @@ public:
     virtual void ZClientReconnectServers() {}
     /// For the main tick: brings back connections that were lost.
     virtual void ZClientReconnectService() {}
+    virtual void ZClientDisconnectServer(int /*connection*/) {}
     virtual void ZClientDisconnectAll() {}
     virtual bool IsModemConnectionActive() { return false; }
     /// Where projects are made and opened; nothing until that has been chosen.

@@ -13,7 +13,6 @@ inline constexpr Text NeededChannelDeleted{1377,
 inline constexpr Text NoChannelsSelected{1379, "Operation failed. No (valid) channels selected!"};
 inline constexpr Text SaveProjectTitle{1384, "Save project"};
 inline constexpr Text DeleteProjectDataQuestion{1442, "Delete measured data of project < %s > ?"};
-inline constexpr Text ProjectsFilter{1483, "Projects (*.pro)"};
 inline constexpr Text CannotOpenProject{1747, "Cannot open project!"};
 inline constexpr Text ProjectContainsNoData{1748, "Project contains no data!"};
 inline constexpr Text ChannelCountsDiffer{1749, "The number of channels must be equal for all projects!"};
@@ -55,4 +54,10 @@ inline constexpr Text ProjectsNotCompatible{3497, "Projects are not compatible!"
 inline constexpr Text DeleteAllDataQuestion{3617, "Delete all project measured data files / Auto files?"};
 inline constexpr Text DeleteRangeQuestion{3618, "Delete data in time range %s - %s?"};
 inline constexpr Text OperationInProgress{3796, "Operation in progress..."};
+inline constexpr Text RemoveOneProjectQuestion{1378, "Remove project < %s > and all related files ?"};
+inline constexpr Text RemoveSeveralProjectsQuestion{2884, "Remove %d projects with all data?"};
+inline constexpr Text MergingAutoFiles{2661, "Merging Autofiles..."};
+inline constexpr Text GapSourceProject{3189, "Project"};
+inline constexpr Text AnalysingDeviceFiles{3314, "Analysis"};
+inline constexpr Text MultiGapFillingFinished{3361, "Multi Gapfilling finished"};
 } // namespace text

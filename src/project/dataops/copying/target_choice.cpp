@@ -1,6 +1,8 @@
 #include "project/dataops/copying/target_choice.h"
 
 #include "common/files/files.h"
+#include "common/files/paths.h"
+#include "config/files/texts.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/system/program_folders.h"
@@ -27,12 +29,15 @@ QString SelectProjectFileToSave(std::optional<Text> title, const QString& initia
     const FilePrompt prompt{.kind = FilePrompt::Kind::Save,
                             .title = title.value_or(text::SaveProjectTitle),
                             .startFolder = GetProgramFolders().projects,
-                            .description = text::ProjectsFilter,
+                            .description = text::FilterProjects,
                             .pattern = "*.pro",
                             .defaultExtension = "pro",
                             .initialName = initialName};
     QString path = ChooseFile(prompt);
     while (!path.isEmpty() && !MayWriteProject(path))
         path = ChooseFile(prompt);
-    return path;
+    if (!GetFileBaseName(path).contains('.'))
+        return path;
+    ServiceMessage(text::NoDotInFileName);
+    return {};
 }

@@ -117,3 +117,26 @@ std::optional<QString> BackupAllData(CProject& project)
         return FileExists(basePath) && SaveProjectFileAs(project, path) && std::ranges::all_of(files, copy);
     });
 }
+
+std::optional<QString> BackupProjectFiles(const QString& path)
+{
+    const AuditTrailManager& trail = TheAuditTrail();
+    const QString name = UnusedArchiveName(GetFileBaseName(path));
+    const QStringList files = ListFollowUpFiles(path, true);
+    const bool central = Settings()->userFile.useKrs;
+    if (central && Connected<KRSClient>().SendBackupFiles(name, files))
+        return name + ProjectFileExtension;
+
+    const QString folder = JoinPath(trail.Folder(), name);
+    if (trail.Folder().isEmpty() || !EnsureDirectoryExists(folder))
+        return std::nullopt;
+    const auto copyOf = [&folder](const QString& file) { return JoinPath(folder, GetFileNameOfPath(file)); };
+    if (!std::ranges::all_of(files, [&](const QString& file) { return CopyFileRange(file, copyOf(file)) == FILE_OK; })) {
+        RemoveArchive(folder);
+        return std::nullopt;
+    }
+    if (!central)
+        return name;
+    AppendTextToFile(trail.PendingTransferFile(), FormatBytes("0\n%s\n%s\n", name, copyOf(path)));
+    return name + ProjectFileExtension;
+}

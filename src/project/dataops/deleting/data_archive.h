@@ -18,3 +18,5 @@ std::optional<QString> BackupDataRange(CProject& project, TimeRange range, const
 std::optional<QString> BackupDataFile(CProject& project, const QString& dataFile = {});
 /// The project with every file that belongs to it.
 std::optional<QString> BackupAllData(CProject& project);
+/// The same for a project that is not open, while the trail is on. The name is as the audit record gives it.
+std::optional<QString> BackupProjectFiles(const QString& path);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/shared_value.h"
 #include "common/time/time_value.h"
 
 #include <cstdint>
@@ -20,7 +21,7 @@ struct RecordingState {
     std::vector<std::uint8_t> changedValueBlocks;
     std::vector<std::uint8_t> indexEntries;
 
-    TimeValue lastSaveTime = 0;   ///< of the last scan that the data reduction let through
+    SharedValue<TimeValue> lastSaveTime = 0;   ///< of the last scan that the data reduction let through
     int forcedSaves = 0;          ///< scans still to be saved on a user's request
     bool imageAlarmWasOn = false; ///< for saving images on alarms
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/time/calendar.h"
 #include "common/time/time_value.h"
 
 #include <QString>
@@ -33,6 +34,10 @@ struct RemoteState {
     std::vector<ProjectConnectInfo> connections;
     std::atomic<bool> requestedRemotely{false}; ///< a client asked for the start: open no windows here
     bool hiddenFromStatus = false;              ///< left out of the remote project status
+
+    // Recorded data that are to be sent again, under `lock`. A start of 0 is none.
+    TimeRange cloudReupload;
+    TimeRange sqlReupload;
 
     // A remote view.
     int serverConnection = -1; ///< -1 for a local project

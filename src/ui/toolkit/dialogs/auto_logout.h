@@ -1,5 +1,7 @@
 #pragma once
 
+class QDialog;
+
 enum class AutoLogout {
     Off = 0,
     Armed = 1,
@@ -13,3 +15,6 @@ inline AutoLogout& AutoLogoutState()
     static AutoLogout state = AutoLogout::Off;
     return state;
 }
+
+/// Gives one of Qt's own dialogs that behaviour.
+void CancelAtAutoLogout(QDialog& dialog);

@@ -10,4 +10,5 @@ inline constexpr Text RequestCancelButton{1498, "Cancel"};
 inline constexpr Text OpenFileTitle{1505, "Open file"};
 inline constexpr Text HelpButton{3379, "Help"};
 inline constexpr Text ContinuesInSeconds{3615, "ZELK will continue in %d seconds"};
+inline constexpr Text ExtensionChangeNotAllowed{24001, "Changes to file extension not allowed!"};
 } // namespace text

@@ -1,0 +1,218 @@
+#include "app/service/service_operations.h"
+
+#include "acquisition/engine/device_control.h"
+#include "acquisition/ui/manager_window.h"
+#include "analysis/file_import.h"
+#include "app/core/main_window.h"
+#include "app/core/texts.h"
+#include "app/service/service_status.h"
+#include "app/service/texts.h"
+#include "batch/audit/audit_trail.h"
+#include "batch/batch_session.h"
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/files/path_substitutions.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/system/program_state.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "config/startup/startup_settings.h"
+#include "devices/core/commands/command_processor.h"
+#include "devices/core/commands/device_wide_commands.h"
+#include "devices/core/table/device_table.h"
+#include "net/logging/data_logging.h"
+#include "net/remote/remote_client.h"
+#include "net/web/web_notifications.h"
+#include "platform/process.h"
+#include "project/model/interfaces/project_views.h"
+#include "project/model/open_projects.h"
+#include "ui/toolkit/frames/mdi_frame.h"
+#include "ui/toolkit/menus/command_ids.h"
+#include "ui/toolkit/menus/command_registry.h"
+
+namespace {
+
+using State = ServiceUnit::State;
+
+constexpr int WaitStepMilliseconds = 500;
+constexpr int StartAttempts = 20;
+constexpr int StopAttempts = 61;
+constexpr int RestartPauseMilliseconds = 2000;
+
+bool Refuse(const Text& reason)
+{
+    ServiceMessage(reason);
+    return false;
+}
+
+bool Check(const ServiceUnit::Result& result, const char* operation)
+{
+    if (result)
+        return true;
+    const QString message = Format("%s Error=%d\n%s", operation, result.code, result.output);
+    WriteTrace(message);
+    ServiceMessageText(message);
+    return false;
+}
+
+bool CloseAllIdleProjects()
+{
+    Connected<MainWindow>().CloseIdleProjects({}, {}, 0);
+    return ProjectDocuments().empty() || Refuse(text::CloseProjectsForService);
+}
+
+QStringList ServiceCommandLine()
+{
+    QStringList command{platform::ExecutablePath()};
+    if (const QString keyFile = Startup()->keyFile; !keyFile.isEmpty() && FileExists(keyFile))
+        command << "--ini" << ToNativePath(MakeAbsolutePath(keyFile));
+    return command << "-SERVICE";
+}
+
+void Record(AuditAction action)
+{
+    TheAuditTrail().LogAction(action);
+    Connected<ProjectViews>().ScheduleControlBarUpdate(0);
+}
+
+} // namespace
+
+ServiceOperations::ServiceOperations(ServiceUnit unit, std::function<bool(bool)> setFolderOwner)
+    : m_unit(std::move(unit)), m_setFolderOwner(std::move(setFolderOwner))
+{
+}
+
+bool ServiceOperations::OpenServiceManager() const
+{
+    return m_unit.IsManagerReachable() || Refuse(text::ServiceManagerUnreachable);
+}
+
+bool ServiceOperations::CheckInstalled() const
+{
+    return OpenServiceManager() && (m_unit.IsServiceInstalled() || Refuse(text::ServiceNotInstalled));
+}
+
+bool ServiceOperations::WaitForState(State state, int attempts) const
+{
+    const WaitCursor wait;
+    // systemd calls the service active as soon as its process exists; it has come up once it publishes its status.
+    const auto reached = [&] { return m_unit.QueryServiceState() == state && (state != State::Running || IsServiceConnectionOpen()); };
+    for (; !reached(); --attempts) {
+        if (attempts == 0)
+            return false;
+        SleepMilliseconds(WaitStepMilliseconds);
+        PumpOneMessage();
+    }
+    return true;
+}
+
+bool ServiceOperations::Install()
+{
+    if (!CloseAllIdleProjects() || !OpenServiceManager())
+        return false;
+    if (m_unit.IsServiceInstalled())
+        return true;
+    if (!Check(m_unit.Install(ServiceCommandLine()), "CreateService"))
+        return false;
+    Record(AuditAction::ServiceInstalled);
+    return true;
+}
+
+void ServiceOperations::ReleaseForService()
+{
+    const WaitCursor wait;
+    Connected<WebNotifications>().StopWebServer();
+    Connected<CloudUpload>().StopCloudUploadThread();
+    Connected<SqlLogging>().StopSqlLoggingThread();
+    Connected<FileImport>().StopImportManager();
+    ReleaseDevices();
+    for (int index = 0; index < DeviceCount(); ++index)
+        SendDeviceCommand(DEV_CMD_SHUTDOWN, index);
+    m_setFolderOwner(false);
+}
+
+/// The service did not come up, so this program goes on by itself.
+void ServiceOperations::TakeBack()
+{
+    if (!m_setFolderOwner(true) || GetProgramMode() != ProgramMode::Normal)
+        return;
+    UpdateAllDevices();
+    InitAutoRunDevices();
+    Connected<FileImport>().StartImportManager();
+}
+
+bool ServiceOperations::Start()
+{
+    if (!CloseAllIdleProjects())
+        return false;
+    if (Connected<BatchSession>().IsActive())
+        return Refuse(text::BatchSessionStillActive);
+    Connected<BatchSession>().Unload();
+    if (!CheckInstalled())
+        return false;
+
+    ReleaseForService();
+    const bool asked = Check(m_unit.Start(), "StartService");
+    if (!asked || !WaitForState(State::Running, StartAttempts)) {
+        // A service that is merely slow has the folder by now, and keeps it.
+        TakeBack();
+        return asked && Refuse(text::ServiceNotRunning);
+    }
+    EnterServiceConfigurationMode();
+    if (DAView* manager = FindManagerWindow())
+        manager->SetServer(LocalServiceConnection);
+    Record(AuditAction::ServiceStarted);
+    return true;
+}
+
+bool ServiceOperations::Stop()
+{
+    if (!CheckInstalled() || (ReadServiceStatus().sessionActive && AskQuestion(text::BatchSessionStillActive) != REQ_CONFIRMED))
+        return false;
+    if (m_unit.QueryServiceState() != State::Stopped) {
+        Connected<RemoteClient>().SetProjectServerConnection(NoConnection);
+        TheCommandRegistry().Execute(Cmd::CloseAllProjects);
+        Connected<RemoteClient>().ZClientDisconnectServer(LocalServiceConnection);
+        if (!Check(m_unit.Stop(), "StopService"))
+            return false;
+    }
+    if (const DAView* manager = FindManagerWindow())
+        manager->ParentFrame()->ForceClose();
+    Connected<BatchSession>().Unload();
+    // It may also be running outside systemd.
+    if (!WaitForState(State::Stopped, StopAttempts) || IsServiceConnectionOpen())
+        return Refuse(text::OperationFailed);
+    SyncWithService();
+    SetProgramMode(ProgramMode::Config);
+    m_setFolderOwner(true);
+    Record(AuditAction::ServiceStopped);
+    return true;
+}
+
+bool ServiceOperations::Restart()
+{
+    if (!Stop())
+        return false;
+    SleepMilliseconds(RestartPauseMilliseconds);
+    return Start();
+}
+
+bool ServiceOperations::Uninstall()
+{
+    if (!CheckInstalled())
+        return false;
+    if (m_unit.QueryServiceState() != State::Stopped)
+        return Refuse(text::ServiceStillRunning);
+    if (!Check(m_unit.Uninstall(), "DeleteService"))
+        return false;
+    if (m_setFolderOwner(true)) {
+        SetProgramMode(ProgramMode::Normal);
+        Connected<MainWindow>().SetInfoText({}, 0);
+    }
+    Record(AuditAction::ServiceRemoved);
+    return true;
+}

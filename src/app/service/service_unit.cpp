@@ -1,0 +1,128 @@
+#include "app/service/service_unit.h"
+
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "platform/file_error.h"
+#include "platform/process.h"
+
+#include <QProcess>
+#include <QStandardPaths>
+
+namespace {
+
+const QString UnitName = QStringLiteral("ZELK-Service.service");
+constexpr int PatienceMilliseconds = 10000;
+
+/// One word of a command line, in which systemd is to replace nothing.
+QString Quoted(QString word)
+{
+    word.replace('\\', "\\\\").replace('"', "\\\"").replace('\n', "\\n").replace('\r', "\\r");
+    return '"' + word.replace('%', "%%").replace('$', "$$") + '"';
+}
+
+QByteArray UnitText(const QStringList& command, bool userUnit)
+{
+    QStringList words;
+    for (const QString& word : command)
+        words.append(Quoted(word));
+    return Format("[Unit]\nDescription=ZELK - data acquisition\nAfter=network.target\nStartLimitIntervalSec=0\n\n"
+                  "[Service]\nExecStart=%s\nRestart=on-failure\nRestartSec=120\nTimeoutStopSec=30\n%s\n"
+                  "[Install]\nWantedBy=%s\n",
+                  words.join(' '), userUnit ? "" : "User=root\n", userUnit ? "default.target" : "multi-user.target")
+        .toUtf8();
+}
+
+ServiceUnit::Result FileFailure()
+{
+    const int code = platform::LastErrorCode();
+    return {code != 0 ? code : -1, platform::SystemErrorText(code)};
+}
+
+} // namespace
+
+ServiceUnit::ServiceUnit(QString systemctl, QString unitFolder, bool userUnit)
+    : m_systemctl(std::move(systemctl)), m_unitFolder(std::move(unitFolder)), m_userUnit(userUnit)
+{
+}
+
+ServiceUnit ServiceUnit::ForThisUser()
+{
+    if (platform::UserName() == "root")
+        return {"systemctl", "/etc/systemd/system", false};
+    return {"systemctl", QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/systemd/user", true};
+}
+
+QString ServiceUnit::UnitFile() const
+{
+    return m_unitFolder + '/' + UnitName;
+}
+
+ServiceUnit::Result ServiceUnit::Run(QStringList arguments) const
+{
+    if (m_userUnit)
+        arguments.prepend("--user");
+    QProcess process;
+    process.setProcessChannelMode(QProcess::MergedChannels);
+    process.start(m_systemctl, arguments, QIODevice::ReadOnly);
+    if (!process.waitForFinished(PatienceMilliseconds) || process.exitStatus() != QProcess::NormalExit)
+        return {-1, process.errorString()};
+    return {process.exitCode(), QString::fromLocal8Bit(process.readAll()).trimmed()};
+}
+
+bool ServiceUnit::IsManagerReachable() const
+{
+    const Result result = Run({"show", "--property=Version"});
+    if (!result)
+        WriteTrace("OpenSCManager failed: " + result.output);
+    return static_cast<bool>(result);
+}
+
+bool ServiceUnit::IsServiceInstalled() const
+{
+    const bool installed = FileExists(UnitFile());
+    WriteTrace(installed ? "Service  Installed" : "OpenService failed - service not installed");
+    return installed;
+}
+
+ServiceUnit::State ServiceUnit::QueryServiceState() const
+{
+    if (!FileExists(UnitFile()))
+        return State::NotInstalled;
+    const QString state = Run({"is-active", UnitName}).output.section('\n', -1);
+    if (state == "active" || state == "reloading")
+        return State::Running;
+    return state == "activating" ? State::Starting : state == "deactivating" ? State::Stopping : State::Stopped;
+}
+
+ServiceUnit::Result ServiceUnit::Install(const QStringList& command) const
+{
+    if (!EnsureDirectoryExists(m_unitFolder) || !WriteWholeFile(UnitFile(), UnitText(command, m_userUnit)))
+        return FileFailure();
+    const Result result = Run({"enable", UnitName});
+    if (!result)
+        RemoveFile(UnitFile());
+    return result;
+}
+
+ServiceUnit::Result ServiceUnit::Uninstall() const
+{
+    if (const Result result = Run({"disable", UnitName}); !result)
+        return result;
+    if (RemoveFile(UnitFile()) != FILE_OK)
+        return FileFailure();
+    Run({"daemon-reload"});
+    return {};
+}
+
+ServiceUnit::Result ServiceUnit::Start() const
+{
+    return Run({"start", "--no-block", UnitName});
+}
+
+ServiceUnit::Result ServiceUnit::Stop() const
+{
+    return Run({"stop", "--no-block", UnitName});
+}

@@ -1,0 +1,20 @@
+#include "devices/core/device_messages.h"
+
+#include "common/format.h"
+#include "common/prompts.h"
+#include "devices/core/table/device_table.h"
+#include "devices/core/texts.h"
+
+QString FormatDeviceNotReady(int deviceIndex)
+{
+    return Format("%s: %s", LoadResourceText(text::DeviceNotReady), GetDevice(deviceIndex).name);
+}
+
+bool AskReceiveDeviceConfiguration(int deviceIndex, bool different)
+{
+    const QString& name = GetDevice(deviceIndex).name;
+    if (different)
+        return AskQuestion(Format(text::ReceiveDifferentConfiguration, name)) == REQ_CONFIRMED;
+    ShowMessage(Format(text::ConfigurationsAreEqual, name), PromptIcon::Information);
+    return false;
+}

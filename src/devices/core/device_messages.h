@@ -1,0 +1,7 @@
+#pragma once
+
+#include <QString>
+
+QString FormatDeviceNotReady(int deviceIndex);
+/// After comparing a device's configuration with the program's: whether the device's is to be used. GUI thread.
+bool AskReceiveDeviceConfiguration(int deviceIndex, bool different);

@@ -1,0 +1,172 @@
+#include "project/dataops/gaps/manual_gap_filling.h"
+
+#include "analysis/file_import.h"
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/texts.h"
+#include "config/files/file_selection.h"
+#include "devices/core/commands/command_processor.h"
+#include "devices/core/table/device_table.h"
+#include "net/remote/remote_client.h"
+#include "project/dataops/data_operations.h"
+#include "project/dataops/texts.h"
+#include "project/file/follow_up_files.h"
+#include "project/lifecycle/project_lifecycle.h"
+#include "project/model/open_projects.h"
+#include "project/model/project.h"
+
+#include <algorithm>
+
+namespace {
+
+/// The files of one device, converted when a project first needs them.
+struct SGFDeviceInfo {
+    QString serialNumber;
+    QStringList files = {};
+    QString converted = {};
+};
+
+bool KeepsDataInMemory(DeviceType type)
+{
+    using enum DeviceType;
+    constexpr std::array Loggers{OPUS20, OPUS300, W750, Easybus, RMSLOGL, RMSLOGR, TR7};
+    return std::ranges::find(Loggers, type) != Loggers.end() || GetDeviceFamily(type) == PWX700;
+}
+
+/// A temporary project; empty when the files cannot be read.
+QString Convert(const QStringList& files)
+{
+    return Connected<FileImport>().ImportFilesIntoProject(files, MakeTempFileNameWithExt("pro"), false);
+}
+
+std::vector<std::shared_ptr<CProject>> ChooseOpenProjects()
+{
+    const std::vector<std::shared_ptr<CProject>> open = ProjectDocuments();
+    RowsPrompt prompt{.columns = {"#", LoadResourceText(text::GapSourceProject)}, .checkBoxes = true};
+    for (const auto& project : open)
+        prompt.rows.append({QString::number(prompt.rows.size() + 1), GetFileBaseName(project->files.path)});
+    std::vector<std::shared_ptr<CProject>> chosen;
+    for (const int row : SelectRows(prompt).value_or(QList<int>()))
+        chosen.push_back(open.at(row));
+    return chosen;
+}
+
+QString SerialNumberOfFile(const QString& file)
+{
+    std::shared_ptr<CProject> imported = Connected<FileImport>().ImportDataFile(file, MakeTempFileNameWithExt("pro"));
+    if (!imported)
+        return {};
+    const QString serialNumber = imported->scanDevices.empty() ? QString() : imported->scanDevices.front().serialNumber;
+    RemoveProjectDocument(imported);
+    return serialNumber;
+}
+
+/// Nothing when cancelled.
+std::optional<std::vector<SGFDeviceInfo>> SortFilesByDevice(const QString& folder)
+{
+    const WaitCursor wait;
+    QStringList files;
+    GetSpecificFiles(files, folder, "*.*", {.recurse = true});
+    BusyWindow progress(text::AnalysingDeviceFiles, static_cast<double>(files.size()));
+    std::vector<SGFDeviceInfo> devices;
+    for (int done = 0; const QString& file : files) {
+        if (!progress.Update(done++))
+            return std::nullopt;
+        const QString serialNumber = SerialNumberOfFile(file);
+        if (serialNumber.isEmpty())
+            continue;
+        auto device = std::ranges::find(devices, serialNumber, &SGFDeviceInfo::serialNumber);
+        if (device == devices.end())
+            device = devices.insert(device, {serialNumber});
+        device->files.append(file);
+    }
+    return devices;
+}
+
+/// False ends the whole run.
+bool FillFromOwnDevices(CProject& project, std::vector<SGFDeviceInfo>& devices, Flags<GapImportOption> options)
+{
+    for (SGFDeviceInfo& device : devices) {
+        if (std::ranges::count(project.scanDevices, device.serialNumber, &ScanDeviceEntry::serialNumber) == 0)
+            continue;
+        if (device.converted.isEmpty())
+            device.converted = Convert(device.files);
+        if (!device.converted.isEmpty() &&
+            ImportGapData(project, device.converted, GapImportMode::InteractiveWithoutEndMessage, options) == GapImportResult::Refused)
+            return false;
+    }
+    return true;
+}
+
+} // namespace
+
+void FillGapsFromProjects(CProject& project, const QStringList& files, Flags<GapImportOption> options)
+{
+    for (const QString& file : files) {
+        if (ImportGapData(project, file, GapImportMode::Interactive, options) == GapImportResult::Refused)
+            return;
+    }
+}
+
+void FillGapsFromDeviceFiles(CProject& project, const QStringList& files, Flags<GapImportOption> options)
+{
+    const QString converted = files.isEmpty() ? QString() : Convert(files);
+    if (converted.isEmpty())
+        return;
+    ImportGapData(project, converted, GapImportMode::Interactive, options);
+    RemoveProjectFile(converted, true);
+}
+
+void MultiGapFilling(Flags<GapImportOption> options)
+{
+    static QString lastFolder;
+    const QString folder = SelectFolder({}, lastFolder);
+    if (folder.isEmpty())
+        return;
+    lastFolder = folder;
+    const std::vector<std::shared_ptr<CProject>> projects = ChooseOpenProjects();
+    auto devices = projects.empty() ? std::nullopt : SortFilesByDevice(folder);
+    if (!devices)
+        return;
+    for (const auto& project : projects) {
+        if (!FillFromOwnDevices(*project, *devices, options))
+            break;
+    }
+    for (const SGFDeviceInfo& device : *devices) {
+        if (!device.converted.isEmpty())
+            RemoveProjectFile(device.converted, true);
+    }
+    ShowMessage(text::MultiGapFillingFinished, PromptIcon::Information);
+}
+
+std::vector<int> GapCapableDevices(const CProject& project)
+{
+    std::vector<int> devices;
+    for (const ScanDeviceEntry& entry : project.scanDevices) {
+        if (IsRunningAnywhere(project) && KeepsDataInMemory(entry.deviceType) && IsConfiguredDevice(entry.deviceIndex))
+            devices.push_back(entry.deviceIndex);
+    }
+    return devices;
+}
+
+bool RequestGapDownload(CProject& project, const std::vector<int>& devices, TimeRange range)
+{
+    if (project.IsRemoteView()) {
+        QByteArray request = FormatBytes("%lf,%lf\n", range.first, range.last);
+        for (const int device : devices)
+            request += FormatBytes("%d\n", device);
+        return Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_FILL_GAPS, {.text = request});
+    }
+    for (const int device : devices) {
+        DeviceCommandBlock block(DEV_CMD_FILL_GAP, device);
+        block.rangeStart = range.first;
+        block.rangeEnd = range.last;
+        block.parameter = 1; // at once
+        ProcessDeviceCommand(&project, block);
+    }
+    return true;
+}
