@@ -1,10 +1,14 @@
 #include "app/features.h"
 
+#include "acquisition/ui/acquisition_windows.h"
 #include "app/commands/commands.h"
+#include "project/ui/project_prompt_windows.h"
 
 Features::Features()
 {
     // One line for each subsystem: `RegisterName();` or `Keep(RegisterName());`.
+    Keep(RegisterProjectPromptWindows());
+    Keep(RegisterAcquisitionWindows());
 
     // Last: the commands that needed only a window kind or an interface of those above.
     HandleFeatureCommands();

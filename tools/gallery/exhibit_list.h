@@ -13,6 +13,7 @@ void AddDialogExhibits(Exhibits& exhibits);
 void AddListExhibits(Exhibits& exhibits);
 
 void AddFrameExhibits(Exhibits& exhibits);
+void AddSharedDialogExhibits(Exhibits& exhibits);
 
 inline Exhibits AllExhibits()
 {
@@ -22,5 +23,6 @@ inline Exhibits AllExhibits()
     AddDialogExhibits(exhibits);
     AddListExhibits(exhibits);
     AddFrameExhibits(exhibits);
+    AddSharedDialogExhibits(exhibits);
     return exhibits;
 }

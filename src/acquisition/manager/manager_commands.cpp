@@ -72,7 +72,8 @@ std::optional<bool> AskToPause(const ManagedProjects& projects)
         return answer == REQ_CANCEL ? std::nullopt : std::optional(answer == REQ_YES);
     }
     const bool pause = projects.front().polling;
-    const QString question = Format(pause ? text::PauseOneQuestion : text::ContinueOneQuestion, projects.front().Name());
+    const QString question =
+        Format(pause ? text::PauseOneQuestion : text::ContinueOneQuestion, projects.front().Name());
     return AskQuestion(question) == REQ_CONFIRMED ? std::optional(pause) : std::nullopt;
 }
 
@@ -135,7 +136,8 @@ bool ManagerCommands::Start(const ManagedProjects& projects)
                 result = StartResult::Started;
         } else if (const auto project = FindProjectDocument(entry.guid)) {
             result = StartHere(*project);
-            makeWay = makeWay || (result == StartResult::Started && Connected<DAManagerWindows>().IsStatusBarMode(*project));
+            makeWay =
+                makeWay || (result == StartResult::Started && Connected<DAManagerWindows>().IsStatusBarMode(*project));
         }
         if (result != StartResult::Refused)
             continue;
@@ -159,7 +161,8 @@ void ManagerCommands::PauseOrContinue(const ManagedProjects& projects)
                 Connected<RemoteManager>().PauseProject(m_server, entry, *pause);
         } else if (const auto project = FindRunning(entry, Right::PauseMeasurement);
                    project && (*pause ? PauseProject(*project) : ContinueProject(*project))) {
-            TheAuditTrail().LogProjectAction(*pause ? AuditAction::MeasurementPaused : AuditAction::MeasurementContinued, project.get());
+            TheAuditTrail().LogProjectAction(
+                *pause ? AuditAction::MeasurementPaused : AuditAction::MeasurementContinued, project.get());
         }
     }
 }
@@ -168,8 +171,9 @@ void ManagerCommands::Remove(const ManagedProjects& projects)
 {
     if (projects.empty())
         return;
-    const RequestResult answer = projects.size() > 1 ? AskQuestion(text::ZelkServiceMessage, text::StopSelectedQuestion)
-                                                     : AskQuestion(Format(text::StopOneQuestion, projects.front().Name()));
+    const RequestResult answer = projects.size() > 1
+                                     ? AskQuestion(text::ZelkServiceMessage, text::StopSelectedQuestion)
+                                     : AskQuestion(Format(text::StopOneQuestion, projects.front().Name()));
     if (answer != REQ_CONFIRMED)
         return;
     if (!IsLocal())
@@ -199,7 +203,8 @@ void ManagerCommands::StopRemotely(const ManagedProjects& projects)
         if (!entry.mayStop)
             continue;
         window.SetText(entry.Name());
-        if (!Connected<RemoteClient>().ZClientSendMessage(m_server, ZSERV_MSG_STOP_PROJECT, {.projectGuid = entry.guid}) ||
+        if (!Connected<RemoteClient>().ZClientSendMessage(m_server, ZSERV_MSG_STOP_PROJECT,
+                                                          {.projectGuid = entry.guid}) ||
             !AwaitStopResult(entry.guid))
             continue;
         if (const auto copy = FindProjectDocument(entry.guid, GuidMatch::OnServer)) {
@@ -214,7 +219,8 @@ void ManagerCommands::StopRemotely(const ManagedProjects& projects)
 bool ManagerCommands::LoadAndStart(const QString& path)
 {
     if (!IsLocal()) {
-        return Connected<RemoteClient>().ZClientIsProjectInUseOnServer(m_server, path, true) == RemoteProjectUse::Measuring ||
+        return Connected<RemoteClient>().ZClientIsProjectInUseOnServer(m_server, path, true) ==
+                   RemoteProjectUse::Measuring ||
                Connected<RemoteManager>().LoadAndStartProject(m_server, path);
     }
     std::shared_ptr<CProject> project = FindLoadedProject(path);

@@ -16,7 +16,8 @@ using enum ScriptEvent;
 
 bool HasScriptFor(const CProject& project, std::initializer_list<ScriptEvent> events)
 {
-    return std::ranges::any_of(events, [&](ScriptEvent event) { return project.settings.automation.scripts[event].enabled; });
+    return std::ranges::any_of(events,
+                               [&](ScriptEvent event) { return project.settings.automation.scripts[event].enabled; });
 }
 
 Flags<TestAction> OutputOf(AlarmActionType type)
@@ -49,7 +50,8 @@ Flags<TestAction> ChannelActions(const CProject& project)
             for (const int action : level.actions)
                 found.Set(OutputOf(project.settings.alarms.Action(action).type));
         }
-        if (std::ranges::any_of(channel.settings.outputs, [](const auto& output) { return !output.outputName.isEmpty(); }))
+        if (std::ranges::any_of(channel.settings.outputs,
+                                [](const auto& output) { return !output.outputName.isEmpty(); }))
             found.Set(TestAction::AnalogOutputs);
     }
     return found;
@@ -99,19 +101,23 @@ QString FormatSpecialSettings(const CProject& project)
         if (applies)
             items.append(LoadResourceText(item));
     };
-    add(text::SummaryTimeControl, settings.autoStart.enabled || settings.autoStop.enabled || settings.autoStopDuration.enabled);
+    add(text::SummaryTimeControl,
+        settings.autoStart.enabled || settings.autoStop.enabled || settings.autoStopDuration.enabled);
     add(text::SummaryExternalControl, settings.external.startEnabled || settings.external.stopEnabled);
-    add(text::Script, actions.Has(TestAction::Scripts) ||
-                          HasScriptFor(project, {StartMeasurement, EachScan, StopMeasurement, AutoFileCompleted, BeforeScan}));
+    add(text::Script,
+        actions.Has(TestAction::Scripts) ||
+            HasScriptFor(project, {StartMeasurement, EachScan, StopMeasurement, AutoFileCompleted, BeforeScan}));
     add(text::SummaryAutoFile, settings.autoFile.IsOn());
     add(text::SummaryDynamicAlarmFile, settings.alarms.useDynamicAlarmFile);
     add(text::SummaryDataReduction, settings.reduction.type != ReductionType::Off);
     add(text::SummaryBatchFile, settings.electronicRecords.enabled);
-    add(text::SummaryPrintout, PrintsAutomatically(settings.automation) || Connected<ResourceAnalyses>().HasAutomaticReport(project));
+    add(text::SummaryPrintout,
+        PrintsAutomatically(settings.automation) || Connected<ResourceAnalyses>().HasAutomaticReport(project));
     add(text::SummaryOutput, actions.Has(TestAction::AnalogOutputs) || HasAlarmAnalogOutput(project));
     add(text::SummaryProcessMonitoring, HasEntries(settings.keptSections.screenItems));
-    add(text::SummaryAutoExport, settings.automation.flags.HasAny(
-                                     {AUTOMATION_EXPORT_AT_STOP, AUTOMATION_EXPORT_AT_AUTOFILE, AUTOMATION_EXPORT_EACH_SCAN}));
+    add(text::SummaryAutoExport,
+        settings.automation.flags.HasAny(
+            {AUTOMATION_EXPORT_AT_STOP, AUTOMATION_EXPORT_AT_AUTOFILE, AUTOMATION_EXPORT_EACH_SCAN}));
     if (settings.cloudConnection >= 0)
         items.append("Cloud");
     if (settings.sqlConnection >= 0)
@@ -133,7 +139,9 @@ QStringList FormatProjectStatus(const CProject& project)
         return {};
     const ProjectRunState& run = project.run;
     const bool waiting = run.state.Has(RunState::WaitingForStartTime) || !run.state.Has(RunState::Polling);
-    const QString status = waiting && project.batch.linked ? QString() : LoadResourceText(waiting ? text::ProjectWaiting : text::ProjectActive);
+    const QString status = waiting && project.batch.linked
+                               ? QString()
+                               : LoadResourceText(waiting ? text::ProjectWaiting : text::ProjectActive);
     return {status, run.startTime > 0 ? TimeText(run.startTime.load()) : TimeText(project.settings.autoStart),
             TimeText(project.settings.autoStop), TimeText(run.scanCount > 0 ? run.scanTime.load() : 0),
             TimeText(project.recording.lastSaveTime)};

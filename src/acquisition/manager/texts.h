@@ -35,7 +35,8 @@ inline constexpr Text ManagerStartFailed{3598, "Project <%s> couldn`t be started
 inline constexpr Text ManagerLoadFailed{3083, "Project <%s> couldn`t be loaded."};
 inline constexpr Text StopSelectedQuestion{1927, "Remove all selected projects ?"};
 inline constexpr Text StopOneQuestion{1401, "Stop data acquisiton of project <%s> ?"};
-inline constexpr Text StopAllQuestion{1523, "This will stop and remove ALL projects from the data acquisition manager!"};
+inline constexpr Text StopAllQuestion{1523,
+                                      "This will stop and remove ALL projects from the data acquisition manager!"};
 inline constexpr Text ManagerStoppingMeasurement{3343, "Stopping measurement..."};
 inline constexpr Text ManagerSelectProjectFiles{2709, "Select project"};
 } // namespace text

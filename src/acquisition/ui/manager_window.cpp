@@ -94,7 +94,8 @@ void DAView::AddLists()
         list->setEditTriggers(QAbstractItemView::NoEditTriggers);
         list->setSelectionMode(QAbstractItemView::ExtendedSelection);
         list->setSelectionBehavior(QAbstractItemView::SelectRows);
-        connect(list, &QAbstractItemView::doubleClicked, this, [this](const QModelIndex& index) { OpenOnlineCopy(index.row()); });
+        connect(list, &QAbstractItemView::doubleClicked, this,
+                [this](const QModelIndex& index) { OpenOnlineCopy(index.row()); });
         m_lists->addWidget(list);
     }
     icons->setSelectionModel(details->selectionModel());
@@ -107,7 +108,8 @@ void DAView::Handle(Command command, std::function<void(ManagerCommands&)> actio
     // The window may be closed while the command waits in a dialog.
     const auto run = [view = QPointer(this), action = std::move(action)] {
         ManagerCommands manager = view->m_manager;
-        std::function(action)(manager);
+        const auto kept = action;
+        kept(manager);
         if (DAView* open = FindManagerWindow())
             open->Refresh();
     };
@@ -119,31 +121,41 @@ void DAView::AddCommands()
     DefineCommands();
     const auto ready = [this] { return !IsCompanion() || (m_isServiceReady && m_isServiceReady()); };
     const auto mayLoad = [ready] { return CheckUserRight(Right::StartMeasurement) && ready(); };
-    const auto anySelected = [this](bool ManagedProject::*allowed) { return std::ranges::any_of(Selection(), allowed); };
+    const auto anySelected = [this](bool ManagedProject::*allowed) {
+        return std::ranges::any_of(Selection(), allowed);
+    };
 
-    Commands().Handle(LargeIcons, [this] { ShowDetails(false); }, [] { return CommandState(true, !showDetails); });
-    Commands().Handle(Details, [this] { ShowDetails(true); }, [] { return CommandState(true, showDetails); });
-    Commands().Handle(Cmd::Help, [] { OpenManualAtTopic(text::TopicManagerWindow.id); }, [] { return true; });
-    Handle(AddProject,
-           [](ManagerCommands& manager) {
-               if (manager.Start(SelectDAProject(manager)) && FindManagerWindow())
-                   QMetaObject::invokeMethod(FindManagerWindow()->ParentFrame(), "close", Qt::QueuedConnection);
-           },
-           [this] { return CheckUserRight(Right::StartMeasurement) && !m_manager.StartableProjects().empty(); });
-    Handle(PauseProject, [this](ManagerCommands& manager) { manager.PauseOrContinue(Selection()); },
-           [=] { return anySelected(&ManagedProject::mayPause) && ready(); });
-    Handle(RemoveProject, [this](ManagerCommands& manager) { manager.Remove(Selection()); },
-           [=] { return anySelected(&ManagedProject::mayStop); });
+    Commands().Handle(
+        LargeIcons, [this] { ShowDetails(false); }, [] { return CommandState(true, !showDetails); });
+    Commands().Handle(
+        Details, [this] { ShowDetails(true); }, [] { return CommandState(true, showDetails); });
+    Commands().Handle(
+        Cmd::Help, [] { OpenManualAtTopic(text::TopicManagerWindow.id); }, [] { return true; });
+    Handle(
+        AddProject,
+        [](ManagerCommands& manager) {
+            if (manager.Start(SelectDAProject(manager)) && FindManagerWindow())
+                QMetaObject::invokeMethod(FindManagerWindow()->ParentFrame(), "close", Qt::QueuedConnection);
+        },
+        [this] { return CheckUserRight(Right::StartMeasurement) && !m_manager.StartableProjects().empty(); });
+    Handle(
+        PauseProject, [this](ManagerCommands& manager) { manager.PauseOrContinue(Selection()); },
+        [=] { return anySelected(&ManagedProject::mayPause) && ready(); });
+    Handle(
+        RemoveProject, [this](ManagerCommands& manager) { manager.Remove(Selection()); },
+        [=] { return anySelected(&ManagedProject::mayStop); });
     Handle(LoadProjects, &ManagerCommands::LoadProjects,
            [=] { return mayLoad() && (TheDeviceManagerSettings().projectMultiMode || !GetActiveProject()); });
     Handle(LoadProjectList, &ManagerCommands::LoadProjectList, mayLoad);
     Handle(RemoveAll, &ManagerCommands::RemoveAll, [this, ready] {
-        return CheckUserRight(Right::StopMeasurement) && !m_rows.empty() && !Connected<BatchSession>().IsActive() && ready();
+        return CheckUserRight(Right::StopMeasurement) && !m_rows.empty() && !Connected<BatchSession>().IsActive() &&
+               ready();
     });
 
     const MenuItem line = MenuItem::Separator();
-    Commands().optionsMenu = {{LargeIcons}, {Details}, line, {AddProject}, {PauseProject}, {RemoveProject}, line,
-                              {LoadProjects}, {LoadProjectList}, {RemoveAll}, line, {Cmd::Help, "&Help"}};
+    Commands().optionsMenu = {{LargeIcons},      {Details},       line, {AddProject},
+                              {PauseProject},    {RemoveProject}, line, {LoadProjects},
+                              {LoadProjectList}, {RemoveAll},     line, {Cmd::Help, "&Help"}};
     const auto remove = [this] { TheCommandRegistry().Execute(RemoveProject, &Commands()); };
     new QShortcut(QKeySequence::Delete, this, this, remove, Qt::WidgetWithChildrenShortcut);
 }
@@ -231,7 +243,8 @@ void OpenManagerWindow(int server, std::function<bool()> isServiceReady)
         return area->ActivateFrame(*open->ParentFrame());
     auto view = std::make_unique<DAView>(server, std::move(isServiceReady));
     const std::vector<MenuItem> buttons = view->Commands().optionsMenu;
-    area->AddFrame(FrameWithToolBar(std::make_unique<MDIFrame>(), LoadResourceText(text::ManagerWindowTitle), std::move(view), buttons),
+    area->AddFrame(FrameWithToolBar(std::make_unique<MDIFrame>(), LoadResourceText(text::ManagerWindowTitle),
+                                    std::move(view), buttons),
                    QRect({}, WindowSize.boundedTo(area->viewport()->size())));
 }
 

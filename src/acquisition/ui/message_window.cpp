@@ -37,7 +37,8 @@ class MsgFrame : public MDIFrame {
 public:
     Flags<FrameLock> Locks() const override
     {
-        return CheckUserRight(Right::MessageWindow) ? MDIFrame::Locks() : Flags<FrameLock>{FrameLock::Move, FrameLock::Resize};
+        return CheckUserRight(Right::MessageWindow) ? MDIFrame::Locks()
+                                                    : Flags<FrameLock>{FrameLock::Move, FrameLock::Resize};
     }
 
     QSize sizeHint() const override { return WindowSize; }
@@ -57,7 +58,8 @@ bool HasUnconnectedServer()
 bool ConnectServersForMessages()
 {
     if (GetProgramMode() != ProgramMode::ServiceClient && IsDataAcquisitionServer() && HasUnconnectedServer()) {
-        const RequestResult answer = ShowRequestDialog(text::ZelkMessage, text::ConnectForMessagesQuestion, text::Yes, text::No);
+        const RequestResult answer =
+            ShowRequestDialog(text::ZelkMessage, text::ConnectForMessagesQuestion, text::Yes, text::No);
         if (answer != REQ_YES)
             return answer != REQ_CANCEL;
     }
@@ -73,11 +75,15 @@ MsgView::MsgView() : XListView(WindowKind::Messages)
     DefineViewCommand(DeleteAll, "Deletes all messages", LoadIcon(Icon::Delete));
     DefineViewCommand(Filter, "Search / filter", LoadIcon(Icon::Filter));
     HandleListOutput(*this);
-    Commands().Handle(MarkLines, [this] { OnMarkLines(); }, [this] { return List().GetItemCount() > 0; });
-    Commands().Handle(DeleteAll, [this] { OnDeleteAll(); },
-                      [this] { return !m_messages.empty() && CheckUserRight(Right::RemoveMessageFile); });
-    Commands().Handle(Filter, [this] { OnFilter(); }, [this] { return !m_messages.empty(); });
-    Commands().Handle(Cmd::Help, [] { OpenManualAtTopic(text::TopicMessageWindow.id); }, [] { return true; });
+    Commands().Handle(
+        MarkLines, [this] { OnMarkLines(); }, [this] { return List().GetItemCount() > 0; });
+    Commands().Handle(
+        DeleteAll, [this] { OnDeleteAll(); },
+        [this] { return !m_messages.empty() && CheckUserRight(Right::RemoveMessageFile); });
+    Commands().Handle(
+        Filter, [this] { OnFilter(); }, [this] { return !m_messages.empty(); });
+    Commands().Handle(
+        Cmd::Help, [] { OpenManualAtTopic(text::TopicMessageWindow.id); }, [] { return true; });
 }
 
 void MsgView::OnInitialUpdate()
@@ -106,7 +112,7 @@ void MsgView::Refresh()
 void MsgView::SortByTime()
 {
     List().SetHeaderBitmap(TimeColumn, newestFirst ? HeaderBitmap::SortDescending : HeaderBitmap::SortAscending);
-    const auto key = [this](const ListRow& row) { return std::pair(m_messages[row.data].time, row.data); };
+    const auto key = [this](const ListRow& row) { return std::pair(m_messages[row.rowData].time, row.rowData); };
     List().SortRows([key](const ListRow& first, const ListRow& second) {
         return newestFirst ? key(second) < key(first) : key(first) < key(second);
     });
@@ -136,7 +142,8 @@ void MsgView::OnMarkLines()
         const QModelIndex cell = List().model()->index(row, 0);
         span = QItemSelection(span.isEmpty() ? cell : QModelIndex(span.front().topLeft()), cell);
     }
-    const auto change = dialog.choice == DialogMark::Choice::Mark ? QItemSelectionModel::Select : QItemSelectionModel::Deselect;
+    const auto change =
+        dialog.choice == DialogMark::Choice::Mark ? QItemSelectionModel::Select : QItemSelectionModel::Deselect;
     List().selectionModel()->select(span, change | QItemSelectionModel::Rows);
 }
 
@@ -178,9 +185,15 @@ std::unique_ptr<MDIFrame> MakeMessageWindow()
     const QScopedValueRollback<bool> inProgress(opening, true);
     if (!TheDAManager().IsResuming() && !ConnectServersForMessages())
         return nullptr;
-    return FrameWithToolBar(std::make_unique<MsgFrame>(), LoadResourceText(text::MessageMailOrigin), std::make_unique<MsgView>(),
-                            {{MsgView::MarkLines}, {ExportListCommand}, {MsgView::DeleteAll}, {MsgView::Filter},
-                             MenuItem::Separator(), {PrintListCommand}, {Cmd::Help}});
+    return FrameWithToolBar(std::make_unique<MsgFrame>(), LoadResourceText(text::MessageMailOrigin),
+                            std::make_unique<MsgView>(),
+                            {{MsgView::MarkLines},
+                             {ExportListCommand},
+                             {MsgView::DeleteAll},
+                             {MsgView::Filter},
+                             MenuItem::Separator(),
+                             {PrintListCommand},
+                             {Cmd::Help}});
 }
 
 MDIFrame* OpenMessageWindow(const std::optional<QRect>& placement)

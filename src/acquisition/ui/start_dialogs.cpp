@@ -81,14 +81,14 @@ DeviceListDialog::DeviceListDialog(const UiText& title, const UiText& message, c
 }
 
 DialogDNRList::DialogDNRList(const QStringList& devices, bool suspensionAllowed)
-    : DeviceListDialog("Communication error", "The following devices are not responding:",
-                       "Suspend devices and start measurement", devices)
+    : DeviceListDialog("Communication error",
+                       "The following devices are not responding:", "Suspend devices and start measurement", devices)
 {
     OkButton().SetEnabled(suspensionAllowed).SetVisible(suspensionAllowed);
 }
 
 DialogSuspendedList::DialogSuspendedList(const QStringList& devices)
-    : DeviceListDialog("Device information", "The following devices are suspended and will deliver no data:",
-                       "Continue anyway...", devices)
+    : DeviceListDialog("Device information",
+                       "The following devices are suspended and will deliver no data:", "Continue anyway...", devices)
 {
 }

@@ -11,7 +11,8 @@ inline constexpr Text DeleteAllMessagesQuestion{1475, "Delete all messages?"};
 inline constexpr Text StartDialogButton{1880, "Start"};
 inline constexpr Text LastSavingColumn{2482, "Last saving"};
 inline constexpr Text MessageDetailColumn{2682, "Additional information"};
-inline constexpr Text ConnectForMessagesQuestion{2923, "Do you wish to enable the connection to the DA server to display remote messages?"};
+inline constexpr Text ConnectForMessagesQuestion{
+    2923, "Do you wish to enable the connection to the DA server to display remote messages?"};
 inline constexpr Text TopicManagerWindow{3447, "DA_Manager"};
 inline constexpr Text TopicMessageWindow{3448, "Message_Window"};
 } // namespace text

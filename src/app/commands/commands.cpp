@@ -20,6 +20,7 @@ void HandleFeatureCommands()
     HandleProjectCommands();
     HandleAcquisitionCommands();
     HandleWindowCommands();
+    HandleDialogCommands();
     HandleDisplayCommands();
 }
 

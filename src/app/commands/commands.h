@@ -21,3 +21,4 @@ void HandleProjectCommands();
 void HandleAcquisitionCommands();
 void HandleWindowCommands();
 void HandleDisplayCommands();
+void HandleDialogCommands();

@@ -65,7 +65,6 @@ void HandleLiveWindows()
     HandleIfRegistered(WindowKind::Thermal, {Cmd::ImageWindow},
                        [](CProject& project) { OpenLiveImageWindow(project, false); });
     HandleProgramWindow(Cmd::AlarmWindow, WindowKind::AlarmOnline);
-    HandleProgramWindow(Cmd::MessageWindow, WindowKind::Messages);
     HandleProgramWindow(Cmd::DeviceConfiguration, WindowKind::DeviceManager);
 }
 

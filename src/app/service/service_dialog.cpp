@@ -23,17 +23,21 @@ DialogZELKService::DialogZELKService(ServiceOperations operations, QWidget* pare
 
     Form columns = Body().Row();
     Form running = columns.Column();
-    AddOperation(running, IdStart, "Start service", Installed, Running, [this] { return m_operations.Start(); }, Icon::Start);
-    AddOperation(running, IdStop, "Stop service", Running, Installed, [this] { return m_operations.Stop(); }, Icon::Stop);
+    AddOperation(
+        running, IdStart, "Start service", Installed, Running, [this] { return m_operations.Start(); }, Icon::Start);
+    AddOperation(
+        running, IdStop, "Stop service", Running, Installed, [this] { return m_operations.Stop(); }, Icon::Stop);
     AddOperation(running, IdRestart, "Restart service", Running, Running, [this] { return m_operations.Restart(); });
     running.Stretch();
     Form setUp = columns.Column();
-    AddOperation(setUp, IdInstall, "Install service", NotInstalled, Installed, [this] { return m_operations.Install(); });
+    AddOperation(setUp, IdInstall, "Install service", NotInstalled, Installed,
+                 [this] { return m_operations.Install(); });
     AddOperation(setUp, IdInstallAndStart, "Install and start service", NotInstalled, Running,
                  [this] { return m_operations.Install() && m_operations.Start(); });
     AddOperation(setUp, IdStopAndUninstall, "Stop and unistall service", Running, NotInstalled,
                  [this] { return m_operations.Stop() && m_operations.Uninstall(); });
-    AddOperation(setUp, IdUninstall, "Uninstall service", Installed, NotInstalled, [this] { return m_operations.Uninstall(); });
+    AddOperation(setUp, IdUninstall, "Uninstall service", Installed, NotInstalled,
+                 [this] { return m_operations.Uninstall(); });
     if (m_operations.Unit().IsUserUnit())
         Body().Label("To keep the service running while you are logged out, run \"loginctl enable-linger\" once.");
     Refresh();

@@ -100,7 +100,9 @@ bool ServiceOperations::WaitForState(State state, int attempts) const
 {
     const WaitCursor wait;
     // systemd calls the service active as soon as its process exists; it has come up once it publishes its status.
-    const auto reached = [&] { return m_unit.QueryServiceState() == state && (state != State::Running || IsServiceConnectionOpen()); };
+    const auto reached = [&] {
+        return m_unit.QueryServiceState() == state && (state != State::Running || IsServiceConnectionOpen());
+    };
     for (; !reached(); --attempts) {
         if (attempts == 0)
             return false;
@@ -171,7 +173,8 @@ bool ServiceOperations::Start()
 
 bool ServiceOperations::Stop()
 {
-    if (!CheckInstalled() || (ReadServiceStatus().sessionActive && AskQuestion(text::BatchSessionStillActive) != REQ_CONFIRMED))
+    if (!CheckInstalled() ||
+        (ReadServiceStatus().sessionActive && AskQuestion(text::BatchSessionStillActive) != REQ_CONFIRMED))
         return false;
     if (m_unit.QueryServiceState() != State::Stopped) {
         Connected<RemoteClient>().SetProjectServerConnection(NoConnection);

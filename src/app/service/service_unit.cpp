@@ -52,7 +52,8 @@ ServiceUnit ServiceUnit::ForThisUser()
 {
     if (platform::UserName() == "root")
         return {"systemctl", "/etc/systemd/system", false};
-    return {"systemctl", QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/systemd/user", true};
+    return {"systemctl", QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/systemd/user",
+            true};
 }
 
 QString ServiceUnit::UnitFile() const

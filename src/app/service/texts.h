@@ -5,8 +5,10 @@
 namespace text {
 inline constexpr Text ServiceNotInstalled{3579, "ZELK service not installed"};
 inline constexpr Text ServiceNotRunning{3580, "ZELK service installed, but not running"};
-inline constexpr Text ServiceManagerUnreachable{3581, "Windows service control manager cannot be opened! Start ZELK as administrator"};
+inline constexpr Text ServiceManagerUnreachable{
+    3581, "Windows service control manager cannot be opened! Start ZELK as administrator"};
 inline constexpr Text ServiceIsRunning{3582, "ZELK service is running"};
 inline constexpr Text ServiceStillRunning{3583, "ZELK service is still running. Must be stopped before uninstall"};
-inline constexpr Text CloseProjectsForService{3586, "You have to close all projects before activating the ZELK service!!!"};
+inline constexpr Text CloseProjectsForService{3586,
+                                              "You have to close all projects before activating the ZELK service!!!"};
 } // namespace text

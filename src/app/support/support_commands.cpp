@@ -38,7 +38,8 @@ QString SystemReportPath()
 
 int OpenHandleCount()
 {
-    return static_cast<int>(QDir("/proc/self/fd").entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot).size());
+    return static_cast<int>(
+        QDir("/proc/self/fd").entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot).size());
 }
 
 /// Empty when nothing matches.
@@ -78,7 +79,8 @@ QStringList DescribeComputer()
                       Format("Memory\t%s, %s free", size(platform::TotalMemory()), size(platform::AvailableMemory())),
                       Format("Qt\t%s", qVersion())};
     for (const QStorageInfo& volume : QStorageInfo::mountedVolumes())
-        lines.append(Format("Volume\t%s: %s, %s free", volume.rootPath(), size(volume.bytesTotal()), size(volume.bytesAvailable())));
+        lines.append(Format("Volume\t%s: %s, %s free", volume.rootPath(), size(volume.bytesTotal()),
+                            size(volume.bytesAvailable())));
     for (const platform::NetworkAdapter& adapter : platform::ListNetworkAdapters())
         lines.append(Format("Network\t%s: %s", adapter.name, adapter.ipAddresses.join(", ")));
     for (const int number : platform::EnumerateComPorts())
@@ -91,7 +93,8 @@ QStringList DescribeComputer()
 QStringList SupportArchiveFiles()
 {
     QStringList files{LatestTraceFile(), LogFilePath(), GetProgramPath(ProgramPath::DeviceMessages),
-                      GetProgramPath(ProgramPath::DeviceConfiguration), GetProgramPath(ProgramPath::GlobalConfiguration)};
+                      GetProgramPath(ProgramPath::DeviceConfiguration),
+                      GetProgramPath(ProgramPath::GlobalConfiguration)};
     if (FileExists(SystemReportPath()))
         files.append(SystemReportPath());
     files.append(NewestFile(GetFileDirectory(LogFilePath()), "zelkdump*.dmp"));
@@ -103,12 +106,14 @@ QStringList SupportArchiveFiles()
 
 void CreateSupportArchive()
 {
-    const QString archive = SelectFile(Startup()->documentFolder, "Logging-Files", "zip", FileUse::Save, "zelkfiles.zip");
+    const QString archive =
+        SelectFile(Startup()->documentFolder, "Logging-Files", "zip", FileUse::Save, "zelkfiles.zip");
     if (archive.isEmpty())
         return;
     FlushTraceBuffer(true);
     const QString archiver = FindArchiver();
-    if (archiver.isEmpty() || !StartHiddenProcess(archiver, QStringList{"a", ToNativePath(archive)} + SupportArchiveFiles()))
+    if (archiver.isEmpty() ||
+        !StartHiddenProcess(archiver, QStringList{"a", ToNativePath(archive)} + SupportArchiveFiles()))
         WriteLogLine("Support archive: the archiver 7z could not be started");
 }
 

@@ -26,7 +26,8 @@ void AddRecord(XListCtrl& list, const AuditRecord& record)
     const AuditTexts& texts = record.texts;
     const QString user = texts.userId.isEmpty() ? texts.user : Format("%s (%s)", texts.user, texts.userId);
     const int row = list.AddRow({FormatDateTime(record.time), record.modified ? "ALTERED" : "", user, texts.computer,
-                                 AuditActionText(record.action), record.project, texts.text.simplified(), texts.comment.simplified()});
+                                 AuditActionText(record.action), record.project, texts.text.simplified(),
+                                 texts.comment.simplified()});
     for (int column = 0; record.modified && column < list.GetColumnCount(); ++column)
         list.SetCellTextColors(row, column, std::nullopt, AlteredText, AlteredBackground);
 }
@@ -52,8 +53,8 @@ void AuditTrailView::OnInitialUpdate()
     List().AddColumn("Computer", 90);
     List().AddColumn("Action", 180);
     List().AddColumn("Project", 180);
-    List().AddColumn("Special information", 260);
-    List().AddColumn("Comment", 160);
+    List().AddColumn("Special information", 200);
+    List().AddColumn("Comment", 100);
 }
 
 void AuditTrailView::Refresh()
@@ -92,7 +93,8 @@ void OpenAuditTrailWindow()
     } else {
         auto made = std::make_unique<AuditTrailView>();
         view = made.get();
-        area->AddFrame(FrameWithToolBar(std::make_unique<XMDIFrame>(), "Audit trail", std::move(made), view->Commands().optionsMenu),
+        area->AddFrame(FrameWithToolBar(std::make_unique<XMDIFrame>(), "Audit trail", std::move(made),
+                                        view->Commands().optionsMenu),
                        QRect({}, WindowSize.boundedTo(area->viewport()->size())));
     }
     view->Refresh();

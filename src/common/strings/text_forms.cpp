@@ -16,6 +16,7 @@ QString FormatDriveLetters(std::uint32_t mask)
 
 int ParseFirstNumberMinusOne(QStringView text)
 {
-    const auto digit = std::ranges::find_if(text, [](QChar character) { return character >= u'0' && character <= u'9'; });
+    const auto digit =
+        std::ranges::find_if(text, [](QChar character) { return character >= u'0' && character <= u'9'; });
     return digit == text.end() ? 0 : ParseFirstInt(QStringView(digit, text.end())) - 1;
 }

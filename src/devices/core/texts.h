@@ -19,6 +19,7 @@ inline constexpr Text On{2195, "On"};
 inline constexpr Text NotASetupOfType{2663, "This file is not a %s setup!"};
 inline constexpr Text LockSetup{2888, "Lock setup"};
 inline constexpr Text SetupReceivedAndSaved{2889, "Setup has been received and saved"};
-inline constexpr Text ReceiveDifferentConfiguration{2609, "ZELK has a different configuration!\nReceive and use %s settings?"};
+inline constexpr Text ReceiveDifferentConfiguration{
+    2609, "ZELK has a different configuration!\nReceive and use %s settings?"};
 inline constexpr Text ConfigurationsAreEqual{2610, "Configurations (ZELK/%s) are equal."};
 } // namespace text

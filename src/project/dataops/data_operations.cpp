@@ -38,7 +38,8 @@ std::size_t CountAutoFiles(const CProject& project)
 
 bool IsRunningAnywhere(const CProject& project)
 {
-    return project.IsMeasuring() || (project.IsRemoteView() && !project.run.condition.Has(ProjectState::MeasurementEnded));
+    return project.IsMeasuring() ||
+           (project.IsRemoteView() && !project.run.condition.Has(ProjectState::MeasurementEnded));
 }
 
 DataOperationRules GetDataOperationRules(const CProject* project)
@@ -60,14 +61,15 @@ DataOperationRules GetDataOperationRules(const CProject* project)
     const bool hasData = project->HasRecordedData();
     const std::size_t autoFiles = CountAutoFiles(*project);
 
-    rules.copy = local && !received && (batchFile || may(Right::CopyProjectWithoutData) || may(Right::CopyProjectWithData));
+    rules.copy =
+        local && !received && (batchFile || may(Right::CopyProjectWithoutData) || may(Right::CopyProjectWithData));
     rules.combineProjects = rules.combineProjects && changeable;
     rules.deleteLogFiles = changeable && may(Right::RemoveLogFiles);
     rules.deleteData = changeable && !running && hasData && may(Right::DeleteProjectData);
     rules.combineAutoFiles = changeable && autoFiles > 0 && may(Right::CombineAutoFiles);
     rules.deleteAutoFiles = changeable && autoFiles > 0 && may(Right::RemoveAutoFiles);
-    rules.combineWithOriginal =
-        (!running || betweenBatches) && !settings.home.path.Get().isEmpty() && CheckUserRight(Right::CombineWithOriginal);
+    rules.combineWithOriginal = (!running || betweenBatches) && !settings.home.path.Get().isEmpty() &&
+                                CheckUserRight(Right::CombineWithOriginal);
     rules.checkData = (!running || autoFiles > 1) && hasData && CheckUserRight(Right::CheckDataIntegrity);
     rules.fillGaps = (local || !project->IsRemoteView()) && hasData && CheckUserRight(Right::GapFilling);
     rules.createIndex = IsMasterControlOn() && settings.format.saveMode == SaveMode::ChangedValues;
@@ -97,7 +99,8 @@ void WidenReupload(CProject& project, TimeRange& pending, TimeRange range)
     if (!(range.first > 0))
         return;
     const std::scoped_lock lock(project.remote.lock);
-    pending = {pending.first > 0 ? std::min(pending.first, range.first) : range.first, std::max(pending.last, range.last)};
+    pending = {pending.first > 0 ? std::min(pending.first, range.first) : range.first,
+               std::max(pending.last, range.last)};
 }
 
 bool RemoveZeroMeasurement(CProject& project)

@@ -18,8 +18,9 @@ namespace {
 
 std::vector<int> ChooseDevices(const std::vector<int>& devices)
 {
-    RowsPrompt prompt{.columns = {"#", LoadResourceText(text::DeviceListColumn), LoadResourceText(text::CommentListColumn)},
-                      .checkBoxes = true};
+    RowsPrompt prompt{
+        .columns = {"#", LoadResourceText(text::DeviceListColumn), LoadResourceText(text::CommentListColumn)},
+        .checkBoxes = true};
     for (const int index : devices)
         prompt.rows.append({QString::number(prompt.rows.size() + 1), GetDevice(index).name, GetDevice(index).comment});
     std::vector<int> chosen;
@@ -38,7 +39,8 @@ void Download(CProject& project, const std::vector<int>& devices)
     if (end - start < project.settings.interval.seconds)
         return;
     if (const std::vector<int> chosen = ChooseDevices(devices); !chosen.empty())
-        ServiceMessage(RequestGapDownload(project, chosen, {start, end}) ? text::GapDownloadInProgress : text::OperationFailed);
+        ServiceMessage(RequestGapDownload(project, chosen, {start, end}) ? text::GapDownloadInProgress
+                                                                         : text::OperationFailed);
 }
 
 void FillFromFiles(CProject& project, bool fromProjects)
@@ -63,10 +65,10 @@ void RunGapFillingCommand(CProject& project)
 {
     const std::vector<int> devices = GapCapableDevices(project);
     const RequestResult source =
-        devices.empty()
-            ? ShowRequestDialog(text::ZelkMessage, text::GapSourceQuestion, text::GapSourceDeviceFile, text::GapSourceProject)
-            : ShowRequestDialog3(text::ZelkMessage, text::GapSourceQuestion, text::GapSourceDeviceFile,
-                                 text::GapSourceDownload, text::GapSourceProject);
+        devices.empty() ? ShowRequestDialog(text::ZelkMessage, text::GapSourceQuestion, text::GapSourceDeviceFile,
+                                            text::GapSourceProject)
+                        : ShowRequestDialog3(text::ZelkMessage, text::GapSourceQuestion, text::GapSourceDeviceFile,
+                                             text::GapSourceDownload, text::GapSourceProject);
     if (source == REQ_ALTERNATIVE)
         Download(project, devices);
     else if (source != REQ_CANCEL)

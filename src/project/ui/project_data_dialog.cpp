@@ -113,9 +113,12 @@ void PDDialog::AddOperations()
     AddOperation(left.Group("Copy:"), IdCopy, "&Copy project", &Rules::copy, &PDDialog::OnPdoCopyProject, Icon::Copy);
 
     Form combine = left.Group("Combine:");
-    AddOperation(combine, IdCombineProjects, "Combine projects", &Rules::combineProjects, &PDDialog::OnPdoCombineProjects);
-    AddOperation(combine, IdCombineAutoFiles, "Combine AutoFile records", &Rules::combineAutoFiles, &PDDialog::OnPdoAfMerge);
-    AddOperation(combine, IdCombineWithOriginal, "Combine with original project", &Rules::combineWithOriginal, &PDDialog::OnPdoCombineOriginal);
+    AddOperation(combine, IdCombineProjects, "Combine projects", &Rules::combineProjects,
+                 &PDDialog::OnPdoCombineProjects);
+    AddOperation(combine, IdCombineAutoFiles, "Combine AutoFile records", &Rules::combineAutoFiles,
+                 &PDDialog::OnPdoAfMerge);
+    AddOperation(combine, IdCombineWithOriginal, "Combine with original project", &Rules::combineWithOriginal,
+                 &PDDialog::OnPdoCombineOriginal);
 
     Form validation = left.Group("Data validation");
     AddOperation(validation, IdCheckData, "Check data file integrity", &Rules::checkData, &PDDialog::OnPdoCheckData);
@@ -124,15 +127,21 @@ void PDDialog::AddOperations()
 
     Form right = columns.Column();
     Form remove = right.Group("Delete:");
-    AddOperation(remove, IdRemoveProjects, "&Remove projects on disk", &Rules::removeProjects, &PDDialog::OnPdoRemoveProjects, Icon::Delete);
-    AddOperation(remove, IdDeleteData, "Delete measured data", &Rules::deleteData, &PDDialog::OnPdoDeleteData, Icon::Clear);
-    AddOperation(remove, IdDeleteAutoFiles, "Delete AutoFile records", &Rules::deleteAutoFiles, &PDDialog::OnPdoAfDelete);
-    AddOperation(remove, IdDeleteLogFiles, "Delete logfile(s) ...", &Rules::deleteLogFiles, &PDDialog::OnPdoDeleteLogFiles);
-    addHidden(remove, IdDeleteZeroMeasurement, "Delete reference measurement", &Rules::deleteZeroMeasurement, &PDDialog::OnPdoDeleteZeroMeasurement);
+    AddOperation(remove, IdRemoveProjects, "&Remove projects on disk", &Rules::removeProjects,
+                 &PDDialog::OnPdoRemoveProjects, Icon::Delete);
+    AddOperation(remove, IdDeleteData, "Delete measured data", &Rules::deleteData, &PDDialog::OnPdoDeleteData,
+                 Icon::Clear);
+    AddOperation(remove, IdDeleteAutoFiles, "Delete AutoFile records", &Rules::deleteAutoFiles,
+                 &PDDialog::OnPdoAfDelete);
+    AddOperation(remove, IdDeleteLogFiles, "Delete logfile(s) ...", &Rules::deleteLogFiles,
+                 &PDDialog::OnPdoDeleteLogFiles);
+    addHidden(remove, IdDeleteZeroMeasurement, "Delete reference measurement", &Rules::deleteZeroMeasurement,
+              &PDDialog::OnPdoDeleteZeroMeasurement);
 
     Form recovery = right.Group("Data recovery");
     AddOperation(recovery, IdGapFilling, "Gap filling", &Rules::fillGaps, &PDDialog::OnPdoGapFilling);
-    addHidden(recovery, IdCreateEmptyFile, "Create no data file", &Rules::createEmptyFile, &PDDialog::OnPdoCreateNoDataFile);
+    addHidden(recovery, IdCreateEmptyFile, "Create no data file", &Rules::createEmptyFile,
+              &PDDialog::OnPdoCreateNoDataFile);
     addHidden(recovery, IdUpdateCloud, "Update cloud data", &Rules::updateCloud, &PDDialog::OnPdoUpdateCloud);
     addHidden(recovery, IdUpdateSql, "Update SQL database", &Rules::updateSql, &PDDialog::OnPdoUpdateSql);
     right.Stretch();

@@ -42,7 +42,8 @@ private:
     using Rule = bool DataOperationRules::*;
     using Handler = void (PDDialog::*)();
 
-    Field<XButton> AddOperation(Form form, int id, const char* caption, Rule rule, Handler handler, Icon icon = Icon::None);
+    Field<XButton> AddOperation(Form form, int id, const char* caption, Rule rule, Handler handler,
+                                Icon icon = Icon::None);
     void AddOperations();
     void AddFileSizes(Form form);
 

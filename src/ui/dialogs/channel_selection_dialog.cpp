@@ -4,8 +4,8 @@
 #include "project/groups/channel_groups.h"
 #include "project/model/project.h"
 #include "project/runtime/texts.h"
-#include "ui/groups/group_manager.h"
 #include "ui/dialogs/texts.h"
+#include "ui/groups/group_manager.h"
 #include "ui/toolkit/dialogs/select_lines_dialog.h"
 #include "ui/toolkit/lists/dialogs/dialog_list.h"
 

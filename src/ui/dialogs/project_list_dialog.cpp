@@ -93,7 +93,9 @@ void DialogProjectList::OnAddProjects()
         return;
     std::vector<ProjectListInfo>& entries = m_projects.entries;
     for (const QString& file : files) {
-        const auto isThisFile = [&file](const auto& entry) { return entry.path.compare(file, Qt::CaseInsensitive) == 0; };
+        const auto isThisFile = [&file](const auto& entry) {
+            return entry.path.compare(file, Qt::CaseInsensitive) == 0;
+        };
         if (std::ranges::any_of(entries, isThisFile))
             continue;
         if (!CheckProjectFileAccess(file, AccessRefusal::Silent)) {

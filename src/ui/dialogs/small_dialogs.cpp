@@ -91,7 +91,9 @@ DialogHandlingOfOldFiles::DialogHandlingOfOldFiles(QWidget* parent) : XDialog("H
             if (QAbstractButton* button = modes->button(static_cast<int>(rule.mode)))
                 button->setChecked(true);
         },
-        [this, modes] { rule.mode = modes->checkedId() < 0 ? Mode::KeepLastPeriod : static_cast<Mode>(modes->checkedId()); });
+        [this, modes] {
+            rule.mode = modes->checkedId() < 0 ? Mode::KeepLastPeriod : static_cast<Mode>(modes->checkedId());
+        });
 }
 
 DialogWindowSettings::DialogWindowSettings(QWidget* parent) : XDialog("Head lines", parent)
@@ -117,7 +119,8 @@ DialogGapFillingSettings::DialogGapFillingSettings(bool modeFixed, QWidget* pare
     : XDialog("Gapfilling settings", parent)
 {
     Form mode = Body().Group("Mode");
-    mode.Radios({}, multi, {{IdStandard, "Standard Gapfillling"}, {IdMulti, "Multi-Gapfillling"}}).SetEnabled(!modeFixed);
+    mode.Radios({}, multi, {{IdStandard, "Standard Gapfillling"}, {IdMulti, "Multi-Gapfillling"}})
+        .SetEnabled(!modeFixed);
     mode.Label("Standard fills the active project from the chosen files. Multi searches a folder for the files of the "
                "devices of several open projects.");
     Form data = Body().Group("Data");
@@ -127,7 +130,8 @@ DialogGapFillingSettings::DialogGapFillingSettings(bool modeFixed, QWidget* pare
     data.Check(IdTimeStamps, "Fill up missing time stamps", fillTimeStamps);
 }
 
-DialogBarCode::DialogBarCode(BarcodeSettings& settings, QWidget* parent) : XDialog("Settings for barcode scanner", parent)
+DialogBarCode::DialogBarCode(BarcodeSettings& settings, QWidget* parent)
+    : XDialog("Settings for barcode scanner", parent)
 {
     Body().Edit(IdPrefixes, "Scan for following prefixes (comma separated):", settings.prefixCodes);
     Body().Edit(IdSuffixes, "Scan for following suffixes (comma separated):", settings.suffixCodes);

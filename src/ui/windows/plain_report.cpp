@@ -12,7 +12,8 @@ MDIFrame* ShowPlainReport(const PlainReport& report)
     auto view = std::make_unique<XListView>();
     XListCtrl& list = view->List();
     for (int column = 0; column < report.columns.size(); ++column)
-        list.AddColumn(report.columns[column], report.columnWidths.value(column, UsualWidth) * list.fontMetrics().averageCharWidth());
+        list.AddColumn(report.columns[column],
+                       report.columnWidths.value(column, UsualWidth) * list.fontMetrics().averageCharWidth());
     for (const QString& line : report.lines)
         list.AddRow(line.split('\t'));
     HandleListOutput(*view);

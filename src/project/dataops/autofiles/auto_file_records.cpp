@@ -52,7 +52,8 @@ bool DeleteRecord(CProject& project, const AFInfo& record)
 bool PrepareTarget(CProject& target, const CProject& source, const QString& path)
 {
     if (WouldReplaceFilesOf(path, source.files.path) ||
-        OpenProjectWithBackup(target, source.files.path) != ProjectOpenResult::Opened)
+        OpenProjectWithBackup(target, source.files.path, {.flags = ProjectOpenFlag::Quiet}) !=
+            ProjectOpenResult::Opened)
         return false;
     target.settings.origin = target.settings.storedOrigin = ProjectOrigin::Local;
     target.settings.autoFile.mode = AutoFileMode::Off;
@@ -65,7 +66,8 @@ bool PrepareTarget(CProject& target, const CProject& source, const QString& path
 bool JoinRecords(const CProject& source, const CProject& target, const std::vector<AFInfo>& records)
 {
     BusyWindow progress(text::MergingAutoFiles, static_cast<double>(records.size()));
-    RangeCopy copy{.sourceFile = {}, .targetFile = MakeSubDataFileName(target.files.path, {}), .flags = CopyFlag::NoBusyWindow};
+    RangeCopy copy{
+        .sourceFile = {}, .targetFile = MakeSubDataFileName(target.files.path, {}), .flags = CopyFlag::NoBusyWindow};
     for (std::size_t done = 0; done < records.size(); ++done) {
         if (done > 0 && !progress.Update(static_cast<double>(done)))
             break;

@@ -2,10 +2,10 @@
 
 #include "common/files/files.h"
 #include "common/files/paths.h"
-#include "config/files/texts.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/system/program_folders.h"
+#include "config/files/texts.h"
 #include "config/users/user_access.h"
 #include "project/dataops/texts.h"
 #include "project/lifecycle/project_lookup.h"

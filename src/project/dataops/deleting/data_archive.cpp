@@ -131,7 +131,8 @@ std::optional<QString> BackupProjectFiles(const QString& path)
     if (trail.Folder().isEmpty() || !EnsureDirectoryExists(folder))
         return std::nullopt;
     const auto copyOf = [&folder](const QString& file) { return JoinPath(folder, GetFileNameOfPath(file)); };
-    if (!std::ranges::all_of(files, [&](const QString& file) { return CopyFileRange(file, copyOf(file)) == FILE_OK; })) {
+    if (!std::ranges::all_of(files,
+                             [&](const QString& file) { return CopyFileRange(file, copyOf(file)) == FILE_OK; })) {
         RemoveArchive(folder);
         return std::nullopt;
     }

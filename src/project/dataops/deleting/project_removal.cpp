@@ -37,7 +37,8 @@ bool ArchiveAndRemove(const QString& path)
 void RemoveProjectsOnDisk(const QStringList& files)
 {
     const int count = static_cast<int>(files.size());
-    if (count > 1 && AskQuestion(text::ZelkServiceMessage, Format(text::RemoveSeveralProjectsQuestion, count)) != REQ_CONFIRMED)
+    if (count > 1 &&
+        AskQuestion(text::ZelkServiceMessage, Format(text::RemoveSeveralProjectsQuestion, count)) != REQ_CONFIRMED)
         return;
     for (const QString& path : files) {
         if (TestProjectOpen(path, count > 1) != ProjectOpenState::NotOpen)

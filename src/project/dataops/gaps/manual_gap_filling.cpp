@@ -96,7 +96,8 @@ bool FillFromOwnDevices(CProject& project, std::vector<SGFDeviceInfo>& devices, 
         if (device.converted.isEmpty())
             device.converted = Convert(device.files);
         if (!device.converted.isEmpty() &&
-            ImportGapData(project, device.converted, GapImportMode::InteractiveWithoutEndMessage, options) == GapImportResult::Refused)
+            ImportGapData(project, device.converted, GapImportMode::InteractiveWithoutEndMessage, options) ==
+                GapImportResult::Refused)
             return false;
     }
     return true;
@@ -159,7 +160,8 @@ bool RequestGapDownload(CProject& project, const std::vector<int>& devices, Time
         QByteArray request = FormatBytes("%lf,%lf\n", range.first, range.last);
         for (const int device : devices)
             request += FormatBytes("%d\n", device);
-        return Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_FILL_GAPS, {.text = request});
+        return Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_FILL_GAPS,
+                                                            {.text = request});
     }
     for (const int device : devices) {
         DeviceCommandBlock block(DEV_CMD_FILL_GAP, device);

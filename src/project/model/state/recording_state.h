@@ -21,7 +21,7 @@ struct RecordingState {
     std::vector<std::uint8_t> changedValueBlocks;
     std::vector<std::uint8_t> indexEntries;
 
-    SharedValue<TimeValue> lastSaveTime = 0;   ///< of the last scan that the data reduction let through
-    int forcedSaves = 0;          ///< scans still to be saved on a user's request
-    bool imageAlarmWasOn = false; ///< for saving images on alarms
+    SharedValue<TimeValue> lastSaveTime = 0; ///< of the last scan that the data reduction let through
+    int forcedSaves = 0;                     ///< scans still to be saved on a user's request
+    bool imageAlarmWasOn = false;            ///< for saving images on alarms
 };

@@ -218,8 +218,9 @@ void QueueAlarmList(CProject& project, const FinishedFile& file)
 {
     // Its last blocks are still on their way to the disk.
     const DataFileTimes times = GetDataFileTimes(project, file.path);
-    Connected<PrintQueue>().QueueAlarmListPrintJob(project, times.blockCount > 0 ? times.range.first : file.start,
-                                                   std::max<TimeValue>(times.range.last, project.recording.lastSaveTime));
+    Connected<PrintQueue>().QueueAlarmListPrintJob(
+        project, times.blockCount > 0 ? times.range.first : file.start,
+        std::max<TimeValue>(times.range.last, project.recording.lastSaveTime));
 }
 
 void FollowUp(CProject& project, const FinishedFile& file)

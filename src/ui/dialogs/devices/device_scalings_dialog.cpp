@@ -89,7 +89,8 @@ void DialogDeviceScalings::ShowScalingRow(int row)
         m_list->SetCellEditable(row, column, !readOnly && column != DecimalsColumn);
     }
     if (!readOnly)
-        m_list->SetCellCombo(row, DecimalsColumn, true, DecimalsTexts(), DeviceScalingInfo::MaxDecimals + 1, scaling.decimals);
+        m_list->SetCellCombo(row, DecimalsColumn, true, DecimalsTexts(), DeviceScalingInfo::MaxDecimals + 1,
+                             scaling.decimals);
 }
 
 void DialogDeviceScalings::ShowScalings()

@@ -39,7 +39,8 @@ bool IsCompanion()
 QStringList QueuedDownloads()
 {
     if (IsCompanion()) {
-        const auto reply = Connected<RemoteClient>().ZClientSendCommand(LocalServiceConnection, ZServCommand::ListDownloads);
+        const auto reply =
+            Connected<RemoteClient>().ZClientSendCommand(LocalServiceConnection, ZServCommand::ListDownloads);
         return SplitString(FromCodePage(reply.value_or(QByteArray())), '\n');
     }
     DeviceCommandBlock block(DEV_CMD_GET_DOWNLOAD_LIST);
@@ -116,7 +117,8 @@ void DialogDownloadList::OnCancelDownloads()
             CancelDownload(entry.deviceIndex, entry.id);
     }
     if (!request.isEmpty())
-        Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_DOWNLOAD_DEVICE_FILES, {.text = request});
+        Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_DOWNLOAD_DEVICE_FILES,
+                                                     {.text = request});
     FillList();
 }
 

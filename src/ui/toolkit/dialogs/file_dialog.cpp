@@ -79,7 +79,6 @@ void SetKind(QFileDialog& dialog, FilePrompt::Kind kind)
     }
 }
 
-
 /// Takes away all that changes files: the keys and the menu for deleting and renaming, dragging, and new folders.
 void Restrict(QFileDialog& dialog)
 {
@@ -140,7 +139,8 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
         return {};
 
     const QStringList paths = dialog.selectedFiles();
-    const bool checksExtension = ownDialog && mode != SecureFileDialogMode::Off && prompt.kind == FilePrompt::Kind::Save;
+    const bool checksExtension =
+        ownDialog && mode != SecureFileDialogMode::Off && prompt.kind == FilePrompt::Kind::Save;
     if (checksExtension && !KeepsExtension(prompt, paths.value(0))) {
         ShowMessage(text::SystemMessage, text::ExtensionChangeNotAllowed);
         return {};

@@ -18,8 +18,10 @@ void HandleListOutput(XListView& view)
     DefineViewCommand(ExportListCommand, "Export", LoadIcon(Icon::Export));
     DefineViewCommand(PrintListCommand, "Print", LoadIcon(Icon::Print));
     const auto hasRows = [&view] { return view.List().GetItemCount() > 0; };
-    view.Commands().Handle(ExportListCommand, [&view] { ExportListCtrlCsv(view); }, hasRows);
-    view.Commands().Handle(PrintListCommand, [&view] { view.OnFilePrint(); }, hasRows);
+    view.Commands().Handle(
+        ExportListCommand, [&view] { ExportListCtrlCsv(view); }, hasRows);
+    view.Commands().Handle(
+        PrintListCommand, [&view] { view.OnFilePrint(); }, hasRows);
 }
 
 std::unique_ptr<MDIFrame> FrameWithToolBar(std::unique_ptr<MDIFrame> frame, const QString& title,

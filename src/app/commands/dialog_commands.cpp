@@ -1,0 +1,70 @@
+#include "acquisition/ui/manager_window.h"
+#include "acquisition/ui/message_window.h"
+#include "app/commands/commands.h"
+#include "app/core/application.h"
+#include "app/core/documents.h"
+#include "app/service/service_dialog.h"
+#include "app/service/service_status.h"
+#include "app/support/support_commands.h"
+#include "batch/ui/audit_trail_window.h"
+#include "common/system/program_state.h"
+#include "config/users/user_access.h"
+#include "project/lifecycle/project_lookup.h"
+#include "project/recording/reading/data_file_state.h"
+#include "project/ui/project_data_dialog.h"
+#include "ui/dialogs/devices/com_dialog.h"
+#include "ui/dialogs/devices/download_list_dialog.h"
+#include "ui/dialogs/project_list_dialog.h"
+#include "ui/toolkit/menus/command_ids.h"
+
+namespace {
+
+void OnProjectData()
+{
+    const std::shared_ptr<CProject> project = GetActiveProject();
+    QString combined;
+    {
+        PDDialog dialog(project);
+        dialog.DoModal();
+        combined = dialog.combinedProject;
+    }
+    if (project)
+        UpdateDataFileInfo(*project);
+    // Opening may close the active project, which the dialog kept open.
+    if (!combined.isEmpty())
+        OpenDocumentFile(combined);
+}
+
+void OnDAManager()
+{
+    std::optional<int> server = NoConnection;
+    if (GetProgramMode() == ProgramMode::ServiceClient)
+        server = LocalServiceConnection;
+    else if (!FindManagerWindow() && CheckUserRight(Right::RemoteStartStop))
+        server = SelectProjectServer();
+    if (server)
+        OpenManagerWindow(*server, [] { return ReadServiceStatus().state >= ServiceState::Running; });
+}
+
+void OnServiceOperations()
+{
+    const auto setFolderOwner = [](bool owner) { return TheApp().SetWorkFolderOwner(owner); };
+    DialogZELKService({ServiceUnit::ForThisUser(), setFolderOwner}).DoModal();
+}
+
+} // namespace
+
+void HandleDialogCommands()
+{
+    HandleCommand(Cmd::ProjectData, OnProjectData);
+    HandleCommand(Cmd::ManageProjectLists, ManageProjectLists);
+    HandleCommand(Cmd::DAManager, OnDAManager);
+    HandleCommand(Cmd::MessageWindow, [] { OpenMessageWindow(); });
+    HandleCommand(Cmd::AuditTrail, OpenAuditTrailWindow);
+    HandleCommand(Cmd::InterfaceConfiguration, [] { ConfigureComPort(); });
+    HandleCommand(Cmd::DownloadList, ShowDownloadList);
+    HandleCommand(Cmd::ServiceOperations, OnServiceOperations);
+    HandleCommand(Cmd::SupportArchive, CreateSupportArchive);
+    HandleCommand(Cmd::SystemReport, WriteSystemReport);
+    HandleCommand(Cmd::SystemInformation, ShowSystemInformation);
+}

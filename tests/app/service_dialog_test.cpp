@@ -1,0 +1,106 @@
+#include "app/service/service_dialog.h"
+#include "app/service/service_status.h"
+#include "batch/audit/audit_trail.h"
+#include "common/system/program_folders.h"
+#include "common/system/program_state.h"
+#include "support/scripted_prompts.h"
+#include "support/test_clock.h"
+#include "support/test_folder.h"
+#include "support/ui/dialog_driver.h"
+
+#include <QFile>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+/// Runs against a script in place of systemctl, which fails for the command named in the file "fail".
+class ServiceDialog : public testing::Test {
+protected:
+    ServiceDialog()
+    {
+        WriteTestFile(systemctl, "#!/bin/sh\ncd \"$(dirname \"$0\")\"\necho \"$*\" >> calls\n"
+                                 "[ \"$2\" = \"$(cat fail)\" ] && exit 5\n"
+                                 "case $2 in start) echo active > state;; stop) echo inactive > state;;\n"
+                                 "is-active) cat state;; esac\nexit 0\n");
+        QFile::setPermissions(systemctl, QFile::ReadOwner | QFile::ExeOwner);
+        WriteTestFile(TestPath("fail"), "");
+        WriteTestFile(TestPath("state"), "inactive");
+        ProgramFolders folders;
+        folders.work = TestFolder();
+        SetProgramFolders(folders);
+        TheAuditTrail().SetActive(true);
+    }
+
+    static std::vector<AuditAction> Audited()
+    {
+        std::vector<AuditAction> actions;
+        for (const AuditRecord& record : TheAuditTrail().RecentRecords())
+            actions.push_back(record.action);
+        return actions;
+    }
+
+    const QString systemctl = TestPath("systemctl");
+    const QString unitFile = TestPath("units/ZELK-Service.service");
+    ScriptedPrompts prompts;
+    TestClock clock;
+    bool ownsFolder = true;
+    ServiceOperations operations{{systemctl, TestPath("units"), true}, [this](bool owner) {
+                                     ownsFolder = owner;
+                                     return true;
+                                 }};
+};
+
+TEST_F(ServiceDialog, InstallsAndUninstallsAndLeavesNoUnitAfterAFailure)
+{
+    DialogZELKService dialog(operations);
+    dialog.show();
+    WriteTestFile(TestPath("fail"), "enable");
+    Click(dialog, DialogZELKService::IdInstall);
+    EXPECT_TRUE(dialog.isVisible());
+    EXPECT_FALSE(QFile::exists(unitFile));
+
+    WriteTestFile(TestPath("fail"), "");
+    Click(dialog, DialogZELKService::IdInstall);
+    EXPECT_FALSE(dialog.isVisible());
+    EXPECT_TRUE(ReadTestFile(unitFile).contains("\" \"-SERVICE\"\n"));
+    EXPECT_TRUE(ReadTestFile(TestPath("calls")).contains("--user enable ZELK-Service.service\n"));
+
+    dialog.show();
+    Click(dialog, DialogZELKService::IdUninstall);
+    EXPECT_FALSE(QFile::exists(unitFile));
+    EXPECT_EQ(Audited(), (std::vector{AuditAction::ServiceInstalled, AuditAction::ServiceRemoved}));
+}
+
+TEST_F(ServiceDialog, OnlyWhatHappenedIsAudited)
+{
+    ASSERT_TRUE(operations.Install());
+    EXPECT_FALSE(operations.Start()) << "the service publishes no status";
+    EXPECT_TRUE(ownsFolder);
+
+    SetServiceMode(true);
+    CreateServiceConnection();
+    SetServiceMode(false);
+    EXPECT_TRUE(operations.Start());
+    EXPECT_FALSE(ownsFolder);
+    EXPECT_FALSE(operations.Uninstall());
+
+    WriteTestFile(TestPath("fail"), "stop");
+    EXPECT_FALSE(operations.Stop());
+    EXPECT_EQ(GetProgramMode(), ProgramMode::ServiceClient);
+
+    WriteTestFile(TestPath("fail"), "");
+    CloseServiceConnection();
+    EXPECT_TRUE(operations.Stop());
+    EXPECT_EQ(GetProgramMode(), ProgramMode::Config);
+    EXPECT_EQ(Audited(),
+              (std::vector{AuditAction::ServiceInstalled, AuditAction::ServiceStarted, AuditAction::ServiceStopped}));
+}
+
+TEST_F(ServiceDialog, PathsCannotChangeTheUnit)
+{
+    ASSERT_TRUE(operations.Unit().Install({"/opt/a b/zelk", "50%$HOME\"\nUser=root"}));
+    EXPECT_TRUE(ReadTestFile(unitFile).contains(R"(ExecStart="/opt/a b/zelk" "50%%$$HOME\"\nUser=root")"));
+}
+
+} // namespace
