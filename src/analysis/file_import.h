@@ -32,6 +32,11 @@ public:
         return {};
     }
 
+    /// Whether the user ended the last such import.
+    virtual bool WasImportCancelled() { return false; }
+    /// Asks for a text file and its format. Returns the path of the project made from it, or nothing. GUI thread.
+    virtual QString ImportAsciiFile() { return {}; }
+
     // The watcher of the import folder.
     virtual void StartImportManager() {}
     virtual void StopImportManager() {}

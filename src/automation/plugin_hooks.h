@@ -165,6 +165,8 @@ public:
     // The life of the libraries. GUI thread.
     /// Loads the plug-in and the function libraries, and calls the functions configured for the start.
     virtual void LoadLibraries() {}
+    /// After the list of function libraries was changed in the settings.
+    virtual void ReloadFunctionLibraries() {}
     virtual void OnStartupInformation() {}
     /// Calls the functions configured for the end, and frees the libraries.
     virtual void FreeLibraries() {}

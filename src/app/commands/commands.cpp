@@ -22,6 +22,14 @@ void HandleFeatureCommands()
     HandleWindowCommands();
     HandleDialogCommands();
     HandleDisplayCommands();
+    HandleOperatorCommands();
+    HandleDynamicAlarmCommands();
+    HandleTransferCommands();
+    HandleLayoutCommands();
+    HandleBatchCommands();
+    HandleServerCommands();
+    HandleScriptCommands();
+    HandleSettingsCommand();
 }
 
 void HandleCommand(CommandId id, CommandHandler handler)

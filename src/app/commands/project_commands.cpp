@@ -14,8 +14,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/prompts.h"
-#include "common/system/program_folders.h"
-#include "config/program/settings.h"
+#include "config/files/file_selection.h"
 #include "net/remote/remote_client.h"
 #include "project/dataops/autofiles/auto_file_choice.h"
 #include "project/dataops/copying/successor.h"
@@ -39,11 +38,7 @@ constexpr QRect InfoWindowRect{0, 0, 500, 700};
 
 void OpenLocally()
 {
-    const QStringList paths = ChooseFiles({.kind = FilePrompt::Kind::OpenSeveral,
-                                           .title = text::ButtonSelectProject,
-                                           .startFolder = GetProgramFolders().projects,
-                                           .description = "Projects (*.pro)",
-                                           .pattern = "*.pro"});
+    const QStringList paths = SelectProjectFiles(text::ButtonSelectProject);
     for (const QString& path : paths) {
         if (Connected<RemoteClient>().ZClientIsProjectInUseOnServer(NoConnection, path, paths.size() > 1) !=
             RemoteProjectUse::Unused)
@@ -100,11 +95,7 @@ void ConvertToBatchFile(CProject& project)
 
 void SaveAsTemplate(const CProject& project)
 {
-    const QString path = ChooseFile({.kind = FilePrompt::Kind::Save,
-                                     .startFolder = Settings()->folders.templates,
-                                     .description = text::TemplateFileFilter,
-                                     .pattern = "*.tml",
-                                     .defaultExtension = "tml"});
+    const QString path = SelectTemplateFile(FileUse::Save);
     if (path.isEmpty() || IsSamePath(path, project.files.path))
         return;
     if (CopyFileRange(project.files.path, path, 0, ToEndOfFile, ErrorMode::Show) != FILE_OK)

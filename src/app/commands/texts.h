@@ -10,7 +10,6 @@ inline constexpr Text PolynomialsButton{1466, "Polynomials"};
 inline constexpr Text ServerButton{1966, "Server"};
 inline constexpr Text PauseProjectQuestion{2307, "Pause data acquisition of project < %s > ?"};
 inline constexpr Text ContinueProjectQuestion{2308, "Continue data acquisition of project < %s > ?"};
-inline constexpr Text TemplateFileFilter{2556, "Template files (*.tml)"};
 inline constexpr Text SwitchedToAlternativeFolder{
     2681,
     "Warning!\nThe project has been switched to the alternative saving directory, because of disk/network problems!\n"};
@@ -23,4 +22,26 @@ inline constexpr Text CloseOnServerQuestion{3510, "Close remote project on daq s
 inline constexpr Text ProjectInUseElsewhere{3511, "Project is currently in use / modified by another system!"};
 inline constexpr Text CloseAllOnServerQuestion{
     3593, "Close all projects only on client or also all not running projects on server"};
+
+inline constexpr Text InputUserEvent{1626, "Input user event"};
+inline constexpr Text EventNotSaved{2672, "Unable to save event!"};
+inline constexpr Text SelectAlarmChannelsCaption{3629, "Select channels for alarm settings"};
+inline constexpr Text NoDownloadDevice{1631, "No device for download found in the device manager!"};
+inline constexpr Text DownloadDeviceInUse{1738, "Device is already in use!"};
+inline constexpr Text AutomaticDownloadRunning{3299, "Operation not possible. Automatic download in progress..."};
+inline constexpr Text ToolBarScriptChange{2378, "Script %d: %s (%s)"};
+inline constexpr Text StopSessionQuestion{1877, "This will stop and close the batch manager !!!"};
+inline constexpr Text RunningSession{1973, "Run session"};
+
+// Dynamic alarm files
+inline constexpr Text SelectMasterRecord{1806, "Select AF record as alarm master file"};
+inline constexpr Text EnterDAFName{1808, "Enter a name for identification"};
+inline constexpr Text SelectDAFCaption{1810, "Select dynamic alarm file"};
+inline constexpr Text DAFNameExists{1812, "Dynamic alarm file identifier already exists!"};
+inline constexpr Text DeleteActiveDAFQuestion{1814, "This will delete the currently selected dynamical alarm file!"};
+inline constexpr Text DAFInUseNotDeleted{1815, "The file can´t be deleted, because it is used for data acquisition!"};
+inline constexpr Text DAFInUseNotChanged{1816, "The file is used for data acquisition. Changes cannot be made!"};
+inline constexpr Text SelectDAFType{2866, "Select type of dynamic alarm monitoring"};
+inline constexpr Text OneReferenceFileButton{2867, "One reference file"};
+inline constexpr Text EnvelopeCurveButton{2868, "Envelope curve"};
 } // namespace text

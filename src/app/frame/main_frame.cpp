@@ -225,6 +225,11 @@ void CMainFrame::OnFrameActivated(MDIFrame& /*frame*/)
     m_projectWindows.ScheduleControlBarUpdate(ControlBarDelay);
 }
 
+void CMainFrame::OnFrameClosed(MDIFrame& frame)
+{
+    m_projectWindows.NoteClosedView(frame.View());
+}
+
 void CMainFrame::RegisterWindow(QWidget& window)
 {
     m_registeredWindows.removeAll(nullptr);

@@ -47,6 +47,7 @@ public:
 
     // FrameHost
     void OnFrameActivated(MDIFrame& frame) override;
+    void OnFrameClosed(MDIFrame& frame) override;
     void RegisterWindow(QWidget& window) override;
     QList<QWidget*> RegisteredWindows() override;
     void ActivateFrameDeferred(MDIFrame& frame) override;

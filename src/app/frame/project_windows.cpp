@@ -6,6 +6,7 @@
 #include "app/core/main_window.h"
 #include "app/core/shutdown.h"
 #include "common/connector.h"
+#include "project/lifecycle/project_lifecycle.h"
 #include "project/model/interfaces/window_layouts.h"
 #include "project/model/open_projects.h"
 #include "project/model/project.h"
@@ -52,6 +53,14 @@ void ProjectWindows::NoteActiveView(const XView* view)
 {
     if (view && view->Project())
         m_activeProject = view->Project();
+}
+
+void ProjectWindows::NoteClosedView(const XView* view)
+{
+    const std::shared_ptr<CProject> project = view ? view->Project() : nullptr;
+    if (project && !project->document.closing && FindViewOfKind(project.get(), WindowKind::Base))
+        OnChangedViewList(*project);
+    ScheduleControlBarUpdate(0);
 }
 
 void ProjectWindows::ShowActiveProjectWindows()

@@ -13,6 +13,8 @@ public:
 
     /// It stays the active project while a program-wide window is in front.
     void NoteActiveView(const XView* view);
+    /// The base window comes forward when the last other window of its project has closed.
+    void NoteClosedView(const XView* view);
     /// Beside the project explorer only the active project's base window is shown.
     void ShowActiveProjectWindows();
 

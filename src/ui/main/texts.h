@@ -7,4 +7,6 @@ inline constexpr Text RecordedFileGone{1525, "The data file is not available any
 inline constexpr Text SelectCameraCaption{1633, "Select device"};
 inline constexpr Text EventLogIsEmpty{1970, "No events available!"};
 inline constexpr Text NoTextOutputChannel{3091, "No channel for text output activated!"};
+inline constexpr Text PingTestLine{3577, "Ping test"};
+inline constexpr Text ConnectionTestLine{3578, "TCP/IP connection test: "};
 } // namespace text

@@ -19,6 +19,8 @@ public:
     /// A frame was activated: re-check which base window is visible and schedule the control bar update. Keep the
     /// frame only in a QPointer.
     virtual void OnFrameActivated(MDIFrame& /*frame*/) {}
+    /// A frame has closed; its view still exists.
+    virtual void OnFrameClosed(MDIFrame& /*frame*/) {}
     /// Adds a window to those that the automatic logout closes. Keep it in a QPointer: nobody unregisters it.
     virtual void RegisterWindow(QWidget& /*window*/) {}
     /// Those that still exist, oldest first.

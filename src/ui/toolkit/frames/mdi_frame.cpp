@@ -123,8 +123,10 @@ void MDIFrame::closeEvent(QCloseEvent* event)
     }
     QMdiSubWindow::closeEvent(event);
     m_closed = event->isAccepted();
-    if (m_closed)
-        OnMDIActivate(false);
+    if (!m_closed)
+        return;
+    OnMDIActivate(false);
+    Connected<FrameHost>().OnFrameClosed(*this);
 }
 
 void MDIFrame::contextMenuEvent(QContextMenuEvent* event)

@@ -1,0 +1,15 @@
+#pragma once
+
+class CProject;
+
+enum class ExportSource { RecordedData, ReferenceFile };
+
+/// The exports that the user starts, each with its dialog: `Connected<DataExport>()`. Unconnected, their commands
+/// are disabled. True when something was exported. GUI thread only.
+class DataExport {
+public:
+    virtual ~DataExport() = default;
+
+    virtual bool ExportProjectData(CProject&, ExportSource) { return false; }
+    virtual bool ExportLimitExceedings(CProject&) { return false; }
+};

@@ -1,0 +1,92 @@
+#include "app/commands/commands.h"
+
+#include "acquisition/manager/da_manager.h"
+#include "alarms/operator_changes.h"
+#include "alarms/ui/settings/daq_alarm_dialog.h"
+#include "app/commands/texts.h"
+#include "app/frame/frame_title.h"
+#include "batch/audit/audit_trail.h"
+#include "common/connector.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/service_message.h"
+#include "common/prompts.h"
+#include "common/texts.h"
+#include "net/remote/remote_client.h"
+#include "project/events/event_log.h"
+#include "project/file/project_file.h"
+#include "project/model/interfaces/measurement_control.h"
+#include "project/model/project.h"
+#include "project/model/state/recording_state.h"
+#include "project/model/state/remote_state.h"
+#include "ui/dialogs/channel_selection_dialog.h"
+#include "ui/main/command_dialogs.h"
+
+namespace {
+
+void SaveManually(CProject& project)
+{
+    static int scans = 1;
+    if (DialogManualSaving(scans).DoModal() != IdOk || scans == 0)
+        return;
+    TheAuditTrail().LogProjectAction(AuditAction::ManualSaving, &project, {Format("%d Scans", scans)});
+    if (project.IsRemoteView()) {
+        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_SET_MANUAL_SAVING, {.projectGuid = project.settings.serverGuid, .value = scans});
+    } else {
+        const ProjectLock lock(project);
+        project.recording.forcedSaves = scans;
+    }
+}
+
+void LogEventOnServer(const CProject& project, const QString& name)
+{
+    const QString server = ConnectionName(project.remote.serverConnection);
+    const QString event = ShowInputWindow({.caption = Format("%s (%s / %s)", text::InputUserEvent, name, server), .maxLength = MaxEventTextLength}).value_or("");
+    if (event.isEmpty())
+        return;
+    if (Connected<RemoteClient>().ZClientLogEvent(project, event))
+        TheAuditTrail().LogAction(AuditAction::UserEvent, Format("%s (%s)", name, server), {event});
+    else
+        ServiceMessage(text::EventNotSaved);
+}
+
+void LogUserEvent(CProject& project)
+{
+    const QString name = GetFileBaseName(project.files.displayPath);
+    if (project.IsRemoteView()) {
+        LogEventOnServer(project, name);
+        return;
+    }
+    DialogLogEvent dialog(Format("%s (%s)", text::InputUserEvent, name));
+    if (dialog.DoModal() == IdOk && !AddUserEvent(project, dialog.eventText, dialog.time))
+        ServiceMessage(text::EventNotSaved);
+}
+
+void RunReferenceMeasurementSetup(CProject& project)
+{
+    project.run.reference.channels.clear();
+    if (DialogZM(project).DoModal() != IdOk)
+        return;
+    SaveConfiguration(project);
+    TheDAManager().StartReferenceMeasurement(project);
+}
+
+void ChangeAlarmSettings(CProject& project)
+{
+    std::vector<int> numbers;
+    if (!SelectChannels(project, numbers, 1, text::SelectAlarmChannelsCaption) || numbers.empty())
+        return;
+    DialogDaqAlarmSettings dialog(project, numbers, GetDaqAlarmPermissions(project));
+    while (dialog.DoModal() == IdOk && !ApplyOperatorAlarmChanges(project, numbers, dialog.Changes()))
+        ServiceMessage(text::SyntaxError);
+}
+
+} // namespace
+
+void HandleOperatorCommands()
+{
+    HandleProjectCommand(Cmd::ManualSaving, SaveManually);
+    HandleProjectCommand(Cmd::LogUserEvent, LogUserEvent);
+    HandleProjectCommand(Cmd::ReferenceMeasurement, RunReferenceMeasurementSetup);
+    HandleProjectCommand(Cmd::AlarmSettings, ChangeAlarmSettings);
+}

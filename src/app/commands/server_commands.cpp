@@ -1,0 +1,81 @@
+#include "app/commands/commands.h"
+
+#include "acquisition/manager/da_manager.h"
+#include "app/core/documents.h"
+#include "batch/batch_session.h"
+#include "common/connector.h"
+#include "common/files/crc_trailer.h"
+#include "common/files/folders.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/service_message.h"
+#include "common/strings/identifiers.h"
+#include "common/texts.h"
+#include "config/files/file_selection.h"
+#include "config/startup/program_paths.h"
+#include "config/users/users.h"
+#include "net/remote/remote_client.h"
+#include "net/remote/remote_commands.h"
+#include "project/model/interfaces/window_layouts.h"
+#include "project/model/open_projects.h"
+#include "project/model/project.h"
+#include "project/model/state/remote_state.h"
+#include "ui/main/command_dialogs.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr char KeyMark = '\x01';
+
+void OpenProjectList()
+{
+    const std::optional<int> server = SelectProjectServer();
+    const QString path = server ? SelectProjectListFile() : QString();
+    if (!path.isEmpty())
+        TheDAManager().StartProjectList({.path = path, .remoteServer = *server});
+}
+
+QByteArray SnapshotText()
+{
+    QByteArray text = "ZSS\n1\n";
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (project->IsRemoteView() && !project->batch.linked)
+            text += FormatBytes("%d,0\n%s\n%s\n\n", project->remote.serverConnection, FormatGuid(project->settings.serverGuid), project->files.path.Get());
+    }
+    text += KeyMark + QByteArray("PE\n");
+    if (const std::optional<int> link = Connected<BatchSession>().RemoteConnection())
+        text += KeyMark + FormatBytes("BZSCI:\r\n%d\r\n", *link);
+    return text;
+}
+
+void WriteStartupSnapshot()
+{
+    const QString user = GetCurrentUserName();
+    const bool leavesProfiles = user.contains("..") || std::ranges::any_of(user, IsPathSeparator);
+    const QString folder = JoinPath(GetProgramPath(ProgramPath::ProfilesFolder), MakeValidFileName(user));
+    if (leavesProfiles || !EnsureDirectoryExists(folder) || !WriteFileWithCrc(JoinPath(folder, "ZSS.inf"), SnapshotText(), true))
+        ServiceMessage(text::OperationFailed);
+    else
+        Connected<WindowLayouts>().SaveLayoutToFile(JoinPath(folder, "ZSS.pwm"), "ZSS");
+}
+
+void Unlock(CProject& project)
+{
+    if (!Connected<RemoteCommands>().ZClientUnlockProject(project, ServerLock::Break))
+        ServiceMessage(text::OperationFailed);
+}
+
+} // namespace
+
+void HandleServerCommands()
+{
+    HandleCommand(Cmd::OpenProjectList, OpenProjectList);
+    HandleCommand(Cmd::StartupSnapshot, WriteStartupSnapshot);
+    HandleCommand(Cmd::TestPort, [] { DialogTestPort().DoModal(); });
+    if (!IsConnected<RemoteCommands>())
+        return;
+    HandleCommand(Cmd::OpenFromServer, [] { Connected<RemoteCommands>().SelectOnlineProject(); });
+    HandleCommand(Cmd::SetTargetComputer, [] { SelectProjectServer(true); });
+    HandleProjectCommand(Cmd::UnlockProject, Unlock);
+}

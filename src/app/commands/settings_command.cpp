@@ -1,0 +1,105 @@
+#include "app/commands/commands.h"
+
+#include "acquisition/messages/message_log.h"
+#include "analysis/file_import.h"
+#include "app/core/main_window.h"
+#include "app/core/preparation.h"
+#include "automation/plugin_hooks.h"
+#include "batch/audit/audit_trail.h"
+#include "common/connector.h"
+#include "common/files/folders.h"
+#include "common/log/log.h"
+#include "common/system/program_folders.h"
+#include "config/program/config_file.h"
+#include "config/program/settings.h"
+#include "config/users/users.h"
+#include "devices/core/config/device_config_file.h"
+#include "devices/core/io_lists/io_lists.h"
+#include "net/remote/remote_client.h"
+#include "net/remote/remote_commands.h"
+#include "project/lifecycle/project_lifecycle.h"
+#include "project/model/channels/default_colors.h"
+#include "project/model/interfaces/window_layouts.h"
+#include "project/model/open_projects.h"
+#include "project/model/project.h"
+#include "project/runtime/project_jobs.h"
+#include "ui/main/program_dialogs.h"
+
+namespace {
+
+auto LookOf(const DisplaySettings& display)
+{
+    return std::tie(display.backgroundPercent, display.axisPercent, display.gridPercent, display.lineWidth, display.valueFontSize, display.axisFontSize, display.channelSortMode);
+}
+
+/// A change of the settings never ends a measurement.
+void CloseProjectsForNewWorkspace()
+{
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (!project->IsMeasuring())
+            CloseProject(*project);
+    }
+}
+
+void FollowSwitches(const BaseConfigInfo& before, const BaseConfigInfo& now)
+{
+    if (now.alarms.openWindow && !before.alarms.openWindow)
+        Connected<RemoteClient>().ZClientReconnectServers();
+    if (now.remote.updateSeconds != before.remote.updateSeconds)
+        Connected<RemoteCommands>().ZClientSendUpdateTime(now.remote.updateSeconds);
+    if (now.messages.openWindow && !before.messages.openWindow && !TheMessageLog().Messages().empty())
+        Connected<MainWindow>().TriggerCommand(Cmd::MessageWindow);
+    if (now.gapFilling.fromFiles && !before.gapFilling.fromFiles)
+        Connected<FileImport>().StartImportManager();
+    else if (!now.gapFilling.fromFiles && before.gapFilling.fromFiles)
+        Connected<FileImport>().StopImportManager();
+    if (LookOf(now.display) != LookOf(before.display)) {
+        BuildDefaultColorList(now.display.backgroundPercent);
+        RunJobOnAllProjects(ProjectJob::SettingsChanged);
+    }
+}
+
+void SaveAndReload()
+{
+    SaveCfgFile();
+    SaveBaseConfig();
+    ChangeSettings([](BaseConfigInfo& settings) { settings.changedMark = false; });
+    InitDeviceIoLists();
+    Connected<WindowLayouts>().LoadMachineWindowLayouts(false);
+    Connected<PluginHooks>().ReloadFunctionLibraries();
+    EnsureLocalConfigFolder();
+    if (const QString folder = GetProgramFolders().logging; !folder.isEmpty() && EnsureDirectoryExists(folder))
+        SetLogFiles(folder, "zelk");
+    CheckLogFiles();
+}
+
+void EditProgramSettings()
+{
+    const auto before = Settings();
+    const bool multiProject = TheDeviceManagerSettings().projectMultiMode;
+    const SettingsSheetResult result = Connected<ProgramSettingsSheet>().Run();
+    if (result == SettingsSheetResult::Cancelled) {
+        ChangeSettings([](BaseConfigInfo& settings) { settings.changedMark = false; });
+        return;
+    }
+    if (TheDeviceManagerSettings().projectMultiMode != multiProject)
+        CloseProjectsForNewWorkspace();
+    SaveAndReload();
+    FollowSwitches(*before, *Settings());
+    Connected<MainWindow>().UpdateExtrasMenu();
+    if (!IsUserAdministrationActive())
+        return;
+    TheAuditTrail().SetActive(true);
+    if (result == SettingsSheetResult::AdministrationChanged) {
+        InitLogFolders();
+        Connected<LoginControl>().LoginAtStart(false);
+    }
+}
+
+} // namespace
+
+void HandleSettingsCommand()
+{
+    if (IsConnected<ProgramSettingsSheet>())
+        HandleCommand(Cmd::ProgramSettings, EditProgramSettings);
+}

@@ -1,0 +1,48 @@
+#include "automation/script_state.h"
+
+#include "automation/script_host.h"
+#include "automation/script_queue.h"
+#include "common/connector.h"
+#include "common/time/clock.h"
+#include "project/model/open_projects.h"
+#include "project/model/project.h"
+
+bool ScriptState::SetGlobalVariable(const QString& name, const QVariant& value)
+{
+    if (name.isEmpty())
+        return false;
+    const bool isNew = !GetGlobalVariable(name);
+    m_variables.insert(name.toCaseFolded(), value);
+    return isNew;
+}
+
+std::optional<QVariant> ScriptState::GetGlobalVariable(const QString& name) const
+{
+    const auto found = m_variables.find(name.toCaseFolded());
+    return found == m_variables.end() ? std::nullopt : std::optional(*found);
+}
+
+void ScriptState::RaiseSelectionEvent(const std::array<int, 4>& values)
+{
+    m_selectionValues = values;
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        const bool running = project->IsMeasuring() || project->IsRemoteView();
+        if (selectionTargets.Has(running ? SelectionTarget::RunningProjects : SelectionTarget::IdleProjects))
+            Connected<ScriptHost>().CallScriptEvent(*project, ScriptEvent::StatusWindowEvent);
+    }
+    if (selectionTargets.Has(SelectionTarget::Script) && !selectionScript.isEmpty())
+        Connected<ScriptHost>().StartScript({.file = selectionScript});
+}
+
+ScriptState& TheScriptState()
+{
+    static ScriptState state;
+    return state;
+}
+
+void WaitForScriptRun(int runNumber)
+{
+    constexpr int PollMilliseconds = 100;
+    while (TheScriptQueue().IsQueued(runNumber))
+        SleepMilliseconds(PollMilliseconds);
+}

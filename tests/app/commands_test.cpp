@@ -1,0 +1,207 @@
+#include "acquisition/manager/manager_windows.h"
+#include "alarms/operator_changes.h"
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "config/startup/startup_settings.h"
+#include "config/users/users.h"
+#include "project/daf/daf_list.h"
+#include "project/file/file_names.h"
+#include "project/model/open_projects.h"
+#include "project/model/state/recording_state.h"
+#include "support/audit_lines.h"
+#include "support/scripted_prompts.h"
+#include "support/ui/dialog_driver.h"
+#include "support/ui/running_program.h"
+#include "ui/main/command_dialogs.h"
+#include "ui/main/command_lock.h"
+#include "ui/main/manager_dialogs.h"
+
+#include <QAction>
+
+#include <gmock/gmock.h>
+
+namespace {
+
+class Commands : public testing::Test {
+protected:
+    Commands() { TheAuditTrail().SetActive(true); }
+
+    void Confirm(CommandId id)
+    {
+        ScriptedPrompts user;
+        user.answers = {REQ_CONFIRMED};
+        ASSERT_TRUE(RunCommand(id));
+    }
+
+    void StopAfterSomeScans()
+    {
+        ASSERT_TRUE(QTest::qWaitFor([&] { return project.run.scanCount > 3; }, 30000));
+        Confirm(Cmd::Stop);
+    }
+
+    static void LogInWith(const std::vector<Right>& rights)
+    {
+        ChangeUsers([&](UserAdministration& users) {
+            users.settings.administrators.front().password = "secret";
+            users.users.resize(1);
+            users.users[0].loginName = "Ann";
+            users.users[0].rights = rights;
+            users.users[0].securityLevel = SecurityLevel::SECURITY_ALL_PROJECTS;
+        });
+        SetLoginSession({.loggedIn = true, .loginName = "Ann"});
+    }
+
+    RunningProgram program;
+    CProject& project = *program.project;
+    ManagerDialogs withoutDialogs;
+    Connection<ManagerDialogs> connection{withoutDialogs};
+};
+
+} // namespace
+
+TEST_F(Commands, PauseStopStartAndCloseFollowTheProjectsStateAndAreAudited)
+{
+    EXPECT_FALSE(IsEnabled(Cmd::Start) || IsEnabled(Cmd::Test) || IsEnabled(Cmd::CloseProject));
+    Confirm(Cmd::Pause);
+    EXPECT_EQ(TheCommandRegistry().State(Cmd::Pause).checked, true);
+    Confirm(Cmd::Pause);
+    EXPECT_EQ(TheCommandRegistry().State(Cmd::Pause).checked, false);
+    {
+        ScriptedPrompts declining;
+        RunCommand(Cmd::Stop);
+        EXPECT_EQ(declining.shown.last(), "Stop data acquisiton of project <Demo> ?");
+        RunCommand(Cmd::CloseAllProjects);
+        EXPECT_TRUE(project.IsMeasuring());
+    }
+    StopAfterSomeScans();
+    EXPECT_FALSE(project.IsMeasuring() || IsEnabled(Cmd::Stop) || IsEnabled(Cmd::Pause) || IsEnabled(Cmd::SmartQuit));
+    EXPECT_FALSE(program.example.Recorded().blocks.empty());
+
+    Confirm(Cmd::Start);
+    EXPECT_TRUE(project.IsMeasuring());
+    Confirm(Cmd::Stop);
+    Confirm(Cmd::CloseProject);
+    EXPECT_TRUE(ProjectDocuments().empty());
+    EXPECT_FALSE(IsEnabled(Cmd::Start));
+
+    using enum AuditAction;
+    for (const AuditAction action : {MeasurementPaused, MeasurementContinued, MeasurementStarted, ProjectClosed})
+        EXPECT_EQ(AuditLines(action).size(), 1) << static_cast<int>(action);
+    EXPECT_EQ(AuditLines(MeasurementStopped).size(), 2);
+}
+
+TEST_F(Commands, NeedTheirRightHoweverTheyAreCalled)
+{
+    const std::pair<CommandId, Right> cases[] = {
+        {Cmd::Stop, Right::StopMeasurement},       {Cmd::Pause, Right::PauseMeasurement},  {Cmd::OpenProject, Right::OpenProject},
+        {Cmd::FirstRecentFile, Right::OpenProject}, {Cmd::ManualSaving, Right::ManualSaving}, {Cmd::LogUserEvent, Right::LogEvent},
+        {Cmd::AlarmSettings, Right::SetAlarmDelay}, {Cmd::Quit, Right::QuitServer},          {Cmd::SmartQuit, Right::SmartQuit},
+        {Cmd::LockMainFrame, Right::LockFrameWindow}, {Cmd::CloseAllWindows, Right::CloseAllWindows}};
+    for (const auto& [id, right] : cases) {
+        LogInWith({Right::Statistic});
+        EXPECT_FALSE(IsEnabled(id)) << id;
+        LogInWith({right});
+        EXPECT_TRUE(IsEnabled(id)) << id;
+    }
+
+    ScriptedPrompts user;
+    LogInWith({Right::Statistic});
+    TheCommandRegistry().Action(Cmd::Stop)->setEnabled(true); // as a toolbar that is not up to date
+    TheCommandRegistry().Action(Cmd::Stop)->trigger();
+    QTest::keyClick(program.Frame().windowHandle(), Qt::Key_O, Qt::ControlModifier);
+    EXPECT_TRUE(user.shown.isEmpty() && user.filePrompts.isEmpty());
+    LogInWith({Right::OpenProject});
+    QTest::keyClick(program.Frame().windowHandle(), Qt::Key_O, Qt::ControlModifier);
+    EXPECT_EQ(user.filePrompts.size(), 1);
+
+    ChangeStartupSettings([](StartupSettings& settings) { settings.masterControl = true; });
+    LogInWith({Right::SetAlarmValue});
+    EXPECT_TRUE(IsEnabled(Cmd::Stop));
+    const CommandLock busy;
+    EXPECT_FALSE(IsEnabled(Cmd::Stop));
+    EXPECT_TRUE(IsEnabled(Cmd::AlarmSettings));
+}
+
+TEST_F(Commands, AReferenceRunIsEnteredAndBecomesTheOneInUse)
+{
+    StopAfterSomeScans();
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+            EXPECT_FALSE(Control(dialog, DialogZM::IdDefineChannels).isEnabled());
+            Type(dialog, DialogZM::IdSampleRate, "0");
+            Type(dialog, DialogZM::IdAverageCount, "101");
+            Click(dialog, IdOk);
+            Type(dialog, DialogZM::IdAverageCount, "2");
+            Click(dialog, IdOk);
+        })
+        .OnMessage("between 1 and 100");
+    ASSERT_TRUE(RunCommand(Cmd::ReferenceMeasurement));
+    const ZeroMeasurementSettings& references = project.settings.zeroMeasurement;
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !references.records.empty(); }, 30000));
+    EXPECT_EQ(references.records.size(), 1U);
+    EXPECT_EQ(references.selected, 0);
+    EXPECT_FALSE(project.IsMeasuring() || project.run.kind.Has(RunKind::Reference));
+}
+
+TEST_F(Commands, AnOperatorsAlarmChangesAreCheckedAuditedAndSaved)
+{
+    AlarmLevelSettings& level = project.channels[1].settings.levels[2];
+    AlarmBlockChanges changes;
+    changes[2].enabled = true;
+    changes[2].valueText = "X999";
+    EXPECT_FALSE(ApplyOperatorAlarmChanges(project, std::array{2}, changes));
+    EXPECT_FALSE(level.enabled);
+
+    changes[2].valueText = " 4711.5";
+    changes[2].delayText = level.delayText;
+    EXPECT_TRUE(ApplyOperatorAlarmChanges(project, std::array{2, 999}, changes));
+    EXPECT_EQ(AuditLines(AuditAction::ProjectChanged), (QStringList{"Channel 2, level 3, alarm: On (Off)", "Channel 2, level 3, alarm value: 4711.5 (0)"}));
+    EXPECT_TRUE(ReadTestFile(project.files.path).contains("4711.5"));
+}
+
+TEST_F(Commands, DynamicAlarmFilesComeAndGoWithoutLeftovers)
+{
+    StopAfterSomeScans();
+    const QStringList data{program.example.Path("Demo.dat")};
+    const std::vector<DAFInfo>& entries = project.settings.dynamicAlarmFiles;
+    EXPECT_EQ(CreateDAFEntry(project, "Old", DAFReference::OneFile, data), 0);
+    EXPECT_EQ(CreateDAFEntry(project, "Band", DAFReference::Envelope, data), 1);
+    EXPECT_FALSE(CreateDAFEntry(project, "BAND", DAFReference::OneFile, data));
+    EXPECT_FALSE(CreateDAFEntry(project, "../up", DAFReference::OneFile, data));
+    EXPECT_FALSE(CreateDAFEntry(project, "Lost", DAFReference::Envelope, {TestPath("missing.dat")}));
+    ASSERT_EQ(entries.size(), 2U);
+    EXPECT_GT(entries[1].zones.at(0).end, 0);
+    const QStringList files{entries[0].referenceFile, entries[1].secondReferenceFile, MakeDAFFileName(project, "Band")};
+    EXPECT_TRUE(std::ranges::all_of(files, FileExists));
+
+    project.settings.alarms.useDynamicAlarmFile = true;
+    project.settings.alarms.dynamicAlarmFileIndex = 1;
+    ScriptedPrompts user;
+    user.choices = {0, 0, 0};
+    RunCommand(Cmd::DeleteDynamicAlarmFile);
+    EXPECT_TRUE(user.shown.isEmpty());
+    EXPECT_EQ(project.settings.alarms.dynamicAlarmFileIndex, 0);
+    RunCommand(Cmd::DeleteDynamicAlarmFile);
+    EXPECT_EQ(entries.size(), 1U) << "the question about the active one was declined";
+    user.answers = {REQ_CONFIRMED};
+    RunCommand(Cmd::DeleteDynamicAlarmFile);
+    EXPECT_FALSE(project.settings.alarms.useDynamicAlarmFile);
+    EXPECT_TRUE(std::ranges::none_of(files, FileExists));
+}
+
+TEST_F(Commands, OpeningSeveralFilesAsksOnceWhetherToGoOnAfterAFailure)
+{
+    ScriptedPrompts user;
+    user.files = {{TestPath("a.pro"), TestPath("b.pro"), TestPath("c.pro")}};
+    RunCommand(Cmd::OpenProject);
+    EXPECT_EQ(user.shown, (QStringList{"File not found", "Project <" + TestPath("a.pro") + "> couldn`t be loaded."}));
+}
+
+TEST_F(Commands, ASnapshotStaysInsideTheProfilesFolder)
+{
+    ScriptedPrompts user;
+    ChangeUsers([](UserAdministration& users) { users.users.emplace_back().loginName = "../Ann"; });
+    SetLoginSession({.loggedIn = true, .loginName = "../Ann"});
+    RunCommand(Cmd::StartupSnapshot);
+    EXPECT_EQ(user.shown, QStringList{"Operation failed!"});
+}

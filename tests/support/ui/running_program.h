@@ -1,0 +1,55 @@
+#pragma once
+
+#include "app/core/application.h"
+#include "project/lifecycle/project_lookup.h"
+#include "project/model/project.h"
+#include "support/example_folder.h"
+#include "ui/toolkit/menus/command_ids.h"
+#include "ui/toolkit/menus/command_registry.h"
+#include "ui/toolkit/style/toolkit_context.h"
+
+#include <QApplication>
+#include <QMainWindow>
+#include <QTest>
+#include <QTimer>
+
+/// The whole program inside the test's process, with its main window shown and the example project measuring. For
+/// the tests of app/ and journeys/. Make a ScriptedPrompts or a DialogDriver after it.
+class RunningProgram {
+public:
+    explicit RunningProgram(const QString& interval = "0.05") : example(interval)
+    {
+        QTimer impatientUser;
+        impatientUser.callOnTimeout([] {
+            if (QWidget* countdown = QApplication::activeModalWidget())
+                QTest::keyClick(countdown, Qt::Key_Return);
+        });
+        impatientUser.start(20);
+        if (!m_app.InitInstance({"zelk", "--ini", example.keyFile}) || !GetActiveProject())
+            throw std::runtime_error("the example did not start");
+        project = GetActiveProject();
+    }
+
+    ~RunningProgram() { m_app.ExitInstance(); }
+
+    QMainWindow& Frame() const { return *qobject_cast<QMainWindow*>(TheToolkitContext().mainFrame); }
+
+    const ExampleFolder example;
+
+private:
+    CZelkApp m_app;
+
+public:
+    std::shared_ptr<CProject> project;
+};
+
+inline bool IsEnabled(CommandId id)
+{
+    return TheCommandRegistry().State(id).enabled;
+}
+
+/// As the menu does; false when the command's rule refuses.
+inline bool RunCommand(CommandId id)
+{
+    return TheCommandRegistry().Execute(id);
+}
