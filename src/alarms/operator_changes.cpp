@@ -60,7 +60,8 @@ void Announce(CProject& project, const Channel& channel, int level)
 void Store(CProject& project)
 {
     if (project.IsRemoteView()) {
-        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_CONFIG_CHANGED, {.projectGuid = project.settings.serverGuid});
+        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_CONFIG_CHANGED,
+                                                     {.projectGuid = project.settings.serverGuid});
         return;
     }
     if (project.IsMeasuring() && !project.alarms.deviceUpdates.empty())

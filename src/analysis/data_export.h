@@ -2,7 +2,10 @@
 
 class CProject;
 
-enum class ExportSource { RecordedData, ReferenceFile };
+enum class ExportSource {
+    RecordedData,
+    ReferenceFile
+};
 
 /// The exports that the user starts, each with its dialog: `Connected<DataExport>()`. Unconnected, their commands
 /// are disabled. True when something was exported. GUI thread only.

@@ -92,11 +92,17 @@ TEST_F(Commands, PauseStopStartAndCloseFollowTheProjectsStateAndAreAudited)
 
 TEST_F(Commands, NeedTheirRightHoweverTheyAreCalled)
 {
-    const std::pair<CommandId, Right> cases[] = {
-        {Cmd::Stop, Right::StopMeasurement},       {Cmd::Pause, Right::PauseMeasurement},  {Cmd::OpenProject, Right::OpenProject},
-        {Cmd::FirstRecentFile, Right::OpenProject}, {Cmd::ManualSaving, Right::ManualSaving}, {Cmd::LogUserEvent, Right::LogEvent},
-        {Cmd::AlarmSettings, Right::SetAlarmDelay}, {Cmd::Quit, Right::QuitServer},          {Cmd::SmartQuit, Right::SmartQuit},
-        {Cmd::LockMainFrame, Right::LockFrameWindow}, {Cmd::CloseAllWindows, Right::CloseAllWindows}};
+    const std::pair<CommandId, Right> cases[] = {{Cmd::Stop, Right::StopMeasurement},
+                                                 {Cmd::Pause, Right::PauseMeasurement},
+                                                 {Cmd::OpenProject, Right::OpenProject},
+                                                 {Cmd::FirstRecentFile, Right::OpenProject},
+                                                 {Cmd::ManualSaving, Right::ManualSaving},
+                                                 {Cmd::LogUserEvent, Right::LogEvent},
+                                                 {Cmd::AlarmSettings, Right::SetAlarmDelay},
+                                                 {Cmd::Quit, Right::QuitServer},
+                                                 {Cmd::SmartQuit, Right::SmartQuit},
+                                                 {Cmd::LockMainFrame, Right::LockFrameWindow},
+                                                 {Cmd::CloseAllWindows, Right::CloseAllWindows}};
     for (const auto& [id, right] : cases) {
         LogInWith({Right::Statistic});
         EXPECT_FALSE(IsEnabled(id)) << id;
@@ -155,7 +161,8 @@ TEST_F(Commands, AnOperatorsAlarmChangesAreCheckedAuditedAndSaved)
     changes[2].valueText = " 4711.5";
     changes[2].delayText = level.delayText;
     EXPECT_TRUE(ApplyOperatorAlarmChanges(project, std::array{2, 999}, changes));
-    EXPECT_EQ(AuditLines(AuditAction::ProjectChanged), (QStringList{"Channel 2, level 3, alarm: On (Off)", "Channel 2, level 3, alarm value: 4711.5 (0)"}));
+    EXPECT_EQ(AuditLines(AuditAction::ProjectChanged),
+              (QStringList{"Channel 2, level 3, alarm: On (Off)", "Channel 2, level 3, alarm value: 4711.5 (0)"}));
     EXPECT_TRUE(ReadTestFile(project.files.path).contains("4711.5"));
 }
 

@@ -77,7 +77,8 @@ TEST_F(MainFrame, ClosesWindowsByWhatTheyShow)
     RegisterPlainWindows(kinds);
     for (const WindowKind kind : kinds)
         OpenProjectWindow(project, kind, WindowReuse::BringBack);
-    EXPECT_EQ(OpenProjectWindow(project, Trend, WindowReuse::BringBack), FindViewOfKind(&project, Trend)->ParentFrame());
+    EXPECT_EQ(OpenProjectWindow(project, Trend, WindowReuse::BringBack),
+              FindViewOfKind(&project, Trend)->ParentFrame());
     // A trend inside another window is no window of its own.
     auto* embedded = new XView(Trend, FindViewOfKind(&project, AlarmHistory));
     embedded->SetProject(program.project);

@@ -104,7 +104,8 @@ void StopSession()
         return;
     }
     CloseBatchControl();
-    Connected<RemoteCommands>().StopServiceSession(Connected<BatchSession>().SessionFile(), GetCurrentUserName(), GetUserId());
+    Connected<RemoteCommands>().StopServiceSession(Connected<BatchSession>().SessionFile(), GetCurrentUserName(),
+                                                   GetUserId());
 }
 
 void OpenDatabase()
@@ -135,5 +136,6 @@ void HandleBatchCommands()
     HandleCommand(Cmd::StopSession, StopSession);
     HandleCommand(Cmd::ConnectRemoteSession, ConnectToRemoteSession);
     HandleCommand(Cmd::DisconnectRemoteSession, CloseBatchControl);
-    WindowCommandHandlers().try_emplace(MF_CMD_CLOSE_BATCH_CONTROL, [](const MainFrameCommandInfo&) { CloseBatchControl(); });
+    WindowCommandHandlers().try_emplace(MF_CMD_CLOSE_BATCH_CONTROL,
+                                        [](const MainFrameCommandInfo&) { CloseBatchControl(); });
 }

@@ -26,7 +26,8 @@ constexpr int MaxNameLength = 40;
 
 std::optional<QString> AskName(const CProject& project)
 {
-    std::optional<QString> name = ShowInputWindow({.caption = text::EnterDAFName, .maxLength = MaxNameLength, .flags = XSI_REQUIRED});
+    std::optional<QString> name =
+        ShowInputWindow({.caption = text::EnterDAFName, .maxLength = MaxNameLength, .flags = XSI_REQUIRED});
     if (!name)
         return std::nullopt;
     while (name->endsWith(u' '))
@@ -48,7 +49,9 @@ QStringList AskDataFiles(const CProject& project, DAFReference reference)
     QStringList names;
     for (const AFInfo& record : records)
         names += record.name;
-    const QList<int> chosen = reference == DAFReference::Envelope ? SelectAutoFileRecords(project) : QList<int>{RunSelectionWindow(names, text::SelectMasterRecord)};
+    const QList<int> chosen = reference == DAFReference::Envelope
+                                  ? SelectAutoFileRecords(project)
+                                  : QList<int>{RunSelectionWindow(names, text::SelectMasterRecord)};
     QStringList files;
     for (const int index : chosen) {
         if (index >= 0 && index < std::ssize(records))
@@ -77,7 +80,8 @@ void Audit(AuditAction action, const CProject& project, int index)
 
 void OpenZoneEditor(CProject& project, int index)
 {
-    OpenProjectWindow(project, WindowKind::Graph, WindowReuse::AlwaysNew, GraphWindowOptions{.windowKind = GraphWindowKind::DAFEditor, .dafIndex = index});
+    OpenProjectWindow(project, WindowKind::Graph, WindowReuse::AlwaysNew,
+                      GraphWindowOptions{.windowKind = GraphWindowKind::DAFEditor, .dafIndex = index});
 }
 
 void NewFile(CProject& project)
@@ -85,7 +89,8 @@ void NewFile(CProject& project)
     const std::optional<QString> name = AskName(project);
     if (!name)
         return;
-    const RequestResult type = ShowRequestDialog(text::ZelkMessage, text::SelectDAFType, text::OneReferenceFileButton, text::EnvelopeCurveButton);
+    const RequestResult type = ShowRequestDialog(text::ZelkMessage, text::SelectDAFType, text::OneReferenceFileButton,
+                                                 text::EnvelopeCurveButton);
     if (type == REQ_CANCEL)
         return;
     const DAFReference reference = type == REQ_YES ? DAFReference::OneFile : DAFReference::Envelope;
@@ -136,7 +141,8 @@ void DeleteFile(CProject& project)
 void ToggleChecking(CProject& project)
 {
     project.daf.checkingSuspended = !project.daf.checkingSuspended;
-    TheAuditTrail().LogProjectAction(project.daf.checkingSuspended ? AuditAction::AlarmCheckSuspended : AuditAction::AlarmCheckResumed, &project);
+    TheAuditTrail().LogProjectAction(
+        project.daf.checkingSuspended ? AuditAction::AlarmCheckSuspended : AuditAction::AlarmCheckResumed, &project);
 }
 
 } // namespace

@@ -19,7 +19,8 @@ void DeleteMachineLayout(LayoutList list)
 {
     const QString file = FreshLayouts().SelectAndDeleteLayout(list, nullptr);
     if (!file.isEmpty() && IsServiceClient())
-        Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_WINDOW_LAYOUTS, {.value = list == LayoutList::Common, .text = ToCodePage(file)});
+        Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_WINDOW_LAYOUTS,
+                                                     {.value = list == LayoutList::Common, .text = ToCodePage(file)});
 }
 
 } // namespace
@@ -29,11 +30,17 @@ void HandleLayoutCommands()
     if (!IsConnected<WindowLayouts>())
         return;
     using enum LayoutList;
-    HandleProjectCommand(Cmd::SaveWindowLayout, [](CProject& project) { Connected<WindowLayouts>().SaveCurrentLayout(Project, &project); });
-    HandleProjectCommand(Cmd::SelectWindowLayout, [](CProject& project) { Connected<WindowLayouts>().SelectAndShowLayout(Project, &project); });
-    HandleProjectCommand(Cmd::DeleteWindowLayout, [](CProject& project) { Connected<WindowLayouts>().SelectAndDeleteLayout(Project, &project); });
-    HandleProjectCommand(Cmd::WindowLayoutSettings, [](CProject& project) { Connected<WindowLayouts>().OpenWindowLayoutSettings(&project); });
-    HandleProjectCommand(Cmd::SaveCommonLayout, [](CProject& project) { FreshLayouts().SaveCurrentLayout(Common, &project); });
+    HandleProjectCommand(Cmd::SaveWindowLayout,
+                         [](CProject& project) { Connected<WindowLayouts>().SaveCurrentLayout(Project, &project); });
+    HandleProjectCommand(Cmd::SelectWindowLayout,
+                         [](CProject& project) { Connected<WindowLayouts>().SelectAndShowLayout(Project, &project); });
+    HandleProjectCommand(Cmd::DeleteWindowLayout, [](CProject& project) {
+        Connected<WindowLayouts>().SelectAndDeleteLayout(Project, &project);
+    });
+    HandleProjectCommand(Cmd::WindowLayoutSettings,
+                         [](CProject& project) { Connected<WindowLayouts>().OpenWindowLayoutSettings(&project); });
+    HandleProjectCommand(Cmd::SaveCommonLayout,
+                         [](CProject& project) { FreshLayouts().SaveCurrentLayout(Common, &project); });
     HandleCommand(Cmd::DeleteCommonLayout, [] { DeleteMachineLayout(Common); });
     HandleCommand(Cmd::CommonLayoutSettings, [] { FreshLayouts().OpenWindowLayoutSettings(nullptr); });
     HandleCommand(Cmd::SaveMultiProjectLayout, [] { FreshLayouts().SaveCurrentLayout(MultiProject, nullptr); });

@@ -31,7 +31,8 @@ void SaveManually(CProject& project)
         return;
     TheAuditTrail().LogProjectAction(AuditAction::ManualSaving, &project, {Format("%d Scans", scans)});
     if (project.IsRemoteView()) {
-        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_SET_MANUAL_SAVING, {.projectGuid = project.settings.serverGuid, .value = scans});
+        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_SET_MANUAL_SAVING,
+                                                     {.projectGuid = project.settings.serverGuid, .value = scans});
     } else {
         const ProjectLock lock(project);
         project.recording.forcedSaves = scans;
@@ -41,7 +42,9 @@ void SaveManually(CProject& project)
 void LogEventOnServer(const CProject& project, const QString& name)
 {
     const QString server = ConnectionName(project.remote.serverConnection);
-    const QString event = ShowInputWindow({.caption = Format("%s (%s / %s)", text::InputUserEvent, name, server), .maxLength = MaxEventTextLength}).value_or("");
+    const QString event = ShowInputWindow({.caption = Format("%s (%s / %s)", text::InputUserEvent, name, server),
+                                           .maxLength = MaxEventTextLength})
+                              .value_or("");
     if (event.isEmpty())
         return;
     if (Connected<RemoteClient>().ZClientLogEvent(project, event))

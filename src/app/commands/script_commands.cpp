@@ -29,7 +29,9 @@ void DefineToolBarScripts()
     LoadUserToolbarBitmaps();
     for (int slot = 0; slot < UserToolbarSettings::ButtonCount; ++slot) {
         if (edited.scripts[slot].compare(before.scripts[slot], Qt::CaseInsensitive) != 0)
-            TheAuditTrail().LogProjectAction(AuditAction::ToolbarScriptChanged, nullptr, {Format(text::ToolBarScriptChange, slot + 1, edited.scripts[slot], before.scripts[slot])});
+            TheAuditTrail().LogProjectAction(
+                AuditAction::ToolbarScriptChanged, nullptr,
+                {Format(text::ToolBarScriptChange, slot + 1, edited.scripts[slot], before.scripts[slot])});
     }
 }
 

@@ -41,7 +41,8 @@ QByteArray SnapshotText()
     QByteArray text = "ZSS\n1\n";
     for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
         if (project->IsRemoteView() && !project->batch.linked)
-            text += FormatBytes("%d,0\n%s\n%s\n\n", project->remote.serverConnection, FormatGuid(project->settings.serverGuid), project->files.path.Get());
+            text += FormatBytes("%d,0\n%s\n%s\n\n", project->remote.serverConnection,
+                                FormatGuid(project->settings.serverGuid), project->files.path.Get());
     }
     text += KeyMark + QByteArray("PE\n");
     if (const std::optional<int> link = Connected<BatchSession>().RemoteConnection())
@@ -54,7 +55,8 @@ void WriteStartupSnapshot()
     const QString user = GetCurrentUserName();
     const bool leavesProfiles = user.contains("..") || std::ranges::any_of(user, IsPathSeparator);
     const QString folder = JoinPath(GetProgramPath(ProgramPath::ProfilesFolder), MakeValidFileName(user));
-    if (leavesProfiles || !EnsureDirectoryExists(folder) || !WriteFileWithCrc(JoinPath(folder, "ZSS.inf"), SnapshotText(), true))
+    if (leavesProfiles || !EnsureDirectoryExists(folder) ||
+        !WriteFileWithCrc(JoinPath(folder, "ZSS.inf"), SnapshotText(), true))
         ServiceMessage(text::OperationFailed);
     else
         Connected<WindowLayouts>().SaveLayoutToFile(JoinPath(folder, "ZSS.pwm"), "ZSS");

@@ -29,7 +29,8 @@ namespace {
 
 auto LookOf(const DisplaySettings& display)
 {
-    return std::tie(display.backgroundPercent, display.axisPercent, display.gridPercent, display.lineWidth, display.valueFontSize, display.axisFontSize, display.channelSortMode);
+    return std::tie(display.backgroundPercent, display.axisPercent, display.gridPercent, display.lineWidth,
+                    display.valueFontSize, display.axisFontSize, display.channelSortMode);
 }
 
 /// A change of the settings never ends a measurement.

@@ -44,9 +44,12 @@ std::optional<DownloadSource> AsDownloadSource(int index)
 
     const DeviceInterfaceData& device = GetDevice(index);
     const DeviceType family = GetDeviceFamily(device.type);
-    if (IsOneOf(family, {OPUS20, GX20, MW100, OPUS300, PMS}) || (family == W750 && device.interfaceType == InterfaceType::ETHERNET))
+    if (IsOneOf(family, {OPUS20, GX20, MW100, OPUS300, PMS}) ||
+        (family == W750 && device.interfaceType == InterfaceType::ETHERNET))
         return DownloadSource{index, false};
-    if (IsOneOf(family, {DA100, DX100, FX100, DX200, DX1000, DX2000, CX1000, CX2000, DL708, KE2700, XL100, SAVERIS, HLNT, TR7, PWX700}) || IsOneOf(device.type, {IDL100, Model34970A}))
+    if (IsOneOf(family, {DA100, DX100, FX100, DX200, DX1000, DX2000, CX1000, CX2000, DL708, KE2700, XL100, SAVERIS,
+                         HLNT, TR7, PWX700}) ||
+        IsOneOf(device.type, {IDL100, Model34970A}))
         return DownloadSource{index, device.inUse};
     return std::nullopt;
 }
@@ -79,8 +82,10 @@ void DownloadMemory()
         ServiceMessage(text::DownloadDeviceInUse);
         return;
     }
-    const ServiceDeviceStatus service = Connected<RemoteClient>().IsCompanionConnected()
-        ? Connected<RemoteCommands>().QueryServiceDevice(source->device).value_or(ServiceDeviceStatus()) : ServiceDeviceStatus();
+    const ServiceDeviceStatus service =
+        Connected<RemoteClient>().IsCompanionConnected()
+            ? Connected<RemoteCommands>().QueryServiceDevice(source->device).value_or(ServiceDeviceStatus())
+            : ServiceDeviceStatus();
     if (service.downloading) {
         ServiceMessage(text::AutomaticDownloadRunning);
         return;
@@ -90,7 +95,8 @@ void DownloadMemory()
     block.parameter = service.status;
     ProcessDeviceCommand(nullptr, block);
     if (!block.text.isEmpty())
-        TheAuditTrail().LogProjectAction(AuditAction::DataImported, FindLoadedProject(block.text).get(), {GetDevice(source->device).name});
+        TheAuditTrail().LogProjectAction(AuditAction::DataImported, FindLoadedProject(block.text).get(),
+                                         {GetDevice(source->device).name});
 }
 
 void ImportDeviceFormat()
@@ -142,6 +148,8 @@ void HandleTransferCommands()
     if (IsConnected<DataExport>()) {
         HandleProjectCommand(Cmd::ExportChannelData, ExportChannelData);
         HandleProjectCommand(Cmd::ExportLimitExceedings, ExportLimitExceedings);
-        HandleProjectCommand(Cmd::ExportReferenceFile, [](CProject& project) { Connected<DataExport>().ExportProjectData(project, ExportSource::ReferenceFile); });
+        HandleProjectCommand(Cmd::ExportReferenceFile, [](CProject& project) {
+            Connected<DataExport>().ExportProjectData(project, ExportSource::ReferenceFile);
+        });
     }
 }

@@ -16,12 +16,14 @@ bool BuildReference(CProject& project, int index, const QStringList& dataFiles)
 {
     MakeAFReferenceNames(project, index);
     const DAFInfo entry = project.settings.dynamicAlarmFiles[index];
-    const bool built = entry.twoReferenceCurves ? BuildDAFBandFiles(project, dataFiles, entry.secondReferenceFile, entry.referenceFile)
-                                                : CopyFileRange(dataFiles.first(), entry.referenceFile) == FILE_OK;
+    const bool built = entry.twoReferenceCurves
+                           ? BuildDAFBandFiles(project, dataFiles, entry.secondReferenceFile, entry.referenceFile)
+                           : CopyFileRange(dataFiles.first(), entry.referenceFile) == FILE_OK;
     if (!built)
         return false;
     const DataFileTimes times = GetDataFileTimes(project, entry.referenceFile);
-    return times.blockCount > 0 && SplitDAFZone(project, index, times.range.last - times.range.first) && SaveDAF(project, index);
+    return times.blockCount > 0 && SplitDAFZone(project, index, times.range.last - times.range.first) &&
+           SaveDAF(project, index);
 }
 
 void EraseEntry(CProject& project, int index)
@@ -30,7 +32,8 @@ void EraseEntry(CProject& project, int index)
     // The name comes from the project file, and must not lead to the files of others.
     if (IsValidDAFName(entries[index].name)) {
         MakeAFReferenceNames(project, index);
-        for (const QString& file : {entries[index].referenceFile, entries[index].secondReferenceFile, MakeDAFFileName(project, entries[index].name)})
+        for (const QString& file : {entries[index].referenceFile, entries[index].secondReferenceFile,
+                                    MakeDAFFileName(project, entries[index].name)})
             RemoveFile(file);
     }
     const ProjectLock lock(project);
@@ -39,7 +42,8 @@ void EraseEntry(CProject& project, int index)
 
 } // namespace
 
-std::optional<int> CreateDAFEntry(CProject& project, const QString& name, DAFReference reference, const QStringList& dataFiles)
+std::optional<int> CreateDAFEntry(CProject& project, const QString& name, DAFReference reference,
+                                  const QStringList& dataFiles)
 {
     if (!IsValidDAFName(name) || dataFiles.isEmpty() || FindDAFEntry(project, name, false) >= 0)
         return std::nullopt;

@@ -23,11 +23,13 @@ QString Link(const QString& handler, const QString& caption)
     return Format("<a href=\"javascript:void(0)\" %s> %s</a>\r\n", handler, caption.toHtmlEscaped());
 }
 
-void AppendContent(QString& html, const CProject& project, const ChannelGroup& group, const GroupTreeHtmlStyle& style, const QString& path)
+void AppendContent(QString& html, const CProject& project, const ChannelGroup& group, const GroupTreeHtmlStyle& style,
+                   const QString& path)
 {
     for (const ChannelGroup& child : group.children) {
         const QString childPath = (path.isEmpty() ? "0" : path + u'$') + child.name;
-        html += Format("<li class='%s'>", Attribute(style.groupClass)) + Link(ClickHandler(style, u'#' + childPath), child.name) + "<ul>\r\n";
+        html += Format("<li class='%s'>", Attribute(style.groupClass)) +
+                Link(ClickHandler(style, u'#' + childPath), child.name) + "<ul>\r\n";
         AppendContent(html, project, child, style, childPath);
         html += "</ul>\r\n</li>\r\n";
     }
@@ -35,7 +37,8 @@ void AppendContent(QString& html, const CProject& project, const ChannelGroup& g
         if (!TestBit(group.members, channel.number - 1))
             continue;
         const QString handler = ClickHandler(style, Format("!%d", channel.number));
-        html += Format("<li class='%s' %s>", Attribute(style.channelClass), handler) + Link(handler, Format("%d %s", channel.number, channel.settings.tag)) + "</li>\r\n";
+        html += Format("<li class='%s' %s>", Attribute(style.channelClass), handler) +
+                Link(handler, Format("%d %s", channel.number, channel.settings.tag)) + "</li>\r\n";
     }
 }
 

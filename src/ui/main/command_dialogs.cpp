@@ -85,22 +85,28 @@ DialogLogEvent::DialogLogEvent(const QString& caption) : XDialog(caption), time(
 
 void DialogLogEvent::ChangeTime()
 {
-    if (const auto chosen = EditTimeRange({.from = time, .to = time, .options = {.flags = TimeDialogFlag::SinglePoint}})) {
+    if (const auto chosen =
+            EditTimeRange({.from = time, .to = time, .options = {.flags = TimeDialogFlag::SinglePoint}})) {
         time = chosen->from;
         m_time->setText(FormatDateTime(time));
     }
 }
 
 DialogZM::DialogZM(CProject& project)
-    : XDialog("Reference measurement setup"), m_project(project), m_sampleRate(project.settings.zeroMeasurement.scanInterval),
+    : XDialog("Reference measurement setup"), m_project(project),
+      m_sampleRate(project.settings.zeroMeasurement.scanInterval),
       m_averageCount(project.settings.zeroMeasurement.scanCount), m_comment(project.run.reference.comment)
 {
     Body().Number(IdSampleRate, "Sample rate:", m_sampleRate).Range(0, MaxReferenceValue).Unit("seconds");
     Body().Number(IdAverageCount, "Average value over", m_averageCount).Range(1, MaxReferenceValue).Unit("scan(s)");
     Form channels = Body().Group("Channels");
-    const auto scope = channels.Radios({}, m_scope, {{IdAllChannels, "Set all channels"},
-                                                     {IdSpecificChannels, "Set specific channels (others will hold current values)"}});
-    channels.Button(IdDefineChannels, "Define channels to calibrate...", [this] { SelectChannels(m_project, m_channels, 0); })
+    const auto scope =
+        channels.Radios({}, m_scope,
+                        {{IdAllChannels, "Set all channels"},
+                         {IdSpecificChannels, "Set specific channels (others will hold current values)"}});
+    channels
+        .Button(IdDefineChannels, "Define channels to calibrate...",
+                [this] { SelectChannels(m_project, m_channels, 0); })
         .EnabledIf([scope] { return scope->Index() == SpecificChannels; });
     Body().MultiLine(IdComment, "Comment:", m_comment).MaxLength(MaxReferenceComment);
 }
@@ -110,6 +116,7 @@ bool DialogZM::OnValidate()
     m_project.settings.zeroMeasurement.scanInterval = m_sampleRate;
     m_project.settings.zeroMeasurement.scanCount = m_averageCount;
     // The project file keeps the comment on one line.
-    m_project.run.reference = {m_comment.replace(u'\n', u' '), m_scope == AllChannels ? std::vector<int>() : m_channels};
+    m_project.run.reference = {m_comment.replace(u'\n', u' '),
+                               m_scope == AllChannels ? std::vector<int>() : m_channels};
     return true;
 }

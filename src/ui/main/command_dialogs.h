@@ -61,7 +61,10 @@ protected:
     bool OnValidate() override;
 
 private:
-    enum Scope { AllChannels, SpecificChannels };
+    enum Scope {
+        AllChannels,
+        SpecificChannels
+    };
 
     CProject& m_project;
     int m_sampleRate;
