@@ -241,8 +241,8 @@ void TrendCurvePainter::AddSymbol(const Sample& sample, TrendCurveState& curve, 
     if (sample.flags.HasAny({CurveFlag::NoSymbols, CurveFlag::Bars}))
         return;
     const int distance = at.x() - curve.lastSymbol[chart].x;
-    // A staggered curve's last position lies up to one interval to the left, never to the right.
-    if (distance >= 0 && distance <= sample.labelInterval && !sample.flags.Has(CurveFlag::ChannelAxis))
+    // In an XY display a curve also runs to the left.
+    if (std::abs(distance) <= sample.labelInterval && !sample.flags.Has(CurveFlag::ChannelAxis))
         return;
     curve.lastSymbol[chart] = {at.x(), at.y(), value};
     m_marks.push_back({.chart = chart,

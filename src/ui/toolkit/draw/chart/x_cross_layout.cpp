@@ -168,6 +168,9 @@ AxisScaleInfo XCross::ScaleXRange()
         wish.flags &= ~Flags{XAxisMode::Time, XAxisMode::Hours}.Raw();
         if (!x.mode.Has(XAxisMode::RoundedRange))
             return wish;
+        // Rounding its limits would undo a scroll by one division.
+        if (wish.flags & AxisScaleFlag::ExactStep)
+            wish.flags |= AxisScaleFlag::FixedDivisions;
     } else if (x.mode.Has(XAxisMode::KeepStart)) {
         wish.flags |= AxisScaleFlag::KeepStart;
     }

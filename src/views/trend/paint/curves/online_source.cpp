@@ -196,7 +196,9 @@ private:
                 StartAnew();
                 return false;
             }
-            if (x > m_state.MainChart().x.maximum) {
+            // The axis was set up for the scans known then. To ask for a redraw for one of those would never end.
+            const bool known = !m_live && time <= m_ring.lastTime && FollowsNewScans(m_state);
+            if (x > m_state.MainChart().x.maximum && !known) {
                 curvePainter.Flush();
                 m_beyondEnd = !FollowsNewScans(m_state);
                 if (!m_beyondEnd && !Scroll(painter, DivisionsToReach(m_state, x)))
