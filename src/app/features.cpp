@@ -3,12 +3,14 @@
 #include "acquisition/ui/acquisition_windows.h"
 #include "app/commands/commands.h"
 #include "project/ui/project_prompt_windows.h"
+#include "views/trend/trend_feature.h"
 
 Features::Features()
 {
     // One line for each subsystem: `RegisterName();` or `Keep(RegisterName());`.
     Keep(RegisterProjectPromptWindows());
     Keep(RegisterAcquisitionWindows());
+    RegisterTrendWindows();
 
     // Last: the commands that needed only a window kind or an interface of those above.
     HandleFeatureCommands();

@@ -291,3 +291,8 @@ void ComputeAxisScale(AxisScaleInfo& axis)
     }
     WriteScaledValues(axis);
 }
+
+std::span<const double> GetNiceTimeSteps()
+{
+    return CoarseSpans;
+}

@@ -3,6 +3,7 @@
 // Turns a range into the round divisions of a chart axis. Any thread.
 
 #include <cstdint>
+#include <span>
 
 /// The bits of AxisScaleInfo::flags.
 struct AxisScaleFlag {
@@ -59,3 +60,6 @@ struct AxisScaleInfo {
 };
 
 void ComputeAxisScale(AxisScaleInfo& axis);
+
+/// The standard spans of a time axis in seconds, ascending, by `tableIndex`.
+std::span<const double> GetNiceTimeSteps();

@@ -152,3 +152,20 @@ std::optional<int> SplitDAFZone(CProject& project, int entryIndex, double time)
     const auto added = zones.insert(split + 1, {.start = time, .end = end, .channels = channels});
     return static_cast<int>(added - zones.begin());
 }
+
+void RemoveDAFZone(std::vector<DAFZoneInfo>& zones, int index)
+{
+    if (zones.size() < 2 || index < 0 || index >= std::ssize(zones))
+        return;
+    if (index == 0)
+        zones[1].start = zones[0].start;
+    else
+        zones[index - 1].end = zones[index].end;
+    zones.erase(zones.begin() + index);
+}
+
+bool IsDAFInUse(const CProject& project, int entryIndex)
+{
+    const AlarmSettings& alarms = project.settings.alarms;
+    return project.IsMeasuring() && alarms.useDynamicAlarmFile && alarms.dynamicAlarmFileIndex == entryIndex;
+}

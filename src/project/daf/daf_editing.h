@@ -2,10 +2,12 @@
 
 #include <QStringList>
 #include <optional>
+#include <vector>
 
 // Making and changing dynamic alarm files. GUI thread.
 
 class CProject;
+struct DAFZoneInfo;
 
 /// Adds the entry that another instance has described, builds its band and makes it the active one. False, with the
 /// project unchanged, when the text is malformed or the band cannot be built.
@@ -19,3 +21,9 @@ bool BuildDAFBandFiles(const CProject& project, const QStringList& sources, cons
 /// Lets a new, unchecked zone begin at `time`; in an entry without zones it ends there. Returns its index; nothing
 /// when no zone ends after that time.
 std::optional<int> SplitDAFZone(CProject& project, int entryIndex, double time);
+
+/// The zone before it takes over its time, or for the first the one after it. The only zone stays.
+void RemoveDAFZone(std::vector<DAFZoneInfo>& zones, int index);
+
+/// Whether the running measurement checks against that entry, which must then stay as it is.
+bool IsDAFInUse(const CProject& project, int entryIndex);

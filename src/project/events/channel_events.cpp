@@ -84,15 +84,19 @@ QString EntryText(const CProject& project, int channelNumber, const ChannelEvent
 
 } // namespace
 
+void AuditChannelEvent(const CProject& project, int channelNumber, const ChannelEventInfo& event)
+{
+    TheAuditTrail().LogProjectAction(
+        AuditAction::ChannelEvent, &project,
+        {.text = Format("%s: %d (%s)", text::EventChannel, channelNumber, FormatDateTime(event.time)),
+         .user = event.userName,
+         .userId = event.userId});
+}
+
 ChannelEventInfo& AddChannelEvent(Channel& channel, ChannelEventInfo event, const CProject* audited)
 {
-    if (audited) {
-        TheAuditTrail().LogProjectAction(
-            AuditAction::ChannelEvent, audited,
-            {.text = Format("%s: %d (%s)", text::EventChannel, channel.number, FormatDateTime(event.time)),
-             .user = event.userName,
-             .userId = event.userId});
-    }
+    if (audited)
+        AuditChannelEvent(*audited, channel.number, event);
     const auto later = std::upper_bound(channel.events.begin(), channel.events.end(), event.time,
                                         [](TimeValue time, const ChannelEventInfo& each) { return time < each.time; });
     return *channel.events.insert(later, std::move(event));

@@ -11,6 +11,8 @@ class CProject;
 /// Inserts it behind the events of the same time. With `audited`, the audit trail records it for that project. The
 /// result is valid until the channel's events change again.
 ChannelEventInfo& AddChannelEvent(Channel& channel, ChannelEventInfo event, const CProject* audited = nullptr);
+void AuditChannelEvent(const CProject& project, int channelNumber, const ChannelEventInfo& event);
+
 void ClearChannelEvents(CProject& project);
 
 enum class ChannelEventsRead {

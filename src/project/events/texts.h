@@ -4,4 +4,6 @@
 
 namespace text {
 inline constexpr Text EventChannel{1492, "Channel"};
+inline constexpr Text NewChannelEvent{1623, "New event"};
+inline constexpr Text EventFileInUse{3378, "File is in use by another user!"};
 } // namespace text

@@ -16,6 +16,13 @@ inline constexpr WindowKind ComparisonWindowKind{13};
 /// For `WindowKind::Numeric`.
 struct NumericRequest {
     bool referenceFile = false; ///< shows the reference measurements
+    std::optional<TimeRange> range = {};
+    std::optional<TimeValue> time = {}; ///< where in the range to begin
+};
+
+/// For `WindowKind::AlarmHistory`.
+struct AlarmHistoryRequest {
+    TimeValue time = 0; ///< where to begin
 };
 
 /// For `WindowKind::Statistics`.

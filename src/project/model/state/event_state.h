@@ -26,5 +26,6 @@ struct EventState {
     QString pendingExportText; ///< goes into the next export line
 
     int channelEventCount = 0;
+    TimeValue eventEditStart = 0;       ///< when the user began to edit the channel events; 0 while nobody does
     TimeValue channelEventFileTime = 0; ///< of the ".pce" file when it was last read or written
 };

@@ -22,8 +22,8 @@ void ResetValueRange(const GraphState& state, XCrossMarker& curve, const Channel
         return position < std::ssize(overrides) ? overrides[position] : own;
     };
     const bool logarithmic = channel.settings.display.Has(DisplayFlag::Logarithmic);
-    AxisScaleInfo scale{.minimum = overridden(state.minimumOverrides, channel.settings.displayLow),
-                        .maximum = overridden(state.maximumOverrides, channel.settings.displayHigh),
+    AxisScaleInfo scale{.minimum = overridden(state.minimumOverrides, ChannelStyle(state, channel).yMinimum),
+                        .maximum = overridden(state.maximumOverrides, ChannelStyle(state, channel).yMaximum),
                         .divisions = state.axisLines,
                         .flags = logarithmic ? XCrossMarker::Logarithmic : XCrossMarker::Linear};
     ComputeAxisScale(scale);
@@ -82,9 +82,10 @@ void SetupCurve(const GraphState& state, int screenIndex, XCrossMarker& curve)
 {
     const GraphScreen& screen = state.screens[screenIndex];
     const Channel& channel = *state.project.channels.Find(curve.channelNumber);
-    curve.drawn =
-        ScreenShowsChannel(state, channel, screenIndex) && !(state.IsXY() && channel.number == state.xAxisChannel);
-    curve.color = channel.prepared.displayColor;
+    const TrendChannelDisplayInfo style = ChannelStyle(state, channel);
+    curve.drawn = style.visible && ScreenShowsChannel(state, channel, screenIndex) &&
+                  !(state.IsXY() && channel.number == state.xAxisChannel);
+    curve.color = style.color;
     curve.unitText = channel.settings.unit;
     curve.names.fill(FormatAxisDescription(state, channel, !screen.IsDigital()));
     curve.divisions = std::max(state.axisLines, 1);

@@ -121,13 +121,14 @@ void CurveSet::AddCurve(const Channel& channel)
     Curve& curve = m_curves.emplace_back();
     curve.position = channel.number - 1;
     curve.record = record.get();
-    curve.normal = MakeStroke(channel.prepared.displayColor, channel.settings.lineWidth);
+    const TrendChannelDisplayInfo style = ChannelStyle(m_state, channel);
+    curve.normal = MakeStroke(style.color, channel.settings.lineWidth, style.lineType);
     for (int level = 0; level < AlarmLevelCount; ++level)
-        curve.levels[level] = MakeStroke(LevelColor(channel, level), channel.settings.lineWidth);
+        curve.levels[level] = MakeStroke(LevelColor(channel, level), channel.settings.lineWidth, style.lineType);
     if (m_state.markerSpacing > 0)
         SetSymbol(*record, channel);
     m_paint.labelledCurves += record->symbol != CurveSymbol::None;
-    record->symbolColor = m_state.MainChart().PrintColor(channel.prepared.secondDisplayColor);
+    record->symbolColor = m_state.MainChart().PrintColor(style.secondColor);
     record->unitText = channel.settings.unit;
     record->decimals = channel.settings.decimals;
     record->ownBarColor = m_state.profileOwnColors;
@@ -138,11 +139,12 @@ void CurveSet::AddCurve(const Channel& channel)
     m_state.curveRecords[curve.position] = std::move(record);
 }
 
-CurveSet::Stroke CurveSet::MakeStroke(Color color, int lineWidth) const
+CurveSet::Stroke CurveSet::MakeStroke(Color color, int lineWidth, int lineType) const
 {
+    constexpr std::array Styles{Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::DashDotLine, Qt::DashDotDotLine};
     const Color adjusted = m_state.MainChart().PrintColor(color);
     const int width = qRound((lineWidth > 0 ? lineWidth : m_state.look.lineWidth) * m_state.layout.printScale);
-    return {QPen(ToQColor(adjusted), std::max(width, 1)), adjusted};
+    return {QPen(ToQColor(adjusted), std::max(width, 1), Styles.at(lineType)), adjusted};
 }
 
 void CurveSet::DrawScan(TrendCurvePainter& painter, double x, TimeValue time, bool join)

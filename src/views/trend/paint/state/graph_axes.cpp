@@ -125,6 +125,16 @@ XCrossMarker* FindAxisNode(XCross& chart, int channelNumber)
     return const_cast<XCrossMarker*>(FindAxisNode(std::as_const(chart), channelNumber));
 }
 
+TrendChannelDisplayInfo ChannelStyle(const GraphState& state, const Channel& channel)
+{
+    if (channel.number <= std::ssize(state.channelStyles))
+        return state.channelStyles[channel.number - 1];
+    return {.yMinimum = channel.settings.displayLow,
+            .yMaximum = channel.settings.displayHigh,
+            .color = channel.prepared.displayColor,
+            .secondColor = channel.prepared.secondDisplayColor};
+}
+
 bool SuitsScreen(const GraphState& state, const Channel& channel, ScreenKind kind)
 {
     if (kind == ScreenKind::Digital)

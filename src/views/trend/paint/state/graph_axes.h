@@ -8,6 +8,7 @@
 struct Channel;
 struct GraphScreen;
 struct GraphState;
+struct TrendChannelDisplayInfo;
 struct XCrossMarker;
 class XCross;
 
@@ -41,6 +42,8 @@ void ClearXRanges(GraphState& state);
 /// The chart's curve of a channel; null when it has none.
 XCrossMarker* FindAxisNode(XCross& chart, int channelNumber);
 const XCrossMarker* FindAxisNode(const XCross& chart, int channelNumber);
+
+TrendChannelDisplayInfo ChannelStyle(const GraphState& state, const Channel& channel);
 
 /// By the channel's display flags. In a project without graphic output, every channel suits an analog screen.
 bool SuitsScreen(const GraphState& state, const Channel& channel, ScreenKind kind);

@@ -2,6 +2,7 @@
 
 #include "common/numbers/bit_buffer.h"
 #include "project/alarms/alarm_colors.h"
+#include "project/model/channels/trend_channel_display.h"
 #include "project/model/state/project_alarms.h"
 #include "ui/toolkit/draw/chart/trend_curve_state.h"
 #include "ui/toolkit/draw/chart/x_cross.h"
@@ -173,6 +174,8 @@ struct GraphState {
     BitBuffer channelList;               ///< by position; goes before the screens' selections; empty for none
     std::vector<float> minimumOverrides; ///< by position, in place of the display ranges
     std::vector<float> maximumOverrides;
+    /// By position, as the user has set them for this window; empty for the channels' own. See `ChannelStyle`.
+    std::vector<TrendChannelDisplayInfo> channelStyles;
     std::array<GraphScreen, MaxGraphScreens> screens;
     std::array<GraphCursor, 2> cursors;
 
