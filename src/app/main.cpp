@@ -22,6 +22,13 @@ bool HasDisplay()
                                [](const char* variable) { return !qEnvironmentVariableIsEmpty(variable); });
 }
 
+/// The platform without a display remarks on every window that it cannot size or raise.
+void DropPlatformRemarks(QtMsgType type, const QMessageLogContext& context, const QString& message)
+{
+    if (!message.startsWith("This plugin does not support"))
+        std::fprintf(stderr, "%s\n", qPrintable(qFormatLogMessage(type, context, message)));
+}
+
 } // namespace
 
 int main(int argc, char** argv)
@@ -29,6 +36,7 @@ int main(int argc, char** argv)
     platform::CatchStopSignals();
     if (AsksForService({argv, static_cast<std::size_t>(argc)})) {
         qputenv("QT_QPA_PLATFORM", "offscreen");
+        qInstallMessageHandler(DropPlatformRemarks);
     } else if (!HasDisplay()) {
         std::fputs("zelk: there is no display. Use -SERVICE to measure without one.\n", stderr);
         return EXIT_FAILURE;

@@ -1,25 +1,11 @@
 #pragma once
 
 #include "support/data_file_decoder.h"
+#include "support/peers.h"
 #include "support/test_folder.h"
 
-#include <QDeadlineTimer>
 #include <QProcess>
 #include <QThread>
-
-#include <functional>
-
-/// Polls until the condition holds; false after half a minute.
-inline bool Eventually(const std::function<bool()>& condition)
-{
-    const QDeadlineTimer deadline(30000);
-    while (!condition()) {
-        if (deadline.hasExpired())
-            return false;
-        QThread::msleep(20);
-    }
-    return true;
-}
 
 /// A working folder made by make-example: one device of ten channels, and two math channels.
 struct ExampleFolder {
@@ -28,9 +14,10 @@ struct ExampleFolder {
     const QString folder = TestPath("example");
     const QString keyFile = folder + "/#zelk.ini";
 
-    explicit ExampleFolder(const QString& interval)
+    explicit ExampleFolder(const QString& interval, const QStringList& options = {})
     {
-        QProcess::execute(ProgramFolderOfBuild() + "/make-example", {folder, "--interval", interval});
+        QProcess::execute(ProgramFolderOfBuild() + "/make-example",
+                          QStringList{folder, "--interval", interval} + options);
     }
 
     QString Path(const QString& name) const { return folder + '/' + name; }

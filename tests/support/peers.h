@@ -29,7 +29,7 @@ public:
     using Responder = std::function<QByteArray(const QByteArray& request)>;
 
     /// Only a failing test waits this long.
-    static constexpr Limit Patience{10000};
+    static constexpr Limit Patience{30000};
 
     Peer() = default;
     Peer(const Peer&) = delete;

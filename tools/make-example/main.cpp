@@ -12,6 +12,7 @@
 #include "devices/core/config/device_config_file.h"
 #include "devices/core/table/device_interface_data.h"
 #include "devices/core/table/device_table.h"
+#include "devices/drivers/modbus/modbus_driver.h"
 #include "project/file/file_names.h"
 #include "project/file/project_file.h"
 #include "project/math/math_preparation.h"
@@ -45,6 +46,7 @@ struct Example {
     int devices = 1;
     int channels = 10; ///< of each device
     double interval = 1;
+    std::optional<int> modbusPort;
 
     QString KeyFile() const { return folder.filePath("#zelk.ini"); }
     QString ProjectFile() const { return folder.filePath("Demo.pro"); }
@@ -59,14 +61,16 @@ std::optional<Example> ReadArguments()
     parser.addOption({"devices", "Simulated devices, 1 to 500.", "N", "1"});
     parser.addOption({"channels", "Channels of each device; 30000 in all at most.", "N", "10"});
     parser.addOption({"interval", "The scan interval, from 0.001 on.", "SECONDS", "1"});
+    parser.addOption({"modbus", "Modbus TCP devices at this port of 127.0.0.1, in place of simulated ones.", "PORT"});
     parser.process(*QCoreApplication::instance());
 
-    const Example example{QDir(QDir(parser.positionalArguments().value(0)).absolutePath()),
-                          parser.value("devices").toInt(), parser.value("channels").toInt(),
-                          parser.value("interval").toDouble()};
+    const Example example{
+        QDir(QDir(parser.positionalArguments().value(0)).absolutePath()), parser.value("devices").toInt(),
+        parser.value("channels").toInt(), parser.value("interval").toDouble(),
+        parser.isSet("modbus") ? std::optional<int>(parser.value("modbus").toUShort()) : std::nullopt};
     if (parser.positionalArguments().size() == 1 && example.devices >= 1 && example.devices <= MaxDevices &&
         example.channels >= 1 && example.channels <= MaxChannels / example.devices &&
-        example.interval >= ShortestInterval && example.interval <= SecondsPerDay)
+        example.interval >= ShortestInterval && example.interval <= SecondsPerDay && example.modbusPort != 0)
         return example;
     std::fputs(qPrintable(parser.helpText()), stderr);
     return std::nullopt;
@@ -79,15 +83,28 @@ bool WriteKeyFile(const Example& example)
     return example.folder.mkpath(".") && WriteWholeFile(example.KeyFile(), keys.toUtf8());
 }
 
+/// Channel k is the holding register at the protocol address k - 1.
+void PointAtModbusServer(DeviceInterfaceData& device, int port)
+{
+    constexpr int FirstHoldingRegister = 400001;
+    device.interfaceType = InterfaceType::ETHERNET;
+    device.netAddress = "127.0.0.1";
+    device.address = port;
+    for (int channel = 0; channel < device.channels; ++channel)
+        ModbusDriver::SettingsOf(device).readList.push_back({.address = FirstHoldingRegister + channel});
+}
+
 bool WriteDevices(const Example& example)
 {
     for (int index = 0; index < example.devices; ++index) {
         DeviceInterfaceData& device = GetDevice(index);
-        SetDeviceIdentity(device, {DeviceType::TESTDRV, index + 1});
+        SetDeviceIdentity(device, {example.modbusPort ? DeviceType::MODBUS : DeviceType::TESTDRV, index + 1});
         device.active = true;
         device.interfaceType = InterfaceType::NOPORT;
         device.address = device.secAddress = 1;
         device.channels = example.channels;
+        if (example.modbusPort)
+            PointAtModbusServer(device, *example.modbusPort);
     }
     SetDeviceCount(example.devices);
     UpdateAllDevices();

@@ -1,5 +1,6 @@
 #include "devices/drivers/driver_list.h"
 
+#include "devices/drivers/modbus/modbus_driver.h"
 #include "devices/drivers/simulated/test_driver.h"
 
 #include <utility>
@@ -9,5 +10,6 @@ void RegisterAllDrivers()
     static bool registered = false;
     if (std::exchange(registered, true))
         return;
+    RegisterDriver(std::make_shared<ModbusDriver>());
     RegisterDriver(std::make_shared<TestDriver>());
 }

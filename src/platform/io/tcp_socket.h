@@ -71,6 +71,9 @@ public:
     void Interrupt();
     void Close();
 
+    /// For a library that is to talk over this connection itself.
+    int Descriptor() const { return m_fd; }
+
 private:
     friend class TcpListener;
 

@@ -34,6 +34,7 @@ public:
     /// Dotted address and port of the last blocking connect, by which devices find a connection to share.
     const QString& Host() const { return m_host; }
     int PortNumber() const { return m_port; }
+    int Descriptor() const { return m_socket.Descriptor(); }
 
     /// A line cut short by the time limit counts. One that reaches `maxLength` unterminated loses its last byte.
     std::optional<QByteArray> ReadLine(int maxLength) override;

@@ -1,0 +1,113 @@
+#pragma once
+
+#include <modbus/modbus.h>
+
+#include <arpa/inet.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include <mutex>
+#include <thread>
+#include <vector>
+
+/// libmodbus as unit 1, with a thousand objects of each kind, on a loopback port or on the far end of a pty.
+class ModbusServer {
+public:
+    static constexpr int Objects = 1000;
+
+    ModbusServer() { Start(); }
+    explicit ModbusServer(int ptyDescriptor) : m_context(modbus_new_rtu("unused", 9600, 'N', 8, 1))
+    {
+        modbus_set_slave(m_context, 1);
+        m_thread = std::jthread([=, this](const std::stop_token& stop) {
+            while (!stop.stop_requested()) {
+                if (!IsReadable(ptyDescriptor) || !Answer(ptyDescriptor))
+                    usleep(1000);
+            }
+        });
+    }
+    ~ModbusServer()
+    {
+        Stop();
+        modbus_mapping_free(m_objects);
+    }
+
+    /// On the same port as before.
+    void Start()
+    {
+        m_context = modbus_new_tcp("127.0.0.1", m_port);
+        const int listener = modbus_tcp_listen(m_context, 8);
+        sockaddr_in address{};
+        socklen_t size = sizeof address;
+        getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+        m_port = ntohs(address.sin_port);
+        m_thread = std::jthread([=, this](const std::stop_token& stop) { Listen(stop, listener); });
+    }
+
+    void Stop()
+    {
+        m_thread = {};
+        modbus_free(std::exchange(m_context, nullptr));
+    }
+
+    int Port() const { return m_port; }
+
+    /// Reads or changes the objects between two requests.
+    auto With(auto action)
+    {
+        const std::scoped_lock lock(m_lock);
+        return action(*m_objects);
+    }
+
+    void SetHolding(int address, const std::vector<std::uint16_t>& values)
+    {
+        With([&](modbus_mapping_t& objects) { std::ranges::copy(values, objects.tab_registers + address); });
+    }
+
+    std::vector<std::uint16_t> Holding(int address, int count)
+    {
+        return With([&](modbus_mapping_t& objects) {
+            return std::vector(objects.tab_registers + address, objects.tab_registers + address + count);
+        });
+    }
+
+    bool Coil(int address)
+    {
+        return With([&](modbus_mapping_t& objects) { return objects.tab_bits[address] != 0; });
+    }
+
+private:
+    static bool IsReadable(int descriptor)
+    {
+        pollfd wanted{descriptor, POLLIN, 0};
+        return poll(&wanted, 1, 1) > 0 && (wanted.revents & POLLIN);
+    }
+
+    bool Answer(int descriptor)
+    {
+        std::uint8_t request[MODBUS_MAX_ADU_LENGTH];
+        modbus_set_socket(m_context, descriptor);
+        const int length = modbus_receive(m_context, request);
+        const std::scoped_lock lock(m_lock);
+        return length == 0 || (length > 0 && modbus_reply(m_context, request, length, m_objects) >= 0);
+    }
+
+    void Listen(const std::stop_token& stop, int listener)
+    {
+        std::vector<int> clients;
+        while (!stop.stop_requested()) {
+            if (IsReadable(listener))
+                clients.push_back(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC));
+            std::erase_if(clients,
+                          [this](int client) { return IsReadable(client) && !Answer(client) && close(client) == 0; });
+        }
+        close(listener);
+        std::ranges::for_each(clients, close);
+    }
+
+    modbus_t* m_context = nullptr;
+    modbus_mapping_t* m_objects = modbus_mapping_new(Objects, Objects, Objects, Objects);
+    int m_port = 0;
+    std::mutex m_lock;
+    std::jthread m_thread;
+};
