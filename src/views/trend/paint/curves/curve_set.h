@@ -41,7 +41,7 @@ public:
     std::span<Curve> Curves() { return m_curves; }
     /// Of the curves' channels, and last that of the x channel of an XY display.
     const std::vector<int>& Positions() const { return m_positions; }
-    Stroke MakeStroke(Color color, int lineWidth, int lineType) const;
+    Stroke MakeStroke(Color color, int lineWidth, int lineType = 0) const;
 
     /// For one stretch of scans.
     TrendCurvePainter MakePainter(QPainter& painter) { return {painter, m_charts, m_paint, m_records}; }
