@@ -51,6 +51,7 @@ DAFDialog::DAFDialog(CProject& project, int dafIndex, int zone, std::vector<int>
         return m_zones.size() > 1 && !m_readOnly;
     });
     OkButton().SetEnabled(!m_readOnly);
+    m_zoneList->setSizeAdjustPolicy(QComboBox::AdjustToContents);
     FillTimeSections();
     ShowValues();
     m_zoneList.OnChange([this] { OnSelectionChanged(); });

@@ -157,7 +157,7 @@ void CursorTable::DrawRow(QPainter& painter, Point origin, const Channel& channe
 Rect PrintCursorTable(const GraphState& state, QPainter& painter, const Rect& area)
 {
     const PainterState saved(painter);
-    painter.setFont(MakeFont("System", painter.device()->logicalDpiY() * PrintPoints / PointsPerInch));
+    painter.setFont(MakeFont("System", state.layout.pixelsPerInchY * PrintPoints / PointsPerInch));
     painter.setPen(Qt::black);
     const Rect upperHalf{area.left, area.top, area.right, area.top + area.Height() / 2};
     const int end = CursorTable(state, painter).Draw(painter, upperHalf, 0) + GetTextHeight(painter);
