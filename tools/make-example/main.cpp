@@ -5,6 +5,7 @@
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/format.h"
+#include "common/system/program_folders.h"
 #include "config/program/config_file.h"
 #include "config/program/settings.h"
 #include "config/startup/startup_settings.h"
@@ -78,7 +79,8 @@ std::optional<Example> ReadArguments()
 
 bool WriteKeyFile(const Example& example)
 {
-    const QString keys = Format("#WORKDIR:\r\n%s\r\n#DOCUMENTDIR:\r\n%s\r\n#SMARTREPAIR:\r\n1\r\n",
+    const QString keys = Format("#WORKDIR:\r\n%s\r\n#DOCUMENTDIR:\r\n%s\r\n#SMARTREPAIR:\r\n1\r\n"
+                                "#AUTOSTARTQUESTION:\r\n0\r\n",
                                 example.folder.path(), example.folder.path());
     return example.folder.mkpath(".") && WriteWholeFile(example.KeyFile(), keys.toUtf8());
 }
@@ -179,6 +181,9 @@ bool WriteAutostart(const Example& example)
         settings.start.loadProjectList = settings.start.startProjectList = true;
         settings.start.projectListFile = list.file;
     });
+    ProgramFolders folders = GetProgramFolders();
+    folders.projects = example.folder.path() + '/';
+    SetProgramFolders(folders);
     return list.Save() && SaveBaseConfig();
 }
 

@@ -96,10 +96,10 @@ void ForgetReportedSuspensions()
 bool AskToContinue(const Text& what)
 {
     // Without windows there is nobody to object.
-    if (IsServiceMode() || !IsConnected<Prompts>())
+    const int seconds = Startup()->autostartQuestionSeconds;
+    if (IsServiceMode() || !IsConnected<Prompts>() || seconds <= 0)
         return true;
-    return ShowRequestDialog(text::ZelkMessage, what, text::Continue, {},
-                             {.autoCloseSeconds = Settings()->start.questionCountdownSeconds}) == REQ_YES;
+    return ShowRequestDialog(text::ZelkMessage, what, text::Continue, {}, {.autoCloseSeconds = seconds}) == REQ_YES;
 }
 
 void PostOnlineLayout(const CProject& project, double delaySeconds)

@@ -60,8 +60,6 @@ struct StartActions {
     QString scriptFile;
     StartupWindowSize windowSize = StartupWindowSize::PrimaryMonitor;
     bool suspendSilentDevices = false;
-
-    int questionCountdownSeconds = 30; ///< not stored
 };
 
 struct FolderSettings {

@@ -183,6 +183,7 @@ void ReadAutostartKeys(const KeyText& text, StartupSettings& settings)
         ParseIntList(text.Value("#AUTOSTARTDELAY:").value_or(QString()), 0, MaxAutostartRetryDelay);
     if (!delays.empty())
         settings.autostartRetryDelays = delays;
+    settings.autostartQuestionSeconds = text.Number("#AUTOSTARTQUESTION:").value_or(settings.autostartQuestionSeconds);
     settings.smartRepair = text.IsOn("#SMARTREPAIR:");
     settings.resumeDevicesAtAutostart = text.IsOn("#AUTOSTARTUNSUSPEND:", settings.resumeDevicesAtAutostart);
     settings.reopenLastProject = text.IsOn("#LOADLLP:");

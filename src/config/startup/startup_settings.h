@@ -59,7 +59,8 @@ struct StartupSettings {
     QString batchPath; ///< a second folder in which batch files are looked for
 
     int startDelaySeconds = 0;
-    int autostartDelaySeconds = 0; ///< waited as well when an autostart is pending
+    int autostartDelaySeconds = 0;     ///< waited as well when an autostart is pending
+    int autostartQuestionSeconds = 30; ///< until the question before an autostart answers itself; 0 asks nothing
     std::vector<int> autostartRetryDelays = {5, 5, 5};
     bool resumeDevicesAtAutostart = true;
     bool reopenLastProject = false;

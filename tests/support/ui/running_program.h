@@ -19,12 +19,6 @@ class RunningProgram {
 public:
     explicit RunningProgram(const QString& interval = "0.05") : example(interval)
     {
-        QTimer impatientUser;
-        impatientUser.callOnTimeout([] {
-            if (QWidget* countdown = QApplication::activeModalWidget())
-                QTest::keyClick(countdown, Qt::Key_Return);
-        });
-        impatientUser.start(20);
         if (!m_app.InitInstance({"zelk", "--ini", example.keyFile}) || !GetActiveProject())
             throw std::runtime_error("the example did not start");
         project = GetActiveProject();
