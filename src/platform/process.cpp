@@ -19,6 +19,7 @@
 #include <linux/if_packet.h>
 #include <net/if.h>
 #include <pwd.h>
+#include <sched.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -74,6 +75,11 @@ void SetThreadName(const char* name)
 
 bool SetThreadPriority(ThreadPriority priority)
 {
+    // On a busy machine even the lowest nice value waits for another thread's time slice to end. The lowest real-time
+    // level does not; threads and programs started from it are ordinary ones.
+    if (const sched_param lowest{.sched_priority = 1};
+        priority == ThreadPriority::TimeCritical && sched_setscheduler(0, SCHED_RR | SCHED_RESET_ON_FORK, &lowest) == 0)
+        return true;
     constexpr std::array NiceValues = {10, 5, 0, -5, -10, -15};
     return setpriority(PRIO_PROCESS, static_cast<id_t>(ThreadId()), NiceValues.at(static_cast<int>(priority))) == 0;
 }

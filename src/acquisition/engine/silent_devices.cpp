@@ -21,6 +21,7 @@
 #include "devices/core/table/device_table.h"
 #include "devices/core/texts.h"
 #include "project/model/project.h"
+#include "project/runtime/start_checks.h"
 
 #include <optional>
 
@@ -77,10 +78,8 @@ StartResult ListForRemoteCaller(std::span<const int> silent)
 bool AskForConsent(std::span<const int> silent)
 {
     QStringList lines;
-    for (const int index : silent) {
-        const DeviceInterfaceData& device = GetDevice(index);
-        lines << (device.comment.isEmpty() ? device.name : Format("%s (%s)", device.name, device.comment));
-    }
+    for (const int index : silent)
+        lines << DeviceListLine(index);
     const bool allowed = Settings()->devices.allowSuspensionAtStart;
     return Connected<EngineViews>().AskToSuspendDevices(lines, allowed) && allowed;
 }

@@ -88,7 +88,7 @@ private:
         if (m_options.Has(StartOption::LogSuspended)) {
             AddDeviceMessage(MessageKind::DeviceSuspended, {}, index);
         } else {
-            m_suspended.append(GetDevice(index).name);
+            m_suspended.append(DeviceListLine(index));
             if (TheStartState().confirmSuspendedDevices)
                 m_quiet = false;
         }
@@ -258,6 +258,12 @@ void ReconnectDevices(CProject& project, bool quiet)
             return;
         }
     }
+}
+
+QString DeviceListLine(int index)
+{
+    const DeviceInterfaceData& device = GetDevice(index);
+    return device.comment.isEmpty() ? device.name : Format("%s (%s)", device.name, device.comment);
 }
 
 void EndDeviceMeasurement(CProject& project, std::span<const int> devices)

@@ -22,6 +22,9 @@ public:
     virtual bool ConfirmSuspendedDevices(const QStringList& /*devices*/) { return false; }
 };
 
+/// How the dialogs of a start list a device: its name, and its comment in parentheses.
+QString DeviceListLine(int index);
+
 /// Shared by all that start projects by themselves, the batch manager too. Once refused, none of them goes on.
 enum class AutostartAnswer {
     NotAsked = -1,

@@ -1,16 +1,17 @@
 // The engine with its threads, on the real clock.
 
 #include "acquisition/alarms/online_alarms.h"
+#include "acquisition/engine/device_control.h"
 #include "acquisition/engine/project_control.h"
 #include "acquisition/engine/zel.h"
 #include "acquisition/manager/da_manager.h"
 #include "automation/plugin_hooks.h"
 #include "common/connector.h"
+#include "common/time/waits.h"
 #include "config/program/config_file.h"
 #include "config/program/settings.h"
 #include "config/startup/startup_settings.h"
 #include "devices/core/config/device_config_file.h"
-#include "devices/core/connection/polling_wait.h"
 #include "project/alarms/current_alarms.h"
 #include "project/change/project_copy.h"
 #include "project/change/take_over.h"
@@ -18,6 +19,7 @@
 #include "project/model/open_projects.h"
 #include "project/model/project_locks.h"
 #include "project/model/state/project_alarms.h"
+#include "project/recording/reading/recorded_data_reader.h"
 #include "project/runtime/project_jobs.h"
 #include "project/saving/save_manager.h"
 #include "project/scan/scan_devices.h"
@@ -132,6 +134,45 @@ TEST_F(EngineThreads, StartReconfigureAndStopUnderLoadLoseNoScan)
 
     EXPECT_EQ(Decode("Plant.dat", 20).blocks.size(), scans);
     EXPECT_EQ(std::ssize(Decode("Load.dat", 20).blocks), load->run.scanCount);
+}
+
+TEST_F(EngineThreads, FileChangesOutputsReadersAndBorrowersRunBesideEachOther)
+{
+    UseTestFolderForProgram();
+    ChangeSettings([](BaseConfigInfo& settings) { settings.alarms.backupConditions = true; });
+    ScriptedDevice& relays = devices.AddScripted(1);
+    relays.OfferIo(0, 1, 1);
+    const int device = devices.AddSimulated(20);
+    const auto project = MakeFastProject(device, "Plant");
+    project->settings.autoFile = {
+        .mode = AutoFileMode::Extended, .triggers = AutoFileTrigger::ScanCount, .scanLimit = 20};
+    std::vector<AlarmActionInfo>& actions = project->settings.alarms.actions;
+    project->channels[0].settings.levels[0].actions[1] = std::ssize(actions);
+    actions.push_back({.type = ALARM_ACTION_OUTPUT, .text = "ADC - 1: DO1"});
+    project->channels[1].settings.outputs[0].outputName = "ADC - 1: AO1";
+    services.Start();
+    ASSERT_EQ(StartTestProject(*project), StartResult::Started);
+
+    std::size_t scans = 0;
+    for (int round = 0; round < 6; ++round) {
+        ASSERT_TRUE(TakeScans(*project, 25));
+        SuspendOnline(device);
+        ResumeDevice(device);
+        for (RecordedDataReader reader(*project, {}); reader.Next();) {
+        }
+        const auto edited = CreateCopy(*project);
+        edited->channels[0].settings.levels[0].valueText = round % 2 ? "-1" : "100";
+        InitScanDevices(*edited);
+        ASSERT_TRUE(InitMath(*edited));
+        ASSERT_EQ(ChangeRunningProject(*project, *edited, TakeMath::Yes, ChangeLogMode::None), StartResult::Started);
+        ASSERT_TRUE(TakeScans(*project, 2));
+        EXPECT_TRUE(WaitUntil([&] { return relays.DigitalOutput(0) == (round % 2 == 1); }, Patience));
+    }
+    EXPECT_TRUE(services.Stop());
+
+    for (const QString& file : QDir(TestFolder()).entryList({"Plant*.dat"}))
+        scans += Decode(file, 20).blocks.size();
+    EXPECT_EQ(scans, project->run.scanCount);
 }
 
 TEST_F(EngineThreads, AProjectWhoseFolderVanishesRecordsElsewhereAndComesHomeWithEveryScan)
