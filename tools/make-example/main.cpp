@@ -155,6 +155,7 @@ bool WriteProject(const Example& example)
     const auto project = MakeProject();
     SetProjectPath(*project, example.ProjectFile());
     SetScanInterval(*project, example.interval);
+    project->settings.presetTimes.online = {.enabled = true, .amount = 1, .unit = TimeUnit::Minutes};
     project->settings.format = {.saveMode = SaveMode::FixedBlocks, .blockCrc = true};
 
     BuildDefaultColorList(Settings()->display.backgroundPercent);
@@ -178,7 +179,7 @@ bool WriteAutostart(const Example& example)
 {
     const ProjectList list{.entries = {{example.ProjectFile()}}, .file = example.folder.filePath("Demo.prl")};
     ChangeSettings([&list](BaseConfigInfo& settings) {
-        settings.start.loadProjectList = settings.start.startProjectList = true;
+        settings.start.loadProjectList = settings.start.startProjectList = settings.start.openLayout = true;
         settings.start.projectListFile = list.file;
     });
     ProgramFolders folders = GetProgramFolders();

@@ -22,7 +22,10 @@
 #include "net/remote/remote_client.h"
 #include "platform/code_page.h"
 #include "platform/stop_signal.h"
+#include "project/model/interfaces/project_views.h"
 #include "project/model/interfaces/window_layouts.h"
+#include "project/model/open_projects.h"
+#include "project/model/project.h"
 
 #include <algorithm>
 
@@ -69,6 +72,17 @@ bool AutostartMeasurements(bool otherInstanceRunning)
     return resumed;
 }
 
+/// Without such a layout, each running project shows its own start windows.
+void ShowStartLayout(const QString& name)
+{
+    if (Connected<WindowLayouts>().ShowLayoutByName(nullptr, name))
+        return;
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (project->IsMeasuring())
+            Connected<ProjectViews>().ShowStartWindows(*project);
+    }
+}
+
 void RunStartupScriptAndLayout()
 {
     const StartActions start = Settings()->start;
@@ -78,7 +92,7 @@ void RunStartupScriptAndLayout()
     }
     if (!IsServiceMode() && start.loadProjectList && start.startProjectList && start.openLayout &&
         TheEngine().GetProjectCount() > 0)
-        Connected<WindowLayouts>().ShowLayoutByName(nullptr, start.layoutName);
+        ShowStartLayout(start.layoutName);
 }
 
 void WaitForStartupWork()

@@ -145,9 +145,10 @@ bool ProjectWindows::ShowStartWindows(CProject& project)
     const StartLayout& layout = project.settings.onlineLayout;
     if (layout.enabled && ShowWindowLayout(project, layout.reference))
         return true;
+    // The grid may add a pixel, which would bring up the scroll bars of the area.
     return ::OpenWindow({.kind = WindowKind::Trend,
                          .project = project.shared_from_this(),
-                         .placement = TheMDIClient()->viewport()->rect()},
+                         .placement = TheMDIClient()->viewport()->rect().adjusted(0, 0, -1, -1)},
                         WindowReuse::BringBack) != nullptr;
 }
 
