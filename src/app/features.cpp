@@ -2,6 +2,7 @@
 
 #include "acquisition/ui/acquisition_windows.h"
 #include "app/commands/commands.h"
+#include "config/ui/grid/config_window.h"
 #include "project/ui/project_prompt_windows.h"
 #include "views/trend/trend_feature.h"
 
@@ -11,6 +12,7 @@ Features::Features()
     Keep(RegisterProjectPromptWindows());
     Keep(RegisterAcquisitionWindows());
     RegisterTrendWindows();
+    RegisterConfigurationWindow();
 
     // Last: the commands that needed only a window kind or an interface of those above.
     HandleFeatureCommands();

@@ -19,7 +19,7 @@ inline constexpr Text SelectActiveProjectCaption{3211, "Select active project"};
 inline constexpr Text StoppingMeasurement{3343, "Stopping measurement..."};
 inline constexpr Text WelcomeTopic{3458, "Welcome"};
 inline constexpr Text CloseOnServerQuestion{3510, "Close remote project on daq server too?"};
-inline constexpr Text ProjectInUseElsewhere{3511, "Project is currently in use / modified by another system!"};
+
 inline constexpr Text CloseAllOnServerQuestion{
     3593, "Close all projects only on client or also all not running projects on server"};
 

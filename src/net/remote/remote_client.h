@@ -23,12 +23,6 @@ enum class ServerFile {
     Loaded,
 };
 
-enum class ConfigLockMode {
-    Release = 0,
-    Take = 1,
-    KeepAlive = 2,
-};
-
 /// The answer of the service to a request about a device.
 struct ServiceAnswer {
     int value = 0;
@@ -46,6 +40,7 @@ struct RemoteAlarmState {
 
 /// Requests that a server answers with a text.
 enum class ZServCommand : int {
+    ListDevices = 15,
     ListPrinters = 23,
     ListDownloads = 28,
 };
@@ -112,10 +107,6 @@ public:
     virtual bool ZClientLogEvent(const CProject&, const QString& /*text*/) { return false; }
 
     // Configuring a server's project. GUI thread.
-    /// Above 0 when granted, 0 while another system holds the lock, negative without an answer.
-    virtual int ZClientConfigLock(const CProject&, ConfigLockMode) { return -1; }
-    /// The text that `ParseDeviceDescriptions` reads; nothing when the server could not be asked.
-    virtual std::optional<QByteArray> ZClientGetDeviceList(int /*connection*/) { return std::nullopt; }
     /// Lets the user name a new project file on the server; empty when cancelled.
     virtual QString ChooseServerProjectName(int /*connection*/) { return {}; }
 

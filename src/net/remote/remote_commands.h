@@ -7,7 +7,9 @@
 class CProject;
 
 enum class ServerLock {
+    Release = 0,
     Take = 1,
+    KeepAlive = 2,
     Break = 3
 };
 

@@ -37,6 +37,7 @@
 #include "project/recording/autofiles/auto_file_scan.h"
 #include "project/recording/reading/data_file_state.h"
 #include "project/recording/repair/data_validation.h"
+#include "project/runtime/device_updates.h"
 #include "project/runtime/outputs.h"
 #include "project/scan/scan_devices.h"
 
@@ -52,12 +53,6 @@ constexpr char TooNew[] = "The version of the project is %1.1f and is not suppor
 constexpr char SameIdentity[] =
     "A project with the same ID is already loaded. Projects should not be copied outside ZELK!!!";
 constexpr char IndexMissing[] = "At least one corresponding index file of a data file is missing!";
-
-bool SetsDeviceAlarms(const Channel& channel)
-{
-    return std::ranges::any_of(std::span(channel.settings.levels).first(StandardLevelCount),
-                               [](const AlarmLevelSettings& level) { return level.flags.Has(ALARM_FLAG_SET_DEVICE); });
-}
 
 /// One opening of a project file.
 class ProjectOpener {
@@ -220,8 +215,7 @@ private:
             m_project.files.dataFile = m_options.dataFilePath;
         if (!InitMath(m_project, IsQuiet()))
             return ProjectOpenResult::Failed;
-        m_project.run.condition.Assign(ProjectState::SetsDeviceAlarms,
-                                       std::ranges::any_of(m_project.channels, SetsDeviceAlarms));
+        UpdateSetDeviceFlag(m_project);
 
         const ProjectOpenResult result = ExamineData();
         if (result == ProjectOpenResult::Opened)

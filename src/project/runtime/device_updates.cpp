@@ -260,6 +260,17 @@ void QueueMovedLevels(CProject& project)
 
 } // namespace
 
+void UpdateSetDeviceFlag(CProject& project)
+{
+    const auto setsDeviceAlarms = [](const Channel& channel) {
+        return std::ranges::any_of(
+            std::span(channel.settings.levels).first(StandardLevelCount),
+            [](const AlarmLevelSettings& level) { return level.flags.Has(ALARM_FLAG_SET_DEVICE); });
+    };
+    project.run.condition.Assign(ProjectState::SetsDeviceAlarms,
+                                 std::ranges::any_of(project.channels, setsDeviceAlarms));
+}
+
 void MakeDeviceUpdateInfo(CProject& project, const CProject* previous)
 {
     std::unique_lock valueLock((previous ? *previous : project).history.lock);

@@ -15,6 +15,9 @@ struct ActingUser {
     QString id = {};
 };
 
+/// Derives `ProjectState::SetsDeviceAlarms`. Needed after the project was read and after its levels were changed.
+void UpdateSetDeviceFlag(CProject& project);
+
 /// Lists all valid device levels, or those that are new or changed against the configuration before a change.
 void MakeDeviceUpdateInfo(CProject& project, const CProject* previous = nullptr);
 

@@ -1,12 +1,5 @@
 #pragma once
 
-// The way into the configuration window of a project. GUI thread.
-
-class CProject;
-
-/// Enters `WindowKind::Configuration` into the window registry.
+/// Enters `WindowKind::Configuration` into the window registry. Whoever opens the window takes the project's lock
+/// first (`TakeConfigLock`); the window releases it. GUI thread.
 void RegisterConfigurationWindow();
-
-/// Takes the project's configuration lock and opens the window, or activates the one that is open. False, after any
-/// message, when there is no window afterwards.
-bool OpenConfiguration(CProject& project);
