@@ -140,7 +140,8 @@ void ConfigFrame::TakeStartPlace()
 {
     if (!TheMDIClient())
         return;
-    const QRect area = TheMDIClient()->viewport()->rect();
+    // Snapping may enlarge the frame by a step.
+    const QRect area = TheMDIClient()->viewport()->rect().adjusted(0, 0, -GridStep, -GridStep);
     const QRect last = LastSettings()->projectConfigurationWindow.ToQRect();
     const bool remembered =
         Settings()->general.rememberWindowLayouts && !last.isEmpty() && area.contains(last.topLeft());

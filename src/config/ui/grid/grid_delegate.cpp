@@ -86,11 +86,12 @@ private:
         const QRect cell = m_control.rect;
         PaintComboBox(m_painter, m_control, {cell.right() - ArrowWidth, cell.y() + 1, ArrowWidth, cell.height() - 2});
         const QString caption = Caption();
+        const QRect field = cell.adjusted(TextMargin, 0, -ArrowWidth - 1, 0);
         if (m_column == ConfigColumn::Marker && caption.isEmpty())
             DrawMarker(m_painter, {cell.x() + TextMargin, cell.center().y() - MarkerHeight / 2},
                        m_channel.settings.marker);
         else
-            PaintText(cell.adjusted(TextMargin, 0, -ArrowWidth - 1, 0), caption);
+            PaintText(field, m_painter.fontMetrics().elidedText(caption, Qt::ElideRight, field.width()));
     }
 
     void PaintColor()

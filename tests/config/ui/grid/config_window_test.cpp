@@ -152,7 +152,7 @@ TEST_F(ConfigWindow, EveryColumnEditsAndReachesTheProjectFile)
     ASSERT_EQ(OpenProject(*project, path), ProjectOpenResult::Opened);
     Open();
     session->SetMark(39, true);
-    EXPECT_EQ(FormatChannelTable(*session), edited);
+    EXPECT_EQ(FormatChannelTable(*session).toStdString(), edited.toStdString());
     EXPECT_EQ(Row(40).outputs[1].inputLow, 1.5f);
     EXPECT_EQ(Row(40).sqlColumnName, "Level");
 }
