@@ -23,6 +23,7 @@
 
 #include <cstdio>
 #include <fstream>
+#include <malloc.h>
 #include <string>
 
 namespace {
@@ -166,8 +167,13 @@ int main(int argc, char** argv)
     Record(*project);
     const std::optional<Cost> ours = MeasureRecorded(*project, QApplication::arguments().value(1));
     const std::optional<Cost> theirs = MeasureCustomPlot();
-    if (theirs)
+    if (theirs) {
         std::printf("QCustomPlot, from memory:  %6.1f ms, %4.0f MB\n", theirs->milliseconds, theirs->megabytes);
+        // Much of that is the kernel handing out pages, above all in a busy virtual machine. This is the time without.
+        mallopt(M_MMAP_MAX, 0);
+        mallopt(M_TRIM_THRESHOLD, INT_MAX);
+        std::printf("  into memory it has used: %6.1f ms\n", MeasureCustomPlot()->milliseconds);
+    }
     for (const int history : {5'000, 500'000})
         MeasureLive(folder.filePath("Live.pro"), history);
     if (!ours || !theirs) {

@@ -58,6 +58,7 @@ TrendCurvePainter::TrendCurvePainter(QPainter& painter, std::span<XCross* const>
             const Rect& plot = m_charts[chart]->layout.plotRect;
             curve.traces.push_back({chart, stacked, axis->IsLogarithmic() && !stacked, axis->axisMaximum,
                                     axis->unitsPerPixel, plot.top, plot.bottom});
+            curve.anyStacked |= stacked;
             curve.anyLogarithmic |= curve.traces.back().logarithmic;
         }
     }
@@ -97,31 +98,71 @@ inline void TrendCurvePainter::AddPoint(Sample& sample, TrendCurveState& curve, 
         AddNotes(curve, trace.chart, at);
 }
 
+inline bool TrendCurvePainter::ExtendColumn(Curve& entry)
+{
+    const TrendCurveState& curve = *entry.state;
+    Column& column = entry.column;
+    const double value = curve.value;
+    if (!column.open || curve.status != CurveStatus::Valid || column.style != StyleOf(curve) || std::isnan(value) ||
+        (entry.anyLogarithmic && value <= 0))
+        return false;
+    column.lowest = std::min(column.lowest, value);
+    column.highest = std::max(column.highest, value);
+    column.last = value;
+    column.filled = true;
+    return true;
+}
+
+void TrendCurvePainter::CloseColumn(Curve& entry)
+{
+    Column& column = entry.column;
+    column.open = false;
+    if (!std::exchange(column.filled, false))
+        return;
+    for (Trace& trace : entry.traces) {
+        const QPoint top(m_state.lastX, trace.YOf(column.highest));
+        const QPoint bottom(m_state.lastX, trace.YOf(column.lowest));
+        if (top != bottom)
+            trace.batch.AddLine(column.style, top, bottom);
+        entry.state->lastY[trace.chart] = trace.YOf(column.last);
+    }
+}
+
+void TrendCurvePainter::AddSample(Sample& sample, Curve& entry, float commonValue)
+{
+    CloseColumn(entry);
+    TrendCurveState& curve = *entry.state;
+    Flags<CurveStatus> status = curve.status;
+    if (status.Has(CurveStatus::NotShown))
+        return;
+    const double value = sample.flags.Has(CurveFlag::CommonValue) ? commonValue : curve.value;
+    if (std::isnan(value) || (entry.anyLogarithmic && value <= 0))
+        status.Clear(CurveStatus::Valid);
+    const bool drawn = status.Has(CurveStatus::Valid) && !status.Has(CurveStatus::Suppressed);
+    for (Trace& trace : entry.traces) {
+        if (drawn)
+            AddPoint(sample, curve, trace, value);
+        else if (trace.stacked)
+            NextRow(sample, trace.chart);
+    }
+    curve.previousStatus = status;
+    if (status.Has(CurveStatus::HasBands))
+        AddBands(sample, entry);
+    if (status == CurveStatus::Valid && !entry.anyStacked && curve.notes.empty())
+        entry.column = {.open = true, .style = StyleOf(curve), .lowest = value, .highest = value};
+}
+
 void TrendCurvePainter::DrawTrendCurves(int labelInterval, Flags<CurveFlag> flags, float commonValue)
 {
     if (m_charts.empty())
         return;
     const double xOffset = m_state.xValue - m_charts.front()->x.minimum;
     Sample sample{PixelOf(xOffset), xOffset >= 0, labelInterval, flags};
-
-    for (Curve& entry : m_curves) {
-        TrendCurveState& curve = *entry.state;
-        Flags<CurveStatus> status = curve.status;
-        if (status.Has(CurveStatus::NotShown))
-            continue;
-        const double value = flags.Has(CurveFlag::CommonValue) ? commonValue : curve.value;
-        if (std::isnan(value) || (entry.anyLogarithmic && value <= 0))
-            status.Clear(CurveStatus::Valid);
-        const bool drawn = status.Has(CurveStatus::Valid) && !status.Has(CurveStatus::Suppressed);
-        for (Trace& trace : entry.traces) {
-            if (drawn)
-                AddPoint(sample, curve, trace, value);
-            else if (trace.stacked)
-                NextRow(sample, trace.chart);
-        }
-        curve.previousStatus = status;
-        if (status.Has(CurveStatus::HasBands))
-            AddBands(sample, entry);
+    const bool sameColumn = sample.x == m_state.lastX && flags.Has(CurveFlag::Connect) &&
+                            !flags.HasAny({CurveFlag::CommonValue, CurveFlag::ChannelAxis});
+    for (Curve& curve : m_curves) {
+        if (!sameColumn || !ExtendColumn(curve))
+            AddSample(sample, curve, commonValue);
     }
     if (flags.Has({CurveFlag::Bars, CurveFlag::BarBaseline}))
         DrawBaselines(sample);
@@ -293,6 +334,8 @@ void TrendCurvePainter::Flush()
 {
     if (std::exchange(m_samplesSinceFlush, 0) == 0)
         return;
+    for (Curve& curve : m_curves)
+        CloseColumn(curve);
     for (int chart = 0; chart < std::ssize(m_charts); ++chart) {
         const PainterState state(m_painter);
         ClipTo(chart);

@@ -37,9 +37,20 @@ private:
 
         int YOf(double value) const;
     };
+    /// The values of a curve that follow its last point within the same pixel column. Only their extremes matter.
+    struct Column {
+        bool open = false; ///< the last point was drawn, and nothing but lines can follow it here
+        bool filled = false;
+        TraceBatch::Style style;
+        double lowest = 0;
+        double highest = 0;
+        double last = 0;
+    };
     struct Curve {
         TrendCurveState* state = nullptr;
         bool anyLogarithmic = false;
+        bool anyStacked = false;
+        Column column;
         std::vector<Trace> traces;
     };
     /// What one sample keeps for each chart.
@@ -67,6 +78,9 @@ private:
     };
 
     int PixelOf(double xOffset) const;
+    bool ExtendColumn(Curve& curve);
+    void CloseColumn(Curve& curve);
+    void AddSample(Sample& sample, Curve& curve, float commonValue);
     void AddPoint(Sample& sample, TrendCurveState& curve, Trace& trace, double value);
     std::optional<int> NextRow(Sample& sample, int chart) const;
     std::optional<QPoint> AddStep(Sample& sample, TrendCurveState& curve, Trace& trace, double value);
