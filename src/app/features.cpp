@@ -3,6 +3,7 @@
 #include "acquisition/ui/acquisition_windows.h"
 #include "app/commands/commands.h"
 #include "config/ui/grid/config_window.h"
+#include "config/ui/project/project_settings_dialogs.h"
 #include "project/ui/project_prompt_windows.h"
 #include "views/trend/trend_feature.h"
 
@@ -13,6 +14,7 @@ Features::Features()
     Keep(RegisterAcquisitionWindows());
     RegisterTrendWindows();
     RegisterConfigurationWindow();
+    Keep(RegisterProjectSettings());
 
     // Last: the commands that needed only a window kind or an interface of those above.
     HandleFeatureCommands();

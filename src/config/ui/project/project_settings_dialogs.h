@@ -3,6 +3,8 @@
 #include "common/connector.h"
 #include "project/editing/settings_dialogs.h"
 
+#include <memory>
+
 /// The dialogs behind the configuration window's commands, connected while the object lives. GUI thread.
 class ProjectSettingsDialogs final : public SettingsDialogs {
 public:
@@ -20,3 +22,6 @@ public:
 private:
     Connection<SettingsDialogs> m_connection{*this};
 };
+
+/// Connects the dialogs for as long as the result lives, and gives the math editors their menu commands.
+std::shared_ptr<void> RegisterProjectSettings();

@@ -233,6 +233,29 @@ int CountCameraDevices(const CProject& project)
     return static_cast<int>(cameras.size());
 }
 
+QStringList GetThermalDevices(const CProject& project)
+{
+    std::vector<std::pair<DeviceType, int>> devices;
+    std::set<int> usedIndexes;
+    for (const Channel& channel : project.channels) {
+        const std::pair device(channel.settings.deviceType, channel.settings.specifier);
+        if (std::ranges::count(devices, device) == 0) {
+            devices.push_back(device);
+            usedIndexes.insert(FindDevice(device.first, device.second));
+        }
+    }
+    QStringList names;
+    for (const auto& [type, specifier] : devices) {
+        if (!IsThermalCameraType(type))
+            continue;
+        const int index = FindDevice(type, specifier);
+        const int combining = index < 0 ? -1 : GetDevice(index).combiningDevice;
+        if (combining < 0 || !usedIndexes.contains(combining))
+            names += GetDeviceName(type, specifier);
+    }
+    return names;
+}
+
 int CountDigitalChannels(const CProject& project)
 {
     return static_cast<int>(std::ranges::count_if(

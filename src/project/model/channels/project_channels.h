@@ -57,6 +57,8 @@ bool ShiftFormulaChannelNumbers(CProject& project, int firstNumber, int differen
 
 /// The distinct thermal cameras among the channels' devices.
 int CountCameraDevices(const CProject& project);
+/// Their names, without the cameras whose image is part of that of another device of the project.
+QStringList GetThermalDevices(const CProject& project);
 int CountDigitalChannels(const CProject& project);
 /// The channels that take part when recorded scans are read.
 int CountRecordedChannels(const CProject& project);

@@ -11,6 +11,7 @@
 namespace {
 
 constexpr int PageListWidth = 125;
+constexpr int PageListPadding = 14;
 constexpr int PageListRowHeight = 20;
 constexpr QMargins PageMargins{4, 5, 0, 0};
 
@@ -122,6 +123,8 @@ void XPropertySheet::AddPage(XPropertyPage& page)
     auto* item = new QListWidgetItem(page.windowTitle(), m_list);
     item->setSizeHint({0, PageListRowHeight});
     item->setToolTip(page.windowTitle());
+    const int needed = m_list->fontMetrics().horizontalAdvance(page.windowTitle()) + PageListPadding;
+    m_list->setFixedWidth(std::max(m_list->minimumWidth(), needed));
 }
 
 bool XPropertySheet::SetActivePage(int index)
