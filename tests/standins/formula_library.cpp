@@ -6,7 +6,7 @@
 extern "C" {
 double Mix(const double* a, float b, std::int32_t c)
 {
-    return *a + 10 * b + 100 * c;
+    return *a + 10 * b + 100.0 * c;
 }
 
 std::int32_t SemicolonAt(const char* text)

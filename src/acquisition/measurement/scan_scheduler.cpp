@@ -18,6 +18,7 @@
 #include "project/model/state/remote_state.h"
 #include "project/runtime/outputs.h"
 #include "project/runtime/scheduled_jobs.h"
+#include "project/scan/scan_devices.h"
 #include "project/scan/time_base.h"
 
 #include <cmath>
@@ -83,10 +84,7 @@ void WatchStopInput(CProject& project, TimeValue clock)
     if (!HasSettled(run.stopInput, clock))
         return;
     run.stopInput.activeSince = 0;
-    for (const ScanDeviceEntry& entry : project.scanDevices) {
-        if (entry.deviceIndex >= 0)
-            GetDevice(entry.deviceIndex).externalStop = true;
-    }
+    SetScanDeviceRequest(project, true);
     run.requests.Set(ScanRequest::Stop);
     run.state.Set(RunState::StoppedExternally);
 }

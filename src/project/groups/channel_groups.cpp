@@ -1,12 +1,9 @@
 #include "project/groups/channel_groups.h"
 
 #include "common/connector.h"
-#include "common/files/text_cursor.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/service_message.h"
-#include "common/numbers/number_scanner.h"
-#include "common/strings/identifiers.h"
 #include "common/texts.h"
 #include "project/groups/texts.h"
 #include "project/model/project.h"
@@ -16,9 +13,7 @@
 namespace {
 
 constexpr int NewNameLength = 25;
-constexpr int MaxGroupDepth = 200;
 constexpr QChar PathSeparator = u'\t';
-constexpr QByteArrayView GroupEnd = "#GROUPEND";
 
 ChannelGroup MakeGroup(const QString& name)
 {
@@ -109,52 +104,6 @@ void RemapGroupBits(ChannelGroup& group, int channelCount, int position, int dif
     group.members = std::move(members);
 }
 
-void WriteGroup(const ChannelGroup& group, int channelCount, QByteArray& section)
-{
-    section += FormatBytes("%s\r\n#%s\r\n", group.name, FormatGuid(group.guid));
-    for (const int number : BitsToIntList(group.members, channelCount, 1))
-        section += QByteArray::number(number) + ',';
-    section += "-1\r\n";
-    for (const ChannelGroup& child : group.children)
-        WriteGroup(child, channelCount, section);
-    section.append(GroupEnd).append("\r\n");
-}
-
-bool AtGroupEnd(const TextCursor& cursor)
-{
-    const QByteArrayView rest = cursor.Rest();
-    return rest.size() >= GroupEnd.size() && rest.first(GroupEnd.size()).compare(GroupEnd, Qt::CaseInsensitive) == 0;
-}
-
-void ReadMembers(ChannelGroup& group, const QByteArray& line, int channelCount)
-{
-    NumberScanner scanner(line);
-    for (auto number = scanner.ReadInteger(); number && *number > 0; number = scanner.ReadInteger()) {
-        if (*number <= channelCount)
-            AddMember(group, static_cast<int>(*number) - 1, channelCount);
-        if (!scanner.Skip(','))
-            return;
-    }
-}
-
-bool ReadGroup(ChannelGroup& group, TextCursor& cursor, int channelCount, int depth)
-{
-    group.name = cursor.TakeText().left(MaxGroupNameLength);
-    if (cursor.Peek() == '#')
-        group.guid = ParseGuid(cursor.TakeText().mid(1));
-    if (group.guid.isNull())
-        group.guid = QUuid::createUuid();
-    ReadMembers(group, cursor.TakeLine(), channelCount);
-
-    while (!AtGroupEnd(cursor)) {
-        if (cursor.AtEnd() || depth == MaxGroupDepth ||
-            !ReadGroup(group.children.emplace_back(), cursor, channelCount, depth + 1))
-            return false;
-    }
-    cursor.SkipLine();
-    return true;
-}
-
 } // namespace
 
 bool HasChannelGroups(const CProject& project)
@@ -224,19 +173,4 @@ void RemapGroupChannels(ChannelGroup& root, int channelCount, int position, int 
         RemapGroupBits(root, channelCount, position, difference);
     for (ChannelGroup& child : root.children)
         RemapGroupChannels(child, channelCount, position, difference);
-}
-
-QByteArray WriteGroupSection(const CProject& project)
-{
-    if (!project.settings.groups)
-        return {};
-    QByteArray section = "Groups:\r\n";
-    WriteGroup(*project.settings.groups, project.channels.Count(), section);
-    return section;
-}
-
-bool ReadGroupSection(CProject& project, TextCursor& cursor)
-{
-    cursor.SkipLine();
-    return ReadGroup(project.settings.groups.emplace(ChannelGroup{}), cursor, project.channels.Count(), 0);
 }

@@ -2,7 +2,7 @@
 
 #include "project/model/settings/display_settings.h"
 
-#include <QByteArray>
+#include <QString>
 
 #include <optional>
 #include <span>
@@ -11,7 +11,6 @@
 // The tree of channel groups. A path starts below the root and has tabs between its names. GUI thread.
 
 class CProject;
-class TextCursor;
 
 /// The window of the group manager: `Connected<GroupDialogs>()`.
 class GroupDialogs {
@@ -42,9 +41,3 @@ std::optional<BitBuffer> SelectGroupChannels(CProject& project);
 
 /// After channels were inserted at the position, or with a negative difference removed there.
 void RemapGroupChannels(ChannelGroup& root, int channelCount, int position, int difference);
-
-/// The section "Groups:" of the project file; empty without a root.
-QByteArray WriteGroupSection(const CProject& project);
-/// The cursor stands at the key line, and ends behind the section. Read the channels first: members that the project
-/// has no channel for are dropped. False when the text ends early or nests too deeply; what was read is kept.
-bool ReadGroupSection(CProject& project, TextCursor& cursor);

@@ -27,8 +27,9 @@ QString KnownName(const std::vector<ZMInfo>& known, std::size_t index, TimeValue
 /// Copies of the project's channels, with the zero values of this record.
 ChannelList EvaluateRecord(CProject& project, const RecordedDataReader& reader)
 {
-    std::unique_lock runLock(project.history.lock);
-    std::unique_lock dataLock(DataFileLock());
+    std::unique_lock runLock(project.history.lock, std::defer_lock);
+    std::unique_lock dataLock(DataFileLock(), std::defer_lock);
+    std::lock(runLock, dataLock);
     ChannelList channels = project.channels;
     MathStateSet state = project.math.prepared;
     dataLock.unlock();

@@ -16,6 +16,7 @@
 #include "devices/core/last_device_error.h"
 #include "project/model/project.h"
 #include "project/model/state/remote_state.h"
+#include "project/model/state/scan_history.h"
 #include "project/saving/save_manager.h"
 #include "project/scripts/texts.h"
 
@@ -184,8 +185,11 @@ bool ProjectScripts::CallScriptEvent(CProject& project, ScriptEvent event, const
 bool ProjectScripts::IsDue(CProject& project, ScriptEvent event)
 {
     ScriptSettings& settings = project.settings.automation.scripts;
-    if (event == ScriptEvent::Scheduler)
+    if (event == ScriptEvent::Scheduler) {
+        // The measurement thread resets the schedule.
+        const std::scoped_lock lock(project.history.lock);
         return settings.schedule.IsDue(std::floor(GetLocalTimeSeconds())) != ScheduleInfo::NotDue;
+    }
     if (!IsScanEvent(event))
         return true;
     if (project.run.triggerState == TriggerState::WaitingForStart ||

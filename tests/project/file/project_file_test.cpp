@@ -6,6 +6,7 @@
 #include "full_project.h"
 #include "platform/file_system.h"
 #include "project/file/project_text.h"
+#include "project/file/sections/sections.h"
 #include "project/model/state/recorded_data.h"
 #include "support/file_size_limit.h"
 #include "support/qt_printers.h"
@@ -85,8 +86,6 @@ TEST_F(ProjectFile, EverySettingSurvivesSaveOpenAndSave)
     const auto project = MakeFullProject();
     const QByteArray first = Saved(*project);
     ASSERT_EQ(Open(first), ProjectOpenResult::Opened);
-    // Its file is not there, so opening may drop the choice of a zero measurement.
-    opened->settings.zeroMeasurement = project->settings.zeroMeasurement;
     const QList<QByteArray> before = first.split('\n');
     const QList<QByteArray> after = Saved(*opened).split('\n');
     for (int line = 0; line < std::min(before.size(), after.size()); ++line)
@@ -202,6 +201,31 @@ TEST_F(ProjectFile, LineBreaksAndStrayNumbersDoNotShiftTheRecords)
     EXPECT_EQ(opened->channels[0].settings.unit, "1234567890");
     EXPECT_EQ(opened->channels[0].settings.levels[0].actions, (std::array{0, 0, 0, 0, 0}));
     EXPECT_EQ(opened->channels[1].settings.tag, "Tag 2");
+}
+
+TEST_F(ProjectFile, GroupsStayWithinTheChannelsAndTheStack)
+{
+    const auto withGroups = [](const QByteArray& tree) {
+        return OldFile("6.5", 3, "UserColors:\n0\nGroups:\n" + tree, {});
+    };
+    ASSERT_EQ(Open(withGroups("All\n2,9,2000000000,3\n#GroupEnd\n")), ProjectOpenResult::Opened);
+    EXPECT_FALSE(opened->settings.groups.value().guid.isNull());
+    EXPECT_EQ(opened->settings.groups->members, BitBuffer{0b110});
+    EXPECT_EQ(Open(withGroups(QByteArray("G\n-1\n").repeated(100000))), ProjectOpenResult::Opened);
+}
+
+TEST_F(ProjectFile, DeviceRowsPassOverShadowDevices)
+{
+    std::vector<ScanDeviceEntry> devices(3);
+    devices[1].use = ScanDeviceUse::Shadow;
+    std::vector<ScanDeviceEntry> read = devices;
+    devices[2].identification = "Valve";
+    SectionWriter out;
+    WriteDeviceRows(out, devices);
+    const QByteArray rows = out.TakeBytes();
+    ReadDeviceRows(SectionReader(rows), read);
+    EXPECT_EQ(read[1].identification, "");
+    EXPECT_EQ(read[2].identification, "Valve");
 }
 
 TEST_F(ProjectFile, ReadsTheOldestBinaryRecords)

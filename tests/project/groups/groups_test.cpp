@@ -1,4 +1,3 @@
-#include "common/files/text_cursor.h"
 #include "project/groups/channel_groups.h"
 #include "project/groups/channel_removal.h"
 #include "support/test_project.h"
@@ -30,26 +29,6 @@ TEST(ChannelGroups, BuildingAndFinding)
     EXPECT_EQ(BitsToIntList(b.members, 8), (Positions{1, 6}));
     RemapGroupChannels(b, 5, 1, -2);
     EXPECT_EQ(BitsToIntList(b.members, 8), Positions{4});
-}
-
-TEST(ChannelGroups, TheSectionOfTheProjectFile)
-{
-    const auto project = MakeTestProject(3);
-    const QByteArray section = "Groups:\r\nAll\r\n#1-2-3-4-5-6-7-8-9-a-b\r\n1,3,-1\r\n"
-                               "Sub\r\n#2-2-3-4-5-6-7-8-9-a-b\r\n-1\r\n#GROUPEND\r\n#GROUPEND\r\n";
-    const auto read = [&](const QByteArray& text) {
-        TextCursor cursor(text);
-        return ReadGroupSection(*project, cursor);
-    };
-    ASSERT_TRUE(read(section));
-    EXPECT_EQ(WriteGroupSection(*project), section);
-
-    ASSERT_TRUE(read("Groups:\nAll\n2,4000000000,9,3\n#GroupEnd\n"));
-    EXPECT_FALSE(project->settings.groups->guid.isNull());
-    EXPECT_EQ(project->settings.groups->members, BitBuffer{0b110});
-    for (qsizetype length = 0; length < section.size() - 2; ++length)
-        EXPECT_FALSE(read(section.left(length))) << length;
-    EXPECT_FALSE(read("Groups:\n" + QByteArray("G\n-1\n").repeated(100000)));
 }
 
 TEST(ChannelRemoval, RenumbersWhatRefersToChannels)

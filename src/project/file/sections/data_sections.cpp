@@ -173,6 +173,8 @@ void ReadDeviceRows(const SectionReader& body, std::vector<ScanDeviceEntry>& dev
     for (ScanDeviceEntry& device : devices) {
         if (!in || in->Rest().startsWith(ProjectKey::DevicesEnd))
             return;
+        if (device.use == ScanDeviceUse::Shadow)
+            continue;     // has no row
         in->SkipLines(1); // all that the row itself says follows from the channels
         if (TakeKeyLine(*in, ProjectKey::DeviceImageExport))
             ReadImageExport(*in, device);
