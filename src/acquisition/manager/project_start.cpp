@@ -33,6 +33,7 @@
 #include "project/model/state/remote_state.h"
 #include "project/model/state/save_target.h"
 #include "project/recording/autofiles/auto_file_change.h"
+#include "project/recording/reading/data_file_state.h"
 #include "project/runtime/project_jobs.h"
 #include "project/runtime/start_checks.h"
 #include "project/scan/scan_devices.h"
@@ -325,6 +326,7 @@ StartResult DAManager::PrepareMeasurement(CProject& project, StartOptions option
         if (IsPositive(result)) {
             if (unattended || IsServiceMode())
                 options.Set(StartOption::Silent);
+            RepairBeforeRecording(project);
             result = FindDevices(project, options);
         }
         if (IsPositive(result))

@@ -16,9 +16,12 @@ bool BuildReference(CProject& project, int index, const QStringList& dataFiles)
 {
     MakeAFReferenceNames(project, index);
     const DAFInfo entry = project.settings.dynamicAlarmFiles[index];
-    const bool built = entry.twoReferenceCurves
-                           ? BuildDAFBandFiles(project, dataFiles, entry.secondReferenceFile, entry.referenceFile)
-                           : CopyFileRange(dataFiles.first(), entry.referenceFile) == FILE_OK;
+    // A reference file holds fixed blocks whatever the project records.
+    const bool isPlainCopy = !entry.twoReferenceCurves && project.settings.format.saveMode != SaveMode::ChangedValues;
+    const QStringList sources = entry.twoReferenceCurves ? dataFiles : dataFiles.first(1);
+    const bool built = isPlainCopy
+                           ? CopyFileRange(dataFiles.first(), entry.referenceFile) == FILE_OK
+                           : BuildDAFBandFiles(project, sources, entry.secondReferenceFile, entry.referenceFile);
     if (!built)
         return false;
     const DataFileTimes times = GetDataFileTimes(project, entry.referenceFile);

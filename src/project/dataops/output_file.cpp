@@ -11,6 +11,29 @@ namespace {
 
 constexpr std::int64_t WriteSize = 256 * 1024;
 
+/// The time and the flags of a block are among them, and no block is shorter.
+constexpr qsizetype TellingBytes = 9;
+
+QByteArray ReadPiece(const File& file, std::int64_t position, std::int64_t size)
+{
+    QByteArray piece(size, Qt::Uninitialized);
+    piece.resize(std::max<std::int64_t>(file.ReadAt(position, piece.data(), size), 0));
+    return piece;
+}
+
+/// Whether all of `target` from `position` on is what `source` begins with.
+bool ContinuesAs(const File& target, std::int64_t position, const File& source)
+{
+    const std::int64_t length = target.Size() - position;
+    for (std::int64_t done = 0; done < length; done += WriteSize) {
+        const std::int64_t size = std::min(WriteSize, length - done);
+        const QByteArray piece = ReadPiece(target, position + done, size);
+        if (piece.size() != size || piece != ReadPiece(source, done, size))
+            return false;
+    }
+    return true;
+}
+
 } // namespace
 
 OutputFile::OutputFile(const QString& path, Mode mode) : m_path(path)
@@ -69,7 +92,27 @@ bool OutputFile::Commit()
     return m_committed;
 }
 
-bool AppendWholeFile(const QString& target, const QString& source, bool showProgress)
+std::int64_t CountAppendedBytes(const QString& target, const QString& source)
+{
+    const File to = OpenFileShared(target, OpenMode::Read);
+    const File from = OpenFileShared(source, OpenMode::Read);
+    const QByteArray head = to && from ? ReadPiece(from, 0, WriteSize) : QByteArray();
+    if (head.size() < TellingBytes)
+        return 0;
+    const QByteArrayView mark = QByteArrayView(head).first(TellingBytes);
+    const std::int64_t size = to.Size();
+    for (std::int64_t start = std::max<std::int64_t>(size - from.Size(), 0); start < size; start += WriteSize) {
+        const QByteArray piece = ReadPiece(to, start, WriteSize + TellingBytes - 1);
+        for (qsizetype hit = piece.indexOf(mark); hit >= 0; hit = piece.indexOf(mark, hit + 1)) {
+            const QByteArrayView rest = QByteArrayView(piece).sliced(hit, std::min(piece.size() - hit, head.size()));
+            if (head.startsWith(rest) && ContinuesAs(to, start + hit, from))
+                return size - start - hit;
+        }
+    }
+    return 0;
+}
+
+bool AppendWholeFile(const QString& target, const QString& source, bool showProgress, std::int64_t skipped)
 {
     const File from = OpenFileShared(source, OpenMode::Read);
     if (!from)
@@ -79,7 +122,7 @@ bool AppendWholeFile(const QString& target, const QString& source, bool showProg
     if (showProgress)
         busy.emplace(text::AppendingData, static_cast<double>(size), BusyFlag::NoCancel);
     OutputFile output(target, OutputFile::Mode::Append);
-    for (std::int64_t done = 0; output && done < size; done += WriteSize) {
+    for (std::int64_t done = skipped; output && done < size; done += WriteSize) {
         output.AddRange(from, done, std::min(WriteSize, size - done));
         if (busy)
             busy->Update(static_cast<double>(done));

@@ -42,5 +42,9 @@ private:
     bool m_committed = false;
 };
 
-/// Appends the whole source, which must exist, in that way.
-bool AppendWholeFile(const QString& target, const QString& source, bool showProgress = false);
+/// Appends the whole source, which must exist, in that way, but for its first `skipped` bytes.
+bool AppendWholeFile(const QString& target, const QString& source, bool showProgress = false, std::int64_t skipped = 0);
+
+/// How much of the source the target ends with already, because the program was stopped during or just after an append.
+/// For files whose records begin with their time or a checksum.
+std::int64_t CountAppendedBytes(const QString& target, const QString& source);

@@ -18,6 +18,7 @@
 #include "config/texts.h"
 #include "config/users/user_access.h"
 #include "net/remote/remote_server.h"
+#include "project/dataops/deleting/data_deletion.h"
 #include "project/events/channel_events.h"
 #include "project/events/event_log.h"
 #include "project/file/file_names.h"
@@ -229,10 +230,9 @@ private:
         const bool mustScan =
             m_project.settings.autoFile.IsOn() && LoadAFInfo(m_project, m_project.autoFiles.list) <= 0;
         UpdateDataFileInfo(m_project, mustScan && IsAttended());
-        if (!m_project.HasRecordedData() && m_project.settings.format.indexType == IndexType::WholeSeconds) {
-            m_project.settings.format.indexType = IndexType::Double;
-            LayoutScanBlock(m_project);
-        }
+        // A torn file counts as without data, but can be repaired only in its own format.
+        if (m_project.settings.format.indexType == IndexType::WholeSeconds && !HasAnyData(m_project))
+            UpgradeTimeStorage(m_project);
 
         if (m_project.run.condition.Has(ProjectState::DataFileCorrupt)) {
             const QString message = LoadResourceText(text::DataFileCorrupt);

@@ -92,7 +92,6 @@ bool ReturnProjectHome(CProject& project)
     if (!CombineWithHomeProject(project, project.settings.home.path.Get(), true))
         return false;
     AddDeviceMessage(MessageKind::AlternativeDataReturned, project.files.path.Get());
-    Connected<MeasurementControl>().UpdateRunningProjects();
     return true;
 }
 

@@ -2,11 +2,16 @@
 
 #include "acquisition/engine/engine_services.h"
 #include "acquisition/manager/project_list.h"
+#include "common/binary_io.h"
+#include "common/time/clock.h"
 #include "config/startup/program_paths.h"
 #include "config/users/users.h"
+#include "project/file/file_names.h"
 #include "project/file/project_file.h"
 #include "project/lifecycle/project_lookup.h"
 #include "project/model/open_projects.h"
+#include "project/recording/reading/data_file_state.h"
+#include "project/scan/scan_devices.h"
 #include "support/logged_messages.h"
 #include "support/scanning_project.h"
 #include "support/scripted_prompts.h"
@@ -69,10 +74,29 @@ TEST_F(Manager, StartsAProjectOnceAndKeepsTestRunsOutOfTheResumeFile)
     EXPECT_EQ(first.Count(DEV_CMD_END_MEASUREMENT), 1);
 }
 
+TEST_F(Manager, AStartCutsATornEndOffAndKeepsTheFormatOfTheFile)
+{
+    const auto project = MakeProjectOn(first);
+    project->settings.format.blockCrc = false;
+    ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+    InitScanDevices(*project);
+    MakeDataFileName(*project);
+    QByteArray block(project->layout.blockLength, '\0');
+    StoreLe(block.data(), GetLocalTimeSeconds() - 60);
+    WriteTestFile(project->files.dataFile, block + "torn");
+    UpdateDataFileInfo(*project);
+
+    ASSERT_EQ(manager.Start({project.get()}), StartResult::Started);
+    EXPECT_EQ(ReadTestFile(project->files.dataFile), block);
+    EXPECT_FALSE(project->settings.format.blockCrc);
+}
+
 TEST_F(Manager, ASilentStartLogsWhyItWasRefused)
 {
     const std::vector<std::pair<std::function<void(CProject&)>, QString>> cases = {
         {[](CProject& p) { p.settings.format.indexType = IndexType::WholeSeconds; },
+         "The project contains data formats, which are not intended to be used for data acquisition."},
+        {[](CProject& p) { p.scanDevices.at(0).coding.valueFormat = DeviceValueFormat::ScaledInt24; },
          "The project contains data formats, which are not intended to be used for data acquisition."},
         {[](CProject& p) { p.settings.autoFile.mode = AutoFileMode::BatchManager; },
          "This project can only be started by the batchmanager!"},

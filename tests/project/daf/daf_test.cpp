@@ -1,6 +1,7 @@
 #include "../dataops/dataops_fixture.h"
 #include "project/daf/daf_editing.h"
 #include "project/daf/daf_file.h"
+#include "project/daf/daf_list.h"
 #include "project/daf/daf_streaming.h"
 #include "project/model/state/daf_state.h"
 #include "project/scan/daf_buffers.h"
@@ -80,4 +81,12 @@ TEST_P(DAFBands, AreTheEnvelopesOfTheRunsAndStreamInAlternatingSets)
     EXPECT_EQ(daf.endMark, 1);
     EXPECT_TRUE(DeleteDAFields(*project));
     EXPECT_TRUE(daf.sets[0].times.empty());
+}
+
+TEST_P(DAFBands, ASingleRunBecomesAReferenceOfFixedBlocks)
+{
+    PrepareSaved();
+    RecordScans(0, 6);
+    ASSERT_EQ(CreateDAFEntry(*project, "One", DAFReference::OneFile, {dataFile}), 0);
+    EXPECT_EQ(ReadScanNumbers({.file = project->settings.dynamicAlarmFiles[0].referenceFile}), Numbers(0, 6));
 }

@@ -1,6 +1,7 @@
 #include "config/program/settings.h"
 #include "dataops_fixture.h"
 #include "project/dataops/combining/home_project.h"
+#include "project/dataops/combining/log_joining.h"
 #include "project/dataops/combining/project_combining.h"
 #include "project/events/event_log.h"
 #include "project/file/relocation.h"
@@ -122,6 +123,34 @@ TEST_P(Combining, WhatDidNotArriveAtHomeIsKept)
     EXPECT_EQ(ReadScanNumbers(), Numbers(0, 200));
     EXPECT_EQ(ReadTestFile(TestPath("alt/Plant_(1).alm2024_12")), "alarm");
     EXPECT_THAT(LoggedMessageKinds(), testing::Contains(MessageKind::DiskWriteError));
+}
+
+TEST_P(Combining, AReturnThatWasKilledIsCompletedWithoutDuplicates)
+{
+    UseAlternativeFolder();
+    // Within the first block, after whole ones, in a later one, and with all appended but not yet deleted.
+    for (const int arrived : {5, 390, 401, 1000}) {
+        SCOPED_TRACE(arrived);
+        const QString name = "Kill" + QString::number(arrived);
+        const QString path = MakeSource(name, 0, 10);
+        const QString homeData = project->files.dataFile;
+        Relocate();
+        RecordScans(10, 20);
+        WriteTestFile(homeData, ReadTestFile(homeData) + ReadTestFile(project->files.dataFile).left(arrived));
+        const QString away = TestPath("alt/" + name + "_(1)");
+        AddEventLogEntry(*project, "brought");
+        ASSERT_TRUE(AppendEventLogFile(TestPath(name + ".log"), away + ".log"));
+        AddEventLogEntry(*project, "later");
+        WriteTestFile(away + ".alm2024_12", "!1234,alarm line\r\n");
+        WriteTestFile(TestPath(name + ".alm2024_12"), "old\r\n!1234,alarm l");
+        RecordScans(30, 5);
+
+        ASSERT_TRUE(CombineWithHomeProject(*project, path, true));
+        EXPECT_EQ(Decode(homeData).size(), 35u);
+        EXPECT_EQ(ReadScanNumbers(), Numbers(0, 35));
+        EXPECT_EQ(ReadEventLog(*project, true), 3);
+        EXPECT_EQ(ReadTestFile(TestPath(name + ".alm2024_12")), "old\r\n!1234,alarm line\r\n");
+    }
 }
 
 TEST_P(Combining, AnotherProjectIsNoHome)

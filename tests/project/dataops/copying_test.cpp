@@ -35,6 +35,16 @@ TEST_P(Copying, ChosenChannelsKeepTheirValuesWhateverTheBlockOrder)
     EXPECT_EQ(reader.Value(1).value, 5.25);
 }
 
+TEST_P(Copying, FullBlocksAreRebuiltWithoutTheCrcOption)
+{
+    project->settings.format.blockCrc = false;
+    PrepareSaved();
+    RecordScans(0, 5);
+    const QString target = TestPath("Other.dat");
+    ASSERT_EQ(CopyDataRange(*project, *project, {dataFile, target, {}, {1, 2, 3}}), CopyResult::Copied);
+    EXPECT_EQ(ReadTestFile(target), ReadTestFile(dataFile));
+}
+
 TEST_P(Copying, ATargetThatSharesFilesWithTheSourceIsRefused)
 {
     UseNumberedAutoFiles();

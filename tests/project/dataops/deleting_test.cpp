@@ -86,3 +86,14 @@ TEST_F(DataOpsFixture, AnEmptiedProjectGetsTheCurrentFormat)
     EXPECT_EQ(reopened->settings.format.indexType, IndexType::Double);
     EXPECT_EQ(reopened->layout.blockLength, 9 + 3 * 5 + 2);
 }
+
+TEST_F(DataOpsFixture, AValueThatChangedInADeletedRangeStillHoldsBehindIt)
+{
+    project->settings.format.saveMode = SaveMode::ChangedValues;
+    project->channels[0].settings.savingValue = 5;
+    PrepareSaved();
+    RecordScans(0, 12);
+    ASSERT_TRUE(DeleteDataRange(*project, TimeRange{Start + 3, Start + 7}));
+    EXPECT_THAT(ReadScanNumbers(), testing::ElementsAre(0, 0, 0, 5, 5, 10, 10));
+    EXPECT_EQ(Decode(dataFile).at(3).values[1], (DecodedValue{0, 8.25f}));
+}

@@ -1,3 +1,4 @@
+#include "common/log/log.h"
 #include "config/startup/startup_settings.h"
 #include "project/model/state/recorded_data.h"
 #include "project/recording/format/data_file_index.h"
@@ -7,6 +8,8 @@
 #include "project/recording/repair/smart_repair.h"
 #include "recording_fixture.h"
 #include "support/scripted_prompts.h"
+
+#include <QDir>
 
 namespace {
 
@@ -61,7 +64,60 @@ TEST_P(Damage, RepairCutsZerosAndLeavesAWholeFile)
     EXPECT_EQ(ReadTestFile(dataFile), whole);
 }
 
+TEST_P(Damage, NothingIsRecordedBehindATornEnd)
+{
+    QDir().mkpath(TestPath("copy"));
+    project->settings.secondCopy = {true, TestPath("copy")};
+    Prepare();
+    Record(0, 5);
+    const QString copy = TestPath("copy/Plant.dat");
+    WriteTestFile(dataFile, ReadTestFile(dataFile) + "torn");
+    WriteTestFile(copy, ReadTestFile(copy).chopped(3));
+    UpdateDataFileInfo(*project);
+
+    RepairBeforeRecording(*project);
+    EXPECT_EQ(project->recorded.blockCount, 5);
+    Record(5, 2);
+    EXPECT_EQ(Decode(dataFile).size(), 7u);
+    EXPECT_EQ(Decode(copy).size(), 6u);
+    EXPECT_EQ(ReadScanNumbers({.file = copy}), Numbers(0, 7, {4}));
+}
+
 using DamagedFile = RecordingFixture;
+
+TEST_F(DamagedFile, RepairsLeaveTheirMessages)
+{
+    clock.Set(2024, 12, 24, 13);
+    SetLogFiles(TestFolder(), "zelk");
+    SetTraceLevel(TraceLevelWriteThrough);
+    project->settings.format.saveMode = SaveMode::ChangedValues;
+    Prepare();
+    Record(0, 3);
+    WriteTestFile(indexFile, ReadTestFile(indexFile) + "7 bytes");
+    GetDataFileTimes(*project, dataFile);
+    WriteTestFile(dataFile, ReadTestFile(dataFile).chopped(10));
+    QFile::remove(indexFile);
+    ASSERT_TRUE(RepairTornEnd(*project, dataFile));
+
+    const QByteArray trace = ReadTestFile(TestPath("zelklog20241224.txt"));
+    for (const char* message :
+         {"Index file corrupt, creating new one", "Smart repair: Index file not found",
+          "Smart repair: fpos 30, dlen 30, flen  80, invalid data 20", "Smart repair: creating index file for"})
+        EXPECT_TRUE(trace.contains(message)) << message;
+}
+
+TEST_F(DamagedFile, AnIndexOfOtherDataOrWithABadFirstEntryIsRebuilt)
+{
+    project->settings.format.saveMode = SaveMode::ChangedValues;
+    Prepare();
+    Record(0, 10);
+    FlipByte(indexFile, 3);
+    EXPECT_EQ(GetDataFileTimes(*project, dataFile).status, DataFileStatus::Valid);
+
+    // As a validation leaves it that is killed before it has renewed the index.
+    WriteTestFile(dataFile, ReadTestFile(dataFile).insert(60, QByteArray(12, '\xFF')));
+    EXPECT_EQ(ReadScanNumbers(), Numbers(0, 10));
+}
 
 TEST_F(DamagedFile, TimesSkipInvalidBlocksAtBothEnds)
 {

@@ -1,5 +1,6 @@
 #include "devices/core/commands/command_processor.h"
 #include "devices/core/commands/device_command_block.h"
+#include "project/recording/reading/checkpoints.h"
 #include "project/recording/reading/consumption.h"
 #include "project/recording/reading/data_file_state.h"
 #include "project/recording/reading/file_commands.h"
@@ -78,6 +79,19 @@ TEST_P(Reading, ComputedChannelsAreTheSameWhereverReadingBegins)
         ASSERT_THAT(reader.Values(), testing::ElementsAreArray(valuesAt(number))) << number;
     }
     EXPECT_GT(project->recorded.checkpoints.size(), 20u);
+}
+
+TEST_P(Reading, ACheckpointKeepsTheControllersAndAPositionBeyondFourGigabytes)
+{
+    Prepare();
+    constexpr std::int64_t Position = 5'000'000'000;
+    MathStateSet math = project->math.prepared;
+    math.controllers.emplace_back().integral = 7;
+    ASSERT_TRUE(StoreScanCheckpoint(*project, Start + 1, Position, math, project->channels));
+    math.controllers[0].Reset();
+    EXPECT_FALSE(RestoreScanCheckpoint(*project, Start + 2, Start + 9, math, project->channels));
+    EXPECT_EQ(RestoreScanCheckpoint(*project, Start, Start + 9, math, project->channels).value().position, Position);
+    EXPECT_EQ(math.controllers.at(0).integral, 7);
 }
 
 TEST_P(Reading, KeptStartTimesMarkSectionsWhoseFirstScanWasNotSaved)

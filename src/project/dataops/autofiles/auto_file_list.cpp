@@ -111,9 +111,10 @@ bool TestAFRemove(const CProject& project)
         return settings.mode == AutoFileMode::Extended;
     const TimeValue written = GetFileTimeValue(project.files.onlineDataFile);
     const TimeValue now = GetLocalTimeSeconds();
-    // A week may begin in one month and end in the next.
-    if (written == 0 || (settings.standardPeriod == AutoFilePeriod::Weekly &&
-                         MakeAutoFilePeriodName(project, written) == MakeAutoFilePeriodName(project, now)))
+    // The clock may have been set back, and a week may begin in one month and end in the next.
+    if (written == 0 || written > now ||
+        (settings.standardPeriod == AutoFilePeriod::Weekly &&
+         MakeAutoFilePeriodName(project, written) == MakeAutoFilePeriodName(project, now)))
         return false;
     return IsOfEarlierSeries(settings.standardPeriod, SplitTimeValue(written), SplitTimeValue(now));
 }

@@ -23,6 +23,7 @@
 #include "project/file/project_file.h"
 #include "project/lifecycle/project_lifecycle.h"
 #include "project/lifecycle/project_lookup.h"
+#include "project/model/interfaces/measurement_control.h"
 #include "project/model/project.h"
 #include "project/model/state/event_state.h"
 #include "project/model/state/remote_state.h"
@@ -31,6 +32,7 @@
 #include "project/recording/format/data_file_index.h"
 #include "project/recording/reading/checkpoints.h"
 #include "project/recording/reading/data_file_state.h"
+#include "project/recording/repair/smart_repair.h"
 
 namespace {
 
@@ -76,11 +78,11 @@ bool CutOffBrokenWrite(CProject& project, CProject& home)
     return true;
 }
 
-/// A source that cannot be deleted would be appended again next time, so its append is taken back.
+/// Goes on where an interrupted run has stopped. The append of a source that cannot be deleted is taken back.
 bool MoveToEnd(const QString& target, const QString& source, bool showProgress = false)
 {
     const std::int64_t length = GetFileSize64(target);
-    if (!AppendWholeFile(target, source, showProgress))
+    if (!AppendWholeFile(target, source, showProgress, CountAppendedBytes(target, source)))
         return false;
     if (RemoveFile(source) == FILE_OK)
         return true;
@@ -97,6 +99,8 @@ bool BringDataHome(CProject& project, CProject& home)
         if (!HasExtension(file, {"dat"}))
             continue;
         const QString target = CounterpartOf(file, project.files.path, home.files.path);
+        // A broken write is remembered only until the program ends.
+        RepairTornEnd(home, target);
         const std::int64_t length = GetFileSize64(target);
         if (!MoveToEnd(target, file, IsUserInterfaceThread())) {
             project.saving.pendingWrite = PendingWrite{.path = target, .length = length};
@@ -160,6 +164,8 @@ void SwitchBack(CProject& project, const QString& homePath)
     MakeDataFileName(project);
     project.saving.inAlternativeFolder = false;
     project.settings.home.path = QString();
+    // What is resumed after a crash must not be a project file that is gone.
+    Connected<MeasurementControl>().UpdateRunningProjects();
     ClearOutAlternativeProject(path, homePath);
     // The settings may have changed while the project was away.
     project.run.jobs.Set({ProjectJob::RefreshTitles, ProjectJob::SaveProjectFile});

@@ -12,5 +12,11 @@ bool AppendEventLogFile(const QString& target, const QString& source)
     if (!entries)
         return false;
     StripCrcTrailerFromBuffer(*entries);
+    // An interrupted run may have brought the first of them already.
+    QByteArray present = ReadFileToBuffer(target);
+    StripCrcTrailerFromBuffer(present);
+    const qsizetype first = present.lastIndexOf(entries->left(entries->indexOf('\n') + 1));
+    if (first >= 0 && entries->startsWith(present.sliced(first)))
+        entries->remove(0, present.size() - first);
     return entries->isEmpty() || AppendToCrcFile(target, *entries);
 }

@@ -24,7 +24,7 @@ class BlockConverter {
 public:
     BlockConverter(const CProject& source, const CProject& target, const RangeCopy& copy)
         : m_from(GetBlockFormat(source, copy.sourceFile)), m_to(GetBlockFormat(target, copy.targetFile)),
-          m_block(m_to.blockLength)
+          m_block(LongestBlockLength(m_to))
     {
         m_possible = m_from.changedValues == m_to.changedValues;
         for (const Channel* channel : target.layout.order) {

@@ -9,6 +9,9 @@
 #include "project/recording/reading/block_reader.h"
 #include "project/scan/time_base.h"
 
+#include <algorithm>
+#include <array>
+
 namespace {
 
 void MarkBlockAsStart(const BlockFormat& format, WritableBlock block)
@@ -18,20 +21,53 @@ void MarkBlockAsStart(const BlockFormat& format, WritableBlock block)
     SealBlock(format, block);
 }
 
-/// Writes what follows the cut, up to and with the marked block. Returns where the rest begins.
-std::int64_t WriteMarkedStart(BlockReader& reader, const File& file, std::int64_t number, OutputFile& output)
+/// The changed-value block `number` with the last value that the blocks from `first` on gave to each channel. Without
+/// them the scans behind the cut would show the values from before it.
+std::vector<std::uint8_t> WithCarriedValues(BlockReader& reader, std::int64_t first, std::int64_t number)
 {
-    const std::int64_t start = reader.Position(number);
-    for (; number < reader.Count(); ++number) {
+    const BlockFormat& format = reader.Format();
+    std::vector<std::optional<std::array<std::uint8_t, ValueSlotSize>>> values(format.channelCount);
+    int missing = format.channelCount;
+    for (std::int64_t earlier = number; earlier >= first && missing > 0; --earlier) {
+        const BlockBytes block = reader.ValidBlock(earlier);
+        for (int position = 0; position < format.channelCount; ++position) {
+            if (const auto slot = values[position] ? std::nullopt : FindChangedValue(format, block, position)) {
+                std::copy_n(&block[*slot], ValueSlotSize, values[position].emplace().begin());
+                --missing;
+            }
+        }
+    }
+
+    const BlockTime time = DecodeBlockTime(format.indexType, reader.Block(number));
+    std::vector<std::uint8_t> block(LongestBlockLength(format));
+    ChangedValueBlockBuilder builder(format, block, time.time, time.flags);
+    for (int position = 0; position < format.channelCount; ++position) {
+        if (values[position])
+            builder.Add(position, values[position]->data());
+    }
+    block.resize(builder.Finish());
+    return block;
+}
+
+/// Writes what follows the cut, up to and with the first valid block. Returns where the rest begins.
+std::int64_t WriteSeam(BlockReader& reader, const File& file, BlockSpan cut, bool markStart, OutputFile& output)
+{
+    const BlockFormat& format = reader.Format();
+    const std::int64_t start = reader.Position(cut.end);
+    for (std::int64_t number = cut.end; number < reader.Count(); ++number) {
         const std::int64_t position = reader.Position(number);
-        const BlockBytes block = reader.ValidBlock(number);
-        if (block.empty())
+        const BlockBytes stored = reader.ValidBlock(number);
+        if (stored.empty())
             continue;
-        std::vector<std::uint8_t> marked(block.begin(), block.end());
-        MarkBlockAsStart(reader.Format(), marked);
+        std::vector<std::uint8_t> block(stored.begin(), stored.end());
+        const std::int64_t end = position + std::ssize(block);
+        if (format.changedValues)
+            block = WithCarriedValues(reader, cut.first, number);
+        if (markStart && format.indexType == IndexType::Double)
+            MarkBlockAsStart(format, block);
         output.AddRange(file, start, position - start);
-        output.Add(marked);
-        return position + std::ssize(marked);
+        output.Add(block);
+        return end;
     }
     return start;
 }
@@ -65,8 +101,7 @@ bool RemoveBlocks(CProject& project, const QString& dataFile, BlockSpan blocks, 
     if (blocks.end < reader.Count()) {
         const File file = OpenFileShared(dataFile, OpenMode::Read);
         output.emplace(dataFile).AddRange(file, 0, start);
-        if (markStart && format.indexType == IndexType::Double)
-            rest = WriteMarkedStart(reader, file, blocks.end, *output);
+        rest = WriteSeam(reader, file, blocks, markStart, *output);
         output->AddRange(file, rest, file.Size() - rest);
         if (!file || !*output)
             return false;

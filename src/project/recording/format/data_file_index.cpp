@@ -73,14 +73,17 @@ IndexState ExamineIndex(const BlockFormat& format, const QString& dataFile)
     if (size > 0) {
         // Deleted during a recording, it has been begun again in the middle.
         const BlockBytes first = index.Bytes(0, entryLength);
-        if (DecodeIndexPosition(format, first) > 0 && IsBlockAt(format, data, format.dataOffset))
+        if (!CheckIndexEntryCrc(format, first) ||
+            (DecodeIndexPosition(format, first) > 0 && IsBlockAt(format, data, format.dataOffset)))
             return IndexState::Corrupt;
         const BlockBytes entry = index.Bytes(size - entryLength, entryLength);
         const auto position = DecodeIndexPosition(format, entry);
         if (!position || !CheckIndexEntryCrc(format, entry))
             return IndexState::Corrupt;
         const BlockBytes block = ReadDataBlock(format, data, end + *position);
-        if (block.empty())
+        // Another time: the data file was rewritten, and the program stopped before the index was.
+        const int timeSize = format.TimeFieldSize();
+        if (block.empty() || !std::ranges::equal(block.first(timeSize), entry.first(timeSize)))
             return IndexState::Corrupt;
         end += *position + std::ssize(block);
     }

@@ -67,7 +67,7 @@ QString LastWrittenFile(const CProject& project)
     const std::scoped_lock lock(AutoFileListLock());
     const std::vector<AFInfo>& list = project.autoFiles.list;
     const auto newest = std::ranges::max_element(
-        list, {}, [](const AFInfo& file) { return std::pair(file.fileTime, file.scanCount == 0); });
+        list, {}, [](const AFInfo& file) { return std::tuple(file.fileTime, file.scanCount == 0, file.lastTime); });
     return newest == list.end() ? QString() : newest->path;
 }
 
@@ -76,9 +76,7 @@ bool RepairAfterCrash(const CProject& project)
     if (!Startup()->smartRepair || project.IsMeasuring() || project.IsRemoteView() ||
         GetProgramMode() == ProgramMode::ServiceClient)
         return false;
-    const QString path = LastWrittenFile(project);
-    return GetPathExtension(path).compare(DataFileExtension, Qt::CaseInsensitive) == 0 && HasTornEnd(project, path) &&
-           SmartRepair(project, path);
+    return RepairTornEnd(project, LastWrittenFile(project));
 }
 
 void UpdateAutoFileSelection(CProject& project)
@@ -158,6 +156,20 @@ bool UpdateDataFileInfo(CProject& project, bool showProgress)
     const std::scoped_lock lock(DataFileLock());
     project.recorded.segments = std::move(segments);
     return true;
+}
+
+void RepairBeforeRecording(CProject& project)
+{
+    const QString dataFile = LastWrittenFile(project);
+    if (dataFile.isEmpty() || project.IsMeasuring())
+        return;
+    if (RepairTornEnd(project, dataFile))
+        UpdateDataFileInfo(project);
+    if (project.settings.secondCopy.enabled) {
+        const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), dataFile);
+        RepairTornEnd(project, copy);
+        GetDataFileTimes(project, copy); // completes its index
+    }
 }
 
 bool HasAnyData(const CProject& project)

@@ -13,6 +13,10 @@ class CProject;
 /// project's flags by them. True when the count has changed.
 bool UpdateDataFileInfo(CProject& project, bool showProgress = false);
 
+/// Cuts a torn end off the file that was written last and off its second copy, since blocks appended behind it would
+/// be out of step. Unlike the repair on opening, it needs no start-up key.
+void RepairBeforeRecording(CProject& project);
+
 /// Whether the data file or any automatic file is not empty.
 bool HasAnyData(const CProject& project);
 

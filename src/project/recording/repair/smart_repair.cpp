@@ -5,6 +5,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
+#include "project/file/file_names.h"
 #include "project/recording/format/block_search.h"
 #include "project/recording/format/data_file_index.h"
 #include "project/recording/format/file_window.h"
@@ -81,8 +82,6 @@ bool CutAfter(const QString& dataFile, Extent last, std::int64_t size)
     return SetFileLength(dataFile, last.End());
 }
 
-} // namespace
-
 bool HasTornEnd(const CProject& project, const QString& dataFile)
 {
     FileWindow file;
@@ -91,6 +90,8 @@ bool HasTornEnd(const CProject& project, const QString& dataFile)
     const auto last = FindLastValidBlock(FormatForRepair(project, dataFile), file);
     return last && last->End() != file.Size();
 }
+
+} // namespace
 
 bool SmartRepair(const CProject& project, const QString& dataFile)
 {
@@ -111,5 +112,14 @@ bool SmartRepair(const CProject& project, const QString& dataFile)
         TraceCategory(RepairTraces, Format("Smart repair: creating index file for %s", dataFile));
         GetDataFileInfo(project, dataFile);
     }
+    return cut;
+}
+
+bool RepairTornEnd(const CProject& project, const QString& dataFile)
+{
+    const bool cut = GetPathExtension(dataFile).compare(DataFileExtension, Qt::CaseInsensitive) == 0 &&
+                     HasTornEnd(project, dataFile) && SmartRepair(project, dataFile);
+    if (cut)
+        WriteLogLine(Format("Smart repair: torn end cut off %s", dataFile));
     return cut;
 }

@@ -8,5 +8,6 @@ class QString;
 /// was cut. Any thread.
 bool SmartRepair(const CProject& project, const QString& dataFile);
 
-/// Whether anything follows the last valid block. Reads only the end of the file.
-bool HasTornEnd(const CProject& project, const QString& dataFile);
+/// The same for a ".dat" file in which anything follows the last valid block; of any other only the end is read. A cut
+/// is logged.
+bool RepairTornEnd(const CProject& project, const QString& dataFile);
