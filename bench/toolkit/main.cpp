@@ -1,16 +1,21 @@
-// How long a user waits for a large list.
+// How long a user waits for a large list, and what a long curve costs.
 //   bench-toolkit [ROWS]
 
 #include "common/format.h"
+#include "ui/toolkit/draw/chart/trend_curve_painter.h"
+#include "ui/toolkit/draw/chart/x_cross.h"
 #include "ui/toolkit/draw/shared_fonts.h"
 #include "ui/toolkit/lists/x_list_view.h"
 #include "ui/toolkit/style/toolkit_context.h"
 
 #include <QApplication>
 #include <QElapsedTimer>
+#include <QPainter>
 #include <QScrollBar>
 
+#include <atomic>
 #include <cstdio>
+#include <cstdlib>
 #include <functional>
 #include <random>
 
@@ -20,7 +25,10 @@ constexpr int DefaultRows = 100000;
 constexpr int ScrollSteps = 200;
 constexpr int LiveRows = 200;
 constexpr int NameColumn = 2;
+constexpr int CurveSamples = 1000000;
 constexpr QSize WindowSize(1200, 800);
+
+std::atomic<long> allocations = 0;
 
 /// The time includes the layout and the painting that the action causes.
 void Measure(const char* name, int repeats, const std::function<void(int)>& action)
@@ -55,7 +63,58 @@ void Insert(XListCtrl& list, int row, const QStringList& texts)
     list.SetCellCheck(row, 0, 0);
 }
 
+void MeasureCurve()
+{
+    QImage image(WindowSize, QImage::Format_RGB32);
+    QPainter painter(&image);
+    XCross chart;
+    chart.outerRect = Rect::FromQRect(image.rect());
+    chart.x.mode = {};
+    chart.x.maximum = CurveSamples;
+    chart.ResetMarkerSlots(true);
+    TrendCurveState curve;
+    curve.axis[0] = &chart.AddMarker({.drawn = true, .axisMaximum = 100});
+    curve.chartsShown = 1;
+    curve.status = CurveStatus::Valid;
+    chart.Draw(painter);
+
+    const std::array charts{&chart};
+    const std::array curves{&curve};
+    long made = 0;
+    Measure("a curve of a million noisy samples", 1, [&](int) {
+        const long before = allocations;
+        std::minstd_rand random;
+        TrendPaintState state;
+        TrendCurvePainter trend(painter, charts, state, curves);
+        for (; state.xValue < CurveSamples; ++state.xValue) {
+            curve.value = random() % 100;
+            trend.DrawTrendCurves(0, CurveFlag::Connect);
+        }
+        trend.Flush();
+        made = allocations - before;
+    });
+    std::printf("%-40s %9ld\n", "allocations for it", made);
+}
+
 } // namespace
+
+void* operator new(std::size_t size)
+{
+    allocations.fetch_add(1, std::memory_order_relaxed);
+    if (void* memory = std::malloc(size))
+        return memory;
+    throw std::bad_alloc();
+}
+
+void operator delete(void* memory) noexcept
+{
+    std::free(memory);
+}
+
+void operator delete(void* memory, std::size_t) noexcept
+{
+    std::free(memory);
+}
 
 int main(int argc, char** argv)
 {
@@ -101,4 +160,5 @@ int main(int argc, char** argv)
         for (const QStringList& texts : rows)
             Insert(list, 0, texts);
     });
+    MeasureCurve();
 }

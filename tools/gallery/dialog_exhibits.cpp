@@ -115,6 +115,7 @@ void AddDialogExhibits(Exhibits& exhibits)
     Add<TimeDialog>(exhibits, "time-relative", TimeRange{RuntimeZoneOffset, RuntimeZoneOffset + 100000},
                     TimeDialogOptions{.relative = true});
     Add<TimeDialog>(exhibits, "time-point", range, TimeDialogOptions{.flags = TimeDialogFlag::SinglePoint});
+    Add<TimeDialog2>(exhibits, "time-seconds");
     Add<TimeDialog3>(exhibits, "time-hours");
     Add<DialogMark>(exhibits, "mark", range.first, range.last);
 }

@@ -24,6 +24,7 @@ std::shared_ptr<CProject> MakeSampleProject()
     project->files.path = "Kiln 2.pro";
     project->settings.autoStart.enabled = true;
     project->settings.sqlConnection = 0;
+    project->settings.groupManager.width = GroupManagerWidth::Normal;
     for (const char* tag : {"Inlet temperature", "Outlet temperature", "Pressure"}) {
         Channel& channel = project->channels.Append({});
         channel.settings.inputName = QString::number(channel.number);
@@ -95,6 +96,7 @@ void AddSharedDialogExhibits(Exhibits& exhibits)
                  return make_unique<DialogProjectList>(ProjectList{{{"Kiln 1.pro"}, {"Kiln 2.pro"}}, {}});
              }},
             {"shared-channel-selection", ChannelSelection},
+            {"shared-colour", [] { return make_unique<DialogColor>(Rgb(0, 90, 200)); }},
             {"shared-time-point", [] { return make_unique<DialogTimePoint>(); }},
             {"shared-old-files", [] { return make_unique<DialogHandlingOfOldFiles>(); }},
             {"shared-head-lines", [] { return make_unique<DialogWindowSettings>(); }},

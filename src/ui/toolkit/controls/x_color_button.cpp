@@ -1,5 +1,6 @@
 #include "ui/toolkit/controls/x_color_button.h"
 
+#include "ui/toolkit/dialogs/auto_logout.h"
 #include "ui/toolkit/style/control_colours.h"
 #include "ui/toolkit/style/control_look.h"
 
@@ -47,7 +48,12 @@ void XColorButton::OnClicked()
         QColorDialog::setCustomColor(index, (*customColours)[index].isValid() ? (*customColours)[index] : Qt::white);
 
     // Qt's own dialog, as the desktop's may have no custom colours.
-    const QColor chosen = QColorDialog::getColor(m_colour, window(), {}, QColorDialog::DontUseNativeDialog);
+    QColorDialog dialog(window());
+    dialog.setOption(QColorDialog::DontUseNativeDialog);
+    dialog.setCurrentColor(m_colour);
+    CancelAtAutoLogout(dialog);
+    dialog.exec();
+    const QColor chosen = dialog.selectedColor();
     for (int index = 0; index < customCount; ++index)
         (*customColours)[index] = QColorDialog::customColor(index);
     if (!chosen.isValid())

@@ -153,10 +153,18 @@ void XListCtrl::ClickCurrentCell(bool onButton)
     const ListCellInfo* cell = GetCellInfo(row, column);
     if (!cell)
         return;
-    if (onButton && cell->buttonZone == ButtonZone::None)
+    if (onButton && cell->buttonZone == ButtonZone::None) {
         ClickHeader(column);
-    else
-        ClickCell(row, column, onButton || (cell->buttonZone == ButtonZone::WholeCell && !cell->isDropDown), [] {});
+        return;
+    }
+    // On a cell that has nothing else to do, the key is the way to pick rows that do not adjoin.
+    const bool plain = cell->checkState < 0 && !cell->editable && cell->buttonZone == ButtonZone::None;
+    const auto how =
+        selectionMode() == SingleSelection ? QItemSelectionModel::ClearAndSelect : QItemSelectionModel::Toggle;
+    ClickCell(row, column, onButton || (cell->buttonZone == ButtonZone::WholeCell && !cell->isDropDown), [&] {
+        if (plain && selectionMode() != NoSelection)
+            selectionModel()->select(currentIndex(), QItemSelectionModel::Rows | how);
+    });
 }
 
 // The drop-down list
@@ -242,9 +250,10 @@ void XListCtrl::EndEdit(bool keepText, QPoint step)
     if (!keepText)
         return;
 
-    SetCellText(row, column, GetCellText(row, column).contains(RightAlignMark) ? RightAlignMark + text : text);
+    const QString mark = GetCellText(row, column).contains(RightAlignMark) ? QString(RightAlignMark) : QString();
+    SetCellText(row, column, mark + text);
     if (OnCellEditEnd(row, column, text))
-        SetCellText(row, column, text);
+        SetCellText(row, column, text.contains(RightAlignMark) ? text : mark + text);
 
     const int nextRow = row + step.y();
     const int nextColumn = column + step.x();

@@ -228,9 +228,3 @@ void PaintTabPageFrame(QPainter& painter, const QRect& rect)
     Bevel(painter, rect.adjusted(0, 0, -1, -1), Qt::white, ShadowColour);
     Bevel(painter, rect, Qt::transparent, DarkShadowColour);
 }
-
-void PaintToolBar(QPainter& painter, const QStyleOption& option)
-{
-    const bool horizontal = option.state.testFlag(QStyle::State_Horizontal);
-    painter.fillRect(option.rect, DialogGradient(option.rect, horizontal ? Qt::Vertical : Qt::Horizontal));
-}

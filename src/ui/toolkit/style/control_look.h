@@ -37,4 +37,3 @@ void PaintSpinBox(QPainter& painter, const QStyleOptionSpinBox& option, const QR
 /// Tabs above or below their page.
 void PaintTab(QPainter& painter, const QStyleOptionTab& option);
 void PaintTabPageFrame(QPainter& painter, const QRect& rect);
-void PaintToolBar(QPainter& painter, const QStyleOption& option);

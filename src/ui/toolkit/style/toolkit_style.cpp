@@ -127,8 +127,6 @@ void ToolkitStyle::drawControl(ControlElement element, const QStyleOption* optio
     if (element == CE_TabBarTabShape && tab &&
         (tab->shape == QTabBar::RoundedNorth || tab->shape == QTabBar::RoundedSouth))
         PaintTab(*painter, *tab);
-    else if (element == CE_ToolBar)
-        PaintToolBar(*painter, *option);
     else
         QProxyStyle::drawControl(element, option, painter, widget);
 }

@@ -1,5 +1,6 @@
 #include "support/ui/dialog_driver.h"
 #include "ui/toolkit/controls/window_helpers.h"
+#include "ui/toolkit/dialogs/auto_logout.h"
 #include "ui/toolkit/forms/form.h"
 
 #include <QColorDialog>
@@ -94,6 +95,16 @@ TEST(XColorButton, ChangesOnlyOnOk)
         button.click();
         EXPECT_EQ(button.grab().toImage().pixelColor(1, 1), QColor(ok ? Qt::blue : Qt::red));
     }
+}
+
+TEST(XColorButton, TheAutomaticLogoutClosesItsDialog)
+{
+    AutoLogoutState() = AutoLogout::Expired;
+    XColorButton button;
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) { FireTimers(dialog); });
+    button.click();
+    AutoLogoutState() = AutoLogout::Off;
 }
 
 TEST(WindowHelpers, RectanglesAreMovedOntoTheMonitorAndScrollBarsStopAtTheLastPage)

@@ -101,6 +101,31 @@ TEST(XTreeSelect, WithCheckBoxesTheTickedLeavesAreReturned)
     EXPECT_EQ(Chosen(entries), "xt");
 }
 
+TEST(XTreeSelect, ABranchFilledAsItOpensIsChosenFromTheKeyboard)
+{
+    struct Browser : XTreeSelect {
+        void OnInitDialog() override
+        {
+            XTreeSelect::OnInitDialog();
+            Tree().topLevelItem(0)->setChildIndicatorPolicy(QTreeWidgetItem::ShowIndicator);
+        }
+        void OnItemExpanding(QTreeWidgetItem* item) override
+        {
+            leaves.push_back({Tree().InsertItemText("late", item), 7});
+        }
+    } dialog;
+    std::vector<XTreeSelectInfo> entries = Entries("G #~EOS #~EOF #~EOS #~EOF");
+    dialog.entries = &entries;
+    DialogDriver user;
+    user.OnDialog([](QWidget& window) {
+        for (const Qt::Key key : {Qt::Key_Right, Qt::Key_Down, Qt::Key_Return})
+            Press(window, key);
+    });
+
+    EXPECT_EQ(dialog.DoModal(), IdOk);
+    EXPECT_EQ(dialog.index, 7);
+}
+
 TEST(SelectionDialogs, MultiSelectionGivesOneBytePerEntry)
 {
     XMSDialog dialog;

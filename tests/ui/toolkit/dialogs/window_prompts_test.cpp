@@ -185,6 +185,19 @@ TEST(WindowPrompts, RowsComeBackHighlightedOrTicked)
     }
 }
 
+TEST(WindowPrompts, RowsThatDoNotAdjoinAreChosenFromTheKeyboard)
+{
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+        Press(dialog, Qt::Key_Space);
+        Press(dialog, Qt::Key_Down, Qt::ControlModifier);
+        Press(dialog, Qt::Key_Down, Qt::ControlModifier);
+        Press(dialog, Qt::Key_Space);
+        Press(dialog, Qt::Key_Return);
+    });
+    EXPECT_EQ(SelectRows({"c", {"Name"}, {{"a"}, {"b"}, {"c"}}, {}, false}), (QList<int>{0, 2}));
+}
+
 TEST(WindowPrompts, SaveDialogStartsInTheFolderAndAddsTheExtension)
 {
     DialogDriver user;

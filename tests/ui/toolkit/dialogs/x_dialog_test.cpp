@@ -130,6 +130,44 @@ TEST(XPropertySheet, AfterCancelToCloseEscapeCommitsButTheLogoutStillCancels)
     }
 }
 
+TEST(XPropertySheet, AWizardIsWalkedWithReturnAndStopsAtAWrongEntry)
+{
+    Sheet sheet;
+    sheet.SetWizardMode();
+    DialogDriver user;
+    user.OnDialog([&](QWidget& window) {
+        EXPECT_FALSE(Control(window, IdOk).isVisible());
+        Type(window, IdValue, "10");
+        Press(window, Qt::Key_Return);
+        EXPECT_EQ(sheet.GetActiveIndex(), 0);
+        Type(window, IdValue, "5");
+        for (int page = 0; page < sheet.GetPageCount(); ++page)
+            Press(window, Qt::Key_Return);
+    });
+    user.OnMessage("between 1 and 9");
+
+    EXPECT_EQ(sheet.DoModal(), IdOk);
+    EXPECT_EQ(std::tuple(sheet.first.value, sheet.third.commits), std::tuple(5, 1));
+}
+
+TEST(XPropertySheet, WhatApplyStoredOutlastsCancel)
+{
+    Sheet sheet;
+    sheet.EnableApplyButton();
+    DialogDriver user;
+    user.OnDialog([&](QWidget& window) {
+        Type(window, IdValue, "5");
+        sheet.first.SetModified();
+        Click(window, IdApply);
+        EXPECT_FALSE(Control(window, IdApply).isEnabled());
+        Type(window, IdValue, "6");
+        Click(window, IdCancel);
+    });
+
+    EXPECT_EQ(sheet.DoModal(), IdCancel);
+    EXPECT_EQ(sheet.first.value, 5);
+}
+
 TEST(XPropertySheet, PageRunsOnItsOwnMoreThanOnce)
 {
     CountingPage page("Alone", IdValue, 11);

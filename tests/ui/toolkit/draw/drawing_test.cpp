@@ -7,6 +7,8 @@
 #include "ui/toolkit/draw/primitives.h"
 #include "ui/toolkit/draw/text_drawing.h"
 
+#include <QPdfWriter>
+
 #include <gtest/gtest.h>
 
 TEST(Primitives, LinesLeaveOutTheirEndAndOutlinesDoNot)
@@ -148,6 +150,26 @@ TEST(AnalogMeter, BandsFollowEachOtherFromBothEnds)
     EXPECT_FLOAT_EQ(meter.upperBands[1].startAngle, 351);
     EXPECT_GT(canvas.Count({150, 180, 300, 300}, Red), 100);
     EXPECT_EQ(canvas.Count({0, 0, 300, 180}, Red), 0);
+}
+
+TEST(Gauges, PaintIntoAPdf)
+{
+    const auto pdfOf = [](const auto& draw) {
+        {
+            QPdfWriter pdf(TestPath("gauge.pdf"));
+            QPainter painter(&pdf);
+            draw(painter);
+        }
+        return ReadTestFile(TestPath("gauge.pdf"));
+    };
+    const BarGauge bar{.rect = {0, 0, 800, 2000}, .value = 40, .status = 0};
+    AnalogMeter meter;
+    meter.rect = {0, 0, 2000, 2000};
+    for (const QByteArray& pdf : {pdfOf([&](QPainter& painter) { bar.Draw(painter); }),
+                                  pdfOf([&](QPainter& painter) { meter.Draw(painter); })}) {
+        EXPECT_TRUE(pdf.contains("DejaVu"));
+        EXPECT_TRUE(pdf.contains("/Shading"));
+    }
 }
 
 TEST(AnalogMeter, TheTextShowsTheRealValue)

@@ -238,6 +238,11 @@ TEST(XListCtrl, AnEditIsLimitedCorrectedAndFollowsItsRow)
     list.CommitEdit();
     EXPECT_EQ(list.GetCellText(2, 0), "ABCDE");
 
+    list.SetCellText(2, 1, RightAlignMark + QString("1e3"));
+    list.EditCell(2, 1);
+    list.CommitEdit();
+    EXPECT_EQ(list.GetCellText(2, 1), RightAlignMark + QString("1E3"));
+
     list.events.clear();
     list.EditCell(2, 0);
     list.DeleteRow(2);
