@@ -1,6 +1,7 @@
 #include "ui/toolkit/lists/list_model.h"
 
 #include <algorithm>
+#include <string>
 
 namespace {
 
@@ -8,6 +9,22 @@ template <class Container>
 auto* ElementAt(Container& container, int index)
 {
     return static_cast<std::size_t>(index) < container.size() ? &container[static_cast<std::size_t>(index)] : nullptr;
+}
+
+template <class Key>
+struct SortEntry {
+    Key key;
+    std::size_t position;
+};
+
+template <class Key, class IsBefore>
+std::vector<std::size_t> SortedPositions(std::vector<SortEntry<Key>>& entries, IsBefore isBefore)
+{
+    std::stable_sort(entries.begin(), entries.end(),
+                     [&](const auto& a, const auto& b) { return isBefore(a.key, b.key); });
+    std::vector<std::size_t> positions(entries.size());
+    std::ranges::transform(entries, positions.begin(), &SortEntry<Key>::position);
+    return positions;
 }
 
 } // namespace
@@ -108,23 +125,40 @@ void ListModel::RemoveAllColumns()
 
 void ListModel::Sort(const std::function<bool(const ListRow&, const ListRow&)>& isBefore)
 {
-    struct Entry {
-        ListRow* row;
-        std::size_t position;
-    };
-    std::vector<Entry> order;
-    order.reserve(m_rows.size());
-    for (ListRow& row : m_rows)
-        order.push_back({&row, order.size()});
-    std::stable_sort(order.begin(), order.end(),
-                     [&](const Entry& a, const Entry& b) { return isBefore(*a.row, *b.row); });
+    std::vector<SortEntry<const ListRow*>> entries;
+    entries.reserve(m_rows.size());
+    for (const ListRow& row : m_rows)
+        entries.push_back({&row, entries.size()});
+    Reorder(SortedPositions(entries, [&](const ListRow* a, const ListRow* b) { return isBefore(*a, *b); }));
+}
 
+void ListModel::SortByText(int column, Qt::SortOrder order)
+{
+    // The texts are folded once and laid side by side: reaching each through its row would cost far more than
+    // comparing.
+    std::u16string folded;
+    std::vector<std::size_t> starts{0};
+    for (const ListRow& row : m_rows) {
+        for (const QChar character : row.cells[static_cast<std::size_t>(column)].text)
+            folded.push_back(character.toCaseFolded().unicode());
+        starts.push_back(folded.size());
+    }
+    std::vector<SortEntry<std::u16string_view>> entries;
+    entries.reserve(m_rows.size());
+    for (std::size_t row = 0; row < m_rows.size(); ++row)
+        entries.push_back({std::u16string_view(folded).substr(starts[row], starts[row + 1] - starts[row]), row});
+    Reorder(order == Qt::AscendingOrder ? SortedPositions(entries, std::less{})
+                                        : SortedPositions(entries, std::greater{}));
+}
+
+void ListModel::Reorder(const std::vector<std::size_t>& order)
+{
     emit layoutAboutToBeChanged({}, VerticalSortHint);
     std::deque<ListRow> sorted;
     std::vector<int> newPositions(order.size());
-    for (const Entry& entry : order) {
-        newPositions[entry.position] = static_cast<int>(sorted.size());
-        sorted.push_back(std::move(*entry.row));
+    for (const std::size_t position : order) {
+        newPositions[position] = static_cast<int>(sorted.size());
+        sorted.push_back(std::move(m_rows[position]));
     }
     m_rows = std::move(sorted);
 

@@ -39,10 +39,14 @@ public:
     void RemoveAllRows();
     void RemoveAllColumns();
     void Sort(const std::function<bool(const ListRow&, const ListRow&)>& isBefore);
+    /// Without regard to case. The column must exist.
+    void SortByText(int column, Qt::SortOrder order);
     /// The cell must exist.
     void SetCheckState(int row, int column, int state);
 
 private:
+    /// `order` holds the present position of each row to come.
+    void Reorder(const std::vector<std::size_t>& order);
     void Count(int column, const ListCellInfo& cell, int delta);
 
     std::vector<ListColumn> m_columns;

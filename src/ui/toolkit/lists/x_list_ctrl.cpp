@@ -265,12 +265,8 @@ void XListCtrl::SortRows(const RowOrder& isBefore)
 
 void XListCtrl::SortRowsByText(int column, Qt::SortOrder order)
 {
-    if (!m_model->Column(column))
-        return;
-    SortRows([index = static_cast<std::size_t>(column), order](const ListRow& a, const ListRow& b) {
-        const int difference = a.cells[index].text.compare(b.cells[index].text, Qt::CaseInsensitive);
-        return order == Qt::AscendingOrder ? difference < 0 : difference > 0;
-    });
+    if (m_model->Column(column))
+        m_model->SortByText(column, order);
 }
 
 void XListCtrl::SetRowHeight(int pixels)
