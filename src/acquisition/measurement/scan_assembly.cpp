@@ -202,8 +202,11 @@ void ScanAssembly::NoteCoveredSpan() const
 
 void ScanAssembly::BuildRecord(int age, TimeValue newestTime)
 {
-    ++m_run.fileScanCount;
-    ++m_run.scanCount;
+    // At 100 scans a second the counters are full after 248 days. Were they to wrap, every scan would be a first one.
+    for (std::atomic<int>* counter : {&m_run.fileScanCount, &m_run.scanCount}) {
+        if (*counter < std::numeric_limits<int>::max())
+            ++*counter;
+    }
     GatherShares(age);
 
     m_step = AssemblyStep::Header;
