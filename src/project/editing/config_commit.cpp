@@ -8,6 +8,7 @@
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/system/program_state.h"
@@ -184,8 +185,6 @@ bool NameLocally(CProject& project)
     if (IsOnServer(project))
         project.settings.remoteFileName = path;
     SetProjectPath(project, path);
-    if (FileExists(path))
-        RemoveProjectFile(path, true);
     return true;
 }
 
@@ -237,10 +236,22 @@ void DeriveRunValues(CProject& project)
     PresetIntervalClass(project);
 }
 
+/// What an earlier project of this name has left. Formula files that the new one uses may carry the name too.
+void RemoveStaleFiles(const CProject& project)
+{
+    const auto isNamedLike = [](const QString& file, const QString& used) {
+        return GetFileNameOfPath(file).compare(GetFileNameOfPath(used), Qt::CaseInsensitive) == 0;
+    };
+    for (const QString& file : ListFollowUpFiles(project.files.path, true)) {
+        if (!isNamedLike(file, project.settings.polynomialFile) && !isNamedLike(file, project.settings.functionFile))
+            RemoveFile(file);
+    }
+}
+
 bool WriteNewProject(CProject& project)
 {
     // First, so that the backup which the save makes is not among them.
-    RemoveFollowUpFiles(project.files.path);
+    RemoveStaleFiles(project);
     if (!SaveConfiguration(project))
         return false;
     if (!IsNamedOnServer(project))

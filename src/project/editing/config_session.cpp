@@ -137,6 +137,7 @@ void EndNewProject(ConfigSession& session)
             CloseOtherDocuments(document);
         document.document.title = GetFileBaseName(document.files.path);
         Connected<ProjectViews>().RefreshTitles(document);
+        Connected<ProjectViews>().ActivateBaseWindow(document);
     } else if (!document.document.closing) {
         if (document.batch.linked)
             Connected<BatchSession>().DropNewProject(document, session.closeMode == CloseMode::SentToServer);

@@ -121,6 +121,8 @@ void ConfigFrame::closeEvent(QCloseEvent* event)
     View()->SetProject(nullptr);
     View()->viewKind = WindowKind::None;
     CloseConfigSession(*session);
+    if (!session->document->document.closing)
+        OnChangedViewList(*session->document);
 }
 
 void ConfigFrame::AddToolBar()

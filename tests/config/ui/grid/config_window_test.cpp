@@ -124,7 +124,7 @@ TEST_F(ConfigWindow, EveryColumnEditsAndReachesTheProjectFile)
         SCOPED_TRACE(static_cast<int>(column));
         const CellKind kind = GetCellKind(*session, column);
         if (kind == CellKind::Text || kind == CellKind::EditableList) {
-            const QString typed = texts.contains(column) ? texts.at(column) : "77";
+            const QString typed = texts.contains(column) ? texts.at(column) : "17";
             TypeInCell(*grid, 40, column, typed);
             Key(Qt::Key_Return);
             EXPECT_EQ(Shown(40, column), typed.toUpper().replace(',', '.'));

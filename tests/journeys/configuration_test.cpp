@@ -1,0 +1,117 @@
+// A project is set up by hand in the running program, started, and changed while it records.
+
+#include "alarms/ui/settings/channel_alarm_dialog.h"
+#include "config/ui/grid/config_commands.h"
+#include "config/ui/grid/config_view.h"
+#include "config/ui/project/path_dialog.h"
+#include "project/model/interfaces/measurement_control.h"
+#include "project/model/tables/formula_tables.h"
+#include "support/audit_lines.h"
+#include "support/scripted_prompts.h"
+#include "support/ui/dialog_driver.h"
+#include "support/ui/grid_driver.h"
+#include "support/ui/running_program.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+void ChoosePolynomials(DialogDriver& windows, const QString& file)
+{
+    windows.OnDialog([file](QWidget& dialog) {
+        Type(dialog, PathDialog::IdPolynomialFile, file);
+        Click(dialog, IdOk);
+    });
+    EXPECT_TRUE(RunCommand(ConfigCmd::Paths));
+}
+
+void SetLimit(DialogDriver& windows, ChannelGrid& grid, int number, const QString& limit)
+{
+    windows.OnDialog([limit](QWidget& dialog) {
+        if (!Control<QCheckBox>(dialog, ChannelAlarmDialog::IdOn[0]).isChecked())
+            Click(dialog, ChannelAlarmDialog::IdOn[0]);
+        Type(dialog, IdLevelValue[0], limit);
+        Click(dialog, IdOk);
+    });
+    ClickCell(grid, number, ConfigColumn::Alarm);
+}
+
+class ConfigurationJourney : public testing::Test {
+protected:
+    ConfigurationJourney() { TheAuditTrail().SetActive(true); }
+
+    static ConfigView* OpenView(CommandId command)
+    {
+        EXPECT_TRUE(RunCommand(command));
+        QApplication::processEvents();
+        return dynamic_cast<ConfigView*>(ActiveXView());
+    }
+
+    /// The text of the project file.
+    std::string Stored() const { return ReadTestFile(path).toStdString(); }
+
+    RunningProgram program;
+    const QString path = program.example.Path("Oven.pro");
+};
+
+} // namespace
+
+TEST_F(ConfigurationJourney, MakeSaveStartAndChangeALimitWhileItRuns)
+{
+    // Named like the project, whose first save clears away older files of its name.
+    const QString polynomials = program.example.Path("Oven.pol");
+    std::vector<PolynomialRecord> table(FormulaTableSize);
+    table[0].coefficientCount = 2;
+    table[0].coefficients = {100, 2};
+    ASSERT_TRUE(WritePolynomialFile(polynomials, table));
+
+    DialogDriver windows;
+    ScriptedPrompts user;
+    user.choices = {0};
+    ConfigView* view = OpenView(Cmd::NewProject);
+    ASSERT_TRUE(view);
+    const std::shared_ptr<CProject> project = view->Project();
+    ChannelGrid& grid = view->Grid();
+
+    Type(*view, ConfigView::IdSampleRate, "0,05");
+    user.inputs = {"2"};
+    user.answers = {REQ_YES};
+    Click(*view, ConfigView::IdAddSeveral);
+    Click(*view, ConfigView::IdAddOne);
+    TypeInCell(grid, 2, ConfigColumn::Tag, "Oven top");
+    ChooseInCell(grid, 4, ConfigColumn::Device,
+                 GetColumnChoices(view->Session(), ConfigColumn::Device).indexOf("MATH"));
+    TypeInCell(grid, 4, ConfigColumn::Formula, "p1(3)+m1*0");
+    ClickCell(grid, 4, ConfigColumn::MathOn);
+    ChoosePolynomials(windows, polynomials);
+    SetLimit(windows, grid, 4, "1234");
+    user.files = {{path}};
+    Click(*view, ConfigView::IdSave);
+
+    ASSERT_TRUE(FindViews(project.get(), WindowKind::Configuration).empty()) << qPrintable(user.shown.join('\n'));
+    for (const char* entry : {"Oven top", "P1(3)+M1*0", "Oven.pol", "1234"})
+        EXPECT_THAT(Stored(), testing::HasSubstr(entry));
+    EXPECT_EQ(AuditLines(AuditAction::ProjectSaved).size(), 1);
+
+    windows.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); });
+    ASSERT_TRUE(RunCommand(Cmd::Start));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return project->run.scanCount > 3; }, 30000))
+        << qPrintable(user.shown.join('\n'));
+
+    view = OpenView(Cmd::ProjectConfiguration);
+    ASSERT_TRUE(view);
+    EXPECT_FALSE(view->Grid().CellIndex(0, ConfigColumn::Device).flags().testFlag(Qt::ItemIsEnabled));
+    SetLimit(windows, view->Grid(), 4, "105.5");
+    EXPECT_EQ(project->channels[3].settings.levels[0].valueText, "1234");
+    Click(*view, ConfigView::IdSave);
+
+    EXPECT_TRUE(FindViews(project.get(), WindowKind::Configuration).empty());
+    EXPECT_THAT(Stored(), testing::HasSubstr("105.5"));
+    EXPECT_EQ(AuditLines(AuditAction::ProjectChanged).filter("105.5").size(), 1);
+    const auto isRaised = [&] {
+        const MeasurementPause pause;
+        const Channel& channel = project->channels[3];
+        return channel.run.levels[0].active && channel.run.current.value == 106;
+    };
+    EXPECT_TRUE(QTest::qWaitFor(isRaised, 30000));
+}
