@@ -1,4 +1,5 @@
 #include "app/core/application.h"
+#include "app/crash/abrupt_exit.h"
 #include "app/crash/crash_capture.h"
 #include "platform/stop_signal.h"
 
@@ -49,6 +50,7 @@ int main(int argc, char** argv)
         return *status;
 
     CZelkApp program;
+    const AbruptExitGuard guard;
     const int status = program.InitInstance(QApplication::arguments()) ? QApplication::exec() : EXIT_FAILURE;
     program.ExitInstance();
     return status;

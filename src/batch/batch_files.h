@@ -42,6 +42,8 @@ public:
         return nullptr;
     }
     virtual void OpenBatchDatabase(const QString& /*path*/) {}
+    /// Empty while none is open.
+    virtual QString OpenDatabaseFile() const { return {}; }
     virtual void CloseBatchDatabase() {}
     /// The program does not end meanwhile.
     virtual bool IsWritingBatchFile() { return false; }

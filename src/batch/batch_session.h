@@ -76,6 +76,7 @@ public:
     virtual void Stop(const QString& /*userName*/, const QString& /*userId*/) {}
     virtual void UpdateClients() {}
     virtual QString SessionFile() const { return {}; }
+    virtual QString DatabaseFile() const { return {}; }
     /// The server on which the session runs; nothing for a session of this program.
     virtual std::optional<int> RemoteConnection() const { return std::nullopt; }
     virtual bool HasBatches() const { return false; }

@@ -7,6 +7,7 @@
 #include "acquisition/manager/texts.h"
 #include "acquisition/manager/unattended_start.h"
 #include "acquisition/messages/message_log.h"
+#include "automation/script_host.h"
 #include "batch/audit/audit_trail.h"
 #include "common/connector.h"
 #include "common/files/files.h"
@@ -57,7 +58,7 @@ std::optional<int> AwaitServerResult(ProjectListMode mode)
             return answer->value;
         if (answer)
             window.SetText(FromCodePage(answer->text));
-        if (Connected<DAManagerWindows>().TakeKeepWaitingRequest() || answer)
+        if (Connected<ScriptHost>().TakeReplyWaitRestart() || answer)
             lastSign = GetPerformanceSeconds();
     }
     return std::nullopt;

@@ -7,6 +7,7 @@
 #include "acquisition/manager/start_summary.h"
 #include "acquisition/manager/texts.h"
 #include "acquisition/manager/unattended_start.h"
+#include "automation/script_host.h"
 #include "batch/audit/audit_trail.h"
 #include "common/busy.h"
 #include "common/connector.h"
@@ -19,6 +20,7 @@
 #include "config/files/file_selection.h"
 #include "config/users/user_access.h"
 #include "net/remote/remote_client.h"
+#include "platform/stop_signal.h"
 #include "project/file/texts.h"
 #include "project/lifecycle/project_lifecycle.h"
 #include "project/lifecycle/project_lookup.h"
@@ -79,12 +81,13 @@ std::optional<bool> AskToPause(const ManagedProjects& projects)
 
 bool AwaitStopResult(const QUuid& guid)
 {
-    for (double lastSign = GetPerformanceSeconds(); GetPerformanceSeconds() - lastSign < StopPatienceSeconds;) {
+    for (double lastSign = GetPerformanceSeconds();
+         GetPerformanceSeconds() - lastSign < StopPatienceSeconds && !platform::IsStopRequested();) {
         if (Connected<RemoteClient>().ZClientTakeMessage(guid, ZCLIENT_MSG_STOP_RESULT))
             return true;
         SleepMilliseconds(StopWaitStepMilliseconds);
         PumpOneMessage();
-        if (Connected<DAManagerWindows>().TakeKeepWaitingRequest())
+        if (Connected<ScriptHost>().TakeReplyWaitRestart())
             lastSign = GetPerformanceSeconds();
     }
     return false;
@@ -212,7 +215,7 @@ void ManagerCommands::StopRemotely(const ManagedProjects& projects)
             TheAuditTrail().LogAction(AuditAction::MeasurementStopped, entry.path);
         }
     }
-    Connected<RemoteManager>().SyncDeviceStatusFromService();
+    Connected<DAManagerWindows>().SyncDeviceStatusFromService();
     ScheduleBarUpdate();
 }
 

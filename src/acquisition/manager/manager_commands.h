@@ -36,7 +36,6 @@ public:
     /// The file requester of the server's own files.
     virtual QStringList SelectRemoteFiles(int /*server*/) { return {}; }
     virtual bool LoadAndStartProject(int /*server*/, const QString& /*path*/) { return false; }
-    virtual void SyncDeviceStatusFromService() {}
 };
 
 /// What the manager's window does, with its questions and audit records. Rights are checked for each project.

@@ -44,6 +44,6 @@ public:
     virtual void SetServiceStatusText(const QString& /*text*/) {}
     /// The command line names a layout that has yet to open.
     virtual bool IsLayoutPending() { return false; }
-    /// Whether a script has asked, since the last call, to go on waiting for a server.
-    virtual bool TakeKeepWaitingRequest() { return false; }
+    /// In the service's companion: brings the states of the devices up to date.
+    virtual void SyncDeviceStatusFromService() {}
 };

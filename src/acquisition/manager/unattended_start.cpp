@@ -11,6 +11,7 @@
 #include "config/program/settings.h"
 #include "config/startup/startup_settings.h"
 #include "devices/core/table/device_table.h"
+#include "platform/stop_signal.h"
 #include "project/file/texts.h"
 #include "project/model/interfaces/project_views.h"
 #include "project/model/project.h"
@@ -66,7 +67,7 @@ bool IsPausePressed()
 bool WaitUnlessPaused(double seconds)
 {
     for (const double end = GetPerformanceSeconds() + seconds; GetPerformanceSeconds() < end;) {
-        if (IsPausePressed())
+        if (IsPausePressed() || platform::IsStopRequested())
             return false;
         SleepMilliseconds(WaitStepMilliseconds);
     }

@@ -7,6 +7,7 @@
 #include "app/commands/server_reply.h"
 #include "app/commands/texts.h"
 #include "app/frame/frame_title.h"
+#include "app/service/service_status.h"
 #include "automation/command_queue.h"
 #include "automation/plugin_hooks.h"
 #include "batch/audit/audit_trail.h"
@@ -50,12 +51,6 @@ bool SendToServer(const CProject& project, ZServMessage message, int value = 0)
                                                         {.projectGuid = project.settings.serverGuid, .value = value});
 }
 
-void FollowServiceDevices()
-{
-    if (IsServiceClient())
-        Connected<RemoteCommands>().SyncDeviceStatusFromService();
-}
-
 void StartOnServer(CProject& project)
 {
     const std::optional<StartWindows> windows = Connected<DAManagerWindows>().AskStartWindows(project);
@@ -68,7 +63,7 @@ void StartOnServer(CProject& project)
                      .dueTime = GetLocalTimeSeconds() + LayoutDelaySeconds});
     else
         Connected<DAManagerWindows>().OpenStartWindows(project, *windows);
-    FollowServiceDevices();
+    SyncDeviceStatusFromService();
     Connected<ProjectViews>().OpenStatusBarLinks(project);
 }
 
@@ -87,7 +82,7 @@ void StopOnServer(CProject& project)
     const MessageWindow waiting(text::ZelkMessage, text::StoppingMeasurement);
     if (WaitForServerReply(project.settings.serverGuid, ZCLIENT_MSG_STOP_RESULT))
         Connected<RemoteCommands>().NoteStoppedOnServer(project);
-    FollowServiceDevices();
+    SyncDeviceStatusFromService();
 }
 
 void Stop(CProject& project)
@@ -125,7 +120,7 @@ void Test(CProject& project)
             TheAuditTrail().LogProjectAction(AuditAction::MeasurementTested, &project);
     } else if (Connected<RemoteCommands>().StartRemoteMeasurement(project, true)) {
         Connected<DAManagerWindows>().OpenCentredTextWindow(project, TestWindowShare);
-        FollowServiceDevices();
+        SyncDeviceStatusFromService();
     }
 }
 

@@ -1,10 +1,10 @@
 #include "app/commands/server_reply.h"
 
+#include "automation/script_host.h"
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/time/clock.h"
 #include "net/remote/remote_client.h"
-#include "net/remote/remote_commands.h"
 #include "platform/stop_signal.h"
 #include "ui/main/command_lock.h"
 
@@ -19,7 +19,7 @@ std::optional<RemotePayload> WaitForServerReply(const QUuid& projectGuid, ZClien
             return answer;
         SleepMilliseconds(StepMilliseconds);
         PumpOneMessage();
-        if (Connected<RemoteCommands>().TakeReplyWaitRestart())
+        if (Connected<ScriptHost>().TakeReplyWaitRestart())
             start = GetPerformanceSeconds();
     }
     return std::nullopt;

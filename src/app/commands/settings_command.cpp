@@ -69,6 +69,7 @@ void SaveAndReload()
     Connected<WindowLayouts>().LoadMachineWindowLayouts(false);
     Connected<PluginHooks>().ReloadFunctionLibraries();
     EnsureLocalConfigFolder();
+    TestAlternativeSaveFolder();
     if (const QString folder = GetProgramFolders().logging; !folder.isEmpty() && EnsureDirectoryExists(folder))
         SetLogFiles(folder, "zelk");
     CheckLogFiles();

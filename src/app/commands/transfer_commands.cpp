@@ -82,10 +82,9 @@ void DownloadMemory()
         ServiceMessage(text::DownloadDeviceInUse);
         return;
     }
-    const ServiceDeviceStatus service =
-        Connected<RemoteClient>().IsCompanionConnected()
-            ? Connected<RemoteCommands>().QueryServiceDevice(source->device).value_or(ServiceDeviceStatus())
-            : ServiceDeviceStatus();
+    const ServiceDeviceStatus service = Connected<RemoteClient>().IsCompanionConnected()
+                                            ? Connected<RemoteCommands>().ZClientGetDeviceStatus().value(source->device)
+                                            : ServiceDeviceStatus();
     if (service.downloading) {
         ServiceMessage(text::AutomaticDownloadRunning);
         return;

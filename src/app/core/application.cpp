@@ -40,6 +40,7 @@
 #include "common/time/time_zone.h"
 #include "config/program/config_file.h"
 #include "config/program/settings.h"
+#include "config/startup/instance_folders.h"
 #include "config/startup/last_settings.h"
 #include "config/startup/program_paths.h"
 #include "config/startup/startup_settings.h"
@@ -48,6 +49,7 @@
 #include "net/control/external_control.h"
 #include "net/remote/remote_server.h"
 #include "net/web/web_notifications.h"
+#include "platform/keyboard.h"
 #include "platform/lock_file.h"
 #include "platform/process.h"
 #include "platform/stop_signal.h"
@@ -59,7 +61,7 @@
 #include "ui/toolkit/menus/menu_look.h"
 #include "ui/toolkit/style/toolkit_context.h"
 
-#include <QCoreApplication>
+#include <QGuiApplication>
 
 #include <cstdio>
 
@@ -67,6 +69,7 @@ namespace {
 
 constexpr char InstanceLockName[] = "#zelk.lock";
 constexpr char CompanionLockName[] = "#companion.lock";
+constexpr std::chrono::milliseconds StopPollInterval{100};
 
 CZelkApp* theApp = nullptr;
 
@@ -145,6 +148,10 @@ StartPhase CZelkApp::GetStartPhase() const
 {
     return m_state->startPhase;
 }
+bool CZelkApp::OwnsWorkFolder() const
+{
+    return m_state->ownsWorkFolder;
+}
 KeepAlive& CZelkApp::Restarter()
 {
     return m_state->keepAlive;
@@ -168,6 +175,14 @@ Printers& CZelkApp::Printing()
 
 bool CZelkApp::InitInstance(const QStringList& arguments)
 {
+    // Before the tick runs, a question of the start would keep a stop request waiting.
+    QTimer stopWatch;
+    stopWatch.callOnTimeout([this] {
+        if (platform::IsStopRequested())
+            m_state->shutdown.OnStopRequest();
+    });
+    stopWatch.start(StopPollInterval);
+
     if (arguments.contains("-EMBEDDING", Qt::CaseInsensitive) || !ReadSettings(arguments))
         return false;
     CSplashWnd splash;
@@ -187,11 +202,14 @@ bool CZelkApp::InitInstance(const QStringList& arguments)
     m_state->window = CreateMainWindow();
     MainWindow& window = Connected<MainWindow>();
     window.SetInputEnabled(false);
+    TraceStep("InitInstance3");
     m_state->tick.Start();
     TraceStep("InitInstance4");
-    m_state->keepAlive.StartKeepAlive(arguments.mid(1));
+    if (m_state->ownsWorkFolder)
+        m_state->keepAlive.StartKeepAlive(arguments.mid(1));
     InstallCrashReport(m_state->keepAlive.IsWatching());
     splash.Hide();
+    TraceStep("InitInstance5");
     window.ShowAtStart();
     TraceStep("InitInstance6");
     StartThreads();
@@ -224,7 +242,8 @@ bool CZelkApp::InitInstance(const QStringList& arguments)
 /// Reads what the start needs to know, and writes nothing until the working folder is known to be this instance's.
 bool CZelkApp::ReadSettings(const QStringList& arguments)
 {
-    LoadStartupSettings({.arguments = arguments.mid(1)});
+    const bool capsLock = QGuiApplication::platformName() == "xcb" && platform::IsCapsLockHeld();
+    LoadStartupSettings({.arguments = arguments.mid(1), .chooseKeyFile = capsLock});
     if (Startup()->screenSaverRequested)
         StartScreenSaver();
     InstallCrashReport(false);
@@ -237,6 +256,8 @@ bool CZelkApp::ReadSettings(const QStringList& arguments)
     const bool settingsRead = LoadBaseConfig({}, {.firstLoad = true});
     if (!ClaimWorkFolder(arguments))
         return false;
+    if (IsServiceMode())
+        TakeOverAutostartLists();
     if (!settingsRead)
         SaveBaseConfig();
     ChooseLanguage();
@@ -271,6 +292,9 @@ bool CZelkApp::ClaimWorkFolder(const QStringList& arguments)
 void CZelkApp::StartThreads()
 {
     TheSaveManager().SetAuditFallback(LastSettings()->saveThreadWriteTest);
+    // Resumed projects may need it long before somebody logs in, after which a failure is told.
+    if (Settings()->folders.useAlternativeSaving)
+        TheSaveManager().TestAlternativeDirectory();
     Connected<ResourceAnalyses>().LoadResourceCosts();
     m_state->engine->Start();
     Connected<AutomaticActions>().Start();
@@ -296,6 +320,7 @@ void CZelkApp::StopThreads()
     m_state->tick.Stop();
     // A worker that waits for an answer would never end.
     m_state->prompts.StopAnsweringWorkers();
+    m_state->scripts.ReleaseWaitingWorkers();
     Connected<ExternalControlServer>().Stop();
     Connected<FileImport>().StopImportManager();
     m_state->engine->Stop();
@@ -321,13 +346,13 @@ void CZelkApp::FinishStart(bool resumed, bool firstStart)
     Connected<PluginHooks>().OnStartupInformation();
     if (const BatchSettings batch = Settings()->batch; batch.loadDatabaseAtStart)
         Connected<BatchFiles>().OpenBatchDatabase(batch.startupDatabase);
-    ResumeAfterSmartQuit(resumed);
+    ResumeAfterSmartQuit(resumed || !m_state->ownsWorkFolder);
     if (IsNormalMode() && m_state->ownsWorkFolder)
         TheDAManager().UpdateRunningProjects();
 
     TraceStep("InitInstance14");
-    TheSaveManager().TestAlternativeDirectory();
-    if (firstStart && !IsServiceMode())
+    TestAlternativeSaveFolder();
+    if (firstStart && !IsServiceMode() && FileExists(ManualPath()))
         OpenManualAtTopic(CurrentHelpTopic());
     m_state->printers.RestorePrinterSettings();
     ConnectServersAtStart();

@@ -39,6 +39,9 @@ public:
     /// Leaves the working folder to the service, or takes it back. False when another instance holds it.
     bool SetWorkFolderOwner(bool owner);
 
+    /// Only the owner removes files from the working folder.
+    bool OwnsWorkFolder() const;
+
     StartPhase GetStartPhase() const;
     KeepAlive& Restarter();
     ScriptRunner& Scripts();

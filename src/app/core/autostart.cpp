@@ -55,6 +55,17 @@ std::optional<int> ServerIndexOf(const QString& line)
     return isNumber && index >= 0 && index <= LocalServiceConnection ? std::optional(index) : std::nullopt;
 }
 
+/// Without such a layout, each running project shows its own start windows.
+void ShowStartLayout(const QString& name)
+{
+    if (Connected<WindowLayouts>().ShowLayoutByName(nullptr, name))
+        return;
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (project->IsMeasuring())
+            Connected<ProjectViews>().ShowStartWindows(*project);
+    }
+}
+
 } // namespace
 
 bool AutostartMeasurements(bool otherInstanceRunning)
@@ -70,17 +81,6 @@ bool AutostartMeasurements(bool otherInstanceRunning)
     if (allowed)
         TheDAManager().AutoStartProjectList();
     return resumed;
-}
-
-/// Without such a layout, each running project shows its own start windows.
-void ShowStartLayout(const QString& name)
-{
-    if (Connected<WindowLayouts>().ShowLayoutByName(nullptr, name))
-        return;
-    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
-        if (project->IsMeasuring())
-            Connected<ProjectViews>().ShowStartWindows(*project);
-    }
 }
 
 void RunStartupScriptAndLayout()
@@ -113,7 +113,7 @@ void ResumeAfterSmartQuit(bool alreadyResumed)
     TheDAManager().SetRestartingItself(false);
     ChangeLastSettings([](LastSettingsInfo& last) { last.smartQuitRestart = false; });
     SaveLastSettings();
-    Connected<WindowLayouts>().ShowLayoutByName(nullptr, LastSettingsLayout);
+    ShowStartLayout(LastSettingsLayout);
     Connected<WindowLayouts>().RemoveLayout(nullptr, LastSettingsLayout);
 }
 

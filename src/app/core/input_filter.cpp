@@ -8,6 +8,7 @@
 #include "config/startup/startup_settings.h"
 #include "config/users/users.h"
 #include "platform/code_page.h"
+#include "ui/toolkit/menus/command_ids.h"
 
 #include <QApplication>
 #include <QKeyEvent>
@@ -18,16 +19,15 @@ namespace {
 
 constexpr int JitterPixels = 2;
 constexpr int BarcodeScriptKind = 238;
-constexpr int SystemInformationCommand = 33569;
 
 struct Shortcut {
     Qt::Key key;
-    int command;
+    CommandId command;
 };
-constexpr Shortcut DeviceConfiguration{Qt::Key_D, 33059};
-constexpr Shortcut ProjectConfiguration{Qt::Key_K, 33026};
-constexpr Shortcut NewProject{Qt::Key_N, 57600};
-constexpr Shortcut OpenLocally{Qt::Key_O, 57601};
+constexpr Shortcut ControlShortcuts[] = {{Qt::Key_D, Cmd::DeviceConfiguration},
+                                         {Qt::Key_K, Cmd::ProjectConfiguration},
+                                         {Qt::Key_N, Cmd::NewProject},
+                                         {Qt::Key_O, Cmd::OpenProject}};
 
 bool IsListed(const QString& codes, QChar character)
 {
@@ -82,13 +82,13 @@ bool InputFilter::OnKeyPress(const QKeyEvent& key)
         return true;
     if (key.modifiers() == (Qt::ControlModifier | Qt::ShiftModifier) && HasFullAccess() && !key.isAutoRepeat()) {
         if (key.key() == Qt::Key_I)
-            return Trigger(SystemInformationCommand);
+            return Trigger(Cmd::SystemInformation);
         if (key.key() == Qt::Key_M)
             ChangeStartupSettings([](StartupSettings& settings) { settings.masterControl = !settings.masterControl; });
     }
     if (key.modifiers() != Qt::ControlModifier || IsLoginRequired())
         return false;
-    for (const Shortcut& shortcut : {DeviceConfiguration, ProjectConfiguration, NewProject, OpenLocally}) {
+    for (const Shortcut& shortcut : ControlShortcuts) {
         if (key.key() == shortcut.key)
             return Trigger(shortcut.command);
     }

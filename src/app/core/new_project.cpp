@@ -105,6 +105,30 @@ std::optional<int> ChooseServer(std::optional<int> batchUnit)
     return CheckUserRight(Right::RemoteNewProject) ? SelectProjectServer() : NoConnection;
 }
 
+/// The values are those that the project's script returns.
+enum class NewProjectVerdict {
+    Configure = 0,
+    Drop = 1,
+    Keep = 2
+};
+
+NewProjectVerdict AskPluginAndScript(CProject& project)
+{
+    using enum NewProjectVerdict;
+    if (!Connected<PluginHooks>().NewProjectCreated(project))
+        return Drop;
+    // A plug-in that names the project has made all its settings too.
+    const bool named = Connected<PluginHooks>().DefineProjectName(project);
+    ScriptHost& scripts = Connected<ScriptHost>();
+    scripts.TakeScriptReturnValue();
+    if (scripts.CallScriptEvent(project, ScriptEvent::NewProjectCreated, {.waitForScripts = true})) {
+        const auto verdict = static_cast<NewProjectVerdict>(scripts.TakeScriptReturnValue());
+        if (verdict == Drop || verdict == Keep)
+            return verdict;
+    }
+    return named ? Keep : Configure;
+}
+
 } // namespace
 
 NewProjectResult CreateNewProject(std::optional<int> batchUnit)
@@ -132,10 +156,8 @@ NewProjectResult CreateNewProject(std::optional<int> batchUnit)
             .linked = true, .unitIndex = *batchUnit, .unitName = Connected<BatchSession>().UnitName(*batchUnit)};
 
     MainWindow& window = Connected<MainWindow>();
-    if (Connected<PluginHooks>().NewProjectCreated(*project)) {
-        // A plug-in that names the project has made all its settings too.
-        const bool kept = Connected<PluginHooks>().DefineProjectName(*project);
-        Connected<ScriptHost>().CallScriptEvent(*project, ScriptEvent::NewProjectCreated, {.waitForScripts = true});
+    if (const NewProjectVerdict verdict = AskPluginAndScript(*project); verdict != NewProjectVerdict::Drop) {
+        const bool kept = verdict == NewProjectVerdict::Keep;
         project->run.condition.Assign(ProjectState::NeverSaved, !kept);
         window.OnUpdateFrameTitle();
         window.UpdateExtrasMenu();

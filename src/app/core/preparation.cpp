@@ -34,6 +34,7 @@
 #include "platform/process.h"
 #include "project/file/follow_up_files.h"
 #include "project/model/channels/default_colors.h"
+#include "project/saving/save_manager.h"
 #include "ui/toolkit/menus/main_menu.h"
 
 #include <QDateTime>
@@ -110,6 +111,10 @@ void RemoveLeftoverProjects()
         for (const QString& file : files)
             RemoveProjectFile(file, true);
     }
+    QStringList backups;
+    GetSpecificFiles(backups, GetProgramFolders().program, "cm-backup*.*");
+    for (const QString& file : backups)
+        RemoveFile(file);
 }
 
 void ConnectCentralServer()
@@ -244,4 +249,12 @@ void TestTemporaryFolder()
         RemoveFile(path);
     else
         WriteTraceText("Cannot write to Temp-Directory:" + path);
+}
+
+bool TestAlternativeSaveFolder()
+{
+    if (!Settings()->folders.useAlternativeSaving || TheSaveManager().TestAlternativeDirectory())
+        return true;
+    ServiceMessage(text::AlternativeFolderReadOnly);
+    return false;
 }

@@ -21,6 +21,8 @@ bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder);
 /// Sets the folder of the audit trail; again whenever the settings of the user file change.
 void InitLogFolders();
 
-/// Both tell when the folder cannot be written.
+/// All tell when the folder cannot be written.
 void TestWorkFolder();
 void TestTemporaryFolder();
+/// True also while that folder is not used. Again whenever its setting changes.
+bool TestAlternativeSaveFolder();

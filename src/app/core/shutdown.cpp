@@ -202,7 +202,7 @@ void Shutdown::StopMeasurements()
 {
     const std::shared_ptr<const RunningProjectList> running = TheEngine().RunningProjects();
     for (auto project = running->rbegin(); project != running->rend(); ++project)
-        RemoveProject(**project);
+        RemoveProject(**project, m_resumeLater);
 }
 
 void Shutdown::Finish()
@@ -216,7 +216,7 @@ void Shutdown::Finish()
     TheAuditTrail().LogProjectAction(AuditAction::ProgramEnded, nullptr);
 
     TraceStep("MFC6");
-    if (GetProgramMode() != ProgramMode::ServiceClient)
+    if (GetProgramMode() != ProgramMode::ServiceClient && TheApp().OwnsWorkFolder())
         SwitchOutputsOff();
     m_stopEngine();
     SendToAllDevices(DEV_CMD_SHUTDOWN);
@@ -231,12 +231,10 @@ void Shutdown::Finish()
 
     TraceStep("MFCC");
     SendToAllDevices(DEV_CMD_FREE_DEVICE_DATA);
-    if (GetProgramMode() == ProgramMode::Normal) {
+    if (GetProgramMode() == ProgramMode::Normal && TheApp().OwnsWorkFolder()) {
         RemoveFile(JoinPath(GetProgramFolders().work, "#ALARMBACKUP.INF"));
         if (!m_smartQuit)
             RemoveFile(GetProgramPath(ProgramPath::BatchAutostartList));
-        else if (!m_resumeList.isEmpty())
-            WriteWholeFile(GetProgramPath(ProgramPath::AutostartList), m_resumeList);
     }
     TraceStep("MFCF");
     m_finished = true;
@@ -253,7 +251,7 @@ void Shutdown::OnSmartQuit()
         m_smartQuit = false;
         return;
     }
-    m_resumeList = ReadWholeFile(GetProgramPath(ProgramPath::AutostartList)).value_or(QByteArray());
+    m_resumeLater = true;
     Connected<WindowLayouts>().AddLayout(nullptr, LastSettingsLayout);
     TheEngine().keepStartTimes = true;
     StopMeasurements();
@@ -263,6 +261,7 @@ void Shutdown::OnSmartQuit()
     }
     TheAuditTrail().LogProjectAction(AuditAction::SmartQuit, nullptr);
     OnClose();
+    StartSmartQuitTimer();
 }
 
 void Shutdown::OnStopRequest()
@@ -271,8 +270,10 @@ void Shutdown::OnStopRequest()
         return;
     m_forced = true;
     WriteTraceText("Shutdown requested");
-    if (IsServiceMode() && Connected<BatchSession>().HasBatches())
+    if (IsServiceMode() && Connected<BatchSession>().HasBatches()) {
         KeepListsForService();
+        m_resumeLater = true;
+    }
     StopMeasurements();
     OnClose();
     StartSmartQuitTimer();

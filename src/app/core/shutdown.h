@@ -38,7 +38,7 @@ private:
     std::function<void()> m_onFinished;
     QTimer m_quitTimer;
     double m_requestTime = 0;
-    QByteArray m_resumeList;
+    bool m_resumeLater = false; ///< the projects that are stopped stay in the autostart list
     bool m_begun = false;
     bool m_closingProjects = false;
     bool m_forced = false;

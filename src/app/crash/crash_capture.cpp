@@ -7,6 +7,7 @@
 #include "common/time/clock.h"
 #include "platform/crash/crash_reporter.h"
 #include "platform/process.h"
+#include "platform/stop_signal.h"
 #include "ui/toolkit/frames/splash_window.h"
 
 #include <QDateTime>
@@ -15,12 +16,15 @@
 #include <QMessageBox>
 #include <QTimer>
 
+#include <cstdlib>
+
 namespace {
 
 constexpr auto MessageSwitch = "--crash-message";
 constexpr auto PictureSwitch = "--crash-picture";
 constexpr int CrashStatus = 1;
 constexpr std::chrono::seconds PictureTime{10};
+constexpr std::chrono::milliseconds StopPollInterval{200};
 
 /// Formatted beforehand: after a crash nothing may be allocated.
 const QByteArray& ProgramDescription()
@@ -82,6 +86,12 @@ void InstallCrashCapture(const QString& reportPath, CrashNotice notice)
 
 std::optional<int> ShowCrashMessageAndExit(const QStringList& arguments)
 {
+    QTimer stopWatch;
+    stopWatch.callOnTimeout([] {
+        if (platform::IsStopRequested())
+            std::_Exit(CrashStatus);
+    });
+    stopWatch.start(StopPollInterval);
     if (arguments.value(1) == MessageSwitch)
         ShowMessage(arguments.value(2));
     else if (arguments.value(1) == PictureSwitch)

@@ -289,6 +289,8 @@ void CMainFrame::SelectDefaultPrinter()
 void CMainFrame::changeEvent(QEvent* event)
 {
     QMainWindow::changeEvent(event);
+    if (event->type() == QEvent::ActivationChange)
+        m_menu->update(); // it is drawn grey while the window is inactive
     if (event->type() != QEvent::WindowStateChange)
         return;
     QTimer::singleShot(0, this, [this] {

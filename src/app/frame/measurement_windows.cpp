@@ -82,3 +82,8 @@ void MeasurementWindows::SetServiceStatusText(const QString& text)
 {
     SetServiceStateText(text);
 }
+
+void MeasurementWindows::SyncDeviceStatusFromService()
+{
+    ::SyncDeviceStatusFromService();
+}

@@ -18,6 +18,7 @@ public:
     void EvaluateReferenceMeasurement(CProject& project) override;
     void SetStatusText(const QString& text, unsigned colour) override;
     void SetServiceStatusText(const QString& text) override;
+    void SyncDeviceStatusFromService() override;
 
 private:
     StatusPanes& m_statusBar;

@@ -5,7 +5,9 @@
 #include "app/core/documents.h"
 #include "app/core/main_window.h"
 #include "app/core/shutdown.h"
+#include "automation/command_queue.h"
 #include "common/connector.h"
+#include "common/system/program_state.h"
 #include "project/lifecycle/project_lifecycle.h"
 #include "project/model/interfaces/window_layouts.h"
 #include "project/model/open_projects.h"
@@ -261,6 +263,12 @@ bool ProjectWindows::IsShuttingDown()
 
 void ProjectWindows::ScheduleControlBarUpdate(double delaySeconds)
 {
+    if (IsServiceMode()) {
+        // The bars to refresh are the companion's. While the service starts, it shows how far that has come.
+        if (TheApp().GetStartPhase() == StartPhase::Started && !IsShuttingDown())
+            PostCommand({.code = MF_CMD_SERVICE_REFRESH}, PostMode::UnlessQueued);
+        return;
+    }
     using namespace std::chrono;
     const auto delay = duration_cast<milliseconds>(duration<double>(delaySeconds));
     if (!m_controlBarTimer.isActive() || m_controlBarTimer.remainingTimeAsDuration() > delay)

@@ -2,6 +2,7 @@
 
 #include "app/core/main_window.h"
 #include "app/core/texts.h"
+#include "batch/audit/audit_trail.h"
 #include "batch/batch_session.h"
 #include "common/connector.h"
 #include "common/format.h"
@@ -9,8 +10,11 @@
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
+#include "config/startup/instance_folders.h"
+#include "devices/core/table/device_table.h"
 #include "net/control/external_control.h"
 #include "net/remote/remote_client.h"
+#include "net/remote/remote_commands.h"
 #include "net/remote/remote_server.h"
 #include "net/web/web_notifications.h"
 #include "platform/path_mapper.h"
@@ -177,8 +181,11 @@ void SyncWithService()
     }
     BatchSession& session = Connected<BatchSession>();
     if (status.state == ServiceState::Running && !status.sessionFile.isEmpty() && !session.IsLoaded() &&
-        session.Load(status.sessionFile) && status.sessionActive)
-        client.ConnectToRemoteBatchSession(LocalServiceConnection);
+        session.Load(status.sessionFile)) {
+        TheAuditTrail().LogProjectAction(AuditAction::BatchSessionLoaded, nullptr, {status.sessionFile});
+        if (status.sessionActive)
+            client.ConnectToRemoteBatchSession(LocalServiceConnection);
+    }
     if (status.state == ServiceState::Refresh)
         Connected<ProjectViews>().ScheduleControlBarUpdate(0);
 
@@ -192,9 +199,21 @@ void SyncWithService()
                                                                                                    : Red);
 }
 
+void SyncDeviceStatusFromService()
+{
+    if (GetProgramMode() != ProgramMode::ServiceClient)
+        return;
+    const QList<ServiceDeviceStatus> states = IsServiceConnectionOpen()
+                                                  ? Connected<RemoteCommands>().ZClientGetDeviceStatus()
+                                                  : QList<ServiceDeviceStatus>(DeviceCount());
+    for (int device = 0; device < DeviceCount() && device < states.size(); ++device)
+        GetDevice(device).serviceStatus = states[device].status;
+}
+
 void EnterServiceConfigurationMode()
 {
     SetProgramMode(ProgramMode::ServiceClient);
+    UseCompanionTemporaryFolder();
     Connected<WebNotifications>().StopWebServer();
     Connected<RemoteServer>().StopListener();
     Connected<ExternalControlServer>().Stop();

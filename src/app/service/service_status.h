@@ -43,5 +43,7 @@ bool IsServiceConnectionOpen();
 ServiceStatus ReadServiceStatus();
 /// Once a second while this instance is the service's companion: connects to it and shows its state.
 void SyncWithService();
+/// In the companion: copies the service's status word of every device into the device table, or 0 without a service.
+void SyncDeviceStatusFromService();
 /// Makes this instance the companion: the service measures and serves, and this one only configures.
 void EnterServiceConfigurationMode();

@@ -34,14 +34,19 @@ QString FindPdfReader()
 
 } // namespace
 
+QString ManualPath()
+{
+    const char* fileName = GetProgramLanguage() == ProgramLanguage::German ? "zelk9.pdf" : "zelk9e.pdf";
+    return JoinPath(GetProgramFolders().program, fileName);
+}
+
 void OpenManualAtTopic(int topic)
 {
     const int shownTopic = currentHelpTopic != 0 ? currentHelpTopic : topic;
     const QString destination = shownTopic != 0 ? LoadResourceText(shownTopic) : QString();
     if (shownTopic != 0 && destination.isEmpty())
         return;
-    const char* fileName = GetProgramLanguage() == ProgramLanguage::German ? "zelk9.pdf" : "zelk9e.pdf";
-    const QString manual = JoinPath(GetProgramFolders().program, fileName);
+    const QString manual = ManualPath();
 
     // Only a reader that takes further arguments is started directly; the desktop knows best how to start the others.
     const QString reader = FindPdfReader();

@@ -14,3 +14,6 @@ void SetCurrentHelpTopic(int topic);
 
 /// The arguments with which that PDF reader opens the manual at the destination, which may be empty.
 QStringList ManualReaderArguments(const QString& reader, const QString& manual, const QString& destination);
+
+/// In the language of the program.
+QString ManualPath();

@@ -4,6 +4,7 @@
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/paths.h"
+#include "common/files/write_test.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
@@ -13,6 +14,7 @@
 #include "common/system/registry.h"
 #include "config/program/settings.h"
 #include "config/published.h"
+#include "config/startup/instance_folders.h"
 #include "config/startup/program_paths.h"
 #include "config/startup/startup_keys.h"
 #include "config/texts.h"
@@ -81,14 +83,6 @@ QString DefaultFolder(QStandardPaths::StandardLocation location, const QString& 
     return !base.isEmpty() && EnsureDirectoryExists(folder) ? folder : programFolder;
 }
 
-bool CanWriteTestFile(const QString& path)
-{
-    File file = OpenFileShared(path, OpenMode::Write);
-    const bool written = file && file.Write("TEST\n") && file.Close();
-    RemoveFile(path);
-    return written;
-}
-
 QString SettleWorkFolder(const std::optional<QString>& given, const QString& programFolder)
 {
     if (!given)
@@ -107,13 +101,8 @@ QString SettleTemporaryFolder(const std::optional<QString>& given, const Program
         folder = ApplyPathSubstitutions(GivenFolder(*given, folders.program));
         SetTempDirectory(folder);
     } else if (const QString own = JoinPath(folders.work, "TEMP");
-               EnsureDirectoryExists(own) && TestDirectoryWritable(own, "##writetest.xxx")) {
+               EnsureDirectoryExists(own) && CanWriteTestFile(JoinPath(own, "##writetest.xxx"))) {
         folder = WithTrailingSeparator(own);
-    }
-    if (GetProgramMode() == ProgramMode::ServiceClient) {
-        folder = WithTrailingSeparator(JoinPath(folder, "ZELKServiceClient"));
-        SetTempDirectory(folder);
-        EnsureDirectoryExists(folder);
     }
     if (const QString probe = MakeTempFileName(); probe.isEmpty())
         ServiceMessageText(Format("Temp directory not available or writable !!!\n%s", GetTempDirectory()));
@@ -159,18 +148,6 @@ void CreateFixedFolders()
     for (const ProgramPath folder :
          {DeviceDataFolder, BackupsFolder, AlarmActionLogFolder, GlobalAlarmsFolder, ProfilesFolder, InfraredFolder})
         EnsureDirectoryExists(GetProgramPath(folder));
-}
-
-/// The desktop leaves these lists for the service that it starts.
-void TakeOverAutostartLists()
-{
-    for (const ProgramPath path : {ProgramPath::AutostartList, ProgramPath::BatchAutostartList}) {
-        const QString list = GetProgramPath(path);
-        const QString handedOver = ReplaceFileExtension(list, "service");
-        const std::optional<QByteArray> content = ReadWholeFile(handedOver);
-        if (content && WriteWholeFile(list, *content))
-            RemoveFile(handedOver);
-    }
 }
 
 void ApplySwitches(const StartupKeys& keys)
@@ -249,6 +226,26 @@ void LoadStartupSettings(const StartupRequest& request)
 
     ChangeSettings([&](BaseConfigInfo& defaults) { DeriveSettingsFolders(defaults, folders.work); });
     CreateFixedFolders();
-    if (keys.serviceRun)
-        TakeOverAutostartLists();
+}
+
+void TakeOverAutostartLists()
+{
+    for (const ProgramPath path : {ProgramPath::AutostartList, ProgramPath::BatchAutostartList}) {
+        const QString list = GetProgramPath(path);
+        const QString handedOver = ReplaceFileExtension(list, "service");
+        const std::optional<QByteArray> content = ReadWholeFile(handedOver);
+        if (content && WriteWholeFile(list, *content))
+            RemoveFile(handedOver);
+    }
+}
+
+void UseCompanionTemporaryFolder()
+{
+    constexpr auto Name = "ZELKServiceClient";
+    const QString shared = WithoutTrailingSeparator(Startup()->temporaryFolder);
+    if (GetFileNameOfPath(shared) == Name)
+        return;
+    const QString own = WithTrailingSeparator(CreatedFolder(shared, Name));
+    SetTempDirectory(own);
+    ChangeStartupSettings([&](StartupSettings& settings) { settings.temporaryFolder = own; });
 }

@@ -2,6 +2,8 @@
 
 #include "net/remote/remote_messages.h"
 
+#include <QList>
+
 #include <optional>
 
 class CProject;
@@ -32,16 +34,14 @@ public:
     virtual bool StartRemoteMeasurement(CProject&, bool /*test*/) { return false; }
     /// False when somebody else holds the project; nothing when the server could not be asked.
     virtual std::optional<bool> ZClientUnlockProject(CProject&, ServerLock) { return std::nullopt; }
-    /// Whether the server has shown, since the last call, that it is still working on an answer.
-    virtual bool TakeReplyWaitRestart() { return false; }
     /// By the newest status that the server has sent.
     virtual bool HasIdleServerProjects(int /*connection*/) { return false; }
     /// Lets the user choose a project of any server and opens it.
     virtual void SelectOnlineProject() {}
 
     // The service on this computer.
-    virtual void SyncDeviceStatusFromService() {}
-    virtual std::optional<ServiceDeviceStatus> QueryServiceDevice(int /*device*/) { return std::nullopt; }
+    /// In the order of the device table; empty without an answer.
+    virtual QList<ServiceDeviceStatus> ZClientGetDeviceStatus() { return {}; }
     /// True when the request was delivered. The answer to a start is `ZCLIENT_MSG_SESSION_RESULT`.
     virtual bool LoadServiceSession(const QString& /*file*/) { return false; }
     virtual bool StartServiceSession(const QString& /*file*/) { return false; }

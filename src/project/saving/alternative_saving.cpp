@@ -5,6 +5,7 @@
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/paths.h"
+#include "common/files/write_test.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/time/clock.h"
@@ -68,7 +69,7 @@ bool BringHome(const BackupSaveInfo& save)
 bool AlternativeSaving::TestDirectory()
 {
     const QString directory = Directory();
-    return m_writable = !directory.isEmpty() && TestDirectoryWritable(directory, "~ZELKTEST.tmp");
+    return m_writable = !directory.isEmpty() && CanWriteTestFile(JoinPath(directory, "~ZELKTEST.tmp"));
 }
 
 bool AlternativeSaving::IsUsable() const

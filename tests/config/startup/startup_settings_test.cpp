@@ -5,6 +5,7 @@
 #include "common/log/log.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
+#include "config/startup/instance_folders.h"
 #include "config/startup/program_paths.h"
 #include "config/startup/startup_keys.h"
 #include "support/scripted_prompts.h"
@@ -98,6 +99,8 @@ TEST_F(StartupFolders, FollowTheKeyFile)
     EXPECT_EQ(GetProgramFolders().projects, program + "/Projects");
     EXPECT_EQ(GetTempDirectory(), TestPath("Data/Backups/"));
     EXPECT_TRUE(IsServiceMode());
+    EXPECT_EQ(QDir(TestPath("Data")).entryList(QDir::Files), QStringList{"#autostart.service"}) << "not yet ours";
+    TakeOverAutostartLists();
     EXPECT_EQ(QDir(TestPath("Data")).entryList(QDir::Files), QStringList{"#autostart.inf"});
 }
 

@@ -151,7 +151,7 @@ TEST_F(SaveFailure, RedirectsFilesAndBringsThemBack)
     saver.Drain();
     EXPECT_EQ(Content("home/log"), "01234");
     EXPECT_EQ(Content("home/state"), "new");
-    EXPECT_THAT(QDir(TestPath("alt")).entryList(QDir::Files), ElementsAre("log", "~ZELKTEST.tmp"));
+    EXPECT_THAT(QDir(TestPath("alt")).entryList(QDir::Files), ElementsAre("log"));
     EXPECT_THAT(LoggedMessageKinds(),
                 ElementsAre(DiskWriteError, SavingToAlternativeDrive, DiskWriteError, SavingToAlternativeDrive,
                             AlternativeFileReturned, AlternativeFileReturned));

@@ -1,0 +1,280 @@
+#include "app/core/documents.h"
+#include "app/core/shutdown.h"
+#include "app/service/service_status.h"
+#include "automation/command_queue.h"
+#include "automation/script_runner.h"
+#include "common/connector.h"
+#include "common/files/folders.h"
+#include "common/system/program_folders.h"
+#include "config/program/settings.h"
+#include "config/startup/last_settings.h"
+#include "config/startup/program_paths.h"
+#include "config/startup/startup_settings.h"
+#include "config/users/users.h"
+#include "devices/core/config/device_config_file.h"
+#include "project/model/open_projects.h"
+#include "project/model/state/statistic_results.h"
+#include "support/audit_lines.h"
+#include "support/scripted_prompts.h"
+#include "support/ui/dialog_driver.h"
+#include "support/ui/running_program.h"
+
+#include <QDateTime>
+#include <QFileInfo>
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+namespace {
+
+constexpr int Patience = 30000;
+
+struct FakeEngine : ScriptEngine {
+    void RunScript(ScriptInfo& script) override
+    {
+        runs.push_back(script);
+        if (body)
+            body();
+    }
+
+    std::vector<ScriptInfo> runs;
+    std::function<void()> body;
+    Connection<ScriptEngine> connection{*this};
+};
+
+class Core : public testing::Test {
+protected:
+    static void Run(MainFrameCommandInfo command)
+    {
+        PostCommand(std::move(command));
+        RunQueues();
+    }
+
+    static void RunQueues()
+    {
+        ASSERT_TRUE(
+            QTest::qWaitFor([] { return TheCommandQueue().IsEmpty() && TheScriptQueue().IsEmpty(); }, Patience));
+    }
+
+    static bool Ends()
+    {
+        return QTest::qWaitFor([] { return TheApp().Closing().IsFinished(); }, Patience);
+    }
+
+    static QString Script(const QString& name)
+    {
+        WriteTestFile(TestPath(name), "x = 1\n");
+        return TestPath(name);
+    }
+
+    void Stop() { Run({.code = MF_CMD_STOP_PROJECT, .projectGuid = project.settings.guid}); }
+
+    QString CopyOfProject(const QString& name) const
+    {
+        WriteTestFile(program.example.Path(name), ReadTestFile(program.example.Path("Demo.pro")));
+        return program.example.Path(name);
+    }
+
+    RunningProgram program;
+    CProject& project = *program.project;
+};
+
+} // namespace
+
+TEST_F(Core, QueuedCommandsStopStartCloseAndOpenAndPassOverAProjectThatIsGone)
+{
+    ScriptedPrompts user;
+    const QUuid guid = project.settings.guid;
+    Run({.code = MF_CMD_CLOSE_PROJECT, .document = program.project});
+    EXPECT_EQ(ProjectDocuments().size(), 1u) << "it is measuring";
+    Stop();
+    EXPECT_FALSE(project.IsMeasuring());
+    Run({.code = MF_CMD_START_PROJECT, .projectGuid = guid});
+    EXPECT_TRUE(project.IsMeasuring());
+    Stop();
+    Run({.code = MF_CMD_CLOSE_PROJECT, .document = program.project});
+    ASSERT_TRUE(ProjectDocuments().empty());
+
+    Run({.code = MF_CMD_START_PROJECT, .projectGuid = guid});
+    Run({.code = static_cast<MainFrameCommand>(3)});
+    EXPECT_FALSE(project.IsMeasuring());
+    program.project.reset();
+    for (int times = 0; times < 2; ++times)
+        Run({.code = MF_CMD_OPEN_PROJECT, .text1 = program.example.Path("Demo.pro")});
+    EXPECT_EQ(ProjectDocuments().size(), 1u);
+}
+
+TEST_F(Core, AnUnreadableConfigurationFromAClientLeavesTheMeasurementAlone)
+{
+    ScriptedPrompts user;
+    const int channels = project.channels.Count();
+    WriteTestFile(TestPath("sent.pro"), "rubbish");
+    Run({.code = MF_CMD_RELOAD_CONFIGURATION, .text1 = TestPath("sent.pro"), .projectGuid = project.settings.guid});
+    EXPECT_TRUE(project.IsMeasuring());
+    EXPECT_EQ(project.channels.Count(), channels);
+    EXPECT_FALSE(QFile::exists(TestPath("sent.pro")));
+}
+
+TEST_F(Core, TheDialogOfAQueuedCommandHoldsUpNeitherScansNorPosting)
+{
+    DialogDriver user;
+    bool seen = false;
+    user.OnDialog([&](QWidget& dialog) {
+        // The GUI thread does nothing at all meanwhile.
+        const auto scans = project.run.scanCount.load();
+        std::async(std::launch::async, [] { PostCommand({.code = MF_CMD_UPDATE_DEVICE_VIEW}); }).get();
+        seen = Eventually([&] { return project.run.scanCount > scans + 5; });
+        Click(dialog, IdOk);
+    });
+    Run({.code = MF_CMD_OPEN_PROJECT, .text1 = TestPath("missing.pro")});
+    EXPECT_TRUE(seen);
+}
+
+TEST_F(Core, OnlyProjectFilesOpenAndAMissingOneStaysInTheRecentList)
+{
+    ScriptedPrompts user;
+    EXPECT_FALSE(OpenDocumentFile(CopyOfProject("Demo.proj")));
+    EXPECT_TRUE(user.shown.isEmpty());
+    EXPECT_EQ(OpenDocumentFile(program.example.Path("Demo.pro")), program.project);
+
+    for (int number = 0; number < 20; ++number)
+        AddToRecentFileList(TestPath(QString("%1.pro").arg(number)));
+    OnOpenRecentFile(1);
+    EXPECT_EQ(user.shown.last(), "File not found");
+    EXPECT_EQ(RecentFiles().size(), 15);
+    EXPECT_TRUE(RecentFiles().contains(TestPath("18.pro")));
+}
+
+TEST_F(Core, ANewerLocalCopyIsOfferedAndASingleProjectMakesWayOnlyWhenIdle)
+{
+    ScriptedPrompts user;
+    TheDeviceManagerSettings().projectMultiMode = false;
+    const QString other = CopyOfProject("Other.pro");
+    EXPECT_FALSE(OpenDocumentFile(other));
+    EXPECT_TRUE(project.IsMeasuring());
+    Stop();
+
+    QFile copy(GetProgramFolders().localConfig + "/Other.LOC");
+    WriteTestFile(copy.fileName(), ReadTestFile(other));
+    ASSERT_TRUE(copy.open(QIODevice::Append));
+    copy.setFileTime(QDateTime::currentDateTime().addSecs(60), QFile::FileModificationTime);
+    EXPECT_FALSE(OpenDocumentFile(other)) << "cancelled";
+    EXPECT_EQ(ProjectDocuments(), std::vector{program.project});
+
+    user.answers = {REQ_YES};
+    const std::shared_ptr<CProject> opened = OpenDocumentFile(other);
+    ASSERT_TRUE(opened);
+    EXPECT_EQ(ProjectDocuments(), std::vector{opened});
+    EXPECT_EQ(opened->files.path.Get(), other);
+}
+
+TEST_F(Core, ABarcodeGoesToItsScriptAndOnlyRealMovementsCountAsActivity)
+{
+    struct Activity : LoginControl {
+        void NoteUserActivity() override { ++count; }
+        int count = 0;
+    } activity;
+    const Connection<LoginControl> connection(activity);
+    QWindow* window = program.Frame().windowHandle();
+    QTest::mouseMove(window, {100, 100});
+    activity.count = 0;
+    QTest::mouseMove(window, {102, 98});
+    EXPECT_EQ(activity.count, 0);
+    QTest::mouseMove(window, {103, 100});
+    EXPECT_EQ(activity.count, 1);
+
+    FakeEngine engine;
+    ChangeSettings([](BaseConfigInfo& settings) { settings.barcode = {"35-36", "59", Script("barcode.zbs")}; });
+    for (const char key : std::string_view("x;$ab;y"))
+        QTest::keyClick(window, key);
+    RunQueues();
+    ASSERT_EQ(engine.runs.size(), 1u);
+    EXPECT_EQ(engine.runs[0].context.argument, "$ab;");
+}
+
+TEST_F(Core, ScriptsRunInTurnAndOneThatWaitsForScriptsDoesNotWaitForItself)
+{
+    TheAuditTrail().SetActive(true);
+    ScriptRunner& scripts = TheApp().Scripts();
+    FakeEngine engine;
+    engine.body = [&] {
+        const std::size_t begun = engine.runs.size();
+        scripts.WaitForQueuedScripts();
+        QTest::qWait(120);
+        EXPECT_EQ(engine.runs.size(), begun);
+        scripts.SetReturnString("answer");
+    };
+    const QUuid caller = QUuid::createUuid();
+    scripts.StartScript({.file = TestPath("missing.zbs"), .quiet = true});
+    scripts.StartScript({.file = Script("first.zbs"), .context = {.projectGuid = caller, .restartsReplyWait = true}});
+    PostDialogEndScript({.endScript = Script("second.zbs"), .endText = "text"}, true);
+    RunQueues();
+
+    ASSERT_EQ(engine.runs.size(), 2u);
+    EXPECT_EQ(engine.runs[0].fileName, "first");
+    EXPECT_EQ(engine.runs[1].context.argument, "1,0,0\ntext");
+    EXPECT_EQ(AuditLines(AuditAction::ScriptStarted).size(), 2);
+    EXPECT_EQ(scripts.TakeScriptReturnString(caller), "answer");
+    EXPECT_TRUE(scripts.TakeReplyWaitRestart());
+    EXPECT_FALSE(scripts.TakeReplyWaitRestart());
+}
+
+TEST_F(Core, AScriptWorksOnItsOwnProjectAndNeverOnAnotherInItsPlace)
+{
+    ScriptRunner& scripts = TheApp().Scripts();
+    project.statistics.holders.front().channels = {{.validScans = 7, .maximum = 2.5f}};
+    std::vector<float> seen;
+    FakeEngine engine;
+    engine.body = [&] {
+        for (const int channel : {0, 1, 2})
+            seen.push_back(scripts.GetScriptChannelStatistic(channel, ScriptStatistic::Maximum));
+    };
+    scripts.StartScript({.file = Script("active.zbs")});
+    scripts.StartScript({.file = Script("gone.zbs"), .context = {.project = MakeProject()}});
+    scripts.WaitForQueuedScripts();
+    EXPECT_THAT(seen, testing::ElementsAre(0, 2.5f, 0, 0, 0, 0));
+}
+
+TEST_F(Core, QuitIsRefusedWhileMeasuringAndThenLeavesNothingToResume)
+{
+    ScriptedPrompts user;
+    RunCommand(Cmd::Quit);
+    EXPECT_THAT(user.shown.value(0).toStdString(), testing::StartsWith("The data acquisition is still active."));
+    Stop();
+    program.Frame().close();
+    EXPECT_EQ(user.shown.last(), "Quit ZELK?");
+    EXPECT_FALSE(TheApp().Closing().IsClosingProjects());
+
+    user.answers = {REQ_CONFIRMED};
+    RunCommand(Cmd::Quit);
+    ASSERT_TRUE(Ends());
+    TheApp().ExitInstance();
+    EXPECT_FALSE(QFile::exists(program.example.Path("#autostart.inf")));
+}
+
+TEST_F(Core, SmartQuitWritesEveryScanAndKeepsTheProjectsForTheNextStart)
+{
+    ASSERT_TRUE(QTest::qWaitFor([&] { return project.run.scanCount > 3; }, Patience));
+    const auto scans = static_cast<std::size_t>(project.run.scanCount.load());
+    ScriptedPrompts user;
+    user.answers = {REQ_CONFIRMED};
+    ASSERT_TRUE(RunCommand(Cmd::SmartQuit));
+    ASSERT_TRUE(Ends());
+    TheApp().ExitInstance();
+
+    EXPECT_EQ(user.shown.size(), 1);
+    EXPECT_GE(program.example.Recorded().blocks.size(), scans);
+    EXPECT_TRUE(ReadTestFile(program.example.Path("#autostart.inf")).endsWith("Demo.pro\r\n1,0,0,0\r\n"));
+    LoadLastSettings();
+    EXPECT_TRUE(LastSettings()->smartQuitRestart);
+}
+
+TEST_F(Core, ACompanionKeepsItsTemporaryFilesApartFromThoseOfTheService)
+{
+    const QString ofService = GetProgramPath(ProgramPath::TemporaryFolder);
+    EnterServiceConfigurationMode();
+    EnterServiceConfigurationMode();
+    EXPECT_EQ(QDir(GetProgramPath(ProgramPath::TemporaryFolder)), QDir(ofService + "/ZELKServiceClient"));
+    EXPECT_EQ(QFileInfo(MakeTempFileName()).dir(), QDir(ofService + "/ZELKServiceClient"));
+}
