@@ -8,6 +8,7 @@
 #include "project/model/channels/channel_ops.h"
 #include "project/model/project.h"
 #include "project/recording/format/data_file_index.h"
+#include "ui/main/docking_bars.h"
 #include "ui/toolkit/frames/mdi_client.h"
 #include "ui/toolkit/frames/window_registry.h"
 #include "views/trend/commands/graph_tool_bar.h"
@@ -109,9 +110,13 @@ std::unique_ptr<MDIFrame> MakeFrame(const WindowRequest& request)
 {
     if (!request.project)
         return nullptr;
-    if (IsLiveView(request.kind))
-        return MakeLiveFrame(*request.project, request.kind == WindowKind::LongTermTrend, OptionsOf(request));
-    return MakeRecordedFrame(*request.project, OptionsOf(request));
+    const bool longTerm = request.kind == WindowKind::LongTermTrend;
+    std::unique_ptr<MDIFrame> frame = IsLiveView(request.kind)
+                                          ? MakeLiveFrame(*request.project, longTerm, OptionsOf(request))
+                                          : MakeRecordedFrame(*request.project, OptionsOf(request));
+    if (frame)
+        Connected<DockingBars>().HideForView();
+    return frame;
 }
 
 CGraphFrame* Open(WindowKind kind, CProject& project, const GraphWindowOptions& options,

@@ -94,6 +94,45 @@ TEST_P(Reading, ACheckpointKeepsTheControllersAndAPositionBeyondFourGigabytes)
     EXPECT_EQ(math.controllers.at(0).integral, 7);
 }
 
+TEST_P(Reading, CatchesUpWithWholeRunFormulasBitByBit)
+{
+    AddTestMathChannel(*project, "SUM(X1)");
+    Prepare();
+    Record(0, 1000);
+    UpdateDataFileInfo(*project);
+    const RecordedDataReader::Deadline past;
+    RecordedDataReader reader(*project);
+    reader.SeekBlock(500);
+    EXPECT_FALSE(reader.CatchUp(past));
+    EXPECT_EQ(reader.UpcomingTime(), Start + 500);
+    reader.Refresh();
+    EXPECT_FALSE(reader.CatchUp(past));
+    ASSERT_TRUE(reader.Previous());
+    EXPECT_EQ(reader.Value(3).value, 499 * 500 / 2);
+
+    int calls = 1;
+    for (reader.SeekBlock(990); !reader.CatchUp(past);)
+        ++calls;
+    EXPECT_GT(calls, 5);
+    ASSERT_TRUE(reader.Next());
+    EXPECT_EQ(reader.Value(3).value, 990 * 991 / 2);
+}
+
+TEST_P(Reading, AReaderThatSkipsScansSpoilsNoSumsOfOthers)
+{
+    AddTestMathChannel(*project, "SUM(X1)");
+    Prepare();
+    Record(0, 300);
+    UpdateDataFileInfo(*project);
+    for (RecordedDataReader thinning(*project); thinning.Next();) {
+        thinning.NextBlock();
+        thinning.NextBlock();
+    }
+    RecordedDataReader reader(*project);
+    ASSERT_TRUE(reader.SeekBlock(290) && reader.Next());
+    EXPECT_EQ(reader.Value(3).value, 290 * 291 / 2);
+}
+
 TEST_P(Reading, KeptStartTimesMarkSectionsWhoseFirstScanWasNotSaved)
 {
     AddTestMathChannel(*project, "SUM(X1)");

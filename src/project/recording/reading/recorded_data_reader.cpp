@@ -19,6 +19,7 @@
 namespace {
 
 constexpr std::int64_t BlocksWorthWaitCursor = 1000;
+constexpr std::int64_t BlocksPerClockCheck = 64;
 
 std::vector<AFInfo> CopyAutoFileList(CProject& project)
 {
@@ -108,6 +109,8 @@ TimeRange RecordedDataReader::Range() const
 
 void RecordedDataReader::Refresh()
 {
+    if (m_sought)
+        SeekBlock(*m_sought);
     const RecordedFile before = m_fileIndex >= 0 ? CurrentFile() : RecordedFile();
     ListFiles();
     m_probe.Close();
@@ -163,8 +166,9 @@ std::int64_t RecordedDataReader::FindTime(TimeValue time)
 bool RecordedDataReader::SeekBlock(std::int64_t number)
 {
     number = std::clamp<std::int64_t>(number, 0, BlockCount());
-    m_prepared &= number == m_next;
+    m_prepared &= number == m_next && !m_sought;
     m_next = number;
+    m_sought.reset();
     m_atScan = false;
     return m_next < BlockCount();
 }
@@ -182,7 +186,7 @@ void RecordedDataReader::MoveTo(std::int64_t number)
 {
     OpenFile(FileOfBlock(number));
     m_next = number;
-    m_decoded = false;
+    m_untouched = m_decoded = false;
     m_decoder.ForgetValues();
     m_newFile = true;
     for (std::int64_t earlier = number - CurrentFile().firstBlock - 1; earlier >= 0 && m_blocks.IsOpen(); --earlier) {
@@ -202,13 +206,17 @@ void RecordedDataReader::MoveTo(std::int64_t number)
 
 bool RecordedDataReader::NextBlock()
 {
-    if (!m_prepared && m_next < BlockCount()) {
-        m_prepared = true;
-        m_decoder.Evaluates() ? PrepareMath(m_next) : MoveTo(m_next);
-    }
-    if (m_decoded && !m_evaluated)
+    if (!m_prepared || m_sought)
+        FinishReplay();
+    return FetchBlock();
+}
+
+bool RecordedDataReader::FetchBlock()
+{
+    // Formulas that have missed a scan must not hand their state to other readers.
+    if (m_untouched || (m_decoded && !m_evaluated))
         m_checkpointSpacing = 0;
-    m_decoded = m_evaluated = false;
+    m_untouched = m_decoded = m_evaluated = false;
     for (;;) {
         if (m_next >= BlockCount())
             return false;
@@ -223,7 +231,7 @@ bool RecordedDataReader::NextBlock()
         }
     }
     m_block = m_blocks.Block(m_next++ - CurrentFile().firstBlock);
-    m_atScan = true;
+    m_atScan = m_untouched = true;
     return true;
 }
 
@@ -231,6 +239,7 @@ bool RecordedDataReader::DecodeBlock()
 {
     if (m_decoded)
         return true;
+    m_untouched = false;
     const BlockFormat& format = Format();
     if (m_block.empty() || (IsCrcChecked(format) && !HasValidCrc(m_block)))
         return false;
@@ -280,13 +289,26 @@ bool RecordedDataReader::Next()
 
 bool RecordedDataReader::Previous()
 {
-    const std::int64_t current = std::min(m_atScan ? m_next - 1 : m_next, BlockCount());
+    return SeekPrevious() && Next();
+}
+
+bool RecordedDataReader::SeekPrevious()
+{
+    const std::int64_t current = std::min(m_sought.value_or(m_atScan ? m_next - 1 : m_next), BlockCount());
     for (std::int64_t number = current - 1; number >= 0; --number) {
         const auto time = TimeOfBlock(number);
         if (time && *time > 0 && *time <= LatestBlockTime)
-            return SeekBlock(number) && Next();
+            return SeekBlock(number);
     }
     return false;
+}
+
+std::optional<TimeValue> RecordedDataReader::UpcomingTime()
+{
+    std::optional<TimeValue> time;
+    for (std::int64_t block = m_sought.value_or(m_next); !time && block < BlockCount(); ++block)
+        time = TimeOfBlock(block);
+    return time;
 }
 
 std::int64_t RecordedDataReader::BlockPosition()
@@ -330,11 +352,9 @@ void RecordedDataReader::RestartMathAt(std::int64_t number)
     MoveTo(number);
 }
 
-void RecordedDataReader::PrepareMath(std::int64_t number)
+void RecordedDataReader::GoBackForMath(std::int64_t number)
 {
-    std::optional<TimeValue> time;
-    for (std::int64_t block = number; !time && block < BlockCount(); ++block)
-        time = TimeOfBlock(block);
+    const std::optional<TimeValue> time = UpcomingTime();
     m_checkpointSpacing = 0;
     if (!time)
         return MoveTo(number);
@@ -342,8 +362,7 @@ void RecordedDataReader::PrepareMath(std::int64_t number)
     if (!m_needsWholeSection) {
         // One block more, for with data reduction the one before may be older than a scan interval.
         const std::int64_t first = std::min(FindTime(*time - m_lookBack), number) - 1;
-        RestartMathAt(std::max(first, SectionOf(number).firstBlock));
-        return ReplayUpTo(number);
+        return RestartMathAt(std::max(first, SectionOf(number).firstBlock));
     }
 
     const std::vector<TotalizerInfo>& totalizers = m_decoder.Math().totalizers;
@@ -357,7 +376,6 @@ void RecordedDataReader::PrepareMath(std::int64_t number)
         m_checkpointSpacing = ComputeCheckpointSpacing(m_project);
     if (m_next > number) // The clock was set back.
         RestartMathAt(first.firstBlock);
-    ReplayUpTo(number);
 }
 
 bool RecordedDataReader::ResumeAtCheckpoint(TimeValue from, TimeValue to)
@@ -376,19 +394,50 @@ bool RecordedDataReader::ResumeAtCheckpoint(TimeValue from, TimeValue to)
     return true;
 }
 
-void RecordedDataReader::ReplayUpTo(std::int64_t number)
+void RecordedDataReader::BeginReplay()
 {
-    std::optional<WaitCursor> cursor;
-    if (number - m_next > BlocksWorthWaitCursor)
-        cursor.emplace();
-    while (m_next < number && NextBlock()) {
-        if (BlockNumber() >= number) { // A file could not be opened.
+    if (m_prepared || m_next >= BlockCount())
+        return;
+    m_prepared = true;
+    if (!m_decoder.Evaluates())
+        return MoveTo(m_next);
+    m_sought = m_next;
+    GoBackForMath(m_next);
+}
+
+bool RecordedDataReader::Replay(Deadline deadline)
+{
+    if (!m_sought)
+        return true;
+    while (m_next < *m_sought && FetchBlock()) {
+        if (BlockNumber() >= *m_sought) { // A file could not be opened.
             m_next = BlockNumber();
+            m_untouched = false;
             break;
         }
         if (DecodeBlock())
             Evaluate();
+        if (m_next % BlocksPerClockCheck == 0 && m_next < *m_sought && Deadline::clock::now() >= deadline)
+            return false;
     }
+    m_sought.reset();
+    m_atScan = false;
+    return true;
+}
+
+bool RecordedDataReader::CatchUp(Deadline deadline)
+{
+    BeginReplay();
+    return Replay(deadline);
+}
+
+void RecordedDataReader::FinishReplay()
+{
+    BeginReplay();
+    std::optional<WaitCursor> cursor;
+    if (m_sought && *m_sought - m_next > BlocksWorthWaitCursor)
+        cursor.emplace();
+    Replay(Deadline::max());
 }
 
 void RecordedDataReader::StoreCheckpointWhenDue()

@@ -7,6 +7,7 @@
 
 #include <QStringList>
 
+#include <chrono>
 #include <vector>
 
 struct IndexInfo;
@@ -47,6 +48,8 @@ struct RecordedFile {
 /// when they have changed. It keeps the project open.
 class RecordedDataReader {
 public:
+    using Deadline = std::chrono::steady_clock::time_point;
+
     explicit RecordedDataReader(CProject& project, const ReadOptions& options = {});
     ~RecordedDataReader();
 
@@ -65,6 +68,13 @@ public:
     /// The next call of `Next` gives that block. False when it lies past the end.
     bool SeekBlock(std::int64_t number);
     bool SeekTime(TimeValue time) { return SeekBlock(FindTime(time)); }
+    /// Seeks the scan that `Previous` would give. False at the start.
+    bool SeekPrevious();
+    /// Of the scan that `Next` will give; none at the end. Does not move.
+    std::optional<TimeValue> UpcomingTime();
+    /// After a seek, formulas may need every scan since the start of the section. `Next` computes those in one go; a
+    /// caller that must not wait calls this until it gives true. Meanwhile the reader stands at no scan.
+    bool CatchUp(Deadline deadline);
 
     /// Moves to the next valid scan, at first to the first. False at the end.
     bool Next();
@@ -113,14 +123,17 @@ private:
     BlockReader& Probe(const RecordedFile& file);
     std::optional<TimeValue> TimeOfBlock(std::int64_t number);
     void MoveTo(std::int64_t number);
+    bool FetchBlock();
     void NoteSectionStart();
 
     void FindFormulaNeeds();
     Section SectionOf(std::int64_t number);
     void RestartMathAt(std::int64_t number);
-    void PrepareMath(std::int64_t number);
+    void GoBackForMath(std::int64_t number);
     bool ResumeAtCheckpoint(TimeValue from, TimeValue to);
-    void ReplayUpTo(std::int64_t number);
+    void BeginReplay();
+    bool Replay(Deadline deadline);
+    void FinishReplay();
     void StoreCheckpointWhenDue();
 
     CProject& m_project;
@@ -138,8 +151,9 @@ private:
     BlockBytes m_block;
     TimeValue m_time = 0;
     Flags<BlockFlag> m_flags;
-    bool m_prepared = false; ///< the values and the math state are those before block `m_next`
-    bool m_atScan = false;   ///< not merely before one
+    bool m_prepared = false;  ///< the values and the math state are those before block `m_next`
+    bool m_atScan = false;    ///< not merely before one
+    bool m_untouched = false; ///< the block was fetched, and nobody has looked at it
     bool m_decoded = false;
     bool m_evaluated = false;
     bool m_newFile = true; ///< no valid block of the current file was met yet
@@ -152,6 +166,7 @@ private:
     // For formulas.
     double m_lookBack = 0;
     bool m_needsWholeSection = false;
+    std::optional<std::int64_t> m_sought; ///< while the scans before that block are being computed
     Section m_section;
     std::vector<IndexInfo> m_segments;
     int m_segmentsFile = -1;

@@ -115,7 +115,7 @@ void AddWindowCommands(GraphView& view)
         GraphCmd::LockWindow, [&view] { view.locked = !view.locked; },
         [&] { return CommandState(!state.online || view.HasViewRight(), view.locked); });
     view.Handle(
-        GraphCmd::Stop, [&view] { view.StopRedraw(); }, [&state] { return state.redrawBusy; });
+        GraphCmd::Stop, [&view] { view.CutRedrawShort(); }, [&state] { return state.redrawBusy; });
     const auto toggleInstantRedraw = [&] {
         state.instantRedraw = !state.instantRedraw;
         view.RedrawIf(state.instantRedraw && std::exchange(state.redrawDeferred, false));

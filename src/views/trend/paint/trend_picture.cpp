@@ -8,7 +8,6 @@
 #include "views/trend/paint/charts/screen_charts.h"
 #include "views/trend/paint/charts/screen_layout.h"
 #include "views/trend/paint/curves/curve_source.h"
-#include "views/trend/paint/state/data_sources.h"
 #include "views/trend/paint/state/graph_setup.h"
 
 namespace {
@@ -96,7 +95,6 @@ void TrendPicture::BeginRedraw()
     });
     m_state.updateFlags = m_state.updateFlags & GraphUpdate::CloseAfterPaint;
     m_state.redrawBusy = m_source != nullptr;
-    ReportMissingReferenceFile(m_state);
 }
 
 bool TrendPicture::IsOutdated() const
@@ -173,18 +171,19 @@ void TrendPicture::RedrawInfoBar()
     DrawInfoBar(m_state, painter);
 }
 
-void TrendPicture::RedrawValueAxes(int screen)
+bool TrendPicture::RedrawValueAxes(int screen)
 {
     if (m_image.isNull() || IsOutdated())
-        return;
+        return false;
     XCross& chart = m_state.screens.at(screen).chart;
     // The innermost axis gives the grid, and a logarithmic one has other divisions.
     if (m_state.screens[screen].grid && std::ranges::any_of(chart.curves, &XCrossMarker::IsLogarithmic))
-        return BeginRedraw();
+        return false;
     QPainter painter(&m_image);
     const ChartLayout& layout = chart.layout;
     const int bottom = std::min(layout.plotBottom + layout.labelOffset, chart.outerRect.bottom);
     FillRectColor(painter, {chart.outerRect.left, chart.outerRect.top, layout.plotLeft, bottom}, chart.backgroundColor);
     chart.layoutValid = true;
     chart.Draw(painter, {ChartPart::ValueAxes, ChartPart::NoGrid});
+    return true;
 }

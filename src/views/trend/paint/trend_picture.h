@@ -45,8 +45,8 @@ public:
     bool PaintNewScans();
 
     void RedrawInfoBar();
-    /// After an axis slot was given another curve; the curves stay, unless it has to begin a redraw.
-    void RedrawValueAxes(int screen);
+    /// After an axis slot was given another curve; the curves stay. False when it takes a whole redraw.
+    bool RedrawValueAxes(int screen);
 
 private:
     /// The charts were configured for another surface, or the project has changed.

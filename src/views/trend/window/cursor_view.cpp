@@ -1,7 +1,9 @@
 #include "views/trend/window/cursor_view.h"
 
+#include "common/connector.h"
 #include "project/lifecycle/project_prompts.h"
 #include "project/model/project.h"
+#include "ui/main/docking_bars.h"
 #include "ui/toolkit/controls/window_helpers.h"
 #include "ui/toolkit/draw/shared_fonts.h"
 #include "ui/toolkit/frames/mdi_client.h"
@@ -85,6 +87,7 @@ CursorView* OpenCursorWindow(GraphView& trend, const std::optional<QRect>& place
 {
     if (!TheMDIClient())
         return nullptr;
+    Connected<DockingBars>().HideForView();
     CProject& project = trend.State().project;
     auto frame = std::make_unique<MDIFrame>();
     frame->setWindowTitle(FormatFrameTitle(&project, {.windowKind = text::CursorWindowTitle}));

@@ -28,7 +28,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto Slice = 20ms;
 constexpr auto HousekeepingPeriod = 500ms;
 constexpr int ProgressAfterMilliseconds = 300;
 constexpr int LongReadMilliseconds = 2000;
@@ -68,6 +67,12 @@ GraphView::GraphView(CProject& project, QWidget* parent)
     m_redrawTimer.setSingleShot(true);
     m_redrawTimer.callOnTimeout([this] { RepaintNow(); });
     m_sliceTimer.callOnTimeout([this] { ContinueRedraw(); });
+    m_cursorTimer.setSingleShot(true);
+    m_cursorTimer.callOnTimeout([this] {
+        // Readers that were closed meanwhile stay closed: their file may be about to change.
+        if (std::ranges::any_of(m_state.cursors, [](const GraphCursor& c) { return c.computing && c.reader; }))
+            RedrawCursors();
+    });
     m_housekeepingTimer.callOnTimeout([this] { OnHousekeeping(); });
 }
 
@@ -286,7 +291,7 @@ void GraphView::OnHousekeeping()
         return;
     RefreshAutoFileList(m_state);
     if (!m_mouse.IsDraggingCursor())
-        CloseCursorReaders(m_state);
+        CloseIdleCursorReaders(m_state);
     m_mouse.UpdateHoverText();
 }
 
@@ -310,6 +315,14 @@ void GraphView::RedrawIf(bool changed)
 {
     if (changed)
         RedrawScreens();
+}
+
+void GraphView::CutRedrawShort()
+{
+    if (!m_state.redrawBusy)
+        return;
+    m_state.updateFlags.Set(GraphUpdate::Abort);
+    ContinueRedraw();
 }
 
 void GraphView::StopRedraw()
@@ -368,7 +381,7 @@ void GraphView::BeginRedraw()
 
 void GraphView::ContinueRedraw()
 {
-    if (m_state.redrawBusy && !Guarded("GraphView::OnDraw", [this] { m_picture.ContinueRedraw(Slice); }))
+    if (m_state.redrawBusy && !Guarded("GraphView::OnDraw", [this] { m_picture.ContinueRedraw(m_state.slice); }))
         m_picture.Stop();
     update();
     if (!m_state.redrawBusy) {
@@ -413,6 +426,8 @@ void GraphView::PaintElsewhere(const std::function<void()>& paint)
     if (!MayDraw())
         return;
     StopRedraw();
+    while (!ComputeCursorValues(m_state)) {
+    }
     m_state.printCursorValues = nullptr;
     if (CursorWindow()) {
         m_state.printCursorValues = [this](QPainter& painter, const Rect& area) {
@@ -428,6 +443,10 @@ void GraphView::PaintElsewhere(const std::function<void()>& paint)
 
 void GraphView::RedrawCursors()
 {
+    if (!MayDraw())
+        CloseCursorReaders(m_state);
+    else if (!ComputeCursorValues(m_state))
+        m_cursorTimer.start(0ms);
     update();
     if (CursorView* window = CursorWindow())
         window->OnCursorsChanged();
@@ -435,13 +454,7 @@ void GraphView::RedrawCursors()
 
 void GraphView::RedrawAxisSlots(int screen)
 {
-    // The grid follows the divisions of a value axis, and those of a logarithmic one are its own.
-    const GraphScreen& shown = m_state.screens.at(screen);
-    if (IsRedrawing() || (shown.grid && std::ranges::any_of(shown.chart.curves, &XCrossMarker::IsLogarithmic))) {
-        RedrawScreens();
-        return;
-    }
-    m_picture.RedrawValueAxes(screen);
+    RedrawIf(IsRedrawing() || !m_picture.RedrawValueAxes(screen));
     update();
 }
 
@@ -482,7 +495,7 @@ void GraphView::keyPressEvent(QKeyEvent* event)
         TheCommandRegistry().Execute(event->key() == Qt::Key_Z ? GraphCmd::PreviousZoom : GraphCmd::NextZoom,
                                      &Commands());
     else if (event->key() == Qt::Key_Escape)
-        StopRedraw();
+        CutRedrawShort();
     else
         XView::keyPressEvent(event);
 }

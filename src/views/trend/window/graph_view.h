@@ -47,6 +47,8 @@ public:
     void RedrawScreens();
     void RedrawIf(bool changed);
     bool IsRedrawing() const { return m_needsFullRedraw || m_state.redrawBusy; }
+    /// What the user means by Stop: the scans that are left stay out, and a live window goes on with new ones.
+    void CutRedrawShort();
     void StopRedraw();
     void RepaintNow() override;
     void RedrawCursors();
@@ -112,6 +114,7 @@ private:
 
     QTimer m_redrawTimer;
     QTimer m_sliceTimer;
+    QTimer m_cursorTimer;
     QTimer m_housekeepingTimer;
     QElapsedTimer m_redrawAge;
     bool m_initialised = false;

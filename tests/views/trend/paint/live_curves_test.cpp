@@ -1,5 +1,7 @@
 #include "trend_fixture.h"
 
+#include "project/daf/daf_limits.h"
+#include "project/model/state/daf_state.h"
 #include "views/trend/paint/output/trend_export.h"
 #include "views/trend/paint/state/data_sources.h"
 
@@ -135,6 +137,45 @@ TEST_F(LiveTrend, PlacesThePresentAtNineTenthsOfThePreset)
     Measure(0, 701);
     OpenLive();
     EXPECT_EQ(VisibleRange(state), (AxisRange{Start + 160, Start + 760}));
+}
+
+TEST_F(LiveTrend, ALongTermTrendReadsItsOwnRing)
+{
+    project->settings.longTermBuffer = {true, 10};
+    Prepare();
+    // Only scans that the long-term ring leaves out are high.
+    for (int scan = 0; scan < 500; ++scan, ++project->run.scanCount)
+        Measure(scan, 1, [](int number, int position) { return number % 10 == 5 ? 90 : Level(0, position); });
+    state.longTerm = true;
+    OpenLive(DisplayType::AbsoluteTime, 600);
+    EXPECT_TRUE(Shows(ColorOf(2), 255, 60));
+    EXPECT_FALSE(Shows(ColorOf(2), 255, 90));
+}
+
+TEST_F(LiveTrend, DrawsTheBandsThatTheAlarmCheckHasUsed)
+{
+    ChannelAt(0).settings.levels[UpperBandLevel].colour = Rgb(255, 255, 0);
+    ChannelAt(0).settings.levels[LowerBandLevel].colour = Rgb(0, 255, 255);
+    Prepare();
+    project->settings.dynamicAlarmFiles.emplace_back();
+    ChannelAt(0).run.inDAF = true;
+    DAFState& daf = project->daf;
+    daf.channelCount = 1;
+    daf.bands.resize(project->history.rings[0].capacity * DAFSideCount * ValueSlotSize);
+    for (int scan = 0; scan < 50; ++scan) {
+        for (const auto& [side, value] : {std::pair{DAFSide::Upper, 30.0f}, {DAFSide::Lower, 10.0f}})
+            StoreValueSlot(&daf.bands[(scan * DAFSideCount + static_cast<int>(side)) * ValueSlotSize], {0, value});
+    }
+    Measure(0, 20);
+    state.dafIndex = 0;
+    state.displayFlags.Set(GraphDisplayFlag::DAFLimits);
+    OpenLive();
+    Measure(20, 30);
+    picture.PaintNewScans();
+    for (const int scan : {10, 40}) {
+        EXPECT_TRUE(Shows(Rgb(255, 255, 0), scan, 30));
+        EXPECT_TRUE(Shows(Rgb(0, 255, 255), scan, 10));
+    }
 }
 
 TEST_F(LiveTrend, ShowsOnlyTheNewestProfile)

@@ -237,7 +237,8 @@ TEST_F(RecordedTrend, LaysComparisonFilesOverEachOther)
 
     RemoveFile(state.autoFiles[2]);
     Redraw();
-    Redraw();
+    ReportMissingReferenceFile(state);
+    ReportMissingReferenceFile(state);
     EXPECT_EQ(prompts.shown, QStringList{"Reference file not found!"});
     EXPECT_TRUE(Shows(ColorOf(0), 50, 25));
 }

@@ -53,11 +53,29 @@ public:
         const std::int64_t first = m_reader.FindTime(m_range.first);
         m_firstBlock = std::max(first - 1, m_reader.FindTime(file.start));
         m_endBlock = std::min(m_reader.FindTime(m_range.last) + 1, m_reader.BlockCount());
-        m_reader.SeekBlock(m_firstBlock);
+        const std::int64_t last = std::max<std::int64_t>(m_reader.BlockCount() - 1, 0);
+        m_reader.SeekBlock(state.IsProfile() ? std::min(m_firstBlock + state.profileBlock, last) : m_firstBlock);
     }
 
     /// False when the time is up before the end.
     bool Draw(QPainter& painter, CurveSource::Clock::time_point deadline)
+    {
+        if (!m_reader.CatchUp(deadline))
+            return false;
+        if (!m_state.IsProfile())
+            return DrawCurves(painter, deadline);
+        DrawProfile(painter);
+        return true;
+    }
+
+    double Done() const
+    {
+        const double done = m_reader.BlockNumber() - m_firstBlock;
+        return std::clamp(done / std::max<double>(m_endBlock - m_firstBlock, 1), 0.0, 1.0);
+    }
+
+private:
+    bool DrawCurves(QPainter& painter, CurveSource::Clock::time_point deadline)
     {
         TrendCurvePainter curvePainter = m_curves.MakePainter(painter);
         const std::int64_t blocksPerCheck = ValuesPerClockCheck / std::max(m_state.channelCount, 1) + 1;
@@ -81,8 +99,6 @@ public:
 
     void DrawProfile(QPainter& painter)
     {
-        const std::int64_t last = std::max<std::int64_t>(m_reader.BlockCount() - 1, 0);
-        m_reader.SeekBlock(std::min(m_firstBlock + m_state.profileBlock, last));
         if (!m_reader.Next())
             return;
         SetValues();
@@ -93,13 +109,6 @@ public:
         m_curves.DrawProfile(painter, m_reader.Time(), reference);
     }
 
-    double Done() const
-    {
-        const double done = m_reader.BlockNumber() - m_firstBlock;
-        return std::clamp(done / std::max<double>(m_endBlock - m_firstBlock, 1), 0.0, 1.0);
-    }
-
-private:
     /// In the file's own times.
     TimeRange RangeToDraw() const
     {
@@ -251,9 +260,7 @@ public:
         for (; m_next < std::ssize(m_files); ++m_next) {
             if (!m_pass)
                 m_pass.emplace(m_state, m_curves, m_files[m_next], m_next == 0 && !m_state.compareMode);
-            if (m_state.IsProfile())
-                m_pass->DrawProfile(painter);
-            else if (!m_pass->Draw(painter, deadline))
+            if (!m_pass->Draw(painter, deadline))
                 return Result::More;
             m_pass.reset();
         }

@@ -31,13 +31,22 @@ void TakeChannelValue(GraphCursor& cursor)
     cursor.status = value.status;
 }
 
-void ReadCursorScan(GraphCursor& cursor)
+/// Takes the scan that the reader has sought, or only its time while the formulas have far to go.
+bool ReadCursorScan(const GraphState& state, GraphCursor& cursor)
 {
-    cursor.time = cursor.reader->Time();
+    RecordedDataReader& reader = *cursor.reader;
+    const bool ready = reader.CatchUp(std::chrono::steady_clock::now() + state.slice);
+    if (ready && !reader.Next() && !reader.Previous()) {
+        cursor.reader.reset();
+        return false;
+    }
+    cursor.computing = !ready;
+    cursor.time = ready ? reader.Time() : reader.UpcomingTime().value_or(cursor.time);
     cursor.scan.clear();
-    for (const ComputedValue& value : cursor.reader->Values())
+    for (const ComputedValue& value : ready ? reader.Values() : std::span<const ComputedValue>())
         cursor.scan.push_back(value.AsSlot());
     TakeChannelValue(cursor);
+    return true;
 }
 
 bool StepCursor(GraphState& state, int index, bool forward)
@@ -47,12 +56,10 @@ bool StepCursor(GraphState& state, int index, bool forward)
         return false;
     if (!cursor.reader && !MoveCursorTo(state, index, cursor.time))
         return false;
-    if (!(forward ? cursor.reader->Next() : cursor.reader->Previous())) {
-        cursor.reader.reset();
-        return false;
-    }
-    ReadCursorScan(cursor);
-    return true;
+    RecordedDataReader& reader = *cursor.reader;
+    if (forward && cursor.computing)
+        return reader.SeekTime(std::nextafter(cursor.time, HUGE_VAL)) && ReadCursorScan(state, cursor);
+    return (forward || reader.SeekPrevious()) && ReadCursorScan(state, cursor);
 }
 
 TimeValue TimeAtPartOfPlot(const GraphState& state, double part)
@@ -84,15 +91,13 @@ bool MoveCursorTo(GraphState& state, int index, TimeValue time)
 {
     GraphCursor& cursor = state.cursors.at(index);
     RecordedDataReader* reader = OpenCursorReader(state, cursor);
-    if (reader) {
-        reader->SeekTime(std::max(std::min(time, state.endTime), state.startTime));
-        if (reader->Next() || reader->Previous()) {
-            ReadCursorScan(cursor);
-            return true;
-        }
+    if (!reader) {
+        cursor.reader.reset();
+        return false;
     }
-    cursor.reader.reset();
-    return false;
+    if (!reader->SeekTime(std::max(std::min(time, state.endTime), state.startTime)))
+        reader->SeekPrevious();
+    return ReadCursorScan(state, cursor);
 }
 
 bool MoveCursor(GraphState& state, int index, CursorMove move)
@@ -145,7 +150,7 @@ void PlaceCursorsAtRect(GraphState& state, int left, int right)
 
 void SwitchCursorOff(GraphState& state, int index)
 {
-    state.cursors.at(index).on = false;
+    state.cursors.at(index).on = state.cursors[index].computing = false;
     state.cursors[index].reader.reset();
 }
 
@@ -162,7 +167,26 @@ void RefreshCursors(GraphState& state)
         if (state.cursors[index].on)
             MoveCursorTo(state, index, state.cursors[index].time);
     }
-    CloseCursorReaders(state);
+    CloseIdleCursorReaders(state);
+}
+
+bool ComputeCursorValues(GraphState& state)
+{
+    for (const int index : {0, 1}) {
+        GraphCursor& cursor = state.cursors[index];
+        if (cursor.computing &&
+            !(cursor.reader ? ReadCursorScan(state, cursor) : MoveCursorTo(state, index, cursor.time)))
+            cursor.computing = false;
+    }
+    return std::ranges::none_of(state.cursors, &GraphCursor::computing);
+}
+
+void CloseIdleCursorReaders(GraphState& state)
+{
+    for (GraphCursor& cursor : state.cursors) {
+        if (!cursor.computing)
+            cursor.reader.reset();
+    }
 }
 
 void CloseCursorReaders(GraphState& state)

@@ -39,6 +39,10 @@ void AllCursorsOff(GraphState& state);
 void RefreshCursors(GraphState& state);
 /// An open reader keeps the project and its files in use. The next move opens a new one.
 void CloseCursorReaders(GraphState& state);
+/// All but those of cursors that are `computing`.
+void CloseIdleCursorReaders(GraphState& state);
+/// Formulas may need every scan before a cursor. This works on them for a moment; true when no cursor waits any more.
+bool ComputeCursorValues(GraphState& state);
 
 /// The cursor whose line is within reach of a press at that x; cursor 1 when both are.
 std::optional<int> FindCursorAt(const GraphState& state, int x);

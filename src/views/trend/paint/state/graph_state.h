@@ -10,6 +10,7 @@
 
 #include <QStringList>
 
+#include <chrono>
 #include <functional>
 #include <memory>
 
@@ -58,6 +59,7 @@ struct GraphCursor {
     std::uint8_t status = 0;
     std::vector<ScanChannelInfo> scan;          ///< all channels, by position
     std::shared_ptr<RecordedDataReader> reader; ///< see `MakeCursorReader`
+    bool computing = false;                     ///< it has its time, but no values yet: see `ComputeCursorValues`
 };
 
 /// A file of a comparison window.
@@ -204,6 +206,7 @@ struct GraphState {
     std::function<Rect(QPainter&, const Rect&)> printCursorValues;
 
     // Painting.
+    std::chrono::milliseconds slice{20}; ///< how long a window reads before it handles events again
     Flags<GraphUpdate> updateFlags{GraphUpdate::Abort, GraphUpdate::Channels};
     bool redrawBusy = false;     ///< curves are being drawn
     bool redrawDeferred = false; ///< they were left out, since `instantRedraw` is off
