@@ -178,9 +178,8 @@ void CursorOperations(GraphView& view)
     CloseCursorReaders(view.State());
     CODialog dialog(view.State(), view.CursorWindow() != nullptr);
     const CursorOperation operation = dialog.Ask();
-    if (operation == CursorOperation::Cancelled)
-        return;
-    view.State().displayFlags.Assign(GraphDisplayFlag::CursorLine, dialog.drawLine);
+    if (operation != CursorOperation::Cancelled)
+        view.State().displayFlags.Assign(GraphDisplayFlag::CursorLine, dialog.drawLine);
     RunCursorOperation(view, operation);
     view.RedrawCursors();
 }

@@ -94,6 +94,14 @@ TEST_F(RecordedTrend, ColoursAlarmsByPlainAndReferencedLimits)
     EXPECT_TRUE(Shows(ChannelAt(0).prepared.levels[2].displayColor, 75, 75));
     EXPECT_TRUE(Shows(ColorOf(1), 30, 40));
     EXPECT_TRUE(Shows(ChannelAt(1).prepared.levels[0].displayColor, 50, 40));
+
+    // With the alarm log, its times decide and today's limits do not.
+    state.alarmHistory = AlarmIntervals{.firstTime = Start, .endTime = Start + 100, .channels = {}};
+    state.alarmHistory->channels.resize(3);
+    state.alarmHistory->channels[0][2].intervals = {{Start + 20, Start + 30}};
+    Redraw();
+    EXPECT_TRUE(Shows(ChannelAt(0).prepared.levels[2].displayColor, 25, 25));
+    EXPECT_TRUE(Shows(ColorOf(0), 75, 75));
 }
 
 TEST_F(RecordedTrend, KeepsTheViewThroughAllTimeDisplays)

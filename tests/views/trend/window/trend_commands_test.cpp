@@ -7,6 +7,8 @@
 #include "project/recording/reading/checkpoints.h"
 #include "support/scripted_prompts.h"
 #include "trend_window_fixture.h"
+#include "ui/main/window_requests.h"
+#include "ui/toolkit/frames/window_registry.h"
 #include "views/trend/dialogs/cursor_operations_dialog.h"
 #include "views/trend/paint/interaction/graph_cursors.h"
 
@@ -199,6 +201,36 @@ TEST_F(TrendCommands, ManualZoomGoesToTheFileThatHoldsTheTime)
     ASSERT_TRUE(Run(GraphCmd::ManualXZoom));
     EXPECT_EQ(Shown().currentFile, Shown().autoFiles[1]);
     EXPECT_EQ(VisibleRange(Shown()), (AxisRange{Start + 120, Start + 199}));
+}
+
+TEST_F(TrendCommands, OnAnHoursAxisOtherWindowsAreOpenedAtClockTimes)
+{
+    std::vector<std::any> requests;
+    for (const WindowKind kind : {WindowKind::Numeric, WindowKind::AlarmHistory}) {
+        TheWindowRegistry().Register(kind, [&](const WindowRequest& request) {
+            requests.push_back(request.parameters);
+            return std::unique_ptr<MDIFrame>();
+        });
+    }
+    RecordRun(3601);
+    OpenWindow();
+    Shown().displayFlags.Set(GraphDisplayFlag::AlarmRanges);
+    Run(GraphCmd::XAutoScale);
+    Run(GraphCmd::RelativeHours);
+    QTest::mouseDClick(&View(), Qt::LeftButton, {}, {At(900, 0).x(), Shown().layout.alarmRangeBandRect.top + 2});
+    QTimer::singleShot(0, [] { QApplication::activePopupWidget()->close(); });
+    QContextMenuEvent menu(QContextMenuEvent::Mouse, At(2700, 50), {});
+    QApplication::sendEvent(&View(), &menu);
+    ASSERT_TRUE(Run(GraphCmd::NumericWindow));
+    ASSERT_EQ(requests.size(), 2u);
+    const std::optional<TimeValue> alarmTime = std::any_cast<AlarmHistoryRequest>(requests[0]).time;
+    const std::optional<TimeValue> numericTime = std::any_cast<NumericRequest>(requests[1]).time;
+    EXPECT_NEAR(alarmTime.value(), Start + 900, 5);
+    EXPECT_NEAR(numericTime.value(), Start + 2700, 5);
+
+    SwitchCursorOn(Shown(), 0, 1, Start + 100);
+    ASSERT_TRUE(Run(GraphCmd::CenterCursor1));
+    EXPECT_NEAR(ScanOfCursor(0), 1800, 5);
 }
 
 TEST_F(TrendCommands, AComparisonTellsOnceOfAMissingReferenceFile)
