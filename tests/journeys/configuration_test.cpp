@@ -3,6 +3,7 @@
 #include "alarms/ui/settings/channel_alarm_dialog.h"
 #include "config/ui/grid/config_commands.h"
 #include "config/ui/grid/config_view.h"
+#include "config/ui/math/polynom_dialog.h"
 #include "config/ui/project/path_dialog.h"
 #include "project/model/interfaces/measurement_control.h"
 #include "project/model/tables/formula_tables.h"
@@ -16,11 +17,20 @@
 
 namespace {
 
-void ChoosePolynomials(DialogDriver& windows, const QString& file)
+/// Makes the file the project's own, and its first polynomial 100 + 2x.
+void EnterPolynomial(DialogDriver& windows, const QString& file)
 {
-    windows.OnDialog([file](QWidget& dialog) {
-        Type(dialog, PathDialog::IdPolynomialFile, file);
-        Click(dialog, IdOk);
+    windows.OnDialog([file](QWidget& paths) {
+        Type(paths, PathDialog::IdPolynomialFile, file);
+        Click(paths, PathDialog::IdEditPolynomials);
+        Click(paths, IdOk);
+    });
+    windows.OnDialog([](QWidget& editor) {
+        constexpr int IdSecondRow = PolynomDialog::IdFirstValue + 3;
+        Click(editor, PolynomDialog::IdCoefficients);
+        Type(editor, PolynomDialog::IdFirstValue, "100");
+        Type(editor, IdSecondRow, "2");
+        Click(editor, IdOk);
     });
     EXPECT_TRUE(RunCommand(ConfigCmd::Paths));
 }
@@ -60,10 +70,7 @@ TEST_F(ConfigurationJourney, MakeSaveStartAndChangeALimitWhileItRuns)
 {
     // Named like the project, whose first save clears away older files of its name.
     const QString polynomials = program.example.Path("Oven.pol");
-    std::vector<PolynomialRecord> table(FormulaTableSize);
-    table[0].coefficientCount = 2;
-    table[0].coefficients = {100, 2};
-    ASSERT_TRUE(WritePolynomialFile(polynomials, table));
+    ASSERT_TRUE(CreatePolynomialFile(polynomials));
 
     DialogDriver windows;
     ScriptedPrompts user;
@@ -83,7 +90,7 @@ TEST_F(ConfigurationJourney, MakeSaveStartAndChangeALimitWhileItRuns)
                  GetColumnChoices(view->Session(), ConfigColumn::Device).indexOf("MATH"));
     TypeInCell(grid, 4, ConfigColumn::Formula, "p1(3)+m1*0");
     ClickCell(grid, 4, ConfigColumn::MathOn);
-    ChoosePolynomials(windows, polynomials);
+    EnterPolynomial(windows, polynomials);
     SetLimit(windows, grid, 4, "1234");
     user.files = {{path}};
     Click(*view, ConfigView::IdSave);
@@ -92,6 +99,7 @@ TEST_F(ConfigurationJourney, MakeSaveStartAndChangeALimitWhileItRuns)
     for (const char* entry : {"Oven top", "P1(3)+M1*0", "Oven.pol", "1234"})
         EXPECT_THAT(Stored(), testing::HasSubstr(entry));
     EXPECT_EQ(AuditLines(AuditAction::ProjectSaved).size(), 1);
+    EXPECT_EQ(AuditLines(AuditAction::PolynomialFileModified), QStringList{polynomials});
 
     windows.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); });
     ASSERT_TRUE(RunCommand(Cmd::Start));
@@ -114,4 +122,35 @@ TEST_F(ConfigurationJourney, MakeSaveStartAndChangeALimitWhileItRuns)
         return channel.run.levels[0].active && channel.run.current.value == 106;
     };
     EXPECT_TRUE(QTest::qWaitFor(isRaised, 30000));
+}
+
+TEST_F(ConfigurationJourney, ChannelsComeAndGoWhileATrendShowsTheProject)
+{
+    ScriptedPrompts user;
+    CProject& project = *program.project;
+    const int count = project.channels.Count();
+    const auto saveAndGoOn = [&](ConfigView& view) {
+        Click(view, ConfigView::IdSave);
+        const int scans = project.run.scanCount;
+        EXPECT_TRUE(QTest::qWaitFor([&] { return project.run.scanCount > scans + 10; }, 30000));
+        program.Frame().grab();
+    };
+
+    ConfigView* view = OpenView(Cmd::ProjectConfiguration);
+    ASSERT_TRUE(view);
+    user.inputs = {"3"};
+    user.answers = {REQ_ALTERNATIVE};
+    Click(*view, ConfigView::IdAddSeveral);
+    saveAndGoOn(*view);
+    ASSERT_EQ(project.channels.Count(), count + 3) << qPrintable(user.shown.join('\n'));
+
+    view = OpenView(Cmd::ProjectConfiguration);
+    ASSERT_TRUE(view);
+    for (const int number : {1, 2, 3, count + 3})
+        ClickCell(view->Grid(), number, ConfigColumn::Number);
+    // An audited recording offers no "Delete".
+    ASSERT_TRUE(RunCommand(ConfigCmd::Cut));
+    saveAndGoOn(*view);
+    EXPECT_EQ(project.channels.Count(), count - 1) << qPrintable(user.shown.join('\n'));
+    EXPECT_EQ(AuditLines(AuditAction::ProjectChanged).filter("Numbers of channels changed").size(), 2);
 }

@@ -118,17 +118,20 @@ void Insert(ConfigSession& session, int place, const std::vector<Channel>& chann
             FindDevice(channel.settings.deviceType, channel.settings.specifier, session.Devices());
         project.channels.Insert(place + index, std::move(channel));
     }
+    bool formulasShifted = true;
     if (appended) {
         ShiftGroupMembers(project, place, count);
     } else {
-        ShiftFormulaChannelNumbers(project, place + 1, count);
         ShiftChannelReferences(project, place + 1, count);
+        formulasShifted = ShiftFormulaChannelNumbers(project, place + 1, count);
     }
     if (place < std::ssize(session.channelMarks))
         session.channelMarks.insert(session.channelMarks.begin() + place, count, 0);
     session.mathModified = true;
     session.channelListChanged = true;
     session.SetModified();
+    if (!formulasShifted)
+        ShowMessage(QStringLiteral("A formula would become too long and still has the former channel numbers!"));
 }
 
 } // namespace

@@ -8,6 +8,7 @@
 #include "devices/core/table/device_table.h"
 #include "project/editing/texts.h"
 #include "project/model/channels/alarm_values.h"
+#include "project/model/channels/project_channels.h"
 #include "project/scan/time_base.h"
 
 #include <QSet>
@@ -111,10 +112,7 @@ bool CheckImageActions(const CProject& project)
         if (action.type != ALARM_ACTION_IRIMAGE)
             continue;
         const QString camera = AlarmImageParameters::Parse(action.text).deviceName;
-        const auto usesCamera = [&](const Channel& channel) {
-            return IsThermalCameraType(channel.settings.deviceType) && GetDeviceName(DeviceOf(channel)) == camera;
-        };
-        if (std::ranges::none_of(project.channels, usesCamera)) {
+        if (!GetThermalDevices(project).contains(camera)) {
             ServiceMessageFormat(text::GridNoCamera, camera);
             return false;
         }

@@ -83,7 +83,7 @@ std::vector<int> RenumberFormulas(CProject& project, const ChannelRenumbering& r
 {
     std::vector<int> broken;
     for (Channel& channel : project.channels) {
-        if (!channel.settings.options.Has(ChannelOption::MathOn))
+        if (channel.settings.formula.isEmpty())
             continue;
         bool lost = false;
         const auto noteLosses = [&](int number) {
@@ -92,10 +92,62 @@ std::vector<int> RenumberFormulas(CProject& project, const ChannelRenumbering& r
             return changed;
         };
         ChangeMathString(channel, RewriteChannelReferences(channel.settings.formula, noteLosses));
-        if (lost)
+        if (lost && channel.settings.options.Has(ChannelOption::MathOn))
             broken.push_back(channel.number);
     }
     return broken;
+}
+
+template <class Number>
+void RenumberList(std::vector<Number>& numbers, const ChannelRenumbering& renumber)
+{
+    for (Number& number : numbers)
+        number = static_cast<Number>(renumber(static_cast<int>(number)));
+    std::erase(numbers, Number{RemovedChannel});
+}
+
+void RenumberPrintouts(AutomationSettings& automation, const ChannelRenumbering& renumber)
+{
+    for (GraphicPrintOptions& print : automation.graphicPrints)
+        RenumberList(print.channels, renumber);
+    for (StatisticPrintOptions& print : automation.statisticPrints)
+        RenumberList(print.channels, renumber);
+    for (ScheduledStatisticPrint& print : automation.scheduledStatisticPrints)
+        RenumberList(print.options.channels, renumber);
+    for (auto* prints : {&automation.scheduledAlarmPrints, &automation.alarmPrints}) {
+        for (ScheduledAlarmPrint& print : *prints)
+            RenumberList(print.options.channels, renumber);
+    }
+}
+
+/// "channel,level" pairs separated by ';'.
+void RenumberImageChannels(QString& list, const ChannelRenumbering& renumber)
+{
+    QStringList items = list.split(u';');
+    for (QString& item : items) {
+        const int number = LeadingInt(item);
+        const qsizetype comma = item.indexOf(u',');
+        if (const int changed = renumber(number); changed != number)
+            item = QString::number(changed) + (comma < 0 ? QString() : item.mid(comma));
+    }
+    list = items.join(u';');
+}
+
+/// A trigger on a removed channel stays in its list, as channel 0, and never fires.
+void RenumberSettings(ProjectSettings& settings, const ChannelRenumbering& renumber)
+{
+    for (TriggerInfo& trigger : settings.triggers)
+        trigger.channelNumber = renumber(trigger.channelNumber);
+    // Reference 0 would turn the value into a percentage of the window.
+    std::erase_if(settings.tripLines, [&](const TripLineInfo& line) {
+        return line.reference != 0 && renumber(line.reference) == RemovedChannel;
+    });
+    for (TripLineInfo& line : settings.tripLines)
+        line.reference = renumber(line.reference);
+    for (UserCurveInfo& curve : settings.userCurves)
+        curve.scalingChannel = std::max(renumber(curve.scalingChannel), 1);
+    RenumberImageChannels(settings.reduction.imageChannels, renumber);
+    RenumberPrintouts(settings.automation, renumber);
 }
 
 void ShiftForeignReferences(CProject& project, int number, int delta)
@@ -139,6 +191,7 @@ std::vector<int> RemoveMarkedChannels(CProject& project, const std::vector<std::
         RenumberGroup(*project.settings.groups, oldCount, project.channels.Count(), renumber);
     RenumberLevelTexts(project, renumber);
     RenumberEventChannels(project, renumber);
+    RenumberSettings(project.settings, renumber);
     return RenumberFormulas(project, renumber);
 }
 
@@ -171,5 +224,6 @@ void ShiftChannelReferences(CProject& project, int number, int delta)
     ShiftLevelTextReferences(project, number, delta);
     ShiftLevelChannelReferences(project, number - 1, delta);
     ShiftGroupMembers(project, number - 1, delta);
+    RenumberSettings(project.settings, ShiftFrom(number, delta));
     ShiftForeignReferences(project, number, delta);
 }

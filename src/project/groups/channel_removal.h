@@ -8,8 +8,9 @@
 class CProject;
 
 /// Removes the channels whose byte in `marks` (by position) is not 0, and renumbers formulas, alarm levels, groups,
-/// screen items and resource analyses. Returns the new numbers of the channels whose formula referred to a removed
-/// one, which it now calls channel 0. Without `recomputeLayout` the layout has no channel order until the next one.
+/// the settings that name channels, screen items and resource analyses. Returns the new numbers of the channels whose
+/// active formula referred to a removed one, which it now calls channel 0. Without `recomputeLayout` the layout has no
+/// channel order until the next one.
 std::vector<int> RemoveMarkedChannels(CProject& project, const std::vector<std::uint8_t>& marks,
                                       bool recomputeLayout = true);
 
@@ -24,5 +25,6 @@ void ShiftLevelTextReferences(CProject& project, int number, int delta);
 /// The event channels of the levels' delays; the event control by a removed one is switched off.
 void ShiftLevelChannelReferences(CProject& project, int position, int delta);
 void ShiftGroupMembers(CProject& project, int position, int delta);
-/// Those three, the screen items and the resource analyses.
+/// Those three, the settings that name channels (triggers, trip lines, printouts), the screen items and the resource
+/// analyses.
 void ShiftChannelReferences(CProject& project, int number, int delta);

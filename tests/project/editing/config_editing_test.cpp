@@ -90,6 +90,31 @@ TEST_F(ConfigEditing, ReferencesFollowTheirChannelsThroughInsertionAndDeletion)
     expect("M1+M4", "M5", 5, {0, 5});
 }
 
+TEST_F(ConfigEditing, TriggersTripLinesAndSwitchedOffFormulasFollowTheirChannelsToo)
+{
+    project->channels[0].settings.formula = "X4";
+    project->settings.triggers = {{.channelNumber = 2}, {.channelNumber = 4}};
+    project->settings.tripLines = {{.reference = 0}, {.reference = 2}, {.reference = 4}};
+    project->settings.userCurves.emplace_back().scalingChannel = 4;
+    project->settings.reduction.imageChannels = "1,2;4,1;5";
+    project->settings.automation.statisticPrints[0].channels = {1, 2, 4};
+
+    Open();
+    Mark({2});
+    ASSERT_TRUE(InsertChannels(*session, InsertPosition::BeforeMarked, {.count = 3}));
+    DeleteChannels(*session); // the former second channel
+
+    const ProjectSettings& settings = session->editProject->settings;
+    EXPECT_EQ(Row(6).tag, "Tag 4");
+    EXPECT_EQ(Row(1).formula, "X6");
+    EXPECT_EQ(settings.triggers, (std::vector<TriggerInfo>{{.channelNumber = 0}, {.channelNumber = 6}}));
+    const auto refersTo = [](int number) { return testing::Field(&TripLineInfo::reference, number); };
+    EXPECT_THAT(settings.tripLines, ElementsAre(refersTo(0), refersTo(6)));
+    EXPECT_EQ(settings.userCurves[0].scalingChannel, 6);
+    EXPECT_EQ(settings.reduction.imageChannels, "1,2;6,1;7");
+    EXPECT_THAT(settings.automation.statisticPrints[0].channels, ElementsAre(1, 6));
+}
+
 TEST_F(ConfigEditing, RecordedChannelsAreNeitherCutNorDeletedNorJoinedByStoredOnes)
 {
     project->channels[0].settings.deviceType = DeviceType::MATH;

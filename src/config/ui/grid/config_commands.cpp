@@ -27,6 +27,8 @@
 #include <QPrintDialog>
 #include <QPrinter>
 
+#include <tuple>
+
 namespace {
 
 constexpr int MaxCountDigits = 3;
@@ -86,10 +88,13 @@ void OnPasteChannels(ConfigSession& session)
 
 void OnGroupManager(ConfigSession& session)
 {
+    ProjectSettings& settings = session.editProject->settings;
+    // The dialog makes the root group and stores its options at once.
+    const auto former = std::tuple(settings.groupManager, settings.groups);
     GMDialog dialog(*session.editProject);
-    dialog.DoModal();
-    // Also after Cancel: the dialog edits the groups in place.
-    if (dialog.changed)
+    if (dialog.DoModal() != IdOk)
+        std::tie(settings.groupManager, settings.groups) = former;
+    else if (dialog.changed)
         MarkChanged(session, ChangeMark::GroupManager);
 }
 

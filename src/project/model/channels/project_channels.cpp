@@ -212,7 +212,8 @@ bool ShiftFormulaChannelNumbers(CProject& project, int firstNumber, int differen
         return static_cast<int>(std::min<std::int64_t>(shifted, INT_MAX));
     };
     for (Channel& channel : project.channels) {
-        if (!channel.settings.options.Has(ChannelOption::MathOn))
+        // Also one that is switched off: switched on again, it would read other channels.
+        if (channel.settings.formula.isEmpty())
             continue;
         const QString formula = RewriteChannelReferences(channel.settings.formula, shift);
         if (formula.size() <= MaxFormulaLength)

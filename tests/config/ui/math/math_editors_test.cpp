@@ -1,7 +1,10 @@
 #include "config/ui/math/function_dialog.h"
 #include "config/ui/math/math_editors.h"
 #include "config/ui/math/polynom_dialog.h"
+#include "support/audit_lines.h"
 #include "support/file_size_limit.h"
+#include "support/scripted_prompts.h"
+#include "support/test_engine.h"
 #include "support/test_folder.h"
 #include "support/ui/dialog_driver.h"
 
@@ -101,6 +104,31 @@ TEST(PolynomialEditor, ASecondEditorOnlyReadsAndAMissingFileOpensNone)
         .OnMessage("Cannot open file");
     OpenPolynomialEditor(path);
     OpenPolynomialEditor(QString());
+}
+
+TEST(PolynomialEditor, AnImportIsSavedUnderAnotherNameAndALaterChangeIsAudited)
+{
+    UseTestFolderForProgram();
+    TheAuditTrail().SetActive(true);
+    const QString path = NewPolynomialFile();
+    const QString other = TestPath("b.pol");
+    WriteTestFile(TestPath("import.txt"), "1;2;3\n4;5;6\n");
+    DialogDriver user;
+    user.OnDialog([&](QWidget& dialog) {
+            ScriptedPrompts files;
+            files.files = {{TestPath("import.txt")}, {other}};
+            Click(dialog, Poly::IdImport);
+            Click(dialog, Poly::IdSaveAs);
+            Type(dialog, Poly::IdComment, "Probe");
+            Click(dialog, IdOk);
+        })
+        .OnDialog([](QWidget& import) { Click(import, IdOk); });
+    OpenPolynomialEditor(path);
+
+    EXPECT_EQ(EvaluatePolynomialRecord(ReadPolynomialRecord(other, 2).value(), 10), 654);
+    EXPECT_EQ(ReadPolynomialRecord(other, 1).value().comment, "Probe");
+    EXPECT_EQ(ReadPolynomialRecord(path, 1).value().comment, "");
+    EXPECT_EQ(AuditLines(AuditAction::PolynomialFileModified), QStringList{other});
 }
 
 TEST(FunctionEditor, StoresOnlyACheckedFormula)

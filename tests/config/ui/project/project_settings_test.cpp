@@ -10,6 +10,9 @@
 #include "config/ui/project/extras/project_extras_sheet.h"
 #include "config/ui/project/path_dialog.h"
 #include "config/users/users.h"
+#include "project/model/interfaces/window_layouts.h"
+#include "support/scripted_prompts.h"
+#include "support/test_folder.h"
 #include "support/ui/settings_dialog_test.h"
 #include "ui/dialogs/small_dialogs.h"
 
@@ -29,6 +32,7 @@ TEST_F(ProjectSettingsUi, VisitingEveryPageChangesNothing)
 {
     settings.zeroMeasurement.records = {{1.7e9, "Cold"}};
     settings.tripLines.emplace_back();
+    settings.onlineLayout = {"Not at hand\t1", true};
     settings.triggers.push_back({.threshold = 1.2345678f});
     settings.userCurves.emplace_back().tables[0].emplace_back();
     for (int count = 0; count < 6; ++count) {
@@ -186,6 +190,49 @@ TEST_F(ProjectSettingsUi, ACurveKeepsItsPointsInOrderAndLosesThemOnlyToAnotherTi
     EXPECT_EQ(settings.userCurves[0].tables[0], (Points{{3 * 3600, 2}, {6 * 3600, 7}}));
     EXPECT_EQ(settings.userCurves[1].tables[0], (Points{{0, 0}}));
     EXPECT_FALSE(settings.userCurves[1].repeat);
+}
+
+TEST_F(ProjectSettingsUi, LayoutsAreChosenByNameAndKind)
+{
+    struct Layouts : WindowLayouts {
+        QStringList LayoutNames(const CProject* of) override { return {of ? "X" : "A", "M"}; }
+    } layouts;
+    const Connection<WindowLayouts> connection(layouts);
+    settings.onlineLayout = {"M\t1", true};
+    user.OnDialog([](QWidget& sheet) {
+        GoToPage(sheet, 1);
+        EXPECT_EQ(Control<QComboBox>(sheet, DialogPDTrend::IdOnline.layout).currentIndex(), 3);
+        Click(sheet, DialogPDTrend::IdOffline.useLayout);
+        Choose(sheet, DialogPDTrend::IdOffline.layout, "X");
+        Click(sheet, IdOk);
+    });
+    dialogs.EditDefaults(access);
+    EXPECT_EQ(settings.onlineLayout, (StartLayout{"M\t1", true}));
+    EXPECT_EQ(settings.offlineLayout, (StartLayout{"X\t0", true}));
+}
+
+TEST_F(ProjectSettingsUi, CurvesAreImportedSavedLoadedAndDeleted)
+{
+    using Page = DialogUserCurves;
+    WriteTestFile(TestPath("points.txt"), "10;1.5\n20;2.5\n30;9");
+    user.OnDialog([](QWidget& sheet) {
+            ScriptedPrompts files;
+            files.files = {{TestPath("points.txt")}, {TestPath("a.udc")}, {TestPath("a.udc")}};
+            GoToPage(sheet, 2);
+            Click(sheet, Page::IdAddCurve);
+            Type(sheet, Page::IdComment, "Gone");
+            Click(sheet, Page::IdDeleteCurve);
+            Click(sheet, Page::IdAddCurve);
+            Type(sheet, Page::IdComment, "Ramp");
+            for (const int button : {Page::IdImport, Page::IdSave, Page::IdLoad})
+                Click(sheet, button);
+            EXPECT_EQ(TextOf(sheet, Page::IdCurve), "2: Ramp");
+            Click(sheet, IdOk);
+        })
+        .OnDialog([](QWidget& import) { Click(import, IdOk); });
+    dialogs.EditDefaults(access);
+    ASSERT_EQ(settings.userCurves.size(), 2u);
+    EXPECT_EQ(settings.userCurves[1].tables[0], (std::vector<UserCurvePointInfo>{{10, 1.5}, {20, 2.5}}));
 }
 
 TEST_F(ProjectSettingsUi, ColumnsAreMovedResizedAndDefined)

@@ -137,7 +137,7 @@ TEST(ProjectChannels, FormulaReferencesFollowTheirChannels)
 
         EXPECT_EQ(ShiftFormulaChannelNumbers(*project, each.first, each.difference), each.succeeds);
         EXPECT_EQ(channel.settings.formula, each.expected);
-        EXPECT_EQ(unused.settings.formula, each.formula);
+        EXPECT_EQ(unused.settings.formula, each.expected);
     }
 }
 

@@ -171,10 +171,12 @@ void DialogPDTrend::AddLayout(Form row, const GroupIds& ids, const char* caption
     const QString reference =
         MakeLayoutReference(layout.reference.section(u'\t', 0, 0), LeadingInt(layout.reference.section(u'\t', 1, 1)));
     list->setCurrentIndex(static_cast<int>(m_layoutReferences.indexOf(reference)));
+    // A choice whose layout is not on offer, as when its file cannot be read, stays as it is stored.
     AddExchange({}, [this, on, list, &layout] {
-        layout.enabled = on->isChecked();
-        if (list->currentIndex() >= 0 || !layout.reference.section(u'\t', 0, 0).isEmpty())
-            layout.reference = m_layoutReferences.value(list->currentIndex());
+        if (!m_layoutNames.isEmpty())
+            layout.enabled = on->isChecked();
+        if (list->currentIndex() >= 0)
+            layout.reference = m_layoutReferences.at(list->currentIndex());
     });
 }
 
