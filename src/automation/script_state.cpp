@@ -4,8 +4,10 @@
 #include "automation/script_queue.h"
 #include "common/connector.h"
 #include "common/time/clock.h"
+#include "project/model/interfaces/measurement_control.h"
 #include "project/model/open_projects.h"
 #include "project/model/project.h"
+#include "project/model/state/math_state.h"
 
 bool ScriptState::SetGlobalVariable(const QString& name, const QVariant& value)
 {
@@ -38,6 +40,12 @@ ScriptState& TheScriptState()
 {
     static ScriptState state;
     return state;
+}
+
+double GetTimeMeasurementElapsed(const TimerInfo& timer)
+{
+    const double lap = timer.running ? Connected<MeasurementControl>().PublishedClock() - timer.startTime : 0;
+    return timer.accumulatedSeconds + lap;
 }
 
 void WaitForScriptRun(int runNumber)

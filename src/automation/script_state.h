@@ -9,6 +9,8 @@
 #include <array>
 #include <optional>
 
+struct TimerInfo;
+
 enum class SelectionTarget : unsigned {
     RunningProjects = 0x1,
     IdleProjects = 0x2,
@@ -37,6 +39,9 @@ private:
 };
 
 ScriptState& TheScriptState();
+
+/// The seconds on a stop watch, by the clock of the measurement thread.
+double GetTimeMeasurementElapsed(const TimerInfo& timer);
 
 /// Returns once that run has left the script queue. Never on the GUI thread, which has to run it.
 void WaitForScriptRun(int runNumber);

@@ -1,11 +1,16 @@
+#include "acquisition/manager/manager_commands.h"
 #include "acquisition/manager/manager_windows.h"
 #include "alarms/operator_changes.h"
+#include "app/support/support_commands.h"
 #include "common/connector.h"
 #include "common/files/files.h"
+#include "common/log/log.h"
 #include "config/startup/startup_settings.h"
 #include "config/users/users.h"
 #include "project/daf/daf_list.h"
+#include "project/dataops/deleting/project_removal.h"
 #include "project/file/file_names.h"
+#include "project/file/project_file.h"
 #include "project/model/open_projects.h"
 #include "project/model/state/recording_state.h"
 #include "support/audit_lines.h"
@@ -17,6 +22,7 @@
 #include "ui/main/manager_dialogs.h"
 
 #include <QAction>
+#include <QFileInfo>
 
 #include <gmock/gmock.h>
 
@@ -211,4 +217,51 @@ TEST_F(Commands, ASnapshotStaysInsideTheProfilesFolder)
     SetLoginSession({.loggedIn = true, .loginName = "../Ann"});
     RunCommand(Cmd::StartupSnapshot);
     EXPECT_EQ(user.shown, QStringList{"Operation failed!"});
+}
+
+TEST_F(Commands, TheManagerChecksTheRightForEveryProjectItIsHanded)
+{
+    ManagerCommands manager;
+    const ManagedProjects selected = manager.ReadRunningProjects();
+    LogInWith({Right::Statistic});
+    ScriptedPrompts user;
+    user.answers = {REQ_CONFIRMED, REQ_CONFIRMED, REQ_CONFIRMED};
+    manager.PauseOrContinue(selected);
+    manager.Remove(selected);
+    EXPECT_TRUE(project.IsMeasuring() && project.run.state.Has(RunState::Polling));
+
+    LogInWith({Right::StopMeasurement});
+    manager.Remove(selected);
+    EXPECT_FALSE(project.IsMeasuring());
+}
+
+TEST_F(Commands, SomebodyElsesProjectIsNotRemovedWithOrWithoutTheAuditTrail)
+{
+    StopAfterSomeScans();
+    const QString path = project.files.path;
+    project.settings.owners = {.creatorName = "Bob"};
+    ASSERT_TRUE(SaveConfiguration(project));
+    Confirm(Cmd::CloseProject);
+    program.project.reset();
+    LogInWith({Right::RemoveProject});
+    ChangeUsers([](UserAdministration& users) {
+        users.users[0].securityLevel = SecurityLevel::SECURITY_OWN_PROJECTS;
+        users.users.emplace_back().loginName = "Bob";
+    });
+
+    for (const bool audited : {true, false}) {
+        TheAuditTrail().SetActive(audited);
+        ScriptedPrompts user;
+        user.answers = {REQ_CONFIRMED};
+        RemoveProjectsOnDisk({path});
+        EXPECT_TRUE(user.answers.empty());
+        EXPECT_TRUE(FileExists(path)) << audited;
+    }
+}
+
+TEST_F(Commands, TheSupportArchiveTakesItsDumpFromTheLogFolder)
+{
+    const QString dump = QFileInfo(LogFilePath()).path() + "/ZELKDUMP90_1.dmp";
+    WriteTestFile(dump, "x");
+    EXPECT_TRUE(SupportArchiveFiles().contains(dump));
 }

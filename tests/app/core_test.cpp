@@ -6,6 +6,7 @@
 #include "common/connector.h"
 #include "common/files/folders.h"
 #include "common/system/program_folders.h"
+#include "common/system/program_state.h"
 #include "config/program/settings.h"
 #include "config/startup/last_settings.h"
 #include "config/startup/program_paths.h"
@@ -277,4 +278,20 @@ TEST_F(Core, ACompanionKeepsItsTemporaryFilesApartFromThoseOfTheService)
     EnterServiceConfigurationMode();
     EXPECT_EQ(QDir(GetProgramPath(ProgramPath::TemporaryFolder)), QDir(ofService + "/ZELKServiceClient"));
     EXPECT_EQ(QFileInfo(MakeTempFileName()).dir(), QDir(ofService + "/ZELKServiceClient"));
+}
+
+TEST(ServiceStatus, TheLatestStateFollowsARefreshRequest)
+{
+    SetProgramFolders({.work = TestFolder()});
+    SetServiceMode(true);
+    CreateServiceConnection();
+    RequestCompanionRefresh();
+    SetServiceStateText("200\nStart: Demo");
+    SetServiceState(ServiceState::Running);
+    EXPECT_TRUE(Eventually([] {
+        FlushServiceStatus();
+        return ReadServiceStatus().state == ServiceState::Running;
+    }));
+    CloseServiceConnection();
+    EXPECT_FALSE(IsServiceConnectionOpen());
 }

@@ -10,6 +10,12 @@ QString FormatDeviceNotReady(int deviceIndex)
     return Format("%s: %s", LoadResourceText(text::DeviceNotReady), GetDevice(deviceIndex).name);
 }
 
+void ShowDeviceNotConfiguredMessage(int deviceIndex)
+{
+    const DeviceInterfaceData& device = GetDevice(deviceIndex);
+    ShowMessage(Format(text::DeviceNotConfigured, GetDeviceTypeName(device.type), device.specifier));
+}
+
 bool AskReceiveDeviceConfiguration(int deviceIndex, bool different)
 {
     const QString& name = GetDevice(deviceIndex).name;

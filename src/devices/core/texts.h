@@ -21,5 +21,6 @@ inline constexpr Text LockSetup{2888, "Lock setup"};
 inline constexpr Text SetupReceivedAndSaved{2889, "Setup has been received and saved"};
 inline constexpr Text ReceiveDifferentConfiguration{
     2609, "ZELK has a different configuration!\nReceive and use %s settings?"};
+inline constexpr Text DeviceNotConfigured{1517, "The device %s-%d is not correctly configured in the device manager!"};
 inline constexpr Text ConfigurationsAreEqual{2610, "Configurations (ZELK/%s) are equal."};
 } // namespace text
