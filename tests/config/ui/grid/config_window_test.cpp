@@ -8,6 +8,7 @@
 #include "project/editing/channel_table_export.h"
 #include "project/file/project_file.h"
 #include "project/scan/scan_devices.h"
+#include "project/ui/group_dialogs.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/test_project.h"
@@ -280,6 +281,29 @@ TEST_F(ConfigWindow, AWrongEntryStaysAsTypedAndCancelChangesNothing)
     EXPECT_FALSE(QFile::exists(project->files.path));
     EXPECT_TRUE(IsEditable(*project));
     EXPECT_TRUE(TakeConfigLock(*project));
+}
+
+TEST_F(ConfigWindow, CutAndPasteNeedTheRightToBaseSettings)
+{
+    Open();
+    session->SetMark(0, true);
+    EXPECT_TRUE(TheCommandRegistry().Execute(ConfigCmd::Copy));
+    session->mayEditBase = false;
+    EXPECT_FALSE(TheCommandRegistry().Execute(ConfigCmd::Cut));
+    EXPECT_FALSE(TheCommandRegistry().Execute(ConfigCmd::Paste));
+}
+
+TEST_F(ConfigWindow, ACancelledGroupManagerLeavesNothing)
+{
+    Open();
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+        Control<QComboBox>(dialog, GMDialog::IdWidth).setCurrentIndex(2);
+        Click(dialog, IdCancel);
+    });
+    TheCommandRegistry().Execute(ConfigCmd::GroupManager);
+    EXPECT_FALSE(session->editProject->settings.groups);
+    EXPECT_FALSE(project->edit.configModified);
 }
 
 TEST_F(ConfigWindow, SurvivesBeingClosedUnderAnOpenDialog)
