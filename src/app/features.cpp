@@ -4,7 +4,9 @@
 #include "app/commands/commands.h"
 #include "config/ui/grid/config_window.h"
 #include "config/ui/project/project_settings_dialogs.h"
+#include "print/layouts/layout_feature.h"
 #include "project/ui/project_prompt_windows.h"
+#include "views/live/live_view.h"
 #include "views/trend/trend_feature.h"
 
 Features::Features()
@@ -13,6 +15,8 @@ Features::Features()
     Keep(RegisterProjectPromptWindows());
     Keep(RegisterAcquisitionWindows());
     RegisterTrendWindows();
+    RegisterLiveWindows();
+    Keep(RegisterWindowLayouts());
     RegisterConfigurationWindow();
     Keep(RegisterProjectSettings());
 

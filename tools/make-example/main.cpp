@@ -14,6 +14,7 @@
 #include "devices/core/table/device_interface_data.h"
 #include "devices/core/table/device_table.h"
 #include "devices/drivers/modbus/modbus_driver.h"
+#include "print/layouts/project_window_manager.h"
 #include "project/file/file_names.h"
 #include "project/file/project_file.h"
 #include "project/math/math_preparation.h"
@@ -149,6 +150,30 @@ void AddHighAlarms(CProject& project)
     }
 }
 
+/// A trend above the bars of the first channels, leaving room for the minimised project window.
+bool WriteStartLayout(CProject& project)
+{
+    constexpr int MostBars = 12;
+    constexpr float Split = 0.55f;
+    constexpr float Bottom = 0.95f;
+    GraphSettings trend;
+    trend.xSpan = SecondsPerMinute;
+    BarViewSettings bars;
+    bars.grid.columns = std::min(project.channels.Count(), MostBars);
+    for (int number = 1; number <= bars.grid.columns; ++number)
+        bars.items.push_back({number, BarHeader::Tag});
+    const QString path = project.files.path;
+    const PWMLayoutInfo layout{
+        .name = "Trend and bars",
+        .closing = LayoutClosing::ProjectWindows,
+        .windows = {
+            {.kind = WindowKind::Bar, .placement = {0, Split, 1, Bottom}, .projectPath = path, .settings = bars},
+            {.kind = WindowKind::Trend, .placement = {0, 0, 1, Split}, .projectPath = path, .settings = trend}}};
+    project.settings.onlineLayout = {layout.name, true};
+    return ProjectWindowManager{{layout}}.Save(
+        ProjectWindowManager::GetLayoutFileName(&project, LayoutFileKind::Project), &project);
+}
+
 bool WriteProject(const Example& example)
 {
     constexpr double DisplayRange = 10;
@@ -171,7 +196,7 @@ bool WriteProject(const Example& example)
     AddHighAlarms(*project);
 
     InitScanDevices(*project);
-    return InitMath(*project) && SaveProjectFile(*project) == SaveResult::Saved;
+    return InitMath(*project) && WriteStartLayout(*project) && SaveProjectFile(*project) == SaveResult::Saved;
 }
 
 /// A project list rather than the file of running projects, which forgets a project once it was stopped.

@@ -8,6 +8,7 @@
 #include "automation/command_queue.h"
 #include "common/connector.h"
 #include "common/system/program_state.h"
+#include "config/users/user_access.h"
 #include "project/lifecycle/project_lifecycle.h"
 #include "project/model/interfaces/window_layouts.h"
 #include "project/model/open_projects.h"
@@ -134,7 +135,10 @@ bool ProjectWindows::OpenBaseWindow(CProject& project)
 {
     m_activeProject = project.weak_from_this();
     Connected<MainWindow>().OnUpdateFrameTitle();
-    return OpenProjectWindow(project, WindowKind::Base) != nullptr;
+    MDIFrame* frame = OpenProjectWindow(project, WindowKind::Base);
+    if (frame)
+        frame->showMinimized();
+    return frame != nullptr;
 }
 
 bool ProjectWindows::OpenWindow(CProject& project, WindowKind kind)
@@ -144,9 +148,12 @@ bool ProjectWindows::OpenWindow(CProject& project, WindowKind kind)
 
 bool ProjectWindows::ShowStartWindows(CProject& project)
 {
+    if (!CheckUserRight(Right::OnlineWindows, &project) && !CheckUserRight(Right::LoadWindowLayout, &project))
+        return false;
     const StartLayout& layout = project.settings.onlineLayout;
     if (layout.enabled && ShowWindowLayout(project, layout.reference))
         return true;
+    CloseProjectViews(project);
     // The grid may add a pixel, which would bring up the scroll bars of the area.
     return ::OpenWindow({.kind = WindowKind::Trend,
                          .project = project.shared_from_this(),

@@ -75,6 +75,7 @@ void MDIFrame::AddBar(QWidget* bar)
 void MDIFrame::Place(const QRect& rect)
 {
     setGeometry(snapToGrid ? SnapNewRect(rect) : rect);
+    m_restoredGeometry = geometry();
 }
 
 void MDIFrame::ForceClose()
@@ -161,6 +162,18 @@ void MDIFrame::mousePressEvent(QMouseEvent* event)
 {
     if (!IsRefusedButton(event->position().toPoint()))
         QMdiSubWindow::mousePressEvent(event);
+}
+
+void MDIFrame::moveEvent(QMoveEvent* event)
+{
+    m_restoredGeometry = RestoredGeometry();
+    QMdiSubWindow::moveEvent(event);
+}
+
+void MDIFrame::resizeEvent(QResizeEvent* event)
+{
+    m_restoredGeometry = RestoredGeometry();
+    QMdiSubWindow::resizeEvent(event);
 }
 
 /// Undoes or snaps what Qt made of a drag, before any of it is painted.

@@ -36,6 +36,9 @@ public:
     /// Moves and sizes the frame on the grid. Locks do not apply.
     void Place(const QRect& rect);
 
+    /// Where the frame is, or was before it was minimised or maximised.
+    QRect RestoredGeometry() const { return isMinimized() || isMaximized() ? m_restoredGeometry : geometry(); }
+
     void SetLocks(Flags<FrameLock> locks) { m_locks = locks; }
     /// Asked at every attempt of the user. Override it where the locks depend on rights.
     virtual Flags<FrameLock> Locks() const { return m_locks; }
@@ -61,6 +64,8 @@ protected:
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
+    void moveEvent(QMoveEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
 
 private:
     void OnStateChanged(Qt::WindowStates before, Qt::WindowStates now);
@@ -71,6 +76,7 @@ private:
     QVBoxLayout* m_content;
     QPointer<XView> m_view;
     Flags<FrameLock> m_locks;
+    QRect m_restoredGeometry;
     bool m_forceClose = false;
     bool m_active = false;
     bool m_closed = false;

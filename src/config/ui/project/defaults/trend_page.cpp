@@ -6,6 +6,7 @@
 #include "common/numbers/number_text.h"
 #include "config/ui/project/settings_controls.h"
 #include "config/ui/project/texts.h"
+#include "print/layouts/project_window_manager.h"
 #include "project/model/interfaces/window_layouts.h"
 #include "project/model/project.h"
 #include "ui/dialogs/small_dialogs.h"
@@ -17,11 +18,6 @@ namespace {
 constexpr int ProjectLayout = 0;
 constexpr int GlobalLayout = 1;
 constexpr int WindowPercent = 0;
-
-QString MakeLayoutReference(const QString& name, int kind)
-{
-    return Format("%s\t%d", name, kind);
-}
 
 /// Every edit goes into the lines at once.
 class PDTrendListCtrl : public DialogListCtrl {
@@ -145,7 +141,7 @@ DialogPDTrend::DialogPDTrend(const SettingsAccess& access, ProjectSettings& sett
         const CProject* owner = kind == ProjectLayout ? &access.document : nullptr;
         for (const QString& name : Connected<WindowLayouts>().LayoutNames(owner)) {
             m_layoutNames += name;
-            m_layoutReferences += MakeLayoutReference(name, kind);
+            m_layoutReferences += JoinLayoutReference({name, kind == GlobalLayout});
         }
     }
 
@@ -168,8 +164,7 @@ void DialogPDTrend::AddLayout(Form row, const GroupIds& ids, const char* caption
     const auto on = row.Check(ids.useLayout, caption).SetEnabled(!m_layoutNames.isEmpty());
     on->setChecked(layout.enabled && !m_layoutNames.isEmpty());
     const auto list = row.Choice(ids.layout, {}, {}, m_layoutNames).EnabledIf(on);
-    const QString reference =
-        MakeLayoutReference(layout.reference.section(u'\t', 0, 0), LeadingInt(layout.reference.section(u'\t', 1, 1)));
+    const QString reference = JoinLayoutReference(SplitLayoutReference(layout.reference));
     list->setCurrentIndex(static_cast<int>(m_layoutReferences.indexOf(reference)));
     // A choice whose layout is not on offer, as when its file cannot be read, stays as it is stored.
     AddExchange({}, [this, on, list, &layout] {

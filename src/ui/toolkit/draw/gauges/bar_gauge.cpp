@@ -108,6 +108,12 @@ private:
         m_scaleFontHeight = std::max(Zoomed(std::min(m_scaleWidth * 2 / 5, LargestScaleFont)), 1);
     }
 
+    int RowFontHeight(int givenSize) const { return givenSize > 0 ? -std::max(Zoomed(givenSize), 1) : m_rowFontHeight; }
+    int RowHeight(int givenSize) const
+    {
+        return GetCharCellSize(m_painter, GaugeFont(RowFontHeight(givenSize))).height;
+    }
+
     void PlaceRowsAndWell()
     {
         const int margin = Zoomed(3);
@@ -115,15 +121,15 @@ private:
         int top = area.top;
         int bottom = area.bottom;
         if (m_showRows) {
-            const int line = GetCharCellSize(m_painter, GaugeFont(m_rowFontHeight)).height;
+            const int line = RowHeight(0);
             area = {area.left + margin, area.top, area.right - margin, area.bottom - margin};
             bottom = area.bottom;
             if (!m_gauge.flags.Has(BarGaugeFlag::NoValue)) {
-                m_valueRow = {area.left, area.bottom - line, area.right, area.bottom};
+                m_valueRow = {area.left, area.bottom - RowHeight(m_gauge.valueFontSize), area.right, area.bottom};
                 bottom = m_valueRow->top - Zoomed(5);
             }
             if (!m_gauge.flags.Has(BarGaugeFlag::NoName)) {
-                m_nameRow = {area.left, area.top, area.right, area.top + line};
+                m_nameRow = {area.left, area.top, area.right, area.top + RowHeight(m_gauge.nameFontSize)};
                 top = m_nameRow->bottom + Zoomed(5);
             }
             top += line / 2 + line / 4;
@@ -135,16 +141,18 @@ private:
 
     void DrawRows()
     {
-        m_painter.setFont(GaugeFont(m_rowFontHeight));
         if (m_nameRow) {
+            m_painter.setFont(GaugeFont(RowFontHeight(m_gauge.nameFontSize)));
             Draw3DFrame(m_painter, *m_nameRow, Relief::Sunken);
             const bool fits = GetTextWidth(m_painter, m_gauge.name) < m_nameRow->Width();
             TextOutClipped(m_painter, *m_nameRow, m_gauge.name, fits ? Qt::AlignHCenter : Qt::AlignLeft);
         }
         if (m_valueRow) {
+            const int height = RowFontHeight(m_gauge.valueFontSize);
+            m_painter.setFont(GaugeFont(height));
             Draw3DFrame(m_painter, *m_valueRow, Relief::Sunken);
             if (GetTextWidth(m_painter, m_gauge.valueText) >= FullRow * m_valueRow->Width())
-                m_painter.setFont(GaugeFont(std::min(TruncateToInt(m_rowFontHeight / LongValueShrink), -1)));
+                m_painter.setFont(GaugeFont(std::min(TruncateToInt(height / LongValueShrink), -1)));
             TextOutClipped(m_painter, m_valueRow->Inflated(-1, 0), m_gauge.valueText,
                            Qt::AlignRight | Qt::AlignVCenter);
         }

@@ -40,7 +40,9 @@ struct BarGauge {
     Color barColor = 0;
     Color backgroundColor = 0;
     QString name;
-    QString valueText; ///< with its unit
+    QString valueText;     ///< with its unit
+    int nameFontSize = 0;  ///< pixels; 0 to suit the gauge
+    int valueFontSize = 0; ///< likewise
     Flags<BarGaugeFlag> flags;
     std::array<BarGaugeMark, 8> marks;
 

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "ui/toolkit/frames/mdi_frame.h"
+#include "ui/toolkit/frames/x_view.h"
+
+/// Shows who and what a project is. GUI thread only.
+class BaseView : public XView {
+public:
+    static constexpr int IdFolder = 100;
+
+    explicit BaseView(CProject& project);
+
+    void OnInitialUpdate() override;
+
+protected:
+    void OnUpdate(Flags<ProjectViewHint> hints) override;
+    void OnDraw(QPainter& painter) override;
+
+private:
+    void UpdateTitle();
+};
+
+/// Stands for its project in the MDI area, minimised most of the time. Closing it minimises it; closing it then closes
+/// the project. GUI thread only.
+class BaseFrame : public MDIFrame {
+public:
+    explicit BaseFrame(CProject& project);
+
+    Flags<FrameLock> Locks() const override;
+
+protected:
+    bool CanClose() override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+};

@@ -1,0 +1,30 @@
+#include "views/live/font_choice.h"
+
+#include "ui/dialogs/small_dialogs.h"
+#include "ui/toolkit/draw/fonts.h"
+
+#include <QFontDialog>
+
+bool ChooseFontAndColor(LogicalFont& font, Color& color)
+{
+    constexpr int IdColor = 1139;
+    XDialog dialog("Font");
+    auto* chooser = new QFontDialog;
+    chooser->setOptions(QFontDialog::NoButtons | QFontDialog::DontUseNativeDialog);
+    chooser->setWindowFlags(Qt::Widget);
+    chooser->setSizeGripEnabled(false);
+    QFont initial = MakeFont(font);
+    initial.setPointSize(qRound(QFontInfo(initial).pointSizeF()));
+    // The list would take its first style for a weight that the face lacks.
+    initial.setStyleName(QFontInfo(initial).styleName());
+    chooser->setCurrentFont(initial);
+    // The embedded dialog takes Return and Escape for itself.
+    QObject::connect(chooser, &QDialog::accepted, &dialog, &XDialog::accept);
+    QObject::connect(chooser, &QDialog::rejected, &dialog, &XDialog::reject);
+    dialog.Body().Add(NoId, chooser);
+    dialog.Body().Colour(IdColor, "&Color:", color);
+    if (dialog.DoModal() != IdOk)
+        return false;
+    font = ToLogicalFont(chooser->currentFont(), dialog.logicalDpiY());
+    return true;
+}

@@ -1,0 +1,7 @@
+#pragma once
+
+#include "common/geometry/color.h"
+#include "common/geometry/logical_font.h"
+
+/// The font dialog with a button for the text's colour. False, with nothing changed, when cancelled. GUI thread only.
+bool ChooseFontAndColor(LogicalFont& font, Color& color);

@@ -1,0 +1,45 @@
+#include "views/solo/solo_dialog.h"
+
+#include "project/groups/channel_groups.h"
+#include "project/model/project.h"
+#include "ui/dialogs/texts.h"
+#include "ui/groups/group_manager.h"
+#include "ui/toolkit/dialogs/select_lines_dialog.h"
+#include "views/live/font_choice.h"
+#include "views/live/grid_fields.h"
+#include "views/live/texts.h"
+
+DialogSoloWindowSettings::DialogSoloWindowSettings(CProject& project, SoloViewSettings initial)
+    : XDialog("Settings for SoloWindow"), settings(std::move(initial))
+{
+    SetHelpContext(text::SoloWindowTopic.id);
+    Form digital = Body().Group("Digital:");
+    digital.Button(IdFont, "Define font...", [this] { ChooseFontAndColor(settings.font, settings.valueColor); });
+    digital.Check(IdAutomaticSize, "Adjust font size automatically", settings.automaticFontSize);
+    Body().Group("Common:").Check(IdAlarmIndicators, "Show alarm indicators", settings.alarmIndicators);
+    const CellGridFields grid(Body().Group("Matrix display:"), settings.grid);
+    Body().Group("Options:").Button(IdChannels, "Initialize from list or group...", [this, &project] {
+        ChooseChannels(project);
+    });
+    Form description = Body().Group("Description:").Row();
+    description.Check(IdTag, "Tag", FlagBit(settings.titles, TileTitle::Tag));
+    description.Check(IdComment, "Comment", FlagBit(settings.titles, TileTitle::Comment));
+}
+
+void DialogSoloWindowSettings::ChooseChannels(CProject& project)
+{
+    SelectLinesOptions options;
+    if (HasChannelGroups(project))
+        options.extraButtonText = text::GroupButtonCaption;
+    std::vector<std::uint8_t> marks(project.channels.Count());
+    const SelectLinesResult answer = ShowSelectLinesDialog(marks, project.channels.Count(), options);
+    if (answer.byExtraButton)
+        marks = SelectChannelsByGroup(project);
+    std::vector<int> positions;
+    for (int position = 0; position < std::ssize(marks); ++position) {
+        if (marks[position])
+            positions.push_back(position);
+    }
+    if (!positions.empty())
+        chosenChannels = positions;
+}
