@@ -4,6 +4,7 @@
 #include "app/commands/commands.h"
 #include "config/ui/grid/config_window.h"
 #include "config/ui/project/project_settings_dialogs.h"
+#include "devices/manager/device_manager.h"
 #include "print/layouts/layout_feature.h"
 #include "project/ui/project_prompt_windows.h"
 #include "views/live/live_view.h"
@@ -14,6 +15,7 @@ Features::Features()
     // One line for each subsystem: `RegisterName();` or `Keep(RegisterName());`.
     Keep(RegisterProjectPromptWindows());
     Keep(RegisterAcquisitionWindows());
+    Keep(RegisterDeviceManager());
     RegisterTrendWindows();
     RegisterLiveWindows();
     Keep(RegisterWindowLayouts());

@@ -84,14 +84,24 @@ QString ChooseSetupFile(SetupPurpose purpose, const QString& offeredExtension, c
                        .defaultExtension = defaultExtension});
 }
 
-} // namespace
-
-bool WriteDeviceSetupHeader(File& file, DeviceType type, const std::optional<QByteArray>& local)
+QByteArray MakeHeader(DeviceType type, const std::optional<QByteArray>& local)
 {
     QByteArray header = FormatBytes("%s\n%s:\n%s\n", ProductLine, DeviceKey, GetDeviceTypeName(type));
     if (local)
         header.append(LocalConfigKey).append("\r\n").append(*local).append("\r\n");
-    return file.Write(header.append(DataKey).append('\n'));
+    return header.append(DataKey).append('\n');
+}
+
+} // namespace
+
+bool WriteDeviceSetupHeader(File& file, DeviceType type, const std::optional<QByteArray>& local)
+{
+    return file.Write(MakeHeader(type, local));
+}
+
+bool WriteDeviceSetupFile(const QString& path, DeviceType type, QByteArrayView data)
+{
+    return WriteWholeFile(path, MakeHeader(type, {}).append(data));
 }
 
 DeviceStatus ReadDeviceSetupHeader(File& file, DeviceType type, QByteArray* local)

@@ -18,6 +18,8 @@ struct DeviceCommandBlock;
 
 /// `local` is the driver's settings text. The caller writes the data behind the header.
 bool WriteDeviceSetupHeader(platform::File& file, DeviceType type, const std::optional<QByteArray>& local = {});
+/// Header and data as a whole file. A failure leaves an existing file as it was.
+bool WriteDeviceSetupFile(const QString& path, DeviceType type, QByteArrayView data);
 /// `DEV_STATUS_CONTINUE` with the file at its first data byte, which is the very first in a file without a header;
 /// `DEV_STATUS_OTHER_DEVICE_TYPE`; or `DEV_STATUS_EXCEPTION` for a header without an end.
 DeviceStatus ReadDeviceSetupHeader(platform::File& file, DeviceType type, QByteArray* local = nullptr);

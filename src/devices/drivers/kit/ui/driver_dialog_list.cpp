@@ -1,0 +1,37 @@
+#include "devices/drivers/kit/ui/driver_dialog_list.h"
+
+#include "devices/core/table/device_type_rules.h"
+#include "devices/drivers/kit/driver_dialogs.h"
+#include "devices/drivers/kit/ui/standard_dialogs.h"
+#include "devices/drivers/modbus/ui/modbus_device_dialog.h"
+
+namespace {
+
+template <class Dialog>
+bool RunDialog(const DriverCall& call)
+{
+    return Dialog(call.index).DoModal() == IdOk;
+}
+
+/// All but the recorders, whose settings it cannot show.
+std::vector<DeviceType> TypesOfStandardDialog()
+{
+    std::vector<DeviceType> types;
+    for (int code = 1; code < DeviceTypeLimit; ++code) {
+        const auto type = static_cast<DeviceType>(code);
+        if (!IsPaperlessRecorder(type) && GetDeviceFamily(type) != DeviceType::DA100)
+            types.push_back(type);
+    }
+    return types;
+}
+
+} // namespace
+
+void RegisterAllDriverDialogs()
+{
+    // First, since a later entry replaces an earlier one.
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, TypesOfStandardDialog(), RunDialog<StandardDeviceDialog>);
+
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::TESTDRV, DeviceType::MBM}, RunDialog<TestDrvDialog>);
+    RegisterModbusDialogs();
+}

@@ -1,0 +1,170 @@
+#include "devices/drivers/kit/ui/standard_dialogs.h"
+
+#include "common/busy.h"
+#include "common/format.h"
+#include "common/log/service_message.h"
+#include "common/texts.h"
+#include "devices/core/ports/network.h"
+#include "devices/core/table/device_type_rules.h"
+#include "devices/core/texts.h"
+#include "devices/drivers/kit/texts.h"
+#include "project/editing/texts.h"
+#include "ui/toolkit/lists/x_list_ctrl.h"
+
+#include <QHeaderView>
+
+namespace {
+
+constexpr int MostChannels = 100000;
+constexpr int DigitalInputsOn = 16;
+constexpr int MostSimulatedChannels = 10;
+constexpr int MbmChannels = 13;
+constexpr QSize SizeForBanner(380, 230);
+
+constexpr int ModulePort = 34160;
+constexpr int ModuleDatagramSize = 28;
+constexpr int AddressBytes = 4;
+
+bool HasFixedChannelCount(DeviceType type)
+{
+    using enum DeviceType;
+    return IsAnyTypeOf(type, {ALLDRV, STorq, DPM2531, GSCTRL, A6015, A6017, A6018, A6050, A6051, A6060, A6066, ADQ}) ||
+           IsInFamilies(type, {WT130, WT1030, DM7552});
+}
+
+InterfaceOptions InterfaceOptionsOf(DeviceType type)
+{
+    using enum DeviceType;
+    using Kind = InterfaceKind;
+    if (type == ALLDRV)
+        return {{Kind::Rs232, Kind::Rs485, Kind::Gpib, Kind::Ethernet, Kind::Usb},
+                true,
+                Flags<ConverterKind>{ConverterKind::Rs232, ConverterKind::Rs485}};
+    if (IsAnyTypeOf(type, {WT500, WT1800, WT5000}))
+        return {{Kind::Gpib, Kind::Ethernet, Kind::Usb}};
+    const Flags<Kind> allButRs485 = {Kind::Rs232, Kind::Gpib, Kind::Ethernet, Kind::Usb};
+    if (type == WT3000)
+        return {allButRs485};
+    if (IsAnyTypeOf(type, {WT310, WT330}) || GetDeviceFamily(type) == WT130)
+        return {allButRs485, true, Flags<ConverterKind>(ConverterKind::Rs232)};
+    return {};
+}
+
+} // namespace
+
+StandardDeviceDialog::StandardDeviceDialog(int deviceIndex)
+    : DeviceDialog(GetDeviceTypeName(GetDevice(deviceIndex).type), deviceIndex)
+{
+    const DeviceType type = device.type;
+    AddActiveCheck(Body(), IdActive);
+    AddSuspendCheck(Body());
+    AddSpecifierCombo(Body(), IdSpecifier);
+    AddInterfaceButton(Body(), InterfaceOptionsOf(type));
+    if (type == DeviceType::ALLDRV || IsPowerAnalyser(type))
+        AddSamplingButton(Body());
+    if (!IsPowerAnalyser(type))
+        AddChannelCountEdit(Body(), IdChannels, MostChannels).SetEnabled(!readOnly && !HasFixedChannelCount(type));
+    if (GetDeviceFamily(type) == DeviceType::OR1400)
+        Body().Check(IdDigitalInputs, "Digital inputs", m_digitalInputs.emplace(device.digitalInputsSwitch != 0));
+    AddCommentEdit(Body(), IdComment);
+    if (type != DeviceType::ALLDRV)
+        AddTestButton();
+}
+
+void StandardDeviceDialog::StoreSettings()
+{
+    if (m_digitalInputs)
+        device.digitalInputsSwitch = *m_digitalInputs ? DigitalInputsOn : 0;
+}
+
+TestDrvDialog::TestDrvDialog(int deviceIndex)
+    : DeviceDialog(GetDeviceTypeName(GetDevice(deviceIndex).type), deviceIndex)
+{
+    SetInitialSize(SizeForBanner.width(), SizeForBanner.height());
+    AddActiveCheck(Body(), IdActive);
+    AddSpecifierCombo(Body(), IdSpecifier);
+    if (device.type == DeviceType::MBM) {
+        channels = MbmChannels;
+    } else {
+        const Bound<int> position{[this] { return channels - 1; }, [this](int chosen) { channels = chosen + 1; }};
+        Body().Choice(IdChannels, "Channels:", position, NumberTexts(1, MostSimulatedChannels)).SetEnabled(!readOnly);
+    }
+    AddCommentEdit(Body(), IdComment);
+}
+
+bool RunDOCommentsDialog(const QStringList& outputs, QStringList& comments)
+{
+    constexpr int IdList = 4049;
+    constexpr int ColumnWidth = 80;
+    XDialog dialog("Comments for digital outputs");
+    XListCtrl& list = *dialog.Body().Add(IdList, new XListCtrl);
+    list.AddColumn(LoadResourceText(text::GridOutput), ColumnWidth);
+    const int commentColumn = list.AddColumn(LoadResourceText(text::GridComment), ColumnWidth);
+    list.horizontalHeader()->setStretchLastSection(true);
+    for (int row = 0; row < outputs.size(); ++row)
+        list.SetCellEditable(list.AddRow({outputs[row], comments.value(row)}), commentColumn);
+    if (dialog.DoModal() != IdOk)
+        return false;
+    list.CommitEdit();
+    comments.clear();
+    for (int row = 0; row < outputs.size(); ++row)
+        comments += list.GetCellText(row, commentColumn);
+    return true;
+}
+
+IPAddressDialog::IPAddressDialog() : XDialog("Ethernet module settings")
+{
+    m_addresses.fill("0.0.0.0");
+    Body().Label("The ip address of the ethernet module can only be read and changed, if the dip switches are set to "
+                 "configuration mode (1:ON 2:OFF)!");
+    Body().IpAddress(IdAddress, "IP address of ethernet module:", m_addresses[0]);
+    Body().IpAddress(IdNetMask, "Net mask:", m_addresses[1]);
+    Body().IpAddress(IdGateway, "Gateway:", m_addresses[2]);
+    const QStringList ownAddresses = GetLocalIpAddresses();
+    Body().Display(NoId, "IP address of this computer:", ownAddresses.isEmpty() ? "Unknown" : ownAddresses.join(" ; "));
+    AddButton(IdSet, "Set address", [this] { SetAddress(); });
+    AddButton(IdGet, "Get address", [this] { GetAddress(); });
+    OkButton()->setText("Use address");
+    OkButton().SetVisible(false);
+}
+
+bool IPAddressDialog::Exchange(QByteArray& datagram)
+{
+    std::optional<WaitCursor> cursor(std::in_place);
+    const bool answered = UdpExchange("255.255.255.255", ModulePort, datagram);
+    cursor.reset();
+    if (answered)
+        OkButton().SetVisible(true);
+    else
+        ServiceMessage(text::DeviceNotReady);
+    return answered;
+}
+
+void IPAddressDialog::GetAddress()
+{
+    QByteArray datagram(ModuleDatagramSize, 0);
+    if (!Exchange(datagram))
+        return;
+    const auto* bytes = reinterpret_cast<const std::uint8_t*>(datagram.constData());
+    for (QString& address : m_addresses) {
+        address = Format("%d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
+        bytes += AddressBytes;
+    }
+    LoadFields();
+}
+
+void IPAddressDialog::SetAddress()
+{
+    if (!SaveFields())
+        return;
+    QByteArray datagram;
+    for (const QString& address : m_addresses) {
+        if (address.isEmpty())
+            return ServiceMessage(text::SyntaxError);
+        for (const QString& field : address.split('.'))
+            datagram += static_cast<char>(field.toInt());
+    }
+    datagram = datagram.leftJustified(ModuleDatagramSize, 0);
+    if (AskQuestion(text::ProgramModuleAddress) == REQ_CONFIRMED)
+        Exchange(datagram);
+}

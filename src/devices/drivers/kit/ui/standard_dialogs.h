@@ -1,0 +1,70 @@
+#pragma once
+
+// Dialogs for devices that have none of their own. GUI thread.
+
+#include "devices/drivers/kit/ui/device_dialog.h"
+
+#include <array>
+
+class StandardDeviceDialog : public DeviceDialog {
+public:
+    enum : int {
+        IdActive = 2630,
+        IdSpecifier = 2631,
+        IdComment = 2633,
+        IdChannels = 2635,
+        IdDigitalInputs = 3149
+    };
+
+    explicit StandardDeviceDialog(int deviceIndex);
+
+protected:
+    void StoreSettings() override;
+
+private:
+    std::optional<bool> m_digitalInputs; ///< Of the OR1400 family only.
+};
+
+/// For the simulated device and the MBM.
+class TestDrvDialog : public DeviceDialog {
+public:
+    enum : int {
+        IdSpecifier = 2620,
+        IdChannels = 2623,
+        IdActive = 2624,
+        IdComment = 2626
+    };
+
+    explicit TestDrvDialog(int deviceIndex);
+
+protected:
+    bool CheckInterface() override { return true; }
+    void StoreSettings() override { device.interfaceType = InterfaceType::NOPORT; }
+};
+
+/// Lets the user edit the comment of each output. False, with the comments unchanged, on Cancel.
+bool RunDOCommentsDialog(const QStringList& outputs, QStringList& comments);
+
+/// Reads and programs the addresses of an Ethernet module that is in its configuration mode.
+class IPAddressDialog : public XDialog {
+public:
+    enum : int {
+        IdAddress = 3009,
+        IdNetMask = 3010,
+        IdGateway = 3011,
+        IdGet = 3012,
+        IdSet = 33003
+    };
+
+    IPAddressDialog();
+
+    /// The result after OK.
+    const QString& ModuleAddress() const { return m_addresses.front(); }
+
+private:
+    void GetAddress();
+    void SetAddress();
+    bool Exchange(QByteArray& datagram);
+
+    std::array<QString, 3> m_addresses; ///< The module, the net mask and the gateway, as in the datagram.
+};

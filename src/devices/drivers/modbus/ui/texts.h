@@ -1,0 +1,16 @@
+#pragma once
+
+#include "common/text.h"
+
+namespace text {
+inline constexpr Text ModbusLoadSetup{2412, "Load setup"};
+inline constexpr Text ModbusReadChannels{2497, "Read channels"};
+inline constexpr Text ModbusWriteChannels{2498, "Write channels"};
+inline constexpr Text ModbusMaximum{2788, "Maximum"};
+inline constexpr Text ModbusMinimum{2789, "Minimum"};
+inline constexpr Text ModbusLow{2855, "Low"};
+inline constexpr Text ModbusHigh{2856, "High"};
+inline constexpr Text ModbusPreset{2900, "Preset"};
+inline constexpr Text InterfaceSettingsAlreadyUsed{2932,
+                                                   "The interface settings are already used by another instrument"};
+} // namespace text

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "common/text.h"
+
+namespace text {
+inline constexpr Text DeviceActiveColumn{1452, "Active"};
+inline constexpr Text CloseConfigurationBeforeDevices{
+    1478, "You have to close all project configuration windows before you can add, modify or remove a device!"};
+inline constexpr Text RemoveDevicesQuestion{1394, "Remove device(s) from device manager?"};
+inline constexpr Text DeviceManagerTitle{1547, "Device manager"};
+inline constexpr Text ExternalSetupWillBeLost{
+    1801, "If you close the device manager, changes of the external setup program will have no effect in ZELK!"};
+inline constexpr Text AddNewDevice{1869, "Add new device"};
+inline constexpr Text DeviceSerialColumn{2463, "Serial no."};
+inline constexpr Text CloseThermoWindowFirst{2792, "You have to close thermo window first!"};
+inline constexpr Text DeviceSuspendedColumn{3084, "Suspended"};
+inline constexpr Text CommonDevices{3181, "Common"};
+inline constexpr Text TopicDeviceConfiguration{3394, "Device_configuration"};
+inline constexpr Text DevicesInProjects{3799, "Device(s) in project(s)"};
+} // namespace text
