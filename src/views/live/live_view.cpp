@@ -29,6 +29,17 @@
 #include <QPainter>
 #include <QScopeGuard>
 
+namespace {
+
+/// Under which the program log reports a failure.
+QByteArray LogName(WindowKind kind, const char* operation)
+{
+    const char* view = kind == WindowKind::Text ? "TextView" : kind == WindowKind::Bar ? "BarView" : "SoloView";
+    return QByteArray(view) + "::" + operation;
+}
+
+} // namespace
+
 LiveView::LiveView(WindowKind kind, CProject& project, WindowHeadlines headlines, Text title, Text helpTopic)
     : XView(kind), m_project(project), m_keepAlive(project.shared_from_this()), m_headlines(std::move(headlines)),
       m_title(title)
@@ -162,7 +173,7 @@ std::optional<HistoryScans> LiveView::NewestScan() const
 void LiveView::OnUpdate(Flags<ProjectViewHint> hints)
 {
     using enum ProjectViewHint;
-    Guarded("LiveView::OnUpdate", [&] {
+    Guarded(LogName(viewKind, "OnUpdate").constData(), [&] {
         if (hints.HasAny({DataChanged, SettingsChanged}))
             OnChannelsChanged(hints);
         if (hints.Has(RightsChanged))
@@ -175,7 +186,7 @@ void LiveView::OnUpdate(Flags<ProjectViewHint> hints)
 
 void LiveView::OnDraw(QPainter& painter)
 {
-    Guarded("LiveView::OnDraw", [&] {
+    Guarded(LogName(viewKind, "OnDraw").constData(), [&] {
         if (const std::optional<HistoryScans> scan = NewestScan())
             DrawScan(painter, *scan);
     });

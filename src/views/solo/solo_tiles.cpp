@@ -112,7 +112,8 @@ void DrawDigital(QPainter& painter, const QRect& area, const SoloViewSettings& s
     constexpr int Width = 11;
     const QString value = FormatValueOrStatus(info.value, info.status, Width, channel.settings.decimals,
                                               GetFormatFlags(channel) | ValueFormat::LeftAligned)
-                              .ToString();
+                              .ToString()
+                              .trimmed();
     const double height = settings.automaticFontSize ? DigitalFontHeight(area, value) : settings.font.height;
     painter.setFont(SizedFont(settings.font, height));
     painter.setPen(ToQColor(GetStatusColor(channel, info.status, settings.valueColor)));
