@@ -1,6 +1,7 @@
 #include "app/features.h"
 
 #include "acquisition/ui/acquisition_windows.h"
+#include "app/alarm_window_feature.h"
 #include "app/commands/commands.h"
 #include "config/ui/grid/config_window.h"
 #include "config/ui/project/project_settings_dialogs.h"
@@ -21,6 +22,7 @@ Features::Features()
     Keep(RegisterWindowLayouts());
     RegisterConfigurationWindow();
     Keep(RegisterProjectSettings());
+    Keep(RegisterAlarmWindowFeature());
 
     // Last: the commands that needed only a window kind or an interface of those above.
     HandleFeatureCommands();

@@ -206,6 +206,7 @@ bool WriteAutostart(const Example& example)
     ChangeSettings([&list](BaseConfigInfo& settings) {
         settings.start.loadProjectList = settings.start.startProjectList = settings.start.openLayout = true;
         settings.start.projectListFile = list.file;
+        settings.alarms.commentOnAcknowledge = true;
     });
     ProgramFolders folders = GetProgramFolders();
     folders.projects = example.folder.path() + '/';

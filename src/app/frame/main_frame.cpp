@@ -1,6 +1,7 @@
 #include "app/frame/main_frame.h"
 
 #include "acquisition/engine/zel.h"
+#include "alarms/ui/online/alarm_online_window.h"
 #include "app/commands/project_closing.h"
 #include "app/commands/project_configuration.h"
 #include "app/core/application.h"
@@ -172,7 +173,8 @@ void CMainFrame::ShowOnlineAlarmWindow(bool raise)
     }
     XView* view = FindViewOfKind(nullptr, WindowKind::AlarmOnline);
     if (!view || raise || view->ParentFrame()->isMinimized())
-        OpenWindow({.kind = WindowKind::AlarmOnline}, WindowReuse::BringBack);
+        OpenWindow({.kind = WindowKind::AlarmOnline, .parameters = AlarmWindowRequest{.forceReconnect = false}},
+                   WindowReuse::BringBack);
 }
 
 void CMainFrame::OnUpdateFrameTitle()
