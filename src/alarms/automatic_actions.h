@@ -5,6 +5,8 @@
 #include <QString>
 #include <QStringList>
 
+struct AAMCommandInfo;
+
 struct AAMEmailInfo {
     QString sender = {};         ///< empty for the sender of the settings
     QStringList recipients = {}; ///< each may hold several addresses, separated by ',' or ';'
@@ -33,6 +35,9 @@ public:
 
     /// An unknown output is ignored; with `unlessQueued` so is one that is being pulsed.
     virtual void AddOutput(const AAMOutputInfo&, bool /*unlessQueued*/) {}
+
+    /// A remote client's request for a device; the result goes back to that client.
+    virtual void AddCommand(const AAMCommandInfo&) {}
 
     /// Saves a camera's current image. The caller has replaced the placeholders of the paths.
     virtual void AddImageExport(int /*device*/, const AAMImageExportInfo&) {}

@@ -2,18 +2,19 @@
 
 #include <atomic>
 
-/// Any other number stands for work in progress.
 enum class SmsState : int {
     Idle = 0,
     Starting = 1,
     Connecting = 2,
-    Sending = 3,
+    CallAborted = 3,
+    Sending = 4,
     Sent = 6,
     Failed = 7
 };
 enum class EmailState : int {
     Idle = 0,
     Starting = 1,
+    Sending = 2,
     Sent = 5,
     Failed = 6
 };

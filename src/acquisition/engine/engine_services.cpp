@@ -7,6 +7,9 @@
 #include "acquisition/gaps/gap_threads.h"
 #include "acquisition/measurement/measurement_loop.h"
 #include "acquisition/measurement/measurement_thread.h"
+#include "alarms/actions/action_manager.h"
+#include "alarms/logs/action_log_file.h"
+#include "alarms/sms/sms_control.h"
 #include "devices/core/commands/driver_registry.h"
 #include "devices/drivers/driver_list.h"
 #include "project/model/interfaces/project_device_hooks.h"
@@ -31,6 +34,9 @@ struct EngineServices::Parts {
     Served<DeviceMeasurementHooks, EngineDeviceHooks> deviceHooks;
     Served<DeviceProjectHooks, ProjectDeviceHooks> projectHooks;
     Served<RecordedDataCommands, ProjectDataCommands> dataCommands;
+    Served<ActionLog, ActionLogFile> actionLog;
+    Served<SmsSender, SMSControl> sms;
+    Served<AutomaticActions, AAM> actions;
 
     std::optional<MeasurementThread> measurementThread;
     GapThreads gapThreads;
@@ -60,6 +66,7 @@ void EngineServices::Start()
 
 bool EngineServices::Stop()
 {
+    m_parts->actions.implementation.Stop();
     m_parts->gapThreads.Stop();
     const auto projects = TheEngine().RunningProjects();
     for (const auto& project : *projects)

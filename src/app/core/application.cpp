@@ -6,6 +6,7 @@
 #include "acquisition/manager/da_manager.h"
 #include "acquisition/watchdog/watchdog.h"
 #include "alarms/automatic_actions.h"
+#include "alarms/logs/admin_log_file.h"
 #include "analysis/file_import.h"
 #include "analysis/resource_analyses.h"
 #include "app/core/autostart.h"
@@ -111,6 +112,8 @@ struct CZelkApp::State {
     platform::LockFile instanceLock;
     WindowPrompts prompts;
     Connection<Prompts> promptsConnection{prompts};
+    AdminLogFile adminLog;
+    Connection<AdminLog> adminLogConnection{adminLog};
     std::optional<EngineServices> engine;
     ScriptRunner scripts;
     std::optional<Connection<ScriptHost>> scriptsConnection;
@@ -193,7 +196,9 @@ bool CZelkApp::InitInstance(const QStringList& arguments)
     const bool firstStart = m_state->ownsWorkFolder && PrepareWorkFolder();
     m_state->engine.emplace();
     m_state->scriptsConnection.emplace(m_state->scripts);
-    if (!InitializeProgram(arguments, m_state->ownsWorkFolder))
+    const bool initialized = InitializeProgram(arguments, m_state->ownsWorkFolder);
+    m_state->adminLog.FlushPendingAdminMessages();
+    if (!initialized)
         return false;
     if (IsServiceMode())
         CreateServiceConnection();

@@ -44,8 +44,10 @@ const char* SmsText(SmsState state)
         return "SMS:.";
     case SmsState::Connecting:
         return "SMS:..";
-    case SmsState::Sending:
+    case SmsState::CallAborted:
         return "SMS: *";
+    case SmsState::Sending:
+        break;
     case SmsState::Sent:
         return "SMS:OK";
     case SmsState::Failed:
@@ -61,6 +63,8 @@ const char* EmailText(EmailState state)
         return "";
     case EmailState::Starting:
         return "  Email:.";
+    case EmailState::Sending:
+        break;
     case EmailState::Sent:
         return " Email:OK";
     case EmailState::Failed:

@@ -42,13 +42,13 @@ QByteArray MakeTransparent(QByteArray body)
     return body.remove(0, 1).replace("\n", "\r\n");
 }
 
-QString DateText()
+} // namespace
+
+QString MailDateText()
 {
     const auto now = QDateTime::fromMSecsSinceEpoch(platform::Clock().UtcMilliseconds(), Qt::UTC);
     return QLocale::c().toString(now, u"ddd, dd MMM yyyy hh:mm:ss +0000");
 }
-
-} // namespace
 
 SmtpClient::~SmtpClient()
 {
@@ -147,7 +147,7 @@ bool SmtpClient::SendData(const QString& subject, const QString& body, MailForma
     const QByteArray header =
         FormatBytes("Date: %s\r\nFrom: %s\r\nTo: %s\r\nSubject: %s\r\nPriority: Urgent\r\nContent-Type: text/%s\r\n"
                     "X-Mailer: <%s>\r\n\r\n",
-                    DateText(), m_sender, m_toList.join(','), OnOneLine(subject),
+                    MailDateText(), m_sender, m_toList.join(','), OnOneLine(subject),
                     format == MailFormat::Html ? "html" : "plain", "ZELK email");
     return SendData({header, ToCodePage(body)});
 }

@@ -25,6 +25,9 @@ struct PreparedMail {
     QByteArray body;
 };
 
+/// Now, as the "Date:" header gives it.
+QString MailDateText();
+
 enum class MailFormat {
     Plain,
     Html

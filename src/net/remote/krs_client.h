@@ -30,6 +30,8 @@ public:
 
     /// The lines of one audit record. Any thread.
     virtual bool SendAuditRecord(const QByteArray& /*lines*/) { return false; }
+    /// One line of the administrator log.
+    virtual bool SendAdminLogLine(const QByteArray& /*line*/) { return false; }
     /// A device's file that was archived in the audit folder. Any thread.
     virtual bool SendArchivedFile(const QString& /*path*/) { return false; }
 };
