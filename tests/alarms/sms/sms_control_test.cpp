@@ -178,6 +178,18 @@ TEST_F(Sms, AnUndeliveredUcpMessageGoesToTheNextNumber)
     EXPECT_EQ(log[0], "0 |OK");
 }
 
+TEST_F(Sms, ABusyLineAndARefusalEachCostATry)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.sms.waitSeconds = 0; });
+    UseServiceCentre(SmsProtocol::Ucp);
+    Queue({"111"});
+    ASSERT_TRUE(TakeCall("BUSY\r\n") && TakeCall("BUSY\r\n") && Logged(1));
+    Queue({"111"});
+    ASSERT_TRUE(TakeCall("BUSY\r\n") && TakeCall());
+    ASSERT_TRUE(Answer(MakeUcpBlock("111", "Hot"), "\00200/00022/R/51/N/02//00\003") && Logged(2));
+    EXPECT_EQ(log, (QStringList{"2 |", "1 |Code: 2"}));
+}
+
 TEST_F(Sms, OnlyTheWholeWordIsASuccessOfTap)
 {
     UseServiceCentre(SmsProtocol::Tap);
