@@ -63,6 +63,8 @@ TEST_F(AlarmWindow, OpensOnceAndComesBackAsItWasLeft)
     view.List().horizontalHeader()->moveSection(5, 0);
     view.List().setColumnWidth(2, 33);
     ASSERT_TRUE(PressButton(AlarmOnlineView::ShowChannels));
+    view.ParentFrame()->Place({50, 50, 400, 200});
+    const QSize size = view.ParentFrame()->size();
     view.ParentFrame()->close();
 
     const XListCtrl& list = Open().List();
@@ -70,6 +72,8 @@ TEST_F(AlarmWindow, OpensOnceAndComesBackAsItWasLeft)
     EXPECT_EQ(list.GetColumnHeading(list.horizontalHeader()->logicalIndex(2)), "Info");
     EXPECT_EQ(list.columnWidth(2), 33);
     EXPECT_EQ(list.GetItemCount(), 12);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Open().ParentFrame()->geometry(), QRect({}, size));
 }
 
 TEST_F(AlarmWindow, AServerAddsItsColumnsAndTheSelectionFollowsItsAlarm)

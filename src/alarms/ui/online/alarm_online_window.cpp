@@ -35,6 +35,13 @@ void DefineCommands()
     define(View::PrintList, "Print", LoadIcon(Icon::Print));
 }
 
+/// The columns need the whole width. A grid step is spared, so that snapping cannot push the frame over the edge.
+QRect FirstPlacement()
+{
+    const QSize area = TheMDIClient()->viewport()->size();
+    return {0, 0, area.width() - MDIFrame::GridStep, area.height() / 2};
+}
+
 std::unique_ptr<MDIFrame> OpenAlarmOnlineWindow(const WindowRequest& request)
 {
     if (const View* open = FindOpenView<View>()) {
@@ -57,10 +64,18 @@ std::unique_ptr<MDIFrame> OpenAlarmOnlineWindow(const WindowRequest& request)
         std::make_unique<XMDIFrame>(), LoadResourceText(text::OnlineAlarmTitle), std::make_unique<View>(), buttons);
     if (request.placement)
         return frame;
-    if (!saved.IsEmpty())
-        frame->setGeometry(saved.ToQRect());
-    if (GetActiveChildMaximizeStyle().testFlag(Qt::WindowMaximized))
-        QMetaObject::invokeMethod(frame.get(), &QWidget::showMaximized, Qt::QueuedConnection);
+    const QRect rect = saved.IsEmpty() ? FirstPlacement() : saved.ToQRect();
+    const bool maximised = GetActiveChildMaximizeStyle().testFlag(Qt::WindowMaximized);
+    frame->resize(rect.size());
+    // The area chooses a position of its own when it takes the frame.
+    QTimer::singleShot(0, frame.get(), [shown = frame.get(), rect, maximised] {
+        if (shown->IsClosed())
+            return;
+        if (!shown->isMaximized())
+            shown->Place(rect);
+        if (maximised)
+            shown->showMaximized();
+    });
     return frame;
 }
 
