@@ -12,8 +12,10 @@ def main(root, target):
         for name, number, wording in DEFINITION.findall(file.read_text()):
             if name in homes:
                 faults.append(f"{file}: error: text::{name} is also defined in {homes[name]}")
+            if int(number) in wordings:
+                faults.append(f"{file}: error: text {number} is defined twice; a shared text belongs in common/texts.h")
             homes[name] = file
-            wordings.setdefault(int(number), wording)
+            wordings[int(number)] = wording
     if faults:
         return "\n".join(faults)
     rows = "".join(f"    Text{{{number}, {wording}}},\n" for number, wording in sorted(wordings.items()))

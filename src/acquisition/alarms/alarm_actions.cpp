@@ -76,7 +76,7 @@ QString EmailText(const CProject& project, const AlarmEvent& event)
     const QString kind = event.gapFilled ? QStringLiteral("Gapfilling Alarm")
                                          : LoadResourceText(raised ? text::NewActiveAlarm : text::InactiveAlarm);
     QString mail =
-        Format("%s: %s\r\n%s:\r\n%03d %s %s %s %s", text::AlarmProject, ProjectName(project), kind, channel.number,
+        Format("%s: %s\r\n%s:\r\n%03d %s %s %s %s", text::Project, ProjectName(project), kind, channel.number,
                channel.settings.inputName, channel.settings.tag, channel.settings.comment, AlarmDetails(event));
     if (!raised)
         mail += Format(" - %s ", FormatDateTime(event.lastActiveTime));

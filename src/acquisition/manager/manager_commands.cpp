@@ -201,7 +201,7 @@ void ManagerCommands::RemoveAll()
 
 void ManagerCommands::StopRemotely(const ManagedProjects& projects)
 {
-    MessageWindow window(text::ManagerStoppingMeasurement, {});
+    MessageWindow window(text::StoppingMeasurement, {});
     for (const ManagedProject& entry : projects) {
         if (!entry.mayStop)
             continue;
@@ -235,11 +235,11 @@ bool ManagerCommands::LoadAndStart(const QString& path)
 void ManagerCommands::LoadProjects()
 {
     const QStringList files = IsLocal() || m_server == LocalServiceConnection
-                                  ? SelectProjectFiles(text::ManagerSelectProjectFiles)
+                                  ? SelectProjectFiles(text::SelectProject)
                                   : Connected<RemoteManager>().SelectRemoteFiles(m_server);
     for (const QString& file : files) {
         if (!LoadAndStart(file) && &file != &files.back() &&
-            AskQuestion(Format(text::ManagerLoadFailed, GetFileBaseName(file))) != REQ_CONFIRMED)
+            AskQuestion(Format(text::LoadFailed, GetFileBaseName(file))) != REQ_CONFIRMED)
             return;
     }
 }

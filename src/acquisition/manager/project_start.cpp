@@ -63,7 +63,7 @@ bool NeedsConversion(const CProject& project)
 
 bool ConfirmConversion(const CProject& project)
 {
-    return !NeedsConversion(project) || AskQuestion(Format(text::ProjectWillBeConverted, project.settings.fileVersion,
+    return !NeedsConversion(project) || AskQuestion(Format(text::WillBeConverted, project.settings.fileVersion,
                                                            ProjectFileVersion)) == REQ_CONFIRMED;
 }
 

@@ -107,13 +107,13 @@ QString FormatSpecialSettings(const CProject& project)
     add(text::Script,
         actions.Has(TestAction::Scripts) ||
             HasScriptFor(project, {StartMeasurement, EachScan, StopMeasurement, AutoFileCompleted, BeforeScan}));
-    add(text::SummaryAutoFile, settings.autoFile.IsOn());
+    add(text::AutoFile, settings.autoFile.IsOn());
     add(text::SummaryDynamicAlarmFile, settings.alarms.useDynamicAlarmFile);
     add(text::SummaryDataReduction, settings.reduction.type != ReductionType::Off);
     add(text::SummaryBatchFile, settings.electronicRecords.enabled);
     add(text::SummaryPrintout,
         PrintsAutomatically(settings.automation) || Connected<ResourceAnalyses>().HasAutomaticReport(project));
-    add(text::SummaryOutput, actions.Has(TestAction::AnalogOutputs) || HasAlarmAnalogOutput(project));
+    add(text::Output, actions.Has(TestAction::AnalogOutputs) || HasAlarmAnalogOutput(project));
     add(text::SummaryProcessMonitoring, HasEntries(settings.keptSections.screenItems));
     add(text::SummaryAutoExport,
         settings.automation.flags.HasAny(
@@ -139,9 +139,8 @@ QStringList FormatProjectStatus(const CProject& project)
         return {};
     const ProjectRunState& run = project.run;
     const bool waiting = run.state.Has(RunState::WaitingForStartTime) || !run.state.Has(RunState::Polling);
-    const QString status = waiting && project.batch.linked
-                               ? QString()
-                               : LoadResourceText(waiting ? text::ProjectWaiting : text::ProjectActive);
+    const QString status =
+        waiting && project.batch.linked ? QString() : LoadResourceText(waiting ? text::Waiting : text::ProjectActive);
     return {status, run.startTime > 0 ? TimeText(run.startTime.load()) : TimeText(project.settings.autoStart),
             TimeText(project.settings.autoStop), TimeText(run.scanCount > 0 ? run.scanTime.load() : 0),
             TimeText(project.recording.lastSaveTime)};

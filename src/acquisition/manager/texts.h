@@ -1,12 +1,10 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
 inline constexpr Text UnfitDataFormats{
     1405, "The project contains data formats, which are not intended to be used for data acquisition."};
-inline constexpr Text ProjectWillBeConverted{1862, "This project with version %1.1f will be converted to version "
-                                                   "%1.1f.\nIt cannot be read anymore by previous ZELK versions!!!"};
 inline constexpr Text TriggerDeviceNotFound{2914, "Trigger device not found in any project channel"};
 inline constexpr Text StartTry{3036, "TRY"};
 inline constexpr Text OnlyStartedByBatchManager{3070, "This project can only be started by the batchmanager!"};
@@ -17,26 +15,16 @@ inline constexpr Text LoadingProjectList{3794, "Loading project list..."};
 inline constexpr Text StartingProjectList{4036, "Starting project list..."};
 inline constexpr Text SummaryTimeControl{1661, "Time control"};
 inline constexpr Text SummaryExternalControl{1566, "External control"};
-inline constexpr Text SummaryAutoFile{1663, "Autofile"};
 inline constexpr Text SummaryDynamicAlarmFile{1820, "DAF"};
 inline constexpr Text SummaryDataReduction{1662, "Data reduction"};
 inline constexpr Text SummaryBatchFile{2543, "Batch file"};
 inline constexpr Text SummaryPrintout{2544, "Automatic printout"};
-inline constexpr Text SummaryOutput{2500, "Output"};
 inline constexpr Text SummaryProcessMonitoring{2768, "P-Monitoring"};
 inline constexpr Text SummaryAutoExport{2834, "Autoexport"};
-inline constexpr Text ProjectWaiting{1659, "Waiting"};
-inline constexpr Text ProjectActive{1452, "Active"};
 inline constexpr Text PauseSeveralQuestion{2304, "Select data acquisition status for all selected project"};
 inline constexpr Text PauseSeveralButton{2305, "Pause"};
-inline constexpr Text PauseOneQuestion{2307, "Pause data acquisition of project < %s > ?"};
-inline constexpr Text ContinueOneQuestion{2308, "Continue data acquisition of project < %s > ?"};
 inline constexpr Text ManagerStartFailed{3598, "Project <%s> couldn`t be started."};
-inline constexpr Text ManagerLoadFailed{3083, "Project <%s> couldn`t be loaded."};
 inline constexpr Text StopSelectedQuestion{1927, "Remove all selected projects ?"};
-inline constexpr Text StopOneQuestion{1401, "Stop data acquisiton of project <%s> ?"};
 inline constexpr Text StopAllQuestion{1523,
                                       "This will stop and remove ALL projects from the data acquisition manager!"};
-inline constexpr Text ManagerStoppingMeasurement{3343, "Stopping measurement..."};
-inline constexpr Text ManagerSelectProjectFiles{2709, "Select project"};
 } // namespace text

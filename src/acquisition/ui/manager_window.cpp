@@ -76,7 +76,7 @@ DAView::DAView(int server, std::function<bool()> isServiceReady)
 void DAView::AddLists()
 {
     QStringList headings;
-    for (const Text& heading : {text::AlarmProject, text::StatusColumn, text::StartTime, text::StopTime,
+    for (const Text& heading : {text::Project, text::StatusColumn, text::StartTime, text::StopTime,
                                 text::LastScanColumn, text::LastSavingColumn})
         headings.append(LoadResourceText(heading));
     m_model->setHorizontalHeaderLabels(headings);

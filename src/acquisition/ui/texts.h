@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
 inline constexpr Text LastScanColumn{1301, "Last scan"};
@@ -8,7 +8,6 @@ inline constexpr Text MessageTimeColumn{1330, "Time"};
 inline constexpr Text ManagerWindowTitle{1400, "Data acquisition manager"};
 inline constexpr Text SelectProjectToStart{1402, "Select the project for data acquisition."};
 inline constexpr Text DeleteAllMessagesQuestion{1475, "Delete all messages?"};
-inline constexpr Text StartDialogButton{1880, "Start"};
 inline constexpr Text LastSavingColumn{2482, "Last saving"};
 inline constexpr Text MessageDetailColumn{2682, "Additional information"};
 inline constexpr Text ConnectForMessagesQuestion{

@@ -85,7 +85,7 @@ void AuditAcknowledgement(const CProject& project, const AlarmListInfo& row, Ala
     const QString time =
         display == ALARM_DISPLAY_INDIVIDUAL ? Format("(%s)", FormatDateTime(row.raiseTime)) : QString();
     const QString what =
-        Format("%s: %d  %s: %d %s", text::Channel, row.channelNumber, text::OnlineAlarmLevel, row.level + 1, time);
+        Format("%s: %d  %s: %d %s", text::Channel, row.channelNumber, text::Level, row.level + 1, time);
     TheAuditTrail().LogProjectAction(AuditAction::AlarmAcknowledged, &project, {what, comment});
 }
 
@@ -220,7 +220,7 @@ void InputUserEvent(const AlarmListInfo& row)
     if (Startup()->options.Has(ProgramOption::NoUserEventsInAlarmWindow))
         return;
     const QString source = row.IsRemote() ? Format("%s / %s", row.projectName, row.serverName) : row.projectName;
-    const QString caption = Format("%s (%s)", text::OnlineAlarmUserEvent, source);
+    const QString caption = Format("%s (%s)", text::InputUserEvent, source);
     const QString event = ShowInputWindow({.caption = caption, .maxLength = MaxEventTextLength}).value_or("");
     if (event.isEmpty())
         return;
@@ -233,7 +233,7 @@ void InputUserEvent(const AlarmListInfo& row)
         saved = true;
     }
     if (!saved)
-        ServiceMessage(text::OnlineAlarmEventNotSaved);
+        ServiceMessage(text::EventNotSaved);
 }
 
 void RemoveSettledAlarms(std::span<const AlarmListInfo> rows)

@@ -257,7 +257,7 @@ QString AlarmStateText(AlarmStateRank state)
     case AlarmStateRank::None:
         break;
     }
-    return LoadResourceText(text::GridNone);
+    return LoadResourceText(text::None);
 }
 
 QString AlarmTimeText(const AlarmListInfo& row, AlarmDisplayMode display)

@@ -1,14 +1,11 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
-inline constexpr Text OnlineAlarmUserEvent{1626, "Input user event"};
 inline constexpr Text OnlineAlarmInactive{1658, "Inactive"};
-inline constexpr Text OnlineAlarmLevel{1717, "Level"};
 inline constexpr Text OnlineAlarmActiveAck{1967, "Active+Ack"};
 inline constexpr Text OnlineAlarmInactiveAck{1968, "Inactive+Ack"};
-inline constexpr Text OnlineAlarmEventNotSaved{2672, "Unable to save event!"};
 inline constexpr Text EnterAcknowledgeComment{2872, "Enter comment for acknowledged alarm"};
 inline constexpr Text AcknowledgeAlarmQuestion{3003, "Acknowledge alarm?"};
 inline constexpr Text AcknowledgeServerUnavailable{3172, "Alarm acknowledge is not possible! Server is not available."};

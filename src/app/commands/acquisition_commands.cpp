@@ -91,7 +91,7 @@ void Stop(CProject& project)
     QString name = NameOf(project);
     if (project.IsRemoteView() && !IsServiceClient())
         name += Format(" (@%s)", ConnectionName(project.remote.serverConnection));
-    if (!Confirm(text::StopProjectQuestion, name))
+    if (!Confirm(text::StopOneQuestion, name))
         return;
     if (project.IsRemoteView())
         StopOnServer(project);
@@ -106,7 +106,7 @@ void Stop(CProject& project)
 void Pause(CProject& project)
 {
     const bool acquiring = project.run.state.Has(RunState::Polling);
-    if (!Confirm(acquiring ? text::PauseProjectQuestion : text::ContinueProjectQuestion, NameOf(project)))
+    if (!Confirm(acquiring ? text::PauseOneQuestion : text::ContinueOneQuestion, NameOf(project)))
         return;
     if (acquiring ? PauseProject(project) : ContinueProject(project))
         TheAuditTrail().LogProjectAction(acquiring ? AuditAction::MeasurementPaused : AuditAction::MeasurementContinued,

@@ -65,7 +65,7 @@ int AskEntry(const CProject& project)
     QStringList names;
     for (const DAFInfo& entry : project.settings.dynamicAlarmFiles)
         names += entry.name;
-    return RunSelectionWindow(names, text::SelectDAFCaption);
+    return RunSelectionWindow(names, text::SelectShownDAF);
 }
 
 bool IsActiveEntry(const CProject& project, int index)
@@ -116,7 +116,7 @@ void EditFile(CProject& project)
     MakeAFReferenceNames(project, index);
     const QString reference = project.settings.dynamicAlarmFiles[index].referenceFile;
     if (!FileExists(reference)) {
-        ServiceMessageText(Format("%s:\n%s", text::DocumentNotFound, reference));
+        ServiceMessageText(Format("%s:\n%s", text::NotFound, reference));
         return;
     }
     Audit(AuditAction::DynamicAlarmFileEdited, project, index);

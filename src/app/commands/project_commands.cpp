@@ -38,14 +38,13 @@ constexpr QRect InfoWindowRect{0, 0, 500, 700};
 
 void OpenLocally()
 {
-    const QStringList paths = SelectProjectFiles(text::ButtonSelectProject);
+    const QStringList paths = SelectProjectFiles(text::SelectProject);
     for (const QString& path : paths) {
         if (Connected<RemoteClient>().ZClientIsProjectInUseOnServer(NoConnection, path, paths.size() > 1) !=
             RemoteProjectUse::Unused)
             return;
         const bool more = &path != &paths.last();
-        if (!OpenDocumentFile(path) && more &&
-            AskQuestion(Format(text::ProjectNotLoadedQuestion, path)) != REQ_CONFIRMED)
+        if (!OpenDocumentFile(path) && more && AskQuestion(Format(text::LoadFailed, path)) != REQ_CONFIRMED)
             return;
     }
 }

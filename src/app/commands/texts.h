@@ -1,30 +1,22 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
-inline constexpr Text StopProjectQuestion{1401, "Stop data acquisiton of project <%s> ?"};
 inline constexpr Text CreatingMathFile{1464, "Creating new mathematical file"};
 inline constexpr Text UserFunctionsButton{1465, "User functions"};
 inline constexpr Text PolynomialsButton{1466, "Polynomials"};
-inline constexpr Text ServerButton{1966, "Server"};
-inline constexpr Text PauseProjectQuestion{2307, "Pause data acquisition of project < %s > ?"};
-inline constexpr Text ContinueProjectQuestion{2308, "Continue data acquisition of project < %s > ?"};
 inline constexpr Text SwitchedToAlternativeFolder{
     2681,
     "Warning!\nThe project has been switched to the alternative saving directory, because of disk/network problems!\n"};
 inline constexpr Text SelectKeyInputDevice{2693, "Select KEYDRV"};
-inline constexpr Text ProjectNotLoadedQuestion{3083, "Project <%s> couldn`t be loaded."};
 inline constexpr Text SelectActiveProjectCaption{3211, "Select active project"};
-inline constexpr Text StoppingMeasurement{3343, "Stopping measurement..."};
 inline constexpr Text WelcomeTopic{3458, "Welcome"};
 inline constexpr Text CloseOnServerQuestion{3510, "Close remote project on daq server too?"};
 
 inline constexpr Text CloseAllOnServerQuestion{
     3593, "Close all projects only on client or also all not running projects on server"};
 
-inline constexpr Text InputUserEvent{1626, "Input user event"};
-inline constexpr Text EventNotSaved{2672, "Unable to save event!"};
 inline constexpr Text SelectAlarmChannelsCaption{3629, "Select channels for alarm settings"};
 inline constexpr Text NoDownloadDevice{1631, "No device for download found in the device manager!"};
 inline constexpr Text DownloadDeviceInUse{1738, "Device is already in use!"};
@@ -36,7 +28,6 @@ inline constexpr Text RunningSession{1973, "Run session"};
 // Dynamic alarm files
 inline constexpr Text SelectMasterRecord{1806, "Select AF record as alarm master file"};
 inline constexpr Text EnterDAFName{1808, "Enter a name for identification"};
-inline constexpr Text SelectDAFCaption{1810, "Select dynamic alarm file"};
 inline constexpr Text DAFNameExists{1812, "Dynamic alarm file identifier already exists!"};
 inline constexpr Text DeleteActiveDAFQuestion{1814, "This will delete the currently selected dynamical alarm file!"};
 inline constexpr Text DAFInUseNotDeleted{1815, "The file can´t be deleted, because it is used for data acquisition!"};

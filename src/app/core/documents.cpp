@@ -46,7 +46,7 @@ std::optional<QString> CheckLocalProjectCopy(const QString& path)
     if (!FileExists(copy) || GetFileTimeValue(copy) <= GetFileTimeValue(path))
         return path;
     const RequestResult answer =
-        ShowRequestDialog(text::ZelkMessage, text::LocalConfigurationFound, text::OriginalButton, text::LocalButton);
+        ShowRequestDialog(text::ZelkMessage, text::LocalConfigurationFound, text::OriginalButton, text::Local);
     if (answer == REQ_CANCEL)
         return std::nullopt;
     return answer == REQ_YES ? path : copy;
@@ -65,7 +65,7 @@ bool CloseOtherProjects(const QString& path)
 std::optional<int> AskServiceOrClient()
 {
     const RequestResult answer =
-        ShowRequestDialog(text::SelectTarget, text::ServiceOrClientQuestion, text::ServiceButton, text::ClientButton);
+        ShowRequestDialog(text::SelectTarget, text::ServiceOrClientQuestion, text::Service, text::ClientButton);
     if (answer == REQ_CANCEL)
         return std::nullopt;
     return answer == REQ_YES ? LocalServiceConnection : NoConnection;
@@ -76,7 +76,7 @@ std::optional<int> AskRemoteServer(bool offerLocal)
     QStringList names;
     QList<int> connections;
     if (offerLocal) {
-        names += LoadResourceText(text::LocalButton);
+        names += LoadResourceText(text::Local);
         connections += NoConnection;
     }
     const auto settings = Settings();
@@ -119,7 +119,7 @@ std::shared_ptr<CProject> OpenDocumentFile(const QString& requestedPath, Flags<O
         return nullptr;
     if (!FileExists(requestedPath)) {
         if (!flags.Has(OpenDocumentFlag::QuietIfMissing))
-            ServiceMessage(text::DocumentNotFound);
+            ServiceMessage(text::NotFound);
         RemoveRecentFile(requestedPath);
         return nullptr;
     }

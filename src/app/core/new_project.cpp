@@ -73,7 +73,7 @@ std::optional<QString> ChooseTemplate(std::optional<int> batchUnit)
         return AskTemplate();
     if (FileExists(*given))
         return given;
-    ServiceMessageText(LoadResourceText(text::DocumentNotFound) + '\n' + *given);
+    ServiceMessageText(LoadResourceText(text::NotFound) + '\n' + *given);
     return std::nullopt;
 }
 

@@ -128,14 +128,14 @@ void ConnectCentralServer()
         return Connected<KRSClient>().Connect();
     }();
     if (!connected && !TheDAManager().IsResuming())
-        ServiceMessageFormat(text::CentralServerConnectionFailed, userFile.krsComputerName);
+        ServiceMessageFormat(text::KrsConnectionFailed, userFile.krsComputerName);
 }
 
 void RecordStart()
 {
     TheAuditTrail().SetActive(IsUserAdministrationActive());
     TheAuditTrail().LogAction(AuditAction::ProgramStarted, platform::ComputerName(),
-                              {.text = IsServiceMode() ? LoadResourceText(text::ServiceButton) : QString()});
+                              {.text = IsServiceMode() ? LoadResourceText(text::Service) : QString()});
     WriteTraceText(Format("%s %dbit", GetSystemVersionName(), QSysInfo::WordSize));
     WriteTraceText(FileVersionInfo::OfProgram().ToText());
     WriteTraceText(Format("**** ZELK Build date %s\n",
@@ -226,7 +226,7 @@ bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder)
     RecordStart();
 
     if (!LoadDeviceConfiguration()) {
-        ServiceMessage(text::DeviceConfigurationUnreadable);
+        ServiceMessage(text::UnableToLoadConfiguration);
         return false;
     }
     SetDefaultSetupPrograms();

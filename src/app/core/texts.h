@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
 inline constexpr Text AcquisitionStillActive{
@@ -9,11 +9,9 @@ inline constexpr Text AlreadyStarted{
     1456, "ZELK has already been started! Please check also other active RDP connections or sessions"};
 inline constexpr Text NoActiveInstrument{1477, "No active instrument found in the device manager!"};
 inline constexpr Text QuitQuestion{1555, "Quit ZELK?"};
-inline constexpr Text DeviceConfigurationUnreadable{1562, "Unable to load configuration file!"};
 inline constexpr Text LocalConfigurationFound{
     1575, "For this project ZELK found a local configuration file. Which should be loaded?"};
 inline constexpr Text OriginalButton{1576, "Original"};
-inline constexpr Text LocalButton{1287, "Local"};
 inline constexpr Text RemoteConnectionStillActive{1650, "A remote connection is still active!"};
 inline constexpr Text AlternativeFolderReadOnly{1846, "ZELK cannot write to the alternative saving directory!!!"};
 inline constexpr Text SmartQuitQuestion{1849, "Quit program and restart projects at next ZELK startup?"};
@@ -26,9 +24,6 @@ inline constexpr Text EmptyProjectTemplate{2560, "Empty project"};
 inline constexpr Text SelectProjectTemplate{2561, "Select project template"};
 inline constexpr Text CloseConfigurationWindowsFirst{
     2689, "Please close all (project) configuration windows before closing ZELK!"};
-inline constexpr Text DocumentNotFound{2703, "File not found"};
-inline constexpr Text CentralServerConnectionFailed{2744,
-                                                    "Connection to network control service on computer <%s> failed!"};
 inline constexpr Text ClientButton{2808, "Client"};
 inline constexpr Text CloseScreenEditorFirst{2819,
                                              "Please close the editor for process visualization before closing ZELK!"};
@@ -38,7 +33,6 @@ inline constexpr Text CloseAllWindowsFirst{3049, "Please close all windows befor
 inline constexpr Text ConfigModeQuestion{3575, "Run ZELK in CONFIG mode? No batches or projects will be started."};
 inline constexpr Text NormalButton{3576, "Normal"};
 inline constexpr Text ServiceConfigurationMode{3585, "Service configuration mode!!!"};
-inline constexpr Text ServiceButton{3587, "Service"};
 inline constexpr Text ServiceOrClientQuestion{
     3827,
     "Service: Project is loaded into service and visible to all clients.\nClient: Loaded into this client only for historical operations"};

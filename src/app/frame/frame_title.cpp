@@ -46,8 +46,7 @@ QString DataMark(const CProject& project)
 QString ProjectPart(const CProject& project)
 {
     const ProjectOrigin origin = project.settings.origin;
-    QString part =
-        LoadResourceText(origin == ProjectOrigin::BatchFile ? text::TitleBatchFile : text::TitleProject) + ": ";
+    QString part = LoadResourceText(origin == ProjectOrigin::BatchFile ? text::TitleBatchFile : text::Project) + ": ";
     if (origin == ProjectOrigin::RemoteView)
         part += u'~';
     else if (origin == ProjectOrigin::ReceivedFile)
@@ -65,9 +64,9 @@ QString ProjectPart(const CProject& project)
 QString ConnectionName(int connection)
 {
     if (connection == LocalServiceConnection)
-        return LoadResourceText(text::ServiceButton);
+        return LoadResourceText(text::Service);
     if (connection < 0 || connection >= RemoteServerCount)
-        return LoadResourceText(text::LocalButton);
+        return LoadResourceText(text::Local);
     return Settings()->remote.connections[static_cast<std::size_t>(connection)].computer;
 }
 

@@ -1,9 +1,8 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
-inline constexpr Text TitleProject{1296, "Project"};
 inline constexpr Text TitleBatchSession{1907, "Batch session"};
 inline constexpr Text TitleBatchFile{2394, "Batch file"};
 inline constexpr Text RunPane{33010, "RUN"};

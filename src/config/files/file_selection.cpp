@@ -171,5 +171,5 @@ std::optional<QString> AskImportMode()
 
 void ShowFileNotFound(const QString& path)
 {
-    ShowMessage(Format("%s:\n%s", LoadResourceText(text::ChosenFileNotFound), path));
+    ShowMessage(Format("%s:\n%s", LoadResourceText(text::NotFound), path));
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
 inline constexpr Text TitleOpenProject{1254, "Open project"};
@@ -9,13 +9,11 @@ inline constexpr Text FilterProjects{1483, "Projects (*.pro)"};
 inline constexpr Text FilterPrinterLayouts{1519, "Printer layouts (*.ply)"};
 inline constexpr Text DefaultImportCaption{1740, "Default import"};
 inline constexpr Text TitleSelectBaseProject{1741, "Select base project"};
-inline constexpr Text FilterImages{1755, "Bitmap files (*.bmp;*jpg)"};
 inline constexpr Text ImportModeQuestion{1758, "Import mode?"};
 inline constexpr Text FilterScripts{1836, "ZELK script files (*.vaz)"};
 inline constexpr Text FilterBatchDatabases{1916, "Batch data base file (*.bdb)"};
 inline constexpr Text FilterTemplates{2556, "Template files (*.tml)"};
 inline constexpr Text TitleSaveTemplate{2557, "Save template"};
-inline constexpr Text ChosenFileNotFound{2703, "File not found"};
 inline constexpr Text TitleOpenProjectList{2707, "Open project list"};
 inline constexpr Text FilterProjectLists{2708, "Project lists (*.prl)"};
 inline constexpr Text FilterSounds{2757, "Sound files (*.wav)"};

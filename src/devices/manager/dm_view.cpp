@@ -35,8 +35,12 @@ struct ListColumnInfo {
 };
 
 constexpr ListColumnInfo Columns[] = {
-    {text::GridDevice, 150},         {text::DeviceActiveColumn, 50}, {text::DeviceSuspendedColumn, 80},
-    {text::InterfacePort, 100},      {text::InterfaceAddress, 150},  {text::GridComment, 200},
+    {text::Device, 150},
+    {text::ProjectActive, 50},
+    {text::DeviceSuspendedColumn, 80},
+    {text::InterfacePort, 100},
+    {text::InterfaceAddress, 150},
+    {text::Comment, 200},
     {text::DeviceSerialColumn, 100},
 };
 

@@ -1,9 +1,8 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
-inline constexpr Text DeviceActiveColumn{1452, "Active"};
 inline constexpr Text CloseConfigurationBeforeDevices{
     1478, "You have to close all project configuration windows before you can add, modify or remove a device!"};
 inline constexpr Text RemoveDevicesQuestion{1394, "Remove device(s) from device manager?"};

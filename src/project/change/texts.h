@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
 inline constexpr Text StartTime{1398, "Start time"};
@@ -17,6 +17,5 @@ inline constexpr Text LevelDelayChanged{2202, "Channel %d, level %d, alarm delay
 inline constexpr Text RawData{2501, "Raw data"};
 inline constexpr Text MathData{2502, "Math data"};
 inline constexpr Text Hold{2540, "Hold"};
-inline constexpr Text ProjectInformation{3257, "Project information"};
 inline constexpr Text GroupManager{3612, "Group manager"};
 } // namespace text

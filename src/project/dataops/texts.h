@@ -1,9 +1,8 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
-inline constexpr Text TargetProject{1302, "Target project?"};
 inline constexpr Text CopyWithDataQuestion{1367, "Copy project with measured data?"};
 inline constexpr Text CannotCopyToItself{1368, "Project can not be copied to itself!"};
 inline constexpr Text TimeInputError{1371, "Time input error!"};
@@ -19,7 +18,6 @@ inline constexpr Text ChannelCountsDiffer{1749, "The number of channels must be 
 inline constexpr Text DataFilesOverlap{1750, "Time overlap of data files!"};
 inline constexpr Text SelectAutoFileRecordsTitle{1752, "Select autofile record(s)"};
 inline constexpr Text ReferenceFileRemark{1787, "Reference file"};
-inline constexpr Text CopyCaption{1790, "Copy"};
 inline constexpr Text SelectAutoFileRecordTitle{1822, "Select autofile record"};
 inline constexpr Text ChecksumOptionsDiffer{
     1847, "Not all projects have data with enabled data checksum!\n\nZELK cannot combine these projects!"};

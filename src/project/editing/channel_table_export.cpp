@@ -42,7 +42,7 @@ QStringList Headings(const CProject& project, Column column)
         return {GetColumnHeading(project, column)};
     QStringList headings;
     for (int level = 1; level <= StandardLevelCount; ++level)
-        headings << Format("%s%d", text::GridAlarm, level) << Format("%s%d", text::GridAction, level);
+        headings << Format("%s%d", text::GridAlarm, level) << Format("%s%d", text::Action, level);
     return headings;
 }
 

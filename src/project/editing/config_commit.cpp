@@ -65,8 +65,7 @@ bool ConfirmConversion(const CProject& document)
 {
     const float version = document.settings.fileVersion;
     return ProjectFileVersion - VersionTolerance <= version ||
-           AskQuestion(text::ZelkMessage, Format(text::GridWillBeConverted, version, ProjectFileVersion)) ==
-               REQ_CONFIRMED;
+           AskQuestion(text::ZelkMessage, Format(text::WillBeConverted, version, ProjectFileVersion)) == REQ_CONFIRMED;
 }
 
 bool ScriptsAgree(ConfigSession& session)
@@ -175,7 +174,7 @@ bool NameOnServer(CProject& project)
 bool NameLocally(CProject& project)
 {
     const bool namedByPlugin = Connected<PluginHooks>().DefineProjectName(project);
-    const QString path = namedByPlugin ? project.files.path.Get() : SelectProjectFileToSave(text::GridTargetProject);
+    const QString path = namedByPlugin ? project.files.path.Get() : SelectProjectFileToSave(text::TargetProject);
     if (path.isEmpty())
         return false;
     if (namedByPlugin && IsPathOfOtherDocument(project, path)) {

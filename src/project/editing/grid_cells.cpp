@@ -39,16 +39,16 @@ struct StandardColumn {
 };
 
 constexpr std::array<StandardColumn, ConfigColumnCount - UserColumnCount> StandardColumns{{
-    {Column::Number, text::GridNumber, CellKind::Check, Needs::View},
-    {Column::Device, text::GridDevice, CellKind::List, Needs::Base},
+    {Column::Number, text::Number, CellKind::Check, Needs::View},
+    {Column::Device, text::Device, CellKind::List, Needs::Base},
     {Column::Input, text::Channel, CellKind::List, Needs::Base, MaxInputNameLength},
-    {Column::Unit, text::GridUnit, CellKind::Text, Needs::Base, MaxUnitLength},
-    {Column::Tag, text::GridTag, CellKind::Text, Needs::Base, MaxTagLength},
-    {Column::Comment, text::GridComment, CellKind::Text, Needs::Base, MaxCommentLength},
+    {Column::Unit, text::Unit, CellKind::Text, Needs::Base, MaxUnitLength},
+    {Column::Tag, text::Tag, CellKind::Text, Needs::Base, MaxTagLength},
+    {Column::Comment, text::Comment, CellKind::Text, Needs::Base, MaxCommentLength},
     {Column::Color, text::GridColor, CellKind::Color, Needs::View},
     {Column::YMin, text::GridYMin, CellKind::Text, Needs::View, MaxLimitLength},
     {Column::YMax, text::GridYMax, CellKind::Text, Needs::View, MaxLimitLength},
-    {Column::Decimals, text::GridDecimals, CellKind::List, Needs::View},
+    {Column::Decimals, text::Decimals, CellKind::List, Needs::View},
     {Column::Text, text::GridText, CellKind::Check, Needs::View, 0, DisplayFlag::Text},
     {Column::Graphic, text::GridGraphic, CellKind::Check, Needs::View, 0, DisplayFlag::Graphic},
     {Column::Digital, text::GridDigital, CellKind::Check, Needs::View, 0, DisplayFlag::Digital},
@@ -58,12 +58,12 @@ constexpr std::array<StandardColumn, ConfigColumnCount - UserColumnCount> Standa
     {Column::MathOn, text::GridMathOn, CellKind::Check, Needs::Base},
     {Column::Alarm, text::GridAlarm, CellKind::Button, Needs::Nothing},
     {Column::ZeroCorrection, text::GridZeroCorrection, CellKind::List, Needs::Base},
-    {Column::Output, text::GridOutput, CellKind::Button, Needs::Base},
+    {Column::Output, text::Output, CellKind::Button, Needs::Base},
     {Column::DataMode, text::GridDataMode, CellKind::List, Needs::Base},
     {Column::Logarithmic, text::GridLogarithmic, CellKind::Check, Needs::View, 0, DisplayFlag::Logarithmic},
     {Column::SavingType, text::GridSavingType, CellKind::List, Needs::Base},
     {Column::SavingValue, text::GridSavingValue, CellKind::Text, Needs::Base, MaxSavingValueLength},
-    {Column::Options, text::GridOptions, CellKind::Button, Needs::Base},
+    {Column::Options, text::Options, CellKind::Button, Needs::Base},
     {Column::LineWidth, text::GridLineWidth, CellKind::List, Needs::Base},
 }};
 
@@ -109,7 +109,7 @@ QString FormatOutputCaption(const Channel& channel)
             names << output.outputName;
     }
     if (names.isEmpty())
-        return LoadResourceText(text::GridOutput);
+        return LoadResourceText(text::Output);
     return names.size() > 1 ? names.first() + u'~' : names.first();
 }
 
@@ -195,7 +195,7 @@ QStringList GetColumnChoices(const ConfigSession& session, ConfigColumn column)
     case Column::SavingType:
         return Texts({text::GridFactor, text::GridDeadBand});
     case Column::LineWidth:
-        return Texts({text::GridAuto, "1", "2", "3", "4"});
+        return Texts({text::Auto, "1", "2", "3", "4"});
     default:
         const UserColumnDef* user = FindUserColumn(*session.editProject, column);
         return user ? user->choices : QStringList();
@@ -204,13 +204,12 @@ QStringList GetColumnChoices(const ConfigSession& session, ConfigColumn column)
 
 QStringList MarkerNames()
 {
-    return Texts(
-        {text::GridNone, "", "", "", text::GridNumber, text::GridChannelName, text::GridTag, text::GridComment});
+    return Texts({text::None, "", "", "", text::Number, text::GridChannelName, text::Tag, text::Comment});
 }
 
 QStringList FormatNames()
 {
-    return Texts({"Auto", text::GridNone, "E3", "E6", "E9", "E12"});
+    return Texts({"Auto", text::None, "E3", "E6", "E9", "E12"});
 }
 
 bool IsCellShown(const Channel& channel, ConfigColumn column)
@@ -262,7 +261,7 @@ QString GetCellText(const ConfigSession& session, const Channel& channel, Config
     case Column::Output:
         return FormatOutputCaption(channel);
     case Column::Options:
-        return LoadResourceText(text::GridOptions);
+        return LoadResourceText(text::Options);
     default:
         return GetColumnChoices(session, column).value(GetCellChoice(session, channel, column));
     }

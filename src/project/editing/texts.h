@@ -1,17 +1,11 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
-inline constexpr Text GridNumber{1495, "#"};
-inline constexpr Text GridDevice{1490, "Device"};
-inline constexpr Text GridUnit{1336, "Unit"};
-inline constexpr Text GridTag{1494, "Tag"};
-inline constexpr Text GridComment{1493, "Comment"};
 inline constexpr Text GridColor{1337, "Color"};
 inline constexpr Text GridYMin{1629, "YMin"};
 inline constexpr Text GridYMax{1630, "YMax"};
-inline constexpr Text GridDecimals{1338, ".*"};
 inline constexpr Text GridText{1339, "Text"};
 inline constexpr Text GridGraphic{1340, "Gr"};
 inline constexpr Text GridDigital{1653, "Dig"};
@@ -21,18 +15,13 @@ inline constexpr Text GridFormula{1300, "MATH"};
 inline constexpr Text GridMathOn{1346, "M-On"};
 inline constexpr Text GridAlarm{1664, "Alarm"};
 inline constexpr Text GridZeroCorrection{2499, "Reference m."};
-inline constexpr Text GridOutput{2500, "Output"};
 inline constexpr Text GridDataMode{1997, "Data"};
 inline constexpr Text GridLogarithmic{1719, "Log"};
 inline constexpr Text GridSavingType{3113, "ST"};
 inline constexpr Text GridSavingValue{3187, "STV"};
-inline constexpr Text GridOptions{1516, "Options"};
 inline constexpr Text GridLineWidth{3534, "LW"};
-inline constexpr Text GridAction{2105, "Action"};
 inline constexpr Text GridFactor{4034, "FCT"};
 inline constexpr Text GridDeadBand{3128, "DB"};
-inline constexpr Text GridAuto{3533, "Auto"};
-inline constexpr Text GridNone{1345, "None"};
 inline constexpr Text GridChannelName{1349, "Chn name"};
 inline constexpr Text GridConfiguration{2041, "Configuration"};
 inline constexpr Text GridRow{2985, "Row"};
@@ -48,10 +37,6 @@ inline constexpr Text GridNoSqlColumn{
 inline constexpr Text GridNoCamera{1006, "Device <%s> for IR alarm image not found in any project channel."};
 inline constexpr Text GridInvalidSampleRate{1513, "Invalid samplerate!"};
 inline constexpr Text GridNoChannels{1486, "Project must at least contain 1 channel!"};
-inline constexpr Text GridWillBeConverted{
-    1862,
-    "This project with version %1.1f will be converted to version %1.1f.\nIt cannot be read anymore by previous ZELK versions!!!"};
-inline constexpr Text GridTargetProject{1302, "Target project?"};
 inline constexpr Text GridServerUpdateFailed{3513, "Updating server failed!"};
 inline constexpr Text GridProjectInUse{3511, "Project is currently in use / modified by another system!"};
 inline constexpr Text GridDiscardChanges{1496, "Discard changes?"};

@@ -88,7 +88,7 @@ void AuditChannelEvent(const CProject& project, int channelNumber, const Channel
 {
     TheAuditTrail().LogProjectAction(
         AuditAction::ChannelEvent, &project,
-        {.text = Format("%s: %d (%s)", text::EventChannel, channelNumber, FormatDateTime(event.time)),
+        {.text = Format("%s: %d (%s)", text::Channel, channelNumber, FormatDateTime(event.time)),
          .user = event.userName,
          .userId = event.userId});
 }

@@ -1,9 +1,8 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
-inline constexpr Text EventChannel{1492, "Channel"};
 inline constexpr Text NewChannelEvent{1623, "New event"};
 inline constexpr Text EventFileInUse{3378, "File is in use by another user!"};
 } // namespace text

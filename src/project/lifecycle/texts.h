@@ -1,13 +1,12 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
 inline constexpr Text ProjectInUse{1321, "Operation failed! Selected project is already in use."};
 inline constexpr Text StopBeforeClosing{
     1404, "This project is running a data acquisition.\nThe measurement must be stopped before closing the project."};
 inline constexpr Text TimeRangeChoice{1407, "Time range"};
-inline constexpr Text Waiting{1659, "Waiting"};
 inline constexpr Text SelectAutoFiles{2520, "The project contains several AutoFiles. Please select files to scan."};
 inline constexpr Text CurrentFile{2521, "Current file"};
 inline constexpr Text AllAutoFiles{2522, "All AutoFiles"};

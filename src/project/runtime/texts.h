@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
 inline constexpr Text ProjectIsEmpty{1322, "Project is empty!"};
@@ -11,7 +11,6 @@ inline constexpr Text InstrumentNotActive{
     1409, "The instrument %s-%d of the project can not be found in the device manager as an active instrument!"};
 inline constexpr Text ChannelNotSupported{
     1451, "The project channel %d is not supported by the instrument!\nPlease check the device configuration!"};
-inline constexpr Text Channel{1492, "Channel"};
 inline constexpr Text AnalogOutputNotFound{
     2503, "Channel %d: Analog output not found--> %s\nPlease check device configuration!"};
 inline constexpr Text PreparingDevice{2740, "Preparing device..."};

@@ -18,9 +18,8 @@ namespace {
 
 std::vector<int> ChooseDevices(const std::vector<int>& devices)
 {
-    RowsPrompt prompt{
-        .columns = {"#", LoadResourceText(text::DeviceListColumn), LoadResourceText(text::CommentListColumn)},
-        .checkBoxes = true};
+    RowsPrompt prompt{.columns = {"#", LoadResourceText(text::Device), LoadResourceText(text::Comment)},
+                      .checkBoxes = true};
     for (const int index : devices)
         prompt.rows.append({QString::number(prompt.rows.size() + 1), GetDevice(index).name, GetDevice(index).comment});
     std::vector<int> chosen;

@@ -176,7 +176,7 @@ void PDDialog::OnPdoCopyProject()
 
 void PDDialog::OnPdoRemoveProjects()
 {
-    RemoveProjectsOnDisk(SelectProjectFiles(text::TitleDeleteProject, text::DeleteProjectsButton));
+    RemoveProjectsOnDisk(SelectProjectFiles(text::TitleDeleteProject, text::Delete));
 }
 
 void PDDialog::OnPdoDeleteData()

@@ -21,7 +21,7 @@ void FillComments(XListCtrl& list, const ProjectDescription& info, bool editable
 {
     list.AddColumn("#", 36);
     list.AddColumn(LoadResourceText(text::CommentTitleColumn), 150);
-    list.AddColumn(LoadResourceText(text::CommentListColumn), 550);
+    list.AddColumn(LoadResourceText(text::Comment), 550);
     for (int row = 0; row < ProjectCommentCount; ++row) {
         list.AddRow({QString::number(row + 1), info.commentTitles[row], info.comments[row]});
         for (const int column : {TitleColumn, CommentColumn}) {

@@ -1,12 +1,11 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
 inline constexpr Text TitleDeleteProject{1443, "Delete project?"};
 inline constexpr Text RecordNumberOutOfRange{1530, "The record number should be in the range of 0 - %d !"};
 inline constexpr Text LatestDataRecord{1535, "Latest data record"};
-inline constexpr Text DeleteProjectsButton{1545, "Delete"};
 inline constexpr Text GapSourceDownload{1634, "Download..."};
 inline constexpr Text TitleProjectsToMerge{1746, "Select projects to merge"};
 inline constexpr Text TitleOriginalProject{1932, "Select original project"};

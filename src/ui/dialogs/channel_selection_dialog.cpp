@@ -44,11 +44,11 @@ void DialogChannelSelection::OnInitDialog()
 
 void DialogChannelSelection::AddColumns()
 {
-    m_list->AddColumn(LoadResourceText(text::NumberListColumn), 60);
+    m_list->AddColumn(LoadResourceText(text::Number), 60);
     if (m_project) {
         m_list->AddColumn(LoadResourceText(text::Channel), 100);
-        m_list->AddColumn(LoadResourceText(text::TagListColumn), 250);
-        m_list->AddColumn(LoadResourceText(text::CommentListColumn), 230);
+        m_list->AddColumn(LoadResourceText(text::Tag), 250);
+        m_list->AddColumn(LoadResourceText(text::Comment), 230);
     }
     if (!extra.title.isEmpty())
         m_list->AddColumn(extra.title, extra.width);
@@ -90,7 +90,7 @@ void DialogChannelSelection::OnSelectRange()
     SelectLinesOptions options;
     options.caption = windowTitle();
     if (m_project && HasChannelGroups(*m_project))
-        options.extraButtonText = text::GroupButtonCaption;
+        options.extraButtonText = text::Group;
     const SelectLinesResult result = ShowSelectLinesDialog(marks, m_list->GetItemCount(), options);
     if (result.byExtraButton) {
         const std::vector<std::uint8_t> members = SelectChannelsByGroup(*m_project);

@@ -108,7 +108,7 @@ QStringList DataModeTexts()
 
 QStringList AutoOrNumberTexts()
 {
-    return {LoadResourceText(text::AutoChoice), "1", "2", "3", "4"};
+    return {LoadResourceText(text::Auto), "1", "2", "3", "4"};
 }
 
 QStringList EdgeTexts()

@@ -48,7 +48,7 @@ DialogProjectList::DialogProjectList(ProjectList list, QWidget* parent)
     : XDialog(text::ProjectListAdministration, parent), m_projects(std::move(list)), m_list(new PL_ListCtrl(*this))
 {
     m_list->AddColumn("#", 50, Qt::AlignHCenter);
-    m_list->AddColumn(LoadResourceText(text::AlarmProject), 408);
+    m_list->AddColumn(LoadResourceText(text::Project), 408);
     Body().Add(IdList, m_list);
     AddButton(IdAdd, "Add projects...", [this] { OnAddProjects(); });
     AddButton(IdDelete, "Delete projects", [this] { OnDeleteProjects(); }).EnabledIf([this] {
@@ -87,7 +87,7 @@ std::optional<std::size_t> DialogProjectList::AskInsertPosition() const
 void DialogProjectList::OnAddProjects()
 {
     m_list->CommitEdit();
-    const QStringList files = SelectProjectFiles(text::ButtonSelectProject);
+    const QStringList files = SelectProjectFiles(text::SelectProject);
     std::optional<std::size_t> position = files.isEmpty() ? std::nullopt : AskInsertPosition();
     if (!position)
         return;

@@ -1,19 +1,11 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
-inline constexpr Text GroupButtonCaption{1327, "Group"};
-inline constexpr Text ScalingUnitColumn{1336, "Unit"};
-inline constexpr Text ScalingDecimalsColumn{1338, ".*"};
-inline constexpr Text LineSettingNone{1345, "None"};
 inline constexpr Text HexPasswordInvalid{1444, "The password \"%s\" is not valid.\nOnly character from A-F and 0-9 "
                                                "should be entered!\nPassword length is %d."};
 inline constexpr Text InterfaceUsedForAcquisition{1470, "This interface is used for data acquisition!"};
-inline constexpr Text DeviceListColumn{1490, "Device"};
-inline constexpr Text CommentListColumn{1493, "Comment"};
-inline constexpr Text TagListColumn{1494, "Tag"};
-inline constexpr Text NumberListColumn{1495, "#"};
 inline constexpr Text TitleSelectComPort{1548, "Select COM port"};
 inline constexpr Text ParityOdd{1549, "Odd"};
 inline constexpr Text ParityEven{1550, "Even"};
@@ -31,7 +23,6 @@ inline constexpr Text TitleSaveProjectList{2724, "Save project list"};
 inline constexpr Text DefaultPrinterChoice{2850, "Default printer"};
 inline constexpr Text EmailSyntaxError{2994, "Email syntax error: %s"};
 inline constexpr Text ScalingMovePrompt{3255, "Position, +/- count"};
-inline constexpr Text AutoChoice{3533, "Auto"};
 inline constexpr Text DownloadErrorsColumn{3826, "Errors"};
 inline constexpr Text NoRightToCancelDownloads{3838, "You do not have the access rights to perform this action!"};
 } // namespace text

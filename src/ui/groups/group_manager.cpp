@@ -397,7 +397,7 @@ void GroupManager::contextMenuEvent(QContextMenuEvent* event)
     if (m_kind != GroupTreeKind::Editing || !item)
         return;
     setCurrentItem(item);
-    const auto menu = LoadTitledPopupMenu(ContextMenuOf(item), LoadResourceText(text::OptionsTitle), &m_commands);
+    const auto menu = LoadTitledPopupMenu(ContextMenuOf(item), LoadResourceText(text::Options), &m_commands);
     for (QAction* action : menu->actions())
         action->setStatusTip(StatusTipOf(action->objectName().toInt()));
     menu->exec(event->globalPos());

@@ -1,9 +1,8 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
-inline constexpr Text OptionsTitle{1516, "Options"};
 inline constexpr Text InsertGroupTip{33034, "Insert new group"};
 inline constexpr Text InsertChannelsTip{33035, "Insert new channel"};
 inline constexpr Text RemoveGroupTip{33036, "Remove group and all sub groups"};

@@ -1,10 +1,9 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
 inline constexpr Text RecordedFileGone{1525, "The data file is not available anymore!"};
-inline constexpr Text SelectCameraCaption{1633, "Select device"};
 inline constexpr Text EventLogIsEmpty{1970, "No events available!"};
 inline constexpr Text NoTextOutputChannel{3091, "No channel for text output activated!"};
 inline constexpr Text PingTestLine{3577, "Ping test"};

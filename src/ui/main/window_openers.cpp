@@ -234,6 +234,6 @@ void OpenLiveImageWindow(CProject& project, bool allCameras)
     const std::vector<int> cameras = ThermalCamerasOf(project);
     if (allCameras)
         std::ranges::for_each(cameras, open);
-    else if (const std::optional<int> camera = ChooseCamera(cameras, text::SelectCameraCaption))
+    else if (const std::optional<int> camera = ChooseCamera(cameras, text::SelectDevice))
         open(*camera);
 }

@@ -35,10 +35,9 @@ BarGraphItemDialog::BarGraphItemDialog(const CProject& project, BarViewItemInfo&
     : XDialog("Bargraph item configuration")
 {
     SetHelpContext(text::BarWindowTopic.id);
-    const QStringList channels = QStringList{LoadResourceText(text::GridNone)} + ChannelChoiceLines(project);
+    const QStringList channels = QStringList{LoadResourceText(text::None)} + ChannelChoiceLines(project);
     Body().Choice(IdChannel, "Channel:", item.channel, channels).SetEnabled(!channelFixed);
-    Body().Choice(IdHeader, "Header:", item.header,
-                  {text::GridNumber, text::GridChannelName, text::GridTag, text::GridComment});
+    Body().Choice(IdHeader, "Header:", item.header, {text::Number, text::GridChannelName, text::Tag, text::Comment});
     Body().Check(IdNoUnit, "No unit", FlagBit(item.flags, BarItemFlag::NoUnit));
     Body().Check(IdNoAlarmLevels, "No alarm levels", FlagBit(item.flags, BarItemFlag::NoAlarmLevels));
     Body().Check(IdFromZero, "Draw bar from 0", FlagBit(item.flags, BarItemFlag::FromZero)).SetEnabled(!channelFixed);

@@ -82,8 +82,7 @@ void WriteIdentity(InfoWriter& out, const CProject& project)
     out.Line("ID: " + FormatGuid(project.settings.guid).toUpper());
     if (origin == ProjectOrigin::FileImport && !project.scanDevices.empty()) {
         if (const ScanDeviceEntry& device = project.scanDevices.front(); !device.identification.isEmpty())
-            out.Line(
-                Format("%s: %s (%s)", text::GridDevice, GetDeviceTypeName(device.deviceType), device.identification));
+            out.Line(Format("%s: %s (%s)", text::Device, GetDeviceTypeName(device.deviceType), device.identification));
     }
     if (const QString& creator = project.settings.owners.creatorName; !creator.isEmpty())
         out.Put(Format("%s: %s (%s)", text::ProjectCreatorLabel, creator, GetUserFullName(creator)));
@@ -261,7 +260,7 @@ void BaseFrame::contextMenuEvent(QContextMenuEvent* event)
     CTitleMenu* menu = LoadTitledPopupMenu({{Cmd::ProjectConfiguration, "Project configuration..."},
                                             {Cmd::ProjectInfo, "Project information..."},
                                             {Cmd::CloseProject, "Close project"}},
-                                           LoadResourceText(text::GridOptions))
+                                           LoadResourceText(text::Options))
                            .release();
     // Not owned by the frame and not run from here, since a command may delete the frame.
     menu->setAttribute(Qt::WA_DeleteOnClose);

@@ -197,7 +197,7 @@ void LiveView::contextMenuEvent(QContextMenuEvent* event)
     if (!HasViewRight())
         return;
     RunBusy([&] {
-        LoadTitledPopupMenu(Commands().optionsMenu, LoadResourceText(text::GridOptions), &Commands())
+        LoadTitledPopupMenu(Commands().optionsMenu, LoadResourceText(text::Options), &Commands())
             ->exec(event->globalPos());
     });
 }

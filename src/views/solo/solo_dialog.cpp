@@ -30,7 +30,7 @@ void DialogSoloWindowSettings::ChooseChannels(CProject& project)
 {
     SelectLinesOptions options;
     if (HasChannelGroups(project))
-        options.extraButtonText = text::GroupButtonCaption;
+        options.extraButtonText = text::Group;
     std::vector<std::uint8_t> marks(project.channels.Count());
     const SelectLinesResult answer = ShowSelectLinesDialog(marks, project.channels.Count(), options);
     if (answer.byExtraButton)

@@ -90,9 +90,8 @@ TextTable::Columns TextTable::PlaceColumns(const QPainter& painter) const
 {
     Columns at{};
     const int character = at.character = std::max(GetTextWidth(painter, "O"), 1);
-    at.tagLength = ColumnLength(m_settings.tags, m_longestTag, LengthOf(LoadResourceText(text::GridTag)) + 1);
-    at.commentLength =
-        ColumnLength(m_settings.comments, m_longestComment, LengthOf(LoadResourceText(text::GridComment)));
+    at.tagLength = ColumnLength(m_settings.tags, m_longestTag, LengthOf(LoadResourceText(text::Tag)) + 1);
+    at.commentLength = ColumnLength(m_settings.comments, m_longestComment, LengthOf(LoadResourceText(text::Comment)));
     at.valueLength = (m_decimals > 0 ? m_decimals + 1 : 0) + ValueWidth + m_extraValueWidth;
     at.name = m_numberWidth * character;
     at.tag = at.name + m_nameWidth * character;
@@ -140,16 +139,16 @@ void TextTable::DrawHeader(QPainter& painter, const Columns& columns, QPoint at)
 {
     const auto put = [&](int x, Text heading) { TextOutResourceText(painter, at.x() + x, at.y(), heading); };
     painter.setPen(ToQColor(m_settings.textColor));
-    put(0, text::GridNumber);
+    put(0, text::Number);
     put(columns.name, text::ChannelNameHeading);
     if (columns.tagLength > 0)
-        put(columns.tag, text::GridTag);
+        put(columns.tag, text::Tag);
     if (columns.commentLength > 0)
-        put(columns.comment, text::GridComment);
+        put(columns.comment, text::Comment);
     if (m_settings.deviceColumn)
-        put(columns.device, text::GridDevice);
-    put(columns.value + 2 * columns.character, text::GridValue);
-    put(columns.unit, text::GridUnit);
+        put(columns.device, text::Device);
+    put(columns.value + 2 * columns.character, text::Value);
+    put(columns.unit, text::Unit);
 }
 
 void TextTable::DrawLabels(QPainter& painter, const Columns& columns, QPoint at, const Channel& channel,

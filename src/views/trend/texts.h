@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
 inline constexpr Text TrendWindowTitle{1480, "Trend"};
@@ -11,11 +11,9 @@ inline constexpr Text FastDisplayWarning{
           "These formulas (integrations, summations) will display wrong values!"};
 inline constexpr Text MetafileFilter{1608, "Meta files (*.emf)"};
 inline constexpr Text NoGraphicChannel{1657, "No channel set to graphic output!"};
-inline constexpr Text TrendBitmapFilter{1755, "Bitmap files (*.bmp;*jpg)"};
 inline constexpr Text LongTermTrendTitle{1759, "Long term trend"};
 inline constexpr Text ComparisonTitle{1782, "Comparison of AutoFile records"};
 inline constexpr Text RemoveTimeZoneQuestion{1809, "Remove current time zone???"};
-inline constexpr Text SelectShownDAF{1810, "Select dynamic alarm file"};
 inline constexpr Text CursorsCoverAllData{1840, "To delete all the data you have to select the menu Project/Data!!!"};
 inline constexpr Text CursorWindowTitle{1863, "Cursor window"};
 inline constexpr Text SaveTrendBitmapTitle{2523, "Save bitmap"};

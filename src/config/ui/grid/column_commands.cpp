@@ -68,7 +68,7 @@ int ChooseDevice(const ConfigSession& session)
     const QStringList lines = DeviceLines(session);
     QStringList sorted = lines;
     sorted.sort(Qt::CaseInsensitive);
-    return static_cast<int>(lines.indexOf(sorted.value(RunChooser(text::GridSelectDevice, sorted))));
+    return static_cast<int>(lines.indexOf(sorted.value(RunChooser(text::SelectDevice, sorted))));
 }
 
 int ChooseInput(const DeviceInterfaceData& device)
@@ -85,7 +85,7 @@ void ChooseMarks(ConfigSession& session)
     SelectLinesOptions options;
     options.flags = {SelectLinesFlag::OfferUnselect};
     if (HasChannelGroups(project))
-        options.extraButtonText = text::GridGroup;
+        options.extraButtonText = text::Group;
     session.channelMarks.resize(project.channels.Count());
     if (ShowSelectLinesDialog(session.channelMarks, project.channels.Count(), options).byExtraButton)
         session.channelMarks = SelectChannelsByGroup(project);
@@ -109,7 +109,7 @@ void SetInputs(ConfigSession& session)
 void SetAlarms(ConfigSession& session)
 {
     const RequestResult kind =
-        ShowRequestDialog(text::ZelkMessage, text::GridAlarmBlockKind, text::GridCopy, text::GridSetValues);
+        ShowRequestDialog(text::ZelkMessage, text::GridAlarmBlockKind, text::Copy, text::GridSetValues);
     if (kind == REQ_YES) {
         if (const Channel* source = SelectChannels(*session.editProject, LoadResourceText(text::GridSourceChannel)))
             CopyAlarmsToMarked(session, *source);

@@ -185,7 +185,7 @@ QHBoxLayout* ConfigView::MakeButtonBand()
             m_grid->scrollToBottom();
     });
     AddButton(*band, IdAddSeveral, LoadResourceText(text::GridAddSeveral), [this] { Edit(OnAddChannels); });
-    AddButton(*band, IdDelete, LoadResourceText(text::GridDelete), [this] {
+    AddButton(*band, IdDelete, LoadResourceText(text::Delete), [this] {
         Edit(DeleteChannels);
     })->SetBitmap(Icon::Delete);
     AddButton(*band, IdScript, {}, [this] {

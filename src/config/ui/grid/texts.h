@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
 inline constexpr Text GridProjectConfiguration{1385, "Project configuration"};
@@ -10,7 +10,6 @@ inline constexpr Text GridIndex{3110, "Index"};
 inline constexpr Text GridSave{1497, "Save"};
 inline constexpr Text GridAddOne{1511, "+1"};
 inline constexpr Text GridAddSeveral{1512, "+?"};
-inline constexpr Text GridDelete{1545, "Delete"};
 inline constexpr Text GridNewChannelCount{1506, "Number of new channels?"};
 inline constexpr Text GridBottom{2817, "Bottom"};
 inline constexpr Text GridTop{2818, "Top"};
@@ -21,13 +20,11 @@ inline constexpr Text GridTextNotFound{3610, "Text not found"};
 inline constexpr Text GridBlockDevice{1564, "Select device for block operation"};
 inline constexpr Text GridBlockInput{1565, "Select new channel"};
 inline constexpr Text GridAlarmBlockKind{3065, "Type of alarm block operation?"};
-inline constexpr Text GridCopy{1790, "Copy"};
 inline constexpr Text GridSetValues{3182, "Set values..."};
 inline constexpr Text GridSourceChannel{1831, "Select source channel"};
 inline constexpr Text GridModificationKind{2535, "Type of modification?"};
 inline constexpr Text GridPlainText{1482, "Text"};
 inline constexpr Text GridSelection{2536, "Selection"};
-inline constexpr Text GridSelectDevice{1633, "Select device"};
 inline constexpr Text GridPlaceholders{3620, "Define placeholders for math formulas"};
 inline constexpr Text GridPlaceholder{3621, "Placeholder"};
 inline constexpr Text GridHelpTopic{3425, "Project_Parameters"};

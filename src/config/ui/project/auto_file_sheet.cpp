@@ -47,8 +47,9 @@ AutoFileDialog::AutoFileDialog(AutoFileSettings& settings, bool mayEdit, bool ma
                             {{"Hourly", Hourly}, {"Daily", Daily}, {"Weekly", Weekly}, {"Monthly", Monthly}})
             .EnabledIf(standard);
     const auto keep =
-        form.Choice(IdFilesToKeep, "Number of files to keep:", settings.filesToKeep, {text::KeepAllAutoFiles})
-            .EnabledIf([=] { return standard() || extended(); });
+        form.Choice(IdFilesToKeep, "Number of files to keep:", settings.filesToKeep, {text::All}).EnabledIf([=] {
+            return standard() || extended();
+        });
     for (int count = 1; count <= MaxFilesToKeep; ++count)
         keep->addItem(QString::number(count));
     period.OnChange([keep, &settings] { keep->setCurrentIndex(settings.filesToKeep); });
@@ -148,7 +149,7 @@ void DialogProjectEres::AddSigning(Form form, ElectronicRecords& settings)
 }
 
 AutoFileSheet::AutoFileSheet(const SettingsAccess& access)
-    : XPropertySheet(text::AutoFileSheetCaption, nullptr, 0, DialogButtons::OkCancelHelp),
+    : XPropertySheet(text::AutoFile, nullptr, 0, DialogButtons::OkCancelHelp),
       autoFile(access.edited.settings.autoFile), batchFiles(access.edited.settings.electronicRecords)
 {
     const CProject& document = access.document;

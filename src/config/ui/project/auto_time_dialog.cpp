@@ -131,8 +131,7 @@ void AutoTimeDialog::AddTriggers(Form form)
     m_list = row.Add(IdTriggers, new DialogListCtrl);
     m_list->setMaximumHeight(160);
     m_list->AddColumn("#", 45, Qt::AlignHCenter);
-    for (const Text heading :
-         {text::Channel, text::TriggerTypeColumn, text::TriggerValueColumn, text::TriggerActionColumn})
+    for (const Text heading : {text::Channel, text::TriggerTypeColumn, text::Value, text::Action})
         m_list->AddColumn(LoadResourceText(heading), 65);
     FillTriggers();
     AddExchange({}, [this] {

@@ -1,21 +1,16 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
-inline constexpr Text KeepAllAutoFiles{1372, "All"};
-inline constexpr Text TriggerValueColumn{1515, "Value"};
 inline constexpr Text InvalidAutoFileInterval{1526, "Interval time is invalid!\nDays 0-999, Hours 0-23, Minutes 0-59."};
 inline constexpr Text InvalidAutoFileStart{1527, "Invalid start number! (0-99999)"};
 inline constexpr Text InvalidAutoFileEnd{1528, "Invalid end number! (0-99999)"};
 inline constexpr Text InvalidAutoFileRestart{1529, "Invalid restart number! (0-99999)"};
-inline constexpr Text AutoFileSheetCaption{1663, "Autofile"};
 inline constexpr Text TriggerTypeColumn{1680, "Trigger"};
 inline constexpr Text DefaultSheetCaption{1821, "Project default settings"};
-inline constexpr Text TriggerStarts{1880, "Start"};
 inline constexpr Text TriggerStops{1881, "Stop"};
 inline constexpr Text ExtrasSheetCaption{1998, "Extras"};
-inline constexpr Text TriggerActionColumn{2105, "Action"};
 inline constexpr Text NoDataSaved{2650, "This setting will save no data!!!"};
 inline constexpr Text ProjectPathsTopic{3426, "Project_Pathes"};
 inline constexpr Text AutoFileTopic{3427, "AutoFile_setup"};

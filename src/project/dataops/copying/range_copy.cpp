@@ -98,7 +98,7 @@ public:
     CopyProgress(std::int64_t bytes, Flags<CopyFlag> flags) : m_total(static_cast<double>(bytes))
     {
         if (bytes > BusyWindowBytes && !flags.Has(CopyFlag::NoBusyWindow))
-            m_window.emplace(text::CopyCaption, m_total,
+            m_window.emplace(text::Copy, m_total,
                              flags.Has(CopyFlag::NoCancel) ? BusyFlag::NoCancel : Flags<BusyFlag>());
     }
     bool GoesOn(std::int64_t done, std::int64_t of)

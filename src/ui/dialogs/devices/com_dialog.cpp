@@ -18,7 +18,7 @@ namespace {
 
 UiTexts ParityTexts()
 {
-    return {text::LineSettingNone, text::ParityOdd, text::ParityEven};
+    return {text::None, text::ParityOdd, text::ParityEven};
 }
 
 UiTexts StopBitsTexts()
@@ -28,7 +28,7 @@ UiTexts StopBitsTexts()
 
 UiTexts HandshakeTexts()
 {
-    return {text::LineSettingNone, text::HandshakeHardware, text::HandshakeSoftware};
+    return {text::None, text::HandshakeHardware, text::HandshakeSoftware};
 }
 
 template <class Enum>

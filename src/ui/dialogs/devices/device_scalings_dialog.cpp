@@ -62,8 +62,8 @@ DialogDeviceScalings::DialogDeviceScalings(QWidget* parent)
     m_list->AddColumn(LoadResourceText(text::ScalingNameColumn), 90);
     for (const char* heading : {"X1", "Y1", "X2", "Y2"})
         m_list->AddColumn(heading, 70);
-    m_list->AddColumn(LoadResourceText(text::ScalingUnitColumn), 60);
-    m_list->AddColumn(LoadResourceText(text::ScalingDecimalsColumn), 45);
+    m_list->AddColumn(LoadResourceText(text::Unit), 60);
+    m_list->AddColumn(LoadResourceText(text::Decimals), 45);
     m_list->onColumnClick = [this](int column) { OnColumnCommand(column); };
     Body().Add(IdList, m_list);
     AddButton(IdMove, "Move scalings...", [this] { OnMoveScalings(); }).EnabledIf([this] { return !readOnly; });

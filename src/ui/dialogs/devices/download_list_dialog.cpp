@@ -73,7 +73,7 @@ DialogDownloadList::DialogDownloadList(QWidget* parent)
     m_list->gridLines = true;
     m_list->stripedRows = true;
     m_list->AddColumn("#", 45);
-    m_list->AddColumn(LoadResourceText(text::DeviceListColumn), 100, Qt::AlignHCenter);
+    m_list->AddColumn(LoadResourceText(text::Device), 100, Qt::AlignHCenter);
     m_list->AddColumn(LoadResourceText(text::DownloadRangeColumn), 290, Qt::AlignHCenter);
     m_list->AddColumn(LoadResourceText(text::StartTime), 140, Qt::AlignHCenter);
     m_list->AddColumn(LoadResourceText(text::DownloadErrorsColumn), 70, Qt::AlignHCenter);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
 inline constexpr Text ButtonCustomizeToolbar{2318, "Customize toolbar"};
@@ -59,7 +59,6 @@ inline constexpr Text ButtonRunScript9{2376, "Run script 9"};
 inline constexpr Text ButtonRunScript10{2377, "Run script 10"};
 inline constexpr Text ButtonDeviceManager{2506, "Device manager"};
 inline constexpr Text ButtonKeydrvValues{2695, "Keydrv values"};
-inline constexpr Text ButtonSelectProject{2709, "Select project"};
 inline constexpr Text ButtonOpenProjectList{2717, "Open project list"};
 inline constexpr Text ButtonProcessMonitoringEditor{2759, "Process monitoring editor"};
 inline constexpr Text ButtonNewSession{2760, "New session"};
@@ -73,7 +72,6 @@ inline constexpr Text ButtonHideProcessWindow{2865, "Hide process window"};
 inline constexpr Text ButtonDLLStart{2895, "DLL Start"};
 inline constexpr Text ButtonPrintProcessWindow{2961, "Print process window"};
 inline constexpr Text ButtonAlarmsTrend{2978, "Alarms trend"};
-inline constexpr Text ButtonProjectInformation{3257, "Project information"};
 inline constexpr Text ButtonCloseAllProjects{3262, "Close all projects"};
 inline constexpr Text ButtonManualSaving{3321, "Manual saving"};
 inline constexpr Text ButtonResourceAnalysis{3357, "Resource analysis"};

@@ -27,7 +27,7 @@ struct ExportFormat {
 
 constexpr ExportFormat FileFormats[] = {
     {GraphCmd::ExportMetafile, GraphicExportKind::Metafile, text::MetafileFilter, text::SaveMetafileTitle, ".emf"},
-    {GraphCmd::ExportBitmap, GraphicExportKind::Bitmap, text::TrendBitmapFilter, text::SaveTrendBitmapTitle, ".bmp"},
+    {GraphCmd::ExportBitmap, GraphicExportKind::Bitmap, text::FilterImages, text::SaveTrendBitmapTitle, ".bmp"},
     {GraphCmd::ExportJpeg, GraphicExportKind::Jpeg, text::TrendJpegFilter, text::SaveTrendBitmapTitle, ".jpg"},
 };
 

@@ -229,8 +229,7 @@ void GraphMouse::OnContextMenu(const QContextMenuEvent& event)
     m_contextMenuPos = PointOf(event.pos());
     if (!m_state.redrawBusy) {
         const CommandSet& commands = m_view.Commands();
-        LoadTitledPopupMenu(commands.optionsMenu, LoadResourceText(text::OptionsTitle), &commands)
-            ->exec(event.globalPos());
+        LoadTitledPopupMenu(commands.optionsMenu, LoadResourceText(text::Options), &commands)->exec(event.globalPos());
     }
 }
 

@@ -55,7 +55,7 @@ DialogChannelOutput::DialogChannelOutput(const CProject& project, Channel& chann
     m_list->headerChecks = false;
     m_list->gridLines = true;
     m_list->AddColumn("#", 25, Qt::AlignHCenter);
-    m_list->AddColumn(LoadResourceText(text::GridOutput), 160);
+    m_list->AddColumn(LoadResourceText(text::Output), 160);
     m_list->AddColumn(LoadResourceText(text::GridOutputScaling), 60);
     for (const char* point : {"x1", "x2", "y1", "y2"})
         m_list->AddColumn(point, 55);

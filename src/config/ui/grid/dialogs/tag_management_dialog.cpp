@@ -13,7 +13,7 @@ constexpr int HelpTopic = 3431;
 DialogTagManagement::DialogTagManagement(TagManagement& settings) : XDialog("Receiving of device settings:")
 {
     SetHelpContext(HelpTopic);
-    UiTexts targets{text::GridTag, text::GridComment};
+    UiTexts targets{text::Tag, text::Comment};
     for (int number = 1; number <= UserColumnCount; ++number)
         targets << Format("%s %d", text::GridUserColumn, number);
 

@@ -22,7 +22,7 @@ QString Pick(Index index, std::initializer_list<PromptText> texts)
 QString StandardAutoFileText(const AutoFileSettings& files)
 {
     const QString period = Pick(files.standardPeriod, {text::Hourly, text::Daily, text::Monthly, text::Weekly});
-    const QString kept = files.filesToKeep == 0 ? LoadResourceText(text::GridAll) : QString::number(files.filesToKeep);
+    const QString kept = files.filesToKeep == 0 ? LoadResourceText(text::All) : QString::number(files.filesToKeep);
     return Format("%s,%s          %s: %s", text::GridStandard,
                   period.isEmpty() ? LoadResourceText(text::Monthly) : period, text::GridKeepFiles, kept);
 }
@@ -90,16 +90,16 @@ QStringList BasicConfigurationLines(const CProject& project)
             lines << (label.isEmpty() ? value : label + ": " + value);
     };
 
-    add(text::GridProject, GetFileBaseName(project.files.path));
+    add(text::Project, GetFileBaseName(project.files.path));
     lines << Format("%s %g %c", text::GridSampleRate, settings.interval.value, settings.interval.unit);
     add(text::GridFunctionFile, settings.functionFile);
     add(text::GridPolynomialFile, settings.polynomialFile);
     add(text::GridCompany, settings.description.enterprise);
-    add(text::GridGroup, settings.description.group);
+    add(text::Group, settings.description.group);
     add(text::GridOperator, settings.description.operatorName);
     for (int index = 0; index < ProjectCommentCount; ++index)
         add(settings.description.commentTitles[index], settings.description.comments[index]);
-    add(text::GridAutoFile, AutoFileText(settings.autoFile));
+    add(text::AutoFile, AutoFileText(settings.autoFile));
     add(text::GridDataReduction, ReductionText(settings.reduction));
     if (settings.autoStart.enabled)
         add(text::GridAutoStart, ProjectTimeToText(project, settings.autoStart.time));

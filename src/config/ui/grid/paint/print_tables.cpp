@@ -34,7 +34,7 @@ int WidthOf(const CProject& project, Column column)
 PrintColumn NumberColumn(int width, Qt::Alignment alignment = Qt::AlignHCenter)
 {
     const auto cell = [](const Channel& channel, const PrintRow&) { return PrintCell{Format("%03d", channel.number)}; };
-    return {text::GridNumber, width, cell, alignment};
+    return {text::Number, width, cell, alignment};
 }
 
 std::vector<PrintRow> ChannelRows(const ConfigSession& session)
@@ -73,7 +73,7 @@ PrintCell ChannelCell(const ConfigSession& session, const Channel& channel, Colu
 
 PrintColumn LevelNameColumn()
 {
-    return {text::GridLevel, 6, [](const Channel&, const PrintRow& row) {
+    return {text::Level, 6, [](const Channel&, const PrintRow& row) {
                 if (row.slot < StandardLevelCount)
                     return PrintCell{QString::number(row.slot + 1)};
                 return PrintCell{row.slot == DeviceAlarmLevel ? "EXT" : "DAF"};
@@ -133,7 +133,7 @@ std::vector<PrintColumn> AlarmColumns()
     return {NumberColumn(NumberWidth),
             LevelNameColumn(),
             LevelColumn(text::GridType, 6, type, StandardLevelCount),
-            LevelColumn(text::GridValue, 9, value, StandardLevelCount),
+            LevelColumn(text::Value, 9, value, StandardLevelCount),
             {text::GridColor, 6, color},
             FlagColumn(text::GridReductionFlag, 4, ALARM_FLAG_DR),
             FlagColumn(text::GridAutoFileFlag, 4, ALARM_FLAG_AF),
@@ -148,7 +148,7 @@ std::vector<PrintColumn> AlarmOptionColumns()
         NumberColumn(NumberWidth),
         LevelNameColumn(),
         FlagColumn(text::StartTime, 15, ALARM_FLAG_START_AFTER_DELAY, text::GridStartAtAlarm, text::GridStartAtLimit),
-        FlagColumn(text::GridSync, 8, ALARM_FLAG_SYNC_VALUE_ONLY, text::GridValue, text::GridAll),
+        FlagColumn(text::GridSync, 8, ALARM_FLAG_SYNC_VALUE_ONLY, text::Value, text::All),
         LevelColumn(text::GridRetrigger, 10, RetriggerText),
         FlagColumn(text::Hold, 8, ALARM_FLAG_HOLD_ON_INVALID, text::On, text::Off),
         LevelColumn(text::GridLink, LinkWidth, [](const Level& level) { return level.infolinkPath.left(LinkWidth); }),
@@ -167,7 +167,7 @@ std::vector<PrintColumn> ActionColumns(const CProject& project)
     return {NumberColumn(NumberWidth),
             LevelNameColumn(),
             {text::GridType, 10, part(0), Qt::AlignLeft},
-            {text::GridAction, 80, part(1), Qt::AlignLeft}};
+            {text::Action, 80, part(1), Qt::AlignLeft}};
 }
 
 void AddAlarmTables(std::vector<PrintTable>& tables, const ConfigSession& session)
@@ -210,7 +210,7 @@ PrintTable MakeOutputTable(const ConfigSession& session)
         return output.useDeadBand ? Format("%g", output.deadBand) : OnOffText(false);
     };
     PrintTable table{text::GridOutputs,
-                     {NumberColumn(NumberWidth), OutputColumn(text::GridOutput, 30, name),
+                     {NumberColumn(NumberWidth), OutputColumn(text::Output, 30, name),
                       OutputColumn(text::GridScaling, 40, scaling),
                       OutputColumn(text::GridDeadBandHeading, 10, deadBand)},
                      {}};
@@ -240,7 +240,7 @@ PrintTable MakeOptionsTable(const ConfigSession& session)
     const auto sqlName = [](const Channel& channel, const PrintRow&) {
         return PrintCell{channel.settings.sqlColumnName};
     };
-    return {text::GridOptions,
+    return {text::Options,
             {NumberColumn(WidthOf(*session.editProject, Column::Number), Qt::AlignLeft),
              {text::GridIntegrator, 15, integrator},
              {text::GridFormat, 10, format},

@@ -1,20 +1,16 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
 inline constexpr Text GridSampleRate{1488, "Sample rate:"};
 inline constexpr Text GridStandard{1688, "Standard"};
 inline constexpr Text GridBaseConfiguration{2805, "Base configuration"};
-inline constexpr Text GridProject{1296, "Project"};
 inline constexpr Text GridFunctionFile{1683, "User function file"};
 inline constexpr Text GridPolynomialFile{1684, "Polynomial file"};
 inline constexpr Text GridCompany{1326, "Company"};
-inline constexpr Text GridGroup{1327, "Group"};
 inline constexpr Text GridOperator{1328, "Operator"};
-inline constexpr Text GridAutoFile{1663, "Autofile"};
 inline constexpr Text GridKeepFiles{1690, "Keep files"};
-inline constexpr Text GridAll{1372, "All"};
 inline constexpr Text GridExtended{1689, "Extended"};
 inline constexpr Text GridStartNumber{1692, "Start number"};
 inline constexpr Text GridEndNumber{1693, "End number"};
@@ -41,9 +37,7 @@ inline constexpr Text GridStopAfterDuration{2452, "Automatic data acquisition st
 inline constexpr Text GridStopAfterScans{2730, "Automatic data acquisition stop after %d scans"};
 inline constexpr Text GridChannelSettings{2804, "Channel settings"};
 inline constexpr Text GridAlarms{2527, "Alarms"};
-inline constexpr Text GridLevel{1717, "Level"};
 inline constexpr Text GridType{1718, "Type"};
-inline constexpr Text GridValue{1515, "Value"};
 inline constexpr Text GridReductionFlag{2099, "DR"};
 inline constexpr Text GridAutoFileFlag{2098, "AF"};
 inline constexpr Text GridDelay{2100, "Delay"};

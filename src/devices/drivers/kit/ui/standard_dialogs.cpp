@@ -98,8 +98,8 @@ bool RunDOCommentsDialog(const QStringList& outputs, QStringList& comments)
     constexpr int ColumnWidth = 80;
     XDialog dialog("Comments for digital outputs");
     XListCtrl& list = *dialog.Body().Add(IdList, new XListCtrl);
-    list.AddColumn(LoadResourceText(text::GridOutput), ColumnWidth);
-    const int commentColumn = list.AddColumn(LoadResourceText(text::GridComment), ColumnWidth);
+    list.AddColumn(LoadResourceText(text::Output), ColumnWidth);
+    const int commentColumn = list.AddColumn(LoadResourceText(text::Comment), ColumnWidth);
     list.horizontalHeader()->setStretchLastSection(true);
     for (int row = 0; row < outputs.size(); ++row)
         list.SetCellEditable(list.AddRow({outputs[row], comments.value(row)}), commentColumn);

@@ -34,15 +34,15 @@ ColumnLook LookOf(Column column)
     case Address:
         return {text::InterfaceAddress, 70, 6};
     case Output:
-        return {text::GridOutput, 80, 0, {"Analog", "Digital", "Coil"}};
+        return {text::Output, 80, 0, {"Analog", "Digital", "Coil"}};
     case Type:
         return {text::GridType, 90, 0, {"INT", "FLOAT", "INT32", "INT32S24", "MOD10-3", "MOD10-4"}};
     case Sign:
         return {QString("INT " + LoadResourceText(text::GridType)), 85, 0, {"unsigned", "signed"}};
     case Unit:
-        return {text::GridUnit, 55, 10};
+        return {text::Unit, 55, 10};
     case Tag:
-        return {text::GridTag, 130, 50};
+        return {text::Tag, 130, 50};
     case Minimum:
         return {text::ModbusMinimum, 75, 12};
     case Maximum:

@@ -69,8 +69,8 @@ CursorTable::CursorTable(const GraphState& state, const QPainter& painter)
     m_nameWidth = NameColumns * m_cell.width;
     for (const Channel* channel : m_channels) {
         widen(m_nameWidth, NameOf(*channel) + u' ', text::Channel);
-        widen(m_tagWidth, channel->settings.tag, text::TagHeading);
-        widen(m_commentWidth, channel->settings.comment, text::CommentHeading);
+        widen(m_tagWidth, channel->settings.tag, text::Tag);
+        widen(m_commentWidth, channel->settings.comment, text::Comment);
     }
     m_valueColumnWidth = std::max(ValueColumns * m_cell.width,
                                   GetTextWidth(painter, CursorHeading(state, 0)) + GapColumns * m_cell.width);
@@ -113,9 +113,9 @@ void CursorTable::DrawHeader(QPainter& painter, Point origin) const
     write(m_cell.width, "#");
     write(ChannelHeaderColumn * m_cell.width, LoadResourceText(text::Channel));
     if (m_tagWidth > 0)
-        write(TagX(), LoadResourceText(text::TagHeading));
+        write(TagX(), LoadResourceText(text::Tag));
     if (m_commentWidth > 0)
-        write(CommentX(), LoadResourceText(text::CommentHeading));
+        write(CommentX(), LoadResourceText(text::Comment));
     int column = 0;
     for (const int cursor : {0, 1}) {
         if (m_state.cursors[cursor].on)

@@ -1,8 +1,6 @@
 #pragma once
 
-#include "common/text.h"
+#include "common/texts.h"
 
 namespace text {
-inline constexpr Text CommentHeading{1493, "Comment"};
-inline constexpr Text TagHeading{1494, "Tag"};
 } // namespace text
