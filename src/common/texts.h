@@ -42,8 +42,8 @@ inline constexpr Text SelectShownDAF{1810, "Select dynamic alarm file"};
 inline constexpr Text WillBeConverted{
     1862,
     "This project with version %1.1f will be converted to version %1.1f.\nIt cannot be read anymore by previous ZELK versions!!!"};
-inline constexpr Text TriggerStarts{1880, "Start"};
-inline constexpr Text ServerButton{1966, "Server"};
+inline constexpr Text Start{1880, "Start"};
+inline constexpr Text Server{1966, "Server"};
 inline constexpr Text Action{2105, "Action"};
 inline constexpr Text PauseOneQuestion{2307, "Pause data acquisition of project < %s > ?"};
 inline constexpr Text ContinueOneQuestion{2308, "Continue data acquisition of project < %s > ?"};

@@ -71,14 +71,14 @@ int ibeos(int device, int mode)
     return Complete;
 }
 
-int ibwrt(int device, const char* data, long size)
+int ibwrt(int device, const void* data, long size)
 {
     const std::scoped_lock lock(mutex);
-    instruments[device].output.append(data, size);
+    instruments[device].output.append(static_cast<const char*>(data), size);
     return Complete;
 }
 
-int ibrd(int device, char* buffer, long size)
+int ibrd(int device, void* buffer, long size)
 {
     while (readsHeld)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -88,7 +88,7 @@ int ibrd(int device, char* buffer, long size)
     const std::size_t end = instrument.output.find(static_cast<char>(instrument.eosMode));
     if ((instrument.eosMode & EndAtCharacter) && end < count)
         count = end + 1;
-    user_ibcnt = static_cast<int>(instrument.output.copy(buffer, count));
+    user_ibcnt = static_cast<int>(instrument.output.copy(static_cast<char*>(buffer), count));
     instrument.output.erase(0, count);
     return user_ibsta = count > 0 ? Complete : TimedOut;
 }

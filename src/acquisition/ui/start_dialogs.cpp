@@ -52,7 +52,7 @@ DASetupDialog::DASetupDialog(const CProject& project, StartWindows preset, Start
     layout.Check(IdLayout, "Default window layout", windows.layout).SetEnabled(offered.layout);
     layout.Check(IdThermal, "Thermowindow", windows.thermal).SetVisible(offered.thermal);
     form.Group("Special settings:").Label(FormatSpecialSettings(project), IdSpecialSettings)->setWordWrap(true);
-    OkButton()->setText(LoadResourceText(text::TriggerStarts));
+    OkButton()->setText(LoadResourceText(text::Start));
     SetButtonBitmap(IdOk, Icon::Start);
     SetButtonBitmap(IdCancel, Icon::Cancel);
     SetInitialSize(460);

@@ -103,7 +103,7 @@ void CloseAllProjectsCommand()
     const int server = Connected<RemoteClient>().ProjectServerConnection();
     const RequestResult onServer = server >= 0 && CheckUserRight(Right::RemoteCloseProject)
                                        ? ShowRequestDialog(text::ZelkMessage, text::CloseAllOnServerQuestion,
-                                                           text::ServerButton, text::ClientButton)
+                                                           text::Server, text::ClientButton)
                                        : REQ_NO;
     if (onServer == REQ_CANCEL)
         return;

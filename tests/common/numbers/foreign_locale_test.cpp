@@ -19,6 +19,12 @@
 
 namespace {
 
+/// For the leak checker: the C library never frees its copy of LOCPATH.
+extern "C" const char* __lsan_default_suppressions()
+{
+    return "leak:argz_add_sep";
+}
+
 TEST(ForeignLocale, GermanChangesNoResult)
 {
     ASSERT_EQ(QProcess::execute("localedef", {"-i", "de_DE", "-f", "ISO-8859-1", TestPath("de_DE")}), 0);

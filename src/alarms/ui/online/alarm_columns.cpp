@@ -29,7 +29,7 @@ struct ColumnLook {
 constexpr ColumnLook Looks[OnlineAlarmWindowState::PartCount] = {
     {text::OnlineAlarmStatusColumn, 100},
     {text::MessageTimeColumn, 250},
-    {text::ServerButton, 100},
+    {text::Server, 100},
     {text::Project, 120},
     {text::Channel, 80},
     {text::Tag, 120},
@@ -39,7 +39,7 @@ constexpr ColumnLook Looks[OnlineAlarmWindowState::PartCount] = {
     {text::OnlineAlarmBatchColumn, 200},
     {text::OnlineAlarmInfoColumn, 40},
     {text::Message, 300},
-    {text::AlarmLimit, 70},
+    {text::AlarmLimit, 130},
 };
 
 struct SavedColumn {

@@ -153,7 +153,7 @@ void AutoTimeDialog::AddTriggers(Form form)
 void AutoTimeDialog::FillTriggers()
 {
     const QStringList types{"H", "L"};
-    const QStringList actions{LoadResourceText(text::TriggerStarts), LoadResourceText(text::TriggerStops)};
+    const QStringList actions{LoadResourceText(text::Start), LoadResourceText(text::TriggerStops)};
     m_list->DeleteAllRowsAndData();
     for (const TriggerInfo& trigger : m_triggers) {
         const int row = m_list->AddRow({IntToString(m_list->GetItemCount() + 1),

@@ -71,7 +71,7 @@ public:
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override
     {
-        if (!watched->isWidgetType() || !m_rubber)
+        if (!watched->isWidgetType() || m_rubber.isNull())
             return false;
         switch (event->type()) {
         case QEvent::MouseMove:
