@@ -101,10 +101,10 @@ void CloseProjectInteractive(CProject& project)
 void CloseAllProjectsCommand()
 {
     const int server = Connected<RemoteClient>().ProjectServerConnection();
-    const RequestResult onServer = server >= 0 && CheckUserRight(Right::RemoteCloseProject)
-                                       ? ShowRequestDialog(text::ZelkMessage, text::CloseAllOnServerQuestion,
-                                                           text::Server, text::ClientButton)
-                                       : REQ_NO;
+    const RequestResult onServer =
+        server >= 0 && CheckUserRight(Right::RemoteCloseProject)
+            ? ShowRequestDialog(text::ZelkMessage, text::CloseAllOnServerQuestion, text::Server, text::ClientButton)
+            : REQ_NO;
     if (onServer == REQ_CANCEL)
         return;
     CloseIdleProjects(GetCurrentUserName(), GetUserId(), false);
