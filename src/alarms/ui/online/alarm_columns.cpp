@@ -39,7 +39,7 @@ constexpr ColumnLook Looks[OnlineAlarmWindowState::PartCount] = {
     {text::OnlineAlarmBatchColumn, 200},
     {text::OnlineAlarmInfoColumn, 40},
     {text::Message, 300},
-    {text::AlarmLimit, 130},
+    {text::AlarmLimit, 210},
 };
 
 struct SavedColumn {
