@@ -7,6 +7,7 @@ find_package(GTest REQUIRED)
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(Lzo REQUIRED IMPORTED_TARGET lzo2)
 pkg_check_modules(Ffi REQUIRED IMPORTED_TARGET libffi)
+find_library(PAHO_MQTT paho-mqtt3as REQUIRED) # the asynchronous client with TLS
 # libbacktrace comes with GCC, in the folder of its own headers.
 execute_process(COMMAND gcc -print-file-name=include OUTPUT_VARIABLE GCC_HEADERS OUTPUT_STRIP_TRAILING_WHITESPACE)
 find_program(PYTHON python3 HINTS /usr/bin REQUIRED)
