@@ -5,6 +5,7 @@
 #include "app/commands/commands.h"
 #include "config/ui/grid/config_window.h"
 #include "config/ui/project/project_settings_dialogs.h"
+#include "config/ui/sheet/config_sheet.h"
 #include "devices/manager/device_manager.h"
 #include "print/layouts/layout_feature.h"
 #include "project/ui/project_prompt_windows.h"
@@ -22,6 +23,7 @@ Features::Features()
     Keep(RegisterWindowLayouts());
     RegisterConfigurationWindow();
     Keep(RegisterProjectSettings());
+    Keep(RegisterConfigSheet());
     Keep(RegisterAlarmWindowFeature());
 
     // Last: the commands that needed only a window kind or an interface of those above.

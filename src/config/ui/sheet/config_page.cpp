@@ -1,0 +1,81 @@
+#include "config/ui/sheet/config_page.h"
+
+#include "batch/audit/audit_trail.h"
+#include "common/format.h"
+#include "config/program/settings.h"
+#include "project/runtime/runtime_support.h"
+
+ConfigPage::ConfigPage(const UiText& title, ConfigSheetOutcome& sheetOutcome, std::optional<int> helpTopic)
+    : XPropertyPage(title), outcome(sheetOutcome)
+{
+    if (helpTopic)
+        SetHelpContext(*helpTopic);
+    // The first exchange, so that the fields after it are loaded from fresh copies.
+    AddExchange([this] { TakeCopies(); }, {});
+}
+
+bool ConfigPage::OnKillActive()
+{
+    TakeCopies();
+    m_audited = false;
+    if (!SaveFields() || !OnValidate())
+        return false;
+    ChangeSettings([this](BaseConfigInfo& settings) {
+        config.changedMark = config.changedMark || settings.changedMark;
+        settings = config;
+    });
+    SetProgramFolders(folders);
+    OnCommit();
+    return true;
+}
+
+void ConfigPage::Audit(const QString& text)
+{
+    TheAuditTrail().LogProjectAction(AuditAction::SettingsModified, nullptr, {text});
+    m_audited = true;
+    CancelToClose();
+}
+
+bool ConfigPage::AuditChange(const UiText& format, const QString& now, const QString& old)
+{
+    if (now != old)
+        Audit(Format(format, now, old));
+    return now != old;
+}
+
+bool ConfigPage::AuditChange(const UiText& format, int now, int old)
+{
+    if (now != old)
+        Audit(Format(format, now, old));
+    return now != old;
+}
+
+bool ConfigPage::AuditSwitch(const UiText& format, bool now, bool old)
+{
+    return AuditChange(format, OnOffText(now), OnOffText(old));
+}
+
+void ConfigPage::SetChangedMark()
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.changedMark = true; });
+}
+
+void ConfigPage::NoteCommitted()
+{
+    SetChangedMark();
+    CancelToClose();
+}
+
+Field<XButton> ConfigPage::AddBrowseButton(Form form, Field<XEdit> edit, int id, std::function<QString()> choose)
+{
+    return form.Beside(edit).BrowseButton(id, [edit, choose = std::move(choose)] {
+        if (const QString chosen = choose(); !chosen.isEmpty())
+            edit->setText(chosen);
+    });
+}
+
+void ConfigPage::TakeCopies()
+{
+    config = before = *Settings();
+    folders = foldersBefore = GetProgramFolders();
+}
