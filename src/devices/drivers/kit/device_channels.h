@@ -4,6 +4,9 @@
 
 #include "devices/drivers/kit/driver.h"
 
+/// Of the name and the unit of a channel that the user defines. Projects keep no more.
+inline constexpr int MaxChannelTextLength = 10;
+
 /// The answer to `DEV_CMD_GET_CHANNEL_NAMES` of a driver whose channels are "1" to `channels`.
 DeviceStatus PublishNumberedChannels(const DriverCall& call);
 /// Rebuilds the channel table with the names "1" to `channels`, each otherwise like `model`.

@@ -99,9 +99,9 @@ Field<XButton> DeviceDialog::AddSamplingButton(Form form)
                        [this] { DialogDeviceSamplingSettings(m_sampling, index).DoModal(); });
 }
 
-void DeviceDialog::AddTestButton()
+void DeviceDialog::AddTestButton(const UiText& caption)
 {
-    AddButton(IdTest, "Test device", [this] {
+    AddButton(IdTest, caption, [this] {
         if (!SaveFields())
             return;
         PrepareTest();

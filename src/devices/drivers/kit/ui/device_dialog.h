@@ -28,7 +28,7 @@ protected:
     Field<XEdit> AddChannelCountEdit(Form form, int id, int maximum);
     void AddInterfaceButton(Form form, const InterfaceOptions& options);
     Field<XButton> AddSamplingButton(Form form);
-    void AddTestButton();
+    void AddTestButton(const UiText& caption = "Test device");
 
     /// On OK of an active device. False keeps the dialog open.
     virtual bool CheckInterface() { return CheckInterfaceConflicts(index); }

@@ -1,15 +1,11 @@
 #include "devices/drivers/modbus/ui/modbus_device_dialog.h"
 
 #include "batch/audit/audit_trail.h"
-#include "common/files/files.h"
-#include "common/files/folders.h"
 #include "common/numbers/number_text.h"
-#include "common/system/program_folders.h"
-#include "common/texts.h"
 #include "config/startup/startup_settings.h"
-#include "devices/core/config/setup_file.h"
-#include "devices/core/texts.h"
 #include "devices/drivers/kit/driver_dialogs.h"
+#include "devices/drivers/kit/setup_data.h"
+#include "devices/drivers/kit/texts.h"
 #include "devices/drivers/modbus/modbus_driver.h"
 #include "devices/drivers/modbus/ui/modbus_list_ctrl.h"
 #include "devices/drivers/modbus/ui/texts.h"
@@ -31,11 +27,6 @@ bool IsFifoOffered()
     return Startup()->deviceMode.Has(DeviceMode::ModbusFifoMode);
 }
 
-QString SetupExtension()
-{
-    return GetDeviceTypeInfo(DeviceType::MODBUS).setupExtension;
-}
-
 QStringList SerialFormatTexts()
 {
     constexpr int FewestBytes = 4;
@@ -51,26 +42,20 @@ QStringList SerialFormatTexts()
 /// Tells the user when the file cannot be used.
 std::optional<ModbusSettings> ReadSetupFile(const QString& path)
 {
-    File file = OpenFileShared(path, OpenMode::Read, Share::DenyNone, ErrorMode::Show);
-    if (!file)
+    const std::optional<QByteArray> data = ReadSetupData(path, DeviceType::MODBUS);
+    if (!data)
         return std::nullopt;
-    const bool fits = ReadDeviceSetupHeader(file, DeviceType::MODBUS) == DEV_STATUS_CONTINUE;
-    const std::optional<QByteArray> data = fits ? file.ReadAll() : std::nullopt;
-    if (!data) {
-        ShowMessage(Format(text::NotASetupOfType, GetDeviceTypeName(DeviceType::MODBUS)));
-        return std::nullopt;
-    }
     ModbusSettings settings;
     LocalLinesReader reader(*data);
     settings.Read(reader);
     return settings;
 }
 
-bool WriteSetupFile(const QString& path, const ModbusSettings& settings)
+QByteArray SetupDataOf(const ModbusSettings& settings)
 {
     LocalLinesWriter writer;
     settings.Write(writer);
-    return WriteDeviceSetupFile(path, DeviceType::MODBUS, writer.Bytes());
+    return writer.Bytes();
 }
 
 bool DifferInReading(const ModbusSettings& first, const ModbusSettings& second)
@@ -80,15 +65,6 @@ bool DifferInReading(const ModbusSettings& first, const ModbusSettings& second)
     };
     return first.waitMilliseconds != second.waitMilliseconds || first.swapWords != second.swapWords ||
            !std::ranges::equal(first.readList, second.readList, {}, meaning, meaning);
-}
-
-void ArchiveSettings(int index, const ModbusSettings& settings)
-{
-    const QString path = MakeTempFileNameWithExt(SetupExtension());
-    // A file that could not be written shows in the audit record.
-    WriteSetupFile(path, settings);
-    TheAuditTrail().ArchiveDeviceFile(index, path, false);
-    RemoveFile(path);
 }
 
 void CopyTestOptions(const ModbusSettings& from, ModbusSettings& to)
@@ -170,7 +146,7 @@ void DialogModbusDevice::AddLists(Form form)
     SetControlId(*m_readList, IdReadList);
     SetControlId(*m_writeList, IdWriteList);
     m_readList->setMinimumSize(ListSize);
-    m_tabs->addTab(m_readList, LoadResourceText(text::ModbusReadChannels));
+    m_tabs->addTab(m_readList, LoadResourceText(text::ReadChannelsTab));
     m_tabs->addTab(m_writeList, LoadResourceText(text::ModbusWriteChannels));
     const auto commitEdits = [this] {
         m_readList->CommitEdit();
@@ -245,10 +221,7 @@ void DialogModbusDevice::LoadSetup()
 {
     if (!SaveFields())
         return;
-    const QString path = ChooseFile({.title = text::ModbusLoadSetup,
-                                     .startFolder = GetProgramFolders().setups,
-                                     .description = text::SetupFiles,
-                                     .pattern = "*." + SetupExtension()});
+    const QString path = ChooseSetupToLoad(DeviceType::MODBUS);
     std::optional<ModbusSettings> setup = path.isEmpty() ? std::nullopt : ReadSetupFile(path);
     if (!setup)
         return;
@@ -266,11 +239,8 @@ void DialogModbusDevice::LoadSetup()
 
 void DialogModbusDevice::SaveSetup()
 {
-    if (!SaveFields())
-        return;
-    const QString path = GetDeviceFileFilter(index, SetupPurpose::Save);
-    if (!path.isEmpty() && !WriteSetupFile(path, m_settings))
-        ShowMessage(Format("%s\n%s", text::OperationFailed, path));
+    if (SaveFields())
+        SaveSetupDataAs(index, SetupDataOf(m_settings));
 }
 
 void DialogModbusDevice::PrepareTest()
@@ -312,7 +282,7 @@ void DialogModbusDevice::StoreSettings()
     if (IsFifoOffered() && stored.useFifo)
         device.timeout = stored.samplePeriod * SamplePeriodsPerTimeout;
     if (TheAuditTrail().IsActive() && DifferInReading(stored, m_oldSettings))
-        ArchiveSettings(index, stored);
+        ArchiveSetupData(index, SetupDataOf(stored));
 }
 
 void DialogModbusDevice::OnCancel()

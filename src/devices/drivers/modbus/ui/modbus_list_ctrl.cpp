@@ -5,15 +5,12 @@
 #include "devices/drivers/kit/texts.h"
 #include "devices/drivers/modbus/ui/texts.h"
 #include "project/editing/texts.h"
-#include "ui/toolkit/dialogs/select_lines_dialog.h"
 
 namespace {
 
 using Column = ModbusListCtrl::Column;
 using enum ModbusListCtrl::Column;
 
-constexpr int MarkColumn = 0;
-constexpr Color MarkColor = 0x7878FF;
 constexpr char NoValue[] = "---";
 constexpr int MostNewChannels = 256;
 constexpr int HighestAddress = 999999;
@@ -124,8 +121,6 @@ void SetText(ModbusChannelInfo& entry, Column column, const QString& typed)
 ModbusListCtrl::ModbusListCtrl(Direction direction, std::vector<ModbusChannelInfo>& entries, bool readOnly)
     : m_direction(direction), m_columns(ColumnsOf(direction)), m_entries(entries), m_readOnly(readOnly)
 {
-    gridLines = true;
-    headerChecks = false;
     for (const Column column : m_columns)
         AddColumn(LookOf(column).heading, LookOf(column).width);
     Fill();
@@ -134,12 +129,8 @@ ModbusListCtrl::ModbusListCtrl(Direction direction, std::vector<ModbusChannelInf
 void ModbusListCtrl::Fill()
 {
     DeleteAllRowsAndData();
-    for (int row = 0; row < std::ssize(m_entries); ++row) {
-        AddRow({QString::number(row + 1)});
-        SetCellCheck(row, MarkColumn, 0);
-        SetCellCheckColor(row, MarkColumn, MarkColor);
-        ShowRow(row);
-    }
+    for (int row = 0; row < std::ssize(m_entries); ++row)
+        ShowRow(AddNumberedRow());
 }
 
 bool ModbusListCtrl::HasValue(const ModbusChannelInfo& entry, Column column) const
@@ -228,23 +219,10 @@ bool ModbusListCtrl::OnColumnClick(int position)
     return false;
 }
 
-void ModbusListCtrl::AskForMarks()
-{
-    std::vector<std::uint8_t> marks(m_entries.size());
-    for (int row = 0; row < GetItemCount(); ++row)
-        marks[row] = IsCellChecked(row, MarkColumn);
-    SelectLinesOptions options;
-    options.flags = SelectLinesFlag::OfferUnselect;
-    if (!ShowSelectLinesDialog(marks, GetItemCount(), options).applied)
-        return;
-    for (int row = 0; row < GetItemCount(); ++row)
-        SetCellCheck(row, MarkColumn, marks[row] != 0);
-}
-
 void ModbusListCtrl::ChangeMarked(const std::function<void(ModbusChannelInfo&)>& change)
 {
     for (int row = 0; row < GetItemCount(); ++row) {
-        if (IsCellChecked(row, MarkColumn)) {
+        if (IsMarked(row)) {
             change(m_entries[row]);
             ShowRow(row);
         }
@@ -254,7 +232,7 @@ void ModbusListCtrl::ChangeMarked(const std::function<void(ModbusChannelInfo&)>&
 int ModbusListCtrl::FirstMarkedRow() const
 {
     int row = 0;
-    while (row < GetItemCount() && !IsCellChecked(row, MarkColumn))
+    while (row < GetItemCount() && !IsMarked(row))
         ++row;
     return row;
 }
@@ -286,10 +264,7 @@ void ModbusListCtrl::InsertChannels()
 void ModbusListCtrl::DeleteMarkedChannels()
 {
     CommitEdit();
-    for (int row = GetItemCount() - 1; row >= 0; --row) {
-        if (IsCellChecked(row, MarkColumn))
-            m_entries.erase(m_entries.begin() + row);
-    }
+    EraseMarked(m_entries);
     Fill();
 }
 

@@ -1,12 +1,12 @@
 #pragma once
 
+#include "devices/drivers/kit/ui/marked_list_ctrl.h"
 #include "devices/drivers/modbus/modbus_settings.h"
 #include "ui/toolkit/dialogs/x_dialog.h"
-#include "ui/toolkit/lists/x_list_ctrl.h"
 
 /// Shows the read list or the write list of a Modbus device, and writes every edit into it at once. A click on a
 /// heading sets that column in all marked rows. GUI thread.
-class ModbusListCtrl : public XListCtrl {
+class ModbusListCtrl : public MarkedListCtrl {
 public:
     enum class Direction {
         Read,
@@ -43,7 +43,6 @@ private:
     void ShowRow(int row);
     bool HasValue(const ModbusChannelInfo& entry, Column column) const;
     void SetChoice(ModbusChannelInfo& entry, Column column, int choice) const;
-    void AskForMarks();
     void ChangeMarked(const std::function<void(ModbusChannelInfo&)>& change);
     int FirstMarkedRow() const;
 

@@ -3,8 +3,6 @@
 #include "common/text.h"
 
 namespace text {
-inline constexpr Text ModbusLoadSetup{2412, "Load setup"};
-inline constexpr Text ModbusReadChannels{2497, "Read channels"};
 inline constexpr Text ModbusWriteChannels{2498, "Write channels"};
 inline constexpr Text ModbusMaximum{2788, "Maximum"};
 inline constexpr Text ModbusMinimum{2789, "Minimum"};
