@@ -3,6 +3,7 @@
 #include "acquisition/ui/acquisition_windows.h"
 #include "app/alarm_window_feature.h"
 #include "app/commands/commands.h"
+#include "app/login/desktop_login.h"
 #include "config/ui/grid/config_window.h"
 #include "config/ui/project/project_settings_dialogs.h"
 #include "config/ui/sheet/config_sheet.h"
@@ -15,6 +16,7 @@
 Features::Features()
 {
     // One line for each subsystem: `RegisterName();` or `Keep(RegisterName());`.
+    Keep(std::make_shared<DesktopLogin>());
     Keep(RegisterProjectPromptWindows());
     Keep(RegisterAcquisitionWindows());
     Keep(RegisterDeviceManager());

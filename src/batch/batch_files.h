@@ -45,6 +45,8 @@ public:
     /// Empty while none is open.
     virtual QString OpenDatabaseFile() const { return {}; }
     virtual void CloseBatchDatabase() {}
+    /// After a login: another user may have other display filters.
+    virtual void RefreshForUser(bool /*userChanged*/) {}
     /// The program does not end meanwhile.
     virtual bool IsWritingBatchFile() { return false; }
 };

@@ -55,6 +55,8 @@ public:
     virtual void EndUnitBatches(int /*unit*/) {}
     /// Redraws the unit in the batch control window.
     virtual void UpdateUnit(int /*unit*/) {}
+    /// Its buttons follow the rights of the user who has logged in.
+    virtual void RefreshControlWindow() {}
 
     /// Records the running session for the next start of the program, if there is one to restore.
     virtual void WriteAutostartFile() {}

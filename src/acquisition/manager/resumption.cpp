@@ -44,13 +44,21 @@ bool MeasuresItself()
            GetProgramMode() != ProgramMode::ServiceClient;
 }
 
+/// A project that has just moved to the alternative folder has no file there until the next tick writes it.
+QString ResumePathOf(const CProject& project)
+{
+    const QString path = project.files.path;
+    const QString home = project.settings.home.path;
+    return !home.isEmpty() && !FileExists(path) ? home : path;
+}
+
 void WriteResumeFile(const RunningProjectList& projects)
 {
     QByteArray content;
     for (const std::shared_ptr<CProject>& project : projects) {
         if (!project->run.kind.HasAny({RunKind::Reference, RunKind::Test}))
             content +=
-                FormatBytes("%s\r\n%d,0,0,0\r\n", project->files.path.Get(), project->run.state.Has(RunState::Polling));
+                FormatBytes("%s\r\n%d,0,0,0\r\n", ResumePathOf(*project), project->run.state.Has(RunState::Polling));
     }
     if (!WriteWholeFile(ResumeFilePath(), content))
         WriteLogLine("Cannot write " + ResumeFilePath());
@@ -110,8 +118,11 @@ private:
                 return;
             bool wasPolling = true;
             ScanNumbers(cursor.TakeLine(), wasPolling);
-            if (FileExists(path) && !m_manager.m_resumeExclusions.contains(path, Qt::CaseInsensitive) &&
-                TestProjectOpen(path, true) != ProjectOpenState::Measuring)
+            if (m_manager.m_resumeExclusions.contains(path, Qt::CaseInsensitive))
+                continue;
+            if (!FileExists(path))
+                AddDeviceMessage(MessageKind::ProjectLoadError, path);
+            else if (TestProjectOpen(path, true) != ProjectOpenState::Measuring)
                 Load(path, wasPolling);
         }
     }

@@ -336,7 +336,7 @@ void CZelkApp::StopThreads()
 
 bool CZelkApp::LogInAtStart(bool resumed)
 {
-    if (!IsUserAdministrationActive() || IsServiceMode())
+    if (!IsUserAdministrationActive())
         return true;
     const bool atWork = resumed || TheEngine().GetProjectCount() > 0 || LastSettings()->kioskParts != 0;
     m_state->startPhase = StartPhase::LoggingIn;

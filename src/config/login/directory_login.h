@@ -17,8 +17,9 @@ bool LoginLDAPServer(const QString& name, const QString& password,
                      const UserAdminSettings& settings = Users()->settings);
 
 /// Asks for the groups of a person and remembers them (GetLDAPUserGroups). The question is put with the special account
-/// if there is one, else with `own`, else anonymously. False when the person's entry could not be read.
-bool ReadLDAPUserGroups(const QString& name, const std::optional<DirectoryCredentials>& own = std::nullopt);
+/// if there is one, else with `own`, else anonymously. Nothing when the person's entry could not be read.
+std::optional<QStringList> ReadLDAPUserGroups(const QString& name,
+                                              const std::optional<DirectoryCredentials>& own = std::nullopt);
 
 /// Replaces what is remembered of this person.
 void SetLDAPUserGroups(const LDAPUserInfo& person);

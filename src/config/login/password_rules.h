@@ -20,3 +20,16 @@ bool CheckPasswordRules(const QString& password, RuleRefusal refusal = RuleRefus
 /// history in force and the further ones given. Says so when it was used.
 bool IsPasswordUnused(const QString& name, const QString& userId, const QString& newPassword,
                       std::span<const UserInfo> moreUsers = {}, std::span<const UserHistoryInfo> moreHistory = {});
+
+enum class PasswordStoring {
+    Stored,
+    NoAccess, ///< the user file could not be locked or written; the old password stays
+    UserGone,
+};
+
+/// Gives the user of this name and ID the password, in the user file as it is now, and records that in the audit trail
+/// and the password history.
+PasswordStoring StoreNewPassword(const QString& name, const QString& userId, const QString& password);
+
+/// The user has been told to change it, or it is older than the renewal period.
+bool IsPasswordChangeDue(const UserInfo& user, const UserAdminSettings& settings);

@@ -81,6 +81,8 @@ bool IsAdministrator(const QString& name = {});
 struct LoginInfo {
     QString name;
     QString userId;
+
+    bool operator==(const LoginInfo&) const = default;
 };
 /// The logged-in user, or the last one when nobody is logged in.
 LoginInfo GetLoginInfo();
@@ -116,4 +118,6 @@ public:
     virtual void NoteUserActivity() {}
     /// For every main tick.
     virtual void CheckAutomaticLogout() {}
+    /// Holds the automatic logout back while changed directory or central-server settings are not yet in force.
+    virtual void SetLoginSettingsPending(bool) {}
 };

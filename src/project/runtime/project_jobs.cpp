@@ -27,6 +27,7 @@
 #include "project/model/project_locks.h"
 #include "project/model/state/auto_file_state.h"
 #include "project/model/state/gap_state.h"
+#include "project/model/state/save_target.h"
 #include "project/model/state/view_state.h"
 #include "project/recording/autofiles/auto_file_scan.h"
 #include "project/recording/reading/data_file_state.h"
@@ -218,8 +219,11 @@ void ProcessFileFlags(CProject& project)
     auto& views = Connected<ProjectViews>();
     const TimeValue now = GetLocalTimeSeconds();
 
-    if (jobs.Take(ProjectJob::SaveProjectFile))
+    if (jobs.Take(ProjectJob::SaveProjectFile)) {
         SaveProjectFile(project);
+        if (project.saving.inAlternativeFolder && project.IsMeasuring())
+            Connected<MeasurementControl>().UpdateRunningProjects(); // it can be resumed from there now
+    }
     if (serviceJobs.Take(ServiceJob::UpdateDataFileInfo))
         UpdateDataFileInfo(project, true);
     const Flags<ProjectJob> viewJobs = UpdateViews(project);

@@ -71,7 +71,6 @@ bool MoveProjectToAlternative(CProject& project)
     if (!RelocateToAlternativeFolder(project))
         return false;
     project.saving.lastHomeCheck = GetLocalTimeSeconds();
-    Connected<MeasurementControl>().UpdateRunningProjects();
     return true;
 }
 
@@ -85,6 +84,9 @@ bool MoveStoppingProjectToAlternative(CProject& project)
 
 bool ReturnProjectHome(CProject& project)
 {
+    // The resume list is not rewritten during such a start, and would name the file that the return deletes.
+    if (project.IsMeasuring() && Connected<MeasurementControl>().IsStartingUnattended())
+        return false;
     const std::unique_lock dataLock(DataFileLock(), std::try_to_lock);
     if (!dataLock)
         return false;

@@ -10,6 +10,8 @@ public:
     virtual ~DockingBars() = default;
 
     virtual void OnMainTimer() {}
+    /// After a login: lists and buttons follow the new rights.
+    virtual void OnUserChanged() {}
     /// Puts the sizes of the bars into the last settings.
     virtual void StoreLastSettings() {}
 

@@ -10,6 +10,7 @@
 #include "common/time/waits.h"
 #include "config/program/config_file.h"
 #include "config/program/settings.h"
+#include "config/startup/program_paths.h"
 #include "config/startup/startup_settings.h"
 #include "devices/core/config/device_config_file.h"
 #include "project/alarms/current_alarms.h"
@@ -21,6 +22,7 @@
 #include "project/model/state/project_alarms.h"
 #include "project/recording/reading/recorded_data_reader.h"
 #include "project/runtime/project_jobs.h"
+#include "project/saving/project_upkeep.h"
 #include "project/saving/save_manager.h"
 #include "project/scan/scan_devices.h"
 #include "project/scan/time_base.h"
@@ -173,6 +175,36 @@ TEST_F(EngineThreads, FileChangesOutputsReadersAndBorrowersRunBesideEachOther)
     for (const QString& file : QDir(TestFolder()).entryList({"Plant*.dat"}))
         scans += Decode(file, 20).blocks.size();
     EXPECT_EQ(scans, project->run.scanCount);
+}
+
+TEST_F(EngineThreads, TheResumeListNamesAProjectFileThatExistsAtEveryStepOfAMove)
+{
+    UseTestFolderForProgram();
+    QDir().mkpath(TestPath("alt"));
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.folders.useAlternativeSaving = true;
+        settings.folders.alternativeSaving = TestPath("alt");
+    });
+    ASSERT_TRUE(TheSaveManager().TestAlternativeDirectory());
+    const auto project = MakeFastProject(devices.AddSimulated(2), "Plant");
+    const auto listed = [] { return ReadTestFile(GetProgramPath(ProgramPath::AutostartList)).split('\r').first(); };
+    services.Start();
+    ASSERT_EQ(StartTestProject(*project), StartResult::Started);
+    TheDAManager().UpdateRunningProjects();
+
+    ASSERT_TRUE(MoveProjectToAlternative(*project));
+    TheDAManager().UpdateRunningProjects();
+    EXPECT_EQ(listed(), TestPath("Plant.pro"));
+    RunProjectTick();
+    EXPECT_EQ(listed(), TestPath("alt/Plant_(1).pro"));
+    EXPECT_TRUE(QFile::exists(listed()));
+
+    TheDAManager().SetRestartingItself(true);
+    EXPECT_FALSE(ReturnProjectHome(*project));
+    EXPECT_TRUE(QFile::exists(listed()));
+    TheDAManager().SetRestartingItself(false);
+    TheDAManager().RemoveProject(*project);
+    EXPECT_TRUE(services.Stop());
 }
 
 TEST_F(EngineThreads, AProjectWhoseFolderVanishesRecordsElsewhereAndComesHomeWithEveryScan)

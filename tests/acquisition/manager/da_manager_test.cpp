@@ -157,8 +157,9 @@ TEST_F(Manager, ResumesTheProjectsAsTheyWere)
     const QString polling = SaveProjectOn(first, "Polling");
     const QString waiting = SaveProjectOn(second, "Waiting");
     const QString ofBatch = SaveProjectOn(first, "Batch");
-    const QByteArray content =
-        (polling + "\r\n1,0,0,0\r\n" + ofBatch + "\r\n1,0,0,0\r\n" + waiting + "\r\n0,0,0,0\r\n").toLatin1();
+    const QByteArray content = (TestPath("Gone.pro") + "\r\n1,0,0,0\r\n" + polling + "\r\n1,0,0,0\r\n" + ofBatch +
+                                "\r\n1,0,0,0\r\n" + waiting + "\r\n0,0,0,0\r\n")
+                                   .toLatin1();
     WriteTestFile(ResumeFile(), content);
     first.Record().suspendAtStart = SuspendMode::Suspended;
     manager.ExcludeFromResume(ofBatch);
@@ -174,6 +175,7 @@ TEST_F(Manager, ResumesTheProjectsAsTheyWere)
     EXPECT_FALSE(FindLoadedProject(waiting)->run.state.Has(RunState::ScanArmed));
     EXPECT_TRUE(first.Record().inUse);
     EXPECT_EQ(Messages(MessageKind::Autostart).size(), 1);
+    EXPECT_EQ(Messages(MessageKind::ProjectLoadError).size(), 1);
     EXPECT_EQ(ReadTestFile(ResumeFile()), content);
 }
 

@@ -182,7 +182,8 @@ void AlarmOnlineView::OnTimer()
     const bool wanted = version != m_version || serversChanged || m_display == ALARM_DISPLAY_CHANNELS;
     // A slow refresh leaves the user at least as much time as it took.
     const double pause = std::max(ShortestRefreshPause, 2 * m_lastRefreshDuration);
-    if (!wanted || GetPerformanceSeconds() - m_lastRefreshStart < pause)
+    const bool due = wanted && GetPerformanceSeconds() - m_lastRefreshStart >= pause;
+    if (!due && GetLoginInfo() == m_user)
         return;
     const bool newAlarms = version.rebuilds != m_version.rebuilds || serversChanged;
     UpdateItems();
@@ -204,6 +205,7 @@ void AlarmOnlineView::UpdateItems()
 void AlarmOnlineView::Refresh()
 {
     m_version = GetAlarmListVersion();
+    m_user = GetLoginInfo();
     m_serverVersion = Connected<ServerAlarms>().Version();
     const std::vector<ServerAlarmList> servers = Connected<ServerAlarms>().Lists();
     AddOptionalColumns(servers);

@@ -2,6 +2,7 @@
 
 #include "alarms/online/alarm_rows.h"
 #include "alarms/ui/online/alarm_columns.h"
+#include "config/users/users.h"
 #include "ui/toolkit/lists/x_list_view.h"
 
 #include <QTimer>
@@ -55,6 +56,7 @@ private:
     AlarmSortMode m_sort = AlarmSortMode::ProjectAscending;
     QTimer m_timer;
     AlarmListVersion m_version;
+    LoginInfo m_user; ///< whose alarms are listed
     std::uint64_t m_serverVersion = 0;
     double m_lastRefreshStart = 0;
     double m_lastRefreshDuration = 0;

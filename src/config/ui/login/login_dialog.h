@@ -1,6 +1,5 @@
 #pragma once
 
-#include "common/time/time_value.h"
 #include "ui/toolkit/dialogs/x_dialog.h"
 
 #include <QPointer>
@@ -18,9 +17,9 @@ public:
     };
 
     LoginDialog();
-    ~LoginDialog() override;
 
     void setVisible(bool visible) override;
+    void done(int result) override;
 
     // Set before it is shown.
     bool locked = false;         ///< takes no input for a minute, which also clears this
@@ -45,17 +44,18 @@ private:
     void ProposeUsers(const QString& lastLoginName);
     bool AddName(const QString& name);
     void ContinueWith(const QString& userId);
+    void NoteInput(const QEvent& event);
     void Watch();
-    void SetHidden(bool hidden);
+    void GetOutOfSight();
 
     Field<XComboBox> m_name;
     Field<XEdit> m_userId;
     Field<XEdit> m_password;
     QTimer* m_watchTimer;
     QPointer<QWidget> m_firstFocus;
-    TimeValue m_lockedSince = 0;
-    TimeValue m_lastActivity = 0;
-    TimeValue m_hideUntil = 0; ///< what the hiding itself stirs up is no activity
+    std::optional<double> m_lockedSince; ///< a lock is not prolonged by showing the dialog again
+    double m_lastActivity = 0;
+    double m_hideUntil = 0; ///< what the hiding itself stirs up is no activity
     QPoint m_hiddenCursor;
     bool m_hidden = false;
 };

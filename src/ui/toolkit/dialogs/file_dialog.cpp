@@ -7,6 +7,7 @@
 #include "common/texts.h"
 #include "config/program/settings.h"
 #include "config/startup/startup_settings.h"
+#include "config/users/users.h"
 #include "ui/toolkit/dialogs/auto_logout.h"
 #include "ui/toolkit/dialogs/texts.h"
 #include "ui/toolkit/style/toolkit_context.h"
@@ -135,7 +136,9 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
     dialog.setDirectory(ToNativePath(MakeAbsolutePath(StartFolder(prompt))));
     dialog.selectFile(QString(prompt.initialName).replace('\\', '/'));
     CancelAtAutoLogout(dialog);
-    if (dialog.exec() != QDialog::Accepted)
+    // Somebody else may log in meanwhile, and must not finish what the first user began.
+    const LoginInfo user = GetLoginInfo();
+    if (dialog.exec() != QDialog::Accepted || (GetLoginInfo() != user && !HasFullAccess()))
         return {};
 
     const QStringList paths = dialog.selectedFiles();

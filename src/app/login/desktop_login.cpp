@@ -1,0 +1,301 @@
+#include "app/login/desktop_login.h"
+
+#include "alarms/admin_log.h"
+#include "app/commands/commands.h"
+#include "app/core/application.h"
+#include "app/core/main_tick.h"
+#include "app/core/main_window.h"
+#include "app/core/shutdown.h"
+#include "batch/audit/audit_trail.h"
+#include "batch/batch_files.h"
+#include "batch/batch_session.h"
+#include "common/format.h"
+#include "common/log/service_message.h"
+#include "common/prompts.h"
+#include "common/system/program_state.h"
+#include "config/login/maintenance_login.h"
+#include "config/login/password_rules.h"
+#include "config/login/stored_user.h"
+#include "config/login/texts.h"
+#include "config/startup/last_settings.h"
+#include "config/ui/login/dialog_update_password.h"
+#include "config/ui/login/login_dialog.h"
+#include "config/users/user_file.h"
+#include "platform/process.h"
+#include "platform/stop_signal.h"
+#include "project/model/interfaces/window_layouts.h"
+#include "project/model/open_projects.h"
+#include "project/model/project.h"
+#include "project/runtime/project_jobs.h"
+#include "ui/main/command_lock.h"
+#include "ui/main/docking_bars.h"
+#include "ui/toolkit/style/toolkit_context.h"
+
+#include <QApplication>
+
+namespace {
+
+constexpr int AttemptsBeforeLock = 3;
+
+bool IsProgramEnding()
+{
+    return platform::IsStopRequested() || TheApp().Closing().IsClosingProjects();
+}
+
+bool IsDirectoryLoginOn()
+{
+    return Users()->settings.loginOptions.Has(LoginOption::LOGIN_LDAP);
+}
+
+void ArmDialogs()
+{
+    const auto users = Users();
+    AutoLogoutState() = users->IsActive() && users->settings.autoLogout ? AutoLogout::Armed : AutoLogout::Off;
+}
+
+/// Who was logged in last is kept.
+void ClearSession()
+{
+    const LoginSession last = Users()->session;
+    SetLoginSession(
+        {.directoryMode = last.directoryMode, .lastUserName = last.lastUserName, .lastUserId = last.lastUserId});
+    Connected<MainWindow>().OnUpdateFrameTitle();
+}
+
+void PunishFailedAttempts(const QString& name)
+{
+    Connected<AdminLog>().AddAdminLogMessage(Format(text::TooManyLoginAttempts, name));
+    if (Users()->settings.disableUserOnFailedLogins)
+        DisableUser(name);
+}
+
+void RefreshWindows(bool userChanged)
+{
+    Connected<BatchSession>().RefreshControlWindow();
+    TheApp().Tick().Alarms().CheckNewAlarms(AlarmWatch::Mode::Remind);
+    Connected<DockingBars>().OnUserChanged();
+    Connected<BatchFiles>().RefreshForUser(userChanged);
+}
+
+void RefreshProjects()
+{
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (project->IsRemoteView())
+            Connected<WindowLayouts>().LoadWindowLayouts(*project);
+    }
+    RunJobOnAllProjects(ProjectJob::RightsChanged);
+}
+
+bool MustChangePassword()
+{
+    const auto users = Users();
+    const UserInfo* user = users->LoggedInUser();
+    return user && !IsUsingBackupUserFile() && GetProgramMode() != ProgramMode::ServiceClient &&
+           IsPasswordChangeDue(*user, users->settings);
+}
+
+/// False when the user is to be logged out: he has left the dialog, or is no longer in the user file.
+bool AskForNewPassword(bool forced)
+{
+    const LoginInfo user = GetLoginInfo();
+    DialogUpdatePassword dialog(forced);
+    const auto isAcceptable = [&] {
+        if (!CheckPasswordRules(dialog.newPassword))
+            return false;
+        ReadUserHistoryFile();
+        return IsPasswordUnused(user.name, user.userId, dialog.newPassword);
+    };
+    do {
+        if (dialog.DoModal() != IdOk)
+            return false;
+    } while (!isAcceptable());
+
+    const PasswordStoring result = StoreNewPassword(user.name, user.userId, dialog.newPassword);
+    if (result == PasswordStoring::NoAccess)
+        ServiceMessage(text::NoAccessToUserFile);
+    return result != PasswordStoring::UserGone;
+}
+
+} // namespace
+
+DesktopLogin::DesktopLogin()
+{
+    HandleCommand(Cmd::Logout, [this] { OnLogoutCommand(); });
+    HandleCommand(Cmd::ChangePassword, [this] { ChangePassword(); });
+}
+
+bool DesktopLogin::Login(LoginOptions options)
+{
+    const LoginSession before = Users()->session;
+    ClearSession();
+    for (bool cancelAllowed = options.cancelAllowed;; cancelAllowed = false) {
+        const std::optional<AcceptedLogin> accepted = Authenticate(cancelAllowed);
+        if (!accepted) {
+            if (cancelAllowed)
+                SetLoginSession(before);
+            Connected<MainWindow>().OnUpdateFrameTitle();
+            return false;
+        }
+        BeginSession(accepted->session, options.refresh);
+        if (!accepted->verifiedLocally || !MustChangePassword() || AskForNewPassword(true))
+            break;
+        EndSession();
+    }
+    ChangeLastSettings([](LastSettingsInfo& last) { last.lastLoginName = GetCurrentUserName(); });
+    RefreshProjects();
+    return true;
+}
+
+void DesktopLogin::Logout()
+{
+    if (IsServiceMode())
+        return;
+    EndSession();
+    Login({});
+}
+
+void DesktopLogin::ChangePassword()
+{
+    if (!Users()->LoggedInUser())
+        return;
+    const QString name = GetCurrentUserName();
+    Logout();
+    if (Users()->LoggedInUser() && GetCurrentUserName() == name && !AskForNewPassword(false) && !IsProgramEnding())
+        Logout();
+}
+
+void DesktopLogin::SaveLoginState()
+{
+    m_savedLogin = Users()->session;
+}
+
+void DesktopLogin::RestoreLoginState(bool refresh)
+{
+    SetLoginSession(m_savedLogin);
+    Connected<MainWindow>().OnUpdateFrameTitle();
+    RefreshProjects();
+    if (refresh)
+        Connected<BatchSession>().RefreshControlWindow();
+    // He may have been disabled or deleted meanwhile.
+    RequestLogout();
+}
+
+bool DesktopLogin::LoginAtStart(bool mayCancel)
+{
+    if (TheApp().OwnsWorkFolder())
+        EnsureDayCodePrefix();
+    return Login({.cancelAllowed = mayCancel, .refresh = TheApp().GetStartPhase() == StartPhase::Started});
+}
+
+void DesktopLogin::CheckAutomaticLogout()
+{
+    const auto users = Users();
+    if (!users->session.loggedIn || m_settingsPending || IsProgramEnding())
+        return;
+    if (!users->IsActive()) {
+        // The administration has been switched off, and nobody could log in again.
+        m_automaticLogout.Reset();
+        ClearSession();
+        ArmDialogs();
+        return;
+    }
+    if (!m_automaticLogout.IsUnderWay()) {
+        ArmDialogs();
+        ServeLogoutRequest();
+    }
+    const QWidget* frame = TheToolkitContext().mainFrame;
+    if ((!users->settings.autoLogout && !m_automaticLogout.IsUnderWay()) || (frame && frame->isMinimized()))
+        return;
+    if (m_automaticLogout.Check(users->settings.autoLogoutSeconds))
+        Connected<MainWindow>().TriggerCommand(Cmd::Logout);
+}
+
+std::optional<DesktopLogin::AcceptedLogin> DesktopLogin::Authenticate(bool cancelAllowed)
+{
+    if (IsServiceMode())
+        return AcceptedLogin{{.loggedIn = true, .administratorSlot = 0, .directoryMode = IsDirectoryLoginOn()}};
+
+    LoginDialog dialog;
+    bool signOn = !m_noAutomaticLogin && IsSingleSignOnUser();
+    for (int failures = 0;;) {
+        std::optional<LoginAttempt> attempt =
+            std::exchange(signOn, false) ? LoginAttempt{platform::UserName()} : AskForAttempt(dialog, cancelAllowed);
+        if (!attempt)
+            return std::nullopt;
+        attempt->automaticAllowed = !m_noAutomaticLogin;
+        ArmDialogs();
+        ReadUserFile();
+        if (!IsUserAdministrationActive()) // another instance has switched it off
+            return AcceptedLogin{{.loggedIn = true, .administratorSlot = 0}};
+        const LoginDecision decision = CheckLogin(*attempt);
+        if (decision.IsAccepted())
+            return AcceptedLogin{decision.Session(), !decision.directoryMode};
+        // Before the message, which could be left standing to escape the consequences.
+        if (++failures % AttemptsBeforeLock == 0) {
+            PunishFailedAttempts(attempt->name);
+            dialog.locked = true;
+        }
+        ServiceMessage(RefusalText(decision.result));
+    }
+}
+
+std::optional<LoginAttempt> DesktopLogin::AskForAttempt(LoginDialog& dialog, bool cancelAllowed)
+{
+    dialog.autoHide = !cancelAllowed;
+    while (!IsProgramEnding()) {
+        dialog.directoryLogin = IsDirectoryLoginOn();
+        const bool confirmed = dialog.DoModal() == IdOk;
+        if (confirmed && !dialog.userName.isEmpty())
+            return LoginAttempt{dialog.userName, dialog.userIdText, std::exchange(dialog.passwordText, {}),
+                                dialog.ctrlHeld};
+        if (!confirmed && cancelAllowed)
+            break;
+    }
+    return std::nullopt;
+}
+
+void DesktopLogin::BeginSession(LoginSession session, bool refresh)
+{
+    const LoginInfo last = GetLoginInfo();
+    SetLoginSession(session);
+    const LoginInfo now = GetLoginInfo();
+    session.lastUserName = now.name;
+    session.lastUserId = now.userId;
+    SetLoginSession(session);
+
+    m_logoutRequested = false;
+    m_automaticLogout.Reset();
+    Connected<MainWindow>().OnUpdateFrameTitle();
+    if (refresh)
+        RefreshWindows(now != last);
+    TheAuditTrail().LogProjectAction(AuditAction::Login, nullptr);
+}
+
+void DesktopLogin::EndSession()
+{
+    TheAuditTrail().LogProjectAction(AuditAction::Logout, nullptr);
+    m_automaticLogout.Reset();
+    m_noAutomaticLogin = true;
+    ClearSession();
+}
+
+void DesktopLogin::OnLogoutCommand()
+{
+    if (!m_automaticLogout.IsUnderWay() && Connected<MainWindow>().FindOpenEditor() == OpenEditor::Configuration)
+        ShowMessage(text::CloseAllConfigurationWindows);
+    else
+        Logout();
+}
+
+/// A user who is gone from the user file is logged out as soon as he has finished what he is in the middle of.
+void DesktopLogin::ServeLogoutRequest()
+{
+    if (QApplication::activeModalWidget() || CommandLock::IsHeld() || !m_logoutRequested.exchange(false))
+        return;
+    const auto users = Users();
+    const UserInfo* user = users->LoggedInUser();
+    const bool stays = users->IsAdministratorLoggedIn() || users->session.directoryUser ||
+                       (user && !user->flags.Has(UserFlag::USER_DEACTIVATED));
+    if (!stays)
+        Logout();
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "common/time/time_value.h"
+
+#include <QHash>
+
+class QWidget;
+
+/// The way from a desktop left alone to its logout: dialogs cancel themselves, then the registered windows close one by
+/// one. User-interface thread only.
+class AutomaticLogout {
+public:
+    void NoteActivity();
+    /// One round; true when nothing is left to close and the logout is due.
+    bool Check(int idleSeconds);
+    bool IsUnderWay() const { return m_phase != Phase::Idle; }
+    void Reset();
+
+private:
+    enum class Phase {
+        Idle,
+        ClosingWindows,
+        LogoutPending
+    };
+
+    QWidget* NextWindow() const;
+
+    Phase m_phase = Phase::Idle;
+    TimeValue m_activityTime = 0;
+    double m_deadline = 0;
+    QHash<const QWidget*, int> m_refusals;
+};

@@ -1,0 +1,225 @@
+#include "app/login/desktop_login.h"
+
+#include "acquisition/engine/project_control.h"
+#include "alarms/admin_log.h"
+#include "app/core/main_window.h"
+#include "automation/command_queue.h"
+#include "config/ui/login/dialog_update_password.h"
+#include "support/audit_lines.h"
+#include "support/test_clock.h"
+#include "support/test_users.h"
+#include "support/ui/login_steps.h"
+#include "support/ui/running_program.h"
+#include "ui/toolkit/frames/frame_host.h"
+
+#include <QComboBox>
+#include <QPushButton>
+
+#include <gmock/gmock.h>
+
+namespace {
+
+const DialogDriver::Step AsAdministrator = LogIn("Administrator", "A1", "Boss1");
+const DialogDriver::Step AsAnna = LogIn("Anna", "u7", "Secret1");
+
+DialogDriver::Step NewPassword(const QString& password, const QString& again)
+{
+    return [=](QWidget& dialog) {
+        Type(dialog, DialogUpdatePassword::IdNewPassword, password);
+        Type(dialog, DialogUpdatePassword::IdVerification, again);
+        Click(dialog, IdOk);
+    };
+}
+
+void Cancel(QWidget& dialog)
+{
+    Click(dialog, IdCancel);
+}
+
+struct AdminMessages : AdminLog {
+    void AddAdminLogMessage(const QString& message) override { messages += message; }
+
+    QStringList messages;
+    Connection<AdminLog> connection{*this};
+};
+
+/// The program with nothing measuring, on a clock that stands.
+class Login : public testing::Test {
+protected:
+    Login()
+    {
+        clock.emplace(GetLocalTimeSeconds() + 60); // past the delay of the start layout
+        EXPECT_TRUE(QTest::qWaitFor([] { return TheCommandQueue().IsEmpty(); }, 30000));
+        RemoveProject(*program.project, false);
+        TheAuditTrail().SetActive(true);
+    }
+
+    void Administer(const std::function<void(UserAdministration&)>& adjust = {})
+    {
+        WriteTestUsers({MakeTestUser("Anna", "u7", "Secret1", {Right::LogEvent})}, adjust);
+    }
+
+    /// Lets the main tick's check run through so many seconds.
+    void Idle(double seconds)
+    {
+        constexpr double Step = 0.25;
+        for (double passed = 0; passed < seconds; passed += Step) {
+            clock->Advance(Step);
+            login.CheckAutomaticLogout();
+        }
+    }
+
+    std::optional<TestClock> clock;
+    RunningProgram program;
+    DialogDriver user;
+    DesktopLogin& login = dynamic_cast<DesktopLogin&>(Connected<LoginControl>());
+};
+
+TEST_F(Login, CommandsFollowWhoIsLoggedIn)
+{
+    Administer();
+    user.OnDialog(Cancel);
+    EXPECT_FALSE(login.LoginAtStart(true));
+
+    user.OnDialog(Cancel).OnDialog([](QWidget& dialog) {
+        EXPECT_EQ(TextOf(dialog, LoginDialog::IdUserName), "Administrator");
+        EXPECT_EQ(Control<QComboBox>(dialog, LoginDialog::IdUserName).itemText(1), "Anna");
+        AsAdministrator(dialog);
+    });
+    ASSERT_TRUE(login.LoginAtStart(false));
+    EXPECT_TRUE(IsEnabled(Cmd::DAManager));
+    EXPECT_FALSE(IsEnabled(Cmd::ChangePassword));
+
+    user.OnDialog(AsAnna);
+    ASSERT_TRUE(RunCommand(Cmd::Logout));
+    EXPECT_TRUE(program.Frame().windowTitle().contains("(Anna)"));
+    EXPECT_FALSE(IsEnabled(Cmd::DAManager));
+    EXPECT_EQ(AuditLines(AuditAction::Login).size(), 2);
+    EXPECT_EQ(AuditLines(AuditAction::Logout).size(), 1);
+
+    login.SaveLoginState();
+    user.OnDialog(AsAdministrator);
+    ASSERT_TRUE(login.Login({.cancelAllowed = true, .refresh = false}));
+    login.RestoreLoginState(true);
+    EXPECT_EQ(GetCurrentUserName(), "Anna");
+    EXPECT_FALSE(HasFullAccess());
+
+    user.OnDialog(AsAdministrator);
+    WriteTestUsers({});
+    login.CheckAutomaticLogout();
+    EXPECT_EQ(GetCurrentUserName(), "Administrator");
+}
+
+TEST_F(Login, ThreeFailuresLockTheDialogForAMinuteAndDisableTheUser)
+{
+    AdminMessages admin;
+    Administer([](UserAdministration& users) { users.settings.disableUserOnFailedLogins = true; });
+    for (int attempt = 0; attempt < 3; ++attempt)
+        user.OnDialog(LogIn("Anna", "u7", "guess")).OnMessage("Invalid password!");
+    user.OnDialog([this](QWidget& dialog) {
+            clock->Advance(59);
+            FireTimers(dialog);
+            dialog.close();
+            Press(dialog, Qt::Key_Return);
+            EXPECT_TRUE(dialog.isVisible());
+            EXPECT_TRUE(Control(dialog, LoginDialog::IdMessage).isVisible());
+            EXPECT_FALSE(Control(dialog, LoginDialog::IdPassword).isEnabled());
+            clock->Advance(1);
+            FireTimers(dialog);
+            AsAnna(dialog);
+        })
+        .OnMessage("Invalid login name or user id!")
+        .OnDialog(AsAdministrator);
+    ASSERT_TRUE(login.LoginAtStart(true));
+    EXPECT_EQ(admin.messages, QStringList{"Too many invalid login attempts for user < Anna > !"});
+}
+
+TEST_F(Login, AHiddenLoginStillKeepsTheUserOut)
+{
+    Administer();
+    QPushButton button(&program.Frame());
+    bool clicked = false;
+    QObject::connect(&button, &QPushButton::clicked, [&] { clicked = true; });
+    user.OnDialog([&](QWidget& dialog) {
+            clock->Advance(31);
+            FireTimers(dialog);
+            EXPECT_FALSE(dialog.isVisible());
+            clock->Advance(2);
+            QTest::mouseClick(&button, Qt::LeftButton);
+            FireTimers(dialog);
+        })
+        .OnDialog(AsAnna);
+    ASSERT_TRUE(login.LoginAtStart(false));
+    EXPECT_FALSE(clicked);
+    QTest::mouseClick(&button, Qt::LeftButton);
+    EXPECT_TRUE(clicked);
+}
+
+TEST_F(Login, AnOldPasswordMustBeChangedBeforeAnythingElse)
+{
+    Administer([](UserAdministration& users) {
+        users.settings.minPasswordLength = 6;
+        users.settings.loginOptions.Set(LoginOption::LOGIN_PWD_LETTERS_DIGITS);
+    });
+    clock->Advance(30 * SecondsPerDay + 1);
+    user.OnDialog(AsAnna)
+        .OnDialog([](QWidget& dialog) {
+            EXPECT_FALSE(Control(dialog, IdCancel).isVisible());
+            dialog.close();
+        })
+        .OnDialog(AsAnna)
+        .OnDialog([](QWidget& dialog) {
+            NewPassword("abc1", "other")(dialog);
+            NewPassword("Secret2", "secret2")(dialog);
+            NewPassword("letters", "letters")(dialog);
+        })
+        .OnMessage("Password needs 6 characters!")
+        .OnMessage("Passwords are not equal!")
+        .OnMessage("letters and digits")
+        .OnDialog(NewPassword("Secret1", "Secret1"))
+        .OnMessage("has been used in the past")
+        .OnDialog(NewPassword("Secret2", "Secret2"));
+    ASSERT_TRUE(login.LoginAtStart(true));
+
+    user.OnDialog(LogIn("Anna", "u7", "Secret2")).OnDialog(NewPassword("Secret3", "Secret3"));
+    ASSERT_TRUE(RunCommand(Cmd::ChangePassword));
+    user.OnDialog(AsAdministrator); // somebody else: nothing is changed
+    ASSERT_TRUE(RunCommand(Cmd::ChangePassword));
+    EXPECT_EQ(AuditLines(AuditAction::PasswordChanged).size(), 2);
+    EXPECT_TRUE(CheckLogin({"Anna", "u7", "Secret3"}).IsAccepted());
+}
+
+TEST_F(Login, AnIdleDesktopClosesItsEditorsAndLogsOut)
+{
+    Administer([](UserAdministration& users) {
+        users.settings.autoLogout = true;
+        users.settings.autoLogoutSeconds = 10;
+    });
+    user.OnDialog(AsAdministrator);
+    ASSERT_TRUE(login.LoginAtStart(true));
+    ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
+    user.OnMessage("Please close all configuration windows!");
+    RunCommand(Cmd::Logout);
+    QWidget later;
+    later.show();
+    Connected<FrameHost>().RegisterWindow(later);
+
+    Idle(9);
+    QTest::keyClick(program.Frame().windowHandle(), Qt::Key_Shift);
+    Idle(10);
+    EXPECT_EQ(AutoLogoutState(), AutoLogout::Armed);
+    Idle(4.5);
+    EXPECT_EQ(AutoLogoutState(), AutoLogout::Expired);
+    EXPECT_FALSE(later.isVisible());
+    EXPECT_EQ(Connected<MainWindow>().FindOpenEditor(), OpenEditor::Configuration);
+    Idle(4);
+    EXPECT_EQ(Connected<MainWindow>().FindOpenEditor(), OpenEditor::None);
+    EXPECT_EQ(GetCurrentUserName(), "Administrator");
+
+    user.OnDialog(AsAnna);
+    Idle(1);
+    EXPECT_EQ(GetCurrentUserName(), "Anna");
+    EXPECT_EQ(AutoLogoutState(), AutoLogout::Armed);
+}
+
+} // namespace
