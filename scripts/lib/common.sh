@@ -20,7 +20,7 @@ install_packages() {
 
 # Builds the given targets, or everything.
 build() {
-    install_packages "$root/scripts/packages.txt"
+    install_packages <(sed '/^# Only for running the tests/,$d' "$root/scripts/packages.txt")
     (
         cd "$root"
         [[ -f build/$preset/build.ninja ]] || cmake --preset "$preset"

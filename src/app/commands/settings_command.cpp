@@ -80,6 +80,7 @@ void EditProgramSettings()
     const auto before = Settings();
     const bool multiProject = TheDeviceManagerSettings().projectMultiMode;
     const SettingsSheetResult result = Connected<ProgramSettingsSheet>().Run();
+    Connected<LoginControl>().SetLoginSettingsPending(false);
     if (result == SettingsSheetResult::Cancelled) {
         ChangeSettings([](BaseConfigInfo& settings) { settings.changedMark = false; });
         return;
