@@ -12,6 +12,7 @@
 #include "common/system/program_folders.h"
 #include "config/program/config_file.h"
 #include "config/program/settings.h"
+#include "config/startup/log_folders.h"
 #include "config/users/users.h"
 #include "devices/core/config/device_config_file.h"
 #include "devices/core/io_lists/io_lists.h"

@@ -25,6 +25,7 @@
 #include "common/time/time_text.h"
 #include "config/program/settings.h"
 #include "config/startup/last_settings.h"
+#include "config/startup/log_folders.h"
 #include "config/startup/program_paths.h"
 #include "config/startup/startup_settings.h"
 #include "config/users/user_file.h"
@@ -78,24 +79,11 @@ void BackUpAutostartLists()
     }
 }
 
-QString ChooseLoggingFolder()
-{
-    const ProgramFolders folders = GetProgramFolders();
-    const bool isWorkFolder = WithoutTrailingSeparator(folders.logging)
-                                  .compare(WithoutTrailingSeparator(folders.work), Qt::CaseInsensitive) == 0;
-    if (!folders.logging.isEmpty() && !isWorkFolder)
-        return folders.logging;
-    return Startup()->loggingFolder.isEmpty() ? JoinPath(folders.work, "Systemlogs") : Startup()->loggingFolder;
-}
-
 void OpenLogs(const QStringList& arguments)
 {
-    const QString folder = ChooseLoggingFolder();
-    EnsureDirectoryExists(folder);
     if (IsServiceMode())
         SetTracePrefix(" S#");
-    SetLogFiles(folder, "zelk");
-    CheckLogFiles();
+    SetupSystemLogFolder();
     SetTraceMirror(true);
     DeleteOldTraceFiles();
     WriteTraceText("\n\n++++++++++ ZELK Start ++++++++++++++++++++++++++++++++++++++++++++\n");
@@ -197,16 +185,6 @@ bool PrepareWorkFolder()
     if (IsNormalMode())
         BackUpAutostartLists();
     return firstStart;
-}
-
-void InitLogFolders()
-{
-    const UserFileSettings userFile = Settings()->userFile;
-    const bool shared = userFile.useSharedFolder && !userFile.sharedFolder.isEmpty();
-    const QString folder =
-        JoinPath(shared ? userFile.sharedFolder : GetProgramPath(ProgramPath::LogFilesFolder), "AuditTrail");
-    EnsureDirectoryExists(folder);
-    TheAuditTrail().SetFolder(folder);
 }
 
 bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder)

@@ -18,9 +18,6 @@ bool PrepareWorkFolder();
 /// owner of the working folder removes what an earlier run left behind.
 bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder);
 
-/// Sets the folder of the audit trail; again whenever the settings of the user file change.
-void InitLogFolders();
-
 /// All tell when the folder cannot be written.
 void TestWorkFolder();
 void TestTemporaryFolder();

@@ -110,12 +110,6 @@ void CompleteSettings(BaseConfigInfo& settings, const BaseConfigLoadOptions& opt
         settings.folders.darwinSetupProgram = JoinPath(setupPrograms, "Darwin");
 }
 
-void ApplySystemLogging(const BaseConfigInfo& settings, int lowestLevel)
-{
-    SetTraceLevel(std::max(lowestLevel, settings.systemLogging ? TraceLevelBuffered : TraceLevelOff));
-    SetTraceCategories(settings.logNumbers);
-}
-
 /// False when the central server turns out to be of no use.
 bool ReconnectCentralServer(const UserFileSettings& settings)
 {
@@ -186,6 +180,12 @@ bool SaveBaseConfig(const QString& path)
     if (settings->changedMark && client.IsServiceConnectionOpen())
         client.ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_PROGRAM_SETTINGS);
     return true;
+}
+
+void ApplySystemLogging(const BaseConfigInfo& settings, int lowestLevel)
+{
+    SetTraceLevel(std::max(lowestLevel, settings.systemLogging ? TraceLevelBuffered : TraceLevelOff));
+    SetTraceCategories(settings.logNumbers);
 }
 
 QByteArray FormatDllSection(const CustomDllSlots& dllSlots)

@@ -24,6 +24,9 @@ bool LoadBaseConfig(const QString& path = {}, const BaseConfigLoadOptions& optio
 /// The previous file is kept with the extension "before". A failure is reported, and leaves both files as they were.
 bool SaveBaseConfig(const QString& path = {});
 
+/// Switches the trace and its categories as the settings say. Loading and saving do so too.
+void ApplySystemLogging(const BaseConfigInfo& settings, int lowestLevel = 0);
+
 /// The libraries of the settings as the text of their section, for a file of its own.
 QByteArray FormatDllSection(const CustomDllSlots& dllSlots);
 /// Takes the libraries of such a file into the settings. False, with nothing changed, for any other or a damaged file.

@@ -15,6 +15,10 @@ public:
     /// To the computer and port of the settings.
     virtual bool Connect() { return false; }
     virtual void Disconnect() {}
+    /// Whether the link is up. The central server then administers the settings of the user administration.
+    virtual bool IsRunning() { return false; }
+    /// Takes the sign of a failed request off the status bar.
+    virtual void ClearError() {}
 
     /// Whether the server holds a user file; empty when the request failed.
     virtual std::optional<bool> QueryUserFile() { return std::nullopt; }

@@ -1,5 +1,8 @@
 #include "config/ui/sheet/config_sheet.h"
 
+#include "config/ui/users/admin_page.h"
+#include "config/ui/users/password_page.h"
+#include "config/ui/users/user_page.h"
 #include "config/users/user_access.h"
 
 namespace {
@@ -15,11 +18,13 @@ template <class Page>
 
 void AddConfigPages([[maybe_unused]] ConfigSheet& sheet)
 {
-    // Passwords
+    AddPage<ConfigPasswordPage>(sheet, CheckUserRight(Right::PasswordSettings));
 
     // General, Graphic, Projects
 
-    // Admin, Users
+    AddPage<ConfigAdminPage>(sheet, CheckUserRight(Right::AdminSettings));
+    if (IsUserAdministrationActive())
+        sheet.MakePage<ConfigUserPage>();
 
     // Directories and all after it
 }

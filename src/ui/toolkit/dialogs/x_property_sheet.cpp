@@ -141,8 +141,9 @@ bool XPropertySheet::SetActivePage(int index)
         return false;
     if (!CommitActivePage())
         return false;
-    ShowPage(index);
-    return true;
+    const bool entered = m_pages[index]->OnQueryActive();
+    ShowPage(entered ? index : m_activeIndex);
+    return entered;
 }
 
 void XPropertySheet::EnableApplyButton()
@@ -185,7 +186,7 @@ void XPropertySheet::OnInitDialog()
         m_activeIndex = 0;
     m_list->setMinimumHeight(GetPageCount() * PageListRowHeight + 2 * m_list->frameWidth());
     if (!m_pages.empty())
-        ShowPage(m_activeIndex);
+        ShowPage(m_pages[m_activeIndex]->OnQueryActive() ? m_activeIndex : 0);
 }
 
 void XPropertySheet::OnOK()

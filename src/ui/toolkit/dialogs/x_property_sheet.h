@@ -31,6 +31,9 @@ public:
 protected:
     /// Called once, before the page first shows, with the fields loaded.
     virtual void OnInitDialog() {}
+    /// Asked before the page is entered. False keeps the sheet where it was; one that is just opening shows its first
+    /// page, even if that is this one.
+    virtual bool OnQueryActive() { return true; }
     /// Called whenever the page becomes the active one.
     virtual void OnSetActive() {}
     /// The commit point: SaveFields. False keeps the page active and the sheet open.
@@ -76,7 +79,7 @@ public:
     XPropertyPage& GetPage(int index) const { return *m_pages.at(index); }
     /// Also after the sheet has closed.
     int GetActiveIndex() const { return m_activeIndex; }
-    /// False if there is no such page or the active one refuses to be left. Before the sheet opens: its first page.
+    /// False if there is no such page, or it or the active one refuses. Before the sheet opens: its first page.
     bool SetActivePage(int index);
 
     void EnableApplyButton();

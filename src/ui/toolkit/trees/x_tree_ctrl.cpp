@@ -25,9 +25,8 @@ public:
 
     bool operator<(const QTreeWidgetItem& other) const override
     {
-        const auto key = [](const QTreeWidgetItem& item) {
-            return std::pair(XTreeCtrl::GetItemImage(&item) != 0, item.text(0));
-        };
+        const auto* tree = static_cast<const XTreeCtrl*>(treeWidget());
+        const auto key = [tree](const QTreeWidgetItem& item) { return std::pair(tree->SortRank(&item), item.text(0)); };
         return key(*this) < key(other);
     }
 };
@@ -339,6 +338,10 @@ TreeCheck XTreeCtrl::DeriveFromChildren(QTreeWidgetItem* parent)
 
 void XTreeCtrl::SelectByUser(QTreeWidgetItem* oldItem, QTreeWidgetItem* newItem, Qt::KeyboardModifiers modifiers)
 {
+    if (options.Has(TreeOption::ChecksIgnoreSelection)) {
+        setCurrentItem(newItem);
+        return;
+    }
     const bool shift = multiSelectionKeys.Has(MultiSelectKey::Shift) && modifiers.testFlag(Qt::ShiftModifier);
     const bool control = multiSelectionKeys.Has(MultiSelectKey::Control) && modifiers.testFlag(Qt::ControlModifier);
     const bool extends = shift && oldItem && IsLeafItem(oldItem);

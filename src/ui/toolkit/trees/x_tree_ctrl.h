@@ -19,7 +19,8 @@ enum class TreeCheck {
 
 enum class TreeOption : std::uint32_t {
     RootWithoutCheck = 0x1,
-    ReadOnly = 0x2, ///< Clicks on check boxes and labels are ignored.
+    ReadOnly = 0x2,              ///< Clicks on check boxes and labels are ignored.
+    ChecksIgnoreSelection = 0x4, ///< Only the boxes themselves change the checks.
 };
 
 enum class MultiSelectKey : std::uint32_t {
@@ -70,8 +71,10 @@ public:
     static bool IsAncestor(const QTreeWidgetItem* item, const QTreeWidgetItem* candidate);
     /// Without children and not bold.
     virtual bool IsLeafItem(const QTreeWidgetItem* item) const;
-    /// Items with image 0 first, then by text.
+    /// By SortRank, then by text.
     virtual void SortChildren(QTreeWidgetItem* parent);
+    /// Items with image 0 come first.
+    virtual int SortRank(const QTreeWidgetItem* item) const { return GetItemImage(item) != 0; }
 
     /// Where the item's check box is, in the viewport; empty when it shows none.
     QRect CheckBoxRect(const QTreeWidgetItem* item) const;
