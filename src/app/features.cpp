@@ -11,6 +11,8 @@
 #include "print/layouts/layout_feature.h"
 #include "project/ui/project_prompt_windows.h"
 #include "views/live/live_view.h"
+#include "views/statistics/statistic_window.h"
+#include "views/time_measurement/time_measurement_windows.h"
 #include "views/trend/trend_feature.h"
 
 Features::Features()
@@ -22,6 +24,8 @@ Features::Features()
     Keep(RegisterDeviceManager());
     RegisterTrendWindows();
     RegisterLiveWindows();
+    RegisterStatisticWindow();
+    RegisterTimeMeasurement();
     Keep(RegisterWindowLayouts());
     RegisterConfigurationWindow();
     Keep(RegisterProjectSettings());

@@ -21,7 +21,7 @@
 #include "platform/code_page.h"
 #include "platform/io/serial_line.h"
 #include "platform/process.h"
-#include "ui/windows/plain_report.h"
+#include "views/report/report_window.h"
 
 #include <QDir>
 #include <QStandardPaths>
@@ -140,5 +140,9 @@ QStringList SystemInformationLines()
 
 void ShowSystemInformation()
 {
-    ShowPlainReport({"System-Information", {"Item", "Value"}, {15, 80}, SystemInformationLines(), {650, 350}});
+    OpenReportWindow({.title = "System-Information",
+                      .headers = {"Item", "Value"},
+                      .columnWidths = {15, 80},
+                      .rows = SystemInformationLines(),
+                      .size = {650, 350}});
 }

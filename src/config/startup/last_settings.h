@@ -78,7 +78,7 @@ struct LastSettingsInfo {
     int lastSettingsPage = 0;
 
     std::vector<std::uint8_t> configurationPrintSelections;
-    std::array<int, 6> statisticOptions = {};
+    std::array<int, 6> statisticOptions = {1, 1, 1, 1, 1, 5}; ///< see `GetStatisticDefaults`
     SortModes sortModes;
     int daqManagerDisplayMode = 0;
     int deviceManagerDisplayMode = 0;

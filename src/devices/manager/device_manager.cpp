@@ -25,7 +25,7 @@
 #include "ui/toolkit/menus/command_ids.h"
 #include "ui/toolkit/menus/command_registry.h"
 #include "ui/toolkit/style/icons.h"
-#include "ui/windows/plain_report.h"
+#include "views/report/report_window.h"
 
 #include <QShortcut>
 
@@ -65,8 +65,8 @@ public:
     void ShowErrors(const QStringList& lines) override
     {
         const QString heading = LoadResourceText(text::SetupErrorColumn);
-        ShowPlainReport(
-            {.title = heading, .columns = {heading}, .columnWidths = {180}, .lines = lines, .size = {750, 350}});
+        OpenReportWindow(
+            {.title = heading, .headers = {heading}, .columnWidths = {180}, .rows = lines, .size = {750, 350}});
     }
 
 private:
@@ -117,11 +117,11 @@ void RemoveSelectedDevices(const std::vector<int>& selected)
 
 void ListProjectsUsingDevices(const std::vector<int>& selected)
 {
-    ShowPlainReport({.title = LoadResourceText(text::DevicesInProjects),
-                     .columns = {QString()},
-                     .columnWidths = {150},
-                     .lines = CollectProjectsUsingDevices(selected),
-                     .size = {550, 350}});
+    OpenReportWindow({.title = LoadResourceText(text::DevicesInProjects),
+                      .headers = {QString()},
+                      .columnWidths = {150},
+                      .rows = CollectProjectsUsingDevices(selected),
+                      .size = {550, 350}});
 }
 
 bool CanEditSetup(int index)

@@ -147,6 +147,8 @@ private:
             window.settings = ReadSolo();
         } else if (kind == Bar) {
             window.settings = ReadBar();
+        } else if (kind == Statistics) {
+            window.settings = ReadStatistics();
         } else if (kind == Trend || kind == LongTermTrend || kind == Profile || kind == Graph ||
                    kind == OfflineProfile || kind == AlarmGraph) {
             window.settings = ReadGraph(IsLiveView(kind));
@@ -170,8 +172,6 @@ private:
         switch (kind) {
         case Numeric:
             return SkipCountedLines(5, 6, 1);
-        case Statistics:
-            return SkipCountedLines(3, 4, 1);
         case ThermalProfile:
         case ThermalWindowProfile:
             return SkipCountedLines(3, 5, 3);
@@ -213,6 +213,20 @@ private:
         s.font = Fields().Font();
         SkipLines(3);
         s.groupSelection = NumberLines(channels);
+        return s;
+    }
+
+    StatViewSettings ReadStatistics()
+    {
+        StatViewSettings s;
+        LineFields in = Fields();
+        s.groupManagerShown = in.Bool();
+        s.range.first = in.Real();
+        s.range.last = in.Real();
+        s.captured = in.Bool();
+        s.groupPath = TextLine();
+        SkipLines(2);
+        s.channels = NumberLines(in.Int());
         return s;
     }
 

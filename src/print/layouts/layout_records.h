@@ -4,6 +4,7 @@
 
 #include "project/model/project_kinds.h"
 #include "views/live/live_settings.h"
+#include "views/statistics/stat_view_settings.h"
 
 #include <QByteArray>
 #include <QUuid>
@@ -38,7 +39,8 @@ struct PWMBaseInfo {
     QString projectPath = {}; ///< empty for a program-wide window
     QUuid projectGuid = {};
     WindowHeadlines headlines = {};
-    std::variant<KeptWindowLines, TextViewSettings, BarViewSettings, SoloViewSettings, GraphSettings> settings = {};
+    std::variant<KeptWindowLines, TextViewSettings, BarViewSettings, SoloViewSettings, GraphSettings, StatViewSettings>
+        settings = {};
 };
 
 /// What happens to the open windows before a layout is shown.

@@ -14,13 +14,16 @@
 #include "project/lifecycle/project_prompts.h"
 #include "project/model/channels/project_channels.h"
 #include "project/model/project.h"
+#include "project/recording/reading/data_file_state.h"
 #include "ui/groups/group_manager.h"
 #include "ui/main/docking_bars.h"
 #include "ui/main/view_closing.h"
 #include "ui/main/window_openers.h"
+#include "ui/main/window_requests.h"
 #include "ui/toolkit/frames/mdi_client.h"
 #include "views/bar/bar_view.h"
 #include "views/solo/solo_view.h"
+#include "views/statistics/statistic_view.h"
 #include "views/text/text_view.h"
 #include "views/trend/paint/state/graph_axes.h"
 #include "views/trend/paint/state/graph_setup.h"
@@ -117,6 +120,8 @@ bool CaptureSettings(XView& view, PWMBaseInfo& window)
         window.settings = bars->CurrentSettings();
     } else if (const auto* solo = dynamic_cast<const SoloView*>(&view)) {
         window.settings = solo->CurrentSettings();
+    } else if (const auto* statistics = dynamic_cast<const StatisticView*>(&view)) {
+        window.settings = statistics->CurrentSettings();
     } else if (auto* graph = dynamic_cast<GraphView*>(&view)) {
         window.settings = CaptureGraph(*graph);
         window.headlines = {graph->Frame()->customTitle, graph->State().infoBar};
@@ -234,6 +239,19 @@ private:
         if (!IsLiveView(request.kind) && !ChooseRange(*request.project, settings))
             return false;
         request.parameters = settings;
+        return true;
+    }
+
+    bool SetParameters(WindowRequest& request, const StatViewSettings& settings, const WindowHeadlines&)
+    {
+        if (!request.project)
+            return false;
+        UpdateDataFileInfo(*request.project);
+        const TimeRange recorded = RecordedRange(*request.project, true);
+        const TimeRange& stored = settings.range;
+        const TimeRange range{stored.first > recorded.last ? recorded.first : stored.first,
+                              recorded.first > stored.last ? recorded.last : stored.last};
+        request.parameters = StatisticsRequest{.range = range, .readProjectFiles = true, .settings = settings};
         return true;
     }
 

@@ -93,6 +93,15 @@ private:
         TextLine(JoinIntList(s.tiles));
     }
 
+    void WriteSettings(const StatViewSettings& s, WindowKind)
+    {
+        Line("%d,%lf,%lf,%d,%d,0,0,0,0,0", int(s.groupManagerShown), s.range.first, s.range.last, int(s.captured),
+             std::ssize(s.channels));
+        TextLine(s.groupPath);
+        EmptyLines(2);
+        NumberLines(s.channels);
+    }
+
     void WriteSettings(const BarViewSettings& s, WindowKind)
     {
         Line("%d,%d,%d,%x,%d,%d,0,0,0", s.grid.columns, s.grid.lines, s.gaugeTextWidth, s.barColor,

@@ -16,6 +16,7 @@
 #include "project/model/state/recorded_data.h"
 #include "project/model/state/remote_state.h"
 #include "project/model/state/save_target.h"
+#include "project/recording/reading/data_file_state.h"
 #include "project/tokens/text_tokens.h"
 
 namespace {
@@ -84,12 +85,6 @@ std::optional<QString> CurrentOfSeveralFiles(const CProject& project)
     if (!settings.IsOn() || settings.mode == AutoFileMode::BatchManager || project.autoFiles.list.size() < 2)
         return std::nullopt;
     return project.autoFiles.selected.name;
-}
-
-TimeRange RecordedRange(const CProject& project, bool allFiles)
-{
-    std::scoped_lock lock(DataFileLock());
-    return allFiles ? project.recorded.totalRange : project.recorded.fileRange;
 }
 
 } // namespace

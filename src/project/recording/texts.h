@@ -5,6 +5,7 @@
 namespace text {
 inline constexpr Text CrcOk{1007, "CRC OK"};
 inline constexpr Text StatusColumn{1397, "Status"};
+inline constexpr Text RecordedFileGone{1525, "The data file is not available anymore!"};
 inline constexpr Text RecordNumberExists{1531, "A record with the selected number already exists!\nThe new measured "
                                                "data can be appended or the data file can be replaced."};
 inline constexpr Text AppendToRecord{1532, "Append"};

@@ -8,7 +8,7 @@
 #include "project/ui/group_dialogs.h"
 #include "project/ui/project_dialogs.h"
 #include "ui/toolkit/frames/frame_host.h"
-#include "ui/windows/plain_report.h"
+#include "views/report/report_window.h"
 
 namespace {
 
@@ -24,7 +24,11 @@ public:
 
     void ShowValidationReport(CProject&, const ValidationReport& report) override
     {
-        ShowPlainReport({report.title, report.columns, report.columnWidths, report.lines, report.size});
+        OpenReportWindow({.title = report.title,
+                          .headers = report.columns,
+                          .columnWidths = report.columnWidths,
+                          .rows = report.lines,
+                          .size = report.size});
     }
 
     void ShowStatusProgress(int total) override { Connected<FrameHost>().ShowStatusProgress(total); }

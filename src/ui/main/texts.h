@@ -3,7 +3,6 @@
 #include "common/texts.h"
 
 namespace text {
-inline constexpr Text RecordedFileGone{1525, "The data file is not available anymore!"};
 inline constexpr Text EventLogIsEmpty{1970, "No events available!"};
 inline constexpr Text NoTextOutputChannel{3091, "No channel for text output activated!"};
 inline constexpr Text PingTestLine{3577, "Ping test"};

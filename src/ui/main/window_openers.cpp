@@ -17,6 +17,7 @@
 #include "project/model/state/recorded_data.h"
 #include "project/recording/autofiles/auto_file_scan.h"
 #include "project/recording/reading/data_file_state.h"
+#include "project/recording/texts.h"
 #include "project/runtime/runtime_support.h"
 #include "project/runtime/start_checks.h"
 #include "ui/main/texts.h"
@@ -209,13 +210,7 @@ MDIFrame* OpenStatisticsWindow(CProject& project, StatisticsRequest request, Win
         ServiceMessage(text::RecordedFileGone);
         return nullptr;
     }
-    if (!request.range) {
-        if (XView* open = FindViewOfKind(&project, WindowKind::Statistics); open && reuse == WindowReuse::BringBack)
-            return ActivateView(*open);
-        request.range = AskTimeRange(project);
-    }
-    return request.range ? OpenProjectWindow(project, WindowKind::Statistics, WindowReuse::AlwaysNew, request)
-                         : nullptr;
+    return OpenProjectWindow(project, WindowKind::Statistics, request.range ? WindowReuse::AlwaysNew : reuse, request);
 }
 
 std::vector<int> ThermalCamerasOf(const CProject& project)

@@ -5,6 +5,7 @@
 
 #include "common/time/calendar.h"
 #include "project/model/project_kinds.h"
+#include "views/statistics/stat_view_settings.h"
 
 #include <QString>
 
@@ -27,9 +28,10 @@ struct AlarmHistoryRequest {
 
 /// For `WindowKind::Statistics`.
 struct StatisticsRequest {
-    std::optional<TimeRange> range = {};
-    QString dataFile = {}; ///< empty for the project's own data
-    int option = 0;
+    std::optional<TimeRange> range = {}; ///< without one the user is asked
+    QString dataFile = {};               ///< empty for the project's data file
+    bool readProjectFiles = false;       ///< all automatic files instead
+    StatViewSettings settings = {};
 };
 
 /// For `WindowKind::Thermal` and `WindowKind::ThermalReplay`.

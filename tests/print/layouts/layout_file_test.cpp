@@ -20,13 +20,14 @@ QByteArray Record(const QByteArray& type, const QByteArray& settings)
 
 const QByteArray Font = "-12,0,0,0,100,1,0,0,0,0,0,0,32,Verdana\n";
 const QByteArray EveryKind =
-    "ZELK PWM-FILE\n1\n\x01#1,3,0,0\nDay\n9\n" +
+    "ZELK PWM-FILE\n1\n\x01#1,3,0,0\nDay\n10\n" +
     Record("5", "1,2,90,255,1,1,0,1,2,1,0,0\nA\tB\n" + Font + "\n\n\n0\n4\n") +
     Record("8", "1,3,0,1,128,0,3,1,3,0,0,0,0\n" + Font + "2,-1,5\n") +
     Record("14", "2,1,42,8000,1,0,0,0,0\n\n\n1\n7,2,5,12,14,0,0,0,0,0,0\n\n") +
     Record("7", "1,1,1,1,-1,15,60.000000,0,0,1,0,1,10,2,1,0,0,0,0,0\n\n\n\n2,1,0,0,3,0,0,0,0\n\n\n4\n2\nA\r\n1\n3\n") +
     Record("3", "0,1,0,1,-1,15,0.000000,0,0,1,1,1,1,8,1,0,2,0\n\nBand\n\n\n1,0,0,1,1,0,0,0,0\n\n\n1\n\r\n6\n") +
     Record("2", "0,0,0,90,0,1,2,0,0,0,0\n\n" + Font + "\n\n\n1\n2\n") +
+    Record("4", "1,1735063509.250000,1735067109.000000,1,2,0,0,0,0,0\nA\tB\n\n\n0\n4\n") +
     Record("24", "0,0,0,0,0,1,0,0,0,0,0,0,0,0,0\n0-0\n\n\n1,2,3,4,5,6,0,0,0\nCamera\nZone\n") + Record("9", "") +
     Record("28", "0,0\n");
 
@@ -44,6 +45,7 @@ TEST(LayoutFile, EveryKindIsReadAndWrittenBackUnchanged)
     EXPECT_EQ(std::get<SoloViewSettings>(windows[1].settings).tiles, (std::vector{2, -1, 5}));
     EXPECT_EQ(std::get<BarViewSettings>(windows[2].settings).valueFontSize, 14);
     EXPECT_EQ(std::get<GraphSettings>(windows[3].settings).screens[0].channels, (std::vector{1, 3}));
+    EXPECT_EQ(std::get<StatViewSettings>(windows[6].settings).range.first, 1735063509.25);
 
     layouts[0].foreign = true;
     EXPECT_EQ(FormatWindowLayouts(layouts), "ZELK PWM-FILE\n0\n");

@@ -25,6 +25,7 @@
 #include "project/model/state/recorded_data.h"
 #include "project/recording/format/data_file_index.h"
 #include "project/recording/reading/block_reader.h"
+#include "project/recording/reading/data_file_state.h"
 #include "project/runtime/texts.h"
 #include "project/scan/scan_devices.h"
 #include "project/scan/time_base.h"
@@ -54,12 +55,6 @@ bool Ask(const Text& question, bool& answer)
     const auto given = AskYesOrNo(question);
     answer = given.value_or(false);
     return given.has_value();
-}
-
-TimeRange RecordedRange(const CProject& project, bool wholeRecording)
-{
-    const std::scoped_lock lock(DataFileLock());
-    return wholeRecording ? project.recorded.totalRange : project.recorded.fileRange;
 }
 
 std::optional<ExtractedData> DecideOnData(const CProject& project, const Extraction& request)

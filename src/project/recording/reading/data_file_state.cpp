@@ -172,6 +172,12 @@ void RepairBeforeRecording(CProject& project)
     }
 }
 
+TimeRange RecordedRange(const CProject& project, bool allFiles)
+{
+    const std::scoped_lock lock(DataFileLock());
+    return allFiles ? project.recorded.totalRange : project.recorded.fileRange;
+}
+
 bool HasAnyData(const CProject& project)
 {
     if (GetFileSize64(project.files.dataFile) > 0)

@@ -17,6 +17,9 @@ bool UpdateDataFileInfo(CProject& project, bool showProgress = false);
 /// be out of step. Unlike the repair on opening, it needs no start-up key.
 void RepairBeforeRecording(CProject& project);
 
+/// The first and the last scan of all automatic files, or of the data file that is read.
+TimeRange RecordedRange(const CProject& project, bool allFiles);
+
 /// Whether the data file or any automatic file is not empty.
 bool HasAnyData(const CProject& project);
 

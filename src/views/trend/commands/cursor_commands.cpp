@@ -148,7 +148,9 @@ void RunCursorOperation(GraphView& view, CursorOperation operation)
     case CursorOperation::CopyData:
         return CopyBetweenCursors(state, range);
     case CursorOperation::Statistics:
-        OpenStatisticsWindow(project, {.range = range, .dataFile = ShownFile(state)}, WindowReuse::AlwaysNew);
+        OpenStatisticsWindow(
+            project, {.range = range, .dataFile = ShownFile(state), .readProjectFiles = ShownFile(state).isEmpty()},
+            WindowReuse::AlwaysNew);
         return;
     case CursorOperation::ExportData:
         return Connected<RangeExport>().ExportProjectData(project, range, ShownFile(state));

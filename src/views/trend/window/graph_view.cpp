@@ -5,7 +5,7 @@
 #include "common/log/service_message.h"
 #include "config/users/user_access.h"
 #include "project/model/project.h"
-#include "ui/main/texts.h"
+#include "project/recording/texts.h"
 #include "ui/main/window_requests.h"
 #include "ui/toolkit/draw/qt_geometry.h"
 #include "ui/toolkit/draw/text_drawing.h"
