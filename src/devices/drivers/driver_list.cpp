@@ -2,6 +2,7 @@
 
 #include "devices/drivers/modbus/modbus_driver.h"
 #include "devices/drivers/simulated/test_driver.h"
+#include "devices/drivers/universal/universal_driver.h"
 
 #include <utility>
 
@@ -12,4 +13,5 @@ void RegisterAllDrivers()
         return;
     RegisterDriver(std::make_shared<ModbusDriver>());
     RegisterDriver(std::make_shared<TestDriver>());
+    RegisterDriver(std::make_shared<UniversalDriver>());
 }

@@ -52,18 +52,6 @@ std::vector<AnalogOutputItem> TakePendingValues(int index)
     return items;
 }
 
-void NoteAsSent(const std::vector<AnalogOutputItem>& items)
-{
-    const auto list = AnalogOutputList();
-    for (const AnalogOutputItem& item : items) {
-        if (AnalogOutputInfo* output = list.Find(item.listIndex)) {
-            output->sent = !output->pending;
-            output->lastSentValue = item.value;
-            output->lastWriteTime = GetLocalTimeSeconds();
-        }
-    }
-}
-
 /// Stays valid while others append to the queue.
 DeviceOutputInfo* OldestJob(const DriverCall& call)
 {
@@ -111,6 +99,18 @@ DeviceStatus QueueAnalogOutputJob(const DriverCall& call)
     return DEV_STATUS_CONTINUE;
 }
 
+void NoteAnalogOutputsSent(std::span<const AnalogOutputItem> items)
+{
+    const auto list = AnalogOutputList();
+    for (const AnalogOutputItem& item : items) {
+        if (AnalogOutputInfo* output = list.Find(item.listIndex)) {
+            output->sent = !output->pending;
+            output->lastSentValue = item.value;
+            output->lastWriteTime = GetLocalTimeSeconds();
+        }
+    }
+}
+
 DeviceStatus WriteOutputJobs(const DriverCall& call, const std::function<OutputProgress(DeviceOutputInfo&)>& step)
 {
     DeviceOutputInfo* const job = OldestJob(call);
@@ -120,7 +120,7 @@ DeviceStatus WriteOutputJobs(const DriverCall& call, const std::function<OutputP
     if (progress == OutputProgress::Failed)
         call.device.outputFailed = true;
     else if (job)
-        NoteAsSent(job->analog);
+        NoteAnalogOutputsSent(job->analog);
     const bool more = EndJob(call, job);
     if (progress == OutputProgress::Failed)
         return DEV_STATUS_ERROR;

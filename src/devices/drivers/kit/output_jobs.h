@@ -6,6 +6,7 @@
 #include "devices/drivers/kit/driver.h"
 
 #include <functional>
+#include <span>
 
 inline constexpr int MaxOutputJobs = 11;
 
@@ -25,6 +26,9 @@ enum class OutputProgress {
 /// The answer to `DEV_CMD_WRITE_OUTPUTS`: has `step` work on the oldest job, without waiting. A job that failed is
 /// dropped and sets `outputFailed`; the values of one that finished count as sent.
 DeviceStatus WriteOutputJobs(const DriverCall& call, const std::function<OutputProgress(DeviceOutputInfo&)>& step);
+
+/// For a driver that takes items out of a job as they are written.
+void NoteAnalogOutputsSent(std::span<const AnalogOutputItem> items);
 
 struct DigitalSwitch {
     int outputNumber = 0;

@@ -4,6 +4,7 @@
 #include "devices/drivers/kit/driver_dialogs.h"
 #include "devices/drivers/kit/ui/standard_dialogs.h"
 #include "devices/drivers/modbus/ui/modbus_device_dialog.h"
+#include "devices/drivers/universal/ui/ad_device_dialog.h"
 
 namespace {
 
@@ -33,5 +34,6 @@ void RegisterAllDriverDialogs()
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, TypesOfStandardDialog(), RunDialog<StandardDeviceDialog>);
 
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::TESTDRV, DeviceType::MBM}, RunDialog<TestDrvDialog>);
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::ALLDRV}, RunDialog<ADDeviceDialog>);
     RegisterModbusDialogs();
 }

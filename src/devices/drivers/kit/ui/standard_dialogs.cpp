@@ -52,7 +52,7 @@ InterfaceOptions InterfaceOptionsOf(DeviceType type)
 
 } // namespace
 
-StandardDeviceDialog::StandardDeviceDialog(int deviceIndex)
+StandardDeviceDialog::StandardDeviceDialog(int deviceIndex, std::function<void()> configureChannels)
     : DeviceDialog(GetDeviceTypeName(GetDevice(deviceIndex).type), deviceIndex)
 {
     const DeviceType type = device.type;
@@ -64,6 +64,8 @@ StandardDeviceDialog::StandardDeviceDialog(int deviceIndex)
         AddSamplingButton(Body());
     if (!IsPowerAnalyser(type))
         AddChannelCountEdit(Body(), IdChannels, MostChannels).SetEnabled(!readOnly && !HasFixedChannelCount(type));
+    if (configureChannels)
+        Body().Button(IdChannelConfiguration, "Channel configuration", std::move(configureChannels));
     if (GetDeviceFamily(type) == DeviceType::OR1400)
         Body().Check(IdDigitalInputs, "Digital inputs", m_digitalInputs.emplace(device.digitalInputsSwitch != 0));
     AddCommentEdit(Body(), IdComment);

@@ -13,10 +13,12 @@ public:
         IdSpecifier = 2631,
         IdComment = 2633,
         IdChannels = 2635,
+        IdChannelConfiguration = 3017,
         IdDigitalInputs = 3149
     };
 
-    explicit StandardDeviceDialog(int deviceIndex);
+    /// With `configureChannels`, it has a button that calls it.
+    explicit StandardDeviceDialog(int deviceIndex, std::function<void()> configureChannels = {});
 
 protected:
     void StoreSettings() override;

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QByteArray>
+
+#include <optional>
+
+struct HttpReply {
+    /// The unpacked body; the chunks of a plain one are lines. Empty for a body that is an error page or cannot be
+    /// unpacked. Without a body of known length it is the header block.
+    QByteArray content = {};
+    bool isBody = false;
+    /// The received bytes that are used up. None for a body of announced length, which further lines may read again.
+    qsizetype consumed = 0;
+    bool closesConnection = false;
+};
+
+/// The reply at the start of the bytes; nothing while it is incomplete. Any thread.
+std::optional<HttpReply> ParseHttpReply(QByteArrayView received);
