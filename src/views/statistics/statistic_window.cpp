@@ -35,14 +35,12 @@ QIcon IconOf(const CProject& project)
                                                                : NamedIcon("view-statistics");
 }
 
-/// Wider than other windows, and a step beside the one before.
-QRect DefaultPlacement(const CProject& project)
+/// Wider than other windows.
+QSize DefaultSize()
 {
-    constexpr int Steps = 4;
-    constexpr int StepPixels = 20;
-    const int offset = static_cast<int>(FindViews(&project, WindowKind::Statistics).size() % Steps) * StepPixels;
+    constexpr int FreeWidth = 80;
     const QSize area = TheMDIClient()->viewport()->size();
-    return {offset, offset, area.width() - Steps * StepPixels, area.height() * 2 / 3};
+    return MDIFrame::SnapNewRect({0, 0, area.width() - FreeWidth, area.height() * 2 / 3}).size();
 }
 
 std::optional<MultiFramePrintJob> ComputeForWindow(CProject& project, const StatisticsRequest& request)
@@ -86,7 +84,7 @@ std::unique_ptr<MDIFrame> MakeStatisticFrame(const WindowRequest& window)
                                    MenuItem::Separator(),
                                    {Cmd::Help}});
     frame->setWindowIcon(IconOf(project));
-    frame->Place(DefaultPlacement(project));
+    frame->resize(DefaultSize());
     return frame;
 }
 
