@@ -40,6 +40,8 @@ public:
     // The watcher of the import folder.
     virtual void StartImportManager() {}
     virtual void StopImportManager() {}
+    /// Forgets the devices' gaps and the files that wait to fill them.
+    virtual void ClearGapLists() {}
     /// Hands an imported project to the running projects that use the device.
     virtual void RegisterImportedFile(CProject& /*imported*/, int /*device*/, TimeValue) {}
     /// Moves or deletes the file, as the settings say.

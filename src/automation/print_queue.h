@@ -25,14 +25,14 @@ public:
     virtual void QueueScheduledAlarmList(CProject&, int /*entry*/) {}
     virtual void QueueRAReportJob(CProject&, int /*report*/, TimeValue /*from*/, TimeValue /*to*/) {}
 
+    /// The message window, for a program-wide scheduler.
+    virtual void QueueMessagesPrintJob(TimeValue /*from*/, TimeValue /*to*/, const QString& /*layoutFile*/) {}
+
     /// The program does not end while jobs wait.
     virtual int QueuedJobCount() { return 0; }
-    /// Lets the schedules of the program-wide jobs count from this time, after the clock has jumped.
-    virtual void ResetPrintSchedules(TimeValue) {}
 
     // For the main tick.
     virtual void ServiceAutoPrintQueue() {}
-    virtual void RunGlobalSchedules(TimeValue /*now*/) {}
 
     // For the printouts that batch files ask for.
     virtual void OpenPrintGraph(std::shared_ptr<BatchPrintRequest>) {}

@@ -29,6 +29,7 @@ enum class ScriptKind : int {
     DialogEnd = 240,
     WebPage = 243,
     RequestWindow = 246,
+    GlobalScheduler = 247,
     BatchSessionStart = 252,
     BatchSessionStop = 253,
     AlarmAction = 254,

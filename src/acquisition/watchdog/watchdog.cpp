@@ -16,6 +16,7 @@ constexpr double StallSeconds = 60;
 
 struct WatchdogState {
     std::unique_ptr<WatchdogCard> card;
+    WatchdogCardKind kind = WatchdogCardKind::None; ///< valid while there is a card
     TimeValue lastTrigger = 0;
     std::atomic<bool> abandoned = false;
 };
@@ -32,10 +33,14 @@ WatchdogState& State()
 bool WatchdogStart(const WatchdogLibraries& libraries)
 {
     std::unique_ptr<WatchdogCard>& card = State().card;
-    if (!card)
+    if (!card) {
         card = StartQuancomCard(libraries.quancom);
-    if (!card)
+        State().kind = WatchdogCardKind::Quancom;
+    }
+    if (!card) {
         card = StartAddidataCard(libraries.addidata);
+        State().kind = WatchdogCardKind::Addidata;
+    }
     if (card)
         SetIdleCallback(WatchdogTrigger);
     return card != nullptr;
@@ -45,6 +50,11 @@ void WatchdogStop()
 {
     SetIdleCallback({});
     State().card.reset();
+}
+
+WatchdogCardKind FoundWatchdogCard()
+{
+    return State().card ? State().kind : WatchdogCardKind::None;
 }
 
 void WatchdogTrigger()

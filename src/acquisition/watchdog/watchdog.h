@@ -14,6 +14,13 @@ struct WatchdogLibraries {
 bool WatchdogStart(const WatchdogLibraries& libraries = {});
 void WatchdogStop();
 
+enum class WatchdogCardKind {
+    None,
+    Quancom,
+    Addidata
+};
+WatchdogCardKind FoundWatchdogCard();
+
 /// Retriggers the card, at most once for each second of the clock that the measurement thread publishes.
 void WatchdogTrigger();
 

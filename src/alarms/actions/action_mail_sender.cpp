@@ -39,17 +39,6 @@ QString LogText(ActionLogStatus result, const AAMEmailInfo& mail, int recipientI
     }
 }
 
-SmtpAccount MakeAccount(const EmailSettings& settings, const QString& sender)
-{
-    return {.ownHostName = settings.ownHostName,
-            .server = settings.server,
-            .port = settings.port,
-            .sender = sender,
-            .login = settings.login,
-            .password = settings.password,
-            .security = settings.useSsl ? SmtpSecurity::Tls : SmtpSecurity::StartTlsIfOffered};
-}
-
 } // namespace
 
 void ActionMailSender::Add(AAMEmailInfo mail)
@@ -105,7 +94,7 @@ bool ActionMailSender::Connect(Job& job, TimeValue now)
     if (job.connectTries > 0 && now >= job.lastTry && now < job.lastTry + settings.waitSeconds)
         return false;
     TheNotificationStatus().email = EmailState::Starting;
-    if (m_client.Connect(MakeAccount(settings, job.mail.sender))) {
+    if (m_client.Connect(SmtpAccountOf(settings, job.mail.sender))) {
         job.step = Step::Send;
         return false;
     }

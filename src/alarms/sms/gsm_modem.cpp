@@ -15,12 +15,17 @@ constexpr int MostBytesPerLook = 4096;
 
 } // namespace
 
+void SetModemInterface(DeviceSettings& port, const SmsSettings& settings)
+{
+    port.interfaceType = static_cast<InterfaceType>(settings.portType);
+    port.address = settings.port;
+    port.netAddress = settings.networkAddress;
+}
+
 bool GsmModem::Open(const SmsSettings& settings)
 {
     Close();
-    m_port.interfaceType = static_cast<InterfaceType>(settings.portType);
-    m_port.address = settings.port;
-    m_port.netAddress = settings.networkAddress;
+    SetModemInterface(m_port, settings);
     m_open = OpenRecordPort(m_port, ReadSeconds, {}) == OpenResult::Ok;
     return m_open;
 }

@@ -6,6 +6,8 @@ struct SmsSettings;
 
 inline constexpr int SmsTraceCategory = 2030;
 
+void SetModemInterface(DeviceSettings& port, const SmsSettings& settings);
+
 /// The port of the GSM modem, and the replies that have come since the last command. One thread at a time.
 class GsmModem {
 public:

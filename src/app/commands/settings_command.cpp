@@ -16,10 +16,10 @@
 #include "config/users/users.h"
 #include "devices/core/config/device_config_file.h"
 #include "devices/core/io_lists/io_lists.h"
+#include "devices/core/ports/port.h"
 #include "net/remote/remote_client.h"
 #include "net/remote/remote_commands.h"
 #include "project/lifecycle/project_lifecycle.h"
-#include "project/model/channels/default_colors.h"
 #include "project/model/interfaces/window_layouts.h"
 #include "project/model/open_projects.h"
 #include "project/model/project.h"
@@ -55,10 +55,10 @@ void FollowSwitches(const BaseConfigInfo& before, const BaseConfigInfo& now)
         Connected<FileImport>().StartImportManager();
     else if (!now.gapFilling.fromFiles && before.gapFilling.fromFiles)
         Connected<FileImport>().StopImportManager();
-    if (LookOf(now.display) != LookOf(before.display)) {
-        BuildDefaultColorList(now.display.backgroundPercent);
+    if (now.devices.noPing != before.devices.noPing)
+        ThePortSwitches().noPing = now.devices.noPing;
+    if (LookOf(now.display) != LookOf(before.display))
         RunJobOnAllProjects(ProjectJob::SettingsChanged);
-    }
 }
 
 void SaveAndReload()

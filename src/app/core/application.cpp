@@ -21,7 +21,6 @@
 #include "app/service/keep_alive.h"
 #include "app/service/service_status.h"
 #include "automation/plugin_hooks.h"
-#include "automation/print_queue.h"
 #include "automation/script_runner.h"
 #include "batch/batch_files.h"
 #include "batch/batch_session.h"
@@ -363,7 +362,6 @@ void CZelkApp::FinishStart(bool resumed, bool firstStart)
     ConnectServersAtStart();
 
     TraceStep("InitInstance15");
-    Connected<PrintQueue>().ResetPrintSchedules(GetLocalTimeSeconds());
     EnsureLocalConfigFolder();
     WriteTrace(Format("%d", platform::ThreadId()), "ZELKThreadID", TraceFlag::Always);
     SetTraceMirror(false);

@@ -137,7 +137,7 @@ void MainTick::ServeQueues()
     TheApp().Scripts().RunNextQueuedScript();
     TheCommandQueue().RunNext(m_tickTime, RunQueuedCommand);
     if (GetProgramMode() == ProgramMode::Normal)
-        Connected<PrintQueue>().RunGlobalSchedules(m_tickTime);
+        m_schedulers.RunGlobalSchedulers(m_tickTime);
     Connected<RemoteServer>().ZServApplyRemoteAcknowledgements();
     Connected<BatchSession>().OnMainTimer();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/core/alarm_watch.h"
+#include "automation/global_schedulers.h"
 #include "common/time/time_value.h"
 
 #include <QTimer>
@@ -30,6 +31,7 @@ private:
 
     QTimer m_timer;
     AlarmWatch m_alarms;
+    GlobalSchedulers m_schedulers;
     TimeValue m_tickTime = 0;
     TimeValue m_lastLoadTrace = 0;
     unsigned m_tickCount = 0;

@@ -28,6 +28,7 @@
 #include "config/startup/log_folders.h"
 #include "config/startup/program_paths.h"
 #include "config/startup/startup_settings.h"
+#include "config/ui/sheet/texts.h"
 #include "config/users/user_file.h"
 #include "config/users/users.h"
 #include "devices/core/config/device_config_file.h"

@@ -13,7 +13,6 @@ inline constexpr Text LocalConfigurationFound{
     1575, "For this project ZELK found a local configuration file. Which should be loaded?"};
 inline constexpr Text OriginalButton{1576, "Original"};
 inline constexpr Text RemoteConnectionStillActive{1650, "A remote connection is still active!"};
-inline constexpr Text AlternativeFolderReadOnly{1846, "ZELK cannot write to the alternative saving directory!!!"};
 inline constexpr Text SmartQuitQuestion{1849, "Quit program and restart projects at next ZELK startup?"};
 inline constexpr Text ConfigurationButton{1999, "Configuration"};
 inline constexpr Text EresWithoutAdministrator{

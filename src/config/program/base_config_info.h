@@ -333,6 +333,7 @@ struct WatchdogSettings {
 enum class EcsProtocol : int {
     Modbus = 0,
     Ascii = 1,
+    Both = 2,
 };
 
 enum class EcsCommandEnd : int {

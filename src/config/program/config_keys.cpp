@@ -342,7 +342,7 @@ ConfigKeys NetworkKeys(BaseConfigInfo& s)
         Bounded(Marked("PMAXALARMENTRIES:"), s.alarms.bufferEntries, 0, INT_MAX),
         Number(Marked("ECSACTIVE:"), s.ecs.active),
         Number(Marked("ECSPORT:"), s.ecs.port),
-        Choice(Marked("ECSPROTOCOL:"), s.ecs.protocol, EcsProtocol::Ascii),
+        Choice(Marked("ECSPROTOCOL:"), s.ecs.protocol, EcsProtocol::Both),
         Choice(Marked("ECSEOLTYPE:"), s.ecs.commandEnd, EcsCommandEnd::FixedLength),
         Number(Marked("ECSEOLCHAR:"), s.ecs.endCharacter),
         Number(Marked("ECSLENGTH:"), s.ecs.commandLength),

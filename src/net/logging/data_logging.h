@@ -1,5 +1,9 @@
 #pragma once
 
+#include <QString>
+
+#include <optional>
+
 class CProject;
 
 // The threads that copy a running project's values and alarms to a database or a cloud service. A project asks for
@@ -15,6 +19,12 @@ public:
     virtual void StopLogging(const CProject&) {}
 
     virtual void StopSqlLoggingThread() {}
+
+    /// Connects and disconnects again. The reason when that fails, else nothing.
+    virtual std::optional<QString> TestConnection(const QString& /*connectionString*/)
+    {
+        return "SQL logging is not available.";
+    }
 };
 
 class CloudUpload {

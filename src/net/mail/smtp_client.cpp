@@ -44,6 +44,18 @@ QByteArray MakeTransparent(QByteArray body)
 
 } // namespace
 
+SmtpAccount SmtpAccountOf(const EmailSettings& settings, const QString& sender)
+{
+    return {.ownHostName = settings.ownHostName,
+            .server = settings.server,
+            .port = settings.port,
+            .sender = sender,
+            .login = settings.login,
+            .password = settings.password,
+            .security = settings.useSsl ? SmtpSecurity::Tls : SmtpSecurity::StartTlsIfOffered,
+            .trustedCertificateFile = settings.trustedCertificateFile};
+}
+
 QString MailDateText()
 {
     const auto now = QDateTime::fromMSecsSinceEpoch(platform::Clock().UtcMilliseconds(), Qt::UTC);
@@ -78,9 +90,10 @@ bool SmtpClient::Connect(const SmtpAccount& account)
 bool SmtpClient::OpenConnection(const SmtpAccount& account)
 {
     m_connection.SetTimeout(ReplySeconds);
-    m_connection.SetTlsOptions({.serverName = account.server,
-                                .verify = true,
-                                .trustedCertificateFile = Settings()->email.trustedCertificateFile});
+    m_connection.SetTlsOptions(
+        {.serverName = account.server,
+         .verify = true,
+         .trustedCertificateFile = account.trustedCertificateFile.value_or(Settings()->email.trustedCertificateFile)});
     const OpenFlags flags = account.security == SmtpSecurity::Tls ? OpenFlags(OpenFlag::Tls) : OpenFlags();
     return m_connection.Connect(m_serverAddress, account.port, flags) == ConnectResult::Connected || FailToConnect();
 }

@@ -4,6 +4,10 @@
 
 #include <QStringList>
 
+#include <optional>
+
+struct EmailSettings;
+
 enum class SmtpSecurity {
     StartTlsIfOffered = 0,
     Tls = 1, ///< From the first byte on.
@@ -17,7 +21,10 @@ struct SmtpAccount {
     QString login = {}; ///< Empty: no login.
     QString password = {};
     SmtpSecurity security = SmtpSecurity::StartTlsIfOffered;
+    std::optional<QString> trustedCertificateFile = {}; ///< Empty: that of the e-mail settings.
 };
+
+SmtpAccount SmtpAccountOf(const EmailSettings& settings, const QString& sender);
 
 /// A mail that the caller has put together, attachments and all. The header includes the empty line that ends it.
 struct PreparedMail {

@@ -115,10 +115,10 @@ public:
 
     QStringList LayoutNames(const CProject* project) override
     {
-        QStringList names = List(project ? OwnList(*project) : ListKey{Common}).Names();
-        names.removeAll(LastSettingsLayout);
-        return names;
+        return UsersNames(project ? OwnList(*project) : ListKey{Common});
     }
+
+    QStringList MultiProjectLayoutNames() override { return UsersNames({MultiProject}); }
 
     bool ShowLayoutByName(CProject* project, const QString& name) override
     {
@@ -254,6 +254,13 @@ public:
     }
 
 private:
+    QStringList UsersNames(const ListKey& key)
+    {
+        QStringList names = List(key).Names();
+        names.removeAll(LastSettingsLayout);
+        return names;
+    }
+
     /// By file, since the file of a user's layouts changes with the user.
     struct ProjectLists {
         std::optional<ProjectWindowManager> own;

@@ -66,10 +66,14 @@ bool BringHome(const BackupSaveInfo& save)
 
 } // namespace
 
+bool CanSaveAlternativelyTo(const QString& directory)
+{
+    return !directory.isEmpty() && CanWriteTestFile(JoinPath(directory, "~ZELKTEST.tmp"));
+}
+
 bool AlternativeSaving::TestDirectory()
 {
-    const QString directory = Directory();
-    return m_writable = !directory.isEmpty() && CanWriteTestFile(JoinPath(directory, "~ZELKTEST.tmp"));
+    return m_writable = CanSaveAlternativelyTo(Directory());
 }
 
 bool AlternativeSaving::IsUsable() const

@@ -16,6 +16,9 @@ struct BackupSaveInfo {
 
 /// Takes single files and the audit trail to the alternative saving directory and back; whole projects move by
 /// themselves. Requests keep their own paths, and are led to their targets only when they are written.
+/// Writes a test file there. Any thread.
+bool CanSaveAlternativelyTo(const QString& directory);
+
 /// Under the save manager's lock, but for the first four functions.
 class AlternativeSaving {
 public:

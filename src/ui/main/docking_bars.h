@@ -21,6 +21,8 @@ public:
     virtual void RemoveFromProjectList(const CProject&) {}
     /// Projects or their windows have changed.
     virtual void UpdateControlBar() {}
+    /// Docks or hides it, after its position was changed in the settings.
+    virtual void FollowExplorerPosition() {}
 
     // The status window
     /// It may hide the other windows, and is visible or will show this project.
@@ -34,4 +36,6 @@ public:
     virtual void HideForView() {}
     virtual bool CanPrintStatusWindow() { return false; }
     virtual bool IsScreenEditorOpen() { return false; }
+    /// Takes its size, side, tabs and background from the settings. In full-screen mode it docks at the left.
+    virtual void FollowProcessMonitorSettings() {}
 };

@@ -3,7 +3,7 @@
 struct UserToolbarSettings;
 
 enum class SettingsSheetResult {
-    Cancelled, ///< the sheet has put back what it had changed
+    Cancelled, ///< what pages have committed stays in effect, but is not saved
     Changed,
     AdministrationChanged, ///< besides, somebody has to log in anew
 };

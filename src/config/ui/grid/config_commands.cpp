@@ -48,24 +48,30 @@ std::optional<InsertPosition> AskInsertPosition()
     }
 }
 
-void PrintOnChosenPrinter(ConfigSession& session, const PrintSelection& selection, const ConfigLayoutChoice& choice)
+void PrintConfiguration(ConfigSession& session, const PrintSelection& selection, const ConfigLayoutChoice& choice)
+{
+    PrintOnChosenPrinter(LoadResourceText(text::GridProjectConfiguration), choice, [&](QPagedPaintDevice& printer) {
+        // A sample rate that is none leaves the project's own.
+        StoreScanChoices(session);
+        return ConfigPrintout(session, selection, *choice.layout).Print(printer);
+    });
+}
+
+} // namespace
+
+void PrintOnChosenPrinter(const QString& documentName, const ConfigLayoutChoice& choice,
+                          const std::function<bool(QPagedPaintDevice&)>& print)
 {
     QPrinter printer(QPrinter::HighResolution);
     ApplicationPrinter().ApplyTo(printer);
-    printer.setDocName(LoadResourceText(text::GridProjectConfiguration));
+    printer.setDocName(documentName);
     if (choice.landscape)
         printer.setPageOrientation(*choice.landscape ? QPageLayout::Landscape : QPageLayout::Portrait);
     QPrintDialog dialog(&printer, DialogOwner());
     dialog.setOption(QAbstractPrintDialog::PrintPageRange, false);
-    if (dialog.exec() != QDialog::Accepted)
-        return;
-    // A sample rate that is none leaves the project's own.
-    StoreScanChoices(session);
-    if (!ConfigPrintout(session, selection, *choice.layout).Print(printer))
+    if (dialog.exec() == QDialog::Accepted && !print(printer))
         ShowMessage(text::OperationFailed);
 }
-
-} // namespace
 
 void OnAddChannels(ConfigSession& session)
 {
@@ -162,7 +168,7 @@ void OnPrintConfiguration(ConfigSession& session)
         return;
     }
     if (choice)
-        PrintOnChosenPrinter(session, selection, *choice);
+        PrintConfiguration(session, selection, *choice);
     ChangeLastSettings([&](LastSettingsInfo& last) { last.configurationPrintSelections = selection.ToStored(); });
     Connected<FrameHost>().SelectDefaultPrinter();
 }

@@ -44,7 +44,13 @@ public:
 
     /// Nothing when cancelled.
     virtual std::optional<ConfigLayoutChoice> GetLayoutSelection(CProject&) { return ConfigLayoutChoice(); }
+    /// The same for a printout that belongs to no project.
+    virtual std::optional<ConfigLayoutChoice> GetProgramLayoutSelection() { return ConfigLayoutChoice(); }
 };
+
+/// Lets the user choose the printer, without changing the program's own, and prints. `print` is false on failure.
+void PrintOnChosenPrinter(const QString& documentName, const ConfigLayoutChoice& choice,
+                          const std::function<bool(QPagedPaintDevice&)>& print);
 
 void OnAddChannels(ConfigSession& session);
 void OnPasteChannels(ConfigSession& session);

@@ -55,6 +55,12 @@ bool ConfigPage::AuditSwitch(const UiText& format, bool now, bool old)
     return AuditChange(format, OnOffText(now), OnOffText(old));
 }
 
+void ConfigPage::AuditSwitchedText(const UiText& format, const SwitchedText& now, const SwitchedText& old)
+{
+    if (now != old)
+        Audit(Format(format, OnOffText(now.first), now.second, OnOffText(old.first), old.second));
+}
+
 void ConfigPage::SetChangedMark()
 {
     ChangeSettings([](BaseConfigInfo& settings) { settings.changedMark = true; });

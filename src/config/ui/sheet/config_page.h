@@ -34,6 +34,9 @@ protected:
     bool AuditChange(const UiText& format, int now, int old);
     /// The same for a switch, as "On" or "Off".
     bool AuditSwitch(const UiText& format, bool now, bool old);
+    /// The same for a switch with a text; the format takes the new pair and then the old one.
+    using SwitchedText = std::pair<bool, QString>;
+    void AuditSwitchedText(const UiText& format, const SwitchedText& now, const SwitchedText& old);
     /// Whether the commit in progress has written a record.
     bool HasAudited() const { return m_audited; }
 

@@ -8,12 +8,19 @@
 /// was left; the opener saves them. GUI thread only.
 class ConfigSheet : public XPropertySheet {
 public:
-    explicit ConfigSheet(QWidget* parent = nullptr);
+    static constexpr int IdPrint = 4041;
+    static constexpr int IdExport = 3196;
+
+    explicit ConfigSheet(QWidget* parent = nullptr, int firstPage = 0);
 
     /// Index of the page with this title, or -1.
     int FindPage(const QString& title) const;
 
     ConfigSheetOutcome outcome;
+
+private:
+    void OnPrint();
+    void OnExport();
 };
 
 /// Adds the pages in their order.

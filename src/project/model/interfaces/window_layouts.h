@@ -26,6 +26,7 @@ public:
     /// The machine's and the batches' layouts, with those of the search paths.
     virtual void LoadMachineWindowLayouts(bool /*afterAutostart*/) {}
     virtual QStringList LayoutNames(const CProject*) { return {}; }
+    virtual QStringList MultiProjectLayoutNames() { return {}; }
     virtual bool ShowLayoutByName(CProject*, const QString& /*name*/) { return false; }
     virtual bool ShowLayoutOfFile(const QString& /*file*/, const QString& /*name*/) { return false; }
     /// Captures the open windows. Both save the layout file.

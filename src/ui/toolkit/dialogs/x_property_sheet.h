@@ -98,9 +98,11 @@ protected:
     void OnAutoLogout() override;
     void keyPressEvent(QKeyEvent* event) override;
 
+    /// As when the page is left. False if it refuses.
+    bool CommitActivePage();
+
 private:
     void ShowPage(int index);
-    bool CommitActivePage();
     bool ApplyPages();
     void CancelPages();
     void UpdateWizardButtons();
