@@ -1,10 +1,10 @@
 #include "config/ui/sheet/config_sheet.h"
 
+#include "config/program/settings.h"
+#include "config/ui/sheet/pages/pages.h"
 #include "config/ui/users/admin_page.h"
 #include "config/ui/users/password_page.h"
 #include "config/ui/users/user_page.h"
-#include "config/program/settings.h"
-#include "config/ui/sheet/pages/pages.h"
 #include "config/users/user_access.h"
 
 void AddConfigPages(ConfigSheet& sheet)
