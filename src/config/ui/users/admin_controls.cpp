@@ -1,5 +1,7 @@
 #include "config/ui/users/admin_controls.h"
 
+#include "common/log/guarded.h"
+#include "common/log/service_message.h"
 #include "common/texts.h"
 #include "config/users/passwords.h"
 
@@ -45,6 +47,12 @@ std::optional<QString> PasswordEdits::NewPassword() const
     if (typed == Dots() || PasswordMatches(m_stored, typed))
         return std::nullopt;
     return typed;
+}
+
+void RunReported(const char* operation, const std::function<void()>& body)
+{
+    if (!Guarded(operation, body))
+        ServiceMessage(text::OperationFailed);
 }
 
 bool AskToDiscardChanges(const QString& failure)

@@ -26,6 +26,9 @@ private:
     QString m_stored;
 };
 
+/// Runs `body`; if it throws, logs the operation and tells the user.
+void RunReported(const char* operation, const std::function<void()>& body);
+
 /// Tells why the user file was not changed. True when the user gives his changes up; a page whose sheet can no longer
 /// be cancelled would otherwise hold him for as long as the trouble lasts.
 bool AskToDiscardChanges(const QString& failure);

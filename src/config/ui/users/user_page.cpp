@@ -1,5 +1,7 @@
 #include "config/ui/users/user_page.h"
 
+#include "common/log/guarded.h"
+#include "common/log/service_message.h"
 #include "common/texts.h"
 #include "config/ui/users/admin_controls.h"
 #include "config/ui/users/rights_output.h"
@@ -7,9 +9,23 @@
 #include "config/users/user_access.h"
 #include "config/users/user_file.h"
 
+#include <QHeaderView>
+
 namespace {
 
 constexpr int HelpTopic = 3440;
+constexpr int UserTreeWidth = 260;
+constexpr int RightsTreeWidth = 320;
+
+/// A name that is longer still can be scrolled into view.
+void SetTreeWidth(QTreeWidget& tree, int width)
+{
+    tree.setMinimumWidth(width);
+    tree.header()->setStretchLastSection(false);
+    tree.header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+    tree.header()->setMinimumSectionSize(width - tree.style()->pixelMetric(QStyle::PM_ScrollBarExtent) -
+                                         2 * tree.frameWidth());
+}
 
 } // namespace
 
@@ -19,6 +35,8 @@ ConfigUserPage::ConfigUserPage() : XPropertyPage("Users")
     Form trees = Body().Row();
     m_userTree = trees.Add(IdUserTree, new UserTree);
     m_rightsTree = trees.Add(IdRightsTree, new UserFunctionTree);
+    SetTreeWidth(*m_userTree, UserTreeWidth);
+    SetTreeWidth(*m_rightsTree, RightsTreeWidth);
     m_userTree->onSelectionChanged = [this] { ShowSelectionRights(); };
     m_userTree->onUserEdited = [this] { CancelToClose(); };
     m_rightsTree->onRightsChanged = [this] { StoreRightChecks(); };
@@ -59,7 +77,12 @@ bool ConfigUserPage::OnQueryActive()
 
 void ConfigUserPage::OnSetActive()
 {
-    m_userTree->Load(m_viewMode);
+    // A tree that is only half filled must not be written back.
+    if (!Guarded("ConfigUserPage::OnSetActive", [this] { m_userTree->Load(m_viewMode); })) {
+        EndEditing();
+        m_userTree->viewMode = m_viewMode;
+        ServiceMessage(text::OperationFailed);
+    }
     m_userTree.SetVisible(m_viewMode != UserViewMode::OwnGroupsOnly || !m_userTree->edits.ldapGroups.empty());
     m_rightsTree->options.Assign(TreeOption::ReadOnly, m_viewMode != UserViewMode::Edit);
     ShowSelectionRights();

@@ -1,6 +1,7 @@
 #include "config/ui/users/user_tree.h"
 
 #include "common/format.h"
+#include "common/log/guarded.h"
 #include "common/strings/characters.h"
 #include "common/time/clock.h"
 #include "config/ui/users/login_settings_dialogs.h"
@@ -258,8 +259,10 @@ void UserTree::OnLmRenameGroup()
     item->setFlags(item->flags() | Qt::ItemIsEditable);
     m_renamed = currentIndex();
     editItem(item);
-    if (auto* editor = qobject_cast<QLineEdit*>(indexWidget(currentIndex())))
+    if (auto* editor = qobject_cast<QLineEdit*>(indexWidget(currentIndex()))) {
         editor->setMaxLength(MaxLabelLength(item));
+        editor->selectAll();
+    }
 }
 
 /// The text is judged once the editor has gone; a message would take the focus from it, and end the edit twice.
@@ -275,7 +278,7 @@ void UserTree::closeEditor(QWidget* editor, QAbstractItemDelegate::EndEditHint)
     const std::optional<QString> name = std::exchange(m_editedLabel, std::nullopt);
     QTreeWidgetItem* item = itemFromIndex(std::exchange(m_renamed, {}));
     if (name && item && *name != item->text(0) && CheckName(*name, KindOf(item), item->parent(), item))
-        Rename(*item, *name);
+        RunReported("UserTree::OnEndlabeledit", [&] { Rename(*item, *name); });
 }
 
 void UserTree::Rename(QTreeWidgetItem& item, const QString& name)
@@ -339,9 +342,10 @@ void UserTree::OnItemDropped(QTreeWidgetItem* target, QTreeWidgetItem* oldParent
 
 void UserTree::FillMenu(QMenu& menu, const QTreeWidgetItem& item)
 {
-    const auto offer = [&](bool offered, const char* caption, void (UserTree::*command)()) {
+    const auto offer = [&](bool offered, const char* caption, void (UserTree::*command)(),
+                           const char* operation = "UserTree") {
         if (offered)
-            menu.addAction(caption, this, command);
+            menu.addAction(caption, this, [=, this] { RunReported(operation, [&] { (this->*command)(); }); });
     };
     if (IsUser(&item)) {
         offer(true, CopyFromUserCaption, &UserTree::OnLmCopySettingsFromUser);
@@ -349,7 +353,7 @@ void UserTree::FillMenu(QMenu& menu, const QTreeWidgetItem& item)
         return;
     }
     const bool plain = IsPlainGroup(&item);
-    offer(plain, "Insert &User...", &UserTree::OnLmInsertUser);
+    offer(plain, "Insert &User...", &UserTree::OnLmInsertUser, "UserTree::OnLmInsertUser");
     offer(plain, "Insert &Group...", &UserTree::OnLmInsertGroup);
     offer(item.parent() && item.childCount() == 0, "&Remove Group...", &UserTree::OnLmRemoveGroup);
     offer(true, "Rename Group...", &UserTree::OnLmRenameGroup);
@@ -379,7 +383,7 @@ void UserTree::mouseDoubleClickEvent(QMouseEvent* event)
         return;
     }
     setCurrentItem(item);
-    OpenLoginSettings();
+    Guarded("UserTree::OnLButtonDblClk", [this] { OpenLoginSettings(); });
 }
 
 void UserTree::currentChanged(const QModelIndex& current, const QModelIndex& previous)
