@@ -10,7 +10,9 @@
 #include "devices/manager/device_manager.h"
 #include "print/layouts/layout_feature.h"
 #include "project/ui/project_prompt_windows.h"
+#include "views/explorer/project_view.h"
 #include "views/live/live_view.h"
+#include "views/numeric/num_frame.h"
 #include "views/statistics/statistic_window.h"
 #include "views/time_measurement/time_measurement_windows.h"
 #include "views/trend/trend_feature.h"
@@ -24,6 +26,8 @@ Features::Features()
     Keep(RegisterDeviceManager());
     RegisterTrendWindows();
     RegisterLiveWindows();
+    RegisterNumericWindow();
+    Keep(RegisterProjectExplorer());
     RegisterStatisticWindow();
     RegisterTimeMeasurement();
     Keep(RegisterWindowLayouts());

@@ -72,7 +72,7 @@ TEST_F(AnalysisWindows, ASavedLayoutBringsBackTheStatisticsWindow)
     EXPECT_EQ(project.statistics.holders[0].scanCount, before.scanCount);
     ASSERT_TRUE(RunCommand(StatisticView::ShowGroups));
     ASSERT_TRUE(Control<GroupManager>(*Statistics(), StatisticView::IdGroupTree).SelectItemByPath("Oven"));
-    Statistics()->ParentFrame()->Place({20, 30, 500, 200});
+    Statistics()->ParentFrame()->Place({20, 30, 400, 200});
     const QRect place = Statistics()->ParentFrame()->geometry();
     {
         DialogDriver user;

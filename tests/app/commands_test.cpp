@@ -14,6 +14,7 @@
 #include "project/model/open_projects.h"
 #include "project/model/state/recording_state.h"
 #include "support/audit_lines.h"
+#include "support/logged_in_user.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
@@ -43,18 +44,6 @@ protected:
     {
         ASSERT_TRUE(QTest::qWaitFor([&] { return project.run.scanCount > 3; }, 30000));
         Confirm(Cmd::Stop);
-    }
-
-    static void LogInWith(const std::vector<Right>& rights)
-    {
-        ChangeUsers([&](UserAdministration& users) {
-            users.settings.administrators.front().password = "secret";
-            users.users.resize(1);
-            users.users[0].loginName = "Ann";
-            users.users[0].rights = rights;
-            users.users[0].securityLevel = SecurityLevel::SECURITY_ALL_PROJECTS;
-        });
-        SetLoginSession({.loggedIn = true, .loginName = "Ann"});
     }
 
     RunningProgram program;

@@ -12,6 +12,7 @@
 #include "views/bar/bar_dialogs.h"
 #include "views/bar/bar_view.h"
 #include "views/live/grid_fields.h"
+#include "views/numeric/num_view.h"
 #include "views/solo/solo_view.h"
 #include "views/text/text_view.h"
 
@@ -106,6 +107,34 @@ TEST_F(LiveWindows, ASavedLayoutBringsBackPlacesAndSettingsFromItsFile)
     Connected<WindowLayouts>().ShowLayoutByName(&project, "Night");
     EXPECT_EQ(user.shown.filter("start the measurement first").size(), 1);
     EXPECT_EQ(Connected<ProjectViews>().CountViews(project), 1);
+}
+
+TEST_F(LiveWindows, ASavedLayoutBringsBackTheNumericWindow)
+{
+    ASSERT_TRUE(QTest::qWaitFor([this] { return !program.example.Data().isEmpty(); }, 30000));
+    ASSERT_TRUE(QTest::qWaitFor([] { return RunCommand(Cmd::RecordedText); }, 30000));
+    ASSERT_TRUE(RunCommand(NumView::RelativeTime) && RunCommand(NumView::HeaderUnit));
+    MDIFrame* frame = Find(WindowKind::Numeric)->ParentFrame();
+    frame->Place({20, 30, 300, 200});
+    const QRect place = frame->geometry();
+    {
+        DialogDriver user;
+        user.OnDialog([](QWidget& dialog) {
+            Type(dialog, DialogAddPWMLayout::IdName, "Numbers");
+            Click(dialog, IdOk);
+        });
+        ASSERT_TRUE(RunCommand(Cmd::SaveWindowLayout));
+    }
+    ASSERT_TRUE(RunCommand(Cmd::CloseAllWindows));
+    Connected<WindowLayouts>().LoadWindowLayouts(project);
+    Connected<WindowLayouts>().ShowLayoutByName(&project, "Numbers");
+
+    const NumView* restored = Find<NumView>(WindowKind::Numeric);
+    ASSERT_TRUE(restored);
+    EXPECT_EQ(restored->ParentFrame()->geometry(), place);
+    EXPECT_TRUE(restored->Table().look.relativeTime);
+    EXPECT_EQ(restored->Table().look.headers.Raw(), 0x15U);
+    EXPECT_FALSE(restored->Page().rows.empty());
 }
 
 TEST_F(LiveWindows, BarsGoOnAfterTheHighestChannelAndMarkOnlyLimits)

@@ -150,12 +150,11 @@ void AddHighAlarms(CProject& project)
     }
 }
 
-/// A trend above the bars of the first channels, leaving room for the minimised project window.
+/// A trend above the bars of the first channels.
 bool WriteStartLayout(CProject& project)
 {
     constexpr int MostBars = 12;
     constexpr float Split = 0.55f;
-    constexpr float Bottom = 0.95f;
     GraphSettings trend;
     trend.xSpan = SecondsPerMinute;
     BarViewSettings bars;
@@ -167,7 +166,7 @@ bool WriteStartLayout(CProject& project)
         .name = "Trend and bars",
         .closing = LayoutClosing::ProjectWindows,
         .windows = {
-            {.kind = WindowKind::Bar, .placement = {0, Split, 1, Bottom}, .projectPath = path, .settings = bars},
+            {.kind = WindowKind::Bar, .placement = {0, Split, 1, 1}, .projectPath = path, .settings = bars},
             {.kind = WindowKind::Trend, .placement = {0, 0, 1, Split}, .projectPath = path, .settings = trend}}};
     project.settings.onlineLayout = {layout.name, true};
     return ProjectWindowManager{{layout}}.Save(

@@ -18,6 +18,8 @@ struct ManagedProject {
     bool mayView = false;
     bool mayPause = false;
     bool mayStop = false;
+    bool mayConfigure = false; ///< these two are told only of a server's projects
+    bool batchUnit = false;
     QStringList status = {}; ///< see `FormatProjectStatus`
 
     QString Name() const;

@@ -19,6 +19,7 @@
 #include "config/users/users.h"
 #include "net/remote/remote_client.h"
 #include "ui/main/docking_bars.h"
+#include "ui/main/project_explorer.h"
 #include "ui/main/view_closing.h"
 #include "ui/main/window_commands.h"
 #include "ui/main/window_openers.h"
@@ -148,6 +149,7 @@ void CMainFrame::StoreLastSettings()
     StoreFramePlacement(*this);
     m_toolBars.StoreLastSettings();
     Connected<DockingBars>().StoreLastSettings();
+    Connected<ProjectExplorer>().StoreLastSettings();
 }
 
 void CMainFrame::OnMainTimer(bool fullSecond)

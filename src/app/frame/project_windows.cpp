@@ -15,6 +15,7 @@
 #include "project/model/project.h"
 #include "project/model/state/view_state.h"
 #include "ui/main/docking_bars.h"
+#include "ui/main/project_explorer.h"
 #include "ui/main/view_closing.h"
 #include "ui/main/window_openers.h"
 #include "ui/toolkit/frames/mdi_client.h"
@@ -49,6 +50,7 @@ ProjectWindows::ProjectWindows()
         Connected<MainWindow>().UpdateExtrasMenu();
         Connected<MainWindow>().OnUpdateFrameTitle();
         Connected<DockingBars>().UpdateControlBar();
+        Connected<ProjectExplorer>().RefreshTree();
     });
 }
 
@@ -69,7 +71,7 @@ void ProjectWindows::NoteClosedView(const XView* view)
 void ProjectWindows::ShowActiveProjectWindows()
 {
     const std::shared_ptr<CProject> active = ActiveProject();
-    const bool onlyActive = Connected<DockingBars>().IsExplorerShown();
+    const bool onlyActive = Connected<ProjectExplorer>().IsShown();
     for (const XView* view : AllViews()) {
         MDIFrame* frame = view->viewKind == WindowKind::Base ? OwnFrameOf(*view) : nullptr;
         const bool wanted = !onlyActive || view->Project() == active;
@@ -238,12 +240,12 @@ void ProjectWindows::ResetStatusWindowItems(CProject& project)
 
 void ProjectWindows::RefreshProjectList()
 {
-    Connected<DockingBars>().RefreshProjectList();
+    Connected<ProjectExplorer>().RefreshTree();
 }
 
 void ProjectWindows::RemoveFromProjectList(const CProject& project)
 {
-    Connected<DockingBars>().RemoveFromProjectList(project);
+    Connected<ProjectExplorer>().RemoveProjectNode(project.settings.guid);
 }
 
 void ProjectWindows::UpdateExtrasMenu()

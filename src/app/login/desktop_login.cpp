@@ -29,6 +29,7 @@
 #include "project/runtime/project_jobs.h"
 #include "ui/main/command_lock.h"
 #include "ui/main/docking_bars.h"
+#include "ui/main/project_explorer.h"
 #include "ui/toolkit/style/toolkit_context.h"
 
 #include <QApplication>
@@ -74,6 +75,7 @@ void RefreshWindows(bool userChanged)
     Connected<BatchSession>().RefreshControlWindow();
     TheApp().Tick().Alarms().CheckNewAlarms(AlarmWatch::Mode::Remind);
     Connected<DockingBars>().OnUserChanged();
+    Connected<ProjectExplorer>().RefreshTree();
     Connected<BatchFiles>().RefreshForUser(userChanged);
 }
 

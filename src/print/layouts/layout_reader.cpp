@@ -143,6 +143,8 @@ private:
         const WindowKind kind = window.kind;
         if (kind == Text) {
             window.settings = ReadText();
+        } else if (kind == Numeric) {
+            window.settings = ReadNumeric();
         } else if (kind == Solo) {
             window.settings = ReadSolo();
         } else if (kind == Bar) {
@@ -170,8 +172,6 @@ private:
     {
         using enum WindowKind;
         switch (kind) {
-        case Numeric:
-            return SkipCountedLines(5, 6, 1);
         case ThermalProfile:
         case ThermalWindowProfile:
             return SkipCountedLines(3, 5, 3);
@@ -227,6 +227,24 @@ private:
         s.groupPath = TextLine();
         SkipLines(2);
         s.channels = NumberLines(in.Int());
+        return s;
+    }
+
+    NumViewSettings ReadNumeric()
+    {
+        NumViewSettings s;
+        LineFields in = Fields();
+        s.groupManagerShown = in.Bool();
+        s.look.headers = in.Bits<NumHeader>();
+        s.look.relativeTime = in.Bool();
+        s.look.pointSize = in.Int();
+        s.look.textColor = static_cast<Color>(in.Int());
+        s.groupSelectionValid = in.Bool();
+        const int channels = in.Int();
+        s.groupPath = TextLine();
+        s.look.font = Fields().Font();
+        SkipLines(3);
+        s.groupSelection = NumberLines(channels);
         return s;
     }
 

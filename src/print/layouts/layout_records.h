@@ -4,6 +4,7 @@
 
 #include "project/model/project_kinds.h"
 #include "views/live/live_settings.h"
+#include "views/numeric/paint/num_view_settings.h"
 #include "views/statistics/stat_view_settings.h"
 
 #include <QByteArray>
@@ -39,7 +40,8 @@ struct PWMBaseInfo {
     QString projectPath = {}; ///< empty for a program-wide window
     QUuid projectGuid = {};
     WindowHeadlines headlines = {};
-    std::variant<KeptWindowLines, TextViewSettings, BarViewSettings, SoloViewSettings, GraphSettings, StatViewSettings>
+    std::variant<KeptWindowLines, TextViewSettings, BarViewSettings, SoloViewSettings, NumViewSettings, GraphSettings,
+                 StatViewSettings>
         settings = {};
 };
 

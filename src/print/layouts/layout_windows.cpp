@@ -22,6 +22,7 @@
 #include "ui/main/window_requests.h"
 #include "ui/toolkit/frames/mdi_client.h"
 #include "views/bar/bar_view.h"
+#include "views/numeric/num_view.h"
 #include "views/solo/solo_view.h"
 #include "views/statistics/statistic_view.h"
 #include "views/text/text_view.h"
@@ -122,6 +123,8 @@ bool CaptureSettings(XView& view, PWMBaseInfo& window)
         window.settings = solo->CurrentSettings();
     } else if (const auto* statistics = dynamic_cast<const StatisticView*>(&view)) {
         window.settings = statistics->CurrentSettings();
+    } else if (const auto* numbers = dynamic_cast<const NumView*>(&view)) {
+        window.settings = numbers->CurrentSettings();
     } else if (auto* graph = dynamic_cast<GraphView*>(&view)) {
         window.settings = CaptureGraph(*graph);
         window.headlines = {graph->Frame()->customTitle, graph->State().infoBar};
@@ -255,17 +258,31 @@ private:
         return true;
     }
 
-    bool ChooseRange(CProject& project, GraphSettings& settings)
+    bool SetParameters(WindowRequest& request, NumViewSettings settings, const WindowHeadlines&)
+    {
+        const auto choice = request.project ? ChooseFiles(*request.project) : std::nullopt;
+        if (choice && choice->allFiles)
+            settings.range = choice->range;
+        request.parameters = settings;
+        return choice && HasAnyData(*request.project);
+    }
+
+    /// Nothing when the user has cancelled.
+    std::optional<AutoFileSelection> ChooseFiles(CProject& project)
     {
         const bool hasAutoFiles = project.settings.autoFile.IsOn();
-        std::optional<AutoFileSelection> choice = AutoFileSelection{};
-        if (m_showing.range) {
-            choice = {.range = *m_showing.range, .allFiles = hasAutoFiles};
-        } else if (hasAutoFiles) {
-            if (!m_chosenFiles.contains(&project))
-                m_chosenFiles[&project] = SelectAutoFilesToScan(project, true);
-            choice = m_chosenFiles[&project];
-        }
+        if (m_showing.range)
+            return AutoFileSelection{.range = *m_showing.range, .allFiles = hasAutoFiles};
+        if (!hasAutoFiles)
+            return AutoFileSelection{};
+        if (!m_chosenFiles.contains(&project))
+            m_chosenFiles[&project] = SelectAutoFilesToScan(project, true);
+        return m_chosenFiles[&project];
+    }
+
+    bool ChooseRange(CProject& project, GraphSettings& settings)
+    {
+        const std::optional<AutoFileSelection> choice = ChooseFiles(project);
         if (!choice)
             return false;
         settings.timeRangeMode = choice->allFiles ? 1 : 0;

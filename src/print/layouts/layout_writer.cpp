@@ -85,6 +85,16 @@ private:
         NumberLines(s.groupSelection);
     }
 
+    void WriteSettings(const NumViewSettings& s, WindowKind)
+    {
+        Line("%d,%d,%d,%d,%d,%d,%d,0,0,0,0", int(s.groupManagerShown), s.look.headers.Raw(), int(s.look.relativeTime),
+             s.look.pointSize, s.look.textColor, int(s.groupSelectionValid), std::ssize(s.groupSelection));
+        TextLine(s.groupPath);
+        FontLine(s.look.font);
+        EmptyLines(3);
+        NumberLines(s.groupSelection);
+    }
+
     void WriteSettings(const SoloViewSettings& s, WindowKind)
     {
         Line("%d,%d,%d,%d,%d,%d,%d,%d,%d,0,0,0,0", int(s.analog), s.channel, int(s.locked), int(!s.automaticFontSize),

@@ -6,6 +6,7 @@
 #include "common/texts.h"
 #include "config/program/settings.h"
 #include "project/model/channels/channel_ops.h"
+#include "project/model/channels/project_channels.h"
 #include "project/model/project.h"
 #include "ui/groups/texts.h"
 #include "ui/toolkit/controls/x_edit.h"
@@ -258,6 +259,15 @@ std::vector<int> GroupManager::GetSelectedChannels(bool emptyWhenAll) const
     if (emptyWhenAll && std::ssize(positions) == m_project.channels.Count())
         positions.clear();
     return positions;
+}
+
+void GroupManager::FillWithChoice(const QString& path, std::vector<int> positions)
+{
+    Fill();
+    SelectItemByPath(path);
+    ValidateChannelNumbers(m_project, positions);
+    if (!positions.empty())
+        CheckChannels(positions);
 }
 
 void GroupManager::CheckChannels(std::span<const int> positions)

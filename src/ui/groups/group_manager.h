@@ -55,6 +55,8 @@ public:
     QString GetSelectedItemPath() const;
     /// Selects the item and chooses its channels. False, with nothing changed, for an empty or unknown path.
     bool SelectItemByPath(const QString& path);
+    /// `Fill`, then a stored choice: the item of the path, and the channels if the project has any of them.
+    void FillWithChoice(const QString& path, std::vector<int> positions);
 
     void SortChildren(QTreeWidgetItem* parent) override;
 

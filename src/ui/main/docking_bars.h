@@ -2,9 +2,9 @@
 
 class CProject;
 
-/// The bars that dock at the main window: the project explorer, the navigator and the status window with its process
-/// screens. `Connected<DockingBars>()`; unconnected, there are none. They dock themselves at the QMainWindow that is
-/// `TheToolkitContext().mainFrame`. GUI thread only.
+/// The bars that dock at the main window beside the project explorer: the navigator and the status window with its
+/// process screens. `Connected<DockingBars>()`; unconnected, there are none. They dock themselves at the QMainWindow
+/// that is `TheToolkitContext().mainFrame`. GUI thread only.
 class DockingBars {
 public:
     virtual ~DockingBars() = default;
@@ -15,14 +15,8 @@ public:
     /// Puts the sizes of the bars into the last settings.
     virtual void StoreLastSettings() {}
 
-    // The project explorer
-    virtual bool IsExplorerShown() { return false; }
-    virtual void RefreshProjectList() {}
-    virtual void RemoveFromProjectList(const CProject&) {}
     /// Projects or their windows have changed.
     virtual void UpdateControlBar() {}
-    /// Docks or hides it, after its position was changed in the settings.
-    virtual void FollowExplorerPosition() {}
 
     // The status window
     /// It may hide the other windows, and is visible or will show this project.

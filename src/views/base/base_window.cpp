@@ -15,6 +15,7 @@
 #include "project/model/interfaces/project_views.h"
 #include "project/model/project.h"
 #include "project/model/state/remote_state.h"
+#include "ui/main/project_explorer.h"
 #include "ui/toolkit/controls/control_id.h"
 #include "ui/toolkit/draw/primitives.h"
 #include "ui/toolkit/draw/qt_geometry.h"
@@ -227,8 +228,32 @@ BaseFrame::BaseFrame(CProject& project)
         [this] {
             if (isMaximized() && !isMinimized())
                 showMinimized();
+            FitToExplorer();
         },
         Qt::QueuedConnection);
+}
+
+void BaseFrame::FitToExplorer()
+{
+    // An empty region would be no mask at all.
+    if (isMinimized() && Connected<ProjectExplorer>().IsShown())
+        setMask(QRegion(-1, -1, 1, 1));
+    else
+        clearMask();
+}
+
+void BaseFrame::resizeEvent(QResizeEvent* event)
+{
+    MDIFrame::resizeEvent(event);
+    FitToExplorer();
+}
+
+void FitBaseWindowsToExplorer()
+{
+    for (const XView* view : AllViews()) {
+        if (auto* frame = dynamic_cast<BaseFrame*>(view->ParentFrame()))
+            frame->FitToExplorer();
+    }
 }
 
 Flags<FrameLock> BaseFrame::Locks() const

@@ -27,9 +27,15 @@ public:
     explicit BaseFrame(CProject& project);
 
     Flags<FrameLock> Locks() const override;
+    /// Beside the project explorer the minimised frame is out of sight, but can still be the active one.
+    void FitToExplorer();
 
 protected:
     bool CanClose() override;
     void contextMenuEvent(QContextMenuEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
 };
+
+/// The project explorer was shown or hidden.
+void FitBaseWindowsToExplorer();

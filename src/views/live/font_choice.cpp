@@ -28,3 +28,9 @@ bool ChooseFontAndColor(LogicalFont& font, Color& color)
     font = ToLogicalFont(chooser->currentFont(), dialog.logicalDpiY());
     return true;
 }
+
+int TenthsOfPoints(const LogicalFont& font, int dotsPerInch)
+{
+    constexpr int TenthsOfPointPerInch = 720;
+    return std::abs(font.height) * TenthsOfPointPerInch / dotsPerInch;
+}

@@ -19,6 +19,7 @@
 #include "ui/toolkit/draw/qt_geometry.h"
 #include "ui/toolkit/draw/shared_fonts.h"
 #include "ui/toolkit/draw/text_drawing.h"
+#include "ui/toolkit/frames/frame_hold.h"
 #include "ui/toolkit/frames/frame_host.h"
 #include "ui/toolkit/menus/command_ids.h"
 #include "ui/toolkit/menus/command_registry.h"
@@ -27,7 +28,6 @@
 
 #include <QCloseEvent>
 #include <QPainter>
-#include <QScopeGuard>
 
 namespace {
 
@@ -85,18 +85,9 @@ void LiveView::UpdateTitle()
 
 void LiveView::RunBusy(const std::function<void()>& work)
 {
-    MDIFrame* frame = ParentFrame();
-    ++m_busy;
-    frame->setAttribute(Qt::WA_DeleteOnClose, false);
-    const auto leave = qScopeGuard([&] {
-        update();
-        if (--m_busy > 0)
-            return;
-        frame->setAttribute(Qt::WA_DeleteOnClose);
-        if (frame->IsClosed())
-            frame->deleteLater();
-    });
+    const FrameHold hold(*ParentFrame());
     work();
+    update();
 }
 
 void LiveView::Handle(CommandId id, CommandHandler handler, std::function<bool()> checked,

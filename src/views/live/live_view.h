@@ -61,7 +61,6 @@ private:
     const std::shared_ptr<CProject> m_keepAlive;
     WindowHeadlines m_headlines;
     Text m_title;
-    int m_busy = 0;
 };
 
 /// The frame of a live view, which decides on its locks and its closing.

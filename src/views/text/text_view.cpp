@@ -12,7 +12,6 @@
 #include "net/remote/remote_server.h"
 #include "project/groups/channel_groups.h"
 #include "project/lifecycle/project_prompts.h"
-#include "project/model/channels/project_channels.h"
 #include "project/model/project.h"
 #include "project/model/state/remote_state.h"
 #include "ui/groups/group_manager.h"
@@ -135,9 +134,8 @@ void TextView::HandleColumn(TextColumnMode& mode, bool& adapts, std::array<Comma
 
 void TextView::ChooseFont()
 {
-    constexpr int TenthsOfPointPerInch = 720;
     if (ChooseFontAndColor(m_settings.font, m_settings.textColor))
-        m_settings.pointSize = std::abs(m_settings.font.height) * TenthsOfPointPerInch / logicalDpiY();
+        m_settings.pointSize = TenthsOfPoints(m_settings.font, logicalDpiY());
 }
 
 TextViewSettings TextView::CurrentSettings() const
@@ -163,12 +161,7 @@ void TextView::FillGroupTree(const TextViewSettings& choice)
         SetControlId(*m_tree, IdGroupTree);
     }
     m_tree->onSelectionChanged = {};
-    m_tree->Fill();
-    m_tree->SelectItemByPath(choice.groupPath);
-    std::vector<int> positions = choice.groupSelection;
-    ValidateChannelNumbers(m_project, positions);
-    if (choice.groupSelectionValid && !positions.empty())
-        m_tree->CheckChannels(positions);
+    m_tree->FillWithChoice(choice.groupPath, choice.groupSelectionValid ? choice.groupSelection : std::vector<int>());
     m_tree->onSelectionChanged = [this] {
         m_scrollBar->setValue(0);
         RebuildChannelList();

@@ -283,3 +283,25 @@ TEST_F(Consumption, TotalizersGoOnWithinTheirPeriodOnly)
 }
 
 } // namespace
+
+TEST_F(RecordingFixture, TheSearchForSectionsGoesOnWhereItStoppedUnlessTheFileWasRewritten)
+{
+    const auto starts = [this] {
+        std::vector<TimeValue> times;
+        for (const IndexInfo& segment : BuildSegmentIndex(*project, dataFile))
+            times.push_back(segment.time - Start);
+        return times;
+    };
+    Prepare();
+    Record(0, 10, 1);
+    Record(10, 10, 1);
+    EXPECT_THAT(starts(), testing::ElementsAre(0, 10));
+    // A second search of the old blocks would pass over this one.
+    FlipByte(dataFile, 10 * 26 + 12);
+    Record(20, 10, 1);
+    EXPECT_THAT(starts(), testing::ElementsAre(0, 10, 20));
+
+    WriteTestFile(dataFile, ReadTestFile(dataFile).remove(5 * 26, 10 * 26));
+    Record(30, 20, 1);
+    EXPECT_THAT(starts(), testing::ElementsAre(0, 20, 30));
+}

@@ -8,12 +8,20 @@
 #include "project/model/state/math_state.h"
 
 #include <cstdint>
+#include <map>
 #include <vector>
 
 /// Where a recording section begins in the data file.
 struct IndexInfo {
     TimeValue time = 0;
     std::int64_t position = 0;
+};
+
+/// How far a data file has been searched for section starts, so that only what was appended need be read.
+struct SearchedSections {
+    std::int64_t blockCount = 0;
+    IndexInfo lastBlock; ///< tells whether the blocks before it are still the same
+    std::vector<IndexInfo> segments;
 };
 
 /// A checkpoint: the math state at a recorded scan, so that reading on from there needs no look back.
@@ -36,8 +44,9 @@ struct RecordedData {
     SharedValue<std::int64_t> indexOffset;
     SharedValue<std::int64_t> indexLength;
 
-    std::vector<IndexInfo> segments; ///< in time order
-    Flags<BlockFlag> lastBlockFlags; ///< of the block whose time was decoded last
+    std::vector<IndexInfo> segments;                   ///< in time order
+    std::map<QString, SearchedSections> searchedFiles; ///< by path
+    Flags<BlockFlag> lastBlockFlags;                   ///< of the block whose time was decoded last
 
     std::vector<FastDataAccessScanInfo> checkpoints;
     int checkpointSpacing = 0; ///< seconds; 0 until computed

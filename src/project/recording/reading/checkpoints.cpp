@@ -90,6 +90,7 @@ void ForgetRecordedPositions(CProject& project)
 {
     const std::scoped_lock lock(DataFileLock());
     project.recorded.segments.clear();
+    project.recorded.searchedFiles.clear();
     project.recorded.checkpoints.clear();
     project.recorded.checkpointSpacing = 0;
 }

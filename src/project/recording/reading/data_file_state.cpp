@@ -40,11 +40,32 @@ void AddKeptStarts(std::vector<IndexInfo>& segments, const CProject& project, Bl
     }
 }
 
-void AddFlaggedBlocks(std::vector<IndexInfo>& segments, BlockReader& blocks, bool showProgress)
+IndexInfo StampOf(BlockReader& blocks, std::int64_t number)
+{
+    return {DecodeBlockTime(blocks.Format().indexType, blocks.Block(number)).time, blocks.Position(number)};
+}
+
+/// Takes over the last search of the file, if that has only grown since. Gives the first block that is left.
+std::int64_t ResumeSearch(std::vector<IndexInfo>& segments, const CProject& project, BlockReader& blocks)
+{
+    std::unique_lock lock(DataFileLock());
+    const SearchedSections searched = project.recorded.searchedFiles[blocks.Path()];
+    lock.unlock();
+    if (searched.blockCount == 0 || searched.blockCount > blocks.Count() ||
+        searched.segments.front().time != segments.front().time)
+        return 0;
+    const IndexInfo last = StampOf(blocks, searched.blockCount - 1);
+    if (last.time == 0 || last.time != searched.lastBlock.time || last.position != searched.lastBlock.position)
+        return 0;
+    segments = searched.segments;
+    return searched.blockCount;
+}
+
+void AddFlaggedBlocks(std::vector<IndexInfo>& segments, const CProject& project, BlockReader& blocks, bool showProgress)
 {
     const double began = GetPerformanceSeconds();
     std::optional<BusyWindow> busy;
-    for (std::int64_t number = 0; number < blocks.Count(); ++number) {
+    for (std::int64_t number = ResumeSearch(segments, project, blocks); number < blocks.Count(); ++number) {
         const BlockBytes block = blocks.Block(number);
         const BlockTime stamp = DecodeBlockTime(blocks.Format().indexType, block);
         if (stamp.flags.Has(BlockFlag::SectionStart) && stamp.time != segments.front().time &&
@@ -57,6 +78,9 @@ void AddFlaggedBlocks(std::vector<IndexInfo>& segments, BlockReader& blocks, boo
         if (busy)
             busy->Update(static_cast<double>(number));
     }
+    SearchedSections searched{blocks.Count(), StampOf(blocks, blocks.Count() - 1), segments};
+    const std::scoped_lock lock(DataFileLock());
+    project.recorded.searchedFiles[blocks.Path()] = std::move(searched);
 }
 
 /// Only the file that was written last can have been torn by a stop in the middle of a write.
@@ -202,7 +226,7 @@ std::vector<IndexInfo> BuildSegmentIndex(const CProject& project, const QString&
     if (project.settings.measurementStarts.keep)
         AddKeptStarts(segments, project, blocks, times.range);
     else
-        AddFlaggedBlocks(segments, blocks, showProgress);
+        AddFlaggedBlocks(segments, project, blocks, showProgress);
     return segments;
 }
 

@@ -29,6 +29,14 @@ QPoint CenteredIn(const QRect& area, const CDIBitmap& picture)
     return {(area.width() - picture.GetWidth()) / 2, (area.height() - picture.GetHeight()) / 2};
 }
 
+/// The grid would push a frame in the lower right corner out of the area, and bring up its scroll bars.
+QRect AwayFromEdges(QRect frame, QSize area)
+{
+    const QSize room = area - frame.size() - QSize(2, 2) * MDIFrame::GridStep;
+    frame.moveTo(std::max(std::min(frame.x(), room.width()), 0), std::max(std::min(frame.y(), room.height()), 0));
+    return frame;
+}
+
 } // namespace
 
 CMDIClient::CMDIClient(QWidget* parent) : QMdiArea(parent)
@@ -60,7 +68,7 @@ MDIFrame* CMDIClient::AddFrame(std::unique_ptr<MDIFrame> newFrame, const std::op
         frame->resize(size);
     addSubWindow(frame, frame->windowFlags());
     if (!frame->isMaximized() && !frame->isMinimized())
-        frame->Place(placement.value_or(frame->geometry()));
+        frame->Place(placement.value_or(AwayFromEdges(frame->geometry(), viewport()->size())));
     frame->show();
     setActiveSubWindow(frame);
     return frame;

@@ -208,7 +208,7 @@ TEST_F(RecordedTrend, StepsThroughAutoFilesAndOutlivesTheirLoss)
     EXPECT_TRUE(Shows(ColorOf(0), 150, 25));
     EXPECT_FALSE(UpdateGraphData(state));
 
-    for (const QString& file : state.autoFiles)
+    for (const QString& file : state.autoFiles.Paths())
         RemoveFile(file);
     Redraw();
     EXPECT_TRUE(state.dataFileMissing);
@@ -235,15 +235,16 @@ TEST_F(RecordedTrend, LaysComparisonFilesOverEachOther)
     ASSERT_NO_FATAL_FAILURE(RecordSeries());
     state.windowKind = GraphWindowKind::Comparison;
     Open();
-    state.compareFiles = {{state.autoFiles[0], Start, Start + 99}, {state.autoFiles[1], Start + 100, Start + 199}};
-    project->settings.referenceFile = {state.autoFiles[2], Rgb(200, 200, 0)};
+    state.compareFiles = {{state.autoFiles.Paths()[0], Start, Start + 99},
+                          {state.autoFiles.Paths()[1], Start + 100, Start + 199}};
+    project->settings.referenceFile = {state.autoFiles.Paths()[2], Rgb(200, 200, 0)};
     Redraw();
     EXPECT_EQ(VisibleRange(state).start, RuntimeZoneOffset);
     EXPECT_TRUE(Shows(ColorOf(0), 50, 20));
     EXPECT_TRUE(Shows(ColorOf(0), 50, 25));
     EXPECT_TRUE(Shows(Rgb(200, 200, 0), 50, 30));
 
-    RemoveFile(state.autoFiles[2]);
+    RemoveFile(state.autoFiles.Paths()[2]);
     Redraw();
     ReportMissingReferenceFile(state);
     ReportMissingReferenceFile(state);
@@ -259,7 +260,8 @@ TEST_F(RecordedTrend, DrawsTheBandsOfADynamicAlarmFile)
     Open();
     ASSERT_TRUE(SelectAutoFile(state, AutoFileStep::First));
     const DAFChannelInfo tolerances{.checked = true, .lowOffset = -50, .highOffset = 20, .percent = DAFPercent::Low};
-    project->settings.dynamicAlarmFiles = {{.referenceFile = state.autoFiles[2], .zones = {{0, 50, {tolerances}}}}};
+    project->settings.dynamicAlarmFiles = {
+        {.referenceFile = state.autoFiles.Paths()[2], .zones = {{0, 50, {tolerances}}}}};
     state.dafIndex = 0;
     state.displayFlags.Set(GraphDisplayFlag::DAFLimits);
     Redraw();

@@ -199,7 +199,7 @@ TEST_F(TrendCommands, ManualZoomGoesToTheFileThatHoldsTheTime)
     ScriptedPrompts prompts;
     prompts.timeRanges = {{Start + 120, Start + 250}};
     ASSERT_TRUE(Run(GraphCmd::ManualXZoom));
-    EXPECT_EQ(Shown().currentFile, Shown().autoFiles[1]);
+    EXPECT_EQ(Shown().currentFile, Shown().autoFiles.Paths()[1]);
     EXPECT_EQ(VisibleRange(Shown()), (AxisRange{Start + 120, Start + 199}));
 }
 

@@ -22,7 +22,7 @@
 #include "project/model/interfaces/window_layouts.h"
 #include "project/runtime/runtime_support.h"
 #include "ui/dialogs/small_dialogs.h"
-#include "ui/main/docking_bars.h"
+#include "ui/main/project_explorer.h"
 
 namespace {
 
@@ -197,7 +197,7 @@ private:
         if (AuditChange("Month in date %s (%s)", month(config), month(before)))
             SetMonthNamesEnabled(config.general.monthAsText);
         if (config.general.explorerPosition != before.general.explorerPosition)
-            Connected<DockingBars>().FollowExplorerPosition();
+            Connected<ProjectExplorer>().Rebuild();
     }
 
     void AuditMeasuring()

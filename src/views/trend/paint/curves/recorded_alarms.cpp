@@ -88,9 +88,14 @@ void RecordedAlarms::BeginScan(const RecordedDataReader& reader)
     }
 }
 
-int RecordedAlarms::LookUp(const Watch& watch, const ComputedValue& value)
+std::optional<Color> RecordedAlarms::ColorOf(int index, const ComputedValue& value)
+{
+    const ChannelAlarmColor alarm = CanAlarm(index) ? LookUp(m_watches[index], value) : ChannelAlarmColor();
+    return alarm.level < 0 ? std::nullopt : std::optional(alarm.color);
+}
+
+ChannelAlarmColor RecordedAlarms::LookUp(const Watch& watch, const ComputedValue& value)
 {
     return GetChannelAlarmColor(m_project, m_channels[watch.position],
-                                {.value = value.AsSlot(), .recorded = m_context, .intervals = m_history})
-        .level;
+                                {.value = value.AsSlot(), .recorded = m_context, .intervals = m_history});
 }

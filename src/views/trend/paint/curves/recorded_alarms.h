@@ -25,8 +25,10 @@ public:
     int LevelOf(int index, const ComputedValue& value)
     {
         const Watch& watch = m_watches[index];
-        return value.value > watch.quietAbove && value.value < watch.quietBelow ? -1 : LookUp(watch, value);
+        return value.value > watch.quietAbove && value.value < watch.quietBelow ? -1 : LookUp(watch, value).level;
     }
+    /// Nothing for a value that is in no alarm.
+    std::optional<Color> ColorOf(int index, const ComputedValue& value);
 
 private:
     struct Watch {
@@ -37,7 +39,7 @@ private:
     };
 
     Watch WatchLimits(const Channel& channel);
-    int LookUp(const Watch& watch, const ComputedValue& value);
+    ChannelAlarmColor LookUp(const Watch& watch, const ComputedValue& value);
 
     CProject& m_project;
     AlarmIntervals* m_history;

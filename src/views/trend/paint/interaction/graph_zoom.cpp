@@ -299,7 +299,7 @@ bool SelectAutoFileForRange(GraphState& state, TimeRange& range)
             return false;
         file = *holder;
     }
-    const auto index = static_cast<int>(state.autoFiles.indexOf(file.path));
+    const auto index = static_cast<int>(state.autoFiles.Paths().indexOf(file.path));
     if (index < 0 || state.compareMode || state.dafEditMode || !SelectAutoFile(state, AutoFileStep::Index, index))
         return false;
     range.last = std::min(range.last, file.lastTime);

@@ -73,39 +73,6 @@ double PresetSeconds(const PresetTimeSpan& preset)
     return preset.amount * SecondsPerUnit(preset.unit);
 }
 
-int AutoFileTarget(const GraphState& state, AutoFileStep step, int index)
-{
-    const auto current = static_cast<int>(state.autoFiles.indexOf(state.currentFile));
-    switch (step) {
-    case AutoFileStep::First:
-        return 0;
-    case AutoFileStep::Previous:
-        return current - 1;
-    case AutoFileStep::Next:
-        return current + 1;
-    case AutoFileStep::Last:
-        return static_cast<int>(state.autoFiles.size()) - 1;
-    case AutoFileStep::Index:
-        break;
-    }
-    return index;
-}
-
-void TakeAutoFileList(GraphState& state)
-{
-    QStringList paths;
-    {
-        const std::scoped_lock lock(AutoFileListLock());
-        state.autoFileListTime = state.project.autoFiles.listUpdateTime;
-        for (const AFInfo& file : state.project.autoFiles.list)
-            paths += file.path;
-    }
-    paths.removeIf([&](const QString& path) {
-        return Connected<PluginHooks>().DLLCheckDataFile(state.project, path).value_or(1) == 0;
-    });
-    state.autoFiles = paths;
-}
-
 void ExtendToLastAutoFile(GraphState& state)
 {
     ScanAutoFiles(state.project);
@@ -162,13 +129,13 @@ void ChooseFirstFile(GraphState& state)
     state.currentFile = state.project.files.dataFile;
     if (state.online || !state.project.settings.autoFile.IsOn())
         return;
-    TakeAutoFileList(state);
-    if (state.autoFiles.isEmpty())
+    state.autoFiles.RefreshAutoFileList();
+    const QStringList& paths = state.autoFiles.Paths();
+    if (paths.isEmpty())
         return;
-    const bool pluginChooses =
-        Connected<PluginHooks>().DLLCheckDataFile(state.project, state.autoFiles.front()).has_value();
+    const bool pluginChooses = Connected<PluginHooks>().DLLCheckDataFile(state.project, paths.front()).has_value();
     if (pluginChooses || !FileExists(state.currentFile))
-        state.currentFile = state.autoFiles.front();
+        state.currentFile = paths.front();
 }
 
 std::unique_ptr<RecordedDataReader> MakeCursorReader(const GraphState& state)
@@ -209,35 +176,21 @@ void SetInitialSection(GraphState& state, bool reset)
 
 void RefreshAutoFileList(GraphState& state)
 {
-    std::unique_lock lock(AutoFileListLock());
-    const AutoFileState& series = state.project.autoFiles;
-    const bool newer = series.listUpdateTime != state.autoFileListTime;
-    lock.unlock();
-    if (newer && !state.online)
-        TakeAutoFileList(state);
+    if (!state.online)
+        state.autoFiles.RefreshAutoFileList();
 }
 
 bool CanSelectAutoFile(const GraphState& state, AutoFileStep step)
 {
-    if (state.autoFiles.isEmpty())
-        return false;
-    if (step == AutoFileStep::Index)
-        return true;
-    const bool backwards = step == AutoFileStep::First || step == AutoFileStep::Previous;
-    return state.currentFile != (backwards ? state.autoFiles.front() : state.autoFiles.back());
+    return state.autoFiles.CanStep(step, state.currentFile);
 }
 
 bool SelectAutoFile(GraphState& state, AutoFileStep step, int index)
 {
-    const int target = AutoFileTarget(state, step, index);
-    const auto nearest = [&] { return state.autoFiles[std::clamp<qsizetype>(target, 0, state.autoFiles.size() - 1)]; };
-    if (!state.autoFiles.isEmpty() && !FileExists(nearest())) {
-        ScanAutoFiles(state.project);
-        TakeAutoFileList(state);
-    }
-    if (state.autoFiles.isEmpty())
+    const std::optional<QString> file = state.autoFiles.Step(step, state.currentFile, index);
+    if (!file)
         return false;
-    state.currentFile = nearest();
+    state.currentFile = *file;
     state.profileBlock = 0;
     ReadFileRange(state);
     SetInitialSection(state, true);

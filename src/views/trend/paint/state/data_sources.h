@@ -3,6 +3,7 @@
 // Which data a trend shows. None of it paints: the window redraws where a function has changed the state. GUI thread.
 
 #include "common/time/time_value.h"
+#include "project/dataops/autofiles/auto_file_steps.h"
 
 #include <QString>
 
@@ -48,13 +49,6 @@ void SetInitialSection(GraphState& state, bool reset);
 /// Takes over the project's list of automatic files when that is newer.
 void RefreshAutoFileList(GraphState& state);
 
-enum class AutoFileStep {
-    First,
-    Previous,
-    Next,
-    Last,
-    Index
-};
 bool CanSelectAutoFile(const GraphState& state, AutoFileStep step);
 /// Shows that file, with the x ranges cleared. False when there is none.
 bool SelectAutoFile(GraphState& state, AutoFileStep step, int index = 0);

@@ -2,6 +2,7 @@
 
 #include "common/numbers/bit_buffer.h"
 #include "project/alarms/alarm_colors.h"
+#include "project/dataops/autofiles/auto_file_steps.h"
 #include "project/model/channels/trend_channel_display.h"
 #include "project/model/state/project_alarms.h"
 #include "ui/toolkit/draw/chart/trend_curve_state.h"
@@ -142,8 +143,7 @@ struct GraphState {
     TimeValue sectionEnd = 0;
     QString currentFile;
     std::int64_t fileBlocks = 0;
-    QStringList autoFiles;
-    TimeValue autoFileListTime = 0;
+    AutoFileBrowser autoFiles{project};
     std::vector<AlarmRangeInfo> alarmRanges;
     std::optional<AlarmIntervals> alarmHistory; ///< while alarm colours come from the log file
     bool showHistory = false;
