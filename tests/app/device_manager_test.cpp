@@ -6,17 +6,18 @@
 #include "devices/manager/device_manager.h"
 #include "devices/manager/dm_view.h"
 #include "support/audit_lines.h"
+#include "support/logged_in_user.h"
 #include "support/modbus_server.h"
 #include "support/scripted_prompts.h"
 #include "support/test_folder.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/list_driver.h"
-#include "support/ui/running_program.h"
-#include "ui/toolkit/dialogs/x_tree_select.h"
-#include "ui/toolkit/frames/view_commands.h"
+#include "support/ui/modbus_steps.h"
+#include "views/report/report_window.h"
 
 #include <QHeaderView>
-#include <QTreeWidget>
+#include <QTabWidget>
+#include <QTreeView>
 
 #include <gmock/gmock.h>
 
@@ -25,7 +26,6 @@ namespace {
 using testing::Contains;
 using testing::ElementsAre;
 using Modbus = DialogModbusDevice;
-using Insert = DialogModbusInsertChannels;
 
 enum ReadColumn {
     MarkColumn,
@@ -36,27 +36,6 @@ enum ReadColumn {
     TagColumn,
     MinimumColumn
 };
-
-DialogDriver::Step PickModel(const QString& model)
-{
-    return [model](QWidget& dialog) {
-        auto& tree = Control<QTreeWidget>(dialog, XTreeSelect::IdTree);
-        QTreeWidgetItem* item = tree.findItems(model, Qt::MatchExactly | Qt::MatchRecursive).constLast();
-        tree.scrollToItem(item);
-        QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.visualItemRect(item).center());
-        Click(dialog, IdOk);
-    };
-}
-
-DialogDriver::Step InsertRun(int count, int address, const QString& format)
-{
-    return [=](QWidget& dialog) {
-        Type(dialog, Insert::IdCount, QString::number(count));
-        Type(dialog, Insert::IdAddress, QString::number(address));
-        Choose(dialog, Insert::IdFormat, format);
-        Click(dialog, IdOk);
-    };
-}
 
 class DeviceManager : public testing::Test {
 protected:
@@ -92,28 +71,13 @@ TEST_F(DeviceManager, AddsAModbusDeviceSetsItsRegistersAndTestsIt)
     server.SetHolding(9, {1, 2});
     {
         DialogDriver user;
-        user.OnDialog(PickModel("MODBUS"))
-            .OnDialog([](QWidget& dialog) {
-                Click(dialog, Modbus::IdInterface);
-                Choose(dialog, Modbus::IdUnit, "1");
-                Click(dialog, Modbus::IdInsert);
-                auto& list = Control<XListCtrl>(dialog, Modbus::IdReadList);
-                TypeIntoCell(list, 1, UnitColumn, "bar");
-                TypeIntoCell(list, 1, AddressColumn, "4x");
-                Choose(dialog, Modbus::IdSerialFormat, "S/N Int32 swap");
-                Type(dialog, Modbus::IdSerialRegister, "40010");
-                Click(dialog, Modbus::IdTest);
-                Click(dialog, IdOk);
-            })
-            .OnDialog([&](QWidget& dialog) {
-                Type(dialog, InterfaceDialog::IdNetAddress, "127.0.0.1");
-                Type(dialog, InterfaceDialog::IdNetPort, QString::number(server.Port()));
-                Type(dialog, InterfaceDialog::IdTimeout, "20,5");
-                Click(dialog, IdOk);
-            })
-            .OnDialog(InsertRun(3, 40001, "INT32"))
-            .OnMessage("Connection to device is OK!");
-        ASSERT_TRUE(Run(DeviceCmd::Add));
+        AddModbusDevice(user, server.Port(), {3, 40001, "INT32"}, [](QWidget& dialog) {
+            auto& list = Control<XListCtrl>(dialog, Modbus::IdReadList);
+            TypeIntoCell(list, 1, UnitColumn, "bar");
+            TypeIntoCell(list, 1, AddressColumn, "4x");
+            Choose(dialog, Modbus::IdSerialFormat, "S/N Int32 swap");
+            Type(dialog, Modbus::IdSerialRegister, "40010");
+        });
     }
     ASSERT_EQ(view->List().model()->rowCount(), exampleDevices + 1);
     EXPECT_THAT(AuditLines(AuditAction::DeviceAdded), ElementsAre("MODBUS - 1"));
@@ -168,7 +132,7 @@ TEST_F(DeviceManager, ModbusListsFollowTheirTypeAndSurviveASetupFile)
         Click(dialog, Modbus::IdLoad);
         Click(dialog, IdOk);
     };
-    const int index = AddModbus(edit, {InsertRun(2, 30001, "FLOAT")});
+    const int index = AddModbus(edit, {InsertRun({2, 30001, "FLOAT"})});
     EXPECT_THAT(ModbusDriver::SettingsOf(GetDevice(index)).readList,
                 ElementsAre(ModbusChannelInfo{.address = 30001, .format = ModbusFormat::FLOAT},
                             ModbusChannelInfo{.address = 30003, .format = ModbusFormat::INT}));
@@ -222,6 +186,83 @@ TEST_F(DeviceManager, EditsAreAuditedAndCancelRestoresTheInterface)
     EXPECT_TRUE(ModbusDriver::SettingsOf(GetDevice(index)).rtu);
     EXPECT_THAT(AuditLines(AuditAction::DeviceSettingChanged), Contains("MODBUS - 1: Device address: 7 (0)"));
     EXPECT_THAT(AuditLines(AuditAction::DeviceSettingChanged), Contains("MODBUS - 1: Comment: Boiler ()"));
+}
+
+TEST_F(DeviceManager, ANewModbusDeviceIsUsedInAProjectAndItsValuesAreRecorded)
+{
+    ModbusServer server;
+    server.SetHolding(0, {0x4148, 0, 0xC020, 0});
+    DialogDriver user;
+    const int index = AddModbusDevice(user, server.Port(), {2, 40001, "FLOAT"});
+    const auto project = StartProjectWith(user, index, program.example.Path("Boiler.pro"));
+
+    const auto recorded = [&] {
+        return DataFileDecoder({.channels = 2, .crc = project->settings.format.blockCrc})
+            .Decode(ReadTestFile(program.example.Path("Boiler.dat")))
+            .blocks;
+    };
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !recorded().empty(); }, 60000));
+    EXPECT_THAT(recorded().front().values, ElementsAre(DecodedValue{0, 12.5}, DecodedValue{0, -2.5}));
+
+    Select(index);
+    EXPECT_FALSE(Run(DeviceCmd::Remove));
+    ASSERT_TRUE(Run(DeviceCmd::ListProjects));
+    const XListCtrl& report = FindOpenView<ReportView>()->List();
+    EXPECT_EQ(report.GetCellText(0, 0) + report.GetCellText(1, 0), "MODBUS - 1:Boiler");
+}
+
+TEST_F(DeviceManager, TheWriteTabDeclaresOutputs)
+{
+    constexpr int OutputColumn = 2;
+    constexpr int PresetColumn = 6;
+    const auto edit = [](QWidget& dialog) {
+        Control<QTabWidget>(dialog, Modbus::IdTabs).setCurrentIndex(1);
+        Click(dialog, Modbus::IdInsert);
+        auto& list = Control<XListCtrl>(dialog, Modbus::IdWriteList);
+        TypeIntoCell(list, 0, PresetColumn, "1,5");
+        ScriptedPrompts user;
+        user.choices = {static_cast<int>(ModbusOutputKind::Coil)};
+        list.SetCellCheck(1, MarkColumn, 1);
+        emit list.horizontalHeader()->sectionClicked(OutputColumn);
+        Click(dialog, IdOk);
+    };
+    const int index = AddModbus(edit, {InsertRun({2, 1, "FLOAT"})});
+    EXPECT_THAT(ModbusDriver::SettingsOf(GetDevice(index)).writeList,
+                ElementsAre(ModbusChannelInfo{.address = 1, .format = ModbusFormat::FLOAT, .preset = "1,5"},
+                            ModbusChannelInfo{.address = 3, .outputKind = ModbusOutputKind::Coil}));
+}
+
+TEST_F(DeviceManager, TheDeleteKeyRemovesTheSelectedRowOfASortedListIfTheCommandWould)
+{
+    const int index = AddModbus([](QWidget& dialog) { Click(dialog, IdOk); }, {});
+    ASSERT_TRUE(Run(DeviceCmd::Details));
+    emit view->findChild<QTreeView*>()->header()->sectionClicked(0);
+    ScriptedPrompts user;
+    user.answers = {REQ_CONFIRMED};
+    const auto pressDelete = [&] {
+        program.Frame().activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&program.Frame()));
+        view->List().setFocus();
+        Select(0);
+        ASSERT_EQ(view->GetSelectedDevice(), index);
+        QTest::keyClick(&view->List(), Qt::Key_Delete);
+    };
+
+    LogInWith({Right::TestDevice});
+    pressDelete();
+    EXPECT_THAT(user.shown, testing::IsEmpty());
+    LogInWith({Right::HandleDevices});
+    pressDelete();
+    EXPECT_EQ(DeviceCount(), exampleDevices);
+}
+
+TEST_F(DeviceManager, NothingChangesWhileAConfigurationWindowIsOpen)
+{
+    ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
+    ScriptedPrompts user;
+    EXPECT_TRUE(Run(DeviceCmd::Add) && Run(DeviceCmd::Remove));
+    emit view->List().doubleClicked(view->List().model()->index(0, 0));
+    EXPECT_EQ(user.shown.filter("close all project configuration windows").size(), 3);
 }
 
 } // namespace

@@ -244,8 +244,9 @@ void DetachEntries(const LockedIoList<Entry>& list, int removed)
 void RemoveDevice(int index)
 {
     Audit(AuditAction::DeviceRemoved, GetDevice(index).name);
-    FreeRecord(index);
+    // The measurement thread also writes the outputs of devices that are not in use.
     const MeasurementPause pause;
+    FreeRecord(index);
     const std::span<DeviceInterfaceData> devices = ConfiguredDevices();
     std::move(devices.begin() + index + 1, devices.end(), devices.begin() + index);
     devices.back() = {};
@@ -356,6 +357,19 @@ QStringList CollectProjectsUsingDevices(const std::vector<int>& indexes)
         }
     }
     return lines;
+}
+
+QStringList FindProjectsUsingDevices(const std::vector<int>& indexes)
+{
+    RemoteClient& client = Connected<RemoteClient>();
+    const int server = client.ProjectServerConnection();
+    if (server == NoConnection)
+        return CollectProjectsUsingDevices(indexes);
+    QByteArray request;
+    for (const int index : indexes)
+        request += FormatBytes("%d\n", index);
+    const auto reply = client.ZClientSendCommandText(server, ZServCommand::ListProjectsOfDevices, request);
+    return reply && !reply->isEmpty() ? FromCodePage(*reply).split('\n') : QStringList();
 }
 
 void QueryDeviceInfo(int index)

@@ -25,6 +25,8 @@ void ToggleSetupLock(int index);
 
 /// For each device its name and the open projects that scan it.
 QStringList CollectProjectsUsingDevices(const std::vector<int>& indexes);
+/// The same, but a client asks its server.
+QStringList FindProjectsUsingDevices(const std::vector<int>& indexes);
 
 /// Reads the channel table of an open device anew, after its setup has changed, and has the running projects check it.
 void QueryDeviceInfo(int index);

@@ -419,9 +419,11 @@ void EditSetup(int index, const QString& file)
 
 void ShowDeviceCommands(int index)
 {
-    if (CheckDeviceTypeServed(GetDevice(index).type) &&
-        SendDeviceCommand(DEV_CMD_SEND_USER_COMMAND, index) == DEV_STATUS_EXCEPTION)
-        ServiceMessage(text::OperationFailed);
+    if (!CheckDeviceTypeServed(GetDevice(index).type) ||
+        SendDeviceCommand(DEV_CMD_SEND_USER_COMMAND, index) != DEV_STATUS_EXCEPTION)
+        return;
+    WriteLogLine("DMView::OnDmSendCmd");
+    ServiceMessage(text::OperationFailed);
 }
 
 ExternalEdit& TheExternalEdit()

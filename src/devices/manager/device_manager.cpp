@@ -17,6 +17,7 @@
 #include "devices/manager/dm_view.h"
 #include "devices/manager/texts.h"
 #include "project/runtime/texts.h"
+#include "ui/main/docking_bars.h"
 #include "ui/main/window_commands.h"
 #include "ui/main/window_openers.h"
 #include "ui/toolkit/controls/window_helpers.h"
@@ -27,6 +28,7 @@
 #include "ui/toolkit/style/icons.h"
 #include "views/report/report_window.h"
 
+#include <QPixmap>
 #include <QShortcut>
 
 // The automatic logout can close the window while one of its dialogs is open, so no command holds on to the view.
@@ -34,6 +36,7 @@
 namespace {
 
 constexpr Rect DefaultWindowRect = {0, 0, 700, 500};
+constexpr int TrueColorDepth = 24;
 
 bool IsCameraBeingEdited()
 {
@@ -94,7 +97,10 @@ void AddFromCatalogue()
 {
     if (!CheckNoConfigurationOpen())
         return;
-    if (const DeviceType type = SelectDeviceTypeFromCatalogue(); type != DeviceType::None)
+    const DeviceType type = SelectDeviceTypeFromCatalogue();
+    if (IsThermalCameraType(type) && QPixmap::defaultDepth() < TrueColorDepth)
+        ShowMessage(text::TrueColorNeeded);
+    else if (type != DeviceType::None)
         AddDevice(type);
     RefreshWindow();
 }
@@ -120,7 +126,7 @@ void ListProjectsUsingDevices(const std::vector<int>& selected)
     OpenReportWindow({.title = LoadResourceText(text::DevicesInProjects),
                       .headers = {QString()},
                       .columnWidths = {150},
-                      .rows = CollectProjectsUsingDevices(selected),
+                      .rows = FindProjectsUsingDevices(selected),
                       .size = {550, 350}});
 }
 
@@ -224,9 +230,10 @@ void DefineCommands()
     DefineViewCommand(DeviceCmd::ReceiveSetup, "&Receive setup", LoadIcon(Icon::Download));
     DefineViewCommand(DeviceCmd::SendSetup, "&Send setup", LoadIcon(Icon::Upload));
     DefineViewCommand(DeviceCmd::EditSetup, "&Edit setup", LoadIcon(Icon::Edit));
-    DefineViewCommand(DeviceCmd::LockSetup, "Lock setup file to device", LoadIcon(Icon::Locked));
+    DefineViewCommand(DeviceCmd::LockSetup, "Lock setup file to device", LoadIcon(Icon::Locked), "Lock setup");
     DefineViewCommand(DeviceCmd::Test, "&Test device", LoadIcon(Icon::Connected));
-    DefineViewCommand(DeviceCmd::SendCommands, "Device commands", LoadIcon(Icon::Settings));
+    DefineViewCommand(DeviceCmd::SendCommands, "Device commands", LoadIcon(Icon::Settings),
+                      "Send control commands to device");
     DefineViewCommand(DeviceCmd::QornEditor, "QORN editor", LoadIcon(Icon::Script));
     DefineViewCommand(DeviceCmd::ListProjects, "Lists all projects with this device", LoadIcon(Icon::Find));
 }
@@ -235,6 +242,7 @@ std::unique_ptr<MDIFrame> MakeWindow(const WindowRequest&)
 {
     if (FindOpenView<DMView>())
         return nullptr;
+    Connected<DockingBars>().HideForView();
     DefineCommands();
     auto view = std::make_unique<DMView>();
     HandleCommandsOfTable(*view);

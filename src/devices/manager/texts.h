@@ -12,6 +12,8 @@ inline constexpr Text ExternalSetupWillBeLost{
 inline constexpr Text AddNewDevice{1869, "Add new device"};
 inline constexpr Text DeviceSerialColumn{2463, "Serial no."};
 inline constexpr Text CloseThermoWindowFirst{2792, "You have to close thermo window first!"};
+inline constexpr Text TrueColorNeeded{
+    2930, "The system should be set to at least 24bit colors (true color) to run the infrared module of ZELK."};
 inline constexpr Text DeviceSuspendedColumn{3084, "Suspended"};
 inline constexpr Text CommonDevices{3181, "Common"};
 inline constexpr Text TopicDeviceConfiguration{3394, "Device_configuration"};

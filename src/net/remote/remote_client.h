@@ -42,6 +42,7 @@ struct RemoteAlarmState {
 enum class ZServCommand : int {
     ListDevices = 15,
     ListPrinters = 23,
+    ListProjectsOfDevices = 25, ///< The text holds one device index on each line.
     ListDownloads = 28,
 };
 
@@ -63,6 +64,11 @@ public:
     virtual bool ZClientSendMessage(int /*connection*/, ZServMessage, const RemotePayload& = {}) { return false; }
     /// The reply, in the code page; empty when the request failed.
     virtual std::optional<QByteArray> ZClientSendCommand(int /*connection*/, ZServCommand) { return std::nullopt; }
+    /// The same for a request that carries a text.
+    virtual std::optional<QByteArray> ZClientSendCommandText(int /*connection*/, ZServCommand, const QByteArray&)
+    {
+        return std::nullopt;
+    }
     /// Sends the message to the service and waits for its answer; empty when none came in time.
     virtual std::optional<ServiceAnswer> AskService(ZServMessage, const RemotePayload&, double /*timeoutSeconds*/)
     {

@@ -1,5 +1,6 @@
 #include "acquisition/devices/setup_transfer.h"
 
+#include "acquisition/devices/device_editing.h"
 #include "common/files/file_content.h"
 #include "common/files/folders.h"
 #include "devices/core/connection/network_links.h"
@@ -47,6 +48,25 @@ TEST_F(SetupTransfer, SendsAllButHeldBackLinesAndReportsRejectedOnes)
     EXPECT_EQ(SendSetupFileToDevice(file, index, {.skipText = "SR1\r\n"}), TransferResult::Done);
     EXPECT_EQ(recorder.Received(), "SR1\r\nSX\r\nST\r\n");
     EXPECT_THAT(errors, testing::ElementsAre("SX  --> E1 001"));
+}
+
+TEST_F(SetupTransfer, CancelEndsTheWaitForABusyPort)
+{
+    const int index = AddOnNetwork(DeviceType::ADC);
+    GetDevice(AddOnNetwork(DeviceType::ADC)).selected = true;
+    WriteWholeFile(file, "SR1\r\n");
+    user.cancelAtPercent = 0;
+    EXPECT_EQ(SendSetupFileToDevice(file, index), TransferResult::Cancelled);
+}
+
+TEST_F(SetupTransfer, OnlyAnOpenDeviceIsAskedForItsInformation)
+{
+    ScriptedDevice& meter = devices.AddScripted();
+    QueryDeviceInfo(meter.Index());
+    meter.Record().openState = OpenState::Open;
+    QueryDeviceInfo(meter.Index());
+    EXPECT_EQ(meter.Count(DEV_CMD_GET_DEVICE_INFO), 1);
+    EXPECT_TRUE(meter.Record().deviceInfoRead);
 }
 
 TEST_F(SetupTransfer, ReceivesUpToTheEndLine)

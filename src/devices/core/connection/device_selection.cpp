@@ -70,10 +70,12 @@ bool AddressStation(int index, bool close)
 bool IsDevicePortBusy(int index)
 {
     const DeviceInterfaceData& device = GetDevice(index);
+    const auto holdsPort = [&device](const DeviceInterfaceData& other) {
+        return other.selected && &other != &device && SharePort(device, other);
+    };
+    // The record behind the last device is the one being added, which its dialog can test.
     return HasPortToShare(device.interfaceType) &&
-           std::ranges::any_of(ConfiguredDevices(), [&device](const DeviceInterfaceData& other) {
-               return other.selected && &other != &device && SharePort(device, other);
-           });
+           (std::ranges::any_of(ConfiguredDevices(), holdsPort) || holdsPort(GetDevice(DeviceCount())));
 }
 
 QByteArray MakeSelectString(int index, bool close)

@@ -61,6 +61,29 @@ struct PDaqSettings : DriverData {
     std::array<int, ExtraValueCount> extraValues = {};
 };
 
+/// The settings object of a WT power analyser.
+struct WTSettingsInfo : DriverData {
+    QString user = "anonymous";
+    QString password;
+    QString usbId = "1";
+    bool harmonics = false;
+    int harmonicOrder = 40;
+    bool remoteLockout = true;
+    int listItems = 64;
+
+    int ChannelCount() const
+    {
+        constexpr int NormalItems = 255;
+        return NormalItems + (harmonics ? listItems * (harmonicOrder + 2) : 0);
+    }
+};
+
+/// What the standard dialog edits of the settings object of an ADAM-6000 module.
+struct Adam6000Options : DriverData {
+    bool counter16Bit = false;  ///< A6051
+    QStringList outputComments; ///< A6060 and A6066: one for each relay
+};
+
 /// The settings object of a thermal camera.
 struct ThermalDriverSettings : DriverData {
     virtual ThermoViewSettings& ImageSettings() = 0;

@@ -67,6 +67,10 @@ bool EndJob(const DriverCall& call, const DeviceOutputInfo* job)
         call.device.digitalOutputs.pop_front();
     if (!call.device.digitalOutputs.empty())
         return true;
+    // A reconnection has left it open or blocked, but it is still the jobs' to close.
+    if (DeviceInterfaceData& device = call.device;
+        device.busyMark && !device.inUse && device.scanValues.empty() && device.openState != OpenState::Closed)
+        device.openState = OpenState::Acquired;
     ReleaseDevice(call.index);
     call.device.measurementHold = OutputState::None;
     return false;

@@ -1,9 +1,20 @@
 #include "devices/drivers/kit/stepped_poll.h"
 
+#include "common/log/log.h"
 #include "common/time/clock.h"
 #include "devices/core/connection/device_connection.h"
 #include "devices/core/connection/device_io.h"
 #include "devices/core/connection/network_links.h"
+
+namespace {
+
+void Trace(const DriverCall& call, const char* step)
+{
+    if (TraceLevel() != TraceLevelOff)
+        WriteTrace(step, call.device.name);
+}
+
+} // namespace
 
 DeviceStatus SteppedPoll::Step(const DriverCall& call)
 {
@@ -33,19 +44,26 @@ DeviceStatus SteppedPoll::StartScan(const DriverCall& call)
     OpenResult selected = SelectDevice(call.index);
     if (selected == OpenResult::NotPossible) {
         selected = ReconnectDevice(call.index, true);
-        if (selected == OpenResult::Ok)
+        if (selected == OpenResult::Ok) {
+            Trace(call, "ReInitInterface OK");
             Reconnected(call);
+        }
     }
     if (selected == OpenResult::Busy)
         return DEV_STATUS_BUSY;
     if (selected != OpenResult::Ok)
         return Finish(call, DEV_STATUS_ERROR);
+    Trace(call, "GetData0");
     m_request = 0;
     return SendRequest(call);
 }
 
 DeviceStatus SteppedPoll::SendRequest(const DriverCall& call)
 {
+    Trace(call, "GetData1");
+    // What followed the reply before must not be taken for the next one.
+    if (m_request > 0)
+        FlushDeviceInput(call.index);
     const Request request = MakeRequest(call, m_request);
     WriteDeviceBytes(call.index, request.bytes, true);
     call.device.scanBuffer.resize(std::max(request.longestReply, 1));
@@ -70,20 +88,27 @@ DeviceStatus SteppedPoll::AwaitReply(const DriverCall& call)
         ++m_request;
         return Pause(call) > 0 ? Enter(call, Phase::PauseBetweenRequests) : SendRequest(call);
     case Reply::Invalid:
-        return FailAttempt(call, PollError::InvalidReply);
+    case Reply::Misfit:
+        Trace(call, "GetData Error");
+        return FailAttempt(call, reply == Reply::Invalid ? PollError::InvalidReply : PollError::IncompleteReply);
     case Reply::Incomplete:
         break;
     }
     if (count >= std::ssize(device.scanBuffer))
         return FailAttempt(call, PollError::InvalidReply);
-    if (SecondsInPhase() > device.timeout || !IsNetDeviceConnected(call.index))
-        return FailAttempt(call, count > 0 ? PollError::IncompleteReply : PollError::NoReply);
-    return DEV_STATUS_BUSY;
+    const bool connected = IsNetDeviceConnected(call.index);
+    if (connected && SecondsInPhase() <= device.timeout)
+        return DEV_STATUS_BUSY;
+    Trace(call, connected ? "GetData Timeout" : "Connection down");
+    if (count > 0)
+        ReplyBrokeOff(call, QByteArrayView(device.scanBuffer.data(), count));
+    return FailAttempt(call, count > 0 ? PollError::IncompleteReply : PollError::NoReply);
 }
 
 DeviceStatus SteppedPoll::FailAttempt(const DriverCall& call, PollError error)
 {
     DeviceInterfaceData& device = call.device;
+    WriteTrace(QString("Retry %1").arg(device.retryCount), device.name);
     StopDevicePortIO(call.index);
     DeselectDevice(call.index);
     if (IsNetDeviceConnected(call.index) && device.retryCount++ < device.retries)

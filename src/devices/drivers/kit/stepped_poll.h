@@ -20,8 +20,9 @@ protected:
 
     enum class Reply {
         Incomplete, ///< More has to come.
-        Invalid,
-        Taken, ///< A further request follows.
+        Invalid,    ///< Its checksum is wrong.
+        Misfit,     ///< It is not the answer to the request.
+        Taken,      ///< A further request follows.
         TakenLast,
     };
 
@@ -33,6 +34,8 @@ protected:
     virtual double Pause(const DriverCall&) { return 0; }
     /// The connection works again and the device is selected; the scan follows.
     virtual void Reconnected(const DriverCall&) {}
+    /// The time-out has passed with the beginning of a reply.
+    virtual void ReplyBrokeOff(const DriverCall&, QByteArrayView /*received*/) {}
 
 private:
     /// The values of `pollStep`.

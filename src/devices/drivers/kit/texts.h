@@ -13,4 +13,5 @@ inline constexpr Text LoadSetupTitle{2412, "Load setup"};
 inline constexpr Text ReadChannelsTab{2497, "Read channels"};
 inline constexpr Text DeactivateInterfaceUser{2749, "The interface is used by %s!\nDeactivate this device ?"};
 inline constexpr Text TopicInterfaceSelection{3450, "Interface_selection"};
+inline constexpr Text TopicAdam6000{3395, "Adam_6000"};
 } // namespace text

@@ -1,10 +1,13 @@
 #include "devices/drivers/modbus/modbus_driver.h"
 
 #include "common/busy.h"
+#include "common/connector.h"
 #include "common/strings/hex_text.h"
 #include "config/startup/startup_settings.h"
 #include "devices/core/connection/communication_test.h"
 #include "devices/core/connection/device_connection.h"
+#include "devices/core/connection/device_io.h"
+#include "devices/core/device_hooks.h"
 #include "devices/core/last_device_error.h"
 #include "devices/core/texts.h"
 #include "devices/drivers/modbus/modbus_exchange.h"
@@ -96,9 +99,18 @@ DriverAnswer ModbusDriver::TestDevice(const DriverCall& call)
     if (call.block.status != DEV_STATUS_CONTINUE)
         return call.block.status;
     const WaitCursor cursor;
-    if (const OpenResult opened = OpenDeviceWait(call.index, {.flags = OpenFlag::NonBlocking, .select = true});
-        opened != OpenResult::Ok)
+    // A device that is measuring is only borrowed, and keeps its connection. The close gives it back.
+    DeviceMeasurementHooks& measurement = Connected<DeviceMeasurementHooks>();
+    if (measurement.SuspendOnline(call.index) && call.device.requestBusy == 0 &&
+        SelectDevice(call.index) == OpenResult::Ok)
+        FlushDeviceInput(call.index); // notices a peer that has hung up meanwhile
+    if (const OpenResult opened =
+            OpenDeviceWait(call.index, {.flags = OpenFlag::NonBlocking, .select = true, .waitForDevice = true});
+        opened != OpenResult::Ok) {
+        DeselectDevice(call.index);
+        measurement.ResumeDevice(call.index);
         return opened == OpenResult::LoginRefused ? DEV_STATUS_REFUSED : DEV_STATUS_ERROR;
+    }
     const DeviceStatus status = TestOpenDevice(call, SettingsOf(call.device));
     CloseDevice(call.index);
     return status;

@@ -5,11 +5,13 @@
 #include "common/strings/hex_text.h"
 #include "common/time/clock.h"
 #include "config/startup/startup_settings.h"
+#include "devices/core/connection/device_connection.h"
 #include "devices/core/connection/device_io.h"
 #include "devices/core/connection/network_links.h"
 #include "devices/core/table/device_table.h"
 #include "devices/drivers/modbus/modbus_settings.h"
 
+#include <QScopeGuard>
 #include <QtEndian>
 
 #include <algorithm>
@@ -23,6 +25,7 @@ constexpr int ExceptionBit = 0x80;
 constexpr int ExceptionBody = 1;
 constexpr int EchoBody = 4;
 constexpr int CoilOn = 0xFF00;
+constexpr double PortWaitSeconds = 30;
 
 int WordAt(QByteArrayView bytes, int position)
 {
@@ -164,6 +167,13 @@ void TraceModbus(int deviceIndex, const char* what, QByteArrayView frame)
 
 ModbusReply RunModbusExchange(int deviceIndex, const ModbusExchange& exchange)
 {
+    // Other devices of the line or the gateway may be measuring.
+    const bool holdsPort = GetDevice(deviceIndex).selected;
+    if (!holdsPort && SelectDevice(deviceIndex, PortWaitSeconds) != OpenResult::Ok)
+        return {};
+    const auto release = qScopeGuard([=] { holdsPort ? OpenResult::Ok : DeselectDevice(deviceIndex); });
+
+    FlushDeviceInput(deviceIndex);
     std::array<std::uint8_t, ModbusExchange::MaxFrameSize> buffer{};
     WriteDeviceBytes(deviceIndex, exchange.Request(), true);
     TraceModbus(deviceIndex, "Modbus sent:", exchange.Request());
@@ -178,10 +188,7 @@ ModbusReply RunModbusExchange(int deviceIndex, const ModbusExchange& exchange)
     }
     SetDeviceReceiveBuffer(deviceIndex, {});
     TraceModbus(deviceIndex, "Modbus received:", received);
-    const ModbusReply reply{exchange.Judge(received), received.toByteArray()};
-    if (reply.verdict == ModbusExchange::Verdict::Malformed)
-        FlushDeviceInput(deviceIndex);
-    return reply;
+    return {exchange.Judge(received), received.toByteArray()};
 }
 
 std::optional<QByteArray> ModbusReadRegisters(int deviceIndex, int startAddress, int count, ModbusFunction function,

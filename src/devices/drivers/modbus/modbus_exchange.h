@@ -85,7 +85,8 @@ struct ModbusReply {
     QByteArray bytes;
 };
 
-/// Sends the request to an open device and waits for its reply, at most for the device's time-out.
+/// Sends the request to an open device and waits for its reply, at most for the device's time-out. It
+/// also waits for the port unless the device is selected, which on the measurement thread it must be.
 ModbusReply RunModbusExchange(int deviceIndex, const ModbusExchange& exchange);
 
 /// Under the device's name, while tracing is on.

@@ -7,6 +7,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/system/program_folders.h"
+#include "devices/core/connection/device_connection.h"
 #include "devices/core/connection/device_io.h"
 #include "devices/core/connection/network_links.h"
 #include "devices/core/ports/xnet.h"
@@ -55,10 +56,14 @@ bool ModbusHistory::IsReading()
         WriteTrace(partial ? "MODBUS Partial history read" : "MODBUS H8");
         m_due = partial && ++m_partialReads < MaxPartialReads;
         FlushDeviceInput(m_device);
+        DeselectDevice(m_device);
     }
     const std::shared_ptr<XNet> link = m_due ? GetDeviceNetConnection(m_device) : nullptr;
     if (!link || !link->IsConnected())
         return false;
+    // Other devices may share the connection.
+    if (const OpenResult selected = SelectDevice(m_device); selected != OpenResult::Ok)
+        return selected == OpenResult::Busy;
     m_due = false;
     m_outcome = Outcome::Running;
     WriteTrace("MODBUS H1");

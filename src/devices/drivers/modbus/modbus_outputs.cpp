@@ -1,16 +1,19 @@
 #include "devices/drivers/modbus/modbus_outputs.h"
 
 #include "common/numbers/number_scanner.h"
+#include "common/numbers/number_text.h"
 #include "common/time/clock.h"
 #include "config/startup/startup_settings.h"
 #include "devices/core/connection/device_connection.h"
 #include "devices/core/connection/device_io.h"
+#include "devices/core/connection/network_links.h"
 #include "devices/drivers/modbus/modbus_values.h"
 
 namespace {
 
 constexpr int RepeatedCoilState = 2;
 constexpr int TimeoutsBeforeReconnection = 3;
+constexpr double ReconnectWaitSeconds = 10;
 
 struct PendingValue {
     const ModbusChannelInfo* entry;
@@ -73,8 +76,9 @@ std::optional<ModbusExchange> TakeFrame(int deviceIndex, const ModbusSettings& s
 void WriteModbusPresets(int deviceIndex, const ModbusSettings& settings)
 {
     for (const ModbusChannelInfo& entry : settings.writeList) {
-        float value = 0;
-        if (NumberScanner(entry.preset.toLatin1()).ReadList(',', value) == 0)
+        bool isNumber = true;
+        const auto value = static_cast<float>(ParseFloatValue(entry.preset, &isNumber));
+        if (entry.preset.trimmed().isEmpty() || (!isNumber && value == 0))
             continue;
         const QByteArray registers = EncodeModbusValue(entry.format, value, settings.swapWords);
         if (entry.outputKind == ModbusOutputKind::Coil)
@@ -111,10 +115,10 @@ OutputProgress ModbusOutputWriter::SendNext(const DriverCall& call, const Modbus
     OpenResult selected = call.device.requestBusy != 0 ? OpenResult::Busy : SelectDevice(call.index);
     if (selected == OpenResult::NotPossible)
         selected = ReconnectDevice(call.index, true);
-    if (selected == OpenResult::Busy)
-        return OutputProgress::Running;
-    if (selected != OpenResult::Ok)
-        return End(call.index, job, OutputProgress::Failed);
+    if (selected != OpenResult::Ok) {
+        const bool waits = selected == OpenResult::Busy || GetPerformanceSeconds() < m_reconnectLimit;
+        return waits ? OutputProgress::Running : End(call.index, job, OutputProgress::Failed);
+    }
 
     m_framePosition = job.position;
     m_exchange = *TakeFrame(call.index, settings, job);
@@ -149,7 +153,8 @@ OutputProgress ModbusOutputWriter::AwaitEcho(const DriverCall& call, const Modbu
         DeselectDevice(call.index);
         return OutputProgress::Running;
     }
-    if (verdict == Incomplete && GetPerformanceSeconds() - m_sendTime <= call.device.timeout)
+    if (verdict == Incomplete && GetPerformanceSeconds() - m_sendTime <= call.device.timeout &&
+        IsNetDeviceConnected(call.index))
         return OutputProgress::Running;
 
     TraceModbus(call.index, "SetOutputs Timeout");
@@ -163,6 +168,7 @@ OutputProgress ModbusOutputWriter::AwaitEcho(const DriverCall& call, const Modbu
     // A device that is never polled has no other chance to find its connection again.
     if (!settings.readList.empty() || m_timeouts > TimeoutsBeforeReconnection)
         return End(call.index, job, OutputProgress::Failed);
+    m_reconnectLimit = GetPerformanceSeconds() + ReconnectWaitSeconds;
     job.position = m_framePosition;
     job.awaitingAnswer = false;
     return OutputProgress::Running;
@@ -175,6 +181,7 @@ OutputProgress ModbusOutputWriter::End(int deviceIndex, DeviceOutputInfo& job, O
         DeselectDevice(deviceIndex);
     }
     m_timeouts = 0;
+    m_reconnectLimit = 0;
     m_refused = false;
     return progress;
 }

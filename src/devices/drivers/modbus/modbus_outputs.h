@@ -29,5 +29,6 @@ private:
     double m_sendTime = 0;
     int m_framePosition = 0; ///< of the job, where the frame in flight begins
     int m_timeouts = 0;
+    double m_reconnectLimit = 0; ///< until which the job waits for a new connection
     bool m_refused = false;
 };

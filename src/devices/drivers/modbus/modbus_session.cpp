@@ -5,6 +5,7 @@
 #include "config/startup/startup_settings.h"
 #include "devices/core/connection/device_connection.h"
 #include "devices/core/connection/device_io.h"
+#include "devices/core/connection/network_links.h"
 
 #include <algorithm>
 
@@ -66,6 +67,11 @@ void ModbusSession::Reconnected(const DriverCall&)
     m_history.MarkDue();
 }
 
+void ModbusSession::ReplyBrokeOff(const DriverCall& call, QByteArrayView received)
+{
+    TraceModbus(call.index, "Modbus partially received:", received);
+}
+
 double ModbusSession::Pause(const DriverCall&)
 {
     return m_settings.waitMilliseconds / MillisecondsPerSecond;
@@ -73,6 +79,7 @@ double ModbusSession::Pause(const DriverCall&)
 
 SteppedPoll::Request ModbusSession::MakeRequest(const DriverCall& call, int number)
 {
+    TraceModbus(call.index, "Modbus start sending:");
     if (number == 0 && m_fifo)
         m_samples = std::clamp(TruncateToInt(std::round(call.device.sampleInterval / m_settings.samplePeriod)), 1,
                                MaxFifoSamples);
@@ -91,7 +98,7 @@ SteppedPoll::Reply ModbusSession::TakeReply(const DriverCall& call, int number, 
         return Reply::Incomplete;
     TraceModbus(call.index, verdict == Malformed && m_framing.rtu ? "Modbus CRC error" : "Modbus received:", received);
     if (verdict == Malformed || (verdict == Refused && !m_framing.rtu && m_framing.checkHeader))
-        return Reply::Invalid;
+        return m_framing.rtu ? Reply::Invalid : Reply::Misfit;
     StoreBlock(call.device, m_blocks[number],
                verdict == Answered ? std::optional(m_exchange.Data(received)) : std::nullopt);
     if (number + 1 < std::ssize(m_blocks))
@@ -145,17 +152,23 @@ void ModbusSession::KeepAlive(const DriverCall& call)
         AwaitKeepAlive(call);
         return;
     }
-    if (device.autoRun.openOnDemand != 0 || GetPerformanceSeconds() - m_lastAccess < IdleSeconds || device.selected)
+    if (device.autoRun.openOnDemand != 0 || GetPerformanceSeconds() - m_lastAccess < IdleSeconds)
         return;
-    if (device.openState == OpenState::Blocked && device.EffectiveSuspendMode() == SuspendMode::Running) {
+    if (device.selected || device.onlineSuspendCount > 0 || device.EffectiveSuspendMode() != SuspendMode::Running)
+        return;
+    if (device.openState == OpenState::Blocked) {
         if (ReconnectDevice(call.index) == OpenResult::Ok) {
             TraceModbus(call.index, "Reconnected by KeepAlive");
             m_history.MarkDue();
-            WriteModbusCoilList(call.index, m_settings.coilsAtStart, CoilSelection::AfterReconnection);
+            // On this thread nobody may wait for the port; the next scan writes them then.
+            m_coilsDue = SelectDevice(call.index) != OpenResult::Ok;
+            if (!m_coilsDue)
+                WriteModbusCoilList(call.index, m_settings.coilsAtStart, CoilSelection::AfterReconnection);
+            DeselectDevice(call.index);
         }
         NoteAccess(device);
     } else if (device.openState == OpenState::Open && device.interfaceType == InterfaceType::ETHERNET &&
-               !m_history.IsPending() && !IsDevicePortBusy(call.index)) {
+               !m_history.IsPending() && SelectDevice(call.index) != OpenResult::Busy) {
         SendKeepAlive(call);
     }
 }
@@ -185,9 +198,11 @@ void ModbusSession::AwaitKeepAlive(const DriverCall& call)
         return;
     }
     SetDeviceReceiveBuffer(call.index, {});
+    DeselectDevice(call.index);
     device.requestBusy = 0;
     if (!alive) {
-        TraceModbus(call.index, "KeepAlive failed");
+        TraceModbus(call.index,
+                    IsNetDeviceConnected(call.index) ? "KeepAlive failed" : "KeepAlive failed connection down");
         ReconnectDevice(call.index);
         Reconnected(call);
     }

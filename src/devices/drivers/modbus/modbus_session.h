@@ -26,6 +26,7 @@ protected:
     Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override;
     double Pause(const DriverCall&) override;
     void Reconnected(const DriverCall& call) override;
+    void ReplyBrokeOff(const DriverCall& call, QByteArrayView received) override;
 
 private:
     void StoreBlock(DeviceInterfaceData& device, const ModbusBlock& block, std::optional<QByteArrayView> data) const;

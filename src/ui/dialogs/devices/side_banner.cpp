@@ -1,6 +1,7 @@
 #include "ui/dialogs/devices/side_banner.h"
 
 #include "devices/core/table/device_table.h"
+#include "devices/core/table/device_type_rules.h"
 #include "ui/toolkit/controls/control_id.h"
 #include "ui/toolkit/draw/qt_geometry.h"
 #include "ui/toolkit/style/icons.h"
@@ -27,7 +28,7 @@ SideBanner& SideBanner::Init(QWidget& dialog, int deviceIndex)
     SetControlId(*banner, Id);
     if (deviceIndex >= 0) {
         banner->title = GetDevice(deviceIndex).name;
-        banner->icon = LoadIcon(Icon::Device);
+        banner->icon = NamedIcon(GetDevicePictureName(GetDevice(deviceIndex).type));
     }
     banner->resize(deviceIndex >= 0 ? WidthWithIcon : BareWidth, dialog.height());
     if (QLayout* layout = dialog.layout())

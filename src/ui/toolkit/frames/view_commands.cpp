@@ -7,10 +7,10 @@
 #include "ui/toolkit/menus/command_registry.h"
 #include "ui/toolkit/style/icons.h"
 
-void DefineViewCommand(CommandId id, const QString& caption, const QIcon& icon)
+void DefineViewCommand(CommandId id, const QString& caption, const QIcon& icon, const QString& statusTip)
 {
     if (!TheCommandRegistry().Find(id))
-        TheCommandRegistry().Define({.id = id, .caption = caption, .icon = icon});
+        TheCommandRegistry().Define({.id = id, .caption = caption, .icon = icon, .statusTip = statusTip});
 }
 
 void HandleListOutput(XListView& view)

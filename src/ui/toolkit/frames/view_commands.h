@@ -15,7 +15,7 @@ inline constexpr CommandId ExportListCommand = 33254;
 inline constexpr CommandId PrintListCommand = 33255;
 
 /// Gives a command that is in no main menu its caption and picture, unless it has them.
-void DefineViewCommand(CommandId id, const QString& caption, const QIcon& icon);
+void DefineViewCommand(CommandId id, const QString& caption, const QIcon& icon, const QString& statusTip = {});
 
 /// Export and Print, enabled while the list has rows.
 void HandleListOutput(XListView& view);

@@ -1,15 +1,21 @@
 #include "common/system/program_folders.h"
 #include "config/startup/startup_settings.h"
 #include "devices/core/commands/command_processor.h"
+#include "devices/core/connection/device_connection.h"
+#include "devices/core/connection/device_io.h"
 #include "devices/core/connection/network_links.h"
 #include "devices/core/io_lists/digital_outputs.h"
 #include "devices/core/io_lists/io_lists.h"
+#include "devices/core/ports/xcom.h"
+#include "devices/core/ports/xnet.h"
 #include "devices/core/table/scan_record.h"
 #include "devices/drivers/modbus/modbus_driver.h"
 #include "devices/drivers/modbus/modbus_exchange.h"
 #include "platform/library.h"
+#include "support/data_file_decoder.h"
 #include "support/modbus_server.h"
 #include "support/peers.h"
+#include "support/test_clock.h"
 #include "support/test_devices.h"
 #include "support/test_folder.h"
 
@@ -92,9 +98,70 @@ protected:
 
 class ModbusOverTcp : public ModbusDevice, public testing::Test {};
 
+/// The test plays the device, byte by byte. The parameter tells RTU over a pty from TCP.
+class ModbusPeer : public ModbusDevice, public testing::TestWithParam<bool> {
+protected:
+    ModbusPeer()
+    {
+        settings.rtu = GetParam();
+        ChangeStartupSettings(
+            [](StartupSettings& startup) { startup.deviceMode.Set(DeviceMode::ModbusTransactionIdZero); });
+    }
+
+    void Connect()
+    {
+        peer.reset();
+        if (settings.rtu) {
+            device.interfaceType = InterfaceType::COMPORT;
+            device.address = ComNumber;
+            peer = std::make_unique<PtyPeer>(ComNumber);
+        } else {
+            peer = std::make_unique<TcpPeer>();
+            UseTcp(static_cast<TcpPeer&>(*peer).Port());
+        }
+    }
+
+    QByteArray Reply(char value) const
+    {
+        const QByteArray body = QByteArray::fromHex("01030200") + value;
+        if (!settings.rtu)
+            return QByteArray::fromHex("000000000005") + body;
+        const QByteArray crc = DataFileDecoder::Crc(body);
+        return body + crc[1] + crc[0];
+    }
+
+    void Step()
+    {
+        if (status == DEV_STATUS_BUSY)
+            status = SendDeviceCommand(DEV_CMD_GET_DATA, index);
+    }
+
+    void StepUntilAsked()
+    {
+        Step();
+        EXPECT_EQ(peer->Read(settings.rtu ? 8 : 12).size(), settings.rtu ? 8 : 12);
+    }
+
+    /// Lets the driver look once all the bytes have arrived.
+    void Deliver(const QByteArray& bytes)
+    {
+        peer->Write(bytes);
+        EXPECT_TRUE(Eventually([&] {
+            const std::size_t waiting =
+                settings.rtu ? GetDeviceSerialPort(index)->BytesWaiting() : GetDeviceNetConnection(index)->Peek();
+            return std::cmp_greater_equal(waiting, bytes.size());
+        }));
+        Step();
+    }
+
+    std::unique_ptr<Peer> peer;
+    DeviceStatus status = DEV_STATUS_BUSY;
+};
+
 } // namespace
 
 INSTANTIATE_TEST_SUITE_P(TcpAndRtu, Modbus, testing::Bool());
+INSTANTIATE_TEST_SUITE_P(TcpAndRtu, ModbusPeer, testing::Bool());
 
 TEST_P(Modbus, ReadsEveryFormat)
 {
@@ -157,7 +224,7 @@ TEST_P(Modbus, WritesPresetsCoilListsAndOutputs)
 {
     using enum ModbusOutputKind;
     settings.writeList = {{.address = 1, .preset = "-2"},
-                          {.address = 2, .format = FLOAT},
+                          {.address = 2, .format = FLOAT, .preset = "1,5"},
                           {.address = 4, .format = INT32},
                           {.address = 9, .outputKind = Digital},
                           {.address = 3, .outputKind = Coil},
@@ -166,7 +233,7 @@ TEST_P(Modbus, WritesPresetsCoilListsAndOutputs)
     settings.coilsAtStart = "20;21,2";
     settings.coilsAtStop = "20,0";
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
-    EXPECT_THAT(server->Holding(0, 1), ElementsAre(0xFFFE));
+    EXPECT_THAT(server->Holding(0, 2), ElementsAre(0xFFFE, 0x3FC0));
     EXPECT_TRUE(server->Coil(7) && server->Coil(19) && server->Coil(20));
 
     const auto write = [&](const char* name, float value) {
@@ -233,6 +300,99 @@ TEST_F(ModbusOverTcp, AHistoryReadThatKeepsGivingUpIsTriedThreeTimes)
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
     EXPECT_THAT(Scan(), ElementsAre(0));
     EXPECT_EQ(*static_cast<std::atomic<int>*>(library.FindEntry("historyCalls")), 3);
+}
+
+TEST_F(ModbusOverTcp, AKeepAliveHoldsASharedPortAndReconnectsAfterTwoSilentRequests)
+{
+    TestClock clock;
+    TcpPeer peer;
+    UseTcp(peer.Port());
+    // A device that is being added counts, too.
+    DeviceInterfaceData& neighbour = GetDevice(DeviceCount());
+    static_cast<DeviceSettings&>(neighbour) = device;
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    const auto keepAliveAfter = [&](double seconds) {
+        clock.Advance(seconds);
+        SendDeviceCommand(DEV_CMD_KEEP_ALIVE, index);
+        return device.requestBusy.load();
+    };
+
+    neighbour.selected = true;
+    EXPECT_EQ(keepAliveAfter(21), 0);
+    neighbour.selected = false;
+    device.suspendAtStart = SuspendMode::Skipped;
+    EXPECT_EQ(keepAliveAfter(0), 0);
+    device.suspendAtStart = SuspendMode::Running;
+    EXPECT_EQ(keepAliveAfter(0), 1);
+    EXPECT_TRUE(IsDevicePortBusy(DeviceCount()));
+    EXPECT_EQ(peer.Read(12).toHex(), "000100000006010400000001");
+    peer.Write(QByteArray::fromHex("000100000003018402"));
+    EXPECT_TRUE(Eventually([&] { return keepAliveAfter(0) == 0; }));
+    EXPECT_FALSE(IsDevicePortBusy(DeviceCount()));
+
+    EXPECT_EQ(keepAliveAfter(21), 1);
+    EXPECT_EQ(keepAliveAfter(6), 2);
+    EXPECT_EQ(keepAliveAfter(6), 0);
+    EXPECT_EQ(device.openState.load(), OpenState::Blocked);
+    EXPECT_TRUE(Eventually([&] { return keepAliveAfter(21) == 0 && device.openState == OpenState::Open; }));
+}
+
+TEST_F(ModbusOverTcp, AnOutputOutsideAMeasurementWaitsForANewConnectionAndClosesIt)
+{
+    ModbusServer server;
+    UseTcp(server.Port());
+    settings.writeList = {{.address = 1}};
+    InitDeviceIoLists();
+    WriteAnalogOutputByName(device.name + ": AO1", 5);
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, index), DEV_STATUS_CONTINUE);
+    server.Stop();
+    server.Start();
+    EXPECT_EQ(WriteOutputs(), DEV_STATUS_CONTINUE);
+    EXPECT_THAT(server.Holding(0, 1), ElementsAre(5));
+    EXPECT_EQ(device.openState.load(), OpenState::Closed);
+}
+
+TEST_P(ModbusPeer, BadRepliesNeverBecomeValues)
+{
+    TestClock clock;
+    settings.readList = {{.address = 40001}, {.address = 40003}};
+    device.retries = 0;
+    const QByteArray good = Reply(1);
+    const QByteArray garbage(300, 'U');
+    const struct {
+        std::vector<QByteArray> pieces;
+        std::optional<PollError> error;
+    } cases[] = {
+        {{good.left(2), good.mid(2, 3), good.mid(5)}, {}},
+        {{good + good}, {}},
+        {{good + garbage}, {}},
+        {{good.chopped(1)}, PollError::IncompleteReply},
+        {{}, PollError::NoReply},
+        {{garbage}, settings.rtu ? PollError::InvalidReply : PollError::IncompleteReply},
+        {{'\0' + good}, settings.rtu ? PollError::InvalidReply : PollError::IncompleteReply},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        Connect();
+        ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+        device.pollStep = 0;
+        StepUntilAsked();
+        for (const QByteArray& piece : test.pieces)
+            Deliver(piece);
+        if (!test.error) {
+            StepUntilAsked();
+            Deliver(Reply(2));
+        }
+        clock.Advance(device.timeout + 1);
+        Step();
+        EXPECT_EQ(status, test.error ? DEV_STATUS_ERROR : DEV_STATUS_DONE);
+        if (test.error)
+            EXPECT_EQ(device.errorDetail, test.error);
+        else
+            EXPECT_THAT(Record(0), ElementsAre(1, 2));
+        SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+        status = DEV_STATUS_BUSY;
+    }
 }
 
 TEST(ModbusFrames, DamagedRepliesAreNeverAccepted)

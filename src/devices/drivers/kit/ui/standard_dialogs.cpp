@@ -19,16 +19,47 @@ constexpr int MostChannels = 100000;
 constexpr int DigitalInputsOn = 16;
 constexpr int MostSimulatedChannels = 10;
 constexpr int MbmChannels = 13;
+constexpr int MostHarmonicChannels = 64;
 constexpr QSize SizeForBanner(380, 230);
 
-constexpr int ModulePort = 34160;
 constexpr int ModuleDatagramSize = 28;
 constexpr int AddressBytes = 4;
+
+bool IsAdam6000(DeviceType type)
+{
+    using enum DeviceType;
+    return IsAnyTypeOf(type, {A6015, A6017, A6018, A6050, A6051, A6060, A6066, ADQ});
+}
+
+int HighestHarmonicOrder(DeviceType type)
+{
+    using enum DeviceType;
+    return type == WT3000 ? 100 : IsAnyTypeOf(type, {WT500, WT310, WT330}) ? 50 : 500;
+}
+
+/// For a list of the numbers from 1.
+Bound<int> PositionOf(int& number)
+{
+    return {[&number] { return number - 1; }, [&number](int position) { number = std::max(position, 0) + 1; }};
+}
+
+template <class Record>
+Record* SettingsAs(DeviceInterfaceData& device)
+{
+    return dynamic_cast<Record*>(device.driverSettings.get());
+}
+
+void CopyLogin(const WTSettingsInfo& from, WTSettingsInfo& to)
+{
+    to.user = from.user;
+    to.password = from.password;
+    to.usbId = from.usbId;
+}
 
 bool HasFixedChannelCount(DeviceType type)
 {
     using enum DeviceType;
-    return IsAnyTypeOf(type, {ALLDRV, STorq, DPM2531, GSCTRL, A6015, A6017, A6018, A6050, A6051, A6060, A6066, ADQ}) ||
+    return IsAnyTypeOf(type, {ALLDRV, STorq, DPM2531, GSCTRL}) || IsAdam6000(type) ||
            IsInFamilies(type, {WT130, WT1030, DM7552});
 }
 
@@ -68,15 +99,69 @@ StandardDeviceDialog::StandardDeviceDialog(int deviceIndex, std::function<void()
         Body().Button(IdChannelConfiguration, "Channel configuration", std::move(configureChannels));
     if (GetDeviceFamily(type) == DeviceType::OR1400)
         Body().Check(IdDigitalInputs, "Digital inputs", m_digitalInputs.emplace(device.digitalInputsSwitch != 0));
+    if (const auto* analyser = SettingsAs<WTSettingsInfo>(device))
+        AddAnalyserFields(Body(), m_analyser.emplace(m_oldAnalyser.emplace(*analyser)));
+    if (const auto* module = SettingsAs<Adam6000Options>(device))
+        AddModuleFields(Body(), m_module.emplace(*module));
+    if (IsAdam6000(type))
+        SetHelpContext(text::TopicAdam6000.id);
     AddCommentEdit(Body(), IdComment);
     if (type != DeviceType::ALLDRV)
         AddTestButton();
+}
+
+void StandardDeviceDialog::AddAnalyserFields(Form form, WTSettingsInfo& settings)
+{
+    form.Edit(IdLogin, "Login:", settings.user).SetEnabled(!readOnly);
+    form.Password(IdPassword, "Password:", settings.password).SetEnabled(!readOnly);
+    form.Check(IdHarmonics, "Harmonic analysis", settings.harmonics).SetEnabled(!readOnly);
+    form.Check(IdLockPanel, "Lock Panel", settings.remoteLockout).SetEnabled(!readOnly);
+    if (device.type == DeviceType::WT1600)
+        return;
+    form.Choice(IdHarmonicOrder, "Maximum order:", PositionOf(settings.harmonicOrder),
+                NumberTexts(1, HighestHarmonicOrder(device.type)))
+        .SetEnabled(!readOnly);
+    form.Choice(IdHarmonicChannels, "Maximum HA channels:", PositionOf(settings.listItems),
+                NumberTexts(1, MostHarmonicChannels))
+        .SetEnabled(!readOnly);
+    form.Edit(IdUsbId, "USB-ID:", settings.usbId).SetEnabled(!readOnly).VisibleIf([this] {
+        return device.interfaceType == InterfaceType::USB;
+    });
+}
+
+void StandardDeviceDialog::AddModuleFields(Form form, Adam6000Options& options)
+{
+    if (device.type == DeviceType::A6051)
+        form.Check(IdCounter16Bit, "16 Bit Counter", options.counter16Bit);
+    if (IsAnyTypeOf(device.type, {DeviceType::A6060, DeviceType::A6066}))
+        form.Button(IdChannelConfiguration, text::Options, [&comments = options.outputComments] {
+            RunDOCommentsDialog(NumberTexts(1, static_cast<int>(comments.size())), comments);
+        });
+}
+
+void StandardDeviceDialog::PrepareTest()
+{
+    if (m_analyser)
+        CopyLogin(*m_analyser, *SettingsAs<WTSettingsInfo>(device));
+}
+
+void StandardDeviceDialog::OnCancel()
+{
+    if (m_analyser && !readOnly)
+        CopyLogin(*m_oldAnalyser, *SettingsAs<WTSettingsInfo>(device));
+    DeviceDialog::OnCancel();
 }
 
 void StandardDeviceDialog::StoreSettings()
 {
     if (m_digitalInputs)
         device.digitalInputsSwitch = *m_digitalInputs ? DigitalInputsOn : 0;
+    if (m_module)
+        *SettingsAs<Adam6000Options>(device) = *m_module;
+    if (m_analyser && !readOnly) {
+        *SettingsAs<WTSettingsInfo>(device) = *m_analyser;
+        device.channels = m_analyser->ChannelCount();
+    }
 }
 
 TestDrvDialog::TestDrvDialog(int deviceIndex)
@@ -88,8 +173,11 @@ TestDrvDialog::TestDrvDialog(int deviceIndex)
     if (device.type == DeviceType::MBM) {
         channels = MbmChannels;
     } else {
-        const Bound<int> position{[this] { return channels - 1; }, [this](int chosen) { channels = chosen + 1; }};
-        Body().Choice(IdChannels, "Channels:", position, NumberTexts(1, MostSimulatedChannels)).SetEnabled(!readOnly);
+        // A count beyond the list is offered too, so that OK does not lose it.
+        Body()
+            .Choice(IdChannels, "Channels:", PositionOf(channels),
+                    NumberTexts(1, std::max(channels, MostSimulatedChannels)))
+            .SetEnabled(!readOnly);
     }
     AddCommentEdit(Body(), IdComment);
 }
@@ -114,7 +202,8 @@ bool RunDOCommentsDialog(const QStringList& outputs, QStringList& comments)
     return true;
 }
 
-IPAddressDialog::IPAddressDialog() : XDialog("Ethernet module settings")
+IPAddressDialog::IPAddressDialog(QString destination, int port)
+    : XDialog("Ethernet module settings"), m_destination(std::move(destination)), m_port(port)
 {
     m_addresses.fill("0.0.0.0");
     Body().Label("The ip address of the ethernet module can only be read and changed, if the dip switches are set to "
@@ -133,7 +222,7 @@ IPAddressDialog::IPAddressDialog() : XDialog("Ethernet module settings")
 bool IPAddressDialog::Exchange(QByteArray& datagram)
 {
     std::optional<WaitCursor> cursor(std::in_place);
-    const bool answered = UdpExchange("255.255.255.255", ModulePort, datagram);
+    const bool answered = UdpExchange(m_destination, m_port, datagram);
     cursor.reset();
     if (answered)
         OkButton().SetVisible(true);

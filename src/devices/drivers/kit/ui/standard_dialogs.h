@@ -2,6 +2,7 @@
 
 // Dialogs for devices that have none of their own. GUI thread.
 
+#include "devices/core/table/driver_settings.h"
 #include "devices/drivers/kit/ui/device_dialog.h"
 
 #include <array>
@@ -14,7 +15,15 @@ public:
         IdComment = 2633,
         IdChannels = 2635,
         IdChannelConfiguration = 3017,
-        IdDigitalInputs = 3149
+        IdDigitalInputs = 3149,
+        IdCounter16Bit = 4379,
+        IdLogin = 3182,
+        IdPassword = 3369,
+        IdHarmonics = 4241,
+        IdLockPanel = 4378,
+        IdHarmonicOrder = 4347,
+        IdHarmonicChannels = 3515,
+        IdUsbId = 3183,
     };
 
     /// With `configureChannels`, it has a button that calls it.
@@ -22,8 +31,17 @@ public:
 
 protected:
     void StoreSettings() override;
+    void PrepareTest() override;
+    void OnCancel() override;
 
 private:
+    void AddAnalyserFields(Form form, WTSettingsInfo& settings);
+    void AddModuleFields(Form form, Adam6000Options& options);
+
+    // Copies of what the device's driver keeps, if it is of that kind.
+    std::optional<WTSettingsInfo> m_analyser;
+    std::optional<WTSettingsInfo> m_oldAnalyser;
+    std::optional<Adam6000Options> m_module;
     std::optional<bool> m_digitalInputs; ///< Of the OR1400 family only.
 };
 
@@ -58,7 +76,9 @@ public:
         IdSet = 33003
     };
 
-    IPAddressDialog();
+    static constexpr int ModulePort = 34160;
+
+    explicit IPAddressDialog(QString destination = "255.255.255.255", int port = ModulePort);
 
     /// The result after OK.
     const QString& ModuleAddress() const { return m_addresses.front(); }
@@ -68,5 +88,7 @@ private:
     void SetAddress();
     bool Exchange(QByteArray& datagram);
 
+    const QString m_destination;
+    const int m_port;
     std::array<QString, 3> m_addresses; ///< The module, the net mask and the gateway, as in the datagram.
 };
