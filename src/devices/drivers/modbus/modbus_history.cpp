@@ -53,6 +53,8 @@ bool ModbusHistory::IsReading()
             return true;
         m_thread.join();
         const bool partial = m_outcome == Outcome::Partial;
+        if (!partial)
+            WriteTrace("MODBUS H7");
         WriteTrace(partial ? "MODBUS Partial history read" : "MODBUS H8");
         m_due = partial && ++m_partialReads < MaxPartialReads;
         FlushDeviceInput(m_device);
@@ -69,8 +71,10 @@ bool ModbusHistory::IsReading()
     WriteTrace("MODBUS H1");
     m_thread = std::jthread([this, link] {
         platform::SetThreadName("ModbusThread");
+        WriteTrace("MODBUS H2");
         m_outcome = Guarded(
             "ModbusThread", [&] { return Read(link->Descriptor()); }, Outcome::Partial);
+        WriteTrace("MODBUS H6");
     });
     return true;
 }
@@ -79,6 +83,7 @@ ModbusHistory::Outcome ModbusHistory::Read(int socket)
 {
     const DeviceInterfaceData& device = GetDevice(m_device);
     QByteArray result(BufferSize, '\0');
+    WriteTrace("MODBUS H3");
     QByteArray logPath = FreshLogPath(device.name);
     std::vector<std::int32_t> addresses = m_addresses;
     void* pointers[ZELK_HISTORY_POINTERS] = {result.data(), addresses.data(), logPath.data()};
@@ -88,7 +93,9 @@ ModbusHistory::Outcome ModbusHistory::Read(int socket)
     std::int32_t reserved = 0;
     m_read(pointers, numbers, &reserved);
     WriteTrace("MODBUS H4");
-    return Import(result);
+    const Outcome outcome = Import(result);
+    WriteTrace("MODBUS H5");
+    return outcome;
 }
 
 ModbusHistory::Outcome ModbusHistory::Import(const QByteArray& result) const
