@@ -1,7 +1,7 @@
 #include "app/login/desktop_login.h"
 
 #include "acquisition/engine/project_control.h"
-#include "alarms/admin_log.h"
+#include "alarms/logs/admin_log_file.h"
 #include "app/core/main_window.h"
 #include "automation/command_queue.h"
 #include "config/ui/login/dialog_update_password.h"
@@ -35,13 +35,6 @@ void Cancel(QWidget& dialog)
 {
     Click(dialog, IdCancel);
 }
-
-struct AdminMessages : AdminLog {
-    void AddAdminLogMessage(const QString& message) override { messages += message; }
-
-    QStringList messages;
-    Connection<AdminLog> connection{*this};
-};
 
 /// The program with nothing measuring, on a clock that stands.
 class Login : public testing::Test {
@@ -112,8 +105,9 @@ TEST_F(Login, CommandsFollowWhoIsLoggedIn)
 
 TEST_F(Login, ThreeFailuresLockTheDialogForAMinuteAndDisableTheUser)
 {
-    AdminMessages admin;
-    Administer([](UserAdministration& users) { users.settings.disableUserOnFailedLogins = true; });
+    Administer([](UserAdministration& users) {
+        users.settings.disableUserOnFailedLogins = users.settings.adminLogToFile = true;
+    });
     for (int attempt = 0; attempt < 3; ++attempt)
         user.OnDialog(LogIn("Anna", "u7", "guess")).OnMessage("Invalid password!");
     user.OnDialog([this](QWidget& dialog) {
@@ -131,7 +125,7 @@ TEST_F(Login, ThreeFailuresLockTheDialogForAMinuteAndDisableTheUser)
         .OnMessage("Invalid login name or user id!")
         .OnDialog(AsAdministrator);
     ASSERT_TRUE(login.LoginAtStart(true));
-    EXPECT_EQ(admin.messages, QStringList{"Too many invalid login attempts for user < Anna > !"});
+    EXPECT_EQ(ReadTestFile(GetAdminLogFileName()).count(" > Too many invalid login attempts for user < Anna > !\n"), 1);
 }
 
 TEST_F(Login, AHiddenLoginStillKeepsTheUserOut)

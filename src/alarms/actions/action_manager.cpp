@@ -55,8 +55,12 @@ void AAM::StartThread(const char* name, const char* traceName, bool belowNormal,
 
 void AAM::Stop()
 {
+    bool wasRunning = false;
     for (std::jthread& thread : m_threads)
-        thread.request_stop();
+        wasRunning |= thread.request_stop();
+    // A hanging mail server must not hold up the saving of the projects a second time.
+    if (!wasRunning)
+        return;
     std::unique_lock lock(m_threadMutex);
     m_threadEnded.wait_for(lock, LongestStop, [this] { return m_runningThreads == 0; });
 }

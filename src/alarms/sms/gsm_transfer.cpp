@@ -63,12 +63,13 @@ std::optional<SmsOutcome> GsmTransfer::Open()
     }
     Trace("SMS GSM OPEN OK");
     Send("ATE0\r\n", Step::EchoOff);
+    Trace("SMS GSM 0a");
     return std::nullopt;
 }
 
 void GsmTransfer::AwaitEchoOff()
 {
-    const QByteArray& replies = m_modem.Replies();
+    const QByteArray& replies = Collect("SMS GSM 0b");
     if (replies.contains('\n'))
         Trace("SMS GSM 0c", replies);
     else if (SecondsInStep() >= SetupReplySeconds)
@@ -78,11 +79,12 @@ void GsmTransfer::AwaitEchoOff()
     TheNotificationStatus().sms = SmsState::Connecting;
     Trace("SMS GSM SEND AT+CMGF=1");
     Send("AT+CMGF=1\r\n", Step::TextMode);
+    Trace("SMS GSM 3a");
 }
 
 void GsmTransfer::AwaitTextMode(const AlarmActionInfo& action)
 {
-    const QByteArray& replies = m_modem.Replies();
+    const QByteArray& replies = Collect("SMS GSM 3");
     const qsizetype ok = replies.indexOf("OK");
     if (ok >= 0 && replies.indexOf('\n', ok) >= 0)
         Trace("SMS GSM 4", replies);
@@ -106,7 +108,7 @@ void GsmTransfer::AwaitPrompt(const AlarmActionInfo& action)
 
 std::optional<SmsOutcome> GsmTransfer::AwaitResult(const AlarmActionInfo& action)
 {
-    const QByteArray& replies = m_modem.Replies();
+    const QByteArray& replies = Collect("SMS GSM 6");
     if (replies.contains("OK\r\n")) {
         Trace("SMS GSM OK", replies);
         const QString code = action.option != 0 ? Format(" (%d)", action.option) : QString();
@@ -120,9 +122,19 @@ std::optional<SmsOutcome> GsmTransfer::AwaitResult(const AlarmActionInfo& action
     return SecondsInStep() > LongestStepSeconds ? Fail() : std::nullopt;
 }
 
+const QByteArray& GsmTransfer::Collect(const char* traceName)
+{
+    const QByteArray& replies = m_modem.Replies();
+    if (replies.size() > m_tracedBytes)
+        Trace(traceName, replies.mid(m_tracedBytes));
+    m_tracedBytes = replies.size();
+    return replies;
+}
+
 void GsmTransfer::Send(const QByteArray& command, Step next)
 {
     m_modem.Send(command);
+    m_tracedBytes = 0;
     m_step = next;
     RestartStepTime();
 }

@@ -24,9 +24,12 @@ private:
     void AwaitTextMode(const AlarmActionInfo& action);
     void AwaitPrompt(const AlarmActionInfo& action);
     std::optional<SmsOutcome> AwaitResult(const AlarmActionInfo& action);
+    /// The replies so far. What has just come is traced, so that an unexpected answer can be seen.
+    const QByteArray& Collect(const char* traceName);
     void Send(const QByteArray& command, Step next);
     std::optional<SmsOutcome> Fail(const QString& resultText = {});
 
     GsmModem m_modem;
     Step m_step = Step::Open;
+    qsizetype m_tracedBytes = 0;
 };

@@ -26,6 +26,28 @@ constexpr int ErrorTextField = 6;
 constexpr int DeliveryStatusField = 19;
 constexpr int MessageField = 24;
 
+/// How a call that did not get through is numbered in the trace.
+enum class SmsLineStatus {
+    NothingReported = 0,
+    Refused = 1,
+    Busy = 2,
+    Disconnected = 4
+};
+
+SmsLineStatus LineStatusOf(CallState state)
+{
+    switch (state) {
+    case CallState::Failed:
+        return SmsLineStatus::Refused;
+    case CallState::Busy:
+        return SmsLineStatus::Busy;
+    case CallState::Disconnected:
+        return SmsLineStatus::Disconnected;
+    default:
+        return SmsLineStatus::NothingReported;
+    }
+}
+
 } // namespace
 
 std::optional<SmsOutcome> LineTransfer::Advance(const AlarmActionInfo& action)
@@ -77,14 +99,14 @@ std::optional<SmsOutcome> LineTransfer::AwaitCall()
             m_step = Step::Send;
         return std::nullopt;
     }
-    const bool ended = state == CallState::Busy || state == CallState::Disconnected || state == CallState::Failed;
-    if (!ended && SecondsInStep() <= CallSeconds) {
+    const SmsLineStatus status = LineStatusOf(state);
+    if (status == SmsLineStatus::NothingReported && SecondsInStep() <= CallSeconds) {
         TheNotificationStatus().sms = SmsState::Connecting;
         return std::nullopt;
     }
     TheNotificationStatus().sms = SmsState::CallAborted;
-    WriteTrace(Format("SMS Abort-LineStatus: %d", static_cast<int>(state)));
-    return AbortTry({state == CallState::Failed ? ActionLogStatus::SmsModemError : ActionLogStatus::NoConnection});
+    WriteTrace(Format("SMS Abort-LineStatus: %d", static_cast<int>(status)));
+    return AbortTry({status == SmsLineStatus::Refused ? ActionLogStatus::SmsModemError : ActionLogStatus::NoConnection});
 }
 
 std::optional<SmsOutcome> LineTransfer::LogOn()

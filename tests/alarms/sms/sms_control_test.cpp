@@ -154,6 +154,21 @@ TEST_F(Sms, AfterTheLastTryTheNextNumberDoesNotWait)
     ASSERT_TRUE(TakeSms("222", "SMS:2\na b") && Logged(2));
 }
 
+TEST_F(Sms, AModemOnTheNetworkServesAsWell)
+{
+    TcpPeer remote;
+    remote.Serve([](const QByteArray& request) { return request.contains("AT+CMGS") ? "\r\n> " : Ok; }, {});
+    ChangeSettings([&](BaseConfigInfo& settings) {
+        settings.sms.portType = static_cast<int>(InterfaceType::ETHERNET);
+        settings.sms.networkAddress = TcpPeer::Address;
+        settings.sms.port = remote.Port();
+    });
+    Queue({"111;15"});
+    ASSERT_TRUE(Logged(1));
+    EXPECT_EQ(log[0], "0 |Hot --> 111;15");
+    EXPECT_EQ(remote.Received(), "ATE0\r\nAT+CMGF=1\r\nAT+CMGS=\"111\"\r\nHot\x1A");
+}
+
 TEST_F(Sms, BlocksFollowTheirProtocols)
 {
     const QByteArray ucp = MakeUcpBlock("0123456789", "AB");

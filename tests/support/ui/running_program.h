@@ -17,7 +17,8 @@
 /// the tests of app/ and journeys/. Make a ScriptedPrompts or a DialogDriver after it.
 class RunningProgram {
 public:
-    explicit RunningProgram(const QString& interval = "0.05") : example(interval)
+    explicit RunningProgram(const QString& interval = "0.05", const QStringList& exampleOptions = {})
+        : example(interval, exampleOptions)
     {
         if (!m_app.InitInstance({"zelk", "--ini", example.keyFile}) || !GetActiveProject())
             throw std::runtime_error("the example did not start");
