@@ -106,7 +106,8 @@ std::optional<SmsOutcome> LineTransfer::AwaitCall()
     }
     TheNotificationStatus().sms = SmsState::CallAborted;
     WriteTrace(Format("SMS Abort-LineStatus: %d", static_cast<int>(status)));
-    return AbortTry({status == SmsLineStatus::Refused ? ActionLogStatus::SmsModemError : ActionLogStatus::NoConnection});
+    return AbortTry(
+        {status == SmsLineStatus::Refused ? ActionLogStatus::SmsModemError : ActionLogStatus::NoConnection});
 }
 
 std::optional<SmsOutcome> LineTransfer::LogOn()
