@@ -1,6 +1,8 @@
 #include "devices/drivers/driver_list.h"
 
+#include "devices/drivers/manual/key_driver.h"
 #include "devices/drivers/modbus/modbus_driver.h"
+#include "devices/drivers/mqtt/mqtt_driver.h"
 #include "devices/drivers/simulated/test_driver.h"
 #include "devices/drivers/universal/universal_driver.h"
 
@@ -11,7 +13,9 @@ void RegisterAllDrivers()
     static bool registered = false;
     if (std::exchange(registered, true))
         return;
+    RegisterDriver(std::make_shared<KeyDriver>());
     RegisterDriver(std::make_shared<ModbusDriver>());
+    RegisterDriver(std::make_shared<MQTTDriver>());
     RegisterDriver(std::make_shared<TestDriver>());
     RegisterDriver(std::make_shared<UniversalDriver>());
 }

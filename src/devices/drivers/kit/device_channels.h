@@ -6,6 +6,8 @@
 
 /// Of the name and the unit of a channel that the user defines. Projects keep no more.
 inline constexpr int MaxChannelTextLength = 10;
+/// The `pollStep` of a driver that answers in one call, once it has done so.
+inline constexpr int ScanDelivered = 1;
 
 /// The answer to `DEV_CMD_GET_CHANNEL_NAMES` of a driver whose channels are "1" to `channels`.
 DeviceStatus PublishNumberedChannels(const DriverCall& call);

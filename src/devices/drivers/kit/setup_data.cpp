@@ -41,12 +41,12 @@ void SaveSetupDataAs(int index, QByteArrayView data)
         ShowMessage(Format("%s\n%s", text::OperationFailed, path));
 }
 
-void ArchiveSetupData(int index, QByteArrayView data)
+void ArchiveSetupData(int index, QByteArrayView data, bool dropExtension)
 {
     const DeviceType type = GetDevice(index).type;
     const QString path = MakeTempFileNameWithExt(GetDeviceTypeInfo(type).setupExtension);
     // A file that could not be written shows in the audit record.
     WriteDeviceSetupFile(path, type, data);
-    TheAuditTrail().ArchiveDeviceFile(index, path, false);
+    TheAuditTrail().ArchiveDeviceFile(index, path, dropExtension);
     RemoveFile(path);
 }

@@ -16,4 +16,4 @@ std::optional<QByteArray> ReadSetupData(const QString& path, DeviceType type);
 /// Asks for a file name and writes the setup. Tells the user when that fails.
 void SaveSetupDataAs(int index, QByteArrayView data);
 /// Hands the data to the audit trail as a setup file of the device.
-void ArchiveSetupData(int index, QByteArrayView data);
+void ArchiveSetupData(int index, QByteArrayView data, bool dropExtension = false);

@@ -10,6 +10,7 @@ inline constexpr Text PortAlreadyUsed{1449, "The port is already used by another
 inline constexpr Text SecondaryAddressAlreadyUsed{1450, "The secondary address is already use by another instrument!"};
 inline constexpr Text ProgramModuleAddress{1568, "This will program a new ip address to the ethernet module!!!"};
 inline constexpr Text LoadSetupTitle{2412, "Load setup"};
+inline constexpr Text InsertLinesAt{2413, "Insert lines (position,count)"};
 inline constexpr Text ReadChannelsTab{2497, "Read channels"};
 inline constexpr Text DeactivateInterfaceUser{2749, "The interface is used by %s!\nDeactivate this device ?"};
 inline constexpr Text TopicInterfaceSelection{3450, "Interface_selection"};

@@ -14,7 +14,6 @@ namespace {
 
 constexpr int InputCount = 8;
 constexpr int RandomLimit = 32768;
-constexpr int ScanDelivered = 1;
 
 enum class Signal {
     SawTooth = 0,

@@ -3,8 +3,10 @@
 #include "devices/core/table/device_type_rules.h"
 #include "devices/drivers/kit/driver_dialogs.h"
 #include "devices/drivers/kit/ui/standard_dialogs.h"
+#include "devices/drivers/manual/ui/key_device_dialog.h"
 #include "devices/drivers/modbus/ui/modbus_device_dialog.h"
 #include "devices/drivers/universal/ui/ad_device_dialog.h"
+#include "devices/drivers/mqtt/ui/mqtt_device_dialog.h"
 
 namespace {
 
@@ -35,5 +37,7 @@ void RegisterAllDriverDialogs()
 
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::TESTDRV, DeviceType::MBM}, RunDialog<TestDrvDialog>);
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::ALLDRV}, RunDialog<ADDeviceDialog>);
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::MQTT}, RunDialog<DialogMQTTDevice>);
+    RegisterKeyDriverDialogs();
     RegisterModbusDialogs();
 }

@@ -95,7 +95,7 @@ void ADCmdDialog::AddCommandList()
     Form list = Body().Group("Command list:");
     m_rows = list.Add(NoId, new ADCommandRows(m_settings.commands, m_library));
     Form buttons = list.Row().EnabledIf([this] { return MayEdit(ADMode::Commands); });
-    buttons.Button(IdInsert, "Insert command...", [this] { MoveLines(text::ADInsertLines, ADInsertLines); });
+    buttons.Button(IdInsert, "Insert command...", [this] { MoveLines(text::InsertLinesAt, ADInsertLines); });
     buttons.Button(IdDelete, "Delete command...", [this] { MoveLines(text::ADDeleteLines, ADDeleteLines); });
 }
 

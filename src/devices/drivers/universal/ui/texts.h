@@ -14,7 +14,6 @@ inline constexpr Text ADReadField{2311, "Read field"};
 inline constexpr Text ADStartChannel{2313, "Start chn"};
 inline constexpr Text ADEndChannel{2314, "End chn"};
 inline constexpr Text ADSettingFiles{2411, "AllDRV setting files (*.adv)"};
-inline constexpr Text ADInsertLines{2413, "Insert lines (position,count)"};
 inline constexpr Text ADDeleteLines{2414, "Delete lines (position, count)"};
 inline constexpr Text ADTagStart{3080, "Tag start"};
 inline constexpr Text ADTagEnd{3081, "Tag end"};
