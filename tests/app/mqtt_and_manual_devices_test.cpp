@@ -33,7 +33,6 @@ using ReadList = MQTTReadListCtrl;
 using Key = DialogKeyDrv;
 using KeyTable = KeyChannelTable;
 
-
 class DriverDialogs : public testing::Test {
 protected:
     void Add(const QString& model, const std::function<void(DialogDriver&)>& script)
@@ -97,8 +96,11 @@ TEST_F(DriverDialogs, AnMqttDeviceIsAddedTestedAndRecorded)
     const auto editChannels = [](QWidget& dialog) {
         Click(dialog, Channels::IdAdd);
         auto& list = Control<XListCtrl>(dialog, Channels::IdReadList);
-        for (const auto& [column, text] : {std::pair(ReadList::Name, "T1"), {ReadList::Topic, "plant/+"}, {ReadList::Item, "t"},
-                                           {ReadList::Y1, "10"}, {ReadList::Y2, "100"}})
+        for (const auto& [column, text] : {std::pair(ReadList::Name, "T1"),
+                                           {ReadList::Topic, "plant/+"},
+                                           {ReadList::Item, "t"},
+                                           {ReadList::Y1, "10"},
+                                           {ReadList::Y2, "100"}})
             TypeIntoCell(list, 0, column, text);
         Click(dialog, IdOk);
     };
@@ -171,7 +173,8 @@ TEST_F(DriverDialogs, TheMqttChannelListChecksItsCellsAndLosesNoEdit)
     Click(dialog, IdOk);
     Click(dialog, Channels::IdAdd);
     Click(dialog, IdOk);
-    EXPECT_THAT(user.shown, ElementsAre("2: Syntax error!", "Line 3: Duplicated read channel name <B>", "4: Not defined"));
+    EXPECT_THAT(user.shown,
+                ElementsAre("2: Syntax error!", "Line 3: Duplicated read channel name <B>", "4: Not defined"));
 
     TypeIntoCell(list, 0, ReadList::Name, "D");
     list.SetCellCheck(2, ReadList::MarkColumn, 1);

@@ -41,7 +41,7 @@ KeyChannels ParseKeyChannels(QByteArrayView text)
 
 void NameUnnamedChannels(KeyChannels& channels)
 {
-    for (int number = 1; KDChannelInfo& channel : channels) {
+    for (int number = 1; KDChannelInfo & channel : channels) {
         if (channel.name.isEmpty())
             channel.name = QString::number(number);
         ++number;

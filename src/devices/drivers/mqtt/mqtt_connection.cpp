@@ -171,7 +171,8 @@ bool MQTTConnection::StartConnect(const MQTTBrokerAccess& access)
                                                 Callbacks::MQTTMessageArrived, nullptr))
         return fail("Failed to set MQTT callbacks, return code %d\n", code);
 
-    const QByteArray caFile = access.caFile.isEmpty() ? QByteArray() : QFile::encodeName(platform::MapPath(access.caFile));
+    const QByteArray caFile =
+        access.caFile.isEmpty() ? QByteArray() : QFile::encodeName(platform::MapPath(access.caFile));
     MQTTAsync_SSLOptions tls = MQTTAsync_SSLOptions_initializer;
     tls.sslVersion = MQTT_SSL_VERSION_TLS_1_2;
     tls.enableServerCertAuth = access.verifyCertificate;
@@ -202,8 +203,8 @@ void MQTTConnection::Subscribe()
         ChangeState(State::Connecting, State::Established);
         return;
     }
-    WriteTrace(Format("MQTT Subscribing to topic %s\nfor client %s using QoS%d\n", m_topics.first(), m_clientId,
-                      AtLeastOnce));
+    WriteTrace(
+        Format("MQTT Subscribing to topic %s\nfor client %s using QoS%d\n", m_topics.first(), m_clientId, AtLeastOnce));
     for (const QString& topic : m_topics) {
         MQTTAsync_responseOptions options = MQTTAsync_responseOptions_initializer;
         options.onSuccess = Callbacks::MQTTOnSubscribe;

@@ -109,7 +109,8 @@ DriverAnswer MQTTDriver::Close(const DriverCall& call)
 DriverAnswer MQTTDriver::TestDevice(const DriverCall& call)
 {
     const MQTTSession* session = SessionOf(call.device);
-    if (call.device.openState == OpenState::Open && session && session->State() == MQTTSession::ReconnectState::Connected)
+    if (call.device.openState == OpenState::Open && session &&
+        session->State() == MQTTSession::ReconnectState::Connected)
         return DEV_STATUS_CONTINUE;
     const MQTTDeviceSettings& settings = SettingsOf(call.device);
     MQTTConnection connection(call.device.name, {settings.Topics().value(0, TestTopic)}, {});

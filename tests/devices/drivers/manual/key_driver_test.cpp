@@ -38,7 +38,8 @@ TEST(KeyDriver, RecordsTheCurrentValuesEvenWhenTheListIsReplacedMeanwhile)
     engine.Stop(*project);
 
     std::vector<std::vector<std::optional<DecodedValue>>> scans;
-    for (const DecodedBlock& block : DataFileDecoder({.channels = 2}).Decode(ReadTestFile(TestPath("Plant.dat"))).blocks)
+    for (const DecodedBlock& block :
+         DataFileDecoder({.channels = 2}).Decode(ReadTestFile(TestPath("Plant.dat"))).blocks)
         scans.push_back(block.values);
     scans.erase(std::unique(scans.begin(), scans.end()), scans.end());
     const auto valid = [](float value) { return DecodedValue{0, value}; };

@@ -21,12 +21,12 @@ TEST(MQTTMessage, TopicsMatchByWildcardAndLevel)
         const char* topic;
         bool matches;
     } cases[] = {
-        {"a/b", "A/b", true},          {"a/b", "a/bc", false},      {"s/#", "s/room/t", true},
-        {"s/#", "t/room", false},      {"s/r?om*", "s/room/1", true}, {"#", "", false},
-        {"s/+/t", "S/room/t", true},   {"s/+/t", "s//t", true},     {"s/+/t", "s/a/b/t", false},
-        {"s/+/t", "s/t", false},       {"s/+", "s/a", true},        {"s/+", "s/a/b", false},
-        {"s/+", "s", false},           {"+/+/#", "a/b/c/d", true},  {"/+", "/a", true},
-        {"s/a+b", "s/a+b", true},      {"s/a+b", "s/axb", false},
+        {"a/b", "A/b", true},        {"a/b", "a/bc", false},        {"s/#", "s/room/t", true},
+        {"s/#", "t/room", false},    {"s/r?om*", "s/room/1", true}, {"#", "", false},
+        {"s/+/t", "S/room/t", true}, {"s/+/t", "s//t", true},       {"s/+/t", "s/a/b/t", false},
+        {"s/+/t", "s/t", false},     {"s/+", "s/a", true},          {"s/+", "s/a/b", false},
+        {"s/+", "s", false},         {"+/+/#", "a/b/c/d", true},    {"/+", "/a", true},
+        {"s/a+b", "s/a+b", true},    {"s/a+b", "s/axb", false},
     };
     for (const auto& [pattern, topic, matches] : cases)
         EXPECT_EQ(TopicPattern(pattern).Matches(QString(topic)), matches) << pattern << " on " << topic;

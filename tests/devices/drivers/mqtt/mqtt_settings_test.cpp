@@ -85,8 +85,8 @@ TEST_F(MQTTSettings, OutputsAreOfferedTwiceAndOnlyAcknowledged)
 
 TEST(MQTTChannelLists, AFileIsReadUpToItsFirstShortLine)
 {
-    const MQTTChannels channels =
-        ParseChannelListFile("A;a;t;1.5x;;3;4;\r\nT1;plant/line1;t;0;10;0;100;degC;60\nC;c;t;0;0;0;0;V\r\n\r\nD;d;t;0;0;0;0;V");
+    const MQTTChannels channels = ParseChannelListFile(
+        "A;a;t;1.5x;;3;4;\r\nT1;plant/line1;t;0;10;0;100;degC;60\nC;c;t;0;0;0;0;V\r\n\r\nD;d;t;0;0;0;0;V");
     EXPECT_EQ(FormatChannelListFile(channels),
               "A;a;t;1.5;0;3;4;;3600\r\nT1;plant/line1;t;0;10;0;100;degC;60\r\nC;c;t;0;0;0;0;V;60\r\n");
 }

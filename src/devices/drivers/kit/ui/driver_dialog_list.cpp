@@ -5,8 +5,8 @@
 #include "devices/drivers/kit/ui/standard_dialogs.h"
 #include "devices/drivers/manual/ui/key_device_dialog.h"
 #include "devices/drivers/modbus/ui/modbus_device_dialog.h"
-#include "devices/drivers/universal/ui/ad_device_dialog.h"
 #include "devices/drivers/mqtt/ui/mqtt_device_dialog.h"
+#include "devices/drivers/universal/ui/ad_device_dialog.h"
 
 namespace {
 

@@ -44,14 +44,25 @@ MQTTChannelDialog::MQTTChannelDialog(const MQTTDeviceSettings& settings, bool re
 
     Form groups = Body().Row();
     Form editing = groups.Group("Channels:").Row();
-    editing.Button(IdAdd, "Add...", [this] { OnAddChannels(); }, Icon::Add).SetEnabled(!readOnly);
-    editing.Button(IdRemove, "Remove channel(s)", [this] { m_list->RemoveMarkedChannels(); }, Icon::Remove)
+    editing
+        .Button(
+            IdAdd, "Add...", [this] { OnAddChannels(); }, Icon::Add)
         .SetEnabled(!readOnly);
-    editing.Button(IdRemoveAll, "Remove all channels", [this] { m_list->RemoveAllChannels(); }, Icon::Delete)
+    editing
+        .Button(
+            IdRemove, "Remove channel(s)", [this] { m_list->RemoveMarkedChannels(); }, Icon::Remove)
+        .SetEnabled(!readOnly);
+    editing
+        .Button(
+            IdRemoveAll, "Remove all channels", [this] { m_list->RemoveAllChannels(); }, Icon::Delete)
         .SetEnabled(!readOnly);
     Form files = groups.Group("Import / Export:").Row();
-    files.Button(IdImport, "Import channels", [this] { OnImportChannels(); }, Icon::Import).SetEnabled(!readOnly);
-    files.Button(IdExport, "Export channels", [this] { OnExportChannels(); }, Icon::Export);
+    files
+        .Button(
+            IdImport, "Import channels", [this] { OnImportChannels(); }, Icon::Import)
+        .SetEnabled(!readOnly);
+    files.Button(
+        IdExport, "Export channels", [this] { OnExportChannels(); }, Icon::Export);
     OkButton().SetEnabled(!readOnly);
 }
 

@@ -36,7 +36,8 @@ void DialogMQTTDevice::AddGeneralSettings(Form form)
     AddCommentEdit(form, IdComment);
     m_channelCount = form.Display(IdChannelCount, "Channels:", QString::number(channels));
     form.Beside(m_channelCount)
-        .Button(IdChannelConfiguration, "Channel configuration", [this] { OnChannelConfiguration(); }, Icon::Channel);
+        .Button(
+            IdChannelConfiguration, "Channel configuration", [this] { OnChannelConfiguration(); }, Icon::Channel);
 }
 
 void DialogMQTTDevice::AddSecuritySettings(Form form)
