@@ -7,6 +7,7 @@
 #include "common/log/service_message.h"
 #include "common/numbers/crc16.h"
 #include "common/numbers/number_scanner.h"
+#include "common/strings/characters.h"
 #include "common/strings/hex_text.h"
 #include "common/strings/identifiers.h"
 #include "common/system/program_state.h"
@@ -177,6 +178,8 @@ private:
     const TimeValue m_from;
     const TimeValue m_to;
     Positions m_positions; ///< an entry that is not in it has been removed
+    /// Once its start is corrected, an alarm is acknowledged under the new time. This gives the logged one.
+    std::map<Key, TimeValue> m_loggedStarts;
     QString m_path;
     std::int64_t m_lineStart = 0;
     std::int64_t m_lineEnd = 0;
@@ -262,13 +265,18 @@ void HistoryReader::ApplyFollowUp(char kind, QByteArrayView text)
     Fields own = fields;
     for (int skipped = 0; skipped < ownFields; ++skipped)
         fields.Take();
-    const auto found = Find({startTime, channel, alarmName}, fields.TakeGuid());
+    const Key key{startTime, channel, alarmName};
+    const QUuid guid = fields.TakeGuid();
+    auto found = Find(key, guid);
+    if (found == m_positions.end() && m_loggedStarts.contains(key))
+        found = Find({m_loggedStarts.at(key), channel, alarmName}, guid);
     if (found == m_positions.end())
         return;
 
     AlarmHistoryListInfo& alarm = m_list[found->second];
     if (kind == StartCorrectionMark) {
         alarm.correctedStartTime = LeadingDouble(own.Take());
+        m_loggedStarts[{alarm.correctedStartTime, channel, alarmName}] = alarm.startTime;
         return;
     }
     alarm.endOffset = m_lineEnd;
@@ -312,6 +320,7 @@ void HistoryReader::Add(AlarmHistoryListInfo alarm)
 {
     if (!TouchesRange(alarm))
         return;
+    alarm.loggedStartTime = alarm.startTime;
     alarm.lineOffset = m_lineStart;
     alarm.endOffset = m_lineEnd;
     m_list.push_back(std::move(alarm));
@@ -368,6 +377,12 @@ AlarmFileCondition ReadAlarmFile(const QString& fileName, AlarmHistory& list, Ti
     if (!quiet && reader.FoundModification())
         ServiceMessage(text::FileWasModified);
     return {.modified = reader.FoundModification(), .failed = !complete};
+}
+
+int AlarmLevelFromName(QStringView name)
+{
+    const auto digit = std::find_if(name.begin(), name.end(), [](QChar c) { return IsAsciiDigit(c.unicode()); });
+    return digit == name.end() ? 0 : LeadingInt(name.mid(digit - name.begin())) - 1;
 }
 
 AlarmHistoryListInfo* FindAlarmHistoryEntry(AlarmHistory& list, TimeValue startTime, int channel,

@@ -25,6 +25,7 @@ struct AlarmHistoryListInfo {
     TimeValue startTime = 0;
     TimeValue endTime = 0; ///< 0 while no going line was read
     TimeValue correctedStartTime = 0;
+    TimeValue loggedStartTime = 0; ///< before any correction; the lines of the alarm name it by this
     QString message;
     AlarmHistoryLineKind lineKind = LINE_KIND_ALARM;
     QString alarmName; ///< as written: padded to three characters
@@ -56,6 +57,9 @@ struct AlarmFileCondition {
 /// Merges the alarms that touch the range into `list`, in the order in which they came: those of the named ".alm" file
 /// and of its monthly files. `to` 0 leaves the end open. Troubles are shown unless `quiet`. Any thread.
 AlarmFileCondition ReadAlarmFile(const QString& fileName, AlarmHistory& list, TimeValue from, TimeValue to, bool quiet);
+
+/// 1 for "H2"; 0 for a name without a digit. Not checked against the number of levels.
+int AlarmLevelFromName(QStringView name);
 
 /// The last entry of that alarm; a null GUID on either side matches any. Null when there is none.
 AlarmHistoryListInfo* FindAlarmHistoryEntry(AlarmHistory& list, TimeValue startTime, int channel,

@@ -1,6 +1,9 @@
 #include "app/features.h"
 
 #include "acquisition/ui/acquisition_windows.h"
+#include "alarms/actions/paint/picture_exporter.h"
+#include "alarms/ui/history/alarm_history_window.h"
+#include "alarms/ui/logs/log_windows.h"
 #include "app/alarm_window_feature.h"
 #include "app/commands/commands.h"
 #include "app/login/desktop_login.h"
@@ -15,6 +18,7 @@
 #include "views/numeric/num_frame.h"
 #include "views/statistics/statistic_window.h"
 #include "views/time_measurement/time_measurement_windows.h"
+#include "views/log/log_view.h"
 #include "views/trend/trend_feature.h"
 
 Features::Features()
@@ -35,6 +39,10 @@ Features::Features()
     Keep(RegisterProjectSettings());
     Keep(RegisterConfigSheet());
     Keep(RegisterAlarmWindowFeature());
+    RegisterAlarmHistoryWindow();
+    RegisterProgramLogWindows();
+    RegisterEventLogWindow();
+    Keep(RegisterImageExport());
 
     // Last: the commands that needed only a window kind or an interface of those above.
     HandleFeatureCommands();

@@ -16,10 +16,11 @@
 #include "project/runtime/texts.h"
 #include "ui/dialogs/dialog_helpers.h"
 #include "ui/toolkit/controls/window_helpers.h"
-#include "ui/toolkit/dialogs/dialog_mark.h"
+#include "ui/toolkit/lists/list_marking.h"
 #include "ui/toolkit/frames/mdi_client.h"
 #include "ui/toolkit/frames/view_commands.h"
 #include "ui/toolkit/menus/command_ids.h"
+#include "ui/toolkit/style/icons.h"
 
 #include <QScopedValueRollback>
 #include <QScrollBar>
@@ -28,7 +29,6 @@ namespace {
 
 constexpr int TimeColumn = 0;
 constexpr QSize WindowSize(880, 400);
-constexpr double RestOfSecond = 0.999;
 
 /// Outlasts the window.
 bool newestFirst = true;
@@ -129,22 +129,8 @@ bool MsgView::OnListColumnClick(int column)
 
 void MsgView::OnMarkLines()
 {
-    const QPointer<MsgView> alive(this);
-    DialogMark dialog(m_messages.front().time, m_messages.back().time);
-    if (dialog.DoModal() != IdOk || !alive)
-        return;
-    QItemSelection span;
-    for (int row = 0; row < List().GetItemCount(); ++row) {
-        const TimeValue time = m_messages[List().GetRowData(row)].time;
-        if (time < dialog.spanStart || time > dialog.spanEnd + RestOfSecond)
-            continue;
-        // The rows are in time order, so the span is one block.
-        const QModelIndex cell = List().model()->index(row, 0);
-        span = QItemSelection(span.isEmpty() ? cell : QModelIndex(span.front().topLeft()), cell);
-    }
-    const auto change =
-        dialog.choice == DialogMark::Choice::Mark ? QItemSelectionModel::Select : QItemSelectionModel::Deselect;
-    List().selectionModel()->select(span, change | QItemSelectionModel::Rows);
+    MarkTimeSpan(List(), {m_messages.front().time, m_messages.back().time},
+                 [this](int row) { return m_messages[List().GetRowData(row)].time; });
 }
 
 void MsgView::OnDeleteAll()

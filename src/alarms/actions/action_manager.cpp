@@ -68,6 +68,7 @@ void AAM::Stop()
 void AAM::RunActionCycle()
 {
     RunLoggingFirstFailure("AAM::HandleEmails", [this] { m_mails.HandleEmails(TheEngine().PublishedClock()); });
+    Guarded("AAM::HandleImageExport", [this] { m_images.HandleImageExport(); });
     m_commands.HandleCommands();
 }
 

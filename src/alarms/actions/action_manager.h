@@ -2,6 +2,7 @@
 
 #include "alarms/actions/action_mail_sender.h"
 #include "alarms/actions/device_command_queue.h"
+#include "alarms/actions/image_export_queue.h"
 #include "alarms/actions/timed_outputs.h"
 
 #include <atomic>
@@ -9,7 +10,7 @@
 #include <functional>
 #include <thread>
 
-/// The automatic action manager: three threads that send e-mails, run the device commands of remote clients, pulse
+/// The automatic action manager: three threads that send e-mails, export images, run the device commands of remote clients, pulse
 /// outputs and resume suspended devices, each in cycles of half a second. Any thread may add; the main thread starts
 /// and stops.
 class AAM final : public AutomaticActions {
@@ -19,6 +20,7 @@ public:
     void AddEmail(const AAMEmailInfo& mail) override { m_mails.Add(mail); }
     void AddOutput(const AAMOutputInfo& output, bool unlessQueued) override { m_outputs.Add(output, unlessQueued); }
     void AddCommand(const AAMCommandInfo& command) override { m_commands.Add(command); }
+    void AddImageExport(int device, const AAMImageExportInfo& image) override { m_images.Add(device, image); }
 
     void Start() override;
     /// Waits for the cycles under way, for 30 seconds at most. What is still queued is not carried out.
@@ -36,6 +38,7 @@ private:
     void RunLoggingFirstFailure(const char* operation, const std::function<void()>& handler);
 
     ActionMailSender m_mails;
+    ImageExportQueue m_images;
     TimedOutputs m_outputs;
     DeviceCommandQueue m_commands;
     TimeValue m_lastResumeTime = 0;

@@ -1,6 +1,9 @@
 #include "alarms/logs/action_log_file.h"
 
+#include "acquisition/devices/texts.h"
+#include "alarms/logs/texts.h"
 #include "common/binary_io.h"
+#include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
@@ -11,6 +14,9 @@
 #include "config/startup/program_paths.h"
 #include "platform/code_page.h"
 
+#include <algorithm>
+#include <span>
+
 namespace {
 
 constexpr std::uint16_t RecordMarker = 0x5555;
@@ -18,6 +24,21 @@ constexpr int ReservedBeforeLength = 4;
 constexpr int ReservedAfterLength = 20;
 constexpr int LongestSource = 258;
 constexpr int LongestMessage = 500;
+
+constexpr int MarkerOffset = 2;
+constexpr int KindOffset = 4;
+constexpr int StatusOffset = 5;
+constexpr int TimeOffset = 6;
+constexpr int LengthOffset = 18;
+constexpr int HeaderSize = 40;
+constexpr char MarkerBytes[] = "UU";
+
+// By status.
+constexpr Text SmsStatusTexts[] = {text::ActionSent, text::SetupErrorColumn, text::ActionNoServiceCentre,
+                                   text::ActionModemError, text::ActionReceived};
+constexpr Text EmailStatusTexts[] = {text::ActionSent, text::SetupErrorColumn, text::ActionNoMailServer,
+                                     text::ActionInvalidAddress, text::ActionAuthenticationFailed,
+                                     text::ActionSenderRefused};
 
 QByteArray EncodeMessage(const QString& message)
 {
@@ -49,6 +70,49 @@ QByteArray EncodeRecord(const ActionLogRecord& record)
     return whole.Bytes();
 }
 
+/// The source line at the start of `bytes` with its line feed; without one, as much as a source line can be long.
+QByteArrayView SourceLine(QByteArrayView bytes)
+{
+    const QByteArrayView longest = bytes.first(std::min<qsizetype>(bytes.size(), LongestSource + 1));
+    const qsizetype end = longest.indexOf('\n');
+    return end < 0 ? longest : longest.first(end + 1);
+}
+
+ActionLogRecord DecodeRecord(QByteArrayView record, qsizetype sourceSize)
+{
+    const QString source = FromCodePage(record.sliced(HeaderSize, sourceSize));
+    return {.kind = static_cast<ActionLogKind>(record[KindOffset]),
+            .status = static_cast<ActionLogStatus>(record[StatusOffset]),
+            .time = LoadLe<double>(record.data() + TimeOffset),
+            .source = source.section(u'\n', 0, 0).section(u'\r', 0, 0),
+            .message = FromCodePage(record.sliced(HeaderSize + sourceSize)).replace(u'\r', u' ').replace(u'\n', u' ')};
+}
+
+/// Reads the record at the start of `rest`, which holds a whole header, and returns what follows it.
+QByteArrayView ReadRecord(QByteArrayView rest, ActionLogContent& content)
+{
+    const qsizetype sourceSize = SourceLine(rest.sliced(HeaderSize)).size();
+    const int messageSize = std::min<int>(LoadLe<std::uint16_t>(rest.data() + LengthOffset), LongestMessage);
+    const qsizetype size = HeaderSize + sourceSize + messageSize;
+    const QByteArrayView record = rest.first(std::min(size, rest.size()));
+    if (record.size() == size && ComputeCrc16(record.sliced(MarkerOffset)) == LoadLe<std::uint16_t>(record.data())) {
+        content.records.push_back(DecodeRecord(record, sourceSize));
+        return rest.sliced(size);
+    }
+    content.damaged = true;
+    if (LoadLe<std::uint16_t>(record.data() + MarkerOffset) == RecordMarker)
+        return rest.sliced(record.size());
+    // This was no header, so its length means nothing, and sound records may lie within it.
+    const qsizetype marker = rest.indexOf(MarkerBytes, HeaderSize);
+    return marker < 0 ? QByteArrayView() : rest.sliced(marker - MarkerOffset);
+}
+
+QString StatusText(std::span<const Text> texts, ActionLogStatus status)
+{
+    const auto index = static_cast<std::size_t>(status);
+    return index < texts.size() ? LoadResourceText(texts[index]) : QString::number(index);
+}
+
 } // namespace
 
 QString GetActionLogFileName(TimeValue time)
@@ -64,4 +128,41 @@ void ActionLogFile::SaveAlarmActionLog(const ActionLogRecord& record)
         if (File file = OpenFileShared(GetActionLogFileName(GetLocalTimeSeconds()), OpenMode::Append))
             file.Write(EncodeRecord(record));
     });
+}
+
+std::optional<ActionLogContent> ReadActionLog(const QString& path)
+{
+    const std::optional<QByteArray> bytes = ReadWholeFile(path);
+    if (!bytes)
+        return std::nullopt;
+    ActionLogContent content;
+    for (QByteArrayView rest = *bytes; rest.size() >= HeaderSize;)
+        rest = ReadRecord(rest, content);
+    return content;
+}
+
+QString ActionKindText(const ActionLogRecord& record)
+{
+    switch (record.kind) {
+    case ActionLogKind::Sms:
+        return QStringLiteral("SMS");
+    case ActionLogKind::Email:
+        return QStringLiteral("Email");
+    case ActionLogKind::SmsRead:
+        return QStringLiteral("SMS Read");
+    }
+    return QString::number(static_cast<int>(record.kind));
+}
+
+QString ActionStatusText(const ActionLogRecord& record)
+{
+    switch (record.kind) {
+    case ActionLogKind::Sms:
+        return StatusText(SmsStatusTexts, record.status);
+    case ActionLogKind::Email:
+        return StatusText(EmailStatusTexts, record.status);
+    case ActionLogKind::SmsRead:
+        return LoadResourceText(record.status == ActionLogStatus::Sent ? text::ActionSent : text::SetupErrorColumn);
+    }
+    return StatusText({}, record.status);
 }

@@ -4,8 +4,16 @@
 #include "alarms/texts.h"
 #include "common/connector.h"
 #include "common/files/crc_trailer.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/log/service_message.h"
+#include "common/numbers/number_scanner.h"
+#include "common/texts.h"
+#include "config/startup/startup_settings.h"
+#include "platform/code_page.h"
 #include "common/strings/characters.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -19,6 +27,9 @@
 
 namespace {
 
+constexpr char LineMark = '\x02';
+constexpr char TextMark = '\x03';
+
 QString WithComputerName(const QString& message)
 {
     return Format("< %s > %s", platform::ComputerName(), message);
@@ -28,7 +39,7 @@ QString WithComputerName(const QString& message)
 QByteArray MakeLine(const QString& message)
 {
     const QString seconds = QString::number(static_cast<qint64>(GetLocalTimeSeconds()), 16);
-    return FormatBytes("\x02%s,0,0\x03%s\n", seconds, BlankControlChars(message));
+    return LineMark + FormatBytes("%s,0,0", seconds) + TextMark + ToCodePage(BlankControlChars(message)) + '\n';
 }
 
 void WriteAdminLogLine(const QString& message)
@@ -62,6 +73,28 @@ void Deliver(const QString& message)
         SendAdminLogMail(message, users->settings.adminEmailAddress);
 }
 
+QByteArray FetchServerLog()
+{
+    const QString copy = MakeTempFileName();
+    const bool fetched = !copy.isEmpty() && Connected<KRSClient>().FetchAdminLog(copy);
+    const QByteArray content = fetched ? ReadFileToBuffer(copy) : QByteArray();
+    RemoveFile(copy);
+    if (!fetched)
+        ServiceMessage(text::OperationFailed);
+    return content;
+}
+
+/// `line` is without its first mark.
+AdminLogInfo ParseLine(QByteArrayView line)
+{
+    std::uint32_t seconds = 0;
+    NumberScanner(line).ReadHex(seconds);
+    if (line.endsWith('\r'))
+        line.chop(1);
+    const qsizetype mark = line.indexOf(TextMark);
+    return {static_cast<TimeValue>(seconds), mark == 0 ? QString() : FromCodePage(line.sliced(mark + 1))};
+}
+
 } // namespace
 
 QString GetAdminLogFileName()
@@ -87,4 +120,30 @@ void AdminLogFile::FlushPendingAdminMessages()
         return;
     for (const QString& message : std::exchange(m_pending, {}))
         Deliver(message);
+}
+
+std::vector<AdminLogInfo> ReadAdminLog()
+{
+    const QByteArray content = Settings()->userFile.useKrs ? FetchServerLog() : ReadFileToBuffer(GetAdminLogFileName());
+    if (!VerifyBufferCrc(content, CrcCheck::Full) && !IsMasterControlOn()) {
+        ServiceMessage(text::FileWasModified);
+        return {};
+    }
+    std::vector<AdminLogInfo> entries;
+    for (const QByteArray& line : content.split('\n')) {
+        if (!line.startsWith(LineMark))
+            break;
+        entries.push_back(ParseLine(QByteArrayView(line).sliced(1)));
+    }
+    return entries;
+}
+
+bool RemoveAdminLog()
+{
+    if (!Settings()->userFile.useKrs)
+        return RemoveFile(GetAdminLogFileName(), ErrorMode::Show) == FILE_OK;
+    const bool removed = Connected<KRSClient>().RemoveAdminLog();
+    if (!removed)
+        ServiceMessage(text::OperationFailed);
+    return removed;
 }

@@ -27,8 +27,6 @@
 
 namespace {
 
-constexpr int MaxAcknowledgeCommentLength = 100;
-
 using RowPointers = std::vector<const AlarmListInfo*>;
 
 QStringList DefaultCommentsOf(const AlarmListInfo& row)
@@ -42,10 +40,7 @@ QStringList DefaultCommentsOf(const AlarmListInfo& row)
 std::optional<QString> AskComment(const QStringList& choices, const QString& hint)
 {
     for (;;) {
-        const std::optional<QString> comment = ShowInputWindow({.caption = text::EnterAcknowledgeComment,
-                                                                .maxLength = MaxAcknowledgeCommentLength,
-                                                                .choices = choices,
-                                                                .hint = hint});
+        const std::optional<QString> comment = InputAcknowledgeComment(choices, hint);
         if (!comment || !comment->isEmpty() ||
             ShowRequestDialog(text::ZelkMessage, text::AcknowledgeCommentEmpty, text::AcknowledgeWithoutComment,
                               text::AcknowledgeBack) == REQ_YES)
@@ -168,6 +163,13 @@ std::shared_ptr<CProject> OpenProjectOf(const AlarmListInfo& row)
 {
     std::shared_ptr<CProject> project = row.IsRemote() ? nullptr : row.project.lock();
     return project && !project->document.closing ? project : nullptr;
+}
+
+std::optional<QString> InputAcknowledgeComment(const QStringList& choices, const QString& hint)
+{
+    constexpr int MaxLength = 100;
+    return ShowInputWindow(
+        {.caption = text::EnterAcknowledgeComment, .maxLength = MaxLength, .choices = choices, .hint = hint});
 }
 
 std::optional<QString> AskToAcknowledge(const AlarmListInfo& row)

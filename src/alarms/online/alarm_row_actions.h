@@ -24,3 +24,6 @@ void RemoveSettledAlarms(std::span<const AlarmListInfo> rows);
 
 /// Null for a remote row, and when the project has closed.
 std::shared_ptr<CProject> OpenProjectOf(const AlarmListInfo& row);
+
+/// The input window alone, which also takes an empty comment. Nothing when cancelled.
+std::optional<QString> InputAcknowledgeComment(const QStringList& choices, const QString& hint);

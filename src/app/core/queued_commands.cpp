@@ -1,5 +1,6 @@
 #include "app/core/queued_commands.h"
 
+#include "alarms/history/history_changes.h"
 #include "acquisition/manager/da_manager.h"
 #include "analysis/file_import.h"
 #include "app/core/documents.h"
@@ -185,8 +186,11 @@ CommandOutcome RunProgramCommand(MainFrameCommandInfo& command)
     case MF_CMD_CLOSE_STATUS_WINDOW:
     case MF_CMD_CLOSE_BATCH_CONTROL:
     case MF_CMD_UPDATE_BCV:
-    case MF_CMD_ALARM_HISTORY_ENTRY:
         Connected<MainWindow>().RunWindowCommand(command);
+        break;
+    case MF_CMD_ALARM_HISTORY_ENTRY:
+        if (const std::shared_ptr<CProject> project = command.document.lock(); project && !project->document.closing)
+            ChangeAlarmComment(*project, command.text1);
         break;
     default:
         break;

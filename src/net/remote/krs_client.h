@@ -36,6 +36,9 @@ public:
     virtual bool SendAuditRecord(const QByteArray& /*lines*/) { return false; }
     /// One line of the administrator log.
     virtual bool SendAdminLogLine(const QByteArray& /*line*/) { return false; }
+    /// Copies the server's administrator log to that path.
+    virtual bool FetchAdminLog(const QString& /*path*/) { return false; }
+    virtual bool RemoveAdminLog() { return false; }
     /// A device's file that was archived in the audit folder. Any thread.
     virtual bool SendArchivedFile(const QString& /*path*/) { return false; }
 };

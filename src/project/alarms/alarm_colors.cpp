@@ -1,8 +1,6 @@
 #include "project/alarms/alarm_colors.h"
 
 #include "alarms/alarm_file_reader.h"
-#include "common/numbers/number_scanner.h"
-#include "common/strings/characters.h"
 #include "project/file/file_names.h"
 #include "project/model/project.h"
 #include "project/model/project_locks.h"
@@ -15,12 +13,6 @@ namespace {
 
 constexpr double LimitTolerance = 5e-7;
 constexpr Color NoDisplayColor = 0xFFFFFFFF;
-
-int LevelOfAlarmName(QStringView name)
-{
-    const auto digit = std::find_if(name.begin(), name.end(), [](QChar c) { return IsAsciiDigit(c.unicode()); });
-    return digit == name.end() ? 0 : LeadingInt(name.mid(digit - name.begin())) - 1;
-}
 
 /// Among the levels looked at that `counts` accepts, the first of the highest priority; -1 for none.
 template <typename Test>
@@ -114,7 +106,7 @@ AlarmIntervals BuildAlarmIntervals(const CProject& project, TimeValue from, Time
         holder.firstTime = history.front().startTime;
     for (const AlarmHistoryListInfo& alarm : history) {
         holder.endTime = std::max(holder.endTime, alarm.endTime);
-        const int level = LevelOfAlarmName(alarm.alarmName);
+        const int level = AlarmLevelFromName(alarm.alarmName);
         if (project.channels.Find(alarm.channel) && level >= 0 && level < AlarmLevelCount)
             holder.channels[alarm.channel - 1][level].intervals.push_back({alarm.startTime, alarm.endTime});
     }

@@ -52,6 +52,8 @@ Occurrence FindOccurrence(const CProject& project, const Channel& channel, int l
     found.name = FormatAlarmName(channel, found.level, request.deviceAlarmIndex);
     if (gapFilled)
         found.name += QLatin1String(GapFilledSuffix);
+    if (!request.loggedName.isEmpty())
+        found.name = request.loggedName;
     return found;
 }
 
@@ -67,7 +69,7 @@ QByteArray AlarmBody(const CProject& project, const Channel& channel, const Occu
 
 QByteArray FollowUpBody(char mark, const Channel& channel, const Occurrence& alarm, const QByteArray& fields)
 {
-    return mark + FormatBytes("%03d\t%-3s\t%1.1lf\t", channel.number, alarm.name, alarm.start) + fields;
+    return FollowUpPrefix(mark, channel.number, alarm.name, alarm.start) + fields;
 }
 
 QByteArray AcknowledgementFields(const AlarmLineRequest& request)
@@ -111,6 +113,11 @@ bool WriteIfOpen(platform::File& file, const QByteArray& text)
 }
 
 } // namespace
+
+QByteArray FollowUpPrefix(char mark, int channelNumber, const QString& alarmName, TimeValue start)
+{
+    return mark + FormatBytes("%03d\t%-3s\t%1.1lf\t", channelNumber, alarmName, start);
+}
 
 TimeValue FormatChannelValueLine(AlarmLines& lines, const CProject& project, const Channel& channel, int level,
                                  const AlarmLineRequest& request)

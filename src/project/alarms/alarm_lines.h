@@ -56,12 +56,16 @@ struct AlarmLineRequest {
     TimeValue endTime = 0;
     int deviceAlarmIndex = -1;                    ///< see `FormatAlarmName`
     std::optional<AlarmLimitTexts> gapTexts = {}; ///< marks the alarm as found in filled gap data
+    QString loggedName = {}; ///< of an alarm that was read back; its level may have another type by now
 };
 
 /// Appends the line of one alarm event and returns the alarm's start time. Appends nothing and returns 0 when no file
 /// is chosen or the run logs no alarms.
 TimeValue FormatChannelValueLine(AlarmLines& lines, const CProject& project, const Channel& channel, int level,
                                  const AlarmLineRequest& request);
+
+/// What the text of every line of that kind about one alarm begins with.
+QByteArray FollowUpPrefix(char mark, int channelNumber, const QString& alarmName, TimeValue start);
 
 /// Writes the lines to those of the two files that are open. False when a write failed.
 bool WriteChannelValueLines(platform::File& projectFile, platform::File& globalFile, const CProject& project,

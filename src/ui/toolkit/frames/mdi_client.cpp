@@ -57,9 +57,11 @@ CMDIClient::~CMDIClient()
         WriteSettings();
 }
 
-MDIFrame* CMDIClient::AddFrame(std::unique_ptr<MDIFrame> newFrame, const std::optional<QRect>& placement)
+MDIFrame* CMDIClient::AddFrame(std::unique_ptr<MDIFrame> newFrame, std::optional<QRect> placement)
 {
     MDIFrame* frame = newFrame.release();
+    if (!placement && frame->testAttribute(Qt::WA_Moved))
+        placement = frame->geometry();
     const bool sized = frame->testAttribute(Qt::WA_Resized);
     const QSize size = sized ? frame->size() : viewport()->size() * 2 / 3;
     if (placement)

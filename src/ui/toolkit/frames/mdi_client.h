@@ -24,8 +24,9 @@ public:
     explicit CMDIClient(QWidget* parent = nullptr);
     ~CMDIClient() override;
 
-    /// Takes a frame over, places it on the grid, shows and activates it.
-    MDIFrame* AddFrame(std::unique_ptr<MDIFrame> frame, const std::optional<QRect>& placement = {});
+    /// Takes a frame over, places it on the grid, shows and activates it. Without a placement it stays where it was
+    /// moved to, or else the area finds it room.
+    MDIFrame* AddFrame(std::unique_ptr<MDIFrame> frame, std::optional<QRect> placement = {});
     /// Restores a minimised frame and brings it to the front.
     void ActivateFrame(MDIFrame& frame);
     void Cascade();

@@ -1,0 +1,85 @@
+// Measures the alarm history window with 5,000 and 50,000 alarms: the cost of one must not grow with their number.
+
+#include "alarms/ui/history/alarm_history_view.h"
+#include "config/program/settings.h"
+#include "project/alarms/alarm_files.h"
+#include "project/model/project.h"
+#include "project/saving/save_manager.h"
+#include "ui/toolkit/frames/mdi_frame.h"
+#include "ui/toolkit/menus/command_registry.h"
+#include "ui/toolkit/style/toolkit_context.h"
+
+#include <QApplication>
+#include <QHeaderView>
+#include <QTemporaryDir>
+
+#include <algorithm>
+#include <cstdio>
+#include <ctime>
+
+namespace {
+
+constexpr TimeValue Start = 1715000000;
+
+/// Prints the processor time, which other work on the computer disturbs least.
+void Time(const char* name, const std::function<void()>& work)
+{
+    const std::clock_t start = std::clock();
+    work();
+    std::printf("  %-16s %8.1f ms\n", name, 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
+}
+
+void WriteAlarms(CProject& project, int count)
+{
+    const Channel& channel = project.channels.Append({});
+    AlarmLines lines;
+    for (int alarm = 0; alarm < count; ++alarm) {
+        const TimeValue came = Start + 2 * alarm;
+        FormatChannelValueLine(lines, project, channel, 0, {.kind = AlarmLineKind::Raised, .eventTime = came});
+        FormatChannelValueLine(lines, project, channel, 0,
+                               {.kind = AlarmLineKind::Cleared, .eventTime = came, .endTime = came + 1});
+    }
+    SaveAlarms(project, lines, Start);
+    TheSaveManager().Drain();
+}
+
+bool Measure(int count)
+{
+    const QTemporaryDir folder;
+    const std::shared_ptr<CProject> project = MakeProject();
+    project->files.path = folder.filePath("Flood.pro");
+    WriteAlarms(*project, count);
+    std::printf("%d alarms\n", count);
+
+    const auto read = [&] {
+        LoadedAlarms alarms;
+        ReadAlarmFile(folder.filePath("Flood.alm"), alarms.entries, 0, 0, true);
+        return alarms;
+    };
+    std::unique_ptr<MDIFrame> frame;
+    Time("open", [&] {
+        frame = LogListView::MakeFrame(std::make_unique<AlarmHistoryView>(project, read()), {}, {1024, 402});
+    });
+    auto& view = static_cast<AlarmHistoryView&>(*frame->View());
+    frame->grab();
+    Time("paint", [&] { frame->grab(); });
+    Time("turn the order", [&] { emit view.List().horizontalHeader()->sectionClicked(0); });
+    Time("select all", [&] { view.List().selectAll(); });
+    Time("acknowledge all", [&] { TheCommandRegistry().Execute(AlarmHistoryView::Acknowledge, &view.Commands()); });
+    Time("write them", [] { TheSaveManager().Drain(); });
+    return std::ranges::count_if(read().entries, [](const auto& alarm) { return alarm.ackTime != 0; }) == count;
+}
+
+} // namespace
+
+int main(int argc, char** argv)
+{
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const QApplication application(argc, argv);
+    InstallToolkitStyle();
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.alarms.logging = AlarmLogging::ProjectFile;
+        settings.alarms.commentOnAcknowledge = false;
+    });
+    return Measure(5000) && Measure(50000) ? 0 : 1;
+}
