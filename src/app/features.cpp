@@ -15,10 +15,10 @@
 #include "project/ui/project_prompt_windows.h"
 #include "views/explorer/project_view.h"
 #include "views/live/live_view.h"
+#include "views/log/log_view.h"
 #include "views/numeric/num_frame.h"
 #include "views/statistics/statistic_window.h"
 #include "views/time_measurement/time_measurement_windows.h"
-#include "views/log/log_view.h"
 #include "views/trend/trend_feature.h"
 
 Features::Features()

@@ -118,7 +118,8 @@ TEST_F(LogWindows, TheHistoryAcknowledgesAndCommentsAndShowsItWhenOpenedAgain)
     PostCommand({.code = MF_CMD_ALARM_HISTORY_ENTRY,
                  .text1 = "2\tH1 \t1715000020\t1715000100\t1.5\t0\tAnn\t7\tFrom afar\t" + oldAlarms,
                  .document = program.project});
-    EXPECT_TRUE(QTest::qWaitFor([&] { return ReadFileToBuffer(oldAlarms).contains(ScrambleToHex("From afar")); }, Patience));
+    EXPECT_TRUE(
+        QTest::qWaitFor([&] { return ReadFileToBuffer(oldAlarms).contains(ScrambleToHex("From afar")); }, Patience));
 
     RemoveFile(oldAlarms);
     view->List().SelectRow(1);

@@ -16,9 +16,9 @@
 #include "project/runtime/texts.h"
 #include "ui/dialogs/dialog_helpers.h"
 #include "ui/toolkit/controls/window_helpers.h"
-#include "ui/toolkit/lists/list_marking.h"
 #include "ui/toolkit/frames/mdi_client.h"
 #include "ui/toolkit/frames/view_commands.h"
+#include "ui/toolkit/lists/list_marking.h"
 #include "ui/toolkit/menus/command_ids.h"
 #include "ui/toolkit/style/icons.h"
 

@@ -10,9 +10,9 @@
 #include <functional>
 #include <thread>
 
-/// The automatic action manager: three threads that send e-mails, export images, run the device commands of remote clients, pulse
-/// outputs and resume suspended devices, each in cycles of half a second. Any thread may add; the main thread starts
-/// and stops.
+/// The automatic action manager: three threads that send e-mails, export images, run the device commands of remote
+/// clients, pulse outputs and resume suspended devices, each in cycles of half a second. Any thread may add; the main
+/// thread starts and stops.
 class AAM final : public AutomaticActions {
 public:
     /// Sending needs no preparation.

@@ -187,7 +187,9 @@ std::optional<QByteArray> WithComment(QByteArrayView content, const AlarmHistory
     for (qsizetype size = 0; (size = content.indexOf('\n') + 1) > 0; content = content.sliced(size)) {
         const QByteArrayView line = content.first(size);
         const QByteArrayView body = line.sliced(line.indexOf(',') + 1);
-        const auto is = [body](const auto& kind) { return body.startsWith(kind.first) || body.startsWith(kind.second); };
+        const auto is = [body](const auto& kind) {
+            return body.startsWith(kind.first) || body.startsWith(kind.second);
+        };
         if (!is(comment))
             kept += line;
         if (is(comment) || is(acknowledgement))

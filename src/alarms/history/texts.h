@@ -3,5 +3,6 @@
 #include "common/text.h"
 
 namespace text {
-inline constexpr Text AcknowledgeInOnlineWindow{3530, "The following alarm must be acknowledged in the online alarm window"};
+inline constexpr Text AcknowledgeInOnlineWindow{3530,
+                                                "The following alarm must be acknowledged in the online alarm window"};
 } // namespace text

@@ -36,9 +36,9 @@ constexpr char MarkerBytes[] = "UU";
 // By status.
 constexpr Text SmsStatusTexts[] = {text::ActionSent, text::SetupErrorColumn, text::ActionNoServiceCentre,
                                    text::ActionModemError, text::ActionReceived};
-constexpr Text EmailStatusTexts[] = {text::ActionSent, text::SetupErrorColumn, text::ActionNoMailServer,
-                                     text::ActionInvalidAddress, text::ActionAuthenticationFailed,
-                                     text::ActionSenderRefused};
+constexpr Text EmailStatusTexts[] = {
+    text::ActionSent,           text::SetupErrorColumn,           text::ActionNoMailServer,
+    text::ActionInvalidAddress, text::ActionAuthenticationFailed, text::ActionSenderRefused};
 
 QByteArray EncodeMessage(const QString& message)
 {

@@ -1,7 +1,7 @@
 #include "app/core/queued_commands.h"
 
-#include "alarms/history/history_changes.h"
 #include "acquisition/manager/da_manager.h"
+#include "alarms/history/history_changes.h"
 #include "analysis/file_import.h"
 #include "app/core/documents.h"
 #include "app/core/main_window.h"

@@ -55,7 +55,8 @@ void LogListView::AddButton(CommandId id, const CommandLook& look, CommandHandle
 {
     DefineViewCommand(id, look.toolTip, look.icon);
     m_buttons.push_back({id, look.toolTip});
-    Commands().Handle(id, std::move(handler), rule ? std::move(rule) : [] { return CommandState(true); });
+    Commands().Handle(
+        id, std::move(handler), rule ? std::move(rule) : [] { return CommandState(true); });
 }
 
 void LogListView::AddCommand(CommandId id, const CommandLook& look, CommandHandler handler, CommandRule rule)

@@ -51,7 +51,10 @@ LogView::LogView(const std::shared_ptr<CProject>& project)
     SetProject(project);
     AddCommand(
         MarkLines, {"&Mark lines...", "Mark lines", NamedIcon("edit-select-all")},
-        [this] { Mark({m_events.front().time, m_events.back().time}); }, [this] { return HasRows(); });
+        [this] {
+            Mark({m_events.front().time, m_events.back().time});
+        },
+        [this] { return HasRows(); });
     AddCommand(
         ExportLog, {"&Export...", "Export logfile", LoadIcon(Icon::Export)}, [this] { ExportListCtrlCsv(*this); },
         [this] { return MayExport(); });

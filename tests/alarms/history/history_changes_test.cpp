@@ -59,7 +59,8 @@ TEST_F(HistoryChanges, AcknowledgingStopsAtAnAlarmThatIsStillCurrent)
 
     const AlarmHistory shown = Acknowledge({0, 1, 2}, "Valve shut");
     for (const AlarmHistory& history : {shown, Read()}) {
-        EXPECT_EQ(std::pair(history[0].ackTime, history[0].comment), std::pair(AlarmRig::Start + 60, QString("Valve shut")));
+        EXPECT_EQ(std::pair(history[0].ackTime, history[0].comment),
+                  std::pair(AlarmRig::Start + 60, QString("Valve shut")));
         EXPECT_EQ(history[1].ackTime + history[2].ackTime, 0);
     }
     EXPECT_THAT(user.shown.join('|').toStdString(), HasSubstr("in the online alarm window: 2"));

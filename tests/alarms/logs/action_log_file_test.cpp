@@ -2,8 +2,8 @@
 
 #include "common/files/file_content.h"
 #include "common/files/folders.h"
-#include "common/time/clock.h"
 #include "common/system/program_folders.h"
+#include "common/time/clock.h"
 #include "support/qt_printers.h"
 #include "support/test_clock.h"
 #include "support/test_folder.h"
@@ -19,7 +19,8 @@ TEST(ActionLogFile, ReadingSkipsDamagedRecordsAndFindsTheNext)
     const QString path = GetActionLogFileName(GetLocalTimeSeconds());
     EnsureDirectoryExists(path, true);
     for (const char* message : {"a\n1", "b\r2", "c 3", "d 4"})
-        ActionLogFile().SaveAlarmActionLog({ActionLogKind::Email, ActionLogStatus::EmailSenderRefused, 7.5, "Kiln", message});
+        ActionLogFile().SaveAlarmActionLog(
+            {ActionLogKind::Email, ActionLogStatus::EmailSenderRefused, 7.5, "Kiln", message});
     const QByteArray sound = ReadFileToBuffer(path);
     constexpr int Size = 48;
 

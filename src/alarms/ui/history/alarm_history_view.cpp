@@ -40,10 +40,11 @@ constexpr int UserIdCharacterWidth = 8;
 constexpr qsizetype ShortestUserId = 3;
 constexpr int CommentWidth = 200;
 /// Those between the project and the user's ID.
-constexpr std::pair<Text, int> MiddleColumns[] = {
-    {text::Channel, 100},   {text::Tag, 100},           {text::Comment, 150},
-    {text::GridType, 50},   {text::AlarmLimit, 70},     {text::PeakValueColumn, 75},
-    {text::Message, 200},   {text::AcknowledgeColumn, 135}, {text::UserColumn, 80}};
+constexpr std::pair<Text, int> MiddleColumns[] = {{text::Channel, 100},   {text::Tag, 100},
+                                                  {text::Comment, 150},   {text::GridType, 50},
+                                                  {text::AlarmLimit, 70}, {text::PeakValueColumn, 75},
+                                                  {text::Message, 200},   {text::AcknowledgeColumn, 135},
+                                                  {text::UserColumn, 80}};
 
 QString EndTimeText(const AlarmHistoryListInfo& alarm)
 {
@@ -175,9 +176,18 @@ QStringList AlarmHistoryView::EntryCells(int entry) const
 QStringList AlarmHistoryView::FilterFields(int entry) const
 {
     const AlarmHistoryListInfo& alarm = m_entries[entry];
-    return {FormatDateTime(alarm.startTime), EndTimeText(alarm), alarm.project, ChannelText(alarm), alarm.tag,
-            alarm.channelComment, alarm.alarmName.trimmed(), alarm.message, AckTimeText(alarm), alarm.ackUser,
-            alarm.ackUserId, alarm.comment};
+    return {FormatDateTime(alarm.startTime),
+            EndTimeText(alarm),
+            alarm.project,
+            ChannelText(alarm),
+            alarm.tag,
+            alarm.channelComment,
+            alarm.alarmName.trimmed(),
+            alarm.message,
+            AckTimeText(alarm),
+            alarm.ackUser,
+            alarm.ackUserId,
+            alarm.comment};
 }
 
 const AlarmHistoryListInfo* AlarmHistoryView::SelectedEntry() const
@@ -195,9 +205,8 @@ void AlarmHistoryView::ScrollToTime(TimeValue time)
             continue;
         List().SelectRow(row);
         // A new window has not got its size yet.
-        QTimer::singleShot(0, this, [this, row] {
-            List().scrollTo(List().model()->index(row, 0), QAbstractItemView::PositionAtTop);
-        });
+        QTimer::singleShot(
+            0, this, [this, row] { List().scrollTo(List().model()->index(row, 0), QAbstractItemView::PositionAtTop); });
     }
 }
 

@@ -20,7 +20,10 @@ AdminLogView::AdminLogView(std::vector<AdminLogInfo> entries)
     const auto hasRows = [this] { return HasRows(); };
     AddCommand(
         MarkLines, {"&Mark lines...", "Mark lines", NamedIcon("edit-select-all")},
-        [this] { Mark({m_entries.front().time, m_entries.back().time}); }, hasRows);
+        [this] {
+            Mark({m_entries.front().time, m_entries.back().time});
+        },
+        hasRows);
     AddCommand(
         ExportLog, {"&Export...", "Export", LoadIcon(Icon::Export)}, [this] { ExportListCtrlCsv(*this); }, hasRows);
     AddCommand(
