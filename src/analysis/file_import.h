@@ -3,14 +3,10 @@
 #include "common/time/time_value.h"
 
 #include <QString>
-#include <QStringList>
-
-#include <memory>
 
 class CProject;
 
-/// Reads the data files of recorders and loggers. Unconnected, no such file can be read, and gaps are not filled from
-/// files.
+/// Fills the gaps of devices from the files that arrive in the import folder. Unconnected, none are filled so.
 class FileImport {
 public:
     virtual ~FileImport() = default;
@@ -20,22 +16,6 @@ public:
     virtual bool RecordDeviceFailure(int /*device*/, TimeValue /*since*/ = 0) { return false; }
     /// Ends that period.
     virtual void RecordDeviceRecovery(int /*device*/, TimeValue /*until*/ = 0) {}
-
-    /// Opens a foreign file as a temporary project of that name; null when it cannot. GUI thread.
-    virtual std::shared_ptr<CProject> ImportDataFile(const QString& /*file*/, const QString& /*projectName*/)
-    {
-        return nullptr;
-    }
-    /// Combines foreign files into one project and returns its path, or nothing. GUI thread.
-    virtual QString ImportFilesIntoProject(const QStringList& /*files*/, const QString& /*target*/, bool /*silent*/)
-    {
-        return {};
-    }
-
-    /// Whether the user ended the last such import.
-    virtual bool WasImportCancelled() { return false; }
-    /// Asks for a text file and its format. Returns the path of the project made from it, or nothing. GUI thread.
-    virtual QString ImportAsciiFile() { return {}; }
 
     // The watcher of the import folder.
     virtual void StartImportManager() {}

@@ -12,6 +12,7 @@
 #include "config/ui/sheet/config_sheet.h"
 #include "devices/manager/device_manager.h"
 #include "print/layouts/layout_feature.h"
+#include "project/import/ui/dialog_import_ascii.h"
 #include "project/ui/project_prompt_windows.h"
 #include "views/explorer/project_view.h"
 #include "views/live/live_view.h"
@@ -28,6 +29,7 @@ Features::Features()
     Keep(RegisterProjectPromptWindows());
     Keep(RegisterAcquisitionWindows());
     Keep(RegisterDeviceManager());
+    Keep(RegisterImportDialogs());
     RegisterTrendWindows();
     RegisterLiveWindows();
     RegisterNumericWindow();

@@ -31,6 +31,8 @@ public:
 
     /// The value that the latest script has left for its caller; taking it sets it to 0.
     virtual int TakeScriptReturnValue() { return 0; }
+    /// The text that the run which was started under this identity has left; taking it removes it.
+    virtual QString TakeScriptResult(const QUuid& /*run*/) { return {}; }
     /// Whether a script has renewed the time for which a remote reply is awaited since this was last asked.
     virtual bool TakeReplyWaitRestart() { return false; }
 

@@ -27,6 +27,7 @@
 #include "devices/core/connection/device_suspension.h"
 #include "devices/core/table/device_type_rules.h"
 #include "devices/core/texts.h"
+#include "devices/drivers/kit/texts.h"
 #include "platform/code_page.h"
 
 #include <QScopeGuard>

@@ -3,7 +3,6 @@
 #include "common/text.h"
 
 namespace text {
-inline constexpr Text ReceivingSetup{1582, "Receiving setup..."};
 inline constexpr Text SendingSetup{1583, "Sending setup..."};
 inline constexpr Text SetupOfDeviceInUse{
     1592, "The device %s is used for data acquisition. Any setup operation can cause loss of data during this time."};

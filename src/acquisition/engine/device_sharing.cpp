@@ -2,6 +2,7 @@
 
 #include "acquisition/engine/device_control.h"
 
+#include "acquisition/engine/scan_rules.h"
 #include "acquisition/engine/zel.h"
 #include "common/connector.h"
 #include "common/log/log.h"
@@ -87,7 +88,7 @@ OpenState SuspendOnline(int index)
     }
     Trace("SuspendOnline4", index);
     for (const DeviceInterfaceData* other : taken) {
-        const auto isFree = [other] { return !other->pollStart || other->onlineSuspendCount == 0; };
+        const auto isFree = [other] { return !other->pollStart || other->onlineSuspendCount == 0 || IsWaitingForFile(*other); };
         if (!engine.WaitForMeasurement(isFree, other->busyWaitTimeout))
             Trace("SuspendOnline TO", index);
     }

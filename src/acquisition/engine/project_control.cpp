@@ -1,5 +1,6 @@
 #include "acquisition/engine/project_control.h"
 
+#include "acquisition/engine/scan_rules.h"
 #include "acquisition/engine/zel.h"
 #include "acquisition/manager/da_manager.h"
 #include "devices/core/commands/command_processor.h"
@@ -40,7 +41,7 @@ bool PauseProject(CProject& project)
     AtomicFlags<RunState>& state = project.run.state;
     if (state.Has(RunState::Paused))
         return false;
-    TheEngine().WaitForMeasurement([&state] { return !state.Has(RunState::ScanInProgress); }, PauseWaitSeconds);
+    TheEngine().WaitForMeasurement([&project] { return !IsScanUnderWay(project); }, PauseWaitSeconds);
     {
         const ProjectLock lock(project);
         // A scan that never ended is given up: its time would be long past at the end of the pause.

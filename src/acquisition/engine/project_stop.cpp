@@ -92,8 +92,8 @@ void EndScanning(CProject& project)
     WriteTrace("StopProject2");
     const bool slow = std::ranges::count(project.scanDevices, DeviceType::DV2D, &ScanDeviceEntry::deviceType) > 0;
     engine.WaitForMeasurement(
-        [&run] {
-            return !run.state.Has({RunState::Polling, RunState::ScanInProgress});
+        [&] {
+            return !run.state.Has(RunState::Polling) || !IsScanUnderWay(project);
         },
         slow ? LastFieldImageWaitSeconds : LastScanWaitSeconds);
 

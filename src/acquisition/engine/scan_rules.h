@@ -1,5 +1,6 @@
 #pragma once
 
+#include "devices/core/table/device_table.h"
 #include "project/model/project.h"
 
 #include <algorithm>
@@ -15,6 +16,21 @@ inline bool PollsDevice(const CProject& project, int index)
     return std::ranges::any_of(project.scanDevices, [index](const ScanDeviceEntry& entry) {
         return IsPolled(entry) && entry.deviceIndex == index;
     });
+}
+
+/// Such a poll ends only when a file arrives, which may be never, and it holds nothing meanwhile.
+inline bool IsWaitingForFile(const DeviceInterfaceData& device)
+{
+    return device.type == DeviceType::FILEDRV && device.engineRunMark == PollState::Calling && !device.dataReady;
+}
+
+/// Whether a scan is in progress whose end is worth waiting for.
+inline bool IsScanUnderWay(const CProject& project)
+{
+    return project.run.state.Has(RunState::ScanInProgress) &&
+           std::ranges::none_of(project.scanDevices, [](const ScanDeviceEntry& entry) {
+               return IsPolled(entry) && IsWaitingForFile(GetDevice(entry.deviceIndex));
+           });
 }
 
 inline bool IsTestOrReferenceRun(const CProject& project)

@@ -1,5 +1,6 @@
 #include "acquisition/engine/zel.h"
 
+#include "acquisition/engine/scan_rules.h"
 #include "common/log/log.h"
 #include "common/log/memory_dump.h"
 #include "common/time/clock.h"
@@ -137,7 +138,7 @@ void ZEL::LockProject(CProject& project)
             return;
     }
     AtomicFlags<RunState>& state = project.run.state;
-    WaitForMeasurement([&state] { return !state.Has(RunState::ScanInProgress); }, HoldOffSeconds);
+    WaitForMeasurement([&project] { return !IsScanUnderWay(project); }, HoldOffSeconds);
     state.Set(RunState::Locked);
     WaitUntilProjectLeft(project);
     if (state.Has(RunState::ScanInProgress)) {

@@ -54,6 +54,9 @@ bool ApplyPendingSuspension(DeviceInterfaceData& device)
 
 bool IsDueByItself(const DeviceInterfaceData& device, TimeValue clock)
 {
+    // The poll that a paused or stopping project has left would take a scan that nobody records.
+    if (device.type == DeviceType::FILEDRV && device.autoRun.autoRunMode == AutoRunMode::Off)
+        return false;
     const PollState state = device.engineRunMark;
     if (device.inputReadRequested || state == PollState::Calling || state == PollState::Reopening)
         return true;

@@ -54,6 +54,17 @@ bool DeliversOneRecord(const DeviceInterfaceData& device)
     return device.type == DeviceType::FILEDRV || device.type == DeviceType::KEYDRV;
 }
 
+auto LastPolledDevice(const CProject& project)
+{
+    return std::find_if(project.scanDevices.rbegin(), project.scanDevices.rend(), IsPolled);
+}
+
+bool IsTimedByFiles(const CProject& project)
+{
+    const auto last = LastPolledDevice(project);
+    return last != project.scanDevices.rend() && last->deviceType == DeviceType::FILEDRV;
+}
+
 /// `age` counts the periods back from the newest.
 DeviceShare ShareOf(DeviceInterfaceData& device, int age, double period)
 {
@@ -150,7 +161,10 @@ void ScanAssembly::Run(TimeValue gapTime)
         BuildRecord(0, gapTime);
         return;
     }
-    if (m_schedule.deviceTimed && m_run.triggerState != TriggerState::WaitingForStart)
+    // A record from a file stands for itself, however long the scan has waited for it.
+    if (IsTimedByFiles(m_project))
+        m_schedule.catchUpCount = 1;
+    else if (m_schedule.deviceTimed && m_run.triggerState != TriggerState::WaitingForStart)
         FollowDeviceTiming();
     const TimeValue newestTime = Connected<PluginHooks>().DLLGetDataTime(m_project).value_or(m_schedule.nextScanTime);
     if (m_schedule.catchUpCount > 1 && m_period > ShortestGapInterval)
@@ -172,10 +186,6 @@ void ScanAssembly::Run(TimeValue gapTime)
 void ScanAssembly::FollowDeviceTiming()
 {
     const DeviceInterfaceData& device = GetDevice(m_project.scanDevices.at(0).deviceIndex);
-    if (device.type == DeviceType::FILEDRV) {
-        m_schedule.catchUpCount = 1;
-        return;
-    }
     m_schedule.deviceTimedAt = TheEngine().PublishedClock();
     if (device.lastStatus == DEV_STATUS_ERROR) {
         m_schedule.nextScanTime = device.callStart;
@@ -248,11 +258,9 @@ void ScanAssembly::GatherShares(int age)
 /// A device that reads files knows the time of its record better than the clock does.
 std::optional<TimeValue> ScanAssembly::TimeFromDevice() const
 {
-    const auto& entries = m_project.scanDevices;
-    const auto last = std::find_if(entries.rbegin(), entries.rend(), IsPolled);
-    if (last == entries.rend() || last->deviceType != DeviceType::FILEDRV)
+    if (!IsTimedByFiles(m_project))
         return std::nullopt;
-    const ConstScanRecord record = shares[entries.rend() - last - 1].record;
+    const ConstScanRecord record = shares[m_project.scanDevices.crend() - LastPolledDevice(m_project) - 1].record;
     return record.empty() ? std::nullopt : std::optional(GetScanTime(record));
 }
 

@@ -255,6 +255,13 @@ bool TakeDiscardRequest(CProject& project)
     return discard;
 }
 
+/// A device that reads files asks for the next scan while it answers this one.
+bool HasTriggerMoreRecords(const CProject& project)
+{
+    const int index = project.run.schedule.triggerDeviceIndex;
+    return index >= 0 && GetDevice(index).type == DeviceType::FILEDRV && GetDevice(index).dataReady;
+}
+
 void AnnounceScan(CProject& project)
 {
     UpdateAlarmOutputs(project);
@@ -330,7 +337,8 @@ bool CompleteScanWhenAnswered(CProject& project)
     run.schedule.cycleTime = GetLocalTimeSeconds() - run.schedule.nextScanTime;
     if (run.kind.Has(RunKind::Test))
         WriteTrace(FloatToString(static_cast<float>(run.schedule.cycleTime)), "Scan cycle time");
-    run.requests.Clear(ScanRequest::ScanNow);
+    if (!HasTriggerMoreRecords(project))
+        run.requests.Clear(ScanRequest::ScanNow);
     if (!discard)
         AnnounceScan(project);
     run.scripts.beforeScanFired = false;

@@ -1,7 +1,6 @@
 #include "app/commands/commands.h"
 
 #include "analysis/data_export.h"
-#include "analysis/file_import.h"
 #include "app/commands/texts.h"
 #include "app/core/documents.h"
 #include "batch/audit/audit_trail.h"
@@ -16,6 +15,7 @@
 #include "devices/core/table/device_table.h"
 #include "net/remote/remote_client.h"
 #include "net/remote/remote_commands.h"
+#include "project/import/data_import.h"
 #include "project/lifecycle/project_lookup.h"
 #include "ui/main/command_lock.h"
 
@@ -104,20 +104,18 @@ void ImportDeviceFormat()
     const std::optional<QString> baseProject = files.isEmpty() ? std::nullopt : AskImportMode();
     if (!baseProject)
         return;
-    FileImport& importer = Connected<FileImport>();
-    const QString path = importer.ImportFilesIntoProject(files, *baseProject, false);
-    if (path.isEmpty()) {
-        if (!importer.WasImportCancelled())
-            ServiceMessage(text::OperationFailed);
-    } else if (const std::shared_ptr<CProject> project = OpenDocumentFile(path)) {
+    const CommandLock lock;
+    const ImportFilesResult result = ImportFilesIntoProject({.files = files, .baseProjectPath = *baseProject});
+    if (result.failed)
+        ServiceMessage(text::OperationFailed);
+    if (const std::shared_ptr<CProject> project = result.path.isEmpty() ? nullptr : OpenDocumentFile(result.path))
         TheAuditTrail().LogProjectAction(AuditAction::DataImported, project.get());
-    }
 }
 
-void ImportAscii()
+void ImportAsciiFormat()
 {
     const CommandLock lock;
-    if (const QString path = Connected<FileImport>().ImportAsciiFile(); !path.isEmpty())
+    if (const QString path = ImportAsciiFileAndOpen(); !path.isEmpty())
         OpenDocumentFile(path);
 }
 
@@ -140,10 +138,8 @@ void ExportLimitExceedings(CProject& project)
 void HandleTransferCommands()
 {
     HandleCommand(Cmd::DownloadMemory, DownloadMemory);
-    if (IsConnected<FileImport>()) {
-        HandleCommand(Cmd::ImportDeviceFormat, ImportDeviceFormat);
-        HandleCommand(Cmd::ImportAscii, ImportAscii);
-    }
+    HandleCommand(Cmd::ImportDeviceFormat, ImportDeviceFormat);
+    HandleCommand(Cmd::ImportAscii, ImportAsciiFormat);
     if (IsConnected<DataExport>()) {
         HandleProjectCommand(Cmd::ExportChannelData, ExportChannelData);
         HandleProjectCommand(Cmd::ExportLimitExceedings, ExportLimitExceedings);

@@ -20,6 +20,7 @@
 #include "platform/code_page.h"
 #include "project/file/file_names.h"
 #include "project/file/project_file.h"
+#include "project/import/data_import.h"
 #include "project/lifecycle/project_lifecycle.h"
 #include "project/lifecycle/project_lookup.h"
 #include "project/model/interfaces/window_layouts.h"
@@ -89,7 +90,8 @@ void StartScript(const MainFrameCommandInfo& command)
 void ImportFile(const QString& file, int device)
 {
     FileImport& import = Connected<FileImport>();
-    if (std::shared_ptr<CProject> project = import.ImportDataFile(file, MakeUniqueProjectFileName(device))) {
+    const QString path = MakeUniqueProjectFileName(device);
+    if (std::shared_ptr<CProject> project = ImportDataFile(file, path, {IMPORT_NO_PROGRESS, IMPORT_QUIET})) {
         import.RegisterImportedFile(*project, device, GetLocalTimeSeconds());
         RemoveProjectDocument(project);
     }

@@ -1,5 +1,6 @@
 #include "common/files/folders.h"
 
+#include "common/files/file_listing.h"
 #include "common/files/files.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
@@ -28,11 +29,6 @@ QString& TempDirectory()
     static QString folder;
     return folder;
 }
-
-struct FoundFile {
-    QString path;
-    std::int64_t modified = 0;
-};
 
 std::vector<platform::FileStatus> Entries(const QString& folder, const QString& pattern)
 {
@@ -217,6 +213,19 @@ int GetSpecificFiles(QStringList& list, const QString& folder, const QString& pa
     }
     list = Merge(known, std::move(additions), search.sort);
     return static_cast<int>(list.size());
+}
+
+std::vector<FoundFile> ListFiles(const QString& folder, const QString& pattern, bool recurse)
+{
+    const QString top = WithTrailingSeparator(MakeAbsolutePath(ApplyPathSubstitutions(folder)));
+    std::vector<FoundFile> files;
+    if (recurse)
+        SubfolderSearch(pattern, files).Search(top);
+    for (const platform::FileStatus& entry : Entries(top, pattern)) {
+        if (!entry.isFolder)
+            files.push_back({top + entry.name, entry.modifiedUtcMilliseconds});
+    }
+    return files;
 }
 
 int GetFilesByPattern(QStringList& list, const QString& pathPattern, const FileSearch& search)

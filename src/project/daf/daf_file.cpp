@@ -167,7 +167,7 @@ bool LoadDAF(CProject& project, int index)
 
     DAFReader reader(*content);
     if (!reader.Line().startsWith(Identification)) {
-        ServiceMessage(text::UnknownDAFFormat);
+        ServiceMessage(text::UnknownFileFormat);
         return false;
     }
     DAFInfo loaded = *entry;

@@ -3,5 +3,5 @@
 #include "common/text.h"
 
 namespace text {
-inline constexpr Text UnknownDAFFormat{1467, "Unknown format!"};
+inline constexpr Text UnknownFileFormat{1467, "Unknown format!"};
 } // namespace text

@@ -8,6 +8,8 @@
 
 class CProject;
 
+inline constexpr char ProjectFileBanner[] = "Vostrel Me\337werterfassungssystem:\n--- Z E L K ---\n";
+
 /// The whole file with its checksum, naming `guid` as the project's identity.
 QByteArray FormatProjectFile(const CProject& project, const QUuid& guid);
 

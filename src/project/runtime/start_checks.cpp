@@ -128,7 +128,8 @@ bool Reconnect(int index)
 /// Lets the measurement thread finish the poll, the outputs and the keep-alive exchange that are under way.
 void WaitUntilDeviceRests(DeviceInterfaceData& device)
 {
-    const auto isNotPolled = [&] { return device.engineRunMark != PollState::Calling; };
+    // A poll that waits for a file has nothing to finish.
+    const auto isNotPolled = [&] { return device.engineRunMark != PollState::Calling || device.type == DeviceType::FILEDRV; };
     if (device.autoRun.autoRunMode != AutoRunMode::Off) {
         device.autoRunBusy = true;
         WaitUntil(isNotPolled, LeastEndWaitSeconds);

@@ -12,6 +12,7 @@ inline constexpr Text ProgramModuleAddress{1568, "This will program a new ip add
 inline constexpr Text LoadSetupTitle{2412, "Load setup"};
 inline constexpr Text InsertLinesAt{2413, "Insert lines (position,count)"};
 inline constexpr Text ReadChannelsTab{2497, "Read channels"};
+inline constexpr Text ReceivingSetup{1582, "Receiving setup..."};
 inline constexpr Text DeactivateInterfaceUser{2749, "The interface is used by %s!\nDeactivate this device ?"};
 inline constexpr Text TopicInterfaceSelection{3450, "Interface_selection"};
 inline constexpr Text TopicAdam6000{3395, "Adam_6000"};

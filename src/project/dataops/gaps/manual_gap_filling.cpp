@@ -1,6 +1,5 @@
 #include "project/dataops/gaps/manual_gap_filling.h"
 
-#include "analysis/file_import.h"
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/files.h"
@@ -15,6 +14,7 @@
 #include "project/dataops/data_operations.h"
 #include "project/dataops/texts.h"
 #include "project/file/follow_up_files.h"
+#include "project/import/data_import.h"
 #include "project/lifecycle/project_lifecycle.h"
 #include "project/model/open_projects.h"
 #include "project/model/project.h"
@@ -40,7 +40,7 @@ bool KeepsDataInMemory(DeviceType type)
 /// A temporary project; empty when the files cannot be read.
 QString Convert(const QStringList& files)
 {
-    return Connected<FileImport>().ImportFilesIntoProject(files, MakeTempFileNameWithExt("pro"), false);
+    return ImportFilesIntoProject({.files = files, .targetProjectPath = MakeTempFileNameWithExt("pro")}).path;
 }
 
 std::vector<std::shared_ptr<CProject>> ChooseOpenProjects()
@@ -57,11 +57,14 @@ std::vector<std::shared_ptr<CProject>> ChooseOpenProjects()
 
 QString SerialNumberOfFile(const QString& file)
 {
-    std::shared_ptr<CProject> imported = Connected<FileImport>().ImportDataFile(file, MakeTempFileNameWithExt("pro"));
+    // Quiet, since the folder may hold any number of other files.
+    const QString path = MakeTempFileNameWithExt("pro");
+    std::shared_ptr<CProject> imported = ImportDataFile(file, path, {IMPORT_HEADER_ONLY, IMPORT_HIDDEN_PROJECT, IMPORT_QUIET});
     if (!imported)
         return {};
     const QString serialNumber = imported->scanDevices.empty() ? QString() : imported->scanDevices.front().serialNumber;
     RemoveProjectDocument(imported);
+    RemoveProjectFile(path, true);
     return serialNumber;
 }
 

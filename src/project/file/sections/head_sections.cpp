@@ -4,10 +4,10 @@
 #include "common/strings/identifiers.h"
 #include "config/program/settings.h"
 #include "platform/code_page.h"
+#include "project/file/project_text.h"
 
 namespace {
 
-constexpr char Banner[] = "Vostrel Me\337werterfassungssystem:\n--- Z E L K ---\n";
 constexpr int FirstCommentBlock = 25;
 constexpr int OldCommentCount = 7;
 constexpr int MaxFileNameLength = 260;
@@ -52,7 +52,7 @@ QString ReadFileName(const SectionReader& body, QByteArrayView key)
 
 void WriteIdentity(SectionWriter& out, const ProjectSettings& settings, const QUuid& guid)
 {
-    out.Raw(Banner);
+    out.Raw(ProjectFileBanner);
     out.Section(ProjectKey::Version, Shortest{ProjectFileVersion});
     out.Section(ProjectKey::RemoteFile, settings.remoteFileName);
     out.Section(ProjectKey::Origin, settings.origin);

@@ -52,9 +52,9 @@ DeviceDialog::DeviceDialog(const UiText& title, int deviceIndex, bool viewOnly)
     SideBanner::Init(*this, index);
 }
 
-void DeviceDialog::AddActiveCheck(Form form, int id)
+Field<QCheckBox> DeviceDialog::AddActiveCheck(Form form, int id)
 {
-    form.Check(id, "Active", m_active).SetEnabled(!readOnly);
+    return form.Check(id, "Active", m_active).SetEnabled(!readOnly);
 }
 
 void DeviceDialog::AddSuspendCheck(Form form)

@@ -21,7 +21,7 @@ public:
 protected:
     DeviceDialog(const UiText& title, int deviceIndex, bool viewOnly = false);
 
-    void AddActiveCheck(Form form, int id);
+    Field<QCheckBox> AddActiveCheck(Form form, int id);
     void AddSuspendCheck(Form form);
     void AddSpecifierCombo(Form form, int id);
     void AddCommentEdit(Form form, int id);

@@ -1,6 +1,7 @@
 #include "devices/drivers/kit/ui/driver_dialog_list.h"
 
 #include "devices/core/table/device_type_rules.h"
+#include "devices/drivers/file_import/ui/dialog_file_drv.h"
 #include "devices/drivers/kit/driver_dialogs.h"
 #include "devices/drivers/kit/ui/standard_dialogs.h"
 #include "devices/drivers/manual/ui/key_device_dialog.h"
@@ -39,5 +40,6 @@ void RegisterAllDriverDialogs()
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::ALLDRV}, RunDialog<ADDeviceDialog>);
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::MQTT}, RunDialog<DialogMQTTDevice>);
     RegisterKeyDriverDialogs();
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::FILEDRV}, RunDialog<DialogFileDRV>);
     RegisterModbusDialogs();
 }

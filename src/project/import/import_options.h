@@ -1,0 +1,15 @@
+#pragma once
+
+#include "common/flags.h"
+
+/// Each importer honours those that apply to it.
+enum class ImportOption : unsigned {
+    IMPORT_NO_PROGRESS = 0x01,
+    IMPORT_HEADER_ONLY = 0x02,     ///< Channels and header information, but no scans.
+    IMPORT_HIDDEN_PROJECT = 0x04,  ///< The project does not become a document. A must on a worker thread.
+    IMPORT_QUIET = 0x08,           ///< No message boxes.
+    IMPORT_CONTINUATION = 0x10,    ///< The file continues another: its first scan begins no section.
+    IMPORT_TO_BLOCK_BUFFER = 0x20, ///< The save manager writes the scans, as changed-value blocks with an index.
+};
+using enum ImportOption;
+using ImportOptions = Flags<ImportOption>;

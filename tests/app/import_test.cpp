@@ -1,0 +1,154 @@
+#include "acquisition/engine/scan_rules.h"
+#include "acquisition/manager/da_manager.h"
+#include "devices/drivers/file_import/file_driver.h"
+#include "devices/drivers/file_import/ui/dialog_file_drv.h"
+#include "devices/manager/device_manager.h"
+#include "devices/manager/dm_view.h"
+#include "platform/file_system.h"
+#include "project/import/ui/dialog_import_ascii.h"
+#include "project/model/state/recorded_data.h"
+#include "support/data_file_decoder.h"
+#include "support/scripted_prompts.h"
+#include "support/test_engine.h"
+#include "support/test_folder.h"
+#include "support/ui/device_catalogue_driver.h"
+#include "support/ui/list_driver.h"
+#include "support/ui/running_program.h"
+#include "ui/toolkit/frames/view_commands.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using Ascii = DialogImportAscii;
+using Files = DialogFileDRV;
+
+namespace {
+
+class ImportCommands : public testing::Test {
+protected:
+    static std::vector<DecodedBlock> Recorded(const QString& name, int channels)
+    {
+        return DataFileDecoder({.channels = channels}).Decode(ReadTestFile(TestPath(name))).blocks;
+    }
+
+    static int AddFromCatalogue()
+    {
+        EXPECT_TRUE(RunCommand(Cmd::DeviceConfiguration));
+        EXPECT_TRUE(TheCommandRegistry().Execute(DeviceCmd::Add, &FindOpenView<DMView>()->Commands()));
+        return DeviceCount() - 1;
+    }
+
+    RunningProgram program;
+    DialogDriver dialogs;
+    ScriptedPrompts user;
+};
+
+TEST_F(ImportCommands, AnAsciiFileIsImportedThroughItsDialogAndOpened)
+{
+    WriteTestFile(TestPath("log.txt"), "Logger 7\n2024-12-24 10:00:00\t1,5\t20\n2024-12-24 10:00:02\t2,5\t21\n");
+    user.answers = {REQ_YES};
+    user.files = {{TestPath("log.txt")}, {TestPath("Log.pro")}};
+    dialogs.OnDialog([](QWidget& dialog) {
+        EXPECT_FALSE(Control(dialog, Ascii::IdSampleRate).isEnabled());
+        Type(dialog, Ascii::IdHeaderLines, "1");
+        Choose(dialog, Ascii::IdDecimalChar, ",");
+        Choose(dialog, Ascii::IdFirstFieldKind, "Year4");
+        Choose(dialog, Ascii::IdFirstFieldKind + 2, "Day");
+        Type(dialog, Ascii::IdDelimiter, "0");
+        Click(dialog, IdOk);
+        Type(dialog, Ascii::IdDelimiter, "9");
+        Click(dialog, IdOk);
+    });
+    ASSERT_TRUE(RunCommand(Cmd::ImportAscii));
+    EXPECT_THAT(user.shown, ElementsAre("Import mode?", "Please enter an integer between 1 and 255."));
+    ASSERT_TRUE(FindLoadedProject(TestPath("Log.pro")));
+    EXPECT_EQ(FindLoadedProject(TestPath("Log.pro"))->recorded.blockCount, 2);
+    const std::vector<DecodedBlock> blocks = Recorded("Log.dat", 2);
+    ASSERT_EQ(blocks.size(), 2u);
+    EXPECT_EQ(blocks[1].time, 1735052402);
+    EXPECT_THAT(blocks[1].values, ElementsAre(DecodedValue{0, 2.5f}, DecodedValue{0, 21}));
+
+    user.answers = {REQ_YES};
+    user.files = {{TestPath("log.txt")}, {TestPath("Second.pro")}};
+    dialogs.OnDialog([](QWidget& dialog) {
+        EXPECT_EQ(TextOf(dialog, Ascii::IdDelimiter), "9");
+        Type(dialog, Ascii::IdHeaderLines, "3");
+        Click(dialog, IdOk);
+    });
+    ASSERT_TRUE(RunCommand(Cmd::ImportAscii));
+    EXPECT_EQ(user.shown.last(), "Cannot find any channel to import with the current format!");
+}
+
+TEST_F(ImportCommands, ADeviceFileIsOpenedOrRefused)
+{
+    WriteTestFile(TestPath("a.csv"),
+                  "Header:\nMesswert-Protokollierung;Seriennummer:7\n\nT;a;b\nData:\n24.12.2024 10:00:01;1;2\n");
+    user.answers = {REQ_YES, REQ_YES};
+    user.files = {{TestPath("a.csv")}, {TestPath("A.pro")}, {TestPath("b.gev")}, {TestPath("B.pro")}};
+    ASSERT_TRUE(RunCommand(Cmd::ImportDeviceFormat));
+    EXPECT_TRUE(FindLoadedProject(TestPath("A.pro")));
+    ASSERT_TRUE(RunCommand(Cmd::ImportDeviceFormat));
+    EXPECT_THAT(user.shown.mid(2), ElementsAre("This version of ZELK cannot import GX/GP/GM files.", "Operation failed!"));
+}
+
+TEST_F(ImportCommands, AFileDeviceFromTheCatalogueRecordsADroppedFile)
+{
+    WriteTestFile(TestPath("in/oven.csv"), "24.12.24 10:00:00 1,2\n");
+    platform::SetFileModifiedTime(TestPath("in/oven.csv"), 0);
+    user.files = {{TestPath("in")}};
+    dialogs.OnDialog(PickModel("FILEDRV"))
+        .OnDialog([](QWidget& dialog) {
+            EXPECT_FALSE(Control(dialog, Files::IdRemovePaths).isEnabled());
+            Click(dialog, Files::IdAddPath);
+            ClickCellAt(Control<XListCtrl>(dialog, Files::IdSearchList), 0, 1, true);
+            Click(dialog, Files::IdAscii);
+            Click(dialog, Files::IdImportSettings);
+            auto& sources = Control<XListCtrl>(dialog, Files::IdSourceList);
+            Click(dialog, Files::IdAddSource);
+            Click(dialog, Files::IdAddSource);
+            TypeIntoCell(sources, 1, 1, "oven");
+            TypeIntoCell(sources, 1, 2, "2 of them");
+            sources.SetCellCheck(0, 0, 1);
+            Click(dialog, Files::IdRemoveSources);
+            Click(dialog, IdOk);
+        })
+        .OnDialog([](QWidget& dialog) {
+            Type(dialog, Ascii::IdDelimiter, "44");
+            Click(dialog, IdOk);
+        });
+    const int index = AddFromCatalogue();
+    ASSERT_THAT(GetDevice(index).channelNames, ElementsAre("1", "2"));
+
+    const auto project = MakeDeviceProject(index, "Files");
+    ASSERT_EQ(StartTestProject(*project), StartResult::Started);
+    dialogs.OnDialog([](QWidget& dialog) {
+        for (const int id : {Files::IdTrigger, Files::IdSearchList, Files::IdAscii, Files::IdRemoveSources})
+            EXPECT_FALSE(Control(dialog, id).isEnabled());
+        EXPECT_TRUE(Control(dialog, Files::IdActive).isEnabled());
+        Click(dialog, IdOk);
+    });
+    EXPECT_EQ(Files(index).DoModal(), IdOk);
+    ASSERT_TRUE(QTest::qWaitFor(
+        [&] { return project->run.scanCount == 1 && GetDevice(index).engineRunMark == PollState::Calling; }, 30'000));
+
+    EXPECT_FALSE(IsScanUnderWay(*project)) << "a scan that waits for a file must not hold the stop up";
+    TheDAManager().RemoveProject(*project);
+    const std::vector<DecodedBlock> blocks = Recorded("Files.dat", 2);
+    ASSERT_EQ(blocks.size(), 1u);
+    EXPECT_THAT(blocks[0].values, ElementsAre(DecodedValue{0, 1}, DecodedValue{0, 2}));
+    EXPECT_FALSE(QFile::exists(TestPath("in/oven.csv")));
+}
+
+TEST_F(ImportCommands, AnORRecorderComesFromTheCatalogueWithItsDigitalInputs)
+{
+    dialogs.OnDialog(PickModel("OR1400")).OnDialog([](QWidget& dialog) {
+        for (QCheckBox* check : dialog.findChildren<QCheckBox*>()) {
+            if (check->text() == "Digital inputs")
+                check->click();
+        }
+        Click(dialog, IdOk);
+    });
+    EXPECT_TRUE(GetDevice(AddFromCatalogue()).channelNames.contains("B8"));
+}
+
+} // namespace
