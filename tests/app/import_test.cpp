@@ -88,7 +88,8 @@ TEST_F(ImportCommands, ADeviceFileIsOpenedOrRefused)
     ASSERT_TRUE(RunCommand(Cmd::ImportDeviceFormat));
     EXPECT_TRUE(FindLoadedProject(TestPath("A.pro")));
     ASSERT_TRUE(RunCommand(Cmd::ImportDeviceFormat));
-    EXPECT_THAT(user.shown.mid(2), ElementsAre("This version of ZELK cannot import GX/GP/GM files.", "Operation failed!"));
+    EXPECT_THAT(user.shown.mid(2),
+                ElementsAre("This version of ZELK cannot import GX/GP/GM files.", "Operation failed!"));
 }
 
 TEST_F(ImportCommands, AFileDeviceFromTheCatalogueRecordsADroppedFile)

@@ -50,7 +50,8 @@ bool IsScannedByRunningProject(int index)
 void ReturnToLocalOperation(int index)
 {
     DeviceInterfaceData& device = GetDevice(index);
-    TheEngine().WaitForMeasurement([&device] { return !device.pollStart || IsWaitingForFile(device); }, ReleaseWaitSeconds);
+    TheEngine().WaitForMeasurement([&device] { return !device.pollStart || IsWaitingForFile(device); },
+                                   ReleaseWaitSeconds);
     {
         const MeasurementPause pause;
         device.inUse = false;

@@ -88,7 +88,9 @@ OpenState SuspendOnline(int index)
     }
     Trace("SuspendOnline4", index);
     for (const DeviceInterfaceData* other : taken) {
-        const auto isFree = [other] { return !other->pollStart || other->onlineSuspendCount == 0 || IsWaitingForFile(*other); };
+        const auto isFree = [other] {
+            return !other->pollStart || other->onlineSuspendCount == 0 || IsWaitingForFile(*other);
+        };
         if (!engine.WaitForMeasurement(isFree, other->busyWaitTimeout))
             Trace("SuspendOnline TO", index);
     }

@@ -1,10 +1,9 @@
 #include "devices/drivers/driver_list.h"
 
+#include "devices/drivers/file_import/file_driver.h"
 #include "devices/drivers/manual/key_driver.h"
 #include "devices/drivers/modbus/modbus_driver.h"
 #include "devices/drivers/mqtt/mqtt_driver.h"
-#include "devices/drivers/file_import/file_driver.h"
-#include "devices/drivers/modbus/modbus_driver.h"
 #include "devices/drivers/or_recorder/or_driver.h"
 #include "devices/drivers/simulated/test_driver.h"
 #include "devices/drivers/universal/universal_driver.h"
@@ -16,11 +15,10 @@ void RegisterAllDrivers()
     static bool registered = false;
     if (std::exchange(registered, true))
         return;
+    RegisterDriver(std::make_shared<FileDriver>());
     RegisterDriver(std::make_shared<KeyDriver>());
     RegisterDriver(std::make_shared<ModbusDriver>());
     RegisterDriver(std::make_shared<MQTTDriver>());
-    RegisterDriver(std::make_shared<FileDriver>());
-    RegisterDriver(std::make_shared<ModbusDriver>());
     RegisterDriver(std::make_shared<ORDriver>());
     RegisterDriver(std::make_shared<TestDriver>());
     RegisterDriver(std::make_shared<UniversalDriver>());

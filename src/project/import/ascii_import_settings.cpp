@@ -43,8 +43,8 @@ void ParseStartTime(const QString& line, TimeValue& time)
 
 QByteArray FormatAsciiImportSettings(const AsciiImportSettings& settings)
 {
-    QByteArray text =
-        FormatBytes("#%d\r\n%d,%d,%d,", VersionWithScript, settings.delimiter, settings.endOfLine, settings.decimalChar);
+    QByteArray text = FormatBytes("#%d\r\n%d,%d,%d,", VersionWithScript, settings.delimiter, settings.endOfLine,
+                                  settings.decimalChar);
     for (const TimeFieldKind kind : settings.fieldKinds)
         text += FormatBytes("%d,", kind);
     text += FormatBytes("%d,%d,0\n%d,%d,", settings.headerLines, settings.startChar, int{settings.useDateTime},

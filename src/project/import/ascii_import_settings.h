@@ -35,8 +35,8 @@ struct AsciiImportSettings {
     int delimiter = ';';
     int endOfLine = '\n';
     DecimalChar decimalChar = DecimalChar::Point;
-    std::array<TimeFieldKind, TimeFieldCount> fieldKinds{TimeFieldKind::Day,  TimeFieldKind::Month,
-                                                         TimeFieldKind::Year2, TimeFieldKind::Hour,
+    std::array<TimeFieldKind, TimeFieldCount> fieldKinds{TimeFieldKind::Day,    TimeFieldKind::Month,
+                                                         TimeFieldKind::Year2,  TimeFieldKind::Hour,
                                                          TimeFieldKind::Minute, TimeFieldKind::Second};
     int headerLines = 0;
     bool useDateTime = true;

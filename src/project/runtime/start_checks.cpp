@@ -129,7 +129,9 @@ bool Reconnect(int index)
 void WaitUntilDeviceRests(DeviceInterfaceData& device)
 {
     // A poll that waits for a file has nothing to finish.
-    const auto isNotPolled = [&] { return device.engineRunMark != PollState::Calling || device.type == DeviceType::FILEDRV; };
+    const auto isNotPolled = [&] {
+        return device.engineRunMark != PollState::Calling || device.type == DeviceType::FILEDRV;
+    };
     if (device.autoRun.autoRunMode != AutoRunMode::Off) {
         device.autoRunBusy = true;
         WaitUntil(isNotPolled, LeastEndWaitSeconds);

@@ -132,7 +132,8 @@ TEST_F(Import, LongFilesArriveWholeInBothBlockForms)
         content += QByteArray::number(line) + ";-1.25000\n";
     const AsciiImportSettings settings{.useDateTime = false, .sampleRate = 1};
     for (const bool buffered : {false, true}) {
-        const ImportOptions options = buffered ? ImportOptions{IMPORT_TO_BLOCK_BUFFER, IMPORT_CONTINUATION} : ImportOptions();
+        const ImportOptions options =
+            buffered ? ImportOptions{IMPORT_TO_BLOCK_BUFFER, IMPORT_CONTINUATION} : ImportOptions();
         ASSERT_TRUE(Ascii(content, settings, options | IMPORT_HIDDEN_PROJECT));
         const QStringList scans = Scans(2, buffered);
         ASSERT_EQ(scans.size(), 30'500);
@@ -252,9 +253,9 @@ TEST_F(Import, ABaseProjectGivesItsConfigurationButNeitherIdentityNorDataFormat)
     EXPECT_EQ(import("24.12.24 13:05:09 1\n", target), "");
     ChangeSettings([](BaseConfigInfo& all) { all.auditTrailFlags.Set(AuditTrailFlag::ImportOnlySameSerialNumber); });
     EXPECT_EQ(ImportDataFileAndOpen(Source(Protocol("24.12.2024 13:05:09;1;2")), target, basePath), "");
-    EXPECT_THAT(user.shown.mid(1), ElementsAre("You cannot select the same file name as target and base project!",
-                                               "Projects are not compatible!",
-                                               "Import error due to serial number mismatch!"));
+    EXPECT_THAT(user.shown.mid(1),
+                ElementsAre("You cannot select the same file name as target and base project!",
+                            "Projects are not compatible!", "Import error due to serial number mismatch!"));
 }
 
 TEST_F(Import, ReadsAMeasurementProtocol)

@@ -59,7 +59,8 @@ QString SerialNumberOfFile(const QString& file)
 {
     // Quiet, since the folder may hold any number of other files.
     const QString path = MakeTempFileNameWithExt("pro");
-    std::shared_ptr<CProject> imported = ImportDataFile(file, path, {IMPORT_HEADER_ONLY, IMPORT_HIDDEN_PROJECT, IMPORT_QUIET});
+    std::shared_ptr<CProject> imported =
+        ImportDataFile(file, path, {IMPORT_HEADER_ONLY, IMPORT_HIDDEN_PROJECT, IMPORT_QUIET});
     if (!imported)
         return {};
     const QString serialNumber = imported->scanDevices.empty() ? QString() : imported->scanDevices.front().serialNumber;

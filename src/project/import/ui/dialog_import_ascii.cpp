@@ -61,7 +61,8 @@ void DialogImportAscii::AddLineFormat(AsciiImportSettings& settings, const Condi
         Form column = row.Column().EnabledIf(usesDateTime);
         column.Choice(IdFirstFieldKind + field, {}, settings.fieldKinds[field],
                       {"Sec", "Min", "Hour", "Day", "Mon", "Year2", "Year4", "---"});
-        column.Row().Number(IdFirstFieldSkip + field, "Skip:", settings.fieldSkips[field])
+        column.Row()
+            .Number(IdFirstFieldSkip + field, "Skip:", settings.fieldSkips[field])
             .Range(0, MostSkipped)
             .Width(NarrowField);
     }

@@ -126,7 +126,10 @@ TEST_F(FileDevice, ADroppedFileIsRecordedAndOneThatFailsIsKept)
     engine.Run(20);
     PauseProject(*project);
     Drop("oven-2.csv", Lines({3}));
-    ASSERT_TRUE(Eventually([this] { engine.Run(1, 1); return device.dataReady.load(); }));
+    ASSERT_TRUE(Eventually([this] {
+        engine.Run(1, 1);
+        return device.dataReady.load();
+    }));
     engine.Run(5);
     ContinueProject(*project);
     RunUntilScans(*project, 3);

@@ -51,7 +51,8 @@ protected:
         peer->Serve([=](const QByteArray& request) {
             if (request.startsWith("OCD"))
                 return values;
-            return request.startsWith("OS") ? setup : QByteArray(request.startsWith("OE") ? "ERROR 000\r\n" : "ER00\r\n");
+            return request.startsWith("OS") ? setup
+                                            : QByteArray(request.startsWith("OE") ? "ERROR 000\r\n" : "ER00\r\n");
         });
     }
 

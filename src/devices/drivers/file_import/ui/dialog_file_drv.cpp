@@ -192,7 +192,8 @@ void DialogFileDRV::AddFileType(Form group)
 {
     const auto type = group.Radios({}, m_settings.fileType,
                                    {{IdBinary, "Binary file format with device id"}, {IdAscii, "ASCII / CSV file"}});
-    group.Button(IdImportSettings, "Import settings...", [this] { DialogImportAscii(m_settings.asciiImport).DoModal(); })
+    group
+        .Button(IdImportSettings, "Import settings...", [this] { DialogImportAscii(m_settings.asciiImport).DoModal(); })
         .EnabledIf(type->Button(static_cast<int>(FDFileType::Ascii)));
 }
 

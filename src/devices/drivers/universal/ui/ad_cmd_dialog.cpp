@@ -219,7 +219,7 @@ void ADCmdDialog::LoadSettings()
         return;
     const std::optional<ADDeviceSettings> loaded = ADReadSettingFile(path);
     if (!loaded)
-        return ShowMessage(text::UnknownDAFFormat);
+        return ShowMessage(text::UnknownFileFormat);
     m_settings = *loaded;
     ShowSettings();
 }
