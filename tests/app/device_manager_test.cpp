@@ -260,9 +260,10 @@ TEST_F(DeviceManager, NothingChangesWhileAConfigurationWindowIsOpen)
 {
     ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
     ScriptedPrompts user;
-    EXPECT_TRUE(Run(DeviceCmd::Add) && Run(DeviceCmd::Remove));
+    EXPECT_TRUE(Run(DeviceCmd::Add));
+    EXPECT_FALSE(Run(DeviceCmd::Remove)); // a running project uses the only device
     emit view->List().doubleClicked(view->List().model()->index(0, 0));
-    EXPECT_EQ(user.shown.filter("close all project configuration windows").size(), 3);
+    EXPECT_EQ(user.shown.filter("close all project configuration windows").size(), 2);
 }
 
 } // namespace

@@ -114,7 +114,7 @@ void OpenDeviceSettings(int index)
 
 void RemoveSelectedDevices(const std::vector<int>& selected)
 {
-    if (!CheckNoConfigurationOpen() || selected.empty() || DeviceCount() <= 1)
+    if (!CheckNoConfigurationOpen())
         return;
     if (AskQuestion(text::ZelkServiceMessage, text::RemoveDevicesQuestion) == REQ_CONFIRMED)
         RemoveDevices(selected);
@@ -206,8 +206,8 @@ void HandleCommandsOfTable(DMView& view)
         DeviceCmd::Remove, [&view] { RemoveSelectedDevices(view.GetSelectedDevices()); },
         [&view] {
             const std::vector<int> selected = view.GetSelectedDevices();
-            return CheckUserRight(Right::HandleDevices) &&
-                   (selected.empty() || std::ranges::min(selected) >= FirstRemovableDevice());
+            return CheckUserRight(Right::HandleDevices) && !selected.empty() && DeviceCount() > 1 &&
+                   std::ranges::min(selected) >= FirstRemovableDevice();
         });
     commands.Handle(
         DeviceCmd::ListProjects, [&view] { ListProjectsUsingDevices(view.GetSelectedDevices()); },

@@ -75,7 +75,9 @@ void SetDisplayRules()
     for (const CommandId id : {Cmd::AnalogDigitalTrend, Cmd::NewAnalogDigitalWindow})
         SetProjectRule(id, MayShowDigitalTrend);
     SetProjectRule(Cmd::AlarmChannelTrend, MayShowAlarmTrend);
-    SetProjectRule(Cmd::CompareAutoFiles, [](const CProject&) { return CheckUserRight(Right::Comparison); });
+    SetProjectRule(Cmd::CompareAutoFiles, [](const CProject& project) {
+        return project.settings.autoFile.IsOn() && CheckUserRight(Right::Comparison);
+    });
     SetProjectRule(Cmd::RecordedProfile, ShowsData(Right::ProfileDisplay));
     SetProjectRule(Cmd::RecordedImage, MayShowImage, Lock::Ignored);
     SetProjectRule(Cmd::ReferenceFile, [](const CProject& project) {

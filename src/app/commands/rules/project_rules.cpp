@@ -8,6 +8,7 @@
 #include "config/startup/startup_settings.h"
 #include "config/users/user_access.h"
 #include "config/users/users.h"
+#include "net/remote/remote_client.h"
 #include "project/lifecycle/project_lookup.h"
 #include "project/model/interfaces/window_layouts.h"
 #include "project/model/open_projects.h"
@@ -92,6 +93,14 @@ bool MayConfigure(const CProject& project)
     return HasAnyRight({Right::BaseSettings, Right::ViewSettings, UnlistedRight::Configuration}, &project);
 }
 
+bool MayCloseAllProjects()
+{
+    const auto isIdle = [](const std::shared_ptr<CProject>& project) { return !project->IsMeasuring(); };
+    const bool hasWork =
+        std::ranges::any_of(ProjectDocuments(), isIdle) || Connected<RemoteClient>().ProjectServerConnection() >= 0;
+    return hasWork && CheckUserRight(Right::CloseProject) && IsServiceReadyForProjects();
+}
+
 bool MayChangePassword()
 {
     const auto users = Users();
@@ -121,9 +130,7 @@ void SetOpeningRules()
     SetRule(Cmd::LoadIntoServer, MayLoadIntoServer, Lock::Ignored);
     SetRule(Cmd::OpenProjectList, [] { return CheckUserRight(Right::OpenProject) && IsServiceReadyForProjects(); });
     SetProjectRule(Cmd::CloseProject, MayClose);
-    SetRule(
-        Cmd::CloseAllProjects, [] { return CheckUserRight(Right::CloseProject) && IsServiceReadyForProjects(); },
-        Lock::Ignored);
+    SetRule(Cmd::CloseAllProjects, MayCloseAllProjects, Lock::Ignored);
     SetRule(
         Cmd::SelectActiveProject, [] { return !ProjectDocuments().empty(); }, Lock::Ignored);
 }

@@ -1,0 +1,281 @@
+// Every command that a menu offers is given once, and whatever it opens is cancelled or closed again.
+
+#include "acquisition/manager/da_manager.h"
+#include "app/commands/rules/rules.h"
+#include "app/core/documents.h"
+#include "app/core/shutdown.h"
+#include "automation/command_queue.h"
+#include "common/connector.h"
+#include "project/lifecycle/project_lifecycle.h"
+#include "project/model/open_projects.h"
+#include "support/ui/running_program.h"
+#include "ui/main/view_closing.h"
+#include "ui/main/window_openers.h"
+#include "ui/toolkit/dialogs/window_prompts.h"
+#include "ui/toolkit/frames/mdi_client.h"
+#include "ui/toolkit/frames/mdi_frame.h"
+#include "ui/toolkit/frames/x_view.h"
+#include "ui/toolkit/menus/main_menu.h"
+
+#include <QClipboard>
+#include <QDialog>
+#include <QMenu>
+#include <QRegularExpression>
+#include <QToolBar>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr int Patience = 60000;
+
+enum class Situation {
+    NoProject,
+    Stopped,
+    Running
+};
+
+void PrintTo(Situation situation, std::ostream* out)
+{
+    *out << std::array{"NoProject", "AStoppedProject", "ARunningProject"}.at(static_cast<std::size_t>(situation));
+}
+
+/// Leaves every dialog as soon as it opens, and counts what he was shown.
+class ImpatientUser : public WindowPrompts {
+public:
+    ImpatientUser()
+    {
+        m_timer.callOnTimeout([this] { LeaveDialog(); });
+        m_timer.start(1);
+    }
+
+    bool OpenWithDesktop(const QString&) override { return ++responses > 0; }
+
+    int responses = 0;
+    /// Presses OK instead of Cancel, in the first dialog only.
+    bool confirmsOnce = false;
+
+private:
+    void LeaveDialog()
+    {
+        QWidget* window = QApplication::activePopupWidget();
+        window = window ? window : QApplication::activeModalWidget();
+        if (!window || m_left.contains(window))
+            return;
+        ++responses;
+        m_left += window;
+        // Not from the timer's slot, which could not fire again for a question that leaving brings up.
+        QTimer::singleShot(0, &m_timer, [this, window = m_left.last()] {
+            auto* dialog = qobject_cast<QDialog*>(window);
+            if (dialog && std::exchange(confirmsOnce, false))
+                QTest::keyClick(dialog, Qt::Key_Return);
+            else if (window)
+                window->close();
+            m_left.removeAll(window);
+        });
+    }
+
+    QTimer m_timer;
+    QList<QPointer<QWidget>> m_left;
+    Connection<Prompts> m_connection{*this};
+};
+
+struct Offer {
+    CommandId id;
+    QString path;
+};
+
+void Collect(const QWidget& menu, const QString& path, std::vector<Offer>& items)
+{
+    for (const QAction* action : menu.actions()) {
+        const QString name = path + " > " + action->text().remove(u'&');
+        if (action->menu())
+            Collect(*action->menu(), name, items);
+        else if (const CommandId id = CommandRegistry::IdOf(*action))
+            items.push_back({id, name});
+    }
+}
+
+bool OpensWindow(CommandId id)
+{
+    const CommandId openers[] = {Cmd::ProjectConfiguration, Cmd::RecordedText,   Cmd::StandardTrend,
+                                 Cmd::AnalogDigitalTrend,   Cmd::EventLog,       Cmd::ProjectAlarmLog,
+                                 Cmd::GlobalAlarmLog,       Cmd::AlarmActionLog, Cmd::AdministratorLog,
+                                 Cmd::TextWindow,           Cmd::TrendWindow,    Cmd::LongTermTrendWindow,
+                                 Cmd::SoloWindow,           Cmd::BarWindow,      Cmd::DAManager,
+                                 Cmd::AlarmWindow,          Cmd::MessageWindow,  Cmd::Statistics,
+                                 Cmd::DeviceConfiguration};
+    return std::ranges::count(openers, id) > 0;
+}
+
+/// A choice that is made, or a view that is current and not zoomed. "Zoom" waits for the mouse.
+bool IsAlreadySo(const Offer& item)
+{
+    return TheCommandRegistry().State(item.id).checked.value_or(false) ||
+           QStringList{"Update data", "Reset", "Zoom"}.contains(item.path.section(" > ", -1));
+}
+
+class EveryCommand : public testing::TestWithParam<Situation> {
+protected:
+    void SetUp() override
+    {
+        const auto isSettled = [&] { return program.project->run.scanCount > 5 && TheCommandQueue().IsEmpty(); };
+        ASSERT_TRUE(QTest::qWaitFor(isSettled, Patience));
+        TheDAManager().RemoveProject(*program.project);
+        program.project.reset();
+        Arrange();
+    }
+
+    /// The situation as it was, with no windows open.
+    void Arrange()
+    {
+        if (TheCommandRegistry().State(Cmd::LockMainFrame).checked.value_or(false))
+            RunCommand(Cmd::LockMainFrame);
+        CloseAllViewsAndGlobalWindows();
+        for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+            const bool isDemo = project->files.path.Get() == path && GetParam() != Situation::NoProject;
+            const bool runsOn = isDemo && GetParam() == Situation::Running && project->run.state.Has(RunState::Polling);
+            if (project->IsMeasuring() && !runsOn)
+                TheDAManager().RemoveProject(*project);
+            if (!isDemo)
+                CloseProject(*project);
+        }
+        Settle();
+        if (GetParam() == Situation::NoProject)
+            return;
+        const std::shared_ptr<CProject> project = GetActiveProject() ? GetActiveProject() : OpenDocumentFile(path);
+        ASSERT_TRUE(project);
+        if (GetParam() == Situation::Running && !project->IsMeasuring()) {
+            ASSERT_EQ(TheDAManager().Start({.project = project.get(), .unattended = true}), StartResult::Started);
+            ASSERT_TRUE(QTest::qWaitFor([&] { return project->run.scanCount > 1; }, Patience));
+        }
+        Settle();
+    }
+
+    /// Until the tick has done what was left to it.
+    static void Settle()
+    {
+        const auto isIdle = [] {
+            return !IsCommandLocked() && TheCommandQueue().IsEmpty() && !QApplication::activeModalWidget();
+        };
+        QCoreApplication::processEvents();
+        EXPECT_TRUE(QTest::qWaitFor(isIdle, Patience));
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+
+    /// What the user can see of the program's state, apart from what is drawn in the windows.
+    QString Scene(CommandId id) const
+    {
+        QString scene;
+        QDebug out(&scene);
+        out << user.responses << TheCommandRegistry().State(id).checked.value_or(false) << program.Frame().windowTitle()
+            << QGuiApplication::clipboard()->text() << QGuiApplication::clipboard()->image().size()
+            << TheMDIClient()->activeSubWindow();
+        for (const std::shared_ptr<CProject>& project : ProjectDocuments())
+            out << project->run.state.Has(RunState::Measuring) << project->run.state.Has(RunState::Polling);
+        for (const QWidget* widget : QApplication::allWidgets()) {
+            const bool isPart = qobject_cast<const QMdiSubWindow*>(widget) || qobject_cast<const QToolBar*>(widget);
+            if (widget->isVisible() && (widget->isWindow() || isPart))
+                out << static_cast<const void*>(widget) << widget->geometry();
+        }
+        return scene;
+    }
+
+    static QImage ActivePicture()
+    {
+        QWidget* frame = TheMDIClient()->currentSubWindow();
+        return frame ? frame->grab().toImage() : QImage();
+    }
+
+    void Give(const Offer& item, bool inWindow = false)
+    {
+        std::cout << qPrintable(item.path) << std::endl; // so that a crash or a hang names its command
+        PrepareFor(item);
+        QGuiApplication::clipboard()->clear();
+        const bool mayLeaveAllAsItIs = inWindow && IsAlreadySo(item);
+        const QString scene = Scene(item.id);
+        const QImage picture = inWindow ? ActivePicture() : QImage();
+        EXPECT_TRUE(RunCommand(item.id));
+        const auto hasResponded = [&] { return Scene(item.id) != scene || (inWindow && ActivePicture() != picture); };
+        EXPECT_TRUE(mayLeaveAllAsItIs || QTest::qWaitFor(hasResponded, Patience / 4))
+            << qPrintable(item.path) << " does nothing";
+        Settle();
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (window != &program.Frame())
+                window->close();
+        }
+    }
+
+    MainMenu& MenuBar() const { return static_cast<MainMenu&>(*program.Frame().menuBar()); }
+
+    std::vector<Offer> MainMenuItems() const
+    {
+        std::vector<Offer> items;
+        for (const QAction* popup : MenuBar().actions()) {
+            if (popup->menu() != MenuBar().OptionsMenu())
+                Collect(*popup->menu(), popup->text().remove(u'&'), items);
+        }
+        return items;
+    }
+
+    /// Commands that tidy up need some disorder.
+    void PrepareFor(const Offer& item)
+    {
+        if (item.id == Cmd::Cascade || item.id == Cmd::Tile || item.id == Cmd::CloseAllWindows) {
+            RunCommand(Cmd::DeviceConfiguration);
+            TheMDIClient()->currentSubWindow()->setGeometry(77, 55, 333, 222);
+        } else if (item.path.contains(QRegularExpression("Restore.* toolbar"))) {
+            for (QToolBar* bar : program.Frame().findChildren<QToolBar*>())
+                bar->hide();
+        }
+        Settle();
+    }
+
+    RunningProgram program;
+    const QString path = program.example.Path("Demo.pro");
+    ImpatientUser user;
+};
+
+TEST_P(EveryCommand, OfTheMainMenuDoesSomething)
+{
+    for (const Offer& item : MainMenuItems()) {
+        if (item.id == Cmd::SmartQuit || !IsEnabled(item.id))
+            continue;
+        Give(item);
+        ASSERT_NO_FATAL_FAILURE(Arrange());
+    }
+    ASSERT_TRUE(RunCommand(Cmd::SmartQuit) || GetParam() != Situation::Running);
+    EXPECT_TRUE(
+        QTest::qWaitFor([] { return TheApp().Closing().IsFinished() == TheApp().Closing().IsSmartQuit(); }, Patience));
+}
+
+TEST_P(EveryCommand, OfAWindowsOwnMenuDoesSomething)
+{
+    for (const Offer& opener : MainMenuItems()) {
+        const auto open = [&] {
+            user.confirmsOnce = true;
+            RunCommand(opener.id);
+            Settle();
+            user.confirmsOnce = false;
+        };
+        if (!OpensWindow(opener.id) || !IsEnabled(opener.id))
+            continue;
+        open();
+        std::vector<Offer> items;
+        if (const QMenu* options = MenuBar().OptionsMenu())
+            Collect(*options, opener.path, items);
+        for (const Offer& item : items) {
+            if (!MenuBar().OptionsMenu())
+                open();
+            if (IsEnabled(item.id))
+                Give(item, true);
+        }
+        ASSERT_NO_FATAL_FAILURE(Arrange());
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(With, EveryCommand,
+                         testing::Values(Situation::NoProject, Situation::Stopped, Situation::Running),
+                         testing::PrintToStringParamName());
+
+} // namespace
