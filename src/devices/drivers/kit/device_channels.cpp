@@ -4,6 +4,14 @@
 #include "devices/core/table/device_table.h"
 #include "devices/core/table/scan_record.h"
 
+DeviceChannelInfo MakeChannelInfo(const QString& name, const QString& unit)
+{
+    DeviceChannelInfo info;
+    info.name = name.left(MaxChannelTextLength);
+    info.unit = unit.left(MaxChannelTextLength);
+    return info;
+}
+
 DeviceStatus PublishNumberedChannels(const DriverCall& call)
 {
     SetDefaultChannelNames(call.index, call.device.channels);

@@ -9,6 +9,9 @@ inline constexpr int MaxChannelTextLength = 10;
 /// The `pollStep` of a driver that answers in one call, once it has done so.
 inline constexpr int ScanDelivered = 1;
 
+/// An entry of the channel table for a channel that the user has defined, with its texts cut to length.
+DeviceChannelInfo MakeChannelInfo(const QString& name, const QString& unit);
+
 /// The answer to `DEV_CMD_GET_CHANNEL_NAMES` of a driver whose channels are "1" to `channels`.
 DeviceStatus PublishNumberedChannels(const DriverCall& call);
 /// Rebuilds the channel table with the names "1" to `channels`, each otherwise like `model`.

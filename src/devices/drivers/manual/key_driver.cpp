@@ -23,11 +23,8 @@ void MakeChannelTable(DeviceInterfaceData& device)
 {
     device.lastStatus = DEV_STATUS_CONTINUE;
     device.channelInfo.clear();
-    for (const KDChannelInfo& channel : KeyDriver::SettingsOf(device).Get()) {
-        DeviceChannelInfo& info = device.channelInfo.emplace_back();
-        info.name = channel.name.left(MaxChannelTextLength);
-        info.unit = channel.unit.left(MaxChannelTextLength);
-    }
+    for (const KDChannelInfo& channel : KeyDriver::SettingsOf(device).Get())
+        device.channelInfo.push_back(MakeChannelInfo(channel.name, channel.unit));
 }
 
 bool LookAlike(const KDChannelInfo& first, const KDChannelInfo& second)

@@ -76,9 +76,7 @@ DriverAnswer MQTTDriver::GetDeviceInfo(const DriverCall& call)
         return DEV_STATUS_CONTINUE;
     device.channelInfo.clear();
     for (const MQTTChannelInfo& channel : SettingsOf(device).readChannels) {
-        DeviceChannelInfo& info = device.channelInfo.emplace_back();
-        info.name = channel.name.left(MaxChannelTextLength);
-        info.unit = channel.unit.left(MaxChannelTextLength);
+        DeviceChannelInfo& info = device.channelInfo.emplace_back(MakeChannelInfo(channel.name, channel.unit));
         info.decimals = channel.decimals;
     }
     device.channels = static_cast<int>(device.channelInfo.size());

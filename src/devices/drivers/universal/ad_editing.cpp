@@ -56,7 +56,8 @@ bool ParseFields(const ADRowTexts& row, ADCmdInfo& line)
     case ADLineType::Evaluate:
         line.channelName = row.name;
         line.unit = row.unit;
-        return ParsePlace(row, LeadingInt(row.start) >= 0, line);
+        // In the stored line a comma would shift the fields behind it.
+        return !(row.name + row.unit).contains(',') && ParsePlace(row, LeadingInt(row.start) >= 0, line);
     case ADLineType::Wait:
         line.waitSeconds = ParseFloatValue(row.name);
         return true;

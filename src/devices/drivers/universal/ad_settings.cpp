@@ -6,6 +6,7 @@
 #include "common/strings/hex_text.h"
 #include "config/startup/startup_settings.h"
 #include "devices/core/config/local_config.h"
+#include "devices/drivers/kit/device_channels.h"
 
 #include <algorithm>
 
@@ -258,9 +259,7 @@ std::vector<DeviceChannelInfo> ADListChannels(const ADDeviceSettings& settings)
     std::vector<DeviceChannelInfo> channels;
     const auto hasRoom = [&channels] { return std::ssize(channels) < ADDeviceSettings::MaxChannels; };
     const auto add = [&channels](const QString& name, const QString& unit) {
-        DeviceChannelInfo& channel = channels.emplace_back();
-        channel.name = name;
-        channel.unit = unit;
+        channels.push_back(MakeChannelInfo(name, unit));
     };
     if (settings.IsReceiveOnly()) {
         for (const ADTagInfo& tag : settings.tags) {

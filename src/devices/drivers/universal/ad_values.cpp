@@ -143,8 +143,9 @@ qsizetype ADTagReader::FindValueStart(const Tag& tag, qsizetype from) const
     for (const Part& part : tag.parts) {
         for (int found = 0; found < part.count; ++found) {
             const qsizetype at = m_text.indexOf(part.text, std::max(cursor, from));
+            // What stands behind an earlier part is another value than this tag's.
             if (at < 0)
-                return cursor;
+                return -1;
             cursor = at + part.text.size();
         }
     }

@@ -3,6 +3,8 @@
 #include "common/compression/inflate.h"
 #include "common/numbers/number_scanner.h"
 
+#include <QRegularExpression>
+
 namespace {
 
 constexpr QByteArrayView LineEnd = "\r\n";
@@ -39,7 +41,7 @@ private:
 };
 
 /// Returns how many bytes the chunks take up; nothing while the last has not come.
-std::optional<qsizetype> JoinChunks(QByteArrayView chunks, bool asLines, QByteArray& body)
+std::optional<qsizetype> SplitChunks(QByteArrayView chunks, QByteArrayList& parts)
 {
     for (qsizetype at = 0;;) {
         const qsizetype sizeEnd = chunks.indexOf(LineEnd, at);
@@ -53,11 +55,34 @@ std::optional<qsizetype> JoinChunks(QByteArrayView chunks, bool asLines, QByteAr
         at = sizeEnd + LineEnd.size();
         if (size < 0 || size > chunks.size() - at - LineEnd.size())
             return std::nullopt;
-        body.append(chunks.sliced(at, size));
-        if (asLines && !body.endsWith('\n'))
-            body.append('\n');
+        parts += chunks.sliced(at, size).toByteArray();
         at += size + LineEnd.size();
     }
+}
+
+/// For each place in the text, its end included: whether a decimal number goes on across it.
+std::vector<bool> FindPlacesInsideNumbers(const QByteArray& text)
+{
+    static const QRegularExpression number(R"([-+]?(\d+\.?\d*|\.\d+)([eE][-+]?\d+)?)");
+    std::vector<bool> inside(text.size() + 1);
+    for (const QRegularExpressionMatch& match : number.globalMatch(QString::fromLatin1(text)))
+        std::fill(inside.begin() + match.capturedStart() + 1, inside.begin() + match.capturedEnd(), true);
+    return inside;
+}
+
+/// Users' positions count a line feed behind each chunk. Inside a number it would make a different, valid number.
+QByteArray JoinAsLines(const QByteArrayList& chunks)
+{
+    const std::vector<bool> insideNumber = FindPlacesInsideNumbers(chunks.join());
+    QByteArray lines;
+    qsizetype place = 0;
+    for (const QByteArray& chunk : chunks) {
+        lines += chunk;
+        place += chunk.size();
+        if (!chunk.endsWith('\n') && !insideNumber[place])
+            lines += '\n';
+    }
+    return lines;
 }
 
 HttpReply MakeBodyReply(const Headers& headers, QByteArray body, qsizetype consumed)
@@ -83,9 +108,11 @@ std::optional<HttpReply> ParseHttpReply(QByteArrayView received)
 
     const std::optional<QByteArray> transferEncoding = headers.Find("TRANSFER-ENCODING");
     if (transferEncoding && transferEncoding->contains("CHUNKED")) {
-        QByteArray body;
-        const std::optional<qsizetype> size = JoinChunks(rest, !headers.IsPacked(), body);
-        return size ? std::optional(MakeBodyReply(headers, body, headSize + *size)) : std::nullopt;
+        QByteArrayList chunks;
+        const std::optional<qsizetype> size = SplitChunks(rest, chunks);
+        if (!size)
+            return std::nullopt;
+        return MakeBodyReply(headers, headers.IsPacked() ? chunks.join() : JoinAsLines(chunks), headSize + *size);
     }
 
     const int length = LeadingInt(headers.Find("CONTENT-LENGTH").value_or(QByteArray()));

@@ -1,3 +1,4 @@
+#include "acquisition/devices/device_editing.h"
 #include "devices/core/commands/command_processor.h"
 #include "devices/core/connection/communication_test.h"
 #include "devices/core/last_device_error.h"
@@ -271,6 +272,36 @@ TEST_F(MQTT, ADeviceWithoutChannelsConnectsAndBadAddressesFail)
         EXPECT_NE(LastDeviceError(), "");
     }
     webServer.StopServing();
+}
+
+TEST_F(MQTT, ACopyMadeDuringAMeasurementHasItsOwnSettingsAndClient)
+{
+    MqttBroker broker({.needsLogin = true});
+    broker.Start();
+    settings.access = {broker.Url(), MqttBroker::User, MqttBroker::Password};
+    ASSERT_TRUE(Prepare());
+    CopyDevice(index);
+    const int copy = index + 1;
+    EXPECT_THAT(GetDevice(copy).channelNames, ElementsAre("T", "P"));
+    EXPECT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, copy), DEV_STATUS_CONTINUE);
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, copy);
+    broker.Publish("plant/a/temp", R"({"t":1})");
+    EXPECT_TRUE(Delivers("1 s4"));
+}
+
+TEST(MQTTConnection, ARefusedSubscriptionFailsTheConnect)
+{
+    TcpPeer broker;
+    broker.Serve(
+        [](const QByteArray& packet) {
+            const bool isConnect = packet.startsWith('\x10');
+            return isConnect ? QByteArray::fromHex("20020000") : "\x90\x03" + packet.mid(2, 2) + '\x80';
+        },
+        "");
+    MQTTConnection connection("", {"a"}, {});
+    EXPECT_FALSE(connection.Connect({QString("tcp://127.0.0.1:%1").arg(broker.Port())}));
+    EXPECT_EQ(connection.Error(), "The server refuses the subscription.");
+    broker.StopServing();
 }
 
 TEST(MQTTConnection, AWaitForASilentBrokerCanBeBrokenOff)

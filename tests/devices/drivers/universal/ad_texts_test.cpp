@@ -115,6 +115,7 @@ TEST(UniversalTexts, FindsTagsInAStream)
     };
     EXPECT_THAT(feed("T=1.5\rT=2.5\rT=3"), ElementsAre(2.5, Unset, Unset));
     EXPECT_THAT(feed("4\rA,1,22,3;~7~~88|"), ElementsAre(34, 22, 88));
+    EXPECT_THAT(feed("A,19;"), ElementsAre(34, 22, 88)) << "the second comma is missing";
     EXPECT_THAT(feed("T=--.-\rT=5"), ElementsAre(Error, 22, 88));
     EXPECT_THAT(feed(QByteArray(50000, '5')), ElementsAre(Error, 22, 88));
     EXPECT_THAT(feed("\r" + QByteArray(1, '\0') + "T=66\r"), ElementsAre(66, 22, 88));
@@ -131,6 +132,8 @@ TEST(UniversalTexts, AnHttpReplyIsCompleteWithItsLastByte)
         {ok + "content-length: 10\r\n\r\n0123456789", "0123456789"},
         {ok + "Content-Length: 0\r\n\r\n", ok + "Content-Length: 0\r\n\r\n"},
         {chunked + "2;x=1\r\nab\r\nA\r\nc\r\n0\r\n\r\nde\r\n0\r\nTrailer: 1\r\n\r\n", "ab\nc\r\n0\r\n\r\nde\n"},
+        {chunked + "3\r\nt=-\r\n2\r\n21\r\n1\r\n.\r\n2\r\n5e\r\n1\r\n1\r\n4\r\nend=\r\n1\r\n7\r\n0\r\n\r\n",
+         "t=-21.5e1\nend=\n7\n"},
         {"HTTP/1.1 503 Busy\r\nContent-Length: 3\r\n\r\n503", ""},
         {ok + "Content-Encoding: gzip\r\nContent-Length: 4\r\n\r\n1234", ""},
         // One stored block without a header.
@@ -193,6 +196,8 @@ TEST(UniversalTexts, RowsAndLinesAreEdited)
                                     ADRowTexts{"", "1", "0", "0", "7"}, ADRowTexts{"", "1", "0", "5", "100001"}})
         EXPECT_FALSE(ADParseRow(wrong, series));
     EXPECT_EQ(ADFormatRow(series).name, "T(5)");
+    ADCmdInfo value{.type = Evaluate};
+    EXPECT_FALSE(ADParseRow({"", "1,2", "0", "5", "V"}, value));
 
     std::vector<ADCmdInfo> lines = ADDeviceSettings().commands;
     ASSERT_TRUE(ADApplyScriptRequest(lines, "1\n498\n3\n\n0\n5\n\n6\n12\n1"));

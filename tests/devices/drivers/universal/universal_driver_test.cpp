@@ -1,3 +1,4 @@
+#include "acquisition/devices/device_editing.h"
 #include "common/time/clock.h"
 #include "devices/core/commands/command_processor.h"
 #include "devices/core/config/device_config_file.h"
@@ -480,9 +481,15 @@ TEST_F(Universal, ALibraryWrapsCommandsAndDecodesReplies)
     EXPECT_THAT(Scan(), ElementsAre(2.5, Error));
     SetOutputs({1, 2});
     EXPECT_EQ(WriteOutputs(), DEV_STATUS_CONTINUE);
+    CopyDevice(index);
     End();
     const QByteArray expected = "T<id>P<on>S<m>" + QByteArray(1000, 'O') + "<a1b2>C<off>";
     EXPECT_TRUE(Eventually([&] { return line.Received() == expected; })) << line.Received().constData();
+
+    // The copy was made while the library was loaded, and must load it for itself.
+    EXPECT_THAT(GetDevice(index + 1).channelNames, ElementsAre("", "Plain"));
+    EXPECT_TRUE(CheckDeviceCommunication(index + 1));
+    EXPECT_TRUE(line.Received().endsWith("C<off>T<id>"));
 }
 
 TEST_F(Universal, ALibraryIsTheConnection)
