@@ -1,9 +1,11 @@
 #include "acquisition/manager/da_manager.h"
 #include "common/numbers/bit_buffer.h"
 #include "print/layouts/layout_dialogs.h"
+#include "project/groups/channel_removal.h"
 #include "project/model/interfaces/window_layouts.h"
 #include "project/recording/reading/data_file_state.h"
 #include "support/audit_lines.h"
+#include "support/logged_in_user.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
@@ -130,6 +132,28 @@ TEST_F(AnalysisWindows, StatisticOptionsBecomeTheDefaultsAndShapeExportAndPrinto
     };
     EXPECT_EQ(pagesOf(12), 1);
     EXPECT_EQ(pagesOf(120), 2);
+}
+
+TEST_F(AnalysisWindows, StatisticResultsStayWithTheirChannelsAndTheWindowObeysTheRights)
+{
+    OpenStatistics();
+    const std::vector<ChannelStatistic> before = Statistics()->Job().results;
+    std::vector<std::uint8_t> marks(project.channels.Count());
+    marks[10] = 1;
+    RemoveMarkedChannels(project, marks);
+    project.channels[1].settings.formula = "X2*7";
+    Statistics()->CallUpdate(ProjectViewHint::SettingsChanged);
+    const MultiFramePrintJob& job = Statistics()->Job();
+    EXPECT_EQ(job.ResultOf(project.channels[10]).mean, before[11].mean);
+    EXPECT_EQ(job.ResultOf(project.channels[2]).mean, before[2].mean);
+    EXPECT_EQ(job.ResultOf(project.channels[1]).count, 0);
+
+    LogInWith({Right::Statistic});
+    EXPECT_FALSE(IsEnabled(StatisticView::Export) || IsEnabled(StatisticView::Print));
+    EXPECT_TRUE(Statistics()->ParentFrame()->Locks().IsEmpty());
+    LogInWith({Right::ExportPrint});
+    EXPECT_TRUE(IsEnabled(StatisticView::Export));
+    EXPECT_TRUE(Statistics()->ParentFrame()->Locks().Has(FrameLock::Move));
 }
 
 TEST_F(AnalysisWindows, ATimeMeasurementIsAuditedOnlyOnceItIsSavedAndThenRuns)

@@ -1,3 +1,4 @@
+#include "acquisition/manager/da_manager.h"
 #include "app/core/documents.h"
 #include "app/core/shutdown.h"
 #include "app/service/service_status.h"
@@ -269,6 +270,23 @@ TEST_F(Core, SmartQuitWritesEveryScanAndKeepsTheProjectsForTheNextStart)
     EXPECT_TRUE(ReadTestFile(program.example.Path("#autostart.inf")).endsWith("Demo.pro\r\n1,0,0,0\r\n"));
     LoadLastSettings();
     EXPECT_TRUE(LastSettings()->smartQuitRestart);
+}
+
+TEST_F(Core, AfterSmartQuitTheStartListLeavesTheWindowsOfTheLastSessionAlone)
+{
+    const ScriptedPrompts user;
+    const auto postsLayout = [this](bool afterSmartQuit) {
+        RunQueues();
+        TheDAManager().RemoveProject(project);
+        EXPECT_TRUE(QTest::qWaitFor([this] { return !project.IsMeasuring(); }, Patience));
+        TheDAManager().SetRestartingItself(afterSmartQuit);
+        TheDAManager().AutoStartProjectList();
+        TheDAManager().SetRestartingItself(false);
+        EXPECT_TRUE(project.IsMeasuring());
+        return std::ranges::count(TheCommandQueue().Commands(), MF_CMD_SHOW_LAYOUT, &MainFrameCommandInfo::code) > 0;
+    };
+    EXPECT_FALSE(postsLayout(true));
+    EXPECT_TRUE(postsLayout(false));
 }
 
 TEST_F(Core, ACompanionKeepsItsTemporaryFilesApartFromThoseOfTheService)

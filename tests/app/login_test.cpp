@@ -11,6 +11,8 @@
 #include "support/ui/login_steps.h"
 #include "support/ui/running_program.h"
 #include "ui/toolkit/frames/frame_host.h"
+#include "views/explorer/project_view.h"
+#include "views/explorer/pv_tree.h"
 
 #include <QComboBox>
 #include <QPushButton>
@@ -67,6 +69,24 @@ protected:
     DialogDriver user;
     DesktopLogin& login = dynamic_cast<DesktopLogin&>(Connected<LoginControl>());
 };
+
+TEST_F(Login, TheExplorerListsOnlyTheProjectsOfWhoIsLoggedIn)
+{
+    Administer();
+    program.project->settings.owners.creatorName = "Bert";
+    const PVTree& tree = Control<PVTree>(program.Frame(), ProjectView::IdTree);
+    const auto listed = [&tree] { return tree.topLevelItem(0)->childCount(); };
+    user.OnDialog(AsAnna);
+    ASSERT_TRUE(login.LoginAtStart(false));
+    EXPECT_EQ(listed(), 0);
+
+    login.SaveLoginState();
+    user.OnDialog(AsAdministrator);
+    ASSERT_TRUE(RunCommand(Cmd::Logout));
+    EXPECT_EQ(listed(), 1);
+    login.RestoreLoginState(false);
+    EXPECT_EQ(listed(), 0);
+}
 
 TEST_F(Login, CommandsFollowWhoIsLoggedIn)
 {

@@ -10,6 +10,7 @@
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
+#include "ui/main/command_lock.h"
 #include "ui/main/window_openers.h"
 #include "ui/toolkit/frames/mdi_frame.h"
 #include "ui/toolkit/frames/x_view.h"
@@ -140,6 +141,12 @@ TEST_F(Explorer, AClickActivatesAndAClosedProjectReturnsToItsPlace)
 TEST_F(Explorer, ADoubleClickOpensTheWindowsOfAMeasuringProject)
 {
     RunCommand(Cmd::CloseAllWindows);
+    {
+        const CommandLock busy;
+        QTest::mouseDClick(tree.viewport(), Qt::LeftButton, {}, At("Standard/>Demo"));
+        EXPECT_FALSE(FindViewOfKind(&project, WindowKind::Bar));
+        EXPECT_TRUE(tree.PrepareContextMenu(Item("Standard")).empty());
+    }
     QTest::mouseDClick(tree.viewport(), Qt::LeftButton, {}, At("Standard/>Demo"));
     EXPECT_TRUE(FindViewOfKind(&project, WindowKind::Bar));
     EXPECT_EQ(XTreeCtrl::GetItemImage(Item("Standard/>Demo")), int(PVImage::RunningProject));

@@ -191,8 +191,9 @@ private:
             return false;
         }
         Audit(AuditAction::MeasurementStarted, project);
+        // After "Smart quit" the windows of the last session come back, and the project's layout would close them.
         if (!IsServiceMode() && m_rounds.IsFirst() && project.settings.onlineLayout.enabled &&
-            Settings()->start.openLayout && !Connected<DAManagerWindows>().IsLayoutPending())
+            Settings()->start.openLayout && !m_manager.IsRestartingItself())
             PostOnlineLayout(project, LayoutDelaySeconds);
         return true;
     }

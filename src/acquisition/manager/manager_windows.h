@@ -42,8 +42,6 @@ public:
     /// The progress of a list or of a restart in the status bar; empty clears it.
     virtual void SetStatusText(const QString& /*text*/, unsigned /*colour*/) {}
     virtual void SetServiceStatusText(const QString& /*text*/) {}
-    /// The command line names a layout that has yet to open.
-    virtual bool IsLayoutPending() { return false; }
     /// In the service's companion: brings the states of the devices up to date.
     virtual void SyncDeviceStatusFromService() {}
 };

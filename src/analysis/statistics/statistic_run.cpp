@@ -113,7 +113,9 @@ bool Accumulate(CProject& project, RecordedDataReader& reader, MultiFramePrintJo
     const WantedStatistics wanted(job);
     std::vector<ChannelAccumulator> channels(job.results.size());
 
+    WriteTrace("RSD 5");
     RecordedPass pass(project, reader, range, job.silent ? std::nullopt : std::optional(text::ComputingStatistics));
+    WriteTrace("RSD 6");
     while (pass.Next()) {
         const TimeValue time = reader.Time();
         if (job.scanCount++ == 0)
@@ -145,6 +147,7 @@ std::optional<StatisticSource> ExamineSource(const CProject& project, const QStr
 std::optional<StatisticSource> FindSource(CProject& project, MultiFramePrintJob& job, const QString& autoFileName)
 {
     if (!project.IsMeasuring()) {
+        WriteTrace("RS3");
         UpdateDataFileInfo(project);
         Flags tests{DataTest::RecordedData, DataTest::Math};
         tests.Assign(DataTest::Quiet, job.silent);
@@ -152,6 +155,7 @@ std::optional<StatisticSource> FindSource(CProject& project, MultiFramePrintJob&
             return std::nullopt;
         return ExamineSource(project, project.files.dataFile);
     }
+    WriteTrace("RS2");
     if (!autoFileName.isEmpty())
         return ExamineSource(project, GetAutoFileName(project, autoFileName));
     if (job.range.first == 0)
@@ -170,16 +174,23 @@ bool HasSeveralAutoFiles(const CProject& project)
 
 StatisticOutcome ComputeStatistics(CProject& project, MultiFramePrintJob& job, const QString& dataFile)
 {
+    WriteTrace("RSD 1");
     job.completed = false;
     job.scanCount = 0;
     job.scanned = {};
+    WriteTrace("RSD 3");
+    const ReadOptions files = ChooseFilesToRead(project, job, dataFile);
     WriteTrace(Format("%s - %s", FormatDateTime(job.range.first), FormatDateTime(job.range.last)));
 
-    RecordedDataReader reader(project, ChooseFilesToRead(project, job, dataFile));
+    WriteTrace("RSD 4");
+    RecordedDataReader reader(project, files);
     job.results.assign(reader.Values().size(), {});
-    if (!reader.HasData())
+    if (!reader.HasData()) {
+        WriteTrace("RSD 2");
         return StatisticOutcome::NoData;
+    }
     job.completed = job.range.last < job.range.first || Accumulate(project, reader, job);
+    WriteTrace("RSD 7");
     WriteTrace(Format("Statistic: %s,%s,%lld", FormatDateTime(job.scanned.first), FormatDateTime(job.scanned.last),
                       job.results.empty() ? 0 : job.results.front().count));
     return job.completed ? StatisticOutcome::Completed : StatisticOutcome::Cancelled;
@@ -202,21 +213,26 @@ void StoreStatisticResult(CProject& project, const MultiFramePrintJob& job)
 
 bool RunProjectStatistic(CProject& project, MultiFramePrintJob& job, const QString& autoFileName)
 {
+    WriteTrace("RS1");
     const ProjectUse use(project);
     job.completed = false;
     const std::optional<StatisticSource> source = FindSource(project, job, autoFileName);
     if (!source)
         return false;
+    WriteTrace("RS4");
     if (job.range.first == 0)
         job.range.first = source->range.first;
     if (job.range.last == 0)
         job.range.last = source->range.last;
+    WriteTrace("RS5");
     if (job.columns.empty())
         BuildStatisticColumns(project, job, {});
     if (job.channelSelection.empty())
         job.channelSelection.assign(project.channels.Count(), true);
+    WriteTrace("RS6");
     ComputeStatistics(project, job, source->file);
     StoreStatisticResult(project, job);
+    WriteTrace("RS7");
     return job.completed;
 }
 

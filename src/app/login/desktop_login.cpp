@@ -75,7 +75,6 @@ void RefreshWindows(bool userChanged)
     Connected<BatchSession>().RefreshControlWindow();
     TheApp().Tick().Alarms().CheckNewAlarms(AlarmWatch::Mode::Remind);
     Connected<DockingBars>().OnUserChanged();
-    Connected<ProjectExplorer>().RefreshTree();
     Connected<BatchFiles>().RefreshForUser(userChanged);
 }
 
@@ -86,6 +85,7 @@ void RefreshProjects()
             Connected<WindowLayouts>().LoadWindowLayouts(*project);
     }
     RunJobOnAllProjects(ProjectJob::RightsChanged);
+    Connected<ProjectExplorer>().RefreshTree();
 }
 
 bool MustChangePassword()

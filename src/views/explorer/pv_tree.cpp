@@ -18,7 +18,9 @@
 #include "project/lifecycle/project_lookup.h"
 #include "project/model/interfaces/project_views.h"
 #include "project/model/project.h"
+#include "ui/main/command_lock.h"
 #include "ui/main/project_explorer.h"
+#include "ui/main/readiness.h"
 #include "ui/toolkit/menus/command_ids.h"
 #include "ui/toolkit/menus/command_registry.h"
 #include "ui/toolkit/menus/popup_menu.h"
@@ -34,6 +36,12 @@ constexpr int LongestGroupName = 25;
 constexpr double RefreshDelay = 0.1;
 constexpr double CloseDelay = 0.2;
 constexpr double DoubleClickPause = 2;
+
+/// Also not during a long command, which lets events through and relies on its project.
+bool IsInputAllowed()
+{
+    return IsReadyForCommands() && !CommandLock::IsHeld();
+}
 
 /// A project of the service is opened here first.
 std::shared_ptr<CProject> FindOrLoadProject(const PVTreeData& node)
@@ -172,6 +180,8 @@ void PVTree::ActivateProjectOfItem(QTreeWidgetItem* item)
 
 std::vector<MenuItem> PVTree::PrepareContextMenu(QTreeWidgetItem* item)
 {
+    if (!IsInputAllowed())
+        return {};
     m_context = indexFromItem(item);
     setCurrentItem(item);
     item = ContextItem();
@@ -205,7 +215,7 @@ void PVTree::contextMenuEvent(QContextMenuEvent* event)
 
 void PVTree::OnSelChangingHook(QTreeWidgetItem* /*oldItem*/, QTreeWidgetItem* newItem)
 {
-    if (updating)
+    if (updating || !IsInputAllowed())
         return;
     const PVTreeData node = NodeOf(newItem);
     if (!node.serviceProject || ProjectOfNode(node))
@@ -231,7 +241,7 @@ void PVTree::mousePressEvent(QMouseEvent* event)
 void PVTree::mouseDoubleClickEvent(QMouseEvent* event)
 {
     const TimeValue now = GetLocalTimeSeconds();
-    if (event->button() != Qt::LeftButton || std::abs(now - m_lastDoubleClick) < DoubleClickPause)
+    if (event->button() != Qt::LeftButton || !IsInputAllowed() || std::abs(now - m_lastDoubleClick) < DoubleClickPause)
         return;
     m_lastDoubleClick = now;
     CDragDropTreeCtrl::mouseDoubleClickEvent(event);
@@ -242,6 +252,8 @@ void PVTree::mouseDoubleClickEvent(QMouseEvent* event)
 
 void PVTree::keyPressEvent(QKeyEvent* event)
 {
+    if (!IsInputAllowed())
+        return;
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (event->key() == Qt::Key_F5 && !IsBusy())
         onReloadKey();
@@ -253,7 +265,7 @@ void PVTree::keyPressEvent(QKeyEvent* event)
 
 bool PVTree::CanDropOn(QTreeWidgetItem* target, QTreeWidgetItem* dragged)
 {
-    return !IsProjectNode(target) && RootIdOf(target) == RootIdOf(dragged);
+    return IsInputAllowed() && !IsProjectNode(target) && RootIdOf(target) == RootIdOf(dragged);
 }
 
 void PVTree::AfterItemCopied(QTreeWidgetItem* copy, QTreeWidgetItem* source, DropMode /*mode*/)
@@ -270,7 +282,7 @@ void PVTree::OnItemDropped(QTreeWidgetItem* target, QTreeWidgetItem* /*oldParent
 
 bool PVTree::edit(const QModelIndex& index, EditTrigger trigger, QEvent* event)
 {
-    return IsDataAcquisitionServer() && CDragDropTreeCtrl::edit(index, trigger, event);
+    return IsInputAllowed() && IsDataAcquisitionServer() && CDragDropTreeCtrl::edit(index, trigger, event);
 }
 
 void PVTree::commitData(QWidget* editor)

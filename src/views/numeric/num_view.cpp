@@ -355,11 +355,11 @@ void NumView::keyPressEvent(QKeyEvent* event)
         XView::keyPressEvent(event);
 }
 
-std::int64_t NumView::NearestRecord(int y) const
+const NumRow& NumView::NearestRow(int y) const
 {
     const NumCells cells = Cells();
     const int last = static_cast<int>(m_page.rows.size()) - 1;
-    return m_page.rows[std::clamp((y - cells.headerHeight) / cells.rowHeight, 0, last)].record;
+    return m_page.rows[std::clamp((y - cells.headerHeight) / cells.rowHeight, 0, last)];
 }
 
 void NumView::mousePressEvent(QMouseEvent* event)
@@ -369,7 +369,11 @@ void NumView::mousePressEvent(QMouseEvent* event)
                      static_cast<int>(m_page.rows.size()) * cells.rowHeight);
     if (event->button() != Qt::LeftButton || m_page.rows.empty() || !rows.contains(event->pos()))
         return;
-    m_selector.Press(NearestRecord(event->pos().y()), event->modifiers().testFlag(Qt::ShiftModifier));
+    const NumRow& row = NearestRow(event->pos().y());
+    const bool extend = event->modifiers().testFlag(Qt::ShiftModifier);
+    if (!extend || !m_table.selection)
+        m_firstClicked = row;
+    m_selector.Press(row.record, extend);
     update();
 }
 
@@ -377,7 +381,7 @@ void NumView::mouseMoveEvent(QMouseEvent* event)
 {
     if (m_page.rows.empty() || !event->buttons().testFlag(Qt::LeftButton))
         return;
-    m_selector.DragTo(NearestRecord(event->pos().y()));
+    m_selector.DragTo(NearestRow(event->pos().y()).record);
     update();
 }
 

@@ -76,8 +76,8 @@ private:
     void ScrollRows(int action);
     void ScrollColumns(int action);
     void ScrollToRow(std::int64_t row);
-    /// The record at that height; above and below the rows, the nearest one.
-    std::int64_t NearestRecord(int y) const;
+    /// The row at that height; above and below the rows, the nearest one.
+    const NumRow& NearestRow(int y) const;
 
     // num_view_commands.cpp
     void AddCommands();
@@ -89,6 +89,8 @@ private:
     void OnFont();
     void OnPrint();
     bool MayDelete() const;
+    /// False when the file has been rewritten unannounced, so that the selected numbers now mean other records.
+    bool SelectionStillFits();
     void OnDeleteRows();
     void ShowAutoFile(AutoFileStep step);
     bool HasRelativeTimeBase() const;
@@ -98,6 +100,7 @@ private:
     const std::shared_ptr<CProject> m_keepAlive;
     NumTable m_table;
     RowSelector m_selector{m_table.selection};
+    NumRow m_firstClicked; ///< the row with which the selection was begun
     AutoFileBrowser m_autoFiles;
     std::vector<int> m_channels; ///< the positions of all columns
     NumPage m_page;

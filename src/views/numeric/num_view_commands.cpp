@@ -185,6 +185,14 @@ bool NumView::MayDelete() const
            CheckUserRight(Right::DeleteProjectData, &m_project);
 }
 
+bool NumView::SelectionStillFits()
+{
+    if (!m_table.selection)
+        return true;
+    const auto rows = m_table.records.ReadRows({m_firstClicked.record, 1}, {});
+    return rows && !rows->empty() && rows->front().time == m_firstClicked.time;
+}
+
 void NumView::OnDeleteRows()
 {
     const NumSource source = m_table.records.Source();
@@ -196,8 +204,10 @@ void NumView::OnDeleteRows()
     if (AskQuestion(text::ZelkMessage, question) != REQ_CONFIRMED || ParentFrame()->IsClosed())
         return;
     // The program went on while the question was open, and the numbers may now mean other records.
-    if (changes != m_dataChanges || !MayDelete())
+    if (changes != m_dataChanges || !MayDelete() || !SelectionStillFits()) {
+        OnUpdate(ProjectViewHint::RecordedDataChanged);
         return ShowMessage(text::ZelkServiceMessage, text::OperationFailed);
+    }
 
     const QScopedValueRollback deleting(m_deleting, true);
     if (rows ? DeleteRecords(m_project, source.file, rows->first, rows->Last())

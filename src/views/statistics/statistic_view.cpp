@@ -22,6 +22,7 @@
 #include "project/model/state/recorded_data.h"
 #include "ui/groups/group_manager.h"
 #include "ui/toolkit/draw/fonts.h"
+#include "ui/toolkit/frames/frame_hold.h"
 #include "ui/toolkit/frames/view_commands.h"
 #include "ui/toolkit/menus/command_ids.h"
 #include "ui/toolkit/menus/popup_menu.h"
@@ -50,12 +51,24 @@ QFont TableFont()
     return MakeFont("Verdana", FontHeight, ThinWeight);
 }
 
+/// For each channel, a text that tells where its values come from.
+QStringList ChannelSources(const CProject& project)
+{
+    QStringList sources;
+    for (const Channel& channel : project.channels) {
+        const ChannelSettings& settings = channel.settings;
+        sources += Format("%d\n%d\n%s\n%s", static_cast<int>(settings.deviceType), settings.specifier,
+                          channel.IsStored() ? settings.inputName : QString(), settings.formula);
+    }
+    return sources;
+}
+
 } // namespace
 
 StatisticView::StatisticView(CProject& project, MultiFramePrintJob job, QString dataFile,
                              const StatViewSettings& settings)
     : XView(WindowKind::Statistics), m_project(project.shared_from_this()), m_job(std::move(job)),
-      m_dataFile(std::move(dataFile)), m_filter(project.channels.Count()),
+      m_resultSources(ChannelSources(project)), m_dataFile(std::move(dataFile)), m_filter(project.channels.Count()),
       m_groupManagerShown(settings.groupManagerShown), m_rowBar(new QScrollBar(Qt::Vertical, this)),
       m_columnBar(new QScrollBar(Qt::Horizontal, this))
 {
@@ -223,11 +236,27 @@ void StatisticView::FillGroupTree(const QString& path, const std::vector<int>& c
     };
 }
 
+void StatisticView::MatchResultsToChannels()
+{
+    QStringList before = std::exchange(m_resultSources, ChannelSources(*m_project));
+    before.resize(std::ssize(m_job.results));
+    std::vector<ChannelStatistic> results;
+    for (const QString& source : std::as_const(m_resultSources)) {
+        const qsizetype position = before.indexOf(source);
+        results.push_back(position < 0 ? ChannelStatistic() : m_job.results[position]);
+        if (position >= 0)
+            before[position].clear();
+    }
+    m_job.results = std::move(results);
+}
+
 void StatisticView::OnUpdate(Flags<ProjectViewHint> hints)
 {
     using enum ProjectViewHint;
-    if (hints.HasAny({DataChanged, SettingsChanged}))
+    if (hints.HasAny({DataChanged, SettingsChanged})) {
+        MatchResultsToChannels();
         BuildStatisticColumns(*m_project, m_job, GetStatisticDefaults());
+    }
     if (hints.Has(SettingsChanged)) {
         std::vector<int> checked = m_tree ? m_tree->GetSelectedChannels(true) : std::vector<int>();
         ValidateChannelNumbers(*m_project, checked);
@@ -290,6 +319,7 @@ void StatisticView::OnDraw(QPainter& painter)
 
 void StatisticView::contextMenuEvent(QContextMenuEvent* event)
 {
+    const FrameHold hold(*ParentFrame());
     LoadTitledPopupMenu(Commands().optionsMenu, LoadResourceText(text::Options), &Commands())->exec(event->globalPos());
 }
 

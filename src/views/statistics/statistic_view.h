@@ -41,6 +41,9 @@ private:
     void ExportStatistics();
     void PrintShownChannels();
 
+    /// Gives each channel its own result again after channels were inserted or removed, and none to a changed one.
+    void MatchResultsToChannels();
+
     bool IsTreeShown() const { return m_tree && m_groupManagerShown; }
     void FillGroupTree(const QString& path, const std::vector<int>& checked);
     std::vector<const Channel*> CollectShownChannels() const;
@@ -52,6 +55,7 @@ private:
     /// A closed window waits for the event loop to delete it, and must not outlive its project meanwhile.
     const std::shared_ptr<CProject> m_project;
     MultiFramePrintJob m_job;
+    QStringList m_resultSources; ///< what each result of the job was computed from
     const QString m_dataFile;
     bool m_filterActive = false;
     std::vector<int> m_filter; ///< channel numbers, ascending

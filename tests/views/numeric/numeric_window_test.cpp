@@ -1,9 +1,11 @@
 #include "../../project/dataops/dataops_fixture.h"
 #include "config/program/settings.h"
+#include "project/dataops/deleting/block_removal.h"
 #include "project/groups/channel_groups.h"
 #include "project/model/channels/alarm_values.h"
 #include "project/recording/autofiles/auto_file_scan.h"
 #include "project/scan/time_base.h"
+#include "support/audit_lines.h"
 #include "support/logged_in_user.h"
 #include "support/ui/dialog_driver.h"
 #include "ui/groups/group_manager.h"
@@ -171,8 +173,22 @@ TEST_F(NumericWindow, ScrollsJumpsAndTakesInNewRecords)
     EXPECT_EQ(NumView::ScrollScale(5'000'000'000), 4);
 }
 
+TEST_F(NumericWindow, ARelativeTimeBaseCountsAndJumpsFromTheFirstScan)
+{
+    project->settings.format.indexType = IndexType::Relative;
+    RecordFile(200);
+    Show();
+    const TimeValue first = Rows()[0].time;
+    EXPECT_EQ(TimeInRow(7).toDouble(), 7);
+    EXPECT_FALSE(Run(NumView::RelativeTime) || Run(NumView::RelativeHours));
+    prompts.timeRanges = {{.from = 70}};
+    Run(NumView::JumpTo);
+    EXPECT_EQ(Rows()[0].time, first + 70);
+}
+
 TEST_P(NumericWindowInBothModes, DeletesExactlyTheSelectedRecords)
 {
+    SwitchAuditOn();
     RecordFile(200);
     Show(NumericRequest{.time = Start + 100});
     DragRows(5, 3);
@@ -185,6 +201,10 @@ TEST_P(NumericWindowInBothModes, DeletesExactlyTheSelectedRecords)
     EXPECT_EQ(ReadScanNumbers(), Numbers(0, 200, {103, 104, 105, 106}));
     EXPECT_FALSE(Selection());
     EXPECT_EQ(ScanInRow(3), 107);
+    EXPECT_THAT(AuditLines(AuditAction::DataDeleted),
+                ElementsAre("24.12.2024 13:06:52 - 24.12.2024 13:06:55 --> Plant_Plant##20241224130509"));
+    ASSERT_EQ(Archives().size(), 1);
+    EXPECT_EQ(ScanNumbersOf(Archives()[0]), Numbers(103, 4));
 
     project->run.state.Set(RunState::Measuring);
     EXPECT_FALSE(Run(NumView::DeleteRows));
@@ -224,6 +244,19 @@ TEST_F(NumericWindow, NothingIsDeletedWhenTheDataChangeDuringTheQuestion)
         .OnMessage("Operation failed");
     Run(NumView::DeleteRows);
     EXPECT_EQ(ReadScanNumbers().size(), 20U);
+}
+
+TEST_F(NumericWindow, NothingIsDeletedWhenTheRecordsWereRenumberedUnannounced)
+{
+    RecordFile(20);
+    Show();
+    ClickRow(5);
+    ASSERT_TRUE(RemoveBlocks(*project, dataFile, {0, 2}));
+    Delete();
+    EXPECT_EQ(ReadScanNumbers(), Numbers(2, 18));
+    EXPECT_EQ(prompts.shown.last(), "Operation failed!");
+    EXPECT_FALSE(Selection());
+    EXPECT_EQ(ScanInRow(0), 2);
 }
 
 TEST_F(NumericWindow, StepsThroughAutomaticFilesAndDeletesInTheOneShown)
@@ -280,6 +313,7 @@ TEST_F(NumericWindow, ARangeRunsAcrossAutomaticFilesAndCannotBeDeleted)
 
 TEST_F(NumericWindow, DeletingReferenceMeasurementsKeepsTheOneInUse)
 {
+    SwitchAuditOn();
     AddTestMathChannel(*project, "X1*2");
     RecordFile(5);
     const QString references = GetDerivedFileName(*project);
@@ -305,6 +339,11 @@ TEST_F(NumericWindow, DeletingReferenceMeasurementsKeepsTheOneInUse)
     EXPECT_TRUE(zero.records.empty());
     EXPECT_EQ(ReadScanNumbers().size(), 5U);
     EXPECT_THAT(prompts.shown, testing::Each(QString("Delete item(s)?")));
+    EXPECT_EQ(AuditLines(AuditAction::DataDeleted).filter(QRegularExpression("^Plant.zm: .* --> Plant")).size(), 3);
+    std::vector<std::vector<int>> archived;
+    for (const QString& path : Archives())
+        archived.push_back(ScanNumbersOf(path));
+    EXPECT_THAT(archived, testing::UnorderedElementsAre(ElementsAre(0, 1), ElementsAre(3), ElementsAre(2, 4)));
 }
 
 TEST_F(NumericWindow, TheGroupTreeChoosesTheColumns)

@@ -1,13 +1,11 @@
 #include "app/commands/rules/rules.h"
 
 #include "acquisition/engine/zel.h"
-#include "acquisition/manager/da_manager.h"
 #include "app/core/application.h"
 #include "app/core/main_tick.h"
 #include "app/service/service_status.h"
 #include "common/connector.h"
 #include "common/system/program_state.h"
-#include "config/startup/last_settings.h"
 #include "config/startup/startup_settings.h"
 #include "config/users/user_access.h"
 #include "devices/core/config/device_config_file.h"
@@ -15,22 +13,10 @@
 #include "project/lifecycle/project_lookup.h"
 #include "project/model/project.h"
 #include "ui/main/command_lock.h"
-#include "ui/toolkit/dialogs/auto_logout.h"
+#include "ui/main/readiness.h"
 #include "ui/toolkit/menus/command_registry.h"
 
 #include <algorithm>
-
-namespace {
-
-bool IsReadyForCommands()
-{
-    // Only a normal desktop instance restores what "Smart quit" left; any other would stay locked for good.
-    const bool restorePending =
-        LastSettings()->smartQuitRestart && GetProgramMode() == ProgramMode::Normal && !IsServiceMode();
-    return !TheDAManager().IsResuming() && !restorePending && AutoLogoutState() != AutoLogout::Expired;
-}
-
-} // namespace
 
 void SetRule(CommandId id, CommandRule rule, Lock lock)
 {

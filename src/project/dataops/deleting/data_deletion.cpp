@@ -41,7 +41,7 @@ constexpr double TimeTolerance = 0.001;
 /// What the audit trail is told.
 struct Deletion {
     TimeRange range;
-    QString record; ///< the automatic file
+    QString prefix; ///< names the file, where that is not the project's only one
     QString archive = {};
 };
 
@@ -58,6 +58,23 @@ QString SelectedRecord(const CProject& project)
                                                                                    : QString();
 }
 
+QString RecordPrefix(const QString& record)
+{
+    return record.isEmpty() ? QString() : Format("%s %s: ", text::AutoFileRecord, record);
+}
+
+bool HoldsZeroMeasurements(const QString& file)
+{
+    return HasExtension(file, {"zm"});
+}
+
+QString FilePrefix(const CProject& project, const QString& file)
+{
+    if (HoldsZeroMeasurements(file))
+        return GetFileNameOfPath(file) + ": ";
+    return project.settings.autoFile.IsOn() ? RecordPrefix(GetFileBaseName(file)) : QString();
+}
+
 TimeRange WholeRecording(const CProject& project)
 {
     const std::scoped_lock lock(DataFileLock());
@@ -72,9 +89,7 @@ void TellViews(CProject& project, DeleteFlags flags, ProjectViewHint hint)
 
 void LogDeletion(const CProject& project, const Deletion& deletion)
 {
-    const QString record =
-        deletion.record.isEmpty() ? QString() : Format("%s %s: ", text::AutoFileRecord, deletion.record);
-    const QString line = Format("%s%s - %s --> %s", record, ProjectTimeToText(project, deletion.range.first),
+    const QString line = Format("%s%s - %s --> %s", deletion.prefix, ProjectTimeToText(project, deletion.range.first),
                                 ProjectTimeToText(project, deletion.range.last), deletion.archive);
     TheAuditTrail().LogProjectAction(AuditAction::DataDeleted, &project, {line});
 }
@@ -232,7 +247,7 @@ bool DeleteDataRange(CProject& project, TimeRange range, DeleteFlags flags)
     if (blocks.first >= blocks.end)
         return true;
 
-    Deletion deletion{range, SelectedRecord(project)};
+    Deletion deletion{range, RecordPrefix(SelectedRecord(project))};
     if (!flags.Has(DeleteFlag::NoBackup)) {
         const auto archive = ArchiveBlocks(project, reader, blocks, range, {});
         if (!archive)
@@ -270,7 +285,7 @@ bool DeleteAllData(CProject& project, DeleteFlags flags)
     const auto archive = flags.Has(DeleteFlag::NoBackup) ? QString() : BackupAllData(project);
     if (!archive)
         return Fail();
-    const Deletion deletion{WholeRecording(project), SelectedRecord(project), *archive};
+    const Deletion deletion{WholeRecording(project), RecordPrefix(SelectedRecord(project)), *archive};
 
     TellViews(project, flags, ProjectViewHint::HideCursors);
     const bool removed = RemoveAllDataFiles(project);
@@ -288,24 +303,23 @@ bool DeleteDataBlocks(CProject& project, const QString& dataFile, std::int64_t f
     if (!OpenDataFile(project, dataFile, reader) || first < 0 || first > last || first >= reader.Count())
         return Fail();
     const BlockSpan blocks{first, std::min(last, reader.Count() - 1) + 1};
-    Deletion deletion{{TimeFrom(reader, first), TimeFrom(reader, blocks.end - 1, -1)},
-                      project.settings.autoFile.IsOn() ? GetFileBaseName(dataFile) : QString()};
+    Deletion deletion{{TimeFrom(reader, first), TimeFrom(reader, blocks.end - 1, -1)}, FilePrefix(project, dataFile)};
     const auto archive =
         flags.Has(DeleteFlag::NoBackup) ? QString() : ArchiveBlocks(project, reader, blocks, deletion.range, dataFile);
     reader.Close();
     if (!archive || !RemoveBlocks(project, dataFile, blocks))
         return Fail();
     deletion.archive = *archive;
+    LogDeletion(project, deletion);
 
     ForgetRecordedPositions(project);
     UpdateDataFileInfo(project);
     if (flags.Has(DeleteFlag::NoFollowUp))
         return true;
-    if (IsEmptyNow(project) && !HasExtension(dataFile, {"zm"})) {
+    if (IsEmptyNow(project) && !HoldsZeroMeasurements(dataFile)) {
         ClearOutEmptyProject(project, flags);
         RemoveAdditionalSaveFiles(project);
     }
-    LogDeletion(project, deletion);
     TellViews(project, flags, ProjectViewHint::DataChanged);
     return true;
 }

@@ -15,7 +15,7 @@ class CProject;
 enum class DeleteFlag : unsigned {
     NoBackup = 0x1,
     Quiet = 0x2,      ///< the windows are neither told nor closed
-    NoFollowUp = 0x4, ///< for blocks: no audit record, no refresh, no clearing out of an empty project
+    NoFollowUp = 0x4, ///< for blocks: no refresh, no clearing out of an empty project
 };
 using DeleteFlags = Flags<DeleteFlag>;
 

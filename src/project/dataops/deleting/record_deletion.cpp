@@ -54,7 +54,11 @@ bool DeleteRecords(CProject& project, const QString& file, std::int64_t first, s
 
 bool DeleteAllRecords(CProject& project, const QString& file)
 {
+    const DataFileTimes times = GetDataFileTimes(project, file);
     if (IsZeroMeasurementFile(project, file)) {
+        // As blocks first, so that the audit trail gets its copy and its record.
+        if (times.blockCount > 0 && !DeleteDataBlocks(project, file, 0, times.blockCount - 1, DeleteFlag::NoFollowUp))
+            return false;
         if (!RemoveZeroMeasurement(project))
             return false;
         SaveConfiguration(project);
@@ -62,7 +66,6 @@ bool DeleteAllRecords(CProject& project, const QString& file)
         return true;
     }
     // Deleting by time knows only the file that the project reads.
-    const DataFileTimes times = GetDataFileTimes(project, file);
     return IsSamePath(file, project.files.dataFile) ? DeleteDataRange(project, times.range)
                                                     : DeleteDataBlocks(project, file, 0, times.blockCount - 1);
 }

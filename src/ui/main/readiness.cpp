@@ -1,0 +1,14 @@
+#include "ui/main/readiness.h"
+
+#include "acquisition/manager/da_manager.h"
+#include "common/system/program_state.h"
+#include "config/startup/last_settings.h"
+#include "ui/toolkit/dialogs/auto_logout.h"
+
+bool IsReadyForCommands()
+{
+    // Only a normal desktop instance restores what "Smart quit" left; any other would stay locked for good.
+    const bool restorePending =
+        LastSettings()->smartQuitRestart && GetProgramMode() == ProgramMode::Normal && !IsServiceMode();
+    return !TheDAManager().IsResuming() && !restorePending && AutoLogoutState() != AutoLogout::Expired;
+}
