@@ -1,5 +1,6 @@
 #include "acquisition/manager/da_manager.h"
 #include "common/numbers/bit_buffer.h"
+#include "config/program/settings.h"
 #include "print/layouts/layout_dialogs.h"
 #include "project/groups/channel_removal.h"
 #include "project/model/interfaces/window_layouts.h"
@@ -12,6 +13,7 @@
 #include "ui/groups/group_manager.h"
 #include "ui/main/window_openers.h"
 #include "ui/toolkit/frames/mdi_frame.h"
+#include "views/numeric/paint/num_records.h"
 #include "views/report/report_window.h"
 #include "views/statistics/paint/statistic_table.h"
 #include "views/statistics/statistic_options_dialog.h"
@@ -154,6 +156,24 @@ TEST_F(AnalysisWindows, StatisticResultsStayWithTheirChannelsAndTheWindowObeysTh
     LogInWith({Right::ExportPrint});
     EXPECT_TRUE(IsEnabled(StatisticView::Export));
     EXPECT_TRUE(Statistics()->ParentFrame()->Locks().Has(FrameLock::Move));
+}
+
+TEST_F(AnalysisWindows, TheAlarmLogColoursTheRecordsThatWereInAlarm)
+{
+    constexpr double ExampleLimit = 3;
+    ASSERT_TRUE(QTest::qWaitFor([this] { return project.run.scanCount >= 50; }, 60000));
+    RecordSomeScans();
+    ChangeSettings([](BaseConfigInfo& config) { config.display.alarmColorMode = AlarmColorMode::FromAlarmLog; });
+    const auto marksAlarms = [this] {
+        const auto rows = NumRecords(project, {.file = project.files.dataFile}).ReadRows({0, 50}, std::array{0});
+        const auto colouredAround = [&rows](double value) {
+            const auto row = std::ranges::find_if(
+                *rows, [value](const NumRow& each) { return each.cells[0].text.toDouble() > value; });
+            return row != rows->end() && row->cells[0].alarmColor;
+        };
+        return rows && !colouredAround(0) && colouredAround(ExampleLimit + 0.3);
+    };
+    EXPECT_TRUE(QTest::qWaitFor(marksAlarms, 30000));
 }
 
 TEST_F(AnalysisWindows, ATimeMeasurementIsAuditedOnlyOnceItIsSavedAndThenRuns)
