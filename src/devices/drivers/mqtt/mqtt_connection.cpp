@@ -51,6 +51,19 @@ QString ReasonOfConnectFailure(const MQTTAsync_failureData* failure)
 
 } // namespace
 
+MQTTLibraryHold::MQTTLibraryHold()
+{
+    const std::scoped_lock lock(clientLifeMutex);
+    MQTTAsync_create(&m_idleClient, "tcp://never.connected", "idle", MQTTCLIENT_PERSISTENCE_NONE, nullptr);
+}
+
+MQTTLibraryHold::~MQTTLibraryHold()
+{
+    const std::scoped_lock lock(clientLifeMutex);
+    if (m_idleClient)
+        MQTTAsync_destroy(&m_idleClient);
+}
+
 /// What the library calls. The context is the connection.
 struct MQTTConnection::Callbacks {
     static MQTTConnection& Self(void* context) { return *static_cast<MQTTConnection*>(context); }

@@ -7,6 +7,19 @@
 #include <mutex>
 #include <stop_token>
 
+/// Keeps the library initialised while it lives. The library otherwise starts anew with each first client, which costs
+/// some memory for good, and the attempts of a long outage would add up. Any thread.
+class MQTTLibraryHold {
+public:
+    MQTTLibraryHold();
+    MQTTLibraryHold(const MQTTLibraryHold&) = delete;
+    MQTTLibraryHold& operator=(const MQTTLibraryHold&) = delete;
+    ~MQTTLibraryHold();
+
+private:
+    void* m_idleClient = nullptr;
+};
+
 /// One client of a broker, from its connect to its disconnect, which the destructor makes. It only subscribes.
 /// One thread at a time; the handlers run on the library's thread, and none runs after the destructor.
 class MQTTConnection {

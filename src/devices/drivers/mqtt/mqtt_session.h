@@ -64,6 +64,7 @@ private:
     /// Held while the broker is waited for.
     std::mutex m_connectionMutex;
     double m_lastReconnectTry = 0;
+    const MQTTLibraryHold m_libraryHold;
     /// Last, since its handlers use the rest.
     std::unique_ptr<MQTTConnection> m_connection;
 };
