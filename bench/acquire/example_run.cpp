@@ -1,5 +1,6 @@
 #include "acquire/example_run.h"
 
+#include "acquire/scan_tally.h"
 #include "acquisition/engine/engine_services.h"
 #include "acquisition/engine/zel.h"
 #include "acquisition/manager/da_manager.h"
@@ -15,7 +16,6 @@
 #include "platform/process.h"
 #include "project/alarms/alarm_files.h"
 #include "project/model/project.h"
-#include "project/recording/reading/recorded_data_reader.h"
 #include "project/runtime/project_jobs.h"
 
 #include <algorithm>
@@ -83,21 +83,6 @@ std::shared_ptr<CProject> StartProject()
     return running->front();
 }
 
-void CountScans(CProject& project, TimeValue from, RunFigures& figures)
-{
-    const double interval = project.settings.interval.seconds;
-    RecordedDataReader reader(project, {.evaluate = false});
-    reader.SeekTime(from);
-    for (TimeValue previous = 0; reader.Next(); previous = reader.Time()) {
-        ++figures.scans;
-        if (previous != 0)
-            figures.lostScans += std::lround((reader.Time() - previous) / interval) - 1;
-        const auto stored = reader.Values().first(project.layout.storedChannelCount);
-        figures.lostScans +=
-            !std::ranges::all_of(stored, [](const auto& value) { return IsStatusValid(value.status); });
-    }
-}
-
 } // namespace
 
 QString RunFigures::ToLine() const
@@ -141,6 +126,8 @@ RunFigures RunExample(const QString& folder, double seconds)
         throw std::runtime_error("not all data were written");
     figures.lateness99 = probe.Percentile99();
     figures.alarmLogged = !GetAlarmFiles(*project).isEmpty();
-    CountScans(*project, from, figures);
+    const ScanTally tally = CountScans(*project, from);
+    figures.scans = tally.scans;
+    figures.lostScans = tally.lost;
     return figures;
 }

@@ -1,0 +1,2 @@
+target_link_libraries(bench-soak PRIVATE app)
+add_dependencies(bench-soak make-example)
