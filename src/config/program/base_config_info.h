@@ -35,9 +35,9 @@ struct GeneralSettings {
     bool allowShutdownWhileMeasuring = false;
     bool rememberWindowLayouts = false;
     QStringList windowLayoutSearchPaths; ///< on servers
+    ExplorerPosition explorerPosition = ExplorerPosition::DockedLeft;
 
     // Not stored.
-    ExplorerPosition explorerPosition = ExplorerPosition::DockedLeft;
     int windowSnapStep = 5; ///< pixels
 };
 

@@ -395,7 +395,7 @@ ConfigKeys SwitchAndListKeys(BaseConfigInfo& s, ProgramFolders& folders)
 }
 
 /// These are written only when they differ from their defaults, so their absence means the default.
-ConfigKeys SecurityKeys(BaseConfigInfo& s)
+ConfigKeys OptionalKeys(BaseConfigInfo& s)
 {
     const auto maintenanceKey = [&s](const char* name, QString MaintenanceSettings::*field) {
         return WrittenIf(s.maintenance.*field != MaintenanceSettings().*field,
@@ -408,6 +408,8 @@ ConfigKeys SecurityKeys(BaseConfigInfo& s)
         maintenanceKey("MAINTENANCECODE:", &MaintenanceSettings::loginCode),
         maintenanceKey("MAINTENANCEACCESS:", &MaintenanceSettings::accessCode),
         maintenanceKey("MAINTENANCEPREFIX:", &MaintenanceSettings::dayCodePrefix),
+        WrittenIf(s.general.explorerPosition != GeneralSettings().explorerPosition,
+                  Choice(Marked("EXPLORERPOSITION:"), s.general.explorerPosition, ExplorerPosition::DockedRight)),
     };
 }
 
@@ -416,7 +418,7 @@ ConfigKeys AllKeys(BaseConfigInfo& settings, ProgramFolders& folders)
     ConfigKeys all;
     for (const ConfigKeys& keys :
          {StartAndFolderKeys(settings, folders), MessagingKeys(settings, folders), DisplayAndWatchdogKeys(settings),
-          NetworkKeys(settings), SwitchAndListKeys(settings, folders), SecurityKeys(settings)})
+          NetworkKeys(settings), SwitchAndListKeys(settings, folders), OptionalKeys(settings)})
         all.insert(all.end(), keys.begin(), keys.end());
     return all;
 }
@@ -437,6 +439,7 @@ void ReadConfigText(QByteArrayView text, BaseConfigInfo& settings, ProgramFolder
 {
     settings.email.trustedCertificateFile.clear();
     settings.maintenance = {};
+    settings.general.explorerPosition = GeneralSettings().explorerPosition;
 
     const ConfigKeys keys = AllKeys(settings, folders);
     TextCursor cursor(text);

@@ -72,14 +72,6 @@ void ConfigPage::NoteCommitted()
     CancelToClose();
 }
 
-Field<XButton> ConfigPage::AddBrowseButton(Form form, Field<XEdit> edit, int id, std::function<QString()> choose)
-{
-    return form.Beside(edit).BrowseButton(id, [edit, choose = std::move(choose)] {
-        if (const QString chosen = choose(); !chosen.isEmpty())
-            edit->setText(chosen);
-    });
-}
-
 void ConfigPage::TakeCopies()
 {
     config = before = *Settings();

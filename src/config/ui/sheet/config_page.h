@@ -45,9 +45,6 @@ protected:
     /// SetChangedMark and CancelToClose.
     void NoteCommitted();
 
-    /// A "..." button beside `edit`; what `choose` returns replaces the text unless it is empty.
-    static Field<XButton> AddBrowseButton(Form form, Field<XEdit> edit, int id, std::function<QString()> choose);
-
     BaseConfigInfo config;
     ProgramFolders folders;
     /// As they were when the commit began.

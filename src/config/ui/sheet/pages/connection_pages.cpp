@@ -16,7 +16,7 @@ constexpr int IdList = 4049;
 constexpr int TargetColumn = SettingsList::ConnectColumn + 1;
 constexpr int TestColumn = TargetColumn + 1;
 constexpr int TargetWidth = 400;
-constexpr int TestWidth = 44;
+constexpr int TestWidth = 52;
 constexpr int MaxTargetLength = 2000;
 
 /// A list of the places that values are logged to. `Target` is the member of `Info` that names the place.
@@ -96,7 +96,7 @@ public:
         const auto addButtons = [&list] {
             for (int row = 0; row < list.GetItemCount(); ++row) {
                 list.SetCellText(row, TestColumn, "->");
-                list.SetCellButton(row, TestColumn, ButtonZone::WholeCell);
+                list.SetCellButton(row, TestColumn, ButtonZone::RightEnd);
             }
         };
         AddExchange(addButtons, {});

@@ -163,7 +163,6 @@ private:
         form.Check(IdMarkLine, "Mark active line", projects.markActiveLine);
         form.Check(IdShowSaveMode, "Show save mode selection", projects.showSaveMode)
             .VisibleIf(IsDataAcquisitionServer);
-        form.Stretch();
     }
 
     bool OnValidate() override

@@ -1,0 +1,30 @@
+#include "common/files/file_content.h"
+#include "config/startup/program_paths.h"
+#include "devices/core/ports/port.h"
+#include "support/ui/running_program.h"
+#include "support/ui/user_pages.h"
+
+namespace {
+
+TEST(SettingsCommand, SavesAndAppliesWhileAProjectMeasures)
+{
+    const RunningProgram program;
+    DialogDriver user;
+    user.OnDialog([](QWidget& sheet) {
+        ASSERT_TRUE(GoToPage(sheet, "DLLs"));
+        EXPECT_FALSE(Control(ActivePage(sheet), 4052).isEnabled());
+        EXPECT_TRUE(Control(ActivePage(sheet), 3144).isEnabled());
+        ASSERT_TRUE(GoToPage(sheet, "General"));
+        EXPECT_FALSE(Control(ActivePage(sheet), 2512).isEnabled());
+        Click(ActivePage(sheet), 4419);
+        ASSERT_TRUE(GoToPage(sheet, "Graphic"));
+        Choose(ActivePage(sheet), 3053, "3");
+        Click(sheet, IdOk);
+    });
+    ASSERT_TRUE(RunCommand(Cmd::ProgramSettings));
+    EXPECT_TRUE(ThePortSwitches().noPing);
+    EXPECT_TRUE(ReadFileToBuffer(GetProgramPath(ProgramPath::GlobalConfiguration)).contains("LINEWIDTH:\r\n3\r\n"));
+    EXPECT_TRUE(program.project->IsMeasuring());
+}
+
+} // namespace
