@@ -1,4 +1,5 @@
 #include "common/files/file_content.h"
+#include "config/program/settings.h"
 #include "config/startup/program_paths.h"
 #include "devices/core/ports/port.h"
 #include "support/ui/running_program.h"
@@ -25,6 +26,23 @@ TEST(SettingsCommand, SavesAndAppliesWhileAProjectMeasures)
     EXPECT_TRUE(ThePortSwitches().noPing);
     EXPECT_TRUE(ReadFileToBuffer(GetProgramPath(ProgramPath::GlobalConfiguration)).contains("LINEWIDTH:\r\n3\r\n"));
     EXPECT_TRUE(program.project->IsMeasuring());
+}
+
+TEST(SettingsCommand, AChangeThatOutlivesCancelStaysMarkedForTheServiceUntilItIsSaved)
+{
+    const RunningProgram program;
+    DialogDriver user;
+    user.OnDialog([](QWidget& sheet) {
+            ASSERT_TRUE(GoToPage(sheet, "Web server"));
+            Click(ActivePage(sheet), 3355);
+            ASSERT_TRUE(GoToPage(sheet, "Cloud"));
+            Click(sheet, IdCancel);
+        })
+        .OnDialog([](QWidget& sheet) { Click(sheet, IdOk); });
+    ASSERT_TRUE(RunCommand(Cmd::ProgramSettings));
+    EXPECT_TRUE(Settings()->changedMark);
+    ASSERT_TRUE(RunCommand(Cmd::ProgramSettings));
+    EXPECT_FALSE(Settings()->changedMark);
 }
 
 } // namespace

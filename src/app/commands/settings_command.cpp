@@ -64,8 +64,8 @@ void FollowSwitches(const BaseConfigInfo& before, const BaseConfigInfo& now)
 void SaveAndReload()
 {
     SaveCfgFile();
-    SaveBaseConfig();
-    ChangeSettings([](BaseConfigInfo& settings) { settings.changedMark = false; });
+    if (SaveBaseConfig())
+        ChangeSettings([](BaseConfigInfo& settings) { settings.changedMark = false; });
     InitDeviceIoLists();
     Connected<WindowLayouts>().LoadMachineWindowLayouts(false);
     Connected<PluginHooks>().ReloadFunctionLibraries();
@@ -82,10 +82,9 @@ void EditProgramSettings()
     const bool multiProject = TheDeviceManagerSettings().projectMultiMode;
     const SettingsSheetResult result = Connected<ProgramSettingsSheet>().Run();
     Connected<LoginControl>().SetLoginSettingsPending(false);
-    if (result == SettingsSheetResult::Cancelled) {
-        ChangeSettings([](BaseConfigInfo& settings) { settings.changedMark = false; });
+    // What the pages committed stays in effect, and so does the mark: the service learns of it with the next saving.
+    if (result == SettingsSheetResult::Cancelled)
         return;
-    }
     if (TheDeviceManagerSettings().projectMultiMode != multiProject)
         CloseProjectsForNewWorkspace();
     SaveAndReload();

@@ -15,6 +15,30 @@ constexpr int PageListPadding = 14;
 constexpr int PageListRowHeight = 20;
 constexpr QMargins PageMargins{4, 5, 0, 0};
 
+/// By how many pages a key turns the sheet.
+int PageStepOf(const QKeyEvent& event)
+{
+    if (!event.modifiers().testFlag(Qt::ControlModifier))
+        return 0;
+    if (event.key() == Qt::Key_Tab || event.key() == Qt::Key_PageDown)
+        return 1;
+    return event.key() == Qt::Key_Backtab || event.key() == Qt::Key_PageUp ? -1 : 0;
+}
+
+/// Leaves those keys to the sheet: the list of pages would jump to its end with them.
+class PageKeyFilter : public QObject {
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject*, QEvent* event) override
+    {
+        if (event->type() != QEvent::KeyPress || PageStepOf(*static_cast<QKeyEvent*>(event)) == 0)
+            return false;
+        event->ignore();
+        return true;
+    }
+};
+
 } // namespace
 
 /// The frame in which a page runs on its own.
@@ -103,6 +127,7 @@ XPropertySheet::XPropertySheet(const UiText& title, QWidget* parent, int firstPa
     m_list->setFixedWidth(PageListWidth);
     m_list->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Expanding);
     m_list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_list->installEventFilter(new PageKeyFilter(this));
     m_stack->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
     row.Add(NoId, m_stack);
 
@@ -211,10 +236,8 @@ void XPropertySheet::OnAutoLogout()
 
 void XPropertySheet::keyPressEvent(QKeyEvent* event)
 {
-    const bool next = event->key() == Qt::Key_Tab || event->key() == Qt::Key_PageDown;
-    const bool previous = event->key() == Qt::Key_Backtab || event->key() == Qt::Key_PageUp;
-    if (event->modifiers().testFlag(Qt::ControlModifier) && (next || previous) && !m_pages.empty() && !m_next)
-        SetActivePage((m_activeIndex + GetPageCount() + (next ? 1 : -1)) % GetPageCount());
+    if (const int step = PageStepOf(*event); step != 0 && !m_pages.empty() && !m_next)
+        SetActivePage((m_activeIndex + GetPageCount() + step) % GetPageCount());
     else
         XDialog::keyPressEvent(event);
 }

@@ -1,18 +1,22 @@
 #include "config/ui/sheet/config_sheet.h"
 
+#include "acquisition/watchdog/watchdog.h"
 #include "common/files/file_content.h"
 #include "common/files/path_substitutions.h"
 #include "config/program/config_file.h"
 #include "config/program/settings.h"
 #include "config/report/settings_report.h"
 #include "config/users/users.h"
+#include "devices/core/io_lists/digital_outputs.h"
 #include "net/logging/data_logging.h"
 #include "net/remote/remote_client.h"
 #include "net/remote/remote_server.h"
 #include "net/web/web_notifications.h"
+#include "platform/library.h"
 #include "support/audit_lines.h"
 #include "support/mail_server.h"
 #include "support/scripted_prompts.h"
+#include "support/test_devices.h"
 #include "support/test_folder.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/list_driver.h"
@@ -56,7 +60,10 @@ void Enter(QWidget& page, const Place& place, const QString& entry)
 {
     QWidget& control = Control(page, place.id);
     if (auto* list = dynamic_cast<XListCtrl*>(&control)) {
-        if (list->GetCellCheck(place.row, place.column) < 0)
+        if (const auto* cell = list->GetCellInfo(place.row, place.column); cell && cell->isDropDown)
+            list->SelectCellComboEntry(place.row, place.column,
+                                       static_cast<int>(cell->choices->entries.indexOf(entry)));
+        else if (list->GetCellCheck(place.row, place.column) < 0)
             TypeIntoCell(*list, place.row, place.column, entry);
         else
             list->SetCellCheck(place.row, place.column, entry == "On");
@@ -402,6 +409,42 @@ TEST_F(SettingsSheet, NetworkAndRecordSettingsAreAuditedReportedAndKept)
            "(SQL) Connection 3: On, DSN=a;Pwd=***;UID=b (Off, DSN=a;Pwd=***;UID=b)",
            "3: On DSN=a;Pwd=***;UID=b"}}},
     });
+}
+
+TEST_F(SettingsSheet, AWatchdogCardIsSetUpOnTheGeneralPage)
+{
+    const QString path = StandInFolder() + "/libwatchdog.so";
+    platform::Library card;
+    ASSERT_TRUE(card.Load(path));
+    *static_cast<std::uint8_t*>(card.FindEntry("addidataKind")) = 4;
+    ASSERT_TRUE(WatchdogStart({path, path}));
+    ChangeSettings([](BaseConfigInfo& settings) { settings.watchdog.hardwareTimeoutSeconds = 45; });
+    CheckChanges({{"General",
+                   {{3135, "On", "(General) Watchdog: Energized: Off (On) ; Timeout 60s (45s)"},
+                    {4183, "1800s", "(General) Watchdog: Energized: Off (Off) ; Timeout 1800s (60s)"}}}});
+    EXPECT_TRUE(Report().contains("**Watchdog:|Addidata|"));
+    WatchdogStop();
+}
+
+TEST_F(SettingsSheet, OutputsOfMessagesAreKeptAndTheOldCommonOneIsSwitchedOff)
+{
+    TestDevices devices;
+    ScriptedDevice& relays = devices.AddScripted();
+    relays.OfferIo(0, 2, 0);
+    relays.Record().inUse = true;
+    const QString common = "(Messages) Common output for device errors";
+    CheckChanges({{"Messages",
+                   {{{1, 1},
+                     "ADC - 1: DO2",
+                     "(Messages) Group <Device error> output: ADC - 1: DO2 ()",
+                     "Device error: Output ADC - 1: DO2; Email: ; Script "},
+                    {3868, "ADC - 1: DO1", common, "error output:|ADC - 1: DO1"}}}});
+
+    SetDigitalOutputByName("ADC - 1: DO1", true);
+    SetDigitalOutputs();
+    ASSERT_TRUE(relays.DigitalOutput(0));
+    CheckChanges({{"Messages", {{3868, "-----", common, "error output:|-----"}}}});
+    EXPECT_FALSE(relays.DigitalOutput(0));
 }
 
 TEST_F(SettingsSheet, PagesFollowModeAndRightsAndLookingAtThemChangesNothing)

@@ -130,6 +130,20 @@ TEST(XPropertySheet, AfterCancelToCloseEscapeCommitsButTheLogoutStillCancels)
     }
 }
 
+TEST(XPropertySheet, ThePageKeysTurnOnePageWhileTheListHasTheFocus)
+{
+    Sheet sheet;
+    DialogDriver user;
+    user.OnDialog([&](QWidget& window) {
+        QWidget& list = Control(window, XPropertySheet::IdPageList);
+        QTest::keyClick(&list, Qt::Key_PageDown, Qt::ControlModifier);
+        QApplication::processEvents();
+        EXPECT_EQ(sheet.GetActiveIndex(), 1);
+        Click(window, IdCancel);
+    });
+    sheet.DoModal();
+}
+
 TEST(XPropertySheet, AWizardIsWalkedWithReturnAndStopsAtAWrongEntry)
 {
     Sheet sheet;
