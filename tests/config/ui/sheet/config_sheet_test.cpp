@@ -3,6 +3,7 @@
 #include "acquisition/watchdog/watchdog.h"
 #include "common/files/file_content.h"
 #include "common/files/path_substitutions.h"
+#include "common/system/program_state.h"
 #include "config/program/config_file.h"
 #include "config/program/settings.h"
 #include "config/report/settings_report.h"
@@ -596,6 +597,26 @@ TEST_F(SettingsSheet, ServersFollowTheirPages)
     EXPECT_TRUE(prompts.shown[0].startsWith("The ZServ history value is greater"));
     EXPECT_EQ(prompts.shown[1], "Refused: DSN=a;PWD=***");
     EXPECT_EQ(Settings()->sqlConnections[1].connectionString, "");
+}
+
+TEST_F(SettingsSheet, BesideTheServiceItsOwnSettingsAreLockedAndItsWebServerIsOnlyMarked)
+{
+    struct Web : WebNotifications {
+        void StartWebServer() override { ADD_FAILURE() << "The service runs the web server"; }
+        Connection<WebNotifications> connection{*this};
+    } web;
+    SetProgramMode(ProgramMode::ServiceClient);
+    ConfigSheet sheet;
+    EXPECT_FALSE(Control(Open(sheet, "General"), 2512).isEnabled());
+    EXPECT_FALSE(Control(Open(sheet, "General"), 2877).isVisible());
+    EXPECT_FALSE(Control(Open(sheet, "ZServ"), 3866).isEnabled());
+    EXPECT_TRUE(Control(Open(sheet, "ZServ"), 3203).isVisible());
+    for (const auto& [id, entry] : {std::pair(3355, "On"), std::pair(3895, "start.asp")}) {
+        ChangeSettings([](BaseConfigInfo& settings) { settings.changedMark = false; });
+        Enter(Open(sheet, "Web server"), id, entry);
+        ASSERT_TRUE(Leave(sheet));
+        EXPECT_TRUE(Settings()->changedMark) << entry;
+    }
 }
 
 TEST_F(SettingsSheet, TestMessagesGoOutWithTheValuesOnThePage)
