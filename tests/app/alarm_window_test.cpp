@@ -1,8 +1,12 @@
 #include "alarms/alarm_file_reader.h"
 #include "alarms/ui/online/alarm_online_view.h"
+#include "batch/audit/audit_trail.h"
+#include "common/files/file_content.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/running_program.h"
+#include "ui/toolkit/frames/mdi_client.h"
 #include "ui/toolkit/frames/view_commands.h"
+#include "ui/toolkit/printing/list_layouts.h"
 
 #include <QHeaderView>
 
@@ -27,6 +31,19 @@ protected:
         return TheCommandRegistry().Execute(id, &FindOpenView<AlarmOnlineView>()->Commands());
     }
 
+    static XListCtrl& OpenWithAlarm()
+    {
+        XListCtrl& list = Open().List();
+        if (!QTest::qWaitFor([&] { return list.GetItemCount() == 1; }, Patience))
+            throw std::runtime_error("no alarm");
+        return list;
+    }
+
+    static void ClickStatus(XListCtrl& list, Qt::MouseButton button)
+    {
+        QTest::mouseClick(list.viewport(), button, {}, list.GetCellRect(0, 0).center());
+    }
+
     RunningProgram program;
     ScriptedPrompts user;
 };
@@ -35,13 +52,12 @@ protected:
 
 TEST_F(AlarmWindow, ShowsTheExamplesAlarmAndAcknowledgesItWithAComment)
 {
-    XListCtrl& list = Open().List();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return list.GetItemCount() == 1; }, Patience));
+    XListCtrl& list = OpenWithAlarm();
     EXPECT_EQ(list.GetCellText(0, 2), "Demo");
     EXPECT_EQ(list.GetCellText(0, 7), "Too high");
 
     user.inputs = {"Valve shut"};
-    QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, list.GetCellRect(0, 0).center());
+    ClickStatus(list, Qt::LeftButton);
     EXPECT_EQ(user.inputPrompts.size(), 1);
     const auto isLogged = [&] {
         AlarmHistory history;
@@ -52,6 +68,53 @@ TEST_F(AlarmWindow, ShowsTheExamplesAlarmAndAcknowledgesItWithAComment)
 
     ASSERT_TRUE(PressButton(AlarmOnlineView::ShowIndividual));
     EXPECT_TRUE(list.GetCellText(list.GetItemCount() - 1, 0).endsWith("+Ack"));
+}
+
+TEST_F(AlarmWindow, ClicksAndCommandsNeedTheirRights)
+{
+    XListCtrl& list = OpenWithAlarm();
+    ChangeUsers([](UserAdministration& users) {
+        users.deniedRights = {Right::AcknowledgeAlarm, Right::RemoveAlarms, Right::LogEvent, Right::ExportPrint};
+    });
+    ClickStatus(list, Qt::LeftButton);
+    ClickStatus(list, Qt::RightButton);
+    EXPECT_TRUE(user.inputPrompts.isEmpty());
+    for (const CommandId id : {AlarmOnlineView::AcknowledgeAll, AlarmOnlineView::SoundOff,
+                               AlarmOnlineView::RemoveSettled, AlarmOnlineView::Export})
+        EXPECT_FALSE(PressButton(id)) << id;
+
+    ChangeUsers([](UserAdministration& users) { users.deniedRights = {}; });
+    user.inputs = {"Door open"};
+    ClickStatus(list, Qt::RightButton);
+    EXPECT_TRUE(ReadFileToBuffer(program.example.Path("Demo.log")).contains("Door open"));
+
+    const QString csv = program.example.Path("alarms.csv");
+    user.files = {{csv}};
+    PressButton(AlarmOnlineView::Export);
+    EXPECT_TRUE(ReadFileToBuffer(csv).contains(";Too high;"));
+
+    TheAuditTrail().SetActive(true);
+    ASSERT_TRUE(PressButton(AlarmOnlineView::SoundOff));
+    EXPECT_EQ(TheAuditTrail().RecentRecords().back().action, AuditAction::AlarmSoundSwitchedOff);
+}
+
+TEST_F(AlarmWindow, PrintsNothingWhenTheChoiceOfLayoutIsCancelled)
+{
+    struct Layouts : ListLayouts {
+        bool GetLayoutSelection(XListView&, ListLayoutSlot) override { return !(asked = true); }
+        bool asked = false;
+        Connection<ListLayouts> connection{*this};
+    } layouts;
+    OpenWithAlarm();
+    ASSERT_TRUE(PressButton(AlarmOnlineView::PrintList));
+    EXPECT_TRUE(layouts.asked);
+}
+
+TEST_F(AlarmWindow, OpensMaximisedBesideAMaximisedWindow)
+{
+    TheMDIClient()->subWindowList().back()->showMaximized();
+    const MDIFrame& frame = *Open().ParentFrame();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return frame.isMaximized(); }, Patience));
 }
 
 TEST_F(AlarmWindow, OpensOnceAndComesBackAsItWasLeft)
@@ -104,4 +167,12 @@ TEST_F(AlarmWindow, AServerAddsItsColumnsAndTheSelectionFollowsItsAlarm)
     list.scrollTo(list.model()->index(0, 12));
     QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, list.GetCellRect(0, 12).center());
     EXPECT_EQ(user.opened, QStringList{"file:///manual.html"});
+
+    const auto firstProjectAfterClick = [&](int column) {
+        emit list.horizontalHeader()->sectionClicked(column);
+        return list.GetCellText(0, 3);
+    };
+    EXPECT_EQ(firstProjectAfterClick(5), "Annealer"); // "Tag" does not sort
+    EXPECT_EQ(firstProjectAfterClick(3), "Demo");
+    EXPECT_EQ(firstProjectAfterClick(3), "Annealer");
 }

@@ -1,21 +1,17 @@
 #include "views/log/log_view.h"
 
 #include "batch/audit/audit_trail.h"
-#include "common/connector.h"
 #include "common/files/paths.h"
 #include "common/format.h"
-#include "common/log/service_message.h"
 #include "common/time/time_text.h"
 #include "config/startup/last_settings.h"
-#include "config/ui/grid/texts.h"
 #include "project/file/follow_up_files.h"
 #include "project/model/project.h"
 #include "ui/toolkit/frames/mdi_frame.h"
 #include "ui/toolkit/frames/window_registry.h"
 #include "ui/toolkit/lists/list_export.h"
-#include "ui/toolkit/printing/list_layouts.h"
-#include "ui/toolkit/printing/list_print_layout.h"
 #include "ui/toolkit/style/icons.h"
+#include "ui/windows/list_layout_choice.h"
 #include "ui/windows/texts.h"
 #include "views/log/texts.h"
 
@@ -121,12 +117,8 @@ void LogView::OnRemoveFile()
 void LogView::OnPrint()
 {
     const QPointer<LogView> alive(this);
-    if (!Connected<ListLayouts>().GetLayoutSelection(*this, ListLayoutSlot::Log) || !alive || !HasRows())
+    if (!ChooseSingleFrameLayout(*this, ListLayoutSlot::Log) || !HasRows())
         return;
-    if (printOptions.printLayout && printOptions.printLayout->IsMultiFrame()) {
-        ServiceMessage(text::GridMultipleFrames);
-        return;
-    }
     // The events are in time order.
     const auto [first, last] = std::ranges::minmax(EntriesOfRows(List().GetSelectedOrAllRows()));
     RunPrintScript({EntryTime(first), EntryTime(last)}, EventLogPrintout);

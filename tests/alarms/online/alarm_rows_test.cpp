@@ -1,6 +1,7 @@
 #include "alarms/alarm_file_reader.h"
 #include "alarms/online/alarm_row_actions.h"
 #include "batch/audit/audit_trail.h"
+#include "project/alarms/sql_alarms.h"
 #include "support/alarm_rig.h"
 #include "support/scripted_prompts.h"
 
@@ -109,6 +110,30 @@ TEST_F(OnlineAlarmRows, AnIndividualRowAcknowledgesItselfAloneAndNotInAClosedPro
     AcknowledgeAlarmRows(rows, ALARM_DISPLAY_INDIVIDUAL, {});
     EXPECT_THAT(States(ALARM_DISPLAY_INDIVIDUAL),
                 ElementsAre("1 Active", "1 Inactive+Ack", "2 Inactive", "1 Inactive"));
+}
+
+TEST_F(OnlineAlarmRows, TheOrderByTagPutsASmallerTagFirst)
+{
+    rig.project->channels.Find(1)->settings.tag = "B";
+    rig.project->channels.Find(2)->settings.tag = "A";
+    UpdateAlarmMessageList();
+    ChangeSettings([](BaseConfigInfo& settings) { settings.display.channelSortMode = ChannelSortMode::ByTag; });
+    EXPECT_THAT(States(ALARM_DISPLAY_ACTIVE), ElementsAre("2 Inactive", "1 Active"));
+}
+
+TEST_F(OnlineAlarmRows, EachAcknowledgedOccurrenceGetsItsDatabaseRecord)
+{
+    rig.project->settings.sqlConnection = 0;
+    rig.project->channels.Find(1)->settings.sqlColumnName = "T1";
+    rig.clock.Set(AlarmRig::Start + 60);
+    AcknowledgeAlarmRows(Rows(ALARM_DISPLAY_ACTIVE), ALARM_DISPLAY_ACTIVE, {});
+
+    std::vector<double> starts;
+    for (const SQLAlarmInfo& record : TakeSqlAlarmRecords(*rig.project)) {
+        starts.push_back(record.startTime - AlarmRig::Start);
+        EXPECT_EQ(record.ackTime, AlarmRig::Start + 60);
+    }
+    EXPECT_THAT(starts, ElementsAre(0, 2, 4));
 }
 
 TEST_F(OnlineAlarmRows, AnEmptyCommentMustBeConfirmed)

@@ -28,7 +28,7 @@ struct ColumnLook {
 /// By `AlarmColumn`.
 constexpr ColumnLook Looks[OnlineAlarmWindowState::PartCount] = {
     {text::OnlineAlarmStatusColumn, 100},
-    {text::MessageTimeColumn, 250},
+    {text::MessageTimeColumn, 300},
     {text::Server, 100},
     {text::Project, 120},
     {text::Channel, 80},

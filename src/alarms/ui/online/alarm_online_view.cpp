@@ -19,6 +19,7 @@
 #include "ui/toolkit/lists/list_export.h"
 #include "ui/toolkit/menus/command_ids.h"
 #include "ui/toolkit/style/icons.h"
+#include "ui/windows/list_layout_choice.h"
 
 #include <QHeaderView>
 #include <QMouseEvent>
@@ -130,7 +131,10 @@ void AlarmOnlineView::HandleCommands()
     handle(RemoveSettled, Right::RemoveAlarms, [this] { OnAlarmOnlineViewRemove(); });
     handle(SoundOff, Right::AcknowledgeAlarm, SwitchAlarmSoundOff);
     handle(Export, Right::ExportPrint, [this] { ExportListCtrlCsv(*this); });
-    handle(PrintList, std::nullopt, [this] { OnFilePrint(); });
+    handle(PrintList, std::nullopt, [this] {
+        if (ChooseSingleFrameLayout(*this, ListLayoutSlot::Log))
+            OnFilePrint();
+    });
     Commands().Handle(
         Cmd::Help, [] { OpenManualAtTopic(text::TopicAlarmWindow.id); }, [] { return true; });
 }

@@ -1,33 +1,19 @@
-// Measures the alarm history window with 5,000 and 50,000 alarms: the cost of one must not grow with their number.
-
 #include "alarms/ui/history/alarm_history_view.h"
-#include "config/program/settings.h"
+#include "measurements.h"
 #include "project/alarms/alarm_files.h"
 #include "project/model/project.h"
 #include "project/saving/save_manager.h"
 #include "ui/toolkit/frames/mdi_frame.h"
 #include "ui/toolkit/menus/command_registry.h"
-#include "ui/toolkit/style/toolkit_context.h"
 
-#include <QApplication>
 #include <QHeaderView>
 #include <QTemporaryDir>
 
 #include <algorithm>
-#include <cstdio>
-#include <ctime>
 
 namespace {
 
 constexpr TimeValue Start = 1715000000;
-
-/// Prints the processor time, which other work on the computer disturbs least.
-void Time(const char* name, const std::function<void()>& work)
-{
-    const std::clock_t start = std::clock();
-    work();
-    std::printf("  %-16s %8.1f ms\n", name, 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
-}
 
 void WriteAlarms(CProject& project, int count)
 {
@@ -43,13 +29,15 @@ void WriteAlarms(CProject& project, int count)
     TheSaveManager().Drain();
 }
 
-bool Measure(int count)
+} // namespace
+
+bool MeasureHistoryWindow(int count)
 {
     const QTemporaryDir folder;
     const std::shared_ptr<CProject> project = MakeProject();
     project->files.path = folder.filePath("Flood.pro");
     WriteAlarms(*project, count);
-    std::printf("%d alarms\n", count);
+    std::printf("History window, %d alarms\n", count);
 
     const auto read = [&] {
         LoadedAlarms alarms;
@@ -68,18 +56,4 @@ bool Measure(int count)
     Time("acknowledge all", [&] { TheCommandRegistry().Execute(AlarmHistoryView::Acknowledge, &view.Commands()); });
     Time("write them", [] { TheSaveManager().Drain(); });
     return std::ranges::count_if(read().entries, [](const auto& alarm) { return alarm.ackTime != 0; }) == count;
-}
-
-} // namespace
-
-int main(int argc, char** argv)
-{
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QApplication application(argc, argv);
-    InstallToolkitStyle();
-    ChangeSettings([](BaseConfigInfo& settings) {
-        settings.alarms.logging = AlarmLogging::ProjectFile;
-        settings.alarms.commentOnAcknowledge = false;
-    });
-    return Measure(5000) && Measure(50000) ? 0 : 1;
 }
