@@ -141,10 +141,14 @@ void ZEL::LockProject(CProject& project)
     WaitForMeasurement([&project] { return !IsScanUnderWay(project); }, HoldOffSeconds);
     state.Set(RunState::Locked);
     WaitUntilProjectLeft(project);
-    if (state.Has(RunState::ScanInProgress)) {
-        SuspendDAThread();
+    if (!state.Has(RunState::ScanInProgress))
+        return;
+    SuspendDAThread();
+    // A scan that waits for a file has no answer to lose, and must not hold up the other projects.
+    if (IsScanUnderWay(project))
         state.Set(RunState::LockSuspendedThread);
-    }
+    else
+        ResumeDAThread();
 }
 
 void ZEL::UnlockProject(CProject& project)

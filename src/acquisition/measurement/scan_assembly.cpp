@@ -126,6 +126,7 @@ public:
     AssemblyStep Step() const { return m_step; }
 
 private:
+    void FollowFileTiming();
     void FollowDeviceTiming();
     void NoteCoveredSpan() const;
     void BuildRecord(int age, TimeValue newestTime);
@@ -161,9 +162,8 @@ void ScanAssembly::Run(TimeValue gapTime)
         BuildRecord(0, gapTime);
         return;
     }
-    // A record from a file stands for itself, however long the scan has waited for it.
     if (IsTimedByFiles(m_project))
-        m_schedule.catchUpCount = 1;
+        FollowFileTiming();
     else if (m_schedule.deviceTimed && m_run.triggerState != TriggerState::WaitingForStart)
         FollowDeviceTiming();
     const TimeValue newestTime = Connected<PluginHooks>().DLLGetDataTime(m_project).value_or(m_schedule.nextScanTime);
@@ -180,6 +180,15 @@ void ScanAssembly::Run(TimeValue gapTime)
     NoteMeasurementStart();
     QueueImageExports(m_project);
     m_run.jobs.Set(ProjectJob::NewValues);
+}
+
+void ScanAssembly::FollowFileTiming()
+{
+    // A record from a file stands for itself, however long the scan has waited for it.
+    m_schedule.catchUpCount = 1;
+    // The scans that would fill the block buffer come only with the next file.
+    if (!GetDevice(LastPolledDevice(m_project)->deviceIndex).dataReady)
+        m_run.jobs.Set(ProjectJob::SaveNow);
 }
 
 /// The project's only device keeps its own time: the scan covers as many periods as it has records for.

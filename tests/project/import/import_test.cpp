@@ -1,6 +1,8 @@
 #include "automation/script_host.h"
 #include "common/files/text_cursor.h"
+#include "common/format.h"
 #include "config/program/settings.h"
+#include "project/dataops/gaps/manual_gap_filling.h"
 #include "project/file/project_text.h"
 #include "project/import/data_import.h"
 #include "project/import/file_formats.h"
@@ -301,6 +303,34 @@ TEST_F(Import, CombinesSeveralFilesUnlessOneFails)
     EXPECT_EQ(ImportFilesIntoProject({.files = {late, early}}).path, target);
     EXPECT_THAT(Scans(2), ElementsAre("!0: 1 2", "!10: 3 4"));
     EXPECT_THAT(leftOver(), ElementsAre());
+}
+
+TEST_F(Import, DeviceFilesFillTheGapsOfTheirOwnDevice)
+{
+    const auto line = [](int second, const char* values) {
+        return FormatBytes("24.12.2024 13:05:%d%s\n", second, values);
+    };
+    const QByteArray recorded = line(10, "") + line(11, "") + line(12, "") + line(13, "") + line(14, ";9;9");
+    ASSERT_EQ(ImportDataFileAndOpen(Source(Protocol(recorded)), target), target);
+    const auto project = Open(target);
+    AddProjectDocument(project);
+    QDir().mkpath(TestPath("card"));
+    const QString foreign = Source(Protocol(line(10, ";7;7") + line(11, ";7;7"), "SN8"), "card/foreign.csv");
+    const QString first = Source(Protocol(line(10, ";1;2") + line(11, ";3;4")), "card/first.csv");
+
+    FillGapsFromDeviceFiles(*project, {foreign}, {});
+    EXPECT_THAT(Scans(2), ElementsAre("!1: E E", "2: E E", "3: E E", "4: E E", "5: 9 9"));
+    FillGapsFromDeviceFiles(*project, {first}, {});
+    EXPECT_THAT(Scans(2), ElementsAre("!1: 1 2", "2: 3 4", "3: E E", "4: E E", "5: 9 9"));
+
+    Source(Protocol(line(12, ";5;6") + line(13, ";7;8") + line(14, ";0;0")), "card/second.csv");
+    Source("no device's file", "card/readme.txt");
+    user.files = {{TestPath("card")}};
+    user.rowChoices = {{0}};
+    MultiGapFilling({});
+    EXPECT_THAT(Scans(2), ElementsAre("!1: 1 2", "2: 3 4", "3: 5 6", "4: 7 8", "5: 9 9"));
+    EXPECT_EQ(user.shown.size(), 3) << user.shown.join('|').toStdString();
+    EXPECT_THAT(QDir(QDir::tempPath()).entryList({"ZEL*"}, QDir::Files), ElementsAre());
 }
 
 TEST(ImportFormats, AreToldByPathAndFirstBytes)

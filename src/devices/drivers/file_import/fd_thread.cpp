@@ -28,16 +28,13 @@ void FDThread::Prepare(int deviceIndex, const FileDriverSettings& settings)
 {
     Stop();
     DeviceInterfaceData& device = GetDevice(deviceIndex);
-    const std::size_t recordSize = ScanRecordSize(std::max(device.channels, 0));
-    if (recordSize != m_recordSize || settings.sources != m_sources)
-        m_buffer.clear();
-    device.dataReady = !m_buffer.empty();
-
     m_deviceIndex = deviceIndex;
     m_trigger = device.trigger;
-    m_sources = settings.sources;
-    m_recordSize = recordSize;
+    m_recordSize = ScanRecordSize(std::max(device.channels, 0));
     m_collector.emplace(device.name, settings, std::max(device.channels, 0));
+    m_scans = m_store.emplace(device, settings).Load();
+    m_collector->PutAwayLeftFiles(m_scans.files);
+    device.dataReady = !m_scans.records.empty();
     m_nextLook = 0;
     m_waitingSince.reset();
     m_request = false;
@@ -54,9 +51,9 @@ void FDThread::Stop()
         return;
     m_thread = {};
     const std::scoped_lock lock(m_mutex);
-    if (!m_buffer.empty()) {
+    if (!m_scans.records.empty()) {
         WriteLogLine(Format("%s: %d imported scans are not recorded yet", GetDevice(m_deviceIndex).name,
-                            static_cast<int>((m_buffer.size() - m_handedOver) / m_recordSize)));
+                            static_cast<int>((m_scans.records.size() - m_scans.handedOver) / m_recordSize)));
     }
 }
 
@@ -69,16 +66,18 @@ void FDThread::RunPass(const std::stop_token& stop)
 bool FDThread::TakeScan(ScanRecord record)
 {
     const std::scoped_lock lock(m_mutex);
-    if (m_buffer.empty() || record.size() != m_recordSize) {
+    if (m_scans.records.empty() || record.size() != m_recordSize) {
         m_request = true;
         return false;
     }
-    std::copy_n(&m_buffer[m_handedOver], m_recordSize, record.begin());
-    m_handedOver += m_recordSize;
-    if (m_handedOver < m_buffer.size()) {
+    std::copy_n(&m_scans.records[m_scans.handedOver], m_recordSize, record.begin());
+    m_scans.handedOver += m_recordSize;
+    if (m_scans.handedOver < m_scans.records.size()) {
+        m_store->NoteHandedOver(m_scans.handedOver);
         NotifyNewDeviceData(m_deviceIndex);
     } else {
-        m_buffer.clear();
+        m_scans = {};
+        m_store->Remove();
         GetDevice(m_deviceIndex).dataReady = false;
     }
     return true;
@@ -102,9 +101,9 @@ void FDThread::Run(const std::stop_token& stop)
 bool FDThread::AnnounceWaitingScans()
 {
     const std::scoped_lock lock(m_mutex);
-    if (!m_buffer.empty() && m_trigger)
+    if (!m_scans.records.empty() && m_trigger)
         NotifyNewDeviceData(m_deviceIndex);
-    return !m_buffer.empty();
+    return !m_scans.records.empty();
 }
 
 void FDThread::RunCycleStep(const std::stop_token& stop)
@@ -117,13 +116,12 @@ void FDThread::RunCycleStep(const std::stop_token& stop)
         return;
 
     m_waitingSince.reset();
-    std::vector<std::uint8_t> records = m_collector->Collect(files, stop);
-    m_nextLook = GetPerformanceSeconds() + (m_trigger ? TriggerCycleSeconds : records.empty() ? LookSeconds : 0);
+    PendingScans scans = m_collector->Collect(files, *m_store, stop);
+    m_nextLook = GetPerformanceSeconds() + (m_trigger ? TriggerCycleSeconds : scans.records.empty() ? LookSeconds : 0);
     {
         const std::scoped_lock lock(m_mutex);
-        m_buffer = std::move(records);
-        m_handedOver = 0;
-        GetDevice(m_deviceIndex).dataReady = !m_buffer.empty();
+        m_scans = std::move(scans);
+        GetDevice(m_deviceIndex).dataReady = !m_scans.records.empty();
     }
     AnnounceWaitingScans();
 }

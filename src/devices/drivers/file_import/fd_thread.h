@@ -11,8 +11,7 @@
 /// one file of each source and imports them; the next begins only when all its scans have been handed over.
 class FDThread : public DriverData {
 public:
-    /// Begins a measurement, without a thread yet. The files of scans that the last one has left are gone, so those
-    /// scans come first, if they still fit the channels.
+    /// Begins a measurement, without a thread yet. The scans that the last one has left come first.
     void Prepare(int deviceIndex, const FileDriverSettings& settings);
     void Start();
     /// Waits for an import that is under way.
@@ -31,7 +30,6 @@ private:
     // Set while no thread runs.
     int m_deviceIndex = 0;
     bool m_trigger = false;
-    std::vector<FDSourceInfo> m_sources;
     std::size_t m_recordSize = 0;
 
     // The thread's own. Times are precise seconds.
@@ -41,8 +39,9 @@ private:
 
     std::atomic<bool> m_request = false;
     std::mutex m_mutex;
-    std::vector<std::uint8_t> m_buffer; ///< Empty when no scan is ready.
-    std::size_t m_handedOver = 0;       ///< Bytes.
+    PendingScans m_scans; ///< Without records when no scan is ready.
+    /// The thread's while no scan is ready, else under the mutex.
+    std::optional<PendingScansFile> m_store;
 
     std::jthread m_thread;
 };

@@ -77,22 +77,26 @@ bool FileCollector::IsOneForEachSource(const std::vector<FoundFile>& files) cons
     return std::ranges::count_if(files, isPromising) >= std::ssize(m_settings.sources);
 }
 
-std::vector<std::uint8_t> FileCollector::Collect(const std::vector<FoundFile>& files, const std::stop_token& stop)
+PendingScans FileCollector::Collect(const std::vector<FoundFile>& files, PendingScansFile& store,
+                                    const std::stop_token& stop)
 {
     TakenFiles taken(m_settings.sources.size());
-    const FDProjectInfo* longest = nullptr;
     std::size_t takenCount = 0;
     for (const FoundFile& file : files) {
         if (takenCount == taken.size() || (takenCount == 0 && stop.stop_requested()))
             break;
-        const std::optional<std::size_t> source = Guarded("FDThread", [&] { return TakeFile(file, taken); });
-        if (!source)
-            continue;
-        ++takenCount;
-        if (!longest || taken[*source]->scanCount > longest->scanCount)
-            longest = &*taken[*source];
+        if (Guarded("FDThread", [&] { return TakeFile(file, taken, store); }))
+            ++takenCount;
     }
-    return longest ? MakeRecords(taken, *longest) : std::vector<std::uint8_t>();
+    return MakeScans(taken);
+}
+
+void FileCollector::PutAwayLeftFiles(const std::vector<FoundFile>& files)
+{
+    for (const FoundFile& file : files) {
+        if (IsAsFound(file))
+            PutAway(file.path);
+    }
 }
 
 /// What was moved there has been imported, though the folder may lie below a search path.
@@ -113,32 +117,42 @@ std::optional<std::size_t> FileCollector::FindSource(const QString& path, const 
     return source - m_settings.sources.begin();
 }
 
-/// Returns the source whose file it has become.
-std::optional<std::size_t> FileCollector::TakeFile(const FoundFile& file, TakenFiles& taken)
+/// True when it has become the file of a source.
+bool FileCollector::TakeFile(const FoundFile& file, TakenFiles& taken, PendingScansFile& store)
 {
     const auto hasToWait = [&taken](std::optional<std::size_t> source) { return source && taken[*source]; };
     if (!IsAsFound(file) || (m_settings.fileType == FDFileType::Ascii && hasToWait(FindSource(file.path, {}))))
-        return std::nullopt;
+        return false;
 
     std::optional<FDProjectInfo> imported = Import(file.path);
     if (!imported) {
         Complain(file.path, "cannot import");
-        return std::nullopt;
+        return false;
     }
     const std::optional<std::size_t> source = FindSource(file.path, imported->deviceId);
     if (hasToWait(source) || !IsAsFound(file))
-        return std::nullopt;
-    // Were its scans used all the same, each cycle would record them again.
-    if (!PutAway(file.path)) {
-        Complain(file.path, "cannot remove or move");
-        return std::nullopt;
+        return false;
+    if (!source) {
+        if (PutAway(file.path))
+            Log("no source for", file.path);
+        return false;
     }
-    TraceCategory(FileDriverTraceCategory, file.path, "FD RemoveFile");
-    if (source)
-        taken[*source] = std::move(imported);
-    else
-        Log("no source for", file.path);
-    return source;
+
+    imported->origin = file;
+    TakenFiles withFile = taken;
+    withFile[*source] = std::move(imported);
+    if (!store.Store(MakeScans(withFile))) {
+        Complain(file.path, "cannot keep the scans of");
+        return false;
+    }
+    if (IsAsFound(file) && PutAway(file.path)) {
+        taken = std::move(withFile);
+        return true;
+    }
+    // Were its scans used all the same, each cycle would record them again.
+    if (const PendingScans others = MakeScans(taken); others.records.empty() || !store.Store(others))
+        store.Remove();
+    return false;
 }
 
 std::optional<FileCollector::FDProjectInfo> FileCollector::Import(const QString& path) const
@@ -173,12 +187,35 @@ std::optional<FileCollector::FDProjectInfo> FileCollector::Import(const QString&
     return info.scanCount > 0 ? std::optional(std::move(info)) : std::nullopt;
 }
 
-bool FileCollector::PutAway(const QString& path) const
+bool FileCollector::PutAway(const QString& path)
 {
-    if (m_settings.afterImport != FDAfterImport::Move)
-        return RemoveFile(path) == FILE_OK;
-    return !m_settings.moveDirectory.isEmpty() &&
-           MoveFileWithTimestamp(path, ReplaceFileDirectory(path, m_settings.moveDirectory));
+    const QString& folder = m_settings.moveDirectory;
+    const bool gone = m_settings.afterImport == FDAfterImport::Move
+                          ? !folder.isEmpty() && MoveFileWithTimestamp(path, ReplaceFileDirectory(path, folder))
+                          : RemoveFile(path) == FILE_OK;
+    if (gone)
+        TraceCategory(FileDriverTraceCategory, path, "FD RemoveFile");
+    else
+        Complain(path, "cannot remove or move");
+    return gone;
+}
+
+PendingScans FileCollector::MakeScans(const TakenFiles& taken) const
+{
+    // The longest file gives the times; of several, the oldest.
+    const auto rank = [](const FDProjectInfo& file) { return std::pair(file.scanCount, -file.origin.modified); };
+    PendingScans scans;
+    const FDProjectInfo* timeSource = nullptr;
+    for (const std::optional<FDProjectInfo>& file : taken) {
+        if (!file)
+            continue;
+        scans.files.push_back(file->origin);
+        if (!timeSource || rank(*file) > rank(*timeSource))
+            timeSource = &*file;
+    }
+    if (timeSource)
+        scans.records = MakeRecords(taken, *timeSource);
+    return scans;
 }
 
 std::vector<std::uint8_t> FileCollector::MakeRecords(const TakenFiles& taken, const FDProjectInfo& timeSource) const

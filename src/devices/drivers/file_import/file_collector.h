@@ -1,7 +1,6 @@
 #pragma once
 
-#include "common/files/file_listing.h"
-#include "devices/drivers/file_import/file_driver_settings.h"
+#include "devices/drivers/file_import/pending_scans_file.h"
 
 #include <QSet>
 
@@ -20,7 +19,11 @@ public:
 
     /// Imports the oldest file of each source, removes or moves it, and returns the scan records: those files side by
     /// side, with the times of the longest. A file that cannot be imported, or not be put away, stays and is not used.
-    std::vector<std::uint8_t> Collect(const std::vector<FoundFile>& files, const std::stop_token& stop = {});
+    /// No file goes before its scans are in `store`.
+    PendingScans Collect(const std::vector<FoundFile>& files, PendingScansFile& store,
+                         const std::stop_token& stop = {});
+    /// For files whose scans are stored: the program may have been killed before it could remove or move them.
+    void PutAwayLeftFiles(const std::vector<FoundFile>& files);
 
 private:
     /// The scans of one imported file.
@@ -30,15 +33,17 @@ private:
         int blockLength = 0;
         qsizetype scanCount = 0;
         QByteArray data;
+        FoundFile origin = {};
     };
     /// By source.
     using TakenFiles = std::vector<std::optional<FDProjectInfo>>;
 
     bool IsInMoveDirectory(const QString& path) const;
     std::optional<std::size_t> FindSource(const QString& path, const QString& deviceId) const;
-    std::optional<std::size_t> TakeFile(const FoundFile& file, TakenFiles& taken);
+    bool TakeFile(const FoundFile& file, TakenFiles& taken, PendingScansFile& store);
     std::optional<FDProjectInfo> Import(const QString& path) const;
-    bool PutAway(const QString& path) const;
+    bool PutAway(const QString& path);
+    PendingScans MakeScans(const TakenFiles& taken) const;
     std::vector<std::uint8_t> MakeRecords(const TakenFiles& taken, const FDProjectInfo& timeSource) const;
     void Complain(const QString& path, const char* trouble);
     void Log(const char* trouble, const QString& path) const;

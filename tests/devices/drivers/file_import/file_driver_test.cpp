@@ -1,12 +1,14 @@
 #include "acquisition/engine/project_control.h"
 #include "common/log/log.h"
 #include "common/time/clock.h"
+#include "config/startup/program_paths.h"
 #include "devices/core/commands/command_processor.h"
 #include "devices/core/config/device_config_file.h"
 #include "devices/core/config/local_config.h"
 #include "devices/drivers/file_import/fd_thread.h"
 #include "devices/drivers/file_import/file_driver.h"
 #include "platform/file_system.h"
+#include "project/model/interfaces/measurement_control.h"
 #include "project/model/state/recording_state.h"
 #include "support/data_file_decoder.h"
 #include "support/peers.h"
@@ -83,6 +85,23 @@ protected:
         return scans;
     }
 
+    /// A program that imports the waiting files, records one scan and is killed.
+    void TakeOneScanAndDie()
+    {
+        FDThread killed;
+        killed.Prepare(index, settings);
+        std::vector<std::uint8_t> record(ScanRecordSize(device.channels));
+        if (!killed.TakeScan(record)) {
+            killed.RunPass();
+            ASSERT_TRUE(killed.TakeScan(record));
+        }
+    }
+
+    static QString PendingFile()
+    {
+        return QDir(GetProgramPath(ProgramPath::DeviceDataFolder)).filePath("FILEDRV-1.scans");
+    }
+
     /// With the device's real thread.
     void RunUntilScans(CProject& project, int count)
     {
@@ -124,6 +143,7 @@ TEST_F(FileDevice, ADroppedFileIsRecordedAndOneThatFailsIsKept)
     Drop("oven-1.csv", Lines({1, 2}));
     RunUntilScans(*project, 2);
     engine.Run(20);
+    EXPECT_THAT(RecordedSeconds(), ElementsAre(1, 2)) << "they must not wait in memory for the next file";
     PauseProject(*project);
     Drop("oven-2.csv", Lines({3}));
     ASSERT_TRUE(Eventually([this] {
@@ -157,6 +177,79 @@ TEST_F(FileDevice, NewScansTriggerTheProjectAndThoseLeftAtAStopAreNotLost)
     engine.Run(10);
     engine.Stop(*project);
     EXPECT_THAT(RecordedSeconds(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 9));
+}
+
+TEST_F(FileDevice, ScansNotYetRecordedOutlastTheProgramAndComeOnce)
+{
+    Drop("oven-1.csv", Lines({1, 2, 3, 4}));
+    TakeOneScanAndDie();
+    EXPECT_THAT(FilesIn("in"), IsEmpty());
+    // As if the end had come before the file was removed.
+    Drop("oven-1.csv", Lines({1, 2, 3, 4}));
+    platform::SetFileModifiedTime(TestPath("in/oven-1.csv"), 1000);
+    Drop("oven-2.csv", Lines({5}));
+    TakeOneScanAndDie();
+    TakeOneScanAndDie();
+    TakeOneScanAndDie();
+    EXPECT_FALSE(QFile::exists(PendingFile()));
+    EXPECT_THAT(Cycle(), ElementsAre("5: 5"));
+    EXPECT_THAT(Cycle(), IsEmpty());
+}
+
+TEST_F(FileDevice, KeptScansThatAreDamagedOrOfOtherSourcesAreSetAside)
+{
+    Drop("oven-1.csv", Lines({1, 2}));
+    TakeOneScanAndDie();
+    const QByteArray kept = ReadTestFile(PendingFile());
+    const auto isOffered = [this](const QByteArray& content) {
+        WriteTestFile(PendingFile(), content);
+        worker.Prepare(index, settings);
+        EXPECT_EQ(QFile::exists(PendingFile()), device.dataReady.load());
+        return device.dataReady.load();
+    };
+    EXPECT_TRUE(isOffered(kept));
+    EXPECT_FALSE(isOffered(QByteArray(kept).replace(kept.size() - 16, 1, "x")));
+    EXPECT_EQ(ReadTestFile(PendingFile() + ".old").size(), kept.size());
+    QFile::remove(PendingFile() + ".old");
+    EXPECT_FALSE(isOffered(QByteArray(kept).replace(4, 1, "x")));
+    QFile::remove(PendingFile() + ".old");
+    UseSources({{"kiln", 1}});
+    EXPECT_FALSE(isOffered(kept));
+    EXPECT_EQ(ReadTestFile(PendingFile() + ".old"), kept);
+}
+
+TEST_F(FileDevice, AFileStaysWhileItsScansCannotBeKept)
+{
+    Cycle();
+    QDir().mkpath(PendingFile());
+    Drop("oven.csv", Lines({1}));
+    EXPECT_THAT(Cycle(), IsEmpty());
+    EXPECT_THAT(FilesIn("in"), ElementsAre("oven.csv"));
+    QDir().rmdir(PendingFile());
+    EXPECT_THAT(Cycle(60) + Cycle(60), ElementsAre("1: 1"));
+}
+
+TEST_F(FileDevice, LockingAProjectThatWaitsForAFileLetsTheOthersGoOn)
+{
+    const auto waiting = engine.MakeProject(index);
+    const auto other = engine.MakeProject(engine.devices.AddScripted(1).Index(), "Other");
+    ASSERT_EQ(engine.Start(*waiting), StartResult::Started);
+    ASSERT_EQ(engine.Start(*other), StartResult::Started);
+    engine.Run(3);
+    {
+        const ProjectLock lock(*waiting);
+        Drop("oven.csv", Lines({1, 2}));
+        const int before = other->run.scanCount;
+        ASSERT_TRUE(Eventually([this] {
+            engine.Run(1, 1);
+            return device.dataReady.load();
+        }));
+        engine.Run(3);
+        EXPECT_GT(other->run.scanCount, before);
+    }
+    RunUntilScans(*waiting, 2);
+    engine.Stop(*waiting);
+    EXPECT_THAT(RecordedSeconds(), ElementsAre(1, 2));
 }
 
 TEST_F(FileDevice, LaysOneFileOfEachSourceSideBySide)

@@ -1,10 +1,12 @@
 #include "acquisition/devices/setup_transfer.h"
 #include "acquisition/engine/engine_services.h"
 #include "acquisition/manager/da_manager.h"
+#include "common/format.h"
 #include "devices/core/commands/command_processor.h"
 #include "devices/core/connection/device_io.h"
 #include "devices/core/connection/network_links.h"
 #include "support/data_file_decoder.h"
+#include "support/logged_messages.h"
 #include "support/peers.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
@@ -165,20 +167,49 @@ TEST_P(ORRecorder, SavesItsSetup)
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_SETUP_EXPORT, index), DEV_STATUS_CANCELLED);
 }
 
-TEST_P(ORRecorder, ItsValuesArriveInTheDataFile)
+TEST_P(ORRecorder, RecordsAndResumesAfterItWasSwitchedOff)
 {
-    Serve(First + " 2      *****mV\r\n" + End);
+    const QByteArray noSecond = " 2      *****mV\r\n" + End;
+    Serve(First + noSecond);
+    ScriptedDevice& neighbour = devices.AddScripted(1);
+    neighbour.SetValues({42});
     EngineServices services;
     services.Start();
     const auto project = MakeDeviceProject(index);
+    AddDeviceChannels(*project, neighbour.Index());
+    project->settings.interval.seconds = 0.1;
+    const auto recordWhile = [&](DeviceStatus status) {
+        EXPECT_TRUE(Eventually([&] { return device.lastStatus == status; }));
+        EXPECT_TRUE(Eventually([&, scans = project->run.scanCount + 2] { return project->run.scanCount >= scans; }));
+    };
     ASSERT_EQ(StartTestProject(*project), StartResult::Started);
-    ASSERT_TRUE(Eventually([&] { return project->run.scanCount > 0; }));
+    recordWhile(DEV_STATUS_CONTINUE);
+
+    auto* const tcp = dynamic_cast<TcpPeer*>(peer.get());
+    auto* const pty = dynamic_cast<PtyPeer*>(peer.get());
+    SetDeviceTimeout(index, 0.2);
+    tcp ? tcp->Vanish() : pty->Unplug();
+    recordWhile(DEV_STATUS_ERROR);
+    EXPECT_TRUE(Eventually([this] { return device.reported.load(); }));
+    SetDeviceTimeout(index, 3);
+    tcp ? tcp->Return() : pty->Plug();
+    Serve(" 1      7.000 V\r\n" + noSecond);
+    recordWhile(DEV_STATUS_CONTINUE);
     TheDAManager().RemoveProject(*project);
     services.Stop();
+    EXPECT_THAT(LoggedMessageKinds(), testing::Contains(static_cast<MessageKind>(PollError::NoReply)));
 
-    const DecodedFile file = DataFileDecoder({.channels = 2}).Decode(ReadTestFile(TestPath("Plant.dat")));
-    ASSERT_FALSE(file.blocks.empty());
-    EXPECT_THAT(file.blocks[0].values, ElementsAre(DecodedValue{0, 1.25f}, DecodedValue{1, 0}));
+    const DecodedFile file = DataFileDecoder({.channels = 3}).Decode(ReadTestFile(TestPath("Plant.dat")));
+    QStringList states;
+    for (const DecodedBlock& block : file.blocks) {
+        QStringList cells;
+        for (const auto& cell : block.values)
+            cells += cell->status == 0 ? QString::number(cell->value) : Format("(%d)", cell->status);
+        // Scans that only make up for a delay have no values at all.
+        if (cells.last() == "42" && !states.endsWith(cells.join(' ')))
+            states += cells.join(' ');
+    }
+    EXPECT_THAT(states, ElementsAre("1.25 (1) 42", "(4) (4) 42", "7 (1) 42"));
     EXPECT_EQ(project->channels[0].settings.unit, u"°C");
 }
 
