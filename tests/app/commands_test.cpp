@@ -117,7 +117,7 @@ TEST_F(Commands, NeedTheirRightHoweverTheyAreCalled)
 
     ChangeStartupSettings([](StartupSettings& settings) { settings.masterControl = true; });
     LogInWith({Right::SetAlarmValue});
-    EXPECT_TRUE(IsEnabled(Cmd::Stop));
+    EXPECT_FALSE(IsEnabled(Cmd::Stop));
     const CommandLock busy;
     EXPECT_FALSE(IsEnabled(Cmd::Stop));
     EXPECT_TRUE(IsEnabled(Cmd::AlarmSettings));

@@ -4,7 +4,11 @@
 #include "alarms/logs/admin_log_file.h"
 #include "app/core/main_window.h"
 #include "automation/command_queue.h"
+#include "config/login/maintenance_login.h"
+#include "config/program/config_file.h"
 #include "config/ui/login/dialog_update_password.h"
+#include "config/ui/login/maintenance_dialog.h"
+#include "platform/process.h"
 #include "support/audit_lines.h"
 #include "support/test_clock.h"
 #include "support/test_users.h"
@@ -234,6 +238,61 @@ TEST_F(Login, AnIdleDesktopClosesItsEditorsAndLogsOut)
     Idle(1);
     EXPECT_EQ(GetCurrentUserName(), "Anna");
     EXPECT_EQ(AutoLogoutState(), AutoLogout::Armed);
+}
+
+TEST_F(Login, ADialogOlderThanTheAutomaticLogoutIsNotLeftToTheNextUser)
+{
+    Administer();
+    user.OnDialog(AsAdministrator);
+    ASSERT_TRUE(login.LoginAtStart(true));
+    user.OnDialog([this](QWidget& sheet) {
+        Administer([](UserAdministration& users) { users.settings.autoLogout = true; });
+        for (int step = 0; step < 400 && sheet.isVisible(); ++step)
+            Idle(0.25);
+    });
+    user.OnDialog(AsAnna);
+    ASSERT_TRUE(RunCommand(Cmd::ProgramSettings));
+    Idle(0.25);
+    EXPECT_EQ(GetCurrentUserName(), "Anna");
+}
+
+TEST_F(Login, IsAskedForWhenAnotherInstanceHasSwitchedTheAdministrationOn)
+{
+    Administer();
+    user.OnDialog(AsAnna);
+    EXPECT_TRUE(QTest::qWaitFor([] { return GetCurrentUserName() == "Anna"; }, 30000));
+}
+
+TEST_F(Login, SingleSignOnAdmitsTheAccountOnceAndNotAfterALogout)
+{
+    const QString account = platform::UserName();
+    WriteTestUsers({MakeTestUser(account, "u1", "Secret1")}, [](UserAdministration& users) {
+        users.settings.loginOptions.Set(LoginOption::LOGIN_SINGLE_SIGN_ON);
+    });
+    ASSERT_TRUE(login.LoginAtStart(true));
+    EXPECT_EQ(GetCurrentUserName(), account);
+    user.OnDialog(LogIn(account, "u1", "")).OnMessage("Invalid password!").OnDialog(AsAdministrator);
+    EXPECT_TRUE(RunCommand(Cmd::Logout));
+}
+
+TEST_F(Login, TheMaintenanceAccessIsSetAndSwitchedOffInItsDialog)
+{
+    Administer();
+    const LoginAttempt staff{"Fitter", "4711", MakeDayCode("xyz", GetLocalTimeSeconds())};
+    user.OnDialog(AsAdministrator);
+    ASSERT_TRUE(login.LoginAtStart(true));
+    for (const QString name : {"Fitter", ""}) {
+        user.OnDialog([&](QWidget& dialog) {
+            Type(dialog, MaintenanceDialog::IdName, name);
+            Type(dialog, MaintenanceDialog::IdCode, "4711");
+            Type(dialog, MaintenanceDialog::IdPrefix, "xyz");
+            Click(dialog, IdOk);
+        });
+        MaintenanceDialog().DoModal();
+        ASSERT_TRUE(LoadBaseConfig());
+        EXPECT_EQ(CheckLogin(staff).IsAccepted(), !name.isEmpty());
+    }
+    EXPECT_THAT(AuditLines(AuditAction::SettingsModified), testing::SizeIs(2));
 }
 
 } // namespace

@@ -26,6 +26,8 @@
 #include "project/runtime/project_jobs.h"
 #include "ui/main/program_dialogs.h"
 
+#include <QScopeGuard>
+
 namespace {
 
 auto LookOf(const DisplaySettings& display)
@@ -80,8 +82,8 @@ void EditProgramSettings()
 {
     const auto before = Settings();
     const bool multiProject = TheDeviceManagerSettings().projectMultiMode;
+    const auto endPending = qScopeGuard([] { Connected<LoginControl>().SetLoginSettingsPending(false); });
     const SettingsSheetResult result = Connected<ProgramSettingsSheet>().Run();
-    Connected<LoginControl>().SetLoginSettingsPending(false);
     // What the pages committed stays in effect, and so does the mark: the service learns of it with the next saving.
     if (result == SettingsSheetResult::Cancelled)
         return;

@@ -11,6 +11,7 @@
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
+#include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
@@ -18,6 +19,7 @@
 #include "config/startup/last_settings.h"
 #include "config/startup/program_paths.h"
 #include "config/startup/startup_settings.h"
+#include "config/users/user_access.h"
 #include "config/users/users.h"
 #include "net/remote/remote_client.h"
 #include "platform/code_page.h"
@@ -26,6 +28,7 @@
 #include "project/model/interfaces/window_layouts.h"
 #include "project/model/open_projects.h"
 #include "project/model/project.h"
+#include "ui/dialogs/texts.h"
 
 #include <algorithm>
 
@@ -129,7 +132,11 @@ void ReopenProjects()
 {
     if (IsNormalDesktop() && Startup()->reopenLastProject)
         PostOpen(LastSettings()->lastProject);
-    PostOpen(Startup()->commandLineDocument);
+    const QString document = Startup()->commandLineDocument;
+    if (CheckUserRight(Right::OpenProject))
+        PostOpen(document);
+    else if (!document.isEmpty())
+        ServiceMessage(text::NoRightForAction);
 }
 
 void RestoreZServSnapshot()

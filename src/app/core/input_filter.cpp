@@ -35,6 +35,27 @@ bool IsListed(const QString& codes, QChar character)
     return std::ranges::count(ParseUIntList(codes), code) > 0;
 }
 
+bool IsFromUser(const QEvent& event)
+{
+    switch (event.type()) {
+    case QEvent::Shortcut:
+    case QEvent::DragEnter:
+    case QEvent::Drop:
+        return true;
+    case QEvent::Close:
+        return event.spontaneous();
+    default:
+        return event.isInputEvent();
+    }
+}
+
+/// Every right is granted while nobody is logged in, so the user reaches nothing then but the modal dialog on top.
+/// There is none during parts of the start, or while the login dialog is out of sight.
+bool IsKeptOut(const QEvent& event)
+{
+    return IsFromUser(event) && !QApplication::activeModalWidget() && IsLoginRequired();
+}
+
 bool Trigger(int command)
 {
     if (QApplication::activeModalWidget())
@@ -52,6 +73,10 @@ InputFilter::InputFilter()
 
 bool InputFilter::eventFilter(QObject* watched, QEvent* event)
 {
+    if (IsKeptOut(*event)) {
+        event->ignore();
+        return true;
+    }
     // Input passes the window once, and then any number of widgets.
     if (!watched->isWindowType())
         return false;

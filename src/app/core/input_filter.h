@@ -5,8 +5,9 @@
 
 class QKeyEvent;
 
-/// Sees all input before the windows do: notes the user's activity for the automatic logout, handles the shortcuts
-/// that work everywhere, and collects what a bar-code reader types. Active for as long as it lives.
+/// Sees all input before the windows do: holds it back while a login is required, notes the user's activity for the
+/// automatic logout, handles the shortcuts that work everywhere, and collects what a bar-code reader types. Active for
+/// as long as it lives.
 class InputFilter : public QObject {
 public:
     InputFilter();

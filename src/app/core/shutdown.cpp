@@ -43,6 +43,7 @@
 #include "project/model/interfaces/window_layouts.h"
 #include "project/model/open_projects.h"
 #include "project/model/project.h"
+#include "ui/toolkit/dialogs/dismiss_dialog.h"
 
 #include <QApplication>
 #include <QScopedValueRollback>
@@ -75,16 +76,6 @@ void SwitchOutputsOff()
     ClearRequestedDigitalOutputs();
     SetDigitalOutputs();
     ResetUnusedAnalogOutputs();
-}
-
-/// Ends the dialog or menu on top, so that whatever waits for it goes on. False when there is none.
-bool DismissDialog()
-{
-    QWidget* window =
-        QApplication::activePopupWidget() ? QApplication::activePopupWidget() : QApplication::activeModalWidget();
-    if (window)
-        window->hide();
-    return window != nullptr;
 }
 
 /// A service that is stopped in the middle of its batches takes them up again at its next start.

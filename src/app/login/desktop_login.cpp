@@ -1,6 +1,8 @@
 #include "app/login/desktop_login.h"
 
+#include "acquisition/ui/manager_window.h"
 #include "alarms/admin_log.h"
+#include "alarms/ui/logs/admin_log_view.h"
 #include "app/commands/commands.h"
 #include "app/core/application.h"
 #include "app/core/main_tick.h"
@@ -9,6 +11,7 @@
 #include "batch/audit/audit_trail.h"
 #include "batch/batch_files.h"
 #include "batch/batch_session.h"
+#include "batch/ui/audit_trail_window.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
@@ -30,9 +33,11 @@
 #include "ui/main/command_lock.h"
 #include "ui/main/docking_bars.h"
 #include "ui/main/project_explorer.h"
+#include "ui/toolkit/frames/mdi_frame.h"
 #include "ui/toolkit/style/toolkit_context.h"
 
 #include <QApplication>
+#include <QScopedValueRollback>
 
 namespace {
 
@@ -70,12 +75,27 @@ void PunishFailedAttempts(const QString& name)
         DisableUser(name);
 }
 
+/// These windows ask for no right once they are open.
+void CloseAdministratorWindows()
+{
+    const bool mayReadTrail = CheckUserRight(Right::AuditTrail);
+    const bool mayReadLog = CheckUserRight(Right::AdminSettings);
+    for (XView* view : FindViews(nullptr)) {
+        if ((!mayReadTrail && dynamic_cast<AuditTrailView*>(view)) ||
+            (!mayReadLog && dynamic_cast<AdminLogView*>(view)))
+            view->ParentFrame()->close();
+    }
+}
+
 void RefreshWindows(bool userChanged)
 {
+    CloseAdministratorWindows();
     Connected<BatchSession>().RefreshControlWindow();
     TheApp().Tick().Alarms().CheckNewAlarms(AlarmWatch::Mode::Remind);
     Connected<DockingBars>().OnUserChanged();
     Connected<BatchFiles>().RefreshForUser(userChanged);
+    if (DAView* manager = FindManagerWindow())
+        manager->Refresh();
 }
 
 void RefreshProjects()
@@ -128,6 +148,7 @@ DesktopLogin::DesktopLogin()
 
 bool DesktopLogin::Login(LoginOptions options)
 {
+    const QScopedValueRollback inProgress(m_loginInProgress, true);
     const LoginSession before = Users()->session;
     ClearSession();
     for (bool cancelAllowed = options.cancelAllowed;; cancelAllowed = false) {
@@ -191,6 +212,7 @@ bool DesktopLogin::LoginAtStart(bool mayCancel)
 
 void DesktopLogin::CheckAutomaticLogout()
 {
+    ServeMissingLogin();
     const auto users = Users();
     if (!users->session.loggedIn || m_settingsPending || IsProgramEnding())
         return;
@@ -266,6 +288,7 @@ void DesktopLogin::BeginSession(LoginSession session, bool refresh)
     SetLoginSession(session);
 
     m_logoutRequested = false;
+    m_settingsPending = false;
     m_automaticLogout.Reset();
     Connected<MainWindow>().OnUpdateFrameTitle();
     if (refresh)
@@ -287,6 +310,17 @@ void DesktopLogin::OnLogoutCommand()
         ShowMessage(text::CloseAllConfigurationWindows);
     else
         Logout();
+}
+
+/// Another instance has switched the administration on, as a new reading of the user file has shown.
+void DesktopLogin::ServeMissingLogin()
+{
+    if (m_loginInProgress || m_settingsPending || !IsLoginRequired() ||
+        TheApp().GetStartPhase() != StartPhase::Started || IsProgramEnding() || QApplication::activeModalWidget() ||
+        CommandLock::IsHeld())
+        return;
+    TheAuditTrail().SetActive(true);
+    LoginAtStart(false);
 }
 
 /// A user who is gone from the user file is logged out as soon as he has finished what he is in the middle of.

@@ -48,12 +48,14 @@ private:
     void BeginSession(LoginSession session, bool refresh);
     void EndSession();
     void OnLogoutCommand();
+    void ServeMissingLogin();
     void ServeLogoutRequest();
 
     AutomaticLogout m_automaticLogout;
     LoginSession m_savedLogin;
     std::atomic<bool> m_logoutRequested = false;
     bool m_noAutomaticLogin = false; ///< after a logout single sign-on would only bring the same person back
+    bool m_loginInProgress = false;
     bool m_settingsPending = false;
     Connection<LoginControl> m_connection{*this};
 };

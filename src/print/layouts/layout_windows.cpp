@@ -7,6 +7,8 @@
 #include "common/log/service_message.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
+#include "config/users/user_access.h"
+#include "config/users/users.h"
 #include "print/layouts/texts.h"
 #include "project/dataops/texts.h"
 #include "project/events/event_log.h"
@@ -145,6 +147,29 @@ bool SuitsRemoteView(WindowKind kind, const CProject& project)
     return (IsLiveView(kind) && kind != ThermalProfile) || kind == EventLog || kind == AlarmOnline;
 }
 
+/// The right to load layouts lets a user look at the windows of values, but opens no list or log for him.
+bool IsGranted(WindowKind kind, const CProject* project)
+{
+    const auto holds = [project](Right right) { return CheckUserRight(right, project); };
+    switch (kind) {
+    case WindowKind::EventLog:
+    case WindowKind::AlarmHistory:
+        return holds(Right::LogFiles);
+    case WindowKind::AlarmOnline:
+        return holds(Right::OpenAlarmWindow);
+    case WindowKind::Messages:
+        return holds(Right::MessageWindow);
+    case WindowKind::Statistics:
+        return holds(Right::Statistic);
+    case WindowKind::DeviceManager:
+        return true;
+    case WindowKind::Numeric:
+        return holds(Right::NumericDisplay) || holds(Right::LoadWindowLayout);
+    default:
+        return holds(IsLiveView(kind) ? Right::OnlineWindows : Right::GraphicDisplay) || holds(Right::LoadWindowLayout);
+    }
+}
+
 /// One showing of a layout, which asks and warns once for each project.
 class LayoutOpener {
 public:
@@ -156,8 +181,12 @@ public:
         const std::shared_ptr<CProject> project = programWide ? nullptr : ProjectOf(window);
         if (!programWide && (!project || !MayOpen(window.kind, *project)))
             return;
+        if (!IsGranted(window.kind, project.get()))
+            return;
         Connected<DockingBars>().HideForView();
         MDIFrame* frame = OpenFrame(window, project);
+        if (frame && project && !HasFullAccess())
+            frame->View()->CallUpdate(ProjectViewHint::RightsChanged);
         if (frame && window.showState == FrameShowState::Minimized)
             frame->showMinimized();
         else if (frame && window.showState == FrameShowState::Maximized)

@@ -24,5 +24,5 @@ inline constexpr Text DefaultPrinterChoice{2850, "Default printer"};
 inline constexpr Text EmailSyntaxError{2994, "Email syntax error: %s"};
 inline constexpr Text ScalingMovePrompt{3255, "Position, +/- count"};
 inline constexpr Text DownloadErrorsColumn{3826, "Errors"};
-inline constexpr Text NoRightToCancelDownloads{3838, "You do not have the access rights to perform this action!"};
+inline constexpr Text NoRightForAction{3838, "You do not have the access rights to perform this action!"};
 } // namespace text

@@ -64,8 +64,9 @@ bool MayStart(const CProject& project)
 
 bool MayStop(const CProject& project)
 {
+    // Anybody can switch master control on from the command line, so it stands in for no right.
     if (IsMasterControlOn())
-        return true;
+        return HasRight(project.IsRemoteView() ? Right::RemoteStartStop : Right::StopMeasurement, project);
     if (project.IsRemoteView())
         return MayControlOnServer(project, true);
     return project.IsMeasuring() && IsUnderUserControl(project) && HasRight(Right::StopMeasurement, project);

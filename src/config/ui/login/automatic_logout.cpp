@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/time/clock.h"
 #include "ui/toolkit/dialogs/auto_logout.h"
+#include "ui/toolkit/dialogs/dismiss_dialog.h"
 #include "ui/toolkit/frames/frame_host.h"
 
 #include <QWidget>
@@ -14,6 +15,7 @@ namespace {
 constexpr double StepSeconds = 2;
 /// A window that will not close must not keep somebody logged in for good.
 constexpr int MaxRefusals = 3;
+constexpr int MaxDismissals = 20;
 
 } // namespace
 
@@ -46,13 +48,17 @@ bool AutomaticLogout::Check(int idleSeconds)
     }
     if (std::exchange(m_phase, Phase::LogoutPending) == Phase::ClosingWindows)
         m_deadline = now;
-    return now - m_deadline > StepSeconds;
+    if (now - m_deadline <= StepSeconds)
+        return false;
+    // A dialog that has not cancelled itself would be handed to the next user, with this one's rights.
+    return ++m_dismissals > MaxDismissals || !DismissDialog();
 }
 
 void AutomaticLogout::Reset()
 {
     m_phase = Phase::Idle;
     m_refusals.clear();
+    m_dismissals = 0;
     NoteActivity();
 }
 

@@ -29,4 +29,5 @@ private:
     TimeValue m_activityTime = 0;
     double m_deadline = 0;
     QHash<const QWidget*, int> m_refusals;
+    int m_dismissals = 0;
 };

@@ -33,20 +33,6 @@ bool HasOption(LoginOption option)
     return Users()->settings.loginOptions.Has(option);
 }
 
-bool IsFromUser(const QEvent& event)
-{
-    switch (event.type()) {
-    case QEvent::Shortcut:
-    case QEvent::DragEnter:
-    case QEvent::Drop:
-        return true;
-    case QEvent::Close:
-        return event.spontaneous();
-    default:
-        return event.isInputEvent();
-    }
-}
-
 } // namespace
 
 LoginDialog::LoginDialog() : XDialog(Caption), m_watchTimer(new QTimer(this))
@@ -114,14 +100,10 @@ void LoginDialog::OnCancel()
         EndDialog(IdCancel);
 }
 
-/// While the dialog is out of sight it is not modal, so the other windows are kept from the user here.
 bool LoginDialog::eventFilter(QObject*, QEvent* event)
 {
     NoteInput(*event);
-    if (!m_hidden || !IsFromUser(*event))
-        return false;
-    event->ignore();
-    return true;
+    return false;
 }
 
 void LoginDialog::Prepare()

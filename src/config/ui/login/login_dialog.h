@@ -23,7 +23,7 @@ public:
 
     // Set before it is shown.
     bool locked = false;         ///< takes no input for a minute, which also clears this
-    bool autoHide = false;       ///< with "HIDELOGIN:" it gets out of the way while nobody uses it
+    bool autoHide = false;       ///< with "HIDELOGIN:" it gets out of the way, and is not modal, while nobody uses it
     bool directoryLogin = false; ///< the caption says so
 
     // After OK.

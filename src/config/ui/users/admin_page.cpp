@@ -62,11 +62,6 @@ ConfigAdminPage::ConfigAdminPage(ConfigSheetOutcome& sheetOutcome) : ConfigPage(
         .EnabledIf(HasFullAccess);
 }
 
-ConfigAdminPage::~ConfigAdminPage()
-{
-    Connected<LoginControl>().SetLoginSettingsPending(false);
-}
-
 void ConfigAdminPage::AddAdministrators()
 {
     Form form = Body().Group("ZELK Administrators:");
@@ -209,6 +204,8 @@ bool ConfigAdminPage::Store()
         NoteCommitted();
     if (m_edit.newPasswords.front() || IsLoginRequired())
         outcome.administrationChanged = true;
+    if (IsLoginRequired())
+        Connected<LoginControl>().SetLoginSettingsPending(true);
     return true;
 }
 

@@ -37,7 +37,6 @@ public:
     };
 
     explicit ConfigAdminPage(ConfigSheetOutcome& sheetOutcome);
-    ~ConfigAdminPage() override;
 
 protected:
     void OnSetActive() override;

@@ -103,7 +103,7 @@ void DialogDownloadList::FillList()
 void DialogDownloadList::OnCancelDownloads()
 {
     if (!CheckUserRight(Right::StopMeasurement)) {
-        ServiceMessage(text::NoRightToCancelDownloads);
+        ServiceMessage(text::NoRightForAction);
         return;
     }
     QByteArray request;
