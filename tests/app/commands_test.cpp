@@ -248,9 +248,12 @@ TEST_F(Commands, SomebodyElsesProjectIsNotRemovedWithOrWithoutTheAuditTrail)
     }
 }
 
-TEST_F(Commands, TheSupportArchiveTakesItsDumpFromTheLogFolder)
+TEST_F(Commands, TheSupportArchiveTakesItsDumpFromTheLogFolderAndIsForAdministrators)
 {
     const QString dump = QFileInfo(LogFilePath()).path() + "/ZELKDUMP90_1.dmp";
     WriteTestFile(dump, "x");
     EXPECT_TRUE(SupportArchiveFiles().contains(dump));
+    EXPECT_TRUE(IsEnabled(Cmd::SupportArchive));
+    LogInWith({Right::Statistic});
+    EXPECT_FALSE(IsEnabled(Cmd::SupportArchive));
 }

@@ -9,6 +9,7 @@
 #include "batch/ui/audit_trail_window.h"
 #include "common/system/program_state.h"
 #include "config/users/user_access.h"
+#include "config/users/users.h"
 #include "project/lifecycle/project_lookup.h"
 #include "project/recording/reading/data_file_state.h"
 #include "project/ui/project_data_dialog.h"
@@ -16,6 +17,7 @@
 #include "ui/dialogs/devices/download_list_dialog.h"
 #include "ui/dialogs/project_list_dialog.h"
 #include "ui/toolkit/menus/command_ids.h"
+#include "ui/toolkit/menus/command_registry.h"
 
 namespace {
 
@@ -64,7 +66,8 @@ void HandleDialogCommands()
     HandleCommand(Cmd::InterfaceConfiguration, [] { ConfigureComPort(); });
     HandleCommand(Cmd::DownloadList, ShowDownloadList);
     HandleCommand(Cmd::ServiceOperations, OnServiceOperations);
-    HandleCommand(Cmd::SupportArchive, CreateSupportArchive);
+    // It holds the settings file, and with it the maintenance login.
+    TheCommandRegistry().Application().Handle(Cmd::SupportArchive, CreateSupportArchive, HasFullAccess);
     HandleCommand(Cmd::SystemReport, WriteSystemReport);
     HandleCommand(Cmd::SystemInformation, ShowSystemInformation);
 }
