@@ -2,6 +2,7 @@
 
 #include "alarms/texts.h"
 #include "common/connector.h"
+#include "common/files/crc_trailer.h"
 #include "common/files/files.h"
 #include "common/log/guarded.h"
 #include "common/log/service_message.h"
@@ -55,12 +56,6 @@ public:
 private:
     QByteArrayView m_rest;
 };
-
-bool CrcMatches(QByteArrayView digits, QByteArrayView text)
-{
-    std::uint16_t crc = 0;
-    return NumberScanner(digits).ReadHex(crc) && crc == ComputeCrc16(text);
-}
 
 bool GuidsMatch(const QUuid& one, const QUuid& other)
 {
@@ -223,7 +218,7 @@ void HistoryReader::ReadLine(QByteArrayView line)
         return;
     }
     m_sawProtectedLine = true;
-    if (CrcMatches(line.sliced(mark + qstrlen(TextLineMark)), line.first(mark)))
+    if (CrcMatches(line.first(mark), line.sliced(mark + qstrlen(TextLineMark))))
         Add(ParseTextLine(line.first(mark)));
     else
         m_modified = true;
@@ -234,7 +229,7 @@ void HistoryReader::ReadCrcLine(QByteArrayView line)
     Fields envelope(line.sliced(1));
     const QByteArrayView crc = envelope.Take(',');
     const QByteArrayView text = envelope.Rest();
-    const bool intact = CrcMatches(crc, text);
+    const bool intact = CrcMatches(text, crc);
     m_modified |= !intact;
     if (text.isEmpty())
         return;

@@ -1,5 +1,9 @@
 #pragma once
 
+#include "common/time/calendar.h"
+
+#include <QString>
+
 class CProject;
 
 enum class ExportSource {
@@ -15,4 +19,8 @@ public:
 
     virtual bool ExportProjectData(CProject&, ExportSource) { return false; }
     virtual bool ExportLimitExceedings(CProject&) { return false; }
+
+    /// What lies between a trend's cursors. An empty file name stands for all files that the range touches.
+    virtual void ExportRange(CProject&, TimeRange, const QString& /*dataFile*/) {}
+    virtual void ExportLimitExceedingsInRange(CProject&, TimeRange) {}
 };

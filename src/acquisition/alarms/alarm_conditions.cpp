@@ -12,7 +12,7 @@
 namespace {
 
 /// Null for a channel that has no device.
-const DeviceInterfaceData* DeviceOf(const Channel& channel)
+const DeviceInterfaceData* ConfiguredDeviceOf(const Channel& channel)
 {
     return IsConfiguredDevice(channel.run.deviceIndex) ? &GetDevice(channel.run.deviceIndex) : nullptr;
 }
@@ -45,7 +45,7 @@ bool TestDataError(const Channel& channel, int level, const DeviceInterfaceData&
 
 bool TestInvalidValue(const Channel& channel, int level)
 {
-    const DeviceInterfaceData* device = DeviceOf(channel);
+    const DeviceInterfaceData* device = ConfiguredDeviceOf(channel);
     if (device && TestDataError(channel, level, *device))
         return true;
     const AlarmType type = channel.settings.levels[level].type;
@@ -117,7 +117,7 @@ bool TestAlarmCondition(CProject& project, TimeValue scanTime, Channel& channel,
 {
     const AlarmLevelSettings& settings = channel.settings.levels[level];
     if (settings.type == ALARM_TYPE_DEVERR) {
-        if (const DeviceInterfaceData* device = DeviceOf(channel))
+        if (const DeviceInterfaceData* device = ConfiguredDeviceOf(channel))
             return device->lastStatus == DEV_STATUS_ERROR;
     }
     const bool valid = channel.run.current.IsValid();

@@ -40,8 +40,7 @@ QString ResumeFilePath()
 
 bool MeasuresItself()
 {
-    return Settings()->general.operationMode == OperationMode::DataAcquisitionServer &&
-           GetProgramMode() != ProgramMode::ServiceClient;
+    return Settings()->general.operationMode == OperationMode::DataAcquisitionServer && !IsServiceClient();
 }
 
 /// A project that has just moved to the alternative folder has no file there until the next tick writes it.

@@ -140,7 +140,7 @@ bool MessageLog::HandleNewMessage()
         if (settings->messages.openWindow && CheckUserRight(Right::MessageWindow))
             shown |= window.Show();
         // Beside a service, the service runs the actions.
-        if (GetProgramMode() != ProgramMode::ServiceClient) {
+        if (!IsServiceClient()) {
             for (const DAMessage& message : messages)
                 RunGroupActions(message, settings->messages);
         }

@@ -43,11 +43,6 @@ constexpr int TimeWidth = 150;
 /// Outlasts the window.
 bool showDetails = true;
 
-bool IsCompanion()
-{
-    return GetProgramMode() == ProgramMode::ServiceClient;
-}
-
 void DefineCommands()
 {
     DefineViewCommand(DAView::LargeIcons, "&Large icons", NamedIcon("view-list-icons"));
@@ -70,7 +65,7 @@ DAView::DAView(int server, std::function<bool()> isServiceReady)
     AddCommands();
     ShowDetails(showDetails);
     connect(&m_timer, &QTimer::timeout, this, [this] { TimerCall(); });
-    m_timer.start(IsCompanion() ? 30s : 1s);
+    m_timer.start(IsServiceClient() ? 30s : 1s);
 }
 
 void DAView::AddLists()
@@ -119,7 +114,7 @@ void DAView::Handle(Command command, std::function<void(ManagerCommands&)> actio
 void DAView::AddCommands()
 {
     DefineCommands();
-    const auto ready = [this] { return !IsCompanion() || (m_isServiceReady && m_isServiceReady()); };
+    const auto ready = [this] { return !IsServiceClient() || (m_isServiceReady && m_isServiceReady()); };
     const auto mayLoad = [ready] { return CheckUserRight(Right::StartMeasurement) && ready(); };
     const auto anySelected = [this](bool ManagedProject::*allowed) {
         return std::ranges::any_of(Selection(), allowed);

@@ -57,7 +57,7 @@ bool HasUnconnectedServer()
 /// False when the window is not to open.
 bool ConnectServersForMessages()
 {
-    if (GetProgramMode() != ProgramMode::ServiceClient && IsDataAcquisitionServer() && HasUnconnectedServer()) {
+    if (!IsServiceClient() && IsDataAcquisitionServer() && HasUnconnectedServer()) {
         const RequestResult answer =
             ShowRequestDialog(text::ZelkMessage, text::ConnectForMessagesQuestion, text::Yes, text::No);
         if (answer != REQ_YES)

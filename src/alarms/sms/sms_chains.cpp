@@ -11,7 +11,6 @@ namespace {
 
 constexpr int CodeStep = 9;
 constexpr double DefaultWaitSeconds = 1800;
-constexpr double SecondsPerMinute = 60;
 constexpr int LongestCountryCode = 3;
 constexpr int ShortestNationalNumber = 6;
 /// Keeps a chain's steps apart from the entries of alarms in the queue.

@@ -16,6 +16,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/prompts.h"
+#include "common/system/program_state.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "devices/core/commands/command_processor.h"
@@ -31,7 +32,6 @@
 
 namespace {
 
-constexpr double ControlBarDelay = 0.1;
 constexpr double LayoutDelaySeconds = 1;
 constexpr double TestWindowShare = 2.0 / 3;
 

@@ -12,6 +12,7 @@
 #include "common/connector.h"
 #include "common/files/paths.h"
 #include "common/log/service_message.h"
+#include "common/system/program_state.h"
 #include "common/texts.h"
 #include "config/files/file_selection.h"
 #include "config/users/users.h"

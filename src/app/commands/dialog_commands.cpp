@@ -40,7 +40,7 @@ void OnProjectData()
 void OnDAManager()
 {
     std::optional<int> server = NoConnection;
-    if (GetProgramMode() == ProgramMode::ServiceClient)
+    if (IsServiceClient())
         server = LocalServiceConnection;
     else if (!FindManagerWindow() && CheckUserRight(Right::RemoteStartStop))
         server = SelectProjectServer();

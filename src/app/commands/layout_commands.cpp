@@ -2,6 +2,7 @@
 
 #include "app/commands/rules/rules.h"
 #include "common/connector.h"
+#include "common/system/program_state.h"
 #include "net/remote/remote_client.h"
 #include "platform/code_page.h"
 #include "project/model/interfaces/window_layouts.h"

@@ -9,6 +9,7 @@
 #include "common/format.h"
 #include "common/log/step_trace.h"
 #include "common/prompts.h"
+#include "common/system/program_state.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "config/users/user_access.h"
@@ -24,7 +25,6 @@
 
 namespace {
 
-constexpr double ControlBarDelay = 0.1;
 constexpr int ServerWaitRounds = 11;
 constexpr int ServerWaitMilliseconds = 1000;
 constexpr auto CloseInServiceQuestion = "Close also project in service?";

@@ -73,11 +73,6 @@ constexpr std::chrono::milliseconds StopPollInterval{100};
 
 CZelkApp* theApp = nullptr;
 
-bool IsNormalMode()
-{
-    return GetProgramMode() == ProgramMode::Normal;
-}
-
 void WaitStartDelays()
 {
     constexpr int StepMilliseconds = 100;

@@ -36,7 +36,7 @@ namespace {
 
 bool IsNormalDesktop()
 {
-    return GetProgramMode() == ProgramMode::Normal && !IsServiceMode();
+    return IsNormalMode() && !IsServiceMode();
 }
 
 bool HasDueWork()
@@ -73,7 +73,7 @@ void ShowStartLayout(const QString& name)
 
 bool AutostartMeasurements(bool otherInstanceRunning)
 {
-    const bool allowed = GetProgramMode() == ProgramMode::Normal && !IsControlKeyDown();
+    const bool allowed = IsNormalMode() && !IsControlKeyDown();
     bool resumed = false;
     if (allowed && !otherInstanceRunning) {
         Connected<BatchSession>().RestoreAutostartSessions();

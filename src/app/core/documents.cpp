@@ -102,7 +102,7 @@ std::optional<int> SelectProjectServer(bool alwaysAsk)
 {
     RemoteClient& client = Connected<RemoteClient>();
     std::optional<int> server = client.ChosenProjectServer();
-    if (GetProgramMode() == ProgramMode::ServiceClient)
+    if (IsServiceClient())
         server = alwaysAsk ? AskServiceOrClient() : server.value_or(NoConnection);
     else if (!IsDataAcquisitionServer() || !IsConnected<RemoteClient>())
         server = NoConnection;

@@ -136,7 +136,7 @@ void MainTick::ServeQueues()
         Connected<LoginControl>().CheckAutomaticLogout();
     TheApp().Scripts().RunNextQueuedScript();
     TheCommandQueue().RunNext(m_tickTime, RunQueuedCommand);
-    if (GetProgramMode() == ProgramMode::Normal)
+    if (IsNormalMode())
         m_schedulers.RunGlobalSchedulers(m_tickTime);
     Connected<RemoteServer>().ZServApplyRemoteAcknowledgements();
     Connected<BatchSession>().OnMainTimer();
@@ -152,7 +152,7 @@ void MainTick::ServeEverySecond()
         return;
     }
     SetScreenSaverActive(!Settings()->alarms.disableScreenSaver);
-    if (GetProgramMode() == ProgramMode::ServiceClient)
+    if (IsServiceClient())
         SyncWithService();
     Connected<MainWindow>().ShowActiveProjectWindows(false);
 }

@@ -44,11 +44,6 @@
 
 namespace {
 
-bool IsNormalMode()
-{
-    return GetProgramMode() == ProgramMode::Normal;
-}
-
 /// The language chosen at installation counts only for the first start after it.
 std::optional<ProgramLanguage> ReadSetupInfo()
 {

@@ -74,7 +74,7 @@ void Printers::DoPrinterSetup(QWidget* parent)
     if (previous == m_default)
         return;
     TheAuditTrail().LogAction(AuditAction::PrinterChanged, {}, {.text = Format("%s (%s)", m_default, previous)});
-    if (GetProgramMode() == ProgramMode::ServiceClient)
+    if (IsServiceClient())
         Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_SELECT_PRINTER,
                                                      {.text = ToCodePage(m_default) + '\0'});
 }

@@ -207,7 +207,7 @@ void Shutdown::Finish()
     TheAuditTrail().LogProjectAction(AuditAction::ProgramEnded, nullptr);
 
     TraceStep("MFC6");
-    if (GetProgramMode() != ProgramMode::ServiceClient && TheApp().OwnsWorkFolder())
+    if (!IsServiceClient() && TheApp().OwnsWorkFolder())
         SwitchOutputsOff();
     m_stopEngine();
     SendToAllDevices(DEV_CMD_SHUTDOWN);
@@ -222,7 +222,7 @@ void Shutdown::Finish()
 
     TraceStep("MFCC");
     SendToAllDevices(DEV_CMD_FREE_DEVICE_DATA);
-    if (GetProgramMode() == ProgramMode::Normal && TheApp().OwnsWorkFolder()) {
+    if (IsNormalMode() && TheApp().OwnsWorkFolder()) {
         RemoveFile(JoinPath(GetProgramFolders().work, "#ALARMBACKUP.INF"));
         if (!m_smartQuit)
             RemoveFile(GetProgramPath(ProgramPath::BatchAutostartList));

@@ -40,7 +40,6 @@
 namespace {
 
 constexpr std::chrono::milliseconds DeferredDelay{500};
-constexpr double ControlBarDelay = 0.1;
 
 bool IsAnyViewOpen(std::initializer_list<WindowKind> kinds)
 {

@@ -232,7 +232,7 @@ void StatusPanes::UpdateClockMemoryPane()
 
 void StatusPanes::UpdateDownloadText()
 {
-    if (GetProgramMode() == ProgramMode::ServiceClient)
+    if (IsServiceClient())
         return;
     const QString text = GetDownloadStatusText(TheApp().Tick().TickTime());
     if (std::exchange(m_downloadText, text) != text)

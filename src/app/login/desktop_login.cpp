@@ -112,8 +112,7 @@ bool MustChangePassword()
 {
     const auto users = Users();
     const UserInfo* user = users->LoggedInUser();
-    return user && !IsUsingBackupUserFile() && GetProgramMode() != ProgramMode::ServiceClient &&
-           IsPasswordChangeDue(*user, users->settings);
+    return user && !IsUsingBackupUserFile() && !IsServiceClient() && IsPasswordChangeDue(*user, users->settings);
 }
 
 /// False when the user is to be logged out: he has left the dialog, or is no longer in the user file.

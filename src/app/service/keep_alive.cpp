@@ -20,7 +20,7 @@ QString BlockName()
 void KeepAlive::StartKeepAlive(const QStringList& arguments)
 {
     m_arguments = arguments;
-    m_started = GetProgramMode() == ProgramMode::Normal && !IsServiceMode();
+    m_started = IsNormalMode() && !IsServiceMode();
     FollowSettings();
 }
 

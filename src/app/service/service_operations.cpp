@@ -140,7 +140,7 @@ void ServiceOperations::ReleaseForService()
 /// The service did not come up, so this program goes on by itself.
 void ServiceOperations::TakeBack()
 {
-    if (!m_setFolderOwner(true) || GetProgramMode() != ProgramMode::Normal)
+    if (!m_setFolderOwner(true) || !IsNormalMode())
         return;
     UpdateAllDevices();
     InitAutoRunDevices();

@@ -201,7 +201,7 @@ void SyncWithService()
 
 void SyncDeviceStatusFromService()
 {
-    if (GetProgramMode() != ProgramMode::ServiceClient)
+    if (!IsServiceClient())
         return;
     const QList<ServiceDeviceStatus> states = IsServiceConnectionOpen()
                                                   ? Connected<RemoteCommands>().ZClientGetDeviceStatus()

@@ -15,12 +15,6 @@ constexpr int DigitsOffset = 5;
 constexpr int DigitCount = 8;
 constexpr int OldFormSize = 4;
 
-bool CrcMatches(QByteArrayView content, QByteArrayView digits)
-{
-    std::uint16_t stored = 0;
-    return NumberScanner(digits).ReadHex(stored) && stored == ComputeCrc16(content);
-}
-
 /// A missing file is empty; nothing means that there is content which could not be read.
 std::optional<QByteArray> ReadOrEmpty(const QString& path)
 {
@@ -38,6 +32,12 @@ bool WriteAndReadBack(platform::AtomicFile& file, QByteArrayView content)
 }
 
 } // namespace
+
+bool CrcMatches(QByteArrayView content, QByteArrayView digits)
+{
+    std::uint16_t stored = 0;
+    return NumberScanner(digits).ReadHex(stored) && stored == ComputeCrc16(content);
+}
 
 QByteArray MakeCrcTrailer(QByteArrayView content)
 {

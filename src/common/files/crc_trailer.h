@@ -19,6 +19,8 @@ enum class CrcCheck {
     Strict = 4,   ///< the trailer must be there and match
 };
 
+/// Whether the hexadecimal digits are the CRC-16 of the content.
+bool CrcMatches(QByteArrayView content, QByteArrayView digits);
 QByteArray MakeCrcTrailer(QByteArrayView content);
 /// True when the bytes begin with the marker.
 bool IsCrcMarker(QByteArrayView bytes);

@@ -27,6 +27,16 @@ ProgramMode GetProgramMode()
     return programMode;
 }
 
+bool IsNormalMode()
+{
+    return programMode == ProgramMode::Normal;
+}
+
+bool IsServiceClient()
+{
+    return programMode == ProgramMode::ServiceClient;
+}
+
 void SetProgramMode(ProgramMode mode)
 {
     programMode = mode;

@@ -14,6 +14,9 @@ enum class ProgramMode {
 
 ProgramMode GetProgramMode();
 void SetProgramMode(ProgramMode mode);
+bool IsNormalMode();
+/// This instance is the desktop companion of the service.
+bool IsServiceClient();
 
 enum class ProgramLanguage {
     English = 1,

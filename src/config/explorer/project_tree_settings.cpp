@@ -81,7 +81,7 @@ void ProjectTreeSettings::Parse(const QByteArray& content, bool fromServer)
     bool serviceTreeBegun = false;
     for (++line; line + ItemLines <= lines.size() && lines[line] == ItemKey; line += ItemLines) {
         PVTreeItemInfo entry = ParseEntry(lines, line, fromServer);
-        serviceTreeBegun |= entry.rootId == ServerRootId && GetProgramMode() == ProgramMode::ServiceClient;
+        serviceTreeBegun |= entry.rootId == ServerRootId && IsServiceClient();
         if (serviceTreeBegun && entry.rootId == StandardRootId)
             continue;
         WriteTrace(entry.path, "P");

@@ -12,6 +12,8 @@
 #include <cstdint>
 #include <vector>
 
+inline constexpr int MaxUserIdLength = 20;
+
 // The plain records of the user administration. Login names, user IDs and group names compare without regard to case.
 // Every login password is held in its stored form: make and test it with config/users/passwords.h.
 

@@ -22,11 +22,6 @@ namespace {
 
 using enum LayoutFileKind;
 
-bool IsCompanion()
-{
-    return GetProgramMode() == ProgramMode::ServiceClient;
-}
-
 /// Names one list of layouts, and keeps its project alive while the user is asked.
 struct ListKey {
     LayoutFileKind kind;
@@ -47,12 +42,12 @@ ListKey KeyOf(LayoutList list, const CProject* project)
         return {Common};
     if (list == LayoutList::MultiProject || !project)
         return {MultiProject};
-    return {project->IsRemoteView() && !IsCompanion() ? UserProfile : Project, project->shared_from_this()};
+    return {project->IsRemoteView() && !IsServiceClient() ? UserProfile : Project, project->shared_from_this()};
 }
 
 void NotifyService(const ListKey& key)
 {
-    if (!IsCompanion())
+    if (!IsServiceClient())
         return;
     const StartLayout start = key.project ? key.project->settings.onlineLayout : StartLayout();
     Connected<RemoteClient>().ZClientSendMessage(

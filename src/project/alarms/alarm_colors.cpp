@@ -30,12 +30,6 @@ int MostImportantLevel(const Channel& channel, int onlyLevel, Test counts)
     return best;
 }
 
-Color LevelColor(const Channel& channel, int level)
-{
-    const Color shade = channel.prepared.levels[level].displayColor;
-    return shade != NoDisplayColor ? shade : channel.settings.levels[level].colour;
-}
-
 bool AdvanceTo(LevelIntervals& level, TimeValue time)
 {
     for (; level.cursor != LevelIntervals::Exhausted; ++level.cursor) {
@@ -154,4 +148,10 @@ ChannelAlarmColor GetChannelAlarmColor(CProject& project, Channel& channel, cons
     if (query.intervals)
         EnsureDisplayColor(project, channel, level);
     return {LevelColor(channel, level), level};
+}
+
+Color LevelColor(const Channel& channel, int level)
+{
+    const Color shade = channel.prepared.levels[level].displayColor;
+    return shade != NoDisplayColor ? shade : channel.settings.levels[level].colour;
 }

@@ -33,6 +33,9 @@ AlarmIntervals BuildAlarmIntervals(const CProject& project, TimeValue from, Time
 /// Takes the cursors back to the start.
 void MarkEmptyAlarmIntervals(AlarmIntervals& holder);
 
+/// The shade that was prepared for the level, or else its configured colour.
+Color LevelColor(const Channel& channel, int level);
+
 struct ChannelAlarmColor {
     Color color = 0;
     int level = -1; ///< that gave the colour; -1 for none

@@ -7,6 +7,7 @@
 #include "project/editing/grid_cells.h"
 #include "project/editing/texts.h"
 #include "project/groups/channel_removal.h"
+#include "project/model/channels/channel_ops.h"
 #include "project/model/channels/project_channels.h"
 
 #include <algorithm>

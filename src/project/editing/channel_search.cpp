@@ -1,6 +1,7 @@
 #include "project/editing/channel_search.h"
 
 #include "common/strings/string_helpers.h"
+#include "project/model/channels/channel_ops.h"
 
 #include <algorithm>
 

@@ -8,6 +8,7 @@
 #include "devices/core/table/device_table.h"
 #include "project/editing/texts.h"
 #include "project/model/channels/alarm_values.h"
+#include "project/model/channels/channel_ops.h"
 #include "project/model/channels/project_channels.h"
 #include "project/scan/time_base.h"
 

@@ -48,7 +48,6 @@ constexpr float VersionTolerance = 0.01f;
 constexpr int ScriptRefusesSave = 1;
 constexpr int LeastImageScaling = 10;
 constexpr int FullImageScaling = 100;
-constexpr double ControlBarDelay = 0.1;
 
 constexpr double ServerWaitSeconds = 120;
 constexpr int ServerPollMilliseconds = 100;
@@ -189,7 +188,7 @@ bool NameLocally(CProject& project)
 
 bool IsNamedOnServer(const CProject& project)
 {
-    return IsOnServer(project) && GetProgramMode() != ProgramMode::ServiceClient;
+    return IsOnServer(project) && !IsServiceClient();
 }
 
 bool NameNewProject(CProject& project)

@@ -22,6 +22,7 @@
 #include "project/change/project_copy.h"
 #include "project/editing/texts.h"
 #include "project/lifecycle/project_lifecycle.h"
+#include "project/model/channels/channel_ops.h"
 #include "project/model/channels/project_channels.h"
 #include "project/model/interfaces/project_views.h"
 #include "project/model/open_projects.h"
@@ -31,8 +32,6 @@
 
 namespace {
 
-constexpr double ControlBarDelay = 0.1;
-
 bool FetchRemoteDevices(ConfigSession& session)
 {
     const int connection = session.document->remote.serverConnection;
@@ -41,7 +40,7 @@ bool FetchRemoteDevices(ConfigSession& session)
     RemoteClient& client = Connected<RemoteClient>();
     const auto reply = client.ZClientConnectServers() ? client.ZClientSendCommand(connection, ZServCommand::ListDevices)
                                                       : std::nullopt;
-    if (reply && GetProgramMode() != ProgramMode::ServiceClient)
+    if (reply && !IsServiceClient())
         session.remoteDevices = ParseDeviceDescriptions(*reply);
     return reply.has_value();
 }

@@ -66,11 +66,6 @@ struct ConfigSession : std::enable_shared_from_this<ConfigSession> {
     std::vector<Channel*> MarkedOrAllChannels() const;
 };
 
-inline DeviceId DeviceOf(const Channel& channel)
-{
-    return {channel.settings.deviceType, channel.settings.specifier};
-}
-
 QString GetDeviceName(DeviceId device);
 
 /// Keeps a second editor out, here or on the project's server. A refusal is told to the user.

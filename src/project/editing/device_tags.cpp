@@ -5,6 +5,7 @@
 #include "devices/core/commands/command_processor.h"
 #include "devices/core/table/device_table.h"
 #include "project/editing/grid_cells.h"
+#include "project/model/channels/channel_ops.h"
 
 #include <set>
 

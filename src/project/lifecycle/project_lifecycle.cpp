@@ -35,7 +35,6 @@
 
 namespace {
 
-constexpr double ControlBarDelay = 0.1;
 constexpr double ControlBarDelayAfterClose = 1.0;
 constexpr double SaveWaitSeconds = 30;
 

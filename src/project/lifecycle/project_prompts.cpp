@@ -71,8 +71,7 @@ bool HasUnacknowledgedAlarm(const CProject& project)
 QString HostSuffix(const CProject& project)
 {
     const int connection = project.remote.serverConnection;
-    if (!project.IsRemoteView() || GetProgramMode() == ProgramMode::ServiceClient || connection < 0 ||
-        connection >= RemoteServerCount)
+    if (!project.IsRemoteView() || IsServiceClient() || connection < 0 || connection >= RemoteServerCount)
         return {};
     return Format(" (@%s)", Settings()->remote.connections[connection].computer);
 }

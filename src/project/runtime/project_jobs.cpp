@@ -122,7 +122,7 @@ void FinishMeasurement(CProject& project)
         Connected<RemoteClient>().ZClientStopProjectSurveillance(project);
     project.run.jobs.Set(ProjectJob::RefreshTitles);
 
-    const bool isServiceClient = GetProgramMode() == ProgramMode::ServiceClient;
+    const bool isServiceClient = IsServiceClient();
     if (isServiceClient)
         Connected<ProjectViews>().RemoveStatusBarLinks(project, true);
     else

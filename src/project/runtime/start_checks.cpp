@@ -15,6 +15,7 @@
 #include "devices/core/table/device_table.h"
 #include "devices/core/texts.h"
 #include "project/file/texts.h"
+#include "project/model/channels/channel_ops.h"
 #include "project/model/project.h"
 #include "project/runtime/device_preparation.h"
 #include "project/runtime/runtime_support.h"
@@ -64,7 +65,7 @@ public:
         WriteTrace({}, "PM14");
         if (channel.IsMath())
             return true;
-        const DeviceId id{channel.settings.deviceType, channel.settings.specifier};
+        const DeviceId id = DeviceOf(channel);
         const int index = FindDevice(id.type, id.specifier);
         if (index == NoDevice) {
             if (!m_quiet)

@@ -6,6 +6,7 @@
 #include "devices/core/io_lists/io_lists.h"
 #include "devices/core/table/device_table.h"
 #include "devices/core/table/driver_settings.h"
+#include "project/model/channels/channel_ops.h"
 #include "project/model/channels/project_channels.h"
 #include "project/model/interfaces/screen_items.h"
 #include "project/model/project.h"
@@ -18,11 +19,6 @@
 namespace {
 
 constexpr int NoSlot = -1;
-
-DeviceId DeviceOf(const Channel& channel)
-{
-    return {channel.settings.deviceType, channel.settings.specifier};
-}
 
 DeviceId DeviceOf(const ScanDeviceEntry& entry)
 {

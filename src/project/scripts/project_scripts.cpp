@@ -49,7 +49,7 @@ QString WithUniformLineEnds(QByteArray content)
 
 bool IsServerSide(const CProject& project)
 {
-    return (IsDataAcquisitionServer() && !project.IsRemoteView()) || GetProgramMode() == ProgramMode::ServiceClient;
+    return (IsDataAcquisitionServer() && !project.IsRemoteView()) || IsServiceClient();
 }
 
 bool IsMeasurementEvent(ScriptEvent event)

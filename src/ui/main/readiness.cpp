@@ -8,7 +8,6 @@
 bool IsReadyForCommands()
 {
     // Only a normal desktop instance restores what "Smart quit" left; any other would stay locked for good.
-    const bool restorePending =
-        LastSettings()->smartQuitRestart && GetProgramMode() == ProgramMode::Normal && !IsServiceMode();
+    const bool restorePending = LastSettings()->smartQuitRestart && IsNormalMode() && !IsServiceMode();
     return !TheDAManager().IsResuming() && !restorePending && AutoLogoutState() != AutoLogout::Expired;
 }

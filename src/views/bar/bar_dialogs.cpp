@@ -13,7 +13,7 @@ std::vector<ChoiceItem> FontSizeChoices()
 {
     constexpr int Smallest = 10;
     constexpr int Largest = 40;
-    std::vector<ChoiceItem> items = NumberChoices(Smallest, Largest);
+    std::vector<ChoiceItem> items = NumberItems(Smallest, Largest);
     items.emplace(items.begin(), "Auto", 0);
     return items;
 }

@@ -89,7 +89,7 @@ ProjectView::Setup ProjectView::CurrentSetup()
 {
     Setup setup{.position = Settings()->general.explorerPosition,
                 .isClient = !IsDataAcquisitionServer(),
-                .isCompanion = GetProgramMode() == ProgramMode::ServiceClient,
+                .isCompanion = IsServiceClient(),
                 .servers = ConnectedServers()};
     setup.hasServerRoot = setup.isCompanion || (setup.isClient && CountConfiguredRemoteSessions() > 0);
     return setup;

@@ -1,5 +1,6 @@
 #include "app/commands/rules/rules.h"
 
+#include "acquisition/engine/scan_rules.h"
 #include "app/service/service_status.h"
 #include "automation/plugin_hooks.h"
 #include "common/connector.h"
@@ -28,11 +29,6 @@ bool CanStart(const CProject& project)
     return (IsMeasurable(project.settings.origin) ||
             (project.IsRemoteView() && IsMeasurable(project.settings.storedOrigin))) &&
            !project.IsMeasuring() && !IsBeingEdited(project);
-}
-
-bool IsTrialRun(const CProject& project)
-{
-    return project.run.kind.HasAny({RunKind::Test, RunKind::Reference});
 }
 
 bool IsRunningAnywhere(const CProject& project)
@@ -91,7 +87,7 @@ bool MayTest(const CProject& project)
 
 bool CanOpenOnlineWindow(const CProject& project)
 {
-    return ((project.IsMeasuring() && !IsTrialRun(project)) || project.IsRemoteView()) &&
+    return ((project.IsMeasuring() && !IsTestOrReferenceRun(project)) || project.IsRemoteView()) &&
            !project.run.condition.Has(ProjectState::MeasurementEnded) && HasRight(Right::OnlineWindows, project);
 }
 
@@ -128,7 +124,7 @@ bool MayLogEvent(const CProject& project)
 
 bool MaySaveManually(const CProject& project)
 {
-    return IsRunningAnywhere(project) && !IsTrialRun(project) &&
+    return IsRunningAnywhere(project) && !IsTestOrReferenceRun(project) &&
            (project.settings.origin == ProjectOrigin::Local || project.IsRemoteView()) &&
            HasRight(Right::ManualSaving, project);
 }

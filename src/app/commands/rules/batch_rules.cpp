@@ -3,6 +3,7 @@
 #include "app/service/service_status.h"
 #include "batch/batch_session.h"
 #include "common/connector.h"
+#include "common/system/program_state.h"
 #include "config/users/user_access.h"
 #include "project/lifecycle/project_lookup.h"
 

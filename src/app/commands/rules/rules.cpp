@@ -56,11 +56,6 @@ bool HasAnyRight(std::initializer_list<Right> rights, const CProject* project)
     return std::ranges::any_of(rights, [project](Right right) { return CheckUserRight(right, project); });
 }
 
-bool IsServiceClient()
-{
-    return GetProgramMode() == ProgramMode::ServiceClient;
-}
-
 bool IsServiceReadyForProjects()
 {
     return !IsServiceClient() || IsMasterControlOn() || ReadServiceStatus().state == ServiceState::Running;

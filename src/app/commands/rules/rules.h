@@ -42,8 +42,6 @@ CommandRule NeedsRight(Right right);
 bool IsCommandLocked();
 bool HasRight(Right right, const CProject& project);
 bool HasAnyRight(std::initializer_list<Right> rights, const CProject* project = nullptr);
-/// This instance is the desktop companion of the service.
-bool IsServiceClient();
 /// A companion changes projects only while the service is in its normal state, unless master control is on.
 bool IsServiceReadyForProjects();
 /// Another project may be opened beside those that run.

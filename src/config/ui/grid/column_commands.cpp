@@ -10,6 +10,7 @@
 #include "project/editing/grid_cells.h"
 #include "project/editing/settings_commands.h"
 #include "project/groups/channel_groups.h"
+#include "project/model/channels/channel_ops.h"
 #include "project/model/channels/project_channels.h"
 #include "project/model/texts.h"
 #include "ui/dialogs/small_dialogs.h"

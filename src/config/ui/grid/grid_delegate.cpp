@@ -4,6 +4,7 @@
 #include "config/ui/grid/grid_model.h"
 #include "config/ui/grid/paint/marker_drawing.h"
 #include "ui/toolkit/draw/primitives.h"
+#include "ui/toolkit/forms/field.h"
 #include "ui/toolkit/style/control_colours.h"
 #include "ui/toolkit/style/control_look.h"
 
@@ -118,12 +119,6 @@ private:
     ConfigColumn m_column;
     QStyleOptionComboBox m_control; ///< also serves the controls that need less
 };
-
-QLineEdit* LineEditOf(QWidget* editor)
-{
-    const auto* combo = qobject_cast<QComboBox*>(editor);
-    return combo ? combo->lineEdit() : qobject_cast<QLineEdit*>(editor);
-}
 
 } // namespace
 

@@ -5,6 +5,7 @@
 #include "config/login/texts.h"
 #include "config/program/settings.h"
 #include "config/startup/last_settings.h"
+#include "config/users/user_records.h"
 #include "config/users/users.h"
 #include "platform/process.h"
 #include "platform/stop_signal.h"
@@ -17,7 +18,6 @@
 namespace {
 
 constexpr char Caption[] = "ZELK Login";
-constexpr int MaxUserIdLength = 20;
 constexpr int MaxPasswordLength = 50;
 constexpr int PictureSize = 64;
 constexpr int DialogWidth = 420;

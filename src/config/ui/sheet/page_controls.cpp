@@ -89,14 +89,6 @@ Bound<QString> ClampedNumber(int& variable, int minimum, int maximum)
         [=, &variable](const QString& text) { variable = std::clamp(LeadingInt(ToCodePage(text)), minimum, maximum); }};
 }
 
-std::vector<ChoiceItem> NumberItems(int first, int last)
-{
-    std::vector<ChoiceItem> items;
-    for (int number = first; number <= last; ++number)
-        items.emplace_back(QString::number(number), number);
-    return items;
-}
-
 Field<XEdit> AddFolderField(Form form, int editId, int buttonId, const UiText& label, QString& path)
 {
     return AddPathField(form, editId, buttonId, label, path, [] { return SelectFolder(); })

@@ -41,9 +41,6 @@ void ExchangeList(FormHost& host, SettingsList& list, std::function<void()> fill
 /// For an edit that refuses nothing: the number that its text begins with, or 0, is brought into the range.
 Bound<QString> ClampedNumber(int& variable, int minimum = INT_MIN, int maximum = INT_MAX);
 
-/// The entries of a drop-down list of numbers that stand for themselves.
-std::vector<ChoiceItem> NumberItems(int first, int last);
-
 /// An edit with a "..." button that asks for a folder.
 Field<XEdit> AddFolderField(Form form, int editId, int buttonId, const UiText& label, QString& path);
 

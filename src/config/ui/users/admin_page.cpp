@@ -11,6 +11,7 @@
 #include "config/ui/login/maintenance_dialog.h"
 #include "config/ui/users/admin_dialogs.h"
 #include "config/users/user_file.h"
+#include "config/users/user_records.h"
 #include "net/remote/krs_client.h"
 #include "ui/dialogs/dialog_helpers.h"
 
@@ -22,7 +23,6 @@ using enum LoginOption;
 
 constexpr int HelpTopic = 3441;
 constexpr int MaxPasswordLength = 30;
-constexpr int MaxUserIdLength = 20;
 constexpr int LongestMinPasswordLength = 20;
 constexpr int MaxRenewalDays = 999;
 constexpr int MaxInadmissibleLength = 300;

@@ -7,11 +7,11 @@
 #include "config/login/texts.h"
 #include "config/users/admin/user_file_change.h"
 #include "config/users/passwords.h"
+#include "config/users/user_records.h"
 
 namespace {
 
 constexpr int MaxCommentLength = 100;
-constexpr int MaxUserIdLength = 20;
 constexpr int MaxPasswordLength = 20;
 constexpr int MaxExpiryDays = 999;
 constexpr int DialogWidth = 420;

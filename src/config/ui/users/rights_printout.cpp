@@ -9,7 +9,6 @@
 namespace {
 
 constexpr int FontPoints = 10;
-constexpr int PointsPerInch = 72;
 constexpr int ValueColumnCharacters = 40;
 constexpr int RowsBetweenEntries = 2;
 constexpr int RowsNeededForRight = 2;

@@ -35,7 +35,7 @@ std::optional<ServiceAnswer> AskService(ZServMessage message, const RemotePayloa
 
 bool IsCompanionOfService()
 {
-    return GetProgramMode() == ProgramMode::ServiceClient && Service().IsServiceConnectionOpen();
+    return IsServiceClient() && Service().IsServiceConnectionOpen();
 }
 
 bool SuspendInService(int index, SuspendMode mode)

@@ -137,7 +137,7 @@ bool IsDeviceOpen(int index)
 
 bool CanEditDeviceSettings(int index)
 {
-    return !IsDeviceInUse(index) || (GetProgramMode() == ProgramMode::ServiceClient && GetDevice(index).remoteEditable);
+    return !IsDeviceInUse(index) || (IsServiceClient() && GetDevice(index).remoteEditable);
 }
 
 const QStringList& DeviceSpecifierTexts()

@@ -4,6 +4,7 @@
 #include "common/prompts.h"
 #include "common/strings/language.h"
 #include "common/system/program_state.h"
+#include "project/dataops/autofiles/auto_file_list.h"
 #include "project/dataops/texts.h"
 #include "project/file/file_names.h"
 #include "project/model/project.h"
@@ -16,12 +17,6 @@ namespace {
 
 constexpr int BytesPerKilobyte = 1024;
 constexpr int ExtraListWidth = 250;
-
-std::vector<AFInfo> ListedFiles(const CProject& project)
-{
-    const std::scoped_lock lock(AutoFileListLock());
-    return project.autoFiles.list;
-}
 
 QString Caption(const CProject& project, const Text& title)
 {
@@ -54,7 +49,7 @@ QString ChoiceLine(const CProject& project, const AFInfo& file)
 QList<int> SelectAutoFileRecords(const CProject& project)
 {
     RowsPrompt prompt{.caption = Caption(project, text::SelectAutoFileRecordsTitle), .columns = {{}, {}, {}}};
-    for (const AFInfo& file : ListedFiles(project)) {
+    for (const AFInfo& file : CopyAutoFileList(project)) {
         const bool readable = file.health == AutoFileHealth::Readable;
         prompt.rows.append({file.name, TimesOf(project, file), readable ? SizeOf(file) : QString()});
     }
@@ -64,7 +59,7 @@ QList<int> SelectAutoFileRecords(const CProject& project)
 std::optional<int> SelectAutoFileRecord(const CProject& project)
 {
     QStringList lines;
-    for (const AFInfo& file : ListedFiles(project))
+    for (const AFInfo& file : CopyAutoFileList(project))
         lines += ChoiceLine(project, file);
     if (lines.isEmpty() || IsServiceMode())
         return std::nullopt;

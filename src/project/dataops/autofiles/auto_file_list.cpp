@@ -138,3 +138,9 @@ int CompareAFInfoByFirstTime(const AFInfo& first, const AFInfo& second)
 {
     return first.firstTime < second.firstTime ? -1 : first.firstTime > second.firstTime ? 1 : 0;
 }
+
+std::vector<AFInfo> CopyAutoFileList(const CProject& project)
+{
+    const std::scoped_lock lock(AutoFileListLock());
+    return project.autoFiles.list;
+}

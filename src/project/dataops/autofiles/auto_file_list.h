@@ -4,12 +4,16 @@
 
 #include <QString>
 #include <cstdint>
+#include <vector>
 
 // Working with a project's list of automatic files. Any thread; these take `AutoFileListLock` themselves.
 
 class CProject;
 struct AFInfo;
 enum class ControlOption : std::uint32_t;
+
+/// The list as it is now.
+std::vector<AFInfo> CopyAutoFileList(const CProject& project);
 
 /// Takes the file that is being written into the list, unless it is there.
 void CheckAutoFiles(CProject& project);

@@ -125,7 +125,7 @@ bool CreateSuccessorProject(CProject& project)
         return false;
     }
     ServiceMessageFormat(text::LatestPredecessor, GetFileBaseName(name));
-    if (GetProgramMode() == ProgramMode::ServiceClient) {
+    if (IsServiceClient()) {
         Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_CLOSE_PROJECT,
                                                      {.projectGuid = project.settings.serverGuid});
     }

@@ -163,3 +163,8 @@ void SetBufferSelection(Channel& channel, bool selected)
     lower.enabled = selected;
     lower.type = ALARM_TYPE_L;
 }
+
+DeviceId DeviceOf(const Channel& channel)
+{
+    return {channel.settings.deviceType, channel.settings.specifier};
+}

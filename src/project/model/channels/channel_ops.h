@@ -55,3 +55,6 @@ void UpdateLevelActionFlags(Channel& channel, const CProject& project, int level
 
 /// Takes the channel into the active dynamic alarm file or out of it, switching its two band levels.
 void SetBufferSelection(Channel& channel, bool selected);
+
+/// The device that the channel is configured for.
+DeviceId DeviceOf(const Channel& channel);

@@ -8,6 +8,9 @@
 
 class CProject;
 
+/// The usual wait, in seconds, of `ProjectViews::ScheduleControlBarUpdate`.
+inline constexpr double ControlBarDelay = 0.1;
+
 /// The windows of the projects, as the engine sees them: `Connected<ProjectViews>()`. Unconnected, there are none.
 /// GUI thread only; other threads set a `ProjectJob`.
 class ProjectViews {

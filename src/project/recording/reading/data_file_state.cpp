@@ -97,8 +97,7 @@ QString LastWrittenFile(const CProject& project)
 
 bool RepairAfterCrash(const CProject& project)
 {
-    if (!Startup()->smartRepair || project.IsMeasuring() || project.IsRemoteView() ||
-        GetProgramMode() == ProgramMode::ServiceClient)
+    if (!Startup()->smartRepair || project.IsMeasuring() || project.IsRemoteView() || IsServiceClient())
         return false;
     return RepairTornEnd(project, LastWrittenFile(project));
 }

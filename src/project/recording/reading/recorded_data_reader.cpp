@@ -2,6 +2,7 @@
 
 #include "common/busy.h"
 #include "common/files/files.h"
+#include "project/dataops/autofiles/auto_file_list.h"
 #include "project/file/file_names.h"
 #include "project/model/project_locks.h"
 #include "project/model/state/auto_file_state.h"
@@ -20,12 +21,6 @@ namespace {
 
 constexpr std::int64_t BlocksWorthWaitCursor = 1000;
 constexpr std::int64_t BlocksPerClockCheck = 64;
-
-std::vector<AFInfo> CopyAutoFileList(CProject& project)
-{
-    const std::scoped_lock lock(AutoFileListLock());
-    return project.autoFiles.list;
-}
 
 RecordedFile ExamineFile(const CProject& project, const QString& path)
 {

@@ -31,14 +31,9 @@ enum GapField {
     GapFieldCount
 };
 
-bool IsCompanion()
-{
-    return GetProgramMode() == ProgramMode::ServiceClient;
-}
-
 QStringList QueuedDownloads()
 {
-    if (IsCompanion()) {
+    if (IsServiceClient()) {
         const auto reply =
             Connected<RemoteClient>().ZClientSendCommand(LocalServiceConnection, ZServCommand::ListDownloads);
         return SplitString(FromCodePage(reply.value_or(QByteArray())), '\n');
@@ -111,7 +106,7 @@ void DialogDownloadList::OnCancelDownloads()
         if (!m_list->IsCellChecked(row, 0))
             continue;
         const DownloadEntry& entry = m_entries[row];
-        if (IsCompanion())
+        if (IsServiceClient())
             request += FormatBytes("%d,%d\n", entry.deviceIndex, entry.id);
         else
             CancelDownload(entry.deviceIndex, entry.id);

@@ -8,7 +8,6 @@ namespace {
 
 constexpr int DefaultLineHeight = 16;
 constexpr int LargestHeight = 10000;
-constexpr double PointsPerInch = 72;
 
 void SetFace(QFont& font, const QString& faceName)
 {

@@ -4,6 +4,8 @@
 
 #include <QFont>
 
+inline constexpr int PointsPerInch = 72;
+
 /// The nearest installed font, sized in pixels of the device it is used on. Any thread. The escapement is not part of
 /// a QFont: see TextOutRotated.
 QFont MakeFont(const LogicalFont& font);

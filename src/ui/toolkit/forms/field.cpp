@@ -10,13 +10,6 @@ namespace {
 /// The room that a control needs beside its text: frame and button.
 constexpr int ControlPadding = 30;
 
-QLineEdit* LineEditOf(QWidget* control)
-{
-    if (const auto* combo = qobject_cast<QComboBox*>(control))
-        return combo->lineEdit();
-    return qobject_cast<QLineEdit*>(control);
-}
-
 QString EnteredText(const QWidget* control)
 {
     if (const auto* combo = qobject_cast<const QComboBox*>(control))
@@ -99,4 +92,11 @@ void FieldState::AddCheck(std::function<bool()> isValid, const QString& message)
 {
     checks.push_back(
         [isValid = std::move(isValid), message] { return isValid() ? std::nullopt : std::optional(message); });
+}
+
+QLineEdit* LineEditOf(QWidget* control)
+{
+    if (const auto* combo = qobject_cast<QComboBox*>(control))
+        return combo->lineEdit();
+    return qobject_cast<QLineEdit*>(control);
 }

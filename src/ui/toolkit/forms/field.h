@@ -11,6 +11,8 @@
 #include <optional>
 #include <vector>
 
+class QLineEdit;
+
 class Form;
 class FormHost;
 
@@ -196,3 +198,6 @@ private:
     FieldState* m_state = nullptr;
     Control* m_control = nullptr;
 };
+
+/// The control itself if it is an edit, the edit of a combo box, or null.
+QLineEdit* LineEditOf(QWidget* control);

@@ -155,3 +155,11 @@ Form Form::Nest(int id, const QString& label, QWidget* container, Qt::Orientatio
     area.cell->layout()->setAlignment({});
     return {area, *container};
 }
+
+std::vector<ChoiceItem> NumberItems(int first, int last)
+{
+    std::vector<ChoiceItem> items;
+    for (int number = first; number <= last; ++number)
+        items.emplace_back(QString::number(number), number);
+    return items;
+}

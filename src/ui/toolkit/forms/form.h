@@ -38,6 +38,9 @@ struct ChoiceItem {
     int value;
 };
 
+/// The entries of a drop-down list of numbers that stand for themselves.
+std::vector<ChoiceItem> NumberItems(int first, int last);
+
 /// Lays out labelled controls and ties them to variables. A Form is a light handle on one area of a dialog or page:
 ///
 ///     Form port = Body().Group("Interface");

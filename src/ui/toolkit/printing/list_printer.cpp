@@ -19,7 +19,6 @@ namespace {
 
 constexpr auto Operation = "XListView::Print";
 constexpr int DefaultFontPoints = 8;
-constexpr int PointsPerInch = 72;
 constexpr int ListPixelsPerCharacter = 6;
 constexpr int HeadLines = 5; ///< Kept free for title and headings.
 constexpr int ContinuationIndent = 6;

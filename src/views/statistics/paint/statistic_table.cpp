@@ -23,7 +23,6 @@ constexpr QColor EvenRow{0xF1, 0xF1, 0xF1};
 constexpr QColor OddRow{0xF9, 0xF9, 0xF9};
 
 constexpr int PrintFontPoints = 8;
-constexpr int PointsPerInch = 72;
 
 bool ShowsValues(StatisticColumn column)
 {

@@ -1,3 +1,4 @@
+#include "analysis/data_export.h"
 #include "automation/plugin_hooks.h"
 #include "common/connector.h"
 #include "common/log/service_message.h"
@@ -18,7 +19,6 @@
 #include "views/trend/paint/interaction/graph_cursors.h"
 #include "views/trend/paint/state/data_sources.h"
 #include "views/trend/paint/state/graph_axes.h"
-#include "views/trend/range_export.h"
 #include "views/trend/texts.h"
 #include "views/trend/window/graph_view.h"
 
@@ -153,9 +153,9 @@ void RunCursorOperation(GraphView& view, CursorOperation operation)
             WindowReuse::AlwaysNew);
         return;
     case CursorOperation::ExportData:
-        return Connected<RangeExport>().ExportProjectData(project, range, ShownFile(state));
+        return Connected<DataExport>().ExportRange(project, range, ShownFile(state));
     case CursorOperation::ExportLimitExceedings:
-        return Connected<RangeExport>().ExportLimitExceedings(project, range);
+        return Connected<DataExport>().ExportLimitExceedingsInRange(project, range);
     case CursorOperation::XZoom:
         SetVisibleRange(state, {TimeToAxis(state, from), TimeToAxis(state, to)});
         return view.RedrawScreens();

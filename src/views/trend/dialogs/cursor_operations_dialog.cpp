@@ -1,5 +1,6 @@
 #include "views/trend/dialogs/cursor_operations_dialog.h"
 
+#include "analysis/data_export.h"
 #include "automation/plugin_hooks.h"
 #include "common/connector.h"
 #include "config/users/user_access.h"
@@ -8,7 +9,6 @@
 #include "project/model/state/save_target.h"
 #include "ui/toolkit/frames/window_registry.h"
 #include "views/trend/paint/state/graph_state.h"
-#include "views/trend/range_export.h"
 
 namespace {
 
@@ -43,7 +43,7 @@ void CODialog::AddRangeOperations(const GraphState& state)
     const auto may = [&](Right right) {
         return cursor2 && !state.compareMode && !state.dafEditMode && CheckUserRight(right, &project);
     };
-    const bool mayExport = may(Right::ExportPrint) && IsConnected<RangeExport>();
+    const bool mayExport = may(Right::ExportPrint) && IsConnected<DataExport>();
 
     Form group = Body().Group("Operations between cursors:", IdRangeGroup);
     Form columns = group.Row();

@@ -15,7 +15,6 @@
 namespace {
 
 constexpr int PlainFontPoints = 8;
-constexpr int PointsPerInch = 72;
 /// The title, the headings and room for the closing line.
 constexpr int NonRowLines = 3;
 /// The height for which the marker symbols are drawn.

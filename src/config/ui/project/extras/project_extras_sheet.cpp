@@ -6,6 +6,7 @@
 #include "config/ui/project/extras/columns_page.h"
 #include "config/ui/project/texts.h"
 #include "config/users/user_access.h"
+#include "config/users/user_records.h"
 #include "config/users/users.h"
 #include "project/model/project.h"
 #include "ui/toolkit/lists/dialogs/dialog_list.h"
@@ -16,11 +17,6 @@ namespace {
 
 constexpr int NotConnected = -1;
 constexpr int MaxScanDivisor = 100000;
-
-bool IsSameName(const QString& a, const QString& b)
-{
-    return a.compare(b, Qt::CaseInsensitive) == 0;
-}
 
 } // namespace
 
@@ -67,7 +63,7 @@ DialogProjectOwners::DialogProjectOwners(std::vector<UserFriendInfo>& owners, bo
     const auto addRow = [&](const UserFriendInfo& candidate) {
         const int row = list->AddRow({QString(candidate.name).replace(GroupPathSeparator, u'\\'), candidate.userId});
         list->SetCellCheck(row, 0, std::ranges::any_of(owners, [&](const UserFriendInfo& owner) {
-                               return owner.kind == candidate.kind && IsSameName(owner.name, candidate.name);
+                               return owner.kind == candidate.kind && SameName(owner.name, candidate.name);
                            }));
         candidates.emplace_back(candidate, row);
     };
@@ -75,7 +71,7 @@ DialogProjectOwners::DialogProjectOwners(std::vector<UserFriendInfo>& owners, bo
     std::optional<UserFriendInfo> loggedIn;
     for (const UserInfo& user : users->users) {
         const UserFriendInfo candidate{OwnerKind::User, user.loginName, user.userId};
-        if (IsSameName(user.loginName, GetCurrentUserName()) && user.userId == GetUserId())
+        if (SameName(user.loginName, GetCurrentUserName()) && user.userId == GetUserId())
             loggedIn = candidate;
         else
             addRow(candidate);

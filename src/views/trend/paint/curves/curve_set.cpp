@@ -1,6 +1,7 @@
 #include "views/trend/paint/curves/curve_set.h"
 
 #include "config/program/settings.h"
+#include "project/alarms/alarm_colors.h"
 #include "project/model/project.h"
 #include "project/model/state/scan_history.h"
 #include "ui/toolkit/draw/chart/curve_marks.h"
@@ -49,12 +50,6 @@ void AddNotes(const GraphState& state, TrendCurveState& record, const Channel& c
                                     .placement = static_cast<NotePlacement>(event.symbol)});
         }
     }
-}
-
-Color LevelColor(const Channel& channel, int level)
-{
-    const Color shade = channel.prepared.levels[level].displayColor;
-    return shade != PreparedAlarmLevel{}.displayColor ? shade : channel.settings.levels[level].colour;
 }
 
 Flags<CurveFlag> CurveFlags(const GraphState& state)

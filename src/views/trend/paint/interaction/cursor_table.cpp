@@ -31,7 +31,6 @@ constexpr int ValueWidth = 11;
 constexpr int DifferenceWidth = 9;
 constexpr int DifferenceDecimals = 4;
 constexpr int PrintPoints = 8;
-constexpr int PointsPerInch = 72;
 
 QString NameOf(const Channel& channel)
 {
