@@ -16,6 +16,12 @@ void CommandQueue::Post(MainFrameCommandInfo command, PostMode mode)
         m_commands.push_back(std::move(command));
 }
 
+bool CommandQueue::Withdraw(const std::function<bool(const MainFrameCommandInfo&)>& matches)
+{
+    const std::scoped_lock lock(m_mutex);
+    return m_commands.remove_if([&](const auto& queued) { return &queued != m_running && matches(queued); }) > 0;
+}
+
 bool CommandQueue::RunNext(TimeValue now, const Handler& handler)
 {
     std::unique_lock lock(m_mutex);

@@ -127,6 +127,8 @@ public:
     using Handler = std::function<CommandOutcome(MainFrameCommandInfo&)>;
 
     void Post(MainFrameCommandInfo command, PostMode mode = PostMode::Always);
+    /// Drops the waiting commands that match; false when there were none. `matches` must not use the queue.
+    bool Withdraw(const std::function<bool(const MainFrameCommandInfo&)>& matches);
 
     /// GUI thread: hands the first command that is due to `handler`. False when none is due, or one is running.
     bool RunNext(TimeValue now, const Handler& handler);

@@ -1,21 +1,30 @@
 #include "acquisition/manager/da_manager.h"
+#include "automation/command_queue.h"
+#include "config/program/settings.h"
 #include "print/layouts/layout_dialogs.h"
 #include "print/layouts/layout_format.h"
+#include "print/layouts/layout_windows.h"
 #include "project/model/interfaces/project_views.h"
 #include "project/model/interfaces/window_layouts.h"
 #include "project/model/open_projects.h"
+#include "project/recording/reading/data_file_state.h"
+#include "support/logged_in_user.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
 #include "ui/main/window_openers.h"
 #include "ui/toolkit/draw/gauges/bar_gauge.h"
+#include "ui/toolkit/lists/dialogs/list_view_selection.h"
 #include "views/bar/bar_dialogs.h"
 #include "views/bar/bar_view.h"
 #include "views/live/grid_fields.h"
 #include "views/numeric/num_view.h"
 #include "views/solo/solo_view.h"
 #include "views/text/text_view.h"
+#include "views/trend/window/graph_view.h"
 
+#include <QAbstractItemView>
+#include <QDir>
 #include <QPdfWriter>
 
 #include <gmock/gmock.h>
@@ -44,6 +53,8 @@ TEST_F(LiveWindows, TheExampleStartsWithATrendAndBarsAndAMinimisedBaseWindow)
     ASSERT_TRUE(Find(WindowKind::Bar));
     EXPECT_EQ(Find<BarView>(WindowKind::Bar)->CurrentSettings().items.size(), 12U);
     EXPECT_TRUE(Find(WindowKind::Base)->ParentFrame()->isMinimized());
+    // Or the layout would come a second time.
+    EXPECT_EQ(std::ranges::count(TheCommandQueue().Commands(), MF_CMD_SHOW_LAYOUT, &MainFrameCommandInfo::code), 0);
 }
 
 TEST_F(LiveWindows, ClosingTheBaseWindowMinimisesItAndThenClosesAnIdleProject)
@@ -178,4 +189,125 @@ TEST_F(LiveWindows, TheTextWindowPrintsAndEndsATestMeasurement)
     Find(WindowKind::Text)->ParentFrame()->close();
     EXPECT_FALSE(project.IsMeasuring());
     EXPECT_FALSE(Find(WindowKind::Text));
+}
+
+TEST_F(LiveWindows, EveryKindOfWindowComesBackAsItWasSaved)
+{
+    using enum WindowKind;
+    ASSERT_TRUE(QTest::qWaitFor(
+        [this] {
+            UpdateDataFileInfo(project);
+            return project.recorded.blockCount >= 3 && !QDir(program.example.folder).entryList({"Demo.alm*"}).isEmpty();
+        },
+        60000));
+    ScriptedPrompts user;
+    user.answers = {REQ_YES, REQ_YES}; // All alarms, each time their window opens.
+    for (const WindowKind kind :
+         {Text, Solo, LongTermTrend, Profile, EventLog, AlarmHistory, Graph, OfflineProfile, AlarmGraph})
+        ASSERT_TRUE(OpenProjectWindow(project, kind)) << int(kind);
+    Find<GraphView>(Graph)->OpenCursorWindow();
+    OpenRecordedNumeric(project, WindowReuse::AlwaysNew);
+    ASSERT_TRUE(OpenStatisticsWindow(project, {.range = RecordedRange(project, true)}, WindowReuse::AlwaysNew));
+    for (const WindowKind kind : {AlarmOnline, Messages, DeviceManager})
+        ASSERT_TRUE(OpenWindow({.kind = kind}, WindowReuse::BringBack)) << int(kind);
+    int offset = 0;
+    for (const XView* view : AllViews()) {
+        if (offset += MDIFrame::GridStep; view->viewKind != Base)
+            view->ParentFrame()->Place({offset, offset / 2, 300, 200});
+    }
+    const auto openWindows = [this] {
+        PWMLayoutInfo layout{.windows = CaptureWindows(&project)};
+        for (PWMBaseInfo& window : layout.windows) {
+            // It grows with the recording.
+            if (auto* trend = std::get_if<GraphSettings>(&window.settings); trend && !IsLiveView(window.kind))
+                trend->xSpan = 0;
+        }
+        return FormatWindowLayouts({&layout, 1}).toStdString();
+    };
+    QApplication::processEvents();
+    const std::string saved = openWindows();
+    EXPECT_EQ(CaptureWindows(&project).size(), 17U);
+    Connected<WindowLayouts>().AddLayout(&project, "All");
+    ASSERT_TRUE(RunCommand(Cmd::CloseAllWindows));
+    ASSERT_TRUE(CaptureWindows(&project).empty());
+
+    Connected<WindowLayouts>().LoadWindowLayouts(project);
+    ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(&project, "All"));
+    QApplication::processEvents();
+    EXPECT_EQ(openWindows(), saved);
+    EXPECT_THAT(user.shown, testing::Each(QString("Select display of alarms")));
+}
+
+TEST_F(LiveWindows, TheSettingsDialogAndDeletingKeepFileAndStartLayoutInStep)
+{
+    Connected<WindowLayouts>().AddLayout(&project, "Day");
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+        Choose(dialog, DialogPWMSettings::IdStartLayout, "Day");
+        Choose(dialog, DialogPWMSettings::IdLayout, "Day");
+        Click(dialog, DialogPWMSettings::IdKeepAll);
+        Click(dialog, IdOk);
+    });
+    ASSERT_TRUE(RunCommand(Cmd::WindowLayoutSettings));
+    EXPECT_EQ(project.settings.onlineLayout.reference, "Day\t0");
+    ProjectWindowManager stored;
+    ASSERT_TRUE(stored.Load(program.example.Path("Demo.pwm")));
+    EXPECT_EQ(stored.layouts.at(0).closing, LayoutClosing::ProjectWindows);
+    EXPECT_EQ(stored.layouts.at(1).closing, LayoutClosing::Nothing);
+
+    // Sorted by name, the layout that was added last comes first.
+    user.OnDialog([](QWidget& dialog) {
+        auto& list = Control<QAbstractItemView>(dialog, XLVSelectionDialog::IdList);
+        list.setCurrentIndex(list.model()->index(0, 0));
+        Click(dialog, IdOk);
+    });
+    user.OnMessage("measurement startup layout");
+    ASSERT_TRUE(RunCommand(Cmd::DeleteWindowLayout));
+    EXPECT_FALSE(project.settings.onlineLayout.enabled);
+    ASSERT_TRUE(stored.Load(program.example.Path("Demo.pwm")));
+    EXPECT_EQ(stored.Names(), QStringList{"Trend and bars"});
+}
+
+TEST_F(LiveWindows, TheSoloSelectorNamesTheChannelShownAndALockKeepsTheTiles)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.display.channelSortMode = ChannelSortMode::ByTag; });
+    ASSERT_TRUE(OpenProjectWindow(project, WindowKind::Solo, WindowReuse::AlwaysNew,
+                                  LiveWindowOptions<SoloViewSettings>{{.channel = 5}, {}}));
+    SoloView& view = *Find<SoloView>(WindowKind::Solo);
+    EXPECT_THAT(TextOf(view, SoloView::IdSelector).toStdString(), testing::StartsWith("  6:"));
+    {
+        DialogDriver user;
+        user.OnDialog([](QWidget& dialog) {
+            Choose(dialog, CellGridFields::IdColumns, "2");
+            Choose(dialog, CellGridFields::IdLines, "2");
+            Click(dialog, IdOk);
+        });
+        ASSERT_TRUE(RunCommand(SoloView::Properties));
+    }
+    EXPECT_THAT(view.CurrentSettings().tiles, ElementsAre(5, 6, 7, 8));
+
+    ScriptedPrompts user;
+    user.choices = {0, 1};
+    const QPoint lastTile = view.rect().bottomRight() - QPoint(9, 9);
+    QTest::mouseDClick(&view, Qt::LeftButton, {}, lastTile);
+    ASSERT_TRUE(RunCommand(SoloView::Lock));
+    QTest::mouseDClick(&view, Qt::LeftButton, {}, lastTile);
+    EXPECT_THAT(view.CurrentSettings().tiles, ElementsAre(5, 6, 7, 11)) << "\"Double\" is the first tag";
+}
+
+TEST_F(LiveWindows, WithoutTheirRightTheyStayAsTheyAreButALayoutStillPlacesThem)
+{
+    const ScriptedPrompts user;
+    const QPointer<MDIFrame> bars = Find(WindowKind::Bar)->ParentFrame();
+    const QRect place = bars->geometry();
+    LogInWith({});
+    EXPECT_TRUE(bars->Locks().Has(FrameLock::Move));
+    EXPECT_FALSE(bars->close());
+    EXPECT_FALSE(Connected<ProjectViews>().ShowStartWindows(project));
+
+    LogInWith({Right::LoadWindowLayout});
+    EXPECT_TRUE(Connected<ProjectViews>().ShowStartWindows(project));
+    EXPECT_TRUE(!bars || bars->IsClosed());
+    EXPECT_EQ(Find(WindowKind::Bar)->ParentFrame()->geometry(), place);
+    EXPECT_TRUE(Find<BarView>(WindowKind::Bar)->IsBlocked());
 }

@@ -120,7 +120,6 @@ protected:
     {
         program.reset();
         program.emplace("0.05", QStringList{"--modbus", QString::number(plant.Port())});
-        // The start layout comes with a delay, and would complain if the project had stopped by then.
         EXPECT_TRUE(Await([] { return TheCommandQueue().IsEmpty(); }));
     }
 

@@ -119,7 +119,8 @@ class EveryCommand : public testing::TestWithParam<Situation> {
 protected:
     void SetUp() override
     {
-        const auto isSettled = [&] { return program.project->run.scanCount > 5 && TheCommandQueue().IsEmpty(); };
+        // Enough for a time axis to be zoomed.
+        const auto isSettled = [&] { return program.project->run.scanCount > 40 && TheCommandQueue().IsEmpty(); };
         ASSERT_TRUE(QTest::qWaitFor(isSettled, Patience));
         TheDAManager().RemoveProject(*program.project);
         program.project.reset();

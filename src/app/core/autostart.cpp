@@ -2,6 +2,7 @@
 
 #include "acquisition/engine/zel.h"
 #include "acquisition/manager/da_manager.h"
+#include "acquisition/manager/unattended_start.h"
 #include "automation/command_queue.h"
 #include "automation/script_host.h"
 #include "automation/script_queue.h"
@@ -58,15 +59,32 @@ std::optional<int> ServerIndexOf(const QString& line)
     return isNumber && index >= 0 && index <= LocalServiceConnection ? std::optional(index) : std::nullopt;
 }
 
-/// Without such a layout, each running project shows its own start windows.
+/// False when the project's start has not queued its layout, or when that has to wait for a user to be logged in.
+bool WithdrawQueuedLayout(const CProject& project)
+{
+    if (!CheckUserRight(Right::OnlineWindows, &project) && !CheckUserRight(Right::LoadWindowLayout, &project))
+        return false;
+    return TheCommandQueue().Withdraw([&](const MainFrameCommandInfo& command) {
+        return command.code == MF_CMD_SHOW_LAYOUT && command.projectGuid == project.settings.guid &&
+               command.text1 == project.settings.onlineLayout.reference;
+    });
+}
+
+/// Without such a layout, each running project shows its own start windows, once and without the usual delay.
 void ShowStartLayout(const QString& name)
 {
+    // First of all, since a window may ask a question, during which the queue runs.
+    std::vector<std::shared_ptr<CProject>> queued = ProjectDocuments();
+    std::erase_if(queued, [](const auto& project) { return !WithdrawQueuedLayout(*project); });
     if (Connected<WindowLayouts>().ShowLayoutByName(nullptr, name))
         return;
+    ProjectViews& views = Connected<ProjectViews>();
     for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
-        if (project->IsMeasuring())
-            Connected<ProjectViews>().ShowStartWindows(*project);
+        if (project->IsMeasuring() && std::ranges::count(queued, project) == 0 && !views.HasLiveView(*project))
+            views.ShowStartWindows(*project);
     }
+    for (const std::shared_ptr<CProject>& project : queued)
+        PostOnlineLayout(*project, 0);
 }
 
 } // namespace
@@ -93,7 +111,9 @@ void RunStartupScriptAndLayout()
         Connected<ScriptHost>().StartScript({.file = start.scriptFile});
         Connected<ScriptHost>().WaitForQueuedScripts();
     }
-    if (!IsServiceMode() && start.loadProjectList && start.startProjectList && start.openLayout &&
+    // After "Smart quit" the windows of the last session are about to come back.
+    const bool restoresSession = IsNormalDesktop() && LastSettings()->smartQuitRestart;
+    if (!IsServiceMode() && !restoresSession && start.loadProjectList && start.startProjectList && start.openLayout &&
         TheEngine().GetProjectCount() > 0)
         ShowStartLayout(start.layoutName);
 }

@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/log/guarded.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/system/program_state.h"
@@ -293,9 +294,12 @@ private:
 
     static PWMLayoutInfo Capture(const ListKey& key, const QString& name, const CProject* project)
     {
-        return {.name = name,
-                .closing = key.kind == UserProfile ? LayoutClosing::ProjectWindows : LayoutClosing::AllWindows,
-                .windows = CaptureWindows(project)};
+        PWMLayoutInfo layout{.name = name};
+        if (key.kind == UserProfile)
+            layout.closing = LayoutClosing::ProjectWindows;
+        if (!Guarded("ProjectWindowManager::AddLayout", [&] { layout.windows = CaptureWindows(project); }))
+            ServiceMessage(text::OperationFailed);
+        return layout;
     }
 
     /// In place of a layout of that name. One without windows is not kept.

@@ -170,10 +170,18 @@ bool IsGranted(WindowKind kind, const CProject* project)
     }
 }
 
+/// How far a showing has come, for the log.
+enum class ShowStep {
+    Closing,
+    Closed,
+    Opening,
+    Opened
+};
+
 /// One showing of a layout, which asks and warns once for each project.
 class LayoutOpener {
 public:
-    explicit LayoutOpener(const LayoutShowing& showing) : m_showing(showing) {}
+    LayoutOpener(const LayoutShowing& showing, ShowStep& step) : m_showing(showing), m_step(step) {}
 
     void Open(const PWMBaseInfo& window)
     {
@@ -184,7 +192,9 @@ public:
         if (!IsGranted(window.kind, project.get()))
             return;
         Connected<DockingBars>().HideForView();
+        m_step = ShowStep::Opening;
         MDIFrame* frame = OpenFrame(window, project);
+        m_step = ShowStep::Opened;
         if (frame && project && !HasFullAccess())
             frame->View()->CallUpdate(ProjectViewHint::RightsChanged);
         if (frame && window.showState == FrameShowState::Minimized)
@@ -321,6 +331,7 @@ private:
     }
 
     const LayoutShowing& m_showing;
+    ShowStep& m_step;
     std::set<const CProject*> m_warned;
     std::map<const CProject*, std::optional<AutoFileSelection>> m_chosenFiles;
 };
@@ -354,15 +365,25 @@ void ShowLayout(PWMLayoutInfo layout, const LayoutShowing& showing)
     if (!TheMDIClient())
         return;
     const std::shared_ptr<CProject> keepAlive = showing.project ? showing.project->shared_from_this() : nullptr;
-    const bool shown = Guarded("ProjectWindowManager::ShowLayout", [&] {
+    ShowStep step = ShowStep::Closing;
+    WindowKind kind = WindowKind::None;
+    try {
         if (layout.closing == LayoutClosing::AllWindows)
             CloseAllViewsAndGlobalWindows();
         else if (layout.closing == LayoutClosing::ProjectWindows && showing.project)
             CloseAllViewsAndGlobalWindows(showing.project);
-        LayoutOpener opener(showing);
-        for (const PWMBaseInfo& window : layout.windows)
+        step = ShowStep::Closed;
+        LayoutOpener opener(showing, step);
+        for (const PWMBaseInfo& window : layout.windows) {
+            kind = window.kind;
             opener.Open(window);
-    });
-    if (!shown)
+        }
+    } catch (...) {
+        constexpr int PumpedMessages = 0; // Windows close at once.
+        LogCaughtException(FormatBytes("ProjectWindowManager::ShowLayout: ErrorCode %d, %d, %d, %s", int(step),
+                                       PumpedMessages, int(kind),
+                                       keepAlive ? QString(keepAlive->files.path) : QString())
+                               .constData());
         ServiceMessage(text::OperationFailed);
+    }
 }

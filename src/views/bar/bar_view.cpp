@@ -187,8 +187,9 @@ void BarView::TakeGroup(const std::vector<int>& positions)
     BarGraphItemDialog(m_project, pattern, true).DoModal();
     std::vector<Channel*> channels;
     for (const int position : positions) {
-        if (std::ssize(channels) < m_settings.grid.Count())
-            AddChannelSorted(channels, GetChannel(m_project, position + 1));
+        Channel* channel = GetChannel(m_project, position + 1);
+        if (channel && std::ssize(channels) < m_settings.grid.Count())
+            AddChannelSorted(channels, channel);
     }
     m_settings.items.clear();
     for (const Channel* channel : channels)

@@ -11,6 +11,7 @@
 #include "config/program/settings.h"
 #include "config/users/user_access.h"
 #include "config/users/users.h"
+#include "project/dataops/data_operations.h"
 #include "project/editing/texts.h"
 #include "project/model/interfaces/project_views.h"
 #include "project/model/project.h"
@@ -298,6 +299,6 @@ void BaseFrame::mouseDoubleClickEvent(QMouseEvent* /*event*/)
     if (!project)
         return;
     Connected<ProjectViews>().ActivateBaseWindow(*project);
-    if (isMinimized() && project->IsMeasuring())
+    if (isMinimized() && IsRunningAnywhere(*project))
         Connected<ProjectViews>().ShowStartWindows(*project);
 }

@@ -156,6 +156,8 @@ void DrawAnalog(QPainter& painter, const QRect& area, const SoloViewSettings& se
     const int size = std::min(area.height() - Margin, area.width());
     const QRect dial(area.x() + (area.width() - size) / 2, area.y() + 1, size, size);
     meter.rect = ToRect(dial);
+    // A dial has a least size, and would cover the title of a small tile.
+    painter.setClipRect(area);
     meter.Draw(painter);
     if (!settings.alarmIndicators)
         return;

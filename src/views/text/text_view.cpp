@@ -1,10 +1,12 @@
 #include "views/text/text_view.h"
 
 #include "acquisition/manager/da_manager.h"
+#include "acquisition/manager/manager_windows.h"
 #include "batch/batch_session.h"
 #include "common/connector.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
+#include "common/system/manual.h"
 #include "common/texts.h"
 #include "config/ui/grid/texts.h"
 #include "config/users/user_access.h"
@@ -47,6 +49,7 @@ void EndTrialMeasurement(CProject& project)
         project.run.kind.Clear(RunKind::Test);
         if (isUnit)
             session.UpdateUnit(project.batch.unitIndex);
+        Connected<DAManagerWindows>().SyncDeviceStatusFromService();
     } else if (project.IsMeasuring() && isUnit) {
         session.StopBatch(project.batch.unitIndex, BatchTrigger::User);
     } else if (project.IsMeasuring()) {
@@ -108,6 +111,7 @@ void TextView::AddCommands()
     toggle(ShowGroups, m_settings.groupManagerShown, [this] { return m_tree != nullptr; });
     Handle(Font, [this] { ChooseFont(); });
     Handle(Print, [this] { PrintWithDialog(); });
+    Handle(Cmd::Help, [] { OpenManualAtTopic(text::TextWindowTopic.id); });
     HandleLock(Lock, [this] {
         m_settings.locked = !m_settings.locked;
         PlaceControls();
@@ -297,8 +301,8 @@ bool TextView::MayClose()
 {
     if (!m_project.run.kind.HasAny({RunKind::Test, RunKind::Reference}))
         return LiveView::MayClose();
-    const Right own = m_project.run.kind.Has(RunKind::Test) ? Right::TestMeasurement : Right::ReferenceMeasurement;
-    if (!CheckUserRight(own, &m_project) && !CheckUserRight(Right::StopMeasurement, &m_project))
+    const auto holds = [this](Right right) { return CheckUserRight(right, &m_project); };
+    if (!holds(Right::TestMeasurement) && !holds(Right::ReferenceMeasurement) && !holds(Right::StopMeasurement))
         return false;
     EndTrialMeasurement(m_project);
     return true;
