@@ -355,6 +355,7 @@ void RestartAsAnna(const QStringList& arguments)
         EXPECT_EQ(intruder.gotIn, false);
         WaitForQueuedWork();
     }
+    EXPECT_TRUE(FindViewOfKind(GetActiveProject().get(), WindowKind::Bar)) << "the start layout follows the login";
     EXPECT_FALSE(FindLoadedProject(arguments.last()));
     EXPECT_FALSE(OpensSomething([] { ClickToolButton(Cmd::Stop); }));
     program.ExitInstance();

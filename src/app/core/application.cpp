@@ -345,6 +345,7 @@ void CZelkApp::FinishStart(bool resumed, bool firstStart)
     Connected<PluginHooks>().OnStartupInformation();
     if (const BatchSettings batch = Settings()->batch; batch.loadDatabaseAtStart)
         Connected<BatchFiles>().OpenBatchDatabase(batch.startupDatabase);
+    ShowStartupLayoutAfterLogin();
     ResumeAfterSmartQuit(resumed || !m_state->ownsWorkFolder);
     if (IsNormalMode() && m_state->ownsWorkFolder)
         TheDAManager().UpdateRunningProjects();

@@ -59,11 +59,9 @@ std::optional<int> ServerIndexOf(const QString& line)
     return isNumber && index >= 0 && index <= LocalServiceConnection ? std::optional(index) : std::nullopt;
 }
 
-/// False when the project's start has not queued its layout, or when that has to wait for a user to be logged in.
+/// False when the project's start has not queued its layout.
 bool WithdrawQueuedLayout(const CProject& project)
 {
-    if (!CheckUserRight(Right::OnlineWindows, &project) && !CheckUserRight(Right::LoadWindowLayout, &project))
-        return false;
     return TheCommandQueue().Withdraw([&](const MainFrameCommandInfo& command) {
         return command.code == MF_CMD_SHOW_LAYOUT && command.projectGuid == project.settings.guid &&
                command.text1 == project.settings.onlineLayout.reference;
@@ -85,6 +83,16 @@ void ShowStartLayout(const QString& name)
     }
     for (const std::shared_ptr<CProject>& project : queued)
         PostOnlineLayout(*project, 0);
+}
+
+void ShowConfiguredLayout()
+{
+    const StartActions start = Settings()->start;
+    // After "Smart quit" the windows of the last session are about to come back.
+    const bool restoresSession = IsNormalDesktop() && LastSettings()->smartQuitRestart;
+    if (!IsServiceMode() && !restoresSession && start.loadProjectList && start.startProjectList && start.openLayout &&
+        TheEngine().GetProjectCount() > 0)
+        ShowStartLayout(start.layoutName);
 }
 
 } // namespace
@@ -111,11 +119,14 @@ void RunStartupScriptAndLayout()
         Connected<ScriptHost>().StartScript({.file = start.scriptFile});
         Connected<ScriptHost>().WaitForQueuedScripts();
     }
-    // After "Smart quit" the windows of the last session are about to come back.
-    const bool restoresSession = IsNormalDesktop() && LastSettings()->smartQuitRestart;
-    if (!IsServiceMode() && !restoresSession && start.loadProjectList && start.startProjectList && start.openLayout &&
-        TheEngine().GetProjectCount() > 0)
-        ShowStartLayout(start.layoutName);
+    if (!IsUserAdministrationActive())
+        ShowConfiguredLayout();
+}
+
+void ShowStartupLayoutAfterLogin()
+{
+    if (IsUserAdministrationActive())
+        ShowConfiguredLayout();
 }
 
 void WaitForStartupWork()

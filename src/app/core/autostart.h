@@ -8,6 +8,8 @@ bool AutostartMeasurements(bool otherInstanceRunning);
 
 /// Runs the start-up script to its end, and shows the start-up layout.
 void RunStartupScriptAndLayout();
+/// With user administration the layout waits for this, since it opens only the windows that the user may see.
+void ShowStartupLayoutAfterLogin();
 
 /// Lets the queued scripts and commands that are due run. The tick must be going.
 void WaitForStartupWork();
