@@ -18,6 +18,7 @@
 #include <QApplication>
 #include <QDialog>
 #include <QDir>
+#include <QPixmapCache>
 #include <QProcess>
 #include <QTemporaryDir>
 #include <QTimer>
@@ -50,6 +51,7 @@ struct Usage {
 
 Usage UsageNow()
 {
+    QPixmapCache::clear(); // the style fills it slowly, up to its limit
     const struct mallinfo2 heap = mallinfo2();
     return {static_cast<double>(heap.uordblks + heap.hblkhd), static_cast<double>(platform::ResidentMemory()),
             QDir("/proc/self/fd").entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot).size()};
