@@ -29,6 +29,7 @@
 #include "project/recording/reading/data_file_state.h"
 #include "ui/main/window_openers.h"
 #include "ui/toolkit/bars/texts.h"
+#include "ui/toolkit/frames/mdi_client.h"
 #include "ui/toolkit/frames/mdi_frame.h"
 #include "ui/toolkit/style/toolkit_context.h"
 
@@ -70,7 +71,7 @@ void SelectRecord(CProject& project)
 void ShowInfo(CProject& project)
 {
     if (XView* base = FindViewOfKind(&project, WindowKind::Base)) {
-        ActivateView(*base)->Place(InfoWindowRect);
+        ActivateView(*base)->Place(InfoWindowRect & TheMDIClient()->viewport()->rect().adjusted(0, 0, -1, -1));
         Connected<ProjectViews>().RefreshTitles(project);
     }
 }

@@ -35,7 +35,8 @@ std::optional<StartWindows> MeasurementWindows::AskStartWindows(CProject& projec
 void MeasurementWindows::OpenStartWindows(CProject& project, const StartWindows& windows)
 {
     if (windows.text && windows.trend) {
-        const QSize area = TheMDIClient()->viewport()->size();
+        // The grid may widen a frame by one pixel, which would bring up a scroll bar.
+        const QSize area = TheMDIClient()->viewport()->size() - QSize(1, 0);
         const int split = area.height() / 2 - IconRowHeight;
         OpenAt(project, WindowKind::Text, QRect(0, 0, area.width(), split));
         OpenAt(project, WindowKind::Trend,

@@ -207,7 +207,9 @@ void StatusPanes::UpdateAlarmPane()
     const Flags<AlarmPresence> alarms = TheApp().Tick().Alarms().Summary();
     const bool present = alarms.Raw() != 0;
     m_blink = present && !m_blink;
-    SetPaneBkColor(Alarm, m_blink ? AlarmColor(alarms) : XPaneInfo::MenuColor);
+    const QColor background = m_blink ? AlarmColor(alarms) : XPaneInfo::MenuColor;
+    SetPaneBkColor(Alarm, background);
+    SetPaneTextColor(Alarm, background == Qt::blue ? Qt::white : Qt::black);
     EnablePane(Alarm, present);
 }
 

@@ -95,7 +95,7 @@ void OpenAuditTrailWindow()
         view = made.get();
         area->AddFrame(FrameWithToolBar(std::make_unique<XMDIFrame>(), "Audit trail", std::move(made),
                                         view->Commands().optionsMenu),
-                       QRect({}, WindowSize.boundedTo(area->viewport()->size())));
+                       QRect({}, WindowSize.boundedTo(area->viewport()->size() - QSize(1, 1))));
     }
     view->Refresh();
 }
