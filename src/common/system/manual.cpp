@@ -1,6 +1,7 @@
 #include "common/system/manual.h"
 
 #include "common/files/file_content.h"
+#include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/prompts.h"
 #include "common/system/program_folders.h"
@@ -9,6 +10,8 @@
 
 #include <QProcess>
 #include <QStandardPaths>
+
+#include <cerrno>
 
 namespace {
 
@@ -47,6 +50,10 @@ void OpenManualAtTopic(int topic)
     if (shownTopic != 0 && destination.isEmpty())
         return;
     const QString manual = ManualPath();
+    if (!FileExists(manual)) {
+        ShowSystemErrorMessage(ENOENT, manual);
+        return;
+    }
 
     // Only a reader that takes further arguments is started directly; the desktop knows best how to start the others.
     const QString reader = FindPdfReader();

@@ -58,6 +58,9 @@ TEST(Manual, OpensAtTheTopicOfTheOpenDialog)
     qputenv("PATH", TestFolder().toUtf8());
     SetProgramFolders({.program = TestFolder()});
     OpenManualAtTopic(0);
+    EXPECT_TRUE(prompts.shown.join("").endsWith("zelk9e.pdf")); // it is missing
+    WriteTestFile(TestPath("zelk9e.pdf"), "%PDF");
+    OpenManualAtTopic(0);
     SetCurrentHelpTopic(999'999);
     OpenManualAtTopic(0);
     EXPECT_EQ(prompts.opened, QStringList{TestPath("zelk9e.pdf")});
