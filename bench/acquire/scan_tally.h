@@ -1,7 +1,7 @@
 #pragma once
 
-#include "project/model/project.h"
-#include "project/recording/reading/recorded_data_reader.h"
+#include "engine/project/model/project.h"
+#include "engine/project/recording/reading/recorded_data_reader.h"
 
 #include <algorithm>
 #include <cmath>

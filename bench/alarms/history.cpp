@@ -1,10 +1,10 @@
-#include "alarms/ui/history/alarm_history_view.h"
+#include "engine/project/alarms/alarm_files.h"
+#include "engine/project/model/project.h"
+#include "engine/project/saving/save_manager.h"
+#include "features/alarms/ui/history/alarm_history_view.h"
 #include "measurements.h"
-#include "project/alarms/alarm_files.h"
-#include "project/model/project.h"
-#include "project/saving/save_manager.h"
-#include "ui/toolkit/frames/mdi_frame.h"
-#include "ui/toolkit/menus/command_registry.h"
+#include "toolkit/frames/mdi_frame.h"
+#include "toolkit/menus/command_registry.h"
 
 #include <QHeaderView>
 #include <QTemporaryDir>

@@ -3,9 +3,9 @@
 
 #include "common/connector.h"
 #include "common/prompts.h"
-#include "config/program/settings.h"
+#include "engine/settings/program/settings.h"
 #include "measurements.h"
-#include "ui/toolkit/style/toolkit_context.h"
+#include "toolkit/style/toolkit_context.h"
 
 #include <QApplication>
 

@@ -1,18 +1,18 @@
 // How long a user waits for the configuration window of a large project.
 //   bench-grid [CHANNELS]
 
-#include "config/ui/grid/channel_grid.h"
-#include "config/ui/grid/config_frame.h"
-#include "config/ui/grid/config_view.h"
-#include "config/ui/grid/config_window.h"
-#include "devices/core/table/device_table.h"
-#include "project/editing/channel_insertion.h"
-#include "project/model/channels/channel_ops.h"
-#include "project/scan/scan_devices.h"
-#include "ui/toolkit/draw/shared_fonts.h"
-#include "ui/toolkit/frames/mdi_client.h"
-#include "ui/toolkit/frames/window_registry.h"
-#include "ui/toolkit/style/toolkit_context.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/scan/scan_devices.h"
+#include "features/project_editor/channel_insertion.h"
+#include "features/project_editor/ui/grid/channel_grid.h"
+#include "features/project_editor/ui/grid/config_frame.h"
+#include "features/project_editor/ui/grid/config_view.h"
+#include "features/project_editor/ui/grid/config_window.h"
+#include "toolkit/frames/mdi_client.h"
+#include "toolkit/frames/window_registry.h"
+#include "toolkit/paint/shared_fonts.h"
+#include "toolkit/style/toolkit_context.h"
 
 #include <QApplication>
 #include <QElapsedTimer>

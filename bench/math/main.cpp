@@ -1,10 +1,10 @@
 // Measures the share of a core that computing 1,000 channels and keeping their history takes at 100 scans a second.
 
-#include "project/math/formula_evaluator.h"
-#include "project/math/math_preparation.h"
-#include "project/model/project.h"
-#include "project/scan/history_buffers.h"
-#include "project/scan/scan_devices.h"
+#include "engine/project/math/formula_evaluator.h"
+#include "engine/project/math/math_preparation.h"
+#include "engine/project/model/project.h"
+#include "engine/project/scan/history_buffers.h"
+#include "engine/project/scan/scan_devices.h"
 
 #include <cstdio>
 #include <ctime>

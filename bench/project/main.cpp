@@ -1,10 +1,10 @@
 // Measures saving and opening a project of 1,000 channels against one of 10,000.
 
-#include "project/file/file_names.h"
-#include "project/file/project_file.h"
-#include "project/model/channels/channel_ops.h"
-#include "project/model/project.h"
-#include "project/scan/scan_devices.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/project.h"
+#include "engine/project/scan/scan_devices.h"
 
 #include <QCoreApplication>
 #include <QTemporaryDir>

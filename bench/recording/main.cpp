@@ -1,6 +1,6 @@
 // Measures how fast recorded data is read: 20 channels by 500,000 scans, in both save modes.
 
-#include "project/recording/reading/recorded_data_reader.h"
+#include "engine/project/recording/reading/recorded_data_reader.h"
 #include "recorded_project.h"
 
 #include <QTemporaryDir>

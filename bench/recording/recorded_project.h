@@ -2,15 +2,15 @@
 
 // The data file that the benchmarks of reading work on.
 
-#include "devices/core/table/device_table.h"
-#include "project/file/file_names.h"
-#include "project/math/math_preparation.h"
-#include "project/model/project.h"
-#include "project/model/state/recording_state.h"
-#include "project/recording/writing/save_data.h"
-#include "project/saving/save_manager.h"
-#include "project/scan/history_buffers.h"
-#include "project/scan/scan_devices.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/math/math_preparation.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/recording_state.h"
+#include "engine/project/recording/writing/save_data.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/project/scan/history_buffers.h"
+#include "engine/project/scan/scan_devices.h"
 
 #include <algorithm>
 #include <chrono>

@@ -4,16 +4,16 @@
 //     scripts/bench soak [MINUTES]
 
 #include "acquire/scan_tally.h"
-#include "acquisition/manager/da_manager.h"
 #include "app/core/application.h"
 #include "common/time/clock.h"
+#include "engine/acquisition/manager/da_manager.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "platform/process.h"
-#include "project/lifecycle/project_lookup.h"
-#include "ui/main/view_closing.h"
-#include "ui/toolkit/frames/mdi_frame.h"
-#include "ui/toolkit/frames/x_view.h"
-#include "ui/toolkit/menus/command_ids.h"
-#include "ui/toolkit/menus/command_registry.h"
+#include "toolkit/frames/mdi_frame.h"
+#include "toolkit/frames/x_view.h"
+#include "toolkit/menus/command_ids.h"
+#include "toolkit/menus/command_registry.h"
+#include "workbench/main/view_closing.h"
 
 #include <QApplication>
 #include <QDialog>

@@ -1,7 +1,7 @@
 // Measures the pass that computes all five statistics: 20 channels by 500,000 scans, in both save modes.
 
 #include "../recording/recorded_project.h"
-#include "analysis/statistics/statistic_run.h"
+#include "features/analysis/statistics/statistic_run.h"
 
 #include <QTemporaryDir>
 

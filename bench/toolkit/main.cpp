@@ -2,11 +2,11 @@
 //   bench-toolkit [ROWS]
 
 #include "common/format.h"
-#include "ui/toolkit/draw/chart/trend_curve_painter.h"
-#include "ui/toolkit/draw/chart/x_cross.h"
-#include "ui/toolkit/draw/shared_fonts.h"
-#include "ui/toolkit/lists/x_list_view.h"
-#include "ui/toolkit/style/toolkit_context.h"
+#include "toolkit/lists/x_list_view.h"
+#include "toolkit/paint/chart/trend_curve_painter.h"
+#include "toolkit/paint/chart/x_cross.h"
+#include "toolkit/paint/shared_fonts.h"
+#include "toolkit/style/toolkit_context.h"
 
 #include <QApplication>
 #include <QElapsedTimer>

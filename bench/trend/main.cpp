@@ -2,21 +2,21 @@
 // against QCustomPlot drawing the same samples from memory; and what a live paint costs. An argument names a file for
 // the picture.
 
-#include "config/program/settings.h"
-#include "devices/core/table/device_table.h"
-#include "project/file/file_names.h"
-#include "project/math/math_preparation.h"
-#include "project/model/project.h"
-#include "project/model/state/recording_state.h"
-#include "project/recording/writing/save_data.h"
-#include "project/saving/save_manager.h"
-#include "project/scan/history_buffers.h"
-#include "project/scan/scan_devices.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/math/math_preparation.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/recording_state.h"
+#include "engine/project/recording/writing/save_data.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/project/scan/history_buffers.h"
+#include "engine/project/scan/scan_devices.h"
+#include "engine/settings/program/settings.h"
+#include "features/trend/paint/state/graph_axes.h"
+#include "features/trend/paint/state/graph_setup.h"
+#include "features/trend/paint/trend_picture.h"
+#include "toolkit/paint/qt_geometry.h"
 #include "trend/samples.h"
-#include "ui/toolkit/draw/qt_geometry.h"
-#include "views/trend/paint/state/graph_axes.h"
-#include "views/trend/paint/state/graph_setup.h"
-#include "views/trend/paint/trend_picture.h"
 
 #include <QApplication>
 #include <QTemporaryDir>

@@ -1,12 +1,46 @@
-"""Fails when a source file includes something that its layer may not use (see docs/architecture.md), or when two
+"""Fails when a source file includes something that its folder may not use (see docs/architecture.md), or when two
 files define a type of the same name, which the linker would silently merge."""
+import graphlib
 import pathlib
 import re
 import sys
 
-LAYERS = ["platform", "common", "engine", "paint", "ui", "app"]
-# Inside the engine includes point one way: acquisition to project to devices/core.
-ENGINE_ORDER = ["devices/core/", "project/", "acquisition/"]
+# In each of these lists an entry may use only those before it.
+FLOORS = ["platform", "common", "engine", "toolkit", "workbench", "drivers", "features", "app"]
+TARGETS = ["platform", "common", "engine", "paint", "ui", "app"]
+ENGINE_FOLDERS = ["devices", "project", "acquisition"]
+FEATURES = [
+    "vbscript",
+    "printing",
+    "import",
+    "user_admin",
+    "analysis",
+    "audit_window",
+    "trend",
+    "alarms",
+    "value_windows",
+    "thermal",
+    "export",
+    "consumption",
+    "window_layouts",
+    "batch",
+    "screens",
+    "plc_editor",
+    "device_manager",
+    "acquisition_manager",
+    "project_editor",
+    "print_jobs",
+    "explorer",
+    "sql_logging",
+    "cloud",
+    "external_control",
+    "remote",
+    "plugins",
+    "scripting",
+    "automation",
+    "web",
+    "settings_sheet",
+]
 OS_HEADER = re.compile(
     r"(sys|linux|net|netinet|arpa|asm|openssl)/"
     r"|(unistd|fcntl|termios|poll|dlfcn|pthread|netdb|dirent|iconv|execinfo|pwd|ifaddrs|signal|ffi)\.h$"
@@ -16,48 +50,87 @@ NAMESPACE = re.compile(r"^namespace (\w*) ?\{.*?^\} // namespace ?\1$", re.MULTI
 TYPE = re.compile(r"^(?:struct|class|enum|enum class) (\w+)(?: final)?(?: : [^;{]*)? \{", re.MULTILINE)
 
 
-def layer_of(path):
-    top = path.split("/")[0]
-    if top in ("platform", "common", "app"):
-        return top
-    if re.search(r"^ui/toolkit/draw/|/paint/", path):
+def target_of(path):
+    """As cmake/layers.cmake decides it."""
+    floor = path.split("/")[0]
+    if floor in ("platform", "common"):
+        return floor
+    if path.startswith("app/engine/") or path.endswith("/texts.h"):
+        return "engine"
+    if floor == "app":
+        return "app"
+    if "/paint/" in path:
         return "paint"
-    if re.search(r"^(ui|views|print|devices/manager)/|/ui/", path):
-        return "ui"
-    return "engine"
+    return "ui" if floor in ("toolkit", "workbench") or "/ui/" in path else "engine"
 
 
-def engine_rank(path):
-    ranks = [rank for rank, folder in enumerate(ENGINE_ORDER) if path.startswith(folder)]
-    return ranks[0] if ranks and layer_of(path) == "engine" else None
+def folder_of(path, floor):
+    """The folder right below that floor, if the file lies in one."""
+    parts = path.split("/")
+    return parts[1] if parts[0] == floor and len(parts) > 2 else None
 
 
-def fault(path, bracket, header):
+def comes_later(order, own, other):
+    return own in order and other in order and order.index(other) > order.index(own)
+
+
+def place_fault(path):
+    floor = path.split("/")[0]
+    if floor not in FLOORS:
+        return "lies on no floor"
+    if floor == "engine" and target_of(path) != "engine":
+        return "the engine holds no widgets and no painters"
+    if floor == "features" and folder_of(path, floor) not in FEATURES:
+        return "its feature is missing from the list in check_layers.py"
+    return None
+
+
+def include_fault(path, bracket, header):
     if bracket == "<":
-        return "system headers belong in platform/" if OS_HEADER.match(header) and layer_of(path) != "platform" else None
+        foreign = OS_HEADER.match(header) and not path.startswith("platform/")
+        return "system headers belong in platform/" if foreign else None
     if ".." in header:
         return "include from the root of src/"
     if "/" not in header:
         return None
-    if LAYERS.index(layer_of(header)) > LAYERS.index(layer_of(path)):
-        return f"the {layer_of(path)} layer may not use the {layer_of(header)} layer"
-    own, other = engine_rank(path), engine_rank(header)
-    if own is not None and other is not None and other > own:
-        return f"{ENGINE_ORDER[own]} may not use {ENGINE_ORDER[other]}"
+    for order, own, other in [
+        (FLOORS, path.split("/")[0], header.split("/")[0]),
+        (ENGINE_FOLDERS, folder_of(path, "engine"), folder_of(header, "engine")),
+        (FEATURES, folder_of(path, "features"), folder_of(header, "features")),
+    ]:
+        if comes_later(order, own, other):
+            return f"{own}/ may not use {other}/"
+    if comes_later(TARGETS, target_of(path), target_of(header)) and not header.endswith("/texts.h"):
+        return f"the {target_of(path)} target may not use the {target_of(header)} target"
+    return None
+
+
+def circle_fault(uses):
+    try:
+        graphlib.TopologicalSorter(uses).prepare()
+    except graphlib.CycleError as error:
+        return f"src/drivers: error: includes run in a circle: {', '.join(error.args[1])}"
     return None
 
 
 def main(root):
-    faults, homes = [], {}
+    faults, homes, driver_uses = [], {}, {}
     for file in sorted([*root.rglob("*.h"), *root.rglob("*.cpp")]):
         path = file.relative_to(root).as_posix()
         source = file.read_text(errors="replace")
+        if reason := place_fault(path):
+            faults.append(f"src/{path}: error: {reason}")
         for name in TYPE.findall(NAMESPACE.sub("", source)):
             if homes.setdefault(name, path) != path:
                 faults.append(f"src/{path}: error: {name} is also defined in src/{homes[name]}")
         for bracket, header in INCLUDE.findall(source):
-            if reason := fault(path, bracket, header):
+            if reason := include_fault(path, bracket, header):
                 faults.append(f"src/{path}: error: includes {header}: {reason}")
+            own, other = folder_of(path, "drivers"), folder_of(header, "drivers")
+            if own and other and own != other:
+                driver_uses.setdefault(own, set()).add(other)
+    if reason := circle_fault(driver_uses):
+        faults.append(reason)
     return "\n".join(faults) or None
 
 

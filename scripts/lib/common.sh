@@ -1,4 +1,4 @@
-# Shared by the scripts. PRESET chooses the build: release (default), debug, sanitize or threads.
+# Shared by the scripts. PRESET chooses the build: release (default), quick (unoptimised), debug, sanitize or threads.
 set -euo pipefail
 
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/../.." && pwd)

@@ -13,7 +13,7 @@ def main(root, target):
             if name in homes:
                 faults.append(f"{file}: error: text::{name} is also defined in {homes[name]}")
             if int(number) in wordings:
-                faults.append(f"{file}: error: text {number} is defined twice; a shared text belongs in common/texts.h")
+                faults.append(f"{file}: error: text {number} is defined twice; move it down to a folder that both may use")
             homes[name] = file
             wordings[int(number)] = wording
     if faults:

@@ -1,9 +1,9 @@
 #include "app/alarm_window_feature.h"
 
-#include "alarms/ui/online/alarm_online_window.h"
 #include "app/core/application.h"
 #include "app/core/main_tick.h"
 #include "common/connector.h"
+#include "features/alarms/ui/online/alarm_online_window.h"
 
 namespace {
 

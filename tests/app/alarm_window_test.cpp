@@ -1,12 +1,12 @@
-#include "alarms/alarm_file_reader.h"
-#include "alarms/ui/online/alarm_online_view.h"
-#include "batch/audit/audit_trail.h"
 #include "common/files/file_content.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/project/alarms/alarm_file_reader.h"
+#include "features/alarms/ui/online/alarm_online_view.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/running_program.h"
-#include "ui/toolkit/frames/mdi_client.h"
-#include "ui/toolkit/frames/view_commands.h"
-#include "ui/toolkit/printing/list_layouts.h"
+#include "toolkit/frames/mdi_client.h"
+#include "toolkit/frames/view_commands.h"
+#include "toolkit/printing/list_layouts.h"
 
 #include <QHeaderView>
 

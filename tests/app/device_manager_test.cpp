@@ -1,10 +1,10 @@
-#include "devices/core/config/device_config_file.h"
-#include "devices/core/io_lists/io_lists.h"
-#include "devices/drivers/modbus/modbus_driver.h"
-#include "devices/drivers/modbus/ui/modbus_device_dialog.h"
-#include "devices/drivers/modbus/ui/modbus_list_ctrl.h"
-#include "devices/manager/device_manager.h"
-#include "devices/manager/dm_view.h"
+#include "drivers/modbus/modbus_driver.h"
+#include "drivers/modbus/ui/modbus_device_dialog.h"
+#include "drivers/modbus/ui/modbus_list_ctrl.h"
+#include "engine/devices/config/device_config_file.h"
+#include "engine/devices/io_lists/io_lists.h"
+#include "features/device_manager/ui/device_manager.h"
+#include "features/device_manager/ui/dm_view.h"
 #include "support/audit_lines.h"
 #include "support/logged_in_user.h"
 #include "support/modbus_server.h"
@@ -13,7 +13,7 @@
 #include "support/ui/dialog_driver.h"
 #include "support/ui/list_driver.h"
 #include "support/ui/modbus_steps.h"
-#include "views/report/report_window.h"
+#include "workbench/windows/report_window.h"
 
 #include <QHeaderView>
 #include <QTabWidget>

@@ -1,8 +1,8 @@
 #include "support/ui/user_pages.h"
 
 #include "common/strings/hex_text.h"
-#include "config/ui/users/admin_page.h"
-#include "config/users/user_access.h"
+#include "engine/settings/users/user_access.h"
+#include "features/user_admin/ui/users/admin_page.h"
 #include "platform/code_page.h"
 #include "support/ui/login_steps.h"
 #include "support/ui/running_program.h"

@@ -2,16 +2,16 @@
 #include "app/core/main_window.h"
 #include "app/frame/status_panes.h"
 #include "common/connector.h"
-#include "config/program/settings.h"
-#include "devices/core/table/device_table.h"
-#include "project/model/interfaces/project_views.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "engine/settings/program/settings.h"
 #include "support/scripted_prompts.h"
 #include "support/test_project.h"
 #include "support/ui/running_program.h"
-#include "ui/main/window_openers.h"
-#include "ui/toolkit/frames/mdi_frame.h"
-#include "ui/toolkit/frames/x_view.h"
-#include "ui/toolkit/menus/main_menu.h"
+#include "toolkit/frames/mdi_frame.h"
+#include "toolkit/frames/x_view.h"
+#include "toolkit/menus/main_menu.h"
+#include "workbench/main/window_openers.h"
 
 #include <QMenu>
 

@@ -1,7 +1,7 @@
 #include "common/files/file_content.h"
-#include "config/program/settings.h"
-#include "config/startup/program_paths.h"
-#include "devices/core/ports/port.h"
+#include "engine/devices/ports/port.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/program_paths.h"
 #include "support/ui/running_program.h"
 #include "support/ui/user_pages.h"
 

@@ -1,21 +1,21 @@
 // Every command that a menu offers is given once, and whatever it opens is cancelled or closed again.
 
-#include "acquisition/manager/da_manager.h"
 #include "app/commands/rules/rules.h"
 #include "app/core/documents.h"
 #include "app/core/shutdown.h"
-#include "automation/command_queue.h"
 #include "common/connector.h"
-#include "project/lifecycle/project_lifecycle.h"
-#include "project/model/open_projects.h"
+#include "engine/acquisition/manager/da_manager.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/queues/command_queue.h"
 #include "support/ui/running_program.h"
-#include "ui/main/view_closing.h"
-#include "ui/main/window_openers.h"
-#include "ui/toolkit/dialogs/window_prompts.h"
-#include "ui/toolkit/frames/mdi_client.h"
-#include "ui/toolkit/frames/mdi_frame.h"
-#include "ui/toolkit/frames/x_view.h"
-#include "ui/toolkit/menus/main_menu.h"
+#include "toolkit/dialogs/window_prompts.h"
+#include "toolkit/frames/mdi_client.h"
+#include "toolkit/frames/mdi_frame.h"
+#include "toolkit/frames/x_view.h"
+#include "toolkit/menus/main_menu.h"
+#include "workbench/main/view_closing.h"
+#include "workbench/main/window_openers.h"
 
 #include <QClipboard>
 #include <QDialog>

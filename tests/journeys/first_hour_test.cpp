@@ -1,18 +1,18 @@
 // A new user starts with nothing, measures with a Modbus device, and looks at the data after a restart.
 
-#include "alarms/ui/online/alarm_online_view.h"
-#include "alarms/ui/settings/alarm_dialog.h"
-#include "alarms/ui/settings/channel_alarm_dialog.h"
 #include "app/core/shutdown.h"
-#include "config/ui/grid/config_commands.h"
-#include "project/model/state/recorded_data.h"
+#include "engine/project/model/state/recorded_data.h"
+#include "features/alarms/ui/online/alarm_online_view.h"
+#include "features/alarms/ui/settings/alarm_dialog.h"
+#include "features/alarms/ui/settings/channel_alarm_dialog.h"
+#include "features/project_editor/ui/grid/config_commands.h"
+#include "features/value_windows/ui/numeric/num_view.h"
+#include "features/value_windows/ui/statistics/statistic_view.h"
 #include "support/earlier_run.h"
 #include "support/modbus_server.h"
 #include "support/ui/modbus_steps.h"
-#include "ui/main/window_openers.h"
-#include "ui/toolkit/draw/qt_geometry.h"
-#include "views/numeric/num_view.h"
-#include "views/statistics/statistic_view.h"
+#include "toolkit/paint/qt_geometry.h"
+#include "workbench/main/window_openers.h"
 
 #include <gmock/gmock.h>
 

@@ -1,5 +1,5 @@
 // A history library that always gives up, and counts how often it was asked.
-#include "devices/drivers/modbus/history_library.h"
+#include "drivers/modbus/history_library.h"
 
 #include <atomic>
 

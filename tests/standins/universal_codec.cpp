@@ -1,6 +1,6 @@
 // A user library that leaves the connection to the port and speaks a protocol of its own: commands go out in
 // brackets, and a reply is a count and that many bytes.
-#include "devices/drivers/universal/user_library.h"
+#include "drivers/universal/user_library.h"
 
 #include <string>
 

@@ -1,5 +1,5 @@
 // A user library that is the whole connection, to an instrument that echoes.
-#include "devices/drivers/universal/user_library.h"
+#include "drivers/universal/user_library.h"
 
 #include <string>
 

@@ -1,14 +1,14 @@
 #pragma once
 
-#include "acquisition/alarms/alarm_pass.h"
-#include "acquisition/engine/zel.h"
 #include "common/files/file_content.h"
 #include "common/time/clock.h"
-#include "config/program/settings.h"
-#include "project/alarms/alarm_files.h"
-#include "project/alarms/current_alarms.h"
-#include "project/model/channels/alarm_values.h"
-#include "project/saving/save_manager.h"
+#include "engine/acquisition/alarms/alarm_pass.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/project/alarms/alarm_files.h"
+#include "engine/project/alarms/current_alarms.h"
+#include "engine/project/model/channels/alarm_values.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/settings/program/settings.h"
 #include "support/test_clock.h"
 #include "support/test_project.h"
 

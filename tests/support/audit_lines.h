@@ -1,6 +1,6 @@
 #pragma once
 
-#include "batch/audit/audit_trail.h"
+#include "engine/audit/audit_trail.h"
 
 #include <QStringList>
 

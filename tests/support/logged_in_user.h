@@ -1,7 +1,7 @@
 #pragma once
 
-#include "config/users/user_access.h"
-#include "config/users/users.h"
+#include "engine/settings/users/user_access.h"
+#include "engine/settings/users/users.h"
 
 /// Switches the user administration on and logs in a user who holds only these rights.
 inline void LogInWith(const std::vector<Right>& rights)

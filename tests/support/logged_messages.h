@@ -1,6 +1,6 @@
 #pragma once
 
-#include "acquisition/messages/message_log.h"
+#include "engine/acquisition/messages/message_log.h"
 
 /// The kinds of the messages in the program's log, oldest first.
 inline std::vector<MessageKind> LoggedMessageKinds()

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "project/scan/scan_devices.h"
+#include "engine/project/scan/scan_devices.h"
 #include "support/test_devices.h"
 #include "support/test_project.h"
 

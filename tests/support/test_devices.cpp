@@ -1,14 +1,14 @@
 #include "support/test_devices.h"
 
 #include "common/time/clock.h"
-#include "devices/core/commands/command_processor.h"
-#include "devices/core/commands/driver_registry.h"
-#include "devices/core/connection/device_connection.h"
-#include "devices/core/connection/device_io.h"
-#include "devices/drivers/driver_list.h"
-#include "devices/drivers/kit/device_channels.h"
-#include "devices/drivers/kit/io_points.h"
-#include "devices/drivers/kit/output_jobs.h"
+#include "drivers/driver_list.h"
+#include "drivers/kit/device_channels.h"
+#include "drivers/kit/io_points.h"
+#include "drivers/kit/output_jobs.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/commands/driver_registry.h"
+#include "engine/devices/connection/device_connection.h"
+#include "engine/devices/connection/device_io.h"
 
 #include <algorithm>
 #include <array>

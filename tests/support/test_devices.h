@@ -7,9 +7,9 @@
 //     meter.SetValues({1.5f, 20});
 //     meter.SetPoll(ScriptedPoll::Error);
 
-#include "devices/core/table/device_table.h"
-#include "devices/core/table/scan_record.h"
-#include "devices/drivers/kit/driver.h"
+#include "drivers/kit/driver.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/devices/table/scan_record.h"
 
 #include <deque>
 #include <functional>

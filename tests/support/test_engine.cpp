@@ -1,14 +1,14 @@
 #include "support/test_engine.h"
 
-#include "acquisition/alarms/alarm_action_queue.h"
-#include "acquisition/manager/da_manager.h"
 #include "common/log/log.h"
 #include "common/system/program_folders.h"
-#include "project/file/file_names.h"
-#include "project/model/open_projects.h"
-#include "project/runtime/project_jobs.h"
-#include "project/saving/save_manager.h"
-#include "project/scan/scan_devices.h"
+#include "engine/acquisition/alarms/alarm_action_queue.h"
+#include "engine/acquisition/manager/da_manager.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/runtime/project_jobs.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/project/scan/scan_devices.h"
 #include "support/test_project.h"
 
 #include <cmath>

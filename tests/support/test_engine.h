@@ -9,9 +9,9 @@
 //     engine.Run(10);
 //     engine.Stop(*project);
 
-#include "acquisition/engine/engine_services.h"
-#include "project/model/project.h"
-#include "project/runtime/start_options.h"
+#include "app/engine/engine_services.h"
+#include "engine/project/model/project.h"
+#include "engine/project/runtime/start_options.h"
 #include "support/test_clock.h"
 #include "support/test_devices.h"
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "devices/core/table/device_table.h"
-#include "project/model/channels/channel_ops.h"
-#include "project/model/channels/project_channels.h"
-#include "project/model/project.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/project.h"
 #include "support/test_folder.h"
 
 #include <memory>

@@ -2,8 +2,8 @@
 
 #include "common/system/program_folders.h"
 #include "common/time/clock.h"
-#include "config/users/user_file.h"
-#include "config/users/users.h"
+#include "engine/settings/users/user_file.h"
+#include "engine/settings/users/users.h"
 #include "support/test_folder.h"
 
 #include <stdexcept>

@@ -1,11 +1,11 @@
 #include "common/time/time_value.h"
 #include "gallery/exhibit_list.h"
-#include "ui/toolkit/draw/chart/trend_curve_painter.h"
-#include "ui/toolkit/draw/chart/x_cross.h"
-#include "ui/toolkit/draw/fonts.h"
-#include "ui/toolkit/draw/gauges/analog_meter.h"
-#include "ui/toolkit/draw/gauges/bar_gauge.h"
-#include "ui/toolkit/draw/primitives.h"
+#include "toolkit/paint/chart/trend_curve_painter.h"
+#include "toolkit/paint/chart/x_cross.h"
+#include "toolkit/paint/fonts.h"
+#include "toolkit/paint/gauges/analog_meter.h"
+#include "toolkit/paint/gauges/bar_gauge.h"
+#include "toolkit/paint/primitives.h"
 
 #include <cmath>
 

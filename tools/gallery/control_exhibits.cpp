@@ -1,8 +1,8 @@
 #include "gallery/exhibit_list.h"
-#include "ui/toolkit/controls/x_tab_ctrl.h"
-#include "ui/toolkit/controls/x_tool_bar.h"
-#include "ui/toolkit/dialogs/x_property_sheet.h"
-#include "ui/toolkit/trees/drag_drop_tree_ctrl.h"
+#include "toolkit/controls/x_tab_ctrl.h"
+#include "toolkit/controls/x_tool_bar.h"
+#include "toolkit/dialogs/x_property_sheet.h"
+#include "toolkit/trees/drag_drop_tree_ctrl.h"
 
 #include <QMenu>
 #include <QTabWidget>

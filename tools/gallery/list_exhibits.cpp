@@ -1,10 +1,10 @@
 #include "gallery/exhibit_list.h"
-#include "ui/toolkit/lists/dialogs/check_box_select.h"
-#include "ui/toolkit/lists/dialogs/info_table_dialog.h"
-#include "ui/toolkit/lists/dialogs/list_view_selection.h"
-#include "ui/toolkit/lists/dialogs/setting_table_dialog.h"
-#include "ui/toolkit/lists/x_list_ctrl.h"
-#include "ui/toolkit/printing/list_printer.h"
+#include "toolkit/lists/dialogs/check_box_select.h"
+#include "toolkit/lists/dialogs/info_table_dialog.h"
+#include "toolkit/lists/dialogs/list_view_selection.h"
+#include "toolkit/lists/dialogs/setting_table_dialog.h"
+#include "toolkit/lists/x_list_ctrl.h"
+#include "toolkit/printing/list_printer.h"
 
 #include <QLabel>
 #include <QPainter>

@@ -5,9 +5,9 @@
 
 #include "common/connector.h"
 #include "gallery/exhibit_list.h"
-#include "ui/toolkit/dialogs/window_prompts.h"
-#include "ui/toolkit/draw/shared_fonts.h"
-#include "ui/toolkit/style/toolkit_context.h"
+#include "toolkit/dialogs/window_prompts.h"
+#include "toolkit/paint/shared_fonts.h"
+#include "toolkit/style/toolkit_context.h"
 
 #include <QApplication>
 #include <QDir>

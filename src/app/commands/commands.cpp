@@ -1,9 +1,9 @@
 #include "app/commands/commands.h"
 
 #include "app/commands/rules/rules.h"
-#include "project/lifecycle/project_lookup.h"
-#include "project/model/project.h"
-#include "ui/toolkit/menus/command_registry.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/project.h"
+#include "toolkit/menus/command_registry.h"
 
 void DefineMainCommands()
 {

@@ -2,7 +2,7 @@
 
 // The commands of the main window, one file for each family. GUI thread only.
 
-#include "ui/toolkit/menus/command_ids.h"
+#include "toolkit/menus/command_ids.h"
 
 class CProject;
 

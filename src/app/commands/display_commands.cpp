@@ -3,10 +3,10 @@
 #include "app/commands/texts.h"
 #include "common/prompts.h"
 #include "common/texts.h"
-#include "project/model/tables/formula_tables.h"
-#include "project/recording/reading/data_file_state.h"
-#include "ui/main/window_openers.h"
-#include "views/trend/graph_windows.h"
+#include "engine/project/model/tables/formula_tables.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "features/trend/ui/graph_windows.h"
+#include "workbench/main/window_openers.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 #include "app/commands/rules/rules.h"
 #include "common/connector.h"
 #include "common/system/program_state.h"
-#include "net/remote/remote_client.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/project/model/interfaces/window_layouts.h"
 #include "platform/code_page.h"
-#include "project/model/interfaces/window_layouts.h"
 
 namespace {
 

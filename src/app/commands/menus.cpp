@@ -1,8 +1,8 @@
 #include "app/commands/commands.h"
 
 #include "common/format.h"
-#include "ui/toolkit/menus/command_registry.h"
-#include "ui/toolkit/style/icons.h"
+#include "toolkit/menus/command_registry.h"
+#include "toolkit/style/icons.h"
 
 namespace {
 

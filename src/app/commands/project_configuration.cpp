@@ -1,9 +1,9 @@
 #include "app/commands/project_configuration.h"
 
 #include "common/connector.h"
-#include "project/editing/config_session.h"
-#include "ui/main/docking_bars.h"
-#include "ui/main/window_openers.h"
+#include "features/project_editor/config_session.h"
+#include "workbench/main/docking_bars.h"
+#include "workbench/main/window_openers.h"
 
 bool OpenProjectConfiguration(CProject& project)
 {

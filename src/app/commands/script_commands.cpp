@@ -2,14 +2,14 @@
 
 #include "app/commands/texts.h"
 #include "app/frame/tool_bars.h"
-#include "automation/script_host.h"
-#include "batch/audit/audit_trail.h"
 #include "common/connector.h"
 #include "common/format.h"
-#include "config/files/file_selection.h"
-#include "config/program/config_file.h"
-#include "config/program/settings.h"
-#include "ui/main/program_dialogs.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/hooks/script_host.h"
+#include "engine/settings/files/file_selection.h"
+#include "engine/settings/program/config_file.h"
+#include "engine/settings/program/settings.h"
+#include "workbench/main/program_dialogs.h"
 
 namespace {
 

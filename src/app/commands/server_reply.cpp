@@ -1,12 +1,12 @@
 #include "app/commands/server_reply.h"
 
-#include "automation/script_host.h"
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/time/clock.h"
-#include "net/remote/remote_client.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/hooks/script_host.h"
 #include "platform/stop_signal.h"
-#include "ui/main/command_lock.h"
+#include "workbench/main/command_lock.h"
 
 std::optional<RemotePayload> WaitForServerReply(const QUuid& projectGuid, ZClientMessage reply)
 {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "net/remote/remote_messages.h"
+#include "engine/hooks/remote_messages.h"
 
 #include <optional>
 

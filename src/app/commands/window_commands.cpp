@@ -6,10 +6,10 @@
 #include "common/prompts.h"
 #include "common/system/manual.h"
 #include "common/system/program_folders.h"
-#include "config/startup/last_settings.h"
-#include "ui/main/docking_bars.h"
-#include "ui/main/view_closing.h"
-#include "ui/toolkit/frames/mdi_client.h"
+#include "engine/settings/startup/last_settings.h"
+#include "toolkit/frames/mdi_client.h"
+#include "workbench/main/docking_bars.h"
+#include "workbench/main/view_closing.h"
 
 namespace {
 

@@ -1,16 +1,16 @@
 #include "app/core/alarm_watch.h"
 
-#include "acquisition/alarms/online_alarms.h"
 #include "app/core/application.h"
 #include "common/connector.h"
 #include "common/prompts.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
-#include "config/program/settings.h"
-#include "config/users/user_access.h"
-#include "net/remote/remote_client.h"
-#include "project/model/project.h"
-#include "project/model/state/project_alarms.h"
+#include "engine/acquisition/alarms/online_alarms.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/project_alarms.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/users/user_access.h"
 
 #include <cmath>
 

@@ -11,14 +11,14 @@
 #include "common/system/program_state.h"
 #include "common/system/registry.h"
 #include "common/texts.h"
-#include "config/program/settings.h"
-#include "devices/core/config/device_config_file.h"
-#include "net/remote/remote_client.h"
-#include "project/lifecycle/project_lifecycle.h"
-#include "project/lifecycle/project_lookup.h"
-#include "project/model/interfaces/project_views.h"
-#include "project/model/open_projects.h"
-#include "project/model/project.h"
+#include "engine/devices/config/device_config_file.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/settings/program/settings.h"
 
 namespace {
 

@@ -1,14 +1,14 @@
 #include "app/core/input_filter.h"
 
 #include "app/core/main_window.h"
-#include "automation/command_queue.h"
 #include "common/connector.h"
 #include "common/strings/number_lists.h"
-#include "config/program/settings.h"
-#include "config/startup/startup_settings.h"
-#include "config/users/users.h"
+#include "engine/project/queues/command_queue.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "engine/settings/users/users.h"
 #include "platform/code_page.h"
-#include "ui/toolkit/menus/command_ids.h"
+#include "toolkit/menus/command_ids.h"
 
 #include <QApplication>
 #include <QKeyEvent>

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "app/core/alarm_watch.h"
-#include "automation/global_schedulers.h"
 #include "common/time/time_value.h"
+#include "features/scripting/global_schedulers.h"
 
 #include <QTimer>
 

@@ -1,13 +1,13 @@
 #include "app/core/printers.h"
 
-#include "batch/audit/audit_trail.h"
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/format.h"
 #include "common/system/program_state.h"
-#include "config/startup/startup_settings.h"
-#include "net/remote/remote_client.h"
-#include "ui/toolkit/printing/enum_printers.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "toolkit/printing/enum_printers.h"
 
 #include <QPrintDialog>
 #include <QPrinter>

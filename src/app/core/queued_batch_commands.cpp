@@ -1,14 +1,14 @@
 #include "app/core/queued_commands.h"
 
-#include "automation/print_queue.h"
-#include "batch/batch_files.h"
-#include "batch/batch_session.h"
 #include "common/connector.h"
 #include "common/log/service_message.h"
 #include "common/time/clock.h"
-#include "net/remote/remote_client.h"
-#include "net/remote/remote_server.h"
-#include "project/model/interfaces/project_views.h"
+#include "engine/hooks/batch_files.h"
+#include "engine/hooks/batch_session.h"
+#include "engine/hooks/print_queue.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/hooks/remote_server.h"
+#include "engine/project/model/interfaces/project_views.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "automation/command_queue.h"
+#include "engine/project/queues/command_queue.h"
 
 #include <optional>
 

@@ -1,12 +1,12 @@
 #include "app/crash/abrupt_exit.h"
 
-#include "acquisition/engine/zel.h"
 #include "common/log/log.h"
-#include "project/model/interfaces/measurement_control.h"
-#include "project/model/project.h"
-#include "project/model/state/scan_history.h"
-#include "project/recording/writing/save_data.h"
-#include "project/saving/save_manager.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/scan_history.h"
+#include "engine/project/recording/writing/save_data.h"
+#include "engine/project/saving/save_manager.h"
 
 #include <cstdlib>
 #include <list>

@@ -8,7 +8,7 @@
 #include "platform/crash/crash_reporter.h"
 #include "platform/process.h"
 #include "platform/stop_signal.h"
-#include "ui/toolkit/frames/splash_window.h"
+#include "toolkit/frames/splash_window.h"
 
 #include <QDateTime>
 #include <QEventLoop>

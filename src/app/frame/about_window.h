@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/toolkit/frames/splash_window.h"
+#include "toolkit/frames/splash_window.h"
 
 /// The program's picture with its version and whom to ask. A click or a key closes it.
 class AboutWnd : public CSplashWnd {

@@ -2,12 +2,12 @@
 
 #include "app/commands/rules/rules.h"
 #include "app/core/documents.h"
-#include "automation/plugin_hooks.h"
 #include "common/connector.h"
 #include "common/format.h"
 #include "common/system/program_state.h"
-#include "config/program/settings.h"
-#include "project/lifecycle/project_lookup.h"
+#include "engine/hooks/plugin_hooks.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/settings/program/settings.h"
 
 namespace {
 

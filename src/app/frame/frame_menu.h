@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/toolkit/menus/main_menu.h"
+#include "toolkit/menus/main_menu.h"
 
 /// The main menu, fitted to the way the program runs, with the recent files and the entries that plug-ins add.
 /// GUI thread only.

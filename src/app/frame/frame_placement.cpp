@@ -3,10 +3,10 @@
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/system/program_folders.h"
-#include "config/program/settings.h"
-#include "config/startup/last_settings.h"
-#include "ui/toolkit/controls/window_helpers.h"
-#include "ui/toolkit/frames/mdi_client.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/last_settings.h"
+#include "toolkit/controls/window_helpers.h"
+#include "toolkit/frames/mdi_client.h"
 
 #include <QScreen>
 

@@ -2,19 +2,19 @@
 
 #include "app/core/texts.h"
 #include "app/frame/texts.h"
-#include "batch/batch_session.h"
 #include "common/connector.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/system/file_version_info.h"
-#include "config/program/settings.h"
-#include "config/users/users.h"
-#include "net/remote/remote_client.h"
-#include "project/lifecycle/project_lookup.h"
-#include "project/lifecycle/texts.h"
-#include "project/model/project.h"
-#include "project/model/state/auto_file_state.h"
-#include "project/model/state/remote_state.h"
+#include "engine/hooks/batch_session.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/lifecycle/texts.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/remote_state.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/users/users.h"
 
 namespace {
 

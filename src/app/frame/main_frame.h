@@ -5,7 +5,7 @@
 #include "app/frame/project_windows.h"
 #include "app/frame/tool_bars.h"
 #include "app/kiosk/kiosk_lock.h"
-#include "ui/toolkit/frames/frame_host.h"
+#include "toolkit/frames/frame_host.h"
 
 #include <QMainWindow>
 

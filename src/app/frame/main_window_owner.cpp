@@ -4,7 +4,7 @@
 #include "app/frame/main_frame.h"
 #include "app/frame/measurement_windows.h"
 #include "common/connector.h"
-#include "ui/toolkit/style/toolkit_context.h"
+#include "toolkit/style/toolkit_context.h"
 
 namespace {
 

@@ -1,14 +1,14 @@
 #include "app/frame/measurement_windows.h"
 
-#include "acquisition/manager/reference_result.h"
 #include "app/frame/status_panes.h"
 #include "app/service/service_status.h"
 #include "common/connector.h"
-#include "project/model/project.h"
-#include "ui/main/docking_bars.h"
-#include "ui/main/manager_dialogs.h"
-#include "ui/main/window_openers.h"
-#include "ui/toolkit/frames/mdi_client.h"
+#include "engine/acquisition/manager/reference_result.h"
+#include "engine/project/model/project.h"
+#include "toolkit/frames/mdi_client.h"
+#include "workbench/main/docking_bars.h"
+#include "workbench/main/manager_dialogs.h"
+#include "workbench/main/window_openers.h"
 
 namespace {
 

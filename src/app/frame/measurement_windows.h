@@ -1,6 +1,6 @@
 #pragma once
 
-#include "acquisition/manager/manager_windows.h"
+#include "engine/acquisition/manager/manager_windows.h"
 
 class StatusPanes;
 

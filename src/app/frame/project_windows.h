@@ -1,6 +1,6 @@
 #pragma once
 
-#include "project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/project_views.h"
 
 #include <QTimer>
 

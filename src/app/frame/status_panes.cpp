@@ -1,21 +1,21 @@
 #include "app/frame/status_panes.h"
 
-#include "acquisition/engine/zel.h"
-#include "alarms/notification_status.h"
 #include "app/core/application.h"
 #include "app/core/main_tick.h"
 #include "app/frame/texts.h"
 #include "app/service/service_status.h"
-#include "automation/plugin_hooks.h"
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/format.h"
 #include "common/system/program_state.h"
 #include "common/system/system_info.h"
 #include "common/time/time_text.h"
-#include "config/startup/startup_settings.h"
-#include "devices/core/table/device_table.h"
-#include "ui/toolkit/draw/qt_geometry.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/hooks/notification_status.h"
+#include "engine/hooks/plugin_hooks.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "toolkit/paint/qt_geometry.h"
 
 #include <QProgressBar>
 

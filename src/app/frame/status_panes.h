@@ -1,7 +1,7 @@
 #pragma once
 
 #include "common/geometry/color.h"
-#include "ui/toolkit/bars/x_status_bar.h"
+#include "toolkit/bars/x_status_bar.h"
 
 #include <optional>
 

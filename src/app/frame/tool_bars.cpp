@@ -1,17 +1,17 @@
 #include "app/frame/tool_bars.h"
 
 #include "common/files/files.h"
-#include "config/program/settings.h"
-#include "config/startup/last_settings.h"
-#include "project/lifecycle/project_lookup.h"
-#include "project/model/project.h"
-#include "ui/main/window_openers.h"
-#include "ui/toolkit/bars/user_tool_bar.h"
-#include "ui/toolkit/draw/di_bitmap.h"
-#include "ui/toolkit/frames/x_view.h"
-#include "ui/toolkit/menus/command_ids.h"
-#include "ui/toolkit/menus/command_registry.h"
-#include "ui/toolkit/style/icons.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/project.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/last_settings.h"
+#include "toolkit/bars/user_tool_bar.h"
+#include "toolkit/frames/x_view.h"
+#include "toolkit/menus/command_ids.h"
+#include "toolkit/menus/command_registry.h"
+#include "toolkit/paint/di_bitmap.h"
+#include "toolkit/style/icons.h"
+#include "workbench/main/window_openers.h"
 
 #include <QAction>
 #include <QMainWindow>

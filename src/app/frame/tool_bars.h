@@ -1,6 +1,6 @@
 #pragma once
 
-#include "project/model/project_kinds.h"
+#include "engine/project/model/project_kinds.h"
 
 #include <QList>
 #include <QPointer>

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "common/connector.h"
-#include "config/login/login_check.h"
-#include "config/ui/login/automatic_logout.h"
+#include "engine/settings/login/login_check.h"
+#include "features/user_admin/ui/login/automatic_logout.h"
 
 #include <atomic>
 

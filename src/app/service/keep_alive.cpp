@@ -2,7 +2,7 @@
 
 #include "app/service/service_status.h"
 #include "common/system/program_state.h"
-#include "config/program/settings.h"
+#include "engine/settings/program/settings.h"
 #include "platform/process.h"
 #include "platform/shared_text_block.h"
 

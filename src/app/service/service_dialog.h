@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/service/service_operations.h"
-#include "ui/toolkit/dialogs/x_dialog.h"
+#include "toolkit/dialogs/x_dialog.h"
 
 /// "ZELK Service operations". A button that reaches its aim closes it with IdOk.
 class DialogZELKService : public XDialog {

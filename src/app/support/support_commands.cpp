@@ -14,14 +14,14 @@
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
-#include "config/files/file_selection.h"
-#include "config/startup/program_paths.h"
-#include "config/startup/startup_settings.h"
-#include "devices/core/ports/network.h"
+#include "engine/devices/ports/network.h"
+#include "engine/settings/files/file_selection.h"
+#include "engine/settings/startup/program_paths.h"
+#include "engine/settings/startup/startup_settings.h"
 #include "platform/code_page.h"
 #include "platform/io/serial_line.h"
 #include "platform/process.h"
-#include "views/report/report_window.h"
+#include "workbench/windows/report_window.h"
 
 #include <QDir>
 #include <QStandardPaths>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "support/ui/dialog_driver.h"
-#include "ui/toolkit/dialogs/x_tree_select.h"
+#include "toolkit/dialogs/x_tree_select.h"
 
 #include <QTest>
 #include <QTreeWidget>

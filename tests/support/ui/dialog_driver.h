@@ -1,8 +1,8 @@
 #pragma once
 
 #include "common/connector.h"
-#include "ui/toolkit/controls/control_id.h"
-#include "ui/toolkit/dialogs/window_prompts.h"
+#include "toolkit/controls/control_id.h"
+#include "toolkit/dialogs/window_prompts.h"
 
 #include <QObject>
 #include <QPointer>

@@ -2,7 +2,7 @@
 
 // Plays the user in the channel grid. Channels are named by their numbers.
 
-#include "config/ui/grid/channel_grid.h"
+#include "features/project_editor/ui/grid/channel_grid.h"
 
 #include <QApplication>
 #include <QComboBox>

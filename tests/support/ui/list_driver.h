@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/toolkit/lists/x_list_ctrl.h"
+#include "toolkit/lists/x_list_ctrl.h"
 
 #include <QLineEdit>
 #include <QTest>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "config/ui/login/login_dialog.h"
+#include "features/user_admin/ui/login/login_dialog.h"
 #include "support/ui/dialog_driver.h"
 
 /// A DialogDriver's step for the login dialog.

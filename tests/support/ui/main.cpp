@@ -1,6 +1,6 @@
 #include "support/test_folder.h"
-#include "ui/toolkit/draw/shared_fonts.h"
-#include "ui/toolkit/style/toolkit_context.h"
+#include "toolkit/paint/shared_fonts.h"
+#include "toolkit/style/toolkit_context.h"
 
 #include <QApplication>
 

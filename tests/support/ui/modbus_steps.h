@@ -6,16 +6,16 @@
 //     const int index = AddModbusDevice(user, server.Port(), {.count = 2, .address = 40001});
 //     const auto project = StartProjectWith(user, index, program.example.Path("Boiler.pro"));
 
-#include "config/ui/grid/config_view.h"
-#include "devices/drivers/modbus/ui/modbus_device_dialog.h"
-#include "devices/drivers/modbus/ui/modbus_list_ctrl.h"
-#include "devices/manager/device_manager.h"
-#include "devices/manager/dm_view.h"
+#include "drivers/modbus/ui/modbus_device_dialog.h"
+#include "drivers/modbus/ui/modbus_list_ctrl.h"
+#include "features/device_manager/ui/device_manager.h"
+#include "features/device_manager/ui/dm_view.h"
+#include "features/project_editor/ui/grid/config_view.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/device_catalogue_driver.h"
 #include "support/ui/grid_driver.h"
 #include "support/ui/running_program.h"
-#include "ui/toolkit/frames/view_commands.h"
+#include "toolkit/frames/view_commands.h"
 
 struct RegisterRun {
     int count = 1;

@@ -1,12 +1,12 @@
 #pragma once
 
 #include "app/core/application.h"
-#include "project/lifecycle/project_lookup.h"
-#include "project/model/project.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/project.h"
 #include "support/example_folder.h"
-#include "ui/toolkit/menus/command_ids.h"
-#include "ui/toolkit/menus/command_registry.h"
-#include "ui/toolkit/style/toolkit_context.h"
+#include "toolkit/menus/command_ids.h"
+#include "toolkit/menus/command_registry.h"
+#include "toolkit/style/toolkit_context.h"
 
 #include <QApplication>
 #include <QMainWindow>

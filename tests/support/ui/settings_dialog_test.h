@@ -1,6 +1,6 @@
 #pragma once
 
-#include "config/ui/project/project_settings_dialogs.h"
+#include "features/project_editor/ui/project/project_settings_dialogs.h"
 #include "support/test_project.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/list_driver.h"

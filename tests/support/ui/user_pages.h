@@ -1,9 +1,9 @@
 #pragma once
 
-#include "config/ui/sheet/config_sheet.h"
-#include "config/ui/users/login_settings_dialogs.h"
-#include "config/ui/users/user_page.h"
-#include "config/users/user_file_format.h"
+#include "engine/settings/users/user_file_format.h"
+#include "features/settings_sheet/ui/config_sheet.h"
+#include "features/user_admin/ui/users/login_settings_dialogs.h"
+#include "features/user_admin/ui/users/user_page.h"
 #include "support/audit_lines.h"
 #include "support/test_users.h"
 #include "support/ui/dialog_driver.h"

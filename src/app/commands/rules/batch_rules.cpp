@@ -1,11 +1,11 @@
 #include "app/commands/rules/rules.h"
 
 #include "app/service/service_status.h"
-#include "batch/batch_session.h"
 #include "common/connector.h"
 #include "common/system/program_state.h"
-#include "config/users/user_access.h"
-#include "project/lifecycle/project_lookup.h"
+#include "engine/hooks/batch_session.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/settings/users/user_access.h"
 
 namespace {
 

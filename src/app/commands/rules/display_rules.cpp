@@ -1,14 +1,14 @@
 #include "app/commands/rules/rules.h"
 
-#include "batch/audit/audit_trail.h"
-#include "config/program/settings.h"
-#include "config/users/user_access.h"
-#include "config/users/users.h"
-#include "project/lifecycle/project_lookup.h"
-#include "project/model/channels/project_channels.h"
-#include "project/model/project.h"
-#include "project/model/state/project_alarms.h"
-#include "ui/main/window_openers.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/project_alarms.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/users/user_access.h"
+#include "engine/settings/users/users.h"
+#include "workbench/main/window_openers.h"
 
 namespace {
 

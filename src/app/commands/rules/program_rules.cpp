@@ -1,14 +1,14 @@
 #include "app/commands/rules/rules.h"
 
 #include "app/core/application.h"
-#include "automation/script_runner.h"
 #include "common/connector.h"
-#include "config/program/settings.h"
-#include "config/startup/last_settings.h"
-#include "config/users/user_access.h"
-#include "project/lifecycle/project_lookup.h"
-#include "project/model/project.h"
-#include "ui/main/docking_bars.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/project.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/last_settings.h"
+#include "engine/settings/users/user_access.h"
+#include "features/scripting/script_runner.h"
+#include "workbench/main/docking_bars.h"
 
 namespace {
 

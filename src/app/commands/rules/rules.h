@@ -3,8 +3,8 @@
 // When each command of the main window may run. A rule is computed afresh every time and reads nothing from the disk.
 // GUI thread only.
 
-#include "config/users/rights.h"
-#include "ui/toolkit/menus/command_ids.h"
+#include "engine/settings/users/rights.h"
+#include "toolkit/menus/command_ids.h"
 
 #include <initializer_list>
 

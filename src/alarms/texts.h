@@ -1,9 +1,0 @@
-#pragma once
-
-#include "common/text.h"
-
-namespace text {
-inline constexpr Text AdminMailSubject{2091, "ZELK administrator message!"};
-inline constexpr Text FileWasModified{2437, "!! CRC error. The file has been modified !!"};
-inline constexpr Text AdminMailOrigin{2562, "Administrator service"};
-} // namespace text

@@ -1,0 +1,25 @@
+#include "drivers/driver_list.h"
+
+#include "drivers/file_import/file_driver.h"
+#include "drivers/manual/key_driver.h"
+#include "drivers/modbus/modbus_driver.h"
+#include "drivers/mqtt/mqtt_driver.h"
+#include "drivers/or_recorder/or_driver.h"
+#include "drivers/simulated/test_driver.h"
+#include "drivers/universal/universal_driver.h"
+
+#include <utility>
+
+void RegisterAllDrivers()
+{
+    static bool registered = false;
+    if (std::exchange(registered, true))
+        return;
+    RegisterDriver(std::make_shared<FileDriver>());
+    RegisterDriver(std::make_shared<KeyDriver>());
+    RegisterDriver(std::make_shared<ModbusDriver>());
+    RegisterDriver(std::make_shared<MQTTDriver>());
+    RegisterDriver(std::make_shared<ORDriver>());
+    RegisterDriver(std::make_shared<TestDriver>());
+    RegisterDriver(std::make_shared<UniversalDriver>());
+}

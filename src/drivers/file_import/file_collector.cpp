@@ -1,0 +1,253 @@
+#include "drivers/file_import/file_collector.h"
+
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "engine/devices/table/scan_record.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/import/data_import.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/project.h"
+#include "engine/project/recording/writing/save_data.h"
+#include "platform/file_system.h"
+
+#include <QScopeGuard>
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr int FileDriverTraceCategory = 100;
+constexpr double SettleSeconds = 2;
+constexpr double MillisecondsPerSecond = 1000;
+
+/// The clock of a file server may be ahead as well as behind.
+bool IsJustWritten(const FoundFile& file)
+{
+    return std::abs(GetTimeSecondsUtc() - static_cast<double>(file.modified) / MillisecondsPerSecond) < SettleSeconds;
+}
+
+bool IsAsFound(const FoundFile& file)
+{
+    const std::optional<platform::FileStatus> status = platform::GetFileStatus(file.path);
+    return status && status->modifiedUtcMilliseconds == file.modified;
+}
+
+} // namespace
+
+FileCollector::FileCollector(QString deviceName, FileDriverSettings settings, int channels)
+    : m_deviceName(std::move(deviceName)), m_settings(std::move(settings)), m_channels(channels)
+{
+}
+
+std::vector<FoundFile> FileCollector::FindFiles()
+{
+    m_complainedOf.removeIf([](const QString& path) { return !FileExists(path); });
+    std::vector<FoundFile> files;
+    QSet<QString> missingFolders;
+    for (const FDSearchInfo& search : m_settings.searchPaths) {
+        // An empty path would be the current folder, whose files would all be removed.
+        if (search.path.isEmpty() || !IsDirectory(search.path)) {
+            if (!m_missingFolders.contains(search.path))
+                Log("cannot search", search.path);
+            missingFolders += search.path;
+            continue;
+        }
+        for (FoundFile& file : ListFiles(search.path, search.mask, search.flags.Has(FDSearchFlag::Subfolders))) {
+            if (!IsJustWritten(file) && !IsInMoveDirectory(file.path))
+                files.push_back(std::move(file));
+        }
+    }
+    m_missingFolders = missingFolders;
+    std::ranges::stable_sort(files, {}, &FoundFile::modified);
+    return files;
+}
+
+bool FileCollector::IsOneForEachSource(const std::vector<FoundFile>& files) const
+{
+    // A file that has failed must not make a cycle go on without the source that is still to come.
+    const auto isPromising = [this](const FoundFile& file) { return !m_complainedOf.contains(file.path); };
+    return std::ranges::count_if(files, isPromising) >= std::ssize(m_settings.sources);
+}
+
+PendingScans FileCollector::Collect(const std::vector<FoundFile>& files, PendingScansFile& store,
+                                    const std::stop_token& stop)
+{
+    TakenFiles taken(m_settings.sources.size());
+    std::size_t takenCount = 0;
+    for (const FoundFile& file : files) {
+        if (takenCount == taken.size() || (takenCount == 0 && stop.stop_requested()))
+            break;
+        if (Guarded("FDThread", [&] { return TakeFile(file, taken, store); }))
+            ++takenCount;
+    }
+    return MakeScans(taken);
+}
+
+void FileCollector::PutAwayLeftFiles(const std::vector<FoundFile>& files)
+{
+    for (const FoundFile& file : files) {
+        if (IsAsFound(file))
+            PutAway(file.path);
+    }
+}
+
+/// What was moved there has been imported, though the folder may lie below a search path.
+bool FileCollector::IsInMoveDirectory(const QString& path) const
+{
+    return m_settings.afterImport == FDAfterImport::Move && !m_settings.moveDirectory.isEmpty() &&
+           IsSamePath(path, ReplaceFileDirectory(path, m_settings.moveDirectory));
+}
+
+std::optional<std::size_t> FileCollector::FindSource(const QString& path, const QString& deviceId) const
+{
+    const auto source = std::ranges::find_if(m_settings.sources, [&](const FDSourceInfo& each) {
+        return m_settings.fileType == FDFileType::Ascii ? path.contains(each.identifier, Qt::CaseInsensitive)
+                                                        : each.identifier == deviceId;
+    });
+    if (source == m_settings.sources.end())
+        return std::nullopt;
+    return source - m_settings.sources.begin();
+}
+
+/// True when it has become the file of a source.
+bool FileCollector::TakeFile(const FoundFile& file, TakenFiles& taken, PendingScansFile& store)
+{
+    const auto hasToWait = [&taken](std::optional<std::size_t> source) { return source && taken[*source]; };
+    if (!IsAsFound(file) || (m_settings.fileType == FDFileType::Ascii && hasToWait(FindSource(file.path, {}))))
+        return false;
+
+    std::optional<FDProjectInfo> imported = Import(file.path);
+    if (!imported) {
+        Complain(file.path, "cannot import");
+        return false;
+    }
+    const std::optional<std::size_t> source = FindSource(file.path, imported->deviceId);
+    if (hasToWait(source) || !IsAsFound(file))
+        return false;
+    if (!source) {
+        if (PutAway(file.path))
+            Log("no source for", file.path);
+        return false;
+    }
+
+    imported->origin = file;
+    TakenFiles withFile = taken;
+    withFile[*source] = std::move(imported);
+    if (!store.Store(MakeScans(withFile))) {
+        Complain(file.path, "cannot keep the scans of");
+        return false;
+    }
+    if (IsAsFound(file) && PutAway(file.path)) {
+        taken = std::move(withFile);
+        return true;
+    }
+    // Were its scans used all the same, each cycle would record them again.
+    if (const PendingScans others = MakeScans(taken); others.records.empty() || !store.Store(others))
+        store.Remove();
+    return false;
+}
+
+std::optional<FileCollector::FDProjectInfo> FileCollector::Import(const QString& path) const
+{
+    // The importer would wait a minute for a file that is held; a later cycle does as well.
+    if (!OpenFileShared(path, OpenMode::Read, Share::DenyWrite))
+        return std::nullopt;
+    const QString temporary = MakeTempFileName();
+    if (temporary.isEmpty())
+        return std::nullopt;
+    const auto cleanUp = qScopeGuard([&temporary] { RemoveProjectFile(temporary, true); });
+
+    TraceCategory(FileDriverTraceCategory, path, "FD Import");
+    const ImportOptions options{IMPORT_NO_PROGRESS, IMPORT_QUIET};
+    const QString projectPath =
+        m_settings.fileType == FDFileType::Ascii
+            ? ImportAsciiFileAndOpen({m_settings.asciiImport, path, temporary, options}, QString())
+            : ImportDataFileAndOpen(path, temporary, {}, options);
+    const std::shared_ptr<CProject> project = CreateProject(OpenKind::Hidden);
+    const ProjectOpenOptions open{.flags = {ProjectOpenFlag::Quiet, ProjectOpenFlag::SkipAccessCheck}};
+    if (projectPath.isEmpty() || OpenProjectWithBackup(*project, projectPath, open) != ProjectOpenResult::Opened)
+        return std::nullopt;
+
+    TraceCategory(FileDriverTraceCategory, project->files.dataFile, "FD ReadIntoBuffer");
+    FDProjectInfo info{.fileChannels = project->layout.storedChannelCount,
+                       .deviceId = project->scanDevices.empty() ? QString() : project->scanDevices.front().serialNumber,
+                       .blockLength = project->layout.blockLength,
+                       .data = ReadWholeFile(project->files.dataFile).value_or(QByteArray())};
+    if (info.blockLength < ScanRecordSlot(info.fileChannels))
+        return std::nullopt;
+    info.scanCount = info.data.size() / info.blockLength;
+    return info.scanCount > 0 ? std::optional(std::move(info)) : std::nullopt;
+}
+
+bool FileCollector::PutAway(const QString& path)
+{
+    const QString& folder = m_settings.moveDirectory;
+    const bool gone = m_settings.afterImport == FDAfterImport::Move
+                          ? !folder.isEmpty() && MoveFileWithTimestamp(path, ReplaceFileDirectory(path, folder))
+                          : RemoveFile(path) == FILE_OK;
+    if (gone)
+        TraceCategory(FileDriverTraceCategory, path, "FD RemoveFile");
+    else
+        Complain(path, "cannot remove or move");
+    return gone;
+}
+
+PendingScans FileCollector::MakeScans(const TakenFiles& taken) const
+{
+    // The longest file gives the times; of several, the oldest.
+    const auto rank = [](const FDProjectInfo& file) { return std::pair(file.scanCount, -file.origin.modified); };
+    PendingScans scans;
+    const FDProjectInfo* timeSource = nullptr;
+    for (const std::optional<FDProjectInfo>& file : taken) {
+        if (!file)
+            continue;
+        scans.files.push_back(file->origin);
+        if (!timeSource || rank(*file) > rank(*timeSource))
+            timeSource = &*file;
+    }
+    if (timeSource)
+        scans.records = MakeRecords(taken, *timeSource);
+    return scans;
+}
+
+std::vector<std::uint8_t> FileCollector::MakeRecords(const TakenFiles& taken, const FDProjectInfo& timeSource) const
+{
+    const std::size_t recordSize = ScanRecordSize(m_channels);
+    std::vector<std::uint8_t> records(timeSource.scanCount * recordSize, StatusByte(ValueStatus::NoData));
+    for (qsizetype scan = 0; scan < timeSource.scanCount; ++scan) {
+        std::uint8_t* const record = &records[scan * recordSize];
+        const auto blockOf = [scan](const FDProjectInfo& file) { return file.data.data() + scan * file.blockLength; };
+        std::copy_n(blockOf(timeSource), ScanTimeSize, record);
+
+        int offset = 0;
+        for (std::size_t source = 0; source < taken.size() && offset < m_channels; ++source) {
+            const int share = std::min(m_settings.sources[source].channels, m_channels - offset);
+            if (const std::optional<FDProjectInfo>& file = taken[source]; file && scan < file->scanCount) {
+                std::copy_n(blockOf(*file) + ScanRecordHeaderSize, std::min(share, file->fileChannels) * ScanValueSize,
+                            record + ScanRecordSize(offset));
+            }
+            offset += share;
+        }
+    }
+    return records;
+}
+
+void FileCollector::Complain(const QString& path, const char* trouble)
+{
+    if (!m_complainedOf.contains(path))
+        Log(trouble, path);
+    m_complainedOf += path;
+}
+
+void FileCollector::Log(const char* trouble, const QString& path) const
+{
+    WriteLogLine(Format("%s: %s %s", m_deviceName, trouble, path));
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "drivers/file_import/pending_scans_file.h"
+
+#include <QSet>
+
+#include <stop_token>
+
+/// Finds the files of a file-import device and turns them into its scan records. It works with its own copy of the
+/// settings, and logs each trouble once. One thread at a time.
+class FileCollector {
+public:
+    FileCollector(QString deviceName, FileDriverSettings settings, int channels);
+
+    /// The files that are waiting, the oldest first. Those that were written a moment ago may not be whole yet, and
+    /// are left out.
+    std::vector<FoundFile> FindFiles();
+    bool IsOneForEachSource(const std::vector<FoundFile>& files) const;
+
+    /// Imports the oldest file of each source, removes or moves it, and returns the scan records: those files side by
+    /// side, with the times of the longest. A file that cannot be imported, or not be put away, stays and is not used.
+    /// No file goes before its scans are in `store`.
+    PendingScans Collect(const std::vector<FoundFile>& files, PendingScansFile& store,
+                         const std::stop_token& stop = {});
+    /// For files whose scans are stored: the program may have been killed before it could remove or move them.
+    void PutAwayLeftFiles(const std::vector<FoundFile>& files);
+
+private:
+    /// The scans of one imported file.
+    struct FDProjectInfo {
+        int fileChannels = 0;
+        QString deviceId;
+        int blockLength = 0;
+        qsizetype scanCount = 0;
+        QByteArray data;
+        FoundFile origin = {};
+    };
+    /// By source.
+    using TakenFiles = std::vector<std::optional<FDProjectInfo>>;
+
+    bool IsInMoveDirectory(const QString& path) const;
+    std::optional<std::size_t> FindSource(const QString& path, const QString& deviceId) const;
+    bool TakeFile(const FoundFile& file, TakenFiles& taken, PendingScansFile& store);
+    std::optional<FDProjectInfo> Import(const QString& path) const;
+    bool PutAway(const QString& path);
+    PendingScans MakeScans(const TakenFiles& taken) const;
+    std::vector<std::uint8_t> MakeRecords(const TakenFiles& taken, const FDProjectInfo& timeSource) const;
+    void Complain(const QString& path, const char* trouble);
+    void Log(const char* trouble, const QString& path) const;
+
+    const QString m_deviceName;
+    const FileDriverSettings m_settings;
+    const int m_channels;
+    QSet<QString> m_complainedOf;
+    QSet<QString> m_missingFolders;
+};

@@ -1,0 +1,23 @@
+#pragma once
+
+// What most drivers do with a device's channels and scan records.
+
+#include "drivers/kit/driver.h"
+
+/// Of the name and the unit of a channel that the user defines. Projects keep no more.
+inline constexpr int MaxChannelTextLength = 10;
+/// The `pollStep` of a driver that answers in one call, once it has done so.
+inline constexpr int ScanDelivered = 1;
+
+/// An entry of the channel table for a channel that the user has defined, with its texts cut to length.
+DeviceChannelInfo MakeChannelInfo(const QString& name, const QString& unit);
+
+/// The answer to `DEV_CMD_GET_CHANNEL_NAMES` of a driver whose channels are "1" to `channels`.
+DeviceStatus PublishNumberedChannels(const DriverCall& call);
+/// Rebuilds the channel table with the names "1" to `channels`, each otherwise like `model`.
+void MakeNumberedChannelTable(DeviceInterfaceData& device, const DeviceChannelInfo& model = {});
+
+/// Opens the device for a measurement and gives it room for `capacity` records of all its channels.
+DeviceStatus OpenWithScanRecords(const DriverCall& call, int capacity = 1);
+/// The answer to `DEV_CMD_END_MEASUREMENT`: closes the device and frees its records and its `driverRuntime`.
+DeviceStatus CloseAndFreeScanRecords(const DriverCall& call);

@@ -1,0 +1,88 @@
+#include "drivers/kit/driver.h"
+
+#include "drivers/kit/driver_dialogs.h"
+#include "engine/devices/commands/driver_registry.h"
+#include "engine/devices/table/device_table.h"
+
+Driver::Driver(QString name, std::vector<DeviceType> types) : m_name(std::move(name)), m_types(std::move(types)) {}
+
+void Driver::Process(DeviceCommandBlock& block)
+{
+    block.status = DEV_STATUS_CONTINUE;
+    const DriverAnswer answer = Dispatch(block);
+    block.handled = answer.has_value();
+    block.status = answer.value_or(DEV_STATUS_CONTINUE);
+}
+
+DriverAnswer Driver::Dispatch(DeviceCommandBlock& block)
+{
+    if (block.code == DEV_CMD_INIT_DRIVER) {
+        // Only the start-up sends it without a project, and with the driver's index.
+        if (block.project)
+            return NotHandled;
+        for (const DeviceType type : m_types)
+            ClaimDeviceType(type, block.parameter);
+        return DEV_STATUS_CONTINUE;
+    }
+    if (block.deviceIndex < 0)
+        return OtherCommand(block);
+    return DispatchToDevice({block.deviceIndex, GetDevice(block.deviceIndex), block});
+}
+
+DriverAnswer Driver::DispatchToDevice(const DriverCall& call)
+{
+    switch (call.block.code) {
+    case DEV_CMD_GET_DATA:
+        return GetData(call);
+    case DEV_CMD_GET_DEVICE_INFO:
+        return GetDeviceInfo(call);
+    case DEV_CMD_PREPARE_MEASUREMENT:
+        return PrepareMeasurement(call);
+    case DEV_CMD_END_MEASUREMENT:
+        return EndMeasurement(call);
+    case DEV_CMD_KEEP_ALIVE:
+        return KeepAlive(call);
+    case DEV_CMD_GET_CHANNEL_NAMES:
+        return GetChannelNames(call);
+    case DEV_CMD_TEST_DEVICE:
+        return TestDevice(call);
+    case DEV_CMD_OPEN:
+        return Open(call);
+    case DEV_CMD_LOGIN:
+        return Login(call);
+    case DEV_CMD_CLOSE:
+        return Close(call);
+    case DEV_CMD_SET_DEFAULTS:
+        return SetDefaults(call);
+    case DEV_CMD_FREE_DEVICE_DATA:
+        return FreeDeviceData(call);
+    case DEV_CMD_READ_LOCAL_CONFIG:
+        return ReadLocalConfig(call);
+    case DEV_CMD_WRITE_LOCAL_CONFIG:
+        return WriteLocalConfig(call);
+    case DEV_CMD_GET_DI_NAMES:
+        return ListDigitalInputs(call);
+    case DEV_CMD_READ_DIGITAL_INPUTS:
+        return ReadDigitalInputs(call);
+    case DEV_CMD_GET_DO_NAMES:
+        return ListDigitalOutputs(call);
+    case DEV_CMD_SET_DIGITAL_OUTPUTS:
+        return SwitchDigitalOutputs(call);
+    case DEV_CMD_GET_AO_NAMES:
+        return ListAnalogOutputs(call);
+    case DEV_CMD_WRITE_OUTPUT_VALUE:
+        return WriteOutputValue(call);
+    case DEV_CMD_WRITE_OUTPUTS:
+        return WriteOutputs(call);
+    case DEV_CMD_COPY_SETTINGS:
+        return CopySettings(call, GetDevice(call.block.parameter));
+    default:
+        const DriverAnswer answer = OtherCommand(call.block);
+        return answer ? answer : RunDriverDialog(call);
+    }
+}
+
+int RegisterDriver(std::shared_ptr<Driver> driver)
+{
+    return RegisterDriver({[driver](DeviceCommandBlock& block) { driver->Process(block); }, driver->Name()});
+}

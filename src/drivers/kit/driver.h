@@ -1,0 +1,78 @@
+#pragma once
+
+#include "engine/devices/commands/device_command_block.h"
+#include "engine/devices/table/device_interface_data.h"
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+/// A command for one device.
+struct DriverCall {
+    int index;
+    DeviceInterfaceData& device;
+    DeviceCommandBlock& block;
+};
+
+/// A driver's status, or `NotHandled`, which leaves the default work to the sender.
+using DriverAnswer = std::optional<DeviceStatus>;
+inline constexpr DriverAnswer NotHandled = std::nullopt;
+
+/// Base of the drivers: it claims their types and turns the common commands into calls. One object serves all devices
+/// of its types and is called on the sender's thread; what belongs to one device lies in that device's record.
+class Driver {
+public:
+    Driver(QString name, std::vector<DeviceType> types);
+    Driver(const Driver&) = delete;
+    Driver& operator=(const Driver&) = delete;
+    virtual ~Driver() = default;
+
+    const QString& Name() const { return m_name; }
+    /// The driver's entry.
+    void Process(DeviceCommandBlock& block);
+
+protected:
+    // Settings. GUI thread; see `DriverWithSettings`.
+    virtual DriverAnswer SetDefaults(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer FreeDeviceData(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer ReadLocalConfig(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer WriteLocalConfig(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer CopySettings(const DriverCall&, DeviceInterfaceData& /*target*/) { return NotHandled; }
+    virtual DriverAnswer GetChannelNames(const DriverCall&) { return NotHandled; }
+
+    // The connection. Unhandled, the device layer uses the port of the device's interface.
+    virtual DriverAnswer Open(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer Login(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer Close(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer TestDevice(const DriverCall&) { return NotHandled; }
+
+    // A measurement.
+    virtual DriverAnswer GetDeviceInfo(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer PrepareMeasurement(const DriverCall&) { return NotHandled; }
+    /// Measurement thread. It must not wait: see `SteppedPoll`.
+    virtual DriverAnswer GetData(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer KeepAlive(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer EndMeasurement(const DriverCall&) { return NotHandled; }
+
+    // Inputs and outputs; see io_points.h and output_jobs.h.
+    virtual DriverAnswer ListDigitalInputs(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer ReadDigitalInputs(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer ListDigitalOutputs(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer SwitchDigitalOutputs(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer ListAnalogOutputs(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer WriteOutputValue(const DriverCall&) { return NotHandled; }
+    virtual DriverAnswer WriteOutputs(const DriverCall&) { return NotHandled; }
+
+    /// Every other command, and all that address a device type instead of a device.
+    virtual DriverAnswer OtherCommand(DeviceCommandBlock&) { return NotHandled; }
+
+private:
+    DriverAnswer Dispatch(DeviceCommandBlock& block);
+    DriverAnswer DispatchToDevice(const DriverCall& call);
+
+    QString m_name;
+    std::vector<DeviceType> m_types;
+};
+
+/// The registry keeps the driver. Returns its index.
+int RegisterDriver(std::shared_ptr<Driver> driver);

@@ -1,0 +1,12 @@
+#pragma once
+
+// Entries for the program-wide I/O lists, named as users know them, for a driver to complete and register.
+
+#include "engine/devices/io_lists/io_lists.h"
+
+/// "TESTDRV - 1: DI1" for input number 0.
+DigitalInputInfo MakeDigitalInput(int deviceIndex, int inputNumber);
+/// "MODBUS - 1: DO1" for output number 0.
+DigitalOutputInfo MakeDigitalOutput(int deviceIndex, int outputNumber);
+/// "MODBUS - 1: " and the channel text.
+AnalogOutputInfo MakeAnalogOutput(int deviceIndex, int outputNumber, const QString& channelText);

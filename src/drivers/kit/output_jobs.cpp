@@ -1,0 +1,143 @@
+#include "drivers/kit/output_jobs.h"
+
+#include "common/time/clock.h"
+#include "engine/devices/connection/device_connection.h"
+#include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_table.h"
+
+#include <array>
+#include <mutex>
+
+namespace {
+
+/// One for each device, since opening one for its outputs may take its whole time-out.
+std::mutex& QueueMutex(int index)
+{
+    static std::array<std::mutex, MaxDevices + 1> mutexes;
+    return mutexes.at(index);
+}
+
+bool CanQueue(const DriverCall& call)
+{
+    return !call.device.serverLost && std::ssize(call.device.digitalOutputs) < MaxOutputJobs &&
+           AcquireDevice(call.index);
+}
+
+void Queue(DeviceInterfaceData& device, DeviceOutputInfo job)
+{
+    device.digitalOutputs.push_back(std::move(job));
+    OutputState idle = OutputState::None;
+    if (device.measurementHold.compare_exchange_strong(idle, OutputState::Waiting))
+        device.outputFailed = false;
+}
+
+bool HasPendingValues(int index)
+{
+    const auto list = AnalogOutputList();
+    return std::any_of(list.begin(), list.end(), [index](const AnalogOutputInfo& output) {
+        return output.deviceIndex == index && output.pending;
+    });
+}
+
+std::vector<AnalogOutputItem> TakePendingValues(int index)
+{
+    std::vector<AnalogOutputItem> items;
+    const auto list = AnalogOutputList();
+    for (int listIndex = 0; listIndex < list.Count(); ++listIndex) {
+        AnalogOutputInfo& output = *list.Find(listIndex);
+        if (output.deviceIndex == index && std::exchange(output.pending, false))
+            items.push_back(
+                {listIndex, output.outputNumber, output.outputKind, output.value, output.status, output.text});
+    }
+    return items;
+}
+
+/// Stays valid while others append to the queue.
+DeviceOutputInfo* OldestJob(const DriverCall& call)
+{
+    const std::scoped_lock lock(QueueMutex(call.index));
+    return call.device.digitalOutputs.empty() ? nullptr : &call.device.digitalOutputs.front();
+}
+
+/// Returns whether more jobs wait.
+bool EndJob(const DriverCall& call, const DeviceOutputInfo* job)
+{
+    const std::scoped_lock lock(QueueMutex(call.index));
+    if (job)
+        call.device.digitalOutputs.pop_front();
+    if (!call.device.digitalOutputs.empty())
+        return true;
+    // A reconnection has left it open or blocked, but it is still the jobs' to close.
+    if (DeviceInterfaceData& device = call.device;
+        device.busyMark && !device.inUse && device.scanValues.empty() && device.openState != OpenState::Closed)
+        device.openState = OpenState::Acquired;
+    ReleaseDevice(call.index);
+    call.device.measurementHold = OutputState::None;
+    return false;
+}
+
+} // namespace
+
+DeviceStatus QueueDigitalOutputJob(const DriverCall& call)
+{
+    const std::scoped_lock lock(QueueMutex(call.index));
+    if (!CanQueue(call))
+        return DEV_STATUS_ERROR;
+    DeviceOutputInfo job;
+    job.digital = call.block.outputs;
+    Queue(call.device, std::move(job));
+    return DEV_STATUS_CONTINUE;
+}
+
+DeviceStatus QueueAnalogOutputJob(const DriverCall& call)
+{
+    const std::scoped_lock lock(QueueMutex(call.index));
+    if (!HasPendingValues(call.index))
+        return DEV_STATUS_CONTINUE;
+    if (!CanQueue(call))
+        return DEV_STATUS_ERROR;
+    DeviceOutputInfo job;
+    job.kind = DeviceOutputInfo::Kind::Analog;
+    job.analog = TakePendingValues(call.index);
+    Queue(call.device, std::move(job));
+    return DEV_STATUS_CONTINUE;
+}
+
+void NoteAnalogOutputsSent(std::span<const AnalogOutputItem> items)
+{
+    const auto list = AnalogOutputList();
+    for (const AnalogOutputItem& item : items) {
+        if (AnalogOutputInfo* output = list.Find(item.listIndex)) {
+            output->sent = !output->pending;
+            output->lastSentValue = item.value;
+            output->lastWriteTime = GetLocalTimeSeconds();
+        }
+    }
+}
+
+DeviceStatus WriteOutputJobs(const DriverCall& call, const std::function<OutputProgress(DeviceOutputInfo&)>& step)
+{
+    DeviceOutputInfo* const job = OldestJob(call);
+    const OutputProgress progress = job ? step(*job) : OutputProgress::Finished;
+    if (progress == OutputProgress::Running)
+        return DEV_STATUS_NOT_AVAILABLE;
+    if (progress == OutputProgress::Failed)
+        call.device.outputFailed = true;
+    else if (job)
+        NoteAnalogOutputsSent(job->analog);
+    const bool more = EndJob(call, job);
+    if (progress == OutputProgress::Failed)
+        return DEV_STATUS_ERROR;
+    return more ? DEV_STATUS_NOT_AVAILABLE : DEV_STATUS_CONTINUE;
+}
+
+std::optional<DigitalSwitch> CurrentDigitalSwitch(DeviceOutputInfo& job)
+{
+    const auto list = DigitalOutputList();
+    for (; job.position < job.digital.count; ++job.position) {
+        const DigitalOutputInfo* output = list.Find(job.digital.first + job.position);
+        if (output && TestBit(job.digital.setMask, job.position))
+            return DigitalSwitch{output->outputNumber, output->outputKind, TestBit(job.digital.states, job.position)};
+    }
+    return std::nullopt;
+}

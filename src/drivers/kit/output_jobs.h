@@ -1,0 +1,40 @@
+#pragma once
+
+// Outputs change on any thread, but are written by the measurement thread between two polls. In between they wait as
+// jobs in the device's queue. A device outside a measurement is opened for its jobs and closed after the last.
+
+#include "drivers/kit/driver.h"
+
+#include <functional>
+#include <span>
+
+inline constexpr int MaxOutputJobs = 11;
+
+// `DEV_STATUS_ERROR` when the device cannot be opened or its queue is full.
+/// The answer to `DEV_CMD_SET_DIGITAL_OUTPUTS`.
+DeviceStatus QueueDigitalOutputJob(const DriverCall& call);
+/// The answer to `DEV_CMD_WRITE_OUTPUT_VALUE`: takes the device's pending analog outputs. After an error they are
+/// still pending.
+DeviceStatus QueueAnalogOutputJob(const DriverCall& call);
+
+enum class OutputProgress {
+    Running,
+    Finished,
+    Failed
+};
+
+/// The answer to `DEV_CMD_WRITE_OUTPUTS`: has `step` work on the oldest job, without waiting. A job that failed is
+/// dropped and sets `outputFailed`; the values of one that finished count as sent.
+DeviceStatus WriteOutputJobs(const DriverCall& call, const std::function<OutputProgress(DeviceOutputInfo&)>& step);
+
+/// For a driver that takes items out of a job as they are written.
+void NoteAnalogOutputsSent(std::span<const AnalogOutputItem> items);
+
+struct DigitalSwitch {
+    int outputNumber = 0;
+    int outputKind = 0;
+    bool on = false;
+};
+
+/// Moves a digital job's position to the next output that is to be switched, if it is not on one, and returns that.
+std::optional<DigitalSwitch> CurrentDigitalSwitch(DeviceOutputInfo& job);

@@ -1,0 +1,19 @@
+#pragma once
+
+// Setup files whose data are a driver's own lines. GUI thread.
+
+#include "engine/devices/table/device_types.h"
+
+#include <QByteArray>
+#include <QString>
+
+#include <optional>
+
+/// Lets the user pick a setup file of the type to load. Empty when cancelled.
+QString ChooseSetupToLoad(DeviceType type);
+/// All behind the header. Tells the user when the file cannot be read or is a setup of another type.
+std::optional<QByteArray> ReadSetupData(const QString& path, DeviceType type);
+/// Asks for a file name and writes the setup. Tells the user when that fails.
+void SaveSetupDataAs(int index, QByteArrayView data);
+/// Hands the data to the audit trail as a setup file of the device.
+void ArchiveSetupData(int index, QByteArrayView data, bool dropExtension = false);

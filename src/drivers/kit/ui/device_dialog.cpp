@@ -1,0 +1,172 @@
+#include "drivers/kit/ui/device_dialog.h"
+
+#include "common/format.h"
+#include "common/numbers/number_text.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/communication_test.h"
+#include "engine/devices/connection/device_suspension.h"
+#include "engine/devices/connection/network_links.h"
+#include "workbench/dialogs/devices/side_banner.h"
+
+namespace {
+
+constexpr int CommentLength = 50;
+constexpr int ChannelCountDigits = 3;
+constexpr int NumberWidth = 8;
+
+/// A text that is no number leaves the value as it was.
+Bound<QString> LenientNumber(float& value)
+{
+    return {[&value] { return FloatToString(value); },
+            [&value](const QString& typed) {
+                bool isNumber = true;
+                if (const double number = ParseFloatValue(typed, &isNumber); isNumber)
+                    value = static_cast<float>(number);
+            }};
+}
+
+/// Keeps the value by which a driver asks for it.
+Bound<bool> OpenOnDemandSwitch(DeviceCommonSettings& settings)
+{
+    return {[&settings] { return settings.openOnDemand != 0; },
+            [&settings](bool on) { settings.openOnDemand = on ? std::max(settings.openOnDemand.load(), 1) : 0; }};
+}
+
+} // namespace
+
+DeviceDialog::DeviceDialog(const UiText& title, int deviceIndex, bool viewOnly)
+    : XDialog(title), index(deviceIndex), device(GetDevice(index)), readOnly(viewOnly || IsDeviceInUse(index)),
+      channels(device.channels), m_oldInterface(GetDeviceInterfaceSettings(index)),
+      m_oldSuspension(device.EffectiveSuspendMode()), m_active(device.active),
+      m_suspended(m_oldSuspension != SuspendMode::Running), m_specifierPosition(device.specifier - 1),
+      m_comment(device.comment), m_sampling(device.autoRun)
+{
+    SideBanner::Init(*this, index);
+}
+
+Field<QCheckBox> DeviceDialog::AddActiveCheck(Form form, int id)
+{
+    return form.Check(id, "Active", m_active).SetEnabled(!readOnly);
+}
+
+void DeviceDialog::AddSuspendCheck(Form form)
+{
+    form.Check(IdSuspend, "Suspend (No device access)", m_suspended);
+}
+
+void DeviceDialog::AddSpecifierCombo(Form form, int id)
+{
+    form.Choice(id, "Specifier:", m_specifierPosition, DeviceSpecifierTexts()).SetEnabled(!readOnly);
+}
+
+void DeviceDialog::AddCommentEdit(Form form, int id)
+{
+    form.Edit(id, "Comment:", m_comment).MaxLength(CommentLength);
+}
+
+Field<XEdit> DeviceDialog::AddChannelCountEdit(Form form, int id, int maximum)
+{
+    const Bound<QString> count{
+        [this] { return QString::number(channels); },
+        [this, maximum](const QString& typed) { channels = ParseIntValue(typed, nullptr, 0, maximum); }};
+    return form.Edit(id, "Channels:", count).MaxLength(ChannelCountDigits).Width(NumberWidth).SetEnabled(!readOnly);
+}
+
+void DeviceDialog::AddInterfaceButton(Form form, const InterfaceOptions& options)
+{
+    const auto edit = [this, options] {
+        const InterfaceType before = device.interfaceType;
+        EditDeviceInterface(index, options);
+        InitNetworkDevice(index);
+        OnInterfaceEdited(before);
+        FindControl<XButton>(*this, IdInterface)->setText(FormatDeviceInterface(device));
+        UpdateRules();
+    };
+    form.Button(IdInterface, FormatDeviceInterface(device), edit, Icon::Interface);
+}
+
+Field<XButton> DeviceDialog::AddSamplingButton(Form form)
+{
+    return form.Button(IdSampling, "Sampling settings...",
+                       [this] { DialogDeviceSamplingSettings(m_sampling, index).DoModal(); });
+}
+
+void DeviceDialog::AddTestButton(const UiText& caption)
+{
+    AddButton(IdTest, caption, [this] {
+        if (!SaveFields())
+            return;
+        PrepareTest();
+        CheckDeviceCommunication(index, TestReport::Always);
+    }).SetEnabled(!readOnly);
+}
+
+bool DeviceDialog::OnValidate()
+{
+    if (!readOnly && IsDeviceInUse(index))
+        return Refuse(OkButton(), "A measurement has started with this device. Its settings cannot be changed now.");
+    if (m_active && !(CheckSpecifierUnique(index, m_specifierPosition + 1) && CheckInterface()))
+        return false;
+    // A measurement may be reading the record.
+    if (device.comment != m_comment)
+        device.comment = m_comment;
+    device.autoRun = m_sampling;
+    device.active = m_active;
+    device.specifier = m_specifierPosition + 1;
+    device.channels = channels;
+    FormatDeviceName(device);
+    StoreSettings();
+    StoreSuspension();
+    return true;
+}
+
+void DeviceDialog::StoreSuspension()
+{
+    const SuspendMode wanted = m_suspended ? SuspendMode::Skipped : SuspendMode::Running;
+    if (wanted == m_oldSuspension)
+        return;
+    // Only with this command does the driver of a new device say that it can be suspended.
+    if (!IsConfiguredDevice(index))
+        SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    SuspendDevice(index, wanted, {.save = true});
+}
+
+void DeviceDialog::OnCancel()
+{
+    SetDeviceInterfaceSettings(index, m_oldInterface);
+    XDialog::OnCancel();
+}
+
+DialogDeviceSamplingSettings::DialogDeviceSamplingSettings(DeviceCommonSettings& settings, int deviceIndex)
+    : XDialog("Settings for device sampling")
+{
+    const bool inUse = deviceIndex >= 0 && IsDeviceInUse(deviceIndex);
+    Form sampling = Body().Group("Sampling");
+    const auto mode = sampling.Radios({}, settings.autoRunMode,
+                                      {{IdTriggered, "Triggered by project (with project sample rate)"},
+                                       {IdAutorun, "Autorun (Samples data as fast as possible)"},
+                                       {IdFixedRate, "Fix sample rate [s]:"}});
+    mode.SetEnabled(!inUse);
+    sampling.Edit(IdRate, {}, LenientNumber(settings.autoRunInterval)).Width(NumberWidth);
+
+    const auto runsByItself = [mode] { return mode->Index() != static_cast<int>(AutoRunMode::Off); };
+    const Bound<int> fromProgramStart{
+        [&settings] { return int{settings.runsWithoutProject && settings.autoRunMode != AutoRunMode::Off}; },
+        [&settings](int position) { settings.runsWithoutProject = position != 0; }};
+    const auto activation = Body()
+                                .Group("Activation")
+                                .Radios({}, fromProgramStart,
+                                        {{IdWithProject, "Run device with project start / stop"},
+                                         {IdFromProgramStart, "Run device from start of ZELK"}});
+    activation.EnabledIf(runsByItself);
+    activation->Button(1)->setEnabled(!inUse);
+    mode.OnChange([=] {
+        if (!runsByItself())
+            activation->SetIndex(0);
+    });
+
+    Body().Check(IdSingleProject, "Use device in only one project", settings.singleProject);
+    Body()
+        .Check(IdOpenEachScan, "Open/Close connection with every scan", OpenOnDemandSwitch(settings))
+        .SetEnabled(!inUse);
+}

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "drivers/kit/interface_checks.h"
+#include "drivers/kit/ui/interface_dialog.h"
+#include "workbench/dialogs/dialog_helpers.h"
+
+/// The highest address on a multi-drop line.
+inline constexpr int LastStation = 255;
+
+/// The frame of every device's settings dialog. A dialog places the common controls that it wants, adds its own with
+/// variables of its own, and writes those into the record in `StoreSettings`. GUI thread.
+class DeviceDialog : public XDialog {
+public:
+    static constexpr int IdSuspend = 4226;
+    static constexpr int IdInterface = 2994;
+    static constexpr int IdSampling = 3967;
+    static constexpr int IdTest = 3011;
+
+protected:
+    DeviceDialog(const UiText& title, int deviceIndex, bool viewOnly = false);
+
+    Field<QCheckBox> AddActiveCheck(Form form, int id);
+    void AddSuspendCheck(Form form);
+    void AddSpecifierCombo(Form form, int id);
+    void AddCommentEdit(Form form, int id);
+    Field<XEdit> AddChannelCountEdit(Form form, int id, int maximum);
+    void AddInterfaceButton(Form form, const InterfaceOptions& options);
+    Field<XButton> AddSamplingButton(Form form);
+    void AddTestButton(const UiText& caption = "Test device");
+
+    /// On OK of an active device. False keeps the dialog open.
+    virtual bool CheckInterface() { return CheckInterfaceConflicts(index); }
+    virtual void StoreSettings() {}
+    virtual void OnInterfaceEdited(InterfaceType /*before*/) {}
+    /// Writes what the test needs into the record; `OnCancel` must take it back.
+    virtual void PrepareTest() {}
+
+    bool OnValidate() final;
+    void OnCancel() override;
+
+    const int index;
+    DeviceInterfaceData& device;
+    /// A measurement uses the device, or the caller allows no changes.
+    const bool readOnly;
+    int channels;
+
+private:
+    void StoreSuspension();
+
+    const DeviceInterfaceSettings m_oldInterface;
+    const SuspendMode m_oldSuspension;
+    bool m_active;
+    bool m_suspended;
+    int m_specifierPosition;
+    QString m_comment;
+    DeviceCommonSettings m_sampling;
+};
+
+/// How one device is sampled. Changes the settings on OK.
+class DialogDeviceSamplingSettings : public XDialog {
+public:
+    enum : int {
+        IdTriggered = 3812,
+        IdAutorun = 4196,
+        IdFixedRate = 3896,
+        IdRate = 3693,
+        IdWithProject = 3701,
+        IdFromProgramStart = 3537,
+        IdSingleProject = 3668,
+        IdOpenEachScan = 4225,
+    };
+
+    explicit DialogDeviceSamplingSettings(DeviceCommonSettings& settings, int deviceIndex = NoDevice);
+};

@@ -1,0 +1,117 @@
+#include "drivers/modbus/modbus_driver.h"
+
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/strings/hex_text.h"
+#include "drivers/modbus/modbus_exchange.h"
+#include "engine/devices/connection/communication_test.h"
+#include "engine/devices/connection/device_connection.h"
+#include "engine/devices/connection/device_io.h"
+#include "engine/devices/device_hooks.h"
+#include "engine/devices/last_device_error.h"
+#include "engine/devices/texts.h"
+#include "engine/settings/startup/startup_settings.h"
+
+#include <QtEndian>
+
+#include <bit>
+
+namespace {
+
+constexpr int SerialAttempts = 3;
+constexpr int FewestSerialRegisters = 2;
+
+/// The reply to the first probe that gets one. It may well be a refusal.
+ModbusReply Probe(int deviceIndex, const ModbusSettings& settings, std::uint16_t transaction)
+{
+    std::vector<ModbusObject> objects{{ModbusFunction::ReadInputRegisters, 0},
+                                      {ModbusFunction::ReadHoldingRegisters, 0}};
+    if (settings.rtu)
+        std::swap(objects[0], objects[1]);
+    if (!settings.readList.empty())
+        objects.push_back(ModbusObject::Of(settings.readList.front().address));
+    for (const ModbusObject& object : objects) {
+        ModbusReply reply = RunModbusExchange(
+            deviceIndex, ModbusExchange::Read(ModbusFraming::Of(deviceIndex), transaction, object, 1));
+        if (!reply.bytes.isEmpty())
+            return reply;
+    }
+    return {};
+}
+
+QString SerialText(ModbusSerialFormat format, QByteArrayView data)
+{
+    if (format >= ModbusSerialFormat::FirstText)
+        return FromCodePage(data.toByteArray().constData());
+    if (format >= ModbusSerialFormat::FirstHex)
+        return QString::fromLatin1(BytesToHex(data));
+    return QString::number(
+        std::rotl(qFromBigEndian<quint32>(data.data()), format == ModbusSerialFormat::Int32 ? 16 : 0));
+}
+
+std::optional<QString> ReadSerialNumber(int deviceIndex, const ModbusSettings& settings)
+{
+    using enum ModbusSerialFormat;
+    const ModbusSerialFormat format = settings.serialFormat;
+    const ModbusObject object = ModbusObject::Of(settings.serialRegister);
+    if (format < Int32 || format > Last || object.IsBit())
+        return std::nullopt;
+    const ModbusSerialFormat shortest = format >= FirstText ? FirstText : std::min(format, FirstHex);
+    const int registers = FewestSerialRegisters + static_cast<int>(format) - static_cast<int>(shortest);
+    for (int attempt = 0; attempt < SerialAttempts; ++attempt) {
+        TraceModbus(deviceIndex, "Modbus get serial");
+        if (const auto data = ModbusReadRegisters(deviceIndex, object.offset, registers, object.function, registers))
+            return SerialText(format, *data);
+    }
+    return std::nullopt;
+}
+
+DeviceStatus TestOpenDevice(const DriverCall& call, const ModbusSettings& settings)
+{
+    const bool zeroFirst = Startup()->deviceMode.Has(DeviceMode::ModbusTransactionIdZero);
+    ModbusReply reply = Probe(call.index, settings, zeroFirst ? 0 : 1);
+    if (reply.bytes.isEmpty() && zeroFirst)
+        reply = Probe(call.index, settings, 1);
+    if (reply.bytes.isEmpty()) {
+        SetLastDeviceError(LoadResourceText(text::TimeoutError));
+        return DEV_STATUS_ERROR;
+    }
+    if (settings.rtu && static_cast<std::uint8_t>(reply.bytes.front()) != call.device.secAddress) {
+        SetLastDeviceError(LoadResourceText(text::UnrecognizedDeviceReply));
+        return DEV_STATUS_EXCEPTION;
+    }
+    if (settings.serialFormat == ModbusSerialFormat::None)
+        return DEV_STATUS_CONTINUE;
+    const std::optional<QString> serial = ReadSerialNumber(call.index, settings);
+    if (!serial) {
+        SetLastDeviceError("Cannot read serial number");
+        return DEV_STATUS_EXCEPTION;
+    }
+    call.device.serial = *serial;
+    return DEV_STATUS_CONTINUE;
+}
+
+} // namespace
+
+DriverAnswer ModbusDriver::TestDevice(const DriverCall& call)
+{
+    TestDeviceLinkCommand(call.block);
+    if (call.block.status != DEV_STATUS_CONTINUE)
+        return call.block.status;
+    const WaitCursor cursor;
+    // A device that is measuring is only borrowed, and keeps its connection. The close gives it back.
+    DeviceMeasurementHooks& measurement = Connected<DeviceMeasurementHooks>();
+    if (measurement.SuspendOnline(call.index) && call.device.requestBusy == 0 &&
+        SelectDevice(call.index) == OpenResult::Ok)
+        FlushDeviceInput(call.index); // notices a peer that has hung up meanwhile
+    if (const OpenResult opened =
+            OpenDeviceWait(call.index, {.flags = OpenFlag::NonBlocking, .select = true, .waitForDevice = true});
+        opened != OpenResult::Ok) {
+        DeselectDevice(call.index);
+        measurement.ResumeDevice(call.index);
+        return opened == OpenResult::LoginRefused ? DEV_STATUS_REFUSED : DEV_STATUS_ERROR;
+    }
+    const DeviceStatus status = TestOpenDevice(call, SettingsOf(call.device));
+    CloseDevice(call.index);
+    return status;
+}

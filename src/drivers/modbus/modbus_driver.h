@@ -1,0 +1,28 @@
+#pragma once
+
+#include "drivers/kit/driver_with_settings.h"
+#include "drivers/modbus/modbus_settings.h"
+
+/// A Modbus master for devices on TCP and on serial lines.
+class ModbusDriver : public DriverWithSettings<ModbusSettings> {
+public:
+    static constexpr int DefaultPort = 502;
+
+    ModbusDriver() : DriverWithSettings("Modbus", {DeviceType::MODBUS}) {}
+
+protected:
+    DriverAnswer SetDefaults(const DriverCall& call) override;
+    DriverAnswer GetChannelNames(const DriverCall& call) override;
+    DriverAnswer TestDevice(const DriverCall& call) override;
+    DriverAnswer GetDeviceInfo(const DriverCall& call) override;
+    DriverAnswer PrepareMeasurement(const DriverCall& call) override;
+    DriverAnswer GetData(const DriverCall& call) override;
+    DriverAnswer KeepAlive(const DriverCall& call) override;
+    DriverAnswer EndMeasurement(const DriverCall& call) override;
+    DriverAnswer ListDigitalOutputs(const DriverCall& call) override;
+    DriverAnswer SwitchDigitalOutputs(const DriverCall& call) override;
+    DriverAnswer ListAnalogOutputs(const DriverCall& call) override;
+    DriverAnswer WriteOutputValue(const DriverCall& call) override;
+    DriverAnswer WriteOutputs(const DriverCall& call) override;
+    DriverAnswer OtherCommand(DeviceCommandBlock& block) override;
+};

@@ -1,0 +1,210 @@
+#include "drivers/modbus/modbus_session.h"
+
+#include "common/numbers/numeric.h"
+#include "common/time/clock.h"
+#include "engine/devices/connection/device_connection.h"
+#include "engine/devices/connection/device_io.h"
+#include "engine/devices/connection/network_links.h"
+#include "engine/settings/startup/startup_settings.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int FifoPeriodRegister = 255;
+constexpr double MillisecondsPerSecond = 1000;
+constexpr double IdleSeconds = 20;
+constexpr int KeepAliveRequests = 2;
+
+} // namespace
+
+ModbusSession::ModbusSession(int deviceIndex, const ModbusSettings& settings)
+    : m_settings(settings), m_framing(ModbusFraming::Of(deviceIndex)),
+      m_fifo(settings.useFifo && Startup()->deviceMode.Has(DeviceMode::ModbusFifoMode)),
+      m_countsTransactions(!Startup()->deviceMode.Has(DeviceMode::ModbusTransactionIdZero)),
+      m_blocks(MakeModbusBlocks(settings.readList, m_fifo ? MaxFifoSamples : 1)), m_lastAccess(GetPerformanceSeconds()),
+      m_history(deviceIndex, settings)
+{
+}
+
+void ModbusSession::Begin(int deviceIndex)
+{
+    m_history.MarkDue();
+    if (m_fifo)
+        ModbusWriteRegister(deviceIndex, FifoPeriodRegister, qRound(m_settings.samplePeriod * MillisecondsPerSecond));
+    WriteModbusPresets(deviceIndex, m_settings);
+    WriteModbusCoilList(deviceIndex, m_settings.coilsAtStart);
+}
+
+DeviceStatus ModbusSession::GetData(const DriverCall& call)
+{
+    DeviceInterfaceData& device = call.device;
+    if (device.requestBusy != 0)
+        return DEV_STATUS_CONTINUE;
+    if (device.pollStep == 0 && device.openState == OpenState::Open && m_history.IsReading())
+        return DEV_STATUS_BUSY;
+    if (m_blocks.empty()) {
+        SetScanTime(GetScanRecord(device, 0), GetLocalTimeSeconds());
+        device.scanCount = 1;
+        return DEV_STATUS_DONE;
+    }
+    const DeviceStatus status = Step(call);
+    if (status == DEV_STATUS_DONE) {
+        device.scanCount = m_samples;
+        for (int sample = 1; sample < m_samples; ++sample)
+            SetScanTime(GetScanRecord(device, sample), device.requestTime);
+    } else if (status == DEV_STATUS_ERROR) {
+        Reconnected(call);
+    }
+    if (status != DEV_STATUS_BUSY)
+        NoteAccess(device);
+    return status;
+}
+
+void ModbusSession::Reconnected(const DriverCall&)
+{
+    m_coilsDue = true;
+    m_history.MarkDue();
+}
+
+void ModbusSession::ReplyBrokeOff(const DriverCall& call, QByteArrayView received)
+{
+    TraceModbus(call.index, "Modbus partially received:", received);
+}
+
+double ModbusSession::Pause(const DriverCall&)
+{
+    return m_settings.waitMilliseconds / MillisecondsPerSecond;
+}
+
+SteppedPoll::Request ModbusSession::MakeRequest(const DriverCall& call, int number)
+{
+    TraceModbus(call.index, "Modbus start sending:");
+    if (number == 0 && m_fifo)
+        m_samples = std::clamp(TruncateToInt(std::round(call.device.sampleInterval / m_settings.samplePeriod)), 1,
+                               MaxFifoSamples);
+    const ModbusBlock& block = m_blocks[number];
+    m_exchange = ModbusExchange::Read(m_framing, m_countsTransactions ? ++m_transaction : 0, block.start,
+                                      block.quantity * m_samples);
+    TraceModbus(call.index, "Modbus sent:", m_exchange.Request());
+    return {m_exchange.Request(), m_exchange.ReplyLength()};
+}
+
+SteppedPoll::Reply ModbusSession::TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord)
+{
+    using enum ModbusExchange::Verdict;
+    const ModbusExchange::Verdict verdict = m_exchange.Judge(received);
+    if (verdict == Incomplete)
+        return Reply::Incomplete;
+    TraceModbus(call.index, verdict == Malformed && m_framing.rtu ? "Modbus CRC error" : "Modbus received:", received);
+    if (verdict == Malformed || (verdict == Refused && !m_framing.rtu && m_framing.checkHeader))
+        return m_framing.rtu ? Reply::Invalid : Reply::Misfit;
+    StoreBlock(call.device, m_blocks[number],
+               verdict == Answered ? std::optional(m_exchange.Data(received)) : std::nullopt);
+    if (number + 1 < std::ssize(m_blocks))
+        return Reply::Taken;
+    // Only now that the device has answered: the writes wait, and must not hold the other devices up in vain.
+    if (std::exchange(m_coilsDue, false))
+        WriteModbusCoilList(call.index, m_settings.coilsAtStart, CoilSelection::AfterReconnection);
+    return Reply::TakenLast;
+}
+
+void ModbusSession::StoreBlock(DeviceInterfaceData& device, const ModbusBlock& block,
+                               std::optional<QByteArrayView> data) const
+{
+    for (int sample = 0; sample < m_samples; ++sample) {
+        // The FIFO gives its newest sample first.
+        const ScanRecord record = GetScanRecord(device, m_samples - 1 - sample);
+        int offset = 0;
+        for (int channel = block.firstEntry; channel < block.firstEntry + block.entryCount; ++channel) {
+            const ModbusChannelInfo& entry = m_settings.readList[channel];
+            float value = 0;
+            if (data && block.start.IsBit())
+                value = static_cast<float>((*data)[offset / 8] >> offset % 8 & 1);
+            else if (data)
+                value = DecodeModbusValue(entry, data->sliced(2 * (sample * block.quantity + offset)),
+                                          m_settings.swapWords);
+            const bool valid = data && std::isfinite(value);
+            SetScanValue(record, channel, valid ? ValueStatus::Valid : ValueStatus::NoData, valid ? value : 0);
+            offset += entry.RegisterCount();
+        }
+    }
+}
+
+OutputProgress ModbusSession::WriteOutputs(const DriverCall& call, DeviceOutputInfo& job)
+{
+    if (!job.awaitingAnswer && m_history.IsReading())
+        return OutputProgress::Running;
+    NoteAccess(call.device);
+    return m_writer.Step(call, m_settings, job);
+}
+
+void ModbusSession::NoteAccess(DeviceInterfaceData& device)
+{
+    m_lastAccess = GetPerformanceSeconds();
+    device.lastAccessTime = static_cast<std::int64_t>(GetLocalTimeSeconds());
+}
+
+void ModbusSession::KeepAlive(const DriverCall& call)
+{
+    DeviceInterfaceData& device = call.device;
+    if (device.requestBusy != 0) {
+        AwaitKeepAlive(call);
+        return;
+    }
+    if (device.autoRun.openOnDemand != 0 || GetPerformanceSeconds() - m_lastAccess < IdleSeconds)
+        return;
+    if (device.selected || device.onlineSuspendCount > 0 || device.EffectiveSuspendMode() != SuspendMode::Running)
+        return;
+    if (device.openState == OpenState::Blocked) {
+        if (ReconnectDevice(call.index) == OpenResult::Ok) {
+            TraceModbus(call.index, "Reconnected by KeepAlive");
+            m_history.MarkDue();
+            // On this thread nobody may wait for the port; the next scan writes them then.
+            m_coilsDue = SelectDevice(call.index) != OpenResult::Ok;
+            if (!m_coilsDue)
+                WriteModbusCoilList(call.index, m_settings.coilsAtStart, CoilSelection::AfterReconnection);
+            DeselectDevice(call.index);
+        }
+        NoteAccess(device);
+    } else if (device.openState == OpenState::Open && device.interfaceType == InterfaceType::ETHERNET &&
+               !m_history.IsPending() && SelectDevice(call.index) != OpenResult::Busy) {
+        SendKeepAlive(call);
+    }
+}
+
+void ModbusSession::SendKeepAlive(const DriverCall& call)
+{
+    DeviceInterfaceData& device = call.device;
+    m_exchange = ModbusExchange::Read(m_framing, m_countsTransactions, {ModbusFunction::ReadInputRegisters, 0}, 1);
+    FlushDeviceInput(call.index);
+    WriteDeviceBytes(call.index, m_exchange.Request(), true);
+    device.scanBuffer.resize(m_exchange.ReplyLength());
+    SetDeviceReceiveBuffer(call.index, device.scanBuffer);
+    device.requestBusy = device.requestBusy + 1;
+    NoteAccess(device);
+}
+
+void ModbusSession::AwaitKeepAlive(const DriverCall& call)
+{
+    DeviceInterfaceData& device = call.device;
+    const QByteArrayView received(device.scanBuffer.data(), std::max(PollDeviceReceiveBuffer(call.index), 0));
+    // Any whole reply shows that the device lives, a refusal too.
+    const bool alive = m_exchange.Judge(received) != ModbusExchange::Verdict::Incomplete;
+    if (!alive && GetPerformanceSeconds() - m_lastAccess <= device.timeout)
+        return;
+    if (!alive && device.requestBusy < KeepAliveRequests) {
+        SendKeepAlive(call);
+        return;
+    }
+    SetDeviceReceiveBuffer(call.index, {});
+    DeselectDevice(call.index);
+    device.requestBusy = 0;
+    if (!alive) {
+        TraceModbus(call.index,
+                    IsNetDeviceConnected(call.index) ? "KeepAlive failed" : "KeepAlive failed connection down");
+        ReconnectDevice(call.index);
+        Reconnected(call);
+    }
+    NoteAccess(device);
+}

@@ -1,0 +1,82 @@
+#include "drivers/mqtt/mqtt_channel_lists.h"
+
+#include "common/files/text_cursor.h"
+#include "common/format.h"
+#include "common/numbers/number_scanner.h"
+#include "common/numbers/numeric.h"
+#include "common/strings/string_lists.h"
+#include "drivers/kit/device_channels.h"
+#include "drivers/mqtt/texts.h"
+
+namespace {
+
+enum FileField {
+    Name,
+    Topic,
+    Item,
+    X1,
+    Y1,
+    X2,
+    Y2,
+    Unit,
+    Timeout
+};
+
+bool LeavesRoomForIndex(const MQTTChannelInfo& channel)
+{
+    constexpr int SeparatorAndFirstDigit = 2;
+    const int indexLength = DecimalExponent(channel.arraySize2 - 1.0) + SeparatorAndFirstDigit;
+    return channel.arraySize1 == 0 || channel.name.size() + indexLength <= MaxChannelTextLength;
+}
+
+} // namespace
+
+QByteArray FormatChannelListFile(const MQTTChannels& channels)
+{
+    QByteArray text;
+    for (const MQTTChannelInfo& channel : channels)
+        text += FormatBytes("%s;%s;%s;%g;%g;%g;%g;%s;%d\r\n", channel.name, channel.topic, channel.item, channel.x1,
+                            channel.y1, channel.x2, channel.y2, channel.unit, channel.timeout);
+    return text;
+}
+
+MQTTChannels ParseChannelListFile(QByteArrayView text)
+{
+    MQTTChannels channels;
+    MQTTChannelInfo channel;
+    for (TextCursor cursor(text); !cursor.AtEnd();) {
+        const QStringList fields = SplitString(cursor.TakeText(), ';', true);
+        if (fields.size() <= Unit)
+            break;
+        channel.name = fields[Name];
+        channel.topic = fields[Topic];
+        channel.item = fields[Item];
+        channel.x1 = LeadingDouble(fields[X1]);
+        channel.y1 = LeadingDouble(fields[Y1]);
+        channel.x2 = LeadingDouble(fields[X2]);
+        channel.y2 = LeadingDouble(fields[Y2]);
+        channel.unit = fields[Unit];
+        if (fields.size() > Timeout)
+            channel.timeout = LeadingInt(fields[Timeout]);
+        channels.push_back(channel);
+    }
+    return channels;
+}
+
+QString FindChannelNameFault(const MQTTChannels& readChannels, const MQTTChannels& writeChannels)
+{
+    QStringList names;
+    for (const MQTTChannelInfo& channel : readChannels) {
+        const int line = static_cast<int>(names.size()) + 1;
+        if (!AddUniqueString(names, channel.name))
+            return Format(text::DuplicatedReadChannelName, line, channel.name);
+        if (!LeavesRoomForIndex(channel))
+            return Format(text::ArrayChannelNameTooLong, line, channel.name);
+    }
+    names.clear();
+    for (const MQTTChannelInfo& channel : writeChannels) {
+        if (!AddUniqueString(names, channel.name))
+            return Format(text::DuplicatedWriteChannelName, static_cast<int>(names.size()) + 1, channel.name);
+    }
+    return {};
+}

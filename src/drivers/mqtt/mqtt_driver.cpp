@@ -1,0 +1,213 @@
+#include "drivers/mqtt/mqtt_driver.h"
+
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "drivers/kit/device_channels.h"
+#include "drivers/kit/io_points.h"
+#include "drivers/mqtt/mqtt_session.h"
+#include "engine/devices/connection/device_connection.h"
+#include "engine/devices/last_device_error.h"
+
+namespace {
+
+constexpr char DefaultBrokerUrl[] = "ssl://192.168.0.1:8883";
+constexpr double DefaultTimeoutSeconds = 120;
+constexpr double ReopenGapSeconds = 1;
+constexpr char TestTopic[] = "VOSTRELTESTTOPIC";
+
+/// The reconnect thread may hold the session a little longer than the device does.
+struct MQTTRuntime : DriverData {
+    ~MQTTRuntime() override { session->MQTTDisconnect(); }
+
+    std::shared_ptr<MQTTSession> session;
+};
+
+bool IsPrepared(const DeviceInterfaceData& device)
+{
+    return !device.scanValues.empty();
+}
+
+/// Each write channel is also an analog output, which stands for the digital one. False when there is none.
+bool SetAnalogTwin(int deviceIndex, int outputNumber, bool on)
+{
+    for (AnalogOutputInfo& output : AnalogOutputList()) {
+        if (output.deviceIndex == deviceIndex && output.outputNumber == outputNumber) {
+            output.value = on;
+            output.rawValue = 0;
+            output.pending = true;
+            return true;
+        }
+    }
+    return false;
+}
+
+} // namespace
+
+MQTTSession* MQTTDriver::SessionOf(const DeviceInterfaceData& device)
+{
+    const auto* runtime = dynamic_cast<const MQTTRuntime*>(device.driverRuntime.get());
+    return runtime ? runtime->session.get() : nullptr;
+}
+
+DriverAnswer MQTTDriver::SetDefaults(const DriverCall& call)
+{
+    DriverWithSettings::SetDefaults(call);
+    SettingsOf(call.device).access.brokerUrl = DefaultBrokerUrl;
+    call.device.interfaceType = InterfaceType::NOPORT;
+    call.device.timeout = DefaultTimeoutSeconds;
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer MQTTDriver::GetChannelNames(const DriverCall& call)
+{
+    DeviceInterfaceData& device = call.device;
+    device.channelNames = SettingsOf(device).ChannelNames();
+    device.interfaceType = InterfaceType::NOPORT;
+    device.suspendSupported = true;
+    device.reopenGap = ReopenGapSeconds;
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer MQTTDriver::GetDeviceInfo(const DriverCall& call)
+{
+    WriteTrace("OPC-GDI1");
+    DeviceInterfaceData& device = call.device;
+    if (device.deviceInfoRead)
+        return DEV_STATUS_CONTINUE;
+    device.channelInfo.clear();
+    for (const MQTTChannelInfo& channel : SettingsOf(device).readChannels) {
+        DeviceChannelInfo& info = device.channelInfo.emplace_back(MakeChannelInfo(channel.name, channel.unit));
+        info.decimals = channel.decimals;
+    }
+    device.channels = static_cast<int>(device.channelInfo.size());
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer MQTTDriver::Open(const DriverCall& call)
+{
+    DeviceInterfaceData& device = call.device;
+    if (!IsPrepared(device) || !SessionOf(device)) {
+        const auto session = std::make_shared<MQTTSession>(device, SettingsOf(device));
+        auto runtime = std::make_unique<MQTTRuntime>();
+        runtime->session = session;
+        device.driverRuntime = std::move(runtime);
+        m_reconnectThread.Watch(session);
+    }
+    return SessionOf(device)->MQTTConnect() ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
+}
+
+DriverAnswer MQTTDriver::Close(const DriverCall& call)
+{
+    if (MQTTSession* session = SessionOf(call.device))
+        session->MQTTDisconnect();
+    return DEV_STATUS_CONTINUE;
+}
+
+/// With a client of its own, which disturbs no measurement.
+DriverAnswer MQTTDriver::TestDevice(const DriverCall& call)
+{
+    const MQTTSession* session = SessionOf(call.device);
+    if (call.device.openState == OpenState::Open && session &&
+        session->State() == MQTTSession::ReconnectState::Connected)
+        return DEV_STATUS_CONTINUE;
+    const MQTTDeviceSettings& settings = SettingsOf(call.device);
+    MQTTConnection connection(call.device.name, {settings.Topics().value(0, TestTopic)}, {});
+    if (connection.Connect(settings.access))
+        return DEV_STATUS_CONTINUE;
+    SetLastDeviceError(connection.Error());
+    return DEV_STATUS_ERROR;
+}
+
+DriverAnswer MQTTDriver::PrepareMeasurement(const DriverCall& call)
+{
+    // The open then makes a new session, whose values are empty before the first retained message comes.
+    FreeScanRecords(call.device);
+    if (OpenDevice(call.index, OpenForMeasurement) != OpenResult::Ok)
+        return DEV_STATUS_ERROR;
+    AllocateScanRecords(call.device, static_cast<int>(SettingsOf(call.device).readChannels.size()));
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer MQTTDriver::GetData(const DriverCall& call)
+{
+    DeviceInterfaceData& device = call.device;
+    if (device.pollStep == ScanDelivered)
+        return DEV_STATUS_BUSY;
+    const MQTTSession* session = SessionOf(device);
+    const ScanRecord record = GetScanRecord(device, 0);
+    if (!session || record.empty() || session->State() >= MQTTSession::ReconnectState::Failing)
+        return DEV_STATUS_ERROR;
+    SetScanTime(record, GetLocalTimeSeconds());
+    session->WriteScanValues(record);
+    device.scanCount = 1;
+    device.pollStep = ScanDelivered;
+    return DEV_STATUS_DONE;
+}
+
+DriverAnswer MQTTDriver::EndMeasurement(const DriverCall& call)
+{
+    return CloseAndFreeScanRecords(call);
+}
+
+DriverAnswer MQTTDriver::ListDigitalOutputs(const DriverCall& call)
+{
+    for (int number = 0; number < std::ssize(SettingsOf(call.device).writeChannels); ++number) {
+        DigitalOutputInfo output = MakeDigitalOutput(call.index, number);
+        output.name = Format("%s: %d", call.device.name, number + 1);
+        RegisterDigitalOutput(std::move(output));
+    }
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer MQTTDriver::ListAnalogOutputs(const DriverCall& call)
+{
+    int number = 0;
+    for (const MQTTChannelInfo& channel : SettingsOf(call.device).writeChannels) {
+        AnalogOutputInfo output = MakeAnalogOutput(call.index, number++, channel.name);
+        output.takesText = channel.type == MQTTValueType::String;
+        AddAnalogOutput(std::move(output));
+    }
+    call.device.analogOutputCount = number;
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer MQTTDriver::SwitchDigitalOutputs(const DriverCall& call)
+{
+    if (!call.device.inUse)
+        return DEV_STATUS_CONTINUE;
+    if (call.device.serverLost)
+        return DEV_STATUS_ERROR;
+    const DigitalOutputGroup& group = call.block.outputs;
+    const auto outputs = DigitalOutputList();
+    bool marked = false;
+    for (int position = 0; position < group.count; ++position) {
+        const DigitalOutputInfo* output = outputs.Find(group.first + position);
+        if (output && output->deviceIndex == call.index && TestBit(group.setMask, position))
+            marked |= SetAnalogTwin(call.index, output->outputNumber, TestBit(group.states, position));
+    }
+    return marked ? WriteOutputValue(call) : DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer MQTTDriver::WriteOutputValue(const DriverCall& call)
+{
+    DeviceInterfaceData& device = call.device;
+    if (device.serverLost || !device.inUse || device.suspendAtStart != SuspendMode::Running)
+        return DEV_STATUS_CONTINUE;
+    if (device.lastStatus == DEV_STATUS_ERROR)
+        return DEV_STATUS_ERROR;
+    const auto outputs = AnalogOutputList();
+    device.analogSent.clear();
+    for (AnalogOutputInfo& output : outputs) {
+        if (output.deviceIndex == call.index)
+            output.pending = false;
+    }
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer MQTTDriver::OtherCommand(DeviceCommandBlock& block)
+{
+    if (block.code != DEV_CMD_SHUTDOWN)
+        return NotHandled;
+    m_reconnectThread.Stop();
+    return DEV_STATUS_CONTINUE;
+}

@@ -1,0 +1,139 @@
+#include "drivers/mqtt/mqtt_settings.h"
+
+#include "common/numbers/numeric.h"
+#include "common/strings/hex_text.h"
+#include "common/strings/string_lists.h"
+#include "drivers/kit/local_lines.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int FormatVersion = 1;
+constexpr int LinesPerChannel = 8;
+constexpr int SpareDeviceLines = 4;
+constexpr int SpareReadLines = 3;
+constexpr int SpareWriteLines = 4;
+/// The array sizes come from a file, and must not exhaust the memory.
+constexpr int MostChannelNames = 100000;
+
+void WriteHexLine(LocalLinesWriter& writer, const QString& text)
+{
+    writer.Raw(TextToHex(text) + "\r\n");
+}
+
+QString TakeHexLine(LocalLinesReader& reader)
+{
+    return HexToText(reader.TakeLine());
+}
+
+void WriteNameAndSource(LocalLinesWriter& writer, const MQTTChannelInfo& channel)
+{
+    for (const QString& text : {channel.name, channel.topic, channel.item})
+        WriteHexLine(writer, text);
+}
+
+void TakeNameAndSource(LocalLinesReader& reader, MQTTChannelInfo& channel)
+{
+    for (QString* text : {&channel.name, &channel.topic, &channel.item})
+        *text = TakeHexLine(reader);
+}
+
+void AppendElementNames(QStringList& names, const MQTTChannelInfo& array)
+{
+    const auto hasRoom = [&] { return array.arraySize2 > 0 && names.size() < MostChannelNames; };
+    for (int outer = 0; outer < array.arraySize1 && hasRoom(); ++outer) {
+        const QString stem = array.arraySize1 == 1 ? array.name : Format("%s_%d", array.name, outer);
+        for (int inner = 0; inner < array.arraySize2 && hasRoom(); ++inner)
+            names += Format("%s_%d", stem, inner);
+    }
+}
+
+} // namespace
+
+float MQTTChannelInfo::Scale(float raw) const
+{
+    if (y1 == x1)
+        return raw;
+    return static_cast<float>(std::clamp((raw - x1) * ((y2 - x2) / (y1 - x1)) + x2, -LargestFloat, LargestFloat));
+}
+
+void MQTTDeviceSettings::Read(LocalLinesReader& reader)
+{
+    access.brokerUrl = TakeHexLine(reader);
+    int version = 0;
+    int readCount = 0;
+    int writeCount = 0;
+    bool acceptsAnyCertificate = false;
+    reader.TakeNumbers(version, readCount, writeCount, storedValue2, storedValue1, acceptsAnyCertificate);
+    access.verifyCertificate = !acceptsAnyCertificate;
+    scriptText = reader.TakeText();
+    access.userName = UnscrambleFromHex(reader.TakeLine());
+    access.password = UnscrambleFromHex(reader.TakeLine());
+    access.caFile = TakeHexLine(reader);
+    reader.SkipLines(SpareDeviceLines);
+
+    // A number that is missing keeps the value of the channel before.
+    MQTTChannelInfo channel;
+    for (int left = reader.LimitCount(readCount, LinesPerChannel); left > 0; --left) {
+        reader.TakeNumbers(channel.type, channel.trigger, channel.arraySize1, channel.arraySize2, channel.x1,
+                           channel.y1, channel.x2, channel.y2, channel.decimals, channel.timeout);
+        TakeNameAndSource(reader, channel);
+        channel.unit = TakeHexLine(reader);
+        reader.SkipLines(SpareReadLines);
+        readChannels.push_back(channel);
+    }
+    channel = {.type = channel.type};
+    for (int left = reader.LimitCount(writeCount, LinesPerChannel); left > 0; --left) {
+        reader.TakeNumbers(channel.type);
+        TakeNameAndSource(reader, channel);
+        reader.SkipLines(SpareWriteLines);
+        writeChannels.push_back(channel);
+    }
+}
+
+void MQTTDeviceSettings::Write(LocalLinesWriter& writer) const
+{
+    WriteHexLine(writer, access.brokerUrl);
+    writer.Line("%d,%d,%d,%d,%d,%d,0,0,0,0,0", FormatVersion, static_cast<int>(readChannels.size()),
+                static_cast<int>(writeChannels.size()), storedValue2, storedValue1, access.verifyCertificate ? 0 : 1);
+    writer.TextLine(scriptText);
+    writer.TextLine(ScrambleToHex(access.userName));
+    writer.TextLine(ScrambleToHex(access.password));
+    WriteHexLine(writer, access.caFile);
+    writer.EmptyLines(SpareDeviceLines);
+
+    for (const MQTTChannelInfo& channel : readChannels) {
+        writer.Raw(FormatBytes("%d,%d,%d,%d,%f,%f,%f,%f,%d,%d,0,0,0,0\n", static_cast<int>(channel.type),
+                               channel.trigger, channel.arraySize1, channel.arraySize2, channel.x1, channel.y1,
+                               channel.x2, channel.y2, channel.decimals, channel.timeout));
+        WriteNameAndSource(writer, channel);
+        WriteHexLine(writer, channel.unit);
+        writer.Raw(QByteArray(SpareReadLines, '\n'));
+    }
+    for (const MQTTChannelInfo& channel : writeChannels) {
+        writer.Raw(FormatBytes("%d,0,0,0,0\n", static_cast<int>(channel.type)));
+        WriteNameAndSource(writer, channel);
+        writer.Raw(QByteArray(SpareWriteLines, '\n'));
+    }
+}
+
+QStringList MQTTDeviceSettings::Topics() const
+{
+    QStringList topics;
+    for (const MQTTChannelInfo& channel : readChannels)
+        AddUniqueString(topics, channel.topic);
+    return topics;
+}
+
+QStringList MQTTDeviceSettings::ChannelNames() const
+{
+    QStringList names;
+    for (const MQTTChannelInfo& channel : readChannels) {
+        if (channel.arraySize1 == 0)
+            names += channel.name;
+        else
+            AppendElementNames(names, channel);
+    }
+    return names;
+}

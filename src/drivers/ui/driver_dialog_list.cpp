@@ -1,0 +1,45 @@
+#include "drivers/ui/driver_dialog_list.h"
+
+#include "drivers/file_import/ui/dialog_file_drv.h"
+#include "drivers/kit/driver_dialogs.h"
+#include "drivers/kit/ui/standard_dialogs.h"
+#include "drivers/manual/ui/key_device_dialog.h"
+#include "drivers/modbus/ui/modbus_device_dialog.h"
+#include "drivers/mqtt/ui/mqtt_device_dialog.h"
+#include "drivers/universal/ui/ad_device_dialog.h"
+#include "engine/devices/table/device_type_rules.h"
+
+namespace {
+
+template <class Dialog>
+bool RunDialog(const DriverCall& call)
+{
+    return Dialog(call.index).DoModal() == IdOk;
+}
+
+/// All but the recorders, whose settings it cannot show.
+std::vector<DeviceType> TypesOfStandardDialog()
+{
+    std::vector<DeviceType> types;
+    for (int code = 1; code < DeviceTypeLimit; ++code) {
+        const auto type = static_cast<DeviceType>(code);
+        if (!IsPaperlessRecorder(type) && GetDeviceFamily(type) != DeviceType::DA100)
+            types.push_back(type);
+    }
+    return types;
+}
+
+} // namespace
+
+void RegisterAllDriverDialogs()
+{
+    // First, since a later entry replaces an earlier one.
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, TypesOfStandardDialog(), RunDialog<StandardDeviceDialog>);
+
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::TESTDRV, DeviceType::MBM}, RunDialog<TestDrvDialog>);
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::ALLDRV}, RunDialog<ADDeviceDialog>);
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::MQTT}, RunDialog<DialogMQTTDevice>);
+    RegisterKeyDriverDialogs();
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::FILEDRV}, RunDialog<DialogFileDRV>);
+    RegisterModbusDialogs();
+}

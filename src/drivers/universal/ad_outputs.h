@@ -1,0 +1,29 @@
+#pragma once
+
+#include "drivers/kit/output_jobs.h"
+#include "drivers/universal/ad_link.h"
+
+/// Sends the output commands of one device and waits for their answers, in steps that never block.
+/// Measurement thread.
+class ADOutputWriter {
+public:
+    explicit ADOutputWriter(ADLink& link);
+
+    /// Items leave the job when they are done with.
+    OutputProgress ADWriteOutputs(const ADDeviceSettings& settings, DeviceOutputInfo& job);
+
+private:
+    OutputProgress SendNext(const ADDeviceSettings& settings, DeviceOutputInfo& job);
+    void BuildTransmission(const ADDeviceSettings& settings, const DeviceOutputInfo& job);
+    void SendAndListen();
+    OutputProgress AwaitAnswer(const ADDeviceSettings& settings, DeviceOutputInfo& job);
+    OutputProgress EndTransmission(DeviceOutputInfo& job);
+    OutputProgress Fail();
+
+    ADLink& m_link;
+    DeviceInterfaceData& m_device;
+    QByteArray m_transmission;
+    std::size_t m_itemCount = 0; ///< The job's first items, which the transmission carries.
+    int m_timesSent = 0;         ///< 0 while no answer is due.
+    double m_sendTime = 0;
+};

@@ -1,0 +1,322 @@
+#include "drivers/universal/ad_poll.h"
+
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/strings/hex_text.h"
+#include "common/time/clock.h"
+#include "drivers/universal/ad_command_text.h"
+#include "drivers/universal/http_reply.h"
+#include "engine/devices/table/device_table.h"
+
+namespace {
+
+constexpr int PollTraceCategory = 10;
+
+double SecondsSince(double start)
+{
+    return GetPerformanceSeconds() - start;
+}
+
+void TraceTextReply(QByteArrayView reply)
+{
+    if (IsTraceCategoryOn(PollTraceCategory))
+        TraceCategory(PollTraceCategory, FromCodePage(reply), "ALLDRV Received");
+}
+
+void TraceBinaryReply(QByteArrayView reply, qsizetype consumed)
+{
+    if (!IsTraceCategoryOn(PollTraceCategory))
+        return;
+    TraceCategory(PollTraceCategory, BytesToHex(reply), "ALLDRV Received");
+    TraceCategory(PollTraceCategory, Format("%d,%d", consumed, reply.size()), "ALLDRV");
+}
+
+/// 0 while the end has not come. Without an end, whatever is there is the reply.
+qsizetype LengthUpTo(QByteArrayView end, QByteArrayView unread)
+{
+    if (end.isEmpty())
+        return unread.size();
+    const qsizetype endAt = unread.indexOf(end);
+    return endAt < 0 ? 0 : endAt + end.size();
+}
+
+} // namespace
+
+ADPoll::ADPoll(ADLink& link) : m_link(link), m_device(GetDevice(link.Index())) {}
+
+void ADPoll::Load(const ADDeviceSettings& settings)
+{
+    m_receiveOnly = settings.IsReceiveOnly();
+    m_tags.SetTags(settings.tags);
+    m_lines.clear();
+    for (const ADCmdInfo& info : settings.commands) {
+        if (m_receiveOnly || info.type == ADLineType::NoOperation)
+            continue;
+        const bool sends = info.type == ADLineType::Send;
+        QByteArray bytes = sends ? ADBuildCommand(info, m_device) : ADEndOfLine(info);
+        if (sends && info.CallsLibrary())
+            m_link.Library().Transform(ADEntry::DLLSendCmd, bytes, {m_link.Index()});
+        m_lines.push_back({info, bytes, ADValuePlace(info)});
+    }
+}
+
+DeviceStatus ADPoll::ADPollDevice()
+{
+    try {
+        return Step();
+    } catch (...) {
+        if (static std::atomic<bool> logged = false; !logged.exchange(true))
+            LogCaughtException("AllDRV GetData");
+        CloseDevice(m_link.Index(), {.resume = false});
+        m_link.DiscardInput();
+        return Finish(DEV_STATUS_ERROR);
+    }
+}
+
+DeviceStatus ADPoll::Step()
+{
+    switch (static_cast<Phase>(m_device.pollStep)) {
+    case Phase::Start:
+        return m_receiveOnly ? StartListening() : StartScan();
+    case Phase::RunLines:
+        return RunLines();
+    case Phase::Receive:
+        return m_receiveOnly ? ReceiveText() : ReceiveReplies();
+    case Phase::Finished:
+        break;
+    }
+    return DEV_STATUS_BUSY;
+}
+
+DeviceStatus ADPoll::StartScan()
+{
+    const OpenResult selected = m_link.Select();
+    if (selected == OpenResult::Busy)
+        return DEV_STATUS_BUSY;
+    if (m_device.autoRun.autoRunMode == AutoRunMode::Off)
+        m_device.dataReady = false;
+    if (selected != OpenResult::Ok)
+        return FailAndRecover();
+    m_link.DiscardInput();
+    m_scan = {};
+    m_reply.resize(0);
+    SetAllChannels(ValueStatus::Error);
+    return RunLines();
+}
+
+DeviceStatus ADPoll::RunLines()
+{
+    for (; m_scan.line < m_lines.size(); ++m_scan.line) {
+        const Line& line = m_lines[m_scan.line];
+        switch (line.info.type) {
+        case ADLineType::Send:
+            m_link.Send(line.bytes);
+            if (IsTraceCategoryOn(PollTraceCategory))
+                TraceCategory(PollTraceCategory, BytesToHex(line.bytes), "ALLDRV Sent");
+            m_scan.receiving = false;
+            ++m_scan.line;
+            return Enter(Phase::RunLines);
+        case ADLineType::Receive:
+        case ADLineType::ReadField:
+            return StartReceiving(line);
+        case ADLineType::Evaluate:
+            StoreValue(line);
+            break;
+        case ADLineType::Wait:
+            if (!HasWaited(line.info.waitSeconds))
+                return Enter(Phase::RunLines);
+            break;
+        case ADLineType::NoOperation:
+            break;
+        }
+    }
+    return Finish(DEV_STATUS_DONE);
+}
+
+DeviceStatus ADPoll::StartReceiving(const Line& line)
+{
+    if (!std::exchange(m_scan.receiving, true)) {
+        m_scan.consumed = 0;
+        m_link.StartReceiving(line.info.type == ADLineType::ReadField);
+    }
+    m_scan.seriesCount = 0;
+    m_scan.requestTime = GetPerformanceSeconds();
+    return Enter(Phase::Receive);
+}
+
+bool ADPoll::HasWaited(double seconds)
+{
+    if (m_scan.waitStart)
+        return SecondsSince(*m_scan.waitStart) > seconds;
+    m_scan.waitStart = GetPerformanceSeconds();
+    return false;
+}
+
+DeviceStatus ADPoll::ReceiveReplies()
+{
+    const std::optional<QByteArrayView> received = m_link.Received();
+    if (!received)
+        return Finish(DEV_STATUS_ERROR);
+    const Line& line = m_lines[m_scan.line];
+    Cut cut = CutReply(line, *received);
+    if (cut == Cut::Nothing)
+        return CheckTimeOut(!received->isEmpty());
+    for (; cut != Cut::Nothing; cut = CutReply(line, *received)) {
+        TakeSeriesValues(line, cut);
+        if (m_scan.seriesCount >= line.info.ChannelCount()) {
+            ++m_scan.line;
+            return Enter(Phase::RunLines);
+        }
+    }
+    return DEV_STATUS_BUSY;
+}
+
+ADPoll::Cut ADPoll::CutReply(const Line& line, QByteArrayView received)
+{
+    // The count can fall: a serial port gives none after a line error.
+    if (received.size() <= m_scan.consumed)
+        return Cut::Nothing;
+    const QByteArrayView unread = received.sliced(m_scan.consumed);
+
+    std::optional<qsizetype> binaryLength;
+    if (line.info.CallsLibrary() && m_link.Library().Has(ADEntry::DLLReceive))
+        binaryLength = m_link.AskReplyLength(received.size());
+    else if (line.info.endMode == ADEndMode::FixedLength)
+        binaryLength = line.info.fixedLength;
+    else if (line.info.IsHttp())
+        return CutHttpReply(unread);
+
+    const qsizetype length = binaryLength ? *binaryLength : LengthUpTo(line.bytes, unread);
+    if (length <= 0 || length > unread.size())
+        return Cut::Nothing;
+    m_reply.resize(0);
+    m_reply.append(unread.first(length));
+    m_scan.consumed += length;
+    if (binaryLength)
+        TraceBinaryReply(m_reply, m_scan.consumed);
+    else
+        TraceTextReply(m_reply);
+    return Cut::Reply;
+}
+
+ADPoll::Cut ADPoll::CutHttpReply(QByteArrayView unread)
+{
+    const std::optional<HttpReply> reply = ParseHttpReply(unread);
+    if (!reply)
+        return Cut::Nothing;
+    if (reply->closesConnection && m_device.autoRun.openOnDemand == 0)
+        m_device.autoRun.openOnDemand = OpenOnDemandByDriver;
+    m_reply = reply->content;
+    m_scan.consumed += reply->consumed;
+    TraceTextReply(m_reply);
+    return reply->isBody ? Cut::HttpBody : Cut::Reply;
+}
+
+void ADPoll::TakeSeriesValues(const Line& line, Cut cut)
+{
+    const int missing = line.info.ChannelCount() - m_scan.seriesCount;
+    const int count = cut == Cut::HttpBody ? missing : std::min(missing, 1);
+    for (int offset = 0; offset < count; ++offset)
+        StoreValue(line, offset);
+    m_scan.seriesCount += count;
+}
+
+void ADPoll::StoreValue(const Line& line, int offset)
+{
+    const ADLibrary& library = m_link.Library();
+    const DeviceScanValue value =
+        line.info.CallsLibrary() && library.Has(ADEntry::DLLEvaluate)
+            ? ADJudgeValue(library.Evaluate(m_reply.data(), static_cast<int>(m_reply.size()),
+                                            LeadingInt(line.info.position), line.info.length, m_link.Index()))
+            : ADEvaluateValue(line.place, m_reply, offset);
+    const ScanRecord record = GetScanRecord(m_device, 0);
+    if (m_scan.valueCount == 0)
+        SetScanTime(record, GetLocalTimeSeconds());
+    SetScanValue(record, m_scan.valueCount++, value.status, value.value);
+}
+
+DeviceStatus ADPoll::CheckTimeOut(bool receivedSome)
+{
+    if (m_link.IsConnected()) {
+        if (SecondsSince(m_scan.requestTime) <= m_device.timeout)
+            return DEV_STATUS_BUSY;
+        if (m_device.retryCount++ < m_device.retries) {
+            m_link.EndDialogue();
+            return Enter(Phase::Start);
+        }
+    }
+    if (receivedSome)
+        m_device.errorDetail = PollError::IncompleteReply;
+    TraceCategory(PollTraceCategory, "Timeout", m_device.name);
+    return FailAndRecover();
+}
+
+DeviceStatus ADPoll::StartListening()
+{
+    if (!m_lastDataTime)
+        m_lastDataTime = GetPerformanceSeconds();
+    const OpenResult selected = m_link.Select();
+    if (selected == OpenResult::Busy)
+        return DEV_STATUS_BUSY;
+    if (selected != OpenResult::Ok)
+        return FailAndRecover();
+    m_link.StartReceiving(true);
+    return Enter(Phase::Receive);
+}
+
+DeviceStatus ADPoll::ReceiveText()
+{
+    const std::optional<QByteArrayView> received = m_link.Received();
+    if (!received)
+        return Finish(DEV_STATUS_ERROR);
+    if (!received->isEmpty()) {
+        m_lastDataTime = GetPerformanceSeconds();
+        const ScanRecord record = GetScanRecord(m_device, 0);
+        m_tags.ADEvaluateTags(*received, record);
+        SetScanTime(record, GetLocalTimeSeconds());
+        return Finish(DEV_STATUS_DONE);
+    }
+    if (!m_link.IsConnected())
+        return FailAndRecover();
+    if (SecondsSince(*m_lastDataTime) <= m_device.timeout)
+        return Finish(DEV_STATUS_DONE);
+    // A new connection gets the whole time-out, or a device that talks slowly would never be heard again.
+    return SecondsSince(m_lastRecoveryTime) > m_device.timeout ? FailAndRecover() : Finish(DEV_STATUS_ERROR);
+}
+
+void ADPoll::SetAllChannels(ValueStatus status)
+{
+    const ScanRecord record = GetScanRecord(m_device, 0);
+    for (int channel = 0; channel < m_device.scanChannelCount; ++channel)
+        SetScanValue(record, channel, status, 0);
+}
+
+DeviceStatus ADPoll::Enter(Phase phase)
+{
+    m_device.pollStep = static_cast<int>(phase);
+    return DEV_STATUS_BUSY;
+}
+
+DeviceStatus ADPoll::FailAndRecover()
+{
+    Finish(DEV_STATUS_ERROR);
+    m_link.Recover();
+    m_lastRecoveryTime = GetPerformanceSeconds();
+    return DEV_STATUS_ERROR;
+}
+
+DeviceStatus ADPoll::Finish(DeviceStatus status)
+{
+    m_link.EndDialogue();
+    m_device.retryCount = 0;
+    m_device.scanCount = status == DEV_STATUS_DONE ? 1 : 0;
+    if (status == DEV_STATUS_DONE) {
+        m_device.dataReady = true;
+    } else {
+        // What came before a gap must not pass for a reading after it.
+        SetAllChannels(ValueStatus::NoData);
+        m_tags.ForgetText();
+    }
+    Enter(Phase::Finished);
+    return status;
+}

@@ -1,0 +1,83 @@
+#pragma once
+
+#include "drivers/universal/ad_link.h"
+#include "drivers/universal/ad_values.h"
+
+/// The value of `openOnDemand` by which a driver, and not the user, asks for a connection for each scan.
+inline constexpr int OpenOnDemandByDriver = 2;
+
+/// The scans of one device, in steps that never wait: it runs the command list, or listens for the tags.
+/// Measurement thread.
+class ADPoll {
+public:
+    explicit ADPoll(ADLink& link);
+
+    /// Between two scans. The scan record keeps its size, and values beyond it are dropped.
+    void Load(const ADDeviceSettings& settings);
+    /// The answer to `DEV_CMD_GET_DATA`: `DEV_STATUS_BUSY` until it is `DEV_STATUS_DONE` or `DEV_STATUS_ERROR`.
+    DeviceStatus ADPollDevice();
+
+private:
+    /// The values of `pollStep`.
+    enum class Phase {
+        Start = 0,
+        RunLines = 1,
+        Receive = 2,
+        Finished = 3
+    };
+
+    struct Line {
+        ADCmdInfo info;
+        QByteArray bytes; ///< To send, or those that end a reply.
+        ADValuePlace place;
+    };
+
+    /// How far the scan has come.
+    struct ADReplyState {
+        std::size_t line = 0;
+        bool receiving = false; ///< Lines that receive share the bytes that came since the last send.
+        qsizetype consumed = 0;
+        int valueCount = 0;
+        int seriesCount = 0;
+        double requestTime = 0;
+        std::optional<double> waitStart; ///< All waits of a scan count from the first.
+    };
+
+    enum class Cut {
+        Nothing,
+        Reply,
+        HttpBody ///< It holds all values of a series.
+    };
+
+    DeviceStatus Step();
+    DeviceStatus StartScan();
+    DeviceStatus RunLines();
+    DeviceStatus StartReceiving(const Line& line);
+    bool HasWaited(double seconds);
+    DeviceStatus ReceiveReplies();
+    Cut CutReply(const Line& line, QByteArrayView received);
+    Cut CutHttpReply(QByteArrayView unread);
+    void TakeSeriesValues(const Line& line, Cut cut);
+    void StoreValue(const Line& line, int offset = 0);
+    DeviceStatus CheckTimeOut(bool receivedSome);
+
+    DeviceStatus StartListening();
+    DeviceStatus ReceiveText();
+
+    void SetAllChannels(ValueStatus status);
+    DeviceStatus Enter(Phase phase);
+    DeviceStatus FailAndRecover();
+    DeviceStatus Finish(DeviceStatus status);
+
+    ADLink& m_link;
+    DeviceInterfaceData& m_device;
+    bool m_receiveOnly = false;
+
+    std::vector<Line> m_lines;
+    ADReplyState m_scan;
+    QByteArray m_reply;
+
+    ADTagReader m_tags;
+    std::optional<double> m_lastDataTime;
+    double m_lastRecoveryTime = 0;
+};

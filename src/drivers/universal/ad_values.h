@@ -1,0 +1,50 @@
+#pragma once
+
+// How values are cut out of what a device says. What holds no number is an error, never a zero.
+
+#include "drivers/universal/ad_settings.h"
+#include "engine/devices/table/scan_record.h"
+
+/// The position and length of a command line, parsed once.
+struct ADValuePlace {
+    explicit ADValuePlace(const ADCmdInfo& line);
+
+    QByteArray pattern; ///< Empty: `number` is the character position.
+    int number = 0;     ///< Otherwise the value stands behind that occurrence of the pattern.
+    int length = 0;
+    bool hexadecimal = false;
+};
+
+/// With `offset`, the value behind a later occurrence of the pattern.
+DeviceScanValue ADEvaluateValue(const ADValuePlace& place, QByteArrayView reply, int offset = 0);
+/// Instruments give a huge number for a reading that failed.
+DeviceScanValue ADJudgeValue(double value);
+
+/// Finds the values of the tags in the text of a device that talks by itself.
+class ADTagReader {
+public:
+    void SetTags(const std::vector<ADTagInfo>& tags);
+    /// Takes the text that has newly come. A channel whose tag is not complete in it keeps its value.
+    void ADEvaluateTags(QByteArrayView received, ScanRecord record);
+    /// After a break, behind which the text does not go on where it stopped.
+    void ForgetText() { m_text.clear(); }
+
+private:
+    struct Part {
+        QByteArray text;
+        int count = 1;
+    };
+
+    struct Tag {
+        std::vector<Part> parts; ///< Of the start pattern; they are looked for one behind the other.
+        QByteArray end;
+    };
+
+    static std::vector<Part> SplitPattern(const QByteArray& pattern);
+    qsizetype FindValueStart(const Tag& tag, qsizetype from) const;
+    /// Returns the length of the text up to the last value's end; 0 without one.
+    qsizetype ReadTag(const Tag& tag, ScanRecord record, int channel) const;
+
+    std::vector<Tag> m_tags;
+    QByteArray m_text;
+};

@@ -1,0 +1,36 @@
+#include "drivers/universal/ui/ad_device_dialog.h"
+
+#include "drivers/universal/ui/ad_cmd_dialog.h"
+#include "drivers/universal/ui/texts.h"
+#include "drivers/universal/universal_driver.h"
+
+ADDeviceDialog::ADDeviceDialog(int deviceIndex) : StandardDeviceDialog(deviceIndex, [this] { ConfigureChannels(); })
+{
+    SetHelpContext(text::ADHelpTopic.id);
+}
+
+void ADDeviceDialog::ConfigureChannels()
+{
+    ADDeviceSettings settings = m_edited ? *m_edited : UniversalDriver::CopyOfSettings(device);
+    if (const std::optional<int> count = RunControlEditor(index, settings)) {
+        m_edited = settings;
+        FindControl<XEdit>(*this, IdChannels)->setText(QString::number(*count));
+    }
+}
+
+void ADDeviceDialog::StoreSettings()
+{
+    if (!m_edited)
+        return;
+    UniversalDriver::ChangeSettings(device, [this](ADDeviceSettings& settings) {
+        if (!readOnly) {
+            settings = *m_edited;
+            return;
+        }
+        // The lines were not open to the user, and a script may have changed them meanwhile.
+        settings.outputCommands = m_edited->outputCommands;
+        settings.outputReply = m_edited->outputReply;
+        settings.lockButtons = m_edited->lockButtons;
+        settings.lockAlways = m_edited->lockAlways;
+    });
+}

@@ -1,0 +1,304 @@
+#include "drivers/universal/universal_driver.h"
+
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "drivers/kit/device_channels.h"
+#include "drivers/kit/io_points.h"
+#include "drivers/universal/ad_command_text.h"
+#include "drivers/universal/ad_editing.h"
+#include "drivers/universal/ad_outputs.h"
+#include "drivers/universal/ad_poll.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/config/device_config_file.h"
+#include "engine/devices/connection/communication_test.h"
+#include "engine/devices/last_device_error.h"
+#include "engine/devices/texts.h"
+
+#include <mutex>
+
+namespace {
+
+/// So that the first text of a device that talks by itself is complete at the first scan.
+constexpr int FirstTextMilliseconds = 2000;
+
+/// Guards the settings and the `driverRuntime` of all devices of this driver. Never held while one is talked to.
+std::mutex recordMutex;
+
+/// What a device has while it measures, and otherwise while it is open: for a test or for its outputs.
+struct Session {
+    Session(int index, ADDeviceSettings current) : settings(std::move(current)), link(index, settings.library) {}
+
+    ADDeviceSettings settings;
+    ADLink link;
+    ADPoll poll{link};
+    ADOutputWriter outputs{link};
+    std::atomic<bool> measuring = false;
+};
+
+/// Shared, since the end of a measurement does not wait for a call that is stuck in the user's library.
+struct SessionHolder : DriverData {
+    std::shared_ptr<Session> session;
+};
+
+std::shared_ptr<Session> FindSession(DeviceInterfaceData& device)
+{
+    const std::scoped_lock lock(recordMutex);
+    const auto* holder = dynamic_cast<const SessionHolder*>(device.driverRuntime.get());
+    return holder ? holder->session : nullptr;
+}
+
+void SetSession(DeviceInterfaceData& device, std::shared_ptr<Session> session)
+{
+    auto holder = std::make_unique<SessionHolder>();
+    holder->session = std::move(session);
+    // The old one unloads its library after the lock is released.
+    std::unique_ptr<DriverData> runtime = std::move(holder);
+    const std::scoped_lock lock(recordMutex);
+    device.driverRuntime.swap(runtime);
+}
+
+std::shared_ptr<Session> SessionOf(const DriverCall& call)
+{
+    std::shared_ptr<Session> session = FindSession(call.device);
+    // The index changes when a device before this one is removed.
+    if (!session || session->link.Index() != call.index) {
+        session = std::make_shared<Session>(call.index, UniversalDriver::CopyOfSettings(call.device));
+        SetSession(call.device, session);
+    }
+    return session;
+}
+
+/// An open that failed leaves a session behind, since no close follows it.
+void DropUnusedSession(DeviceInterfaceData& device)
+{
+    const std::shared_ptr<Session> session = FindSession(device);
+    if (session && !session->measuring && device.openState == OpenState::Closed)
+        SetSession(device, nullptr);
+}
+
+void TakeOverChanges(DeviceInterfaceData& device, Session& session)
+{
+    {
+        const std::scoped_lock lock(recordMutex);
+        const ADDeviceSettings& current = UniversalDriver::SettingsOf(device);
+        if (current.revision == session.settings.revision)
+            return;
+        session.settings = current;
+    }
+    if (session.measuring)
+        session.poll.Load(session.settings);
+}
+
+/// The device layer sends it to the port and expects a line in return, which suits neither HTTP nor a library's own
+/// protocol.
+QByteArray MakeReconnectCommand(const Session& session, const DeviceSettings& device)
+{
+    const ADCmdInfo& test = session.settings.testCommand;
+    const auto libraryHas = [&session](ADEntry entry) { return session.link.Library().Has(entry); };
+    const std::array ownProtocol = {ADEntry::DLLOpen, ADEntry::DLLSendData, ADEntry::DLLGetString, ADEntry::DLLTestCmd,
+                                    ADEntry::DLLTestReceive};
+    if (test.text.isEmpty() || test.IsHttp() || std::ranges::any_of(ownProtocol, libraryHas))
+        return {};
+    return ADBuildCommand(test, device);
+}
+
+void SendStartOrStop(const DriverCall& call, ADLink& link, const ADCmdInfo& command, ADEntry transform)
+{
+    if (command.text.isEmpty())
+        return;
+    if (call.device.openState == OpenState::Closed && call.device.autoRun.openOnDemand != 0)
+        OpenDevice(call.index, OpenForMeasurement);
+    // Lets another device on the port finish its exchange.
+    link.Select(call.device.timeout);
+    link.SendSingleCommand(command, transform);
+    link.EndDialogue();
+}
+
+DeviceStatus RunTestCommand(const DriverCall& call, const ADCmdInfo& command)
+{
+    const OpenResult opened = OpenDeviceWait(call.index);
+    if (opened == OpenResult::LoginRefused)
+        return DEV_STATUS_REFUSED;
+    if (opened != OpenResult::Ok) {
+        SetLastDeviceError(LoadResourceText(text::TimeoutError));
+        return DEV_STATUS_ERROR;
+    }
+    const bool answered = SessionOf(call)->link.AnswersTestCommand(command);
+    if (!answered)
+        WriteTrace("ADTDE");
+    CloseDevice(call.index);
+    return answered ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
+}
+
+DeviceStatus ChangeLinesForScript(const DeviceCommandBlock& block)
+{
+    if (block.parameter != UniversalDriver::ChangeLinesRequest || block.text.isEmpty())
+        return DEV_STATUS_EXCEPTION;
+    bool changed = false;
+    UniversalDriver::ChangeSettings(GetDevice(block.deviceIndex), [&](ADDeviceSettings& settings) {
+        changed = ADApplyScriptRequest(settings.commands, block.text);
+    });
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, block.deviceIndex);
+    SaveCfgFile();
+    return changed ? DEV_STATUS_CONTINUE : DEV_STATUS_EXCEPTION;
+}
+
+} // namespace
+
+ADDeviceSettings UniversalDriver::CopyOfSettings(DeviceInterfaceData& device)
+{
+    const std::scoped_lock lock(recordMutex);
+    return SettingsOf(device);
+}
+
+void UniversalDriver::ChangeSettings(DeviceInterfaceData& device, const std::function<void(ADDeviceSettings&)>& change)
+{
+    const std::scoped_lock lock(recordMutex);
+    ADDeviceSettings& settings = SettingsOf(device);
+    const unsigned revision = settings.revision;
+    change(settings);
+    settings.revision = revision + 1;
+}
+
+DriverAnswer UniversalDriver::FreeDeviceData(const DriverCall& call)
+{
+    SetSession(call.device, nullptr);
+    const std::scoped_lock lock(recordMutex);
+    return DriverWithSettings::FreeDeviceData(call);
+}
+
+DriverAnswer UniversalDriver::ReadLocalConfig(const DriverCall& call)
+{
+    const std::scoped_lock lock(recordMutex);
+    return DriverWithSettings::ReadLocalConfig(call);
+}
+
+DriverAnswer UniversalDriver::WriteLocalConfig(const DriverCall& call)
+{
+    const std::scoped_lock lock(recordMutex);
+    return DriverWithSettings::WriteLocalConfig(call);
+}
+
+DriverAnswer UniversalDriver::GetChannelNames(const DriverCall& call)
+{
+    QStringList names;
+    for (const DeviceChannelInfo& channel : ADListChannels(CopyOfSettings(call.device)))
+        names += channel.name;
+    call.device.channels = static_cast<int>(names.size());
+    call.device.channelNames = names;
+    call.device.suspendSupported = true;
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer UniversalDriver::Open(const DriverCall& call)
+{
+    DropUnusedSession(call.device);
+    return SessionOf(call)->link.Open();
+}
+
+DriverAnswer UniversalDriver::Close(const DriverCall& call)
+{
+    const std::shared_ptr<Session> session = FindSession(call.device);
+    if (!session)
+        return NotHandled;
+    if (!session->measuring)
+        SetSession(call.device, nullptr);
+    return session->link.Close();
+}
+
+DriverAnswer UniversalDriver::TestDevice(const DriverCall& call)
+{
+    TestDeviceLinkCommand(call.block);
+    const ADCmdInfo command = CopyOfSettings(call.device).testCommand;
+    if (call.block.status != DEV_STATUS_CONTINUE || command.text.isEmpty())
+        return call.block.status;
+    const DeviceStatus status = RunTestCommand(call, command);
+    DropUnusedSession(call.device);
+    return status;
+}
+
+DriverAnswer UniversalDriver::GetDeviceInfo(const DriverCall& call)
+{
+    if (!call.device.deviceInfoRead)
+        call.device.channelInfo = ADListChannels(CopyOfSettings(call.device));
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer UniversalDriver::PrepareMeasurement(const DriverCall& call)
+{
+    DeviceInterfaceData& device = call.device;
+    if (device.openState != OpenState::Closed && !device.scanValues.empty())
+        return DEV_STATUS_CONTINUE;
+    if (device.autoRun.openOnDemand == OpenOnDemandByDriver)
+        device.autoRun.openOnDemand = 0;
+    if (device.openState == OpenState::Closed)
+        SetSession(device, nullptr);
+    const std::shared_ptr<Session> session = SessionOf(call);
+    TakeOverChanges(device, *session);
+    const ADDeviceSettings& settings = session->settings;
+    session->measuring = true;
+    device.channels = ADCountChannels(settings);
+    device.reinitCommand = MakeReconnectCommand(*session, device);
+    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE) {
+        SetSession(device, nullptr);
+        return DEV_STATUS_ERROR;
+    }
+    session->poll.Load(settings);
+    SendStartOrStop(call, session->link, settings.prepareCommand, ADEntry::DLLPrepareCmd);
+    if (settings.IsReceiveOnly())
+        SleepMilliseconds(FirstTextMilliseconds);
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer UniversalDriver::GetData(const DriverCall& call)
+{
+    const std::shared_ptr<Session> session = FindSession(call.device);
+    if (!session || !session->measuring)
+        return DEV_STATUS_ERROR;
+    if (call.device.pollStep == 0)
+        TakeOverChanges(call.device, *session);
+    return session->poll.ADPollDevice();
+}
+
+DriverAnswer UniversalDriver::EndMeasurement(const DriverCall& call)
+{
+    if (const std::shared_ptr<Session> session = FindSession(call.device))
+        SendStartOrStop(call, session->link, CopyOfSettings(call.device).cleanupCommand, ADEntry::DLLCleanupCmd);
+    CloseDevice(call.index, {.force = true});
+    FreeScanRecords(call.device);
+    SetSession(call.device, nullptr);
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer UniversalDriver::ListAnalogOutputs(const DriverCall& call)
+{
+    if (!call.device.active)
+        return DEV_STATUS_CONTINUE;
+    call.device.analogOutputCount = static_cast<int>(CopyOfSettings(call.device).outputCommands.size());
+    for (int number = 0; number < call.device.analogOutputCount; ++number)
+        AddAnalogOutput(MakeAnalogOutput(call.index, number, Format("AO%d", number + 1)));
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer UniversalDriver::WriteOutputValue(const DriverCall& call)
+{
+    return QueueAnalogOutputJob(call);
+}
+
+DriverAnswer UniversalDriver::WriteOutputs(const DriverCall& call)
+{
+    return WriteOutputJobs(call, [&call](DeviceOutputInfo& job) {
+        const std::shared_ptr<Session> session = FindSession(call.device);
+        if (!session)
+            return OutputProgress::Failed;
+        TakeOverChanges(call.device, *session);
+        return session->outputs.ADWriteOutputs(session->settings, job);
+    });
+}
+
+DriverAnswer UniversalDriver::OtherCommand(DeviceCommandBlock& block)
+{
+    if (block.code != DEV_CMD_USER_COMMAND || block.deviceIndex < 0)
+        return NotHandled;
+    return ChangeLinesForScript(block);
+}

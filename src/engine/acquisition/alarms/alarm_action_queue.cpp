@@ -1,0 +1,182 @@
+#include "engine/acquisition/alarms/alarm_action_queue.h"
+
+#include "common/connector.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/hooks/sms_sender.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/project.h"
+#include "engine/project/queues/command_queue.h"
+#include "engine/project/queues/script_queue.h"
+#include "engine/project/runtime/outputs.h"
+#include "engine/settings/messages/messages.h"
+#include "platform/process.h"
+
+#include <condition_variable>
+
+namespace {
+
+constexpr std::chrono::milliseconds CyclePause{100};
+constexpr char ThreadName[] = "AlarmActionThread";
+constexpr int Started = 1;
+
+std::shared_ptr<CProject> FindProject(const QUuid& guid)
+{
+    const std::shared_ptr<CProject> running = TheEngine().FindRunningProject(guid);
+    return running ? running : FindProjectDocument(guid);
+}
+
+/// The outputs are switched by the project's own pass over them, which a slow project would run too late.
+bool AdvanceTimedOutput(AlarmActionInfo& action, TimeValue now)
+{
+    if (action.sendState != Started) {
+        action.sendState = Started;
+        action.workTime = now;
+        return false;
+    }
+    // A clock that was set back ends the pulse, as it does in the pass over the outputs.
+    if (now >= action.workTime && now - action.workTime <= action.outputDuration)
+        return false;
+    if (const std::shared_ptr<CProject> project = TheEngine().FindRunningProject(action.projectGuid))
+        UpdateAlarmOutputs(*project);
+    return true;
+}
+
+int StartScript(const AlarmActionInfo& action, const QString& lines)
+{
+    return TheScriptQueue().EnqueueScript({.code = action.script,
+                                           .fileName = GetFileNameOfPath(action.text),
+                                           .context = {.kind = ScriptKind::AlarmAction,
+                                                       .project = FindProject(action.projectGuid),
+                                                       .projectGuid = action.projectGuid,
+                                                       .runValue = static_cast<int>(action.eventKind),
+                                                       .argument = lines}});
+}
+
+} // namespace
+
+AlarmActionQueue& TheAlarmActionQueue()
+{
+    static AlarmActionQueue queue;
+    return queue;
+}
+
+void AlarmActionQueue::Start()
+{
+    if (m_thread.joinable())
+        return;
+    m_thread = std::jthread([this](const std::stop_token& stop) {
+        platform::SetThreadName(ThreadName);
+        platform::SetThreadPriority(platform::ThreadPriority::BelowNormal);
+        WriteTrace(Format("AlarmActionThreadID: %d", platform::ThreadId()), {}, TraceFlag::Always);
+        std::mutex pauseMutex;
+        std::unique_lock pauseLock(pauseMutex);
+        std::condition_variable_any pause;
+        while (!pause.wait_for(pauseLock, stop, CyclePause, [&] { return stop.stop_requested(); }))
+            RunCycle();
+    });
+}
+
+void AlarmActionQueue::Stop()
+{
+    m_thread = {};
+}
+
+void AlarmActionQueue::Add(AlarmActionInfo action, const Subject& subject)
+{
+    const Key key{action.projectGuid,    action.type,   action.actionNumber, action.eventKind,
+                  subject.channelNumber, subject.level, subject.alarmId};
+    const QString lines = action.type == ALARM_ACTION_SCRIPT ? std::exchange(action.reservedText, {}) : QString();
+    std::scoped_lock lock(m_mutex);
+    const auto [found, isNew] = m_positions.try_emplace(key);
+    if (isNew)
+        found->second = m_entries.insert(m_entries.end(), {key, std::move(action), {}});
+    found->second->scriptLines += lines;
+}
+
+std::size_t AlarmActionQueue::Count() const
+{
+    std::scoped_lock lock(m_mutex);
+    return m_entries.size();
+}
+
+void AlarmActionQueue::RunCycle()
+{
+    std::vector<Position> positions;
+    {
+        std::scoped_lock lock(m_mutex);
+        for (auto position = m_entries.begin(); position != m_entries.end(); ++position)
+            positions.push_back(position);
+    }
+    const TimeValue now = GetLocalTimeSeconds();
+    for (int index = static_cast<int>(positions.size()) - 1; index >= 0; --index) {
+        if (Guarded(ThreadName, [&] { return Advance(*positions[index], index, now); }))
+            Remove(positions[index]);
+    }
+    Guarded(ThreadName, [] { Connected<SmsSender>().Poll(); });
+}
+
+bool AlarmActionQueue::Advance(Entry& entry, int index, TimeValue now)
+{
+    AlarmActionInfo& action = entry.action;
+    switch (action.type) {
+    case ALARM_ACTION_SMS:
+        return AdvanceSms(action, index, now);
+    case ALARM_ACTION_OUTPUT:
+        return AdvanceTimedOutput(action, now);
+    case ALARM_ACTION_SCRIPT:
+        return AdvanceScript(entry);
+    case ALARM_ACTION_IRIMAGE:
+        PostCommand({.code = MF_CMD_IR_IMAGE_ACTION, .text1 = action.text, .projectGuid = action.projectGuid});
+        return true;
+    default:
+        return true;
+    }
+}
+
+bool AlarmActionQueue::AdvanceSms(AlarmActionInfo& action, int index, TimeValue now)
+{
+    const std::optional<SmsOutcome> outcome = Connected<SmsSender>().HandleAlarmAction(action, index);
+    if (!outcome)
+        return false;
+    const std::shared_ptr<CProject> project = FindProject(action.projectGuid);
+    Connected<ActionLog>().SaveAlarmActionLog({.kind = ActionLogKind::Sms,
+                                               .status = outcome->result,
+                                               .time = now,
+                                               .source = project ? GetFileBaseName(project->files.path) : QString(),
+                                               .message = outcome->resultText});
+    const bool failed = outcome->result != ActionLogStatus::Sent;
+    if (failed && !m_smsFailureReported)
+        AddDeviceMessage(MessageKind::SmsError, {}, NoMessageDevice, now);
+    m_smsFailureReported = failed;
+    return true;
+}
+
+/// Lines that arrive during a run wait for the next one.
+bool AlarmActionQueue::AdvanceScript(Entry& entry)
+{
+    int& runNumber = entry.action.workValue;
+    if (entry.action.sendState == Started && TheScriptQueue().IsQueued(runNumber))
+        return false;
+    std::unique_lock lock(m_mutex);
+    const QString lines = std::exchange(entry.scriptLines, {});
+    lock.unlock();
+    if (lines.isEmpty())
+        return true;
+    entry.action.sendState = Started;
+    runNumber = StartScript(entry.action, lines);
+    return false;
+}
+
+void AlarmActionQueue::Remove(Position position)
+{
+    std::scoped_lock lock(m_mutex);
+    if (!position->scriptLines.isEmpty())
+        return;
+    m_positions.erase(position->key);
+    m_entries.erase(position);
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "engine/project/model/settings/alarm_action.h"
+
+#include <list>
+#include <map>
+#include <mutex>
+#include <thread>
+#include <tuple>
+
+/// The alarm actions that take time, and the thread that works them off. Any thread. The lock is never held while an
+/// action runs, so a slow modem delays no scan.
+class AlarmActionQueue {
+public:
+    /// Tells apart entries of one action that do not replace each other.
+    struct Subject {
+        int channelNumber = 0;
+        int level = 0;
+        int alarmId = 0;
+    };
+
+    /// Starts the alarm action thread, which runs a cycle every 100 ms.
+    void Start();
+    /// Waits for the cycle under way.
+    void Stop();
+    /// One cycle. Only one thread runs cycles.
+    void RunCycle();
+
+    /// Does nothing when this action of this project is queued for the same event kind and subject already; but the
+    /// lines of a script, in `reservedText`, are then added to those that wait for its next run.
+    void Add(AlarmActionInfo action, const Subject& subject);
+    std::size_t Count() const;
+
+private:
+    using Key = std::tuple<QUuid, AlarmActionType, int, AlarmChange, int, int, int>;
+
+    struct Entry {
+        Key key;
+        AlarmActionInfo action; ///< the cycle's own, once it is queued
+        QString scriptLines;    ///< under the lock
+    };
+    using Position = std::list<Entry>::iterator;
+
+    /// These tell whether the entry is finished.
+    bool Advance(Entry& entry, int index, TimeValue now);
+    bool AdvanceSms(AlarmActionInfo& action, int index, TimeValue now);
+    bool AdvanceScript(Entry& entry);
+    void Remove(Position position);
+
+    mutable std::mutex m_mutex;
+    std::list<Entry> m_entries;
+    std::map<Key, Position> m_positions;
+    bool m_smsFailureReported = false;
+    std::jthread m_thread;
+};
+
+AlarmActionQueue& TheAlarmActionQueue();

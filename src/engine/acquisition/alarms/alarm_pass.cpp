@@ -1,0 +1,431 @@
+#include "engine/acquisition/alarms/alarm_pass.h"
+
+#include "common/numbers/number_scanner.h"
+#include "engine/acquisition/alarms/alarm_actions.h"
+#include "engine/acquisition/alarms/alarm_backup.h"
+#include "engine/acquisition/alarms/alarm_conditions.h"
+#include "engine/acquisition/alarms/online_alarms.h"
+#include "engine/hooks/plugin_hooks.h"
+#include "engine/hooks/web_notifications.h"
+#include "engine/project/alarms/alarm_files.h"
+#include "engine/project/alarms/alarm_periods.h"
+#include "engine/project/alarms/current_alarms.h"
+#include "engine/project/alarms/sql_alarms.h"
+#include "engine/project/model/channels/alarm_values.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/scan_history.h"
+
+#include <algorithm>
+
+namespace {
+
+/// Scan times jitter; a delay that is this close to its end has passed.
+constexpr double DelayTolerance = 0.01;
+constexpr int DeviceAlarmCodeBits = 4;
+constexpr unsigned DeviceAlarmCodeMask = 0xF;
+
+/// One level of one channel.
+struct Level {
+    Channel& channel;
+    int index;
+    AlarmLevelSettings& settings;
+    AlarmLevelState& state;
+
+    bool Has(AlarmLevelFlag flag) const { return settings.flags.Has(flag); }
+    bool HasValue() const { return index < StandardLevelCount && channel.run.current.IsValid(); }
+};
+
+void TrackPeak(const Level& level)
+{
+    if (!level.HasValue())
+        return;
+    const float value = level.channel.run.current.value;
+    float& peak = level.state.extremeValue;
+    if (peak == ValueNotSet || (IsHighAlarmType(level.settings.type) && value > peak) ||
+        (IsLowAlarmType(level.settings.type) && value < peak))
+        peak = value;
+}
+
+Flags<AlarmSummary> SummaryOf(const AlarmLevelState& state)
+{
+    switch (state.ackState) {
+    case AckState::Unacknowledged:
+        return state.active ? AlarmSummary::ActiveUnacknowledged : AlarmSummary::GoneUnacknowledged;
+    case AckState::Acknowledged:
+        return state.active ? AlarmSummary::ActiveAcknowledged : AlarmSummary::GoneAcknowledged;
+    case AckState::None:
+        break;
+    }
+    return {};
+}
+
+/// One pass over one project. `Evaluate` changes the states under the locks; all that leaves the project waits for
+/// `Publish`, which runs without `ChannelAlarmLock`.
+class AlarmPass {
+public:
+    AlarmPass(CProject& project, TimeValue scanTime) : m_project(project), m_scanTime(scanTime) {}
+
+    void Evaluate(std::span<std::uint8_t> values);
+    void Publish();
+
+private:
+    void CheckChannel(Channel& channel, std::span<std::uint8_t> values);
+    bool CheckLevel(const Level& level);
+    bool UpdateDelay(const Level& level);
+    bool TestCondition(const Level& level);
+    bool TestDeviceAlarm(Channel& channel) const;
+    void Advance(const Level& level, bool forced);
+    void Raise(const Level& level);
+    void Retrigger(const Level& level);
+    void KeepActive(const Level& level, bool justRaised);
+    void Clear(const Level& level);
+    void Enter(const Level& level);
+    void Report(const Level& level, AlarmChange change);
+    bool ActsWhileActive(const Level& level) const;
+    void UpdateCurrentAlarms();
+
+    CProject& m_project;
+    const TimeValue m_scanTime;
+    const bool m_listsAlarms = RunAllows(m_project, TestAction::AlarmMessages);
+    const bool m_hasHook = Connected<PluginHooks>().HasChannelAlarmHook();
+
+    AlarmLines m_lines;
+    std::vector<AlarmEvent> m_events;
+    std::vector<std::pair<const Channel*, int>> m_hookCalls;
+    Flags<AlarmSummary> m_summary;
+    std::uint16_t m_levelsInAlarm = 0;
+    TimeValue m_earliestRaise = 0;
+    bool m_cameOrWent = false;
+    bool m_entered = false;
+    bool m_backupDue = false;
+};
+
+void AlarmPass::Evaluate(std::span<std::uint8_t> values)
+{
+    std::scoped_lock historyLock(m_project.history.lock);
+    std::scoped_lock lock(ChannelAlarmLock());
+    ProjectAlarms& alarms = m_project.alarms;
+    alarms.presentBefore = alarms.presentNow;
+    alarms.alarmChannelCount = 0;
+    alarms.handledThisPass = false;
+
+    for (Channel& channel : m_project.channels)
+        CheckChannel(channel, values);
+
+    UpdateCurrentAlarms();
+    if (m_entered)
+        TrimCurrentAlarms(m_project);
+    alarms.levelsInAlarm = m_levelsInAlarm;
+    alarms.summary.Store(m_summary);
+    alarms.presentNow = m_summary.HasAny({AlarmSummary::ActiveUnacknowledged, AlarmSummary::ActiveAcknowledged});
+    AddAlarmRange(m_project, m_earliestRaise, alarms.handledThisPass ? m_scanTime : 0);
+}
+
+void AlarmPass::CheckChannel(Channel& channel, std::span<std::uint8_t> values)
+{
+    // Most levels are off. Their state lies in memory of its own, which is left untouched where no alarm can be.
+    const unsigned mayBeActive = m_project.alarms.levelsInAlarm;
+    int shownLevel = -1;
+    int highestPriority = 0;
+    bool countsForSaving = false;
+    for (int index = 0; index < AlarmLevelCount; ++index) {
+        AlarmLevelSettings& settings = channel.settings.levels[index];
+        AlarmLevelState& state = channel.run.levels[index];
+        if (!settings.enabled && !((mayBeActive >> index & 1) && state.active))
+            continue;
+
+        const Level level{channel, index, settings, state};
+        if (CheckLevel(level) && settings.priority > highestPriority) {
+            highestPriority = settings.priority;
+            shownLevel = index;
+        }
+        if (state.ackState != AckState::None && !level.Has(ALARM_FLAG_HAS_MESSAGE))
+            state.ackState = AckState::None;
+        m_summary.Set(SummaryOf(state));
+        if (state.active) {
+            m_levelsInAlarm |= 1 << index;
+            countsForSaving |= level.Has(ALARM_FLAG_DR);
+        }
+        if (m_hasHook)
+            m_hookCalls.emplace_back(&channel, index);
+    }
+
+    if (countsForSaving)
+        ++m_project.alarms.alarmChannelCount;
+    const std::size_t offset = static_cast<std::size_t>(channel.number - 1) * ValueSlotSize;
+    if (shownLevel >= 0 && offset < values.size()) {
+        ScanChannelInfo slot{values[offset]};
+        slot.SetAlarmLevel(shownLevel);
+        values[offset] = slot.status;
+    }
+}
+
+/// Tells whether the level is pending or raised by this scan.
+bool AlarmPass::CheckLevel(const Level& level)
+{
+    if (level.settings.enabled && level.Has(ALARM_FLAG_SIMULATE)) {
+        Advance(level, true);
+        return true;
+    }
+    bool holds = false;
+    if (level.settings.enabled) {
+        if (!UpdateDelay(level))
+            return false;
+        const bool met = TestCondition(level);
+        holds = !TestEventDelay(m_project, level.channel, level.index, m_scanTime) && met;
+    }
+    if (holds)
+        Advance(level, false);
+    else
+        Clear(level);
+    return holds;
+}
+
+/// False when the delay's source has no value; the level then stays as it is.
+bool AlarmPass::UpdateDelay(const Level& level)
+{
+    AlarmLevelState& state = level.state;
+    state.previousDelay = state.delay;
+    const AlarmValue delay = level.Has(ALARM_FLAG_ACK_DELAY_RUNNING)
+                                 ? AlarmValue{static_cast<float>(LeadingDouble(level.settings.ackDelayText)), true}
+                                 : GetAlarmLevelValue(m_project, level.channel, level.index);
+    if (!delay.valid)
+        return false;
+    state.delay = delay.value;
+    if (state.delay != state.previousDelay)
+        NoteDeviceLimitChange(m_project, level.settings);
+    return true;
+}
+
+bool AlarmPass::TestCondition(const Level& level)
+{
+    if (level.index == DeviceAlarmLevel)
+        return TestDeviceAlarm(level.channel);
+    std::optional<AlarmType>& latched = level.state.latchedType;
+    if (latched && *latched != level.settings.type)
+        return false;
+    if (!TestAlarmCondition(m_project, m_scanTime, level.channel, level.index))
+        return false;
+    latched = level.settings.type;
+    return true;
+}
+
+bool AlarmPass::TestDeviceAlarm(Channel& channel) const
+{
+    const std::vector<std::uint16_t>& words = m_project.alarms.deviceAlarmWords;
+    unsigned word = channel.number <= std::ssize(words) ? words[channel.number - 1] : 0;
+    if (word == 0)
+        return false;
+    while ((word & DeviceAlarmCodeMask) == 0)
+        word >>= DeviceAlarmCodeBits;
+    channel.run.pendingDeviceAlarm = static_cast<DeviceAlarmCode>(word & DeviceAlarmCodeMask);
+    return true;
+}
+
+/// For a level whose condition holds.
+void AlarmPass::Advance(const Level& level, bool forced)
+{
+    AlarmLevelState& state = level.state;
+    if (state.phase == AlarmPhase::Raised) {
+        // A simulation that meets a standing alarm has nothing to raise, and would keep it on for ever.
+        if (forced)
+            level.settings.flags.Clear(ALARM_FLAG_SIMULATE);
+        const bool retriggers = level.Has(ALARM_FLAG_RETRIGGER_PENDING) && state.delay != 0 &&
+                                m_scanTime - state.conditionStart >= state.delay;
+        if (retriggers)
+            Retrigger(level);
+        KeepActive(level, retriggers);
+        return;
+    }
+
+    const bool delayed = !forced && state.delay != 0;
+    if (state.phase == AlarmPhase::Idle) {
+        state.conditionStart = m_scanTime;
+        state.extremeValue = ValueNotSet;
+        state.phase = AlarmPhase::Pending;
+        if (delayed)
+            return;
+    }
+    if (!level.Has(ALARM_FLAG_START_AFTER_DELAY))
+        TrackPeak(level);
+    if (delayed && state.delay - DelayTolerance > m_scanTime - state.conditionStart)
+        return;
+    TrackPeak(level);
+    Raise(level);
+    KeepActive(level, true);
+}
+
+void AlarmPass::Raise(const Level& level)
+{
+    AlarmLevelState& state = level.state;
+    state.raiseTime = level.Has(ALARM_FLAG_START_AFTER_DELAY) ? m_scanTime : state.conditionStart;
+    state.lastActiveTime = state.raiseTime;
+    state.active = true;
+    state.phase = AlarmPhase::Raised;
+    ++state.raiseCount;
+    if (level.index == DeviceAlarmLevel)
+        level.channel.run.deviceAlarm = level.channel.run.pendingDeviceAlarm;
+    m_earliestRaise = m_earliestRaise == 0 ? state.raiseTime : std::min(m_earliestRaise, state.raiseTime);
+    level.settings.flags.Clear({ALARM_FLAG_ACK_DELAY_RUNNING, ALARM_FLAG_SIMULATE});
+
+    if (level.Has(ALARM_FLAG_HAS_MESSAGE))
+        Enter(level);
+    else
+        level.settings.flags.Set(ALARM_FLAG_ENTRY_PENDING);
+    Report(level, AlarmChange::Raised);
+
+    if (level.Has(ALARM_FLAG_AF) && m_project.settings.autoFile.triggers.Has(AutoFileTrigger::Alarm) &&
+        m_project.run.scanCount > 1)
+        m_project.run.jobs.Set(ProjectJob::ChangeAutoFile);
+}
+
+void AlarmPass::Retrigger(const Level& level)
+{
+    level.settings.flags.Clear(ALARM_FLAG_RETRIGGER_PENDING);
+    for (int slot = 0; slot < ActionsPerLevel; ++slot) {
+        const AlarmActionInfo& action = m_project.settings.alarms.Action(level.settings.actions[slot]);
+        if (action.Behaviour() != OutputBehaviour::FollowAlarm)
+            level.state.outputs[slot].phase = AlarmOutputState::Phase::Idle;
+    }
+    Raise(level);
+}
+
+void AlarmPass::KeepActive(const Level& level, bool justRaised)
+{
+    AlarmLevelState& state = level.state;
+    const bool hasMessage = level.Has(ALARM_FLAG_HAS_MESSAGE);
+    if (hasMessage && level.Has(ALARM_FLAG_ENTRY_PENDING))
+        Enter(level);
+    m_project.alarms.handledThisPass = true;
+    if (!justRaised && ActsWhileActive(level))
+        m_events.push_back(DescribeAlarmEvent(m_project, level.channel, level.index, AlarmChange::StillActive));
+    if (m_listsAlarms && hasMessage && state.ackState == AckState::None)
+        state.ackState = AckState::Unacknowledged;
+    state.lastActiveTime = m_scanTime;
+    TrackPeak(level);
+    if (hasMessage) {
+        AddSqlAlarmRecord(m_project, level.channel, level.index,
+                          {state.raiseTime, state.lastActiveTime, state.limit, state.extremeValue});
+    }
+}
+
+void AlarmPass::Clear(const Level& level)
+{
+    AlarmLevelState& state = level.state;
+    if (state.active) {
+        level.settings.flags.Clear({ALARM_FLAG_ACK_DELAY_RUNNING, ALARM_FLAG_RETRIGGER_PENDING});
+        Report(level, AlarmChange::Cleared);
+        state.active = false;
+        if (level.index == DeviceAlarmLevel)
+            level.channel.run.pendingDeviceAlarm = DeviceAlarmCode::None;
+        m_backupDue = true;
+    }
+    state.phase = AlarmPhase::Idle;
+    state.latchedType.reset();
+}
+
+void AlarmPass::Enter(const Level& level)
+{
+    if (!m_listsAlarms)
+        return;
+    AddCurrentAlarm(m_project, level.channel, level.index);
+    m_entered = true;
+    m_backupDue = true;
+}
+
+void AlarmPass::Report(const Level& level, AlarmChange change)
+{
+    if (level.Has(ALARM_FLAG_LOG)) {
+        const AlarmLineKind kind = change == AlarmChange::Raised ? AlarmLineKind::Raised : AlarmLineKind::Cleared;
+        FormatChannelValueLine(m_lines, m_project, level.channel, level.index, {.kind = kind});
+    }
+    m_events.push_back(DescribeAlarmEvent(m_project, level.channel, level.index, change));
+    m_cameOrWent = true;
+}
+
+/// Only the stop and the thermal image care for an alarm that merely stays.
+bool AlarmPass::ActsWhileActive(const Level& level) const
+{
+    return level.Has(ALARM_FLAG_STOP_DAQ) ||
+           std::any_of(level.settings.actions.begin(), level.settings.actions.end(), [&](int index) {
+               return index != 0 && m_project.settings.alarms.Action(index).type == ALARM_ACTION_IRIMAGE;
+           });
+}
+
+/// The latest occurrence of a level follows the level; its earlier ones are over.
+void AlarmPass::UpdateCurrentAlarms()
+{
+    AlarmChannelFinder channels(m_project);
+    for (ChannelAlarmInfo& alarm : m_project.alarms.current) {
+        const Channel* channel = channels.Find(alarm);
+        if (!channel || channel->run.levels[alarm.level].alarmId != alarm.alarmId) {
+            alarm.active = false;
+            continue;
+        }
+        const AlarmLevelState& state = channel->run.levels[alarm.level];
+        m_backupDue |= alarm.state != state.ackState;
+        alarm.state = state.ackState;
+        alarm.active = state.active;
+        if (state.active) {
+            alarm.wentTime = state.lastActiveTime;
+            alarm.extremeValue = state.extremeValue;
+        }
+    }
+}
+
+void AlarmPass::Publish()
+{
+    SaveAlarms(m_project, m_lines);
+    for (const AlarmEvent& event : m_events)
+        QueueAlarmActions(m_project, event);
+    SendCollectedEmails(m_project);
+    for (const auto& [channel, level] : m_hookCalls)
+        Connected<PluginHooks>().ChannelAlarm(m_project, *channel, level);
+
+    if (m_backupDue)
+        MarkAlarmBackupDue();
+    SaveAlarmBackupWhenDue();
+    if (m_project.run.jobs.Take(ProjectJob::AlarmListChanged) || m_entered)
+        RequestAlarmListRebuild();
+    if (m_cameOrWent)
+        Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::AlarmsAndOutputs);
+}
+
+} // namespace
+
+void CheckChannelAlarms(CProject& project, TimeValue scanTime, std::span<std::uint8_t> values)
+{
+    if (project.run.triggerState == TriggerState::WaitingForStart || project.run.jobs.Has(ProjectJob::DiscardScan))
+        return;
+    AlarmPass pass(project, scanTime);
+    pass.Evaluate(values);
+    pass.Publish();
+}
+
+void ShiftAlarmDelays(CProject& project, double jump)
+{
+    std::scoped_lock lock(ChannelAlarmLock());
+    for (Channel& channel : project.channels) {
+        for (AlarmLevelState& state : channel.run.levels) {
+            if (state.phase != AlarmPhase::Idle)
+                state.conditionStart += jump;
+            if (state.eventDelayStart != 0)
+                state.eventDelayStart += jump;
+        }
+    }
+}
+
+void LogActiveAlarmsAsEnded(CProject& project)
+{
+    AlarmLines lines;
+    std::unique_lock lock(ChannelAlarmLock());
+    for (const Channel& channel : project.channels) {
+        for (int level = 0; level < AlarmLevelCount; ++level) {
+            if (channel.run.levels[level].active && channel.settings.levels[level].flags.Has(ALARM_FLAG_LOG))
+                FormatChannelValueLine(lines, project, channel, level, {.kind = AlarmLineKind::Cleared});
+        }
+    }
+    lock.unlock();
+    SaveAlarms(project, lines, 0, AlarmFileOwner::None);
+}

@@ -1,0 +1,115 @@
+#include "engine/acquisition/engine/project_control.h"
+
+#include "engine/acquisition/engine/scan_rules.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/acquisition/manager/da_manager.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/commands/device_command_block.h"
+#include "engine/devices/table/device_interface_data.h"
+#include "engine/project/model/channels/formula_references.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/scan_history.h"
+#include "engine/project/recording/writing/save_data.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr double PauseWaitSeconds = 10;
+
+void AnnouncePauseChange(CProject& project)
+{
+    project.run.jobs.Set(ProjectJob::RefreshTitles);
+    TheDAManager().UpdateRunningProjects();
+}
+
+void StopRecorder(CProject& project, ScanDeviceEntry& entry)
+{
+    if (entry.thermalRecorder == 0)
+        return;
+    DeviceCommandBlock block(DEV_CMD_IR_STOP_RECORDING, entry.deviceIndex);
+    block.recorder = entry.thermalRecorder;
+    ProcessDeviceCommand(&project, block);
+    entry.thermalRecorder = 0;
+}
+
+} // namespace
+
+bool PauseProject(CProject& project)
+{
+    AtomicFlags<RunState>& state = project.run.state;
+    if (state.Has(RunState::Paused))
+        return false;
+    TheEngine().WaitForMeasurement([&project] { return !IsScanUnderWay(project); }, PauseWaitSeconds);
+    {
+        const ProjectLock lock(project);
+        // A scan that never ended is given up: its time would be long past at the end of the pause.
+        if (state.Take(RunState::ScanInProgress))
+            state.Set(RunState::ScanArmed);
+        state.Clear(RunState::Polling);
+        state.Set(RunState::Paused);
+        const std::scoped_lock historyLock(project.history.lock);
+        SaveData(project, {.flush = true});
+    }
+    AnnouncePauseChange(project);
+    return true;
+}
+
+bool ContinueProject(CProject& project)
+{
+    if (!project.run.state.Has(RunState::Paused))
+        return false;
+    project.run.requests.Set(ScanRequest::MarkPauseEnd);
+    project.run.state.Set({RunState::Polling, RunState::ScanArmed});
+    project.run.state.Clear(RunState::Paused);
+    AnnouncePauseChange(project);
+    return true;
+}
+
+void StartIRRecording(CProject& project)
+{
+    for (ScanDeviceEntry& entry : project.scanDevices) {
+        StopRecorder(project, entry);
+        if (entry.deviceIndex < 0 || entry.thermalImageFile.isEmpty())
+            continue;
+        DeviceCommandBlock block(DEV_CMD_IR_START_RECORDING, entry.deviceIndex);
+        block.fileName = entry.thermalImageFile;
+        block.value = project.settings.interval.seconds;
+        ProcessDeviceCommand(&project, block);
+        entry.thermalRecorder = block.recorder;
+    }
+}
+
+void StopIRRecording(CProject& project)
+{
+    for (ScanDeviceEntry& entry : project.scanDevices)
+        StopRecorder(project, entry);
+}
+
+void MarkMathDevices()
+{
+    std::array<bool, MaxDevices> marked{};
+    const auto projects = TheEngine().RunningProjects();
+    for (const auto& project : *projects) {
+        const auto markSource = [&](int number) {
+            if (const Channel* source = project->channels.Find(number); source && source->run.deviceIndex >= 0)
+                marked.at(source->run.deviceIndex) = true;
+            return number;
+        };
+        for (const Channel& channel : project->channels) {
+            if (channel.settings.options.Has(ChannelOption::MathOn))
+                RewriteChannelReferences(channel.settings.formula, markSource);
+        }
+    }
+    for (int index = 0; index < DeviceCount(); ++index)
+        GetDevice(index).mathSource = marked[index];
+}
+
+void UpdateExternalControl()
+{
+    const auto projects = TheEngine().RunningProjects();
+    TheEngine().externalControl = std::ranges::any_of(*projects, [](const auto& project) {
+        return project->settings.external.startEnabled || project->settings.external.stopEnabled;
+    });
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+// Taking projects into the measurement engine and out of it. GUI thread. Users start a project through `DAManager`,
+// which prepares it and then calls these.
+
+#include "engine/project/runtime/start_options.h"
+
+#include <span>
+
+class CProject;
+
+/// Checks and opens the project's devices, appends it to the running projects and, unless it waits for its batch or
+/// its start input, begins its recording. With `unattended` nobody is asked.
+StartResult AddProject(CProject& project, bool unattended, StartOptions options = {});
+
+/// Tests the given devices, or else the project's scan devices. Those that do not answer are suspended, if the user or
+/// the settings allow it. `StartResult::Started` when all can be used.
+StartResult TestProjectDevices(CProject& project, bool unattended, StartOptions options,
+                               std::span<const int> deviceIndexes = {});
+
+/// For a project among the running ones. With `waitForStart` it takes no scan yet.
+void BeginRecording(CProject& project, bool waitForStart = false);
+
+struct StopOptions {
+    bool restart = false; ///< a new recording begins at once
+    bool resetMath = false;
+};
+
+/// Ends the recording and saves the last data. The project stays among the running ones.
+void StopProject(CProject& project, const StopOptions& options = {});
+/// Stops the project, runs the actions of its end and closes its devices. Nothing for one that is not running. With
+/// `keepResumeFile` the next start of the program still resumes it.
+void RemoveProject(CProject& project, bool keepResumeFile = false);
+/// Removes, from the last to the first, every project that the user may stop.
+void StopAllProjects(bool keepResumeFile, bool audit);
+
+/// Both tell whether they changed anything.
+bool PauseProject(CProject& project);
+bool ContinueProject(CProject& project);
+
+/// The recordings of the thermal cameras among the project's scan devices.
+void StartIRRecording(CProject& project);
+void StopIRRecording(CProject& project);
+
+/// Marks the devices from which computed channels of running projects read.
+void MarkMathDevices();
+/// Notes whether any running project is started or stopped by a digital input.
+void UpdateExternalControl();

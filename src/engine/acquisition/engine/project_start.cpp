@@ -1,0 +1,325 @@
+// Adding a project to the running ones, and beginning its recording.
+
+#include "engine/acquisition/engine/project_control.h"
+
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/log/step_trace.h"
+#include "common/time/clock.h"
+#include "engine/acquisition/alarms/alarm_backup.h"
+#include "engine/acquisition/engine/engine_views.h"
+#include "engine/acquisition/engine/scan_rules.h"
+#include "engine/acquisition/engine/texts.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/acquisition/manager/da_manager.h"
+#include "engine/devices/config/device_config_file.h"
+#include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_interface_data.h"
+#include "engine/hooks/automatic_actions.h"
+#include "engine/hooks/data_logging.h"
+#include "engine/hooks/script_host.h"
+#include "engine/hooks/sms_sender.h"
+#include "engine/project/alarms/current_alarms.h"
+#include "engine/project/daf/daf_file.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
+#include "engine/project/dataops/gaps/restart_gap.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/online_recovery.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/math/math_preparation.h"
+#include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/project_alarms.h"
+#include "engine/project/model/state/remote_state.h"
+#include "engine/project/model/state/save_target.h"
+#include "engine/project/recording/reading/consumption.h"
+#include "engine/project/runtime/device_preparation.h"
+#include "engine/project/runtime/device_updates.h"
+#include "engine/project/runtime/outputs.h"
+#include "engine/project/runtime/scheduled_jobs.h"
+#include "engine/project/runtime/start_checks.h"
+#include "engine/project/runtime/triggers.h"
+#include "engine/project/scan/daf_buffers.h"
+#include "engine/project/scan/history_buffers.h"
+#include "engine/project/scan/scan_devices.h"
+#include "engine/project/scan/time_base.h"
+#include "engine/settings/program/settings.h"
+
+#include <QScopeGuard>
+
+namespace {
+
+constexpr int ConnectWaitSeconds = 20;
+constexpr int MillisecondsPerSecond = 1000;
+
+/// Always false.
+bool Refuse(const QString& reason, bool quiet)
+{
+    SetLastDeviceError(reason);
+    if (!quiet)
+        ServiceMessageText(reason);
+    return false;
+}
+
+void WaitForSelfConnectingDevices()
+{
+    const auto isAwaited = [](const DeviceInterfaceData& device) {
+        return device.type == DeviceType::OPUS300 && device.connectPending;
+    };
+    for (int second = 0; second < ConnectWaitSeconds && std::ranges::any_of(ConfiguredDevices(), isAwaited); ++second)
+        SleepMilliseconds(MillisecondsPerSecond);
+}
+
+bool HasAction(const CProject& project, AlarmActionType type)
+{
+    return std::ranges::count(project.settings.alarms.actions, type, &AlarmActionInfo::type) > 0;
+}
+
+bool CheckAlarmActions(CProject& project, bool quiet)
+{
+    if (HasAction(project, ALARM_ACTION_SMS) && Settings()->sms.active && !Connected<SmsSender>().Init(!quiet))
+        return Refuse(LoadResourceText(text::CannotOpenSmsDevice), quiet);
+    if (HasAction(project, ALARM_ACTION_EMAIL) && !Connected<AutomaticActions>().IsEmailReady())
+        return false;
+    project.alarms.hasOutputActions = HasAction(project, ALARM_ACTION_OUTPUT);
+    const int missing = FindMissingAlarmOutput(project);
+    return missing < 0 ||
+           Refuse(LoadResourceText(text::OutputNotFound) + project.settings.alarms.Action(missing).text, quiet);
+}
+
+bool LoadDynamicAlarmFile(CProject& project, bool quiet)
+{
+    AlarmSettings& alarms = project.settings.alarms;
+    const std::vector<DAFInfo>& files = project.settings.dynamicAlarmFiles;
+    const int index = alarms.dynamicAlarmFileIndex;
+    if (index < 0 || index >= std::ssize(files))
+        alarms.useDynamicAlarmFile = false;
+    if (!alarms.useDynamicAlarmFile || LoadDAF(project, index))
+        return true;
+    // The failed load has switched it off; the next start must not go ahead without these alarms.
+    alarms.useDynamicAlarmFile = true;
+    const QString& name = files[index].name;
+    return Refuse(Format("%s%s\n%s", text::CannotFindDynamicAlarmFile, name, MakeDAFFileName(project, name)), quiet);
+}
+
+bool ResolveInput(bool enabled, const QString& name, ExternalInputState& input, bool quiet)
+{
+    input = {.index = enabled ? FindDigitalInput(name) : -1};
+    return !enabled || input.index >= 0 || Refuse(Format(text::ExternalInputNotFound.wording, name), quiet);
+}
+
+bool ResolveInputsAndOutputs(CProject& project, bool quiet)
+{
+    const ExternalStartStop& external = project.settings.external;
+    if (external.startEnabled || external.stopEnabled)
+        UpdateDigitalInputList();
+    // Before the actions take their indexes from it.
+    UpdateDigitalOutputList();
+    UpdateOutputUseFlag(project);
+    return CheckAlarmActions(project, quiet) && LoadDynamicAlarmFile(project, quiet) &&
+           CheckAnalogOutputs(project, quiet) &&
+           ResolveInput(external.startEnabled, external.startInput, project.run.startInput, quiet) &&
+           ResolveInput(external.stopEnabled, external.stopInput, project.run.stopInput, quiet);
+}
+
+bool OpenDevices(CProject& project, StartOptions options)
+{
+    if (!project.run.requests.Take(ScanRequest::SkipChannelCheck) &&
+        !CheckDeviceChannels(project, AllDevices, false, options))
+        return false;
+    if (!PrepareDevices(project)) {
+        EndDeviceMeasurement(project);
+        return false;
+    }
+    DeviceChannelCheck(project);
+    SaveCfgFile();
+    return true;
+}
+
+bool IsTimedByDevice(const CProject& project)
+{
+    const auto& entries = project.scanDevices;
+    return entries.size() == 1 && IsPolled(entries[0]) && GetDevice(entries[0].deviceIndex).synchronisedRecords;
+}
+
+void ResetRunState(CProject& project)
+{
+    ProjectRunState& run = project.run;
+    run.state.Store({});
+    run.condition.Clear(ProjectState::MeasurementEnded);
+    run.jobs.Clear({ProjectJob::DiscardScan, ProjectJob::ChangeAutoFile});
+    run.triggerState = TriggerState::None;
+    run.triggeredStart = false;
+    run.scanCount = run.fileScanCount = 0;
+    run.scheduledStart = 0;
+    run.schedule.catchUpCount = 0;
+    run.schedule.cycleTime = 0;
+    run.schedule.deviceTimed = IsTimedByDevice(project);
+    run.schedule.nextScanTime = GetLocalTimeSeconds();
+    project.alarms.alarmChannelCount = 0;
+    project.saving.inAlternativeFolder = !project.settings.home.path.Get().isEmpty();
+    {
+        const std::scoped_lock lock(ChannelAlarmLock());
+        project.alarms.ranges.clear();
+    }
+    const std::scoped_lock lock(project.remote.lock);
+    for (ProjectConnectInfo& connection : project.remote.connections) {
+        connection.dataPending = false;
+        connection.nextScan = 0;
+        connection.lastSentTime = 0;
+    }
+}
+
+void PrepareRun(CProject& project)
+{
+    WriteTrace("ZEL_AP2");
+    MakeDeviceUpdateInfo(project);
+    UpdateDevices(project);
+    SaveConfiguration(project, true);
+    InitScanHistory(project);
+    ResetRunState(project);
+    for (const ScanDeviceEntry& entry : project.scanDevices) {
+        if (PollState unused = PollState::Unused;
+            entry.deviceIndex >= 0 && GetDevice(entry.deviceIndex).suspendAtStart == SuspendMode::Running)
+            GetDevice(entry.deviceIndex).engineRunMark.compare_exchange_strong(unused, PollState::Ready);
+    }
+
+    PresetRestartGap(project);
+    InitCloudUpload(project);
+    InitSqlLogging(project);
+    if (Settings()->alarms.backupConditions)
+        LoadAlarmBackup(project);
+    RestoreProjectAlarms(project);
+    if (project.settings.autoFile.IsOn())
+        CheckAutoFiles(project);
+}
+
+/// Such a start goes on with the schedules and triggers of the measurement before it.
+bool ContinuesEarlierRun(const CProject& project)
+{
+    const DAManager& manager = TheDAManager();
+    return manager.IsResuming() || manager.IsRestartingItself() ||
+           project.run.condition.Has(ProjectState::FillingRestartGap);
+}
+
+void BeginFirstRecording(CProject& project, StartOptions options)
+{
+    // Locked, so that no scan is saved before the start trigger is armed.
+    const ProjectLock lock(project);
+    if (project.batch.linked) {
+        project.run.state.Set(RunState::ScanArmed);
+        if (IsBatchUnitReady(project)) {
+            BeginRecording(project);
+            CheckTriggers(project, TriggerKind::Start);
+        }
+        return;
+    }
+    if (IsTestOrReferenceRun(project)) {
+        // Whoever starts a test begins its recording.
+        BeginRecording(project, project.run.kind.Has(RunKind::Test));
+        return;
+    }
+    BeginRecording(project, project.settings.external.startEnabled || options.Has(StartOption::WaitForStart));
+    // Without a start input it was paused, and only "Continue" can set it going.
+    if (options.Has(StartOption::WaitForStart) && !project.settings.external.startEnabled)
+        project.run.state.Set(RunState::Paused);
+    if (!ContinuesEarlierRun(project) && CheckTriggers(project, TriggerKind::Start) == TriggerState::None)
+        CheckTriggers(project, TriggerKind::Stop);
+}
+
+void JoinRunningProjects(CProject& project)
+{
+    const MeasurementPause pause;
+    TheEngine().AppendRunningProject(project);
+    MarkMathDevices();
+    project.run.state.Set(RunState::Measuring);
+}
+
+} // namespace
+
+StartResult AddProject(CProject& project, bool unattended, StartOptions options)
+{
+    if (project.IsMeasuring())
+        return StartResult::AlreadyRunning;
+    const ProjectUse use(project);
+    ++TheEngine().addingCount;
+    const auto added = qScopeGuard([] { --TheEngine().addingCount; });
+    WaitForSelfConnectingDevices();
+    TraceStep("AddProject: " + project.files.path.Get());
+
+    project.run.requests.Store(project.run.requests.Load() & ScanRequest::SkipChannelCheck);
+    if (!project.HasRecordedData())
+        project.settings.format.blockCrc = true;
+    if (!ResolveInputsAndOutputs(project, unattended || options.Has(StartOption::Silent)))
+        return StartResult::Failed;
+    const TriggerDevice& trigger = project.settings.triggerDevice;
+    project.run.schedule.triggerDeviceIndex = trigger.IsSet() ? FindDevice(trigger.type, trigger.specifier) : NoDevice;
+    InitScanDevices(project);
+    if (!CheckDeviceSettings(project))
+        return StartResult::Failed;
+    if (const StartResult tested = TestProjectDevices(project, unattended, options); tested != StartResult::Started)
+        return tested;
+
+    ResetMathStates(project);
+    ResetAlarmStates(project);
+    if (!OpenDevices(project, options))
+        return StartResult::Refused;
+    if (RunAllows(project, TestAction::Scripts) &&
+        Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::StartMeasurement))
+        SleepMilliseconds(MillisecondsPerSecond);
+    PrepareRun(project);
+
+    JoinRunningProjects(project);
+    BeginFirstRecording(project, options);
+    UpdateExternalControl();
+    project.run.jobs.Set({ProjectJob::MeasurementStarted, ProjectJob::RestartOnline, ProjectJob::RefreshTitles});
+    TheDAManager().UpdateRunningProjects();
+    Connected<RemoteServer>().ZServSendMessage(ZCLIENT_MSG_FILE_RESULT, {.projectGuid = project.settings.guid});
+    return StartResult::Started;
+}
+
+void BeginRecording(CProject& project, bool waitForStart)
+{
+    const ProjectLock lock(project);
+    ProjectRunState& run = project.run;
+    StartIRRecording(project);
+    if (project.settings.sqlConnection >= 0) {
+        Connected<SqlLogging>().StopLogging(project);
+        run.serviceJobs.Set(ServiceJob::StartSqlLogging);
+    }
+
+    // A scan that is still under way belongs to the time before the start.
+    run.state.Clear({RunState::ScanArmed, RunState::ScanInProgress, RunState::ExternalStartPassed, RunState::Paused});
+    SetMStartTime(project);
+    if (run.scheduledStart == 0)
+        run.scheduledStart = run.startTime;
+    ResetSchedules(project, run.scheduledStart, true);
+    run.condition.Clear(ProjectState::RecordingStopped);
+    run.requests.Set(ScanRequest::MarkSectionStart);
+    run.requests.Clear({ScanRequest::Stop, ScanRequest::ExternalStart});
+    ResetMathFunctions(project);
+    ResetScanHistory(project);
+    run.jobs.Set(ProjectJob::HistoryCleared);
+    run.scanCount = run.fileScanCount = 0;
+    run.startInput.activeSince = run.stopInput.activeSince = 0;
+    if (project.settings.alarms.useDynamicAlarmFile)
+        ResetDAFState(project, true);
+
+    if (ContinuesEarlierRun(project))
+        RecoverOnlineRecoveryParameters(project);
+    else
+        SaveOnlineRecoveryParameters(project);
+    for (Channel& channel : project.channels) {
+        for (int level = 0; level < AlarmLevelCount; ++level)
+            UpdateLevelActionFlags(channel, project, level);
+    }
+
+    if (!waitForStart)
+        run.state.Set({RunState::Polling, RunState::ScanArmed});
+    run.jobs.Set(ProjectJob::RefreshTitles);
+    Connected<AutomaticActions>().RereadSchedules();
+    Connected<EngineViews>().RefreshStatusBar();
+}

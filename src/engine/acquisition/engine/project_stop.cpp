@@ -1,0 +1,333 @@
+// Ending a project's recording, and taking it out of the running ones.
+
+#include "engine/acquisition/engine/project_control.h"
+
+#include "common/busy.h"
+#include "common/files/files.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/log/step_trace.h"
+#include "common/system/program_state.h"
+#include "common/time/clock.h"
+#include "engine/acquisition/alarms/alarm_backup.h"
+#include "engine/acquisition/alarms/alarm_pass.h"
+#include "engine/acquisition/alarms/online_alarms.h"
+#include "engine/acquisition/engine/device_control.h"
+#include "engine/acquisition/engine/engine_views.h"
+#include "engine/acquisition/engine/scan_rules.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/acquisition/manager/da_manager.h"
+#include "engine/acquisition/messages/message_log.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/devices/io_lists/digital_outputs.h"
+#include "engine/devices/io_lists/io_lists.h"
+#include "engine/hooks/automatic_actions.h"
+#include "engine/hooks/automatic_export.h"
+#include "engine/hooks/data_logging.h"
+#include "engine/hooks/print_queue.h"
+#include "engine/hooks/resource_analyses.h"
+#include "engine/hooks/script_host.h"
+#include "engine/project/alarms/current_alarms.h"
+#include "engine/project/daf/daf_streaming.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/online_recovery.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/math/math_preparation.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/project_alarms.h"
+#include "engine/project/model/state/recording_state.h"
+#include "engine/project/model/state/remote_state.h"
+#include "engine/project/model/state/save_target.h"
+#include "engine/project/model/state/scan_history.h"
+#include "engine/project/queues/command_queue.h"
+#include "engine/project/recording/autofiles/auto_file_change.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/recording/writing/save_data.h"
+#include "engine/project/runtime/device_preparation.h"
+#include "engine/project/runtime/outputs.h"
+#include "engine/project/runtime/start_checks.h"
+#include "engine/project/runtime/triggers.h"
+#include "engine/project/saving/project_upkeep.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/project/scan/scan_devices.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/users/user_access.h"
+
+namespace {
+
+constexpr double LastScanWaitSeconds = 30;
+constexpr double LastFieldImageWaitSeconds = 300;
+constexpr double SaveWaitSeconds = 4;
+constexpr double RestartDelaySeconds = 2;
+constexpr int SearchedAutoFiles = 10;
+
+/// A batch that its stop input ended must not start again before the start input has come anew.
+void NoteStopByInput(CProject& project)
+{
+    const ExternalStartStop& external = project.settings.external;
+    if (!project.batch.linked || !external.startEnabled || !external.stopEnabled)
+        return;
+    const auto inputs = DigitalInputList();
+    if (const DigitalInputInfo* input = inputs.Find(project.run.stopInput.index); input && input->value != 0)
+        project.run.requests.Set(ScanRequest::StartedExternally);
+}
+
+/// Lets the scan in progress end, and sees that no other begins.
+void EndScanning(CProject& project)
+{
+    ZEL& engine = TheEngine();
+    ProjectRunState& run = project.run;
+    WriteTrace("StopProject1");
+    NoteStopByInput(project);
+    run.requests.Set(ScanRequest::DoNotRearm);
+    engine.WaitUntilProjectLeft(project);
+    run.state.Clear(RunState::ScanArmed);
+    engine.WaitUntilProjectLeft(project);
+
+    WriteTrace("StopProject2");
+    const bool slow = std::ranges::count(project.scanDevices, DeviceType::DV2D, &ScanDeviceEntry::deviceType) > 0;
+    engine.WaitForMeasurement([&] { return !run.state.Has(RunState::Polling) || !IsScanUnderWay(project); },
+                              slow ? LastFieldImageWaitSeconds : LastScanWaitSeconds);
+
+    WriteTrace("StopProject3");
+    run.state.Clear({RunState::Polling, RunState::ScanInProgress, RunState::ExternalStartPassed, RunState::Paused,
+                     RunState::WaitingForStartTime});
+    engine.WaitUntilProjectLeft(project);
+    run.state.Clear(RunState::StopRequested);
+    run.requests.Clear(ScanRequest::DoNotRearm);
+}
+
+void SaveLastData(CProject& project)
+{
+    WriteTrace("StopProject4");
+    project.autoFiles.lastFinishedFile = project.files.onlineDataFile;
+    // Nothing is handed over in the state that a fired stop trigger leaves, not even the scans from before it.
+    project.run.triggerState = TriggerState::None;
+    {
+        const std::scoped_lock lock(project.history.lock);
+        SaveData(project, {.flush = true});
+    }
+    TheSaveManager().ResolveFailedSaves(project);
+}
+
+void ReleaseAlarmOutputs(CProject& project)
+{
+    std::unique_lock lock(project.alarms.outputLock);
+    if (project.alarms.wantedOutputs.empty())
+        return;
+    project.alarms.wantedOutputs.clear();
+    lock.unlock();
+    SetDigitalOutputs(AllDevices, OutputUpdate::All);
+}
+
+void EndAlarmsAndOutputs(CProject& project)
+{
+    UpdateChannelOutputs(project, OutputWrite::Zero);
+    WriteTrace("StopProject5");
+    LogActiveAlarmsAsEnded(project);
+
+    WriteTrace("StopProject6");
+    ResetAlarmStates(project);
+    ReleaseAlarmOutputs(project);
+    if (project.settings.sqlConnection >= 0)
+        Connected<SqlLogging>().StopLogging(project);
+    UpdateAlarmMessageList();
+    StopIRRecording(project);
+}
+
+void CloseAutoFileEntry(CProject& project)
+{
+    const QString path = project.files.onlineDataFile;
+    const DataFileTimes times = GetDataFileTimes(project, path);
+    if (times.blockCount > 0) {
+        const std::scoped_lock lock(AutoFileListLock());
+        std::vector<AFInfo>& list = project.autoFiles.list;
+        const auto end = list.rbegin() + std::min<std::ptrdiff_t>(SearchedAutoFiles, std::ssize(list));
+        const auto entry = std::find_if(list.rbegin(), end, [&path](const AFInfo& file) {
+            return file.path.compare(path, Qt::CaseInsensitive) == 0;
+        });
+        if (entry != end) {
+            entry->firstTime = times.range.first;
+            entry->lastTime = times.range.last;
+        }
+    }
+    SaveAFInfo(project);
+}
+
+void EndRecording(CProject& project)
+{
+    EndScanning(project);
+    if (TheScriptQueue().HasScriptsOf(project))
+        Connected<ScriptHost>().WaitForQueuedScripts();
+
+    const ProjectLock lock(project);
+    SaveLastData(project);
+    EndAlarmsAndOutputs(project);
+    TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
+    if (project.settings.autoFile.IsOn())
+        CloseAutoFileEntry(project);
+    if (!TheEngine().keepStartTimes)
+        project.run.startTimeUtc = 0;
+}
+
+void MarkAsStopped(CProject& project, bool resetMath)
+{
+    WriteTrace("StopProject7");
+    if (project.saving.inAlternativeFolder && TheSaveManager().WaitForProjectSaved(project, 0)) {
+        const std::scoped_lock dataLock(DataFileLock());
+        const std::scoped_lock saveLock(TheSaveManager());
+        // The lines that end its alarms do not follow the project, and would be left behind.
+        TheSaveManager().Drain();
+        if (project.saving.inAlternativeFolder)
+            ReturnProjectHome(project);
+    }
+    UpdateDataFileInfo(project);
+    project.run.condition.Set(ProjectState::RecordingStopped);
+    if (resetMath)
+        ResetMathFunctions(project);
+    project.run.serviceJobs.Set(ServiceJob::RecordingStopped);
+    project.run.jobs.Set(ProjectJob::RefreshTitles);
+    WriteTrace("StopProject8");
+}
+
+void TellWatchingClients(CProject& project)
+{
+    {
+        const std::scoped_lock lock(project.remote.lock);
+        if (project.remote.connections.empty())
+            return;
+        for (ProjectConnectInfo& connection : project.remote.connections)
+            connection.stopRequest = TransferStop::Requested;
+    }
+    const WaitCursor cursor;
+    Connected<RemoteServer>().ZServNotifyConfigChanged(project);
+}
+
+void RunEndActions(CProject& project)
+{
+    if (RunAllows(project, TestAction::Scripts))
+        Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::StopMeasurement);
+    if (IsTestOrReferenceRun(project))
+        return;
+
+    const AutomationFlags flags = project.settings.automation.flags;
+    const QString lastFile = project.autoFiles.lastFinishedFile;
+    const QString file = project.settings.autoFile.IsOn() ? lastFile : QString();
+    PrintQueue& printing = Connected<PrintQueue>();
+    if (flags.Has(AUTOMATION_EXPORT_AT_STOP))
+        Connected<AutomaticExport>().ExportProjectDataWhenIdle(project, 0, 0, file);
+    if (flags.Has(AUTOMATION_STATISTIC_AT_STOP))
+        printing.QueueStatisticsPrintJob(project, file);
+    if (flags.Has(AUTOMATION_GRAPHIC_AT_STOP))
+        printing.QueueGraphicPrintJob(project, file);
+    if (flags.Has(AUTOMATION_ALARM_AT_STOP)) {
+        const TimeRange range = GetDataFileTimes(project, lastFile).range;
+        printing.QueueAlarmListPrintJob(project, range.first, range.last);
+    }
+}
+
+void LeaveRunningProjects(CProject& project, bool keepResumeFile)
+{
+    {
+        const MeasurementPause pause;
+        TheEngine().EraseRunningProject(project);
+        project.run.state.Clear(RunState::Measuring);
+    }
+    EndDeviceMeasurement(project);
+    RemoveShadowDevices(project);
+    TheDAManager().UpdateRunningProjects(keepResumeFile);
+    Connected<RemoteServer>().StopOnline(project.settings.guid);
+    DeleteDAFields(project);
+    MarkMathDevices();
+    ComputeDeviceSampleRate();
+    UpdateExternalControl();
+    UpdateMessageOutput();
+    UpdateAlarmMessageList();
+    RequestAlarmListRebuild();
+    TheEngine().DumpRunningProjects();
+}
+
+void WaitForNextExternalStart(CProject& project)
+{
+    if (!project.run.state.Take(RunState::StoppedExternally) || !project.settings.external.startEnabled ||
+        project.batch.linked)
+        return;
+    project.run.requests.Set(ScanRequest::SkipChannelCheck);
+    PostCommand({.code = MF_CMD_START_PROJECT,
+                 .projectGuid = project.settings.guid,
+                 .dueTime = GetLocalTimeSeconds() + RestartDelaySeconds});
+}
+
+} // namespace
+
+void StopProject(CProject& project, const StopOptions& options)
+{
+    TraceStep("ZEL:StopProject");
+    const ProjectUse use(project);
+    const bool recording = !project.run.condition.Has(ProjectState::RecordingStopped);
+    if (recording)
+        Guarded("ZEL:StopProject1", [&] { EndRecording(project); });
+    Guarded("ZEL:StopProject2", [&] { MarkAsStopped(project, options.resetMath); });
+    if (recording && !TheEngine().keepStartTimes)
+        SaveConfiguration(project, true);
+
+    if (options.restart) {
+        const ProjectLock lock(project);
+        InitAutoFile(project);
+        CheckTriggers(project, TriggerKind::Start);
+        BeginRecording(project);
+    } else {
+        Connected<AutomaticActions>().RereadSchedules();
+    }
+    Connected<EngineViews>().RefreshStatusBar();
+}
+
+void RemoveProject(CProject& project, bool keepResumeFile)
+{
+    if (!project.IsMeasuring())
+        return;
+    const ProjectUse use(project);
+    TraceStep("RemoveProject: " + project.files.path.Get());
+    ReleaseDevices(project);
+    TellWatchingClients(project);
+    const bool willResume = keepResumeFile || TheEngine().keepStartTimes;
+    {
+        const ProjectLock lock(project);
+        SaveOnlineRecoveryParameters(project);
+        if (Settings()->alarms.backupConditions)
+            SaveAlarmBackup(&project);
+    }
+    StopProject(project);
+    if (!project.batch.linked)
+        RunEndActions(project);
+    ResetMathFunctions(project);
+    LeaveRunningProjects(project, keepResumeFile);
+
+    ProjectViews& views = Connected<ProjectViews>();
+    if (!IsServiceMode() && !IsTestOrReferenceRun(project))
+        views.RemoveStatusBarLinks(project, true);
+    if (!willResume)
+        RemoveFile(GetRecoveryFileName(project));
+    Connected<ResourceAnalyses>().SaveRADataPoints(project);
+    WaitForNextExternalStart(project);
+    project.run.kind.Clear({RunKind::Reference, RunKind::Test});
+    views.RefreshTitles(project);
+    Connected<EngineViews>().RefreshStatusBar();
+}
+
+void StopAllProjects(bool keepResumeFile, bool audit)
+{
+    const auto projects = TheEngine().RunningProjects();
+    for (auto project = projects->rbegin(); project != projects->rend(); ++project) {
+        if (!CheckUserRight(Right::StopMeasurement, project->get()))
+            continue;
+        RemoveProject(**project, keepResumeFile);
+        if (audit)
+            TheAuditTrail().LogProjectAction(AuditAction::MeasurementStopped, project->get());
+    }
+}

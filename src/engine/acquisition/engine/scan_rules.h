@@ -1,0 +1,46 @@
+#pragma once
+
+#include "engine/devices/table/device_table.h"
+#include "engine/project/model/project.h"
+
+#include <algorithm>
+
+/// Whether the entry stands for a device that the project's scans poll.
+inline bool IsPolled(const ScanDeviceEntry& entry)
+{
+    return entry.use != ScanDeviceUse::None && entry.deviceIndex >= 0;
+}
+
+inline bool PollsDevice(const CProject& project, int index)
+{
+    return std::ranges::any_of(project.scanDevices, [index](const ScanDeviceEntry& entry) {
+        return IsPolled(entry) && entry.deviceIndex == index;
+    });
+}
+
+/// Such a poll ends only when a file arrives, which may be never, and it holds nothing meanwhile.
+inline bool IsWaitingForFile(const DeviceInterfaceData& device)
+{
+    return device.type == DeviceType::FILEDRV && device.engineRunMark == PollState::Calling && !device.dataReady;
+}
+
+/// Whether a scan is in progress whose end is worth waiting for.
+inline bool IsScanUnderWay(const CProject& project)
+{
+    return project.run.state.Has(RunState::ScanInProgress) &&
+           std::ranges::none_of(project.scanDevices, [](const ScanDeviceEntry& entry) {
+               return IsPolled(entry) && IsWaitingForFile(GetDevice(entry.deviceIndex));
+           });
+}
+
+inline bool IsTestOrReferenceRun(const CProject& project)
+{
+    return project.run.kind.HasAny({RunKind::Test, RunKind::Reference});
+}
+
+/// The interval at which the project scans now: another one while it waits for its start trigger.
+inline double CurrentScanInterval(const CProject& project)
+{
+    const bool waiting = project.run.triggerState == TriggerState::WaitingForStart;
+    return waiting ? project.settings.pretriggerInterval : project.settings.interval.seconds;
+}

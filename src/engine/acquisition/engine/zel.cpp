@@ -1,0 +1,178 @@
+#include "engine/acquisition/engine/zel.h"
+
+#include "common/log/log.h"
+#include "common/log/memory_dump.h"
+#include "common/time/clock.h"
+#include "engine/acquisition/engine/scan_rules.h"
+#include "engine/project/model/project.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int SuspensionTraceCategory = 8888;
+constexpr double HoldOffSeconds = 5;
+
+/// Project code that runs inside a pass may ask for the thread to be held off, and must not wait for itself.
+thread_local bool isInsidePass = false;
+
+} // namespace
+
+ZEL& TheEngine()
+{
+    // Never destroyed: a measurement thread that was abandoned in a driver may still come back to it.
+    static ZEL& engine = *new ZEL;
+    return engine;
+}
+
+std::shared_ptr<const RunningProjectList> ZEL::RunningProjects() const
+{
+    const std::scoped_lock lock(m_projectListLock);
+    return m_projects;
+}
+
+int ZEL::GetProjectCount() const
+{
+    return static_cast<int>(RunningProjects()->size());
+}
+
+std::shared_ptr<CProject> ZEL::FindRunningProject(const QUuid& guid) const
+{
+    const auto projects = RunningProjects();
+    const auto found =
+        std::ranges::find_if(*projects, [&guid](const auto& project) { return project->settings.guid == guid; });
+    return found != projects->end() ? *found : nullptr;
+}
+
+void ZEL::AppendRunningProject(CProject& project)
+{
+    const std::scoped_lock lock(m_projectListLock);
+    RunningProjectList projects = *m_projects;
+    projects.push_back(project.shared_from_this());
+    m_projects = std::make_shared<const RunningProjectList>(std::move(projects));
+}
+
+void ZEL::EraseRunningProject(const CProject& project)
+{
+    // Outlives the lock, so that no project is destroyed under it.
+    const auto previous = RunningProjects();
+    const std::scoped_lock lock(m_projectListLock);
+    RunningProjectList projects = *m_projects;
+    std::erase_if(projects, [&project](const auto& running) { return running.get() == &project; });
+    m_projects = std::make_shared<const RunningProjectList>(std::move(projects));
+}
+
+void ZEL::DumpRunningProjects() const
+{
+    const auto projects = RunningProjects();
+    std::vector<std::uintptr_t> addresses;
+    for (const auto& project : *projects)
+        addresses.push_back(reinterpret_cast<std::uintptr_t>(project.get()));
+    constexpr int Width = sizeof(std::uintptr_t);
+    TraceDump({reinterpret_cast<const char*>(addresses.data()), std::ssize(addresses) * Width},
+              {.elementWidth = Width});
+}
+
+TimeValue ZEL::PublishedClock() const
+{
+    const TimeValue clock = m_publishedClock;
+    return clock != 0 ? clock : GetLocalTimeSeconds();
+}
+
+bool ZEL::WaitForMeasurement(const std::function<bool()>& condition, double seconds) const
+{
+    const double start = GetPerformanceSeconds();
+    while (!condition()) {
+        if (isInsidePass || !m_threadRunning || GetPerformanceSeconds() - start >= seconds)
+            return false;
+        SleepMilliseconds(1);
+    }
+    return true;
+}
+
+void ZEL::SuspendDAThread()
+{
+    ++m_suspendCount;
+    if (!WaitForMeasurement([this] { return !m_threadBusy; }, HoldOffSeconds) && !isInsidePass)
+        m_passOvertaken = true;
+    TraceCategory(SuspensionTraceCategory, QStringLiteral("SuspendDAThread"));
+}
+
+void ZEL::ResumeDAThread()
+{
+    int count = m_suspendCount;
+    while (count > 0 && !m_suspendCount.compare_exchange_weak(count, count - 1)) {
+    }
+    TraceCategory(SuspensionTraceCategory, QStringLiteral("ResumeDAThread"));
+}
+
+bool ZEL::BeginPass()
+{
+    m_passOvertaken = false;
+    // Busy first and the count second, the reverse of SuspendDAThread: one of the two always sees the other.
+    m_threadBusy = true;
+    if (IsSuspended()) {
+        m_threadBusy = false;
+        return false;
+    }
+    isInsidePass = true;
+    return true;
+}
+
+void ZEL::EndPass()
+{
+    isInsidePass = false;
+    m_threadBusy = false;
+}
+
+void ZEL::WaitUntilProjectLeft(const CProject& project) const
+{
+    WaitForMeasurement([&] { return m_visitedProject != &project; }, HoldOffSeconds);
+}
+
+void ZEL::LockProject(CProject& project)
+{
+    {
+        const std::scoped_lock lock(m_projectListLock);
+        if (++m_lockDepths[&project] > 1)
+            return;
+    }
+    AtomicFlags<RunState>& state = project.run.state;
+    WaitForMeasurement([&project] { return !IsScanUnderWay(project); }, HoldOffSeconds);
+    state.Set(RunState::Locked);
+    WaitUntilProjectLeft(project);
+    if (!state.Has(RunState::ScanInProgress))
+        return;
+    SuspendDAThread();
+    // A scan that waits for a file has no answer to lose, and must not hold up the other projects.
+    if (IsScanUnderWay(project))
+        state.Set(RunState::LockSuspendedThread);
+    else
+        ResumeDAThread();
+}
+
+void ZEL::UnlockProject(CProject& project)
+{
+    {
+        const std::scoped_lock lock(m_projectListLock);
+        if (--m_lockDepths[&project] > 0)
+            return;
+        m_lockDepths.erase(&project);
+    }
+    if (project.run.state.Take(RunState::LockSuspendedThread))
+        ResumeDAThread();
+    project.run.state.Clear(RunState::Locked);
+}
+
+ProjectVisit::ProjectVisit(const CProject& project)
+{
+    // Announced before the flags are read, the reverse of LockProject.
+    TheEngine().m_visitedProject = &project;
+    const Flags<RunState> state = project.run.state.Load();
+    m_allowed = state.Has(RunState::Measuring) && !state.Has(RunState::Locked);
+}
+
+ProjectVisit::~ProjectVisit()
+{
+    TheEngine().m_visitedProject = nullptr;
+}

@@ -1,0 +1,91 @@
+#pragma once
+
+#include "engine/hooks/remote_server.h"
+#include "engine/project/runtime/device_updates.h"
+#include "engine/project/runtime/start_options.h"
+
+#include <QStringList>
+
+#include <atomic>
+#include <mutex>
+
+class CProject;
+
+enum class StartWindowOption : unsigned {
+    Ask = 0x1,       ///< the start dialog, with its choice of windows
+    OpenTrend = 0x2, ///< the project's default layout, or else a trend, without asking
+};
+
+struct DAStartRequest {
+    CProject* project = nullptr;
+    Flags<StartWindowOption> windows = {};
+    bool unattended = false;
+    StartOptions options = {};
+};
+
+/// Remote clients and queued commands carry the number.
+enum class ProjectListMode : int {
+    Load = 0,
+    Start = 1,
+    StartWithRetries = 2,
+};
+
+struct ProjectListRequest {
+    QString path;
+    ProjectListMode mode = ProjectListMode::Start;
+    bool autostart = false;
+    int remoteServer = NoConnection;           ///< the server that is to do it instead
+    int remoteClient = RemoteServer::NoClient; ///< the client that asked, and is told the progress
+    ActingUser user = {};
+};
+
+/// The data-acquisition manager: the one way into measurement for an open project, for project lists, and for the
+/// projects that ran when the program last ended. Its windows are behind `DAManagerWindows`, its messages in
+/// `MessageLog`. GUI thread, unless said otherwise.
+class DAManager {
+public:
+    StartResult Start(const DAStartRequest& request);
+    /// Makes devices, formulas and file names ready for `AddProject`. `Started` when they are.
+    StartResult PrepareMeasurement(CProject& project, StartOptions options, bool unattended);
+    bool StartTestMeasurement(CProject& project, bool silent);
+    void StartReferenceMeasurement(CProject& project);
+    /// `closeWindows` closes those of a test or reference run.
+    void RemoveProject(CProject& project, bool closeWindows = true);
+
+    /// False when the list could not be read, or one of its projects not be loaded or started.
+    bool StartProjectList(const ProjectListRequest& request);
+    /// The list that the settings name for the start of the program.
+    void AutoStartProjectList();
+
+    /// Refreshes the manager's window and, unless `skipFile`, rewrites the file from which the running projects are
+    /// resumed. Any thread.
+    void UpdateRunningProjects(bool skipFile = false);
+    /// Early at start-up, so that `IsResuming` holds while the message file is read.
+    void PresetResumeFlag();
+    /// Starts the projects of that file again. True when it loaded any, unless the program is restarting itself.
+    bool ResumeRunningProjects();
+    /// For a project that the batch manager restores by itself.
+    void ExcludeFromResume(const QString& path) { m_resumeExclusions.append(path); }
+
+    /// Running projects are being resumed: files are continued, and nothing is asked. Any thread.
+    bool IsResuming() const { return m_resuming; }
+    /// This run of the program replaces one that ended itself in order to restart. Any thread.
+    bool IsRestartingItself() const { return m_restartingItself; }
+    void SetRestartingItself(bool on) { m_restartingItself = on; }
+    /// Projects of a list or of the resume file are being opened or started. Any thread.
+    bool IsLoadingProjects() const { return m_loadingProjects; }
+    /// Any of those three. Any thread.
+    bool IsStartingUnattended() const { return IsResuming() || IsRestartingItself() || IsLoadingProjects(); }
+
+private:
+    class Resumption;
+
+    std::atomic<bool> m_resuming = false;
+    std::atomic<bool> m_restartingItself = false;
+    std::atomic<bool> m_loadingProjects = false;
+    bool m_autostartLogged = false;
+    QStringList m_resumeExclusions;
+    std::mutex m_resumeFileLock;
+};
+
+DAManager& TheDAManager();

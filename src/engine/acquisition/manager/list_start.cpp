@@ -1,0 +1,259 @@
+// DAManager: loading and starting the projects of a list.
+
+#include "engine/acquisition/manager/da_manager.h"
+
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/log/step_trace.h"
+#include "common/system/program_state.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "engine/acquisition/manager/manager_windows.h"
+#include "engine/acquisition/manager/project_list.h"
+#include "engine/acquisition/manager/texts.h"
+#include "engine/acquisition/manager/unattended_start.h"
+#include "engine/acquisition/messages/message_log.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/devices/config/device_config_file.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/hooks/script_host.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/remote_state.h"
+#include "engine/project/runtime/start_checks.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/users/user_access.h"
+#include "engine/settings/users/users.h"
+
+#include <algorithm>
+
+namespace {
+
+/// The value of a start result that only names the project whose turn it is.
+constexpr int ProgressReport = -102;
+constexpr double ServerPatienceSeconds = 120;
+constexpr int ServerWaitStepMilliseconds = 50;
+constexpr unsigned ProgressColour = 0xFFB4B4;
+constexpr double LayoutDelaySeconds = 2;
+
+/// Nothing when the server falls silent.
+std::optional<int> AwaitServerResult(ProjectListMode mode)
+{
+    const WaitCursor cursor;
+    MessageWindow window(text::ZelkMessage,
+                         mode == ProjectListMode::Load ? text::LoadingProjectList : text::StartingProjectList);
+    for (double lastSign = GetPerformanceSeconds(); GetPerformanceSeconds() - lastSign < ServerPatienceSeconds;) {
+        SleepMilliseconds(ServerWaitStepMilliseconds);
+        PumpOneMessage();
+        const auto answer = Connected<RemoteClient>().ZClientTakeMessage({}, ZCLIENT_MSG_START_RESULT);
+        if (answer && answer->value != ProgressReport)
+            return answer->value;
+        if (answer)
+            window.SetText(FromCodePage(answer->text));
+        if (Connected<ScriptHost>().TakeReplyWaitRestart() || answer)
+            lastSign = GetPerformanceSeconds();
+    }
+    return std::nullopt;
+}
+
+void StartListOnServer(const ProjectListRequest& request)
+{
+    const RemotePayload payload{.value = static_cast<int>(request.mode),
+                                .text = FormatBytes("%s\n%s\n%s\n", request.path, GetCurrentUserName(), GetUserId())};
+    if (Connected<RemoteClient>().ZClientSendMessage(request.remoteServer, ZSERV_MSG_START_PROJECT_LIST, payload) &&
+        AwaitServerResult(request.mode).value_or(-1) < 0)
+        ServiceMessage(text::OperationFailed);
+    RefreshBars();
+}
+
+void TellClient(const ProjectListRequest& request, const RemotePayload& payload)
+{
+    if (request.remoteClient != RemoteServer::NoClient)
+        Connected<RemoteServer>().ZServSendToClient(request.remoteClient, ZCLIENT_MSG_START_RESULT, payload);
+}
+
+/// The list makes the audit record itself, in the name of whoever asked for it.
+std::shared_ptr<CProject> OpenWithoutAudit(const QString& path)
+{
+    if (!FileExists(path))
+        return nullptr;
+    ProjectOpenInfo info;
+    info.path = path;
+    info.audit = OpenAudit::Suppress;
+    AddPendingOpen(info);
+    std::shared_ptr<CProject> project = OpenProjectDocument(path);
+    TakePendingOpen(path);
+    return project;
+}
+
+/// One run through a list, with its retries.
+class ListStart {
+public:
+    ListStart(DAManager& manager, const ProjectListRequest& request) : m_manager(manager), m_request(request) {}
+
+    bool Run(const ProjectList& list)
+    {
+        std::vector<Entry> waiting;
+        for (const ProjectListInfo& info : list.entries)
+            waiting.push_back({info.path});
+
+        do {
+            for (Entry& entry : waiting) {
+                if (!IsStopped())
+                    entry.done = Handle(entry);
+                FlushTraceBuffer(true);
+            }
+            std::erase_if(waiting, [](const Entry& entry) { return entry.done; });
+        } while (!waiting.empty() && !IsStopped() && WillRetry() && m_rounds.WaitForNext());
+        return !m_failed && std::ranges::none_of(waiting, &Entry::lacksRight);
+    }
+
+private:
+    struct Entry {
+        QString path;
+        bool done = false;
+        bool lacksRight = false;
+    };
+
+    bool IsStopped() const { return m_stopped || TheStartState().autostartAnswer != AutostartAnswer::Confirmed; }
+    bool WillRetry() const { return m_request.mode == ProjectListMode::StartWithRetries && m_rounds.HasRetriesLeft(); }
+
+    void Audit(AuditAction action, const CProject& project) const
+    {
+        TheAuditTrail().LogProjectAction(action, &project, {.user = m_request.user.name, .userId = m_request.user.id});
+    }
+
+    void Fail(MessageKind kind, const QString& path)
+    {
+        m_failed = true;
+        AddDeviceMessage(kind, path);
+    }
+
+    /// False when the entry stays for the next round.
+    bool Handle(Entry& entry)
+    {
+        const bool starts = m_request.mode != ProjectListMode::Load;
+        if (starts) {
+            m_rounds.ShowProgress("Start", ProgressColour);
+            m_stopped = !IsServiceMode() && IsPausePressed();
+            if (m_stopped)
+                return false;
+        }
+
+        std::shared_ptr<CProject> project = FindLoadedProject(entry.path);
+        if (project && project->IsMeasuring())
+            return true;
+        const bool wasOpen = project != nullptr;
+        if (!wasOpen)
+            project = OpenWithoutAudit(entry.path);
+        if (!project) {
+            Fail(MessageKind::ProjectLoadError, entry.path);
+            return true;
+        }
+        if (!wasOpen)
+            Audit(AuditAction::ProjectOpened, *project);
+        entry.lacksRight = !CheckUserRight(Right::StartMeasurement, project.get());
+        if (entry.lacksRight)
+            return false;
+
+        TellClient(m_request, {.projectGuid = project->settings.guid,
+                               .value = ProgressReport,
+                               .text = ToCodePage(GetFileBaseName(project->files.path))});
+        return !starts || Start(*project, entry.path);
+    }
+
+    bool Start(CProject& project, const QString& path)
+    {
+        if (IsServiceMode()) {
+            Connected<DAManagerWindows>().SetServiceStatusText(
+                Format("%d\nStart: %s", m_request.autostart ? ServiceAutostarting : ServiceStartingList,
+                       GetFileBaseName(project.files.path)));
+        }
+        UnsuspendDevices(project);
+        project.remote.requestedRemotely = m_request.remoteClient != RemoteServer::NoClient;
+        const StartOptions options =
+            m_rounds.Options() | StartOptions{StartOption::MarkSuspended, StartOption::LogSuspended};
+        const StartResult result = m_manager.Start({.project = &project, .unattended = true, .options = options});
+        project.remote.requestedRemotely = false;
+
+        if (result < StartResult::Started) {
+            m_stopped = result == StartResult::Cancelled;
+            if (m_stopped || !WillRetry())
+                Fail(MessageKind::ProjectStartError, path);
+            return false;
+        }
+        Audit(AuditAction::MeasurementStarted, project);
+        // After "Smart quit" the windows of the last session come back, and the project's layout would close them.
+        if (!IsServiceMode() && m_rounds.IsFirst() && project.settings.onlineLayout.enabled &&
+            Settings()->start.openLayout && !m_manager.IsRestartingItself())
+            PostOnlineLayout(project, LayoutDelaySeconds);
+        return true;
+    }
+
+    DAManager& m_manager;
+    const ProjectListRequest& m_request;
+    RetryRounds m_rounds;
+    bool m_failed = false;
+    bool m_stopped = false;
+};
+
+} // namespace
+
+bool DAManager::StartProjectList(const ProjectListRequest& request)
+{
+    if (request.remoteServer != NoConnection) {
+        StartListOnServer(request);
+        return true;
+    }
+
+    const bool succeeded = Guarded("DAManager::StartProjectList", [&] {
+        ProjectList list;
+        if (!list.Load(request.path))
+            return false;
+        TheStartState().autostartAnswer = AutostartAnswer::Confirmed;
+        TraceStep("DAManager::StartProjectList");
+        if (!TheDeviceManagerSettings().projectMultiMode && !ProjectDocuments().empty())
+            return true;
+        const SeveralStarts busy(m_loadingProjects);
+        return ListStart(*this, request).Run(list);
+    });
+
+    // The resume file was left alone meanwhile.
+    UpdateRunningProjects();
+    TellClient(request, {.value = succeeded ? 1 : 0});
+    if (request.remoteClient != RemoteServer::NoClient)
+        Connected<DAManagerWindows>().SetServiceStatusText(QString::number(ServiceReady));
+    ForgetReportedSuspensions();
+    if (!IsServiceMode() && TheMessageLog().HasNewMessages())
+        Connected<MessageLogWindow>().Show();
+    RefreshBars();
+    return succeeded;
+}
+
+void DAManager::AutoStartProjectList()
+{
+    const StartActions start = Settings()->start;
+    const AutostartAnswer answer = TheStartState().autostartAnswer;
+    if (answer == AutostartAnswer::Refused || !start.loadProjectList || !FileExists(start.projectListFile))
+        return;
+    if (answer == AutostartAnswer::NotAsked && start.startProjectList && !AskToContinue(text::StartingProjectList)) {
+        TheStartState().autostartAnswer = AutostartAnswer::Refused;
+        return;
+    }
+
+    TraceStep("DAManager::AutoStartProjectList");
+    WriteTrace("DAManager::AutoStartProjectList");
+    const ProjectListMode mode = start.startProjectList ? ProjectListMode::StartWithRetries : ProjectListMode::Load;
+    if (!StartProjectList({.path = start.projectListFile, .mode = mode, .autostart = true})) {
+        WriteTrace("DAManager::AutoStartProjectList failed");
+        Connected<MessageLogWindow>().Show();
+    }
+}

@@ -1,0 +1,398 @@
+// DAManager: putting one project into measurement and taking it out.
+
+#include "engine/acquisition/manager/da_manager.h"
+
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/files/texts.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/log/step_trace.h"
+#include "common/prompts.h"
+#include "common/system/program_state.h"
+#include "common/texts.h"
+#include "engine/acquisition/engine/project_control.h"
+#include "engine/acquisition/manager/manager_windows.h"
+#include "engine/acquisition/manager/texts.h"
+#include "engine/acquisition/manager/unattended_start.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/hooks/plugin_hooks.h"
+#include "engine/hooks/script_host.h"
+#include "engine/project/daf/daf_streaming.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/math/math_preparation.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/remote_state.h"
+#include "engine/project/model/state/save_target.h"
+#include "engine/project/recording/autofiles/auto_file_change.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/runtime/project_jobs.h"
+#include "engine/project/runtime/start_checks.h"
+#include "engine/project/scan/scan_devices.h"
+#include "engine/project/scan/time_base.h"
+#include "engine/settings/messages/messages.h"
+#include "engine/settings/startup/startup_settings.h"
+
+namespace {
+
+constexpr float VersionTolerance = 0.01f;
+constexpr double LayoutDelaySeconds = 1;
+constexpr double TestWindowShare = 2.0 / 3;
+constexpr double ReferenceWindowShare = 0.5;
+
+bool IsPositive(StartResult result)
+{
+    return result >= StartResult::Started;
+}
+
+void TraceMarker(const CProject& project, const char* marker)
+{
+    WriteTrace(project.files.path, marker);
+}
+
+bool NeedsConversion(const CProject& project)
+{
+    return !IsServiceMode() && project.settings.fileVersion < ProjectFileVersion - VersionTolerance;
+}
+
+bool ConfirmConversion(const CProject& project)
+{
+    return !NeedsConversion(project) || AskQuestion(Format(text::WillBeConverted, project.settings.fileVersion,
+                                                           ProjectFileVersion)) == REQ_CONFIRMED;
+}
+
+void SetRunKind(CProject& project, Flags<RunKind> kind)
+{
+    project.run.kind.Clear({RunKind::Reference, RunKind::Test});
+    project.run.kind.Set(kind);
+}
+
+bool RunPreparationScript(CProject& project, bool quiet)
+{
+    auto& scripts = Connected<ScriptHost>();
+    if (!scripts.PrepareScripts(project, quiet)) {
+        WriteTrace("Cannot initialize Online scripts");
+        return false;
+    }
+    TheStartState().abortedByScript = false;
+    if (scripts.CallScriptEvent(project, ScriptEvent::DaqPreparation, {.waitForScripts = true}) &&
+        TheStartState().abortedByScript) {
+        WriteTrace("Project start aborted by script");
+        return false;
+    }
+    return true;
+}
+
+/// Shows the reason, or keeps it for the message log.
+StartResult Refuse(const QString& reason, bool silent)
+{
+    if (silent)
+        CollectedMessages() = reason;
+    else
+        ServiceMessageText(reason);
+    return StartResult::Failed;
+}
+
+bool IsOnlyForBatchManager(const CProject& project)
+{
+    return project.settings.autoFile.mode == AutoFileMode::BatchManager && !project.batch.linked &&
+           !project.run.kind.Has(RunKind::Test) && !IsMasterControlOn();
+}
+
+bool HasStandardCoding(const ScanDeviceEntry& entry)
+{
+    const ScanDeviceDefaults standard;
+    return entry.coding.setting1 == standard.setting1 && entry.coding.setting2 == standard.setting2 &&
+           entry.coding.valueFormat == standard.valueFormat;
+}
+
+StartResult CheckProjectKind(const CProject& project, bool silent)
+{
+    const ProjectSettings& settings = project.settings;
+    TraceMarker(project, "PM3");
+    bool formatsFit = settings.format.indexType == IndexType::Double && settings.origin != ProjectOrigin::FileImport &&
+                      settings.origin != ProjectOrigin::ReceivedFile;
+    TraceMarker(project, "PM4");
+    if (IsOnlyForBatchManager(project))
+        return Refuse(LoadResourceText(text::OnlyStartedByBatchManager), silent);
+
+    TraceMarker(project, "PM5");
+    const TriggerDevice& trigger = settings.triggerDevice;
+    bool triggerFound = !trigger.IsSet();
+    for (const ScanDeviceEntry& entry : project.scanDevices) {
+        if (entry.use != ScanDeviceUse::Channels)
+            continue;
+        if (const int index = FindDevice(entry.deviceType, entry.specifier); IsConfiguredDevice(index)) {
+            const DeviceInterfaceData& device = GetDevice(index);
+            if (device.inUse && device.autoRun.singleProject)
+                return Refuse(Format(text::DeviceInOtherProject, device.name), silent);
+        }
+        formatsFit = formatsFit && HasStandardCoding(entry);
+        triggerFound = triggerFound || (entry.deviceType == trigger.type && entry.specifier == trigger.specifier);
+    }
+
+    TraceMarker(project, "PM6");
+    if (!formatsFit)
+        return Refuse(LoadResourceText(text::UnfitDataFormats), silent);
+    if (!triggerFound)
+        return Refuse(LoadResourceText(text::TriggerDeviceNotFound), silent);
+    return StartResult::Started;
+}
+
+StartResult FindDevices(CProject& project, StartOptions options)
+{
+    TraceMarker(project, "PM7");
+    InitScanDevices(project);
+    TraceMarker(project, "PM8");
+    const StartResult result = ResolveProjectDevices(project, options);
+    if (result == StartResult::SuspendedDevices)
+        AddDeviceMessage(MessageKind::SuspendedDevicesError, project.files.path);
+    return result;
+}
+
+/// Only runs that do not go on in the project's one data file need to create files.
+bool TestWriteAccess(const CProject& project)
+{
+    if (!project.run.kind.HasAny({RunKind::Reference, RunKind::Test, RunKind::AutoFileActive}))
+        return true;
+    TraceStep("DAManager::TestWriteAccess");
+    const ProjectFiles& files = project.files;
+    const QString probe = ReplaceFileExtension(files.dataFile.IsEmpty() ? files.path : files.dataFile, "tmp");
+    if (!OpenFileShared(probe, OpenMode::Write)) {
+        ShowMessage(text::ZelkServiceMessage, text::CannotWriteFile);
+        return false;
+    }
+    RemoveFile(probe);
+    return true;
+}
+
+bool IsSeriesExhausted(const CProject& project)
+{
+    const AutoFileSettings& autoFile = project.settings.autoFile;
+    return autoFile.mode == AutoFileMode::Extended && project.autoFiles.number >= autoFile.endNumber &&
+           autoFile.restart == AutoFileRestart::AskForNumber;
+}
+
+StartResult FailWithTrace(const char* reason)
+{
+    WriteTrace(reason);
+    return StartResult::Failed;
+}
+
+StartResult PrepareRecording(CProject& project, StartOptions options)
+{
+    TraceMarker(project, "PM16");
+    if (!TestWriteAccess(project))
+        return StartResult::Refused;
+    TraceMarker(project, "PM17");
+    project.saving.writeError = WriteErrorState::None;
+    project.saving.freeSpace = FreeSpaceState::Normal;
+
+    TraceMarker(project, "PM18");
+    if (!InitMath(project))
+        return FailWithTrace("InitMath failed");
+    TraceMarker(project, "PM19");
+    if (TestInvalidData(project, DataTest::Math) != InvalidData::None)
+        return FailWithTrace("TestInvalidData failed");
+    if (project.scanDevices.empty()) {
+        WriteTrace("No devices");
+        return Refuse(LoadResourceText(text::NoDeviceFound), options.Has(StartOption::Silent));
+    }
+
+    TraceMarker(project, "PM20");
+    if (!options.Has(StartOption::KeepAutoFile) && InitAutoFile(project) != AutoFileResult::Done)
+        return FailWithTrace("InitAutoFile failed");
+    TraceMarker(project, "PM21");
+    if (IsSeriesExhausted(project))
+        return StartResult::Failed;
+    MakeOnlineDataPath(project);
+    TraceMarker(project, "PM22");
+    SetReductionTimeBase(project);
+
+    TraceMarker(project, "PM23");
+    if (!Connected<PluginHooks>().PrepareMeasurement(project))
+        return StartResult::Failed;
+    TraceMarker(project, "PM24");
+    PresetIntervalClass(project);
+    project.run.fileScanCount = 0;
+    return StartResult::Started;
+}
+
+/// Nothing when the user cancels the start.
+std::optional<StartWindows> ChooseWindows(CProject& project, Flags<StartWindowOption> options)
+{
+    TraceMarker(project, "DA:Start4");
+    if (project.remote.requestedRemotely)
+        return StartWindows{};
+    std::optional<StartWindows> windows = StartWindows{};
+    if (options.Has(StartWindowOption::Ask))
+        windows = Connected<DAManagerWindows>().AskStartWindows(project);
+    TraceMarker(project, "DA:Start5");
+    if (windows && options.Has(StartWindowOption::OpenTrend)) {
+        const bool layout = project.settings.onlineLayout.enabled;
+        windows = StartWindows{.layout = layout, .trend = !layout};
+    }
+    return windows;
+}
+
+void OpenWindows(CProject& project, const StartWindows& chosen, bool statusBarMode)
+{
+    auto& windows = Connected<DAManagerWindows>();
+    Connected<ProjectViews>().OpenStatusBarLinks(project);
+    if (chosen.layout)
+        PostOnlineLayout(project, LayoutDelaySeconds);
+    else if (chosen.text || chosen.trend || chosen.thermal)
+        windows.OpenStartWindows(project, chosen);
+    if (!statusBarMode)
+        windows.ActivateManagerWindow();
+    project.run.jobs.Set(ProjectJob::RefreshTitles);
+}
+
+StartResult AddPreparedProject(CProject& project, const DAStartRequest& request)
+{
+    const bool hasWindows = !IsServiceMode();
+    const bool statusBarMode = hasWindows && Connected<DAManagerWindows>().IsStatusBarMode(project);
+    const std::optional<StartWindows> windows =
+        hasWindows && !statusBarMode ? ChooseWindows(project, request.windows) : StartWindows{};
+    TraceMarker(project, "DA:Start6");
+    if (!windows)
+        return StartResult::Cancelled;
+    const StartResult result = AddProject(project, request.unattended, request.options);
+    if (!IsPositive(result))
+        return result;
+
+    TraceMarker(project, "DA:Start7");
+    if (hasWindows)
+        OpenWindows(project, *windows, statusBarMode);
+    ScheduleBarUpdate();
+    return result;
+}
+
+} // namespace
+
+DAManager& TheDAManager()
+{
+    static DAManager manager;
+    return manager;
+}
+
+StartResult DAManager::Start(const DAStartRequest& request)
+{
+    CollectedMessages().clear();
+    if (!IsValidProject(request.project))
+        return StartResult::Refused;
+    CProject& project = *request.project;
+    const ProjectUse use(project);
+
+    TraceMarker(project, "DA:Start1");
+    if (project.IsMeasuring()) {
+        WriteTrace("Project is already running");
+        return StartResult::AlreadyRunning;
+    }
+    if (!request.options.Has(StartOption::Silent) && !ConfirmConversion(project))
+        return StartResult::Failed;
+
+    TraceMarker(project, "DA:Start2");
+    TraceStep("DAManager::Start");
+    SetRunKind(project, {});
+    if (!RunPreparationScript(project, false))
+        return StartResult::Failed;
+
+    TraceMarker(project, "DA:Start3");
+    StartResult result = PrepareMeasurement(project, request.options, request.unattended);
+    if (IsPositive(result))
+        result = AddPreparedProject(project, request);
+    TraceMarker(project, "DA:Start8");
+    return result;
+}
+
+StartResult DAManager::PrepareMeasurement(CProject& project, StartOptions options, bool unattended)
+{
+    try {
+        TraceStep("DAManager::PrepareMeasurement");
+        TraceMarker(project, "PM1");
+        project.run.kind.Assign(RunKind::AutoFileActive, project.settings.autoFile.IsOn());
+        TraceMarker(project, "PM2");
+        if (!project.settings.autoFile.IsOn())
+            project.settings.electronicRecords.enabled = false;
+
+        StartResult result = CheckProjectKind(project, options.Has(StartOption::Silent));
+        if (IsPositive(result)) {
+            if (unattended || IsServiceMode())
+                options.Set(StartOption::Silent);
+            RepairBeforeRecording(project);
+            result = FindDevices(project, options);
+        }
+        if (IsPositive(result))
+            return PrepareRecording(project, options);
+
+        if (options.Has(StartOption::Silent) && !CollectedMessages().isEmpty()) {
+            AddDeviceMessage(MessageKind::ProjectStartError,
+                             Format("%s (%s)", CollectedMessages(), GetFileBaseName(project.files.path)));
+        }
+        return result;
+    } catch (...) {
+        LogCaughtException("DAManager::PrepareMeasurement");
+        ServiceMessage(text::OperationFailed);
+        return StartResult::Failed;
+    }
+}
+
+bool DAManager::StartTestMeasurement(CProject& project, bool silent)
+{
+    const ProjectUse use(project);
+    CollectedMessages().clear();
+    if (silent ? NeedsConversion(project) : !ConfirmConversion(project))
+        return false;
+    if (!silent && !Connected<DAManagerWindows>().SelectTestActions(project))
+        return false;
+
+    SetRunKind(project, RunKind::Test);
+    if (project.run.testActions.Has(TestAction::Scripts) && !RunPreparationScript(project, silent))
+        return false;
+    const StartOptions options = silent ? StartOptions(StartOption::Silent) : StartOptions();
+    if (!project.IsMeasuring() &&
+        !(IsPositive(PrepareMeasurement(project, options, false)) && IsPositive(AddProject(project, false, options))))
+        return false;
+    BeginRecording(project);
+    if (!IsServiceMode())
+        Connected<DAManagerWindows>().OpenCentredTextWindow(project, TestWindowShare);
+    return true;
+}
+
+void DAManager::StartReferenceMeasurement(CProject& project)
+{
+    const ProjectUse use(project);
+    if (project.IsMeasuring() || !ConfirmConversion(project))
+        return;
+    SetRunKind(project, RunKind::Reference);
+    project.run.state.Clear(RunState::ReferenceComplete);
+    if (IsPositive(PrepareMeasurement(project, {}, false)) && IsPositive(AddProject(project, false)) &&
+        !IsServiceMode())
+        Connected<DAManagerWindows>().OpenCentredTextWindow(project, ReferenceWindowShare);
+}
+
+void DAManager::RemoveProject(CProject& project, bool closeWindows)
+{
+    const std::shared_ptr<CProject> keepAlive = project.shared_from_this();
+    TraceStep("DAManager::RemoveProject");
+    // The engine forgets the kind of the run.
+    const bool wasTrial = project.run.kind.HasAny({RunKind::Reference, RunKind::Test});
+    ::RemoveProject(project);
+
+    const bool referenceComplete = project.run.state.Has(RunState::ReferenceComplete);
+    auto& views = Connected<ProjectViews>();
+    if ((closeWindows && wasTrial) || referenceComplete)
+        views.CloseProjectViews(project);
+    if (!DeleteDAFields(project))
+        ProcessFileFlags(project);
+    views.CloseViewsOfType(project, WindowKind::ThermalAlarm);
+    if (referenceComplete)
+        Connected<DAManagerWindows>().EvaluateReferenceMeasurement(project);
+}

@@ -1,0 +1,215 @@
+// DAManager: the file that lists the running projects, and their restart from it.
+
+#include "engine/acquisition/manager/da_manager.h"
+
+#include "common/connector.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/files/text_cursor.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/numbers/number_scanner.h"
+#include "common/system/program_state.h"
+#include "engine/acquisition/engine/engine_views.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/acquisition/manager/manager_windows.h"
+#include "engine/acquisition/manager/texts.h"
+#include "engine/acquisition/manager/unattended_start.h"
+#include "engine/acquisition/messages/message_log.h"
+#include "engine/acquisition/messages/texts.h"
+#include "engine/hooks/batch_session.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/project.h"
+#include "engine/project/runtime/start_checks.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/program_paths.h"
+#include "engine/settings/users/users.h"
+
+namespace {
+
+constexpr unsigned ProgressColour = 0x8C8CFF;
+constexpr double RestBetweenRoundsSeconds = 3;
+
+QString ResumeFilePath()
+{
+    return GetProgramPath(ProgramPath::AutostartList);
+}
+
+bool MeasuresItself()
+{
+    return Settings()->general.operationMode == OperationMode::DataAcquisitionServer && !IsServiceClient();
+}
+
+/// A project that has just moved to the alternative folder has no file there until the next tick writes it.
+QString ResumePathOf(const CProject& project)
+{
+    const QString path = project.files.path;
+    const QString home = project.settings.home.path;
+    return !home.isEmpty() && !FileExists(path) ? home : path;
+}
+
+void WriteResumeFile(const RunningProjectList& projects)
+{
+    QByteArray content;
+    for (const std::shared_ptr<CProject>& project : projects) {
+        if (!project->run.kind.HasAny({RunKind::Reference, RunKind::Test}))
+            content +=
+                FormatBytes("%s\r\n%d,0,0,0\r\n", ResumePathOf(*project), project->run.state.Has(RunState::Polling));
+    }
+    if (!WriteWholeFile(ResumeFilePath(), content))
+        WriteLogLine("Cannot write " + ResumeFilePath());
+}
+
+bool ConfirmResumption(bool restartingItself)
+{
+    AutostartAnswer& answer = TheStartState().autostartAnswer;
+    if (answer == AutostartAnswer::NotAsked) {
+        const bool confirmed = AskToContinue(restartingItself ? text::Smartquit : text::MessageAutostart);
+        answer = confirmed ? AutostartAnswer::Confirmed : AutostartAnswer::Refused;
+    }
+    return answer == AutostartAnswer::Confirmed;
+}
+
+} // namespace
+
+/// One restart of the projects of the resume file.
+class DAManager::Resumption {
+public:
+    explicit Resumption(DAManager& manager) : m_manager(manager), m_busy(manager.m_loadingProjects) {}
+
+    /// True when a project was loaded, unless the program is restarting itself.
+    bool Run()
+    {
+        LoadProjects();
+        while (!m_waiting.empty()) {
+            m_rounds.ShowProgress(Name(), ProgressColour);
+            PumpPendingMessages();
+            for (auto entry = m_waiting.begin(); entry != m_waiting.end();)
+                entry = Start(*entry) == StartResult::Refused ? entry + 1 : m_waiting.erase(entry);
+            if (m_waiting.empty() || !WaitUnlessPaused(RestBetweenRoundsSeconds) || !m_rounds.WaitForNext())
+                break;
+        }
+        ForgetReportedSuspensions();
+        for (const AutoStartInfo& entry : m_waiting)
+            AddDeviceMessage(MessageKind::ProjectStartError, entry.project->files.path);
+        return m_loaded;
+    }
+
+private:
+    struct AutoStartInfo {
+        std::shared_ptr<CProject> project;
+        bool wasPolling = true;
+    };
+
+    QString Name() const { return m_manager.IsRestartingItself() ? "SmartQuitStartup" : "Autostart"; }
+
+    void LoadProjects()
+    {
+        const QByteArray content = ReadFileToBuffer(ResumeFilePath());
+        for (TextCursor cursor(content); !cursor.AtEnd();) {
+            if (!IsServiceMode() && IsPausePressed() && HasFullAccess())
+                return;
+            const QString path = cursor.TakeText();
+            if (path.isEmpty())
+                return;
+            bool wasPolling = true;
+            ScanNumbers(cursor.TakeLine(), wasPolling);
+            if (m_manager.m_resumeExclusions.contains(path, Qt::CaseInsensitive))
+                continue;
+            if (!FileExists(path))
+                AddDeviceMessage(MessageKind::ProjectLoadError, path);
+            else if (TestProjectOpen(path, true) != ProjectOpenState::Measuring)
+                Load(path, wasPolling);
+        }
+    }
+
+    void Load(const QString& path, bool wasPolling)
+    {
+        if (!m_manager.IsRestartingItself()) {
+            m_manager.m_resuming = true;
+            m_loaded = true;
+            if (!std::exchange(m_manager.m_autostartLogged, true))
+                AddDeviceMessage(MessageKind::Autostart);
+        }
+
+        std::shared_ptr<CProject> project = FindLoadedProject(path);
+        if (!project)
+            project = OpenProjectDocument(path);
+        if (project) {
+            if (!m_manager.IsRestartingItself())
+                UnsuspendDevices(*project);
+            m_waiting.push_back({project, wasPolling});
+        } else {
+            AddDeviceMessage(MessageKind::ProjectLoadError, path);
+        }
+
+        if (m_loaded) {
+            TheMessageLog().HandleNewMessage();
+            if (!IsServiceMode())
+                Connected<MessageLogWindow>().Show();
+        }
+    }
+
+    StartResult Start(const AutoStartInfo& entry)
+    {
+        CProject& project = *entry.project;
+        Connected<DAManagerWindows>().SetServiceStatusText(
+            Format("%d\n%s: %s", ServiceAutostarting, Name(), GetFileBaseName(project.files.path)));
+
+        DAStartRequest request{.project = &project, .unattended = m_loaded, .options = m_rounds.Options()};
+        request.windows.Assign(StartWindowOption::OpenTrend, m_manager.IsResuming() && m_waiting.size() == 1);
+        request.options.Set(StartOption::MarkSuspended);
+        request.options.Assign(StartOption::LogSuspended, !m_manager.IsRestartingItself());
+        request.options.Assign(StartOption::WaitForStart, !entry.wasPolling);
+        return m_manager.Start(request);
+    }
+
+    DAManager& m_manager;
+    SeveralStarts m_busy;
+    RetryRounds m_rounds;
+    std::vector<AutoStartInfo> m_waiting;
+    bool m_loaded = false;
+};
+
+void DAManager::UpdateRunningProjects(bool skipFile)
+{
+    if (IsUserInterfaceThread() && !IsServiceMode())
+        Connected<EngineViews>().RefreshRunningProjects();
+    if (!skipFile && !IsStartingUnattended()) {
+        const std::scoped_lock lock(m_resumeFileLock);
+        // After the last project the file stays; an orderly end of the program deletes it.
+        if (const auto projects = TheEngine().RunningProjects(); !projects->empty())
+            WriteResumeFile(*projects);
+    }
+    if (IsUserInterfaceThread())
+        Connected<BatchSession>().WriteAutostartFile();
+}
+
+void DAManager::PresetResumeFlag()
+{
+    if (MeasuresItself() && Settings()->start.autostart && !IsRestartingItself() && FileExists(ResumeFilePath()))
+        m_resuming = true;
+}
+
+bool DAManager::ResumeRunningProjects()
+{
+    const bool loaded = Guarded("DAManager::ResumeRunningProjects", [&] {
+        if (TheStartState().autostartAnswer == AutostartAnswer::Refused || !MeasuresItself())
+            return false;
+        if (!Settings()->start.autostart && !IsRestartingItself())
+            return false;
+        if (!FileExists(ResumeFilePath())) {
+            WriteTrace(Format("No autostart file: %s", ResumeFilePath()));
+            return false;
+        }
+        if (!IsRestartingItself())
+            WriteTrace("Autostart");
+        return ConfirmResumption(IsRestartingItself()) && Resumption(*this).Run();
+    });
+    m_resuming = false;
+    RefreshBars();
+    return loaded;
+}

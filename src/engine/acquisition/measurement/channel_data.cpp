@@ -1,0 +1,104 @@
+#include "engine/acquisition/measurement/channel_data.h"
+
+#include "common/connector.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "engine/acquisition/alarms/alarm_pass.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/hooks/plugin_hooks.h"
+#include "engine/project/math/formula_evaluator.h"
+#include "engine/project/model/project.h"
+#include "engine/project/recording/writing/save_data.h"
+#include "engine/project/runtime/triggers.h"
+#include "engine/project/scan/history_buffers.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr double CloudPeriodSeconds = 60;
+constexpr double SqlPeriodSeconds = 10;
+
+enum class ChannelStep {
+    Start = 301,
+    Values = 304,
+    Logging = 308,
+    PluginHook = 309,
+    Triggers = 310,
+    Alarms = 311,
+    History = 312,
+};
+
+void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> record, std::span<std::uint8_t> row)
+{
+    const ProjectRunState& run = project.run;
+    const DataReduction& reduction = project.settings.reduction;
+    const bool savesMeans = reduction.type == ReductionType::Controlled && reduction.saveMeans;
+    FormulaEvaluator evaluator(project, {.scanCount = run.fileScanCount,
+                                         .time = time,
+                                         .startTime = run.startTime,
+                                         .raw = run.kind.Has(RunKind::Reference)});
+    std::uint8_t* slot = row.data();
+    for (Channel& channel : project.channels) {
+        ChannelRunState& state = channel.run;
+        state.previous = state.current;
+        const ScanChannelInfo value = state.current = evaluator.Compute(channel).AsSlot();
+        if (channel.settings.deviceType == DeviceType::MathSave) {
+            state.scanValue = value;
+            StoreValueSlot(&record[ScanRecordSlot(channel.prepared.scanPosition)], value);
+        }
+        StoreValueSlot(slot, value);
+        slot += ValueSlotSize;
+
+        if (!value.IsValid())
+            continue;
+        if (savesMeans)
+            state.savedMean.Add(value.value);
+        if (run.cloudActive)
+            state.cloudMean.Add(value.value);
+        if (run.sqlActive)
+            state.sqlMean.Add(value.value);
+    }
+}
+
+void RequestLogging(ProjectRunState& run)
+{
+    // By distance, so that a clock set back does not silence them.
+    const TimeValue clock = TheEngine().PublishedClock();
+    if (run.cloudActive && std::abs(clock - run.lastCloudTime) >= CloudPeriodSeconds)
+        run.serviceJobs.Set(ServiceJob::CloudValuesDue);
+    if (run.sqlActive && std::abs(clock - run.lastSqlTime) >= SqlPeriodSeconds)
+        run.serviceJobs.Set(ServiceJob::SqlRowDue);
+}
+
+} // namespace
+
+void MakeChannelData(CProject& project, std::span<std::uint8_t> record, TimeValue time, Flags<BlockFlag> flags)
+{
+    // A value slot for each channel. Kept from scan to scan, so that none allocates.
+    thread_local std::vector<std::uint8_t> row;
+
+    ChannelStep step = ChannelStep::Start;
+    try {
+        project.run.condition.Clear(ProjectState::ConfigurationTaken);
+        row.resize(static_cast<std::size_t>(project.channels.Count()) * ValueSlotSize);
+        step = ChannelStep::Values;
+        ComputeChannels(project, time, record, row);
+        step = ChannelStep::Logging;
+        RequestLogging(project.run);
+        step = ChannelStep::PluginHook;
+        Connected<PluginHooks>().ScanComplete(project, time, std::as_writable_bytes(std::span(row)));
+        step = ChannelStep::Triggers;
+        CheckStartStopTriggers(project);
+        step = ChannelStep::Alarms;
+        CheckChannelAlarms(project, time, row);
+        step = ChannelStep::History;
+        StoreScanInHistory(project, time, flags, row);
+        for (Channel* channel : project.layout.order)
+            channel->run.previousScanValue = channel->run.scanValue.value_or(channel->run.previousScanValue);
+    } catch (...) {
+        static std::atomic<bool> logged = false;
+        if (!logged.exchange(true))
+            LogCaughtException(FormatBytes("MakeChannelData: %d", static_cast<int>(step)).constData());
+    }
+}

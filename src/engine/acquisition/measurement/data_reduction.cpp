@@ -1,0 +1,148 @@
+#include "engine/acquisition/measurement/data_reduction.h"
+
+#include "common/log/log.h"
+#include "common/time/time_text.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/project_alarms.h"
+#include "engine/project/model/state/recording_state.h"
+#include "engine/project/recording/autofiles/auto_file_change.h"
+#include "engine/project/recording/format/block_format.h"
+#include "engine/project/recording/writing/save_data.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr double IntervalTolerance = 0.001;
+
+struct Decision {
+    bool save = false;
+    bool atOnce = false;   ///< does not wait for the buffer to fill
+    bool means = false;    ///< in place of the scan
+    bool endsPart = false; ///< only what was collected before this scan
+};
+
+bool CollectsMeans(const CProject& project)
+{
+    const DataReduction& reduction = project.settings.reduction;
+    return project.run.kind.Has(RunKind::Reference) ||
+           (reduction.type == ReductionType::Controlled && reduction.intervalSaving && reduction.saveMeans);
+}
+
+bool IsSavingIntervalOver(const CProject& project, TimeValue time)
+{
+    const TimeValue lastSave = project.recording.lastSaveTime;
+    const TimeValue since = lastSave != 0 ? lastSave : project.run.startTime.load();
+    const bool clockSetBack = since > TheEngine().PublishedClock();
+    return project.settings.reduction.timeBase <= time - since + IntervalTolerance || clockSetBack;
+}
+
+Decision DecideControlled(const CProject& project, TimeValue time)
+{
+    const DataReduction& reduction = project.settings.reduction;
+    const bool controlled = reduction.type == ReductionType::Controlled;
+    const bool firstScan = reduction.alwaysSaveFirstScan && project.run.fileScanCount == 1;
+    const bool alarm =
+        controlled && reduction.alarmSaving && project.alarms.alarmChannelCount >= reduction.minimumAlarmChannels;
+
+    Decision decision;
+    if (firstScan || alarm)
+        decision = {.save = true, .atOnce = true};
+    else if (reduction.intervalSaving && IsSavingIntervalOver(project, time))
+        decision = {.save = true, .atOnce = true, .means = CollectsMeans(project)};
+    if (!controlled || !reduction.partialSaving)
+        return decision;
+
+    const bool inFirstPart =
+        time - project.run.startTime < reduction.partialAmount * SecondsPerUnit(reduction.partialUnit);
+    const bool savesFirstPart = reduction.partialMode == PartialSavingMode::OnlyFirstPart;
+    decision.save |= savesFirstPart || !inFirstPart;
+    decision.endsPart = savesFirstPart && !inFirstPart;
+    return decision;
+}
+
+Decision Decide(CProject& project, TimeValue time, bool startsSection)
+{
+    if (project.run.kind.Has(RunKind::Reference)) {
+        if (project.run.fileScanCount < project.settings.zeroMeasurement.scanCount)
+            return {};
+        project.run.state.Set(RunState::ReferenceComplete);
+        return {.save = true, .means = true};
+    }
+    switch (project.settings.reduction.type) {
+    case ReductionType::Off:
+        return {.save = true, .atOnce = startsSection};
+    case ReductionType::NoSaving:
+        return {};
+    default:
+        return DecideControlled(project, time);
+    }
+}
+
+void FinishMeanRecord(CProject& project)
+{
+    RecordingState& recording = project.recording;
+    for (std::size_t position = 0; position < recording.meanCounts.size(); ++position) {
+        const int count = recording.meanCounts[position];
+        const ScanChannelInfo mean = count > 0
+                                         ? ScanChannelInfo{0, static_cast<float>(recording.meanSums[position] / count)}
+                                         : ScanChannelInfo::WithStatus(ValueStatus::NoData);
+        StoreValueSlot(&recording.meanBlock[ScanRecordSlot(static_cast<int>(position))], mean);
+    }
+    if (project.settings.format.blockCrc)
+        StoreBlockCrc(recording.meanBlock);
+}
+
+void ChangeFileAfterScans(CProject& project)
+{
+    const AutoFileSettings& autoFile = project.settings.autoFile;
+    if (autoFile.mode != AutoFileMode::Extended || !autoFile.triggers.Has(AutoFileTrigger::ScanCount) ||
+        project.run.fileScanCount < autoFile.scanLimit)
+        return;
+    project.run.jobs.Set(ProjectJob::ChangeAutoFile);
+    WriteTrace(FormatDateTime(TheEngine().PublishedClock()), "AFTrigger");
+    if (CheckAutoFile(project))
+        project.run.fileScanCount = 0;
+}
+
+} // namespace
+
+void AddRecordToMeans(CProject& project, std::span<const std::uint8_t> record)
+{
+    if (!CollectsMeans(project))
+        return;
+    RecordingState& recording = project.recording;
+    std::ranges::copy(record.first(ScanRecordHeaderSize), recording.meanBlock.begin());
+    for (std::size_t position = 0; position < recording.meanCounts.size(); ++position) {
+        const ScanChannelInfo value = LoadValueSlot(&record[ScanRecordSlot(static_cast<int>(position))]);
+        if (value.IsValid()) {
+            recording.meanSums[position] += value.value;
+            ++recording.meanCounts[position];
+        }
+    }
+}
+
+void ReduceAndSave(CProject& project, TimeValue scheduledTime, bool startsSection)
+{
+    RecordingState& recording = project.recording;
+    Decision decision = Decide(project, scheduledTime, startsSection);
+    if (decision.means)
+        FinishMeanRecord(project);
+    if (recording.forcedSaves > 0) {
+        decision.save = true;
+        decision.endsPart = false;
+        decision.atOnce |= --recording.forcedSaves == 0;
+    }
+
+    if (decision.save) {
+        const bool reduced = decision.means && !decision.endsPart;
+        SaveData(project, {.flush = decision.endsPart, .force = decision.atOnce, .reduced = reduced});
+        recording.lastSaveTime = scheduledTime;
+        if (CollectsMeans(project)) {
+            std::ranges::fill(recording.meanSums, 0);
+            std::ranges::fill(recording.meanCounts, 0);
+        }
+    }
+    ChangeFileAfterScans(project);
+}

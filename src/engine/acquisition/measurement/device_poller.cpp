@@ -1,0 +1,339 @@
+#include "engine/acquisition/measurement/device_poller.h"
+
+#include "common/connector.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/log/step_trace.h"
+#include "common/time/clock.h"
+#include "engine/acquisition/engine/device_control.h"
+#include "engine/acquisition/engine/scan_rules.h"
+#include "engine/acquisition/measurement/device_upkeep.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/commands/device_command_block.h"
+#include "engine/devices/connection/device_connection.h"
+#include "engine/devices/ports/network.h"
+#include "engine/devices/ports/port.h"
+#include "engine/devices/table/device_interface_data.h"
+#include "engine/hooks/file_import.h"
+#include "engine/hooks/plugin_hooks.h"
+
+#include <utility>
+
+namespace {
+
+constexpr double SlowCallSeconds = 10;
+constexpr double ReopenRestSeconds = 0.5;
+constexpr double ReopenRetrySeconds = 2;
+constexpr double ShortestPingedInterval = 60;
+constexpr double PingTimeoutSeconds = 0.2;
+constexpr int MaxPingsPerCall = 2;
+
+bool HasAnswered(const DeviceInterfaceData& device)
+{
+    const PollState state = device.engineRunMark;
+    return state == PollState::Answered || state == PollState::Idle;
+}
+
+void AnswerAsSuspended(DeviceInterfaceData& device)
+{
+    device.lastStatus = device.suspendAtStart == SuspendMode::Skipped ? DEV_STATUS_NOT_AVAILABLE : DEV_STATUS_PENDING;
+    device.engineRunMark = PollState::Answered;
+}
+
+/// Between two calls only. True when the device has just been suspended.
+bool ApplyPendingSuspension(DeviceInterfaceData& device)
+{
+    SuspendMode pending = device.suspend;
+    if (pending == SuspendMode::NoChange || device.pollStart)
+        return false;
+    device.suspendAtStart = pending;
+    const bool suspended = pending != SuspendMode::Running;
+    device.suspend.compare_exchange_strong(pending, SuspendMode::NoChange);
+    return suspended;
+}
+
+bool IsDueByItself(const DeviceInterfaceData& device, TimeValue clock)
+{
+    // The poll that a paused or stopping project has left would take a scan that nobody records.
+    if (device.type == DeviceType::FILEDRV && device.autoRun.autoRunMode == AutoRunMode::Off)
+        return false;
+    const PollState state = device.engineRunMark;
+    if (device.inputReadRequested || state == PollState::Calling || state == PollState::Reopening)
+        return true;
+    const DeviceCommonSettings& autoRun = device.autoRun;
+    if (autoRun.autoRunMode == AutoRunMode::Off || device.releaseRequest != ReleaseRequest::None || device.autoRunBusy)
+        return false;
+    return autoRun.autoRunMode == AutoRunMode::Always || clock >= device.autoRunLastPoll + autoRun.autoRunInterval;
+}
+
+/// A network device that is polled rarely may only have dozed off.
+bool WakeByPing(DeviceInterfaceData& device)
+{
+    if (ThePortSwitches().noPing || device.sampleInterval < ShortestPingedInterval ||
+        device.interfaceType != InterfaceType::ETHERNET || device.autoRun.openOnDemand != 0 ||
+        device.pingCount >= MaxPingsPerCall || !Ping(device.netAddress, PingTimeoutSeconds))
+        return false;
+    ++device.pingCount;
+    return true;
+}
+
+void NoteData(int index, DeviceInterfaceData& device)
+{
+    if (device.lastStatus == DEV_STATUS_ERROR)
+        Connected<FileImport>().RecordDeviceRecovery(index);
+    device.errorStart = 0;
+    device.consecutiveErrors = 0;
+    if (device.firstDataTime == 0)
+        device.firstDataTime = GetLocalTimeSeconds();
+    ReportDeviceOk(index);
+    device.lastStatus = DEV_STATUS_CONTINUE;
+    Connected<PluginHooks>().DLLDeviceInputData(index);
+}
+
+void NoteFailure(int index, DeviceInterfaceData& device)
+{
+    device.lastStatus = DEV_STATUS_ERROR;
+    device.requestTime = device.callStart;
+    if (device.errorStart == 0) {
+        device.firstDataTime = 0;
+        device.errorStart = device.callStart;
+    }
+    Connected<FileImport>().RecordDeviceFailure(index);
+    ReportDeviceError(index, {}, static_cast<MessageKind>(device.errorDetail));
+}
+
+void ReadRequestedInputs(int index, DeviceInterfaceData& device)
+{
+    DeviceCommandBlock block(DEV_CMD_READ_DIGITAL_INPUTS, index);
+    block.parameter = 1;
+    device.inputReadRequested = false;
+    ProcessDeviceCommand(nullptr, block);
+}
+
+} // namespace
+
+bool ClaimDevice(DeviceInterfaceData& device)
+{
+    const auto isBorrowed = [&device] { return device.onlineSuspendCount > 0 || device.foreignUse; };
+    if (isBorrowed())
+        return false;
+    // A borrower raises its count and then looks at the flag, so one of the two always sees the other.
+    device.pollStart = true;
+    if (!isBorrowed())
+        return true;
+    device.pollStart = false;
+    return false;
+}
+
+void DevicePoller::BeginPass()
+{
+    m_due.fill(false);
+}
+
+void DevicePoller::RequestCatchUp(int index, double seconds)
+{
+    m_catchUpSpans[index] = std::max(m_catchUpSpans[index], seconds);
+}
+
+void DevicePoller::MarkScanDevices(const CProject& project)
+{
+    for (const ScanDeviceEntry& entry : project.scanDevices) {
+        if (!IsPolled(entry))
+            continue;
+        DeviceInterfaceData& device = GetDevice(entry.deviceIndex);
+        if (HasAnswered(device))
+            continue;
+        if (device.suspendAtStart != SuspendMode::Running)
+            AnswerAsSuspended(device);
+        else if (device.autoRun.autoRunMode == AutoRunMode::Off)
+            m_due[entry.deviceIndex] = true;
+    }
+}
+
+void DevicePoller::MarkDueDevices(const RunningProjectList& projects, TimeValue clock)
+{
+    for (const auto& project : projects) {
+        const ProjectVisit visit(*project);
+        if (visit && project->run.state.Has({RunState::Polling, RunState::ScanInProgress}))
+            MarkScanDevices(*project);
+    }
+
+    const std::span devices = ConfiguredDevices();
+    for (std::size_t index = 0; index < devices.size(); ++index) {
+        DeviceInterfaceData& device = devices[index];
+        if (ApplyPendingSuspension(device)) {
+            AnswerAsSuspended(device);
+            m_due[index] = false;
+        }
+        if (!m_due[index] && device.inUse && device.suspendAtStart == SuspendMode::Running &&
+            IsDueByItself(device, clock)) {
+            m_due[index] = true;
+            device.autoRunLastPoll = clock;
+        }
+    }
+}
+
+void DevicePoller::CallDueDevices()
+{
+    const ZEL& engine = TheEngine();
+    const std::span devices = ConfiguredDevices();
+    for (int index = 0; index < std::ssize(devices) && !engine.IsPassOvertaken(); ++index) {
+        if (m_due[index])
+            ServeDevice(index, devices[index]);
+    }
+}
+
+void DevicePoller::ServeDevice(int index, DeviceInterfaceData& device)
+{
+    const bool inKeepAliveExchange = device.lastAccessTime != 0 && device.requestBusy != 0;
+    if (device.measurementHold == OutputState::Writing || inKeepAliveExchange)
+        return;
+    if (!device.pollStart && !ClaimDevice(device)) {
+        device.wanted = true;
+        return;
+    }
+    device.wanted = false;
+
+    const Outcome outcome = HasAnswered(device) ? Outcome::NoData : Advance(index, device);
+    if (outcome == Outcome::Failed)
+        NoteFailure(index, device);
+    if (const int code = std::exchange(device.messageCode, 0); code != 0)
+        AddDeviceMessage(static_cast<MessageKind>(code), device.messageText, index, device.requestTime);
+    if (outcome != Outcome::Pending) {
+        device.engineRunMark = PollState::Answered;
+        if (device.inputReadRequested)
+            ReadRequestedInputs(index, device);
+        device.pollStart = false;
+    }
+
+    ApplyPendingSuspension(device);
+    if (outcome == Outcome::Data && device.suspendAtStart == SuspendMode::Running)
+        WriteDeviceOutputData(index);
+    if (ReleaseRequest requested = ReleaseRequest::Requested; device.engineRunMark != PollState::Calling)
+        device.releaseRequest.compare_exchange_strong(requested, ReleaseRequest::Acknowledged);
+}
+
+DevicePoller::Outcome DevicePoller::Advance(int index, DeviceInterfaceData& device)
+{
+    if (device.engineRunMark == PollState::Calling)
+        return Call(index, device);
+    if (device.engineRunMark == PollState::Reopening)
+        return Reopen(index, device);
+
+    device.pingCount = 0;
+    if (device.autoRun.openOnDemand == 0) {
+        StartCall(index, device);
+        return Call(index, device);
+    }
+    device.callStart = GetLocalTimeSeconds();
+    device.errorDetail = PollError::NoReply;
+    device.requestTime = 0;
+    device.engineRunMark = PollState::Reopening;
+    return Reopen(index, device);
+}
+
+DevicePoller::Outcome DevicePoller::Reopen(int index, DeviceInterfaceData& device)
+{
+    if (GetLocalTimeSeconds() - device.requestTime <= ReopenRestSeconds || IsDevicePortBusy(index))
+        return Outcome::Pending;
+    const OpenResult result = OpenDevice(index, OpenWithoutWaiting);
+    if (result == OpenResult::Connecting)
+        return Outcome::Pending;
+    if (result == OpenResult::Ok) {
+        StartCall(index, device);
+        return Call(index, device);
+    }
+
+    device.requestTime = GetLocalTimeSeconds() + ReopenRetrySeconds;
+    if (++device.retryCount <= device.retries)
+        return Outcome::Pending;
+    SendDeviceCommand(DEV_CMD_RETRIES_EXHAUSTED, index);
+    return Outcome::Failed;
+}
+
+void DevicePoller::StartCall(int index, DeviceInterfaceData& device)
+{
+    device.retryCount = 0;
+    device.pollStep = 0;
+    // Not the clock of the pass: a slow device before this one would eat into its time-out.
+    device.callStart = device.requestTime = GetLocalTimeSeconds();
+    device.errorDetail = PollError::NoReply;
+    device.catchUpSpan = std::exchange(m_catchUpSpans[index], 0);
+    device.engineRunMark = PollState::Calling;
+}
+
+const DevicePoller::CallSteps& DevicePoller::StepsOf(int index, const DeviceInterfaceData& device)
+{
+    CallSteps& steps = m_steps[index];
+    if (steps.start.isEmpty() || steps.deviceName != device.name)
+        steps = {device.name, FormatBytes("Driver call start %s", device.name),
+                 FormatBytes("Driver call end %s", device.name)};
+    return steps;
+}
+
+DevicePoller::Outcome DevicePoller::Call(int index, DeviceInterfaceData& device)
+{
+    const CallSteps& steps = StepsOf(index, device);
+    const double start = GetPerformanceSeconds();
+    TraceStep(steps.start.constData());
+    const DeviceStatus status = SendDeviceCommand(DEV_CMD_GET_DATA, index);
+    TraceStep(steps.end.constData());
+    if (const double duration = GetPerformanceSeconds() - start; duration > SlowCallSeconds)
+        WriteTrace(Format("ZEL_DriverTimeout: %d", static_cast<int>(duration)));
+    // Its measurement was ended while the driver blocked, and nobody waits for this answer.
+    if (device.engineRunMark != PollState::Calling)
+        return Outcome::Pending;
+
+    // It was not borrowed, so there is nothing to give back: a resume would undo another thread's suspension.
+    if (device.autoRun.openOnDemand != 0 && status != DEV_STATUS_BUSY)
+        CloseDevice(index, {.resume = false});
+
+    switch (status) {
+    case DEV_STATUS_PENDING:
+        device.lastStatus = DEV_STATUS_PENDING;
+        return Outcome::NoData;
+    case DEV_STATUS_DONE:
+        NoteData(index, device);
+        return Outcome::Data;
+    case DEV_STATUS_ERROR:
+        if (!WakeByPing(device))
+            return Outcome::Failed;
+        RequestCatchUp(index, device.catchUpSpan);
+        StartCall(index, device);
+        return Call(index, device);
+    case DEV_STATUS_EXCEPTION:
+        return Outcome::Failed;
+    default:
+        return Outcome::Pending;
+    }
+}
+
+void DevicePoller::ReleaseIdleDevices(const RunningProjectList& projects)
+{
+    std::array<bool, MaxDevices> needed{};
+    for (const auto& project : projects) {
+        const ProjectVisit visit(*project);
+        if (!visit || !project->run.state.Has({RunState::Polling, RunState::ScanInProgress}))
+            continue;
+        for (const ScanDeviceEntry& entry : project->scanDevices) {
+            if (IsPolled(entry))
+                needed[entry.deviceIndex] = true;
+        }
+    }
+
+    const std::span devices = ConfiguredDevices();
+    for (std::size_t index = 0; index < devices.size(); ++index) {
+        DeviceInterfaceData& device = devices[index];
+        PollState state = device.engineRunMark;
+        if (state != PollState::Answered && state != PollState::Idle)
+            continue;
+        const bool free = !needed[index] || device.autoRun.autoRunMode != AutoRunMode::Off;
+        const bool ready = free && device.releaseRequest == ReleaseRequest::None;
+        if (free) {
+            device.retryCount = device.secondRetryCount = 0;
+            m_catchUpSpans[index] = 0;
+        }
+        // Unless the end of a measurement has taken the device away meanwhile.
+        device.engineRunMark.compare_exchange_strong(state, ready ? PollState::Ready : PollState::Idle);
+    }
+}

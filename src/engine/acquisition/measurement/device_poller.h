@@ -1,0 +1,53 @@
+#pragma once
+
+#include "engine/acquisition/engine/zel.h"
+#include "engine/devices/table/device_table.h"
+
+#include <QByteArray>
+#include <QString>
+
+#include <array>
+
+struct DeviceInterfaceData;
+
+/// Takes the device's busy flag, unless another thread has borrowed the device. Measurement thread.
+bool ClaimDevice(DeviceInterfaceData& device);
+
+/// The device side of a pass: which devices are called, and the state machine of their polls. Measurement thread.
+class DevicePoller {
+public:
+    void BeginPass();
+    /// A scan that begins now needs the device's records of this many seconds.
+    void RequestCatchUp(int index, double seconds);
+    void MarkDueDevices(const RunningProjectList& projects, TimeValue clock);
+    void CallDueDevices();
+    /// Makes the devices ready again whose answer no scan in progress needs any more.
+    void ReleaseIdleDevices(const RunningProjectList& projects);
+
+private:
+    enum class Outcome {
+        Pending,
+        NoData,
+        Data,
+        Failed,
+    };
+
+    /// The two steps that the flight recorder gets around a driver call, kept so that a poll formats nothing.
+    struct CallSteps {
+        QString deviceName;
+        QByteArray start;
+        QByteArray end;
+    };
+
+    void MarkScanDevices(const CProject& project);
+    void ServeDevice(int index, DeviceInterfaceData& device);
+    Outcome Advance(int index, DeviceInterfaceData& device);
+    Outcome Reopen(int index, DeviceInterfaceData& device);
+    void StartCall(int index, DeviceInterfaceData& device);
+    Outcome Call(int index, DeviceInterfaceData& device);
+    const CallSteps& StepsOf(int index, const DeviceInterfaceData& device);
+
+    std::array<bool, MaxDevices> m_due{};
+    std::array<double, MaxDevices> m_catchUpSpans{};
+    std::array<CallSteps, MaxDevices> m_steps;
+};

@@ -1,0 +1,239 @@
+#include "engine/acquisition/measurement/device_upkeep.h"
+
+#include "common/connector.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "engine/acquisition/engine/device_control.h"
+#include "engine/acquisition/measurement/device_poller.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/commands/device_command_block.h"
+#include "engine/devices/commands/device_wide_commands.h"
+#include "engine/devices/io_lists/digital_outputs.h"
+#include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_interface_data.h"
+#include "engine/hooks/plugin_hooks.h"
+#include "engine/project/model/project.h"
+#include "engine/project/runtime/outputs.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr double ExternalCheckSeconds = 0.5;
+constexpr double ClockCheckSeconds = 1;
+constexpr int ClocksPerCheck = 3;
+constexpr double RecoveryRestSeconds = 60;
+constexpr double OutputRetrySeconds = 2;
+
+bool HasPendingOutputs(int index)
+{
+    const auto outputs = AnalogOutputList();
+    return std::any_of(outputs.begin(), outputs.end(), [index](const AnalogOutputInfo& output) {
+        return output.deviceIndex == index && output.pending;
+    });
+}
+
+void TakePluginOutputs(int index, const std::vector<PluginOutputValue>& values)
+{
+    for (AnalogOutputInfo& output : AnalogOutputList()) {
+        for (const PluginOutputValue& wanted : values) {
+            if (output.deviceIndex == index && output.outputNumber == wanted.outputNumber) {
+                output.rawValue = wanted.rawWord;
+                output.value = static_cast<float>(wanted.value);
+                output.pending = true;
+            }
+        }
+    }
+}
+
+bool SetDeviceClock(int index, DeviceInterfaceData& device)
+{
+    if (device.pollStart || !ClaimDevice(device))
+        return false;
+    DeviceCommandBlock block(DEV_CMD_SET_CLOCK, index);
+    block.parameter = 1;
+    ProcessDeviceCommand(nullptr, block);
+    device.pollStart = false;
+    // A driver that knows no clock leaves the parameter alone, and must not use up the turns of the others.
+    return block.handled && block.parameter != 0;
+}
+
+/// True when the time has come to write its outputs again.
+bool TakeRecovery(DeviceInterfaceData& device, std::atomic<bool>& recoveryDue, TimeValue clock)
+{
+    const bool healthy = device.lastStatus == DEV_STATUS_CONTINUE;
+    if (recoveryDue != !healthy) {
+        recoveryDue = !healthy;
+        device.recoveryPending |= healthy;
+    }
+    if (!device.recoveryPending || clock < device.recoveryDelayStart + device.recoveryDelay ||
+        clock - device.lastRecoveryTime < RecoveryRestSeconds)
+        return false;
+    device.lastRecoveryTime = clock;
+    device.recoveryPending = false;
+    return true;
+}
+
+void Shift(double& time, double jump)
+{
+    if (time != 0)
+        time += jump;
+}
+
+} // namespace
+
+void WriteDeviceOutputData(int index)
+{
+    if (const auto values = Connected<PluginHooks>().DLLDeviceOutputData(index); !values.empty()) {
+        TakePluginOutputs(index, values);
+        SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, index);
+    }
+    if (HasPendingOutputs(index))
+        SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, index);
+}
+
+void DeviceUpkeep::FollowClockJump(double jump)
+{
+    m_lastExternalCheck = 0;
+    m_lastClockCheck = 0;
+    for (DeviceInterfaceData& device : ConfiguredDevices()) {
+        device.lastClockSetTime = 0;
+        device.lastClockCheckTime = 0;
+        if (!device.inUse)
+            continue;
+        for (double* time : {&device.autoRunLastPoll, &device.lastRecoveryTime, &device.recoveryDelayStart})
+            Shift(*time, jump);
+        if (device.pollStart) {
+            Shift(device.callStart, jump);
+            Shift(device.requestTime, jump);
+        }
+    }
+}
+
+void DeviceUpkeep::CheckExternalControl(const RunningProjectList& projects, TimeValue clock)
+{
+    if (!TheEngine().externalControl || clock - m_lastExternalCheck <= ExternalCheckSeconds)
+        return;
+    m_lastExternalCheck = clock;
+
+    int inWork = 0;
+    try {
+        std::array<bool, MaxDevices> marked{};
+        const auto markDeviceOf = [&](const ExternalInputState& input) {
+            inWork = input.index;
+            const auto inputs = DigitalInputList();
+            if (const DigitalInputInfo* entry = inputs.Find(input.index))
+                marked.at(entry->deviceIndex) = true;
+        };
+        for (const auto& project : projects) {
+            const ProjectVisit visit(*project);
+            if (visit && project->settings.external.startEnabled)
+                markDeviceOf(project->run.startInput);
+            if (visit && project->settings.external.stopEnabled)
+                markDeviceOf(project->run.stopInput);
+        }
+        for (inWork = 0; inWork < DeviceCount(); ++inWork) {
+            if (marked[inWork] && GetDevice(inWork).suspendAtStart == SuspendMode::Running)
+                SendDeviceCommand(DEV_CMD_READ_DIGITAL_INPUTS, inWork);
+        }
+    } catch (...) {
+        WriteLogLine(Format("ZEL::CheckExternalControl %d", inWork));
+    }
+}
+
+void DeviceUpkeep::OutputProcedure(TimeValue clock)
+{
+    Guarded("ZEL::OutputProcedure", [&] {
+        const std::span devices = ConfiguredDevices();
+        for (int index = 0; index < std::ssize(devices); ++index) {
+            DeviceInterfaceData& device = devices[index];
+            const OutputState state = device.measurementHold;
+            if (state == OutputState::None)
+                continue;
+            if (state == OutputState::Waiting) {
+                if (device.suspendAtStart != SuspendMode::Running || device.pollStart ||
+                    GetPerformanceSeconds() < m_nextOutputAttempt[index] || !ClaimDevice(device))
+                    continue;
+                device.measurementHold = OutputState::Writing;
+                device.outputWriteStart = clock;
+            }
+            WriteOutputs(index, device);
+        }
+    });
+}
+
+void DeviceUpkeep::WriteOutputs(int index, DeviceInterfaceData& device)
+{
+    const DeviceStatus status = SendDeviceCommand(DEV_CMD_WRITE_OUTPUTS, index);
+    if (status == DEV_STATUS_NOT_AVAILABLE)
+        return;
+    const bool threw = status == DEV_STATUS_EXCEPTION;
+    const bool failed = threw || status == DEV_STATUS_ERROR;
+    if (failed)
+        ReportDeviceError(index);
+    else
+        ReportDeviceOk(index);
+    device.lastStatus = failed ? DEV_STATUS_ERROR : status;
+
+    // Here no driver will ever end the job, and holding on to the device would stop the scans of its projects.
+    const bool unreachable = failed && device.autoRun.openOnDemand != 0 && device.openState == OpenState::Closed;
+    if (OutputState writing = OutputState::Writing;
+        (threw || unreachable) && device.measurementHold.compare_exchange_strong(writing, OutputState::Waiting))
+        m_nextOutputAttempt[index] = GetPerformanceSeconds() + OutputRetrySeconds;
+
+    if (device.measurementHold == OutputState::Writing)
+        return;
+    device.pollStart = false;
+    if (TraceLevel() != TraceLevelOff)
+        WriteTrace(Format("OUTPUT_PROCEDURE duration %lf", GetLocalTimeSeconds() - device.outputWriteStart));
+}
+
+void DeviceUpkeep::SyncDeviceClocks(TimeValue clock)
+{
+    if (clock - m_lastClockCheck < ClockCheckSeconds)
+        return;
+    m_lastClockCheck = clock;
+    int setCount = 0;
+    const std::span devices = ConfiguredDevices();
+    for (int index = 0; index < std::ssize(devices) && setCount < ClocksPerCheck; ++index) {
+        DeviceInterfaceData& device = devices[index];
+        if (device.inUse && device.openState == OpenState::Open && clock - device.lastClockSetTime > SecondsPerDay &&
+            SetDeviceClock(index, device))
+            ++setCount;
+    }
+}
+
+void DeviceUpkeep::SendKeepAlives()
+{
+    const std::span devices = ConfiguredDevices();
+    for (int index = 0; index < std::ssize(devices); ++index) {
+        if (devices[index].lastAccessTime != 0)
+            KeepDeviceAlive(index);
+    }
+}
+
+void DeviceUpkeep::CheckDeviceRecovery(const RunningProjectList& projects, TimeValue clock)
+{
+    ZEL& engine = TheEngine();
+    bool anyRecovered = false;
+    const std::span devices = ConfiguredDevices();
+    for (int index = 0; index < std::ssize(devices); ++index) {
+        DeviceInterfaceData& device = devices[index];
+        if (!device.inUse || !TakeRecovery(device, engine.recoveryDue[index], clock))
+            continue;
+        anyRecovered = true;
+        if (device.outputsSent)
+            SetDigitalOutputs(index, OutputUpdate::AfterReconnect);
+        WriteDeviceOutputData(index);
+    }
+    if (!anyRecovered)
+        return;
+    for (const auto& project : projects) {
+        const ProjectVisit visit(*project);
+        // The outputs of a stopped project stay at zero.
+        if (visit && !project->run.condition.Has(ProjectState::RecordingStopped))
+            UpdateChannelOutputs(*project, OutputWrite::IgnoreDeadBand);
+    }
+}

@@ -1,0 +1,108 @@
+#include "engine/acquisition/measurement/measurement_loop.h"
+
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "common/time/time_text.h"
+#include "engine/acquisition/alarms/online_alarms.h"
+#include "engine/acquisition/measurement/pass_steps.h"
+#include "engine/acquisition/measurement/scan_scheduler.h"
+#include "engine/devices/connection/device_connection.h"
+#include "engine/project/model/project.h"
+
+#include <QScopeGuard>
+
+#include <cmath>
+#include <utility>
+
+namespace {
+
+constexpr int TimerTraceCategory = -9999;
+/// A longer step ahead is no delay to catch up with: the clock was set.
+constexpr double LongestDelaySeconds = 600;
+
+} // namespace
+
+void MeasurementLoop::RunPass()
+{
+    ZEL& engine = TheEngine();
+    MarkStep(PassStep::Clock);
+    const TimeValue clock = GetLocalTimeSeconds();
+    engine.PublishClock(clock);
+    TraceClock(clock);
+    if (!engine.BeginPass())
+        return;
+    const auto endPass = qScopeGuard([&engine] { engine.EndPass(); });
+    const auto snapshot = engine.RunningProjects();
+    const RunningProjectList& projects = *snapshot;
+
+    DetectClockJump(projects, clock);
+    m_poller.BeginPass();
+    m_upkeep.CheckExternalControl(projects, clock);
+    MarkStep(PassStep::Outputs);
+    m_upkeep.OutputProcedure(clock);
+    MarkStep(PassStep::DeviceClocks);
+    m_upkeep.SyncDeviceClocks(clock);
+    if (engine.IsSuspended() || engine.IsPassOvertaken())
+        return;
+
+    ScheduleProjects(projects, clock);
+    MarkStep(PassStep::Devices);
+    m_poller.MarkDueDevices(projects, clock);
+    m_poller.CallDueDevices();
+    if (engine.IsSuspended() || engine.IsPassOvertaken())
+        return;
+
+    MarkStep(PassStep::Completion);
+    bool anyScan = false;
+    for (const auto& project : projects) {
+        const ProjectVisit visit(*project);
+        anyScan |= visit && CompleteScanWhenAnswered(*project);
+    }
+    if (anyScan)
+        UpdateAlarmMessageList();
+    m_poller.ReleaseIdleDevices(projects);
+    m_upkeep.CheckDeviceRecovery(projects, clock);
+    m_upkeep.SendKeepAlives();
+    ReconnectBlockedDevices();
+}
+
+void MeasurementLoop::TraceClock(TimeValue clock)
+{
+    if (std::abs(clock - m_lastTraceTime) <= 1)
+        return;
+    m_lastTraceTime = clock;
+    if (IsTraceCategoryOn(TimerTraceCategory))
+        TraceCategory(TimerTraceCategory, FormatDateTime(clock), "ZELTimer");
+}
+
+void MeasurementLoop::DetectClockJump(const RunningProjectList& projects, TimeValue clock)
+{
+    const TimeValue previous = std::exchange(m_previousClock, clock);
+    const double step = clock - previous;
+    if (previous == 0 || (step >= 0 && step <= LongestDelaySeconds))
+        return;
+    m_upkeep.FollowClockJump(step);
+    for (const auto& project : projects)
+        m_pendingJumps[project] += step;
+}
+
+void MeasurementLoop::ScheduleProjects(const RunningProjectList& projects, TimeValue clock)
+{
+    std::erase_if(m_pendingJumps, [](const auto& pending) {
+        const auto project = pending.first.lock();
+        return !project || !project->IsMeasuring();
+    });
+    for (const auto& project : projects) {
+        MarkStep(PassStep::Project);
+        const ProjectVisit visit(*project);
+        if (!visit)
+            continue;
+        const auto pending = m_pendingJumps.find(project);
+        const bool jumped = pending != m_pendingJumps.end();
+        if (jumped) {
+            FollowClockJump(*project, pending->second);
+            m_pendingJumps.erase(pending);
+        }
+        ScheduleProject(*project, clock, jumped, m_poller);
+    }
+}

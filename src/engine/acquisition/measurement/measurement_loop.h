@@ -1,0 +1,25 @@
+#pragma once
+
+#include "engine/acquisition/measurement/device_poller.h"
+#include "engine/acquisition/measurement/device_upkeep.h"
+
+#include <map>
+
+/// The work of the measurement thread, and what it remembers from one pass to the next. One thread at a time.
+class MeasurementLoop {
+public:
+    /// Publishes the clock and, unless the thread is suspended, serves every running project and device once.
+    void RunPass();
+
+private:
+    void TraceClock(TimeValue clock);
+    void DetectClockJump(const RunningProjectList& projects, TimeValue clock);
+    void ScheduleProjects(const RunningProjectList& projects, TimeValue clock);
+
+    DevicePoller m_poller;
+    DeviceUpkeep m_upkeep;
+    TimeValue m_previousClock = 0;
+    TimeValue m_lastTraceTime = 0;
+    /// The jumps that projects have yet to follow; a locked one does so when it is free again.
+    std::map<std::weak_ptr<CProject>, double, std::owner_less<>> m_pendingJumps;
+};

@@ -1,0 +1,89 @@
+#include "engine/acquisition/measurement/measurement_thread.h"
+
+#include "common/files/file_content.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/log/step_trace.h"
+#include "common/time/clock.h"
+#include "engine/acquisition/measurement/measurement_loop.h"
+#include "engine/acquisition/measurement/pass_steps.h"
+#include "engine/acquisition/watchdog/watchdog.h"
+#include "engine/settings/messages/messages.h"
+#include "platform/process.h"
+
+#include <chrono>
+
+namespace {
+
+constexpr std::chrono::seconds StopTimeout{2};
+
+/// Scans fall due as the clock steps to a new millisecond, so a pass that begins just then is not late for them.
+void RestUntilNextMillisecond()
+{
+    constexpr std::chrono::milliseconds Step{1};
+    std::this_thread::sleep_for(Step - std::chrono::system_clock::now().time_since_epoch() % Step);
+}
+
+void WriteRecentSteps()
+{
+    QByteArray steps;
+    FlushStepRing(
+        [](std::string_view line, void* to) { static_cast<QByteArray*>(to)->append(line.data(), std::ssize(line)); },
+        &steps);
+    AppendTextToFile(ReportFilePath(), steps);
+}
+
+/// Only inside a catch block. Nothing is measured from here on, so the watchdog is to restart the computer.
+void ReportFailure()
+{
+    AbandonWatchdog();
+    const QString where = Format("MeasurementThread: %d", static_cast<int>(currentPassStep.load()));
+    LogCaughtException(where.toLatin1().constData());
+    TraceStep(where);
+    TheEngine().DumpRunningProjects();
+    WriteRecentSteps();
+    AddDeviceMessage(MessageKind::SystemInformation, where);
+}
+
+void Measure(const std::stop_token& stop, std::promise<void> started, std::promise<void> ended)
+{
+    platform::SetThreadName("Measurement");
+    platform::SetThreadPriority(platform::ThreadPriority::TimeCritical);
+    WriteTrace(Format("MeasurementThreadID: %d", platform::ThreadId()), {}, TraceFlag::Always);
+    TheEngine().PublishClock(GetLocalTimeSeconds());
+    TheEngine().SetThreadRunning(true);
+    started.set_value();
+    try {
+        const auto loop = std::make_unique<MeasurementLoop>();
+        while (!stop.stop_requested()) {
+            loop->RunPass();
+            RestUntilNextMillisecond();
+        }
+    } catch (...) {
+        ReportFailure();
+    }
+    TheEngine().SetThreadRunning(false);
+    ended.set_value();
+}
+
+} // namespace
+
+MeasurementThread::MeasurementThread()
+{
+    std::promise<void> started;
+    std::promise<void> ended;
+    const std::future<void> hasStarted = started.get_future();
+    m_ended = ended.get_future();
+    m_thread = std::jthread(Measure, std::move(started), std::move(ended));
+    hasStarted.wait();
+}
+
+MeasurementThread::~MeasurementThread()
+{
+    m_thread.request_stop();
+    if (m_ended.wait_for(StopTimeout) == std::future_status::ready)
+        return;
+    WriteLogLine("MeasurementThread abandoned");
+    m_thread.detach();
+}

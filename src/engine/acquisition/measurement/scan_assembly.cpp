@@ -1,0 +1,357 @@
+#include "engine/acquisition/measurement/scan_assembly.h"
+
+#include "common/connector.h"
+#include "common/files/path_substitutions.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/time/time_text.h"
+#include "engine/acquisition/engine/scan_rules.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/acquisition/measurement/channel_data.h"
+#include "engine/acquisition/measurement/data_reduction.h"
+#include "engine/devices/table/device_interface_data.h"
+#include "engine/devices/table/scan_record.h"
+#include "engine/hooks/automatic_actions.h"
+#include "engine/hooks/file_import.h"
+#include "engine/hooks/plugin_hooks.h"
+#include "engine/hooks/script_host.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/project_alarms.h"
+#include "engine/project/model/state/recording_state.h"
+#include "engine/project/model/state/scan_history.h"
+#include "engine/project/recording/autofiles/auto_file_change.h"
+#include "engine/project/recording/format/block_format.h"
+#include "engine/project/recording/writing/save_data.h"
+
+#include <stdexcept>
+
+namespace {
+
+/// Delays of faster projects leave no gap that a device's own files could fill.
+constexpr double ShortestGapInterval = 0.1;
+constexpr double QuotientTolerance = 1e-7;
+
+enum class AssemblyStep {
+    Timing = 201,
+    Header = 202,
+    Values = 203,
+    Channels = 206,
+    AutoFile = 207,
+    Reduction = 208,
+    Views = 209,
+};
+
+/// What one device gives to one record.
+struct DeviceShare {
+    ConstScanRecord record = {};
+    std::span<const std::uint16_t> alarmWords = {};
+    ValueStatus missing = ValueStatus::NoData; ///< of the channels that the record does not have
+};
+
+bool DeliversOneRecord(const DeviceInterfaceData& device)
+{
+    return device.type == DeviceType::FILEDRV || device.type == DeviceType::KEYDRV;
+}
+
+auto LastPolledDevice(const CProject& project)
+{
+    return std::find_if(project.scanDevices.rbegin(), project.scanDevices.rend(), IsPolled);
+}
+
+bool IsTimedByFiles(const CProject& project)
+{
+    const auto last = LastPolledDevice(project);
+    return last != project.scanDevices.rend() && last->deviceType == DeviceType::FILEDRV;
+}
+
+/// `age` counts the periods back from the newest.
+DeviceShare ShareOf(DeviceInterfaceData& device, int age, double period)
+{
+    const DeviceStatus status = device.lastStatus;
+    if (status == DEV_STATUS_NOT_AVAILABLE)
+        return {.missing = ValueStatus::Skipped};
+    if (status == DEV_STATUS_ERROR || status == DEV_STATUS_PENDING)
+        return {};
+    const double recordsPerPeriod = device.deviceScanInterval > 0 ? period / device.deviceScanInterval : 1;
+    const int back = static_cast<int>(age * recordsPerPeriod + QuotientTolerance);
+    const int scan = DeliversOneRecord(device) ? 0 : device.scanCount - 1 - back;
+    if (scan < 0)
+        return {};
+    return {.record = GetScanRecord(device, scan), .alarmWords = GetScanStatusValues(device, scan)};
+}
+
+AAMImageExportInfo MakeImageExport(const ImageExportSettings& settings)
+{
+    return {
+        .targetPaths = ExpandTimePlaceholders(TheEngine().PublishedClock(), ApplyPathSubstitutions(settings.fileName)),
+        .drawOptions = Flags<ImageExportOption>::FromRaw(settings.imageFlags.Raw()),
+        .scalePercent = settings.scaling,
+        .scaleHigh = settings.maximumTemperature,
+        .scaleLow = settings.minimumTemperature,
+        .palette = settings.palette,
+        .stampX = settings.timeX,
+        .stampY = settings.timeY,
+        .imageFormat = settings.format == ImageFileFormat::Jpg ? ImageExportFormat::Jpeg : ImageExportFormat::Bmp,
+        .cleanup = settings.oldFiles,
+        .rendererOption800 = settings.temperatureMode == ImageTemperatureMode::OffsetToAverage,
+    };
+}
+
+void QueueImageExports(const CProject& project)
+{
+    for (const ScanDeviceEntry& entry : project.scanDevices) {
+        if (entry.deviceIndex < 0 || !entry.imageExport.exportFlags.Has(ImageExportFlag::EachScan))
+            continue;
+        const DeviceInterfaceData& device = GetDevice(entry.deviceIndex);
+        WriteTrace(device.name, "ImageExport1");
+        if (device.lastStatus != DEV_STATUS_CONTINUE)
+            continue;
+        WriteTrace(device.name, "ImageExport2");
+        Connected<AutomaticActions>().AddImageExport(entry.deviceIndex, MakeImageExport(entry.imageExport));
+    }
+}
+
+/// One call of `DeviceDataToProject`.
+class ScanAssembly {
+public:
+    explicit ScanAssembly(CProject& project)
+        : m_project(project), m_run(project.run), m_schedule(project.run.schedule),
+          m_fillingGap(project.run.condition.Has(ProjectState::FillingRestartGap)),
+          m_period(CurrentScanInterval(project))
+    {
+    }
+
+    void Run(TimeValue gapTime);
+    AssemblyStep Step() const { return m_step; }
+
+private:
+    void FollowFileTiming();
+    void FollowDeviceTiming();
+    void NoteCoveredSpan() const;
+    void BuildRecord(int age, TimeValue newestTime);
+    void GatherShares(int age);
+    std::optional<TimeValue> TimeFromDevice() const;
+    std::span<std::uint8_t> NextRecord();
+    Flags<BlockFlag> TakeBlockFlags(TimeValue time);
+    void FillValues(std::span<std::uint8_t> record);
+    ScanChannelInfo TakeValue(const Channel& channel);
+    void NoteMeasurementStart();
+
+    /// By scan-device slot. Kept from scan to scan, so that none allocates.
+    static inline thread_local std::vector<DeviceShare> shares;
+
+    CProject& m_project;
+    ProjectRunState& m_run;
+    ScanSchedule& m_schedule;
+    const bool m_fillingGap;
+    const double m_period;
+    AssemblyStep m_step = AssemblyStep::Timing;
+    std::optional<TimeValue> m_sectionStart;
+};
+
+void ScanAssembly::Run(TimeValue gapTime)
+{
+    std::unique_lock lock(m_project.history.lock);
+    if (m_run.serviceJobs.Take(ServiceJob::RestartOnlineBuffer))
+        m_project.recording.usedLength = 0;
+
+    if (m_fillingGap) {
+        m_schedule.catchUpCount = 1;
+        m_schedule.nextScanTime = gapTime;
+        BuildRecord(0, gapTime);
+        return;
+    }
+    if (IsTimedByFiles(m_project))
+        FollowFileTiming();
+    else if (m_schedule.deviceTimed && m_run.triggerState != TriggerState::WaitingForStart)
+        FollowDeviceTiming();
+    const TimeValue newestTime = Connected<PluginHooks>().DLLGetDataTime(m_project).value_or(m_schedule.nextScanTime);
+    if (m_schedule.catchUpCount > 1 && m_period > ShortestGapInterval)
+        NoteCoveredSpan();
+    for (int age = m_schedule.catchUpCount - 1; age >= 0 && !m_run.state.Has(RunState::StopRequested); --age)
+        BuildRecord(age, newestTime);
+    // Formulas are computed before the triggers are tested, so they can see it only in the scans that follow.
+    if (m_sectionStart && m_run.triggerState != TriggerState::Fired)
+        m_run.triggeredStart = false;
+    lock.unlock();
+
+    m_step = AssemblyStep::Views;
+    NoteMeasurementStart();
+    QueueImageExports(m_project);
+    m_run.jobs.Set(ProjectJob::NewValues);
+}
+
+void ScanAssembly::FollowFileTiming()
+{
+    // A record from a file stands for itself, however long the scan has waited for it.
+    m_schedule.catchUpCount = 1;
+    // The scans that would fill the block buffer come only with the next file.
+    if (!GetDevice(LastPolledDevice(m_project)->deviceIndex).dataReady)
+        m_run.jobs.Set(ProjectJob::SaveNow);
+}
+
+/// The project's only device keeps its own time: the scan covers as many periods as it has records for.
+void ScanAssembly::FollowDeviceTiming()
+{
+    const DeviceInterfaceData& device = GetDevice(m_project.scanDevices.at(0).deviceIndex);
+    m_schedule.deviceTimedAt = TheEngine().PublishedClock();
+    if (device.lastStatus == DEV_STATUS_ERROR) {
+        m_schedule.nextScanTime = device.callStart;
+        return;
+    }
+    if (m_schedule.catchUpCount <= 1)
+        return;
+    const double quotient = device.deviceScanInterval > 0 ? m_period / device.deviceScanInterval : 1;
+    const int periods = device.scanCount / std::max(1, static_cast<int>(quotient + QuotientTolerance));
+    if (periods != m_schedule.catchUpCount) {
+        m_schedule.catchUpCount = periods;
+        m_schedule.nextScanTime = m_schedule.baseTime + periods * m_period;
+    }
+}
+
+void ScanAssembly::NoteCoveredSpan() const
+{
+    FileImport& gaps = Connected<FileImport>();
+    for (const ScanDeviceEntry& entry : m_project.scanDevices) {
+        if (IsPolled(entry) && gaps.RecordDeviceFailure(entry.deviceIndex, m_schedule.baseTime))
+            gaps.RecordDeviceRecovery(entry.deviceIndex, TheEngine().PublishedClock());
+    }
+}
+
+void ScanAssembly::BuildRecord(int age, TimeValue newestTime)
+{
+    // At 100 scans a second the counters are full after 248 days. Were they to wrap, every scan would be a first one.
+    for (std::atomic<int>* counter : {&m_run.fileScanCount, &m_run.scanCount}) {
+        if (*counter < std::numeric_limits<int>::max())
+            ++*counter;
+    }
+    GatherShares(age);
+
+    m_step = AssemblyStep::Header;
+    const TimeValue time = TimeFromDevice().value_or(newestTime - age * m_period);
+    m_run.scanTime = time;
+    const bool newFile = CheckAutoFile(m_project);
+    if (m_run.state.Has(RunState::StopRequested))
+        return;
+    const std::span record = NextRecord();
+    const Flags<BlockFlag> flags = TakeBlockFlags(time);
+    EncodeBlockTime(IndexType::Double, record, time, flags);
+
+    m_step = AssemblyStep::Values;
+    FillValues(record);
+    m_step = AssemblyStep::Channels;
+    if (!m_fillingGap)
+        MakeChannelData(m_project, record, time, flags);
+    AddRecordToMeans(m_project, record);
+
+    // The scan whose alarm asks for the next file is the first in it.
+    m_step = AssemblyStep::AutoFile;
+    if (!newFile && m_run.jobs.Has(ProjectJob::ChangeAutoFile))
+        CheckAutoFile(m_project);
+
+    m_step = AssemblyStep::Reduction;
+    if (!m_run.kind.Has(RunKind::Test))
+        ReduceAndSave(m_project, m_schedule.nextScanTime - age * m_period, flags.Has(BlockFlag::SectionStart));
+}
+
+void ScanAssembly::GatherShares(int age)
+{
+    shares.clear();
+    for (const ScanDeviceEntry& entry : m_project.scanDevices) {
+        const bool polled = !m_fillingGap && IsPolled(entry);
+        shares.push_back(polled ? ShareOf(GetDevice(entry.deviceIndex), age, m_period) : DeviceShare{});
+    }
+}
+
+/// A device that reads files knows the time of its record better than the clock does.
+std::optional<TimeValue> ScanAssembly::TimeFromDevice() const
+{
+    if (!IsTimedByFiles(m_project))
+        return std::nullopt;
+    const ConstScanRecord record = shares[m_project.scanDevices.crend() - LastPolledDevice(m_project) - 1].record;
+    return record.empty() ? std::nullopt : std::optional(GetScanTime(record));
+}
+
+std::span<std::uint8_t> ScanAssembly::NextRecord()
+{
+    RecordingState& recording = m_project.recording;
+    const auto hasRoom = [&] {
+        return recording.usedLength + recording.scanRecordLength <= std::ssize(recording.blocks);
+    };
+    if (!hasRoom())
+        SaveData(m_project, {.flush = true});
+    if (!hasRoom() || recording.scanRecordLength < ScanRecordSlot(m_project.layout.storedChannelCount))
+        throw std::length_error("The scan does not fit the block buffer");
+    return std::span(recording.blocks).subspan(recording.usedLength, recording.scanRecordLength);
+}
+
+Flags<BlockFlag> ScanAssembly::TakeBlockFlags(TimeValue time)
+{
+    if (m_run.requests.Take(ScanRequest::MarkSectionStart)) {
+        m_run.requests.Clear(ScanRequest::MarkPauseEnd);
+        m_sectionStart = time;
+        return BlockFlag::SectionStart;
+    }
+    return m_run.requests.Take(ScanRequest::MarkPauseEnd) ? BlockFlag::PauseEnd : Flags<BlockFlag>{};
+}
+
+ScanChannelInfo ScanAssembly::TakeValue(const Channel& channel)
+{
+    const auto slot = static_cast<std::size_t>(channel.prepared.scanDeviceSlot);
+    if (channel.IsMath() || slot >= shares.size())
+        return ScanChannelInfo::WithStatus(ValueStatus::NoData);
+    if (channel.settings.dataMode == DataMode::Off)
+        return ScanChannelInfo::WithStatus(ValueStatus::Skipped);
+    if (channel.settings.dataMode != DataMode::On)
+        return channel.run.previousScanValue;
+
+    const DeviceShare& share = shares[slot];
+    const auto input = static_cast<std::size_t>(channel.run.deviceInput);
+    if (input < share.alarmWords.size())
+        m_project.alarms.deviceAlarmWords.at(channel.number - 1) = share.alarmWords[input];
+    const ConstScanRecord bytes = GetScanValueBytes(share.record, channel.run.deviceInput);
+    return bytes.empty() ? ScanChannelInfo::WithStatus(share.missing) : LoadValueSlot(bytes.data());
+}
+
+void ScanAssembly::FillValues(std::span<std::uint8_t> record)
+{
+    std::ranges::fill(m_project.alarms.deviceAlarmWords, 0);
+    // A zero measurement of some channels carries the zero values of the others over.
+    const std::vector<int>& chosen = m_run.reference.channels;
+    const bool someOnly = m_run.kind.Has(RunKind::Reference) && !chosen.empty();
+
+    std::uint8_t* slot = record.data() + ScanRecordHeaderSize;
+    for (Channel* channel : m_project.layout.order) {
+        const bool left = someOnly && std::ranges::find(chosen, channel->number - 1) == chosen.end();
+        const ScanChannelInfo value = left ? channel->run.zero : TakeValue(*channel);
+        channel->run.scanValue = value;
+        StoreValueSlot(slot, value);
+        slot += ValueSlotSize;
+    }
+}
+
+void ScanAssembly::NoteMeasurementStart()
+{
+    if (!m_sectionStart || IsTestOrReferenceRun(m_project))
+        return;
+    const std::scoped_lock lock(DataFileLock());
+    std::vector<double>& starts = m_project.settings.measurementStarts.times;
+    starts.insert(std::ranges::upper_bound(starts, *m_sectionStart), *m_sectionStart);
+    m_run.jobs.Set(ProjectJob::SaveProjectFile);
+}
+
+} // namespace
+
+void DeviceDataToProject(CProject& project, TimeValue gapTime)
+{
+    ScanAssembly assembly(project);
+    try {
+        assembly.Run(gapTime);
+        if (RunAllows(project, TestAction::Scripts) && !project.run.condition.Has(ProjectState::FillingRestartGap))
+            Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::EachScan);
+    } catch (...) {
+        LogCaughtException(FormatBytes("ZEL::DeviceDataToProject %d", static_cast<int>(assembly.Step())).constData());
+    }
+    project.run.schedule.baseTime = project.run.schedule.nextScanTime;
+}

@@ -1,0 +1,209 @@
+#include "engine/audit/audit_trail.h"
+
+#include "common/connector.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/prompts.h"
+#include "common/system/program_state.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "common/time/time_text.h"
+#include "engine/audit/audit_reader.h"
+#include "engine/audit/texts.h"
+#include "engine/devices/ports/network.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/hooks/krs_client.h"
+#include "engine/project/model/project.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/users/users.h"
+
+namespace {
+
+constexpr std::size_t RecentRecordCount = 1000;
+constexpr int LongestComment = 300;
+
+/// Per thread, so that what one thread replays for a remote server hides nothing that another does meanwhile.
+thread_local int fileLoggingDisabled = 0;
+
+bool UsesCentralServer()
+{
+    return Settings()->userFile.useKrs;
+}
+
+bool IsCommentDemanded(const CProject& project)
+{
+    return !IsServiceMode() && !project.edit.commentSupplied &&
+           Settings()->auditTrailFlags.Has(AuditTrailFlag::CommentAfterProjectChange);
+}
+
+/// The window cannot be cancelled, so the result is empty only where there is nobody to ask.
+QString AskForComment()
+{
+    while (const auto answer = ShowInputWindow(
+               {.caption = "Enter comment for audit trail", .maxLength = LongestComment, .flags = XSI_NOCANCEL})) {
+        if (!answer->isEmpty())
+            return *answer;
+        ShowMessage("Input must not be empty!");
+    }
+    return {};
+}
+
+void FillInOriginator(AuditTexts& texts)
+{
+    if (texts.user.isEmpty()) {
+        const LoginInfo login = GetLoginInfo();
+        texts.user = login.name;
+        if (texts.userId.isEmpty())
+            texts.userId = login.userId;
+    } else if (texts.userId.isEmpty()) {
+        texts.userId = GetUserId(texts.user);
+    }
+    if (texts.computer.isEmpty())
+        texts.computer = GetLocalHostName();
+}
+
+/// An archived file is never overwritten, also when two arrive within a second.
+QString UnusedPath(const QString& stem, const QString& extension)
+{
+    QString path = stem + extension;
+    for (int number = 2; FileExists(path); ++number)
+        path = Format("%s_%d%s", stem, number, extension);
+    return path;
+}
+
+} // namespace
+
+void AuditTrailManager::SetFolder(const QString& folder)
+{
+    EnsureDirectoryExists(folder);
+    const std::scoped_lock lock(m_mutex);
+    m_folder = folder;
+}
+
+QString AuditTrailManager::Folder() const
+{
+    const std::scoped_lock lock(m_mutex);
+    return m_folder;
+}
+
+QString AuditTrailManager::PendingTransferFile() const
+{
+    return JoinPath(Folder(), "#KRSBackup.inf");
+}
+
+bool AuditTrailManager::AcceptsProject(const CProject& project) const
+{
+    const ProjectOrigin origin = project.settings.origin;
+    return m_active && origin != ProjectOrigin::RemoteView && origin != ProjectOrigin::BatchFile &&
+           origin != ProjectOrigin::ReceivedFile;
+}
+
+bool AuditTrailManager::CheckAppend() const
+{
+    // The save thread holds the file against other writers while it appends.
+    constexpr int WaitMilliseconds = 50;
+    constexpr int Retries = 10;
+    if (OpenFileSharedRetry(JoinPath(Folder(), AuditFileName(GetLocalTimeSeconds())), OpenMode::Append, Share::DenyNone,
+                            ErrorMode::Silent, WaitMilliseconds, Retries))
+        return true;
+    ShowMessage(text::CannotWriteAuditTrail);
+    return false;
+}
+
+void AuditTrailManager::LogAction(AuditAction action, const QString& projectText, const AuditTexts& texts)
+{
+    Add({.action = action, .project = projectText, .projectGuid = {}, .texts = texts});
+}
+
+void AuditTrailManager::LogProjectAction(AuditAction action, const CProject* project, const AuditTexts& texts)
+{
+    if (project)
+        Add({.action = action,
+             .project = project->files.path.Get(),
+             .projectGuid = project->settings.guid,
+             .texts = texts});
+    else
+        LogAction(action, {}, texts);
+}
+
+void AuditTrailManager::LogProjectChange(AuditAction action, const CProject& project, const QString& text,
+                                         QString& comment)
+{
+    if (m_active && comment.isEmpty() && IsCommentDemanded(project))
+        comment = AskForComment();
+    LogProjectAction(action, &project, {text, comment});
+}
+
+void AuditTrailManager::LogDeviceAction(int deviceIndex, const QString& description, const QString& detail)
+{
+    const QString text = Format("%s: %s", GetDevice(deviceIndex).name, description);
+    LogAction(AuditAction::DeviceSettingChanged, {}, {detail.isEmpty() ? text : text + ' ' + detail});
+}
+
+bool AuditTrailManager::ArchiveDeviceFile(int deviceIndex, const QString& path, bool dropExtension,
+                                          const QString& comment, AuditAction action)
+{
+    if (!m_active || path.isEmpty())
+        return true;
+    const DeviceInterfaceData& device = GetDevice(deviceIndex);
+    const QString archived = UnusedPath(JoinPath(Folder(), device.name + "##" + MakeTimestampText()),
+                                        dropExtension ? QString() : GetPathExtension(path));
+    const bool copied = CopyFileRange(path, archived) == FILE_OK;
+    if (copied && UsesCentralServer() && !Connected<KRSClient>().SendArchivedFile(archived))
+        AppendTextToFile(PendingTransferFile(), FormatBytes("1\n%s\n", archived));
+
+    const QString serial = device.serial.isEmpty() ? QString() : Format("(%s)", device.serial);
+    const QString outcome = copied ? GetFileNameOfPath(archived) : LoadResourceText(text::OperationFailed);
+    LogAction(action, {}, {Format("%s%s: %s --> %s", device.name, serial, path, outcome), comment});
+    return copied;
+}
+
+void AuditTrailManager::DisableFileLogging()
+{
+    ++fileLoggingDisabled;
+}
+
+void AuditTrailManager::EnableFileLogging()
+{
+    fileLoggingDisabled = std::max(fileLoggingDisabled - 1, 0);
+}
+
+std::vector<AuditRecord> AuditTrailManager::RecentRecords() const
+{
+    const std::scoped_lock lock(m_mutex);
+    return {m_recent.begin(), m_recent.end()};
+}
+
+void AuditTrailManager::Add(AuditRecord record)
+{
+    if (!m_active)
+        return;
+    record.time = GetLocalTimeSeconds();
+    FillInOriginator(record.texts);
+    {
+        const std::scoped_lock lock(m_mutex);
+        if (m_recent.size() == RecentRecordCount)
+            m_recent.pop_front();
+        m_recent.push_back(record);
+    }
+    const QString folder = Folder();
+    if (fileLoggingDisabled > 0 || folder.isEmpty())
+        return;
+    const QByteArray lines = EncodeAuditRecord(record);
+    const auto append = [&](const QString& fileName) {
+        TheSaveManager().SaveData({.kind = SaveKind::AuditTrail, .path = JoinPath(folder, fileName), .data = lines});
+    };
+    append(AuditFileName(record.time));
+    if (UsesCentralServer() && !Connected<KRSClient>().SendAuditRecord(lines))
+        append(GetLocalHostName() + "_temp.nat");
+}
+
+AuditTrailManager& TheAuditTrail()
+{
+    static AuditTrailManager auditTrail;
+    return auditTrail;
+}

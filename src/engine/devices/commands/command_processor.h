@@ -1,0 +1,16 @@
+#pragma once
+
+// The one door to the devices and to recorded data. It runs on the caller's thread and takes no lock.
+
+#include "engine/devices/commands/device_command_block.h"
+
+/// Presets `status` and `handled`, then routes the block by its code. The answer is in the block.
+void ProcessDeviceCommand(CProject* project, DeviceCommandBlock& block);
+/// For a command without arguments.
+DeviceStatus SendDeviceCommand(DeviceCommand code, int deviceIndex);
+
+/// Hands the block to the driver of each scan device of its project, until one does not answer `DEV_STATUS_CONTINUE`.
+void NotifyScanDrivers(DeviceCommandBlock& block);
+
+/// The program option that lets drivers fill gaps from device memory. While it is off they get no `DEV_CMD_FILL_GAP`.
+bool IsGapFillingAfterReconnectOn();

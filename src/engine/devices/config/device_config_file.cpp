@@ -1,0 +1,161 @@
+#include "engine/devices/config/device_config_file.h"
+
+#include "common/connector.h"
+#include "common/files/crc_trailer.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/prompts.h"
+#include "common/system/program_state.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "engine/devices/commands/device_wide_commands.h"
+#include "engine/devices/config/config_keys.h"
+#include "engine/devices/config/config_text.h"
+#include "engine/devices/connection/network_links.h"
+#include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/texts.h"
+#include "engine/hooks/admin_log.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/hooks/remote_server.h"
+#include "engine/settings/startup/program_paths.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "engine/settings/texts.h"
+#include "platform/file_error.h"
+
+#include <cerrno>
+#include <mutex>
+
+namespace {
+
+constexpr int LoadAttempts = 11;
+constexpr int SaveAttempts = 6;
+constexpr int RetryPauseMilliseconds = 200;
+
+/// Keeps a save from another thread out of a load or a save. A load saves when the file is missing.
+std::recursive_mutex fileMutex;
+
+/// A file of the present format only has to be complete: users edit it by hand.
+bool IsIntact(const QByteArray& content)
+{
+    return content.startsWith(CfgKey::Header) ? HasCrcTrailer(content) : VerifyBufferCrc(content, CrcCheck::Tolerant);
+}
+
+void ReportCorruptFile(const QString& path)
+{
+    const QString message = Format("%s %s", text::ConfigurationFileCorrupt, path);
+    if (!IsServiceMode())
+        ShowMessage(message, PromptIcon::Error);
+    Connected<AdminLog>().AddAdminLogMessage(message);
+    WriteTraceText(message);
+}
+
+/// The drivers' sections hold passwords that are only scrambled, so nobody else may read the file.
+bool ReplaceFile(const QString& path, const QByteArray& content)
+{
+    for (int attempt = 1; !WriteFileWithCrc(path, content, true, FileAccess::OwnerOnly); ++attempt) {
+        const int error = platform::LastErrorCode();
+        const QString message = Format(text::CannotWriteConfigurationFile, error, path);
+        WriteTraceText(message);
+        if (error != EACCES || attempt == SaveAttempts) {
+            ServiceMessageText(message);
+            return false;
+        }
+        SleepMilliseconds(RetryPauseMilliseconds);
+    }
+    return true;
+}
+
+bool SaveWithBackup(const QString& path)
+{
+    const std::scoped_lock lock(fileMutex);
+    WriteTrace(path, "SaveCfgFile1");
+    const QByteArray content = Guarded("SaveCfgFile", FormatDeviceConfiguration);
+    if (content.isEmpty()) {
+        ServiceMessage(text::OperationFailed);
+        return false;
+    }
+    const QByteArray previous = ReadFileToBuffer(path);
+    if (!ReplaceFile(path, content))
+        return false;
+    if (previous.contains(CfgKey::Devices) && IsIntact(previous))
+        WriteWholeFile(ReplaceFileExtension(path, "bak"), previous, FileAccess::OwnerOnly);
+    return true;
+}
+
+void HaveOtherInstanceReload()
+{
+    if (IsServiceMode())
+        Connected<RemoteServer>().ZServSendMessage(ZCLIENT_MSG_SERVICE_CHANGED);
+    else if (RemoteClient& client = Connected<RemoteClient>(); client.IsServiceConnectionOpen())
+        client.ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_DEVICE_CONFIG_CHANGED);
+}
+
+} // namespace
+
+DeviceManagerSettings& TheDeviceManagerSettings()
+{
+    static DeviceManagerSettings settings;
+    return settings;
+}
+
+bool LoadCfgFile(const QString& path, CfgLoadFlags flags)
+{
+    const std::scoped_lock lock(fileMutex);
+    const bool quiet = flags.Has(CfgLoadFlag::Quiet);
+    WriteTraceText(path);
+    if (!FileExists(path)) {
+        WriteTraceText("Config file not found, creating new one");
+        SaveCfgFile(path);
+    }
+    std::optional<QByteArray> content = ReadWholeFile(path);
+    if (!content) {
+        if (!quiet)
+            BeepDefault();
+        return false;
+    }
+    if ((content->isEmpty() || !IsIntact(*content)) && !IsMasterControlOn()) {
+        if (!quiet)
+            ReportCorruptFile(path);
+        return false;
+    }
+    StripCrcTrailerFromBuffer(*content);
+    return Guarded("LoadCfgFile", [&] { return ApplyDeviceConfiguration(*content, flags); });
+}
+
+bool LoadCfgFileRetry(const QString& path, CfgLoadFlags flags)
+{
+    for (int attempt = 1; attempt < LoadAttempts; ++attempt) {
+        if (LoadCfgFile(path, flags | CfgLoadFlag::Quiet))
+            return true;
+        // It could not be created either, which has been shown and need not be again.
+        if (!FileExists(path))
+            return false;
+        SleepMilliseconds(RetryPauseMilliseconds);
+    }
+    return LoadCfgFile(path, flags);
+}
+
+bool LoadDeviceConfiguration(DeviceScope scope)
+{
+    CfgLoadFlags flags;
+    flags.Assign(CfgLoadFlag::KeepDevicesInUse, scope == DeviceScope::NotInUse);
+    if (!LoadCfgFileRetry(GetProgramPath(ProgramPath::DeviceConfiguration), flags))
+        return false;
+    UpdateAllDevices(scope);
+    PrepareNetworkDevices(scope);
+    InitDeviceIoLists();
+    return true;
+}
+
+bool SaveCfgFile(const QString& path)
+{
+    if (!SaveWithBackup(path.isEmpty() ? GetProgramPath(ProgramPath::DeviceConfiguration) : path))
+        return false;
+    HaveOtherInstanceReload();
+    return true;
+}

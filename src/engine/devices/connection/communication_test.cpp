@@ -1,0 +1,127 @@
+#include "engine/devices/connection/communication_test.h"
+
+#include "common/busy.h"
+#include "common/format.h"
+#include "common/prompts.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/device_connection.h"
+#include "engine/devices/connection/device_io.h"
+#include "engine/devices/connection/network_links.h"
+#include "engine/devices/last_device_error.h"
+#include "engine/devices/ports/network.h"
+#include "engine/devices/ports/xgpib.h"
+#include "engine/devices/texts.h"
+
+namespace {
+
+constexpr char StatusRequest[] = "\033S\r\n";
+constexpr char ErrorRequest[] = "OE\r\n";
+constexpr int StatusReplyLength = 6;
+constexpr int ErrorReplyLength = 11;
+
+bool FailWith(Text reason)
+{
+    SetLastDeviceError(LoadResourceText(reason));
+    return false;
+}
+
+bool Probe(int index, const QByteArray& request, int replyLength, QByteArrayView replyStart)
+{
+    StringToDevice(index, request);
+    const std::optional<QByteArray> reply = StringFromDevice(index, replyLength);
+    if (!reply)
+        return FailWith(text::TimeoutError);
+    return reply->startsWith(replyStart) || FailWith(text::UnrecognizedDeviceReply);
+}
+
+bool ProbeSerial(int index)
+{
+    const DeviceType type = GetDevice(index).type;
+    if (HasDeviceTrait(type, DeviceTrait::AnswersStatusProbe))
+        return Probe(index, IsPowerMeterDevice(index) ? ErrorRequest : StatusRequest, StatusReplyLength, "ER");
+    if (HasDeviceTrait(type, DeviceTrait::AnswersErrorProbe))
+        return Probe(index, ErrorRequest, ErrorReplyLength, "ERROR");
+    return true;
+}
+
+bool ProbeGpib(int index)
+{
+    XGpib* port = GetDeviceGpibPort(index);
+    return (port && port->ReadStatusByte()) || FailWith(text::TimeoutError);
+}
+
+bool ProbeInterface(int index)
+{
+    if (IsSerialDevice(index))
+        return ProbeSerial(index);
+    if (GetInterfaceType(index) == InterfaceType::GPIB)
+        return ProbeGpib(index);
+    if (GetInterfaceType(index) == InterfaceType::ETHERNET && GetDeviceNetConnection(index))
+        return Probe(index, StatusRequest, StatusReplyLength, "");
+    return true;
+}
+
+DeviceStatus OpenAndProbe(int index, bool (*probe)(int))
+{
+    if (OpenDeviceWait(index) != OpenResult::Ok)
+        return DEV_STATUS_ERROR;
+    const bool answered = probe(index);
+    CloseDevice(index);
+    return answered ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
+}
+
+DeviceStatus TestOnce(int index)
+{
+    ClearLastDeviceError();
+    DeviceCommandBlock block(DEV_CMD_TEST_DEVICE, index);
+    ProcessDeviceCommand(nullptr, block);
+    return block.handled ? block.status : OpenAndProbe(index, ProbeInterface);
+}
+
+bool TestWithRetries(int index)
+{
+    const WaitCursor waitCursor;
+    const DeviceInterfaceData& device = GetDevice(index);
+    for (int retry = 0;; ++retry) {
+        const DeviceStatus status = TestOnce(index);
+        if (status == DEV_STATUS_CONTINUE)
+            return true;
+        const bool onlyOnce = device.interfaceType == InterfaceType::ETHERNET && !WasPingMade();
+        if (status == DEV_STATUS_REFUSED || retry >= device.retries || onlyOnce)
+            return false;
+    }
+}
+
+} // namespace
+
+bool CheckDeviceCommunication(int index, TestReport report)
+{
+    const bool answered = TestWithRetries(index);
+    if (report == TestReport::Always || (report == TestReport::OnFailure && !answered)) {
+        ShowMessage(Format("%s:\n%s\n%s", GetDevice(index).name,
+                           answered ? text::DeviceConnectionOk : text::TestConnectionFailed, LastDeviceError()),
+                    answered ? PromptIcon::Information : PromptIcon::Error);
+    }
+    return answered;
+}
+
+void TestDeviceLinkCommand(DeviceCommandBlock& block)
+{
+    block.status = DEV_STATUS_CONTINUE;
+    const InterfaceType type = GetInterfaceType(block.deviceIndex);
+    if (type == InterfaceType::GPIB)
+        TestGpibDeviceCommand(block);
+    else if (type == InterfaceType::ETHERNET)
+        PingDeviceCommand(block);
+}
+
+void PingDeviceCommand(DeviceCommandBlock& block)
+{
+    const DeviceInterfaceData& device = GetDevice(block.deviceIndex);
+    block.status = Ping(device.netAddress, device.timeout) ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
+}
+
+void TestGpibDeviceCommand(DeviceCommandBlock& block)
+{
+    block.status = OpenAndProbe(block.deviceIndex, ProbeGpib);
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+// The switching states of the digital outputs. An output is wanted on when it was requested by name or a running
+// project wants it; `SetDigitalOutputs` brings the devices into line. Any thread.
+
+#include "common/flags.h"
+#include "engine/devices/io_lists/io_records.h"
+#include "engine/devices/table/device_table.h"
+
+#include <functional>
+
+class CProject;
+
+/// Finds the output without regard to case and notes the wish; nothing is sent yet. With `force` the next
+/// `SetDigitalOutputs` sends it even when it is unchanged or its device is not in use. False for an unknown name.
+bool SetDigitalOutputByName(const QString& name, bool on, bool force = false);
+/// The same by index in the digital output list.
+bool RequestDigitalOutput(int listIndex, bool on, bool force = false);
+/// Withdraws all wishes made by name or index.
+void ClearRequestedDigitalOutputs();
+
+/// The state last switched; for a remote view, the state on its server. False for an unknown name.
+bool IsDigitalOutputSet(const QString& name, const CProject* project = nullptr);
+/// The states last switched, in list order.
+BitBuffer DigitalOutputStates();
+
+enum class OutputBlocking : std::uint32_t {
+    Always = 0x1,
+    AfterReconnect = 0x2,
+};
+
+/// Holds an output back. False for an unknown name.
+bool SetDigitalOutputBlocking(const QString& name, Flags<OutputBlocking> mode);
+
+enum class OutputUpdate {
+    Changes = 0,
+    All = 1,
+    AfterReconnect = 2
+};
+
+/// Sends the wanted states, in one command per device. `AllDevices` means all that are in use.
+void SetDigitalOutputs(int device = AllDevices, OutputUpdate mode = OutputUpdate::Changes);
+/// Sends `DEV_CMD_SET_DIGITAL_OUTPUTS` to the device of the group's first output.
+void SendDeviceDigitalOutputs(const DigitalOutputGroup& group);
+
+/// For `UpdateDigitalOutputList`: rebuilds the list between two updates and fits the states to it.
+void RebuildDigitalOutputStates(bool keepStates, const std::function<void()>& rebuildList);

@@ -1,0 +1,195 @@
+#include "engine/devices/io_lists/io_lists.h"
+
+#include "common/connector.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/device_hooks.h"
+#include "engine/devices/io_lists/digital_outputs.h"
+#include "engine/devices/table/scan_record.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+std::recursive_mutex listMutex;
+std::vector<DigitalInputInfo> digitalInputs;
+std::vector<DigitalOutputInfo> digitalOutputs;
+std::vector<AnalogOutputInfo> analogOutputs;
+
+/// Ask before taking the lock of the lists: the measurement takes its own locks first.
+bool IsAnyProjectRunning()
+{
+    return Connected<DeviceMeasurementHooks>().IsAnyProjectRunning();
+}
+
+template <class Entry>
+int FindByName(const std::vector<Entry>& list, const QString& name)
+{
+    const std::scoped_lock lock(listMutex);
+    const auto entry = std::ranges::find(list, name, &Entry::name);
+    return entry == list.end() ? -1 : static_cast<int>(entry - list.begin());
+}
+
+template <class Entry>
+void Clear(std::vector<Entry>& list)
+{
+    const std::scoped_lock lock(listMutex);
+    list.clear();
+}
+
+void AskAllDevices(DeviceCommand code)
+{
+    for (int index = 0; index < DeviceCount(); ++index)
+        SendDeviceCommand(code, index);
+}
+
+void RequestWrite(AnalogOutputInfo& output, float value)
+{
+    output.value = value;
+    output.status = ValueStatus::Valid;
+    output.sent = false;
+    output.pending = true;
+}
+
+int Truncated(float value)
+{
+    using Limits = std::numeric_limits<int>;
+    return std::isnan(value) ? 0 : static_cast<int>(std::clamp<double>(value, Limits::min(), Limits::max()));
+}
+
+} // namespace
+
+LockedIoList<DigitalInputInfo> DigitalInputList()
+{
+    return {listMutex, digitalInputs};
+}
+
+LockedIoList<DigitalOutputInfo> DigitalOutputList()
+{
+    return {listMutex, digitalOutputs};
+}
+
+LockedIoList<AnalogOutputInfo> AnalogOutputList()
+{
+    return {listMutex, analogOutputs};
+}
+
+void RegisterDigitalInput(DigitalInputInfo input)
+{
+    const bool running = IsAnyProjectRunning();
+    const auto list = DigitalInputList();
+    if (DigitalInputInfo* listed = running ? list.Find(FindDigitalInput(input.name)) : nullptr) {
+        listed->deviceIndex = input.deviceIndex;
+        return;
+    }
+    input.listIndex = list.Count();
+    digitalInputs.push_back(std::move(input));
+}
+
+void RegisterDigitalOutput(DigitalOutputInfo output)
+{
+    const bool running = IsAnyProjectRunning();
+    const auto list = DigitalOutputList();
+    if (DigitalOutputInfo* listed = running ? list.Find(FindDigitalOutput(output.name)) : nullptr) {
+        listed->present = true;
+        listed->deviceIndex = output.deviceIndex;
+        return;
+    }
+    output.present = true;
+    output.listIndex = list.Count();
+    digitalOutputs.push_back(std::move(output));
+}
+
+void AddAnalogOutput(AnalogOutputInfo output)
+{
+    const bool running = IsAnyProjectRunning();
+    const auto list = AnalogOutputList();
+    if (AnalogOutputInfo* listed = running ? list.Find(FindAnalogOutput(output.name)) : nullptr)
+        listed->deviceIndex = output.deviceIndex;
+    else
+        analogOutputs.push_back(std::move(output));
+}
+
+int FindDigitalInput(const QString& name)
+{
+    return FindByName(digitalInputs, name);
+}
+
+int FindDigitalOutput(const QString& name)
+{
+    return FindByName(digitalOutputs, name);
+}
+
+int FindAnalogOutput(const QString& name)
+{
+    return name.isEmpty() ? -1 : FindByName(analogOutputs, name);
+}
+
+void InitDeviceIoLists()
+{
+    UpdateDigitalInputList();
+    UpdateDigitalOutputList();
+    UpdateAnalogOutputList();
+}
+
+void UpdateDigitalInputList()
+{
+    if (!IsAnyProjectRunning())
+        Clear(digitalInputs);
+    AskAllDevices(DEV_CMD_GET_DI_NAMES);
+}
+
+void UpdateDigitalOutputList()
+{
+    const bool running = IsAnyProjectRunning();
+    RebuildDigitalOutputStates(running, [running] {
+        if (!running)
+            Clear(digitalOutputs);
+        for (DigitalOutputInfo& output : DigitalOutputList())
+            output.present = false;
+        AskAllDevices(DEV_CMD_GET_DO_NAMES);
+    });
+}
+
+void UpdateAnalogOutputList()
+{
+    if (!IsAnyProjectRunning())
+        Clear(analogOutputs);
+    AskAllDevices(DEV_CMD_GET_AO_NAMES);
+}
+
+void UpdateDeviceInputValues(int index)
+{
+    DeviceInterfaceData& device = GetDevice(index);
+    const ConstScanRecord record = GetScanRecord(device, std::max(device.scanCount - 1, 0));
+    for (DigitalInputInfo& input : DigitalInputList()) {
+        if (input.deviceIndex != index)
+            continue;
+        if (const DeviceScanValue read = GetScanValue(record, input.inputNumber); read.status == ValueStatus::Valid)
+            input.value = Truncated(read.value);
+    }
+}
+
+bool WriteAnalogOutputByName(const QString& name, float value)
+{
+    int deviceIndex = NoDevice;
+    {
+        const auto list = AnalogOutputList();
+        AnalogOutputInfo* output = list.Find(FindAnalogOutput(name));
+        if (!output)
+            return false;
+        RequestWrite(*output, value);
+        deviceIndex = output->deviceIndex;
+    }
+    SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, deviceIndex);
+    return true;
+}
+
+void ResetUnusedAnalogOutputs()
+{
+    const QSet<QString> used = Connected<DeviceMeasurementHooks>().UsedAnalogOutputs();
+    for (AnalogOutputInfo& output : AnalogOutputList()) {
+        if (!used.contains(output.name) && output.value != 0)
+            RequestWrite(output, 0);
+    }
+}

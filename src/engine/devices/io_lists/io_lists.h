@@ -1,0 +1,55 @@
+#pragma once
+
+// The program-wide lists of digital inputs, digital outputs and analog outputs. Drivers fill them; projects, actions
+// and scripts find the entries by name. While a project runs entries are only added, so that indexes stay valid.
+// Any thread.
+
+#include "engine/devices/io_lists/io_records.h"
+
+#include <mutex>
+
+/// Holds the lock of the lists for as long as it lives: `for (auto& output : AnalogOutputList())`. Do not keep it
+/// across a device command or a wait.
+template <class Entry>
+class LockedIoList {
+public:
+    LockedIoList(std::recursive_mutex& mutex, std::vector<Entry>& entries) : m_lock(mutex), m_entries(entries) {}
+
+    auto begin() const { return m_entries.begin(); }
+    auto end() const { return m_entries.end(); }
+    int Count() const { return static_cast<int>(m_entries.size()); }
+    /// Null for an index outside the list, such as the -1 of a failed search.
+    Entry* Find(int index) const { return index >= 0 && index < Count() ? &m_entries[index] : nullptr; }
+
+private:
+    std::unique_lock<std::recursive_mutex> m_lock;
+    std::vector<Entry>& m_entries;
+};
+
+LockedIoList<DigitalInputInfo> DigitalInputList();
+LockedIoList<DigitalOutputInfo> DigitalOutputList();
+LockedIoList<AnalogOutputInfo> AnalogOutputList();
+
+// A driver's answer to `DEV_CMD_GET_DI_NAMES`, `DEV_CMD_GET_DO_NAMES` and `DEV_CMD_GET_AO_NAMES`.
+void RegisterDigitalInput(DigitalInputInfo input);
+void RegisterDigitalOutput(DigitalOutputInfo output);
+void AddAnalogOutput(AnalogOutputInfo output);
+
+// The index of the first entry with exactly that name, or -1.
+int FindDigitalInput(const QString& name);
+int FindDigitalOutput(const QString& name);
+int FindAnalogOutput(const QString& name);
+
+/// Rebuilds the three lists by asking every device. Follows every load and change of the device configuration.
+void InitDeviceIoLists();
+void UpdateDigitalInputList();
+void UpdateDigitalOutputList();
+void UpdateAnalogOutputList();
+
+/// Takes the values of a device's digital inputs from its newest scan record, where they are valid.
+void UpdateDeviceInputValues(int index);
+
+/// Hands the value to the output's driver. False for an unknown name.
+bool WriteAnalogOutputByName(const QString& name, float value);
+/// Sets every analog output that no running project refers to any more to 0, with the next write of its device.
+void ResetUnusedAnalogOutputs();

@@ -1,0 +1,236 @@
+#include "engine/devices/mail/smtp_client.h"
+
+#include "common/format.h"
+#include "common/log/log.h"
+#include "engine/devices/ports/network.h"
+#include "engine/settings/program/settings.h"
+#include "platform/clock.h"
+
+#include <QDateTime>
+#include <QLocale>
+
+enum class SmtpClient::ReplyCode {
+    Ready = 220,
+    Closing = 221,
+    LoggedIn = 235,
+    Done = 250,
+    Challenge = 334,
+    StartData = 354,
+};
+
+namespace {
+
+constexpr float ReplySeconds = 30;
+constexpr int LongestReplyLine = 1000;
+constexpr int MostReplyLines = 1000;
+constexpr int CodeLength = 3;
+
+bool IsLastReplyLine(const QByteArray& line)
+{
+    return line.size() > CodeLength && (line[CodeLength] == ' ' || line[CodeLength] == '\r');
+}
+
+QString OnOneLine(QString text)
+{
+    return text.replace('\r', ' ').replace('\n', ' ');
+}
+
+/// Every line ends in CR LF and a leading dot is doubled, so that no server can take a line for the end of the mail.
+QByteArray MakeTransparent(QByteArray body)
+{
+    body.prepend('\n').replace("\r\n", "\n").replace('\r', '\n').replace("\n.", "\n..");
+    return body.remove(0, 1).replace("\n", "\r\n");
+}
+
+} // namespace
+
+SmtpAccount SmtpAccountOf(const EmailSettings& settings, const QString& sender)
+{
+    return {.ownHostName = settings.ownHostName,
+            .server = settings.server,
+            .port = settings.port,
+            .sender = sender,
+            .login = settings.login,
+            .password = settings.password,
+            .security = settings.useSsl ? SmtpSecurity::Tls : SmtpSecurity::StartTlsIfOffered,
+            .trustedCertificateFile = settings.trustedCertificateFile};
+}
+
+QString MailDateText()
+{
+    const auto now = QDateTime::fromMSecsSinceEpoch(platform::Clock().UtcMilliseconds(), Qt::UTC);
+    return QLocale::c().toString(now, u"ddd, dd MMM yyyy hh:mm:ss +0000");
+}
+
+SmtpClient::~SmtpClient()
+{
+    Quit();
+}
+
+void SmtpClient::SetServer(const QString& server)
+{
+    m_serverAddress = ResolveHostAddress(server);
+}
+
+bool SmtpClient::Connect(const SmtpAccount& account)
+{
+    Quit();
+    SetServer(account.server);
+    m_sender = account.sender;
+    m_toList.clear();
+    m_error = SmtpError::None;
+    m_errorText.clear();
+    m_startTlsOffered = false;
+    m_sessionOpen = AcceptAddress(m_sender) && OpenConnection(account) && OpenSession(account);
+    if (!m_sessionOpen)
+        m_connection.Close();
+    return m_sessionOpen;
+}
+
+bool SmtpClient::OpenConnection(const SmtpAccount& account)
+{
+    m_connection.SetTimeout(ReplySeconds);
+    m_connection.SetTlsOptions(
+        {.serverName = account.server,
+         .verify = true,
+         .trustedCertificateFile = account.trustedCertificateFile.value_or(Settings()->email.trustedCertificateFile)});
+    const OpenFlags flags = account.security == SmtpSecurity::Tls ? OpenFlags(OpenFlag::Tls) : OpenFlags();
+    return m_connection.Connect(m_serverAddress, account.port, flags) == ConnectResult::Connected || FailToConnect();
+}
+
+bool SmtpClient::OpenSession(const SmtpAccount& account)
+{
+    if (!CheckReply(ReplyCode::Ready) || !Greet(account))
+        return false;
+    if (account.security != SmtpSecurity::Tls && m_startTlsOffered && !(UpgradeToTls() && Greet(account)))
+        return false;
+    return account.login.isEmpty() || LogIn(account);
+}
+
+bool SmtpClient::Greet(const SmtpAccount& account)
+{
+    const QString name = account.ownHostName.isEmpty() ? "ZELK" : OnOneLine(account.ownHostName);
+    return Command(FormatBytes("%s %s\r\n", account.login.isEmpty() ? "HELO" : "EHLO", name), ReplyCode::Done);
+}
+
+bool SmtpClient::UpgradeToTls()
+{
+    return Command("STARTTLS\r\n", ReplyCode::Ready) && (m_connection.StartTls() || FailToConnect());
+}
+
+bool SmtpClient::LogIn(const SmtpAccount& account)
+{
+    WriteTrace("Sending AUTH LOGIN");
+    // Unbroken, however long: the server takes each line for one answer.
+    const auto encoded = [](const QString& text) -> QByteArray { return ToCodePage(text).toBase64() + "\r\n"; };
+    if (Command("AUTH LOGIN\r\n", ReplyCode::Challenge) && Command(encoded(account.login), ReplyCode::Challenge) &&
+        Command(encoded(account.password), ReplyCode::LoggedIn))
+        return true;
+    m_error = SmtpError::LoginRefused;
+    return false;
+}
+
+bool SmtpClient::MailFrom()
+{
+    return MailFrom(m_sender);
+}
+
+bool SmtpClient::MailFrom(const QString& address)
+{
+    return AcceptAddress(address) && Command(FormatBytes("MAIL From: <%s>\r\n", address), ReplyCode::Done);
+}
+
+bool SmtpClient::RcptTo(const QString& recipients)
+{
+    for (const QString& entry : QString(recipients).replace(';', ',').split(',')) {
+        const QString address = entry.trimmed();
+        if (address.isEmpty())
+            continue;
+        if (!AcceptAddress(address))
+            return false;
+        m_toList.append('<' + address + '>');
+        if (!Command(FormatBytes("RCPT TO:<%s>\r\n", address), ReplyCode::Done))
+            return false;
+    }
+    return true;
+}
+
+bool SmtpClient::SendData(const QString& subject, const QString& body, MailFormat format)
+{
+    const QByteArray header =
+        FormatBytes("Date: %s\r\nFrom: %s\r\nTo: %s\r\nSubject: %s\r\nPriority: Urgent\r\nContent-Type: text/%s\r\n"
+                    "X-Mailer: <%s>\r\n\r\n",
+                    MailDateText(), m_sender, m_toList.join(','), OnOneLine(subject),
+                    format == MailFormat::Html ? "html" : "plain", "ZELK email");
+    return SendData({header, ToCodePage(body)});
+}
+
+bool SmtpClient::SendData(const PreparedMail& mail)
+{
+    if (!Command("DATA\r\n", ReplyCode::StartData))
+        return false;
+    WriteTrace(FromCodePage(mail.header));
+    WriteTrace(FromCodePage(mail.body));
+    return Command(mail.header + MakeTransparent(mail.body) + "\r\n.\r\n", ReplyCode::Done);
+}
+
+bool SmtpClient::Quit()
+{
+    if (!m_sessionOpen)
+        return true;
+    // Callers quit after a failure and then ask what it was.
+    const QString earlierError = m_errorText;
+    const bool answered = Command("QUIT\r\n", ReplyCode::Closing);
+    if (!earlierError.isEmpty())
+        m_errorText = earlierError;
+    m_connection.Close();
+    m_sessionOpen = false;
+    return answered;
+}
+
+/// A line break in an address would start a command or a header of its own.
+bool SmtpClient::AcceptAddress(const QString& address)
+{
+    return OnOneLine(address) == address || Fail("Invalid address: " + OnOneLine(address));
+}
+
+bool SmtpClient::Command(const QByteArray& bytes, ReplyCode expected)
+{
+    m_connection.Write(bytes);
+    return CheckReply(expected);
+}
+
+bool SmtpClient::CheckReply(ReplyCode expected)
+{
+    for (int count = 0; count < MostReplyLines; ++count) {
+        const auto line = m_connection.ReadLine(LongestReplyLine);
+        if (!line)
+            break;
+        const QString text = FromCodePage(line->trimmed());
+        WriteTrace(text);
+        m_startTlsOffered |= line->contains("STARTTLS");
+        if (!IsLastReplyLine(*line))
+            continue;
+        const auto code = static_cast<ReplyCode>(line->first(CodeLength).toInt());
+        if (code == ReplyCode::Challenge)
+            WriteTrace(FromCodePage(QByteArray::fromBase64(line->sliced(CodeLength))));
+        return code == expected || Fail(text);
+    }
+    // A late reply would be taken for that to the next command.
+    m_connection.Close();
+    return Fail("No reply from server");
+}
+
+bool SmtpClient::FailToConnect()
+{
+    m_error = SmtpError::CannotConnect;
+    const QString& reason = m_connection.TlsError();
+    return Fail("Server cannot be connected" + (reason.isEmpty() ? QString() : " (" + reason + ')'));
+}
+
+bool SmtpClient::Fail(const QString& errorText)
+{
+    m_errorText = errorText;
+    WriteTrace(errorText);
+    return false;
+}

@@ -1,0 +1,96 @@
+#pragma once
+
+#include "engine/devices/ports/xnet.h"
+
+#include <QStringList>
+
+#include <optional>
+
+struct EmailSettings;
+
+enum class SmtpSecurity {
+    StartTlsIfOffered = 0,
+    Tls = 1, ///< From the first byte on.
+};
+
+struct SmtpAccount {
+    QString ownHostName = {}; ///< For the greeting; may be empty.
+    QString server = {};
+    int port = 25;
+    QString sender = {};
+    QString login = {}; ///< Empty: no login.
+    QString password = {};
+    SmtpSecurity security = SmtpSecurity::StartTlsIfOffered;
+    std::optional<QString> trustedCertificateFile = {}; ///< Empty: that of the e-mail settings.
+};
+
+SmtpAccount SmtpAccountOf(const EmailSettings& settings, const QString& sender);
+
+/// A mail that the caller has put together, attachments and all. The header includes the empty line that ends it.
+struct PreparedMail {
+    QByteArray header;
+    QByteArray body;
+};
+
+/// Now, as the "Date:" header gives it.
+QString MailDateText();
+
+enum class MailFormat {
+    Plain,
+    Html
+};
+enum class SmtpError {
+    None = 0,
+    CannotConnect = 2,
+    LoginRefused = 3
+};
+
+/// Sends a mail in the steps `Connect`, `MailFrom`, `RcptTo`, `SendData` and `Quit`. After a step that fails, read the
+/// error and call `Quit`. Any thread, one at a time.
+///
+/// Under TLS the server's certificate must be issued for its name, and be trusted by the system or stand in the
+/// `trustedCertificateFile` of the e-mail settings.
+class SmtpClient {
+public:
+    ~SmtpClient();
+
+    bool Connect(const SmtpAccount& account);
+    /// With the account's sender.
+    bool MailFrom();
+    bool MailFrom(const QString& address);
+    /// Addresses are separated by commas or semicolons. Stops at the first one refused.
+    bool RcptTo(const QString& recipients);
+    bool SendData(const QString& subject, const QString& body, MailFormat format = MailFormat::Plain);
+    bool SendData(const PreparedMail& mail);
+    /// True also when no session is open.
+    bool Quit();
+
+    SmtpError GetError() const { return m_error; }
+    /// Usually the server's own words.
+    const QString& GetErrorText() const { return m_errorText; }
+    void SetServer(const QString& server);
+    const QString& GetServerAddress() const { return m_serverAddress; }
+
+private:
+    enum class ReplyCode;
+
+    bool OpenConnection(const SmtpAccount& account);
+    bool OpenSession(const SmtpAccount& account);
+    bool Greet(const SmtpAccount& account);
+    bool UpgradeToTls();
+    bool LogIn(const SmtpAccount& account);
+    bool AcceptAddress(const QString& address);
+    bool Command(const QByteArray& bytes, ReplyCode expected);
+    bool CheckReply(ReplyCode expected);
+    bool FailToConnect();
+    bool Fail(const QString& errorText);
+
+    XNet m_connection;
+    bool m_sessionOpen = false;
+    bool m_startTlsOffered = false;
+    SmtpError m_error = SmtpError::None;
+    QString m_errorText;
+    QString m_serverAddress;
+    QString m_sender;
+    QStringList m_toList;
+};

@@ -1,0 +1,175 @@
+#include "engine/devices/ports/xnet.h"
+
+#include "common/format.h"
+#include "engine/devices/last_device_error.h"
+#include "engine/devices/ports/network.h"
+#include "engine/devices/ports/texts.h"
+
+#include <algorithm>
+#include <array>
+#include <system_error>
+
+using namespace std::chrono_literals;
+using platform::ConnectProgress;
+
+namespace {
+
+constexpr int SocketReceiveBufferSize = 50000;
+constexpr std::size_t PeekSize = 1000;
+/// The system's own limit for a connect is about two minutes.
+constexpr std::chrono::milliseconds BlockingConnectLimit = 21s;
+/// Instruments take their time over encryption.
+constexpr std::chrono::milliseconds ShortestTlsLineLimit = 15s;
+
+} // namespace
+
+ConnectResult XNet::Connect(const QString& host, int port, OpenFlags flags)
+{
+    if (m_connected)
+        return ConnectResult::Failed;
+    if (m_connecting) {
+        TakeProgress(WaitConnected(0));
+        if (m_connecting)
+            return ConnectResult::Failed;
+    } else {
+        BeginConnect(host, port, flags);
+    }
+    if (m_connected && flags.Has(OpenFlag::Tls))
+        m_connected = StartTls();
+    if (m_connected)
+        return ConnectResult::Connected;
+    if (m_connecting)
+        return ConnectResult::InProgress;
+    Close();
+    return ConnectResult::Failed;
+}
+
+void XNet::BeginConnect(const QString& host, int port, OpenFlags flags)
+{
+    const QString address = ResolveHostAddress(host);
+    if (address != m_host || port != m_port) {
+        m_host.clear();
+        m_port = 0;
+    }
+    m_nonBlocking = flags.Has(OpenFlag::NonBlocking);
+    if (!m_socket.Create()) {
+        SetLastDeviceError(LoadResourceText(text::UnableToOpenSocket));
+        return;
+    }
+    m_socket.SetReceiveBufferSize(SocketReceiveBufferSize);
+    if (flags.Has(OpenFlag::KeepAlive))
+        m_socket.SetKeepAlive();
+    m_socket.BeginConnect(address, port);
+
+    if (m_nonBlocking) {
+        TakeProgress(m_socket.WaitConnected(flags.Has(OpenFlag::NoWait) ? 0ms : Limit()));
+    } else if (m_socket.WaitConnected(BlockingConnectLimit) == ConnectProgress::Connected) {
+        m_host = address;
+        m_port = port;
+        m_connected = true;
+    } else {
+        const int error = m_socket.ConnectError();
+        SetLastDeviceError(
+            Format("%s: %d", text::TcpConnectError, error != 0 ? error : static_cast<int>(std::errc::timed_out)));
+    }
+}
+
+void XNet::TakeProgress(ConnectProgress progress)
+{
+    m_connected = progress == ConnectProgress::Connected;
+    m_connecting = progress == ConnectProgress::Pending;
+}
+
+ConnectProgress XNet::WaitConnected(float seconds)
+{
+    return m_socket.WaitConnected(ToLimit(seconds));
+}
+
+bool XNet::StartTls()
+{
+    return m_socket.StartTls(m_tlsOptions, Limit());
+}
+
+void XNet::Close()
+{
+    m_connected = false;
+    m_connecting = false;
+    m_socket.Close();
+}
+
+std::optional<QByteArray> XNet::ReadLine(int maxLength)
+{
+    const auto limit = m_socket.IsTlsActive() ? std::max(Limit(), ShortestTlsLineLimit) : Limit();
+    std::array<std::uint8_t, PeekSize> chunk;
+    QByteArray line;
+    // Looking first and then taking exactly the line leaves all that follows it to the next read, of whatever kind.
+    while (line.size() < maxLength) {
+        const auto room = std::min(chunk.size(), static_cast<std::size_t>(maxLength - line.size()));
+        const auto seen = std::span(chunk).first(Counted(m_socket.Peek({chunk.data(), room}, limit)));
+        const auto end = std::ranges::find(seen, static_cast<std::uint8_t>(Terminator()));
+        const std::size_t taken = Counted(m_socket.Read({seen.begin(), end == seen.end() ? end : end + 1}, 0ms));
+        if (taken == 0)
+            return line.isEmpty() ? std::nullopt : std::optional(line);
+        line.append(QByteArrayView(seen.first(taken)));
+        if (line.back() == Terminator())
+            return line;
+    }
+    line.chop(1);
+    return line;
+}
+
+std::size_t XNet::ReadExact(std::span<std::uint8_t> buffer, bool switchToBlocking)
+{
+    const auto limit = switchToBlocking ? Limit() : PollLimit();
+    std::size_t filled = 0;
+    while (const std::size_t count = Counted(m_socket.Read(buffer.subspan(filled), limit)))
+        filled += count;
+    return filled;
+}
+
+bool XNet::Write(QByteArrayView data)
+{
+    if (!m_connected)
+        return false;
+    if (Counted(m_socket.Write(data, Limit())) == static_cast<std::size_t>(data.size()))
+        return true;
+    // The peer has half a message, so nothing that follows could be understood.
+    m_connected = false;
+    return false;
+}
+
+std::size_t XNet::PollReceive()
+{
+    if (m_connected)
+        m_rxCount += Counted(m_socket.Read(m_rxBuffer.subspan(m_rxCount), PollLimit()));
+    return m_rxCount;
+}
+
+std::size_t XNet::Peek()
+{
+    std::array<std::uint8_t, PeekSize> scratch;
+    return Counted(m_socket.Peek(scratch, PollLimit()));
+}
+
+int XNet::GetSocketError() const
+{
+    return m_socket.PendingError() ? 0 : -1;
+}
+
+/// Notes the end of the connection, so that the device layer makes a new one although the host still answers pings.
+std::size_t XNet::Counted(std::optional<std::size_t> transferred)
+{
+    if (!transferred)
+        m_connected = false;
+    return transferred.value_or(0);
+}
+
+std::chrono::milliseconds XNet::Limit() const
+{
+    return ToLimit(Timeout() > 0 ? Timeout() : DefaultTimeout);
+}
+
+std::chrono::milliseconds XNet::PollLimit() const
+{
+    return m_nonBlocking ? 0ms : Limit();
+}

@@ -1,0 +1,98 @@
+#pragma once
+
+// The settings objects that the device layer itself creates or looks into, on behalf of their drivers.
+
+#include "engine/devices/table/device_interface_data.h"
+
+#include <array>
+
+struct ThermoViewSettings;
+
+/// The modules of a system of the DA100 family.
+struct DarwinSystemInfo : DriverData {
+    static constexpr int SlotCount = 6;
+    static constexpr int MaxSubunits = 10;
+    static constexpr int RetransmissionOutputCount = 60;
+
+    struct Subunit {
+        std::array<int, SlotCount> modules = {};
+        bool fourSlots = false;
+        int softwareRelays = 0;
+        int number = 0;
+    };
+
+    DeviceType model = DeviceType::None;
+    bool expandable = false; ///< A main unit with subunits; otherwise the unit is subunit 0.
+    std::array<int, SlotCount> mainUnitModules = {};
+    int mainUnitSoftwareRelays = 0;
+    std::array<Subunit, MaxSubunits> subunits = {};
+    int subunitCount = 0;
+    int options = 0;
+    int measuredChannels = 0;
+    int mathChannels = 0;
+    int totalChannels = 0;
+    bool transmitAlarms = false;
+    std::array<int, RetransmissionOutputCount> retransmissionOutputs = {};
+};
+
+/// A system of one unit with one ten-channel module.
+std::unique_ptr<DarwinSystemInfo> CreateRecorderSettings(DeviceType type);
+
+struct DeviceLocalConfigA5000 : DriverData {
+    static constexpr int ValueCount = 8;
+
+    int firstValue = 0;
+    std::array<int, ValueCount> values = {};
+};
+
+/// The six numbers of a channel, which only the driver interprets.
+struct PDaqBaseChannelInfo {
+    std::array<int, 6> values = {0, 1, 0, 4, 0, 4};
+};
+
+struct PDaqSettings : DriverData {
+    static constexpr int ExtraValueCount = 4;
+
+    int firstValue = 0;
+    int secondValue = 0;
+    QString name;
+    int fourthValue = 0;
+    std::vector<PDaqBaseChannelInfo> channels;
+    std::array<int, ExtraValueCount> extraValues = {};
+};
+
+/// The settings object of a WT power analyser.
+struct WTSettingsInfo : DriverData {
+    QString user = "anonymous";
+    QString password;
+    QString usbId = "1";
+    bool harmonics = false;
+    int harmonicOrder = 40;
+    bool remoteLockout = true;
+    int listItems = 64;
+
+    int ChannelCount() const
+    {
+        constexpr int NormalItems = 255;
+        return NormalItems + (harmonics ? listItems * (harmonicOrder + 2) : 0);
+    }
+};
+
+/// What the standard dialog edits of the settings object of an ADAM-6000 module.
+struct Adam6000Options : DriverData {
+    bool counter16Bit = false;  ///< A6051
+    QStringList outputComments; ///< A6060 and A6066: one for each relay
+};
+
+/// The settings object of a thermal camera.
+struct ThermalDriverSettings : DriverData {
+    virtual ThermoViewSettings& ImageSettings() = 0;
+    virtual void CopyImageSettingsTo(ThermoViewSettings& target) const = 0;
+    /// The devices from whose values a combining device builds its image.
+    virtual std::vector<DeviceId> InputDevices() const { return {}; }
+};
+
+/// The image settings of a thermal camera; null for any other device.
+ThermoViewSettings* GetDeviceSettingsRecord(int index);
+/// False, and nothing is copied, when the device has none.
+bool CopyDeviceUpdateInfo(int index, ThermoViewSettings& target);

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "engine/settings/users/user_file.h"
+
+#include <QStringList>
+
+#include <optional>
+
+/// The link to the central server (KRS), which keeps the users of several computers and their backups. Unconnected,
+/// that server cannot be reached. GUI thread.
+class KRSClient {
+public:
+    virtual ~KRSClient() = default;
+
+    /// To the computer and port of the settings.
+    virtual bool Connect() { return false; }
+    virtual void Disconnect() {}
+    /// Whether the link is up. The central server then administers the settings of the user administration.
+    virtual bool IsRunning() { return false; }
+    /// Takes the sign of a failed request off the status bar.
+    virtual void ClearError() {}
+
+    /// Whether the server holds a user file; empty when the request failed.
+    virtual std::optional<bool> QueryUserFile() { return std::nullopt; }
+    /// Replaces the local user file by the server's, which with `lock` stays reserved for this instance.
+    virtual UserFileResult FetchUserFile(bool /*lock*/) { return UserFileResult::Failed; }
+    virtual void ReleaseUserFile() {}
+    /// Also ends the reservation.
+    virtual bool SendUserFile() { return false; }
+    virtual bool SendHistoryFile() { return false; }
+
+    /// The files of a project's backup copy. True when the server has them all.
+    virtual bool SendBackupFiles(const QString& /*name*/, const QStringList& /*paths*/) { return false; }
+
+    /// The lines of one audit record. Any thread.
+    virtual bool SendAuditRecord(const QByteArray& /*lines*/) { return false; }
+    /// One line of the administrator log.
+    virtual bool SendAdminLogLine(const QByteArray& /*line*/) { return false; }
+    /// Copies the server's administrator log to that path.
+    virtual bool FetchAdminLog(const QString& /*path*/) { return false; }
+    virtual bool RemoveAdminLog() { return false; }
+    /// A device's file that was archived in the audit folder. Any thread.
+    virtual bool SendArchivedFile(const QString& /*path*/) { return false; }
+};

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "common/time/time_value.h"
+#include "engine/settings/schedule_info.h"
+
+#include <optional>
+#include <vector>
+
+class CProject;
+
+/// A scheduled report whose time has come.
+struct DueReport {
+    int index = 0;
+    std::optional<ScheduleKind> period; ///< of the fixed point that fired; none: since the last report
+    TimeValue lastReportTime = 0;
+};
+
+/// Keeps the data points of a project's consumption analyses. Unconnected, none are computed, and their file is left
+/// alone. Any thread, except for the timer.
+class ResourceAnalyses {
+public:
+    virtual ~ResourceAnalyses() = default;
+
+    virtual void LoadRADataPoints(CProject&) {}
+    /// Writes them if they have changed.
+    virtual void SaveRADataPoints(CProject&) {}
+    /// Recorded data of this range has changed: the points that touch it are marked for recomputation and saved.
+    virtual void InvalidateRADataPoints(CProject&, TimeValue /*from*/, TimeValue /*to*/) {}
+    /// Channels were inserted at this 0-based position, or with a negative delta removed there. GUI thread.
+    virtual void ShiftAnalysisChannels(CProject&, int /*position*/, int /*delta*/) {}
+    /// GUI thread, on every tick.
+    virtual void RunResourceAnalysisTimer(CProject&) {}
+
+    /// Asks the schedules of the reports that are enabled and have an output. Both run under `history.lock`.
+    virtual std::vector<DueReport> TakeDueReports(CProject&, TimeValue /*now*/) { return {}; }
+    virtual void ResetReportSchedules(CProject&, TimeValue) {}
+    /// With `wholeLists` analyses and reports are copied; else each analysis keeps its state and takes the channels of
+    /// the source's at the same position. GUI thread.
+    virtual void TakeOverAnalyses(CProject&, const CProject& /*source*/, bool /*wholeLists*/) {}
+    /// Whether a report of the project is printed by itself.
+    virtual bool HasAutomaticReport(const CProject&) { return false; }
+    virtual void LoadResourceCosts() {}
+    /// For the main tick.
+    virtual void UpdateResourceAnalysisViews(CProject&) {}
+};

@@ -1,0 +1,157 @@
+#include "engine/project/alarms/alarm_colors.h"
+
+#include "engine/project/alarms/alarm_file_reader.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/scan/unique_colors.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr double LimitTolerance = 5e-7;
+constexpr Color NoDisplayColor = 0xFFFFFFFF;
+
+/// Among the levels looked at that `counts` accepts, the first of the highest priority; -1 for none.
+template <typename Test>
+int MostImportantLevel(const Channel& channel, int onlyLevel, Test counts)
+{
+    int best = -1;
+    int bestPriority = 0;
+    for (int level = 0; level < AlarmLevelCount; ++level) {
+        const int priority = channel.settings.levels[level].priority;
+        if ((onlyLevel < 0 || level == onlyLevel) && counts(level) && priority > bestPriority) {
+            best = level;
+            bestPriority = priority;
+        }
+    }
+    return best;
+}
+
+bool AdvanceTo(LevelIntervals& level, TimeValue time)
+{
+    for (; level.cursor != LevelIntervals::Exhausted; ++level.cursor) {
+        if (level.cursor >= std::ssize(level.intervals)) {
+            level.cursor = LevelIntervals::Exhausted;
+            break;
+        }
+        const StartEndTimeInfo& interval = level.intervals[level.cursor];
+        if (interval.end == 0 || time <= interval.end)
+            return interval.start <= time;
+    }
+    return false;
+}
+
+/// A level that is off today has no shade yet, but may have been in alarm then.
+void EnsureDisplayColor(CProject& project, Channel& channel, int level)
+{
+    Color& shade = channel.prepared.levels[level].displayColor;
+    if (shade != NoDisplayColor)
+        return;
+    shade = GetUniqueColor(project, channel.settings.levels[level].colour);
+    if (Channel* own = project.channels.Find(channel.number))
+        own->prepared.levels[level].displayColor = shade;
+}
+
+int LevelFromIntervals(const Channel& channel, const RecordedColorQuery& query)
+{
+    AlarmIntervals& holder = *query.intervals;
+    const TimeValue time = query.recorded.time;
+    if (time < holder.firstTime || time > holder.endTime || channel.number < 1 ||
+        channel.number > std::ssize(holder.channels))
+        return -1;
+    auto& levels = holder.channels[channel.number - 1];
+    return MostImportantLevel(channel, query.level, [&](int level) { return AdvanceTo(levels[level], time); });
+}
+
+bool ViolatesLimit(const CProject& project, const Channel& channel, int level, const RecordedColorQuery& query)
+{
+    const AlarmLevelSettings& settings = channel.settings.levels[level];
+    if (level >= StandardLevelCount || !settings.enabled)
+        return false;
+    if (query.value.Status() == ValueStatus::Error || query.value.Status() == ValueStatus::NoData)
+        return true;
+    const AlarmValue limit = GetAlarmLimitValue(project, channel, level, &query.recorded);
+    if (!limit.valid || !AlarmTypeTakesValue(settings.type))
+        return false;
+
+    double value = query.value.value;
+    if (settings.type >= ALARM_TYPE_DH && settings.type <= ALARM_TYPE_DLS) {
+        if (!channel.recorded.previous.IsValid())
+            return false;
+        value = std::abs(value - channel.recorded.previous.value);
+    }
+    return IsHighAlarmType(settings.type) ? limit.value <= value + LimitTolerance
+                                          : limit.value + LimitTolerance >= value;
+}
+
+} // namespace
+
+AlarmIntervals BuildAlarmIntervals(const CProject& project, TimeValue from, TimeValue to)
+{
+    AlarmHistory history;
+    ReadAlarmFile(GetAlarmFileName(project), history, from, to, true);
+
+    AlarmIntervals holder;
+    holder.channels.resize(project.channels.Count());
+    if (!history.empty())
+        holder.firstTime = history.front().startTime;
+    for (const AlarmHistoryListInfo& alarm : history) {
+        holder.endTime = std::max(holder.endTime, alarm.endTime);
+        const int level = AlarmLevelFromName(alarm.alarmName);
+        if (project.channels.Find(alarm.channel) && level >= 0 && level < AlarmLevelCount)
+            holder.channels[alarm.channel - 1][level].intervals.push_back({alarm.startTime, alarm.endTime});
+    }
+    MarkEmptyAlarmIntervals(holder);
+    return holder;
+}
+
+void MarkEmptyAlarmIntervals(AlarmIntervals& holder)
+{
+    for (auto& levels : holder.channels) {
+        for (LevelIntervals& level : levels)
+            level.cursor = level.intervals.empty() ? LevelIntervals::Exhausted : 0;
+    }
+}
+
+ChannelAlarmColor GetChannelAlarmColor(const Channel& channel, const LiveColorQuery& query)
+{
+    std::scoped_lock lock(ChannelAlarmLock());
+    bool activeAcknowledged = false;
+    bool goneUnacknowledged = false;
+    const int level = MostImportantLevel(channel, query.level, [&](int index) {
+        if (!channel.settings.levels[index].enabled)
+            return false;
+        const AlarmLevelState& state = channel.run.levels[index];
+        activeAcknowledged |= state.active && state.ackState == AckState::Acknowledged;
+        goneUnacknowledged |= !state.active && state.ackState == AckState::Unacknowledged;
+        return state.active && state.ackState != AckState::Acknowledged;
+    });
+    if (level >= 0)
+        return {LevelColor(channel, level), level};
+    if (activeAcknowledged && query.activeAcknowledged)
+        return {*query.activeAcknowledged};
+    if (goneUnacknowledged && query.goneUnacknowledged)
+        return {*query.goneUnacknowledged};
+    return {query.defaultColor};
+}
+
+ChannelAlarmColor GetChannelAlarmColor(CProject& project, Channel& channel, const RecordedColorQuery& query)
+{
+    const auto violates = [&](int level) { return ViolatesLimit(project, channel, level, query); };
+    const int level =
+        query.intervals ? LevelFromIntervals(channel, query) : MostImportantLevel(channel, query.level, violates);
+    if (level < 0)
+        return {query.defaultColor};
+    if (query.intervals)
+        EnsureDisplayColor(project, channel, level);
+    return {LevelColor(channel, level), level};
+}
+
+Color LevelColor(const Channel& channel, int level)
+{
+    const Color shade = channel.prepared.levels[level].displayColor;
+    return shade != NoDisplayColor ? shade : channel.settings.levels[level].colour;
+}

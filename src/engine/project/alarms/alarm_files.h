@@ -1,0 +1,28 @@
+#pragma once
+
+// The monthly alarm files: "Boiler.alm2024_05" beside the project, "2024_05.alm" for all projects. Any thread.
+
+#include "engine/project/alarms/alarm_lines.h"
+
+#include <QStringList>
+
+enum class AlarmFileOwner {
+    Project,
+    None, ///< the lines are written even when the project has been closed by then
+};
+
+/// Hands the lines to the save manager, for the files of the month of `time`; 0 means now.
+void SaveAlarms(CProject& project, const AlarmLines& lines, TimeValue time = 0,
+                AlarmFileOwner owner = AlarmFileOwner::Project);
+
+/// The alarm file of that month for a project or alarm-file path.
+QString MakeMonthlyAlarmFileName(const QString& path, TimeValue time);
+
+/// The alarm files that share the path's title: the ".alm" file of earlier versions, then, oldest first, the months
+/// that may hold lines of alarms in the range. A time of 0 leaves that end open.
+QStringList ListAlarmFiles(const QString& path, TimeValue from = 0, TimeValue to = 0);
+QStringList GetAlarmFiles(const CProject& project);
+
+void DeleteAlarmFilesInDataRange(CProject& project);
+/// Also closes the project's alarm history windows, and has the server of a remote view delete its files.
+void DeleteAlarmFiles(CProject& project);

@@ -1,0 +1,26 @@
+#pragma once
+
+// The alarm occurrences that wait for the SQL logging. Any thread.
+
+#include "engine/project/model/state/project_alarms.h"
+
+class CProject;
+struct Channel;
+
+struct SqlAlarmUpdate {
+    TimeValue startTime = 0;
+    TimeValue endTime = 0;
+    float limit = 0;
+    float value = 0;
+    TimeValue ackTime = 0; ///< 0 leaves the acknowledgement of a record as it is
+    QString userName = {};
+    QString userId = {};
+    QString comment = {};
+};
+
+/// Creates the record of the occurrence with that start time, or updates it. Only for a logged level of a channel with
+/// an SQL name, in a project with an SQL connection.
+void AddSqlAlarmRecord(CProject& project, const Channel& channel, int level, const SqlAlarmUpdate& update);
+
+/// Empties the list; oldest first.
+std::vector<SQLAlarmInfo> TakeSqlAlarmRecords(CProject& project);

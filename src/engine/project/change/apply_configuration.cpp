@@ -1,0 +1,189 @@
+// What surrounds a take-over: the change log, the automatic files and the devices.
+
+#include "engine/project/change/take_over.h"
+
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/hooks/thermal_images.h"
+#include "engine/project/change/change_log.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/project_alarms.h"
+#include "engine/project/recording/autofiles/auto_file_change.h"
+#include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/runtime/device_preparation.h"
+#include "engine/project/runtime/device_updates.h"
+#include "engine/project/runtime/scheduled_jobs.h"
+#include "engine/project/runtime/start_checks.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/settings/messages/messages.h"
+
+#include <QScopeGuard>
+
+namespace {
+
+constexpr char FirstFileMark[] = "~start";
+/// A name of this length is left as it is.
+constexpr int LongestRenamedPath = 253;
+constexpr double SaveWaitSeconds = 30;
+
+void LogChanges(CProject& project, CProject& configuration, ChangeLogMode mode)
+{
+    AuditTrailManager& trail = TheAuditTrail();
+    if (mode == ChangeLogMode::None || !trail.IsActive())
+        return;
+    if (mode == ChangeLogMode::Received || !configuration.IsRemoteView()) {
+        LogConfigurationChanges(project, configuration);
+        return;
+    }
+    // The server makes the records; the comment travels to it with the project file.
+    trail.DisableFileLogging();
+    const auto enable = qScopeGuard([&] { trail.EnableFileLogging(); });
+    configuration.settings.changeComment = LogConfigurationChanges(project, configuration);
+}
+
+void ReportFailedRename(const QString& path)
+{
+    AddDeviceMessage(MessageKind::DiskWriteError, Format("%s %s -> %s", text::OperationFailed, path, FirstFileMark));
+}
+
+/// Both or neither.
+bool RenameWithIndex(const QString& dataFile, const QString& newName)
+{
+    if (RenameFile(dataFile, newName) != FILE_OK)
+        return false;
+    const QString index = MakeDeviceDataFileName(dataFile);
+    if (!FileExists(index) || RenameFile(index, MakeDeviceDataFileName(newName)) == FILE_OK)
+        return true;
+    RenameFile(newName, dataFile);
+    return false;
+}
+
+/// What was recorded into one file so far becomes the first file of the series.
+void RenameToFirstFile(CProject& project)
+{
+    const QString dataFile = project.IsMeasuring() ? project.files.onlineDataFile : project.files.dataFile;
+    const qsizetype dot = RemoveFileExtension(dataFile).size();
+    if (dot == dataFile.size() || dataFile.size() >= LongestRenamedPath)
+        return;
+    const bool allSaved = TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
+    const std::scoped_lock lock(DataFileLock());
+    if (!FileExists(dataFile))
+        return;
+
+    const auto marked = [dot](QString path) { return path.insert(dot, FirstFileMark); };
+    const QStringList images = Connected<ThermalImages>().ListIRImageFiles(project, dataFile);
+    if (!allSaved || !RenameWithIndex(dataFile, marked(dataFile))) {
+        ReportFailedRename(dataFile);
+        return;
+    }
+    project.files.dataFile = marked(dataFile);
+    for (const QString& image : images) {
+        if (image.size() < LongestRenamedPath && RenameFile(image, marked(image)) != FILE_OK)
+            ReportFailedRename(image);
+    }
+}
+
+void SelectFirstAutoFile(CProject& project, bool replaceSelection)
+{
+    const std::scoped_lock lock(AutoFileListLock());
+    AutoFileState& files = project.autoFiles;
+    if (files.list.empty() || (files.selectedIndex != 0 && !replaceSelection))
+        return;
+    files.selectedIndex = 1;
+    files.selected = files.list.front();
+}
+
+void KeepAutoFilesInStep(CProject& project, AutoFileMode oldMode)
+{
+    const AutoFileMode mode = project.settings.autoFile.mode;
+    if (mode == oldMode && mode == AutoFileMode::Standard) {
+        MakeDataFileName(project);
+        project.autoFiles.nextName = MakeAutoFilePeriodName(project, GetLocalTimeSeconds());
+        MakeOnlineDataPath(project);
+    } else if (mode == oldMode && mode == AutoFileMode::Extended) {
+        InitAutoFile(project, AutoFileStart::Continue);
+        SelectFirstAutoFile(project, false);
+    } else if (mode != oldMode && oldMode == AutoFileMode::Off) {
+        RenameToFirstFile(project);
+        project.run.kind.Set(RunKind::AutoFileActive);
+        InitAutoFile(project, AutoFileStart::NewSeries);
+        MakeOnlineDataPath(project);
+        SelectFirstAutoFile(project, true);
+    }
+}
+
+/// The caller holds the measurement off the project.
+void Apply(CProject& project, const CProject& configuration, TakeMath takeMath)
+{
+    const AutoFileMode oldMode = project.settings.autoFile.mode;
+    TakeOverConfiguration(project, configuration, takeMath, false);
+    KeepAutoFilesInStep(project, oldMode);
+    project.run.jobs.Set(ProjectJob::RefreshTitles);
+    InitCloudUpload(project);
+    InitSqlLogging(project);
+}
+
+/// The copy still has the inputs that its channels read when it was made.
+void ForgetDeviceInputs(CProject& configuration, const CProject& project)
+{
+    for (Channel& channel : configuration.channels) {
+        const Channel* old = project.channels.Find(channel.number);
+        const bool same = old && old->settings.inputName == channel.settings.inputName &&
+                          old->settings.deviceType == channel.settings.deviceType &&
+                          old->settings.specifier == channel.settings.specifier;
+        channel.run.deviceInput = same ? old->run.deviceInput : -1;
+    }
+}
+
+} // namespace
+
+void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode)
+{
+    // The measurement goes on while the user types a comment, or a reader finishes.
+    LogChanges(project, configuration, logMode);
+    WaitUntilUnused(project);
+    const ProjectLock hold(project);
+    Apply(project, configuration, takeMath);
+}
+
+StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode)
+{
+    const bool running = project.IsMeasuring();
+    std::vector<int> droppedDevices;
+    if (running) {
+        ForgetDeviceInputs(configuration, project);
+        if (const StartResult result = StartAddedDevices(configuration, project); result != StartResult::Started)
+            return result;
+        MakeDeviceUpdateInfo(configuration, &project);
+        droppedDevices = ScanDevicesMissingIn(configuration, project);
+    }
+
+    LogChanges(project, configuration, logMode);
+    WaitUntilUnused(project);
+    {
+        const ProjectLock hold(project);
+        Apply(project, configuration, takeMath);
+        if (takeMath == TakeMath::Yes)
+            OnChannelConfigChanged(project);
+        else if (running)
+            DeviceChannelCheck(project);
+    }
+    project.run.jobs.Set(ProjectJob::SettingsChanged);
+    if (!running)
+        return StartResult::Started;
+
+    if (!droppedDevices.empty())
+        EndDeviceMeasurement(project, droppedDevices);
+    Connected<MeasurementControl>().ComputeDeviceSampleRate(project);
+    project.alarms.deviceUpdates = std::exchange(configuration.alarms.deviceUpdates, {});
+    UpdateDevices(project);
+    return StartResult::Started;
+}

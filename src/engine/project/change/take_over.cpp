@@ -1,0 +1,288 @@
+// Bringing the settings and channels of a configuration into a project.
+
+#include "engine/project/change/take_over.h"
+
+#include "common/log/step_trace.h"
+#include "common/time/clock.h"
+#include "engine/hooks/remote_server.h"
+#include "engine/hooks/resource_analyses.h"
+#include "engine/project/math/math_preparation.h"
+#include "engine/project/math/zero_measurement.h"
+#include "engine/project/model/channels/alarm_values.h"
+#include "engine/project/model/interfaces/screen_items.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/math_state.h"
+#include "engine/project/model/state/project_alarms.h"
+#include "engine/project/model/state/project_variables.h"
+#include "engine/project/model/state/recorded_data.h"
+#include "engine/project/model/state/remote_state.h"
+#include "engine/project/model/state/view_state.h"
+#include "engine/project/recording/reading/consumption.h"
+#include "engine/project/recording/writing/save_data.h"
+#include "engine/project/runtime/outputs.h"
+#include "engine/project/runtime/runtime_support.h"
+#include "engine/project/runtime/scheduled_jobs.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/project/scan/history_buffers.h"
+#include "engine/project/scan/scan_devices.h"
+#include "engine/project/scan/time_base.h"
+#include "engine/project/tokens/variables.h"
+
+#include <QHash>
+
+#include <algorithm>
+
+namespace {
+
+constexpr double UseWaitSeconds = 10;
+
+/// The bits of a level that the alarm pass and acknowledgements keep among its settings.
+constexpr Flags RunTimeLevelFlags{ALARM_FLAG_ACK_DELAY_RUNNING, ALARM_FLAG_ENTRY_PENDING, ALARM_FLAG_RETRIGGER_PENDING};
+
+/// Marks the take-over and keeps the threads of remote clients away from the project.
+class TakeOverScope {
+public:
+    explicit TakeOverScope(CProject& project) : m_project(project), m_hasClients(HasConnectedClients(project))
+    {
+        m_project.edit.takingOver = true;
+        if (m_hasClients)
+            Connected<RemoteServer>().SuspendClientThreads();
+    }
+
+    ~TakeOverScope()
+    {
+        m_project.edit.takingOver = false;
+        if (m_hasClients)
+            Connected<RemoteServer>().ResumeClientThreads();
+    }
+
+    TakeOverScope(const TakeOverScope&) = delete;
+    TakeOverScope& operator=(const TakeOverScope&) = delete;
+
+private:
+    CProject& m_project;
+    bool m_hasClients;
+};
+
+int UniqueIdOf(const Channel& channel)
+{
+    return channel.settings.uniqueId;
+}
+
+/// Whether formulas and buffers that were made for the one fit the other.
+bool HasSameShape(const CProject& a, const CProject& b)
+{
+    const auto isSameSlot = [](const Channel& x, const Channel& y) {
+        return UniqueIdOf(x) == UniqueIdOf(y) && x.IsStored() == y.IsStored();
+    };
+    return std::ranges::equal(a.channels, b.channels, isSameSlot);
+}
+
+bool HasSameBuffers(const ProjectSettings& a, const ProjectSettings& b)
+{
+    return a.interval.seconds == b.interval.seconds && a.format.blockCrc == b.format.blockCrc &&
+           a.format.saveMode == b.format.saveMode && a.longTermBuffer.enabled == b.longTermBuffer.enabled;
+}
+
+/// A configuration that came as a file has no script texts; a running project must not lose those that it has loaded.
+void KeepLoadedScripts(ProjectSettings& settings, const ProjectSettings& old)
+{
+    for (int event = 0; event < ScriptEventCount; ++event) {
+        ScriptEventEntry& entry = settings.automation.scripts.events[event];
+        const ScriptEventEntry& loaded = old.automation.scripts.events[event];
+        if (entry.script.isNull() && entry.file == loaded.file)
+            entry.script = loaded.script;
+        entry.fileTime = loaded.fileTime;
+    }
+    for (AlarmActionInfo& action : settings.alarms.actions) {
+        if (action.type != ALARM_ACTION_SCRIPT || !action.script.isNull())
+            continue;
+        const auto loaded = std::ranges::find(old.alarms.actions, action.text, &AlarmActionInfo::text);
+        if (loaded != old.alarms.actions.end())
+            action.script = loaded->script;
+    }
+}
+
+void TakeSettings(CProject& project, const CProject& source, bool wholeLists)
+{
+    ProjectSettings settings = source.settings;
+    const ProjectSettings& old = project.settings;
+    KeepLoadedScripts(settings, old);
+    if (!wholeLists) {
+        // The recording has moved these on since the copy was made.
+        settings.measurementStarts.times = old.measurementStarts.times;
+        settings.home = old.home;
+        settings.keptSections.resourceAnalyses = old.keptSections.resourceAnalyses;
+    }
+    if (project.IsMeasuring()) {
+        settings.guid = old.guid;
+        settings.userCurves = old.userCurves;
+    } else if (!wholeLists && source.files.path.Get() != project.files.path.Get()) {
+        project.files = source.files;
+    }
+
+    for (const ScriptEvent event : {ScriptEvent::EachScan, ScriptEvent::BeforeScan}) {
+        if (!settings.automation.scripts[event].script.isNull())
+            project.run.scripts.running = false;
+    }
+    project.settings = std::move(settings);
+}
+
+void TakeScanDevices(CProject& project, const CProject& source)
+{
+    std::vector<ScanDeviceEntry> entries = source.scanDevices;
+    for (ScanDeviceEntry& entry : entries) {
+        const int slot = project.IsMeasuring() ? GetScanDeviceSlot(project, entry.deviceIndex) : -1;
+        entry.thermalRecorder = slot < 0 ? 0 : project.scanDevices[slot].thermalRecorder;
+        if (slot >= 0)
+            entry.thermalImageFile = project.scanDevices[slot].thermalImageFile;
+    }
+    project.scanDevices = std::move(entries);
+}
+
+QHash<int, const Channel*> ChannelsById(const ChannelList& channels)
+{
+    QHash<int, const Channel*> byId;
+    for (const Channel& channel : channels) {
+        if (UniqueIdOf(channel) != 0 && !byId.contains(UniqueIdOf(channel)))
+            byId.insert(UniqueIdOf(channel), &channel);
+    }
+    return byId;
+}
+
+void TakeChannels(CProject& project, const CProject& source)
+{
+    ChannelList channels = source.channels;
+    const QHash<int, const Channel*> oldChannels = ChannelsById(project.channels);
+    for (Channel& channel : channels) {
+        if (const Channel* old = oldChannels.value(UniqueIdOf(channel)))
+            CopyRunState(channel, *old);
+    }
+    std::swap(project.channels, channels);
+    if (project.document.useCount > 0)
+        project.views.retiredChannels.push_back(std::move(channels));
+    for (Channel& channel : project.channels)
+        ResolveAlarmReferences(channel, project);
+}
+
+/// The current alarms follow their channels, and go with them.
+void RenumberCurrentAlarms(CProject& project)
+{
+    const QHash<int, const Channel*> channels = ChannelsById(project.channels);
+    std::erase_if(project.alarms.current,
+                  [&](const ChannelAlarmInfo& alarm) { return !channels.contains(alarm.channelId); });
+    for (ChannelAlarmInfo& alarm : project.alarms.current)
+        alarm.channelNumber = channels.value(alarm.channelId)->number;
+    project.run.jobs.Set(ProjectJob::AlarmListChanged);
+}
+
+void TakePreparedMath(CProject& project, const CProject& source)
+{
+    project.math.prepared = source.math.prepared;
+    project.math.historySpan = source.math.historySpan;
+    project.math.evaluationClass = source.math.evaluationClass;
+    project.math.usage = source.math.usage;
+    project.run.condition.Assign(ProjectState::MathNotReady, source.run.condition.Has(ProjectState::MathNotReady));
+    project.run.jobs.Assign(ProjectJob::MeansAndIntegrals, source.run.jobs.Has(ProjectJob::MeansAndIntegrals));
+    project.recorded.checkpoints.clear();
+
+    const std::scoped_lock lock(project.math.lock);
+    project.math.formulaTexts = source.math.formulaTexts;
+    project.math.scriptRegisters = source.math.scriptRegisters;
+}
+
+void TakeVariables(CProject& project, const CProject& source)
+{
+    std::unique_lock lock(source.variables.lock);
+    const std::vector<ProjectVariableInfo> variables = source.variables.list;
+    lock.unlock();
+    for (const ProjectVariableInfo& variable : variables) {
+        if (variable.flags.Has(VariableFlag::TakenOver))
+            SetVariable(project, variable.name, variable.value, variable.flags);
+    }
+}
+
+/// Everything that other threads read, in one step.
+void ExchangeConfiguration(CProject& project, const CProject& source, bool takePreparedMath, bool wholeLists)
+{
+    // A holder of the first lock may be waiting for the save thread, so that thread is stopped second.
+    const std::scoped_lock dataLock(DataFileLock());
+    const std::scoped_lock saveLock(TheSaveManager());
+    const ConfigurationLock lock(project);
+    const bool sameShape = HasSameShape(project, source);
+    const bool sameBuffers = sameShape && HasSameBuffers(project.settings, source.settings);
+
+    TakeSettings(project, source, wholeLists);
+    TakeScanDevices(project, source);
+    TakeChannels(project, source);
+    if (takePreparedMath)
+        TakePreparedMath(project, source);
+    if (!sameShape)
+        RenumberCurrentAlarms(project);
+    InitScanDevices(project);
+    UpdateOutputUseFlag(project);
+    if (!project.IsMeasuring())
+        return;
+
+    FindMissingAlarmOutput(project);
+    SetReductionTimeBase(project);
+    PresetIntervalClass(project);
+    if (!sameBuffers)
+        InitScanHistory(project);
+}
+
+} // namespace
+
+void WaitUntilUnused(const CProject& project)
+{
+    const double end = GetPerformanceSeconds() + UseWaitSeconds;
+    while (project.document.useCount > 0 && GetPerformanceSeconds() < end)
+        SleepMilliseconds(1);
+}
+
+void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath takeMath, bool wholeLists)
+{
+    TraceStep("CProject::TakeOverConfiguration");
+    const ProjectLock hold(project);
+    const TakeOverScope scope(project);
+    if (project.IsMeasuring())
+        SaveData(project, {.flush = true});
+
+    // Compiled formulas name channels by position, so they do not survive another order.
+    const bool newMath =
+        takeMath == TakeMath::Yes || (project.math.prepared.formulas && !HasSameShape(project, source));
+    const bool takePreparedMath = takeMath == TakeMath::Yes && source.math.prepared.formulas;
+    const bool newZero = source.settings.zeroMeasurement.selected != project.settings.zeroMeasurement.selected;
+    ExchangeConfiguration(project, source, takePreparedMath, wholeLists);
+
+    if (newMath && !takePreparedMath)
+        InitMath(project, true);
+    if (newMath || newZero)
+        ReadZeroMeasurement(project);
+    if (newMath)
+        ResetMathStates(project);
+    TakeVariables(project, source);
+    Connected<ScreenItems>().TakeOverScreenItems(project, source, wholeLists);
+    Connected<ResourceAnalyses>().TakeOverAnalyses(project, source, wholeLists);
+    project.run.condition.Set(ProjectState::ConfigurationTaken);
+    ResetSchedules(project, GetLocalTimeSeconds());
+}
+
+void CopyRunState(Channel& channel, const Channel& source)
+{
+    const ChannelSettings& old = source.settings;
+    ChannelSettings& settings = channel.settings;
+    channel.run = source.run;
+    channel.recorded = source.recorded;
+    channel.events = source.events;
+    settings.uniqueId = old.uniqueId;
+    settings.divisor = old.divisor;
+    for (int level = 0; level < AlarmLevelCount; ++level) {
+        settings.levels[level].flags.Clear(RunTimeLevelFlags);
+        settings.levels[level].flags.Set(old.levels[level].flags.Load() & RunTimeLevelFlags);
+    }
+    if (settings.deviceType != old.deviceType || settings.specifier != old.specifier ||
+        settings.inputName != old.inputName)
+        channel.run.deviceInput = -1;
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+// A project is never edited in place: a copy is edited, and its configuration brought back. GUI thread.
+//
+//     auto edited = CreateCopy(project);
+//     ... change `edited`, then InitScanDevices(*edited) and InitMath(*edited) ...
+//     ChangeRunningProject(project, *edited, TakeMath::Yes, ChangeLogMode::Edited);
+
+#include "engine/project/runtime/start_options.h"
+
+class CProject;
+struct Channel;
+
+enum class TakeMath {
+    No,  ///< no formula has changed: the functions go on where they are
+    Yes, ///< the configuration was prepared with `InitMath`
+};
+
+enum class ChangeLogMode {
+    None,
+    Edited,   ///< in the configuration window
+    Received, ///< as a project file from another instance
+};
+
+/// Logs the differences, takes the configuration over and keeps the automatic files in step. A running project is
+/// held meanwhile; its buffered scans are saved first, and its buffers fit the new channels afterwards.
+void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode);
+
+/// `ApplyConfiguration` with all that a running project needs around it: added devices are started and dropped ones
+/// released, inputs are found again, and changed device levels are sent. Gives the result of `StartAddedDevices`;
+/// after a failure nothing has changed.
+StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode);
+
+/// Only the copying: every stored setting comes from `source`, while channels, matched by unique id, keep their run
+/// state. `wholeLists` is for a new project that is made from a template.
+void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath takeMath, bool wholeLists);
+
+/// What the measurement and the windows have changed in `source`, and nothing that a configuration edits.
+void CopyRunState(Channel& channel, const Channel& source);
+
+/// Gives long work on the project, such as reading its data, ten seconds to end; the two functions at the top begin
+/// with it. Channels that are replaced in spite of such work stay alive until it has ended.
+void WaitUntilUnused(const CProject& project);

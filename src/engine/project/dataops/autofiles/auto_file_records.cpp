@@ -1,0 +1,135 @@
+#include "engine/project/dataops/autofiles/auto_file_records.h"
+
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/log/guarded.h"
+#include "common/texts.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/hooks/thermal_images.h"
+#include "engine/project/dataops/autofiles/auto_file_choice.h"
+#include "engine/project/dataops/copying/range_copy.h"
+#include "engine/project/dataops/data_operations.h"
+#include "engine/project/dataops/deleting/data_archive.h"
+#include "engine/project/dataops/project_files.h"
+#include "engine/project/dataops/texts.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/reading/checkpoints.h"
+#include "engine/project/recording/reading/data_file_state.h"
+
+#include <algorithm>
+
+namespace {
+
+bool DeleteRecord(CProject& project, const AFInfo& record)
+{
+    if (project.IsMeasuring() && IsSamePath(record.path, project.files.onlineDataFile)) {
+        ShowMessage(text::AcquisitionInProgress);
+        return false;
+    }
+    const std::optional<QString> archive = BackupDataFile(project, record.path);
+    const QStringList images = Connected<ThermalImages>().ListIRImageFiles(project, record.path);
+    if (archive)
+        RemoveDataFileWithIndex(record.path);
+    if (!archive || FileExists(record.path)) {
+        ShowMessage(text::OperationFailed, PromptIcon::Error);
+        return false;
+    }
+    for (const QString& image : images)
+        RemoveFile(image);
+    TheAuditTrail().LogProjectAction(AuditAction::DataDeleted, &project,
+                                     {"AutoFile: " + GetFileTitleAfterTilde(record.path, false) + " --> " + *archive});
+    return true;
+}
+
+bool PrepareTarget(CProject& target, const CProject& source, const QString& path)
+{
+    if (WouldReplaceFilesOf(path, source.files.path) ||
+        OpenProjectWithBackup(target, source.files.path, {.flags = ProjectOpenFlag::Quiet}) !=
+            ProjectOpenResult::Opened)
+        return false;
+    target.settings.origin = target.settings.storedOrigin = ProjectOrigin::Local;
+    target.settings.autoFile.mode = AutoFileMode::Off;
+    SetProjectPath(target, path);
+    RemoveFollowUpFiles(path);
+    return SaveProjectFile(target, {.identity = SaveIdentity::Renew}) == SaveResult::Saved;
+}
+
+/// Block by block, so that the torn end of one file cannot put those after it out of step.
+bool JoinRecords(const CProject& source, const CProject& target, const std::vector<AFInfo>& records)
+{
+    BusyWindow progress(text::MergingAutoFiles, static_cast<double>(records.size()));
+    RangeCopy copy{
+        .sourceFile = {}, .targetFile = MakeSubDataFileName(target.files.path, {}), .flags = CopyFlag::NoBusyWindow};
+    for (std::size_t done = 0; done < records.size(); ++done) {
+        if (done > 0 && !progress.Update(static_cast<double>(done)))
+            break;
+        copy.sourceFile = records[done].path;
+        if (CopyDataRange(source, target, copy) == CopyResult::Failed)
+            return false;
+        copy.flags.Set(CopyFlag::Append);
+    }
+    return true;
+}
+
+} // namespace
+
+std::vector<AFInfo> ChooseAutoFileRecords(CProject& project)
+{
+    const auto listNow = [&project] {
+        const std::scoped_lock lock(AutoFileListLock());
+        return project.autoFiles.list;
+    };
+    ScanAutoFiles(project);
+    const std::vector<AFInfo> listed = listNow();
+    std::vector<AFInfo> records;
+    for (const int index : SelectAutoFileRecords(project)) {
+        if (index < std::ssize(listed))
+            records.push_back(listed[index]);
+    }
+    return records;
+}
+
+bool DeleteAutoFileRecords(CProject& project, const std::vector<AFInfo>& records)
+{
+    const WaitCursor wait;
+    const ProjectUse use(project);
+    WaitForQueuedData(project);
+    bool deleted = true;
+    for (auto record = records.rbegin(); record != records.rend(); ++record)
+        deleted = DeleteRecord(project, *record) && deleted;
+
+    if (ScanAutoFiles(project) > 0)
+        SelectAutoFile(project, NewestAutoFile, true);
+    else if (!project.settings.zeroMeasurement.records.empty() && RemoveZeroMeasurement(project))
+        SaveConfiguration(project);
+    ForgetRecordedPositions(project);
+    UpdateDataFileInfo(project);
+    Connected<ProjectViews>().UpdateAllViews(project, ProjectViewHint::DataChanged);
+    Connected<ProjectViews>().RefreshProjectList();
+    return deleted;
+}
+
+bool CombineAutoFileRecords(CProject& project, std::vector<AFInfo> records, const QString& targetPath)
+{
+    const ProjectUse use(project);
+    WaitForQueuedData(project);
+    std::ranges::stable_sort(records, {}, &AFInfo::firstTime);
+    std::shared_ptr<CProject> target = CreateProject(OpenKind::Hidden);
+    const bool combined = Guarded("PDDialog::OnPdoAfMerge", [&] {
+        return PrepareTarget(*target, project, targetPath) && JoinRecords(project, *target, records);
+    });
+    RemoveProjectDocument(target);
+    if (combined)
+        TheAuditTrail().LogProjectAction(AuditAction::AutoFilesCombined, &project);
+    else
+        ShowMessage(text::OperationFailed, PromptIcon::Error);
+    return combined;
+}

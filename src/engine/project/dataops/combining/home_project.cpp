@@ -1,0 +1,216 @@
+#include "engine/project/dataops/combining/home_project.h"
+
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/service_message.h"
+#include "common/system/program_state.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/hooks/batch_files.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/project/alarms/alarm_files.h"
+#include "engine/project/dataops/combining/log_joining.h"
+#include "engine/project/dataops/output_file.h"
+#include "engine/project/dataops/project_files.h"
+#include "engine/project/dataops/texts.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/event_state.h"
+#include "engine/project/model/state/remote_state.h"
+#include "engine/project/model/state/save_target.h"
+#include "engine/project/recording/format/data_file_edit.h"
+#include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/checkpoints.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/recording/repair/smart_repair.h"
+#include "engine/settings/messages/messages.h"
+#include "platform/code_page.h"
+
+namespace {
+
+std::shared_ptr<CProject> OpenHome(CProject& project, const QString& path)
+{
+    if (std::shared_ptr<CProject> loaded = FindLoadedProject(path); loaded && !loaded->edit.isWorkingCopy)
+        return loaded;
+    std::shared_ptr<CProject> home = CreateProject(OpenKind::Hidden);
+    if (OpenProjectWithBackup(*home, path, {.flags = {ProjectOpenFlag::Quiet, ProjectOpenFlag::SkipAccessCheck}}) ==
+        ProjectOpenResult::Opened)
+        return home;
+    if (!project.saving.homeLoadErrorReported.exchange(true))
+        AddDeviceMessage(MessageKind::ProjectLoadError, path);
+    return nullptr;
+}
+
+bool IsMeasuringOnServer(const QString& path)
+{
+    RemoteClient& client = Connected<RemoteClient>();
+    const int connection = client.ProjectServerConnection();
+    return connection != NoConnection &&
+           client.ZClientIsProjectInUseOnServer(connection, path, true) == RemoteProjectUse::Measuring;
+}
+
+std::optional<Text> FindObjection(const CProject& project, const CProject& home)
+{
+    if (&home == &project || home.settings.guid != project.settings.home.guid)
+        return text::WrongOriginalProject;
+    if (home.IsMeasuring() || IsMeasuringOnServer(home.files.path))
+        return text::AcquisitionInProgress;
+    return std::nullopt;
+}
+
+bool CutOffBrokenWrite(CProject& project, CProject& home)
+{
+    std::optional<PendingWrite>& pending = project.saving.pendingWrite;
+    if (pending && GetFileSize64(pending->path) > pending->length) {
+        if (!SetFileLength(pending->path, pending->length))
+            return false;
+        RenewIndex(home, pending->path);
+    }
+    pending.reset();
+    return true;
+}
+
+/// Goes on where an interrupted run has stopped. The append of a source that cannot be deleted is taken back.
+bool MoveToEnd(const QString& target, const QString& source, bool showProgress = false)
+{
+    const std::int64_t length = GetFileSize64(target);
+    if (!AppendWholeFile(target, source, showProgress, CountAppendedBytes(target, source)))
+        return false;
+    if (RemoveFile(source) == FILE_OK)
+        return true;
+    SetFileLength(target, length);
+    return false;
+}
+
+/// Goes by the files on the disk: the list of automatic files may lack one.
+bool BringDataHome(CProject& project, CProject& home)
+{
+    if (!CutOffBrokenWrite(project, home))
+        return false;
+    for (const QString& file : ListFollowUpFiles(project.files.path)) {
+        if (!HasExtension(file, {"dat"}))
+            continue;
+        const QString target = CounterpartOf(file, project.files.path, home.files.path);
+        // A broken write is remembered only until the program ends.
+        RepairTornEnd(home, target);
+        const std::int64_t length = GetFileSize64(target);
+        if (!MoveToEnd(target, file, IsUserInterfaceThread())) {
+            project.saving.pendingWrite = PendingWrite{.path = target, .length = length};
+            return false;
+        }
+        RemoveFile(MakeDeviceDataFileName(file));
+        RenewIndex(home, target);
+    }
+    return true;
+}
+
+void BringSideFilesHome(CProject& project, const CProject& home)
+{
+    for (const QString& file : GetAlarmFiles(project))
+        MoveToEnd(ReplaceFileExtension(GetAlarmFileName(home), GetFileExtension(file)), file);
+
+    const AutomationSettings& automation = project.settings.automation;
+    if (automation.flags.Has(AUTOMATION_EXPORT_EACH_SCAN) && !automation.autoExport.useFixedFile)
+        MoveToEnd(ReplaceFileExtension(home.files.path, "csv"), GetExportFileName(project));
+
+    const QString log = GetEventLogFileName(project);
+    if (AppendEventLogFile(GetEventLogFileName(home), log))
+        RemoveFile(log);
+}
+
+void BringBatchFileHome(const CProject& project, CProject& home)
+{
+    const BatchRestoreInfo& batch = project.settings.batchRestore;
+    const QString file = ReplaceFileExtension(project.files.path, "baf");
+    if (batch.batchFilePath.isEmpty() || !FileExists(file))
+        return;
+    if (CopyFileRange(file, batch.batchFilePath) == FILE_OK &&
+        Connected<BatchFiles>().CompleteRelocatedBatchFile(home, batch))
+        RemoveFile(file);
+    else
+        ServiceMessageText(Format("%s: %s", text::CannotRecoverBatchFile, file));
+}
+
+/// Deletes what can be made again. Anything else moves home where its name is free, or stays and is reported.
+void ClearOutAlternativeProject(const QString& path, const QString& homePath)
+{
+    for (const QString& file : ListFollowUpFiles(path)) {
+        if (HasExtension(file, {"bak", "bak1", "idx", "afi", "rvy", "pwm"}))
+            RemoveFile(file);
+        else if (RenameFile(file, CounterpartOf(file, path, homePath)) != FILE_OK)
+            AddDeviceMessage(MessageKind::DiskWriteError, file);
+    }
+    RemoveFile(path);
+}
+
+void SwitchBack(CProject& project, const QString& homePath)
+{
+    const QString path = project.files.path;
+    SetProjectPath(project, homePath);
+    // Only the folder and the title change: the automatic file that is being written stays the same.
+    const QString online = project.files.onlineDataFile;
+    if (online.isEmpty())
+        MakeOnlineDataPath(project);
+    else
+        project.files.onlineDataFile = CounterpartOf(online, path, homePath);
+    MakeDataFileName(project);
+    project.saving.inAlternativeFolder = false;
+    project.settings.home.path = QString();
+    // What is resumed after a crash must not be a project file that is gone.
+    Connected<MeasurementControl>().UpdateRunningProjects();
+    ClearOutAlternativeProject(path, homePath);
+    // The settings may have changed while the project was away.
+    project.run.jobs.Set({ProjectJob::RefreshTitles, ProjectJob::SaveProjectFile});
+}
+
+void LetServerSwitchBack(CProject& project, const QString& homePath)
+{
+    Connected<RemoteClient>().ZClientSendMessage(
+        project.remote.serverConnection, ZSERV_MSG_SET_PROJECT_PATH,
+        {.projectGuid = project.settings.serverGuid, .text = ToCodePage(homePath)});
+    project.run.jobs.Set(ProjectJob::CloseProject);
+}
+
+} // namespace
+
+bool CombineWithHomeProject(CProject& project, const QString& homePath, bool silent)
+{
+    if (!FileExists(homePath) || !OpenFileShared(homePath, OpenMode::Append))
+        return false;
+    const std::shared_ptr<CProject> home = OpenHome(project, homePath);
+    if (!home)
+        return false;
+    if (const auto objection = FindObjection(project, *home)) {
+        if (!silent)
+            ServiceMessage(*objection);
+        return false;
+    }
+
+    const BusySection busy;
+    const ProjectUse use(project);
+    const bool arrived = BringDataHome(project, *home);
+    if (arrived) {
+        // No event may be written to the old place once its log has been taken.
+        const std::scoped_lock lock(project.events.lock);
+        BringSideFilesHome(project, *home);
+        BringBatchFileHome(project, *home);
+        if (project.IsRemoteView())
+            LetServerSwitchBack(project, homePath);
+        else
+            SwitchBack(project, homePath);
+        if (!silent)
+            TheAuditTrail().LogProjectAction(AuditAction::ProjectReturnedHome, &project);
+    }
+    home->run.serviceJobs.Set(ServiceJob::UpdateDataFileInfo);
+    ForgetRecordedPositions(project);
+    UpdateDataFileInfo(project, IsUserInterfaceThread());
+    return arrived;
+}

@@ -1,0 +1,311 @@
+#include "engine/project/dataops/copying/project_extraction.h"
+
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/texts.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/project/change/project_copy.h"
+#include "engine/project/dataops/combining/alarm_combining.h"
+#include "engine/project/dataops/copying/target_choice.h"
+#include "engine/project/dataops/project_files.h"
+#include "engine/project/dataops/texts.h"
+#include "engine/project/events/channel_events.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/groups/channel_removal.h"
+#include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/recorded_data.h"
+#include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/block_reader.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/runtime/texts.h"
+#include "engine/project/scan/scan_devices.h"
+#include "engine/project/scan/time_base.h"
+#include "engine/settings/users/user_access.h"
+#include "engine/settings/users/users.h"
+
+#include <numeric>
+
+namespace {
+
+/// One copy, with every question answered.
+struct CopyPlan : Extraction {
+    bool withZeroMeasurement = true;
+    bool userBecomesCreator = false;
+    std::vector<int> channels = {}; ///< ascending numbers
+
+    bool HasData() const { return data != ExtractedData::None; }
+};
+
+/// Nothing when cancelled.
+std::optional<bool> AskYesOrNo(const Text& question)
+{
+    const RequestResult answer = ShowRequestDialog(text::ZelkServiceMessage, question, text::Yes, text::No);
+    return answer == REQ_CANCEL ? std::nullopt : std::optional(answer == REQ_YES);
+}
+
+bool Ask(const Text& question, bool& answer)
+{
+    const auto given = AskYesOrNo(question);
+    answer = given.value_or(false);
+    return given.has_value();
+}
+
+std::optional<ExtractedData> DecideOnData(const CProject& project, const Extraction& request)
+{
+    if (request.data == ExtractedData::WholeFile)
+        return request.data;
+    if (!project.HasRecordedData() || (request.targetPath.isEmpty() && !CheckUserRight(Right::CopyProjectWithData)))
+        return ExtractedData::None;
+    if (request.data != ExtractedData::Ask)
+        return request.data;
+    const auto withData = AskYesOrNo(text::CopyWithDataQuestion);
+    if (!withData)
+        return std::nullopt;
+    return *withData ? ExtractedData::Ask : ExtractedData::None;
+}
+
+bool ChooseChannels(const CProject& project, std::vector<int>& numbers)
+{
+    RowsPrompt prompt{.caption = text::SelectChannelsToCopy, .columns = {QString()}};
+    for (const QString& line : ChannelChoiceLines(project)) {
+        prompt.preselected += static_cast<int>(prompt.rows.size());
+        prompt.rows.append({line});
+    }
+    const auto rows = SelectRows(prompt);
+    if (!rows)
+        return false;
+    std::erase_if(numbers, [&rows](int number) { return !rows->contains(number - 1); });
+    if (numbers.empty())
+        ShowMessage(text::ZelkServiceMessage, text::NoChannelsSelected);
+    return !numbers.empty();
+}
+
+std::optional<CopyPlan> MakePlan(CProject& project, const Extraction& request)
+{
+    const bool interactive = request.targetPath.isEmpty();
+    CopyPlan plan{request};
+    if (interactive)
+        plan.targetPath = SelectProjectFileToSave(text::TargetProject);
+    if (plan.targetPath.isEmpty())
+        return std::nullopt;
+    if (WouldReplaceFilesOf(plan.targetPath, project.files.path)) {
+        ShowMessage(text::ZelkServiceMessage, text::CannotCopyToItself);
+        return std::nullopt;
+    }
+    if (plan.dataFile.isEmpty())
+        plan.dataFile = project.files.dataFile;
+    plan.channels.resize(project.channels.Count());
+    std::iota(plan.channels.begin(), plan.channels.end(), 1);
+
+    if (!plan.HasData() && !project.settings.zeroMeasurement.records.empty() &&
+        !Ask(text::CopyZeroMeasurementQuestion, plan.withZeroMeasurement))
+        return std::nullopt;
+    if (interactive && project.settings.owners.creatorName.isEmpty() && IsUserAdministrationActive() &&
+        !Ask(text::BecomeCreatorQuestion, plan.userBecomesCreator))
+        return std::nullopt;
+    if (plan.data == ExtractedData::Ask) {
+        const auto range = SelectTimeRange(project, RecordedRange(project, true));
+        if (!range)
+            return std::nullopt;
+        plan.range = *range;
+    } else if (plan.data == ExtractedData::WholeFile) {
+        plan.range = GetDataFileTimes(project, plan.dataFile).range;
+    }
+    if (interactive && plan.HasData() && !ChooseChannels(project, plan.channels))
+        return std::nullopt;
+    return plan;
+}
+
+/// Up to the first block that is not before the end of the range.
+std::optional<BlockSpan> FindBlocks(const CProject& project, const QString& dataFile, TimeRange range)
+{
+    const WaitCursor wait;
+    BlockReader reader;
+    if (GetDataFileTimes(project, dataFile).blockCount == 0 ||
+        !reader.Open(GetBlockFormat(project, dataFile), dataFile))
+        return std::nullopt;
+    return BlockSpan{reader.FindTime(range.first), reader.FindTime(range.last) + 1};
+}
+
+void KeepOnlyChannels(CProject& copy, const std::vector<int>& numbers)
+{
+    if (std::ssize(numbers) == copy.channels.Count())
+        return;
+    std::vector<std::uint8_t> removed(copy.channels.Count(), 1);
+    for (const int number : numbers)
+        removed[number - 1] = 0;
+    if (!RemoveMarkedChannels(copy, removed).empty())
+        ShowMessage(text::ZelkServiceMessage, text::NeededChannelDeleted);
+}
+
+std::shared_ptr<CProject> MakeCopy(CProject& project, const CopyPlan& plan)
+{
+    ReadChannelEvents(project);
+    const std::shared_ptr<CProject> copy = CreateCopy(project);
+    ProjectSettings& settings = copy->settings;
+    SetProjectPath(*copy, plan.targetPath);
+    copy->files.derivedBasePath = QString();
+    copy->run.condition.Assign(ProjectState::NoRecordedData, !project.HasRecordedData());
+    copy->run.condition.Clear(ProjectState::LocalCopy);
+    copy->recorded.dataOffset = 0;
+    copy->recorded.indexOffset = 0;
+    copy->recorded.indexLength = 0;
+    settings.origin = settings.storedOrigin = ProjectOrigin::Local;
+    settings.home = {};
+    if (plan.userBecomesCreator) {
+        settings.owners.creatorName = GetCurrentUserName();
+        settings.owners.creatorId = GetUserId();
+    }
+    if (plan.HasData() || settings.autoFile.mode == AutoFileMode::BatchManager)
+        settings.autoFile.mode = AutoFileMode::Off;
+    std::erase_if(settings.measurementStarts.times, [&plan](TimeValue start) {
+        return !plan.HasData() || start < plan.range.first || start > plan.range.last;
+    });
+    if (!plan.HasData())
+        settings.format.blockCrc = true;
+    if (!plan.withZeroMeasurement) {
+        settings.zeroMeasurement.records.clear();
+        settings.zeroMeasurement.selected = -1;
+    }
+    KeepOnlyChannels(*copy, plan.channels);
+    LayoutScanBlock(*copy);
+    MakeDataFileName(*copy);
+    return copy;
+}
+
+bool CopyIfPresent(const QString& source, const QString& target)
+{
+    return !FileExists(source) || CopyFileRange(source, target) == FILE_OK;
+}
+
+bool CopyAlarms(const CProject& project, const CProject& copy, TimeRange range)
+{
+    const auto combined = CombineAlarms(GetAlarmFileName(project), range);
+    if (!combined || combined->isEmpty())
+        return combined.has_value();
+    const bool copied = CopyFileRange(*combined, GetAlarmFileName(copy)) == FILE_OK;
+    RemoveFile(*combined);
+    return copied;
+}
+
+bool CopyHistory(const CProject& project, const CProject& copy, const CopyPlan& plan)
+{
+    // With fewer channels, the events that were saved with the copy are the ones that have the right numbers.
+    const bool renumbered = copy.channels.Count() != project.channels.Count();
+    return CopyIfPresent(GetEventLogFileName(project), GetEventLogFileName(copy)) &&
+           (renumbered || CopyIfPresent(GetChannelEventFileName(project), GetChannelEventFileName(copy))) &&
+           CopyAlarms(project, copy, plan.range);
+}
+
+CopyResult CopyBlockFiles(const CProject& project, const CProject& copy, const CopyPlan& plan)
+{
+    RangeCopy blocks{
+        .sourceFile = plan.dataFile, .targetFile = copy.files.dataFile, .flags = plan.flags | CopyFlag::Quiet};
+    if (copy.channels.Count() != project.channels.Count() || copy.layout.blockLength != project.layout.blockLength)
+        blocks.sourceChannels = plan.channels;
+
+    CopyResult result = CopyResult::Copied;
+    if (plan.data == ExtractedData::WholeFile) {
+        if (CopyFileRange(plan.dataFile, blocks.targetFile, GetBlockFormat(project, plan.dataFile).dataOffset) !=
+            FILE_OK)
+            return CopyResult::Failed;
+        GetDataFileTimes(copy, blocks.targetFile); // builds the index
+    } else if (plan.HasData()) {
+        blocks.blocks = *plan.blocks;
+        result = CopyDataRange(project, copy, blocks);
+    }
+
+    blocks.sourceFile = GetDerivedFileName(project);
+    blocks.targetFile = GetDerivedFileName(copy);
+    blocks.blocks = {};
+    if (result == CopyResult::Copied && !copy.settings.zeroMeasurement.records.empty() &&
+        GetFileSize64(blocks.sourceFile) > 0)
+        result = CopyDataRange(project, copy, blocks);
+    return result;
+}
+
+CopyResult WriteCopy(CProject& project, const CopyPlan& plan)
+{
+    const std::shared_ptr<CProject> copy = MakeCopy(project, plan);
+    if (SaveProjectFile(*copy, {.identity = SaveIdentity::Renew, .withChannelEvents = plan.HasData()}) !=
+        SaveResult::Saved)
+        return CopyResult::Failed;
+    if (!Connected<ProjectViews>().SaveWindowLayouts(project, GetLayoutFileName(*copy)))
+        CopyIfPresent(GetLayoutFileName(project), GetLayoutFileName(*copy));
+    const CopyResult result = CopyBlockFiles(project, *copy, plan);
+    if (result == CopyResult::Copied && plan.HasData() && !CopyHistory(project, *copy, plan))
+        return CopyResult::Failed;
+    return result;
+}
+
+bool CarryOut(CProject& project, CopyPlan& plan)
+{
+    const bool needsBlocks = plan.HasData() && plan.data != ExtractedData::WholeFile;
+    if (needsBlocks && !plan.blocks)
+        plan.blocks = FindBlocks(project, plan.dataFile, plan.range);
+    CopyResult result = CopyResult::Failed;
+    if (!needsBlocks || plan.blocks) {
+        if (!RemoveProjectFile(plan.targetPath, false))
+            return false;
+        result = WriteCopy(project, plan);
+        if (result != CopyResult::Copied)
+            RemoveProjectFile(plan.targetPath, true);
+    }
+    if (result == CopyResult::Failed && !plan.flags.Has(CopyFlag::Quiet))
+        ShowMessage(text::ZelkServiceMessage, text::OperationFailed);
+    return result == CopyResult::Copied;
+}
+
+} // namespace
+
+bool ExtractDataRange(CProject& project, const Extraction& extraction)
+{
+    const ProjectUse use(project);
+    const auto data = DecideOnData(project, extraction);
+    if (!data)
+        return false;
+    Extraction request = extraction;
+    request.data = *data;
+
+    for (bool copied = false;; copied = true) {
+        auto plan = MakePlan(project, request);
+        if (!plan || !CarryOut(project, *plan))
+            return copied;
+        if (!request.targetPath.isEmpty())
+            return true;
+        if (plan->HasData())
+            TheAuditTrail().LogProjectAction(AuditAction::ProjectCopied, &project, {plan->targetPath});
+        if (!AskYesOrNo(text::AnotherCopyQuestion).value_or(false))
+            return true;
+        if (plan->HasData())
+            request.data = ExtractedData::Ask;
+        request.blocks.reset();
+    }
+}
+
+std::optional<TimeRange> SelectTimeRange(const CProject& project, TimeRange preset, TimeRangeChoice choice)
+{
+    const TimeRange whole = RecordedRange(project, true);
+    const TimeRange limits = RecordedRange(project, choice.wholeRecording);
+    const TimeValue origin = project.settings.format.indexType == IndexType::Relative ? whole.first : 0;
+    TimeRangePrompt prompt{.from = preset.first - origin, .to = preset.last - origin};
+    prompt.options.type = static_cast<TimeDialogType>(GetTimeResolution(project));
+    prompt.options.flags.Assign(TimeDialogFlag::ExclusiveEnd, choice.exclusiveEnd);
+
+    while (const auto answer = EditTimeRange(prompt)) {
+        TimeRange range{answer->from + origin, answer->to + origin};
+        if (!choice.wholeRecording)
+            range.last = std::max(std::min(range.last, whole.last), whole.first);
+        if (std::max(range.first, limits.first) <= std::min(range.last, limits.last))
+            return range;
+        ShowMessage(text::ZelkServiceMessage, text::TimeInputError);
+    }
+    return std::nullopt;
+}

@@ -1,0 +1,43 @@
+#include "engine/project/dataops/copying/target_choice.h"
+
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/log/service_message.h"
+#include "common/prompts.h"
+#include "common/system/program_folders.h"
+#include "engine/project/dataops/texts.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/settings/files/texts.h"
+#include "engine/settings/users/user_access.h"
+
+namespace {
+
+bool MayWriteProject(const QString& path)
+{
+    if (TestProjectOpen(path, false) != ProjectOpenState::NotOpen || !CheckProjectFileAccess(path))
+        return false;
+    if (!FileExists(path) || (CheckUserRight(Right::RemoveProject) && CheckUserRight(Right::DeleteProjectData)))
+        return true;
+    ServiceMessage(text::NoRightToOverwriteProject);
+    return false;
+}
+
+} // namespace
+
+QString SelectProjectFileToSave(std::optional<Text> title, const QString& initialName)
+{
+    const FilePrompt prompt{.kind = FilePrompt::Kind::Save,
+                            .title = title.value_or(text::SaveProjectTitle),
+                            .startFolder = GetProgramFolders().projects,
+                            .description = text::FilterProjects,
+                            .pattern = "*.pro",
+                            .defaultExtension = "pro",
+                            .initialName = initialName};
+    QString path = ChooseFile(prompt);
+    while (!path.isEmpty() && !MayWriteProject(path))
+        path = ChooseFile(prompt);
+    if (!GetFileBaseName(path).contains('.'))
+        return path;
+    ServiceMessage(text::NoDotInFileName);
+    return {};
+}

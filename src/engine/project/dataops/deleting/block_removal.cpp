@@ -1,0 +1,120 @@
+#include "engine/project/dataops/deleting/block_removal.h"
+
+#include "common/busy.h"
+#include "common/files/files.h"
+#include "engine/project/dataops/output_file.h"
+#include "engine/project/dataops/project_files.h"
+#include "engine/project/model/project.h"
+#include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/block_reader.h"
+#include "engine/project/scan/time_base.h"
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+void MarkBlockAsStart(const BlockFormat& format, WritableBlock block)
+{
+    const BlockTime time = DecodeBlockTime(format.indexType, block);
+    EncodeBlockTime(format.indexType, block, time.time, time.flags | BlockFlag::SectionStart);
+    SealBlock(format, block);
+}
+
+/// The changed-value block `number` with the last value that the blocks from `first` on gave to each channel. Without
+/// them the scans behind the cut would show the values from before it.
+std::vector<std::uint8_t> WithCarriedValues(BlockReader& reader, std::int64_t first, std::int64_t number)
+{
+    const BlockFormat& format = reader.Format();
+    std::vector<std::optional<std::array<std::uint8_t, ValueSlotSize>>> values(format.channelCount);
+    int missing = format.channelCount;
+    for (std::int64_t earlier = number; earlier >= first && missing > 0; --earlier) {
+        const BlockBytes block = reader.ValidBlock(earlier);
+        for (int position = 0; position < format.channelCount; ++position) {
+            if (const auto slot = values[position] ? std::nullopt : FindChangedValue(format, block, position)) {
+                std::copy_n(&block[*slot], ValueSlotSize, values[position].emplace().begin());
+                --missing;
+            }
+        }
+    }
+
+    const BlockTime time = DecodeBlockTime(format.indexType, reader.Block(number));
+    std::vector<std::uint8_t> block(LongestBlockLength(format));
+    ChangedValueBlockBuilder builder(format, block, time.time, time.flags);
+    for (int position = 0; position < format.channelCount; ++position) {
+        if (values[position])
+            builder.Add(position, values[position]->data());
+    }
+    block.resize(builder.Finish());
+    return block;
+}
+
+/// Writes what follows the cut, up to and with the first valid block. Returns where the rest begins.
+std::int64_t WriteSeam(BlockReader& reader, const File& file, BlockSpan cut, bool markStart, OutputFile& output)
+{
+    const BlockFormat& format = reader.Format();
+    const std::int64_t start = reader.Position(cut.end);
+    for (std::int64_t number = cut.end; number < reader.Count(); ++number) {
+        const std::int64_t position = reader.Position(number);
+        const BlockBytes stored = reader.ValidBlock(number);
+        if (stored.empty())
+            continue;
+        std::vector<std::uint8_t> block(stored.begin(), stored.end());
+        const std::int64_t end = position + std::ssize(block);
+        if (format.changedValues)
+            block = WithCarriedValues(reader, cut.first, number);
+        if (markStart && format.indexType == IndexType::Double)
+            MarkBlockAsStart(format, block);
+        output.AddRange(file, start, position - start);
+        output.Add(block);
+        return end;
+    }
+    return start;
+}
+
+/// Needs no room on the disk.
+bool CutTail(const QString& dataFile, std::int64_t position)
+{
+    return position == 0 ? RemoveFile(dataFile) == FILE_OK : SetFileLength(dataFile, position);
+}
+
+} // namespace
+
+bool RemoveBlocks(CProject& project, const QString& dataFile, BlockSpan blocks, bool markStart)
+{
+    const WaitCursor wait;
+    const DataMaintenance maintenance(project);
+    const BlockFormat format = GetBlockFormat(project, dataFile);
+    BlockReader reader;
+    // The header of a batch file describes its data, which therefore stay as they are.
+    if (format.dataOffset != 0 || !reader.Open(format, dataFile))
+        return false;
+    blocks.end = std::min(blocks.end, reader.Count());
+    if (blocks.first >= blocks.end)
+        return true;
+    const std::int64_t start = reader.Position(blocks.first);
+    std::int64_t rest = reader.Position(blocks.end);
+    if (start < 0 || rest < start)
+        return false;
+
+    std::optional<OutputFile> output;
+    if (blocks.end < reader.Count()) {
+        const File file = OpenFileShared(dataFile, OpenMode::Read);
+        output.emplace(dataFile).AddRange(file, 0, start);
+        rest = WriteSeam(reader, file, blocks, markStart, *output);
+        output->AddRange(file, rest, file.Size() - rest);
+        if (!file || !*output)
+            return false;
+    }
+    reader.Close();
+
+    // The index goes first: a missing one is rebuilt after a crash, whereas the old one would be believed.
+    const std::scoped_lock lock(DataAppendLock());
+    const QString index = MakeDeviceDataFileName(dataFile);
+    if (format.changedValues && RemoveFile(index) != FILE_OK)
+        return false;
+    const bool removed = output ? output->Commit() : CutTail(dataFile, start);
+    if (format.changedValues)
+        GetDataFileInfo(project, dataFile);
+    return removed;
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "common/time/calendar.h"
+#include "engine/project/dataops/project_files.h"
+#include "engine/project/recording/format/stored_values.h"
+#include "engine/project/recording/reading/block_reader.h"
+
+#include <optional>
+#include <set>
+#include <vector>
+
+class CProject;
+
+/// The work of one gap import on the data files. The caller keeps the save thread off the project. GUI thread.
+class GapFiller {
+public:
+    /// `deviceSlot` names the scan device of the project that the gap data come from.
+    GapFiller(CProject& project, int deviceSlot, CProject& gapData, bool overwrite);
+
+    /// False when the gap data cannot be read.
+    bool Open();
+    /// Puts empty scans into pauses of more than three intervals, as far as there are gap data. False when that fails.
+    bool OpenUpPauses();
+    /// False when a file could not be read or written, or the project is closing.
+    bool Fill();
+
+    /// The first and the last scan that got a value; none when nothing was filled.
+    const std::optional<TimeRange>& Filled() const { return m_filled; }
+    /// The numbers of the filled channels that have an alarm level.
+    std::vector<int> AlarmChannels() const { return {m_alarmChannels.begin(), m_alarmChannels.end()}; }
+
+private:
+    struct Link {
+        int number = 0;
+        bool hasAlarms = false;
+        StoredChannel target;
+        StoredChannel source;
+    };
+
+    std::optional<QStringList> FilesInRange(bool withNeighbours) const;
+    bool FillFile(const QString& path);
+    bool IsGap(const BlockFormat& format, BlockBytes block) const;
+    BlockBytes NearestReading(TimeValue time);
+    bool FillBlock(const BlockFormat& format, WritableBlock block, BlockBytes reading);
+    bool MayFillSkipped();
+
+    CProject& m_project;
+    const CProject& m_gapData;
+    const bool m_overwrite;
+    const double m_readingInterval;
+    TimeRange m_range; ///< of the scans that are looked at
+    std::vector<Link> m_links;
+    BlockReader m_readings;
+    PercentProgress m_progress;
+    std::optional<bool> m_fillSkipped;
+    std::optional<TimeRange> m_filled;
+    std::set<int> m_alarmChannels;
+};

@@ -1,0 +1,218 @@
+#include "engine/project/dataops/gaps/gap_import.h"
+
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "common/time/time_text.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/hooks/resource_analyses.h"
+#include "engine/project/alarms/alarm_file_reader.h"
+#include "engine/project/alarms/alarm_files.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
+#include "engine/project/dataops/gaps/gap_alarms.h"
+#include "engine/project/dataops/gaps/gap_filler.h"
+#include "engine/project/dataops/texts.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/channels/alarm_names.h"
+#include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/gap_state.h"
+#include "engine/project/model/state/recorded_data.h"
+#include "engine/project/recording/reading/checkpoints.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/settings/messages/messages.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/startup_settings.h"
+
+namespace {
+
+/// By the serial numbers where both are known, else by what the devices said of themselves.
+bool IsSameDevice(const ScanDeviceEntry& first, const ScanDeviceEntry& second)
+{
+    if (!first.serialNumber.isEmpty() && !second.serialNumber.isEmpty())
+        return first.serialNumber == second.serialNumber;
+    return !first.identification.isEmpty() && first.identification == second.identification;
+}
+
+std::optional<int> FindDeviceSlot(const CProject& project, const ScanDeviceEntry& source)
+{
+    for (int slot = 0; slot < std::ssize(project.scanDevices); ++slot) {
+        const ScanDeviceEntry& entry = project.scanDevices[slot];
+        if (entry.deviceType == source.deviceType && entry.specifier == source.specifier && IsSameDevice(entry, source))
+            return slot;
+    }
+    return std::nullopt;
+}
+
+void ReportMismatch(const CProject& project, const ScanDeviceEntry& source, GapImportMode mode)
+{
+    if (mode == GapImportMode::Automatic)
+        AddDeviceMessage(MessageKind::SerialNumberMismatch, GetDeviceTypeName(source.deviceType));
+    else
+        ServiceMessage(text::WrongDataSource);
+    WriteTrace(project.files.path, "ImportGapData S/N mismatch");
+}
+
+/// Enters one of the device's own alarms, such as "H2", at the channel's device level.
+void SaveDeviceAlarm(CProject& project, const Channel& target, const AlarmHistoryListInfo& alarm)
+{
+    const QString name = alarm.alarmName.trimmed();
+    const int index = AutoFileNumberFromName(name) - 1;
+    if (index < 0)
+        return;
+    Channel channel;
+    channel.number = target.number;
+    channel.settings = target.settings;
+    using enum DeviceAlarmCode;
+    for (const DeviceAlarmCode code : {High, Low, ExtraHigh, ExtraLow, None}) {
+        channel.run.deviceAlarm = code;
+        if (FormatAlarmName(channel, DeviceAlarmLevel, index) == name)
+            break;
+    }
+    AlarmLines lines;
+    FormatChannelValueLine(lines, project, channel, DeviceAlarmLevel,
+                           {.kind = alarm.endTime != 0 ? AlarmLineKind::Cleared : AlarmLineKind::Raised,
+                            .eventTime = alarm.startTime,
+                            .endTime = alarm.endTime,
+                            .deviceAlarmIndex = index});
+    SaveAlarms(project, lines, alarm.startTime);
+}
+
+void ImportDeviceAlarms(CProject& project, const CProject& gapData, TimeRange filled)
+{
+    const ScanDeviceEntry& device = gapData.scanDevices.front();
+    AlarmHistory alarms;
+    ReadAlarmFile(GetAlarmFileName(gapData), alarms, filled.first, filled.last, true);
+    for (const AlarmHistoryListInfo& alarm : alarms) {
+        if (const Channel* channel =
+                FindChannelByAddress(project, device.deviceType, device.specifier, alarm.channelName))
+            SaveDeviceAlarm(project, *channel, alarm);
+    }
+}
+
+void RequestRecalculation(CProject& project, TimeRange filled)
+{
+    Connected<ResourceAnalyses>().InvalidateRADataPoints(project, filled.first, filled.last);
+    const std::scoped_lock lock(GapListLock());
+    for (RecalculationRange* range : {&project.gaps.cloudRange, &project.gaps.sqlRange}) {
+        range->start = range->start != 0 ? std::min(range->start, filled.first) : filled.first;
+        range->end = std::max(range->end, filled.last);
+        range->requestTime = GetLocalTimeSeconds();
+    }
+}
+
+void ReportFilled(CProject& project, const CProject& gapData, const GapFiller& filler, GapImportMode mode)
+{
+    const TimeRange filled = *filler.Filled();
+    WriteTrace(project.files.path, "ImportGapData3 gap filled");
+    if (!filler.AlarmChannels().empty())
+        AddFilledGap(project, {filled.first, filled.last, filler.AlarmChannels()});
+    RequestRecalculation(project, filled);
+    if (Startup()->alarmsOfFilledGaps || Settings()->gapFilling.checkAlarms)
+        ImportDeviceAlarms(project, gapData, filled);
+
+    const ScanDeviceEntry& device = gapData.scanDevices.front();
+    const QString type = GetDeviceTypeName(device.deviceType);
+    if (mode == GapImportMode::Automatic) {
+        AddDeviceMessage(MessageKind::DataGapFilled,
+                         Format("%s: %s-%d %s-%s", GetFileBaseName(project.files.path), type, device.specifier,
+                                FormatDateTime(filled.first), FormatDateTime(filled.last)));
+        WriteTrace("ImportGapData4");
+    } else {
+        const TimeRange range = gapData.recorded.totalRange;
+        TheAuditTrail().LogProjectAction(
+            AuditAction::DataGapFilled, &project,
+            {Format("%s %s-%s", type, FormatDateTime(range.first), FormatDateTime(range.last))});
+    }
+}
+
+GapImportResult FillFrom(CProject& project, int slot, CProject& gapData, GapImportMode mode,
+                         Flags<GapImportOption> options)
+{
+    const bool automatic = mode == GapImportMode::Automatic;
+    GapFiller filler(project, slot, gapData, options.Has(GapImportOption::Overwrite));
+    if (!filler.Open())
+        return GapImportResult::Unreadable;
+    std::optional<MessageWindow> window;
+    if (!automatic)
+        window.emplace(GetFileNameOfPath(project.files.path), text::OperationInProgress);
+
+    bool opened = true;
+    if (options.Has(GapImportOption::OpenPauses) || (automatic && IsMasterControlOn())) {
+        opened = filler.OpenUpPauses();
+        UpdateDataFileInfo(project);
+    }
+    const bool complete = filler.Fill();
+    window.reset();
+    if (filler.Filled())
+        ReportFilled(project, gapData, filler, mode);
+    if (!complete)
+        return GapImportResult::Failed;
+    if (!opened && !automatic) {
+        ServiceMessage(text::GapBlocked);
+        return GapImportResult::Refused;
+    }
+    if (mode == GapImportMode::Interactive)
+        ServiceMessage(filler.Filled() ? text::OperationFinished : text::NoGapFilled);
+    return opened ? GapImportResult::Done : GapImportResult::Failed;
+}
+
+GapImportResult Import(CProject& project, const QString& path, GapImportMode mode, Flags<GapImportOption> options)
+{
+    // The scans that are to be filled may still be on their way to the file.
+    if (!WaitForQueuedData(project))
+        return GapImportResult::Failed;
+    const DataMaintenance maintenance(project);
+    UpdateDataFileInfo(project, true);
+
+    const std::shared_ptr<CProject> gapData = CreateProject(OpenKind::Hidden);
+    if (OpenProjectWithBackup(*gapData, path, {.flags = {ProjectOpenFlag::Quiet, ProjectOpenFlag::SkipAccessCheck}}) !=
+            ProjectOpenResult::Opened ||
+        gapData->scanDevices.empty())
+        return GapImportResult::Unreadable;
+    const auto slot = FindDeviceSlot(project, gapData->scanDevices.front());
+    if (!slot) {
+        ReportMismatch(project, gapData->scanDevices.front(), mode);
+        return GapImportResult::Refused;
+    }
+    WriteTrace("ImportGapData2");
+    return FillFrom(project, *slot, *gapData, mode, options);
+}
+
+} // namespace
+
+GapImportResult ImportGapData(CProject& project, const QString& gapProjectPath, GapImportMode mode,
+                              Flags<GapImportOption> options)
+{
+    static std::atomic<bool> running = false;
+    WriteTrace(project.files.path, "ImportGapData1");
+    if (running.exchange(true))
+        return GapImportResult::Busy;
+    const BusySection busy;
+    const ProjectUse use(project);
+    const GapImportResult result = Guarded(
+        "ImportGapData", [&] { return Import(project, gapProjectPath, mode, options); }, GapImportResult::Failed);
+    Guarded("ImportGapData", [&] {
+        ForgetRecordedPositions(project);
+        UpdateDataFileInfo(project);
+    });
+    project.run.serviceJobs.Set(ServiceJob::RecordedDataChanged);
+    running = false;
+
+    if (result == GapImportResult::Unreadable || result == GapImportResult::Failed) {
+        WriteLogLine(Format("ImportGapData %s: %s", gapProjectPath, text::OperationFailed));
+        if (mode != GapImportMode::Automatic)
+            ServiceMessage(text::OperationFailed);
+    }
+    WriteTrace(project.files.path, "ImportGapData End");
+    return result;
+}

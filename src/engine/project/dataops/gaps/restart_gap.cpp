@@ -1,0 +1,149 @@
+#include "engine/project/dataops/gaps/restart_gap.h"
+
+#include "common/files/files.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "common/time/time_text.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/hooks/file_import.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
+#include "engine/project/dataops/gaps/gap_projects.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/recorded_data.h"
+#include "engine/project/model/state/scan_history.h"
+#include "engine/project/recording/writing/save_data.h"
+#include "engine/settings/program/settings.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int MaxPresetScans = 100'000;
+
+bool WantsRestartGap(const CProject& project)
+{
+    const GapFillingSettings settings = Settings()->gapFilling;
+    if (!project.autoFiles.mayContinueSilently || (!settings.afterRestartWithoutData && !settings.dailyDataCheck))
+        return false;
+    if (project.batch.linked && !settings.dailyDataCheck && !Connected<MeasurementControl>().IsStartingUnattended())
+        return false;
+    const bool readsFiles =
+        !project.scanDevices.empty() && project.scanDevices.front().deviceType == DeviceType::FILEDRV;
+    return project.HasRecordedData() && !project.run.kind.HasAny({RunKind::Reference, RunKind::Test}) &&
+           project.run.triggerState != TriggerState::WaitingForStart && !readsFiles &&
+           project.settings.reduction.type != ReductionType::NoSaving && project.settings.interval.seconds > 0;
+}
+
+struct OnlineFile {
+    QString name;
+    QString nextName;
+    QString path;
+    int number = 0;
+
+    static OnlineFile Of(const CProject& project)
+    {
+        return {project.autoFiles.onlineName, project.autoFiles.nextName, project.files.onlineDataFile,
+                project.autoFiles.number};
+    }
+    void ApplyTo(CProject& project) const
+    {
+        project.autoFiles.onlineName = name;
+        project.autoFiles.nextName = nextName;
+        project.files.onlineDataFile = path;
+        project.autoFiles.number = number;
+    }
+};
+
+/// The gap belongs behind the last recorded scan, which need not be in the file that the new run begins.
+OnlineFile FileForGap(const CProject& project)
+{
+    OnlineFile file = OnlineFile::Of(project);
+    if (!project.settings.autoFile.IsOn())
+        return file;
+    const std::scoped_lock lock(AutoFileListLock());
+    const std::vector<AFInfo>& list = project.autoFiles.list;
+    const auto newest =
+        std::find_if(list.rbegin(), list.rend(), [](const AFInfo& entry) { return FileExists(entry.path); });
+    if (newest == list.rend())
+        return file;
+    file.name = newest->name;
+    file.path = newest->path;
+    if (project.settings.autoFile.mode == AutoFileMode::Extended)
+        file.number = AutoFileNumberFromName(newest->name);
+    else
+        file.nextName = newest->name;
+    return file;
+}
+
+/// Returns the first time that got no scan.
+TimeValue RecordEmptyScans(CProject& project, TimeValue start, TimeValue now)
+{
+    const OnlineFile runFile = OnlineFile::Of(project);
+    const OnlineFile gapFile = FileForGap(project);
+    gapFile.ApplyTo(project);
+    TimeValue time = start;
+    for (int scans = 1; time < now; ++scans) {
+        Connected<MeasurementControl>().DeviceDataToProject(project, time);
+        time = start + scans * project.settings.interval.seconds;
+    }
+    SaveData(project, {.flush = true});
+    // After a file change within the gap, the run goes on from there.
+    if (project.files.onlineDataFile.Get() == gapFile.path)
+        runFile.ApplyTo(project);
+    return time;
+}
+
+void AskDevicesForGap(const CProject& project, TimeRange gap)
+{
+    for (const ScanDeviceEntry& entry : project.scanDevices) {
+        const int index = entry.deviceIndex;
+        if (!IsConfiguredDevice(index) || GetDevice(index).EffectiveSuspendMode() != SuspendMode::Running)
+            continue;
+        Connected<FileImport>().RecordDeviceFailure(index, gap.first - project.settings.interval.seconds);
+        Connected<FileImport>().RecordDeviceRecovery(index, gap.last);
+        RequestGapFilling(index, gap);
+    }
+}
+
+TimeValue LastRecordedTime(const CProject& project)
+{
+    const std::scoped_lock lock(DataFileLock());
+    return std::max(project.recorded.totalRange.last, project.recorded.fileRange.last);
+}
+
+} // namespace
+
+bool PresetRestartGap(CProject& project)
+{
+    project.run.pendingStartTime = 0;
+    if (!WantsRestartGap(project))
+        return false;
+    const double interval = project.settings.interval.seconds;
+    const TimeValue now = GetLocalTimeSeconds();
+    const TimeValue firstMissing = LastRecordedTime(project) + interval;
+    // The clock was set back: the run must not wait for the time that the file ends at.
+    if (firstMissing > now + interval)
+        return false;
+    const TimeValue start = std::max(firstMissing, now - MaxPresetScans * interval);
+    WriteTrace(Format("PresetRestartGap %s-%s; Last data scan %s", FormatDateTime(start), FormatDateTime(now),
+                      FormatDateTime(firstMissing)));
+
+    project.run.condition.Set(ProjectState::FillingRestartGap);
+    const TimeValue end = RecordEmptyScans(project, start, now);
+    project.run.pendingStartTime = end;
+    WriteTrace(FormatDateTime(end), "PresetRestartGap: PresetMStartTime");
+    project.run.scanCount = 0;
+    project.run.fileScanCount = 0;
+    {
+        const std::scoped_lock lock(project.history.lock);
+        project.history.lastLongTermScan = ScanHistory::SampleNextScan;
+    }
+    if (end > start)
+        AskDevicesForGap(project, {start, end});
+    project.run.condition.Clear(ProjectState::FillingRestartGap);
+    return true;
+}

@@ -1,0 +1,96 @@
+#include "engine/project/dataops/project_files.h"
+
+#include "common/connector.h"
+#include "common/files/path_substitutions.h"
+#include "common/files/paths.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/save_target.h"
+#include "engine/project/recording/recording_prompts.h"
+#include "engine/project/saving/save_manager.h"
+#include "platform/path_mapper.h"
+
+#include <QFileInfo>
+#include <QSet>
+#include <algorithm>
+
+namespace {
+
+constexpr double SaveWaitSeconds = 5;
+constexpr int WholePercent = 100;
+
+/// The same text however an existing file is reached.
+QString IdentityOf(const QString& path)
+{
+    const QFileInfo file(platform::MapPath(ApplyPathSubstitutions(path)));
+    return file.exists() ? file.canonicalFilePath() : file.absoluteFilePath().toCaseFolded();
+}
+
+} // namespace
+
+QString CounterpartOf(const QString& file, const QString& from, const QString& to)
+{
+    return RemoveFileExtension(to) + GetFileNameOfPath(file).mid(GetFileBaseName(from).size());
+}
+
+bool WouldReplaceFilesOf(const QString& target, const QString& source)
+{
+    QSet<QString> sourceFiles;
+    for (const QString& file : ListFollowUpFiles(source) + QStringList{source})
+        sourceFiles += IdentityOf(file);
+    return std::ranges::any_of(ListFollowUpFiles(target) + QStringList{target},
+                               [&](const QString& file) { return sourceFiles.contains(IdentityOf(file)); });
+}
+
+bool HasExtension(const QString& path, const QStringList& extensions)
+{
+    return extensions.contains(GetFileExtension(path), Qt::CaseInsensitive);
+}
+
+QStringList ListDataFiles(const CProject& project)
+{
+    QStringList files;
+    if (project.settings.autoFile.IsOn()) {
+        const std::scoped_lock lock(AutoFileListLock());
+        for (const AFInfo& entry : project.autoFiles.list)
+            files += entry.path;
+    }
+    if (files.isEmpty())
+        files += project.files.dataFile.Get();
+    return files;
+}
+
+bool WaitForQueuedData(const CProject& project)
+{
+    return TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
+}
+
+DataMaintenance::DataMaintenance(CProject& project) : m_project(project)
+{
+    const std::scoped_lock lock(TheSaveManager());
+    m_wasSet = project.saving.underMaintenance.exchange(true);
+}
+
+DataMaintenance::~DataMaintenance()
+{
+    m_project.saving.underMaintenance = m_wasSet;
+}
+
+PercentProgress::PercentProgress()
+{
+    Connected<RecordingPrompts>().ShowStatusProgress(WholePercent);
+}
+
+PercentProgress::~PercentProgress()
+{
+    Connected<RecordingPrompts>().HideStatusProgress();
+}
+
+void PercentProgress::Set(double done, double total)
+{
+    const int percent = total > 0 ? static_cast<int>(std::clamp(done / total, 0.0, 1.0) * WholePercent) : 0;
+    if (std::exchange(m_percent, percent) != percent)
+        Connected<RecordingPrompts>().SetStatusProgress(percent);
+}

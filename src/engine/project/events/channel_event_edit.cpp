@@ -1,0 +1,163 @@
+#include "engine/project/events/channel_event_edit.h"
+
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/log/service_message.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/hooks/remote_server.h"
+#include "engine/project/events/texts.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/event_state.h"
+#include "engine/settings/users/users.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr Color NewEventColor = Rgb(0, 128, 0);
+constexpr int RightAboveCursor = 3;
+
+bool LivesElsewhere(const CProject& project)
+{
+    return project.IsRemoteView() || project.settings.origin == ProjectOrigin::BatchFile;
+}
+
+std::nullptr_t RefuseAsInUse()
+{
+    ServiceMessage(text::EventFileInUse);
+    return nullptr;
+}
+
+} // namespace
+
+std::unique_ptr<ChannelEventEdit> ChannelEventEdit::Begin(CProject& project)
+{
+    using enum ChannelEventHome::Reservation;
+    if (project.events.eventEditStart != 0)
+        return RefuseAsInUse();
+    const auto reservation = LivesElsewhere(project) ? Connected<ChannelEventHome>().Fetch(project) : Granted;
+    if (reservation != Granted)
+        return reservation == InUse ? RefuseAsInUse() : nullptr;
+
+    const QString path = GetChannelEventFileName(project);
+    platform::File lock;
+    if (FileExists(path)) {
+        ReloadChannelEvents(project);
+        lock = OpenFileShared(path, platform::OpenMode::ReadWrite, platform::Share::DenyWrite);
+        if (!lock) {
+            if (LivesElsewhere(project))
+                Connected<ChannelEventHome>().Release(project);
+            return RefuseAsInUse();
+        }
+    }
+    return std::unique_ptr<ChannelEventEdit>(new ChannelEventEdit(project, std::move(lock)));
+}
+
+ChannelEventEdit::ChannelEventEdit(CProject& project, platform::File lock)
+    : m_project(project), m_lock(std::move(lock)), m_undo(CopyChannelEvents(project))
+{
+    project.events.eventEditStart = GetLocalTimeSeconds();
+}
+
+ChannelEventEdit::~ChannelEventEdit()
+{
+    m_project.events.eventEditStart = 0;
+    if (m_committed)
+        return;
+    RestoreChannelEvents(m_project, m_undo);
+    if (LivesElsewhere(m_project))
+        Connected<ChannelEventHome>().Release(m_project);
+}
+
+ChannelEventInfo* ChannelEventEdit::Find(ChannelEventRef event) const
+{
+    Channel* channel = m_project.channels.Find(event.channelNumber);
+    const bool exists = channel && event.index >= 0 && event.index < std::ssize(channel->events);
+    return exists ? &channel->events[event.index] : nullptr;
+}
+
+ChannelEventRef ChannelEventEdit::RefOf(const ChannelEventListEntry& entry) const
+{
+    return {entry.channelNumber, static_cast<int>(entry.event - Find({entry.channelNumber, 0}))};
+}
+
+ChannelEventRef ChannelEventEdit::Add(int channelNumber, TimeValue time)
+{
+    Channel* channel = m_project.channels.Find(channelNumber);
+    if (!channel)
+        return {};
+    const LoginInfo user = IsUserAdministrationActive() ? GetLoginInfo() : LoginInfo();
+    const ChannelEventInfo& event =
+        AddChannelEvent(*channel, {time, LoadResourceText(text::NewChannelEvent), NewEventColor, RightAboveCursor,
+                                   user.name, user.userId});
+    const ChannelEventRef added{channelNumber, static_cast<int>(&event - channel->events.data())};
+    for (ChannelEventRef& earlier : m_addedNow) {
+        if (earlier.channelNumber == channelNumber && earlier.index >= added.index)
+            ++earlier.index;
+    }
+    m_addedNow.push_back(added);
+    m_addedEvents.emplace_back(channelNumber, event);
+    return added;
+}
+
+void ChannelEventEdit::Remove(ChannelEventRef event)
+{
+    if (!MayRemove() || !Find(event))
+        return;
+    std::vector<ChannelEventInfo>& events = m_project.channels.Find(event.channelNumber)->events;
+    events.erase(events.begin() + event.index);
+    std::erase(m_addedNow, event);
+    for (ChannelEventRef& added : m_addedNow) {
+        if (added.channelNumber == event.channelNumber && added.index > event.index)
+            --added.index;
+    }
+}
+
+void ChannelEventEdit::RemoveAll()
+{
+    if (!MayRemove())
+        return;
+    ClearChannelEvents(m_project);
+    m_addedNow.clear();
+}
+
+bool ChannelEventEdit::MayRemove()
+{
+    return !TheAuditTrail().IsActive();
+}
+
+bool ChannelEventEdit::MayChange(ChannelEventRef event) const
+{
+    return Find(event) && (MayRemove() || std::ranges::count(m_addedNow, event) > 0);
+}
+
+bool ChannelEventEdit::Commit()
+{
+    m_lock.Close();
+    m_committed =
+        SaveChannelEvents(m_project) && (!LivesElsewhere(m_project) || Connected<ChannelEventHome>().Store(m_project));
+    if (!m_committed) {
+        ServiceMessage(text::OperationFailed);
+        return false;
+    }
+    for (const auto& [channelNumber, event] : m_addedEvents)
+        AuditChannelEvent(m_project, channelNumber, event);
+    m_project.run.serviceJobs.Set(ServiceJob::RecordedDataChanged);
+    if (!m_project.IsRemoteView())
+        Connected<RemoteServer>().ZServNotifyProjectClients(m_project, ZCLIENT_MSG_SET_DOCUMENT_FLAG);
+    return true;
+}
+
+Color ShiftEventColor(Color chosen, int random)
+{
+    constexpr int FirstShift = 100;
+    constexpr int RandomPerShift = 320;
+    constexpr int Middle = 128;
+    const int digits = FirstShift + random / RandomPerShift;
+    const auto inwards = [](int part, int distance) { return part <= Middle ? distance : -distance; };
+    return AdjustColor(chosen, inwards(RedOf(chosen), digits / 100), inwards(GreenOf(chosen), digits / 10 % 10),
+                       inwards(BlueOf(chosen), digits % 10));
+}

@@ -1,0 +1,97 @@
+#include "engine/project/file/follow_up_files.h"
+
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/files/path_substitutions.h"
+#include "common/files/paths.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/event_state.h"
+#include "engine/project/model/state/remote_state.h"
+#include "engine/settings/users/user_access.h"
+#include "platform/file_system.h"
+
+bool IsFollowUpFileExtension(const QString& name)
+{
+    static const QStringList Extensions = {"bak", "bak1", "dat", "pwm", "log", "ref", "ref2", "daf", "zm",
+                                           "zmi", "mat",  "pol", "pce", "bwl", "bpl", "zs",   "rvy", "irdx",
+                                           "idx", "afi",  "dl1", "dl2", "dl3", "dl4", "dl5"};
+    const QString extension = GetFileExtension(name);
+    return extension.startsWith(u"alm", Qt::CaseInsensitive) || Extensions.contains(extension, Qt::CaseInsensitive);
+}
+
+bool IsFollowUpFileOf(const QString& projectPath, const QString& foundPath)
+{
+    const QString base = RemoveFileExtension(projectPath);
+    const QString found = RemoveFileExtension(foundPath);
+    if (!found.startsWith(base, Qt::CaseInsensitive))
+        return false;
+    return found.size() == base.size() || found[base.size()] == u'~' || found[base.size()] == u'§';
+}
+
+QStringList ListFollowUpFiles(const QString& path, bool includeSelf)
+{
+    const QString projectName = GetFileNameOfPath(path);
+    const QString folder = path.chopped(projectName.size());
+    QStringList files;
+    if (GetFileBaseName(projectName).isEmpty())
+        return files;
+    const auto entries = platform::ListFolder(folder.isEmpty() ? QStringLiteral(".") : ApplyPathSubstitutions(folder),
+                                              QStringLiteral("*"));
+    for (const platform::FileStatus& entry : entries.value_or(std::vector<platform::FileStatus>())) {
+        if (!entry.isFolder && IsFollowUpFileExtension(entry.name) && IsFollowUpFileOf(projectName, entry.name))
+            files += folder + entry.name;
+    }
+    if (includeSelf && FileExists(path))
+        files += path;
+    return files;
+}
+
+void RemoveFollowUpFiles(const QString& path)
+{
+    for (const QString& file : ListFollowUpFiles(path))
+        RemoveFile(file);
+}
+
+bool RemoveProjectFile(const QString& path, bool noQuestions)
+{
+    if (path.isEmpty() || (!noQuestions && !CheckProjectFileAccess(path)))
+        return false;
+    RemoveFollowUpFiles(path);
+    const bool removed =
+        !FileExists(path) || RemoveFile(path, noQuestions ? ErrorMode::Silent : ErrorMode::Show) == FILE_OK;
+    if (!noQuestions)
+        Connected<ProjectViews>().RemoveRecentFile(path);
+    return removed;
+}
+
+void RemoveDataFileWithIndex(const QString& dataFile)
+{
+    RemoveFile(dataFile);
+    RemoveFile(ReplaceFileExtension(dataFile, ".idx"));
+}
+
+void RemoveAdditionalSaveFiles(const CProject& project)
+{
+    if (!project.settings.secondCopy.enabled || project.HasRecordedData())
+        return;
+    const QString copy = GetAdditionalSaveName(project);
+    if (!IsSamePath(copy, project.files.path))
+        RemoveFollowUpFiles(copy);
+}
+
+void RemoveProjectData(CProject& project)
+{
+    {
+        std::scoped_lock lock(project.events.lock);
+        RemoveFile(GetEventLogFileName(project));
+        project.events.log.clear();
+    }
+    Connected<ProjectViews>().UpdateAllViews(project, ProjectViewHint::DataChanged);
+    if (project.IsRemoteView()) {
+        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_DELETE_DATA,
+                                                     {.projectGuid = project.settings.serverGuid});
+    }
+}

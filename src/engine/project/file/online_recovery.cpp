@@ -1,0 +1,149 @@
+#include "engine/project/file/online_recovery.h"
+
+#include "common/files/crc_trailer.h"
+#include "common/files/file_content.h"
+#include "common/log/guarded.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/sections/section_reader.h"
+#include "engine/project/file/sections/section_writer.h"
+#include "engine/project/model/project.h"
+
+#include <span>
+
+namespace {
+
+// Each begins a line, and its first number follows at once.
+constexpr char ScriptsKey[] = "\001!SS";
+constexpr char StatisticPrintsKey[] = "\001!SPS";
+constexpr char AlarmPrintsKey[] = "\001!APS";
+constexpr char TriggersKey[] = "\001!TRIGGER";
+constexpr char AutoStopKey[] = "\001!AUTOSTOP";
+
+void WriteScheduleHead(SectionWriter& out, QByteArrayView key, std::size_t count)
+{
+    constexpr bool HasFurtherTimes = true;
+    out.Raw(key);
+    out.Fields(count, ScheduleInfo::EntryCount, HasFurtherTimes, Reserved{1});
+}
+
+void WriteLastRuns(SectionWriter& out, const ScheduleInfo& schedule)
+{
+    for (const ScheduleEntry& entry : schedule.entries)
+        out.Fields(Fixed{MakeTimeValue(entry.lastRun)}, Reserved{1});
+}
+
+template <class Prints>
+void WritePrintSchedules(SectionWriter& out, QByteArrayView key, const Prints& prints)
+{
+    WriteScheduleHead(out, key, prints.size());
+    for (const auto& print : prints) {
+        WriteLastRuns(out, print.schedule);
+        out.Fields(Fixed{print.schedule.lastIntervalTime}, Fixed{print.schedule.lastRun}, Reserved{1});
+    }
+}
+
+QByteArray FormatRecoveryText(const CProject& project)
+{
+    const AutomationSettings& automation = project.settings.automation;
+    SectionWriter out;
+    WriteScheduleHead(out, ScriptsKey, 1);
+    WriteLastRuns(out, automation.scripts.schedule);
+    out.Fields(Fixed{automation.scripts.schedule.lastIntervalTime}, Reserved{1});
+    WritePrintSchedules(out, StatisticPrintsKey, automation.scheduledStatisticPrints);
+    WritePrintSchedules(out, AlarmPrintsKey, automation.scheduledAlarmPrints);
+
+    out.Raw(TriggersKey);
+    out.Fields(project.run.triggerState.load(), project.settings.triggers.size(), Reserved{2});
+    for (const TriggerInfo& trigger : project.settings.triggers)
+        out.Fields(trigger.fired, Reserved{1});
+    out.Raw(AutoStopKey);
+    out.Fields(Fixed{project.settings.autoStop.time}, Reserved{2});
+    return out.TakeBytes();
+}
+
+std::optional<SectionReader> AfterKey(QByteArrayView text, QByteArrayView key)
+{
+    const qsizetype position = FindKeyLine(text, key);
+    if (position < 0)
+        return std::nullopt;
+    return SectionReader(text.sliced(position + key.size()));
+}
+
+void ReadSchedule(SectionReader& in, ScheduleInfo& schedule, int entryCount)
+{
+    in.FillTable(entryCount, schedule.entries, [&](ScheduleEntry& entry) {
+        if (TimeValue time = 0; ScanNumbers(in.Line(), time) == 1)
+            entry.lastRun = SplitTimeValue(time);
+    });
+    TimeValue lastRun = 0;
+    in.Fields(schedule.lastIntervalTime, lastRun);
+    if (lastRun != 0)
+        schedule.lastRun = lastRun;
+}
+
+template <class Owners>
+void ReadSchedules(QByteArrayView text, QByteArrayView key, Owners& owners)
+{
+    auto in = AfterKey(text, key);
+    if (!in)
+        return;
+    int count = 0;
+    int entryCount = 0;
+    in->Fields(count, entryCount);
+    in->FillTable(count, owners, [&](auto& owner) { ReadSchedule(*in, owner.schedule, entryCount); });
+}
+
+void ReadRecoveryText(QByteArrayView text, CProject& project)
+{
+    AutomationSettings& automation = project.settings.automation;
+    std::span scripts(&automation.scripts, 1);
+    ReadSchedules(text, ScriptsKey, scripts);
+    ReadSchedules(text, StatisticPrintsKey, automation.scheduledStatisticPrints);
+    ReadSchedules(text, AlarmPrintsKey, automation.scheduledAlarmPrints);
+    if (auto in = AfterKey(text, TriggersKey)) {
+        TriggerState state = project.run.triggerState;
+        int count = 0;
+        in->Fields(state, count);
+        project.run.triggerState = state;
+        in->FillTable(count, project.settings.triggers, [&](TriggerInfo& trigger) { in->Fields(trigger.fired); });
+    }
+    if (auto in = AfterKey(text, AutoStopKey))
+        in->Fields(project.settings.autoStop.time);
+}
+
+/// These run again and again, so only the first exception of each is logged.
+template <class Body>
+void GuardedOnce(const char* operation, std::atomic<bool>& logged, Body body)
+{
+    try {
+        body();
+    } catch (...) {
+        if (!logged.exchange(true))
+            LogCaughtException(operation);
+    }
+}
+
+} // namespace
+
+void SaveOnlineRecoveryParameters(const CProject& project)
+{
+    static std::atomic<bool> logged = false;
+    if (project.run.noOnlineRecovery)
+        return;
+    GuardedOnce("CProject::SaveOnlineRecoveryParameters()", logged, [&] {
+        const QByteArray text = FormatRecoveryText(project);
+        WriteWholeFile(GetRecoveryFileName(project), QByteArray(text + MakeCrcTrailer(text)));
+    });
+}
+
+void RecoverOnlineRecoveryParameters(CProject& project)
+{
+    static std::atomic<bool> logged = false;
+    GuardedOnce("CProject::RecoverOnlineRecoveryParameters()", logged, [&] {
+        QByteArray text = ReadFileToBuffer(GetRecoveryFileName(project));
+        if (!VerifyBufferCrc(text, CrcCheck::Strict))
+            return;
+        StripCrcTrailerFromBuffer(text);
+        ReadRecoveryText(text, project);
+    });
+}

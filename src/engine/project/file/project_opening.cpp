@@ -1,0 +1,308 @@
+#include "engine/project/file/project_file.h"
+
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/service_message.h"
+#include "common/prompts.h"
+#include "common/system/program_state.h"
+#include "common/texts.h"
+#include "engine/hooks/batch_files.h"
+#include "engine/hooks/plugin_hooks.h"
+#include "engine/hooks/remote_server.h"
+#include "engine/hooks/resource_analyses.h"
+#include "engine/hooks/script_host.h"
+#include "engine/project/dataops/deleting/data_deletion.h"
+#include "engine/project/events/channel_events.h"
+#include "engine/project/events/event_log.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/project_text.h"
+#include "engine/project/file/sections/file_versions.h"
+#include "engine/project/file/texts.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/math/math_preparation.h"
+#include "engine/project/math/zero_measurement.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/project_variables.h"
+#include "engine/project/model/state/recorded_data.h"
+#include "engine/project/model/texts.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/recording/repair/data_validation.h"
+#include "engine/project/runtime/device_updates.h"
+#include "engine/project/runtime/outputs.h"
+#include "engine/project/scan/scan_devices.h"
+#include "engine/settings/messages/messages.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "engine/settings/texts.h"
+#include "engine/settings/users/user_access.h"
+
+#include <algorithm>
+#include <new>
+#include <span>
+
+namespace {
+
+constexpr char Unreadable[] = "Project cannot be read!";
+constexpr char Corrupt[] = "The project file is corrupt and cannot be loaded!!!";
+constexpr char TooNew[] = "The version of the project is %1.1f and is not supported by this ZELK version.";
+constexpr char SameIdentity[] =
+    "A project with the same ID is already loaded. Projects should not be copied outside ZELK!!!";
+constexpr char IndexMissing[] = "At least one corresponding index file of a data file is missing!";
+
+/// One opening of a project file.
+class ProjectOpener {
+public:
+    ProjectOpener(CProject& project, const QString& path, const ProjectOpenOptions& options)
+        : m_project(project), m_path(path), m_options(options)
+    {
+    }
+
+    /// With `quietFirstAttempt`, a file that cannot be read is tried once more before anybody is told.
+    ProjectOpenResult Open(bool quietFirstAttempt)
+    {
+        try {
+            TakeRequest();
+            m_reportErrors = m_options.reportErrors && !quietFirstAttempt;
+            ProjectOpenResult result = ReadFile();
+            if (result == ProjectOpenResult::Failed && quietFirstAttempt) {
+                m_reportErrors = m_options.reportErrors;
+                result = ReadFile();
+            }
+            return result == ProjectOpenResult::Opened ? Finish() : result;
+        } catch (const std::bad_alloc&) {
+            if (MayShow())
+                ShowMemoryErrorBox();
+            return ProjectOpenResult::Refused;
+        } catch (...) {
+            LogCaughtException("CProject::OpenProject");
+            Tell(LoadResourceText(text::OperationFailed));
+            return ProjectOpenResult::Failed;
+        }
+    }
+
+private:
+    bool IsQuiet() const { return m_options.flags.Has(ProjectOpenFlag::Quiet); }
+    bool MayShow() const { return !IsQuiet() && IsUserInterfaceThread(); }
+    bool IsAttended() const { return MayShow() && !Connected<MeasurementControl>().IsStartingUnattended(); }
+
+    void Tell(const QString& message) const
+    {
+        if (MayShow())
+            ServiceMessageText(message);
+    }
+
+    QString WithPath(const QString& message) const
+    {
+        return Format("%s:\n%s", message, m_project.files.displayPath.Get());
+    }
+
+    void TakeRequest()
+    {
+        ProjectOpenInfo& request = m_project.document.openInfo;
+        if (const std::optional<ProjectOpenInfo> pending = TakePendingOpen(m_path))
+            request = *pending;
+        SetProjectPath(m_project, m_path);
+        m_project.run.condition.Store({});
+        m_project.run.condition.Assign(ProjectState::LocalCopy, !m_options.serverPath.isEmpty());
+
+        // The data lie where the project really is: on the server, or in the batch file.
+        const QString realPath = request.displayPath.isEmpty() ? m_options.serverPath : request.displayPath;
+        if (!realPath.isEmpty() && realPath != m_path) {
+            m_project.files.displayPath = realPath;
+            m_project.files.dataBasePath = realPath;
+        }
+        m_project.recorded.dataOffset = m_options.flags.Has(ProjectOpenFlag::IgnoreDataOffset)
+                                            ? 0
+                                            : m_options.dataOffset.value_or(request.dataOffset);
+    }
+
+    /// What an earlier attempt has read must not be added to.
+    void ResetProject()
+    {
+        const bool isRemoteView = m_project.IsRemoteView();
+        m_project.layout = {};
+        m_project.scanDevices.clear();
+        m_project.channels = {};
+        m_project.settings = {};
+        if (isRemoteView)
+            m_project.settings.origin = ProjectOrigin::RemoteView;
+        std::scoped_lock lock(m_project.variables.lock);
+        m_project.variables.list.clear();
+    }
+
+    ProjectOpenResult FailWith(const QString& message, bool show) const
+    {
+        if (!m_reportErrors)
+            return ProjectOpenResult::Failed;
+        if (show)
+            Tell(message);
+        RemoteServer& server = Connected<RemoteServer>();
+        const int client = server.ZServFindClient(m_project.document.openInfo.remoteClient);
+        if (client != RemoteServer::NoClient && IsUserInterfaceThread())
+            server.ZServSendToClient(client, ZCLIENT_MSG_LOAD_RESULT, {.text = ToCodePage(CollectedMessages())});
+        return ProjectOpenResult::Failed;
+    }
+
+    ProjectOpenResult ReadFile()
+    {
+        if (GetFileSize64(m_path) == 0)
+            return ProjectOpenResult::Failed;
+        const std::optional<QByteArray> bytes = OpenFileShared(m_path, OpenMode::Read).ReadAll();
+        if (!bytes) {
+            BeepDefault();
+            return ProjectOpenResult::Failed;
+        }
+        const std::optional<ProjectText> file = ProjectText::Split(*bytes);
+        if (!file)
+            return FailWith(Unreadable, IsAttended());
+        if (!(file->Version() <= ProjectFileVersion + FileVersion::Tolerance))
+            return FailWith(Format(TooNew, file->Version()), true);
+        const bool isDamaged = !file->IsChecksumRight() && !IsMasterControlOn();
+        if (isDamaged && file->Version() > FileVersion::LastWithoutChecksum)
+            return FailWith(Corrupt, IsAttended());
+
+        ResetProject();
+        const bool hasOwners = file->ReadHead(m_project, m_options.flags.Has(ProjectOpenFlag::IgnoreOrigin));
+        if ((hasOwners && !CheckAccess()) || !CheckIdentity())
+            return ProjectOpenResult::Refused;
+        if (!file->ReadBody(m_project))
+            return FailWith(Unreadable, IsAttended());
+        if (isDamaged && m_project.settings.format.blockCrc)
+            return FailWith(Corrupt, true);
+        return ProjectOpenResult::Opened;
+    }
+
+    bool CheckAccess() const
+    {
+        if (m_options.flags.HasAny({ProjectOpenFlag::IgnoreDataOffset, ProjectOpenFlag::SkipAccessCheck}) ||
+            CheckProjectAccess(m_project.settings.owners))
+            return true;
+        Tell(WithPath(LoadResourceText(text::NoProjectAccess)));
+        return false;
+    }
+
+    bool IsTwin(const CProject& other) const
+    {
+        return &other != &m_project && other.settings.guid == m_project.settings.guid &&
+               other.IsRemoteView() == m_project.IsRemoteView() && !IsSamePath(other.files.path, m_path) &&
+               !IsSamePath(other.files.pendingPath, m_path);
+    }
+
+    bool CheckIdentity() const
+    {
+        if (m_project.document.openKind != OpenKind::Visible ||
+            std::ranges::none_of(ProjectDocuments(), [this](const auto& other) { return IsTwin(*other); }))
+            return true;
+        if (m_project.settings.origin == ProjectOrigin::BatchFile) {
+            NewProjectIdentity(m_project);
+            return true;
+        }
+        Tell(WithPath(SameIdentity));
+        return false;
+    }
+
+    ProjectOpenResult Finish()
+    {
+        if (const QString& file = m_project.document.openInfo.functionFile; !file.isEmpty())
+            m_project.settings.functionFile = file;
+        MakeDataFileName(m_project);
+        if (!m_options.dataFilePath.isEmpty())
+            m_project.files.dataFile = m_options.dataFilePath;
+        if (!InitMath(m_project, IsQuiet()))
+            return ProjectOpenResult::Failed;
+        UpdateSetDeviceFlag(m_project);
+
+        const ProjectOpenResult result = ExamineData();
+        if (result == ProjectOpenResult::Opened)
+            LoadFollowUps();
+        return result;
+    }
+
+    ProjectOpenResult ExamineData()
+    {
+        // Without their stored list every automatic file must be read, which takes a while.
+        const bool mustScan =
+            m_project.settings.autoFile.IsOn() && LoadAFInfo(m_project, m_project.autoFiles.list) <= 0;
+        UpdateDataFileInfo(m_project, mustScan && IsAttended());
+        // A torn file counts as without data, but can be repaired only in its own format.
+        if (m_project.settings.format.indexType == IndexType::WholeSeconds && !HasAnyData(m_project))
+            UpgradeTimeStorage(m_project);
+
+        if (m_project.run.condition.Has(ProjectState::DataFileCorrupt)) {
+            const QString message = LoadResourceText(text::DataFileCorrupt);
+            if (IsServiceMode())
+                return FailAsService(message);
+            if (IsAttended() && !AskAboutCorruptData(message))
+                return ProjectOpenResult::Declined;
+        }
+        if (m_project.run.condition.Has(ProjectState::IndexFileMissing)) {
+            if (IsServiceMode())
+                return FailAsService(IndexMissing);
+            if (IsAttended())
+                Tell(WithPath(IndexMissing));
+        }
+        return ProjectOpenResult::Opened;
+    }
+
+    ProjectOpenResult FailAsService(const QString& message) const
+    {
+        AddDeviceMessage(MessageKind::ProjectLoadError, Format("%s: %s", message, m_project.files.displayPath.Get()));
+        return ProjectOpenResult::Failed;
+    }
+
+    bool AskAboutCorruptData(const QString& message)
+    {
+        const RequestResult answer =
+            ShowRequestDialog(text::ZelkMessage, WithPath(message), text::Continue, "Validate file");
+        if (answer == REQ_NO)
+            CheckDataFiles(m_project);
+        return answer != REQ_CANCEL;
+    }
+
+    void LoadFollowUps()
+    {
+        const bool mayUseWindows = IsUserInterfaceThread();
+        ProjectViews& views = Connected<ProjectViews>();
+        if (mayUseWindows)
+            views.LoadWindowLayouts(m_project);
+        ReadZeroMeasurement(m_project);
+        // Without a file of their own, the events that an old project file held must stay.
+        if (FileExists(GetChannelEventFileName(m_project)))
+            ReadChannelEvents(m_project);
+        if (FileExists(GetEventLogFileName(m_project)))
+            ReadEventLog(m_project, IsQuiet());
+        if (m_project.settings.origin == ProjectOrigin::BatchFile)
+            Connected<BatchFiles>().ReadStoredRecord(m_project);
+        Connected<ResourceAnalyses>().LoadRADataPoints(m_project);
+        Connected<PluginHooks>().ProjectLoaded(m_project);
+        UpdateOutputUseFlag(m_project);
+        Connected<ScriptHost>().LoadScripts(m_project, IsQuiet());
+        Connected<ScriptHost>().CallScriptEvent(m_project, ScriptEvent::ProjectOpened);
+        if (mayUseWindows && Settings()->processMonitor.opening == ProcessMonitorOpening::WithProject)
+            views.OpenStatusBarLinks(m_project);
+        AssignBatchUnit(m_project, m_project.document.openInfo);
+    }
+
+    CProject& m_project;
+    const QString m_path;
+    const ProjectOpenOptions m_options;
+    bool m_reportErrors = true;
+};
+
+} // namespace
+
+ProjectOpenResult OpenProject(CProject& project, const QString& path, const ProjectOpenOptions& options)
+{
+    return ProjectOpener(project, path, options).Open(false);
+}
+
+ProjectOpenResult OpenProjectWithBackup(CProject& project, const QString& path, ProjectOpenOptions options)
+{
+    return ProjectOpener(project, path, options).Open(FileExists(ReplaceFileExtension(path, ".bak")));
+}

@@ -1,0 +1,183 @@
+#include "engine/project/file/project_file.h"
+
+#include "common/connector.h"
+#include "common/files/crc_trailer.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/log/step_trace.h"
+#include "common/prompts.h"
+#include "common/system/program_folders.h"
+#include "common/system/program_state.h"
+#include "common/texts.h"
+#include "engine/hooks/batch_files.h"
+#include "engine/project/events/channel_events.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/project_text.h"
+#include "engine/project/file/texts.h"
+#include "engine/project/model/project.h"
+#include "engine/settings/program/settings.h"
+#include "platform/atomic_file.h"
+#include "platform/file_error.h"
+
+namespace {
+
+constexpr char LocalCopyExtension[] = ".LOC";
+/// The project file among the members of a batch file.
+constexpr int ProjectFileMember = 10;
+
+// For the crash report.
+constexpr int StepSaving = 530;
+constexpr int StepLocalCopy = 531;
+constexpr int StepFormatting = 532;
+constexpr int StepSaved = 540;
+
+enum class Destination {
+    OwnPath,
+    LocalCopy,
+    Unwritable,
+    GivenUp,
+};
+
+bool IsLocalCopy(const QString& path)
+{
+    return path.endsWith(LocalCopyExtension, Qt::CaseInsensitive);
+}
+
+/// Changes nothing. The reason of a refusal is in `platform::LastErrorCode`.
+bool CanReplace(const QString& path)
+{
+    return static_cast<bool>(platform::AtomicFile(ApplyPathSubstitutions(path)));
+}
+
+/// A copy for another place, and the file of a helper project, must go where they were asked for.
+bool MayBecomeLocalCopy(const CProject& project, const ProjectSaveOptions& options)
+{
+    const bool isHelper = project.document.openKind == OpenKind::Hidden && !project.edit.isWorkingCopy;
+    return GetProgramFolders().useLocalConfig && project.files.localCopyAllowed && !isHelper &&
+           options.targetPath.isEmpty() && options.identity != SaveIdentity::NewCopy &&
+           !IsLocalCopy(project.files.path);
+}
+
+Destination ChooseDestination(const CProject& project, const QString& path, const ProjectSaveOptions& options)
+{
+    const bool mayBeLocal = MayBecomeLocalCopy(project, options);
+    if (mayBeLocal && Settings()->projects.alwaysWriteToLocalPath)
+        return Destination::LocalCopy;
+    while (!CanReplace(path)) {
+        const int error = platform::LastErrorCode();
+        if (project.document.openKind == OpenKind::Hidden || !IsUserInterfaceThread() || IsServiceMode())
+            return Destination::Unwritable;
+        const RequestResult answer =
+            mayBeLocal && options.interactive && IsNetworkPath(path)
+                ? ShowRequestDialog(text::ZelkMessage,
+                                    "ZELK cannot write the project configuration file to the netdrive!", "Repeat",
+                                    text::Local)
+                : ShowRequestDialog(text::ZelkMessage, QString(FormatErrorText(error) + u'\n' + path), "Repeat", {});
+        if (answer == REQ_NO && mayBeLocal)
+            return Destination::LocalCopy;
+        if (answer != REQ_YES)
+            return Destination::GivenUp;
+    }
+    return Destination::OwnPath;
+}
+
+SaveResult WriteProjectFile(CProject& project, const QString& path, const ProjectSaveOptions& options)
+{
+    StepMarker() = StepFormatting;
+    ProjectSettings& settings = project.settings;
+    const QByteArray bytes =
+        FormatProjectFile(project, options.identity == SaveIdentity::NewCopy ? QUuid::createUuid() : settings.guid);
+    CopyFileRange(path, ReplaceFileExtension(path, ".bak1"));
+    if (!WriteFileWithCrc(path, bytes, false))
+        return SaveResult::Failed;
+    WriteWholeFile(ReplaceFileExtension(path, ".bak"), bytes);
+
+    settings.fileVersion = ProjectFileVersion;
+    settings.remoteFileName.clear();
+    if (options.targetPath.isEmpty())
+        project.run.condition.Clear(ProjectState::NeverSaved);
+    if (options.withChannelEvents)
+        SaveChannelEvents(project, {.path = GetChannelEventFileName(path)});
+    StepMarker() = StepSaved;
+    return SaveResult::Saved;
+}
+
+/// The project becomes the local copy only once that is written.
+SaveResult SaveAsLocalCopy(CProject& project, const ProjectSaveOptions& options)
+{
+    StepMarker() = StepLocalCopy;
+    const QString path =
+        JoinPath(GetProgramFolders().localConfig, GetFileBaseName(project.files.path) + LocalCopyExtension);
+    if (FileExists(path) &&
+        AskQuestion("A local configuration file with the project´s file name already exists!") != REQ_CONFIRMED)
+        return SaveResult::Cancelled;
+
+    ProjectSettings& settings = project.settings;
+    const QUuid formerServerGuid = std::exchange(settings.serverGuid, settings.guid);
+    NewProjectIdentity(project);
+    if (WriteProjectFile(project, path, options) != SaveResult::Saved) {
+        settings.guid = std::exchange(settings.serverGuid, formerServerGuid);
+        return SaveResult::Failed;
+    }
+    SetProjectPath(project, path);
+    MakeDataFileName(project);
+    project.run.condition.Set(ProjectState::LocalCopy);
+    return SaveResult::Saved;
+}
+
+} // namespace
+
+SaveResult SaveProjectFile(CProject& project, const ProjectSaveOptions& options)
+{
+    StepMarker() = StepSaving;
+    const QString path = options.targetPath.isEmpty() ? project.files.path.Get() : options.targetPath;
+    if (options.targetPath.isEmpty() && project.files.IsUnnamed())
+        return SaveResult::Failed;
+    if (options.identity == SaveIdentity::Renew && !options.interactive)
+        NewProjectIdentity(project);
+
+    switch (ChooseDestination(project, path, options)) {
+    case Destination::OwnPath:
+        return WriteProjectFile(project, path, options);
+    case Destination::LocalCopy:
+        return SaveAsLocalCopy(project, options);
+    case Destination::GivenUp:
+        return SaveResult::Cancelled;
+    case Destination::Unwritable:
+        break;
+    }
+    return SaveResult::Failed;
+}
+
+bool SaveConfiguration(CProject& project, bool quiet)
+{
+    const SaveResult result = SaveProjectFile(project, {.interactive = true});
+    if (result == SaveResult::Failed && !quiet)
+        ShowMessage(text::ZelkServiceMessage, text::CannotOpenFile);
+    if (result != SaveResult::Saved)
+        return false;
+    SaveSecondCopyProjectFile(project);
+    if (project.settings.origin == ProjectOrigin::BatchFile) {
+        Connected<BatchFiles>().ModifyBatchFileHeader(project.files.path, project.files.batchFilePath,
+                                                      ProjectFileMember, project);
+    }
+    return true;
+}
+
+bool SaveProjectFileAs(CProject& project, const QString& path)
+{
+    return !path.isEmpty() && SaveProjectFile(project, {.identity = SaveIdentity::NewCopy,
+                                                        .withChannelEvents = true,
+                                                        .targetPath = path}) == SaveResult::Saved;
+}
+
+void SaveSecondCopyProjectFile(CProject& project)
+{
+    if (!project.settings.secondCopy.enabled || project.settings.origin == ProjectOrigin::BatchFile)
+        return;
+    // In the project's own place the copy would replace the project's identity.
+    const QString path = GetAdditionalSaveName(project);
+    if (!IsSamePath(path, project.files.path))
+        SaveProjectFile(project, {.interactive = true, .identity = SaveIdentity::NewCopy, .targetPath = path});
+}

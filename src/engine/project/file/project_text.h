@@ -1,0 +1,39 @@
+#pragma once
+
+// The bytes of a project file and the project that they stand for, without files and messages.
+
+#include "engine/project/file/sections/section_reader.h"
+
+#include <QUuid>
+
+class CProject;
+
+inline constexpr char ProjectFileBanner[] = "Vostrel Me\337werterfassungssystem:\n--- Z E L K ---\n";
+
+/// The whole file with its checksum, naming `guid` as the project's identity.
+QByteArray FormatProjectFile(const CProject& project, const QUuid& guid);
+
+/// A project file, cut into the settings and the channel part. The bytes must outlive it.
+class ProjectText {
+public:
+    /// Nothing for bytes without a channel part.
+    static std::optional<ProjectText> Split(QByteArrayView bytes);
+
+    float Version() const { return m_version; }
+    bool IsChecksumRight() const;
+
+    /// Version, origin, identity, password and owners. Returns whether the file names owners.
+    bool ReadHead(CProject& project, bool ignoreOrigin) const;
+    /// Everything else, into a project with default settings and no channels. False when a key that every file has
+    /// is missing, or the file is far too short for its number of channels.
+    bool ReadBody(CProject& project) const;
+
+private:
+    ProjectText(QByteArrayView bytes, qsizetype channelKey);
+    void ReadChannels(CProject& project, int count) const;
+
+    QByteArrayView m_bytes;
+    SectionReader m_settings;
+    QByteArrayView m_channels; ///< from the line after the key on
+    float m_version;
+};

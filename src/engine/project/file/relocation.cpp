@@ -1,0 +1,104 @@
+#include "engine/project/file/relocation.h"
+
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/math/math_preparation.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/save_target.h"
+#include "engine/project/queues/command_queue.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/settings/program/settings.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::int64_t BytesPerMegabyte = 1'000'000;
+
+void MoveToPath(CProject& project, const QString& path)
+{
+    const bool ownFiles = IsSamePath(RemoveFileExtension(path), RemoveFileExtension(project.files.path));
+    SetProjectPath(project, path);
+    MakeDataFileName(project);
+    if (!ownFiles)
+        RemoveFollowUpFiles(path);
+}
+
+void PrepareMathAgain(CProject& project)
+{
+    InitMath(project, true);
+    if (project.IsMeasuring()) {
+        const ProjectLock lock(project);
+        CopyMathState(project);
+    }
+}
+
+/// Data without a project file count too: that file is written later than the first scans.
+QString FindUnusedName(const QString& folder, const QString& title)
+{
+    for (int number = 1;; ++number) {
+        const QString path = JoinPath(folder, Format("%s_(%d)%s", title, number, ProjectFileExtension));
+        if (ListFollowUpFiles(path, true).isEmpty() && !FindLoadedProject(path))
+            return path;
+    }
+}
+
+} // namespace
+
+bool ChangeProjectPath(CProject& project, const QString& newPath, Flags<PathChange> flags)
+{
+    if (!newPath.isEmpty())
+        MoveToPath(project, newPath);
+    if (flags.Has(PathChange::PrepareMath))
+        PrepareMathAgain(project);
+    if (SaveProjectFile(project) != SaveResult::Saved)
+        return false;
+    if (!newPath.isEmpty()) {
+        Connected<ProjectViews>().SaveWindowLayouts(project, GetLayoutFileName(project));
+        Connected<ProjectViews>().AddRecentFile(project.files.path);
+    }
+    SaveSecondCopyProjectFile(project);
+    if (flags.Has(PathChange::AnnounceConfiguration))
+        PostCommand({.code = MF_CMD_NOTIFY_CONFIG_CHANGED, .projectGuid = project.settings.guid});
+    return true;
+}
+
+bool RelocateToAlternativeFolder(CProject& project)
+{
+    if (!TheSaveManager().CanUseAlternativeDirectory() || project.saving.inAlternativeFolder.exchange(true))
+        return false;
+    const QString path = FindUnusedName(Settings()->folders.alternativeSaving, GetFileBaseName(project.files.path));
+    project.settings.home.guid = project.settings.guid;
+    project.settings.home.path = GetDataBasePath(project);
+    SetProjectPath(project, path);
+
+    const QString dataFile = MakeSubDataFileName(path, GetFileTitleAfterTilde(project.files.onlineDataFile, true));
+    project.files.onlineDataFile = dataFile;
+    project.files.dataFile = dataFile;
+    {
+        std::scoped_lock lock(AutoFileListLock());
+        project.autoFiles.list.clear();
+        project.autoFiles.selectedIndex = -1;
+    }
+    project.run.condition.Set(ProjectState::NoRecordedData);
+    project.run.jobs.Set({ProjectJob::RefreshTitles, ProjectJob::SaveProjectFile});
+    return true;
+}
+
+void CheckDataSizeLimit(CProject& project)
+{
+    const std::int64_t limit = project.settings.autoFile.sizeLimitMegabytes * BytesPerMegabyte;
+    const auto isFull = [limit](const QString& path) { return !path.isEmpty() && GetFileSize64(path) >= limit; };
+    if (isFull(project.files.onlineDataFile) ||
+        std::ranges::any_of(project.scanDevices, isFull, &ScanDeviceEntry::thermalImageFile))
+        project.run.jobs.Set(ProjectJob::ChangeAutoFile);
+}

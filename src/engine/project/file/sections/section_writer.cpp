@@ -1,0 +1,79 @@
+#include "engine/project/file/sections/section_writer.h"
+
+#include "platform/code_page.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+
+namespace {
+
+constexpr int PaddedKeyWidth = 10;
+constexpr int ShortestDigits = 6;
+constexpr int HexBase = 16;
+/// Holds the largest double in fixed form.
+constexpr std::size_t LongestNumber = 330;
+
+template <class... Arguments>
+void AppendNumber(QByteArray& bytes, Arguments... arguments)
+{
+    std::array<char, LongestNumber> digits;
+    const char* end = std::to_chars(digits.begin(), digits.end(), arguments...).ptr;
+    bytes.append(digits.data(), end - digits.data());
+}
+
+} // namespace
+
+void SectionWriter::Line(QByteArrayView bytes)
+{
+    m_bytes.append(bytes).append(m_lineEnd);
+}
+
+void SectionWriter::PaddedKey(QByteArrayView key)
+{
+    Line(key.toByteArray().leftJustified(PaddedKeyWidth));
+}
+
+void SectionWriter::EmptyLines(int count)
+{
+    for (; count > 0; --count)
+        m_bytes.append(m_lineEnd);
+}
+
+void SectionWriter::PutInteger(std::int32_t value)
+{
+    AppendNumber(m_bytes, value);
+}
+
+void SectionWriter::Put(Fixed field)
+{
+    AppendNumber(m_bytes, field.value, std::chars_format::fixed, field.decimals);
+}
+
+void SectionWriter::Put(Shortest field)
+{
+    AppendNumber(m_bytes, field.value, std::chars_format::general, ShortestDigits);
+}
+
+void SectionWriter::Put(Hex field)
+{
+    const QByteArray digits = QByteArray::number(field.value, HexBase);
+    m_bytes.append(field.upperCase ? digits.toUpper() : digits);
+}
+
+void SectionWriter::Put(Reserved field)
+{
+    m_bytes.append('0');
+    for (int written = 1; written < field.count; ++written)
+        m_bytes.append(",0");
+}
+
+void SectionWriter::Put(const QString& text)
+{
+    if (text.isEmpty())
+        return;
+    QByteArray bytes = ToCodePage(text);
+    std::ranges::replace_if(
+        bytes, [](char byte) { return byte == '\r' || byte == '\n' || byte == '\0'; }, ' ');
+    m_bytes.append(bytes);
+}

@@ -1,0 +1,72 @@
+#pragma once
+
+// The sections of the project file, for project_text.cpp, which knows their order. A writer appends to `out`. A reader
+// looks for its keys from `body` on, the place after the comments, and leaves alone what the file lacks.
+
+#include "engine/project/file/sections/project_keys.h"
+#include "engine/project/file/sections/section_reader.h"
+#include "engine/project/file/sections/section_writer.h"
+#include "engine/project/model/project.h"
+
+// head_sections.cpp
+void WriteIdentity(SectionWriter& out, const ProjectSettings& settings, const QUuid& guid);
+void ReadIdentity(const SectionReader& start, ProjectSettings& settings, bool ignoreOrigin);
+void WriteOwners(SectionWriter& out, const ProjectOwners& owners);
+void WriteComments(SectionWriter& out, const ProjectDescription& description);
+/// Returns the place after them.
+SectionReader ReadComments(const SectionReader& start, ProjectDescription& description);
+void WriteGeneralSettings(SectionWriter& out, const ProjectSettings& settings);
+void ReadGeneralSettings(const SectionReader& body, ProjectSettings& settings);
+
+// data_sections.cpp
+void WriteDeviceRows(SectionWriter& out, const std::vector<ScanDeviceEntry>& devices);
+/// Into the entries that the channels have given; rows and entries match by position.
+void ReadDeviceRows(const SectionReader& body, std::vector<ScanDeviceEntry>& devices);
+void WriteDataDescription(SectionWriter& out, const CProject& project);
+/// Returns the number of channels; nothing when one of the keys that every file has is missing.
+std::optional<int> ReadDataDescription(const SectionReader& body, CProject& project);
+void WriteRecording(SectionWriter& out, const ProjectSettings& settings);
+void ReadRecording(const SectionReader& body, ProjectSettings& settings);
+void WriteStartAndStop(SectionWriter& out, const ProjectSettings& settings);
+void ReadStartAndStop(const SectionReader& body, ProjectSettings& settings);
+void WriteElectronicRecords(SectionWriter& out, const ElectronicRecords& records);
+void WriteBatchRestore(SectionWriter& out, const BatchRestoreInfo& restore);
+void ReadBatchSettings(const SectionReader& body, ProjectSettings& settings);
+
+// display_sections.cpp
+void WriteColorsAndGroups(SectionWriter& out, const ProjectSettings& settings, int channelCount);
+void ReadColorsAndGroups(const SectionReader& body, ProjectSettings& settings, int channelCount);
+void WriteLayouts(SectionWriter& out, const ProjectSettings& settings);
+void ReadLayouts(const SectionReader& body, ProjectSettings& settings);
+void WriteColumns(SectionWriter& out, const ProjectSettings& settings);
+void ReadColumns(const SectionReader& body, ProjectSettings& settings);
+void WriteTrendLines(SectionWriter& out, const ProjectSettings& settings);
+void ReadTrendLines(const SectionReader& body, ProjectSettings& settings);
+
+// alarm_sections.cpp
+void WriteAlarmSettings(SectionWriter& out, const ProjectSettings& settings);
+void ReadAlarmSettings(const SectionReader& body, ProjectSettings& settings);
+
+// automation_sections.cpp
+void WriteAutomation(SectionWriter& out, const AutomationSettings& automation);
+void ReadAutomation(const SectionReader& body, AutomationSettings& automation);
+void WriteAutomaticPrints(SectionWriter& out, const AutomationSettings& automation);
+void ReadAutomaticPrints(const SectionReader& body, AutomationSettings& automation);
+
+// variable_section.cpp
+void WriteVariables(SectionWriter& out, const CProject& project);
+void ReadVariables(const SectionReader& body, CProject& project);
+
+// trailing_sections.cpp
+void WriteTrailingSections(SectionWriter& out, const ProjectSettings& settings);
+void ReadTrailingSections(const SectionReader& body, ProjectSettings& settings);
+
+// channel_records.cpp
+void WriteChannelRecord(SectionWriter& out, const ChannelSettings& channel);
+void ReadChannelRecord(SectionReader& in, ChannelSettings& channel, float fileVersion);
+
+// old_channel_records.cpp
+/// Fills the project's channels from the binary records of an old file. Returns the bytes that follow them.
+QByteArrayView ReadOldChannelRecords(QByteArrayView bytes, CProject& project);
+/// The channel events that old files kept after the channels.
+void ReadOldChannelEvents(const SectionReader& rest, CProject& project);

@@ -1,0 +1,106 @@
+#include "engine/project/import/data_import.h"
+
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/log/service_message.h"
+#include "engine/project/daf/texts.h"
+#include "engine/project/dataops/combining/project_combining.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/import/imported_project.h"
+#include "engine/project/import/texts.h"
+#include "engine/settings/files/file_selection.h"
+#include "engine/settings/files/texts.h"
+
+#include <QScopeGuard>
+
+#include <algorithm>
+
+namespace {
+
+/// Before the import, which would have replaced the base project by the time that it is applied.
+bool CheckTargetIsNotBase(const QString& projectPath, const QString& baseProjectPath)
+{
+    if (baseProjectPath.isEmpty() || !IsSamePath(projectPath, baseProjectPath))
+        return true;
+    ServiceMessage(text::TargetIsBaseProject);
+    return false;
+}
+
+/// Adds a temporary project to `parts` for each file, also for the one that fails.
+bool ImportParts(const ImportFilesRequest& request, QStringList& parts)
+{
+    std::optional<BusyWindow> progress;
+    if (!request.quiet)
+        progress.emplace(text::ImportCaption, static_cast<double>(request.files.size()), BusyFlag::NoCancel);
+    ImportOptions options = request.options | IMPORT_NO_PROGRESS;
+    for (const QString& file : request.files) {
+        if (progress)
+            progress->Update(static_cast<double>(parts.size()));
+        parts += MakeTempFileName();
+        if (parts.last().isEmpty() ||
+            ImportDataFileAndOpen(file, parts.last(), request.baseProjectPath, options).isEmpty())
+            return false;
+        options.Set(IMPORT_CONTINUATION);
+    }
+    return true;
+}
+
+QString ImportAndCombine(const ImportFilesRequest& request, const QString& target)
+{
+    const auto isSafe = [&](const QString& file) { return CheckImportTarget(file, target, request.options); };
+    if (!CheckTargetIsNotBase(target, request.baseProjectPath) || !std::ranges::all_of(request.files, isSafe))
+        return {};
+    QStringList parts;
+    const auto removeParts = qScopeGuard([&parts] {
+        for (const QString& part : parts)
+            RemoveProjectFile(part, true);
+    });
+    if (!ImportParts(request, parts))
+        return {};
+    return CombineProject(parts, {.target = target, .silent = request.quiet, .imported = true});
+}
+
+} // namespace
+
+std::shared_ptr<CProject> ImportDataFile(const QString& filePath, const QString& projectPath, ImportOptions options)
+{
+    return Connected<FileReaders>().ReadDataFile(filePath, projectPath, options);
+}
+
+QString ImportDataFileAndOpen(const QString& filePath, const QString& projectPath, const QString& baseProjectPath,
+                              ImportOptions options)
+{
+    if (!CheckTargetIsNotBase(projectPath, baseProjectPath))
+        return {};
+    return FinishImportedProject(ImportDataFile(filePath, projectPath, options | IMPORT_HIDDEN_PROJECT),
+                                 baseProjectPath);
+}
+
+QString ImportAsciiFileAndOpen(AsciiImportRequest request, std::optional<QString> baseProjectPath)
+{
+    if (!baseProjectPath)
+        baseProjectPath = AskImportMode();
+    const bool byUser = !request.settings;
+    if (!baseProjectPath || !Connected<FileReaders>().CompleteRequest(request) ||
+        !CheckTargetIsNotBase(request.projectPath, *baseProjectPath))
+        return {};
+    request.options.Set(IMPORT_HIDDEN_PROJECT);
+    return FinishImportedProject(Connected<FileReaders>().ReadTextFile(request, byUser), *baseProjectPath);
+}
+
+ImportFilesResult ImportFilesIntoProject(const ImportFilesRequest& request)
+{
+    if (request.files.isEmpty())
+        return {};
+    const QString& first = request.files.first();
+    const QString target = request.targetProjectPath.isEmpty() ? AskImportTarget(first) : request.targetProjectPath;
+    if (target.isEmpty())
+        return {};
+    const ImportOptions options = request.quiet ? request.options | IMPORT_NO_PROGRESS : request.options;
+    const QString path = request.files.size() == 1
+                             ? ImportDataFileAndOpen(first, target, request.baseProjectPath, options)
+                             : ImportAndCombine(request, target);
+    return {.path = path, .failed = path.isEmpty()};
+}

@@ -1,0 +1,150 @@
+#include "engine/project/import/imported_project.h"
+
+#include "common/files/files.h"
+#include "common/files/path_substitutions.h"
+#include "common/files/paths.h"
+#include "common/log/service_message.h"
+#include "common/texts.h"
+#include "engine/project/dataops/copying/target_choice.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/recording/writing/save_data.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/project/scan/scan_devices.h"
+#include "engine/settings/files/texts.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr qsizetype WriteSize = 256 * 1024;
+constexpr double SaveWaitSeconds = 300;
+constexpr int ImportSpecifier = 1;
+
+} // namespace
+
+QString AskImportTarget(const QString& filePath)
+{
+    return SelectProjectFileToSave(text::TargetProject, GetFileBaseName(filePath).replace(u'.', u'_'));
+}
+
+bool CheckImportTarget(const QString& filePath, const QString& projectPath, ImportOptions options)
+{
+    const auto isSource = [&filePath](const QString& file) { return IsSamePath(file, filePath); };
+    if (std::ranges::none_of(ListFollowUpFiles(projectPath, true), isSource))
+        return true;
+    if (!options.Has(IMPORT_QUIET))
+        ServiceMessageText("A project of this name would overwrite the file that is being imported!");
+    return false;
+}
+
+ImportedProject::ImportedProject(const QString& path, ImportOptions options)
+    : m_project(MakeProject(OpenKind::Hidden)), m_options(options)
+{
+    ProjectSettings& settings = m_project->settings;
+    settings.origin = settings.storedOrigin = ProjectOrigin::FileImport;
+    settings.format = {};
+    SetProjectPath(*m_project, path);
+    MakeDataFileName(*m_project);
+}
+
+bool ImportedProject::Begin(std::vector<ImportChannelInfo> channels, double progressTotal)
+{
+    if (channels.empty() || channels.size() > MaxImportChannels)
+        return false;
+    m_channels = std::move(channels);
+    if (!m_options.Has(IMPORT_NO_PROGRESS))
+        m_progress.emplace(text::ImportCaption, progressTotal);
+    if (!m_dataFile.emplace(ApplyPathSubstitutions(m_project->files.dataFile)))
+        return false;
+    if (!m_options.Has(IMPORT_TO_BLOCK_BUFFER))
+        return true;
+    // The save manager appends, so it needs an empty file to begin with.
+    RemoveFormerFiles();
+    RemoveDataFileWithIndex(m_project->files.dataFile);
+    PrepareImportBlockBuffer(*m_project, static_cast<int>(m_channels.size()));
+    return m_dataFile->Commit();
+}
+
+bool ImportedProject::ShowProgress(double done)
+{
+    return !m_progress || m_progress->Update(done);
+}
+
+bool ImportedProject::AddScan(TimeValue time, ImportCells cells)
+{
+    if (cells.size() != m_channels.size())
+        return false;
+    for (std::size_t channel = 0; channel < cells.size(); ++channel) {
+        if (cells[channel].IsValid())
+            m_channels[channel].NoteValue(cells[channel].value);
+    }
+    const bool first = m_scanCount++ == 0;
+    m_times = {first ? time : m_times.first, time};
+
+    if (m_options.Has(IMPORT_HEADER_ONLY))
+        return true;
+    if (m_options.Has(IMPORT_TO_BLOCK_BUFFER))
+        AddImportScanToBlockBuffer(*m_project, time, cells, first, m_options);
+    else
+        WriteImportScanBlock(*m_project, time, m_blocks, first && !m_options.Has(IMPORT_CONTINUATION), cells);
+    return m_blocks.size() < WriteSize || WriteCollectedBlocks();
+}
+
+std::shared_ptr<CProject> ImportedProject::Finish(DeviceType deviceType, const QString& serialNumber)
+{
+    const bool stored = StoreData();
+    m_progress.reset();
+    if (!stored)
+        return nullptr;
+    CreateChannelsFromImport(*m_project, m_channels, {deviceType, ImportSpecifier});
+    InitScanDevices(*m_project);
+    m_project->scanDevices.at(0).serialNumber = serialNumber;
+    m_project->settings.importInfo.serialNumber = serialNumber;
+    if (SaveProjectFile(*m_project) != SaveResult::Saved)
+        return nullptr;
+
+    UpdateDataFileInfo(*m_project);
+    if (m_options.Has(IMPORT_HEADER_ONLY))
+        m_project->recorded.fileRange = m_project->recorded.totalRange = m_times;
+    // Not before, or the main tick would meet a half-built project.
+    if (!m_options.Has(IMPORT_HIDDEN_PROJECT)) {
+        m_project->document.openKind = OpenKind::Frameless;
+        AddProjectDocument(m_project);
+    }
+    return m_project;
+}
+
+bool ImportedProject::WriteCollectedBlocks()
+{
+    const bool written = m_dataFile->Write(m_blocks);
+    m_blocks.truncate(0);
+    return written;
+}
+
+bool ImportedProject::StoreData()
+{
+    if (m_options.Has(IMPORT_TO_BLOCK_BUFFER)) {
+        FlushChangedValueBlocks(*m_project);
+        return TheSaveManager().WaitForProjectSaved(*m_project, SaveWaitSeconds);
+    }
+    if (!WriteCollectedBlocks() || !m_dataFile->Commit())
+        return false;
+    RemoveFormerFiles();
+    return true;
+}
+
+/// The alarms, events and automatic files of a project that is replaced would pass for those of the new one.
+void ImportedProject::RemoveFormerFiles() const
+{
+    if (GetFileSize64(m_project->files.path) == 0)
+        return;
+    for (const QString& file : ListFollowUpFiles(m_project->files.path)) {
+        if (!IsSamePath(file, m_project->files.dataFile))
+            RemoveFile(file);
+    }
+}

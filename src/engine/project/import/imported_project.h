@@ -1,0 +1,52 @@
+#pragma once
+
+#include "common/busy.h"
+#include "common/time/calendar.h"
+#include "engine/project/import/import_blocks.h"
+#include "engine/project/import/import_channels.h"
+#include "platform/atomic_file.h"
+
+#include <memory>
+#include <optional>
+
+/// What a changed-value block can count.
+inline constexpr int MaxImportChannels = 0xFFFF;
+
+/// Asks for the path of the project to be made of a file; empty when cancelled. GUI thread.
+QString AskImportTarget(const QString& filePath);
+/// False, after a message unless quiet, when a project at that path would take the place of the file.
+bool CheckImportTarget(const QString& filePath, const QString& projectPath, ImportOptions options);
+
+/// The project that an importer is building. Until `Finish`, a project that has its path already stays as it is,
+/// except with `IMPORT_TO_BLOCK_BUFFER`. Any one thread.
+class ImportedProject {
+public:
+    ImportedProject(const QString& path, ImportOptions options);
+
+    CProject& Project() const { return *m_project; }
+    std::int64_t ScanCount() const { return m_scanCount; }
+    TimeValue FirstTime() const { return m_times.first; }
+
+    /// `progressTotal` is what `ShowProgress` counts up to. False when the data file cannot be made.
+    bool Begin(std::vector<ImportChannelInfo> channels, double progressTotal);
+    /// False once the user has cancelled.
+    bool ShowProgress(double done);
+    /// One cell for each channel, whose range follows the valid ones. False when the data file cannot be written.
+    bool AddScan(TimeValue time, ImportCells cells);
+    /// Creates the channels, stores all and returns the project; null when it cannot be stored.
+    std::shared_ptr<CProject> Finish(DeviceType deviceType, const QString& serialNumber = {});
+
+private:
+    bool WriteCollectedBlocks();
+    bool StoreData();
+    void RemoveFormerFiles() const;
+
+    const std::shared_ptr<CProject> m_project;
+    const ImportOptions m_options;
+    std::vector<ImportChannelInfo> m_channels;
+    std::optional<platform::AtomicFile> m_dataFile;
+    QByteArray m_blocks;
+    std::optional<BusyWindow> m_progress;
+    std::int64_t m_scanCount = 0;
+    TimeRange m_times;
+};

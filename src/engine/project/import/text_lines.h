@@ -1,0 +1,40 @@
+#pragma once
+
+// What the importers of text files share. Any one thread.
+
+#include "common/files/files.h"
+#include "engine/project/model/channels/channel_value.h"
+
+#include <optional>
+
+/// Reads a file of any size line by line.
+class TextLines {
+public:
+    explicit TextLines(const QString& path, char endOfLine = '\n');
+
+    /// Without its end, and good until the next call. Nothing at the end of the file and after a failure.
+    std::optional<QByteArrayView> Next();
+    /// The file could not be opened or read, or has a line that is too long to be one.
+    bool HasFailed() const { return m_failed; }
+
+    std::int64_t Size() const { return m_file.Size(); }
+    /// Of the next line.
+    std::int64_t Position() const { return m_position; }
+    void Seek(std::int64_t position);
+
+private:
+    bool ReadMore();
+
+    File m_file;
+    char m_endOfLine;
+    bool m_failed;
+    QByteArray m_buffer;
+    qsizetype m_taken = 0;
+    std::int64_t m_position = 0;
+};
+
+/// The number with which the field begins; an error when there is none, or a float cannot hold it.
+ScanChannelInfo ParseImportValue(QByteArrayView field, bool decimalComma = false);
+
+/// Day, month and so on as integers with any one character between them. Returns how many the text had.
+int ScanSeparatedIntegers(QByteArrayView text, std::initializer_list<int*> fields);

@@ -1,0 +1,301 @@
+#include "engine/project/lifecycle/project_lifecycle.h"
+
+#include "common/busy.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/files/path_substitutions.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/log/message_log.h"
+#include "common/prompts.h"
+#include "common/system/program_state.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/devices/config/device_config_file.h"
+#include "engine/hooks/batch_session.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/hooks/remote_server.h"
+#include "engine/hooks/resource_analyses.h"
+#include "engine/hooks/script_host.h"
+#include "engine/hooks/web_notifications.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/lifecycle/texts.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/recorded_data.h"
+#include "engine/project/queues/command_queue.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/last_settings.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr double ControlBarDelayAfterClose = 1.0;
+constexpr double SaveWaitSeconds = 30;
+
+ProjectViews& Views()
+{
+    return Connected<ProjectViews>();
+}
+
+/// A path with a drive, a server or a macro stays as it is written.
+QString AbsoluteProjectPath(const QString& path)
+{
+    const QString real = ApplyPathSubstitutions(path);
+    return real.startsWith(u'/') || real.contains(u':') || real.contains(u"\\\\") ? path : MakeAbsolutePath(path);
+}
+
+void AuditOpening(const CProject& project)
+{
+    const ProjectOrigin origin = project.settings.origin;
+    const ProjectOpenInfo& request = project.document.openInfo;
+    if (origin == ProjectOrigin::RemoteView || origin == ProjectOrigin::BatchFile ||
+        origin == ProjectOrigin::ReceivedFile || request.audit.Has(OpenAudit::Suppress))
+        return;
+    if (request.audit.Has(OpenAudit::Plain))
+        TheAuditTrail().LogProjectAction(AuditAction::ProjectSaved, &project);
+    else if (request.auditUser.isEmpty())
+        TheAuditTrail().LogProjectAction(AuditAction::ProjectOpened, &project);
+    else
+        TheAuditTrail().LogProjectAction(AuditAction::ProjectOpened, &project,
+                                         {.comment = request.auditComment, .user = request.auditUser});
+}
+
+bool IsInUse(const CProject& project)
+{
+    return project.document.useCount != 0 || project.document.closeScriptRunning;
+}
+
+void PostClose(CProject& project)
+{
+    PostCommand({.code = MF_CMD_CLOSE_PROJECT, .document = project.weak_from_this()});
+}
+
+/// Requests for a closed project are dropped. A disk that keeps failing does not hold the close up for ever.
+void WaitForPendingSaves(CProject& project)
+{
+    // The save manager goes by the GUID, which a copy shares with the project that does the recording.
+    const bool isCopy = std::ranges::any_of(OpenProjects(), [&](const auto& other) {
+        return other.get() != &project && other->settings.guid == project.settings.guid && other->IsMeasuring();
+    });
+    SaveManager& manager = TheSaveManager();
+    if (isCopy || !manager.HasPendingSave(project, SaveKind::ProjectData) ||
+        manager.WaitForProjectSaved(project, SaveWaitSeconds))
+        return;
+    manager.ResolveFailedSaves(project);
+    if (!manager.WaitForProjectSaved(project, SaveWaitSeconds))
+        WriteLogLine(Format("Closed with unsaved data: %s", project.files.path.Get()));
+}
+
+void EndRemoteView(CProject& project)
+{
+    {
+        const WaitCursor waitCursor;
+        Guarded("ZClientStopProjectSurveillance",
+                [&] { Connected<RemoteClient>().ZClientStopProjectSurveillance(project); });
+    }
+    Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::StopMeasurement);
+    BatchSession& session = Connected<BatchSession>();
+    for (int unit = 0; session.HasUnit(unit); ++unit) {
+        if (session.UnitProject(unit).get() == &project)
+            session.ResetUnit(unit);
+    }
+}
+
+/// Once, however often the close is put off.
+void AnnounceClosing(CProject& project)
+{
+    Connected<WebNotifications>().ReleaseProject(project);
+    if (project.settings.origin == ProjectOrigin::Local)
+        Connected<RemoteServer>().ZServNotifyProjectClients(project, ZCLIENT_MSG_CLOSE_PROJECT);
+    Views().RemoveStatusBarLinks(project, true);
+    if (!project.files.IsUnnamed() && project.document.openKind == OpenKind::Visible && !project.edit.isWorkingCopy &&
+        !project.edit.keepsListEntry && !Views().IsShuttingDown()) {
+        if (!project.IsRemoteView())
+            Views().RemoveFromProjectList(project);
+        Views().ScheduleControlBarUpdate(ControlBarDelay);
+    }
+    if (project.IsRemoteView())
+        EndRemoteView(project);
+    if (Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::ProjectClosed)) {
+        project.document.closeScriptRunning = true;
+        project.settings.automation.scripts[ScriptEvent::ProjectClosed].enabled = false;
+    }
+}
+
+void ReleaseBatchFiles(CProject& project)
+{
+    if (project.settings.origin == ProjectOrigin::BatchFile && !project.edit.isWorkingCopy) {
+        RemoveProjectFile(project.files.path, true);
+        project.run.condition.Set(ProjectState::BatchFileBusy);
+    }
+    BatchSession& session = Connected<BatchSession>();
+    if (project.batch.linked && session.HasUnit(project.batch.unitIndex)) {
+        session.EndUnitBatches(project.batch.unitIndex);
+        session.ResetUnit(project.batch.unitIndex);
+        project.batch = {};
+    }
+}
+
+} // namespace
+
+std::shared_ptr<CProject> CreateProject(OpenKind kind)
+{
+    std::shared_ptr<CProject> project = MakeProject(kind);
+    if (kind != OpenKind::Hidden)
+        AddProjectDocument(project);
+    if (kind == OpenKind::Visible)
+        Views().OpenBaseWindow(*project);
+    return project;
+}
+
+bool OnOpenDocument(CProject& project, const QString& path, const DocumentOpenOptions& options)
+{
+    Views().UpdateExtrasMenu();
+    ProjectOpenOptions open{.serverPath = options.serverPath};
+    if (options.remoteLoad != RemoteLoad::No) {
+        project.settings.origin = ProjectOrigin::RemoteView;
+        open.flags.Set(ProjectOpenFlag::Quiet);
+        open.flags.Assign(ProjectOpenFlag::SkipAccessCheck, options.remoteLoad == RemoteLoad::UncheckedView);
+    }
+    project.document.openKind = OpenKind::Visible;
+
+    ClearMessageLog();
+    SetMessageLogging(true);
+    const bool opened = OpenProjectWithBackup(project, AbsoluteProjectPath(path), open) == ProjectOpenResult::Opened;
+    SetMessageLogging(false);
+    project.document.openFailed = !opened;
+    if (!opened)
+        return false;
+
+    Views().RefreshProjectList();
+    AuditOpening(project);
+    Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects);
+    ChangeLastSettings([&](LastSettingsInfo& last) { last.lastProject = project.files.path; });
+    Views().ScheduleControlBarUpdate(ControlBarDelay);
+    return true;
+}
+
+std::shared_ptr<CProject> OpenProjectDocument(const QString& path, const DocumentOpenOptions& options)
+{
+    // Not yet a document: questions on the way let the main tick run, which must not meet a half-read project.
+    const std::shared_ptr<CProject> project = MakeProject(OpenKind::Visible);
+    if (!OnOpenDocument(*project, path, options))
+        return nullptr;
+    AddProjectDocument(project);
+    Views().RefreshProjectList();
+    Views().OpenBaseWindow(*project);
+    return project;
+}
+
+void AssignBatchUnit(CProject& project, const ProjectOpenInfo& request)
+{
+    BatchSession& session = Connected<BatchSession>();
+    const int unit = request.batchUnit >= 0 && session.HasUnit(request.batchUnit) ? request.batchUnit : -1;
+    if (unit >= 0) {
+        if (const std::shared_ptr<CProject> former = session.UnitProject(unit); former && former.get() != &project) {
+            former->batch = {};
+            CloseProject(*former);
+        }
+        session.ResetUnit(unit);
+        session.SetUnitProject(project, unit, true);
+    }
+    RemoteServer& server = Connected<RemoteServer>();
+    if (const int client = server.ZServFindClient(request.remoteClient); client != RemoteServer::NoClient) {
+        server.ZServSendToClient(client, ZCLIENT_MSG_OPEN_PROJECT,
+                                 {.projectGuid = project.settings.guid,
+                                  .value = unit,
+                                  .extra = request.clientValue,
+                                  .text = ToCodePage(project.files.path.Get())});
+    }
+}
+
+bool CanCloseFrame(CProject& project)
+{
+    if (Views().CountViews(project) >= 2)
+        return true;
+    if (IsInUse(project)) {
+        project.document.closePending = true;
+        return false;
+    }
+    if (TheDeviceManagerSettings().projectMultiMode && project.IsMeasuring()) {
+        ShowMessage(text::StopBeforeClosing);
+        return false;
+    }
+    return true;
+}
+
+void OnChangedViewList(CProject& project)
+{
+    if (project.document.openFailed || project.document.openedWithoutView || Views().CountViews(project) != 1)
+        return;
+    Views().ActivateBaseWindow(project);
+    if (project.settings.origin == ProjectOrigin::BatchFile && Settings()->batch.closeWithLastWindow &&
+        !project.run.condition.Has(ProjectState::BatchFileBusy) && !Views().IsShuttingDown())
+        PostClose(project);
+}
+
+bool CloseProject(CProject& project)
+{
+    const std::shared_ptr<CProject> keepAlive = project.shared_from_this();
+    if (!project.document.closing.exchange(true))
+        AnnounceClosing(project);
+    Connected<ResourceAnalyses>().SaveRADataPoints(project);
+    project.document.closePending = IsInUse(project);
+    if (project.document.closePending)
+        return false;
+
+    if (project.IsMeasuring() && !project.IsRemoteView())
+        Connected<MeasurementControl>().RemoveProject(project, true);
+    WaitForPendingSaves(project);
+    ReleaseBatchFiles(project);
+    Views().CloseAllViews(project);
+    {
+        std::scoped_lock lock(DataFileLock());
+        project.recorded.checkpoints.clear();
+    }
+    DropProjectDocument(project);
+
+    if (project.document.openKind == OpenKind::Visible)
+        Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects);
+    Views().ScheduleControlBarUpdate(ControlBarDelayAfterClose);
+    Views().UpdateExtrasMenu();
+    return true;
+}
+
+void ClosePendingProjects()
+{
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (project->document.closeScriptRunning && !TheScriptQueue().HasScriptsOf(*project))
+            project->document.closeScriptRunning = false;
+        if (project->document.closePending && !IsInUse(*project))
+            CloseProject(*project);
+    }
+}
+
+void RemoveProjectDocument(std::shared_ptr<CProject>& project)
+{
+    const std::shared_ptr<CProject> closing = std::exchange(project, nullptr);
+    if (!closing)
+        return;
+    Connected<ResourceAnalyses>().SaveRADataPoints(*closing);
+    if (closing->document.openKind == OpenKind::Hidden) {
+        WaitForPendingSaves(*closing);
+    } else if (IsUserInterfaceThread()) {
+        CloseProject(*closing);
+        Views().RefreshProjectList();
+    } else {
+        PostClose(*closing);
+    }
+}
+
+void BroadcastViewUpdate(WindowKind kind, ProjectViewHint hint)
+{
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments())
+        Views().UpdateViewsOfKind(*project, kind, hint);
+}

@@ -1,0 +1,140 @@
+#include "engine/project/lifecycle/project_lookup.h"
+
+#include "common/connector.h"
+#include "common/files/paths.h"
+#include "common/prompts.h"
+#include "engine/devices/config/device_config_file.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/lifecycle/texts.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/settings/program/settings.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr QChar WorkingCopyMark = u'?';
+
+bool Matches(const CProject& project, const QString& name, ProjectMatch match)
+{
+    switch (match) {
+    case ProjectMatch::PartOfName:
+        return GetFileBaseName(project.files.path).contains(name, Qt::CaseInsensitive);
+    case ProjectMatch::DisplayPath:
+        return IsSamePath(project.files.displayPath, name);
+    case ProjectMatch::EitherPath:
+        return IsSamePath(project.files.path, name) || IsSamePath(project.files.displayPath, name);
+    default:
+        return IsSamePath(project.files.path, name);
+    }
+}
+
+bool HasGuid(const CProject& project, const QUuid& guid, GuidMatch match)
+{
+    if (match == GuidMatch::OnServer)
+        return project.settings.serverGuid == guid;
+    return project.settings.guid == guid &&
+           (match == GuidMatch::Own || project.settings.origin == ProjectOrigin::Local);
+}
+
+ProjectOpenState AskProjectServer(const QString& path, bool quiet)
+{
+    RemoteClient& client = Connected<RemoteClient>();
+    const int connection = client.ProjectServerConnection();
+    if (connection == NoConnection)
+        return ProjectOpenState::NotOpen;
+    const RemoteProjectUse use = client.ZClientIsProjectInUseOnServer(connection, path, quiet);
+    if (use == RemoteProjectUse::Unused)
+        return ProjectOpenState::NotOpen;
+    return use == RemoteProjectUse::Measuring ? ProjectOpenState::Measuring : ProjectOpenState::Open;
+}
+
+} // namespace
+
+std::shared_ptr<CProject> FindLoadedProject(const QString& name, ProjectMatch match)
+{
+    const bool wantsWorkingCopy = name.startsWith(WorkingCopyMark) && match != ProjectMatch::PartOfName;
+    const QString wanted = wantsWorkingCopy ? name.sliced(1) : name;
+    std::vector<std::shared_ptr<CProject>> projects = OpenProjects();
+    std::ranges::stable_partition(projects,
+                                  [](const auto& project) { return project->document.openKind != OpenKind::Hidden; });
+    for (const std::shared_ptr<CProject>& project : projects) {
+        if (!Matches(*project, wanted, match))
+            continue;
+        const std::shared_ptr<CProject> copy = wantsWorkingCopy ? project->edit.workingCopy.lock() : nullptr;
+        return copy ? copy : project;
+    }
+    return nullptr;
+}
+
+std::shared_ptr<CProject> FindProjectDocument(const QUuid& guid, GuidMatch match)
+{
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (HasGuid(*project, guid, match))
+            return project;
+    }
+    return nullptr;
+}
+
+int CountProjectDocuments()
+{
+    return static_cast<int>(std::ranges::count_if(ProjectDocuments(), [](const auto& project) {
+        return !project->run.condition.Has(ProjectState::ConfigurationOpen);
+    }));
+}
+
+std::shared_ptr<CProject> GetActiveProject()
+{
+    if (std::shared_ptr<CProject> project = Connected<ProjectViews>().ActiveProject())
+        return project;
+    const std::vector<std::shared_ptr<CProject>> documents = ProjectDocuments();
+    return TheDeviceManagerSettings().projectMultiMode || documents.empty() ? nullptr : documents.front();
+}
+
+Channel* GetActiveProjectChannel(int number, std::shared_ptr<CProject>* project)
+{
+    const std::shared_ptr<CProject> active = GetActiveProject();
+    if (!active)
+        return nullptr;
+    if (project)
+        *project = active;
+    return active->channels.Find(number);
+}
+
+ProjectOpenState TestProjectOpen(const QString& path, bool quiet)
+{
+    // Folders may have dots too.
+    const auto baseOf = [](const QString& file) { return file.chopped(GetPathExtension(file).size()); };
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (!IsSamePath(baseOf(project->files.path), baseOf(path)) &&
+            !IsSamePath(baseOf(project->files.displayPath), baseOf(path)))
+            continue;
+        if (!quiet)
+            ShowMessage(text::ProjectInUse);
+        return project->IsMeasuring() ? ProjectOpenState::Measuring : ProjectOpenState::Open;
+    }
+    return AskProjectServer(path, quiet);
+}
+
+int CountConnectedRemoteSessions()
+{
+    int count = 0;
+    for (int connection = 0; connection < RemoteServerCount; ++connection)
+        count += Connected<RemoteClient>().IsServerConnected(connection) ? 1 : 0;
+    return count;
+}
+
+int CountConfiguredRemoteSessions()
+{
+    return static_cast<int>(std::ranges::count_if(Settings()->remote.connections, [](const ZServConnection& server) {
+        return server.enabled && !server.computer.isEmpty();
+    }));
+}
+
+bool AnyRemoteSessionEnabled()
+{
+    return std::ranges::any_of(Settings()->remote.connections, &ZServConnection::enabled);
+}

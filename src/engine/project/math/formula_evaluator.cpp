@@ -1,0 +1,381 @@
+#include "engine/project/math/formula_evaluator.h"
+
+#include "common/connector.h"
+#include "common/numbers/number_scanner.h"
+#include "common/numbers/numeric.h"
+#include "common/numbers/polynomial.h"
+#include "engine/hooks/plugin_hooks.h"
+#include "engine/project/math/formula_values.h"
+#include "engine/project/math/prepared_formulas.h"
+#include "engine/project/model/channels/alarm_values.h"
+#include "engine/project/model/project.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/formula/exact_faults.h"
+
+namespace {
+
+using enum OperandKind;
+
+constexpr int MaxFunctionDepth = 38;
+/// For one channel in one scan. A function that calls itself twice would hold up the measurement for days.
+constexpr int MaxFunctionCalls = 10000;
+constexpr double InvalidRegister = LargestFloat;
+constexpr ScanChannelInfo NoData = ScanChannelInfo::WithStatus(ValueStatus::NoData);
+
+UpnValue FromSlot(ScanChannelInfo slot)
+{
+    return {slot.value, slot.IsValid() ? UpnStatus::Valid : UpnStatus::Invalid};
+}
+
+ComputedValue FromResult(UpnValue result)
+{
+    const ValueStatus status = result.IsValid()                     ? ValueStatus::Valid
+                               : result.status & UpnStatus::Invalid ? ValueStatus::NoData
+                                                                    : ValueStatus::MMM;
+    return {result.value, StatusByte(status)};
+}
+
+/// A set that only holds a checkpoint lacks some records.
+template <class Record, class Step>
+UpnValue WithRecord(std::vector<Record>& records, int index, Step step)
+{
+    return index >= 0 && index < std::ssize(records) ? step(records[index]) : MissingValue;
+}
+
+MathStateSet& StateOf(CProject& project, const MathContext& context)
+{
+    if (context.state)
+        return *context.state;
+    return context.recorded ? project.math.prepared : project.math.running;
+}
+
+PluginHooks* ValueHook()
+{
+    PluginHooks& hooks = Connected<PluginHooks>();
+    return hooks.HasValueHook() ? &hooks : nullptr;
+}
+
+} // namespace
+
+FormulaEvaluator::FormulaEvaluator(CProject& project, const MathContext& context)
+    : m_project(project),
+      m_context(context), m_scan{context.time, context.startTime, project.settings.interval.seconds},
+      m_state(StateOf(project, context)), m_channels(context.channels ? *context.channels : project.channels),
+      m_valueHook(ValueHook()), m_lock(project.math.lock, std::defer_lock)
+{
+    if (&m_state == &project.math.running)
+        m_lock.lock();
+}
+
+ComputedValue FormulaEvaluator::Compute(const Channel& channel)
+{
+    if (m_context.recorded && channel.settings.deviceType == DeviceType::MathSave)
+        return {channel.recorded.decoded.value, channel.recorded.decoded.status};
+
+    if (!channel.IsMath() && !FormulaOf(channel)) {
+        const ScanChannelInfo stored = StoredValue(channel);
+        double value = stored.value;
+        CallValueHook(channel, value);
+        return {value - ZeroOffset(channel), stored.status};
+    }
+
+    ComputedValue result = Evaluate(channel);
+    if (m_context.raw || channel.settings.zeroCorrection != ZeroCorrection::MathData || !IsStatusValid(result.status))
+        return result;
+    if (!channel.run.rawZero.IsValid())
+        return {0, StatusByte(ValueStatus::NoData)};
+    result.value -= channel.run.rawZero.value;
+    return result;
+}
+
+ComputedValue FormulaEvaluator::Evaluate(const Channel& channel)
+{
+    m_formula = FormulaOf(channel);
+    if (!m_formula)
+        return FromResult(MissingValue);
+    m_channel = &channel;
+    m_arguments = {};
+    m_depth = 0;
+    m_callCount = 0;
+    return FromResult(EvaluateUPN(m_formula->program, this));
+}
+
+UpnValue FormulaEvaluator::Variable(std::string_view, int slot)
+{
+    const FormulaOperand& operand = m_formula->operands[slot];
+    if (IsFunction(operand.kind))
+        return ValidValue(FirstUpnUserFunction + slot);
+    const int number = operand.number.value_or(0);
+    switch (operand.kind) {
+    case QuotedText:
+        return ValidValue(number);
+    case Argument:
+        return number >= 0 && number < std::ssize(m_arguments) ? m_arguments[number] : FaultyValue;
+    case OperandKind::ScanInterval:
+        return ValidValue(m_scan.interval);
+    case ScanCount:
+        return ValidValue(m_context.scanCount);
+    case FirstScan:
+        return ValidValue(m_context.scanCount == 1);
+    case TriggeredStart:
+        return ValidValue(!m_context.recorded && m_project.run.triggeredStart);
+    case Source:
+        return ValidValue(m_context.recorded);
+    case Register:
+        return RegisterValue(number);
+    case UserCurve:
+        return UserCurveValue(number);
+    case Totalizer:
+        return TotalizerValue(operand);
+    default:
+        return ChannelVariable(operand);
+    }
+}
+
+UpnValue FormulaEvaluator::Function(int id, FunctionArguments arguments)
+{
+    // The texts of formula functions are not checked: the "id" may be any value.
+    const auto slot = static_cast<std::size_t>(id - FirstUpnUserFunction);
+    if (slot >= m_formula->operands.size())
+        return FaultyValue;
+    const FormulaOperand& operand = m_formula->operands[slot];
+    const int record = operand.record;
+    const auto step = [&](auto& state) { return state.Step(arguments, m_scan); };
+
+    switch (operand.kind) {
+    case SlidingMean:
+        return WithRecord(m_state.means, record, step);
+    case Integral:
+        return WithRecord(m_state.integrals, record,
+                          [&](auto& state) { return state.IntegralStep(arguments, m_scan); });
+    case Sum:
+        return WithRecord(m_state.integrals, record, [&](auto& state) { return state.SumStep(arguments); });
+    case IntervalDifference:
+        return WithRecord(m_state.differences, record, step);
+    case WindowStatistics:
+        return WithRecord(m_state.windows, record, step);
+    case Timer:
+        return WithRecord(m_state.timers, record, step);
+    case Lethality:
+        return WithRecord(m_state.lethalities, record, step);
+    case TimeAbove:
+        return WithRecord(m_state.timesAbove, record, step);
+    case Controller:
+        return WithRecord(m_state.controllers, record, step);
+    case RangeMaximum:
+    case RangeMean:
+    case RangeMinimum:
+        return RangeValue(operand, arguments);
+    case AlarmState:
+        return AlarmStateValue(arguments);
+    case UserColumn:
+        return UserColumnNumber(arguments);
+    case LibraryFunction:
+        return m_state.formulas->libraries.CallLibraryFunction(arguments);
+    case FormulaFunction:
+        return CallFormulaFunction(*operand.number, arguments);
+    case Polynomial:
+        return PolynomialValue(*operand.number, arguments[0]);
+    case OperandKind::StoreRegister:
+        return StoreRegister(*operand.number, arguments[0]);
+    default:
+        return FaultyValue;
+    }
+}
+
+const PreparedFormula* FormulaEvaluator::FormulaOf(const Channel& channel) const
+{
+    const auto position = static_cast<std::size_t>(channel.number - 1);
+    if (!m_state.formulas || position >= m_state.formulas->channels.size())
+        return nullptr;
+    const PreparedFormula& formula = m_state.formulas->channels[position];
+    return formula.program.IsEmpty() ? nullptr : &formula;
+}
+
+ScanChannelInfo FormulaEvaluator::StoredValue(const Channel& channel) const
+{
+    return m_context.recorded ? channel.recorded.decoded : channel.run.scanValue.value_or(NoData);
+}
+
+ScanChannelInfo FormulaEvaluator::CurrentValue(const Channel& channel) const
+{
+    if (m_context.recorded)
+        return {channel.recorded.status, static_cast<float>(channel.recorded.value)};
+    return channel.run.current;
+}
+
+ScanChannelInfo FormulaEvaluator::PreviousValue(const Channel& channel) const
+{
+    if (m_context.recorded)
+        return channel.recorded.previous;
+    const bool computedAlready = channel.number < m_channel->number;
+    return computedAlready ? channel.run.previous : channel.run.current;
+}
+
+double FormulaEvaluator::ZeroOffset(const Channel& channel) const
+{
+    const bool corrected = !m_context.raw && channel.settings.zeroCorrection == ZeroCorrection::RawData;
+    return corrected && channel.run.zero.IsValid() ? channel.run.zero.value : 0;
+}
+
+void FormulaEvaluator::CallValueHook(const Channel& channel, double& value) const
+{
+    if (m_valueHook)
+        m_valueHook->DLLModifyChannelRawData(m_project, channel.number, value);
+}
+
+UpnValue FormulaEvaluator::ChannelVariable(const FormulaOperand& operand) const
+{
+    const Channel* channel = operand.number ? m_channels.Find(*operand.number) : m_channel;
+    if (!channel)
+        return MissingValue;
+    const bool firstScan = m_context.scanCount <= 1;
+    switch (operand.kind) {
+    case OperandKind::StoredValue:
+        return GetChannelXValue(*channel);
+    case Value:
+        return FromSlot(CurrentValue(*channel));
+    case OperandKind::PreviousValue:
+        return firstScan ? MissingValue : FromSlot(PreviousValue(*channel));
+    case PreviousStoredValue:
+        if (firstScan)
+            return MissingValue;
+        return FromSlot(m_context.recorded ? channel->recorded.previousDecoded : channel->run.previousScanValue);
+    case ZeroValue:
+        return m_context.raw ? ValidValue(0) : FromSlot(channel->run.zero);
+    case MathZeroValue:
+        return m_context.raw ? ValidValue(0) : FromSlot(channel->run.rawZero);
+    default:
+        return FaultyValue;
+    }
+}
+
+UpnValue FormulaEvaluator::GetChannelXValue(const Channel& channel) const
+{
+    UpnValue result = FromSlot(StoredValue(channel));
+    if (result.IsValid())
+        result.value -= ZeroOffset(channel);
+    CallValueHook(channel, result.value);
+    return result;
+}
+
+UpnValue FormulaEvaluator::UserCurveValue(int number) const
+{
+    const TimeValue sectionStart = m_context.sectionStart != 0 ? m_context.sectionStart : m_context.startTime;
+    const RecordedContext recorded{m_context.time, &m_channels, sectionStart};
+    const std::optional<double> value =
+        GetUserCurveValue(m_project, number - 1, m_context.recorded ? &recorded : nullptr);
+    return value ? ValidValue(*value) : MissingValue;
+}
+
+UpnValue FormulaEvaluator::RegisterValue(int number) const
+{
+    return WithRecord(m_state.registers, number - 1,
+                      [](double value) { return value != InvalidRegister ? ValidValue(value) : MissingValue; });
+}
+
+UpnValue FormulaEvaluator::TotalizerValue(const FormulaOperand& operand)
+{
+    const Channel* channel = m_channels.Find(operand.number.value_or(0));
+    if (!channel)
+        return MissingValue;
+    if (operand.record < 0)
+        return ValidValue(0);
+    const ChannelSettings& settings = channel->settings;
+    const auto maximum =
+        settings.type == ChannelType::Integrator ? std::optional(settings.integratorMaximum) : std::nullopt;
+    return WithRecord(m_state.totalizers, operand.record, [&](TotalizerInfo& totalizer) {
+        return totalizer.Step(FromSlot(CurrentValue(*channel)), maximum, m_context.time);
+    });
+}
+
+UpnValue FormulaEvaluator::StoreRegister(int number, UpnValue value)
+{
+    return WithRecord(m_state.registers, number - 1, [&](double& content) {
+        content = value.IsValid() ? value.value : InvalidRegister;
+        return value.IsValid() ? value : MissingValue;
+    });
+}
+
+UpnValue FormulaEvaluator::RangeValue(const FormulaOperand& operand, FunctionArguments arguments) const
+{
+    const int highest =
+        operand.ofStoredValues ? m_channels.Count() : std::min(m_channel->number - 1, m_channels.Count());
+    const int first = std::max(TruncateToInt(std::round(arguments[0].value)), 1);
+    const int last = std::min(TruncateToInt(std::round(arguments[1].value)), highest);
+
+    RunningSum values;
+    double smallest = LargestFloat;
+    double largest = -LargestFloat;
+    for (int number = first; number <= last; ++number) {
+        const Channel& channel = m_channels[number - 1];
+        if (operand.ofStoredValues && channel.IsMath())
+            continue;
+        const UpnValue value = operand.ofStoredValues ? GetChannelXValue(channel) : FromSlot(CurrentValue(channel));
+        if (value.IsValid()) {
+            values.Add(value.value);
+            smallest = std::min(smallest, value.value);
+            largest = std::max(largest, value.value);
+        }
+    }
+    if (values.count == 0)
+        return FaultyValue;
+    if (operand.kind == RangeMean)
+        return ValidValue(values.sum / values.count);
+    return ValidValue(operand.kind == RangeMaximum ? largest : smallest);
+}
+
+UpnValue FormulaEvaluator::AlarmStateValue(FunctionArguments arguments) const
+{
+    const Channel* channel = m_channels.Find(TruncateToInt(arguments[0].value));
+    if (!channel)
+        return MissingValue;
+    if (arguments.size() == 1)
+        return ValidValue(std::ranges::any_of(channel->run.levels, &AlarmLevelState::active));
+    const int level = TruncateToInt(arguments[1].value);
+    return level >= 1 && level <= AlarmLevelCount ? ValidValue(channel->run.levels[level - 1].active) : MissingValue;
+}
+
+UpnValue FormulaEvaluator::UserColumnNumber(FunctionArguments arguments) const
+{
+    const int column = TruncateToInt(arguments[0].value);
+    const Channel* channel = arguments.size() > 1 ? m_channels.Find(TruncateToInt(arguments[1].value)) : m_channel;
+    if (column < 1 || column > UserColumnCount || !channel)
+        return MissingValue;
+    const UserColumnValue& value = channel->settings.userColumns[column - 1];
+    switch (m_project.settings.userColumns[column - 1].type) {
+    case UserColumnType::CheckBox:
+        return ValidValue(value.number);
+    case UserColumnType::Text:
+    case UserColumnType::List:
+    case UserColumnType::EditableList:
+        return ValidValue(LeadingDouble(QStringView(value.text)));
+    default:
+        return ValidValue(0);
+    }
+}
+
+UpnValue FormulaEvaluator::PolynomialValue(int number, UpnValue x) const
+{
+    const std::optional<std::vector<float>>& coefficients = m_state.formulas->polynomials[number - 1];
+    if (!x.IsValid())
+        return x;
+    return coefficients ? ValidValue(EvalPolynomialF(*coefficients, x.value)) : FaultyValue;
+}
+
+UpnValue FormulaEvaluator::CallFormulaFunction(int number, FunctionArguments arguments)
+{
+    if (number < 1 || number > FormulaTableSize || m_depth == MaxFunctionDepth || ++m_callCount > MaxFunctionCalls)
+        return FaultyValue;
+    const PreparedFormula* caller = std::exchange(m_formula, &m_state.formulas->functions[number - 1]->formula);
+    const FunctionArguments callerArguments = std::exchange(m_arguments, arguments);
+    ++m_depth;
+    const UpnValue result = EvaluateUPN(m_formula->program, this);
+    --m_depth;
+    m_arguments = callerArguments;
+    m_formula = caller;
+    return result;
+}

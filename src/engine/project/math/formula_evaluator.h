@@ -1,0 +1,94 @@
+#pragma once
+
+#include "engine/project/model/state/math_state.h"
+
+#include <mutex>
+
+class ChannelList;
+class CProject;
+class PluginHooks;
+struct FormulaOperand;
+struct PreparedFormula;
+
+/// The scan for which formulas are evaluated. The values come from the channels:
+///
+/// Running: fill `run.scanValue` of every stored channel first. Then go through the channels in list order: compute,
+/// move `run.current` to `run.previous` and store the new value. Set `run.previousScanValue` at the end.
+///
+/// Recorded: first, for all channels, move `recorded.value` to `previous` and `decoded` to `previousDecoded` and decode
+/// the block into `decoded`. Then go through them in list order, storing `recorded.value` and `status`.
+struct MathContext {
+    bool recorded = false;
+    int scanCount = 1; ///< 1 for the first scan of the measurement
+    TimeValue time = 0;
+    TimeValue startTime = 0;    ///< of the measurement; over recorded data the set's `resetTime`
+    TimeValue sectionStart = 0; ///< over recorded data: what relative user curves count from
+    bool raw = false;           ///< a zero measurement: no zero correction
+
+    MathStateSet* state = nullptr;         ///< a reader's own set; null for the project's running or prepared one
+    const ChannelList* channels = nullptr; ///< a reader's own copies; null for the project's
+};
+
+/// A channel's value with its `ValueStatus` byte.
+struct ComputedValue {
+    double value = 0;
+    std::uint8_t status = 0;
+
+    ScanChannelInfo AsSlot() const { return {status, static_cast<float>(value)}; }
+    bool operator==(const ComputedValue&) const = default;
+};
+
+/// Computes the channels of one scan; make one for each scan. Allocates nothing.
+///
+/// Every call in a formula is tied to its own record when the formula is compiled, so there are no counters to reset
+/// or advance, and channels may be left out. Holds `MathState::lock` while it works on the running set; for the
+/// prepared set the caller holds `DataFileLock`.
+class FormulaEvaluator : private UpnResolver {
+public:
+    FormulaEvaluator(CProject& project, const MathContext& context);
+
+    /// The channel's value in this scan: its formula's result, else its stored value after the plug-in's hook, with
+    /// the zero correction. Over recorded data a MATHSAVE channel gives what was stored. Once per channel and scan.
+    ComputedValue Compute(const Channel& channel);
+
+    /// The bare result of the formula; "no data" for a channel without one.
+    ComputedValue Evaluate(const Channel& channel);
+
+private:
+    UpnValue Variable(std::string_view name, int slot) override;
+    UpnValue Function(int id, FunctionArguments arguments) override;
+
+    const PreparedFormula* FormulaOf(const Channel& channel) const;
+    ScanChannelInfo StoredValue(const Channel& channel) const;
+    ScanChannelInfo CurrentValue(const Channel& channel) const;
+    ScanChannelInfo PreviousValue(const Channel& channel) const;
+    double ZeroOffset(const Channel& channel) const;
+    void CallValueHook(const Channel& channel, double& value) const;
+
+    UpnValue ChannelVariable(const FormulaOperand& operand) const;
+    UpnValue GetChannelXValue(const Channel& channel) const;
+    UpnValue UserCurveValue(int number) const;
+    UpnValue RegisterValue(int number) const;
+    UpnValue TotalizerValue(const FormulaOperand& operand);
+
+    UpnValue StoreRegister(int number, UpnValue value);
+    UpnValue RangeValue(const FormulaOperand& operand, FunctionArguments arguments) const;
+    UpnValue AlarmStateValue(FunctionArguments arguments) const;
+    UpnValue UserColumnNumber(FunctionArguments arguments) const;
+    UpnValue PolynomialValue(int number, UpnValue x) const;
+    UpnValue CallFormulaFunction(int number, FunctionArguments arguments);
+
+    CProject& m_project;
+    const MathContext m_context;
+    const ScanMoment m_scan;
+    MathStateSet& m_state;
+    const ChannelList& m_channels;
+    PluginHooks* const m_valueHook; ///< null without one
+    std::unique_lock<std::recursive_mutex> m_lock;
+
+    const Channel* m_channel = nullptr;
+    const PreparedFormula* m_formula = nullptr; ///< the channel's, or that of the formula function being run
+    FunctionArguments m_arguments;              ///< of that function
+    int m_depth = 0;
+    int m_callCount = 0;
+};

@@ -1,0 +1,244 @@
+#include "engine/project/math/math_preparation.h"
+
+#include "common/connector.h"
+#include "common/numbers/numeric.h"
+#include "common/strings/number_lists.h"
+#include "engine/project/math/formula_compiler.h"
+#include "engine/project/model/channels/alarm_values.h"
+#include "engine/project/model/interfaces/screen_items.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/queues/command_queue.h"
+
+#include <algorithm>
+
+namespace {
+
+bool SkipsBlocks(const CProject& project, const Channel& channel)
+{
+    return project.settings.format.saveMode == SaveMode::ChangedValues &&
+           (channel.settings.savingType != SavingType::EveryNthScan || channel.settings.savingValue > 1);
+}
+
+/// The seconds within which a reader can expect to meet a value of the channel.
+double SavingLookBack(const CProject& project, const Channel& channel)
+{
+    constexpr double DeadBandScans = 1000;
+    constexpr double Margin = 10;
+    if (!SkipsBlocks(project, channel))
+        return 0;
+    const double scans =
+        channel.settings.savingType == SavingType::EveryNthScan ? channel.settings.savingValue : DeadBandScans;
+    return scans * project.settings.interval.seconds * Margin;
+}
+
+EvaluationClass ProjectEvaluationClass(const CProject& project)
+{
+    EvaluationClass result = EvaluationClass::Stateless;
+    for (const Channel& channel : project.channels) {
+        const EvaluationClass own = GetEvaluationClass(project, channel);
+        if (own != EvaluationClass::Stateless && result != EvaluationClass::WholeRun)
+            result = own;
+    }
+    return result;
+}
+
+bool IsMissingFile(FormulaError error)
+{
+    return error == FormulaError::FunctionFileNotFound || error == FormulaError::PolynomialFileNotFound;
+}
+
+bool CompileChannels(CProject& project, FormulaCompiler& compiler, bool quiet)
+{
+    const bool computedByServer = project.IsRemoteView() && project.files.dataBasePath.IsEmpty();
+    for (Channel& channel : project.channels) {
+        channel.prepared.compiledFormula.clear();
+        channel.prepared.evaluationClass = EvaluationClass::Stateless;
+        ResolveAlarmReferences(channel, project);
+        if (channel.settings.formula.isEmpty())
+            channel.settings.options.Clear(ChannelOption::MathOn);
+        if (!channel.settings.options.Has(ChannelOption::MathOn))
+            continue;
+
+        if (computedByServer) {
+            compiler.AddPlaceholder(channel);
+        } else if (const FormulaError error = compiler.Add(channel); error != FormulaError::None) {
+            if (!quiet || !IsMissingFile(error))
+                ReportFormulaError(error, &channel);
+            return false;
+        }
+    }
+    return true;
+}
+
+void ClearUnusedRegisters(MathState& math)
+{
+    std::vector<double>& registers = math.running.registers;
+    for (int index = 0; index < std::ssize(registers); ++index) {
+        if (!std::ranges::binary_search(math.scriptRegisters, index))
+            registers[index] = 0;
+    }
+}
+
+/// Returns the number of registers.
+int SizeRunningRegisters(CProject& project, int highestInFormulas)
+{
+    const std::vector<int> itemRegisters = Connected<ScreenItems>().UsedRegisters(project);
+    MathState& math = project.math;
+    std::scoped_lock lock(math.lock);
+    int count = highestInFormulas;
+    for (const int number : itemRegisters) {
+        if (number >= 1 && number <= MaxRegisters) {
+            AddUniqueInt(math.scriptRegisters, number - 1, true);
+            count = std::max(count, number);
+        }
+    }
+    // A measurement that goes on with its formulas keeps their registers.
+    const bool measuring = project.IsMeasuring();
+    if (!measuring || count > std::ssize(math.running.registers))
+        math.running.registers.resize(count);
+    if (!measuring)
+        ClearUnusedRegisters(math);
+    return count;
+}
+
+void InstallPreparedSet(CProject& project, FormulaCompiler& compiler)
+{
+    double lookBack = compiler.LookBack();
+    for (const Channel& channel : project.channels)
+        lookBack = std::max(lookBack, SavingLookBack(project, channel));
+    project.run.jobs.Assign(ProjectJob::MeansAndIntegrals, compiler.UsesMeansAndIntegrals());
+    MathStateSet set = compiler.TakeStateSet();
+    set.registers.resize(SizeRunningRegisters(project, compiler.HighestRegister()));
+
+    std::scoped_lock lock(DataFileLock());
+    MathState& math = project.math;
+    math.prepared = std::move(set);
+    math.historySpan = TruncateToInt(std::ceil(lookBack - Tolerance));
+    math.evaluationClass = ProjectEvaluationClass(project);
+    math.usage = compiler.Usage();
+}
+
+template <class... Records>
+void ResetEach(std::vector<Records>&... lists)
+{
+    (std::ranges::for_each(lists, &Records::Reset), ...);
+}
+
+void ResetFunctions(MathStateSet& set)
+{
+    ResetEach(set.means, set.integrals, set.differences, set.windows, set.timers, set.lethalities, set.timesAbove,
+              set.controllers);
+}
+
+} // namespace
+
+bool InitMath(CProject& project, bool quiet)
+{
+    project.run.condition.Set(ProjectState::MathNotReady);
+    FormulaCompiler compiler(project);
+    if (!CompileChannels(project, compiler, quiet)) {
+        std::scoped_lock lock(DataFileLock());
+        project.math.prepared = {};
+        return false;
+    }
+    InstallPreparedSet(project, compiler);
+    project.run.condition.Clear(ProjectState::MathNotReady);
+    return true;
+}
+
+EvaluationClass GetEvaluationClass(const CProject& project, const Channel& channel)
+{
+    if (channel.settings.deviceType == DeviceType::MathSave)
+        return EvaluationClass::Stateless;
+    const PreparedChannel& prepared = channel.prepared;
+    if (!prepared.compiledFormula.isEmpty() && prepared.evaluationClass != EvaluationClass::Stateless)
+        return prepared.evaluationClass;
+    return SkipsBlocks(project, channel) ? EvaluationClass::ChangedValues : EvaluationClass::Stateless;
+}
+
+void CopyMathState(CProject& project)
+{
+    std::unique_lock preparedLock(DataFileLock());
+    MathStateSet set = project.math.prepared;
+    preparedLock.unlock();
+
+    ResetFunctions(set);
+    for (TotalizerInfo& totalizer : set.totalizers)
+        totalizer.Reset(0);
+    for (MeanFunction& mean : set.means)
+        mean.samples.Reserve();
+    for (MMDInfo& window : set.windows)
+        window.samples.Reserve();
+
+    std::scoped_lock lock(project.math.lock);
+    MathStateSet& running = project.math.running;
+    running.registers.resize(set.registers.size());
+    set.registers = running.registers;
+    std::swap(running, set);
+}
+
+void ResetMathFunctions(CProject& project)
+{
+    std::scoped_lock lock(project.math.lock);
+    ResetFunctions(project.math.running);
+    ClearUnusedRegisters(project.math);
+}
+
+void ResetMathState(MathStateSet& set, ChannelList& channels, TimeValue time, bool resetTotalizers)
+{
+    ResetFunctions(set);
+    std::ranges::fill(set.registers, 0);
+    if (resetTotalizers) {
+        for (TotalizerInfo& totalizer : set.totalizers)
+            totalizer.Reset(time);
+    }
+    set.resetTime = time;
+    for (Channel& channel : channels) {
+        channel.recorded.status = StatusByte(ValueStatus::NoData);
+        channel.recorded.decoded.status = StatusByte(ValueStatus::NoData);
+    }
+}
+
+void ResetMathState(CProject& project, TimeValue time, bool resetTotalizers)
+{
+    std::scoped_lock lock(DataFileLock());
+    ResetMathState(project.math.prepared, project.channels, time, resetTotalizers);
+}
+
+bool CopyCheckpointState(const MathStateSet& source, MathStateSet& target)
+{
+    if (target.formulas && target.formulas != source.formulas)
+        return false;
+    target.formulas = source.formulas;
+    target.integrals = source.integrals;
+    target.differences = source.differences;
+    target.timers = source.timers;
+    target.lethalities = source.lethalities;
+    target.timesAbove = source.timesAbove;
+    target.totalizers = source.totalizers;
+    target.registers = source.registers;
+    target.resetTime = source.resetTime;
+    return true;
+}
+
+void SetRegister(CProject& project, int index, double value)
+{
+    std::unique_lock lock(project.math.lock);
+    std::vector<double>& registers = project.math.running.registers;
+    if (index < 0 || index >= std::ssize(registers))
+        return;
+    registers[index] = value;
+    lock.unlock();
+    PostCommand({.code = MF_CMD_UPDATE_STATUS_VIEW, .value = 1});
+}
+
+int AddFormulaText(CProject& project, const QString& token)
+{
+    const QString text = token.size() < 2 ? QString() : token.sliced(1, token.size() - 2);
+    std::scoped_lock lock(project.math.lock);
+    QStringList& texts = project.math.formulaTexts;
+    if (!texts.contains(text))
+        texts.append(text);
+    return static_cast<int>(texts.indexOf(text));
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "engine/project/model/state/math_state.h"
+
+// Compiling the formulas of a project, and resetting their state.
+
+class ChannelList;
+class CProject;
+
+/// Compiles and checks every formula, loads the functions and polynomials that they call, and builds the prepared
+/// set; also resolves the channels' alarm references. Stops at the first faulty formula, tells the user, and leaves
+/// `ProjectState::MathNotReady` set. `quiet` keeps silent about missing files only. GUI thread, or whichever thread
+/// has the project to itself. A running measurement keeps its formulas until `CopyMathState`.
+bool InitMath(CProject& project, bool quiet = false);
+
+/// How far back a reader must begin to get this channel right.
+EvaluationClass GetEvaluationClass(const CProject& project, const Channel& channel);
+
+/// Gives the running set the prepared formulas and fresh records. The running registers stay. Any thread.
+void CopyMathState(CProject& project);
+
+/// Starts the running set's functions anew, except for the totalizers and the `scriptRegisters`. Any thread.
+void ResetMathFunctions(CProject& project);
+
+/// Before recorded data is evaluated from `time` on: for a reader's own set and channels.
+void ResetMathState(MathStateSet& set, ChannelList& channels, TimeValue time, bool resetTotalizers);
+/// The same for the prepared set and the project's channels. Any thread.
+void ResetMathState(CProject& project, TimeValue time, bool resetTotalizers);
+
+/// Copies what a checkpoint holds, in either direction: all but the samples of SM and SD and the PID records.
+/// Copies nothing, and gives false, when the target belongs to other formulas.
+bool CopyCheckpointState(const MathStateSet& source, MathStateSet& target);
+
+/// Sets a register (0-based) of the running measurement and has the status window recomputed. Any thread.
+void SetRegister(CProject& project, int index, double value);
+
+/// The number that a quoted text, given with its quotes, stands for in formulas. Any thread.
+int AddFormulaText(CProject& project, const QString& token);

@@ -1,0 +1,70 @@
+#include "engine/project/queues/command_queue.h"
+
+#include "common/log/guarded.h"
+
+#include <algorithm>
+
+void CommandQueue::Post(MainFrameCommandInfo command, PostMode mode)
+{
+    const std::scoped_lock lock(m_mutex);
+    // The running command is no duplicate: it may be past the point at which it would see the news.
+    const auto isDuplicate = [&](const MainFrameCommandInfo& queued) {
+        return &queued != m_running && queued.code == command.code &&
+               (mode == PostMode::UnlessQueued || queued.projectGuid == command.projectGuid);
+    };
+    if (mode == PostMode::Always || std::ranges::none_of(m_commands, isDuplicate))
+        m_commands.push_back(std::move(command));
+}
+
+bool CommandQueue::Withdraw(const std::function<bool(const MainFrameCommandInfo&)>& matches)
+{
+    const std::scoped_lock lock(m_mutex);
+    return m_commands.remove_if([&](const auto& queued) { return &queued != m_running && matches(queued); }) > 0;
+}
+
+bool CommandQueue::RunNext(TimeValue now, const Handler& handler)
+{
+    std::unique_lock lock(m_mutex);
+    if (m_running)
+        return false;
+    const auto due = std::ranges::find_if(m_commands, [now](const auto& queued) { return queued.dueTime <= now; });
+    if (due == m_commands.end())
+        return false;
+    m_running = &*due;
+    MainFrameCommandInfo command = *due;
+
+    lock.unlock();
+    const CommandOutcome outcome = Guarded(
+        "CMainFrame::ProcessCommandQueue", [&] { return handler(command); }, CommandOutcome::Done);
+    lock.lock();
+
+    m_running = nullptr;
+    if (outcome == CommandOutcome::Retry)
+        *due = std::move(command);
+    else
+        m_commands.erase(due);
+    return true;
+}
+
+bool CommandQueue::IsEmpty() const
+{
+    const std::scoped_lock lock(m_mutex);
+    return m_commands.empty();
+}
+
+std::list<MainFrameCommandInfo> CommandQueue::Commands() const
+{
+    const std::scoped_lock lock(m_mutex);
+    return m_commands;
+}
+
+CommandQueue& TheCommandQueue()
+{
+    static CommandQueue queue;
+    return queue;
+}
+
+void PostCommand(MainFrameCommandInfo command, PostMode mode)
+{
+    TheCommandQueue().Post(std::move(command), mode);
+}

@@ -1,0 +1,87 @@
+#include "engine/project/queues/script_queue.h"
+
+#include "common/connector.h"
+#include "common/log/guarded.h"
+#include "engine/hooks/script_host.h"
+
+#include <algorithm>
+#include <climits>
+
+namespace {
+
+bool IsSameProject(const std::weak_ptr<CProject>& first, const std::weak_ptr<CProject>& second)
+{
+    return !first.owner_before(second) && !second.owner_before(first);
+}
+
+} // namespace
+
+int ScriptQueue::EnqueueScript(ScriptInfo script)
+{
+    if (!Connected<ScriptHost>().HasScriptEngine())
+        return 0;
+    const std::scoped_lock lock(m_mutex);
+    return Append(std::move(script));
+}
+
+int ScriptQueue::EnqueueUnlessQueued(ScriptInfo script)
+{
+    if (!Connected<ScriptHost>().HasScriptEngine())
+        return 0;
+    const std::scoped_lock lock(m_mutex);
+    const bool queued = std::ranges::any_of(m_scripts, [&](const ScriptInfo& other) {
+        return other.context.kind == script.context.kind &&
+               IsSameProject(other.context.project, script.context.project);
+    });
+    return queued ? 0 : Append(std::move(script));
+}
+
+int ScriptQueue::Append(ScriptInfo&& script)
+{
+    m_runCounter = m_runCounter == INT_MAX ? 1 : m_runCounter + 1;
+    script.runNumber = m_runCounter;
+    m_scripts.push_back(std::move(script));
+    return m_runCounter;
+}
+
+bool ScriptQueue::IsQueued(int runNumber) const
+{
+    const std::scoped_lock lock(m_mutex);
+    return std::ranges::find(m_scripts, runNumber, &ScriptInfo::runNumber) != m_scripts.end();
+}
+
+bool ScriptQueue::HasScriptsOf(const CProject& project) const
+{
+    const std::scoped_lock lock(m_mutex);
+    return std::ranges::any_of(
+        m_scripts, [&](const ScriptInfo& script) { return script.context.project.lock().get() == &project; });
+}
+
+bool ScriptQueue::IsEmpty() const
+{
+    const std::scoped_lock lock(m_mutex);
+    return m_scripts.empty();
+}
+
+bool ScriptQueue::RunNext(const std::function<void(ScriptInfo&)>& run)
+{
+    std::unique_lock lock(m_mutex);
+    if (m_running || m_scripts.empty())
+        return false;
+    m_running = true;
+    ScriptInfo script = m_scripts.front();
+
+    lock.unlock();
+    Guarded("CMainFrame::RunNextQueuedScript", [&] { run(script); });
+    lock.lock();
+
+    m_scripts.pop_front();
+    m_running = false;
+    return true;
+}
+
+ScriptQueue& TheScriptQueue()
+{
+    static ScriptQueue queue;
+    return queue;
+}

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "engine/hooks/script_event.h"
+
+#include <QString>
+#include <QUuid>
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+
+struct BatchFileInfo;
+class CProject;
+
+/// What a caller hands to a script, whichever way the script reaches the queue.
+struct ScriptContext {
+    ScriptKind kind = ScriptKind::User;
+    std::weak_ptr<CProject> project = {};
+    QUuid projectGuid = {}; ///< names the project, or the caller that will collect the script's return string
+    int runValue = 0;
+    QString argument = {};
+    QString text3 = {};
+    QString text4 = {};
+    bool restartsReplyWait = false; ///< the run renews the time for which a remote reply is awaited
+    std::shared_ptr<const BatchFileInfo> batchRecord = {}; ///< for ScriptKind::DialogEnd
+};
+
+/// One queued or running script.
+struct ScriptInfo {
+    QString code = {};
+    QString fileName = {}; ///< without the folder
+    ScriptContext context = {};
+    int runNumber = 0;     ///< given by the queue
+    int dialogNumber = -1; ///< of the script dialog that the run opened
+};
+
+/// Scripts wait here until the GUI thread runs them, one at a time and in order. A script stays queued while it runs.
+/// Any thread; the lock is never held while a script runs.
+class ScriptQueue {
+public:
+    /// Returns the run's number, which is never used again. Without a script engine the script is dropped, and the
+    /// result is 0.
+    int EnqueueScript(ScriptInfo script);
+    /// The same, but also 0 when a script of that project and kind is queued or running.
+    int EnqueueUnlessQueued(ScriptInfo script);
+
+    /// Whether that run has yet to end.
+    bool IsQueued(int runNumber) const;
+    bool HasScriptsOf(const CProject& project) const;
+    bool IsEmpty() const;
+
+    /// GUI thread: hands the first script to `run` and then removes it. False when there is none, or one is running.
+    bool RunNext(const std::function<void(ScriptInfo&)>& run);
+
+private:
+    int Append(ScriptInfo&& script);
+
+    mutable std::mutex m_mutex;
+    std::deque<ScriptInfo> m_scripts;
+    int m_runCounter = 0;
+    bool m_running = false;
+};
+
+ScriptQueue& TheScriptQueue();

@@ -1,0 +1,145 @@
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/prompts.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/recording/autofiles/auto_file_change.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/recording/recording_prompts.h"
+#include "engine/project/recording/texts.h"
+#include "engine/project/scan/time_base.h"
+#include "engine/settings/program/settings.h"
+
+#include <algorithm>
+
+namespace {
+
+/// Where an extended series stands.
+struct Series {
+    QString currentName;
+    int current = 0;
+    int highest = 0;
+};
+
+std::optional<Series> FindSeries(const CProject& project)
+{
+    const std::scoped_lock lock(AutoFileListLock());
+    const AutoFileState& files = project.autoFiles;
+    if (files.list.empty())
+        return std::nullopt;
+    Series series{files.list[std::clamp<std::ptrdiff_t>(files.currentEntry, 0, std::ssize(files.list) - 1)].name};
+    // A running project's file may have no block on the disk yet.
+    if (project.IsMeasuring() && !files.onlineName.IsEmpty())
+        series.currentName = files.onlineName;
+    series.current = AutoFileNumberFromName(series.currentName);
+    for (const AFInfo& file : files.list)
+        series.highest = std::max(series.highest, AutoFileNumberFromName(file.name));
+    return series;
+}
+
+bool ContinuesSilently(const CProject& project, AutoFileStart start)
+{
+    return start == AutoFileStart::Continue || Connected<MeasurementControl>().IsStartingUnattended() ||
+           (Settings()->gapFilling.afterRestartWithoutData && project.autoFiles.mayContinueSilently);
+}
+
+std::optional<int> ChooseNumber(CProject& project, const Series& series)
+{
+    const AutoFileSettings& settings = project.settings.autoFile;
+    const int proposal = series.current == settings.endNumber ? settings.startNumber
+                         : series.current == series.highest   ? series.current + 1
+                                                              : series.current;
+    if (std::exchange(project.autoFiles.skipContinueQuestion, false) ||
+        settings.restart == AutoFileRestart::CreateNewFile)
+        return proposal;
+    return Connected<RecordingPrompts>().AskAutoFileNumber({proposal, series.current, settings.endNumber});
+}
+
+AutoFileResult AppendOrReplace(const CProject& project, bool isLatestFile)
+{
+    const QString path = project.files.onlineDataFile;
+    if (!FileExists(path))
+        return AutoFileResult::Done;
+    // In a series that has wrapped round, the proposal is the latest recording, which must not go unasked.
+    RequestResult answer = isLatestFile ? REQ_YES : REQ_NO;
+    if (project.settings.autoFile.restart != AutoFileRestart::CreateNewFile)
+        answer =
+            ShowRequestDialog(text::ZelkMessage, text::RecordNumberExists, text::AppendToRecord, text::ReplaceRecord);
+    if (answer == REQ_NO) {
+        RemoveDataFileWithIndex(path);
+        RemoveDataFileWithIndex(ReplaceFileExtension(path, ".ZM"));
+    }
+    return answer == REQ_YES || answer == REQ_NO ? AutoFileResult::Done : AutoFileResult::Failed;
+}
+
+AutoFileResult StartExtendedSeries(CProject& project, AutoFileStart start)
+{
+    const auto series = start == AutoFileStart::NewSeries ? std::nullopt : FindSeries(project);
+    const bool silent = series && ContinuesSilently(project, start);
+    const std::optional<int> number = !series  ? project.settings.autoFile.startNumber
+                                      : silent ? series->current
+                                               : ChooseNumber(project, *series);
+    if (!number)
+        return AutoFileResult::Cancelled;
+    const bool continues = series && number == series->current;
+    project.autoFiles.number = *number;
+    project.autoFiles.nextName = continues ? series->currentName : QString();
+    MakeOnlineDataPath(project);
+    return silent ? AutoFileResult::Done : AppendOrReplace(project, continues);
+}
+
+AutoFileResult ChooseFirstFile(CProject& project, AutoFileStart start)
+{
+    const AutoFileMode mode = project.settings.autoFile.mode;
+    SetAutoFileIntervalPeriod(project);
+    if (!project.IsMeasuring())
+        project.autoFiles.lastChangeTime = 0;
+    if (mode == AutoFileMode::Standard) {
+        project.autoFiles.nextName = MakeAutoFilePeriodName(project, GetLocalTimeSeconds());
+        project.autoFiles.proposedName = project.autoFiles.nextName;
+        MakeOnlineDataPath(project);
+        if (TestAFRemove(project))
+            RemoveDataFileWithIndex(project.files.onlineDataFile);
+    }
+    ScanAutoFiles(project, {.progress = true, .keepSelection = false, .mode = AutoFileScanMode::Quick});
+    if (mode == AutoFileMode::Extended) {
+        if (const AutoFileResult result = StartExtendedSeries(project, start); result != AutoFileResult::Done)
+            return result;
+    } else if (mode == AutoFileMode::BatchManager) {
+        project.files.onlineDataFile = QString();
+        if (!project.autoFiles.nextName.IsEmpty())
+            MakeOnlineDataPath(project);
+    }
+    UpdateDataFileInfo(project);
+    BeginNewDataFile(project);
+    return AutoFileResult::Done;
+}
+
+} // namespace
+
+AutoFileResult InitAutoFile(CProject& project, AutoFileStart start)
+{
+    if (!project.run.kind.Has(RunKind::AutoFileActive))
+        return AutoFileResult::Done;
+    if (project.run.kind.HasAny({RunKind::Reference, RunKind::Test})) {
+        project.autoFiles.number = 0;
+        return AutoFileResult::Done;
+    }
+    try {
+        return ChooseFirstFile(project, start);
+    } catch (...) {
+        ServiceMessage(text::OperationFailed);
+        WriteTraceText("Project::InitAutoFile failed");
+        return AutoFileResult::Failed;
+    }
+}

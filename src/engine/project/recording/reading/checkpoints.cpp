@@ -1,0 +1,96 @@
+#include "engine/project/recording/reading/checkpoints.h"
+
+#include "common/numbers/numeric.h"
+#include "engine/project/math/math_preparation.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace {
+
+constexpr int SmallestSpacing = 10;
+constexpr int CheckpointsPerRecording = 1000;
+constexpr std::size_t MostCheckpoints = 2000;
+
+bool CopyState(const MathStateSet& source, MathStateSet& target)
+{
+    if (!CopyCheckpointState(source, target))
+        return false;
+    target.controllers = source.controllers;
+    return true;
+}
+
+} // namespace
+
+int ComputeCheckpointSpacing(CProject& project)
+{
+    const std::scoped_lock lock(DataFileLock());
+    RecordedData& recorded = project.recorded;
+    if (recorded.checkpointSpacing == 0) {
+        const double duration = recorded.totalRange.last - recorded.totalRange.first;
+        recorded.checkpointSpacing = std::max(SmallestSpacing, TruncateToInt(duration / CheckpointsPerRecording));
+    }
+    return recorded.checkpointSpacing;
+}
+
+bool StoreScanCheckpoint(CProject& project, TimeValue time, std::int64_t position, const MathStateSet& math,
+                         const ChannelList& channels)
+{
+    const std::scoped_lock lock(DataFileLock());
+    const std::int64_t second = TruncateToInt64(time);
+    if (static_cast<double>(second % ComputeCheckpointSpacing(project)) >= project.settings.interval.seconds ||
+        project.document.closing)
+        return false;
+    std::vector<FastDataAccessScanInfo>& checkpoints = project.recorded.checkpoints;
+    if (!checkpoints.empty() && checkpoints.front().math.formulas != math.formulas)
+        checkpoints.clear();
+    if (std::ranges::any_of(checkpoints, [second](const auto& old) { return TruncateToInt64(old.time) == second; }))
+        return false;
+
+    FastDataAccessScanInfo& checkpoint = checkpoints.emplace_back();
+    checkpoint.time = time;
+    checkpoint.position = position;
+    CopyState(math, checkpoint.math);
+    for (const Channel& channel : channels) {
+        checkpoint.decodedValues.push_back(channel.recorded.decoded);
+        checkpoint.values.push_back({channel.recorded.status, static_cast<float>(channel.recorded.value)});
+    }
+    if (checkpoints.size() > MostCheckpoints) {
+        checkpoints.clear();
+        project.recorded.checkpointSpacing = 0;
+    }
+    return true;
+}
+
+std::optional<IndexInfo> RestoreScanCheckpoint(CProject& project, TimeValue from, TimeValue to, MathStateSet& math,
+                                               ChannelList& channels)
+{
+    const std::scoped_lock lock(DataFileLock());
+    ComputeCheckpointSpacing(project);
+    // Readers store them in any order.
+    const FastDataAccessScanInfo* latest = nullptr;
+    for (const FastDataAccessScanInfo& checkpoint : project.recorded.checkpoints) {
+        if (checkpoint.time >= from && checkpoint.time <= to && (!latest || checkpoint.time > latest->time))
+            latest = &checkpoint;
+    }
+    if (!latest || std::ssize(latest->values) != channels.Count() || !CopyState(latest->math, math))
+        return std::nullopt;
+    for (int position = 0; position < channels.Count(); ++position) {
+        RecordedChannelState& recorded = channels[position].recorded;
+        recorded.decoded = latest->decodedValues[position];
+        recorded.status = latest->values[position].status;
+        recorded.value = latest->values[position].value;
+    }
+    return IndexInfo{latest->time, latest->position};
+}
+
+void ForgetRecordedPositions(CProject& project)
+{
+    const std::scoped_lock lock(DataFileLock());
+    project.recorded.segments.clear();
+    project.recorded.searchedFiles.clear();
+    project.recorded.checkpoints.clear();
+    project.recorded.checkpointSpacing = 0;
+}

@@ -1,0 +1,213 @@
+#include "engine/project/recording/reading/consumption.h"
+
+#include "common/busy.h"
+#include "common/numbers/numeric.h"
+#include "common/time/clock.h"
+#include "engine/project/math/math_preparation.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/recording/reading/recorded_data_reader.h"
+#include "engine/project/recording/texts.h"
+
+#include <algorithm>
+
+namespace {
+
+/// Which scan is being taken in.
+enum class Phase {
+    InRange,     ///< the next one lies in the range too
+    LastInRange, ///< the next one closes the range
+    Closing,
+};
+
+/// One channel's consumption.
+class Meter {
+public:
+    Meter(const Channel* channel, ConsumptionReset* reset) : m_channel(channel), m_reset(reset) {}
+
+    int Position() const { return m_channel ? m_channel->number - 1 : -1; }
+    bool IsCounter() const { return m_channel && m_channel->settings.type == ChannelType::Integrator; }
+    bool HasValue() const { return m_hasValue; }
+    double Running() const { return m_running; }
+    double Total() const { return IsCounter() && m_hasValue ? m_total + m_lastReading - m_startReading : m_total; }
+
+    void Add(double value, TimeValue nextTime, Phase phase)
+    {
+        if (IsCounter())
+            AddReading(value, nextTime);
+        else if (phase == Phase::InRange)
+            m_running = m_total = (TakeReset(nextTime) ? 0 : m_total) + value;
+        m_hasValue = true;
+    }
+
+private:
+    bool TakeReset(TimeValue time)
+    {
+        if (!m_reset || m_reset->time == 0 || time < m_reset->time)
+            return false;
+        m_reset->time = 0;
+        return true;
+    }
+
+    void AddReading(double reading, TimeValue nextTime)
+    {
+        constexpr double FallThatIsAWrap = 0.1;
+        const double maximum = m_channel->settings.integratorMaximum;
+        const double top = maximum != 0 ? maximum : m_lastReading;
+        if (!m_hasValue)
+            m_startReading = reading;
+        if (m_hasValue && m_lastReading > reading + Tolerance + std::abs(top) * FallThatIsAWrap) {
+            m_total += top - std::exchange(m_startReading, 0);
+            m_running = m_total;
+        } else {
+            m_running = m_total + reading - m_startReading;
+        }
+        m_lastReading = reading;
+        if (TakeReset(nextTime)) {
+            m_startReading = reading;
+            m_total = 0;
+        }
+        if (m_reset)
+            m_reset->lastReading = reading;
+    }
+
+    const Channel* m_channel;
+    ConsumptionReset* m_reset;
+    bool m_hasValue = false;
+    double m_total = 0;
+    double m_running = 0;
+    double m_startReading = 0;
+    double m_lastReading = 0;
+};
+
+ComputedValue ValueFor(const Meter& meter, const RecordedDataReader& reader, const ConsumptionReport* report)
+{
+    constexpr ComputedValue Missing{0, StatusByte(ValueStatus::NoData)};
+    if (meter.Position() < 0)
+        return Missing;
+    const ComputedValue value = reader.Value(meter.Position());
+    const bool ignored =
+        report && report->ignoreCountersUpTo && meter.IsCounter() && value.value <= *report->ignoreCountersUpTo;
+    return ignored ? Missing : value;
+}
+
+/// Gives the time of the last scan that was read; nothing when the user cancelled.
+std::optional<TimeValue> FeedMeters(std::vector<Meter>& meters, RecordedDataReader& reader, TimeRange range,
+                                    const ConsumptionOptions& options)
+{
+    std::optional<BusyWindow> busy;
+    if (options.showProgress)
+        busy.emplace(text::ScanningData, range.last - range.first);
+    const bool withCosts = options.report && options.report->accumulateCosts;
+    auto step = ConsumptionReport::Step::Initial;
+    std::vector<ComputedValue> values(meters.size());
+    std::vector<double> running(meters.size());
+    TimeValue nextTime = reader.Time();
+    for (Phase phase = Phase::InRange; phase != Phase::Closing;) {
+        std::ranges::transform(meters, values.begin(),
+                               [&](const Meter& meter) { return ValueFor(meter, reader, options.report); });
+        const bool hasNext = reader.Next();
+        nextTime = reader.Time();
+        if (!hasNext || phase == Phase::LastInRange)
+            phase = Phase::Closing;
+        else if (nextTime > range.last)
+            phase = Phase::LastInRange;
+        if (busy && !busy->Update(nextTime - range.first))
+            return std::nullopt;
+
+        for (std::size_t index = 0; index < meters.size(); ++index) {
+            if (IsStatusValid(values[index].status))
+                meters[index].Add(values[index].value, nextTime, phase);
+            running[index] = meters[index].Running();
+            if (withCosts)
+                options.report->accumulateCosts(nextTime, running,
+                                                std::exchange(step, ConsumptionReport::Step::Running));
+        }
+    }
+    return nextTime;
+}
+
+} // namespace
+
+bool ComputeConsumption(CProject& project, TimeValue start, TimeValue end, std::span<const int> channelNumbers,
+                        std::vector<double>& totals, const ConsumptionOptions& options)
+{
+    totals.assign(channelNumbers.size(), NoConsumption);
+    ReadOptions read{.range = TimeRange{start, end}, .oneFileMore = true};
+    std::vector<Meter> meters;
+    for (const int number : channelNumbers) {
+        const std::size_t index = meters.size();
+        meters.emplace_back(project.channels.Find(number),
+                            index < options.resets.size() ? &options.resets[index] : nullptr);
+        read.channels.push_back(number - 1);
+    }
+    RecordedDataReader reader(project, read);
+    if (!(reader.SeekTime(start) && reader.Next()) && !reader.Previous())
+        return false;
+    const auto lastTime = FeedMeters(meters, reader, {start, end}, options);
+    if (!lastTime)
+        return false;
+
+    std::ranges::transform(meters, totals.begin(), &Meter::Total);
+    if (options.report && options.report->accumulateCosts)
+        options.report->accumulateCosts(*lastTime, totals, ConsumptionReport::Step::Flush);
+    std::ranges::transform(meters, totals.begin(),
+                           [](const Meter& meter) { return meter.HasValue() ? meter.Total() : NoConsumption; });
+    return true;
+}
+
+TimeValue LimitToTotalizerStart(std::span<const TotalizerInfo> totalizers, TimeValue time)
+{
+    TimeValue limit = time;
+    for (const TotalizerInfo& totalizer : totalizers)
+        limit = std::min(limit, TotalizerPeriodStart(totalizer, time) - 1);
+    return limit;
+}
+
+TimeValue LimitToTotalizerStart(CProject& project, TimeValue time)
+{
+    const std::scoped_lock lock(project.math.lock);
+    return LimitToTotalizerStart(project.math.running.totalizers, time);
+}
+
+void RestoreTotalizers(CProject& project)
+{
+    std::unique_lock dataLock(DataFileLock());
+    std::vector<TotalizerInfo> totalizers = project.math.prepared.totalizers;
+    dataLock.unlock();
+
+    const TimeValue now = GetLocalTimeSeconds();
+    TimeValue earliest = now;
+    std::vector<int> channels;
+    std::vector<ConsumptionReset> resets;
+    for (TotalizerInfo& totalizer : totalizers) {
+        totalizer.Reset(now);
+        earliest = std::min(earliest, totalizer.periodStart);
+        if (project.channels.Find(totalizer.channelNumber)) {
+            channels.push_back(totalizer.channelNumber);
+            resets.push_back({totalizer.periodStart});
+        }
+    }
+    if (!totalizers.empty() && channels.size() == totalizers.size()) {
+        std::vector<double> totals;
+        ComputeConsumption(project, earliest, now, channels, totals, {.showProgress = true, .resets = resets});
+        for (std::size_t index = 0; index < totalizers.size(); ++index) {
+            const bool hasTotal = TotalizerInfo::IsValue(totals[index]);
+            // A reset that is still to come means that nothing was recorded in this totalizer's period.
+            totalizers[index].sum = hasTotal && resets[index].time == 0 ? totals[index] : 0;
+            totalizers[index].lastValue =
+                hasTotal ? resets[index].lastReading.value_or(TotalizerInfo::NoValue) : TotalizerInfo::NoValue;
+        }
+    }
+    const std::scoped_lock dataLockAgain(DataFileLock());
+    const std::scoped_lock mathLock(project.math.lock);
+    // The records belong to the calls of the formulas; the running ones may be older than the prepared.
+    if (project.math.running.formulas == project.math.prepared.formulas)
+        project.math.running.totalizers = std::move(totalizers);
+}
+
+void ResetMathStates(CProject& project)
+{
+    CopyMathState(project);
+    ResetMathFunctions(project);
+    RestoreTotalizers(project);
+}

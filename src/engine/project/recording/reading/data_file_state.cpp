@@ -1,0 +1,272 @@
+#include "engine/project/recording/reading/data_file_state.h"
+
+#include "common/busy.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/system/program_state.h"
+#include "common/time/clock.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/checkpoints.h"
+#include "engine/project/recording/reading/recorded_data_reader.h"
+#include "engine/project/recording/repair/smart_repair.h"
+#include "engine/project/recording/texts.h"
+#include "engine/project/scan/time_base.h"
+#include "engine/settings/startup/startup_settings.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr double SecondsBeforeProgress = 2;
+constexpr int BlocksPerProgressStep = 1000;
+
+void AddKeptStarts(std::vector<IndexInfo>& segments, const CProject& project, BlockReader& blocks, TimeRange range)
+{
+    std::unique_lock lock(DataFileLock());
+    const std::vector<double> starts = project.settings.measurementStarts.times;
+    lock.unlock();
+    const double tolerance = MeasurementStartTolerance(project);
+    for (const TimeValue start : starts) {
+        if (start - tolerance <= range.first || start - tolerance > range.last)
+            continue;
+        const std::int64_t position = blocks.Position(blocks.FindTime(start - tolerance));
+        if (position == segments.back().position)
+            segments.back().time = start;
+        else if (position > segments.back().position)
+            segments.push_back({start, position});
+    }
+}
+
+IndexInfo StampOf(BlockReader& blocks, std::int64_t number)
+{
+    return {DecodeBlockTime(blocks.Format().indexType, blocks.Block(number)).time, blocks.Position(number)};
+}
+
+/// Takes over the last search of the file, if that has only grown since. Gives the first block that is left.
+std::int64_t ResumeSearch(std::vector<IndexInfo>& segments, const CProject& project, BlockReader& blocks)
+{
+    std::unique_lock lock(DataFileLock());
+    const SearchedSections searched = project.recorded.searchedFiles[blocks.Path()];
+    lock.unlock();
+    if (searched.blockCount == 0 || searched.blockCount > blocks.Count() ||
+        searched.segments.front().time != segments.front().time)
+        return 0;
+    const IndexInfo last = StampOf(blocks, searched.blockCount - 1);
+    if (last.time == 0 || last.time != searched.lastBlock.time || last.position != searched.lastBlock.position)
+        return 0;
+    segments = searched.segments;
+    return searched.blockCount;
+}
+
+void AddFlaggedBlocks(std::vector<IndexInfo>& segments, const CProject& project, BlockReader& blocks, bool showProgress)
+{
+    const double began = GetPerformanceSeconds();
+    std::optional<BusyWindow> busy;
+    for (std::int64_t number = ResumeSearch(segments, project, blocks); number < blocks.Count(); ++number) {
+        const BlockBytes block = blocks.Block(number);
+        const BlockTime stamp = DecodeBlockTime(blocks.Format().indexType, block);
+        if (stamp.flags.Has(BlockFlag::SectionStart) && stamp.time != segments.front().time &&
+            CheckBlockCrc(blocks.Format(), block))
+            segments.push_back({stamp.time, blocks.Position(number)});
+        if (!showProgress || number % BlocksPerProgressStep != 0)
+            continue;
+        if (!busy && GetPerformanceSeconds() - began > SecondsBeforeProgress)
+            busy.emplace(text::PreparingProject, static_cast<double>(blocks.Count()), BusyFlag::NoCancel);
+        if (busy)
+            busy->Update(static_cast<double>(number));
+    }
+    SearchedSections searched{blocks.Count(), StampOf(blocks, blocks.Count() - 1), segments};
+    const std::scoped_lock lock(DataFileLock());
+    project.recorded.searchedFiles[blocks.Path()] = std::move(searched);
+}
+
+/// Only the file that was written last can have been torn by a stop in the middle of a write.
+QString LastWrittenFile(const CProject& project)
+{
+    if (!project.settings.autoFile.IsOn())
+        return project.files.dataFile;
+    const std::scoped_lock lock(AutoFileListLock());
+    const std::vector<AFInfo>& list = project.autoFiles.list;
+    const auto newest = std::ranges::max_element(
+        list, {}, [](const AFInfo& file) { return std::tuple(file.fileTime, file.scanCount == 0, file.lastTime); });
+    return newest == list.end() ? QString() : newest->path;
+}
+
+bool RepairAfterCrash(const CProject& project)
+{
+    if (!Startup()->smartRepair || project.IsMeasuring() || project.IsRemoteView() || IsServiceClient())
+        return false;
+    return RepairTornEnd(project, LastWrittenFile(project));
+}
+
+void UpdateAutoFileSelection(CProject& project)
+{
+    const std::scoped_lock dataLock(DataFileLock());
+    const std::scoped_lock listLock(AutoFileListLock());
+    AutoFileState& files = project.autoFiles;
+    if (!project.settings.autoFile.IsOn()) {
+        files.selectedIndex = 0;
+    } else if (files.selectedIndex > 0) {
+        if (FileExists(files.selected.path))
+            return;
+        if (!IsSamePath(files.selected.path, project.files.onlineDataFile))
+            files.selectedIndex = -1;
+        else
+            project.run.condition.Set(ProjectState::AutoFileMissing);
+    } else if (!files.list.empty()) {
+        files.selected = files.list.back();
+        files.selectedIndex = 1;
+        MakeDataFileName(project);
+    }
+}
+
+/// True when the segment index no longer fits.
+bool PublishTimes(CProject& project, const DataFileTimes& times)
+{
+    const std::scoped_lock lock(DataFileLock());
+    RecordedData& recorded = project.recorded;
+    const bool changed = times.blockCount != recorded.blockCount || times.range.first != recorded.fileRange.first ||
+                         recorded.segments.empty();
+    if (changed)
+        recorded.segments.clear();
+    recorded.blockCount = times.blockCount;
+    if (times.blockCount == 0) {
+        ForgetRecordedPositions(project);
+        return false;
+    }
+    recorded.fileRange = times.range;
+    if (!project.settings.autoFile.IsOn())
+        recorded.totalRange = times.range;
+    return changed;
+}
+
+} // namespace
+
+bool UpdateDataFileInfo(CProject& project, bool showProgress)
+{
+    if (!OpenFileShared(project.files.path, OpenMode::Read))
+        return false;
+    AtomicFlags<ProjectState>& condition = project.run.condition;
+    const bool autoFiles = project.settings.autoFile.IsOn();
+    const auto scan = [&] {
+        condition.Clear({ProjectState::AutoFileMissing, ProjectState::DataFileCorrupt, ProjectState::IndexFileMissing});
+        if (autoFiles)
+            ScanAutoFiles(project, {.progress = showProgress});
+    };
+    scan();
+    if (RepairAfterCrash(project))
+        scan();
+    UpdateAutoFileSelection(project);
+
+    const QString dataFile = project.files.dataFile;
+    const DataFileTimes times = GetDataFileTimes(project, dataFile);
+    if (times.blockCount == 0 && GetFileSize64(dataFile) > 0) {
+        const BlockFormat format = GetBlockFormat(project, dataFile);
+        if (format.changedValues && !FileExists(IndexFileFor(format, dataFile)))
+            condition.Set(ProjectState::IndexFileMissing);
+    }
+    if (times.status != DataFileStatus::Valid)
+        condition.Set(ProjectState::DataFileCorrupt);
+    condition.Assign(ProjectState::NoRecordedData, times.blockCount == 0 && !(autoFiles && HasAnyData(project)));
+    project.run.jobs.Set(ProjectJob::RefreshTitles);
+    if (!PublishTimes(project, times))
+        return false;
+
+    std::vector<IndexInfo> segments = BuildSegmentIndex(project, dataFile, true);
+    const std::scoped_lock lock(DataFileLock());
+    project.recorded.segments = std::move(segments);
+    return true;
+}
+
+void RepairBeforeRecording(CProject& project)
+{
+    const QString dataFile = LastWrittenFile(project);
+    if (dataFile.isEmpty() || project.IsMeasuring())
+        return;
+    if (RepairTornEnd(project, dataFile))
+        UpdateDataFileInfo(project);
+    if (project.settings.secondCopy.enabled) {
+        const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), dataFile);
+        RepairTornEnd(project, copy);
+        GetDataFileTimes(project, copy); // completes its index
+    }
+}
+
+TimeRange RecordedRange(const CProject& project, bool allFiles)
+{
+    const std::scoped_lock lock(DataFileLock());
+    return allFiles ? project.recorded.totalRange : project.recorded.fileRange;
+}
+
+bool HasAnyData(const CProject& project)
+{
+    if (GetFileSize64(project.files.dataFile) > 0)
+        return true;
+    const std::scoped_lock lock(AutoFileListLock());
+    return std::ranges::any_of(project.autoFiles.list, [](const AFInfo& file) { return GetFileSize64(file.path) > 0; });
+}
+
+double MeasurementStartTolerance(const CProject& project)
+{
+    constexpr double StoredPrecision = 0.001;
+    return std::min(StoredPrecision, project.settings.interval.seconds / 2);
+}
+
+std::vector<IndexInfo> BuildSegmentIndex(const CProject& project, const QString& dataFile, bool showProgress)
+{
+    const DataFileTimes times = GetDataFileTimes(project, dataFile);
+    BlockReader blocks;
+    if (times.blockCount == 0 || !blocks.Open(GetBlockFormat(project, dataFile), dataFile))
+        return {};
+    std::vector<IndexInfo> segments{{times.range.first, blocks.Format().dataOffset}};
+    if (project.settings.measurementStarts.keep)
+        AddKeptStarts(segments, project, blocks, times.range);
+    else
+        AddFlaggedBlocks(segments, project, blocks, showProgress);
+    return segments;
+}
+
+std::vector<IndexInfo> GetSegmentIndex(const CProject& project, const QString& dataFile, std::int64_t blockCount)
+{
+    {
+        const std::scoped_lock lock(DataFileLock());
+        const RecordedData& recorded = project.recorded;
+        if (!project.settings.autoFile.IsOn() && dataFile == project.files.dataFile.Get() &&
+            recorded.blockCount == blockCount && !recorded.segments.empty())
+            return recorded.segments;
+    }
+    return BuildSegmentIndex(project, dataFile);
+}
+
+IndexInfo FindSegmentStart(std::span<const IndexInfo> segments, TimeValue time)
+{
+    const auto last = std::find_if(segments.rbegin(), segments.rend(),
+                                   [time](const IndexInfo& segment) { return segment.time <= time; });
+    return last != segments.rend() ? *last : segments.empty() ? IndexInfo() : segments.front();
+}
+
+IndexInfo FindSegmentStart(const CProject& project, TimeValue time)
+{
+    const std::scoped_lock lock(DataFileLock());
+    const RecordedData& recorded = project.recorded;
+    const IndexInfo segment = FindSegmentStart(recorded.segments, time);
+    const bool inside = segment.time > recorded.fileRange.first && segment.time < recorded.fileRange.last;
+    return inside ? segment : IndexInfo{recorded.fileRange.first, recorded.dataOffset};
+}
+
+std::int64_t FindDataTimeRange(CProject& project, TimeValue from, TimeValue to, const QString& file)
+{
+    RecordedDataReader reader(project, {.file = file, .evaluate = false});
+    if (!reader.HasData())
+        return 0;
+    const auto blockAt = [&reader](TimeValue time) { return std::min(reader.FindTime(time), reader.BlockCount() - 1); };
+    return blockAt(to) - blockAt(from) + 1;
+}
+
+std::int64_t GetBlockIndexAtTime(CProject& project, TimeValue time, TimeValue start, const QString& file)
+{
+    return std::max<std::int64_t>(FindDataTimeRange(project, start, time, file) - 1, 0);
+}

@@ -1,0 +1,445 @@
+#include "engine/project/recording/reading/recorded_data_reader.h"
+
+#include "common/busy.h"
+#include "common/files/files.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/format/block_search.h"
+#include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/checkpoints.h"
+#include "engine/project/recording/reading/consumption.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/scan/time_base.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr std::int64_t BlocksWorthWaitCursor = 1000;
+constexpr std::int64_t BlocksPerClockCheck = 64;
+
+RecordedFile ExamineFile(const CProject& project, const QString& path)
+{
+    const DataFileTimes times = GetDataFileTimes(project, path);
+    return {.path = path, .range = times.range, .blockCount = times.blockCount};
+}
+
+/// In time order. The list lags behind a file that is being written, so its size has the last word.
+std::vector<RecordedFile> ListAutoFiles(CProject& project, const QStringList& names)
+{
+    std::vector<AFInfo> list = CopyAutoFileList(project);
+    if (list.empty() && ScanAutoFiles(project) > 0)
+        list = CopyAutoFileList(project);
+    const QString online = project.files.onlineDataFile;
+    if (project.IsMeasuring() &&
+        std::ranges::none_of(list, [&](const AFInfo& file) { return IsSamePath(file.path, online); }))
+        list.push_back({.name = project.autoFiles.onlineName, .path = online});
+    std::vector<RecordedFile> files;
+    for (const AFInfo& entry : list) {
+        if (!names.isEmpty() && !names.contains(entry.name, Qt::CaseInsensitive))
+            continue;
+        if (entry.scanCount > 0 && entry.fileSize == GetFileSize64(entry.path))
+            files.push_back({entry.path, {entry.firstTime, entry.lastTime}, 0, entry.scanCount});
+        else if (RecordedFile file = ExamineFile(project, entry.path); file.blockCount > 0)
+            files.push_back(std::move(file));
+    }
+    std::ranges::stable_sort(files, {}, [](const RecordedFile& file) { return file.range.first; });
+    return files;
+}
+
+void KeepFilesOfRange(std::vector<RecordedFile>& files, TimeRange range, bool oneMore)
+{
+    auto end = std::ranges::find_if(files, [&](const RecordedFile& file) { return file.range.first > range.last; });
+    if (oneMore && end != files.end())
+        ++end;
+    files.erase(end, files.end());
+    std::erase_if(files, [&](const RecordedFile& file) { return file.range.last < range.first; });
+}
+
+} // namespace
+
+RecordedDataReader::RecordedDataReader(CProject& project, const ReadOptions& options)
+    : m_project(project), m_use(project), m_options(options), m_decoder(project, options.channels, options.evaluate),
+      m_values(m_decoder.Values()), m_startTolerance(MeasurementStartTolerance(project))
+{
+    FindFormulaNeeds();
+    ListFiles();
+}
+
+RecordedDataReader::~RecordedDataReader() = default;
+
+void RecordedDataReader::ListFiles()
+{
+    m_files.clear();
+    if (m_options.file.isEmpty() && m_project.settings.autoFile.IsOn())
+        m_files = ListAutoFiles(m_project, m_options.fileNames);
+    if (!m_files.empty() && m_options.range) {
+        const TimeValue from = LimitToTotalizerStart(m_decoder.Math().totalizers, m_options.range->first);
+        KeepFilesOfRange(m_files, {from, m_options.range->last}, m_options.oneFileMore);
+    } else if (m_files.empty() && (m_options.fileNames.isEmpty() || !m_project.settings.autoFile.IsOn())) {
+        const QString path = m_options.file.isEmpty() ? m_project.files.dataFile.Get() : m_options.file;
+        if (RecordedFile file = ExamineFile(m_project, path); file.blockCount > 0)
+            m_files.push_back(std::move(file));
+    }
+    for (std::size_t index = 1; index < m_files.size(); ++index)
+        m_files[index].firstBlock = m_files[index - 1].firstBlock + m_files[index - 1].blockCount;
+
+    const std::scoped_lock lock(DataFileLock());
+    m_measurementStarts = m_project.settings.measurementStarts.times;
+}
+
+std::int64_t RecordedDataReader::BlockCount() const
+{
+    return m_files.empty() ? 0 : m_files.back().firstBlock + m_files.back().blockCount;
+}
+
+TimeRange RecordedDataReader::Range() const
+{
+    return m_files.empty() ? TimeRange() : TimeRange{m_files.front().range.first, m_files.back().range.last};
+}
+
+void RecordedDataReader::Refresh()
+{
+    if (m_sought)
+        SeekBlock(*m_sought);
+    const RecordedFile before = m_fileIndex >= 0 ? CurrentFile() : RecordedFile();
+    ListFiles();
+    m_probe.Close();
+    m_segmentsFile = -1;
+    m_block = {};
+    if (m_fileIndex < 0)
+        return;
+
+    // Old files may have been deleted, which renumbers the blocks.
+    const auto current = std::ranges::find(m_files, before.path, &RecordedFile::path);
+    if (current != m_files.end() && current->range.first == before.range.first) {
+        m_next = std::max<std::int64_t>(m_next + current->firstBlock - before.firstBlock, 0);
+        m_section.firstBlock += current->firstBlock - before.firstBlock;
+        m_fileIndex = static_cast<int>(current - m_files.begin());
+        // By name again, for a rebuilt index is another file.
+        m_blocks.Open(GetBlockFormat(m_project, before.path), before.path);
+        return;
+    }
+    m_fileIndex = -1;
+    m_prepared = m_atScan = false;
+    m_next = FindTime(std::nextafter(m_time, HUGE_VAL));
+}
+
+int RecordedDataReader::FileOfBlock(std::int64_t number) const
+{
+    return static_cast<int>(std::ranges::upper_bound(m_files, number, {}, &RecordedFile::firstBlock) -
+                            m_files.begin()) -
+           1;
+}
+
+BlockReader& RecordedDataReader::Probe(const RecordedFile& file)
+{
+    if (!m_probe.IsOpen() || m_probe.Path() != file.path)
+        m_probe.Open(GetBlockFormat(m_project, file.path), file.path);
+    return m_probe;
+}
+
+std::optional<TimeValue> RecordedDataReader::TimeOfBlock(std::int64_t number)
+{
+    const RecordedFile& file = m_files[FileOfBlock(number)];
+    const BlockBytes block = Probe(file).ValidBlock(number - file.firstBlock);
+    return block.empty() ? std::nullopt : std::optional(DecodeBlockTime(m_probe.Format().indexType, block).time);
+}
+
+std::int64_t RecordedDataReader::FindTime(TimeValue time)
+{
+    const auto file = std::ranges::find_if(m_files, [time](const RecordedFile& f) { return f.range.last >= time; });
+    if (file == m_files.end())
+        return BlockCount();
+    return file->firstBlock + (time <= file->range.first ? 0 : std::min(Probe(*file).FindTime(time), file->blockCount));
+}
+
+bool RecordedDataReader::SeekBlock(std::int64_t number)
+{
+    number = std::clamp<std::int64_t>(number, 0, BlockCount());
+    m_prepared &= number == m_next && !m_sought;
+    m_next = number;
+    m_sought.reset();
+    m_atScan = false;
+    return m_next < BlockCount();
+}
+
+bool RecordedDataReader::OpenFile(int index)
+{
+    if (index != m_fileIndex || !m_blocks.IsOpen()) {
+        m_fileIndex = index;
+        m_blocks.Open(GetBlockFormat(m_project, CurrentFile().path), CurrentFile().path);
+    }
+    return m_blocks.IsOpen();
+}
+
+void RecordedDataReader::MoveTo(std::int64_t number)
+{
+    OpenFile(FileOfBlock(number));
+    m_next = number;
+    m_untouched = m_decoded = false;
+    m_decoder.ForgetValues();
+    m_newFile = true;
+    for (std::int64_t earlier = number - CurrentFile().firstBlock - 1; earlier >= 0 && m_blocks.IsOpen(); --earlier) {
+        const BlockBytes block = m_blocks.ValidBlock(earlier);
+        if (block.empty())
+            continue;
+        if (std::exchange(m_newFile, false)) {
+            const TimeValue passed = DecodeBlockTime(Format().indexType, block).time + m_startTolerance;
+            m_nextStart = std::ranges::upper_bound(m_measurementStarts, passed) - m_measurementStarts.begin();
+        }
+        if (!Format().changedValues || m_decoder.DecodeMissing(Format(), block))
+            break;
+    }
+    if (m_newFile)
+        m_nextStart = 0;
+}
+
+bool RecordedDataReader::NextBlock()
+{
+    if (!m_prepared || m_sought)
+        FinishReplay();
+    return FetchBlock();
+}
+
+bool RecordedDataReader::FetchBlock()
+{
+    // Formulas that have missed a scan must not hand their state to other readers.
+    if (m_untouched || (m_decoded && !m_evaluated))
+        m_checkpointSpacing = 0;
+    m_untouched = m_decoded = m_evaluated = false;
+    for (;;) {
+        if (m_next >= BlockCount())
+            return false;
+        const std::int64_t fileEnd = CurrentFile().firstBlock + CurrentFile().blockCount;
+        if (m_next >= fileEnd) {
+            MoveTo(m_next);
+        } else if (!m_blocks.IsOpen()) {
+            ++m_skippedFiles;
+            m_next = fileEnd;
+        } else {
+            break;
+        }
+    }
+    m_block = m_blocks.Block(m_next++ - CurrentFile().firstBlock);
+    m_atScan = m_untouched = true;
+    return true;
+}
+
+bool RecordedDataReader::DecodeBlock()
+{
+    if (m_decoded)
+        return true;
+    m_untouched = false;
+    const BlockFormat& format = Format();
+    if (m_block.empty() || (IsCrcChecked(format) && !HasValidCrc(m_block)))
+        return false;
+    const BlockTime stamp = DecodeBlockTime(format.indexType, m_block);
+    if (!(stamp.time > 0 && stamp.time <= LatestBlockTime))
+        return false;
+    m_time = stamp.time;
+    m_flags = stamp.flags;
+    NoteSectionStart();
+    m_decoder.Decode(format, m_block);
+    m_decoded = true;
+    return true;
+}
+
+void RecordedDataReader::NoteSectionStart()
+{
+    std::optional<TimeValue> start;
+    while (m_nextStart < m_measurementStarts.size() && m_measurementStarts[m_nextStart] <= m_time + m_startTolerance)
+        start = m_measurementStarts[m_nextStart++];
+    m_startsSection = m_newFile || start || m_flags.Has(BlockFlag::SectionStart);
+    if (!m_startsSection)
+        return;
+    m_section = {BlockNumber(), m_newFile ? m_time : start.value_or(m_time)};
+    m_newFile = false;
+    m_decoder.RestartMath(m_section.start, false);
+}
+
+void RecordedDataReader::Evaluate()
+{
+    if (!m_decoded || std::exchange(m_evaluated, true) || !m_decoder.Evaluates())
+        return;
+    m_decoder.Evaluate(m_time, m_section.start, static_cast<int>(m_next - m_section.firstBlock));
+    StoreCheckpointWhenDue();
+}
+
+bool RecordedDataReader::Next()
+{
+    while (NextBlock()) {
+        if (DecodeBlock()) {
+            Evaluate();
+            return true;
+        }
+        ++m_skippedBlocks;
+    }
+    return false;
+}
+
+bool RecordedDataReader::Previous()
+{
+    return SeekPrevious() && Next();
+}
+
+bool RecordedDataReader::SeekPrevious()
+{
+    const std::int64_t current = std::min(m_sought.value_or(m_atScan ? m_next - 1 : m_next), BlockCount());
+    for (std::int64_t number = current - 1; number >= 0; --number) {
+        const auto time = TimeOfBlock(number);
+        if (time && *time > 0 && *time <= LatestBlockTime)
+            return SeekBlock(number);
+    }
+    return false;
+}
+
+std::optional<TimeValue> RecordedDataReader::UpcomingTime()
+{
+    std::optional<TimeValue> time;
+    for (std::int64_t block = m_sought.value_or(m_next); !time && block < BlockCount(); ++block)
+        time = TimeOfBlock(block);
+    return time;
+}
+
+std::int64_t RecordedDataReader::BlockPosition()
+{
+    return m_fileIndex < 0 ? -1 : m_blocks.Position(BlockNumber() - CurrentFile().firstBlock);
+}
+
+void RecordedDataReader::FindFormulaNeeds()
+{
+    if (!m_decoder.Evaluates())
+        return;
+    const MathStateSet& math = m_decoder.Math();
+    const auto needsWholeRun = [](const Channel& c) { return c.prepared.evaluationClass == EvaluationClass::WholeRun; };
+    const std::scoped_lock lock(DataFileLock());
+    m_lookBack = m_project.math.historySpan + m_project.settings.interval.seconds;
+    // The intervals of IN and ID count from the start, and N may refer to its own channel.
+    m_needsWholeSection = std::ranges::any_of(m_decoder.Channels(), needsWholeRun) || !math.integrals.empty() ||
+                          !math.differences.empty() || !math.controllers.empty() || !math.totalizers.empty() ||
+                          m_project.math.usage.Has(FormulaUsage::PreviousValue);
+}
+
+RecordedDataReader::Section RecordedDataReader::SectionOf(std::int64_t number)
+{
+    const int index = FileOfBlock(number);
+    const RecordedFile& file = m_files[index];
+    if (number == file.firstBlock)
+        return {number, file.range.first};
+    if (std::exchange(m_segmentsFile, index) != index)
+        m_segments = GetSegmentIndex(m_project, file.path, file.blockCount);
+    const std::int64_t position = Probe(file).Position(number - file.firstBlock);
+    const auto after = std::ranges::upper_bound(m_segments, position, {}, &IndexInfo::position);
+    if (after == m_segments.begin())
+        return {file.firstBlock, file.range.first};
+    return {file.firstBlock + m_probe.FindPosition(std::prev(after)->position), std::prev(after)->time};
+}
+
+void RecordedDataReader::RestartMathAt(std::int64_t number)
+{
+    m_section = SectionOf(number);
+    m_decoder.RestartMath(m_section.start, true);
+    MoveTo(number);
+}
+
+void RecordedDataReader::GoBackForMath(std::int64_t number)
+{
+    const std::optional<TimeValue> time = UpcomingTime();
+    m_checkpointSpacing = 0;
+    if (!time)
+        return MoveTo(number);
+
+    if (!m_needsWholeSection) {
+        // One block more, for with data reduction the one before may be older than a scan interval.
+        const std::int64_t first = std::min(FindTime(*time - m_lookBack), number) - 1;
+        return RestartMathAt(std::max(first, SectionOf(number).firstBlock));
+    }
+
+    const std::vector<TotalizerInfo>& totalizers = m_decoder.Math().totalizers;
+    const TimeValue periodStart = LimitToTotalizerStart(totalizers, *time);
+    const std::int64_t needed = totalizers.empty() ? number : std::min(FindTime(periodStart), number) - 1;
+    const Section first = SectionOf(std::max<std::int64_t>(needed, 0));
+    m_exactFrom = totalizers.empty() ? 0 : std::max(periodStart, m_options.range ? m_options.range->first : 0);
+    if (!ResumeAtCheckpoint(first.start, *time - m_lookBack))
+        RestartMathAt(first.firstBlock);
+    if (totalizers.empty() || (m_options.file.isEmpty() && m_options.fileNames.isEmpty()))
+        m_checkpointSpacing = ComputeCheckpointSpacing(m_project);
+    if (m_next > number) // The clock was set back.
+        RestartMathAt(first.firstBlock);
+}
+
+bool RecordedDataReader::ResumeAtCheckpoint(TimeValue from, TimeValue to)
+{
+    m_decoder.RestartMath(from, true);
+    const auto checkpoint = RestoreScanCheckpoint(m_project, from, to, m_decoder.Math(), m_decoder.Channels());
+    if (!checkpoint)
+        return false;
+    const std::int64_t number = FindTime(checkpoint->time);
+    if (number + 1 >= BlockCount() || TimeOfBlock(number) != checkpoint->time ||
+        m_probe.Position(number - m_files[FileOfBlock(number)].firstBlock) != checkpoint->position)
+        return false;
+    m_section = SectionOf(number);
+    m_exactFrom = std::max(m_exactFrom, checkpoint->time + m_lookBack);
+    MoveTo(number + 1);
+    return true;
+}
+
+void RecordedDataReader::BeginReplay()
+{
+    if (m_prepared || m_next >= BlockCount())
+        return;
+    m_prepared = true;
+    if (!m_decoder.Evaluates())
+        return MoveTo(m_next);
+    m_sought = m_next;
+    GoBackForMath(m_next);
+}
+
+bool RecordedDataReader::Replay(Deadline deadline)
+{
+    if (!m_sought)
+        return true;
+    while (m_next < *m_sought && FetchBlock()) {
+        if (BlockNumber() >= *m_sought) { // A file could not be opened.
+            m_next = BlockNumber();
+            m_untouched = false;
+            break;
+        }
+        if (DecodeBlock())
+            Evaluate();
+        if (m_next % BlocksPerClockCheck == 0 && m_next < *m_sought && Deadline::clock::now() >= deadline)
+            return false;
+    }
+    m_sought.reset();
+    m_atScan = false;
+    return true;
+}
+
+bool RecordedDataReader::CatchUp(Deadline deadline)
+{
+    BeginReplay();
+    return Replay(deadline);
+}
+
+void RecordedDataReader::FinishReplay()
+{
+    BeginReplay();
+    std::optional<WaitCursor> cursor;
+    if (m_sought && *m_sought - m_next > BlocksWorthWaitCursor)
+        cursor.emplace();
+    Replay(Deadline::max());
+}
+
+void RecordedDataReader::StoreCheckpointWhenDue()
+{
+    const auto second = static_cast<std::int64_t>(m_time);
+    if (m_checkpointSpacing == 0 || m_time < m_exactFrom || std::exchange(m_checkpointSecond, second) == second)
+        return;
+    if (static_cast<double>(second % m_checkpointSpacing) < m_project.settings.interval.seconds)
+        StoreScanCheckpoint(m_project, m_time, BlockPosition(), m_decoder.Math(), m_decoder.Channels());
+}

@@ -1,0 +1,176 @@
+#pragma once
+
+#include "common/time/calendar.h"
+#include "engine/project/model/project.h"
+#include "engine/project/recording/reading/block_reader.h"
+#include "engine/project/recording/reading/scan_decoder.h"
+
+#include <QStringList>
+
+#include <chrono>
+#include <vector>
+
+struct IndexInfo;
+
+/// What a `RecordedDataReader` reads.
+struct ReadOptions {
+    /// This file alone. Empty: all automatic files when the project has any, else its data file.
+    QString file = {};
+    /// Of the automatic files, only those that overlap the range, and those that totalizers need before it.
+    std::optional<TimeRange> range = {};
+    bool oneFileMore = false;   ///< also the file after the range
+    QStringList fileNames = {}; ///< only these name parts; empty for all
+
+    /// 0-based positions; empty for all. The values of the others are not to be relied on. Fewer are faster.
+    std::vector<int> channels = {};
+    /// Applies zero corrections and formulas. Otherwise values are as stored, and MATH channels have none.
+    bool evaluate = true;
+};
+
+/// One file of what a reader reads.
+struct RecordedFile {
+    QString path;
+    TimeRange range;
+    std::int64_t firstBlock = 0; ///< counted over all files
+    std::int64_t blockCount = 0;
+};
+
+/// Reads the recorded scans of a project, across automatic files and in either save mode:
+///
+///     RecordedDataReader reader(project, {.channels = {0, 3}});
+///     reader.SeekTime(from);
+///     while (reader.Next() && reader.Time() <= to)
+///         Draw(reader.Time(), reader.Value(0), reader.Value(3));
+///
+/// Wherever it is put, computed channels come out as they did in the measurement: it goes back by itself as far as the
+/// formulas need. Each reader has its own files, position and math state, so any number can work at once, also while
+/// the project records. One thread at a time; make it where the project's settings may be read, and make a new one
+/// when they have changed. It keeps the project open.
+class RecordedDataReader {
+public:
+    using Deadline = std::chrono::steady_clock::time_point;
+
+    explicit RecordedDataReader(CProject& project, const ReadOptions& options = {});
+    ~RecordedDataReader();
+
+    /// False when no file has a readable block.
+    bool HasData() const { return !m_files.empty(); }
+    const std::vector<RecordedFile>& Files() const { return m_files; }
+    /// Over all files, invalid blocks included.
+    std::int64_t BlockCount() const;
+    TimeRange Range() const;
+    /// Takes in the blocks and files that were recorded since it was made. The position stays.
+    void Refresh();
+
+    /// The number of the first block at or after the time; `BlockCount()` when there is none. Does not move.
+    std::int64_t FindTime(TimeValue time);
+
+    /// The next call of `Next` gives that block. False when it lies past the end.
+    bool SeekBlock(std::int64_t number);
+    bool SeekTime(TimeValue time) { return SeekBlock(FindTime(time)); }
+    /// Seeks the scan that `Previous` would give. False at the start.
+    bool SeekPrevious();
+    /// Of the scan that `Next` will give; none at the end. Does not move.
+    std::optional<TimeValue> UpcomingTime();
+    /// After a seek, formulas may need every scan since the start of the section. `Next` computes those in one go; a
+    /// caller that must not wait calls this until it gives true. Meanwhile the reader stands at no scan.
+    bool CatchUp(Deadline deadline);
+
+    /// Moves to the next valid scan, at first to the first. False at the end.
+    bool Next();
+    /// Moves to the valid scan before this one, or before the place that was sought. False at the start.
+    bool Previous();
+
+    /// The steps of `Next`, for callers that want to see invalid blocks or to spare the formulas: move to the next
+    /// block, check and decode it, compute the channels.
+    bool NextBlock();
+    bool DecodeBlock();
+    void Evaluate();
+
+    // The scan at which it stands.
+    TimeValue Time() const { return m_time; }
+    Flags<BlockFlag> BlockFlags() const { return m_flags; }
+    /// The first of a file or of a measurement: the formulas have started anew.
+    bool StartsSection() const { return m_startsSection; }
+    const ComputedValue& Value(int position) const { return m_values[static_cast<std::size_t>(position)]; }
+    std::span<const ComputedValue> Values() const { return m_values; }
+    /// Before zero correction and formula.
+    std::span<const ComputedValue> StoredValues() const { return m_decoder.Stored(); }
+
+    // Its block.
+    std::int64_t BlockNumber() const { return m_next - 1; }
+    BlockBytes Block() const { return m_block; }
+    const BlockFormat& Format() const { return m_blocks.Format(); }
+    int FileIndex() const { return m_fileIndex; }
+    const RecordedFile& CurrentFile() const { return m_files[static_cast<std::size_t>(m_fileIndex)]; }
+    /// In the current file.
+    std::int64_t BlockPosition();
+
+    /// How many damaged blocks `Next` has passed over, and how many files could not be opened.
+    std::int64_t SkippedBlocks() const { return m_skippedBlocks; }
+    int SkippedFiles() const { return m_skippedFiles; }
+
+private:
+    /// Where the evaluation that leads up to a block begins.
+    struct Section {
+        std::int64_t firstBlock = 0;
+        TimeValue start = 0;
+    };
+
+    void ListFiles();
+    int FileOfBlock(std::int64_t number) const;
+    bool OpenFile(int index);
+    BlockReader& Probe(const RecordedFile& file);
+    std::optional<TimeValue> TimeOfBlock(std::int64_t number);
+    void MoveTo(std::int64_t number);
+    bool FetchBlock();
+    void NoteSectionStart();
+
+    void FindFormulaNeeds();
+    Section SectionOf(std::int64_t number);
+    void RestartMathAt(std::int64_t number);
+    void GoBackForMath(std::int64_t number);
+    bool ResumeAtCheckpoint(TimeValue from, TimeValue to);
+    void BeginReplay();
+    bool Replay(Deadline deadline);
+    void FinishReplay();
+    void StoreCheckpointWhenDue();
+
+    CProject& m_project;
+    const ProjectUse m_use;
+    const ReadOptions m_options;
+    std::vector<RecordedFile> m_files;
+    std::vector<TimeValue> m_measurementStarts;
+    BlockReader m_blocks;
+    int m_fileIndex = -1;
+    BlockReader m_probe; ///< for looking elsewhere without moving
+    ScanDecoder m_decoder;
+    std::span<const ComputedValue> m_values;
+
+    std::int64_t m_next = 0;
+    BlockBytes m_block;
+    TimeValue m_time = 0;
+    Flags<BlockFlag> m_flags;
+    bool m_prepared = false;  ///< the values and the math state are those before block `m_next`
+    bool m_atScan = false;    ///< not merely before one
+    bool m_untouched = false; ///< the block was fetched, and nobody has looked at it
+    bool m_decoded = false;
+    bool m_evaluated = false;
+    bool m_newFile = true; ///< no valid block of the current file was met yet
+    bool m_startsSection = false;
+    double m_startTolerance = 0;
+    std::size_t m_nextStart = 0; ///< in `m_measurementStarts`
+    std::int64_t m_skippedBlocks = 0;
+    int m_skippedFiles = 0;
+
+    // For formulas.
+    double m_lookBack = 0;
+    bool m_needsWholeSection = false;
+    std::optional<std::int64_t> m_sought; ///< while the scans before that block are being computed
+    Section m_section;
+    std::vector<IndexInfo> m_segments;
+    int m_segmentsFile = -1;
+    int m_checkpointSpacing = 0; ///< 0 while none are stored
+    std::int64_t m_checkpointSecond = -1;
+    TimeValue m_exactFrom = 0; ///< before it, the math state is not good enough for a checkpoint
+};

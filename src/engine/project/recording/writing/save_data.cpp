@@ -1,0 +1,290 @@
+#include "engine/project/recording/writing/save_data.h"
+
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/numbers/number_scanner.h"
+#include "common/numbers/numeric.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/commands/device_command_block.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/math/sample_window.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/recording_state.h"
+#include "engine/project/recording/autofiles/auto_file_change.h"
+#include "engine/project/recording/format/block_format.h"
+#include "engine/project/recording/writing/export_line.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/project/scan/time_base.h"
+#include "engine/settings/program/settings.h"
+
+#include <QStringTokenizer>
+
+#include <algorithm>
+
+namespace {
+
+/// A channel with a dead band is written at least this often.
+constexpr int LongestSilenceInScans = 1000;
+
+/// How far a call has come, for the log.
+enum class SaveStep {
+    Start = 0,
+    Commit = 1,
+    HandOver = 2,
+    Finish = 9,
+};
+
+BlockTime TimeOfRecord(BlockBytes record)
+{
+    return DecodeBlockTime(IndexType::Double, record);
+}
+
+WritableBlock NewRecord(RecordingState& recording)
+{
+    const int length = recording.scanRecordLength;
+    if (length < ScanRecordHeaderSize || recording.usedLength + length > std::ssize(recording.blocks))
+        throw std::length_error("no room for a scan record");
+    return std::span(recording.blocks).subspan(recording.usedLength, length);
+}
+
+QByteArray ToByteArray(BlockBytes bytes)
+{
+    return {reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes)};
+}
+
+void Queue(CProject& project, SaveInfo request)
+{
+    const bool isReference = project.run.kind.Has(RunKind::Reference);
+    request.kind = isReference ? SaveKind::ReferenceData : SaveKind::ProjectData;
+    request.path = isReference ? project.files.zeroMeasurementFile : project.files.onlineDataFile;
+    // Under the batch manager there is no file between two batches.
+    if (request.path.isEmpty() || request.data.isEmpty())
+        return;
+    request.project = &project;
+    request.pendingLimit = Settings()->projects.writeErrorBufferScans;
+    request.flags.Assign(SaveFlag::Mergeable, project.run.condition.Has(ProjectState::FillingRestartGap));
+    TheSaveManager().SaveData(request);
+
+    if (!project.settings.secondCopy.enabled)
+        return;
+    request.kind = SaveKind::SecondCopy;
+    request.project = nullptr;
+    request.path = MakeCompanionFileName(GetAdditionalSaveName(project), request.path);
+    TheSaveManager().SaveData(std::move(request));
+}
+
+/// Records are fixed blocks as they stand, unless the file has a four-byte time.
+QByteArray EncodeFixedBlocks(const CProject& project, BlockBytes records)
+{
+    const BlockFormat format = GetBlockFormat(project);
+    if (format.TimeFieldSize() == ScanRecordHeaderSize)
+        return ToByteArray(records);
+    const std::size_t recordLength = project.recording.scanRecordLength;
+    std::vector<std::uint8_t> block(recordLength - ScanRecordHeaderSize + format.TimeFieldSize());
+    QByteArray blocks;
+    for (; records.size() >= recordLength; records = records.subspan(recordLength)) {
+        const BlockTime stamp = TimeOfRecord(records);
+        EncodeBlockTime(format.indexType, block, stamp.time, stamp.flags);
+        std::ranges::copy(records.first(recordLength).subspan(ScanRecordHeaderSize), &block[format.TimeFieldSize()]);
+        if (format.hasCrc)
+            StoreBlockCrc(block);
+        blocks += ToByteArray(block);
+    }
+    return blocks;
+}
+
+void CommitFixedRecord(CProject& project)
+{
+    for (Channel& channel : project.channels)
+        channel.run.lastSaved = channel.run.current;
+    const WritableBlock record = NewRecord(project.recording);
+    if (project.settings.format.blockCrc)
+        StoreBlockCrc(record);
+    project.recording.usedLength += project.recording.scanRecordLength;
+}
+
+void HandOverFixedRecords(CProject& project, bool reduced)
+{
+    RecordingState& recording = project.recording;
+    const int from = std::min(recording.handedOver, recording.usedLength);
+    WritableBlock records = std::span(recording.blocks).subspan(from, recording.usedLength - from);
+    if (reduced && std::ssize(recording.meanBlock) >= recording.scanRecordLength) {
+        records = std::span(recording.meanBlock).first(recording.scanRecordLength);
+        if (project.settings.format.blockCrc)
+            StoreBlockCrc(records);
+    }
+    QByteArray data = EncodeFixedBlocks(project, records);
+    recording.usedLength = recording.handedOver = 0;
+    Queue(project, {.data = std::move(data)});
+}
+
+bool IsFixedBufferFull(const RecordingState& recording)
+{
+    return recording.usedLength + recording.scanRecordLength > std::ssize(recording.blocks);
+}
+
+/// It is meant for as many scans as the buffer of records.
+bool IsChangedValueBufferFull(const CProject& project)
+{
+    const RecordingState& recording = project.recording;
+    return recording.indexEntries.size() / project.layout.indexEntryLength >=
+           recording.blocks.size() / recording.scanRecordLength;
+}
+
+bool IsDue(const Channel& channel, ScanChannelInfo value, int scanNumber, TimeValue time, double interval)
+{
+    const ChannelSettings& settings = channel.settings;
+    if (settings.savingType == SavingType::EveryNthScan)
+        return !(settings.savingValue >= 2) || (scanNumber - 1) % TruncateToInt(settings.savingValue) == 0;
+    const ScanChannelInfo last = channel.run.lastSaved;
+    // Written so that not-a-number counts as a change, and a clock that was set back as a long silence.
+    return !value.IsValid() || !last.IsValid() || !(std::abs(value.value - last.value) < settings.savingValue) ||
+           std::abs(time - channel.run.lastSavedTime) >= LongestSilenceInScans * interval - ScanTimeTolerance;
+}
+
+bool IsListedAlarmActive(const CProject& project)
+{
+    for (const QStringView item : QStringTokenizer(project.settings.reduction.imageChannels, u';')) {
+        const Channel* const channel = project.channels.Find(LeadingInt(item));
+        const qsizetype comma = item.indexOf(u',');
+        const int level = comma < 0 ? 0 : LeadingInt(item.sliced(comma + 1));
+        if (!channel || level < 0 || level > AlarmLevelCount)
+            continue;
+        const auto& levels = channel->run.levels;
+        if (level == 0 ? std::ranges::any_of(levels, &AlarmLevelState::active) : levels[level - 1].active)
+            return true;
+    }
+    return false;
+}
+
+void TellThermalRecorders(CProject& project, DeviceCommand command)
+{
+    for (const ScanDeviceEntry& device : project.scanDevices) {
+        if (device.thermalRecorder == 0 || device.thermalImageFile.isEmpty())
+            continue;
+        DeviceCommandBlock block(command, device.deviceIndex);
+        block.recorder = device.thermalRecorder;
+        block.time = project.run.scanTime;
+        if (project.settings.secondCopy.enabled)
+            block.fileName =
+                ReplaceFileDirectory(device.thermalImageFile, GetFileDirectory(GetAdditionalSaveName(project)));
+        ProcessDeviceCommand(&project, block);
+    }
+}
+
+/// True when the recordings are to be written out.
+bool RecordImagesOnAlarm(CProject& project)
+{
+    if (!project.settings.reduction.imagesOnAlarm)
+        return false;
+    const bool isOn = IsListedAlarmActive(project);
+    const bool wasOn = std::exchange(project.recording.imageAlarmWasOn, isOn);
+    const bool oneShot = project.settings.reduction.imageMode == AlarmImageSaving::OneShot;
+    if (isOn && !(oneShot && wasOn))
+        TellThermalRecorders(project, DEV_CMD_IR_RECORD_FRAME);
+    return oneShot ? isOn && !wasOn : wasOn && !isOn;
+}
+
+void Save(CProject& project, SaveOptions options, SaveStep& step)
+{
+    const TriggerState trigger = project.run.triggerState;
+    if (trigger == TriggerState::WaitingForStart)
+        return;
+    RecordingState& recording = project.recording;
+    if (trigger == TriggerState::Fired && !project.run.keepAfterTrigger) {
+        // Nothing more is recorded, but what came before the stop trigger must reach the file.
+        if (recording.usedLength == 0 && recording.indexEntries.empty())
+            return;
+        options = {.flush = true};
+    }
+    options.force |= project.run.jobs.Take(ProjectJob::SaveNow);
+    const bool changedValues = project.settings.format.saveMode == SaveMode::ChangedValues;
+    const bool now = options.flush || options.force;
+    bool syncImages = now;
+
+    if (!options.flush) {
+        step = SaveStep::Commit;
+        CheckAutoFile(project);
+        if (changedValues)
+            BuildChangedValueBlock(project, options.reduced);
+        else
+            CommitFixedRecord(project);
+        syncImages |= RecordImagesOnAlarm(project);
+    }
+
+    step = SaveStep::HandOver;
+    if (recording.usedLength > 0 &&
+        (now || options.reduced || recording.handedOver > 0 || IsFixedBufferFull(recording)))
+        HandOverFixedRecords(project, options.reduced);
+    if (!recording.indexEntries.empty() && (now || IsChangedValueBufferFull(project)))
+        FlushChangedValueBlocks(project);
+
+    step = SaveStep::Finish;
+    if (syncImages)
+        TellThermalRecorders(project, DEV_CMD_IR_RECORD_SYNC);
+    if (!options.flush && project.settings.automation.flags.Has(AUTOMATION_EXPORT_EACH_SCAN))
+        SaveExportData(project);
+}
+
+} // namespace
+
+void SaveData(CProject& project, SaveOptions options)
+{
+    SaveStep step = SaveStep::Start;
+    try {
+        Save(project, options, step);
+    } catch (...) {
+        WriteLogLine(Format("CProject::SaveData %d", step));
+    }
+}
+
+int BuildChangedValueBlock(CProject& project, bool reduced)
+{
+    RecordingState& recording = project.recording;
+    const BlockFormat format = GetBlockFormat(project);
+    const BlockBytes record = reduced ? BlockBytes(recording.meanBlock) : NewRecord(recording);
+    if (std::ssize(record) < ScanRecordSlot(format.channelCount))
+        throw std::length_error("the scan record does not fit the layout");
+    const BlockTime stamp = TimeOfRecord(record);
+    const int scanNumber = project.run.fileScanCount;
+    const std::vector<Channel*>& order = project.layout.order;
+    const bool hasOrder = std::ssize(order) == format.channelCount;
+    const bool writeAll = reduced || scanNumber <= 1 || !hasOrder;
+
+    const std::size_t position = recording.changedValueBlocks.size();
+    recording.changedValueBlocks.resize(position + LongestBlockLength(format));
+    const WritableBlock block = std::span(recording.changedValueBlocks).subspan(position);
+    ChangedValueBlockBuilder builder(format, block, stamp.time, stamp.flags);
+    for (int scanPosition = 0; scanPosition < format.channelCount; ++scanPosition) {
+        const std::uint8_t* const slot = &record[ScanRecordSlot(scanPosition)];
+        const ScanChannelInfo value = LoadValueSlot(slot);
+        if (!writeAll && !IsDue(*order[scanPosition], value, scanNumber, stamp.time, project.settings.interval.seconds))
+            continue;
+        builder.Add(scanPosition, slot);
+        if (hasOrder) {
+            order[scanPosition]->run.lastSaved = value;
+            order[scanPosition]->run.lastSavedTime = stamp.time;
+        }
+    }
+    const int length = builder.Finish();
+
+    recording.indexEntries.resize(recording.indexEntries.size() + format.IndexEntryLength());
+    EncodeIndexEntry(format, std::span(recording.indexEntries).last(format.IndexEntryLength()), block,
+                     static_cast<std::int64_t>(position));
+    recording.changedValueBlocks.resize(position + length);
+    return length;
+}
+
+void FlushChangedValueBlocks(CProject& project)
+{
+    RecordingState& recording = project.recording;
+    const BlockFormat format = GetBlockFormat(project);
+    SaveInfo request{.data = ToByteArray(recording.changedValueBlocks),
+                     .flags = SaveFlag::Indexed,
+                     .indexData = ToByteArray(recording.indexEntries),
+                     .indexLayout = {format.TimeFieldSize(), format.dataOffset}};
+    recording.changedValueBlocks.clear();
+    recording.indexEntries.clear();
+    Queue(project, std::move(request));
+}

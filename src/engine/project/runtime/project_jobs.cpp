@@ -1,0 +1,275 @@
+#include "engine/project/runtime/project_jobs.h"
+
+#include "common/files/files.h"
+#include "common/log/guarded.h"
+#include "common/prompts.h"
+#include "common/system/program_state.h"
+#include "common/time/clock.h"
+#include "engine/hooks/batch_files.h"
+#include "engine/hooks/batch_session.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/hooks/remote_server.h"
+#include "engine/hooks/resource_analyses.h"
+#include "engine/hooks/script_host.h"
+#include "engine/hooks/thermal_images.h"
+#include "engine/project/dataops/gaps/gap_import.h"
+#include "engine/project/events/channel_events.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/file/relocation.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/gap_state.h"
+#include "engine/project/model/state/save_target.h"
+#include "engine/project/model/state/view_state.h"
+#include "engine/project/queues/script_queue.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/runtime/device_updates.h"
+#include "engine/project/runtime/scheduled_jobs.h"
+#include "engine/settings/startup/startup_settings.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+namespace {
+
+constexpr double BlinkSeconds = 1;
+constexpr double GapProjectRestSeconds = 15;
+constexpr double GapImportPauseSeconds = 10;
+
+struct HintJob {
+    ProjectJob job;
+    ProjectViewHint hint;
+};
+
+/// In the order in which the windows get them.
+constexpr std::array LiveViewJobs = {
+    HintJob{ProjectJob::DataChanged, ProjectViewHint::DataChanged},
+    HintJob{ProjectJob::RestartOnline, ProjectViewHint::RestartOnline},
+    HintJob{ProjectJob::NewValues, ProjectViewHint::NewValues},
+    HintJob{ProjectJob::RefreshTitles, ProjectViewHint::TitleChanged},
+    HintJob{ProjectJob::AlarmBandsChanged, ProjectViewHint::AlarmBandsChanged},
+    HintJob{ProjectJob::NewDataFile, ProjectViewHint::NewDataFile},
+    HintJob{ProjectJob::MeasurementStarted, ProjectViewHint::MeasurementStarted},
+};
+
+/// Gives the jobs that it has done.
+Flags<ProjectJob> UpdateViews(CProject& project)
+{
+    Flags<ProjectJob> taken;
+    for (const HintJob& each : LiveViewJobs)
+        taken.Assign(each.job, project.run.jobs.Take(each.job));
+
+    auto& views = Connected<ProjectViews>();
+    if (taken.Has(ProjectJob::RefreshTitles))
+        views.RefreshTitles(project);
+    if (taken.Has(ProjectJob::NewValues))
+        Connected<ThermalImages>().RefreshThermalZones(project);
+    for (const HintJob& each : LiveViewJobs) {
+        if (taken.Has(each.job))
+            views.UpdateLiveViews(project, each.hint);
+    }
+    if (project.run.serviceJobs.Take(ServiceJob::RecordingStopped))
+        views.UpdateLiveViews(project, ProjectViewHint::RecordingStopped);
+    if (project.run.jobs.Take(ProjectJob::SettingsChanged))
+        views.UpdateAllViews(project, ProjectViewHint::SettingsChanged);
+    if (project.run.jobs.Take(ProjectJob::RightsChanged))
+        views.UpdateAllViews(project, ProjectViewHint::RightsChanged);
+    return taken;
+}
+
+void RefreshStatusWindow(CProject& project, bool forced, TimeValue now)
+{
+    ViewState& views = project.views;
+    if (!forced && !(views.blinkRequested && std::fabs(now - views.lastStatusRefresh) >= BlinkSeconds))
+        return;
+    views.lastStatusRefresh = now;
+    Connected<ProjectViews>().UpdateStatusWindowAlarms(project, forced);
+}
+
+void ServeStartAndStop(CProject& project)
+{
+    auto& batches = Connected<BatchSession>();
+    if (project.run.requests.Take(ScanRequest::ExternalStart)) {
+        project.run.state.Set(RunState::ExternalStartPassed);
+        if (!project.batch.linked)
+            Connected<MeasurementControl>().BeginRecording(project);
+        else if (batches.IsLoaded())
+            batches.StartBatch(project.batch.unitIndex, BatchTrigger::Automatic);
+        project.run.jobs.Set(ProjectJob::RefreshTitles);
+    }
+
+    // The request is taken first, since stopping serves the project's jobs again.
+    if (!project.run.state.Take(RunState::StopRequested))
+        return;
+    if (project.batch.linked && batches.IsLoaded())
+        batches.StopBatch(project.batch.unitIndex, BatchTrigger::Automatic);
+    else
+        Connected<MeasurementControl>().RemoveProject(project, true);
+}
+
+void FinishMeasurement(CProject& project)
+{
+    project.run.condition.Set(ProjectState::MeasurementEnded);
+    if (project.IsRemoteView())
+        Connected<RemoteClient>().ZClientStopProjectSurveillance(project);
+    project.run.jobs.Set(ProjectJob::RefreshTitles);
+
+    const bool isServiceClient = IsServiceClient();
+    if (isServiceClient)
+        Connected<ProjectViews>().RemoveStatusBarLinks(project, true);
+    else
+        Connected<ProjectViews>().ResetStatusWindowItems(project);
+    if (!isServiceClient && !IsServiceMode())
+        BeepDefault();
+    Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::StopMeasurement, {.waitForScripts = true});
+}
+
+void MakeNextElectronicRecord(CProject& project)
+{
+    AutoFileState& files = project.autoFiles;
+    std::unique_lock lock(AutoFileListLock(), std::try_to_lock);
+    if (!lock || files.makingRecord || files.pendingRecords.empty() || !TheScriptQueue().IsEmpty())
+        return;
+    const AutoEresFileInfo record = files.pendingRecords.front();
+    files.pendingRecords.erase(files.pendingRecords.begin());
+    lock.unlock();
+
+    files.makingRecord = true;
+    Guarded("CProject::MakeEresFile",
+            [&] { Connected<BatchFiles>().MakeEresFile(project, record.name, record.options); });
+    files.makingRecord = false;
+}
+
+/// The pause between two imports holds for the whole program.
+QString TakeTurnForGapImport(CProject& project, TimeValue now)
+{
+    const std::scoped_lock lock(GapListLock());
+    const std::vector<GapProjectInfo>& announced = project.gaps.announced;
+    if (announced.empty() || std::fabs(now - announced.front().announceTime) < GapProjectRestSeconds)
+        return {};
+    for (const std::shared_ptr<CProject>& each : OpenProjects()) {
+        if (std::fabs(now - each->gaps.lastImportTime) <= GapImportPauseSeconds)
+            return {};
+    }
+    project.gaps.lastImportTime = now;
+    return announced.front().path;
+}
+
+/// True when no project waits for that gap project any more.
+bool StrikeOffGapProject(CProject& project, const QString& path)
+{
+    const std::scoped_lock lock(GapListLock());
+    const auto findEntry = [&](CProject& each) {
+        return std::ranges::find(each.gaps.announced, path, &GapProjectInfo::path);
+    };
+    if (const auto entry = findEntry(project); entry != project.gaps.announced.end())
+        project.gaps.announced.erase(entry);
+    return std::ranges::all_of(OpenProjects(), [&](const std::shared_ptr<CProject>& each) {
+        return findEntry(*each) == each->gaps.announced.end();
+    });
+}
+
+void ImportNextGapProject(CProject& project, TimeValue now)
+{
+    const QString path = TakeTurnForGapImport(project, now);
+    if (path.isEmpty())
+        return;
+    // Data that can never be imported must not hold up the next entries, but their files stay.
+    const GapImportResult result = ImportGapData(project, path);
+    if (result != GapImportResult::Done && result != GapImportResult::Unreadable)
+        return;
+    if (!StrikeOffGapProject(project, path) || result != GapImportResult::Done)
+        return;
+    if (IsMasterControlOn() || Startup()->options.Has(ProgramOption::KeepGapProjects))
+        return;
+    RemoveFollowUpFiles(path);
+    RemoveFile(path);
+}
+
+/// The server has started the project of a remote view again.
+void ResumeSurveillance(CProject& project)
+{
+    if (!project.IsRemoteView() || project.run.serviceJobs.Has(ServiceJob::KeepSurveillanceOff))
+        return;
+    const ProjectSettings& settings = project.settings;
+    auto& client = Connected<RemoteClient>();
+    if (!client.ZClientTakeMessage(settings.serverGuid.isNull() ? settings.guid : settings.serverGuid,
+                                   ZCLIENT_MSG_FILE_RESULT))
+        return;
+    client.ZClientStartProjectSurveillance(project);
+    project.run.state.Set(RunState::Measuring);
+    UpdateDataFileInfo(project);
+}
+
+} // namespace
+
+void ProcessFileFlags(CProject& project)
+{
+    const std::shared_ptr<CProject> keepAlive = project.shared_from_this();
+    auto& jobs = project.run.jobs;
+    auto& serviceJobs = project.run.serviceJobs;
+    auto& views = Connected<ProjectViews>();
+    const TimeValue now = GetLocalTimeSeconds();
+
+    if (jobs.Take(ProjectJob::SaveProjectFile)) {
+        SaveProjectFile(project);
+        if (project.saving.inAlternativeFolder && project.IsMeasuring())
+            Connected<MeasurementControl>().UpdateRunningProjects(); // it can be resumed from there now
+    }
+    if (serviceJobs.Take(ServiceJob::UpdateDataFileInfo))
+        UpdateDataFileInfo(project, true);
+    const Flags<ProjectJob> viewJobs = UpdateViews(project);
+    if (serviceJobs.Take(ServiceJob::SaveAndAnnounce))
+        ChangeProjectPath(project, {}, PathChange::AnnounceConfiguration);
+    RefreshStatusWindow(project, viewJobs.HasAny({ProjectJob::DataChanged, ProjectJob::NewValues}), now);
+    if (jobs.Take(ProjectJob::EventLogChanged))
+        views.UpdateAllViews(project, ProjectViewHint::EventLogChanged);
+    if (serviceJobs.Take(ServiceJob::RecordedDataChanged))
+        views.UpdateAllViews(project, ProjectViewHint::RecordedDataChanged);
+    if (serviceJobs.Take(ServiceJob::ReadChannelEvents))
+        ReadChannelEvents(project);
+
+    ServeStartAndStop(project);
+    if (jobs.Take(ProjectJob::MeasurementEnded))
+        FinishMeasurement(project);
+    if (jobs.Take(ProjectJob::SendLimitsToDevices))
+        SendVariableLimitsToDevices(project);
+
+    views.RedrawWaitingTrend(project);
+    MakeNextElectronicRecord(project);
+    ImportNextGapProject(project, now);
+    if (project.HasRecordedData())
+        Connected<ResourceAnalyses>().RunResourceAnalysisTimer(project);
+    ResumeSurveillance(project);
+    if (serviceJobs.Take(ServiceJob::SaveAutoFileList))
+        SaveAFInfo(project);
+    Connected<RemoteServer>().SendAlarmSettingChanges(project);
+    if (project.document.useCount == 0)
+        project.views.retiredChannels.clear();
+    if (jobs.Take(ProjectJob::CloseProject))
+        CloseProject(project);
+}
+
+void RunJobOnAllProjects(Flags<ProjectJob> jobs)
+{
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        project->run.jobs.Set(jobs);
+        ProcessFileFlags(*project);
+    }
+}
+
+void RunProjectTick()
+{
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        Guarded("CProject::ProcessFileFlags", [&] { ProcessFileFlags(*project); });
+        Guarded("CProject::RunScheduledJobs", [&] { RunScheduledJobs(*project); });
+    }
+}

@@ -1,0 +1,172 @@
+#include "engine/project/runtime/scheduled_jobs.h"
+
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "common/time/time_text.h"
+#include "common/time/waits.h"
+#include "engine/hooks/data_logging.h"
+#include "engine/hooks/print_queue.h"
+#include "engine/hooks/resource_analyses.h"
+#include "engine/hooks/script_host.h"
+#include "engine/project/file/online_recovery.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/scan_history.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/writing/export_line.h"
+#include "engine/project/recording/writing/save_data.h"
+#include "engine/settings/program/settings.h"
+
+#include <cmath>
+
+namespace {
+
+/// Keeps the scan of the due second for the next printout.
+constexpr double RangeEndMargin = 0.01;
+
+struct DueJobs {
+    std::vector<int> statistics;
+    std::vector<int> alarmLists;
+    std::vector<DueReport> reports;
+    bool exportLine = false;
+
+    bool HasPrintouts() const { return !statistics.empty() || !alarmLists.empty() || !reports.empty(); }
+};
+
+std::vector<int> TakeDueEntries(auto& entries, TimeValue now)
+{
+    std::vector<int> due;
+    for (int index = 0; index < std::ssize(entries); ++index) {
+        if (entries[index].enabled && entries[index].schedule.IsDue(now) != ScheduleInfo::NotDue)
+            due.push_back(index);
+    }
+    return due;
+}
+
+DueJobs TakeDueJobs(CProject& project, TimeValue now)
+{
+    // The measurement thread resets the schedules when a file ends or the clock jumps.
+    const std::scoped_lock lock(project.history.lock);
+    AutomationSettings& automation = project.settings.automation;
+    AutoExportSettings& autoExport = automation.autoExport;
+    return {TakeDueEntries(automation.scheduledStatisticPrints, now),
+            TakeDueEntries(automation.scheduledAlarmPrints, now),
+            Connected<ResourceAnalyses>().TakeDueReports(project, now),
+            autoExport.byScheduler && autoExport.schedule.IsDue(now) != ScheduleInfo::NotDue};
+}
+
+void PrepareRecordedData(CProject& project)
+{
+    {
+        const ProjectLock lock(project);
+        SaveData(project, {.flush = true});
+    }
+    if (project.settings.autoFile.IsOn())
+        ScanAutoFiles(project);
+}
+
+void QueueStatistics(CProject& project, int index, TimeValue now)
+{
+    const ScheduledStatisticPrint& entry = project.settings.automation.scheduledStatisticPrints[index];
+    const PrintRange& range = entry.options.range;
+    const TimeValue from =
+        std::floor(ComputeRelativeStartTime(range.mode == PrintRangeMode::Last, range.count,
+                                            static_cast<RelativeTimeUnit>(range.unit), entry.schedule.previousRun));
+    const TimeValue to = now - RangeEndMargin;
+    WriteTrace(FormatDateTime(from) + '-' + FormatDateTime(to));
+    Connected<PrintQueue>().QueueScheduledStatistics(project, index, from, to);
+}
+
+TimeValue ReportStart(const DueReport& report, TimeValue end)
+{
+    if (report.period == ScheduleKind::Hourly)
+        return end - SecondsPerHour;
+    if (report.period == ScheduleKind::Daily)
+        return end - SecondsPerDay;
+    if (report.period == ScheduleKind::Weekly)
+        return end - DaysPerWeek * SecondsPerDay;
+    if (report.period == ScheduleKind::Monthly) {
+        TimeFields fields = SplitTimeValue(end);
+        --fields.month;
+        return MakeTimeValue(fields);
+    }
+    return report.lastReportTime;
+}
+
+template <class Connections>
+bool MayUseConnection(const CProject& project, const Connections& connections, int index)
+{
+    return !project.run.kind.HasAny({RunKind::Reference, RunKind::Test}) && index >= 0 &&
+           index < std::ssize(connections) && connections[index].active;
+}
+
+} // namespace
+
+void RunScheduledJobs(CProject& project)
+{
+    if (!project.run.state.Has(RunState::Polling) || project.run.scanCount == 0)
+        return;
+    // Any other second will do, so that a clock set back does not silence the schedules.
+    const TimeValue now = std::floor(GetLocalTimeSeconds());
+    if (std::exchange(project.run.lastScheduledSecond, now) == now)
+        return;
+
+    const DueJobs due = TakeDueJobs(project, now);
+    if (due.HasPrintouts() || due.exportLine)
+        PrepareRecordedData(project);
+    for (const int index : due.statistics)
+        QueueStatistics(project, index, now);
+    for (const int index : due.alarmLists)
+        Connected<PrintQueue>().QueueScheduledAlarmList(project, index);
+    const TimeValue minuteStart = now - SplitTimeValue(now).second;
+    for (const DueReport& report : due.reports)
+        Connected<PrintQueue>().QueueRAReportJob(project, report.index, ReportStart(report, minuteStart), minuteStart);
+    if (due.exportLine)
+        SaveExportData(project);
+
+    const bool scriptQueued = Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::Scheduler);
+    if (due.HasPrintouts() || scriptQueued) {
+        const ProjectLock lock(project);
+        SaveOnlineRecoveryParameters(project);
+    }
+}
+
+void ResetSchedules(CProject& project, TimeValue time, bool setFileStart)
+{
+    if (time == 0)
+        time = project.run.startTime;
+    if (setFileStart)
+        project.autoFiles.fileStartTime = time;
+
+    const std::scoped_lock lock(project.history.lock);
+    AutomationSettings& automation = project.settings.automation;
+    for (ScheduledStatisticPrint& entry : automation.scheduledStatisticPrints)
+        entry.schedule.Reset(time);
+    for (ScheduledAlarmPrint& entry : automation.scheduledAlarmPrints)
+        entry.schedule.Reset(time);
+    automation.scripts.schedule.Reset(time);
+    automation.autoExport.schedule.Reset(time);
+    Connected<ResourceAnalyses>().ResetReportSchedules(project, time);
+}
+
+void InitCloudUpload(CProject& project)
+{
+    project.run.cloudActive =
+        MayUseConnection(project, Settings()->cloudConnections, project.settings.cloudConnection) &&
+        Connected<CloudUpload>().StartCloudUploadThread();
+    if (!project.run.cloudActive)
+        return;
+    project.run.lastCloudTime = GetLocalTimeSeconds();
+    project.run.serviceJobs.Set(ServiceJob::StartCloudUpload);
+}
+
+void InitSqlLogging(CProject& project)
+{
+    project.run.sqlActive = MayUseConnection(project, Settings()->sqlConnections, project.settings.sqlConnection) &&
+                            Connected<SqlLogging>().StartSqlLoggingThread();
+    if (!project.run.sqlActive)
+        return;
+    project.run.lastSqlTime = GetLocalTimeSeconds();
+    project.run.serviceJobs.Set(ServiceJob::StartSqlLogging);
+}

@@ -1,0 +1,94 @@
+#include "engine/project/runtime/triggers.h"
+
+#include "common/connector.h"
+#include "common/time/clock.h"
+#include "engine/hooks/batch_session.h"
+#include "engine/project/file/online_recovery.h"
+#include "engine/project/model/project.h"
+#include "engine/project/queues/command_queue.h"
+#include "engine/project/runtime/runtime_support.h"
+
+#include <algorithm>
+
+namespace {
+
+/// A triggered stop waits until the recording is this old.
+constexpr double ShortestRecordingSeconds = 5;
+
+bool HasTrigger(const CProject& project, TriggerKind kind)
+{
+    return std::ranges::count(project.settings.triggers, kind, &TriggerInfo::kind) > 0;
+}
+
+bool IsConditionMet(const CProject& project, const TriggerInfo& trigger)
+{
+    const Channel* channel = project.channels.Find(trigger.channelNumber);
+    if (!channel || !channel->run.current.IsValid())
+        return false;
+    const float value = channel->run.current.value;
+    return trigger.comparison == TriggerComparison::AtOrAbove ? value >= trigger.threshold : value <= trigger.threshold;
+}
+
+void PostTriggerCommand(CProject& project, TriggerKind kind, TriggerInfo* fired)
+{
+    const bool start = kind == TriggerKind::Start;
+    MainFrameCommandInfo command;
+    if (project.batch.linked) {
+        if (!Connected<BatchSession>().IsActive())
+            return;
+        command = {.code = start ? MF_CMD_BATCH_START : MF_CMD_BATCH_STOP, .param4 = project.batch.unitIndex};
+    } else {
+        command = {.code = start ? MF_CMD_TRIGGER_STOP : MF_CMD_STOP_PROJECT,
+                   .param2 = 1,
+                   .projectGuid = project.settings.guid};
+        if (fired)
+            fired->fired = true;
+    }
+    const TimeValue earliestStop = project.run.startTime + ShortestRecordingSeconds;
+    if (!start && GetLocalTimeSeconds() < earliestStop)
+        command.dueTime = earliestStop;
+    project.run.triggerState = TriggerState::Fired;
+    PostCommand(std::move(command));
+}
+
+} // namespace
+
+bool HasStartTrigger(const CProject& project)
+{
+    return HasTrigger(project, TriggerKind::Start);
+}
+
+TriggerState CheckTriggers(CProject& project, TriggerKind kind)
+{
+    if (!HasTrigger(project, kind))
+        return project.run.triggerState = TriggerState::None;
+
+    const TriggerState state =
+        kind == TriggerKind::Start ? TriggerState::WaitingForStart : TriggerState::WaitingForStop;
+    const ProjectLock lock(project);
+    project.run.triggerState = state;
+    SaveOnlineRecoveryParameters(project);
+    return state;
+}
+
+bool CheckStartStopTriggers(CProject& project, bool forceStart)
+{
+    const TriggerState state = project.run.triggerState;
+    if (state != TriggerState::WaitingForStart && state != TriggerState::WaitingForStop)
+        return false;
+
+    const bool start = state == TriggerState::WaitingForStart;
+    const TriggerKind kind = start ? TriggerKind::Start : TriggerKind::Stop;
+    std::vector<TriggerInfo>& triggers = project.settings.triggers;
+    const auto fired = std::ranges::find_if(triggers, [&](const TriggerInfo& trigger) {
+        return trigger.kind == kind && ((start && forceStart) || IsConditionMet(project, trigger));
+    });
+    const bool startsWithoutCondition = start && !HasStartTrigger(project);
+    if (fired == triggers.end() && !startsWithoutCondition)
+        return false;
+
+    if (start)
+        project.run.triggeredStart = true;
+    PostTriggerCommand(project, kind, startsWithoutCondition ? nullptr : &*fired);
+    return true;
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+// Starting and stopping a recording when a channel reaches a value.
+
+#include "engine/project/model/run_state.h"
+#include "engine/project/model/settings/acquisition_settings.h"
+
+class CProject;
+
+bool HasStartTrigger(const CProject& project);
+
+/// Arms the triggers of that kind, or disarms all when the project has none. Returns the new state. GUI thread.
+TriggerState CheckTriggers(CProject& project, TriggerKind kind);
+
+/// Tests the armed triggers after a scan and posts the command for one that fires. With `forceStart` a start trigger
+/// fires whatever its channel says. Measurement thread, or whoever holds it off the project.
+bool CheckStartStopTriggers(CProject& project, bool forceStart = false);

@@ -1,0 +1,154 @@
+#include "engine/project/saving/alternative_saving.h"
+
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/files/paths.h"
+#include "common/files/write_test.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/settings/messages/messages.h"
+#include "engine/settings/program/settings.h"
+#include "platform/file_system.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr double WriteTestSeconds = 30;
+
+QString Directory()
+{
+    return Settings()->folders.alternativeSaving;
+}
+
+auto HasHome(const QString& path)
+{
+    return [&path](const BackupSaveInfo& save) { return save.homePath.compare(path, Qt::CaseInsensitive) == 0; };
+}
+
+/// Empties a source that cannot be deleted, so that it is not brought back twice.
+void Discard(const QString& path)
+{
+    if (RemoveFile(path) != FILE_OK)
+        SetFileLength(path, 0);
+}
+
+/// All or nothing.
+bool MoveToEndOf(const QString& target, const QString& source)
+{
+    File probe = OpenFileShared(target, OpenMode::Append);
+    const std::int64_t lengthBefore = probe.Size();
+    if (!probe || !probe.Close())
+        return false;
+    if (CopyFileWithSpaceCheck(target, source) != FILE_OK) {
+        if (GetFileSize64(target) > lengthBefore)
+            SetFileLength(target, lengthBefore);
+        return false;
+    }
+    Discard(source);
+    return true;
+}
+
+bool BringHome(const BackupSaveInfo& save)
+{
+    if (!FileExists(save.replacementPath))
+        return false;
+    if (!save.rewritten)
+        return MoveToEndOf(save.homePath, save.replacementPath);
+    if (CopyFileRange(save.replacementPath, save.homePath) != FILE_OK)
+        return false;
+    Discard(save.replacementPath);
+    return true;
+}
+
+} // namespace
+
+bool CanSaveAlternativelyTo(const QString& directory)
+{
+    return !directory.isEmpty() && CanWriteTestFile(JoinPath(directory, "~ZELKTEST.tmp"));
+}
+
+bool AlternativeSaving::TestDirectory()
+{
+    return m_writable = CanSaveAlternativelyTo(Directory());
+}
+
+bool AlternativeSaving::IsUsable() const
+{
+    return m_writable && Settings()->folders.useAlternativeSaving;
+}
+
+QString AlternativeSaving::TargetOf(const SaveInfo& request) const
+{
+    if (request.kind == SaveKind::AuditTrail)
+        return m_auditFallback && !Directory().isEmpty() ? ReplaceFileDirectory(request.path, Directory())
+                                                         : request.path;
+    const auto save = std::ranges::find_if(m_backupSaves, HasHome(request.path));
+    return save != m_backupSaves.end() ? save->replacementPath : request.path;
+}
+
+void AlternativeSaving::NoteWritten(const SaveInfo& request)
+{
+    const auto save = std::ranges::find_if(m_backupSaves, HasHome(request.path));
+    if (save == m_backupSaves.end())
+        return;
+    save->rewritten |= request.flags.Has(SaveFlag::Rewrite);
+    save->indexed |= request.flags.Has(SaveFlag::Indexed);
+}
+
+std::optional<QString> AlternativeSaving::Redirect(const QString& homePath)
+{
+    if (!IsUsable() || std::ranges::any_of(m_backupSaves, HasHome(homePath)))
+        return std::nullopt;
+    const auto isTaken = [this](const QString& path) {
+        return FileExists(path) || std::ranges::count(m_backupSaves, path, &BackupSaveInfo::replacementPath) > 0;
+    };
+    QString replacement = ReplaceFileDirectory(homePath, Directory());
+    for (int number = 1; isTaken(replacement); ++number)
+        replacement = JoinPath(Directory(), Format("ZEL%04X.TMP", number));
+    m_backupSaves.push_back({replacement, homePath});
+    return replacement;
+}
+
+std::optional<BackupSaveInfo> AlternativeSaving::RestoreBackupSaves()
+{
+    const auto save = std::ranges::find_if(m_backupSaves, BringHome);
+    if (save == m_backupSaves.end())
+        return std::nullopt;
+    BackupSaveInfo restored = std::move(*save);
+    m_backupSaves.erase(save);
+    AddDeviceMessage(MessageKind::AlternativeFileReturned, restored.homePath);
+    return restored;
+}
+
+void AlternativeSaving::RestoreAuditTrail()
+{
+    const double now = GetPerformanceSeconds();
+    if (!m_auditFallback || (m_lastWriteTest && now - *m_lastWriteTest <= WriteTestSeconds))
+        return;
+    m_lastWriteTest = now;
+    const QString folder = TheAuditTrail().Folder();
+    if (folder.isEmpty() ||
+        !OpenFileShared(JoinPath(folder, "__WriteTest.tmp"), OpenMode::OpenOrCreate, Share::DenyWrite))
+        return;
+
+    const auto files = Directory().isEmpty() ? std::nullopt : platform::ListFolder(MakeAbsolutePath(Directory()), "*");
+    if (!files) {
+        // Staying would lose the new records as well.
+        WriteLogLine(Format("SaveThread: audit records could not be fetched from %s", Directory()));
+        m_auditFallback = false;
+        return;
+    }
+    bool allMoved = true;
+    for (const platform::FileStatus& file : *files) {
+        if (file.name.endsWith(u".at", Qt::CaseInsensitive) || file.name.endsWith(u"_temp.nat", Qt::CaseInsensitive))
+            allMoved &= MoveToEndOf(JoinPath(folder, file.name), JoinPath(Directory(), file.name));
+    }
+    if (!allMoved)
+        return;
+    m_auditFallback = false;
+    AddDeviceMessage(MessageKind::AuditTrailOk);
+}

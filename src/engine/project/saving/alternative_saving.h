@@ -1,0 +1,45 @@
+#pragma once
+
+#include "engine/project/saving/save_info.h"
+
+#include <atomic>
+#include <optional>
+#include <vector>
+
+/// A file that is being written in the alternative saving directory instead of its own place.
+struct BackupSaveInfo {
+    QString replacementPath;
+    QString homePath;
+    bool rewritten = false; ///< The replacement holds the whole file, not an addition to it.
+    bool indexed = false;
+};
+
+/// Takes single files and the audit trail to the alternative saving directory and back; whole projects move by
+/// themselves. Requests keep their own paths, and are led to their targets only when they are written.
+/// Writes a test file there. Any thread.
+bool CanSaveAlternativelyTo(const QString& directory);
+
+/// Under the save manager's lock, but for the first four functions.
+class AlternativeSaving {
+public:
+    bool TestDirectory();
+    bool IsUsable() const;
+    bool IsAuditFallback() const { return m_auditFallback; }
+    void SetAuditFallback(bool on) { m_auditFallback = on; }
+
+    QString TargetOf(const SaveInfo& request) const;
+    void NoteWritten(const SaveInfo& request);
+
+    /// The file's new place. Nothing when the directory cannot be used, or the file is there already.
+    std::optional<QString> Redirect(const QString& homePath);
+    /// Brings back the first file whose own place can be written again, and returns it.
+    std::optional<BackupSaveInfo> RestoreBackupSaves();
+    /// Every half minute tests the audit folder, and ends the fallback once all records are back in it.
+    void RestoreAuditTrail();
+
+private:
+    std::atomic<bool> m_writable = false;
+    std::atomic<bool> m_auditFallback = false;
+    std::optional<double> m_lastWriteTest;
+    std::vector<BackupSaveInfo> m_backupSaves;
+};

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "engine/project/saving/save_info.h"
+
+#include <QUuid>
+
+#include <map>
+#include <mutex>
+#include <utility>
+
+/// Counts the requests that are not written yet, under a lock of its own, so that asking never waits for a disk.
+/// Any thread.
+class PendingSaves {
+public:
+    /// A request counts for as long as its ticket lives.
+    class Ticket {
+    public:
+        Ticket(PendingSaves& owner, const QUuid& project, SaveKind kind, std::size_t bytes);
+        Ticket(const Ticket&) = delete;
+        Ticket& operator=(const Ticket&) = delete;
+        ~Ticket();
+
+        /// When the other request's data are merged into this one's.
+        void TakeBytesOf(Ticket& other) { m_bytes += std::exchange(other.m_bytes, 0); }
+
+    private:
+        PendingSaves& m_owner;
+        std::pair<QUuid, SaveKind> m_key;
+        std::size_t m_bytes;
+    };
+
+    bool Has(const QUuid& project, SaveKind kind) const;
+    std::size_t Count() const;
+    std::size_t Bytes() const;
+
+private:
+    mutable std::mutex m_mutex;
+    std::map<std::pair<QUuid, SaveKind>, int> m_counts;
+    std::size_t m_count = 0;
+    std::size_t m_bytes = 0;
+};

@@ -1,0 +1,126 @@
+#include "engine/project/saving/request_writer.h"
+
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "engine/project/model/project.h"
+#include "engine/project/recording/format/data_file_index.h"
+#include "platform/file_error.h"
+
+namespace {
+
+constexpr double RebuildRetrySeconds = 10;
+
+WriteResult LastFailure()
+{
+    return platform::LastFileError() == platform::FileError::DiskFull ? WriteResult::DiskFull : WriteResult::Failed;
+}
+
+struct Appended {
+    WriteResult result;
+    std::int64_t start = 0;
+};
+
+/// A file that has grown by more has been edited since.
+bool EndsWithRemains(const File& file, const PendingWrite& torn)
+{
+    const std::int64_t growth = file.Size() - torn.length;
+    return growth > 0 && growth <= torn.dataSize;
+}
+
+/// `torn` is the earlier attempt whose remains may still be in the file, and afterwards this one if it is such.
+Appended Append(const QString& path, QByteArrayView data, std::optional<PendingWrite>& torn)
+{
+    File file = OpenFileShared(path, OpenMode::OpenOrCreate, Share::DenyWrite);
+    if (!file)
+        return {LastFailure()};
+    if (torn && torn->path == path && EndsWithRemains(file, *torn) && !file.Truncate(torn->length))
+        return {LastFailure()};
+    if (!file.Seek(0, SeekOrigin::End))
+        return {LastFailure()};
+    const std::int64_t start = file.Position();
+    torn.reset();
+    if (file.Write(data) && file.Close())
+        return {WriteResult::Written, start};
+
+    const WriteResult failure = LastFailure();
+    if (!(file ? file.Truncate(start) && file.Close() : SetFileLength(path, start)))
+        torn = PendingWrite{path, start, data.size()};
+    return {failure};
+}
+
+Appended Store(const QString& path, QByteArrayView data, SaveFlags flags, std::optional<PendingWrite>& torn)
+{
+    if (!flags.Has(SaveFlag::Rewrite))
+        return Append(path, data, torn);
+    return {WriteWholeFile(path, data) ? WriteResult::Written : LastFailure()};
+}
+
+/// Nobody else adds to these files, so whatever follows a broken attempt's start is its own.
+bool HasSingleWriter(SaveKind kind)
+{
+    return kind == SaveKind::ProjectData || kind == SaveKind::ReferenceData;
+}
+
+/// False when an index is left that does not cover its data file.
+bool RemoveIndex(const QString& dataFile)
+{
+    const QString index = MakeDeviceDataFileName(dataFile);
+    return RemoveFile(index) == FILE_OK || !FileExists(index);
+}
+
+} // namespace
+
+WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
+{
+    std::unique_lock appendLock(DataAppendLock(), std::defer_lock);
+    if (request.flags.Has(SaveFlag::Indexed) || HasSingleWriter(request.kind))
+        appendLock.lock();
+    const auto [result, start] = Store(target, request.data, request.flags, request.tornWrite);
+    if (!HasSingleWriter(request.kind))
+        request.tornWrite.reset();
+    if (result == WriteResult::Written && request.flags.Has(SaveFlag::Indexed))
+        WriteIndex(request, target, start);
+    return result;
+}
+
+void RequestWriter::WriteIndex(const QueuedSave& request, const QString& dataFile, std::int64_t dataStart)
+{
+    // An index may have outlived its data file.
+    if (dataStart == 0 && RemoveIndex(dataFile))
+        m_staleIndexes.erase(dataFile);
+    if (m_staleIndexes.contains(dataFile))
+        return InvalidateIndex(dataFile, request.owner);
+
+    QByteArray entries = request.indexData;
+    RebaseIndexEntries(entries, request.indexLayout, dataStart - request.indexLayout.dataOffset);
+    std::optional<PendingWrite> torn;
+    if (Store(MakeDeviceDataFileName(dataFile), entries, request.flags, torn).result == WriteResult::Written)
+        return;
+    WriteLogLine(Format("SaveThread: cannot write the index of %s", dataFile));
+    InvalidateIndex(dataFile, request.owner);
+}
+
+void RequestWriter::InvalidateIndex(const QString& dataFile, std::weak_ptr<CProject> project)
+{
+    m_staleIndexes[dataFile].project = std::move(project);
+    RemoveIndex(dataFile);
+}
+
+void RequestWriter::RebuildIndexes()
+{
+    const double now = GetPerformanceSeconds();
+    for (auto entry = m_staleIndexes.begin(); entry != m_staleIndexes.end();) {
+        auto& [dataFile, stale] = *entry;
+        bool rebuilt = false;
+        if (now >= stale.nextAttempt) {
+            stale.nextAttempt = now + RebuildRetrySeconds;
+            const auto project = stale.project.lock();
+            rebuilt = RemoveIndex(dataFile) && project && !project->saving.underMaintenance &&
+                      GetDataFileInfo(*project, dataFile);
+        }
+        entry = rebuilt ? m_staleIndexes.erase(entry) : std::next(entry);
+    }
+}

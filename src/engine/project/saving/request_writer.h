@@ -1,0 +1,34 @@
+#pragma once
+
+#include "engine/project/saving/save_queue.h"
+
+#include <map>
+
+enum class WriteResult {
+    Written,
+    Failed,
+    DiskFull
+};
+
+/// Writes single requests, each whole or not at all, and keeps index files true to their data files. Under the save
+/// manager's lock.
+class RequestWriter {
+public:
+    /// `target` is the request's path or its stand-in in the alternative saving directory.
+    WriteResult Write(QueuedSave& request, const QString& target);
+
+    /// The data file has grown without its index. The index is deleted and takes no entries until it is rebuilt: here
+    /// for a project's file, else by the next reader, who would accept a short one but builds a missing one.
+    void InvalidateIndex(const QString& dataFile, std::weak_ptr<CProject> project = {});
+    void RebuildIndexes();
+
+private:
+    struct StaleIndex {
+        std::weak_ptr<CProject> project;
+        double nextAttempt = 0;
+    };
+
+    void WriteIndex(const QueuedSave& request, const QString& dataFile, std::int64_t dataStart);
+
+    std::map<QString, StaleIndex> m_staleIndexes;
+};

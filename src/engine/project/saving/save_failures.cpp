@@ -1,0 +1,166 @@
+// What the save thread does when a write fails.
+
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "engine/project/model/project.h"
+#include "engine/project/saving/project_upkeep.h"
+#include "engine/project/saving/save_worker.h"
+#include "engine/settings/messages/messages.h"
+
+#include <algorithm>
+
+namespace {
+
+auto BelongsTo(const CProject& project)
+{
+    return [&project](const QueuedSave& request) { return request.project == &project; };
+}
+
+void ReportDiskFull(QueuedSave& request, CProject* project)
+{
+    if (project) {
+        if (project->saving.freeSpace.exchange(FreeSpaceState::FullReported) != FreeSpaceState::FullReported)
+            AddDeviceMessage(MessageKind::DiskFull, project->files.path.Get());
+        return;
+    }
+    // Requests whose failures are not counted are tried ten times a second.
+    if (!std::exchange(request.diskFullReported, true) || request.errorCount > 0)
+        AddDeviceMessage(MessageKind::DiskFull, request.path);
+}
+
+void ReportSwitch(const QString& oldPlace, const QString& newPlace)
+{
+    AddDeviceMessage(MessageKind::SavingToAlternativeDrive, oldPlace + " --> " + newPlace);
+}
+
+void ReportProjectDataError(CProject& project)
+{
+    if (project.saving.writeError.exchange(WriteErrorState::Reported) == WriteErrorState::Reported)
+        return;
+    const QString home = project.settings.home.path.Get();
+    if (project.saving.inAlternativeFolder)
+        AddDeviceMessage(MessageKind::AlternativeDriveWriteError, home);
+    AddDeviceMessage(MessageKind::ProjectDataWriteError, home.isEmpty() ? project.files.path.Get() : home);
+}
+
+} // namespace
+
+template <class Predicate>
+void SaveWorker::RetryAtOnce(Predicate matches)
+{
+    for (QueuedSave& request : m_queue) {
+        if (matches(request))
+            request.errorCount = 0;
+    }
+    ++m_progress;
+}
+
+template <class Predicate>
+void SaveWorker::Drop(Predicate matches)
+{
+    const std::size_t dropped = m_queue.remove_if(matches);
+    m_progress += dropped;
+    m_lostCount += dropped;
+}
+
+SaveWorker::Outcome SaveWorker::HandleFailure(QueuedSave& request, CProject* project, WriteResult failure)
+{
+    if (failure == WriteResult::DiskFull)
+        ReportDiskFull(request, project);
+    if (request.giveUp) {
+        WriteLogLine(Format("SaveThread: gave up writing %s", request.path));
+        ++m_lostCount;
+        return Outcome::Done;
+    }
+    request.lastErrorTime = GetPerformanceSeconds();
+    if (request.IsProjectData())
+        return HandleProjectDataFailure(request, *project, failure);
+    // Alarm lines are tried at every pass until they are written; they move with their project's data.
+    if (request.kind == SaveKind::ProjectData || request.kind == SaveKind::ProjectAlarms || IsTolerated(request))
+        return Outcome::Kept;
+    if (request.kind == SaveKind::AuditTrail)
+        HandleAuditFailure(request);
+    else
+        HandleFileFailure(request);
+    return Outcome::QueueChanged;
+}
+
+bool SaveWorker::IsTolerated(QueuedSave& request) const
+{
+    return request.errorCount++ <= request.pendingLimit && !m_shuttingDown;
+}
+
+SaveWorker::Outcome SaveWorker::HandleProjectDataFailure(QueuedSave& request, CProject& project, WriteResult failure)
+{
+    ++request.errorCount;
+    if (project.saving.writeError == WriteErrorState::None)
+        project.saving.writeError = WriteErrorState::Failing;
+    const auto waitingScans =
+        std::ranges::count(m_queue, request.projectGuid, &QueuedSave::projectGuid) * request.scansPerRequest;
+    if (failure != WriteResult::DiskFull && !m_shuttingDown && waitingScans <= request.pendingLimit)
+        return Outcome::Kept;
+
+    ReportProjectDataError(project);
+    const QString oldPlace = project.files.path.Get();
+    if (m_alternative.IsUsable() && MoveProjectToAlternative(project)) {
+        RetryAtOnce(BelongsTo(project));
+        ReportSwitch(oldPlace, project.files.path.Get());
+    } else {
+        Drop(BelongsTo(project));
+    }
+    return Outcome::QueueChanged;
+}
+
+void SaveWorker::HandleAuditFailure(const QueuedSave& request)
+{
+    if (!std::exchange(m_auditErrorReported, true))
+        AddDeviceMessage(MessageKind::AuditTrailWriteError, request.path);
+    const auto isAudit = [](const QueuedSave& queued) { return queued.kind == SaveKind::AuditTrail; };
+    if (!m_alternative.IsAuditFallback() && m_alternative.IsUsable()) {
+        m_alternative.SetAuditFallback(true);
+        RetryAtOnce(isAudit);
+    } else {
+        WriteLogLine(Format("SaveThread: gave up writing %s", request.path));
+        Drop(isAudit);
+    }
+}
+
+void SaveWorker::HandleFileFailure(const QueuedSave& request)
+{
+    const QString path = request.path;
+    const auto isForFile = [&path](const QueuedSave& queued) {
+        return queued.path.compare(path, Qt::CaseInsensitive) == 0;
+    };
+    if (const auto replacement = m_alternative.Redirect(path)) {
+        RetryAtOnce(isForFile);
+        AddDeviceMessage(MessageKind::DiskWriteError, path);
+        ReportSwitch(path, *replacement);
+        return;
+    }
+    if (!m_failedPaths.contains(path.toCaseFolded())) {
+        m_failedPaths.insert(path.toCaseFolded());
+        AddDeviceMessage(MessageKind::DiskWriteError, path);
+    }
+    Drop(isForFile);
+}
+
+bool SaveWorker::ResolveFailedSaves(CProject& project)
+{
+    const bool failing = std::ranges::any_of(m_queue, [&](const QueuedSave& request) {
+        return request.project == &project && request.errorCount > 0 &&
+               (request.kind == SaveKind::ProjectData || request.kind == SaveKind::ThermalImages);
+    });
+    if (!failing)
+        return false;
+    const QString oldPlace = project.files.path.Get();
+    if (m_alternative.IsUsable() && MoveStoppingProjectToAlternative(project)) {
+        RetryAtOnce(BelongsTo(project));
+        ReportSwitch(oldPlace, project.files.path.Get());
+        return true;
+    }
+    ReportProjectDataError(project);
+    for (QueuedSave& request : m_queue)
+        request.giveUp |= request.project == &project;
+    return true;
+}

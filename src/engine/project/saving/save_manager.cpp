@@ -1,0 +1,248 @@
+#include "engine/project/saving/save_manager.h"
+
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "engine/project/model/project.h"
+#include "engine/project/saving/save_worker.h"
+#include "engine/settings/messages/messages.h"
+#include "platform/process.h"
+
+#include <condition_variable>
+#include <thread>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto IdlePause = 100ms;
+constexpr auto BusyPause = 20ms;
+constexpr std::size_t BusyFromRequests = 10;
+constexpr int PollMilliseconds = 20;
+constexpr double FlushPatienceSeconds = 20;
+/// Beyond one pass for each request, for the messages that their failures cause.
+constexpr std::size_t ExtraDrainPasses = 20;
+
+} // namespace
+
+struct SaveManager::State {
+    bool Admit(const SaveInfo& request);
+    void TakeIn();
+    void Loop(SaveManager& manager, const std::stop_token& stop);
+    void AwaitProgress() const;
+
+    PendingSaves pending;
+    AlternativeSaving alternative;
+    std::atomic<std::size_t> memoryLimit = DefaultMemoryLimit;
+    std::atomic<bool> lowOnMemory = false;
+
+    std::recursive_mutex queueLock; ///< Taken before `incomingLock`.
+    SaveWorker worker{pending, alternative};
+
+    std::mutex incomingLock;
+    SaveQueue incoming;
+
+    std::atomic<bool> running = false;
+    std::jthread thread;
+};
+
+/// Replaceable requests never pile up, and the message about a loss is one of them.
+bool SaveManager::State::Admit(const SaveInfo& request)
+{
+    if (request.flags.Has(SaveFlag::Replaceable) || request.kind == SaveKind::DeleteFile)
+        return true;
+    const std::size_t waiting = pending.Bytes();
+    if (waiting + static_cast<std::size_t>(request.data.size()) <= memoryLimit) {
+        if (waiting <= memoryLimit / 2)
+            lowOnMemory = false;
+        return true;
+    }
+    if (!lowOnMemory.exchange(true)) {
+        WriteLogLine(Format("SaveManager::SaveData: out of memory, data are lost from %s on", request.path));
+        AddDeviceMessage(MessageKind::NotEnoughMemory, request.path);
+    }
+    return false;
+}
+
+/// Under the queue lock. Senders wait only for the splice, not for the merging.
+void SaveManager::State::TakeIn()
+{
+    SaveQueue taken;
+    {
+        const std::scoped_lock lock(incomingLock);
+        taken.splice(taken.end(), incoming);
+    }
+    if (!Guarded("SaveThread error CS2", [&] { worker.TakeIn(taken); })) {
+        const std::scoped_lock lock(incomingLock);
+        incoming.splice(incoming.begin(), taken);
+    }
+}
+
+void SaveManager::State::Loop(SaveManager& manager, const std::stop_token& stop)
+{
+    platform::SetThreadName("SaveThread");
+    platform::SetThreadPriority(platform::ThreadPriority::BelowNormal);
+    WriteTrace(QString::number(platform::ThreadId()), "SaveThreadID", TraceFlag::Always);
+    std::mutex pauseMutex;
+    std::unique_lock pauseLock(pauseMutex);
+    std::condition_variable_any pause;
+    while (!stop.stop_requested()) {
+        manager.RunPass();
+        pause.wait_for(pauseLock, stop, pending.Count() >= BusyFromRequests ? BusyPause : IdlePause,
+                       [] { return false; });
+    }
+}
+
+void SaveManager::State::AwaitProgress() const
+{
+    std::size_t count = 0;
+    double lastChange = 0;
+    while (const std::size_t now = pending.Count()) {
+        if (std::exchange(count, now) != now)
+            lastChange = GetPerformanceSeconds();
+        else if (GetPerformanceSeconds() - lastChange > FlushPatienceSeconds)
+            return;
+        SleepMilliseconds(PollMilliseconds);
+    }
+}
+
+SaveManager::SaveManager() : m_state(std::make_unique<State>()) {}
+
+SaveManager::~SaveManager()
+{
+    m_state->thread = {};
+}
+
+void SaveManager::Start()
+{
+    if (!m_state->running.exchange(true))
+        m_state->thread = std::jthread([this](const std::stop_token& stop) { m_state->Loop(*this, stop); });
+}
+
+bool SaveManager::FlushAndStop()
+{
+    if (m_state->running) {
+        m_state->AwaitProgress();
+        m_state->thread = {};
+        m_state->running = false;
+    }
+    const std::scoped_lock lock(*this);
+    m_state->worker.SetShuttingDown(true);
+    const bool written = Drain();
+    m_state->worker.SetShuttingDown(false);
+    return written;
+}
+
+void SaveManager::RunPass()
+{
+    const std::scoped_lock lock(*this);
+    m_state->worker.RunPass();
+    m_state->TakeIn();
+}
+
+bool SaveManager::Drain()
+{
+    const std::scoped_lock lock(*this);
+    const SaveWorker& worker = m_state->worker;
+    const std::uint64_t lostBefore = worker.LostCount();
+    m_state->TakeIn();
+    for (std::size_t passes = PendingCount() + ExtraDrainPasses; passes > 0; --passes) {
+        const std::uint64_t progress = worker.Progress();
+        RunPass();
+        if (PendingCount() == 0 || worker.Progress() == progress)
+            break;
+    }
+    return PendingCount() == 0 && worker.LostCount() == lostBefore;
+}
+
+void SaveManager::SaveData(SaveInfo request)
+{
+    const QString path = request.path;
+    try {
+        if (!m_state->Admit(request))
+            return;
+        SaveQueue one;
+        const QueuedSave& queued = one.emplace_back(std::move(request), m_state->pending);
+        const std::scoped_lock lock(m_state->incomingLock);
+        // While a write hangs nothing is taken in, so these are replaced here already.
+        if (queued.flags.Has(SaveFlag::Replaceable))
+            TakeInRequest(m_state->incoming, one);
+        else
+            m_state->incoming.splice(m_state->incoming.end(), one);
+    } catch (...) {
+        WriteLogLine(Format("SaveManager::SaveData %s", path));
+    }
+}
+
+bool SaveManager::HasPendingSave(const CProject& project, SaveKind kind)
+{
+    return m_state->pending.Has(project.settings.guid, kind);
+}
+
+bool SaveManager::WaitForProjectSaved(const CProject& project, double seconds)
+{
+    const auto isSaved = [&] { return !HasPendingSave(project, SaveKind::ProjectData); };
+    if (!m_state->running && !isSaved()) {
+        Drain();
+        return isSaved();
+    }
+    for (const double start = GetPerformanceSeconds(); !isSaved(); SleepMilliseconds(PollMilliseconds)) {
+        if (GetPerformanceSeconds() - start > seconds)
+            return false;
+    }
+    return true;
+}
+
+bool SaveManager::ResolveFailedSaves(CProject& project)
+{
+    const std::scoped_lock lock(*this);
+    m_state->TakeIn();
+    return m_state->worker.ResolveFailedSaves(project);
+}
+
+void SaveManager::lock()
+{
+    m_state->queueLock.lock();
+}
+
+void SaveManager::unlock()
+{
+    m_state->queueLock.unlock();
+}
+
+bool SaveManager::IsAuditFallback() const
+{
+    return m_state->alternative.IsAuditFallback();
+}
+
+void SaveManager::SetAuditFallback(bool on)
+{
+    m_state->alternative.SetAuditFallback(on);
+}
+
+bool SaveManager::TestAlternativeDirectory()
+{
+    return m_state->alternative.TestDirectory();
+}
+
+bool SaveManager::CanUseAlternativeDirectory() const
+{
+    return m_state->alternative.IsUsable();
+}
+
+std::size_t SaveManager::PendingCount()
+{
+    return m_state->pending.Count();
+}
+
+void SaveManager::SetMemoryLimit(std::size_t bytes)
+{
+    m_state->memoryLimit = bytes;
+}
+
+SaveManager& TheSaveManager()
+{
+    static SaveManager manager;
+    return manager;
+}

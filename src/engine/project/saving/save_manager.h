@@ -1,0 +1,63 @@
+#pragma once
+
+#include "engine/project/saving/save_info.h"
+
+#include <cstddef>
+#include <memory>
+
+/// Writes files on behalf of threads that must not wait for the disk: in order, with retries, and in the alternative
+/// saving directory while their own place fails. Troubles go to the message log. Any thread.
+class SaveManager {
+public:
+    /// Beyond this many waiting bytes new requests are dropped, and the user is told.
+    static constexpr std::size_t DefaultMemoryLimit = std::size_t{1} << 30;
+
+    SaveManager();
+    ~SaveManager();
+
+    /// Starts the save thread.
+    void Start();
+    /// Waits while the queue shrinks, ends the thread and gives what is left a last attempt, in the alternative saving
+    /// directory if need be. Returns whether all is written. Call it again for requests that were made after it.
+    bool FlushAndStop();
+    /// One pass of the save thread. A pass writes what the pass before it has taken in.
+    void RunPass();
+    /// Runs passes on the calling thread until the queue is empty or stands still. Returns whether all is written.
+    /// For tools and tests, which have no save thread.
+    bool Drain();
+
+    /// Queues the request and returns at once, also while a pass is under way. Project data come from the thread that
+    /// owns `CProject::recording`.
+    void SaveData(SaveInfo request);
+
+    /// Projects are compared by GUID. A request is pending until it is written or dropped. Never waits.
+    bool HasPendingSave(const CProject& project, SaveKind kind);
+    /// Whether the project's data were written within the time. Without a save thread it writes them itself.
+    bool WaitForProjectSaved(const CProject& project, double seconds);
+    /// For a project that stops: failing data writes move to the alternative saving directory or, without one, get one
+    /// last attempt. Returns whether there were any.
+    bool ResolveFailedSaves(CProject& project);
+
+    /// Holds the save thread between two passes: `std::scoped_lock lock(TheSaveManager());`. Recursive. A project's
+    /// data-file maintenance flag is set under this lock.
+    void lock();
+    void unlock();
+
+    /// Whether audit records go to the alternative saving directory; kept from one run to the next.
+    bool IsAuditFallback() const;
+    void SetAuditFallback(bool on);
+    /// Tests whether the configured alternative saving directory can be written, and remembers the answer. Called at
+    /// start-up and when that setting changes.
+    bool TestAlternativeDirectory();
+    /// Switched on, and found writable by that test.
+    bool CanUseAlternativeDirectory() const;
+
+    std::size_t PendingCount();
+    void SetMemoryLimit(std::size_t bytes);
+
+private:
+    struct State;
+    std::unique_ptr<State> m_state;
+};
+
+SaveManager& TheSaveManager();

@@ -1,0 +1,222 @@
+#include "engine/project/saving/save_worker.h"
+
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/log/step_trace.h"
+#include "common/time/clock.h"
+#include "engine/hooks/batch_files.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/saving/project_upkeep.h"
+#include "engine/settings/messages/messages.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+namespace {
+
+constexpr int AttemptsPerPass = 100;
+constexpr double RetrySeconds = 10;
+constexpr double HomeCheckSeconds = 60;
+constexpr std::uint32_t PassesPerIdleCheck = 2000;
+constexpr std::int64_t MostErrorLines = 20;
+
+std::atomic<std::int64_t> errorLines = 0;
+
+/// The numbers by which the log and the crash report name the parts of a pass.
+enum class PassStep {
+    AuditTest = 102,
+    ClosedProjects = 104,
+    Requests = 105,
+    Projects = 140,
+    Indexes = 141,
+    Recovery = 142
+};
+
+/// A step that fails holds up neither the others nor the next pass.
+template <class Work>
+void RunStep(PassStep step, Work work)
+{
+    StepMarker() = static_cast<int>(step);
+    try {
+        work();
+    } catch (...) {
+        if (errorLines++ < MostErrorLines)
+            WriteLogLine(Format("SaveThread error %d", step));
+    }
+}
+
+/// The requests that stay queued in this pass. Each holds back the later ones of its kind for its file or project.
+class WaitingRequests {
+public:
+    void Add(const QueuedSave& request)
+    {
+        m_files.emplace(request.kind, request.path);
+        if (request.project)
+            m_projects.emplace(request.kind, request.projectGuid);
+    }
+    bool HoldBack(const QueuedSave& request) const
+    {
+        return m_files.contains({request.kind, request.path}) ||
+               (request.project && m_projects.contains({request.kind, request.projectGuid}));
+    }
+
+private:
+    std::set<std::pair<SaveKind, QString>> m_files;
+    std::set<std::pair<SaveKind, QUuid>> m_projects;
+};
+
+bool IsHomeCheckDue(const CProject& project)
+{
+    return project.saving.inAlternativeFolder &&
+           std::abs(GetLocalTimeSeconds() - project.saving.lastHomeCheck) > HomeCheckSeconds;
+}
+
+} // namespace
+
+void SaveWorker::RunPass()
+{
+    RunStep(PassStep::AuditTest, [this] { m_alternative.RestoreAuditTrail(); });
+    RunStep(PassStep::ClosedProjects, [this] { DropRequestsOfClosedProjects(); });
+    RunStep(PassStep::Requests, [this] { WriteRequests(); });
+    RunStep(PassStep::Indexes, [this] { m_writer.RebuildIndexes(); });
+    RunStep(PassStep::Projects, [this] { TendWrittenProjects(); });
+    if (m_passCount++ % PassesPerIdleCheck == 0) {
+        RunStep(PassStep::Recovery, [] { Connected<BatchFiles>().RecoverBatchFile(); });
+        RunStep(PassStep::Recovery, [this] { ReturnIdleProjects(); });
+    }
+}
+
+void SaveWorker::TakeIn(SaveQueue& incoming)
+{
+    for (; !incoming.empty(); ++m_progress)
+        TakeInRequest(m_queue, incoming);
+}
+
+void SaveWorker::DropRequestsOfClosedProjects()
+{
+    QSet<QString> paths;
+    QSet<QString> dataFiles;
+    const std::size_t dropped = m_queue.remove_if([&](const QueuedSave& request) {
+        const bool closed = request.project && request.owner.expired();
+        if (closed)
+            paths.insert(request.path);
+        if (closed && request.IsProjectData())
+            dataFiles.insert(request.path);
+        return closed;
+    });
+    m_progress += dropped;
+    m_lostCount += dropped;
+    for (const QString& path : paths)
+        WriteLogLine(Format("SaveThread: the project was closed before %s was written", path));
+    for (const QString& path : dataFiles)
+        AddDeviceMessage(MessageKind::ProjectDataWriteError, path);
+}
+
+/// Only attempts count towards the limit, so that many waiting requests cannot starve those behind them.
+void SaveWorker::WriteRequests()
+{
+    WaitingRequests waiting;
+    int attempts = 0;
+    for (auto request = m_queue.begin(); request != m_queue.end() && attempts < AttemptsPerPass;) {
+        const auto project = request->owner.lock();
+        Outcome outcome = Outcome::Kept;
+        if (!waiting.HoldBack(*request) && IsDue(*request, project.get())) {
+            ++attempts;
+            outcome = Attempt(*request, project.get());
+        }
+        if (outcome == Outcome::QueueChanged)
+            return;
+        if (outcome == Outcome::Kept) {
+            waiting.Add(*request++);
+        } else {
+            request = m_queue.erase(request);
+            ++m_progress;
+        }
+    }
+}
+
+bool SaveWorker::IsDue(const QueuedSave& request, const CProject* project) const
+{
+    if (request.project && (!project || project->saving.underMaintenance))
+        return false;
+    return request.errorCount == 0 || request.giveUp || m_shuttingDown ||
+           GetPerformanceSeconds() - request.lastErrorTime > RetrySeconds;
+}
+
+SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
+{
+    if (request.kind == SaveKind::DeleteFile) {
+        RemoveFile(request.path);
+        return Outcome::Done;
+    }
+    if (project)
+        FollowProject(request, *project);
+    // The project remembers a broken attempt also when its request has been dropped or has moved on.
+    const bool isDataAtHome = request.IsProjectData() && !project->saving.inAlternativeFolder;
+    if (isDataAtHome)
+        request.tornWrite = project->saving.pendingWrite;
+    const WriteResult result = m_writer.Write(request, m_alternative.TargetOf(request));
+    if (isDataAtHome)
+        project->saving.pendingWrite = request.tornWrite;
+    if (result != WriteResult::Written)
+        return HandleFailure(request, project, result);
+    // Whatever happens now, the data must not be written again.
+    Guarded("SaveThread", [&] { NoteSuccess(request, project); });
+    return Outcome::Done;
+}
+
+void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
+{
+    ClearWriteError(request.path);
+    if (project) {
+        WatchFreeSpace(*project, request);
+        CheckFileSizeTrigger(*project);
+    }
+    if (request.IsProjectData()) {
+        project->saving.writeError = WriteErrorState::None;
+        m_writtenProjects[project] = {request.owner, request.lastScanTime};
+    } else if (request.kind == SaveKind::AuditTrail) {
+        m_auditErrorReported &= m_alternative.IsAuditFallback();
+    } else {
+        m_alternative.NoteWritten(request);
+        if (const auto restored = m_alternative.RestoreBackupSaves(); restored && restored->indexed) {
+            RemoveFile(MakeDeviceDataFileName(restored->replacementPath));
+            m_writer.InvalidateIndex(restored->homePath);
+        }
+    }
+}
+
+void SaveWorker::ClearWriteError(const QString& path)
+{
+    if (!m_failedPaths.isEmpty() && m_failedPaths.remove(path.toCaseFolded()))
+        AddDeviceMessage(MessageKind::WritingSuccessful, path);
+}
+
+void SaveWorker::TendWrittenProjects()
+{
+    for (const auto& [key, written] : std::exchange(m_writtenProjects, {})) {
+        const auto project = written.project.lock();
+        if (!project)
+            continue;
+        if (project->saving.underMaintenance || !NoteDataWritten(*project, written.lastScanTime))
+            m_writtenProjects[key] = written;
+        else if (IsHomeCheckDue(*project) && !m_pending.Has(project->settings.guid, SaveKind::ProjectData))
+            ReturnProjectHome(*project);
+    }
+}
+
+void SaveWorker::ReturnIdleProjects()
+{
+    for (const auto& project : ProjectDocuments()) {
+        if (project->saving.inAlternativeFolder && !project->saving.underMaintenance &&
+            !project->run.state.Has(RunState::Paused) &&
+            std::ranges::count(m_queue, project.get(), &QueuedSave::project) == 0)
+            ReturnProjectHome(*project);
+    }
+}

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "engine/project/saving/alternative_saving.h"
+#include "engine/project/saving/request_writer.h"
+
+#include <QSet>
+
+#include <map>
+
+/// The save thread's work on the queue: order, retries, and what follows a success or a failure. Under the save
+/// manager's lock.
+class SaveWorker {
+public:
+    SaveWorker(const PendingSaves& pending, AlternativeSaving& alternative)
+        : m_pending(pending), m_alternative(alternative)
+    {
+    }
+
+    void RunPass();
+    /// Empties `incoming` into the queue.
+    void TakeIn(SaveQueue& incoming);
+    bool ResolveFailedSaves(CProject& project);
+
+    /// While the program ends, a failed request is neither kept waiting nor given more attempts.
+    void SetShuttingDown(bool on) { m_shuttingDown = on; }
+    /// Rises whenever a request enters or leaves the queue, or gets a new target.
+    std::uint64_t Progress() const { return m_progress; }
+    /// The requests that were dropped unwritten.
+    std::uint64_t LostCount() const { return m_lostCount; }
+
+private:
+    /// What becomes of the loop over the queue after an attempt.
+    enum class Outcome {
+        Done,
+        Kept,
+        QueueChanged
+    };
+
+    struct WrittenProject {
+        std::weak_ptr<CProject> project;
+        TimeValue lastScanTime = 0;
+    };
+
+    void DropRequestsOfClosedProjects();
+    void WriteRequests();
+    bool IsDue(const QueuedSave& request, const CProject* project) const;
+    Outcome Attempt(QueuedSave& request, CProject* project);
+    void NoteSuccess(const QueuedSave& request, CProject* project);
+    void ClearWriteError(const QString& path);
+    void TendWrittenProjects();
+    void ReturnIdleProjects();
+
+    // In save_failures.cpp.
+    Outcome HandleFailure(QueuedSave& request, CProject* project, WriteResult failure);
+    Outcome HandleProjectDataFailure(QueuedSave& request, CProject& project, WriteResult failure);
+    void HandleAuditFailure(const QueuedSave& request);
+    void HandleFileFailure(const QueuedSave& request);
+    bool IsTolerated(QueuedSave& request) const;
+    template <class Predicate>
+    void RetryAtOnce(Predicate matches);
+    template <class Predicate>
+    void Drop(Predicate matches);
+
+    const PendingSaves& m_pending;
+    AlternativeSaving& m_alternative;
+    SaveQueue m_queue;
+    RequestWriter m_writer;
+    std::map<const CProject*, WrittenProject> m_writtenProjects;
+    QSet<QString> m_failedPaths; ///< Reported, and not written since; case-folded.
+    bool m_auditErrorReported = false;
+    bool m_shuttingDown = false;
+    std::uint32_t m_passCount = 0;
+    std::uint64_t m_progress = 0;
+    std::uint64_t m_lostCount = 0;
+};

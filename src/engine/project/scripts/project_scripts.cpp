@@ -1,0 +1,245 @@
+#include "engine/project/scripts/project_scripts.h"
+
+#include "common/compression/ppm_file.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/system/program_state.h"
+#include "common/time/clock.h"
+#include "engine/devices/last_device_error.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/remote_state.h"
+#include "engine/project/model/state/scan_history.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/project/scripts/texts.h"
+#include "engine/settings/messages/messages.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/startup_settings.h"
+
+#include <cmath>
+#include <utility>
+
+namespace {
+
+constexpr QByteArrayView ProtectedSignature = "PPMD_A";
+constexpr double SaveWaitSeconds = 5;
+
+std::optional<QByteArray> Unpack(const QString& path)
+{
+    const QString temporary = MakeTempFileName();
+    if (temporary.isEmpty())
+        return std::nullopt;
+    const std::optional<QByteArray> content = ExpandPpmFile(path, temporary) ? ReadWholeFile(temporary) : std::nullopt;
+    RemoveFile(temporary);
+    return content;
+}
+
+/// Never null, which would mean "not loaded".
+QString WithUniformLineEnds(QByteArray content)
+{
+    content.replace("\r\n", "\n");
+    if (!content.isEmpty() && !content.endsWith('\n'))
+        content += '\n';
+    return content.isEmpty() ? QString("") : FromCodePage(content.replace("\n", "\r\n"));
+}
+
+bool IsServerSide(const CProject& project)
+{
+    return (IsDataAcquisitionServer() && !project.IsRemoteView()) || IsServiceClient();
+}
+
+bool IsMeasurementEvent(ScriptEvent event)
+{
+    using enum ScriptEvent;
+    return event == StartMeasurement || event == EachScan || event == StopMeasurement || event == AutoFileCompleted ||
+           event == Unnamed || event == Scheduler || event == StatusWindowEvent || event == BeforeScan;
+}
+
+bool RunsOnThisSide(ScriptEvent event, ScriptMode mode, bool serverSide)
+{
+    if (serverSide)
+        return mode != ScriptMode::Client;
+    return mode != ScriptMode::Server && !(mode == ScriptMode::Standard && IsMeasurementEvent(event));
+}
+
+struct LoadedScript {
+    QString text;
+    TimeValue fileTime = 0;
+};
+
+bool Load(const QString& path, bool quiet, LoadedScript& script)
+{
+    const std::optional<QString> text = LoadScriptFile(path, quiet);
+    if (text)
+        script = {*text, GetFileTimeValue(path)};
+    else
+        SetLastDeviceError(Format(text::CannotLoadScript, path));
+    return text.has_value();
+}
+
+bool IsScanEvent(ScriptEvent event)
+{
+    return event == ScriptEvent::EachScan || event == ScriptEvent::BeforeScan;
+}
+
+bool IsBeforeScanDue(CProject& project)
+{
+    const double timeLeft = project.run.schedule.baseTime + project.settings.interval.seconds - GetLocalTimeSeconds();
+    return timeLeft <= project.settings.automation.scripts.leadTime &&
+           !std::exchange(project.run.scripts.beforeScanFired, true);
+}
+
+void ReportOverflow(CProject& project)
+{
+    if (!std::exchange(project.run.scripts.overflowReported, true))
+        AddDeviceMessage(MessageKind::ScriptError,
+                         Format("%s: %s", GetFileBaseName(project.files.path), text::ScriptOverflow));
+}
+
+} // namespace
+
+std::optional<QString> LoadScriptFile(const QString& path, bool quiet, bool requireProtected)
+{
+    std::optional<QByteArray> content = ReadWholeFile(path);
+    if (!content) {
+        const QString message = Format(text::CannotLoadScript, path);
+        WriteTrace(message);
+        if (!quiet)
+            ServiceMessageText(message);
+        return std::nullopt;
+    }
+    if (content->startsWith(ProtectedSignature)) {
+        content = Unpack(path);
+        if (!content)
+            WriteTrace(path, "Unable to load script");
+    } else if (requireProtected || Settings()->auditTrailFlags.Has(AuditTrailFlag::OnlyEncipheredScripts)) {
+        WriteTrace(path, "Script file must be encrypted");
+        content.reset();
+    }
+    return content ? std::optional(WithUniformLineEnds(*content)) : std::nullopt;
+}
+
+bool ProjectScripts::LoadScripts(CProject& project, bool quiet)
+{
+    if (project.settings.origin == ProjectOrigin::BatchFile)
+        return true;
+    const bool serverSide = IsServerSide(project);
+
+    auto& events = project.settings.automation.scripts.events;
+    std::array<LoadedScript, ScriptEventCount> eventScripts;
+    for (int index = 0; index < ScriptEventCount; ++index) {
+        ScriptEventEntry& entry = events[index];
+        if (!entry.enabled || !RunsOnThisSide(static_cast<ScriptEvent>(index), entry.mode, serverSide))
+            continue;
+        if (entry.file.isEmpty())
+            entry.enabled = false;
+        else if (!Load(entry.file, quiet, eventScripts[index]))
+            return false;
+    }
+
+    std::vector<AlarmActionInfo>& actions = project.settings.alarms.actions;
+    std::vector<LoadedScript> actionScripts(actions.size());
+    for (std::size_t index = 0; serverSide && index < actions.size(); ++index) {
+        if (actions[index].type == ALARM_ACTION_SCRIPT && !Load(actions[index].text, quiet, actionScripts[index]))
+            return false;
+    }
+
+    std::scoped_lock lock(m_textLock);
+    for (int index = 0; index < ScriptEventCount; ++index) {
+        events[index].script = eventScripts[index].text;
+        events[index].fileTime = eventScripts[index].fileTime;
+    }
+    for (std::size_t index = 0; index < actions.size(); ++index)
+        actions[index].script = actionScripts[index].text;
+    return true;
+}
+
+bool ProjectScripts::PrepareScripts(CProject& project, bool quiet)
+{
+    ScriptRunState& state = project.run.scripts;
+    state.overflowReported = false;
+    state.errorReported = false;
+    state.running = false;
+    state.scansSinceEachScan = ScriptRunState::RunWithFirstScan;
+    return LoadScripts(project, quiet);
+}
+
+bool ProjectScripts::CallScriptEvent(CProject& project, ScriptEvent event, const ScriptEventOptions& options)
+{
+    if (!project.settings.automation.scripts[event].enabled || LoadedText(project, event).isNull() ||
+        !IsDue(project, event))
+        return false;
+    if (IsScanEvent(event) && project.run.scripts.running) {
+        ReportOverflow(project);
+        return false;
+    }
+    if (event == ScriptEvent::EachScan && IsMasterControlOn())
+        ReloadWhenChanged(project, event);
+    return Enqueue(project, event, options);
+}
+
+bool ProjectScripts::IsDue(CProject& project, ScriptEvent event)
+{
+    ScriptSettings& settings = project.settings.automation.scripts;
+    if (event == ScriptEvent::Scheduler) {
+        // The measurement thread resets the schedule.
+        const std::scoped_lock lock(project.history.lock);
+        return settings.schedule.IsDue(std::floor(GetLocalTimeSeconds())) != ScheduleInfo::NotDue;
+    }
+    if (!IsScanEvent(event))
+        return true;
+    if (project.run.triggerState == TriggerState::WaitingForStart ||
+        (project.IsRemoteView() && !project.remote.scriptsAllowed))
+        return false;
+    if (event == ScriptEvent::BeforeScan)
+        return IsBeforeScanDue(project);
+
+    int& scans = project.run.scripts.scansSinceEachScan;
+    const bool due = ++scans >= settings.scanCallInterval;
+    if (due)
+        scans = 0;
+    return due;
+}
+
+void ProjectScripts::ReloadWhenChanged(CProject& project, ScriptEvent event)
+{
+    ScriptEventEntry& entry = project.settings.automation.scripts[event];
+    const TimeValue fileTime = GetFileTimeValue(entry.file);
+    std::scoped_lock lock(m_textLock);
+    if (std::exchange(entry.fileTime, fileTime) != fileTime)
+        entry.script = LoadScriptFile(entry.file, true).value_or(entry.script);
+}
+
+bool ProjectScripts::Enqueue(CProject& project, ScriptEvent event, const ScriptEventOptions& options)
+{
+    if (!HasScriptEngine())
+        return false;
+    if (options.waitForSaves)
+        TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
+
+    const ScriptInfo script{.code = LoadedText(project, event),
+                            .fileName = GetFileNameOfPath(project.settings.automation.scripts[event].file),
+                            .context = {.kind = ScriptKindOf(event),
+                                        .project = project.weak_from_this(),
+                                        .projectGuid = project.settings.guid,
+                                        .runValue = options.argument.value_or(0)}};
+    if (event != ScriptEvent::EachScan) {
+        TheScriptQueue().EnqueueScript(script);
+    } else if (TheScriptQueue().EnqueueUnlessQueued(script) == 0) {
+        ReportOverflow(project);
+        return false;
+    }
+    if (options.waitForScripts)
+        WaitForQueuedScripts();
+    return true;
+}
+
+QString ProjectScripts::LoadedText(const CProject& project, ScriptEvent event)
+{
+    std::scoped_lock lock(m_textLock);
+    return project.settings.automation.scripts[event].script;
+}

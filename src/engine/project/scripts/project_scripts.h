@@ -1,0 +1,30 @@
+#pragma once
+
+#include "engine/hooks/script_host.h"
+
+#include <QString>
+
+#include <mutex>
+#include <optional>
+
+/// The text of a script file, plain or packed, with CR LF after every line. None when it cannot be read, which is shown
+/// unless `quiet`, or when it is plain and the settings or the caller require a packed one. Any thread.
+std::optional<QString> LoadScriptFile(const QString& path, bool quiet, bool requireProtected = false);
+
+/// The part of the script host that loads the scripts of a project and queues them when their events occur. The
+/// application derives the rest from it; everybody else calls `Connected<ScriptHost>()`.
+class ProjectScripts : public ScriptHost {
+public:
+    /// A failure leaves the texts as they were, and its reason in `LastDeviceError`.
+    bool LoadScripts(CProject& project, bool quiet) override;
+    bool PrepareScripts(CProject& project, bool quiet) override;
+    bool CallScriptEvent(CProject& project, ScriptEvent event, const ScriptEventOptions& options = {}) override;
+
+private:
+    bool IsDue(CProject& project, ScriptEvent event);
+    void ReloadWhenChanged(CProject& project, ScriptEvent event);
+    bool Enqueue(CProject& project, ScriptEvent event, const ScriptEventOptions& options);
+    QString LoadedText(const CProject& project, ScriptEvent event);
+
+    std::mutex m_textLock; ///< the loaded texts are replaced while the measurement raises events
+};

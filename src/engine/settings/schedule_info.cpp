@@ -1,0 +1,143 @@
+#include "engine/settings/schedule_info.h"
+
+#include "common/files/text_cursor.h"
+#include "common/format.h"
+#include "common/numbers/number_scanner.h"
+#include "common/time/calendar.h"
+#include "common/time/clock.h"
+#include "common/time/texts.h"
+#include "engine/texts.h"
+
+#include <QStringList>
+
+#include <algorithm>
+#include <climits>
+
+namespace {
+
+bool Fires(const ScheduleEntry& entry, TimeValue now, const TimeFields& fields)
+{
+    const bool atItsTime = fields.hour == entry.hour && fields.minute == entry.minute;
+    const bool notYetToday = fields.day != entry.lastRun.day || entry.runCount == 0;
+    const bool notYetThisMonth = fields.month != entry.lastRun.month || entry.runCount == 0;
+    switch (entry.kind) {
+    case ScheduleKind::Hourly:
+        return fields.hour != entry.lastRun.hour;
+    case ScheduleKind::Daily:
+        return atItsTime && notYetToday;
+    case ScheduleKind::Weekly:
+        return atItsTime && notYetToday && GetWeekdayIndex(now) == entry.day;
+    case ScheduleKind::Monthly:
+        return atItsTime && notYetThisMonth && fields.day - 1 == entry.day;
+    }
+    return false;
+}
+
+QString KindName(ScheduleKind kind)
+{
+    switch (kind) {
+    case ScheduleKind::Hourly:
+        return LoadResourceText(text::Hourly);
+    case ScheduleKind::Daily:
+        return LoadResourceText(text::Daily);
+    case ScheduleKind::Weekly:
+        return LoadResourceText(text::Weekly);
+    case ScheduleKind::Monthly:
+        return LoadResourceText(text::Monthly);
+    }
+    return {};
+}
+
+int FireFirstDueTrigger(ScheduleInfo& schedule, TimeValue now, const TimeFields& nowFields)
+{
+    for (int index = 0; index < ScheduleInfo::EntryCount; ++index) {
+        ScheduleEntry& entry = schedule.entries[index];
+        if (entry.enabled && Fires(entry, now, nowFields)) {
+            entry.lastRun = nowFields;
+            ++entry.runCount;
+            return index + 1;
+        }
+    }
+    if (!schedule.intervalOn || now - schedule.lastIntervalTime < schedule.intervalSeconds)
+        return ScheduleInfo::NotDue;
+    schedule.lastIntervalTime = now;
+    return ScheduleInfo::IntervalDue;
+}
+
+} // namespace
+
+ScheduleInfo::ScheduleInfo()
+{
+    Reset(GetLocalTimeSeconds());
+}
+
+void ScheduleInfo::Reset(TimeValue time, bool resetRuns)
+{
+    // Neither the dialog nor the file limits these numbers.
+    const double seconds = 1.0 * days * SecondsPerDay + 1.0 * hours * SecondsPerHour + 1.0 * minutes * SecondsPerMinute;
+    intervalSeconds = static_cast<int>(std::clamp<double>(seconds, 0, INT_MAX));
+    if (!resetRuns)
+        return;
+    lastIntervalTime = previousRun = lastRun = time;
+    const TimeFields fields = SplitTimeValue(time);
+    for (ScheduleEntry& entry : entries) {
+        entry.lastRun = fields;
+        entry.runCount = 0;
+    }
+}
+
+int ScheduleInfo::IsDue(TimeValue now, const TimeFields& nowFields)
+{
+    const int trigger = FireFirstDueTrigger(*this, now, nowFields);
+    if (trigger != NotDue) {
+        previousRun = lastRun;
+        lastRun = now;
+    }
+    return trigger;
+}
+
+bool ScheduleInfo::IsActive() const
+{
+    return intervalOn || std::ranges::any_of(entries, &ScheduleEntry::enabled);
+}
+
+QByteArray ScheduleInfo::Format() const
+{
+    QByteArray lines = FormatBytes("%d,%d,0,0,0,0\n", EntryCount, spare);
+    for (const ScheduleEntry& entry : entries)
+        lines +=
+            FormatBytes("%d,%d,%d,%d,%d,0,0,0,0,0\n", entry.enabled, entry.kind, entry.day, entry.hour, entry.minute);
+    return lines + FormatBytes("%d,%d,%d,%d,0,0,0\n", intervalOn, days, hours, minutes);
+}
+
+void ScheduleInfo::Parse(TextCursor& cursor)
+{
+    int count = 0;
+    ScanNumbers(cursor.TakeLine(), count, spare);
+    for (int index = 0; index < std::min(count, EntryCount); ++index) {
+        ScheduleEntry& entry = entries[index];
+        ScanNumbers(cursor.TakeLine(), entry.enabled, entry.kind, entry.day, entry.hour, entry.minute);
+    }
+    ScanNumbers(cursor.TakeLine(), intervalOn, days, hours, minutes);
+}
+
+QString ScheduleInfo::Describe() const
+{
+    QStringList parts;
+    for (const ScheduleEntry& entry : entries) {
+        if (entry.enabled)
+            parts += KindName(entry.kind);
+    }
+    if (intervalOn)
+        parts += ::Format("%s: %2d%s%2dh%2dm", text::ScheduleInterval, days, text::DurationDays, hours, minutes);
+    return parts.join(';');
+}
+
+void ScheduleInfo::AssignKeepingRunState(const ScheduleInfo& other)
+{
+    const ScheduleInfo before = *this;
+    *this = other;
+    lastIntervalTime = before.lastIntervalTime;
+    for (int index = 0; index < EntryCount; ++index)
+        entries[index].lastRun = before.entries[index].lastRun;
+}

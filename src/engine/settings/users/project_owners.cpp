@@ -1,0 +1,60 @@
+#include "engine/settings/users/project_owners.h"
+
+#include "common/files/text_cursor.h"
+#include "common/numbers/number_scanner.h"
+#include "common/strings/characters.h"
+#include "common/strings/hex_text.h"
+#include "engine/settings/users/users.h"
+
+namespace {
+
+/// Moves to the line after the key.
+bool SeekKey(TextCursor& cursor, QByteArrayView key)
+{
+    const qsizetype position = cursor.Rest().indexOf(key);
+    if (position < 0)
+        return false;
+    cursor.Advance(position);
+    cursor.SkipLine();
+    return true;
+}
+
+QString TakeCreatorText(TextCursor& cursor)
+{
+    const QString text = UnscrambleFromHex(cursor.TakeLine());
+    return IsValidNameText(text) ? text : QString();
+}
+
+std::vector<UserFriendInfo> ReadAdditionalOwners(TextCursor& cursor)
+{
+    int count = 0;
+    bool hasKindLines = false;
+    ScanNumbers(cursor.TakeLine(), count, hasKindLines);
+
+    const auto users = Users();
+    std::vector<UserFriendInfo> owners;
+    for (; count > 0 && !cursor.AtEnd(); --count) {
+        UserFriendInfo owner;
+        if (hasKindLines && LeadingInt(cursor.TakeLine()) == static_cast<int>(OwnerKind::Group))
+            owner.kind = OwnerKind::Group;
+        owner.name = UnscrambleFromHex(cursor.TakeLine());
+        owner.userId = UnscrambleFromHex(cursor.TakeLine());
+        if (owner.kind == OwnerKind::Group || users->UserNamed(owner.name))
+            owners.push_back(owner);
+    }
+    return owners;
+}
+
+} // namespace
+
+bool ReadProjectUsers(QByteArrayView projectFileText, ProjectOwners& owners)
+{
+    TextCursor cursor(projectFileText);
+    if (!SeekKey(cursor, "#~USER:"))
+        return false;
+    owners.creatorName = TakeCreatorText(cursor);
+    owners.creatorId = TakeCreatorText(cursor);
+    if (SeekKey(cursor, "#~ADDITIONAL USERS:"))
+        owners.additionalOwners = ReadAdditionalOwners(cursor);
+    return true;
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+// Texts that several folders of this floor and those above it share.
+
+#include "common/text.h"
+
+namespace text {
+inline constexpr Text Hourly{1685, "hourly"};
+inline constexpr Text Daily{1686, "daily"};
+inline constexpr Text Monthly{1687, "monthly"};
+inline constexpr Text Weekly{1703, "weekly"};
+inline constexpr Text FileWasModified{2437, "!! CRC error. The file has been modified !!"};
+inline constexpr Text ScheduleInterval{2752, "Interval"};
+} // namespace text

@@ -1,0 +1,166 @@
+#include "features/alarms/actions/action_mail_sender.h"
+
+#include "common/connector.h"
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "engine/hooks/notification_status.h"
+#include "engine/settings/messages/messages.h"
+#include "engine/settings/program/settings.h"
+#include "features/alarms/actions/mime_message.h"
+
+namespace {
+
+constexpr int LongestLoggedBody = 500;
+
+bool HoldsNoAddress(QString entry)
+{
+    return entry.remove(',').remove(';').trimmed().isEmpty();
+}
+
+QString BodyForLog(const QString& body)
+{
+    QString text = body.left(LongestLoggedBody) + (body.size() > LongestLoggedBody ? "..." : "");
+    return text.replace('\r', ' ').replace('\n', ' ');
+}
+
+QString LogText(ActionLogStatus result, const AAMEmailInfo& mail, int recipientIndex)
+{
+    switch (result) {
+    case ActionLogStatus::NoConnection:
+        return Settings()->email.server;
+    case ActionLogStatus::EmailRecipientRefused:
+        return mail.recipients.value(recipientIndex);
+    case ActionLogStatus::EmailAuthenticationFailed:
+        return {};
+    case ActionLogStatus::EmailSenderRefused:
+        return mail.sender;
+    default:
+        return BodyForLog(mail.body);
+    }
+}
+
+} // namespace
+
+void ActionMailSender::Add(AAMEmailInfo mail)
+{
+    if (mail.sender.isEmpty())
+        mail.sender = Settings()->email.sender;
+    mail.recipients.removeIf(HoldsNoAddress);
+    std::scoped_lock lock(m_mutex);
+    m_jobs.push_back({.mail = std::move(mail)});
+}
+
+ActionMailSender::Job* ActionMailSender::FirstJob()
+{
+    std::scoped_lock lock(m_mutex);
+    return m_jobs.empty() ? nullptr : &m_jobs.front();
+}
+
+void ActionMailSender::HandleEmails(TimeValue now)
+{
+    Job* job = FirstJob();
+    if (!job)
+        return;
+    if (job->step == Step::Connect && !Settings()->email.enabled)
+        TheNotificationStatus().email = EmailState::Idle;
+    else if (Advance(*job, now))
+        Report(*job, now);
+    else
+        return;
+    std::scoped_lock lock(m_mutex);
+    m_jobs.pop_front();
+}
+
+bool ActionMailSender::Advance(Job& job, TimeValue now)
+{
+    if (job.step == Step::Connect)
+        return Connect(job, now);
+    if (job.step == Step::Send) {
+        SendToRecipient(job);
+        return false;
+    }
+    m_client.Quit();
+    return true;
+}
+
+bool ActionMailSender::Connect(Job& job, TimeValue now)
+{
+    if (job.mail.recipients.isEmpty()) {
+        job.result = ActionLogStatus::EmailRecipientRefused;
+        return true;
+    }
+    const EmailSettings settings = Settings()->email;
+    // A clock that was set back ends the wait.
+    if (job.connectTries > 0 && now >= job.lastTry && now < job.lastTry + settings.waitSeconds)
+        return false;
+    TheNotificationStatus().email = EmailState::Starting;
+    if (m_client.Connect(SmtpAccountOf(settings, job.mail.sender))) {
+        job.step = Step::Send;
+        return false;
+    }
+    job.lastTry = now;
+    if (job.connectTries++ < settings.retries)
+        return false;
+    job.result = UnlessLoginRefused(ActionLogStatus::NoConnection);
+    return true;
+}
+
+void ActionMailSender::SendToRecipient(Job& job)
+{
+    TheNotificationStatus().email = EmailState::Sending;
+    const QString recipient = job.mail.recipients[job.recipientIndex];
+    if (!m_client.MailFrom(job.mail.sender)) {
+        job.result = UnlessLoginRefused(ActionLogStatus::EmailSenderRefused);
+    } else if (!m_client.RcptTo(recipient)) {
+        job.result = ActionLogStatus::EmailRecipientRefused;
+    } else {
+        if (!SendContent(job.mail, recipient))
+            job.result = ActionLogStatus::Error;
+        if (++job.recipientIndex < job.mail.recipients.size())
+            return;
+    }
+    job.step = Step::Close;
+}
+
+/// A mail whose attachment cannot be read still goes out, since its text may be urgent, but counts as failed.
+bool ActionMailSender::SendContent(const AAMEmailInfo& mail, const QString& recipient)
+{
+    const MailFormat format = mail.html ? MailFormat::Html : MailFormat::Plain;
+    if (mail.attachments.isEmpty())
+        return m_client.SendData(mail.subject, mail.body, format);
+
+    CMIMEMessage message;
+    message.sender = mail.sender;
+    message.recipients = recipient;
+    message.subject = mail.subject;
+    message.body = mail.body;
+    message.format = format;
+    bool complete = true;
+    for (const QString& path : mail.attachments) {
+        if (!path.isEmpty() && !message.AddFilePart(path)) {
+            WriteLogLine("Email attachment cannot be read: " + path);
+            complete = false;
+        }
+    }
+    return m_client.SendData(message.Compose()) && complete;
+}
+
+ActionLogStatus ActionMailSender::UnlessLoginRefused(ActionLogStatus status) const
+{
+    return m_client.GetError() == SmtpError::LoginRefused ? ActionLogStatus::EmailAuthenticationFailed : status;
+}
+
+void ActionMailSender::Report(const Job& job, TimeValue now)
+{
+    Connected<ActionLog>().SaveAlarmActionLog({.kind = ActionLogKind::Email,
+                                               .status = job.result,
+                                               .time = GetLocalTimeSeconds(),
+                                               .source = job.mail.origin,
+                                               .message = LogText(job.result, job.mail, job.recipientIndex)});
+    const bool failed = job.result != ActionLogStatus::Sent;
+    TheNotificationStatus().email = failed ? EmailState::Failed : EmailState::Sent;
+    // Only the first of a series: the message itself may be mailed.
+    if (failed && !m_errorReported)
+        AddDeviceMessage(MessageKind::EmailError, {}, NoMessageDevice, now);
+    m_errorReported = failed;
+}

@@ -1,0 +1,105 @@
+#include "features/alarms/actions/action_manager.h"
+
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/devices/connection/device_suspension.h"
+#include "engine/devices/table/device_table.h"
+#include "platform/process.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr std::chrono::milliseconds CyclePause{500};
+constexpr std::chrono::seconds LongestStop{30};
+constexpr double ResumeIntervalSeconds = 300;
+
+/// False when the thread is to end.
+bool Pause(const std::stop_token& stop)
+{
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    return !std::condition_variable_any().wait_for(lock, stop, CyclePause, [&] { return stop.stop_requested(); });
+}
+
+} // namespace
+
+void AAM::Start()
+{
+    if (!m_threads.empty() && !m_threads.front().get_stop_token().stop_requested())
+        return;
+    m_threads.clear();
+    StartThread("AutomaticActionThread", "AutomaticActionThreadID", true, [this](auto&) { RunActionCycle(); });
+    StartThread("AutomaticOutputThread", "AutomaticOutputThread", false, [this](auto&) { RunOutputCycle(); });
+    StartThread("AutomaticResumeThread", "AutomaticResumeThread", true,
+                [this](const std::stop_token& stop) { ResumeSuspendedDevices(stop); });
+}
+
+void AAM::StartThread(const char* name, const char* traceName, bool belowNormal, Cycle cycle)
+{
+    std::scoped_lock lock(m_threadMutex);
+    m_threads.emplace_back([=, this](const std::stop_token& stop) {
+        platform::SetThreadName(name);
+        if (belowNormal)
+            platform::SetThreadPriority(platform::ThreadPriority::BelowNormal);
+        WriteTrace(QString::number(platform::ThreadId()), traceName, TraceFlag::Always);
+        while (Pause(stop))
+            Guarded(name, [&] { cycle(stop); });
+        std::scoped_lock endLock(m_threadMutex);
+        --m_runningThreads;
+        m_threadEnded.notify_all();
+    });
+    ++m_runningThreads;
+}
+
+void AAM::Stop()
+{
+    bool wasRunning = false;
+    for (std::jthread& thread : m_threads)
+        wasRunning |= thread.request_stop();
+    // A hanging mail server must not hold up the saving of the projects a second time.
+    if (!wasRunning)
+        return;
+    std::unique_lock lock(m_threadMutex);
+    m_threadEnded.wait_for(lock, LongestStop, [this] { return m_runningThreads == 0; });
+}
+
+void AAM::RunActionCycle()
+{
+    RunLoggingFirstFailure("AAM::HandleEmails", [this] { m_mails.HandleEmails(TheEngine().PublishedClock()); });
+    Guarded("AAM::HandleImageExport", [this] { m_images.HandleImageExport(); });
+    m_commands.HandleCommands();
+}
+
+void AAM::RunOutputCycle()
+{
+    RunLoggingFirstFailure("AAM::HandleOutputs", [this] { m_outputs.HandleOutputs(TheEngine().PublishedClock()); });
+}
+
+/// These handlers try again in every cycle, and would fill the log.
+void AAM::RunLoggingFirstFailure(const char* operation, const std::function<void()>& handler)
+{
+    try {
+        handler();
+    } catch (...) {
+        if (!m_failureLogged.exchange(true))
+            LogCaughtException(operation);
+    }
+}
+
+void AAM::ResumeSuspendedDevices(const std::stop_token& stop)
+{
+    const TimeValue now = TheEngine().PublishedClock();
+    if (std::abs(now - m_lastResumeTime) <= ResumeIntervalSeconds)
+        return;
+    m_lastResumeTime = now;
+    for (int index = 0; index < DeviceCount(); ++index) {
+        const DeviceInterfaceData& device = GetDevice(index);
+        if (device.suspendAtStart != SuspendMode::Suspended || !device.inUse)
+            continue;
+        SuspendDevice(index, SuspendMode::Running, {.save = true, .log = true, .quietTest = true});
+        if (!Pause(stop))
+            return;
+    }
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "engine/hooks/remote_messages.h"
+
+#include <QString>
+
+#include <deque>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <set>
+
+enum class AAMCommand : int {
+    SuspendDevice = 1, ///< `value` is the `SuspendMode`; `text` may hold the user's ID and name, on two lines
+    QueryDeviceInfo = 2,
+    SuspendOnline = 3,
+    SuspendConnection = 4, ///< a `value` of 0 resumes it
+};
+
+/// What a remote client wants done with a device.
+struct AAMCommandInfo {
+    AAMCommand code = {};
+    QString text = {};
+    int device = 0;
+    int value = 0;
+    RemoteRequester requester = RemoteRequester::None; ///< who gets the result
+};
+
+/// The device commands of remote clients, which can take seconds or need repeating.
+class DeviceCommandQueue {
+public:
+    /// Any thread.
+    void Add(const AAMCommandInfo& command);
+    /// Carries out the first command. One thread only.
+    void HandleCommands();
+
+private:
+    std::optional<AAMCommandInfo> TakeFirst();
+    void Execute(const AAMCommandInfo& command);
+    void QueryInfo(int device);
+    bool SuspendConnection(int device);
+    void ResumeConnection(const AAMCommandInfo& command);
+
+    std::mutex m_mutex;
+    std::deque<AAMCommandInfo> m_commands;
+
+    // By device index.
+    std::set<int> m_queryOnOpen;
+    std::map<int, int> m_failedReopens;
+};

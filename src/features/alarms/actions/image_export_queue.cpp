@@ -1,0 +1,47 @@
+#include "features/alarms/actions/image_export_queue.h"
+
+#include "common/connector.h"
+#include "common/files/paths.h"
+#include "common/log/log.h"
+#include "common/strings/string_lists.h"
+
+#include <utility>
+
+namespace {
+
+void RemoveOldPictures(const AAMImageExportInfo& image)
+{
+    for (const QString& path : SplitString(image.targetPaths, u';')) {
+        for (const char* pattern : {"*.bmp", "*.jpg"})
+            image.cleanup.Apply(GetFileDirectory(path), pattern);
+    }
+}
+
+} // namespace
+
+void ImageExportQueue::Add(int device, const AAMImageExportInfo& image)
+{
+    WriteTrace("AddImageExport1");
+    {
+        std::scoped_lock lock(m_mutex);
+        m_incoming.push_back({device, image});
+    }
+    WriteTrace("AddImageExport2");
+}
+
+void ImageExportQueue::HandleImageExport()
+{
+    std::unique_lock lock(m_mutex);
+    const std::deque<Entry> arrived = std::exchange(m_incoming, {});
+    lock.unlock();
+    if (m_work.size() < MostWaiting)
+        m_work.insert(m_work.end(), arrived.begin(), arrived.end());
+    if (m_work.empty())
+        return;
+
+    WriteTrace("HandleImageExport");
+    const Entry entry = std::move(m_work.front());
+    m_work.pop_front();
+    if (Connected<ImageExporter>().Export(entry.device, entry.image))
+        RemoveOldPictures(entry.image);
+}

@@ -1,0 +1,110 @@
+#include "features/alarms/actions/paint/picture_exporter.h"
+
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/strings/string_lists.h"
+#include "common/time/time_text.h"
+#include "engine/acquisition/engine/zel.h"
+#include "features/alarms/actions/image_export_queue.h"
+#include "features/alarms/actions/paint/thermal_renderer.h"
+#include "toolkit/paint/di_bitmap.h"
+#include "toolkit/paint/fonts.h"
+#include "toolkit/paint/images.h"
+
+#include <QPainter>
+
+namespace {
+
+constexpr QSize Margins(90, 50);
+constexpr int ColorScaleWidth = 70;
+constexpr int StampHeight = -11;
+constexpr int StampWeight = 100;
+
+ThermalRenderOptions RenderOptions(const AAMImageExportInfo& image)
+{
+    return {.colorScale = image.drawOptions.Has(ImageExportOption::ColorScale),
+            .offsetToAverage = image.rendererOption800,
+            .fixedScale = image.scaleLow != image.scaleHigh,
+            .scaleLow = image.scaleLow,
+            .scaleHigh = image.scaleHigh,
+            .palette = image.palette};
+}
+
+QSize PictureSize(QSize camera, const AAMImageExportInfo& image)
+{
+    const float factor = static_cast<float>(image.scalePercent) / 100;
+    const auto scaled = [factor](int pixels) { return static_cast<int>(static_cast<float>(pixels) * factor); };
+    const int scaleWidth = image.drawOptions.Has(ImageExportOption::ColorScale) ? ColorScaleWidth : 0;
+    return QSize(scaled(camera.width()) + scaleWidth, scaled(camera.height())) + Margins;
+}
+
+/// The overlay's pixels are the camera's, so it grows as the image did.
+void DrawOverlay(QPainter& painter, const ThermalRenderer& renderer, const QRect& area)
+{
+    const QString file = renderer.OverlayFile();
+    const QSize camera = renderer.ImageSize();
+    CDIBitmap overlay;
+    if (area.isEmpty() || camera.isEmpty() || file.isEmpty() || !FileExists(file) || !overlay.Load(file))
+        return;
+    overlay.Draw(painter, area.x(), area.y(), overlay.GetWidth() * area.width() / camera.width(),
+                 overlay.GetHeight() * area.height() / camera.height());
+}
+
+void DrawTimeStamp(QPainter& painter, QPoint place, TimeValue dataTime)
+{
+    const QString stamp = FormatDateTime(dataTime != 0 ? dataTime : TheEngine().PublishedClock());
+    painter.setFont(MakeFont("Tahoma", StampHeight, StampWeight));
+    const QRect box(place, painter.fontMetrics().size(Qt::TextSingleLine, stamp));
+    painter.fillRect(box, Qt::white);
+    painter.setPen(Qt::black);
+    painter.drawText(box, Qt::AlignLeft | Qt::AlignTop, stamp);
+}
+
+void Paint(QImage& picture, ThermalRenderer& renderer, const AAMImageExportInfo& image)
+{
+    picture.fill(Qt::white);
+    // A painter of its own, which a failure may leave in any state.
+    const QRect area = Guarded("Image export tvd.Draw", [&] {
+        QPainter painter(&picture);
+        return renderer.Draw(painter, picture.rect());
+    });
+    QPainter painter(&picture);
+    DrawOverlay(painter, renderer, area);
+    if (image.drawOptions.Has(ImageExportOption::TimeStamp))
+        DrawTimeStamp(painter, {image.stampX, image.stampY}, renderer.DataTime());
+}
+
+class PictureExporter : public ImageExporter {
+public:
+    bool Export(int device, const AAMImageExportInfo& image) override
+    {
+        const std::unique_ptr<ThermalRenderer> renderer = Connected<ThermalRenderers>().CreateRenderer(device);
+        const QSize size = PictureSize(renderer ? renderer->ImageSize() : QSize(0, 0), image);
+        WriteTrace(Format("%d,%d\n%s", size.width(), size.height(), image.targetPaths), "Image export");
+        if (!renderer || !renderer->Prepare(RenderOptions(image))) {
+            WriteTrace("Image export error: Invalid buffer");
+            return false;
+        }
+        QImage picture(size, QImage::Format_RGB32);
+        if (picture.isNull())
+            return false;
+        Paint(picture, *renderer, image);
+        for (const QString& path : SplitString(image.targetPaths, u';')) {
+            if (!CaptureDCToImage(picture, path, {.format = static_cast<ImageFormat>(image.imageFormat)}))
+                break;
+        }
+        return true;
+    }
+};
+
+} // namespace
+
+std::shared_ptr<void> RegisterImageExport()
+{
+    // Outlives the connection, since the action thread may be in the middle of an export.
+    static PictureExporter exporter;
+    return std::make_shared<Connection<ImageExporter>>(exporter);
+}

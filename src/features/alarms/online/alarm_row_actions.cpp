@@ -1,0 +1,256 @@
+#include "features/alarms/online/alarm_row_actions.h"
+
+#include "common/connector.h"
+#include "common/format.h"
+#include "common/log/service_message.h"
+#include "common/prompts.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "common/time/time_text.h"
+#include "engine/acquisition/alarms/alarm_backup.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/project/alarms/current_alarms.h"
+#include "engine/project/alarms/monthly_lines.h"
+#include "engine/project/alarms/sql_alarms.h"
+#include "engine/project/events/event_log.h"
+#include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/runtime/texts.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "engine/settings/users/users.h"
+#include "features/alarms/online/texts.h"
+
+#include <algorithm>
+#include <set>
+
+namespace {
+
+using RowPointers = std::vector<const AlarmListInfo*>;
+
+QStringList DefaultCommentsOf(const AlarmListInfo& row)
+{
+    if (row.IsRemote())
+        return Connected<ServerAlarms>().ZClientGetAckComments(row.connection, row.projectGuid);
+    const std::shared_ptr<CProject> project = OpenProjectOf(row);
+    return project ? project->settings.alarms.defaultAlarmComments : QStringList();
+}
+
+std::optional<QString> AskComment(const QStringList& choices, const QString& hint)
+{
+    for (;;) {
+        const std::optional<QString> comment = InputAcknowledgeComment(choices, hint);
+        if (!comment || !comment->isEmpty() ||
+            ShowRequestDialog(text::ZelkMessage, text::AcknowledgeCommentEmpty, text::AcknowledgeWithoutComment,
+                              text::AcknowledgeBack) == REQ_YES)
+            return comment;
+    }
+}
+
+/// The unacknowledged occurrences that each row stands for.
+std::vector<std::vector<ChannelAlarmInfo>> FindOccurrences(CProject& project, const RowPointers& rows,
+                                                           AlarmDisplayMode display, TimeValue now)
+{
+    std::map<int, std::size_t> rowsById;
+    std::map<std::pair<int, int>, std::size_t> rowsByLevel;
+    for (std::size_t index = 0; index < rows.size(); ++index) {
+        rowsById[rows[index]->alarmId] = index;
+        if (display != ALARM_DISPLAY_INDIVIDUAL)
+            rowsByLevel[{rows[index]->channelNumber, rows[index]->level}] = index;
+    }
+
+    std::vector<std::vector<ChannelAlarmInfo>> occurrences(rows.size());
+    std::scoped_lock lock(ChannelAlarmLock());
+    for (const ChannelAlarmInfo& alarm : project.alarms.current) {
+        if (alarm.state == AckState::Acknowledged)
+            continue;
+        if (const auto own = rowsById.find(alarm.alarmId); own != rowsById.end())
+            occurrences[own->second].push_back(alarm);
+        else if (const auto same = rowsByLevel.find({alarm.channelNumber, alarm.level});
+                 same != rowsByLevel.end() && alarm.cameTime <= now)
+            occurrences[same->second].push_back(alarm);
+    }
+    return occurrences;
+}
+
+void AuditAcknowledgement(const CProject& project, const AlarmListInfo& row, AlarmDisplayMode display,
+                          const QString& comment)
+{
+    const QString time =
+        display == ALARM_DISPLAY_INDIVIDUAL ? Format("(%s)", FormatDateTime(row.raiseTime)) : QString();
+    const QString what =
+        Format("%s: %d  %s: %d %s", text::Channel, row.channelNumber, text::Level, row.level + 1, time);
+    TheAuditTrail().LogProjectAction(AuditAction::AlarmAcknowledged, &project, {what, comment});
+}
+
+/// Tells whether there was anything to acknowledge.
+bool AcknowledgeInProject(CProject& project, const RowPointers& rows, AlarmDisplayMode display, const QString& comment)
+{
+    const TimeValue now = GetLocalTimeSeconds();
+    const QString userName = GetCurrentUserName();
+    const QString userId = GetUserId();
+    const auto occurrences = FindOccurrences(project, rows, display, now);
+    std::vector<int> alarmIds;
+    RowPointers acknowledged;
+    MonthlyLines commentLines(project);
+    for (std::size_t index = 0; index < rows.size(); ++index) {
+        const Channel* channel = GetChannel(project, rows[index]->channelNumber);
+        if (!channel || occurrences[index].empty())
+            continue;
+        acknowledged.push_back(rows[index]);
+        for (const ChannelAlarmInfo& alarm : occurrences[index]) {
+            alarmIds.push_back(alarm.alarmId);
+            AddSqlAlarmRecord(project, *channel, alarm.level,
+                              {alarm.cameTime, alarm.wentTime, alarm.limit, alarm.extremeValue, now, userName, userId});
+            if (comment.isEmpty() || !channel->settings.levels[alarm.level].flags.Has(ALARM_FLAG_LOG))
+                continue;
+            std::scoped_lock lock(ChannelAlarmLock());
+            commentLines.Add(*channel, alarm.level,
+                             {.kind = AlarmLineKind::Comment, .comment = comment, .alarmId = alarm.alarmId});
+        }
+    }
+    if (alarmIds.empty())
+        return false;
+
+    AcknowledgeAlarms(project, alarmIds);
+    commentLines.Save(); // behind the acknowledgement lines, where readers look for them
+    for (const AlarmListInfo* row : acknowledged)
+        AuditAcknowledgement(project, *row, display, comment);
+    return true;
+}
+
+std::vector<ServerAlarmId> FindServerOccurrences(const RowPointers& rows, AlarmDisplayMode display)
+{
+    std::vector<ServerAlarmId> alarms;
+    if (display == ALARM_DISPLAY_INDIVIDUAL) {
+        for (const AlarmListInfo* row : rows)
+            alarms.push_back({row->connection, row->projectGuid, row->channelNumber, row->level, row->alarmId});
+        return alarms;
+    }
+
+    std::set<std::tuple<int, QUuid, int, int>> levels;
+    for (const AlarmListInfo* row : rows)
+        levels.emplace(row->connection, row->projectGuid, row->channelNumber, row->level);
+    const TimeValue now = GetLocalTimeSeconds();
+    for (const ServerAlarmList& server : Connected<ServerAlarms>().Lists()) {
+        for (const AlarmMessageInfo& alarm : server.records) {
+            if (alarm.raiseTime <= now &&
+                levels.contains({server.connection, alarm.projectGuid, alarm.channelNumber, alarm.level}))
+                alarms.push_back(
+                    {server.connection, alarm.projectGuid, alarm.channelNumber, alarm.level, alarm.alarmId});
+        }
+    }
+    return alarms;
+}
+
+void DropSettledAlarms(CProject& project)
+{
+    std::scoped_lock lock(ChannelAlarmLock());
+    for (Channel& channel : project.channels) {
+        for (AlarmLevelState& level : channel.run.levels) {
+            if (!level.active && level.ackState == AckState::Acknowledged)
+                level.ackState = AckState::None;
+        }
+    }
+    std::erase_if(project.alarms.current,
+                  [](const ChannelAlarmInfo& alarm) { return !alarm.active && alarm.state == AckState::Acknowledged; });
+}
+
+} // namespace
+
+std::shared_ptr<CProject> OpenProjectOf(const AlarmListInfo& row)
+{
+    std::shared_ptr<CProject> project = row.IsRemote() ? nullptr : row.project.lock();
+    return project && !project->document.closing ? project : nullptr;
+}
+
+std::optional<QString> InputAcknowledgeComment(const QStringList& choices, const QString& hint)
+{
+    constexpr int MaxLength = 100;
+    return ShowInputWindow(
+        {.caption = text::EnterAcknowledgeComment, .maxLength = MaxLength, .choices = choices, .hint = hint});
+}
+
+std::optional<QString> AskToAcknowledge(const AlarmListInfo& row)
+{
+    if (Settings()->alarms.commentOnAcknowledge)
+        return AskComment(DefaultCommentsOf(row), row.tag + '\n' + row.comment);
+    return AskQuestion(text::AcknowledgeAlarmQuestion) == REQ_CONFIRMED ? std::optional(QString()) : std::nullopt;
+}
+
+std::optional<QString> AskToAcknowledgeAll(std::span<const AlarmListInfo> rows)
+{
+    if (!Settings()->alarms.commentOnAcknowledge)
+        return QString();
+    const auto isOfFirstProject = [rows](const AlarmListInfo& row) { return row.projectGuid == rows[0].projectGuid; };
+    const bool oneProject = !rows.empty() && std::all_of(rows.begin(), rows.end(), isOfFirstProject);
+    return AskComment(oneProject ? DefaultCommentsOf(AlarmListInfo(rows[0])) : QStringList(), {});
+}
+
+void AcknowledgeAlarmRows(std::span<const AlarmListInfo> rows, AlarmDisplayMode display, const QString& comment)
+{
+    std::map<std::shared_ptr<CProject>, RowPointers> localRows;
+    RowPointers remoteRows;
+    for (const AlarmListInfo& row : rows) {
+        if (row.ackState != AckState::Unacknowledged)
+            continue;
+        if (row.IsRemote())
+            remoteRows.push_back(&row);
+        else if (const std::shared_ptr<CProject> project = OpenProjectOf(row))
+            localRows[project].push_back(&row);
+    }
+
+    bool acknowledged = false;
+    for (const auto& [project, projectRows] : localRows)
+        acknowledged |= AcknowledgeInProject(*project, projectRows, display, comment);
+    if (acknowledged) {
+        UpdateAlarmMessageList();
+        if (Settings()->alarms.backupConditions)
+            SaveAlarmBackup();
+    }
+
+    if (remoteRows.empty())
+        return;
+    const std::vector<ServerAlarmId> alarms = FindServerOccurrences(remoteRows, display);
+    if (alarms.empty() || !Connected<ServerAlarms>().ZClientAckAlarm(alarms, comment))
+        ServiceMessage(text::AcknowledgeServerUnavailable);
+}
+
+void InputUserEvent(const AlarmListInfo& row)
+{
+    if (Startup()->options.Has(ProgramOption::NoUserEventsInAlarmWindow))
+        return;
+    const QString source = row.IsRemote() ? Format("%s / %s", row.projectName, row.serverName) : row.projectName;
+    const QString caption = Format("%s (%s)", text::InputUserEvent, source);
+    const QString event = ShowInputWindow({.caption = caption, .maxLength = MaxEventTextLength}).value_or("");
+    if (event.isEmpty())
+        return;
+
+    bool saved = false;
+    if (const std::shared_ptr<CProject> project = OpenProjectOf(row)) {
+        saved = AddUserEvent(*project, event);
+    } else if (row.IsRemote() && Connected<ServerAlarms>().ZClientLogEvent(row.connection, row.projectGuid, event)) {
+        TheAuditTrail().LogAction(AuditAction::UserEvent, Format("%s (%s)", row.projectName, row.serverName), {event});
+        saved = true;
+    }
+    if (!saved)
+        ServiceMessage(text::EventNotSaved);
+}
+
+void RemoveSettledAlarms(std::span<const AlarmListInfo> rows)
+{
+    std::set<std::shared_ptr<CProject>> projects;
+    bool involvesServers = false;
+    for (const AlarmListInfo& row : rows) {
+        involvesServers |= row.IsRemote();
+        if (const std::shared_ptr<CProject> project = OpenProjectOf(row); project && projects.insert(project).second)
+            DropSettledAlarms(*project);
+    }
+    if (!projects.empty()) {
+        MarkAlarmBackupDue();
+        UpdateAlarmMessageList();
+    }
+    if (involvesServers)
+        Connected<ServerAlarms>().ZClientRemoveAckAlarms();
+}

@@ -1,0 +1,108 @@
+#include "features/alarms/sms/sms_control.h"
+
+#include "common/log/guarded.h"
+#include "common/time/clock.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/hooks/notification_status.h"
+#include "engine/settings/program/settings.h"
+#include "features/alarms/sms/gsm_transfer.h"
+#include "features/alarms/sms/line_transfer.h"
+
+namespace {
+
+constexpr double ReadingIntervalSeconds = 60;
+/// The `sendState` of the one action that has the modem.
+constexpr int HoldsModem = 1;
+
+bool UsesGsmModem(const SmsSettings& settings)
+{
+    return settings.connectionType != SmsConnectionType::ServiceCentre;
+}
+
+std::optional<int> FindModemLine(const std::vector<TAPILineInfo>& lines, const QString& name)
+{
+    for (const TAPILineInfo& line : lines) {
+        if (line.name == name)
+            return line.deviceId;
+    }
+    return std::nullopt;
+}
+
+} // namespace
+
+bool SMSControl::Init(bool showErrors)
+{
+    if (UsesGsmModem(Settings()->sms))
+        return true;
+    std::unique_lock lock(m_linesMutex);
+    if (m_lines)
+        return true;
+    lock.unlock(); // a message may be shown
+    auto lines = TapiInitialize(showErrors);
+    lock.lock();
+    m_lines = std::move(lines);
+    return m_lines.has_value();
+}
+
+void SMSControl::Shutdown()
+{
+    if (TheEngine().GetProjectCount() > 0)
+        return;
+    std::scoped_lock lock(m_linesMutex);
+    m_lines.reset();
+    TheNotificationStatus().sms = SmsState::Idle;
+}
+
+std::optional<SmsOutcome> SMSControl::HandleAlarmAction(AlarmActionInfo& action, int)
+{
+    if (action.sendState != HoldsModem && (m_transfer || m_reading))
+        return std::nullopt;
+    const std::optional<SmsOutcome> outcome = Guarded(
+        "SMSControl::HandleAlarmAction", [&] { return Advance(action); }, SmsOutcome{});
+    if (!outcome)
+        return std::nullopt;
+    m_transfer.reset();
+    const bool failed = outcome->result != ActionLogStatus::Sent;
+    TheNotificationStatus().sms = failed ? SmsState::Failed : SmsState::Sent;
+    m_chains.QueueNextNumber(action, failed);
+    return outcome;
+}
+
+std::optional<SmsOutcome> SMSControl::Advance(AlarmActionInfo& action)
+{
+    if (!m_transfer) {
+        m_transfer = BeginTransfer(action);
+        action.sendState = HoldsModem;
+    }
+    m_chains.DropEndedCode(action);
+    return m_transfer ? m_transfer->Advance(action) : SmsOutcome{};
+}
+
+std::unique_ptr<SmsTransfer> SMSControl::BeginTransfer(AlarmActionInfo& action)
+{
+    const SmsSettings settings = Settings()->sms;
+    if (UsesGsmModem(settings)) {
+        m_chains.Begin(action);
+        return std::make_unique<GsmTransfer>(settings);
+    }
+    std::scoped_lock lock(m_linesMutex);
+    return m_lines ? std::make_unique<LineTransfer>(settings, FindModemLine(*m_lines, settings.modem)) : nullptr;
+}
+
+void SMSControl::Poll()
+{
+    m_chains.ReleaseDueSteps();
+    bool ended = false;
+    if (m_reading) {
+        ended = m_reading->Advance(m_chains);
+    } else {
+        const auto settings = Settings();
+        const bool due = !m_lastReading || GetPerformanceSeconds() - *m_lastReading > ReadingIntervalSeconds;
+        if (due && !m_transfer && settings->sms.active && UsesGsmModem(settings->sms))
+            ended = !m_reading.emplace().Begin(settings->sms);
+    }
+    if (ended) {
+        m_reading.reset();
+        m_lastReading = GetPerformanceSeconds();
+    }
+}

@@ -1,0 +1,309 @@
+#include "features/alarms/ui/history/alarm_history_view.h"
+
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/service_message.h"
+#include "common/numbers/number_text.h"
+#include "common/texts.h"
+#include "common/time/time_text.h"
+#include "engine/acquisition/alarms/texts.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/project/alarms/alarm_files.h"
+#include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/texts.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/last_settings.h"
+#include "engine/settings/users/user_access.h"
+#include "features/alarms/history/history_changes.h"
+#include "features/alarms/ui/history/texts.h"
+#include "toolkit/frames/mdi_frame.h"
+#include "toolkit/lists/list_export.h"
+#include "toolkit/printing/list_layouts.h"
+#include "toolkit/style/icons.h"
+#include "workbench/texts.h"
+#include "workbench/windows/texts.h"
+
+#include <QTimer>
+
+#include <algorithm>
+
+namespace {
+
+constexpr int TimeWidth = 240;
+constexpr int ProjectWidth = 120;
+constexpr int ProjectColumn = 1;
+constexpr int UserIdCharacterWidth = 8;
+constexpr qsizetype ShortestUserId = 3;
+constexpr int CommentWidth = 200;
+/// Those between the project and the user's ID.
+constexpr std::pair<Text, int> MiddleColumns[] = {{text::Channel, 100},   {text::Tag, 100},
+                                                  {text::Comment, 150},   {text::GridType, 50},
+                                                  {text::AlarmLimit, 70}, {text::PeakValueColumn, 75},
+                                                  {text::Message, 200},   {text::AcknowledgeColumn, 135},
+                                                  {text::UserColumn, 80}};
+
+QString EndTimeText(const AlarmHistoryListInfo& alarm)
+{
+    return alarm.endTime != 0 ? " - " + FormatDateTime(alarm.endTime) : QString();
+}
+
+QString AckTimeText(const AlarmHistoryListInfo& alarm)
+{
+    return alarm.ackTime != 0 ? FormatDateTime(alarm.ackTime) : QString();
+}
+
+QString ChannelText(const AlarmHistoryListInfo& alarm)
+{
+    return Format("%03d: %s", alarm.channel, alarm.channelName);
+}
+
+/// This closes the project's history windows.
+void RemoveProjectFiles(CProject& project)
+{
+    const QStringList files = GetAlarmFiles(project);
+    DeleteAlarmFiles(project);
+    const auto left = std::ranges::count_if(files, FileExists);
+    if (left < files.size())
+        TheAuditTrail().LogProjectAction(AuditAction::AlarmHistoryDeleted, &project);
+    if (left > 0)
+        ServiceMessage(text::OperationFailed);
+}
+
+} // namespace
+
+AlarmHistoryView::AlarmHistoryView(const std::shared_ptr<CProject>& project, LoadedAlarms alarms)
+    : LogListView(WindowKind::AlarmHistory, &SortModes::alarmHistory,
+                  project ? text::TopicAlarmLog : text::TopicGlobalAlarmLog),
+      m_global(!project), m_entries(std::move(alarms.entries)), m_file(alarms.file)
+{
+    SetProject(project);
+    AddCommands();
+}
+
+void AlarmHistoryView::AddCommands()
+{
+    if (m_global) {
+        AddButton(LoadGlobalFile, {{}, "Load another global alarm file", LoadIcon(Icon::Open)},
+                  [this] { OnLoadGlobalFile(); });
+    }
+    AddCommand(
+        MarkSpan, {"&Mark...", "Mark", NamedIcon("edit-select-all")}, [this] { OnMark(); },
+        [this] { return HasRows(); });
+    AddCommand(
+        Export, {"&Export...", "Export", LoadIcon(Icon::Export)}, [this] { ExportListCtrlCsv(*this); },
+        [this] { return MayExport(); });
+    AddCommand(
+        RemoveAlarmFile, {"&Remove alarm file...", "Remove alarm file", LoadIcon(Icon::Delete)},
+        [this] { OnRemoveFile(); }, [this] { return MayRemoveFile(); });
+    AddCommand(Filter, {"&Filter...", "Filter", LoadIcon(Icon::Filter)}, [this] {
+        if (AskFilter())
+            FillList();
+    });
+    AddCommand(
+        Acknowledge, {"Acknowledge alarm", "Acknowledge alarm", NamedIcon("dialog-ok-apply")},
+        [this] { OnAcknowledge(); },
+        [this] {
+            const AlarmHistoryListInfo* alarm = SelectedEntry();
+            return Project() && alarm && alarm->ackTime == 0 &&
+                   CheckUserRight(Right::AcknowledgeAlarm, Project().get());
+        });
+    AddCommand(
+        ChangeComment, {"Change comment...", "Change comment", LoadIcon(Icon::Edit)}, [this] { OnChangeComment(); },
+        [this] {
+            const AlarmHistoryListInfo* alarm = SelectedEntry();
+            return Project() && alarm && alarm->ackTime != 0;
+        });
+    AddPrintAndHelp(PrintList, "Print", [this] { OnPrint(); });
+}
+
+void AlarmHistoryView::OnInitialUpdate()
+{
+    LogListView::OnInitialUpdate();
+    ShowEntries();
+}
+
+void AlarmHistoryView::OnUpdate(Flags<ProjectViewHint> hints)
+{
+    if (hints.Has(ProjectViewHint::RightsChanged))
+        setEnabled(CheckUserRight(Right::LogFiles, Project().get()));
+}
+
+// Rows
+
+void AlarmHistoryView::ShowEntries()
+{
+    m_showsProjects = std::ranges::any_of(m_entries, [](const auto& alarm) { return !alarm.project.isEmpty(); });
+    qsizetype longestId = ShortestUserId;
+    for (const AlarmHistoryListInfo& alarm : m_entries)
+        longestId = std::max(longestId, alarm.ackUserId.size());
+
+    List().DeleteAllColumns();
+    AddTimeColumn(TimeWidth, 2);
+    if (m_showsProjects)
+        AddColumn(LoadResourceText(text::Project), ProjectWidth);
+    for (const auto& [heading, width] : MiddleColumns)
+        AddColumn(LoadResourceText(heading), width);
+    AddColumn("ID", static_cast<int>(longestId) * UserIdCharacterWidth);
+    AddColumn(LoadResourceText(text::GridPlainText), CommentWidth);
+    FillList();
+}
+
+QStringList AlarmHistoryView::EntryCells(int entry) const
+{
+    const AlarmHistoryListInfo& alarm = m_entries[entry];
+    QStringList cells = {FormatDateTime(alarm.startTime) + EndTimeText(alarm),
+                         ChannelText(alarm),
+                         alarm.tag,
+                         alarm.channelComment,
+                         alarm.alarmName,
+                         alarm.hasLimitValue ? FloatToString(alarm.limitValue) + alarm.unit : QString(),
+                         alarm.peakValue < NO_PEAK_VALUE ? FloatToString(alarm.peakValue) + alarm.unit : QString(),
+                         alarm.message,
+                         AckTimeText(alarm),
+                         alarm.ackUser,
+                         alarm.ackUserId,
+                         alarm.comment};
+    if (m_showsProjects)
+        cells.insert(ProjectColumn, alarm.project);
+    return cells;
+}
+
+/// The name is logged with blanks behind it, which nobody would type.
+QStringList AlarmHistoryView::FilterFields(int entry) const
+{
+    const AlarmHistoryListInfo& alarm = m_entries[entry];
+    return {FormatDateTime(alarm.startTime),
+            EndTimeText(alarm),
+            alarm.project,
+            ChannelText(alarm),
+            alarm.tag,
+            alarm.channelComment,
+            alarm.alarmName.trimmed(),
+            alarm.message,
+            AckTimeText(alarm),
+            alarm.ackUser,
+            alarm.ackUserId,
+            alarm.comment};
+}
+
+const AlarmHistoryListInfo* AlarmHistoryView::SelectedEntry() const
+{
+    const int row = List().GetFirstSelectedRow();
+    return row < 0 ? nullptr : &m_entries[EntryOfRow(row)];
+}
+
+void AlarmHistoryView::ScrollToTime(TimeValue time)
+{
+    const auto later = std::ranges::find_if(m_entries, [time](const auto& alarm) { return alarm.startTime >= time; });
+    const int entry = std::max(0, static_cast<int>(later - m_entries.begin()) - 1);
+    for (int row = 0; row < List().GetItemCount(); ++row) {
+        if (EntryOfRow(row) != entry)
+            continue;
+        List().SelectRow(row);
+        // A new window has not got its size yet.
+        QTimer::singleShot(
+            0, this, [this, row] { List().scrollTo(List().model()->index(row, 0), QAbstractItemView::PositionAtTop); });
+    }
+}
+
+// Commands. While a dialog is open, the window may be closed.
+
+void AlarmHistoryView::OnMark()
+{
+    TimeRange span{m_entries.front().startTime, 0};
+    for (const AlarmHistoryListInfo& alarm : m_entries)
+        span = {std::min(span.first, alarm.startTime), std::max({span.last, alarm.startTime, alarm.endTime})};
+    Mark(span);
+}
+
+void AlarmHistoryView::OnAcknowledge()
+{
+    const QPointer<AlarmHistoryView> alive(this);
+    const std::shared_ptr<CProject> project = Project();
+    const ProjectUse use(*project);
+    const std::vector<int> chosen = EntriesOfRows(List().GetSelectedRows());
+    std::optional<QString> comment = QString();
+    if (Settings()->alarms.commentOnAcknowledge) {
+        const AlarmHistoryListInfo& first = m_entries[chosen.front()];
+        comment = AskHistoryComment(*project, chosen.size() == 1 ? first.channelComment + '\n' + first.tag : QString());
+    }
+    if (!comment || !alive || ParentFrame()->IsClosed())
+        return;
+    AcknowledgeHistoryEntries(*project, m_entries, chosen, *comment);
+    if (alive)
+        FillList();
+}
+
+void AlarmHistoryView::OnChangeComment()
+{
+    const QPointer<AlarmHistoryView> alive(this);
+    const std::shared_ptr<CProject> project = Project();
+    const ProjectUse use(*project);
+    const int entry = EntryOfRow(List().GetFirstSelectedRow());
+    const AlarmHistoryListInfo alarm = m_entries[entry];
+    if (!GetChannel(*project, alarm.channel))
+        return;
+    const std::optional<QString> comment = AskHistoryComment(*project);
+    if (!comment || !alive || ParentFrame()->IsClosed())
+        return;
+    if (!ChangeEntryComment(*project, alarm, *comment)) {
+        ServiceMessage(text::OperationFailed);
+    } else if (alive) {
+        m_entries[entry].comment = *comment;
+        FillList();
+    }
+}
+
+void AlarmHistoryView::OnPrint()
+{
+    const QPointer<AlarmHistoryView> alive(this);
+    if (!Connected<ListLayouts>().GetLayoutSelection(*this, ListLayoutSlot::AlarmHistory) || !alive)
+        return;
+    const std::vector<int> printed = EntriesOfRows(List().GetSelectedOrAllRows());
+    TimeRange span{EntryTime(printed.front()), 0};
+    std::set<int> channels;
+    for (const int entry : printed) {
+        const AlarmHistoryListInfo& alarm = m_entries[entry];
+        span = {std::min(span.first, alarm.startTime), std::max(span.last, alarm.endTime)};
+        channels.insert(alarm.channel);
+    }
+    if (span.last == 0)
+        span.last = span.first;
+    RunPrintScript(span, std::nullopt);
+    if (!alive)
+        return;
+    Connected<ListLayouts>().SetPrintScope(*this, span, channels);
+    OnFilePrint();
+}
+
+bool AlarmHistoryView::MayRemoveFile() const
+{
+    return !m_entries.empty() && (m_global ? CheckUserRight(Right::RemoveGlobalAlarmFile) : MayRemoveProjectLog());
+}
+
+void AlarmHistoryView::OnRemoveFile()
+{
+    if (const std::shared_ptr<CProject> project = Project()) {
+        if (Confirm(LoadResourceText(text::RemoveAlarmLogQuestion)))
+            RemoveProjectFiles(*project);
+    } else if (Confirm(Format(text::RemoveGlobalAlarmFileQuestion, GetFileBaseName(m_file))) &&
+               RemoveFile(m_file, ErrorMode::Show) == FILE_OK) {
+        TheAuditTrail().LogAction(AuditAction::GlobalAlarmFileDeleted);
+        CloseWindow();
+    }
+}
+
+void AlarmHistoryView::OnLoadGlobalFile()
+{
+    const QPointer<AlarmHistoryView> alive(this);
+    std::optional<LoadedAlarms> alarms = LoadGlobalAlarms(true);
+    if (!alarms || !alive)
+        return;
+    m_entries = std::move(alarms->entries);
+    m_file = alarms->file;
+    ParentFrame()->setWindowTitle(alarms->title);
+    ShowEntries();
+}

@@ -1,0 +1,110 @@
+#include "features/alarms/ui/history/alarm_history_window.h"
+
+#include "common/busy.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/service_message.h"
+#include "common/prompts.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "engine/project/alarms/alarm_files.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/lifecycle/texts.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/recorded_data.h"
+#include "engine/settings/startup/program_paths.h"
+#include "features/alarms/ui/history/alarm_history_view.h"
+#include "features/alarms/ui/history/texts.h"
+#include "toolkit/frames/mdi_frame.h"
+#include "toolkit/frames/window_registry.h"
+#include "workbench/main/window_requests.h"
+#include "workbench/texts.h"
+
+namespace {
+
+constexpr QSize WindowSize(1024, 402);
+/// Recorded data that begin before this have no clock times.
+constexpr TimeValue EarliestClockTime = 10000;
+constexpr double DefaultSpanSeconds = 200000;
+constexpr TimeRange AllTimes{0, 0};
+
+std::optional<LoadedAlarms> LoadFile(const QString& file, const Text& title, TimeRange range)
+{
+    LoadedAlarms loaded{{}, file, Format("%s: %s", title, GetFileBaseName(file))};
+    const bool read = Guarded("AlarmHistoryView::LoadFile", [&] {
+        const WaitCursor wait;
+        ReadAlarmFile(file, loaded.entries, range.first, range.last, false);
+    });
+    if (read)
+        return loaded;
+    ServiceMessage(text::OperationFailed);
+    ServiceMessage(text::RecordModified);
+    return std::nullopt;
+}
+
+TimeRange OfferedRange(const CProject& project)
+{
+    const std::scoped_lock lock(DataFileLock());
+    const TimeValue now = GetLocalTimeSeconds();
+    const TimeRange recorded = project.recorded.fileRange;
+    return recorded.first < EarliestClockTime ? TimeRange{now - DefaultSpanSeconds, now} : recorded;
+}
+
+std::optional<TimeRange> AskRange(const CProject& project)
+{
+    const RequestResult answer =
+        ShowRequestDialog(text::ZelkMessage, text::SelectAlarmDisplay, text::AllAlarmsButton, text::TimeRangeChoice);
+    if (answer != REQ_NO)
+        return answer == REQ_YES ? std::optional(AllTimes) : std::nullopt;
+    const TimeRange offered = OfferedRange(project);
+    const auto chosen = EditTimeRange({.from = offered.first, .to = offered.last});
+    return chosen ? std::optional(TimeRange{chosen->from, chosen->to}) : std::nullopt;
+}
+
+std::optional<LoadedAlarms> LoadProjectAlarms(CProject& project)
+{
+    if (GetAlarmFiles(project).isEmpty()) {
+        ServiceMessage(text::NoProjectAlarms);
+        return std::nullopt;
+    }
+    const ProjectUse use(project);
+    const std::optional<TimeRange> range = AskRange(project);
+    return range ? LoadFile(GetAlarmFileName(project), text::AlarmLogTitle, *range) : std::nullopt;
+}
+
+std::unique_ptr<MDIFrame> OpenAlarmHistoryWindow(const WindowRequest& request)
+{
+    std::optional<LoadedAlarms> alarms =
+        request.project ? LoadProjectAlarms(*request.project) : LoadGlobalAlarms(false);
+    if (!alarms || (request.project && request.project->document.closing))
+        return nullptr;
+    const QString title = alarms->title;
+    std::unique_ptr<MDIFrame> frame = LogListView::MakeFrame(
+        std::make_unique<AlarmHistoryView>(request.project, std::move(*alarms)), title, WindowSize);
+    if (const auto* target = std::any_cast<AlarmHistoryRequest>(&request.parameters); target && target->time != 0)
+        static_cast<AlarmHistoryView*>(frame->View())->ScrollToTime(target->time);
+    return frame;
+}
+
+} // namespace
+
+std::optional<LoadedAlarms> LoadGlobalAlarms(bool choose)
+{
+    const QString folder = GetProgramPath(ProgramPath::GlobalAlarmsFolder);
+    const QStringList names = ListLogNames(folder, "*.alm");
+    if (names.isEmpty()) {
+        ServiceMessage(text::NoGlobalAlarms);
+        return std::nullopt;
+    }
+    const qsizetype chosen = choose ? RunSelectionWindow(names, text::SelectGlobalAlarmFile) : names.size() - 1;
+    if (chosen < 0)
+        return std::nullopt;
+    return LoadFile(JoinPath(folder, names[chosen] + ".alm"), text::GlobalAlarmLogTitle, AllTimes);
+}
+
+void RegisterAlarmHistoryWindow()
+{
+    TheWindowRegistry().Register(WindowKind::AlarmHistory, OpenAlarmHistoryWindow);
+}

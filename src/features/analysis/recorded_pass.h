@@ -1,0 +1,28 @@
+#pragma once
+
+#include "common/busy.h"
+#include "engine/project/recording/reading/recorded_data_reader.h"
+
+#include <optional>
+
+/// Leads a reader through the valid scans of a range, shows the progress and keeps the windows alive. The user can
+/// cancel it, and it ends when the project closes. GUI thread.
+class RecordedPass {
+public:
+    /// Without a caption there is no busy window.
+    RecordedPass(const CProject& project, RecordedDataReader& reader, TimeRange range, std::optional<Text> caption);
+
+    /// Moves the reader to the next scan; false at the end and once cancelled.
+    bool Next();
+    bool IsCancelled() const { return m_cancelled; }
+
+private:
+    bool ReportProgress();
+
+    const CProject& m_project;
+    RecordedDataReader& m_reader;
+    const TimeRange m_range;
+    std::optional<BusyWindow> m_window;
+    std::int64_t m_scansRead = 0;
+    bool m_cancelled = false;
+};

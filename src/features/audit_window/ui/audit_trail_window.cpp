@@ -1,0 +1,101 @@
+#include "features/audit_window/ui/audit_trail_window.h"
+
+#include "common/busy.h"
+#include "common/format.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "common/time/time_text.h"
+#include "engine/audit/audit_reader.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/project/saving/save_manager.h"
+#include "toolkit/dialogs/time_dialog.h"
+#include "toolkit/frames/mdi_client.h"
+#include "toolkit/frames/view_commands.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int DaysShown = 31;
+constexpr Color AlteredText = Rgb(160, 0, 0);
+constexpr Color AlteredBackground = Rgb(255, 208, 208);
+constexpr QSize WindowSize(1100, 480);
+
+void AddRecord(XListCtrl& list, const AuditRecord& record)
+{
+    const AuditTexts& texts = record.texts;
+    const QString user = texts.userId.isEmpty() ? texts.user : Format("%s (%s)", texts.user, texts.userId);
+    const int row = list.AddRow({FormatDateTime(record.time), record.modified ? "ALTERED" : "", user, texts.computer,
+                                 AuditActionText(record.action), record.project, texts.text.simplified(),
+                                 texts.comment.simplified()});
+    for (int column = 0; record.modified && column < list.GetColumnCount(); ++column)
+        list.SetCellTextColors(row, column, std::nullopt, AlteredText, AlteredBackground);
+}
+
+} // namespace
+
+AuditTrailView::AuditTrailView() : m_from(GetLocalTimeSeconds() - DaysShown * SecondsPerDay)
+{
+    DefineViewCommand(ChooseRange, "Time range...", LoadIcon(Icon::Calendar));
+    DefineViewCommand(Reload, "Refresh", LoadIcon(Icon::Refresh));
+    Commands().Handle(ChooseRange, [this] { OnChooseRange(); });
+    Commands().Handle(Reload, [this] { Refresh(); });
+    HandleListOutput(*this);
+    Commands().optionsMenu = {{ChooseRange}, {Reload}, MenuItem::Separator(), {ExportListCommand}, {PrintListCommand}};
+}
+
+void AuditTrailView::OnInitialUpdate()
+{
+    XListView::OnInitialUpdate();
+    List().AddColumn("Time", 150);
+    List().AddColumn("State", 70);
+    List().AddColumn("User", 110);
+    List().AddColumn("Computer", 90);
+    List().AddColumn("Action", 180);
+    List().AddColumn("Project", 180);
+    List().AddColumn("Special information", 200);
+    List().AddColumn("Comment", 100);
+}
+
+void AuditTrailView::Refresh()
+{
+    List().DeleteAllRowsAndData();
+    const QString folder = TheAuditTrail().Folder();
+    // A record may lie ahead of a clock that was set back.
+    const auto records = ReadAuditTrail({folder, m_from, m_to.value_or(GetLocalTimeSeconds() + SecondsPerDay)});
+    if (!records) {
+        ShowMessage(Format("%s\n%s", LoadResourceText(text::OperationFailed), folder), PromptIcon::Error);
+        return;
+    }
+    std::for_each(records->rbegin(), records->rend(), [this](const AuditRecord& record) { AddRecord(List(), record); });
+}
+
+void AuditTrailView::OnChooseRange()
+{
+    const QPointer<AuditTrailView> alive(this);
+    TimeValue from = m_from;
+    TimeValue to = m_to.value_or(GetLocalTimeSeconds());
+    if (!RunTimeDialog(from, to) || !alive)
+        return;
+    m_from = from;
+    m_to = to;
+    Refresh();
+}
+
+void OpenAuditTrailWindow()
+{
+    CMDIClient* area = TheMDIClient();
+    if (!area)
+        return;
+    AuditTrailView* view = FindOpenView<AuditTrailView>();
+    if (view) {
+        area->ActivateFrame(*view->ParentFrame());
+    } else {
+        auto made = std::make_unique<AuditTrailView>();
+        view = made.get();
+        area->AddFrame(FrameWithToolBar(std::make_unique<XMDIFrame>(), "Audit trail", std::move(made),
+                                        view->Commands().optionsMenu),
+                       QRect({}, WindowSize.boundedTo(area->viewport()->size() - QSize(1, 1))));
+    }
+    view->Refresh();
+}

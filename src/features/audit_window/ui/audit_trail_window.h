@@ -1,0 +1,28 @@
+#pragma once
+
+#include "common/time/time_value.h"
+#include "toolkit/lists/x_list_view.h"
+
+/// The records of the audit trail, newest first and read-only, with the altered ones marked. GUI thread only.
+class AuditTrailView : public XListView {
+public:
+    enum Command : CommandId {
+        ChooseRange = 33700,
+        Reload = 33701,
+    };
+
+    /// Shows the last 31 days, and whatever is recorded from now on.
+    AuditTrailView();
+
+    void OnInitialUpdate() override;
+    void Refresh();
+
+private:
+    void OnChooseRange();
+
+    TimeValue m_from;
+    std::optional<TimeValue> m_to;
+};
+
+/// Makes the one window of the audit trail, or brings it up to date and activates it.
+void OpenAuditTrailWindow();

@@ -1,0 +1,346 @@
+#include "features/project_editor/config_commit.h"
+
+#include "common/busy.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/system/program_state.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/devices/io_lists/io_lists.h"
+#include "engine/hooks/batch_files.h"
+#include "engine/hooks/plugin_hooks.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/hooks/remote_server.h"
+#include "engine/hooks/script_host.h"
+#include "engine/hooks/web_notifications.h"
+#include "engine/project/change/take_over.h"
+#include "engine/project/dataops/copying/target_choice.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/math/math_preparation.h"
+#include "engine/project/model/channels/alarm_values.h"
+#include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/screen_items.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/state/remote_state.h"
+#include "engine/project/runtime/device_updates.h"
+#include "engine/project/runtime/outputs.h"
+#include "engine/project/runtime/runtime_support.h"
+#include "engine/project/runtime/start_checks.h"
+#include "engine/project/scan/scan_devices.h"
+#include "engine/project/scan/time_base.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "features/project_editor/config_checks.h"
+#include "features/project_editor/texts.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr float VersionTolerance = 0.01f;
+constexpr int ScriptRefusesSave = 1;
+constexpr int LeastImageScaling = 10;
+constexpr int FullImageScaling = 100;
+
+constexpr double ServerWaitSeconds = 120;
+constexpr int ServerPollMilliseconds = 100;
+constexpr int ServerUpdateFailed = 2;
+constexpr int MathModifiedBit = 0x1;
+constexpr int ChannelListChangedBit = 0x2;
+
+bool IsOnServer(const CProject& project)
+{
+    return project.remote.serverConnection != NoConnection;
+}
+
+bool ConfirmConversion(const CProject& document)
+{
+    const float version = document.settings.fileVersion;
+    return ProjectFileVersion - VersionTolerance <= version ||
+           AskQuestion(text::ZelkMessage, Format(text::WillBeConverted, version, ProjectFileVersion)) == REQ_CONFIRMED;
+}
+
+bool ScriptsAgree(ConfigSession& session)
+{
+    ScriptHost& host = Connected<ScriptHost>();
+    if (!host.LoadScripts(*session.editProject, false) && !IsMasterControlOn())
+        return false;
+    host.TakeScriptReturnValue();
+    host.CallScriptEvent(*session.editProject, ScriptEvent::BeforeSavingConfiguration,
+                         {.waitForScripts = true, .argument = session.editingCopy});
+    if (host.TakeScriptReturnValue() != ScriptRefusesSave)
+        return true;
+    WriteTrace(QString::number(ScriptRefusesSave), "SAVE SCRIPT RETURN");
+    return false;
+}
+
+/// A script or a remote client may have started the project since the window opened.
+bool HasRecordingBegun(const ConfigSession& session)
+{
+    const CProject& document = *session.document;
+    return session.assignmentUnlocked && !session.assignmentLocked && session.editingCopy &&
+           (document.IsMeasuring() || document.HasRecordedData());
+}
+
+bool FitsRecording(const ConfigSession& session)
+{
+    const auto storedIds = [](const CProject& project) {
+        std::vector<int> ids;
+        for (const Channel& channel : project.channels) {
+            if (channel.IsStored())
+                ids.push_back(channel.settings.uniqueId);
+        }
+        return ids;
+    };
+    const CProject& document = *session.document;
+    if (!HasRecordingBegun(session) || (storedIds(document) == storedIds(*session.editProject) &&
+                                        document.settings.format.saveMode == session.scan.saveMode))
+        return true;
+    ShowMessage(text::GridProjectInUse);
+    return false;
+}
+
+void StoreImageExports(const ConfigSession& session)
+{
+    for (ScanDeviceEntry& entry : session.editProject->scanDevices) {
+        for (const CVImageExportInfo& record : session.imageExports) {
+            if (record.device != DeviceId{entry.deviceType, entry.specifier})
+                continue;
+            entry.imageExport = record.settings;
+            entry.imageExport.scaling = std::clamp(record.settings.scaling, LeastImageScaling, FullImageScaling);
+        }
+    }
+}
+
+/// Lays the channels out and compiles their formulas.
+bool Prepare(ConfigSession& session)
+{
+    CProject& edited = *session.editProject;
+    if (session.assignmentUnlocked && !session.assignmentLocked && !HasRecordingBegun(session)) {
+        for (Channel& channel : edited.channels)
+            channel.settings.uniqueId = 0;
+    }
+    InitScanDevices(edited);
+    StoreImageExports(session);
+    if ((!session.editingCopy || session.mathModified) && !InitMath(edited))
+        return false;
+    if (session.document->IsMeasuring() && TestInvalidData(edited, {DataTest::Math}) != InvalidData::None)
+        return false;
+    return Connected<PluginHooks>().CheckProjectConfiguration(edited);
+}
+
+bool TakeOverWorkingCopy(ConfigSession& session)
+{
+    CProject& document = *session.document;
+    CProject& edited = *session.editProject;
+    document.edit.changeMarks = edited.edit.changeMarks;
+    document.edit.pendingChangeLines = edited.edit.pendingChangeLines;
+    const TakeMath takeMath = session.mathModified ? TakeMath::Yes : TakeMath::No;
+    if (ChangeRunningProject(document, edited, takeMath, ChangeLogMode::Edited) != StartResult::Started)
+        return false;
+    // A second attempt after a failed write must not log them again.
+    edited.edit.changeMarks = document.edit.changeMarks = {};
+    edited.edit.pendingChangeLines.clear();
+    return true;
+}
+
+bool IsPathOfOtherDocument(const CProject& project, const QString& path)
+{
+    return std::ranges::any_of(ProjectDocuments(), [&](const std::shared_ptr<CProject>& other) {
+        return other.get() != &project && IsSamePath(other->files.path, path);
+    });
+}
+
+bool NameOnServer(CProject& project)
+{
+    RemoteClient& client = Connected<RemoteClient>();
+    const QString name =
+        client.ZClientConnectServers() ? client.ChooseServerProjectName(project.remote.serverConnection) : QString();
+    if (name.isEmpty())
+        return false;
+    project.settings.remoteFileName = name;
+    SetProjectPath(project, MakeTempFileName());
+    return true;
+}
+
+bool NameLocally(CProject& project)
+{
+    const bool namedByPlugin = Connected<PluginHooks>().DefineProjectName(project);
+    const QString path = namedByPlugin ? project.files.path.Get() : SelectProjectFileToSave(text::TargetProject);
+    if (path.isEmpty())
+        return false;
+    if (namedByPlugin && IsPathOfOtherDocument(project, path)) {
+        ShowMessage(text::GridProjectInUse);
+        return false;
+    }
+    if (IsOnServer(project))
+        project.settings.remoteFileName = path;
+    SetProjectPath(project, path);
+    return true;
+}
+
+bool IsNamedOnServer(const CProject& project)
+{
+    return IsOnServer(project) && !IsServiceClient();
+}
+
+bool NameNewProject(CProject& project)
+{
+    if (!(IsNamedOnServer(project) ? NameOnServer(project) : NameLocally(project)))
+        return false;
+    ResetScanFlags(project);
+    UpdateOutputUseFlag(project);
+    MakeDataFileName(project);
+    return true;
+}
+
+/// Checks that need the layout, and the hand-over. Channels count as stored only once that has succeeded.
+bool HandOver(ConfigSession& session)
+{
+    std::vector<int> formerIds;
+    for (const Channel& channel : session.Channels())
+        formerIds.push_back(channel.settings.uniqueId);
+    if (Prepare(session) && (session.editingCopy ? TakeOverWorkingCopy(session) : NameNewProject(*session.document)))
+        return true;
+    for (int position = 0; position < std::min<int>(formerIds.size(), session.Channels().Count()); ++position)
+        session.Channels()[position].settings.uniqueId = formerIds[position];
+    return false;
+}
+
+void DeriveRunValues(CProject& project)
+{
+    const ConfigurationLock lock(project);
+    for (Channel& channel : project.channels) {
+        for (int level = 0; level < AlarmLevelCount; ++level) {
+            AlarmLevelState& state = channel.run.levels[level];
+            if (project.IsRemoteView())
+                state.limit = ValueNotSet;
+            if (const AlarmValue limit = GetAlarmLimitValue(project, channel, level); limit.valid)
+                state.limit = limit.value;
+            if (const AlarmValue delay = GetAlarmLevelValue(project, channel, level); delay.valid)
+                state.delay = delay.value;
+        }
+    }
+    if (!IsOnServer(project))
+        UpdateSetDeviceFlag(project);
+    SetAutoFileIntervalPeriod(project);
+    PresetIntervalClass(project);
+}
+
+/// What an earlier project of this name has left. Formula files that the new one uses may carry the name too.
+void RemoveStaleFiles(const CProject& project)
+{
+    const auto isNamedLike = [](const QString& file, const QString& used) {
+        return GetFileNameOfPath(file).compare(GetFileNameOfPath(used), Qt::CaseInsensitive) == 0;
+    };
+    for (const QString& file : ListFollowUpFiles(project.files.path, true)) {
+        if (!isNamedLike(file, project.settings.polynomialFile) && !isNamedLike(file, project.settings.functionFile))
+            RemoveFile(file);
+    }
+}
+
+bool WriteNewProject(CProject& project)
+{
+    // First, so that the backup which the save makes is not among them.
+    RemoveStaleFiles(project);
+    if (!SaveConfiguration(project))
+        return false;
+    if (!IsNamedOnServer(project))
+        TheAuditTrail().LogProjectAction(AuditAction::ProjectSaved, &project);
+    if (project.edit.creationPending)
+        Connected<ProjectViews>().SaveWindowLayouts(project, GetLayoutFileName(project));
+    return true;
+}
+
+bool AwaitServer(const QUuid& projectGuid)
+{
+    const WaitCursor waitCursor;
+    for (double start = GetPerformanceSeconds(); GetPerformanceSeconds() - start < ServerWaitSeconds;) {
+        if (const auto answer = Connected<RemoteClient>().ZClientTakeMessage(projectGuid, ZCLIENT_MSG_CONFIG_RESULT))
+            return answer->value != ServerUpdateFailed;
+        PumpPendingMessages();
+        SleepMilliseconds(ServerPollMilliseconds);
+        if (Connected<ScriptHost>().TakeReplyWaitRestart())
+            start = GetPerformanceSeconds();
+    }
+    return false;
+}
+
+bool SendToServer(const ConfigSession& session)
+{
+    const CProject& project = *session.document;
+    RemotePayload payload{.value = project.batch.unitIndex, .text = ReadFileToBuffer(project.files.path)};
+    if (session.editingCopy) {
+        payload.projectGuid =
+            project.settings.serverGuid.isNull() ? project.settings.guid : project.settings.serverGuid;
+        payload.value =
+            (session.mathModified ? MathModifiedBit : 0) | (session.channelListChanged ? ChannelListChangedBit : 0);
+    }
+    const ZServMessage message = session.editingCopy ? ZSERV_MSG_UPDATE_PROJECT : ZSERV_MSG_NEW_PROJECT;
+    const bool delivered =
+        !payload.text.isEmpty() &&
+        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, message, payload) &&
+        (!session.editingCopy || AwaitServer(payload.projectGuid));
+    if (!delivered)
+        ShowMessage(text::GridServerUpdateFailed);
+    return delivered;
+}
+
+void AnnounceLocalSave(const ConfigSession& session, bool usedDynamicAlarmFile)
+{
+    CProject& project = *session.document;
+    ProjectViews& views = Connected<ProjectViews>();
+    ResetUnusedAnalogOutputs();
+    if (project.settings.alarms.useDynamicAlarmFile != usedDynamicAlarmFile)
+        views.CloseLiveViews(project);
+    if (!session.editingCopy)
+        views.AddRecentFile(project.files.path);
+    views.ScheduleControlBarUpdate(ControlBarDelay);
+    if (HasConnectedClients(project)) {
+        Connected<RemoteServer>().ZServNotifyConfigChanged(project);
+        Connected<RemoteServer>().ZServNotifyProjectClosed(project);
+    }
+    Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects);
+    Connected<BatchFiles>().OnProjectModified(project);
+}
+
+} // namespace
+
+CommitResult CommitConfiguration(ConfigSession& session)
+{
+    CProject& document = *session.document;
+    const bool usedDynamicAlarmFile = document.settings.alarms.useDynamicAlarmFile;
+    if (!(session.mayEditBase || session.mayEditView) || !ConfirmConversion(document) || !ScriptsAgree(session))
+        return CommitResult::Refused;
+    if (!StoreScanChoices(session)) {
+        ShowMessage(text::GridInvalidSampleRate);
+        return CommitResult::InvalidSampleRate;
+    }
+    if (!CheckChannels(session) || !FitsRecording(session) || !HandOver(session))
+        return CommitResult::Refused;
+
+    Connected<PluginHooks>().ProjectConfigurationChanged(document);
+    Connected<ScreenItems>().RemoveItemsWithoutChannel(document);
+    DeriveRunValues(document);
+    const bool written = session.editingCopy ? SaveConfiguration(document) : WriteNewProject(document);
+    if (!written || (IsOnServer(document) && !SendToServer(session))) {
+        session.SetModified();
+        return CommitResult::NotWritten;
+    }
+
+    session.closeMode = IsOnServer(document) && !session.editingCopy ? CloseMode::SentToServer : CloseMode::Saved;
+    document.edit.configModified = false;
+    if (!IsOnServer(document))
+        AnnounceLocalSave(session, usedDynamicAlarmFile);
+    Connected<ProjectViews>().OpenStatusBarLinks(document);
+    Connected<ScriptHost>().CallScriptEvent(document, ScriptEvent::ConfigurationSaved);
+    document.edit.creationPending = false;
+    return CommitResult::Saved;
+}

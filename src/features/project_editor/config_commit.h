@@ -1,0 +1,15 @@
+#pragma once
+
+#include "features/project_editor/config_session.h"
+
+enum class CommitResult {
+    Saved, ///< the session may close without a question
+    InvalidSampleRate,
+    Refused, ///< by a check, a script or the user; the document is as it was
+    NotWritten,
+};
+
+/// Checks the edited configuration, hands it to the document and to its measurement, writes the project file and
+/// tells all who depend on it. Any reason for a failure has been shown, and the edits are kept. While it waits for a
+/// server it keeps the windows alive. GUI thread.
+CommitResult CommitConfiguration(ConfigSession& session);

@@ -1,0 +1,16 @@
+#pragma once
+
+// The texts that devices keep for their inputs, and their way into the channels. GUI thread.
+
+#include "features/project_editor/config_session.h"
+
+enum class ChannelScope {
+    All,
+    Marked
+};
+
+/// Asks each device of those channels once.
+void ReceiveDeviceTags(const ConfigSession& session, ChannelScope scope);
+/// Writes the text of the channel's input into the project's target column, if the device has reported one.
+void TakeDeviceTag(ConfigSession& session, Channel& channel);
+void TakeDeviceTags(ConfigSession& session, ChannelScope scope);

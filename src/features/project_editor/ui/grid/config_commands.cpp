@@ -1,0 +1,175 @@
+#include "features/project_editor/ui/grid/config_commands.h"
+
+#include "common/connector.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/numbers/number_text.h"
+#include "common/system/program_folders.h"
+#include "common/texts.h"
+#include "engine/settings/startup/last_settings.h"
+#include "features/project_editor/channel_insertion.h"
+#include "features/project_editor/channel_table_export.h"
+#include "features/project_editor/config_checks.h"
+#include "features/project_editor/device_tags.h"
+#include "features/project_editor/settings_commands.h"
+#include "features/project_editor/texts.h"
+#include "features/project_editor/ui/grid/dialogs/print_config_dialog.h"
+#include "features/project_editor/ui/grid/dialogs/tag_management_dialog.h"
+#include "features/project_editor/ui/grid/texts.h"
+#include "toolkit/frames/frame_host.h"
+#include "toolkit/lists/dialogs/setting_table_dialog.h"
+#include "toolkit/lists/texts.h"
+#include "toolkit/printing/enum_printers.h"
+#include "toolkit/style/toolkit_context.h"
+#include "workbench/project/group_dialogs.h"
+#include "workbench/project/project_dialogs.h"
+#include "workbench/texts.h"
+
+#include <QPrintDialog>
+#include <QPrinter>
+
+#include <tuple>
+
+namespace {
+
+constexpr int MaxCountDigits = 3;
+
+std::optional<InsertPosition> AskInsertPosition()
+{
+    switch (ShowRequestDialog3(text::ZelkServiceMessage, text::InsertPosition, text::GridBottom, text::GridTop,
+                               text::GridAtMarkedLine)) {
+    case REQ_YES:
+        return InsertPosition::Bottom;
+    case REQ_ALTERNATIVE:
+        return InsertPosition::Top;
+    case REQ_NO:
+        return InsertPosition::BeforeMarked;
+    default:
+        return std::nullopt;
+    }
+}
+
+void PrintConfiguration(ConfigSession& session, const PrintSelection& selection, const ConfigLayoutChoice& choice)
+{
+    PrintOnChosenPrinter(LoadResourceText(text::GridProjectConfiguration), choice, [&](QPagedPaintDevice& printer) {
+        // A sample rate that is none leaves the project's own.
+        StoreScanChoices(session);
+        return ConfigPrintout(session, selection, *choice.layout).Print(printer);
+    });
+}
+
+} // namespace
+
+void PrintOnChosenPrinter(const QString& documentName, const ConfigLayoutChoice& choice,
+                          const std::function<bool(QPagedPaintDevice&)>& print)
+{
+    QPrinter printer(QPrinter::HighResolution);
+    ApplicationPrinter().ApplyTo(printer);
+    printer.setDocName(documentName);
+    if (choice.landscape)
+        printer.setPageOrientation(*choice.landscape ? QPageLayout::Landscape : QPageLayout::Portrait);
+    QPrintDialog dialog(&printer, DialogOwner());
+    dialog.setOption(QAbstractPrintDialog::PrintPageRange, false);
+    if (dialog.exec() == QDialog::Accepted && !print(printer))
+        ShowMessage(text::OperationFailed);
+}
+
+void OnAddChannels(ConfigSession& session)
+{
+    const auto entered = ShowInputWindow({.caption = text::GridNewChannelCount, .maxLength = MaxCountDigits});
+    if (!entered)
+        return;
+    bool isNumber = false;
+    const int count = ParseIntValue(*entered, &isNumber);
+    if (!isNumber || count < 1)
+        BeepDefault();
+    else if (const std::optional<InsertPosition> position = AskInsertPosition())
+        InsertChannels(session, *position, {.count = count});
+}
+
+void OnPasteChannels(ConfigSession& session)
+{
+    if (const std::optional<InsertPosition> position = AskInsertPosition())
+        PasteChannels(session, *position);
+}
+
+void OnGroupManager(ConfigSession& session)
+{
+    ProjectSettings& settings = session.editProject->settings;
+    // The dialog makes the root group and stores its options at once.
+    const auto former = std::tuple(settings.groupManager, settings.groups);
+    GMDialog dialog(*session.editProject);
+    if (dialog.DoModal() != IdOk)
+        std::tie(settings.groupManager, settings.groups) = former;
+    else if (dialog.changed)
+        MarkChanged(session, ChangeMark::GroupManager);
+}
+
+void OnProjectInfo(ConfigSession& session)
+{
+    if (PIDialog(*session.editProject, session.mayEditBase).DoModal() == IdOk && session.mayEditBase)
+        session.SetModified();
+}
+
+void OnMathPlaceholders(ConfigSession& session)
+{
+    std::vector<IdentifierInfo>& aliases = session.editProject->settings.aliases;
+    SettingTable table{.caption = text::GridPlaceholders,
+                       .first = {.heading = text::GridPlaceholder},
+                       .second = SettingTable::Column{.heading = text::GridPlainText}};
+    for (const IdentifierInfo& alias : aliases) {
+        table.first.values << alias.identifier;
+        table.second->values << alias.replacement;
+    }
+    if (!RunSettingTable(table))
+        return;
+    std::vector<IdentifierInfo> edited;
+    for (qsizetype row = 0; row < table.first.values.size(); ++row)
+        edited.push_back({table.first.values[row], table.second->values.value(row)});
+    if (edited == aliases)
+        return;
+    aliases = std::move(edited);
+    session.mathModified = true;
+    session.SetModified();
+}
+
+void OnGetDeviceSettings(ConfigSession& session)
+{
+    using Dialog = DialogTagManagement;
+    Dialog dialog(session.editProject->settings.tagManagement);
+    int action = dialog.DoModal();
+    for (; action == Dialog::ReceiveAll || action == Dialog::ReceiveSelected; action = dialog.DoModal())
+        ReceiveDeviceTags(session, action == Dialog::ReceiveAll ? ChannelScope::All : ChannelScope::Marked);
+    if (action == Dialog::SetAll || action == Dialog::SetSelected)
+        TakeDeviceTags(session, action == Dialog::SetAll ? ChannelScope::All : ChannelScope::Marked);
+}
+
+void OnExportChannelTable(ConfigSession& session)
+{
+    const QString name = GetFileBaseName(session.editProject->files.path).remove(u'*');
+    const QString path = ChooseFile({.kind = FilePrompt::Kind::Save,
+                                     .startFolder = GetProgramFolders().exports,
+                                     .description = text::ExportFiles,
+                                     .pattern = "*.csv",
+                                     .defaultExtension = "csv",
+                                     .initialName = Format("%s_%s.csv", name, text::GridConfiguration)});
+    if (!path.isEmpty())
+        ExportChannelTable(session, path);
+}
+
+void OnPrintConfiguration(ConfigSession& session)
+{
+    DialogPrintConfig dialog(*session.editProject, LastSettings()->configurationPrintSelections);
+    if (dialog.DoModal() != IdOk)
+        return;
+    const PrintSelection selection = dialog.Selection();
+    const auto choice = Connected<ConfigPrintLayouts>().GetLayoutSelection(*session.editProject);
+    if (choice && choice->multiFrame) {
+        ShowMessage(text::GridMultipleFrames);
+        return;
+    }
+    if (choice)
+        PrintConfiguration(session, selection, *choice);
+    ChangeLastSettings([&](LastSettingsInfo& last) { last.configurationPrintSelections = selection.ToStored(); });
+    Connected<FrameHost>().SelectDefaultPrinter();
+}

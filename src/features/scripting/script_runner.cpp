@@ -1,0 +1,142 @@
+#include "features/scripting/script_runner.h"
+
+#include "common/connector.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/system/program_state.h"
+#include "common/time/clock.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/statistic_results.h"
+#include "engine/project/queues/command_queue.h"
+
+#include <optional>
+
+namespace {
+
+/// True also when that project is gone by now.
+bool NamesProject(const ScriptContext& context)
+{
+    return std::weak_ptr<CProject>().owner_before(context.project);
+}
+
+bool IsScanScript(ScriptKind kind)
+{
+    return kind == ScriptKindOf(ScriptEvent::EachScan) || kind == ScriptKindOf(ScriptEvent::BeforeScan);
+}
+
+} // namespace
+
+void PostDialogEndScript(const ScriptDialogEnd& dialog, bool confirmed)
+{
+    if (!dialog.endScript.isEmpty())
+        PostCommand({.code = MF_CMD_START_SCRIPT,
+                     .text1 = dialog.endScript,
+                     .text2 = Format("%d,0,0\n%s", confirmed, dialog.endText),
+                     .value = static_cast<int>(ScriptKind::DialogEnd),
+                     .projectGuid = dialog.projectGuid,
+                     .batchRecord = dialog.batchRecord});
+}
+
+bool ScriptRunner::HasScriptEngine()
+{
+    return IsConnected<ScriptEngine>();
+}
+
+void ScriptRunner::StartScript(const ScriptRequest& request)
+{
+    if (request.file.isEmpty() || !HasScriptEngine())
+        return;
+    const std::optional<QString> code = LoadScriptFile(request.file, request.quiet);
+    if (!code)
+        return;
+    ScriptInfo script{.code = *code, .fileName = GetFileBaseName(request.file), .context = request.context};
+    if (!NamesProject(script.context) && !script.context.projectGuid.isNull())
+        script.context.project = FindProjectDocument(script.context.projectGuid);
+    // Only the GUI thread knows the active project; otherwise it is the one that is active when the script runs.
+    if (!NamesProject(script.context) && IsUserInterfaceThread())
+        script.context.project = GetActiveProject();
+    TheAuditTrail().LogProjectAction(AuditAction::ScriptStarted, nullptr, {.text = request.file});
+    TheScriptQueue().EnqueueScript(std::move(script));
+}
+
+void ScriptRunner::WaitForQueuedScripts()
+{
+    constexpr int PollMilliseconds = 10;
+    while (HasScriptEngine() && !TheScriptQueue().IsEmpty()) {
+        if (IsUserInterfaceThread()) {
+            if (!RunNextQueuedScript())
+                return; // called by the running script, which would wait for itself
+        } else if (m_ending) {
+            return;
+        } else {
+            SleepMilliseconds(PollMilliseconds);
+        }
+    }
+}
+
+bool ScriptRunner::RunNextQueuedScript()
+{
+    return TheScriptQueue().RunNext([this](ScriptInfo& script) {
+        const std::shared_ptr<CProject> project = script.context.project.lock();
+        std::optional<ProjectUse> use;
+        if (project)
+            use.emplace(*project);
+        const bool perScan = project && IsScanScript(script.context.kind);
+        if (perScan)
+            project->run.scripts.running = true;
+        if (script.context.restartsReplyWait)
+            m_replyWaitRestart = true;
+        m_current = &script;
+        Guarded("CMainFrame::RunScript", [&] { Connected<ScriptEngine>().RunScript(script); });
+        m_current = nullptr;
+        if (perScan)
+            project->run.scripts.running = false;
+    });
+}
+
+std::shared_ptr<CProject> ScriptRunner::GetScriptProject() const
+{
+    return m_current && NamesProject(m_current->context) ? m_current->context.project.lock() : GetActiveProject();
+}
+
+float ScriptRunner::GetScriptChannelStatistic(int channel, ScriptStatistic type) const
+{
+    const std::shared_ptr<CProject> project = GetScriptProject();
+    if (!project || channel < 1 || channel > project->channels.Count())
+        return 0;
+    const std::vector<StatisticResultItemInfo>& results = project->statistics.holders.front().channels;
+    if (channel > std::ssize(results))
+        return 0;
+    const StatisticResultItemInfo& result = results[channel - 1];
+    switch (type) {
+    case ScriptStatistic::Minimum:
+        return result.minimum;
+    case ScriptStatistic::Mean:
+        return result.mean;
+    case ScriptStatistic::Maximum:
+        return result.maximum;
+    case ScriptStatistic::StandardDeviation:
+        return result.standardDeviation;
+    case ScriptStatistic::MeanKineticTemperature:
+        return result.meanKineticTemperature;
+    case ScriptStatistic::ValidScans:
+        return static_cast<float>(result.validScans);
+    }
+    return 0;
+}
+
+void ScriptRunner::SetReturnString(const QString& text)
+{
+    const std::scoped_lock lock(m_answersLock);
+    if (m_current)
+        m_answers.insert(m_current->context.projectGuid, text);
+}
+
+QString ScriptRunner::TakeScriptReturnString(const QUuid& caller)
+{
+    const std::scoped_lock lock(m_answersLock);
+    return m_answers.take(caller);
+}

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "engine/project/queues/script_queue.h"
+#include "engine/project/scripts/project_scripts.h"
+
+#include <QHash>
+
+#include <atomic>
+#include <mutex>
+
+/// Runs the text of a script. While none is connected, no script is queued.
+class ScriptEngine {
+public:
+    virtual ~ScriptEngine() = default;
+
+    /// GUI thread. Reports the script's errors itself.
+    virtual void RunScript(ScriptInfo&) {}
+};
+
+enum class ScriptStatistic : int {
+    Minimum = 0,
+    Mean = 1,
+    Maximum = 2,
+    StandardDeviation = 3,
+    MeanKineticTemperature = 4,
+    ValidScans = 5,
+};
+
+/// What is to follow when a dialog that a script has opened ends.
+struct ScriptDialogEnd {
+    QString endScript = {};
+    QString endText = {};
+    QUuid projectGuid = {};
+    std::shared_ptr<const BatchFileInfo> batchRecord = {};
+};
+
+/// Has the GUI thread start the end script, if there is one. Any thread.
+void PostDialogEndScript(const ScriptDialogEnd& dialog, bool confirmed);
+
+/// The scripts of the running program: those of projects, and files that the user or a command starts.
+class ScriptRunner : public ProjectScripts {
+public:
+    bool HasScriptEngine() override;
+    void StartScript(const ScriptRequest& request) override;
+    void WaitForQueuedScripts() override;
+    int TakeScriptReturnValue() override { return m_returnValue.exchange(0); }
+    bool TakeReplyWaitRestart() override { return m_replyWaitRestart.exchange(false); }
+
+    /// The program ends and its tick stands still, so other threads wait for scripts no longer.
+    void ReleaseWaitingWorkers() { m_ending = true; }
+
+    /// GUI thread: runs the first script of the queue, unless one is running.
+    bool RunNextQueuedScript();
+    bool IsScriptRunning() const { return m_current != nullptr; }
+
+    // For the methods that scripts call. GUI thread.
+    /// The project of the running script, else the active one. Null when the script's own project has been closed.
+    std::shared_ptr<CProject> GetScriptProject() const;
+    /// From the last statistics of that project; 0 without them. Channels count from 1.
+    float GetScriptChannelStatistic(int channel, ScriptStatistic type) const;
+    void SetReturnValue(int value) { m_returnValue = value; }
+    /// Keeps an answer for the caller that started the running script with a GUID of its own.
+    void SetReturnString(const QString& text);
+    /// Any thread.
+    QString TakeScriptReturnString(const QUuid& caller);
+
+private:
+    const ScriptInfo* m_current = nullptr;
+    std::atomic<int> m_returnValue = 0;
+    std::atomic<bool> m_replyWaitRestart = false;
+    std::atomic<bool> m_ending = false;
+    std::mutex m_answersLock;
+    QHash<QUuid, QString> m_answers;
+};

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "common/flags.h"
+#include "engine/hooks/batch_info.h"
+
+#include <QHash>
+#include <QVariant>
+
+#include <array>
+#include <optional>
+
+struct TimerInfo;
+
+enum class SelectionTarget : unsigned {
+    RunningProjects = 0x1,
+    IdleProjects = 0x2,
+    Script = 0x4,
+};
+
+/// What scripts share with each other and with the windows, for as long as the program runs. GUI thread only.
+class ScriptState {
+public:
+    /// Names are compared without regard to case. True when the variable is new; an empty name is ignored.
+    bool SetGlobalVariable(const QString& name, const QVariant& value);
+    std::optional<QVariant> GetGlobalVariable(const QString& name) const;
+
+    /// Something was selected in a window: notes the values and runs the scripts of `selectionTargets`.
+    void RaiseSelectionEvent(const std::array<int, 4>& values);
+    const std::array<int, 4>& SelectionValues() const { return m_selectionValues; }
+
+    Flags<SelectionTarget> selectionTargets = SelectionTarget::RunningProjects;
+    QString selectionScript;
+    /// The batch that the script methods read and change, and that a remote session's start or stop takes over.
+    BatchInfo remoteBatch;
+
+private:
+    QHash<QString, QVariant> m_variables;
+    std::array<int, 4> m_selectionValues{};
+};
+
+ScriptState& TheScriptState();
+
+/// The seconds on a stop watch, by the clock of the measurement thread.
+double GetTimeMeasurementElapsed(const TimerInfo& timer);
+
+/// Returns once that run has left the script queue. Never on the GUI thread, which has to run it.
+void WaitForScriptRun(int runNumber);

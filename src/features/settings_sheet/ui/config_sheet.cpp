@@ -1,0 +1,91 @@
+#include "features/settings_sheet/ui/config_sheet.h"
+
+#include "common/connector.h"
+#include "common/files/crc_trailer.h"
+#include "common/files/paths.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "common/time/time_text.h"
+#include "engine/settings/files/file_selection.h"
+#include "engine/settings/program/config_file.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/last_settings.h"
+#include "features/project_editor/ui/grid/config_commands.h"
+#include "features/settings_sheet/paint/report_printout.h"
+#include "features/settings_sheet/settings_report.h"
+#include "features/settings_sheet/ui/texts.h"
+#include "workbench/main/program_dialogs.h"
+
+namespace {
+
+class SettingsSheet : public ProgramSettingsSheet {
+public:
+    SettingsSheetResult Run() override
+    {
+        // The libraries are all that Cancel puts back. A copy left by an earlier opening must not stand in.
+        const QString backup = JoinPath(GetProgramFolders().work, "dlls.bak");
+        const bool hasBackup = WriteFileWithCrc(backup, FormatDllSection(Settings()->dllSlots), true);
+
+        ConfigSheet sheet(nullptr, m_lastActivePage);
+        const bool apply = sheet.DoModal() == IdOk || sheet.outcome.applyOnClose;
+        m_lastActivePage = sheet.GetActiveIndex();
+        ChangeLastSettings([this](LastSettingsInfo& last) { last.lastSettingsPage = m_lastActivePage; });
+        if (!apply) {
+            if (hasBackup)
+                LoadDllSection(backup);
+            return SettingsSheetResult::Cancelled;
+        }
+        return sheet.outcome.administrationChanged ? SettingsSheetResult::AdministrationChanged
+                                                   : SettingsSheetResult::Changed;
+    }
+
+private:
+    int m_lastActivePage = 0;
+    Connection<ProgramSettingsSheet> m_connection{*this};
+};
+
+} // namespace
+
+ConfigSheet::ConfigSheet(QWidget* parent, int firstPage) : XPropertySheet(text::SettingsSheetTitle, parent, firstPage)
+{
+    AddConfigPages(*this);
+    AddButton(IdExport, text::SettingsExport, [this] { OnExport(); });
+    AddButton(IdPrint, text::SettingsPrint, [this] { OnPrint(); });
+}
+
+int ConfigSheet::FindPage(const QString& title) const
+{
+    for (int index = 0; index < GetPageCount(); ++index) {
+        if (GetPage(index).windowTitle() == title)
+            return index;
+    }
+    return -1;
+}
+
+void ConfigSheet::OnPrint()
+{
+    if (GetPageCount() == 0 || !CommitActivePage())
+        return;
+    // The page stays, and has to show what its commit has corrected.
+    GetPage(GetActiveIndex()).LoadFields();
+    const QStringList reportLines = BuildSettingsReport();
+    const auto choice = Connected<ConfigPrintLayouts>().GetProgramLayoutSelection();
+    if (!choice)
+        return;
+    PrintOnChosenPrinter(
+        ExpandTimePlaceholders(GetLocalTimeSeconds(), "ZELK settings $Y2$M$D $H$I$S$MS"), *choice,
+        [&](QPagedPaintDevice& printer) { return PrintReport(printer, reportLines, *choice->layout); });
+}
+
+void ConfigSheet::OnExport()
+{
+    const QString path = SelectFile(GetProgramFolders().exports, text::SettingsReportFilter, "txt", FileUse::Save,
+                                    ExpandTimePlaceholders(GetLocalTimeSeconds(), "ZELK-Settings_$Y$M$D-$H$I$S"));
+    if (!path.isEmpty() && !WriteSettingsReport(path))
+        ShowMessage(text::OperationFailed);
+}
+
+std::shared_ptr<void> RegisterConfigSheet()
+{
+    return std::make_shared<SettingsSheet>();
+}

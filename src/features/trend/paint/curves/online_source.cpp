@@ -1,0 +1,318 @@
+#include "features/trend/paint/curves/curve_source.h"
+
+#include "common/numbers/numeric.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/daf_state.h"
+#include "engine/project/model/state/event_state.h"
+#include "engine/project/scan/history_buffers.h"
+#include "features/trend/paint/charts/overlays.h"
+#include "features/trend/paint/charts/x_range.h"
+#include "features/trend/paint/curves/curve_set.h"
+#include "features/trend/paint/state/data_sources.h"
+#include "features/trend/paint/state/graph_axes.h"
+#include "toolkit/paint/primitives.h"
+
+#include <QImage>
+
+namespace {
+
+/// On a relative axis, scans further before the origin belong to an earlier file.
+constexpr int IntervalsBeforeOrigin = 10;
+
+/// Stands at the last scan before the time. It goes no further back than to the oldest scan, or to one at which the
+/// clock was set back.
+HistoryCursor CursorBefore(const CProject& project, int ringIndex, TimeValue time)
+{
+    const std::scoped_lock lock(project.history.lock);
+    const ScanHistoryBuffer& ring = project.history.rings[ringIndex];
+    const std::int64_t oldest = std::max<std::int64_t>(ring.scansWritten - ring.capacity, 0);
+    std::int64_t scan = std::max(ring.scansWritten - 1, oldest);
+    auto slot = static_cast<int>(scan % std::max(ring.capacity, 1));
+    for (; scan > oldest && ring.times[slot] >= time; --scan) {
+        const int earlier = (slot == 0 ? ring.capacity : slot) - 1;
+        if (ring.times[earlier] > ring.times[slot])
+            break;
+        slot = earlier;
+    }
+    return {ring.generation, scan};
+}
+
+/// Only divisions that are all alike can be scrolled.
+bool CanScroll(const XCross& chart)
+{
+    const bool calendar = chart.x.mode.Has(XAxisMode::Time) && chart.xScale.timeUnit >= AxisTimeUnit::SeveralDays;
+    return !calendar && chart.layout.plotWidth % chart.x.divisions == 0 && chart.layout.axesShown > 0;
+}
+
+class OnlineSource : public CurveSource {
+public:
+    explicit OnlineSource(GraphState& state)
+        : m_state(state), m_project(state.project), m_curves(state), m_ring(GetRingExtent(state)),
+          m_origin(AxisOrigin(state)), m_withBands(state.Has(GraphDisplayFlag::DAFLimits) && !state.longTerm),
+          m_cursor(CursorBefore(m_project, m_ring.ring, state.HasTimeAxis() ? VisibleTimes(state).first : 0)),
+          m_firstScan(m_cursor.nextScan), m_eventCount(EventCount())
+    {
+        // Without positions the copy would take every channel.
+        m_positions = m_curves.Positions().empty() ? std::vector{0} : m_curves.Positions();
+    }
+
+    Result Draw(QPainter& painter, Clock::time_point deadline) override
+    {
+        if (m_state.IsProfile())
+            return DrawProfile(painter);
+        if (!FollowOrigin())
+            return Result::NeedsRedraw;
+        bool drawn = false;
+        do {
+            CopyScans();
+            // A redraw that begins at the oldest scan of a full ring is overtaken as a matter of course.
+            if (m_scans.restarted && m_live && m_lastTime != 0)
+                return StartAnew();
+            if (m_scans.restarted)
+                m_curves.Restart();
+            drawn |= m_scans.Count() > 0;
+            if (!DrawScans(painter))
+                return Result::NeedsRedraw;
+        } while (m_scans.more && !m_beyondEnd && Clock::now() < deadline);
+        if (m_scans.more && !m_beyondEnd)
+            return Result::More;
+        return DrawOverlays(painter, drawn) ? Result::Done : Result::Unchanged;
+    }
+
+    void SkipToEnd() override
+    {
+        m_cursor = CursorBefore(m_project, m_ring.ring, HUGE_VAL);
+        m_curves.Restart();
+    }
+
+    int Progress() const override
+    {
+        const std::scoped_lock lock(m_project.history.lock);
+        const std::int64_t total = m_project.history.rings[m_ring.ring].scansWritten - m_firstScan;
+        return total > 0 ? std::clamp<std::int64_t>(100 * (m_cursor.nextScan - m_firstScan) / total, 0, 100) : 100;
+    }
+
+private:
+    std::size_t EventCount() const
+    {
+        const std::scoped_lock lock(m_project.events.lock);
+        return m_project.events.log.size();
+    }
+
+    /// A new measurement or file moves the origin of a relative axis. False when the picture must be cleared.
+    bool FollowOrigin()
+    {
+        const TimeValue origin = AxisOrigin(m_state);
+        if (std::exchange(m_origin, origin) == origin || m_state.displayType == DisplayType::AbsoluteTime ||
+            m_state.IsXY())
+            return true;
+        m_state.startTime = origin;
+        m_curves.Restart();
+        m_beyondEnd = false;
+        const double firstDivision = TimeToAxis(m_state, origin) + m_state.MainChart().xScale.step;
+        if (m_state.Has(GraphDisplayFlag::KeepOnNewFile) && VisibleRange(m_state).start < firstDivision)
+            return true;
+        RestartRelativeAxis(m_state);
+        return false;
+    }
+
+    /// The ring was emptied or has overtaken the reader, or the clock was set back.
+    Result StartAnew()
+    {
+        if (FollowsNewScans(m_state) && GetRingExtent(m_state).lastTime < VisibleTimes(m_state).first)
+            RestartRelativeAxis(m_state);
+        return Result::NeedsRedraw;
+    }
+
+    void CopyScans()
+    {
+        const std::scoped_lock lock(m_project.history.lock);
+        CopyScansSince(m_project, m_ring.ring, m_cursor, m_scans, m_positions);
+        if (!m_withBands)
+            return;
+        const DAFState& daf = m_project.daf;
+        const auto capacity = static_cast<std::size_t>(m_project.history.rings[m_ring.ring].capacity);
+        m_bandRow = static_cast<std::size_t>(daf.channelCount) * DAFSideCount * ValueSlotSize;
+        if (daf.bands.size() < capacity * m_bandRow)
+            m_bandRow = 0;
+        m_bands.clear();
+        for (std::int64_t scan = m_cursor.nextScan - m_scans.Count(); scan < m_cursor.nextScan; ++scan) {
+            const std::uint8_t* row = daf.bands.data() + scan % capacity * m_bandRow;
+            m_bands.insert(m_bands.end(), row, row + m_bandRow);
+        }
+    }
+
+    void SetBands(const CurveSet::Curve& curve, int scan) const
+    {
+        const ChannelRunState& run = m_project.channels[curve.position].run;
+        for (const DAFSide side : {DAFSide::Upper, DAFSide::Lower}) {
+            const std::size_t offset = (run.dafSlot * DAFSideCount + static_cast<int>(side)) * ValueSlotSize;
+            if (!run.inDAF || offset >= m_bandRow)
+                return;
+            const ScanChannelInfo band = LoadValueSlot(&m_bands[scan * m_bandRow + offset]);
+            curve.SetBand(side, band.IsValid() ? std::optional<double>(band.value) : std::nullopt);
+        }
+    }
+
+    void SetValue(const CurveSet::Curve& curve, ScanChannelInfo value) const
+    {
+        const int level = value.AlarmLevel();
+        const bool inAlarm = level >= 0 && level < AlarmLevelCount && !m_state.Has(GraphDisplayFlag::DAFLimits);
+        curve.SetValue(value.value, value.status);
+        curve.Use(inAlarm ? curve.levels[level] : curve.normal);
+    }
+
+    void DrawScan(TrendCurvePainter& painter, int scan, double x)
+    {
+        const std::span<const CurveSet::Curve> curves = m_curves.Curves();
+        for (int index = 0; index < std::ssize(curves); ++index) {
+            SetValue(curves[index], m_scans.Value(scan, index));
+            if (m_bandRow > 0)
+                SetBands(curves[index], scan);
+        }
+        const TimeValue time = m_scans.times[scan];
+        const bool afterBreak =
+            Flags<BlockFlag>::FromRaw(m_scans.flags[scan]).HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd});
+        m_curves.DrawScan(painter, x, time, !afterBreak && time >= m_lastTime);
+        m_lastTime = time;
+    }
+
+    /// Of the scans that were copied. False when the axis cannot follow them.
+    bool DrawScans(QPainter& painter)
+    {
+        TrendCurvePainter curvePainter = m_curves.MakePainter(painter);
+        const bool relative = m_state.displayType != DisplayType::AbsoluteTime;
+        for (int scan = 0; scan < m_scans.Count(); ++scan) {
+            if (m_state.IsXY()) {
+                if (const ScanChannelInfo x = m_scans.Value(scan, m_scans.channelCount - 1); x.IsValid())
+                    DrawScan(curvePainter, scan, x.value);
+                continue;
+            }
+            const TimeValue time = m_scans.times[scan];
+            const double x = TimeToAxis(m_state, time, m_origin);
+            if (m_beyondEnd || (relative && time < m_origin - IntervalsBeforeOrigin * m_ring.interval))
+                continue;
+            if (m_live && time < m_lastTime && x < VisibleRange(m_state).start && FollowsNewScans(m_state)) {
+                StartAnew();
+                return false;
+            }
+            // The axis was set up for the scans known then. To ask for a redraw for one of those would never end.
+            const bool known = !m_live && time <= m_ring.lastTime && FollowsNewScans(m_state);
+            if (x > m_state.MainChart().x.maximum && !known) {
+                curvePainter.Flush();
+                m_beyondEnd = !FollowsNewScans(m_state);
+                if (!m_beyondEnd && !Scroll(painter, DivisionsToReach(m_state, x)))
+                    return false;
+            }
+            DrawScan(curvePainter, scan, x);
+        }
+        return true;
+    }
+
+    /// False when the picture cannot be kept.
+    bool Scroll(QPainter& painter, double wanted)
+    {
+        const XCross& main = m_state.MainChart();
+        if (!CanScroll(main) || wanted >= main.x.divisions || painter.device()->devType() != QInternal::Image)
+            return false;
+        const int count = TruncateToInt(wanted);
+        const int divisions = main.x.divisions;
+        const int pixels = count * main.layout.plotWidth / divisions;
+        const AxisRange before = VisibleRange(m_state);
+        const double shift = count * main.xScale.step;
+        for (GraphScreen& screen : m_state.ShownScreens())
+            ScrollScreen(painter, screen, count, pixels);
+
+        const AxisRange after = VisibleRange(m_state);
+        const double slip = std::abs(after.start - before.start - shift) + std::abs(after.end - before.end - shift);
+        if (main.x.divisions != divisions || slip > main.xScale.unitsPerPixel / 2)
+            return false;
+        PaintReferenceLines(m_state, painter);
+        m_curves.Scroll(painter, pixels);
+        m_scrolled = true;
+        return true;
+    }
+
+    void ScrollScreen(QPainter& painter, GraphScreen& screen, int count, int pixels) const
+    {
+        XCross& chart = screen.chart;
+        const Rect area = *chart.clip;
+        const QImage kept = static_cast<const QImage*>(painter.device())
+                                ->copy(Rect{area.left + pixels + 1, area.top, area.right, area.bottom}.ToQRect());
+        const int bottom = chart.HasOwnXAxis() ? chart.outerRect.bottom : area.bottom;
+        FillRectColor(painter, {area.left, area.top, chart.outerRect.right, bottom}, chart.backgroundColor);
+        chart.ScrollDivisions(painter, count);
+        painter.drawImage(area.left + 1, area.top, kept);
+        screen.exposedLeft = area.right - pixels;
+    }
+
+    /// True when anything has changed.
+    bool DrawOverlays(QPainter& painter, bool newScans)
+    {
+        const bool first = !std::exchange(m_live, true);
+        const std::size_t eventCount = EventCount();
+        const bool newEvents = std::exchange(m_eventCount, eventCount) != eventCount;
+        const bool scrolled = std::exchange(m_scrolled, false);
+        if (m_withBands && (first || scrolled))
+            PaintDAFBandsAhead(m_state, painter, m_lastTime);
+        if (first || scrolled || newEvents)
+            PaintEventMarks(m_state, painter);
+        if (first || newScans) {
+            PaintAlarmRanges(m_state, painter);
+            PaintNowMarker(m_state, painter, m_lastTime);
+        }
+        for (GraphScreen& screen : m_state.ShownScreens())
+            screen.exposedLeft = 0;
+        return first || newEvents || newScans;
+    }
+
+    Result DrawProfile(QPainter& painter)
+    {
+        std::unique_lock lock(m_project.history.lock);
+        const ScanHistoryBuffer& ring = m_project.history.rings[m_ring.ring];
+        const bool changed = m_cursor.generation != ring.generation || m_cursor.nextScan != ring.scansWritten;
+        if (std::exchange(m_live, true))
+            return changed ? Result::NeedsRedraw : Result::Unchanged;
+        m_cursor = {ring.generation, ring.scansWritten};
+        const std::optional<HistoryScans> newest = CopyNewestScan(m_project, m_ring.ring);
+        lock.unlock();
+        if (!newest || newest->channelCount != m_state.channelCount)
+            return Result::Done;
+
+        for (const CurveSet::Curve& curve : m_curves.Curves())
+            SetValue(curve, newest->Value(0, curve.position));
+        std::optional<float> reference;
+        if (const int number = m_state.profileReferenceChannel;
+            number >= 1 && number <= m_state.channelCount && newest->Value(0, number - 1).IsValid())
+            reference = newest->Value(0, number - 1).value;
+        m_curves.DrawProfile(painter, newest->times.front(), reference);
+        return Result::Done;
+    }
+
+    GraphState& m_state;
+    CProject& m_project;
+    CurveSet m_curves;
+    const RingExtent m_ring; ///< as it was at the start
+    TimeValue m_origin;
+    const bool m_withBands;
+    HistoryCursor m_cursor;
+    const std::int64_t m_firstScan;
+    std::size_t m_eventCount;
+    std::vector<int> m_positions;
+
+    HistoryScans m_scans;
+    std::vector<std::uint8_t> m_bands; ///< of the same scans
+    std::size_t m_bandRow = 0;
+
+    TimeValue m_lastTime = 0;
+    bool m_live = false;      ///< what the ring held at the start has been drawn
+    bool m_beyondEnd = false; ///< of an axis that stands still
+    bool m_scrolled = false;
+};
+
+} // namespace
+
+std::unique_ptr<CurveSource> MakeOnlineSource(GraphState& state)
+{
+    return std::make_unique<OnlineSource>(state);
+}

@@ -1,0 +1,163 @@
+#include "features/trend/paint/output/trend_export.h"
+
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/log/guarded.h"
+#include "common/prompts.h"
+#include "common/texts.h"
+#include "engine/project/model/project.h"
+#include "features/trend/paint/output/metafile.h"
+#include "features/trend/paint/state/data_sources.h"
+#include "features/trend/paint/state/graph_setup.h"
+#include "features/trend/paint/texts.h"
+#include "features/trend/paint/trend_picture.h"
+#include "toolkit/paint/qt_geometry.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QPainter>
+
+namespace {
+
+constexpr QSize MetafileSize(1200, 800);
+constexpr int ExportQuality = 98;
+/// Of a picture that someone outside asks for.
+constexpr int LongestSide = 16384;
+
+bool WriteMetafile(GraphState& state, const QString& fileName)
+{
+    Metafile metafile(MetafileSize, GetFileBaseName(state.project.files.path));
+    {
+        QPainter painter(&metafile);
+        PaintTrend(state, painter, ToRect(QRect({}, MetafileSize)), GraphTarget::Image);
+    }
+    if (WriteWholeFile(fileName, metafile.Bytes()))
+        return true;
+    ShowMessage(text::ZelkMessage, text::CannotCreateMetafile);
+    return false;
+}
+
+bool CopyToClipboard(GraphState& state)
+{
+    const QImage image = RenderTrendImage(state, MetafileSize);
+    if (!image.isNull())
+        QGuiApplication::clipboard()->setImage(image);
+    return !image.isNull();
+}
+
+bool WriteBitmap(GraphState& state, ImageFormat format, const QString& fileName, QSize size)
+{
+    if (CaptureDCToImage(RenderTrendImage(state, size), fileName, {.format = format, .quality = ExportQuality}))
+        return true;
+    ReportFileError(ErrorMode::Show, fileName);
+    return false;
+}
+
+/// A screen for each list that is not empty, and the first in any case.
+void SelectChannels(GraphState& state, const TrendImageTarget& target)
+{
+    state.screenCount = 0;
+    for (const std::vector<int>& positions : target.channels) {
+        if (positions.empty() && state.screenCount > 0)
+            continue;
+        BitBuffer& bits = state.screens[state.screenCount++].channelBits;
+        bits = AllocBitBuffer(positions.empty() ? 0 : state.channelCount);
+        for (const int position : positions)
+            SetBit(bits, position, true, state.channelCount);
+    }
+}
+
+bool SavePicture(const char* operation, CProject& project, const TrendImageTarget& target,
+                 const std::function<void(GraphState&)>& setUp)
+{
+    if (project.document.closing || target.width > LongestSide || target.height > LongestSide)
+        return false;
+    return Guarded(operation, [&] {
+        const ProjectUse use(project);
+        GraphState state(project);
+        SelectChannels(state, target);
+        setUp(state);
+        const QImage image = RenderTrendImage(state, {target.width, target.height});
+        if (image.isNull() || state.dataFileMissing)
+            return false;
+        return target.buffer ? CaptureDCToImage(image, *target.buffer, {.format = target.format})
+                             : CaptureDCToImage(image, target.fileName, {.format = target.format});
+    });
+}
+
+} // namespace
+
+QImage RenderTrendImage(GraphState& state, QSize size)
+{
+    QImage image(size, QImage::Format_RGB32);
+    if (!image.isNull()) {
+        QPainter painter(&image);
+        PaintTrend(state, painter, ToRect(image.rect()), GraphTarget::Image);
+    }
+    return image;
+}
+
+bool ExportGraphic(GraphState& state, GraphicExportKind kind, const QString& fileName, QSize windowSize)
+{
+    return Guarded("GraphView::ExportGraphic", [&] {
+        switch (kind) {
+        case GraphicExportKind::Clipboard:
+            return CopyToClipboard(state);
+        case GraphicExportKind::Metafile:
+            return WriteMetafile(state, fileName) && CopyToClipboard(state);
+        case GraphicExportKind::Bitmap:
+            return WriteBitmap(state, ImageFormat::Bmp, fileName, windowSize);
+        case GraphicExportKind::Jpeg:
+            break;
+        }
+        return WriteBitmap(state, ImageFormat::Jpeg, fileName, windowSize);
+    });
+}
+
+bool SaveTrend(CProject& project, const TrendImageRequest& request)
+{
+    return SavePicture("SaveTrend", project, request, [&](GraphState& state) {
+        state.xAutoScale = request.xAutoScale;
+        state.timeRangeMode = 1;
+        state.startTime = request.start;
+        state.endTime = request.end;
+        state.currentFile = project.files.dataFile;
+        LoadAlarmHistory(state);
+    });
+}
+
+bool SaveOnlineTrend(CProject& project, const TrendImageRequest& request)
+{
+    return SavePicture("SaveOnlineTrend", project, request, [&](GraphState& state) {
+        state.online = true;
+        state.displayFlags.Set(request.displayFlags | GraphDisplayFlag::NoShift);
+        state.xAutoScale = request.xAutoScale;
+        state.sectionStart = request.start;
+        state.sectionEnd = request.end;
+        state.screens.front().grid = request.grid;
+        for (int index = 0; index < MaxGraphScreens; ++index) {
+            state.screens[index].axisCount = std::clamp(request.axisCounts[index], 1, MaxValueAxes);
+            state.screens[index].wishedAxes = request.axisChannels[index];
+        }
+    });
+}
+
+bool SaveProfileTrend(CProject& project, const SaveProfileTrendRequest& request)
+{
+    return SavePicture("SaveProfileTrend", project, request, [&](GraphState& state) {
+        state.online = true;
+        state.displayType = DisplayType::Profile;
+        state.displayFlags.Set({GraphDisplayFlag::HideAxisDevice, GraphDisplayFlag::HideAxisChannel});
+        state.displayFlags.Assign(GraphDisplayFlag::ProfileBars, request.bars);
+        state.displayFlags.Assign(GraphDisplayFlag::ProfileBaseline, request.baseline);
+        state.displayFlags.Assign(GraphDisplayFlag::ProfileLimits, request.limits);
+        state.profileOwnColors = request.ownBarColors;
+        state.profileReference = request.reference;
+        state.profileReferenceChannel = request.referenceChannel;
+        if (request.minimum)
+            state.minimumOverrides.assign(state.channelCount, *request.minimum);
+        if (request.maximum)
+            state.maximumOverrides.assign(state.channelCount, *request.maximum);
+    });
+}

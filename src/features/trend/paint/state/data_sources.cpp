@@ -1,0 +1,271 @@
+#include "features/trend/paint/state/data_sources.h"
+
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/log/service_message.h"
+#include "common/time/clock.h"
+#include "engine/hooks/plugin_hooks.h"
+#include "engine/project/alarms/alarm_periods.h"
+#include "engine/project/daf/daf_limits.h"
+#include "engine/project/events/channel_events.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/scan_history.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/recorded_data_reader.h"
+#include "engine/settings/program/settings.h"
+#include "features/trend/paint/state/graph_axes.h"
+#include "features/trend/paint/state/graph_setup.h"
+#include "features/trend/paint/state/graph_state.h"
+#include "features/trend/paint/texts.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr double PresentAt = 0.9;
+
+TrendFile DescribeFile(const CProject& project, const QString& path, TrendFileKind kind)
+{
+    const TimeRange range = GetDataFileTimes(project, path).range;
+    return {path, range.first, range.last, kind};
+}
+
+bool SpansAutoFiles(const GraphState& state)
+{
+    return state.timeRangeMode != 0 && state.project.settings.autoFile.IsOn() && !state.dafEditMode;
+}
+
+std::vector<TrendFile> ListComparisonFiles(const GraphState& state)
+{
+    std::vector<TrendFile> files;
+    for (const GraphicCompareInfo& file : state.compareFiles) {
+        if (file.shown)
+            files.push_back({file.fileName, file.startTime, file.endTime});
+    }
+    const ReferenceFile& reference = state.project.settings.referenceFile;
+    if (!reference.shown || reference.name.isEmpty())
+        return files;
+    if (FileExists(reference.name))
+        files.push_back(DescribeFile(state.project, reference.name, TrendFileKind::Reference));
+    return files;
+}
+
+void AddDAFFiles(const GraphState& state, const DAFInfo& daf, std::vector<TrendFile>& files)
+{
+    const auto add = [&](const QString& path, TrendFileKind kind) {
+        files.push_back(DescribeFile(state.project, path, kind));
+    };
+    if (state.dafEditMode && daf.twoReferenceCurves)
+        add(daf.secondReferenceFile, TrendFileKind::SecondCurve);
+    if (!state.Has(GraphDisplayFlag::DAFLimits) || daf.zones.empty())
+        return;
+    if (!daf.twoReferenceCurves)
+        return add(daf.referenceFile, TrendFileKind::Band);
+    for (const auto& [side, kind] :
+         {std::pair{DAFSide::Upper, TrendFileKind::UpperBand}, {DAFSide::Lower, TrendFileKind::LowerBand}})
+        add(DAFCurveOf(daf, side) == 0 ? daf.referenceFile : daf.secondReferenceFile, kind);
+}
+
+double PresetSeconds(const PresetTimeSpan& preset)
+{
+    return preset.amount * SecondsPerUnit(preset.unit);
+}
+
+void ExtendToLastAutoFile(GraphState& state)
+{
+    ScanAutoFiles(state.project);
+    const std::scoped_lock lock(AutoFileListLock());
+    if (const std::vector<AFInfo>& list = state.project.autoFiles.list; !list.empty())
+        state.endTime = std::ranges::max_element(list, {}, &AFInfo::lastTime)->lastTime;
+}
+
+void ReloadAlarms(GraphState& state)
+{
+    if (state.Has(GraphDisplayFlag::AlarmRanges))
+        LoadAlarmRanges(state);
+    LoadAlarmHistory(state);
+}
+
+} // namespace
+
+std::vector<TrendFile> ListDataFiles(GraphState& state)
+{
+    if (state.compareMode)
+        return ListComparisonFiles(state);
+    const bool series = SpansAutoFiles(state);
+    if (!series && !FileExists(state.currentFile)) {
+        state.dataFileMissing = true;
+        return {};
+    }
+    std::vector<TrendFile> files{{series ? QString() : state.currentFile, state.startTime, state.endTime}};
+    if (const DAFInfo* daf = ShownDAF(state); daf && state.HasTimeAxis())
+        AddDAFFiles(state, *daf, files);
+    return files;
+}
+
+void ReportMissingReferenceFile(GraphState& state)
+{
+    const ReferenceFile& reference = state.project.settings.referenceFile;
+    const bool missing =
+        state.compareMode && reference.shown && !reference.name.isEmpty() && !FileExists(reference.name);
+    const QString reported = std::exchange(state.missingReferenceFile, missing ? reference.name : QString());
+    if (missing && reported != reference.name && state.windowKind != GraphWindowKind::Print)
+        ServiceMessage(text::ReferenceFileNotFound);
+}
+
+bool ReadFileRange(GraphState& state)
+{
+    const DataFileTimes times = GetDataFileTimes(state.project, state.currentFile);
+    state.fileBlocks = times.blockCount;
+    state.startTime = times.range.first;
+    state.endTime = times.range.last;
+    return times.blockCount > 0;
+}
+
+void ChooseFirstFile(GraphState& state)
+{
+    state.currentFile = state.project.files.dataFile;
+    if (state.online || !state.project.settings.autoFile.IsOn())
+        return;
+    state.autoFiles.RefreshAutoFileList();
+    const QStringList& paths = state.autoFiles.Paths();
+    if (paths.isEmpty())
+        return;
+    const bool pluginChooses = Connected<PluginHooks>().DLLCheckDataFile(state.project, paths.front()).has_value();
+    if (pluginChooses || !FileExists(state.currentFile))
+        state.currentFile = paths.front();
+}
+
+std::unique_ptr<RecordedDataReader> MakeCursorReader(const GraphState& state)
+{
+    ReadOptions options;
+    if (state.compareMode && state.compareCursorFile >= 0 && state.compareCursorFile < std::ssize(state.compareFiles))
+        options.file = state.compareFiles[state.compareCursorFile].fileName;
+    else if (SpansAutoFiles(state))
+        options.range = TimeRange{state.startTime, state.endTime};
+    else
+        options.file = state.currentFile;
+    return std::make_unique<RecordedDataReader>(state.project, options);
+}
+
+void SetSectionAroundNow(GraphState& state, double span)
+{
+    const RingExtent ring = GetRingExtent(state);
+    state.sectionStart = GetLocalTimeSeconds() - PresentAt * std::min(span, ring.scans * ring.interval);
+    state.sectionEnd = state.sectionStart + span;
+}
+
+void SetInitialSection(GraphState& state, bool reset)
+{
+    if (reset)
+        state.sectionStart = state.sectionEnd = 0;
+    const PresetTimes& presets = state.project.settings.presetTimes;
+    if (state.online) {
+        if (presets.online.enabled && !state.embedded)
+            SetSectionAroundNow(state, PresetSeconds(presets.online));
+        return;
+    }
+    if (!presets.offline.enabled || state.sectionGiven || state.windowKind == GraphWindowKind::DAFEditor)
+        return;
+    const double span = PresetSeconds(presets.offline);
+    state.sectionStart = presets.offlineFromEnd ? std::max(state.endTime - span, state.startTime) : state.startTime;
+    state.sectionEnd = presets.offlineFromEnd ? state.endTime : state.startTime + span;
+}
+
+void RefreshAutoFileList(GraphState& state)
+{
+    if (!state.online)
+        state.autoFiles.RefreshAutoFileList();
+}
+
+bool CanSelectAutoFile(const GraphState& state, AutoFileStep step)
+{
+    return state.autoFiles.CanStep(step, state.currentFile);
+}
+
+bool SelectAutoFile(GraphState& state, AutoFileStep step, int index)
+{
+    const std::optional<QString> file = state.autoFiles.Step(step, state.currentFile, index);
+    if (!file)
+        return false;
+    state.currentFile = *file;
+    state.profileBlock = 0;
+    ReadFileRange(state);
+    SetInitialSection(state, true);
+    ClearXRanges(state);
+    ReloadAlarms(state);
+    return true;
+}
+
+bool UpdateGraphData(GraphState& state)
+{
+    const bool newEvents = ReloadChannelEvents(state.project);
+    const TimeRange before{state.startTime, state.endTime};
+    if (SpansAutoFiles(state))
+        ExtendToLastAutoFile(state);
+    else if (!state.compareMode && FileExists(state.currentFile))
+        ReadFileRange(state);
+    if (!newEvents && state.startTime == before.first && state.endTime == before.last)
+        return false;
+
+    state.requestedStart = state.startTime;
+    state.requestedEnd = state.endTime;
+    if (state.HasTimeAxis() && !VisibleRange(state).IsUnset()) {
+        const TimeRange shown = VisibleTimes(state);
+        state.sectionStart = shown.first;
+        state.sectionEnd = shown.first < state.endTime ? std::min(shown.last, state.endTime) : shown.last;
+    }
+    SetInitialSection(state, false);
+    ClearXRanges(state);
+    ReloadAlarms(state);
+    return true;
+}
+
+void LoadAlarmRanges(GraphState& state)
+{
+    if (!state.online)
+        state.alarmRanges = GetAlarmPeriods(state.project, state.startTime, state.endTime);
+}
+
+void LoadAlarmHistory(GraphState& state)
+{
+    state.alarmHistory.reset();
+    if (!state.online && Settings()->display.alarmColorMode == AlarmColorMode::FromAlarmLog)
+        state.alarmHistory = BuildAlarmIntervals(state.project, state.startTime, state.endTime);
+}
+
+RingExtent GetRingExtent(const GraphState& state)
+{
+    const ProjectSettings& settings = state.project.settings;
+    RingExtent extent{.ring = state.longTerm ? ScanHistory::LongTerm : ScanHistory::ShortTerm,
+                      .interval = settings.interval.seconds *
+                                  (state.longTerm ? std::max(settings.longTermBuffer.scanDivisor, 1) : 1)};
+    const std::scoped_lock lock(state.project.history.lock);
+    const ScanHistoryBuffer& ring = state.project.history.rings[extent.ring];
+    extent.capacity = ring.capacity;
+    extent.scans = static_cast<int>(std::min<std::int64_t>(ring.scansWritten, ring.capacity));
+    if (extent.scans > 0) {
+        extent.firstTime = ring.times[(ring.scansWritten - extent.scans) % ring.capacity];
+        extent.lastTime = ring.times[(ring.scansWritten - 1) % ring.capacity];
+    }
+    return extent;
+}
+
+void SetShowHistory(GraphState& state, bool on)
+{
+    state.showHistory = on;
+    const AxisRange shown = VisibleRange(state);
+    const RingExtent ring = GetRingExtent(state);
+    state.historyRange = {ring.scans > 0 ? TimeToAxis(state, ring.firstTime) : shown.start, shown.end};
+    state.fullRange = on ? state.historyRange : AxisRange();
+}
+
+void RestartRelativeAxis(GraphState& state)
+{
+    UpdateTimeStep(state);
+    if (const AxisRange shown = VisibleRange(state); !shown.IsUnset())
+        state.relativeSpan = shown.Span() * SecondsPerAxisUnit(state);
+    ClearXRanges(state);
+}

@@ -1,0 +1,189 @@
+#include "features/trend/paint/trend_picture.h"
+
+#include "common/log/guarded.h"
+#include "engine/project/model/project.h"
+#include "features/trend/paint/charts/graph_texts.h"
+#include "features/trend/paint/charts/overlays.h"
+#include "features/trend/paint/charts/screen_charts.h"
+#include "features/trend/paint/charts/screen_layout.h"
+#include "features/trend/paint/curves/curve_source.h"
+#include "features/trend/paint/state/graph_setup.h"
+#include "toolkit/paint/primitives.h"
+
+namespace {
+
+using Result = CurveSource::Result;
+
+/// More new scans than can be drawn in this time are drawn like a redraw.
+constexpr std::chrono::milliseconds LiveSlice{20};
+
+/// All that lies under the curves.
+void PaintFrame(GraphState& state, QPainter& painter, const Rect& area, GraphTarget target)
+{
+    ResetEmptyDigitalScreens(state);
+    PrepareDrawingSurface(state, painter, area, target);
+    if (!state.IsPrinting())
+        FillRectColor(painter, area, state.look.backgroundColor);
+    DrawInfoBar(state, painter);
+    ConfigureScreenCharts(state, painter);
+    PaintReferenceLines(state, painter);
+}
+
+std::unique_ptr<CurveSource> MakeSource(GraphState& state)
+{
+    return state.online ? MakeOnlineSource(state) : MakeRecordedSource(state);
+}
+
+/// The online source draws these itself, since they change with its scans.
+void PaintRecordedMarks(const GraphState& state, QPainter& painter)
+{
+    if (state.online)
+        return;
+    PaintEventMarks(state, painter);
+    PaintAlarmRanges(state, painter);
+    PaintProfileTime(state, painter);
+}
+
+} // namespace
+
+void PaintTrend(GraphState& state, QPainter& painter, const Rect& area, GraphTarget target)
+{
+    const PainterState saved(painter);
+    painter.setClipRect(area.ToQRect(), Qt::IntersectClip);
+    PaintFrame(state, painter, area, target);
+    MakeSource(state)->Draw(painter, CurveSource::Clock::time_point::max());
+    PaintRecordedMarks(state, painter);
+    if (state.paintCursors)
+        state.paintCursors(painter);
+    else
+        DrawCompareLegend(state, painter);
+}
+
+TrendPicture::TrendPicture(GraphState& state) : m_state(state) {}
+
+TrendPicture::~TrendPicture() = default;
+
+void TrendPicture::Layout(QSize size)
+{
+    Stop();
+    size = size.expandedTo({1, 1});
+    if (m_image.size() != size) {
+        m_image = QImage(size, QImage::Format_RGB32);
+        m_image.fill(ToQColor(m_state.look.backgroundColor));
+    }
+    if (m_image.isNull())
+        return;
+    QPainter painter(&m_image);
+    ResetEmptyDigitalScreens(m_state);
+    PrepareDrawingSurface(m_state, painter, ToRect(m_image.rect()), GraphTarget::Window);
+}
+
+void TrendPicture::BeginRedraw()
+{
+    Stop();
+    if (m_image.isNull() || m_state.project.document.closing)
+        return;
+    Guarded("GraphView::OnDraw", [this] {
+        QPainter painter(&m_image);
+        PaintFrame(m_state, painter, ToRect(m_image.rect()), GraphTarget::Window);
+        m_configuration = m_state.configurationCount;
+        m_state.redrawDeferred = !m_state.instantRedraw;
+        if (m_state.instantRedraw)
+            m_source = MakeSource(m_state);
+        else
+            m_state.curveRecords.clear();
+    });
+    m_state.updateFlags = m_state.updateFlags & GraphUpdate::CloseAfterPaint;
+    m_state.redrawBusy = m_source != nullptr;
+}
+
+bool TrendPicture::IsOutdated() const
+{
+    return m_configuration != m_state.configurationCount || m_state.channelCount != m_state.project.channels.Count();
+}
+
+bool TrendPicture::Advance(std::chrono::milliseconds slice)
+{
+    const auto draw = [&] {
+        QPainter painter(&m_image);
+        painter.setFont(m_state.layout.labelFont);
+        const Result result = m_source->Draw(painter, CurveSource::Clock::now() + slice);
+        if (result == Result::Done)
+            PaintRecordedMarks(m_state, painter);
+        return result;
+    };
+    const Result result = IsOutdated() ? Result::NeedsRedraw : Guarded("GraphView::OnDraw", draw, Result::Done);
+    m_state.redrawBusy = result == Result::More;
+    if (result == Result::NeedsRedraw)
+        BeginRedraw();
+    else if (!m_state.redrawBusy && !m_state.online)
+        m_source.reset();
+    return result != Result::Unchanged;
+}
+
+void TrendPicture::ContinueRedraw(std::chrono::milliseconds slice)
+{
+    if (!m_state.redrawBusy)
+        return;
+    if (!m_source || m_state.project.document.closing)
+        return Stop();
+    // Not by ending the source: an online window goes on with the scans to come.
+    if (m_state.updateFlags.Has(GraphUpdate::Abort))
+        m_source->SkipToEnd();
+    Advance(slice);
+}
+
+void TrendPicture::Stop()
+{
+    m_source.reset();
+    m_state.redrawBusy = false;
+}
+
+int TrendPicture::Progress() const
+{
+    return m_source && m_state.redrawBusy ? m_source->Progress() : 100;
+}
+
+bool TrendPicture::PaintNewScans()
+{
+    if (!m_state.online || m_state.showHistory || m_state.redrawBusy || m_image.isNull() ||
+        m_state.project.document.closing)
+        return false;
+    if (!m_state.instantRedraw) {
+        m_state.redrawDeferred = true;
+        return false;
+    }
+    m_state.updateFlags.Clear(GraphUpdate::Abort);
+    if (!m_source)
+        BeginRedraw();
+    else if (!Advance(LiveSlice))
+        return false;
+    // A short redraw ends here, so that the window never shows it without curves.
+    ContinueRedraw(LiveSlice);
+    return true;
+}
+
+void TrendPicture::RedrawInfoBar()
+{
+    if (m_image.isNull() || IsOutdated())
+        return;
+    QPainter painter(&m_image);
+    DrawInfoBar(m_state, painter);
+}
+
+bool TrendPicture::RedrawValueAxes(int screen)
+{
+    if (m_image.isNull() || IsOutdated())
+        return false;
+    XCross& chart = m_state.screens.at(screen).chart;
+    // The innermost axis gives the grid, and a logarithmic one has other divisions.
+    if (m_state.screens[screen].grid && std::ranges::any_of(chart.curves, &XCrossMarker::IsLogarithmic))
+        return false;
+    QPainter painter(&m_image);
+    const ChartLayout& layout = chart.layout;
+    const int bottom = std::min(layout.plotBottom + layout.labelOffset, chart.outerRect.bottom);
+    FillRectColor(painter, {chart.outerRect.left, chart.outerRect.top, layout.plotLeft, bottom}, chart.backgroundColor);
+    chart.layoutValid = true;
+    chart.Draw(painter, {ChartPart::ValueAxes, ChartPart::NoGrid});
+    return true;
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "features/trend/paint/state/graph_state.h"
+
+#include <QImage>
+
+#include <chrono>
+#include <memory>
+
+class CurveSource;
+
+/// Paints a whole trend in one go: for an export, a web picture or a page. A window's picture is made by the same
+/// painters. The state's layout is that of this surface afterwards, so a window redraws.
+void PaintTrend(GraphState& state, QPainter& painter, const Rect& area, GraphTarget target);
+
+/// What a trend window shows, apart from its controls and cursors, in one image of the window's size. GUI thread.
+///
+///     picture.Layout(size);             // the screens' rectangles are known: place trees and scroll bars
+///     picture.BeginRedraw();            // the empty charts are there: place the axis controls, show the image
+///     while (state.redrawBusy)          // from a timer
+///         picture.ContinueRedraw(20ms);
+///
+/// Nothing runs between the calls, so the state may be changed there; begin a new redraw then.
+class TrendPicture {
+public:
+    explicit TrendPicture(GraphState& state);
+    ~TrendPicture();
+
+    const QImage& Image() const { return m_image; }
+
+    /// Stops a running redraw.
+    void Layout(QSize size);
+    /// Draws all but the curves, and sets `redrawBusy` when there are some to draw; without `instantRedraw` it sets
+    /// `redrawDeferred` instead. Clears `updateFlags`, but for `CloseAfterPaint`.
+    void BeginRedraw();
+    /// Draws curves for about that long. Clears `redrawBusy` at their end, or when `GraphUpdate::Abort` is set.
+    void ContinueRedraw(std::chrono::milliseconds slice);
+    /// Ends the redraw where it is, and lets go of the files.
+    void Stop();
+    /// Of the running redraw, 0 to 100.
+    int Progress() const;
+
+    /// Online: adds the scans that have arrived, scrolling as time passes. Its cost is by the new scans. It may begin
+    /// a redraw instead, so look at `redrawBusy` afterwards. False when the image is as it was.
+    bool PaintNewScans();
+
+    void RedrawInfoBar();
+    /// After an axis slot was given another curve; the curves stay. False when it takes a whole redraw.
+    bool RedrawValueAxes(int screen);
+
+private:
+    /// The charts were configured for another surface, or the project has changed.
+    bool IsOutdated() const;
+    /// False when there was nothing to draw.
+    bool Advance(std::chrono::milliseconds slice);
+
+    GraphState& m_state;
+    QImage m_image;
+    std::unique_ptr<CurveSource> m_source;
+    int m_configuration = -1;
+};

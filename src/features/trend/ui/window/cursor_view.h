@@ -1,0 +1,31 @@
+#pragma once
+
+#include "toolkit/frames/x_view.h"
+
+#include <optional>
+
+class GraphView;
+class QScrollBar;
+
+/// The values of a trend's channels at its cursors, in a window of their own. GUI thread only.
+class CursorView : public XView {
+public:
+    explicit CursorView(GraphView& trend);
+
+    void OnCursorsChanged();
+    /// Draws nothing from now on, and closes the window.
+    void OnTrendGone();
+
+protected:
+    void OnDraw(QPainter& painter) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
+
+private:
+    GraphView* m_trend;
+    QScrollBar* m_scrollBar;
+};
+
+/// Null when there is no MDI area.
+CursorView* OpenCursorWindow(GraphView& trend, const std::optional<QRect>& placement);

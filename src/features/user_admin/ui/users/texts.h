@@ -1,0 +1,6 @@
+#pragma once
+
+#include "common/texts.h"
+
+namespace text {
+} // namespace text

@@ -1,0 +1,121 @@
+#include "features/value_windows/paint/numeric/num_records.h"
+
+#include "common/numbers/value_format.h"
+#include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/project.h"
+#include "engine/project/recording/reading/recorded_data_reader.h"
+#include "engine/settings/program/settings.h"
+#include "features/trend/paint/curves/recorded_alarms.h"
+
+#include <algorithm>
+
+namespace {
+
+/// Times are entered in milliseconds.
+constexpr double TimeTolerance = 0.001;
+constexpr int WidthBesideDecimals = 8;
+
+NumCell MakeCell(const Channel& channel, const ComputedValue& value)
+{
+    const int decimals = channel.settings.decimals;
+    return {FormatValueOrStatusString(value.value, value.status, decimals + WidthBesideDecimals, decimals,
+                                      ValueFormat::LeftAligned | GetFormatFlags(channel))};
+}
+
+} // namespace
+
+NumRecords::NumRecords(CProject& project, NumSource source) : m_project(&project), m_source(std::move(source))
+{
+    Update();
+}
+
+RecordSpan NumRecords::BlocksOf(RecordedDataReader& reader, TimeRange times) const
+{
+    const double tolerance = std::min(TimeTolerance, m_project->settings.interval.seconds / 2);
+    const std::int64_t first = reader.FindTime(times.first);
+    return {first, std::max<std::int64_t>(reader.FindTime(times.last + tolerance) - first, 0)};
+}
+
+RecordSpan NumRecords::AllBlocks(RecordedDataReader& reader) const
+{
+    return m_source.range ? BlocksOf(reader, *m_source.range) : RecordSpan{0, reader.BlockCount()};
+}
+
+bool NumRecords::Update()
+{
+    RecordedDataReader reader(*m_project, {.file = m_source.file, .evaluate = false});
+    m_times = reader.Range();
+    if (m_source.range) {
+        const TimeValue first = std::max(m_times.first, m_source.range->first);
+        m_times = {first, std::max(first, std::min(m_times.last, m_source.range->last))};
+    }
+    m_alarmHistory.reset();
+    const std::int64_t count = AllBlocks(reader).count;
+    return std::exchange(m_count, count) != count;
+}
+
+void NumRecords::ExtendRange()
+{
+    if (m_source.range)
+        m_source.range->last = RecordedDataReader(*m_project, {.evaluate = false}).Range().last;
+}
+
+std::int64_t NumRecords::FindRecord(TimeValue time) const
+{
+    return FindRecords({time, time}).first;
+}
+
+RecordSpan NumRecords::FindRecords(TimeRange times) const
+{
+    RecordedDataReader reader(*m_project, {.file = m_source.file, .evaluate = false});
+    const RecordSpan all = AllBlocks(reader);
+    const RecordSpan found = BlocksOf(reader, times);
+    const auto record = [all](std::int64_t block) { return std::clamp<std::int64_t>(block - all.first, 0, all.count); };
+    return {record(found.first), record(found.Last() + 1) - record(found.first)};
+}
+
+std::optional<std::vector<NumRow>> NumRecords::ReadRows(RecordSpan span, std::span<const int> positions,
+                                                        std::int64_t step)
+{
+    const bool measured = !m_source.isReferenceFile;
+    const bool fromLog = measured && Settings()->display.alarmColorMode == AlarmColorMode::FromAlarmLog;
+    if (fromLog && !m_alarmHistory)
+        m_alarmHistory = BuildAlarmIntervals(*m_project, m_times.first, m_times.last);
+    RecordedAlarms alarms(*m_project, positions, fromLog ? &*m_alarmHistory : nullptr);
+
+    ReadOptions options{.file = m_source.file, .evaluate = measured && !positions.empty()};
+    if (!alarms.NeedsAllChannels())
+        options.channels.assign(positions.begin(), positions.end());
+    RecordedDataReader reader(*m_project, options);
+    if (!reader.HasData())
+        return std::nullopt;
+
+    const RecordSpan all = AllBlocks(reader);
+    const std::int64_t last = std::min(span.Last(), all.count - 1);
+    // Some limits compare a value with the one before.
+    reader.SeekBlock(all.first + span.first - (alarms.NeedsAllChannels() ? 1 : 0));
+    std::vector<NumRow> rows;
+    while (reader.NextBlock() && reader.BlockNumber() - all.first <= last) {
+        // Formulas need the scans between the rows too.
+        NumRow row{.record = reader.BlockNumber() - all.first, .valid = reader.DecodeBlock()};
+        if (row.valid) {
+            reader.Evaluate();
+            alarms.BeginScan(reader);
+        }
+        if (row.record < span.first || (row.record - span.first) % step != 0)
+            continue;
+        if (row.valid) {
+            row.time = reader.Time();
+            row.startsSection = reader.StartsSection();
+            row.endsPause = reader.BlockFlags().Has(BlockFlag::PauseEnd);
+        }
+        for (int column = 0; row.valid && column < std::ssize(positions); ++column) {
+            const ComputedValue& value = reader.Value(positions[column]);
+            row.cells.push_back(MakeCell(m_project->channels[positions[column]], value));
+            if (measured)
+                row.cells.back().alarmColor = alarms.ColorOf(column, value);
+        }
+        rows.push_back(std::move(row));
+    }
+    return rows;
+}

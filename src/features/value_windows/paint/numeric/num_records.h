@@ -1,0 +1,80 @@
+#pragma once
+
+#include "common/geometry/color.h"
+#include "common/time/calendar.h"
+#include "engine/project/alarms/alarm_colors.h"
+
+#include <QString>
+
+#include <optional>
+#include <span>
+#include <vector>
+
+class CProject;
+class RecordedDataReader;
+
+/// The records that a table shows: those of one file, or those of a time range across the automatic files.
+struct NumSource {
+    QString file = {};
+    std::optional<TimeRange> range = {};
+    bool isReferenceFile = false;
+};
+
+/// Records by their 0-based numbers within a source.
+struct RecordSpan {
+    std::int64_t first = 0;
+    std::int64_t count = 0;
+
+    std::int64_t Last() const { return first + count - 1; }
+    bool Contains(std::int64_t record) const { return record >= first && record <= Last(); }
+    bool operator==(const RecordSpan&) const = default;
+};
+
+struct NumCell {
+    QString text;
+    std::optional<Color> alarmColor = {};
+};
+
+struct NumRow {
+    std::int64_t record = 0;
+    bool valid = false; ///< else it failed its check, and has neither time nor cells
+    TimeValue time = 0;
+    bool startsSection = false;
+    bool endsPause = false;
+    std::vector<NumCell> cells = {};
+};
+
+/// Reads pages of recorded scans. It keeps neither values nor open files between calls. GUI thread only.
+class NumRecords {
+public:
+    /// Reads how many records there are.
+    NumRecords(CProject& project, NumSource source);
+
+    const NumSource& Source() const { return m_source; }
+    /// Both as of the construction or the last `Update`.
+    std::int64_t Count() const { return m_count; }
+    TimeRange Times() const { return m_times; }
+    /// Counts again. True when the count has changed.
+    bool Update();
+    /// Lets a range reach to the newest record; `Update` then counts it.
+    void ExtendRange();
+
+    /// The first record that is not earlier; past the last when all are.
+    std::int64_t FindRecord(TimeValue time) const;
+    /// Both ends included.
+    RecordSpan FindRecords(TimeRange times) const;
+    /// Every `step`th record of the span, with a cell for each of the channels at these positions. Fewer rows at the
+    /// end of the data; nothing when the file is gone.
+    std::optional<std::vector<NumRow>> ReadRows(RecordSpan span, std::span<const int> positions, std::int64_t step = 1);
+
+private:
+    /// As block numbers of the reader.
+    RecordSpan BlocksOf(RecordedDataReader& reader, TimeRange times) const;
+    RecordSpan AllBlocks(RecordedDataReader& reader) const;
+
+    CProject* m_project;
+    NumSource m_source;
+    std::int64_t m_count = 0;
+    TimeRange m_times;
+    std::optional<AlarmIntervals> m_alarmHistory; ///< read when it is first needed
+};

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "common/text.h"
+
+namespace text {
+}

@@ -1,0 +1,161 @@
+#include "features/value_windows/paint/statistics/statistic_table.h"
+
+#include "common/format.h"
+#include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/project.h"
+#include "features/analysis/statistics/statistic_cells.h"
+#include "toolkit/paint/fonts.h"
+#include "toolkit/paint/primitives.h"
+#include "toolkit/paint/qt_geometry.h"
+
+#include <QPagedPaintDevice>
+
+#include <algorithm>
+
+namespace {
+
+constexpr int HeaderLines = 3;
+constexpr int HeadingMargin = 2;
+constexpr int FewestColumns = 2;
+constexpr Color HeaderTop = 0xEDEDED;
+constexpr Color HeaderBottom = 0xFAFAFA;
+constexpr QColor EvenRow{0xF1, 0xF1, 0xF1};
+constexpr QColor OddRow{0xF9, 0xF9, 0xF9};
+
+constexpr int PrintFontPoints = 8;
+
+bool ShowsValues(StatisticColumn column)
+{
+    return column >= StatisticColumn::Minimum && column <= StatisticColumn::MeanKineticTemperature;
+}
+
+std::vector<const Channel*> ChannelsToPrint(CProject& project, const MultiFramePrintJob& job)
+{
+    std::vector<const Channel*> channels;
+    for (const Channel* channel : SortedChannels(project)) {
+        if (job.scanCount > 0 && channel->number <= std::ssize(job.channelSelection) &&
+            job.channelSelection[channel->number - 1])
+            channels.push_back(channel);
+    }
+    return channels;
+}
+
+StatisticTableLook PaperLook(const QPainter& painter, const CProject& project, const MultiFramePrintJob& job)
+{
+    const int letter = GetTextWidth(painter, "X");
+    StatisticTableLook look;
+    look.cell = {letter + letter / 10, GetTextHeight(painter)};
+    if (job.range.first != 0)
+        look.heading = StatisticRangeLine(project, job, job.scanCount > 0 ? job.scanned : job.range);
+    return look;
+}
+
+} // namespace
+
+StatisticTable::StatisticTable(const CProject& project, const MultiFramePrintJob& job, StatisticTableLook look)
+    : m_project(project), m_job(job), m_look(std::move(look))
+{
+}
+
+int StatisticTable::HeaderHeight() const
+{
+    return HeaderLines * m_look.cell.height;
+}
+
+int StatisticTable::RowsIn(const QRect& area) const
+{
+    return std::max((area.height() - HeaderHeight()) / m_look.cell.height, 0);
+}
+
+std::vector<StatisticTable::PlacedColumn> StatisticTable::PlaceColumns(const QRect& area) const
+{
+    const int extraCharacters = StatisticExtraCharacters(m_project);
+    std::vector<PlacedColumn> columns;
+    int left = area.left();
+    for (std::size_t position = 0; position < m_job.columns.size(); ++position) {
+        const StatisticColumn id = m_job.columns[position];
+        const int width = GetStatisticColumnWidth(m_job, id, m_look.cell.width, extraCharacters);
+        if (left + width > area.right() && std::ssize(columns) >= FewestColumns)
+            break;
+        columns.push_back({id, left, width});
+        left += width;
+        if (position == 0)
+            position += m_look.skippedColumns;
+    }
+    return columns;
+}
+
+void StatisticTable::Draw(QPainter& painter, const QRect& area, std::span<const Channel* const> channels) const
+{
+    const PainterState saved(painter);
+    painter.setClipRect(area);
+    const std::vector<PlacedColumn> columns = PlaceColumns(area);
+    const int lineHeight = m_look.cell.height;
+    const int titlesTop = area.top() + HeaderHeight() - lineHeight;
+
+    FillGradientRect(painter, ToRect(QRect(area.topLeft(), QSize(area.width(), HeaderHeight() - 1))), HeaderTop,
+                     HeaderBottom, Qt::Vertical);
+    painter.setPen(Qt::black);
+    TextOutString(painter, area.left() + HeadingMargin, area.top() + HeadingMargin, m_look.heading);
+    for (const PlacedColumn& column : columns)
+        TextOutCentered(painter, column.left + column.width / 2, titlesTop, StatisticColumnHeader(column.id));
+
+    int top = area.top() + HeaderHeight();
+    for (std::size_t row = 0; row < channels.size(); ++row, top += lineHeight) {
+        painter.fillRect(area.left(), top, area.width(), lineHeight, row % 2 == 0 ? EvenRow : OddRow);
+        for (const PlacedColumn& column : columns)
+            DrawCell(painter, column, top, *channels[row]);
+    }
+
+    painter.setPen(m_look.lineColor);
+    for (std::size_t position = 1; position < columns.size(); ++position) {
+        const int x = columns[position].left - m_look.cell.width / 3;
+        painter.drawLine(x, titlesTop, x, m_look.linesToBottom ? area.bottom() : top);
+    }
+}
+
+void StatisticTable::DrawCell(QPainter& painter, const PlacedColumn& column, int top, const Channel& channel) const
+{
+    const int margin = m_look.cell.width / 2;
+    const QString text = StatisticCellText(m_job, channel, column.id);
+    painter.setPen(Qt::black);
+    if (!ShowsValues(column.id)) {
+        const QRect cell(column.left + margin, top, column.width - margin, m_look.cell.height);
+        if (column.id == StatisticColumn::Unit) // It is the last, and may run on.
+            TextOutString(painter, cell.left(), top, text);
+        else
+            TextOutClipped(painter, ToRect(cell), text);
+        return;
+    }
+    // By their right ends, for the blanks that fill the texts are narrower than digits.
+    const int valueWidth = m_look.cell.width * StatisticValueWidth(m_job);
+    TextOutRightAligned(painter, column.left + std::min(valueWidth, column.width) - m_look.cell.width, top,
+                        text.trimmed());
+    painter.setPen(m_look.timeColor);
+    TextOutString(painter, column.left + valueWidth, top,
+                  StatisticCellTime(m_project, m_job.ResultOf(channel), column.id));
+}
+
+int PrintStatisticPages(CProject& project, const MultiFramePrintJob& job, QPagedPaintDevice& device)
+{
+    QPainter painter;
+    if (!painter.begin(&device))
+        return 0;
+    painter.setFont(MakeFont("Tahoma", -PrintFontPoints * device.logicalDpiY() / PointsPerInch));
+    const StatisticTable table(project, job, PaperLook(painter, project, job));
+    const QRect area(0, 0, device.width(), device.height() - GetTextHeight(painter));
+    const std::vector<const Channel*> channels = ChannelsToPrint(project, job);
+    const std::size_t rows = table.RowsIn(area);
+    if (rows == 0)
+        return 0;
+
+    const int pages = std::max(static_cast<int>((channels.size() + rows - 1) / rows), 1);
+    for (int page = 0; page < pages; ++page) {
+        if (page > 0 && !device.newPage())
+            return 0;
+        const std::span remaining = std::span(channels).subspan(page * rows);
+        table.Draw(painter, area, remaining.first(std::min(rows, remaining.size())));
+        TextOutCentered(painter, area.center().x(), area.bottom() + 1, Format("%d / %d", page + 1, pages));
+    }
+    return painter.end() ? pages : 0;
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "features/analysis/statistics/statistic_job.h"
+#include "toolkit/paint/text_drawing.h"
+
+#include <span>
+
+class QPagedPaintDevice;
+
+/// What differs between the table in a window and on paper.
+struct StatisticTableLook {
+    CharCell cell;
+    QString heading;
+    QColor timeColor = Qt::black;
+    QColor lineColor = Qt::black;
+    bool linesToBottom = false; ///< else the lines between the columns end with the last row
+    int skippedColumns = 0;     ///< after the first
+};
+
+/// Draws a computed statistic in the painter's font. GUI thread.
+class StatisticTable {
+public:
+    /// Both must outlive the table.
+    StatisticTable(const CProject& project, const MultiFramePrintJob& job, StatisticTableLook look);
+
+    /// How many rows fit below the header.
+    int RowsIn(const QRect& area) const;
+    /// The header, and a row for each channel. Columns that do not fit are left out, but never the first two.
+    void Draw(QPainter& painter, const QRect& area, std::span<const Channel* const> channels) const;
+
+private:
+    struct PlacedColumn {
+        StatisticColumn id;
+        int left;
+        int width;
+    };
+
+    int HeaderHeight() const;
+    std::vector<PlacedColumn> PlaceColumns(const QRect& area) const;
+    void DrawCell(QPainter& painter, const PlacedColumn& column, int top, const Channel& channel) const;
+
+    const CProject& m_project;
+    const MultiFramePrintJob& m_job;
+    const StatisticTableLook m_look;
+};
+
+/// The job's selected channels on plain pages. Gives the number of pages; 0 when the device fails.
+int PrintStatisticPages(CProject& project, const MultiFramePrintJob& job, QPagedPaintDevice& device);

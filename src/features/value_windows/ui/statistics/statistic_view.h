@@ -1,0 +1,66 @@
+#pragma once
+
+#include "engine/project/windows/stat_view_settings.h"
+#include "features/analysis/statistics/statistic_job.h"
+#include "toolkit/frames/x_view.h"
+
+class GroupManager;
+class QScrollBar;
+class StatisticTable;
+
+/// Shows a computed statistic. Its options and its group tree only choose rows and columns. GUI thread only.
+class StatisticView : public XView {
+public:
+    enum Command : CommandId {
+        ShowGroups = 33050,
+        Print = 33098,
+        Export = 33129,
+        EditOptions = 33321,
+    };
+
+    static constexpr int IdGroupTree = 10;
+
+    /// `job` holds all five statistics. `dataFile` is the file that was read, for the title.
+    StatisticView(CProject& project, MultiFramePrintJob job, QString dataFile, const StatViewSettings& settings);
+
+    const MultiFramePrintJob& Job() const { return m_job; }
+    StatViewSettings CurrentSettings() const;
+    bool IsChannelShown(const Channel& channel) const;
+    QString Title() const;
+
+protected:
+    void OnUpdate(Flags<ProjectViewHint> hints) override;
+    void OnDraw(QPainter& painter) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
+
+private:
+    void AddCommands();
+    void ChooseOptions();
+    void ExportStatistics();
+    void PrintShownChannels();
+
+    /// Gives each channel its own result again after channels were inserted or removed, and none to a changed one.
+    void MatchResultsToChannels();
+
+    bool IsTreeShown() const { return m_tree && m_groupManagerShown; }
+    void FillGroupTree(const QString& path, const std::vector<int>& checked);
+    std::vector<const Channel*> CollectShownChannels() const;
+    StatisticTable Table() const;
+    QRect TableArea() const;
+    /// Places the controls, sets the scroll bars and repaints.
+    void Arrange();
+
+    /// A closed window waits for the event loop to delete it, and must not outlive its project meanwhile.
+    const std::shared_ptr<CProject> m_project;
+    MultiFramePrintJob m_job;
+    QStringList m_resultSources; ///< what each result of the job was computed from
+    const QString m_dataFile;
+    bool m_filterActive = false;
+    std::vector<int> m_filter; ///< channel numbers, ascending
+    bool m_groupManagerShown;
+    GroupManager* m_tree = nullptr; ///< null while the project has no groups
+    QScrollBar* m_rowBar;
+    QScrollBar* m_columnBar;
+};

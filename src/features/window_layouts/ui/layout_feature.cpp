@@ -1,0 +1,328 @@
+#include "features/window_layouts/ui/layout_feature.h"
+
+#include "common/connector.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/service_message.h"
+#include "common/prompts.h"
+#include "common/system/program_state.h"
+#include "common/texts.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/model/interfaces/window_layouts.h"
+#include "engine/project/model/project.h"
+#include "engine/settings/program/settings.h"
+#include "features/window_layouts/texts.h"
+#include "features/window_layouts/ui/layout_dialogs.h"
+#include "features/window_layouts/ui/layout_windows.h"
+
+#include <map>
+
+namespace {
+
+using enum LayoutFileKind;
+
+/// Names one list of layouts, and keeps its project alive while the user is asked.
+struct ListKey {
+    LayoutFileKind kind;
+    std::shared_ptr<const CProject> project = nullptr;
+
+    QString File() const { return ProjectWindowManager::GetLayoutFileName(project.get(), kind); }
+};
+
+ListKey OwnList(const CProject& project)
+{
+    return {Project, project.shared_from_this()};
+}
+
+/// The list that commands work on.
+ListKey KeyOf(LayoutList list, const CProject* project)
+{
+    if (list == LayoutList::Common)
+        return {Common};
+    if (list == LayoutList::MultiProject || !project)
+        return {MultiProject};
+    return {project->IsRemoteView() && !IsServiceClient() ? UserProfile : Project, project->shared_from_this()};
+}
+
+void NotifyService(const ListKey& key)
+{
+    if (!IsServiceClient())
+        return;
+    const StartLayout start = key.project ? key.project->settings.onlineLayout : StartLayout();
+    Connected<RemoteClient>().ZClientSendMessage(
+        LocalServiceConnection, ZServMessage::ZSERV_MSG_WINDOW_LAYOUTS,
+        {.projectGuid = key.project ? key.project->settings.serverGuid : QUuid(),
+         .value = static_cast<int>(key.kind),
+         .extra = start.enabled,
+         .text = FormatBytes("%s\n%s\n", key.File(), start.reference)});
+}
+
+/// False when the user cancels or gives no name.
+bool AskForName(DialogAddPWMLayout& dialog, const QStringList& existing)
+{
+    if (dialog.DoModal() != IdOk)
+        return false;
+    // A tab would end the name within a reference.
+    dialog.name.replace(u'\t', u' ');
+    if (dialog.name.isEmpty()) {
+        ServiceMessage(text::LayoutNameEmpty);
+        return false;
+    }
+    return !existing.contains(dialog.name, Qt::CaseInsensitive) ||
+           AskQuestion(text::ReplaceWindowLayout) == REQ_CONFIRMED;
+}
+
+void MakeStartLayout(CProject& project, const PWMLayoutInfo& layout)
+{
+    if (std::ranges::none_of(layout.windows, IsLiveView, &PWMBaseInfo::kind))
+        return ServiceMessage(text::LayoutWithoutOnlineWindow);
+    project.settings.onlineLayout = {layout.name, true};
+    SaveConfiguration(project);
+}
+
+bool Show(const PWMLayoutInfo* layout, const LayoutShowing& showing)
+{
+    if (layout)
+        ShowLayout(*layout, showing);
+    return layout != nullptr;
+}
+
+class LayoutLists : public WindowLayouts {
+public:
+    void LoadMachineWindowLayouts(bool /*afterAutostart*/) override
+    {
+        for (const LayoutFileKind kind : {MultiProject, Common}) {
+            const QString file = ListKey{kind}.File();
+            ProjectWindowManager list;
+            list.Load(file);
+            for (const QString& folder : Settings()->general.windowLayoutSearchPaths) {
+                ProjectWindowManager additional;
+                additional.Load(JoinPath(folder, GetFileNameOfPath(file)), true);
+                for (PWMLayoutInfo& layout : additional.layouts) {
+                    layout.foreign = true;
+                    list.layouts.push_back(layout);
+                }
+            }
+            m_machine[kind] = std::move(list);
+        }
+    }
+
+    QStringList LayoutNames(const CProject* project) override
+    {
+        return UsersNames(project ? OwnList(*project) : ListKey{Common});
+    }
+
+    QStringList MultiProjectLayoutNames() override { return UsersNames({MultiProject}); }
+
+    bool ShowLayoutByName(CProject* project, const QString& name) override
+    {
+        return Show(List(KeyOf(LayoutList::Project, project)).FindLayout(name),
+                    {.project = project, .skipSilently = name == LastSettingsLayout});
+    }
+
+    bool ShowLayoutOfFile(const QString& file, const QString& name) override
+    {
+        ProjectWindowManager list;
+        return list.Load(file) && Show(list.FindLayout(name), {.skipSilently = true});
+    }
+
+    bool ShowWindowLayout(CProject& project, const QString& reference, std::optional<TimeRange> range) override
+    {
+        const LayoutReference wanted = SplitLayoutReference(reference);
+        const bool common = wanted.common || List(OwnList(project)).layouts.empty();
+        return Show(List(common ? ListKey{Common} : OwnList(project)).FindLayout(wanted.name),
+                    {.project = &project, .range = range});
+    }
+
+    void AddLayout(CProject* project, const QString& name) override
+    {
+        const ListKey key = KeyOf(LayoutList::Project, project);
+        Add(key, Capture(key, name, project));
+    }
+
+    void RemoveLayout(CProject* project, const QString& name) override
+    {
+        if (const ListKey key = KeyOf(LayoutList::Project, project); List(key).RemoveLayout(name))
+            Save(key);
+    }
+
+    void CopyLayouts(CProject& from, CProject& to) override
+    {
+        const ProjectWindowManager source = List(OwnList(from));
+        List(OwnList(to)) = source;
+    }
+
+    void LoadWindowLayouts(CProject& project) override
+    {
+        m_projects.erase(project.weak_from_this());
+        List(OwnList(project));
+    }
+
+    bool SaveWindowLayouts(CProject& project, const QString& path) override
+    {
+        return List(OwnList(project)).Save(path, &project);
+    }
+
+    void SaveLayoutToFile(const QString& file, const QString& name) override
+    {
+        ProjectWindowManager{{Capture({MultiProject}, name, nullptr)}}.Save(file);
+    }
+
+    bool HasLayouts(LayoutList list, const CProject* project) override
+    {
+        return !List(KeyOf(list, project)).layouts.empty() ||
+               (list == LayoutList::Project && project && !List(OwnList(*project)).layouts.empty());
+    }
+
+    void SaveCurrentLayout(LayoutList list, CProject* project) override
+    {
+        const ListKey key = KeyOf(list, project);
+        const std::shared_ptr<CProject> keepAlive = project ? project->shared_from_this() : nullptr;
+        QStringList names = List(key).Names();
+        names.removeAll(LastSettingsLayout);
+        DialogAddPWMLayout dialog(names, key.kind == Project);
+        if (!AskForName(dialog, names))
+            return;
+        const PWMLayoutInfo layout = Capture(key, dialog.name, project);
+        if (dialog.useAtStart && project)
+            MakeStartLayout(*project, layout);
+        Add(key, layout);
+    }
+
+    void SelectAndShowLayout(LayoutList list, CProject* project) override
+    {
+        const ListKey key = KeyOf(list, project);
+        // Copies, in the order of the dialog's icons.
+        std::vector<ProjectWindowManager> lists{List(key.project ? OwnList(*project) : key)};
+        if (key.project) {
+            lists.push_back(key.kind == UserProfile ? List(key) : ProjectWindowManager());
+            lists.push_back(List({Common}));
+        }
+        std::vector<QStringList> names;
+        for (const ProjectWindowManager& offered : lists)
+            names.push_back(offered.Names());
+        const Text title = key.project ? text::SelectProjectLayoutTitle : text::SelectMultiProjectLayoutTitle;
+        if (const std::optional<LayoutChoice> choice = SelectWindowLayout(names, title))
+            ShowLayout(lists[choice->list].layouts[choice->index], {.project = project});
+    }
+
+    QString SelectAndDeleteLayout(LayoutList list, CProject* project) override
+    {
+        const ListKey key = KeyOf(list, project);
+        const QStringList names = List(key).Names();
+        const Text title = key.project          ? text::DeleteProjectLayoutTitle
+                           : key.kind == Common ? text::DeleteCommonLayoutTitle
+                                                : text::DeleteMultiProjectLayoutTitle;
+        const std::optional<LayoutChoice> choice = SelectWindowLayout({names}, title);
+        if (!choice)
+            return {};
+        const LayoutReference start = SplitLayoutReference(project ? project->settings.onlineLayout.reference : "");
+        const bool isStart = key.kind == Project && !start.common && start.name == names[choice->index];
+        if ((isStart && AskQuestion(text::LayoutIsStartLayout) != REQ_CONFIRMED) || List(key).Names() != names)
+            return {};
+        std::vector<PWMLayoutInfo>& layouts = List(key).layouts;
+        layouts.erase(layouts.begin() + choice->index);
+        if (key.kind == Project && (isStart || (layouts.empty() && !start.common)))
+            project->settings.onlineLayout = {};
+        if (!Save(key))
+            return {};
+        if (key.kind == Project)
+            NotifyService(key);
+        return key.File();
+    }
+
+    void OpenWindowLayoutSettings(CProject* project) override
+    {
+        const ListKey key = project ? OwnList(*project) : ListKey{Common};
+        DialogPWMSettings dialog(List(key), project ? std::optional(project->settings.onlineLayout) : std::nullopt,
+                                 LayoutNames(nullptr));
+        if (dialog.DoModal() != IdOk)
+            return;
+        List(key) = dialog.edited;
+        Save(key);
+        if (project) {
+            project->settings.onlineLayout = *dialog.startLayout;
+            SaveConfiguration(*project);
+        }
+        NotifyService(key);
+    }
+
+private:
+    QStringList UsersNames(const ListKey& key)
+    {
+        QStringList names = List(key).Names();
+        names.removeAll(LastSettingsLayout);
+        return names;
+    }
+
+    /// By file, since the file of a user's layouts changes with the user.
+    struct ProjectLists {
+        std::optional<ProjectWindowManager> own;
+        std::map<QString, ProjectWindowManager> ofUsers;
+    };
+
+    /// Read when it is first needed.
+    ProjectWindowManager& List(const ListKey& key)
+    {
+        if (!key.project) {
+            if (m_machine.empty())
+                LoadMachineWindowLayouts(false);
+            return m_machine[key.kind];
+        }
+        std::erase_if(m_projects, [](const auto& entry) { return entry.first.expired(); });
+        ProjectLists& lists = m_projects[key.project];
+        if (key.kind == Project) {
+            if (!lists.own)
+                lists.own.emplace().Load(key.File());
+            return *lists.own;
+        }
+        const auto [entry, isNew] = lists.ofUsers.try_emplace(key.File());
+        if (isNew)
+            entry->second.Load(entry->first);
+        return entry->second;
+    }
+
+    bool Save(const ListKey& key)
+    {
+        const bool saved = List(key).Save(key.File(), key.project.get());
+        if (!saved)
+            ServiceMessage(text::OperationFailed);
+        return saved;
+    }
+
+    static PWMLayoutInfo Capture(const ListKey& key, const QString& name, const CProject* project)
+    {
+        PWMLayoutInfo layout{.name = name};
+        if (key.kind == UserProfile)
+            layout.closing = LayoutClosing::ProjectWindows;
+        if (!Guarded("ProjectWindowManager::AddLayout", [&] { layout.windows = CaptureWindows(project); }))
+            ServiceMessage(text::OperationFailed);
+        return layout;
+    }
+
+    /// In place of a layout of that name. One without windows is not kept.
+    void Add(const ListKey& key, const PWMLayoutInfo& layout)
+    {
+        if (layout.windows.empty())
+            return;
+        std::vector<PWMLayoutInfo>& layouts = List(key).layouts;
+        std::erase_if(
+            layouts, [&](const PWMLayoutInfo& old) { return old.name.compare(layout.name, Qt::CaseInsensitive) == 0; });
+        layouts.insert(std::ranges::find(layouts, true, &PWMLayoutInfo::foreign), layout);
+        if (Save(key))
+            NotifyService(key);
+    }
+
+    std::map<LayoutFileKind, ProjectWindowManager> m_machine;
+    std::map<std::weak_ptr<const CProject>, ProjectLists, std::owner_less<>> m_projects;
+    Connection<WindowLayouts> m_connection{*this};
+};
+
+} // namespace
+
+std::shared_ptr<void> RegisterWindowLayouts()
+{
+    return std::make_shared<LayoutLists>();
+}

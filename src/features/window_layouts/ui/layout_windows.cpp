@@ -1,0 +1,389 @@
+#include "features/window_layouts/ui/layout_windows.h"
+
+#include "common/connector.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/service_message.h"
+#include "common/system/program_state.h"
+#include "common/texts.h"
+#include "engine/project/dataops/texts.h"
+#include "engine/project/events/event_log.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/lifecycle/project_prompts.h"
+#include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/project.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/settings/users/user_access.h"
+#include "engine/settings/users/users.h"
+#include "features/trend/paint/state/graph_axes.h"
+#include "features/trend/paint/state/graph_setup.h"
+#include "features/trend/ui/window/cursor_view.h"
+#include "features/trend/ui/window/graph_frame.h"
+#include "features/trend/ui/window/graph_view.h"
+#include "features/value_windows/ui/bar/bar_view.h"
+#include "features/value_windows/ui/numeric/num_view.h"
+#include "features/value_windows/ui/solo/solo_view.h"
+#include "features/value_windows/ui/statistics/statistic_view.h"
+#include "features/value_windows/ui/text/text_view.h"
+#include "features/window_layouts/texts.h"
+#include "toolkit/frames/mdi_client.h"
+#include "workbench/groups/group_manager.h"
+#include "workbench/main/docking_bars.h"
+#include "workbench/main/view_closing.h"
+#include "workbench/main/window_openers.h"
+#include "workbench/main/window_requests.h"
+
+#include <cmath>
+#include <map>
+#include <set>
+
+namespace {
+
+QSizeF AreaSize()
+{
+    constexpr int WithoutArea = 100;
+    const QSize size = TheMDIClient()->viewport()->size();
+    return QSize(size.width() > 0 ? size.width() : WithoutArea, size.height() > 0 ? size.height() : WithoutArea);
+}
+
+RelativePlacement ToRelative(const QRectF& rect)
+{
+    const QSizeF area = AreaSize();
+    return {static_cast<float>(rect.left() / area.width()), static_cast<float>(rect.top() / area.height()),
+            static_cast<float>(rect.right() / area.width()), static_cast<float>(rect.bottom() / area.height())};
+}
+
+/// Within the area, since the grid adds a pixel that would bring up its scroll bars.
+QRect ToAbsolute(const RelativePlacement& at)
+{
+    constexpr int SmallestFrame = 50;
+    const auto scale = [](float fraction, double extent) {
+        return qRound(std::clamp(std::isnan(fraction) ? 0.0 : fraction * extent, 0.0, extent - 1));
+    };
+    const QSizeF area = AreaSize();
+    const QPoint start(scale(at.left, area.width()), scale(at.top, area.height()));
+    return {start, QSize(std::max(scale(at.right, area.width()) - start.x(), SmallestFrame),
+                         std::max(scale(at.bottom, area.height()) - start.y(), SmallestFrame))};
+}
+
+GraphScreenSettings CaptureScreen(const GraphScreen& screen, const GroupManager* tree)
+{
+    GraphScreenSettings settings;
+    settings.axisCount = std::clamp(screen.axisCount, 1, MaxValueAxes);
+    settings.grid = screen.grid;
+    settings.kind = screen.screenKind;
+    for (int slot = 0; slot < settings.axisCount; ++slot) {
+        if (slot < std::ssize(screen.wishedAxes))
+            settings.axisChannels[slot] = screen.wishedAxes[slot];
+        else if (slot < std::ssize(screen.chart.axisSlots) && screen.chart.axisSlots[slot])
+            settings.axisChannels[slot] = screen.chart.axisSlots[slot]->channelNumber;
+    }
+    if (tree) {
+        settings.groupPath = tree->GetSelectedItemPath();
+        settings.channels = tree->GetSelectedChannels(true);
+    }
+    return settings;
+}
+
+GraphSettings CaptureGraph(GraphView& view)
+{
+    const GraphState& state = view.State();
+    GraphSettings settings;
+    settings.displayType = state.displayType;
+    settings.screenCount = state.screenCount;
+    settings.displayFlags = state.displayFlags;
+    settings.markerSpacing = state.markerSpacing;
+    settings.groupManagerShown = state.groupManagerShown;
+    settings.xAutoScale = state.xAutoScale;
+    settings.instantRedraw = state.instantRedraw;
+    settings.locked = view.locked;
+    const AxisRange shown = VisibleRange(state);
+    settings.xSpan = shown.IsUnset() ? state.onlineSpan / SecondsPerAxisUnit(state) : shown.Span();
+    settings.xAxisChannel = state.xAxisChannel;
+    settings.axisLines = state.axisLines;
+    settings.axisLabelStep = state.axisLabelStep;
+    settings.eventTextPosition = state.eventTextPosition;
+    if (const DAFInfo* file = ShownDAF(state))
+        settings.dafName = file->name;
+    for (int screen = 0; screen < state.screenCount; ++screen)
+        settings.screens[screen] = CaptureScreen(state.screens[screen], view.Controls().Tree(screen));
+    return settings;
+}
+
+/// False for a window that layouts do not keep.
+bool CaptureSettings(XView& view, PWMBaseInfo& window)
+{
+    using enum WindowKind;
+    if (const auto* live = dynamic_cast<const LiveView*>(&view))
+        window.headlines = live->Headlines();
+    if (const auto* textView = dynamic_cast<const TextView*>(&view)) {
+        window.settings = textView->CurrentSettings();
+    } else if (const auto* bars = dynamic_cast<const BarView*>(&view)) {
+        window.settings = bars->CurrentSettings();
+    } else if (const auto* solo = dynamic_cast<const SoloView*>(&view)) {
+        window.settings = solo->CurrentSettings();
+    } else if (const auto* statistics = dynamic_cast<const StatisticView*>(&view)) {
+        window.settings = statistics->CurrentSettings();
+    } else if (const auto* numbers = dynamic_cast<const NumView*>(&view)) {
+        window.settings = numbers->CurrentSettings();
+    } else if (auto* graph = dynamic_cast<GraphView*>(&view)) {
+        window.settings = CaptureGraph(*graph);
+        window.headlines = {graph->Frame()->customTitle, graph->State().infoBar};
+        return window.kind != ComparisonWindowKind && !graph->PrintRequest() && !graph->State().dafEditMode;
+    } else if (view.Project()) {
+        return window.kind == EventLog || window.kind == AlarmHistory || window.kind == Cursor;
+    } else {
+        return window.kind == AlarmOnline || window.kind == Messages || window.kind == DeviceManager;
+    }
+    return true;
+}
+
+bool SuitsRemoteView(WindowKind kind, const CProject& project)
+{
+    using enum WindowKind;
+    if (kind == Numeric || kind == Graph || kind == AlarmHistory || kind == ThermalReplay)
+        return project.HasRecordedData();
+    return (IsLiveView(kind) && kind != ThermalProfile) || kind == EventLog || kind == AlarmOnline;
+}
+
+/// The right to load layouts lets a user look at the windows of values, but opens no list or log for him.
+bool IsGranted(WindowKind kind, const CProject* project)
+{
+    const auto holds = [project](Right right) { return CheckUserRight(right, project); };
+    switch (kind) {
+    case WindowKind::EventLog:
+    case WindowKind::AlarmHistory:
+        return holds(Right::LogFiles);
+    case WindowKind::AlarmOnline:
+        return holds(Right::OpenAlarmWindow);
+    case WindowKind::Messages:
+        return holds(Right::MessageWindow);
+    case WindowKind::Statistics:
+        return holds(Right::Statistic);
+    case WindowKind::DeviceManager:
+        return true;
+    case WindowKind::Numeric:
+        return holds(Right::NumericDisplay) || holds(Right::LoadWindowLayout);
+    default:
+        return holds(IsLiveView(kind) ? Right::OnlineWindows : Right::GraphicDisplay) || holds(Right::LoadWindowLayout);
+    }
+}
+
+/// How far a showing has come, for the log.
+enum class ShowStep {
+    Closing,
+    Closed,
+    Opening,
+    Opened
+};
+
+/// One showing of a layout, which asks and warns once for each project.
+class LayoutOpener {
+public:
+    LayoutOpener(const LayoutShowing& showing, ShowStep& step) : m_showing(showing), m_step(step) {}
+
+    void Open(const PWMBaseInfo& window)
+    {
+        const bool programWide = window.projectPath.isEmpty();
+        const std::shared_ptr<CProject> project = programWide ? nullptr : ProjectOf(window);
+        if (!programWide && (!project || !MayOpen(window.kind, *project)))
+            return;
+        if (!IsGranted(window.kind, project.get()))
+            return;
+        Connected<DockingBars>().HideForView();
+        m_step = ShowStep::Opening;
+        MDIFrame* frame = OpenFrame(window, project);
+        m_step = ShowStep::Opened;
+        if (frame && project && !HasFullAccess())
+            frame->View()->CallUpdate(ProjectViewHint::RightsChanged);
+        if (frame && window.showState == FrameShowState::Minimized)
+            frame->showMinimized();
+        else if (frame && window.showState == FrameShowState::Maximized)
+            frame->showMaximized();
+    }
+
+private:
+    std::shared_ptr<CProject> ProjectOf(const PWMBaseInfo& window) const
+    {
+        if (m_showing.project)
+            return m_showing.project->shared_from_this();
+        const std::shared_ptr<CProject> named = FindLoadedProject(window.projectPath);
+        if (named && named->document.openKind != OpenKind::Hidden)
+            return named;
+        return window.projectGuid.isNull() ? nullptr : FindProjectDocument(window.projectGuid, GuidMatch::OnServer);
+    }
+
+    bool MayOpen(WindowKind kind, const CProject& project)
+    {
+        if (project.document.closing)
+            return false;
+        if (project.IsRemoteView())
+            return SuitsRemoteView(kind, project);
+        if (!IsLiveView(kind) || project.IsMeasuring())
+            return true;
+        if (!m_showing.skipSilently && m_warned.insert(&project).second)
+            ServiceMessageText(Format("%s: %s\n%s", text::GapSourceProject, GetFileBaseName(project.files.path),
+                                      text::LayoutNeedsMeasurement));
+        return false;
+    }
+
+    MDIFrame* OpenFrame(const PWMBaseInfo& window, const std::shared_ptr<CProject>& project)
+    {
+        WindowRequest request{window.kind, project, ToAbsolute(window.placement)};
+        if (window.kind == WindowKind::Cursor)
+            return OpenCursorWindow(request);
+        if (window.kind == WindowKind::EventLog && project)
+            ReadEventLog(*project, false);
+        const auto setParameters = [&](const auto& settings) {
+            return SetParameters(request, settings, window.headlines);
+        };
+        if (!std::visit(setParameters, window.settings))
+            return nullptr;
+        // There is one of each program-wide window. A new frame also takes over the state of a maximised one.
+        MDIFrame* frame = OpenWindow(request, project ? WindowReuse::AlwaysNew : WindowReuse::BringBack);
+        if (frame && (!project || frame->isMaximized())) {
+            frame->showNormal();
+            frame->Place(*request.placement);
+        }
+        return frame;
+    }
+
+    static MDIFrame* OpenCursorWindow(const WindowRequest& request)
+    {
+        for (XView* view : FindViews(request.project.get(), WindowKind::Graph)) {
+            if (auto* graph = dynamic_cast<GraphView*>(view); graph && OwnFrameOf(*graph)) {
+                graph->OpenCursorWindow(request.placement);
+                return graph->CursorWindow() ? graph->CursorWindow()->ParentFrame() : nullptr;
+            }
+        }
+        return nullptr;
+    }
+
+    // False when the window is not to open.
+    bool SetParameters(WindowRequest&, const KeptWindowLines&, const WindowHeadlines&) { return true; }
+
+    template <class Settings>
+    bool SetParameters(WindowRequest& request, const Settings& settings, const WindowHeadlines& headlines)
+    {
+        request.parameters = LiveWindowOptions<Settings>{settings, headlines};
+        return true;
+    }
+
+    bool SetParameters(WindowRequest& request, GraphSettings settings, const WindowHeadlines& headlines)
+    {
+        if (!request.project)
+            return false;
+        settings.title = headlines.title;
+        settings.infoBar = headlines.infoBar;
+        for (GraphScreenSettings& screen : settings.screens)
+            ValidateChannelNumbers(*request.project, screen.channels);
+        if (!IsLiveView(request.kind) && !ChooseRange(*request.project, settings))
+            return false;
+        request.parameters = settings;
+        return true;
+    }
+
+    bool SetParameters(WindowRequest& request, const StatViewSettings& settings, const WindowHeadlines&)
+    {
+        if (!request.project)
+            return false;
+        UpdateDataFileInfo(*request.project);
+        const TimeRange recorded = RecordedRange(*request.project, true);
+        const TimeRange& stored = settings.range;
+        const TimeRange range{stored.first > recorded.last ? recorded.first : stored.first,
+                              recorded.first > stored.last ? recorded.last : stored.last};
+        request.parameters = StatisticsRequest{.range = range, .readProjectFiles = true, .settings = settings};
+        return true;
+    }
+
+    bool SetParameters(WindowRequest& request, NumViewSettings settings, const WindowHeadlines&)
+    {
+        const auto choice = request.project ? ChooseFiles(*request.project) : std::nullopt;
+        if (choice && choice->allFiles)
+            settings.range = choice->range;
+        request.parameters = settings;
+        return choice && HasAnyData(*request.project);
+    }
+
+    /// Nothing when the user has cancelled.
+    std::optional<AutoFileSelection> ChooseFiles(CProject& project)
+    {
+        const bool hasAutoFiles = project.settings.autoFile.IsOn();
+        if (m_showing.range)
+            return AutoFileSelection{.range = *m_showing.range, .allFiles = hasAutoFiles};
+        if (!hasAutoFiles)
+            return AutoFileSelection{};
+        if (!m_chosenFiles.contains(&project))
+            m_chosenFiles[&project] = SelectAutoFilesToScan(project, true);
+        return m_chosenFiles[&project];
+    }
+
+    bool ChooseRange(CProject& project, GraphSettings& settings)
+    {
+        const std::optional<AutoFileSelection> choice = ChooseFiles(project);
+        if (!choice)
+            return false;
+        settings.timeRangeMode = choice->allFiles ? 1 : 0;
+        settings.start = choice->range.first;
+        settings.end = choice->range.last;
+        return project.HasRecordedData();
+    }
+
+    const LayoutShowing& m_showing;
+    ShowStep& m_step;
+    std::set<const CProject*> m_warned;
+    std::map<const CProject*, std::optional<AutoFileSelection>> m_chosenFiles;
+};
+
+} // namespace
+
+std::vector<PWMBaseInfo> CaptureWindows(const CProject* project)
+{
+    std::vector<PWMBaseInfo> windows;
+    for (XView* view : AllViews()) {
+        const MDIFrame* frame = OwnFrameOf(*view);
+        const std::shared_ptr<CProject> owner = view->Project();
+        PWMBaseInfo window{.kind = view->viewKind};
+        if (!frame || (project && owner && owner.get() != project) || !CaptureSettings(*view, window))
+            continue;
+        if (owner) {
+            window.projectPath = owner->files.path;
+            window.projectGuid = owner->IsRemoteView() ? owner->settings.serverGuid : owner->settings.guid;
+        }
+        window.placement = ToRelative(frame->RestoredGeometry());
+        window.showState = frame->isMinimized()   ? FrameShowState::Minimized
+                           : frame->isMaximized() ? FrameShowState::Maximized
+                                                  : FrameShowState::Normal;
+        windows.push_back(std::move(window));
+    }
+    return windows;
+}
+
+void ShowLayout(PWMLayoutInfo layout, const LayoutShowing& showing)
+{
+    if (!TheMDIClient())
+        return;
+    const std::shared_ptr<CProject> keepAlive = showing.project ? showing.project->shared_from_this() : nullptr;
+    ShowStep step = ShowStep::Closing;
+    WindowKind kind = WindowKind::None;
+    try {
+        if (layout.closing == LayoutClosing::AllWindows)
+            CloseAllViewsAndGlobalWindows();
+        else if (layout.closing == LayoutClosing::ProjectWindows && showing.project)
+            CloseAllViewsAndGlobalWindows(showing.project);
+        step = ShowStep::Closed;
+        LayoutOpener opener(showing, step);
+        for (const PWMBaseInfo& window : layout.windows) {
+            kind = window.kind;
+            opener.Open(window);
+        }
+    } catch (...) {
+        constexpr int PumpedMessages = 0; // Windows close at once.
+        LogCaughtException(FormatBytes("ProjectWindowManager::ShowLayout: ErrorCode %d, %d, %d, %s", int(step),
+                                       PumpedMessages, int(kind),
+                                       keepAlive ? QString(keepAlive->files.path) : QString())
+                               .constData());
+        ServiceMessage(text::OperationFailed);
+    }
+}

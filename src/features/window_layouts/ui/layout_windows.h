@@ -1,0 +1,21 @@
+#pragma once
+
+// Between the open windows and the records of a layout. GUI thread only.
+
+#include "common/time/calendar.h"
+#include "features/window_layouts/layout_records.h"
+
+class CProject;
+
+/// The program-wide windows, and those of the project or, without one, of all projects.
+std::vector<PWMBaseInfo> CaptureWindows(const CProject* project);
+
+struct LayoutShowing {
+    CProject* project = nullptr;         ///< takes the place of the projects that the records name
+    bool skipSilently = false;           ///< no warning about online windows of a project that does not measure
+    std::optional<TimeRange> range = {}; ///< for the trends of recorded data
+};
+
+/// Closes windows as the layout says and opens its own through the window registry. It takes a copy, since a question
+/// on the way may let the lists of layouts change.
+void ShowLayout(PWMLayoutInfo layout, const LayoutShowing& showing);

@@ -1,8 +1,0 @@
-#include "project/model/interfaces/measurement_control.h"
-
-#include "common/time/clock.h"
-
-TimeValue MeasurementControl::PublishedClock()
-{
-    return GetLocalTimeSeconds();
-}

@@ -1,0 +1,152 @@
+#include "toolkit/dialogs/file_dialog.h"
+
+#include "common/files/folders.h"
+#include "common/files/path_substitutions.h"
+#include "common/system/program_folders.h"
+#include "common/texts.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "engine/settings/users/users.h"
+#include "toolkit/dialogs/auto_logout.h"
+#include "toolkit/dialogs/texts.h"
+#include "toolkit/style/toolkit_context.h"
+
+#include <QAbstractButton>
+#include <QAbstractItemView>
+#include <QFileDialog>
+#include <QFileInfo>
+#include <QRegularExpression>
+
+namespace {
+
+QString& DefaultFolder()
+{
+    static QString folder;
+    return folder;
+}
+
+/// Qt takes the wildcards from the parentheses at the end, so those of the description give way to the pattern.
+QString NameFilter(const QString& description, const QString& pattern)
+{
+    static const QRegularExpression ownWildcards(R"(\s*\([^()]*\)\s*$)");
+    const QString wildcards = QString(pattern).replace("*.*", "*").replace(';', ' ');
+    return QString(description).remove(ownWildcards) + " (" + wildcards + ")";
+}
+
+QStringList NameFilters(const FilePrompt& prompt)
+{
+    QStringList filters{NameFilter(prompt.description, prompt.pattern)};
+    for (const FileFilter& filter : prompt.furtherFilters)
+        filters.append(NameFilter(filter.description, filter.pattern));
+    return filters;
+}
+
+/// "*.bmp;jpg" gives "bmp" and "jpg".
+QStringList Extensions(const FilePrompt& prompt)
+{
+    QStringList extensions;
+    for (const QString& entry : prompt.defaultExtension.split(';'))
+        extensions.append(entry.section('.', -1).remove('*'));
+    extensions.removeAll(QString());
+    return extensions;
+}
+
+QString StartFolder(const FilePrompt& prompt)
+{
+    for (const QString& folder : {prompt.startFolder, DefaultFolder(), GetProgramFolders().work}) {
+        if (!folder.isEmpty())
+            return folder;
+    }
+    return ".";
+}
+
+void SetKind(QFileDialog& dialog, FilePrompt::Kind kind)
+{
+    switch (kind) {
+    case FilePrompt::Kind::Open:
+    case FilePrompt::Kind::OpenSeveral:
+        dialog.setWindowTitle(LoadResourceText(text::OpenFileTitle));
+        dialog.setFileMode(kind == FilePrompt::Kind::Open ? QFileDialog::ExistingFile : QFileDialog::ExistingFiles);
+        break;
+    case FilePrompt::Kind::Save:
+        dialog.setWindowTitle(LoadResourceText(text::SaveAsTitle));
+        dialog.setAcceptMode(QFileDialog::AcceptSave);
+        break;
+    case FilePrompt::Kind::Folder:
+        dialog.setFileMode(QFileDialog::Directory);
+        dialog.setOption(QFileDialog::ShowDirsOnly);
+        break;
+    }
+}
+
+/// Takes away all that changes files: the keys and the menu for deleting and renaming, dragging, and new folders.
+void Restrict(QFileDialog& dialog)
+{
+    dialog.setOption(QFileDialog::ReadOnly);
+    for (QAbstractItemView* view : dialog.findChildren<QAbstractItemView*>()) {
+        view->setContextMenuPolicy(Qt::PreventContextMenu);
+        view->setDragDropMode(QAbstractItemView::NoDragDrop);
+        view->setEditTriggers(QAbstractItemView::NoEditTriggers);
+    }
+    if (auto* newFolder = dialog.findChild<QAbstractButton*>("newFolderButton"))
+        newFolder->hide();
+}
+
+bool KeepsExtension(const FilePrompt& prompt, const QString& path)
+{
+    const QStringList extensions = Extensions(prompt);
+    return extensions.isEmpty() || extensions.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
+}
+
+} // namespace
+
+SecureFileDialogMode GetSecureFileDialogMode()
+{
+    if (!TheAuditTrail().IsActive())
+        return SecureFileDialogMode::Off;
+    return Settings()->auditTrailFlags.Has(AuditTrailFlag::ModernFileRequester) ? SecureFileDialogMode::Relaxed
+                                                                                : SecureFileDialogMode::Restricted;
+}
+
+void SetFileDialogDirectory(const QString& folder)
+{
+    DefaultFolder() = folder;
+}
+
+QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
+{
+    const SecureFileDialogMode mode = GetSecureFileDialogMode();
+    const FileDialogStyle style = Startup()->fileDialogStyle;
+    const bool ownDialog = mode == SecureFileDialogMode::Restricted ||
+                           (style != FileDialogStyle::Modern && style != FileDialogStyle::Classic);
+
+    QFileDialog dialog(DialogOwner(parent));
+    dialog.setOption(QFileDialog::DontUseNativeDialog, ownDialog);
+    SetKind(dialog, prompt.kind);
+    if (mode == SecureFileDialogMode::Restricted)
+        Restrict(dialog);
+    if (!prompt.title.isEmpty())
+        dialog.setWindowTitle(prompt.title);
+    if (!prompt.pattern.isEmpty())
+        dialog.setNameFilters(NameFilters(prompt));
+    if (!prompt.okLabel.isEmpty())
+        dialog.setLabelText(QFileDialog::Accept, prompt.okLabel);
+    dialog.setDefaultSuffix(Extensions(prompt).value(0));
+    dialog.setDirectory(ToNativePath(MakeAbsolutePath(StartFolder(prompt))));
+    dialog.selectFile(QString(prompt.initialName).replace('\\', '/'));
+    CancelAtAutoLogout(dialog);
+    // Somebody else may log in meanwhile, and must not finish what the first user began.
+    const LoginInfo user = GetLoginInfo();
+    if (dialog.exec() != QDialog::Accepted || (GetLoginInfo() != user && !HasFullAccess()))
+        return {};
+
+    const QStringList paths = dialog.selectedFiles();
+    const bool checksExtension =
+        ownDialog && mode != SecureFileDialogMode::Off && prompt.kind == FilePrompt::Kind::Save;
+    if (checksExtension && !KeepsExtension(prompt, paths.value(0))) {
+        ShowMessage(text::SystemMessage, text::ExtensionChangeNotAllowed);
+        return {};
+    }
+    return paths;
+}

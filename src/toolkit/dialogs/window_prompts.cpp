@@ -1,0 +1,252 @@
+#include "toolkit/dialogs/window_prompts.h"
+
+#include "toolkit/dialogs/busy_dialogs.h"
+#include "toolkit/dialogs/file_dialog.h"
+#include "toolkit/dialogs/input_window.h"
+#include "toolkit/dialogs/request_dialog.h"
+#include "toolkit/dialogs/selection_dialogs.h"
+#include "toolkit/dialogs/time_dialog.h"
+#include "toolkit/lists/dialogs/rows_dialog.h"
+
+#include <QApplication>
+#include <QDesktopServices>
+#include <QDir>
+#include <QElapsedTimer>
+#include <QKeyEvent>
+#include <QThread>
+#include <QUrl>
+#include <QWindow>
+
+#include <atomic>
+
+namespace {
+
+/// A question during a long operation is asked with the arrow.
+class ArrowCursor {
+public:
+    ArrowCursor() : m_set(QApplication::overrideCursor())
+    {
+        if (m_set)
+            QApplication::setOverrideCursor(Qt::ArrowCursor);
+    }
+
+    ~ArrowCursor()
+    {
+        if (m_set)
+            QApplication::restoreOverrideCursor();
+    }
+
+private:
+    bool m_set;
+};
+
+/// Notes what passes while events are pumped. Painting and timers, which never end, do not count as work.
+class PumpWatcher : public QObject {
+public:
+    PumpWatcher() { qApp->installEventFilter(this); }
+
+    bool eventFilter(QObject*, QEvent* event) override
+    {
+        if (event->isInputEvent() || event->type() == QEvent::MetaCall)
+            result.handledMessage = true;
+        if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Pause)
+            result.pausePressed = true;
+        return false;
+    }
+
+    PumpResult result;
+};
+
+/// The caller may not return to the event loop for long, so the window has to be on the screen now.
+void ShowAtOnce(QWidget& window)
+{
+    constexpr int LongestWaitInMilliseconds = 200;
+    const QPointer<QWidget> shown = &window;
+    window.show();
+    QElapsedTimer waited;
+    waited.start();
+    while (shown && !window.windowHandle()->isExposed() && !waited.hasExpired(LongestWaitInMilliseconds)) {
+        QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+        QThread::msleep(1);
+    }
+    if (shown)
+        window.repaint();
+}
+
+/// A busy or message window as any thread sees it. No call waits for the user-interface thread.
+template <class Window>
+class PostedDisplay : public ProgressDisplay {
+public:
+    struct Shared {
+        /// User-interface thread only. Null once the window's owner has gone.
+        QPointer<Window> window;
+        std::atomic<bool> cancelled = false;
+    };
+
+    PostedDisplay(QObject& uiThread, std::function<Window*(const std::shared_ptr<Shared>&)> make) : m_uiThread(uiThread)
+    {
+        // Events are handled only for a caller that blocks them; a worker's later calls must not overtake this one.
+        const bool blocksEvents = QThread::currentThread() == uiThread.thread();
+        QMetaObject::invokeMethod(&m_uiThread, [shared = m_shared, make, blocksEvents] {
+            shared->window = make(shared);
+            blocksEvents ? ShowAtOnce(*shared->window) : shared->window->show();
+        });
+    }
+
+    ~PostedDisplay() override
+    {
+        // Not deleted on the spot: this may be running inside one of its own events.
+        Post([](Window& window) {
+            window.hide();
+            window.deleteLater();
+        });
+    }
+
+    void SetPercent(int percent) override
+    {
+        Post([percent](Window& window) { window.SetPercent(percent); });
+    }
+
+    void SetText(const QString& text) override
+    {
+        Post([text](Window& window) { window.SetText(text); });
+    }
+
+    bool IsCancelled() override { return m_shared->cancelled; }
+
+private:
+    void Post(std::function<void(Window&)> action)
+    {
+        QMetaObject::invokeMethod(&m_uiThread, [shared = m_shared, action = std::move(action)] {
+            if (shared->window)
+                action(*shared->window);
+        });
+    }
+
+    QObject& m_uiThread;
+    std::shared_ptr<Shared> m_shared = std::make_shared<Shared>();
+};
+
+} // namespace
+
+template <class Answer, class Ask>
+Answer WindowPrompts::OnUiThread(Answer cancelled, Ask ask)
+{
+    if (QThread::currentThread() == m_uiThread.thread()) {
+        const ArrowCursor arrow;
+        return ask();
+    }
+    const auto answer = std::make_shared<std::optional<Answer>>();
+    QMetaObject::invokeMethod(&m_uiThread, [this, answer, cancelled, ask] {
+        if (const std::lock_guard lock(m_mutex); m_stopped)
+            return;
+        Answer given = OnUiThread(cancelled, ask);
+        const std::lock_guard lock(m_mutex);
+        answer->emplace(std::move(given));
+        m_answered.notify_all();
+    });
+    std::unique_lock lock(m_mutex);
+    m_answered.wait(lock, [&] { return answer->has_value() || m_stopped; });
+    return answer->value_or(cancelled);
+}
+
+void WindowPrompts::StopAnsweringWorkers()
+{
+    const std::lock_guard lock(m_mutex);
+    m_stopped = true;
+    m_answered.notify_all();
+}
+
+RequestResult WindowPrompts::Request(const RequestPrompt& prompt)
+{
+    return OnUiThread(REQ_CANCEL, [prompt] { return XReqDialog(prompt).Ask(); });
+}
+
+std::optional<int> WindowPrompts::Choose(const ChoicePrompt& prompt)
+{
+    return OnUiThread(std::optional<int>(), [prompt] {
+        XSWDialog dialog(prompt);
+        return dialog.DoModal() == IdOk ? std::optional(dialog.index) : std::nullopt;
+    });
+}
+
+std::optional<QList<int>> WindowPrompts::ChooseRows(const RowsPrompt& prompt)
+{
+    return OnUiThread(std::optional<QList<int>>(), [prompt] {
+        RowsDialog dialog(prompt);
+        return dialog.DoModal() == IdOk ? std::optional(dialog.chosenRows) : std::nullopt;
+    });
+}
+
+std::optional<QString> WindowPrompts::Input(const InputPrompt& prompt)
+{
+    return OnUiThread(std::optional<QString>(), [prompt] {
+        XSIDialog dialog(prompt);
+        return dialog.DoModal() == IdOk ? std::optional(dialog.enteredText) : std::nullopt;
+    });
+}
+
+QStringList WindowPrompts::ChooseFiles(const FilePrompt& prompt)
+{
+    return OnUiThread(QStringList(), [prompt] { return RunFileDialog(prompt); });
+}
+
+std::optional<TimeRangePrompt> WindowPrompts::EditTimeRange(const TimeRangePrompt& prompt)
+{
+    return OnUiThread(std::optional<TimeRangePrompt>(), [prompt] {
+        TimeRangePrompt edited = prompt;
+        return RunTimeDialog(edited.from, edited.to, edited.options) ? std::optional(edited) : std::nullopt;
+    });
+}
+
+std::unique_ptr<ProgressDisplay> WindowPrompts::OpenBusyWindow(const QString& caption, Flags<BusyFlag> flags)
+{
+    return std::make_unique<PostedDisplay<XBusyDialog>>(m_uiThread, [caption, flags](const auto& shared) {
+        auto* window = new XBusyDialog(caption, flags);
+        window->onCancel = [shared] { shared->cancelled = true; };
+        return window;
+    });
+}
+
+std::unique_ptr<ProgressDisplay> WindowPrompts::OpenMessageWindow(const MessageWindowPrompt& prompt)
+{
+    return std::make_unique<PostedDisplay<XMessageDialog>>(
+        m_uiThread, [prompt](const auto&) { return new XMessageDialog(prompt); });
+}
+
+bool WindowPrompts::OpenWithDesktop(const QString& pathOrUrl)
+{
+    const QUrl url = QDir::isAbsolutePath(pathOrUrl) ? QUrl::fromLocalFile(pathOrUrl) : QUrl::fromUserInput(pathOrUrl);
+    return OnUiThread(false, [url] { return QDesktopServices::openUrl(url); });
+}
+
+void WindowPrompts::Beep()
+{
+    QMetaObject::invokeMethod(&m_uiThread, &QApplication::beep);
+}
+
+Qt::KeyboardModifiers WindowPrompts::HeldModifiers()
+{
+    return OnUiThread(Qt::KeyboardModifiers(), [] { return QApplication::queryKeyboardModifiers(); });
+}
+
+PumpResult WindowPrompts::PumpEvents()
+{
+    PumpWatcher watcher;
+    QApplication::processEvents();
+    return watcher.result;
+}
+
+void WindowPrompts::RunIdleWork()
+{
+    if (idleWork)
+        idleWork();
+}
+
+void WindowPrompts::SetWaitCursor(bool on)
+{
+    if (on)
+        QApplication::setOverrideCursor(Qt::WaitCursor);
+    else
+        QApplication::restoreOverrideCursor();
+}

@@ -1,0 +1,216 @@
+#include "toolkit/frames/mdi_client.h"
+
+#include "common/system/profile_section.h"
+#include "toolkit/frames/mdi_frame.h"
+#include "toolkit/paint/qt_geometry.h"
+#include "toolkit/paint/widget_drawing.h"
+
+#include <QPainter>
+
+#include <algorithm>
+
+namespace {
+
+constexpr Color WorkspaceColor = 0xABABAB;
+constexpr Color OriginModeTop = 0x7D7D7D;
+constexpr Color OriginModeBottom = 0xE1E1E1;
+
+constexpr auto SectionName = "MDIClient";
+constexpr auto DisplayModeValue = "DisplayMode";
+constexpr auto OriginXValue = "OriginX";
+constexpr auto OriginYValue = "OriginY";
+constexpr auto ColorValue = "BkColor";
+constexpr auto FileNameValue = "FileName";
+
+CMDIClient* theClient = nullptr;
+
+QPoint CenteredIn(const QRect& area, const CDIBitmap& picture)
+{
+    return {(area.width() - picture.GetWidth()) / 2, (area.height() - picture.GetHeight()) / 2};
+}
+
+/// The grid would push a frame in the lower right corner out of the area, and bring up its scroll bars.
+QRect AwayFromEdges(QRect frame, QSize area)
+{
+    const QSize room = area - frame.size() - QSize(2, 2) * MDIFrame::GridStep;
+    frame.moveTo(std::max(std::min(frame.x(), room.width()), 0), std::max(std::min(frame.y(), room.height()), 0));
+    return frame;
+}
+
+} // namespace
+
+CMDIClient::CMDIClient(QWidget* parent) : QMdiArea(parent)
+{
+    setFrameShape(QFrame::NoFrame);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+    setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+    Reset();
+    ReadSettings();
+    theClient = this;
+}
+
+CMDIClient::~CMDIClient()
+{
+    if (theClient == this)
+        theClient = nullptr;
+    if (m_saveSettings)
+        WriteSettings();
+}
+
+MDIFrame* CMDIClient::AddFrame(std::unique_ptr<MDIFrame> newFrame, std::optional<QRect> placement)
+{
+    MDIFrame* frame = newFrame.release();
+    if (!placement && frame->testAttribute(Qt::WA_Moved))
+        placement = frame->geometry();
+    const bool sized = frame->testAttribute(Qt::WA_Resized);
+    const QSize size = sized ? frame->size() : viewport()->size() * 2 / 3;
+    if (placement)
+        frame->Place(*placement);
+    else
+        frame->resize(size);
+    addSubWindow(frame, frame->windowFlags());
+    if (!frame->isMaximized() && !frame->isMinimized())
+        frame->Place(placement.value_or(AwayFromEdges(frame->geometry(), viewport()->size())));
+    frame->show();
+    setActiveSubWindow(frame);
+    return frame;
+}
+
+void CMDIClient::ActivateFrame(MDIFrame& frame)
+{
+    if (frame.isMinimized())
+        frame.showNormal();
+    frame.show();
+    setActiveSubWindow(&frame);
+}
+
+void CMDIClient::Cascade()
+{
+    cascadeSubWindows();
+    // Qt shrinks cascaded windows to their size hints, which say nothing here.
+    for (QMdiSubWindow* window : subWindowList()) {
+        if (window->isVisible() && !window->isMinimized())
+            window->resize(viewport()->size() * 2 / 3);
+    }
+    SnapFrames();
+}
+
+void CMDIClient::Tile()
+{
+    tileSubWindows();
+    SnapFrames();
+}
+
+void CMDIClient::SnapFrames()
+{
+    for (QMdiSubWindow* window : subWindowList()) {
+        auto* frame = dynamic_cast<MDIFrame*>(window);
+        if (frame && frame->snapToGrid && !frame->isMaximized() && !frame->isMinimized())
+            frame->setGeometry(MDIFrame::SnapChangedRect(frame->geometry(), false) & viewport()->rect());
+    }
+}
+
+void CMDIClient::Reset()
+{
+    m_origin = {};
+    m_displayMode = DisplayMode::Tile;
+    m_fileName.clear();
+    m_picture = {};
+    m_backgroundPicture = {};
+    SetBackgroundColors(WorkspaceColor, WorkspaceColor);
+}
+
+void CMDIClient::SetBackgroundColors(Color first, Color second)
+{
+    m_firstColor = first;
+    m_secondColor = second;
+    viewport()->update();
+}
+
+void CMDIClient::SetDisplayMode(DisplayMode mode)
+{
+    m_displayMode = mode;
+    viewport()->update();
+}
+
+bool CMDIClient::LoadPictureFile(const QString& fileName)
+{
+    if (!m_picture.Load(fileName))
+        return false;
+    m_fileName = fileName;
+    viewport()->update();
+    return true;
+}
+
+bool CMDIClient::LoadBackgroundPicture(const QString& fileName)
+{
+    viewport()->update();
+    return m_backgroundPicture.Load(fileName);
+}
+
+void CMDIClient::ReadSettings()
+{
+    const ProfileSection section(SectionName);
+    m_displayMode = static_cast<DisplayMode>(section.ReadInt(DisplayModeValue, 0));
+    m_origin = {section.ReadInt(OriginXValue, 0), section.ReadInt(OriginYValue, 0)};
+    m_firstColor = m_secondColor = static_cast<Color>(section.ReadInt(ColorValue, WorkspaceColor));
+    LoadPictureFile(section.ReadText(FileNameValue));
+}
+
+void CMDIClient::WriteSettings() const
+{
+    const ProfileSection section(SectionName);
+    section.WriteInt(DisplayModeValue, static_cast<int>(m_displayMode));
+    section.WriteInt(ColorValue, static_cast<int>(m_firstColor));
+    section.WriteText(FileNameValue, m_fileName);
+    section.WriteInt(OriginXValue, m_origin.x());
+    section.WriteInt(OriginYValue, m_origin.y());
+}
+
+void CMDIClient::paintEvent(QPaintEvent* /*event*/)
+{
+    QPainter painter(viewport());
+    const QRect area = viewport()->rect();
+    if (m_firstColor == m_secondColor)
+        painter.fillRect(area, ToQColor(m_firstColor));
+    else
+        FillGradientRect(painter, area, ToQColor(m_firstColor), ToQColor(m_secondColor), Qt::Vertical);
+    if (!m_picture.Image().isNull())
+        PaintPicture(painter, area);
+
+    const QPoint corner = CenteredIn(area, m_backgroundPicture);
+    m_backgroundPicture.Draw(painter, std::max(0, corner.x()), std::max(0, corner.y()));
+}
+
+void CMDIClient::PaintPicture(QPainter& painter, const QRect& area) const
+{
+    const QImage picture = m_showPicture ? m_picture.Image() : QImage();
+    switch (m_displayMode) {
+    case DisplayMode::Tile:
+        if (m_showPicture)
+            painter.fillRect(area, QBrush(picture));
+        break;
+    case DisplayMode::Center:
+        painter.fillRect(area, Qt::black);
+        painter.drawImage(CenteredIn(area, m_picture), picture);
+        break;
+    case DisplayMode::Stretch:
+        painter.drawImage(area, picture);
+        break;
+    case DisplayMode::AtOrigin:
+        FillGradientRect(painter, area, ToQColor(OriginModeTop), ToQColor(OriginModeBottom), Qt::Vertical);
+        painter.drawImage(m_origin, picture);
+        break;
+    }
+}
+
+void CMDIClient::resizeEvent(QResizeEvent* event)
+{
+    QMdiArea::resizeEvent(event);
+    viewport()->update();
+}
+
+CMDIClient* TheMDIClient()
+{
+    return theClient;
+}

@@ -1,0 +1,360 @@
+#include "toolkit/paint/chart/trend_curve_painter.h"
+
+#include "toolkit/paint/chart/curve_marks.h"
+#include "toolkit/paint/chart/x_cross.h"
+#include "toolkit/paint/primitives.h"
+
+#include <cmath>
+
+namespace {
+
+/// Bounds the memory of the batches, whatever the length of the data.
+constexpr std::size_t PointsPerFlush = 1 << 18;
+constexpr int FarthestRight = 1 << 20;
+constexpr double HighLevel = 0.5;
+constexpr int NarrowestShadedBar = 6;
+constexpr int BarHighlight = 50;
+
+TraceBatch::Style StyleOf(const TrendCurveState& curve)
+{
+    return {curve.pen, curve.color};
+}
+
+bool Connects(Flags<CurveFlag> flags, const TrendCurveState& curve)
+{
+    return flags.Has(CurveFlag::Connect) && curve.previousStatus.Has(CurveStatus::Valid);
+}
+
+/// Keeps a pixel within bounds that an int holds; not-a-number gives the lower one.
+double Bounded(double pixel, double lowest, double highest)
+{
+    return pixel > lowest ? (pixel < highest ? pixel : highest) : lowest;
+}
+
+} // namespace
+
+inline int TrendCurvePainter::Trace::YOf(double value) const
+{
+    const double below = (axisMaximum - (logarithmic ? std::log10(value) : value)) / unitsPerPixel;
+    const double bounded = Bounded(below, -OffPlotPixels - plotTop, plotBottom + OffPlotPixels - plotTop);
+    const int truncated = static_cast<int>(bounded);
+    return plotTop + truncated + (truncated < bounded);
+}
+
+TrendCurvePainter::TrendCurvePainter(QPainter& painter, std::span<XCross* const> charts, TrendPaintState& state,
+                                     std::span<TrendCurveState* const> curves)
+    : m_painter(painter), m_charts(charts.begin(), charts.end()), m_state(state)
+{
+    m_charts.resize(std::min<std::size_t>(m_charts.size(), MaxTrendCharts));
+    for (TrendCurveState* curveState : curves) {
+        if (!curveState)
+            continue;
+        Curve& curve = m_curves.emplace_back(Curve{.state = curveState});
+        for (int chart = 0; chart < std::ssize(m_charts); ++chart) {
+            const XCrossMarker* axis = curveState->axis[chart];
+            if (!axis || !curveState->chartsShown[chart])
+                continue;
+            const bool stacked = m_charts[chart]->stacked.enabled;
+            const Rect& plot = m_charts[chart]->layout.plotRect;
+            curve.traces.push_back({chart, stacked, axis->IsLogarithmic() && !stacked, axis->axisMaximum,
+                                    axis->unitsPerPixel, plot.top, plot.bottom});
+            curve.anyStacked |= stacked;
+            curve.anyLogarithmic |= curve.traces.back().logarithmic;
+        }
+    }
+}
+
+int TrendCurvePainter::PixelOf(double xOffset) const
+{
+    const XCross& chart = *m_charts.front();
+    const double pixel = xOffset / chart.xScale.unitsPerPixel + chart.layout.plotLeft;
+    const int shift = chart.flags.Has(ChartFlag::ExtraDivision) ? chart.layout.plotWidth / chart.x.divisions / 2 : 0;
+    return static_cast<int>(Bounded(pixel, -OffPlotPixels, FarthestRight)) + shift;
+}
+
+inline void TrendCurvePainter::AddPoint(Sample& sample, TrendCurveState& curve, Trace& trace, double value)
+{
+    const bool onChannelAxis = sample.flags.Has(CurveFlag::ChannelAxis) && !sample.flags.Has(CurveFlag::CommonValue);
+    QPoint at;
+    if (trace.stacked) {
+        const std::optional<QPoint> step = AddStep(sample, curve, trace, value);
+        if (!step)
+            return;
+        at = *step;
+    } else if (onChannelAxis && sample.inRange) {
+        at = AddProfilePoint(sample, curve, trace, trace.YOf(value));
+    } else {
+        at = {sample.x, trace.YOf(value)};
+        const QPoint last(m_state.lastX, curve.lastY[trace.chart]);
+        if (!Connects(sample.flags, curve))
+            trace.batch.AddDot(StyleOf(curve), at);
+        else if (last != at)
+            trace.batch.AddLine(StyleOf(curve), last, at);
+    }
+    curve.lastY[trace.chart] = at.y();
+    if (m_state.labelledCurves > 0 && curve.symbol != CurveSymbol::None)
+        AddSymbol(sample, curve, trace.chart, at, static_cast<float>(value));
+    if (!curve.notes.empty())
+        AddNotes(curve, trace.chart, at);
+}
+
+inline bool TrendCurvePainter::ExtendColumn(Curve& entry)
+{
+    const TrendCurveState& curve = *entry.state;
+    Column& column = entry.column;
+    const double value = curve.value;
+    if (!column.open || curve.status != CurveStatus::Valid || column.style != StyleOf(curve) || std::isnan(value) ||
+        (entry.anyLogarithmic && value <= 0))
+        return false;
+    column.lowest = std::min(column.lowest, value);
+    column.highest = std::max(column.highest, value);
+    column.last = value;
+    column.filled = true;
+    return true;
+}
+
+void TrendCurvePainter::CloseColumn(Curve& entry)
+{
+    Column& column = entry.column;
+    column.open = false;
+    if (!std::exchange(column.filled, false))
+        return;
+    for (Trace& trace : entry.traces) {
+        const QPoint top(m_state.lastX, trace.YOf(column.highest));
+        const QPoint bottom(m_state.lastX, trace.YOf(column.lowest));
+        if (top != bottom)
+            trace.batch.AddLine(column.style, top, bottom);
+        entry.state->lastY[trace.chart] = trace.YOf(column.last);
+    }
+}
+
+void TrendCurvePainter::AddSample(Sample& sample, Curve& entry, float commonValue)
+{
+    CloseColumn(entry);
+    TrendCurveState& curve = *entry.state;
+    Flags<CurveStatus> status = curve.status;
+    if (status.Has(CurveStatus::NotShown))
+        return;
+    const double value = sample.flags.Has(CurveFlag::CommonValue) ? commonValue : curve.value;
+    if (std::isnan(value) || (entry.anyLogarithmic && value <= 0))
+        status.Clear(CurveStatus::Valid);
+    const bool drawn = status.Has(CurveStatus::Valid) && !status.Has(CurveStatus::Suppressed);
+    for (Trace& trace : entry.traces) {
+        if (drawn)
+            AddPoint(sample, curve, trace, value);
+        else if (trace.stacked)
+            NextRow(sample, trace.chart);
+    }
+    curve.previousStatus = status;
+    if (status.Has(CurveStatus::HasBands))
+        AddBands(sample, entry);
+    if (status == CurveStatus::Valid && !entry.anyStacked && curve.notes.empty())
+        entry.column = {.open = true, .style = StyleOf(curve), .lowest = value, .highest = value};
+}
+
+void TrendCurvePainter::DrawTrendCurves(int labelInterval, Flags<CurveFlag> flags, float commonValue)
+{
+    if (m_charts.empty())
+        return;
+    const double xOffset = m_state.xValue - m_charts.front()->x.minimum;
+    Sample sample{PixelOf(xOffset), xOffset >= 0, labelInterval, flags};
+    const bool sameColumn = sample.x == m_state.lastX && flags.Has(CurveFlag::Connect) &&
+                            !flags.HasAny({CurveFlag::CommonValue, CurveFlag::ChannelAxis});
+    for (Curve& curve : m_curves) {
+        if (!sameColumn || !ExtendColumn(curve))
+            AddSample(sample, curve, commonValue);
+    }
+    if (flags.Has({CurveFlag::Bars, CurveFlag::BarBaseline}))
+        DrawBaselines(sample);
+    m_state.previousXOffset = xOffset;
+    m_state.lastX = sample.x;
+    if (++m_samplesSinceFlush * m_curves.size() >= PointsPerFlush)
+        Flush();
+}
+
+/// Counts a curve of a stacked chart, and gives its row when that is in view.
+std::optional<int> TrendCurvePainter::NextRow(Sample& sample, int chart) const
+{
+    const StackedRows& rows = m_charts[chart]->stacked;
+    const int row = sample.charts[chart].rowsSeen++ - rows.firstLegendEntry;
+    return row >= 0 && row < rows.legendLines ? std::optional(row) : std::nullopt;
+}
+
+std::optional<QPoint> TrendCurvePainter::AddStep(Sample& sample, TrendCurveState& curve, Trace& trace, double value)
+{
+    const std::optional<int> row = NextRow(sample, trace.chart);
+    if (!row)
+        return std::nullopt;
+    const int margin = m_state.rowHeight / 5;
+    const int rowTop = trace.plotTop + *row * m_state.rowHeight;
+    const QPoint at(sample.x, rowTop + (value < HighLevel ? m_state.rowHeight - margin : margin));
+    const QPoint last(m_state.lastX, curve.lastY[trace.chart]);
+    const QPoint corner(at.x(), last.y());
+    if (!Connects(sample.flags, curve)) {
+        trace.batch.AddDot(StyleOf(curve), at);
+        return at;
+    }
+    if (last != corner)
+        trace.batch.AddLine(StyleOf(curve), last, corner);
+    if (corner != at)
+        trace.batch.AddLine(StyleOf(curve), corner, at);
+    return at;
+}
+
+QPoint TrendCurvePainter::AddProfilePoint(Sample& sample, TrendCurveState& curve, Trace& trace, int y)
+{
+    const QPoint at(PixelOf(curve.axis[trace.chart]->channelNumber - m_charts.front()->x.minimum), y);
+    if (sample.flags.Has(CurveFlag::Bars)) {
+        DrawBar(sample, curve, trace, at);
+        return at;
+    }
+    std::optional<QPoint>& previous = sample.charts[trace.chart].lastProfilePoint;
+    trace.batch.AddDot(StyleOf(curve), at);
+    if (previous && sample.flags.Has(CurveFlag::Connect))
+        trace.batch.AddLine(StyleOf(curve), *previous, at);
+    previous = at;
+    return at;
+}
+
+void TrendCurvePainter::DrawBar(Sample& sample, const TrendCurveState& curve, const Trace& trace, QPoint at)
+{
+    const XCross& first = *m_charts.front();
+    const int width = static_cast<int>(first.layout.plotWidth / std::max(first.x.maximum - first.x.minimum + 1, 1.0));
+    int base = trace.plotBottom;
+    if (sample.flags.Has(CurveFlag::BarBaseline)) {
+        base = trace.YOf(m_state.barBaseline);
+        sample.charts[trace.chart].baselineY = base;
+    }
+    const Rect bar{at.x(), std::min(at.y(), base), at.x() + std::max(width, 1), std::max(at.y(), base)};
+    const Color color = curve.ownBarColor ? curve.color : m_state.barBackgroundColor;
+
+    const PainterState state(m_painter);
+    ClipTo(trace.chart);
+    if (width < NarrowestShadedBar)
+        FillRectColor(m_painter, bar, color);
+    else
+        FillGradientRect(m_painter, bar, color, AdjustColor(color, BarHighlight, BarHighlight, BarHighlight),
+                         Qt::Horizontal);
+    if (!sample.flags.Has(CurveFlag::ReferenceLines))
+        return;
+    for (const ReferenceLine& reference : curve.references) {
+        if (!reference.value)
+            continue;
+        const int y = trace.YOf(*reference.value);
+        FillRectColor(m_painter, {bar.left, y, bar.right, y + 1}, reference.color);
+    }
+}
+
+void TrendCurvePainter::DrawBaselines(const Sample& sample)
+{
+    for (int index = 0; index < std::ssize(m_charts); ++index) {
+        const XCross& chart = *m_charts[index];
+        if (const std::optional<int> y = sample.charts[index].baselineY) {
+            const int left = chart.layout.plotLeft;
+            FillRectColor(m_painter, {left, *y, left + chart.layout.plotWidth, *y + 1},
+                          chart.PrintColor(chart.axisColor));
+        }
+    }
+}
+
+void TrendCurvePainter::AddBands(const Sample& sample, Curve& curve)
+{
+    for (BandTrace& band : curve.state->bands) {
+        for (Trace& trace : curve.traces) {
+            if (!band.present || trace.stacked)
+                continue;
+            const QPoint last(m_state.lastX, band.lastY[trace.chart]);
+            const QPoint at(sample.x, trace.YOf(band.value));
+            band.lastY[trace.chart] = at.y();
+            if (!sample.inRange)
+                continue;
+            if (!sample.flags.Has(CurveFlag::Connect) || !band.previous)
+                trace.batch.AddDot({band.pen, band.color}, at);
+            else if (last != at)
+                trace.batch.AddLine({band.pen, band.color}, last, at);
+        }
+        band.previous = band.present;
+    }
+}
+
+void TrendCurvePainter::AddSymbol(const Sample& sample, TrendCurveState& curve, int chart, QPoint at, float value)
+{
+    if (sample.flags.HasAny({CurveFlag::NoSymbols, CurveFlag::Bars}))
+        return;
+    const int distance = at.x() - curve.lastSymbol[chart].x;
+    // In an XY display a curve also runs to the left.
+    if (std::abs(distance) <= sample.labelInterval && !sample.flags.Has(CurveFlag::ChannelAxis))
+        return;
+    curve.lastSymbol[chart] = {at.x(), at.y(), value};
+    m_marks.push_back({.chart = chart,
+                       .at = {at.x(), at.y()},
+                       .curve = &curve,
+                       .value = value,
+                       .writeValue = sample.flags.Has(CurveFlag::SymbolValues)});
+    if (!m_state.labelsStarted[chart])
+        StaggerSymbols(sample, curve, chart, at.x());
+}
+
+/// Spreads the symbols of the curves over the interval, so that they do not stand in one column.
+void TrendCurvePainter::StaggerSymbols(const Sample& sample, const TrendCurveState& first, int chart, int x)
+{
+    m_state.labelsStarted.set(chart);
+    const int pitch = sample.labelInterval / m_state.labelledCurves;
+    int position = x - sample.labelInterval;
+    for (auto curve = std::ranges::find(m_curves, &first, &Curve::state) + 1; curve != m_curves.end(); ++curve) {
+        if (curve->state->symbol != CurveSymbol::None)
+            curve->state->lastSymbol[chart].x = position += pitch;
+    }
+}
+
+void TrendCurvePainter::AddNotes(TrendCurveState& curve, int chart, QPoint at)
+{
+    for (std::size_t index = 0; index < curve.notes.size(); ++index) {
+        CurveNote& note = curve.notes[index];
+        if (note.drawnInChart[chart] || note.time < m_state.noteWindowStart || note.time > m_state.noteWindowEnd)
+            continue;
+        note.drawnInChart.set(chart);
+        m_marks.push_back(
+            {.chart = chart, .at = {at.x(), at.y()}, .curve = &curve, .note = index, .dotColor = curve.color});
+        if (!m_state.keepNoteBoxes) {
+            const PainterState state(m_painter);
+            m_painter.setFont(m_charts[chart]->labelFont);
+            note.box = PlaceCurveNote(m_painter, *m_charts[chart], note, m_marks.back().at, m_state.rowHeight);
+        }
+    }
+}
+
+void TrendCurvePainter::ClipTo(int chart)
+{
+    if (m_state.selectChartClip && m_charts[chart]->clip)
+        m_painter.setClipRect(m_charts[chart]->clip->ToQRect(), Qt::IntersectClip);
+}
+
+void TrendCurvePainter::Flush()
+{
+    if (std::exchange(m_samplesSinceFlush, 0) == 0)
+        return;
+    for (Curve& curve : m_curves)
+        CloseColumn(curve);
+    for (int chart = 0; chart < std::ssize(m_charts); ++chart) {
+        const PainterState state(m_painter);
+        ClipTo(chart);
+        for (Curve& curve : m_curves) {
+            for (Trace& trace : curve.traces) {
+                if (trace.chart == chart)
+                    trace.batch.Flush(m_painter);
+            }
+        }
+        m_painter.setFont(m_charts.front()->valueFont);
+        for (const Mark& mark : m_marks) {
+            if (mark.chart != chart)
+                continue;
+            if (mark.note)
+                DrawCurveNote(m_painter, *m_charts[chart], mark.curve->notes[*mark.note], mark.at, m_state.rowHeight,
+                              mark.dotColor);
+            else
+                DrawCurveSymbol(m_painter, mark.at, *mark.curve, m_state.symbolSize, mark.value, mark.writeValue);
+        }
+    }
+    m_marks.clear();
+}

@@ -1,0 +1,102 @@
+#pragma once
+
+#include "toolkit/paint/chart/trace_batch.h"
+#include "toolkit/paint/chart/trend_curve_state.h"
+
+class XCross;
+
+/// Draws curves, sample by sample, into up to five charts that XCross has drawn. The first chart's x axis serves all.
+///
+/// Lines, symbols and notes are gathered and reach the device with Flush or when the painter ends. A later painter on
+/// the same states goes on where this one stopped. Make a new one when a layout or the set of curves changes.
+class TrendCurvePainter {
+public:
+    /// Null curves are passed over. Everything given must outlive the painter.
+    TrendCurvePainter(QPainter& painter, std::span<XCross* const> charts, TrendPaintState& state,
+                      std::span<TrendCurveState* const> curves);
+    ~TrendCurvePainter() { Flush(); }
+    TrendCurvePainter(const TrendCurvePainter&) = delete;
+    TrendCurvePainter& operator=(const TrendCurvePainter&) = delete;
+
+    /// Adds the sample that the states hold now. Symbols stand at least `labelInterval` pixels apart.
+    void DrawTrendCurves(int labelInterval, Flags<CurveFlag> flags, float commonValue = 0);
+    /// Call it before drawing anything else that must lie above the curves, and before scrolling the picture.
+    void Flush();
+
+private:
+    /// One curve in one chart, with the scale of its axis at hand.
+    struct Trace {
+        int chart = 0;
+        bool stacked = false;
+        bool logarithmic = false;
+        double axisMaximum = 0;
+        double unitsPerPixel = 1;
+        int plotTop = 0;
+        int plotBottom = 0;
+        TraceBatch batch;
+
+        int YOf(double value) const;
+    };
+    /// The values of a curve that follow its last point within the same pixel column. Only their extremes matter.
+    struct Column {
+        bool open = false; ///< the last point was drawn, and nothing but lines can follow it here
+        bool filled = false;
+        TraceBatch::Style style;
+        double lowest = 0;
+        double highest = 0;
+        double last = 0;
+    };
+    struct Curve {
+        TrendCurveState* state = nullptr;
+        bool anyLogarithmic = false;
+        bool anyStacked = false;
+        Column column;
+        std::vector<Trace> traces;
+    };
+    /// What one sample keeps for each chart.
+    struct ChartProgress {
+        int rowsSeen = 0;
+        std::optional<QPoint> lastProfilePoint;
+        std::optional<int> baselineY;
+    };
+    struct Sample {
+        int x = 0;
+        bool inRange = true;
+        int labelInterval = 0;
+        Flags<CurveFlag> flags;
+        PerChart<ChartProgress> charts;
+    };
+    /// A symbol, or a note, that waits to be drawn above the lines.
+    struct Mark {
+        int chart = 0;
+        Point at;
+        const TrendCurveState* curve = nullptr;
+        std::optional<std::size_t> note;
+        Color dotColor = 0;
+        float value = 0;
+        bool writeValue = false;
+    };
+
+    int PixelOf(double xOffset) const;
+    bool ExtendColumn(Curve& curve);
+    void CloseColumn(Curve& curve);
+    void AddSample(Sample& sample, Curve& curve, float commonValue);
+    void AddPoint(Sample& sample, TrendCurveState& curve, Trace& trace, double value);
+    std::optional<int> NextRow(Sample& sample, int chart) const;
+    std::optional<QPoint> AddStep(Sample& sample, TrendCurveState& curve, Trace& trace, double value);
+    QPoint AddProfilePoint(Sample& sample, TrendCurveState& curve, Trace& trace, int y);
+    void DrawBar(Sample& sample, const TrendCurveState& curve, const Trace& trace, QPoint at);
+    void DrawBaselines(const Sample& sample);
+    void AddBands(const Sample& sample, Curve& curve);
+    void AddSymbol(const Sample& sample, TrendCurveState& curve, int chart, QPoint at, float value);
+    void StaggerSymbols(const Sample& sample, const TrendCurveState& first, int chart, int x);
+    void AddNotes(TrendCurveState& curve, int chart, QPoint at);
+    void ClipTo(int chart);
+
+    QPainter& m_painter;
+    std::vector<const XCross*> m_charts;
+    TrendPaintState& m_state;
+    std::vector<Curve> m_curves;
+    std::vector<Mark> m_marks;
+    std::size_t m_samplesSinceFlush = 0;
+};

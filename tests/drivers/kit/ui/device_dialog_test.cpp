@@ -1,0 +1,151 @@
+#include "drivers/kit/driver_dialogs.h"
+#include "drivers/kit/management/device_editing.h"
+#include "drivers/kit/ui/standard_dialogs.h"
+#include "drivers/modbus/modbus_driver.h"
+#include "drivers/modbus/ui/modbus_device_dialog.h"
+#include "drivers/ui/driver_dialog_list.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/config/setup_file.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "platform/io/udp_socket.h"
+#include "support/peers.h"
+#include "support/test_devices.h"
+#include "support/test_engine.h"
+#include "support/test_folder.h"
+#include "support/ui/dialog_driver.h"
+#include "support/ui/list_driver.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using Standard = StandardDeviceDialog;
+
+class DeviceDialogs : public testing::Test {
+protected:
+    TestDevices devices;
+    DialogDriver user;
+};
+
+TEST_F(DeviceDialogs, KeepTheSamplingATypedAddressAndACountOfAtLeastZero)
+{
+    const int index = devices.Add(DeviceType::HR2300);
+    DeviceInterfaceData& device = GetDevice(index);
+    device.autoRun.autoRunInterval = 7;
+    user.OnDialog([](QWidget& dialog) {
+            Control<QLineEdit>(dialog, Standard::IdChannels).setText("-3");
+            Click(dialog, Standard::IdInterface);
+            Click(dialog, IdOk);
+        })
+        .OnDialog([](QWidget& dialog) {
+            Click(dialog, InterfaceDialog::IdEthernet);
+            Type(dialog, InterfaceDialog::IdNetAddress, "10.0.0.7");
+            Click(dialog, InterfaceDialog::IdConverter);
+            Click(dialog, InterfaceDialog::IdRs485Converter);
+            Choose(dialog, InterfaceDialog::IdConverterStation, "5");
+            Click(dialog, IdOk);
+        });
+    ASSERT_EQ(Standard(index).DoModal(), IdOk);
+    EXPECT_EQ(device.channels, 0);
+    EXPECT_EQ(device.autoRun.autoRunInterval, 7);
+    EXPECT_EQ(device.netAddress, "10.0.0.7");
+    EXPECT_EQ(device.protocol, LinkProtocol::Rs485Converter);
+    EXPECT_EQ(device.secAddress, 5);
+}
+
+TEST_F(DeviceDialogs, HarmonicsGiveAPowerAnalyserItsChannels)
+{
+    const int index = devices.Add(DeviceType::WT3000);
+    GetDevice(index).driverSettings = std::make_unique<WTSettingsInfo>();
+    user.OnDialog([](QWidget& dialog) {
+        Click(dialog, Standard::IdHarmonics);
+        Choose(dialog, Standard::IdHarmonicOrder, "50");
+        Choose(dialog, Standard::IdHarmonicChannels, "4");
+        Click(dialog, IdOk);
+    });
+    Standard(index).DoModal();
+    EXPECT_EQ(GetDevice(index).channels, 463);
+}
+
+TEST_F(DeviceDialogs, ARelayModuleHasCommentsForItsOutputs)
+{
+    const int index = devices.Add(DeviceType::A6060);
+    GetDevice(index).driverSettings = std::make_unique<Adam6000Options>();
+    QStringList& comments = static_cast<Adam6000Options&>(*GetDevice(index).driverSettings).outputComments;
+    comments = QStringList{"Pump", ""};
+    user.OnDialog([](QWidget& dialog) {
+            Click(dialog, Standard::IdChannelConfiguration);
+            Click(dialog, IdOk);
+        })
+        .OnDialog([](QWidget& dialog) {
+            TypeIntoCell(*dialog.findChild<XListCtrl*>(), 1, 1, "Horn");
+            Click(dialog, IdOk);
+        });
+    Standard(index).DoModal();
+    EXPECT_THAT(comments, testing::ElementsAre("Pump", "Horn"));
+}
+
+TEST_F(DeviceDialogs, AnEthernetModuleIsReadAndProgrammed)
+{
+    platform::UdpSocket module;
+    ASSERT_TRUE(module.Bind("127.0.0.1", 0));
+    const QByteArray addresses = QByteArray::fromHex("c0a80005ffffff00c0a80001") + QByteArray(16, 0);
+    QByteArrayList requests;
+    std::jthread answering([&] {
+        while (const auto request = requests.size() < 2 ? module.Receive(Peer::Patience) : std::nullopt) {
+            requests += request->data;
+            module.Send(request->address, request->port, addresses);
+        }
+    });
+    user.OnDialog([](QWidget& dialog) {
+            Click(dialog, IPAddressDialog::IdGet);
+            Click(dialog, IPAddressDialog::IdSet);
+            Click(dialog, IdOk);
+        })
+        .OnMessage("program a new ip address");
+    IPAddressDialog dialog("127.0.0.1", module.Port());
+    ASSERT_EQ(dialog.DoModal(), IdOk);
+    answering.join();
+    EXPECT_EQ(dialog.ModuleAddress(), "192.168.0.5");
+    EXPECT_THAT(requests, testing::ElementsAre(QByteArray(28, 0), addresses));
+}
+
+TEST_F(DeviceDialogs, AModbusFifoSetsTheTimeoutAndASetupFileIsOnlyShown)
+{
+    RegisterAllDriverDialogs();
+    ChangeStartupSettings([](StartupSettings& startup) { startup.deviceMode.Set(DeviceMode::ModbusFifoMode); });
+    const int index = devices.Add(DeviceType::MODBUS);
+    user.OnDialog([](QWidget& dialog) {
+        Click(dialog, DialogModbusDevice::IdUseFifo);
+        Type(dialog, DialogModbusDevice::IdSamplePeriod, "5s");
+        Click(dialog, IdOk);
+    });
+    SendDeviceCommand(DEV_CMD_SETTINGS_DIALOG, index);
+    EXPECT_EQ(GetDevice(index).timeout.load(), 10);
+
+    DeviceCommandBlock block(DEV_CMD_SETUP_EDIT, index);
+    block.fileName = TestPath("meter.mod");
+    ASSERT_TRUE(WriteDeviceSetupFile(block.fileName, DeviceType::MODBUS, "#1,0\n0,100,V\n#30002,0\n"));
+    user.OnDialog([](QWidget& dialog) {
+        EXPECT_EQ(Control<XListCtrl>(dialog, DialogModbusDevice::IdReadList).GetCellText(0, 1), "30002");
+        Click(dialog, IdOk);
+    });
+    ProcessDeviceCommand(nullptr, block);
+    EXPECT_THAT(ModbusDriver::SettingsOf(GetDevice(index)).readList, testing::IsEmpty());
+}
+
+TEST_F(DeviceDialogs, ADriverCanAskForSeveralCopies)
+{
+    RegisterDriverDialog(DEV_CMD_COPY_DEVICE, {DeviceType::MODBUS}, [](const DriverCall& call) {
+        call.block.deviceCopies = {{.number = 4}, {.number = 5}};
+        return true;
+    });
+    const int index = devices.Add(DeviceType::MODBUS);
+    GetDevice(index).interfaceType = InterfaceType::RS422A;
+    UseTestFolderForProgram();
+    CopyDevice(index);
+    ASSERT_EQ(DeviceCount(), 3);
+    EXPECT_EQ(GetDevice(2).secAddress, GetDevice(index).secAddress + 2);
+}
+
+} // namespace

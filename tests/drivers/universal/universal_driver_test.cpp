@@ -1,0 +1,534 @@
+#include "common/time/clock.h"
+#include "drivers/kit/management/device_editing.h"
+#include "drivers/universal/universal_driver.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/config/device_config_file.h"
+#include "engine/devices/connection/communication_test.h"
+#include "engine/devices/connection/network_links.h"
+#include "engine/devices/io_lists/io_lists.h"
+#include "platform/library.h"
+#include "support/child_process.h"
+#include "support/data_file_decoder.h"
+#include "support/logged_messages.h"
+#include "support/peers.h"
+#include "support/test_engine.h"
+#include "support/test_folder.h"
+
+#include <QFile>
+
+#include <gmock/gmock.h>
+
+using enum ADLineType;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr int ComNumber = 7;
+constexpr float Error = -999;
+constexpr float NoData = -888;
+/// On the test's clock, which stands still unless the test moves it.
+constexpr double Timeout = 5;
+
+/// Arguments: the port (0: any), the protocol version, the first value.
+constexpr char WebServer[] = R"(
+import gzip, http.server, json, sys
+class Meter(http.server.BaseHTTPRequestHandler):
+    protocol_version = sys.argv[2]
+    def reply(self, body, headers):
+        self.send_response(200)
+        for header in headers.items():
+            self.send_header(*header)
+        self.end_headers()
+        self.wfile.write(body)
+    def do_GET(self):
+        body = gzip.compress(json.dumps([{"t": float(sys.argv[3])}, {"t": -2.5}]).encode())
+        if self.path == "/chunked":
+            chunks = [body[:9], body[9:], b""]
+            self.reply(b"".join(b"%x\r\n%s\r\n" % (len(chunk), chunk) for chunk in chunks),
+                       {"Transfer-Encoding": "chunked", "Content-Encoding": "gzip"})
+        else:
+            self.reply(body, {"Content-Length": len(body), "Content-Encoding": "gzip"})
+    def do_POST(self):
+        body = b"sum=%d" % sum(json.loads(self.rfile.read(int(self.headers["Content-Length"]))))
+        self.reply(body, {"Content-Length": len(body)})
+    def log_message(self, *_):
+        pass
+server = http.server.ThreadingHTTPServer(("127.0.0.1", int(sys.argv[1])), Meter)
+print(server.server_port, flush=True)
+server.serve_forever()
+)";
+
+float Shown(ValueStatus status, float value)
+{
+    return status == ValueStatus::Valid ? value : status == ValueStatus::Error ? Error : NoData;
+}
+
+ADCmdInfo Value(const QString& name, const QString& position, int length = 8)
+{
+    return {.type = Evaluate, .channelName = name, .position = position, .length = length};
+}
+
+class Universal : public testing::Test {
+protected:
+    Universal()
+    {
+        device.timeout = Timeout;
+        device.retries = 0;
+    }
+
+    void UseTcp(int port)
+    {
+        device.interfaceType = InterfaceType::ETHERNET;
+        device.netAddress = "127.0.0.1";
+        device.address = port;
+        InitNetworkDevice(index);
+    }
+
+    PtyPeer& UsePty()
+    {
+        device.interfaceType = InterfaceType::COMPORT;
+        device.address = ComNumber;
+        return pty.emplace(ComNumber);
+    }
+
+    void SetLines(const std::vector<ADCmdInfo>& lines)
+    {
+        std::ranges::copy(lines, settings.commands.begin());
+        SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    }
+
+    void Prepare()
+    {
+        InitDeviceIoLists();
+        ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
+        device.inUse = true;
+    }
+
+    void End()
+    {
+        device.inUse = false;
+        SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+    }
+
+    /// Empty when the scan fails. Each call of the driver takes `secondsPerCall`.
+    std::vector<float> Scan(double secondsPerCall = 0)
+    {
+        device.pollStep = 0;
+        return FinishScan(secondsPerCall);
+    }
+
+    std::vector<float> FinishScan(double secondsPerCall = 0)
+    {
+        std::vector<float> values;
+        if (Repeat(DEV_CMD_GET_DATA, DEV_STATUS_BUSY, secondsPerCall) != DEV_STATUS_DONE)
+            return values;
+        for (int channel = 0; channel < device.scanChannelCount; ++channel) {
+            const DeviceScanValue value = GetScanValue(GetScanRecord(device, 0), channel);
+            values.push_back(Shown(value.status, value.value));
+        }
+        return values;
+    }
+
+    void ExpectBusy(int calls)
+    {
+        while (calls-- > 0)
+            ASSERT_EQ(SendDeviceCommand(DEV_CMD_GET_DATA, index), DEV_STATUS_BUSY);
+    }
+
+    DeviceStatus WriteOutputs() { return Repeat(DEV_CMD_WRITE_OUTPUTS, DEV_STATUS_NOT_AVAILABLE, 0); }
+
+    DeviceStatus Repeat(DeviceCommand command, DeviceStatus busy, double secondsPerCall)
+    {
+        DeviceStatus status = busy;
+        Eventually([&] {
+            engine.clock.Advance(secondsPerCall);
+            return (status = SendDeviceCommand(command, index)) != busy;
+        });
+        return status;
+    }
+
+    /// As one job.
+    void SetOutputs(const std::vector<float>& values)
+    {
+        for (AnalogOutputInfo& output : AnalogOutputList()) {
+            output.value = values.at(output.outputNumber);
+            output.status = output.value == Error ? ValueStatus::Error : ValueStatus::Valid;
+            output.pending = true;
+        }
+        ASSERT_EQ(SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, index), DEV_STATUS_CONTINUE);
+    }
+
+    static std::vector<float> SentValues()
+    {
+        std::vector<float> values;
+        for (const AnalogOutputInfo& output : AnalogOutputList())
+            values.push_back(output.lastSentValue == NoOutputValue ? NoData : output.lastSentValue);
+        return values;
+    }
+
+    /// A project of this device and of one that always gives 42.
+    void StartRecording()
+    {
+        ScriptedDevice& neighbour = engine.devices.AddScripted(1);
+        neighbour.SetValues({42});
+        project = engine.MakeProject(index);
+        AddDeviceChannels(*project, neighbour.Index());
+        engine.Start(*project);
+        ASSERT_TRUE(project->IsMeasuring());
+    }
+
+    /// Time passes only between the polls, unless the peer is away and a time-out is wanted.
+    void RecordUntil(const std::function<bool()>& done, bool peerIsAway = false)
+    {
+        ASSERT_TRUE(Eventually([&] {
+            engine.clock.Advance(peerIsAway || device.engineRunMark != PollState::Calling ? 0.25 : 0);
+            engine.Pass();
+            return done();
+        }));
+    }
+
+    void RecordValue(float first)
+    {
+        RecordUntil([&] {
+            return device.lastStatus == DEV_STATUS_CONTINUE && device.engineRunMark != PollState::Calling &&
+                   GetScanValue(GetScanRecord(device, 0), 0).value == first;
+        });
+        RecordUntil([this, scans = project->run.scanCount + 2] { return project->run.scanCount >= scans; });
+    }
+
+    void RecordGap()
+    {
+        // A longer one than the interval would cost the whole project some scans.
+        device.timeout = 0.25;
+        RecordUntil([this] { return device.reported.load(); }, true);
+        device.timeout = Timeout;
+        EXPECT_THAT(LoggedMessageKinds(), testing::Contains(static_cast<MessageKind>(PollError::NoReply)));
+    }
+
+    /// The records of the data file, without repetitions.
+    std::vector<std::vector<float>> StopAndDecode()
+    {
+        engine.Stop(*project);
+        const DecodedFile file =
+            DataFileDecoder({.channels = device.channels + 1}).Decode(ReadTestFile(TestPath("Plant.dat")));
+        EXPECT_EQ(file.fault, "");
+        std::vector<std::vector<float>> records;
+        for (const DecodedBlock& block : file.blocks) {
+            std::vector<float>& record = records.emplace_back();
+            for (const auto& value : block.values)
+                record.push_back(Shown(StatusOf(value->status), value->value));
+        }
+        records.erase(std::unique(records.begin(), records.end()), records.end());
+        return records;
+    }
+
+    int StartWebServer(int port, const QString& version, const QString& value)
+    {
+        return web.emplace(ChildProcess::Python, QStringList{"-c", WebServer, QString::number(port), version, value})
+            .ReadLine()
+            .toInt();
+    }
+
+    TestEngine engine;
+    const int index = engine.devices.Add(DeviceType::ALLDRV);
+    DeviceInterfaceData& device = GetDevice(index);
+    ADDeviceSettings& settings = UniversalDriver::SettingsOf(device);
+    std::shared_ptr<CProject> project;
+    std::optional<PtyPeer> pty;
+    std::optional<ChildProcess> web;
+};
+
+/// HTTP/1.0 hangs up after each reply.
+class UniversalOverHttp : public Universal, public testing::WithParamInterface<const char*> {};
+
+const ADCmdInfo JsonSeries{.type = ReadField,
+                           .position = "(1)\"t\":",
+                           .length = 8,
+                           .endMode = ADEndMode::HttpGet,
+                           .lastNumber = 2,
+                           .namePrefix = "T"};
+
+} // namespace
+
+INSTANTIATE_TEST_SUITE_P(Versions, UniversalOverHttp, testing::Values("HTTP/1.0", "HTTP/1.1"));
+
+TEST_P(UniversalOverHttp, RecordsAndResumesAfterTheServerWasAway)
+{
+    const int port = StartWebServer(0, GetParam(), "1.5");
+    UseTcp(port);
+    settings.testCommand = {.text = "/", .endMode = ADEndMode::HttpGet};
+    SetLines({{.type = Send, .text = "/values", .endMode = ADEndMode::HttpGet}, JsonSeries});
+    StartRecording();
+    RecordValue(1.5);
+    web.reset();
+    RecordGap();
+    StartWebServer(port, GetParam(), "7");
+    RecordValue(7);
+    EXPECT_THAT(StopAndDecode(),
+                ElementsAre(ElementsAre(1.5, -2.5, 42), ElementsAre(NoData, NoData, 42), ElementsAre(7, -2.5, 42)));
+}
+
+TEST_F(Universal, PostsAndReadsPackedChunks)
+{
+    UseTcp(StartWebServer(0, "HTTP/1.1", "3"));
+    SetLines({{.type = Send, .text = "/sum;#5B#20,3]", .endMode = ADEndMode::HttpPost},
+              {.type = Receive, .endMode = ADEndMode::HttpPost},
+              Value("Sum", "(1)sum="),
+              {.type = Send, .text = "/chunked", .endMode = ADEndMode::HttpGet},
+              JsonSeries});
+    Prepare();
+    EXPECT_THAT(Scan(), ElementsAre(23, 3, -2.5));
+    EXPECT_THAT(Scan(), ElementsAre(23, 3, -2.5));
+}
+
+TEST_F(Universal, RecordsATextInstrumentAndResumesAfterItWasUnplugged)
+{
+    PtyPeer& line = UsePty();
+    const auto serve = [&line](const QByteArray& reading) {
+        line.Serve([reading](const QByteArray& request) -> QByteArray {
+            return request.startsWith("MEAS?") ? reading : QByteArray(request.startsWith("*IDN?") ? "Meter\n" : "");
+        });
+    };
+    serve("U=1.5 I=OVER\r\n");
+    settings.prepareCommand.text = "REM";
+    settings.cleanupCommand.text = "LOC";
+    settings.testCommand.text = "*IDN?";
+    settings.outputCommands = {"SET $$$[10]"};
+    SetLines({{.type = Send, .text = "MEAS?"}, {.type = Receive}, Value("U", "2"), Value("I", "(1)I=")});
+    InitDeviceIoLists();
+    StartRecording();
+    RecordValue(1.5);
+    ASSERT_TRUE(WriteAnalogOutputByName("ALLDRV - 1: AO1", 4));
+    RecordUntil([&] { return line.Received().contains("\nSET 4\n"); });
+    EXPECT_TRUE(line.Received().startsWith("*IDN?\nREM\nMEAS?\n"));
+
+    line.Unplug();
+    RecordGap();
+    line.Plug();
+    serve("U=7 I=-2,5\r\n");
+    RecordValue(7);
+    EXPECT_THAT(StopAndDecode(),
+                ElementsAre(ElementsAre(1.5, Error, 42), ElementsAre(NoData, NoData, 42), ElementsAre(7, -2.5, 42)));
+    EXPECT_TRUE(Eventually([&] { return line.Received().endsWith("LOC\n"); }));
+}
+
+TEST_F(Universal, ASeriesIsTheSameHoweverItsRepliesAreSplit)
+{
+    PtyPeer& line = UsePty();
+    SetLines({{.type = Send, .text = "?"},
+              {.type = Receive, .endMode = ADEndMode::FixedLength, .fixedLength = 3},
+              Value("Head", "1", -2),
+              {.type = ReadField, .position = "(1)=", .endMode = ADEndMode::CrLf, .lastNumber = 3}});
+    Prepare();
+    const QByteArray reply = QByteArray(1, '\0') + "1Fa=1\r\nb=2\r\nc=3\r\n";
+    for (qsizetype split = 0; split < reply.size(); ++split) {
+        device.pollStep = 0;
+        ExpectBusy(2);
+        line.Write(reply.first(split));
+        ExpectBusy(20);
+        line.Write(reply.sliced(split));
+        ASSERT_THAT(FinishScan(), ElementsAre(31, 1, 2, 3)) << split;
+    }
+}
+
+TEST_F(Universal, ShortOverlongAndGarbageRepliesGiveNoValue)
+{
+    TcpPeer peer;
+    UseTcp(peer.Port());
+    SetLines({{.type = Send, .text = "?"}, {.type = Receive}, Value("U", "(1)U=")});
+    QByteArray garbage;
+    for (int byte = 255; byte >= 0; --byte)
+        garbage += static_cast<char>(byte);
+    const std::pair<QByteArray, std::vector<float>> cases[] = {
+        {"U=1", {}}, {"U=" + QByteArray(120000, '1') + '\n', {}}, {garbage, {Error}}, {"\n", {Error}}, {"U=5\n", {5}}};
+    for (const auto& [reply, values] : cases) {
+        Prepare();
+        ASSERT_TRUE(peer.Accept());
+        device.pollStep = 0;
+        ExpectBusy(2);
+        const std::jthread writer([&peer, bytes = reply] { peer.Write(bytes); });
+        if (values.empty()) {
+            ExpectBusy(1000);
+            engine.clock.Advance(Timeout + 1);
+        }
+        EXPECT_EQ(FinishScan(), values) << reply.left(10).constData();
+        End();
+    }
+}
+
+TEST_F(Universal, WaitsCountFromTheFirstAndASilentDeviceIsAskedAgain)
+{
+    PtyPeer& line = UsePty();
+    device.retries = 2;
+    SetLines(
+        {{.type = Wait, .waitSeconds = 1}, {.type = Wait, .waitSeconds = 1}, {.type = Send, .text = "?"}, {Receive}});
+    Prepare();
+    ExpectBusy(3);
+    engine.clock.Advance(1.1);
+    ExpectBusy(1);
+    EXPECT_EQ(line.ReadUntil(), "?\n");
+    ExpectBusy(1);
+    engine.clock.Advance(Timeout + 1);
+    for (int retry = 0; retry < 2; ++retry) {
+        ExpectBusy(2);
+        engine.clock.Advance(1.1);
+        ExpectBusy(2);
+        EXPECT_EQ(line.ReadUntil(), "?\n");
+        engine.clock.Advance(Timeout + 1);
+    }
+    EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DATA, index), DEV_STATUS_ERROR);
+}
+
+TEST_F(Universal, ListensToADeviceThatTalksByItself)
+{
+    TcpPeer peer;
+    UseTcp(peer.Port());
+    settings.mode = ADMode::ReceiveOnly;
+    settings.tags[0] = {"a", "", "A", ";"};
+    settings.tags[7] = {"b", "", "B", ";"};
+    Prepare();
+    const auto becomes = [&](const std::vector<float>& values) { return Eventually([&] { return Scan() == values; }); };
+    peer.Write("A1;B2;B3");
+    ASSERT_TRUE(becomes({1, 2}));
+    engine.clock.Advance(Timeout - 1);
+    EXPECT_THAT(Scan(), ElementsAre(1, 2));
+
+    // The new connection survives scans without text, and nothing from before the gap comes back.
+    for (int scan = 0; scan < 3; ++scan) {
+        engine.clock.Advance(3);
+        EXPECT_THAT(Scan(), IsEmpty());
+    }
+    ASSERT_TRUE(peer.Accept());
+    ASSERT_TRUE(Eventually([&] { return Scan().empty() && device.openState == OpenState::Open; }));
+    peer.Write("4;A5;");
+    EXPECT_TRUE(becomes({5, NoData}));
+}
+
+TEST_F(Universal, WritesOutputsWithAndWithoutAnswers)
+{
+    PtyPeer& line = UsePty();
+    settings.outputCommands = {"A$$$;", "B$$$.$;", "C$$$;"};
+    InitDeviceIoLists();
+    SetOutputs({1, 2, Error});
+    EXPECT_EQ(WriteOutputs(), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(line.Read(8), "A1;B2.0;");
+    EXPECT_THAT(SentValues(), ElementsAre(1, 2, NoData));
+    EXPECT_EQ(device.openState, OpenState::Closed);
+
+    settings.outputReply = ADOutputReply::CarriageReturn;
+    SetOutputs({Error, 3, 4});
+    SendDeviceCommand(DEV_CMD_WRITE_OUTPUTS, index);
+    EXPECT_EQ(line.ReadUntil(";"), "B3.0;");
+    line.Write("OK\r");
+    const auto stepAndRead = [&] {
+        SendDeviceCommand(DEV_CMD_WRITE_OUTPUTS, index);
+        line.Read(1, Peer::Limit(1));
+    };
+    ASSERT_TRUE(Eventually([&] { return stepAndRead(), line.Received().endsWith("C4;"); }));
+    line.Write("an answer without its end");
+    for (int attempt = 2; attempt <= 3; ++attempt) {
+        engine.clock.Advance(Timeout + 1);
+        ASSERT_TRUE(Eventually([&] { return stepAndRead(), line.Received().count("C4;") == attempt; }));
+    }
+    engine.clock.Advance(Timeout + 1);
+    EXPECT_EQ(WriteOutputs(), DEV_STATUS_ERROR);
+    EXPECT_TRUE(device.outputFailed);
+    EXPECT_THAT(SentValues(), ElementsAre(1, 3, NoData));
+    EXPECT_EQ(device.openState, OpenState::Closed);
+}
+
+TEST_F(Universal, AScriptChangesTheLinesOfARunningMeasurement)
+{
+    UsePty().Serve([](const QByteArray& request) { return request; });
+    SetLines({{.type = Send, .text = "12"}, {.type = Receive}, Value("U", "0")});
+    Prepare();
+    const auto request = [&](const QString& text, int parameter = UniversalDriver::ChangeLinesRequest) {
+        DeviceCommandBlock block(DEV_CMD_USER_COMMAND, index);
+        block.parameter = parameter;
+        block.text = text;
+        ProcessDeviceCommand(nullptr, block);
+        return block.status;
+    };
+    EXPECT_THAT(Scan(), ElementsAre(12));
+    EXPECT_EQ(request("0", 99), DEV_STATUS_EXCEPTION);
+    EXPECT_EQ(request("1\n1\n2\n34"), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(request("1\n4\n4\nTemp"), DEV_STATUS_CONTINUE);
+    EXPECT_THAT(device.channelNames, ElementsAre("U", "Temp"));
+    EXPECT_THAT(Scan(), ElementsAre(34));
+    EXPECT_EQ(request("0"), DEV_STATUS_CONTINUE);
+    EXPECT_THAT(Scan(), ElementsAre(Error));
+}
+
+TEST_F(Universal, ALibraryWrapsCommandsAndDecodesReplies)
+{
+    PtyPeer& line = UsePty();
+    line.Serve([](const QByteArray& request) { return request[0] == 'P' ? "" : "\x02\x0A\x19\r"; }, ">");
+    QFile::copy(StandInFolder() + "/libuniversal_codec.so", TestPath("codec.so"));
+    settings.library = {true, "CODEC.DLL"};
+    settings.prepareCommand = {.text = "on", .endMode = ADEndMode::None};
+    settings.cleanupCommand = {.text = "off", .endMode = ADEndMode::None};
+    settings.testCommand = {.text = "id", .endMode = ADEndMode::None};
+    settings.outputCommands = {"a$$$", "b$$$"};
+    settings.outputReply = ADOutputReply::CarriageReturn;
+    constexpr auto Call = ADLineFlag::CallLibrary;
+    SetLines({{.type = Send, .text = "m", .endMode = ADEndMode::None, .flags = Call},
+              {.type = Receive, .flags = Call},
+              {.type = Evaluate, .position = "2", .length = 10, .flags = Call},
+              Value("Plain", "2")});
+    EXPECT_TRUE(CheckDeviceCommunication(index));
+    Prepare();
+    EXPECT_THAT(Scan(), ElementsAre(2.5, Error));
+    SetOutputs({1, 2});
+    EXPECT_EQ(WriteOutputs(), DEV_STATUS_CONTINUE);
+    CopyDevice(index);
+    End();
+    const QByteArray expected = "T<id>P<on>S<m>" + QByteArray(1000, 'O') + "<a1b2>C<off>";
+    EXPECT_TRUE(Eventually([&] { return line.Received() == expected; })) << line.Received().constData();
+
+    // The copy was made while the library was loaded, and must load it for itself.
+    EXPECT_THAT(GetDevice(index + 1).channelNames, ElementsAre("", "Plain"));
+    EXPECT_TRUE(CheckDeviceCommunication(index + 1));
+    EXPECT_TRUE(line.Received().endsWith("C<off>T<id>"));
+}
+
+TEST_F(Universal, ALibraryIsTheConnection)
+{
+    platform::Library library;
+    settings.library = {false, StandInFolder() + "/libuniversal_transport.so"};
+    ASSERT_TRUE(library.Load(settings.library.path));
+    const int& opens = *static_cast<int*>(library.FindEntry("opens"));
+    const int& closes = *static_cast<int*>(library.FindEntry("closes"));
+    bool& broken = *static_cast<bool*>(library.FindEntry("broken"));
+    device.netAddress = "127.0.0.1";
+    settings.testCommand.text = "id";
+    SetLines({{.type = Send, .text = "6"}, {.type = Receive}, Value("U", "0")});
+    EXPECT_FALSE(CheckDeviceCommunication(index));
+    EXPECT_EQ(opens, 0);
+
+    settings.library.active = true;
+    EXPECT_TRUE(CheckDeviceCommunication(index));
+    Prepare();
+    EXPECT_THAT(Scan(), ElementsAre(6));
+    broken = true;
+    EXPECT_THAT(Scan(1), IsEmpty());
+    EXPECT_EQ(closes, 2);
+    broken = false;
+    EXPECT_THAT(Scan(), IsEmpty());
+    EXPECT_THAT(Scan(), ElementsAre(6));
+    End();
+    EXPECT_EQ(opens, 3);
+    EXPECT_EQ(closes, 3);
+
+    TcpPeer peer;
+    UseTcp(peer.Port());
+    int& openResult = *static_cast<int*>(library.FindEntry("openResult"));
+    openResult = 2;
+    Prepare();
+    EXPECT_TRUE(IsNetDeviceConnected(index));
+    EXPECT_THAT(Scan(), ElementsAre(6));
+    End();
+    EXPECT_FALSE(IsNetDeviceConnected(index));
+    openResult = 3;
+    EXPECT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_ERROR);
+}

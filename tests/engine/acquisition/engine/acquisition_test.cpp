@@ -1,0 +1,393 @@
+#include "engine_fixture.h"
+
+#include "engine/acquisition/alarms/online_alarms.h"
+#include "engine/acquisition/manager/da_manager.h"
+#include "engine/devices/table/scan_record.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/queues/command_queue.h"
+#include "engine/project/recording/reading/recorded_data_reader.h"
+#include "engine/project/runtime/triggers.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/project/scan/scan_devices.h"
+#include "engine/project/scan/time_base.h"
+
+#include <QFileInfo>
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+class Acquisition : public EngineFixture {
+protected:
+    AlarmLevelSettings& SetAlarm(Channel& channel, const QString& limit, AlarmActionType type, const QString& text)
+    {
+        AlarmActionInfo action;
+        action.type = type;
+        action.text = text;
+        AlarmLevelSettings& level = SetTestAlarm(channel, 0, ALARM_TYPE_H, limit);
+        level.actions[0] = AddAlarmAction(project->settings.alarms, action);
+        return level;
+    }
+};
+
+TEST_F(Acquisition, PollsComputesAlarmsRecordsAndReadsBack)
+{
+    Channel& sum = AddTestMathChannel(*project, "X1+X2");
+    AddTestMathChannel(*project, "M3*2", DeviceType::MathSave);
+    SetAlarm(sum, "15", ALARM_ACTION_MESSAGE, "Too much").flags.Set(ALARM_FLAG_LOG);
+    meter.SetValues({1, 10});
+    Start();
+    Scan({2});
+    EXPECT_THAT(GetAlarmMessageList(), IsEmpty());
+    Scan({7, 8});
+    ASSERT_THAT(GetAlarmMessageList(), SizeIs(1));
+    EXPECT_EQ(GetAlarmMessageList()[0].raiseTime, begin + 2);
+
+    const auto blocks = StopAndDecode(3);
+    EXPECT_THAT(TimesOf(blocks), ElementsAre(0, 1, 2, 3));
+    EXPECT_THAT(ValuesOf(blocks), ElementsAre(1, 2, 7, 8));
+    EXPECT_THAT(ValuesOf(blocks, 2), ElementsAre(22, 24, 34, 36));
+    EXPECT_THAT(StatusesOf(blocks, 2), Each(0));
+    EXPECT_EQ(blocks[0].flags, 1);
+    EXPECT_EQ(blocks[1].flags, 0);
+    EXPECT_THAT(GetAlarmMessageList(), IsEmpty());
+    EXPECT_EQ(ReadTestFile(TestPath("Plant.alm2024_12")).count("Tag 3"), 2) << "came, and ended by the stop";
+    EXPECT_EQ(meter.Count(DEV_CMD_END_MEASUREMENT), 1);
+    EXPECT_EQ(TheEngine().GetProjectCount(), 0);
+
+    DropProjectDocument(*project);
+    project.reset();
+    project = OpenProjectDocument(TestPath("Plant.pro"));
+    ASSERT_TRUE(project);
+    std::vector<double> sums;
+    for (RecordedDataReader reader(*project); reader.Next();)
+        sums.push_back(reader.Value(2).value);
+    EXPECT_THAT(sums, ElementsAre(11, 12, 17, 18));
+}
+
+TEST_F(Acquisition, AnotherStartAppendsASection)
+{
+    Start();
+    engine.Run(1);
+    engine.Stop(*project);
+    engine.Run(9);
+    Start();
+    engine.Run(1);
+
+    const auto blocks = StopAndDecode();
+    ASSERT_THAT(TimesOf(blocks), ElementsAre(0, 1, 10, 11));
+    EXPECT_EQ(blocks[2].flags, 1);
+    EXPECT_THAT(project->settings.measurementStarts.times, ElementsAre(begin, begin + 10));
+}
+
+TEST_F(Acquisition, TheTimeBetweenTwoRunsIsRecordedWithoutValuesWhenAsked)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.afterRestartWithoutData = true; });
+    Start();
+    engine.Stop(*project);
+    engine.Run(4);
+    Start();
+
+    const auto blocks = StopAndDecode();
+    EXPECT_THAT(TimesOf(blocks), ElementsAre(0, 1, 2, 3, 4));
+    EXPECT_THAT(StatusesOf(blocks), ElementsAre(0, 4, 4, 4, 0));
+}
+
+TEST_F(Acquisition, AtMostTenSecondsWaitInTheBuffer)
+{
+    Start();
+    engine.Run(19.75);
+    EXPECT_THAT(Decode("Plant.dat"), SizeIs(11));
+}
+
+TEST_F(Acquisition, AClockJumpEitherWayCausesNeitherBurstNorPause)
+{
+    Start();
+    engine.Run(1);
+    engine.clock.Set(GetLocalTimeSeconds() - 3600);
+    engine.Pass();
+    engine.Run(2);
+    engine.clock.Set(GetLocalTimeSeconds() + 7200);
+    engine.Pass();
+    engine.Run(2);
+
+    const auto blocks = StopAndDecode();
+    EXPECT_THAT(TimesOf(blocks), ElementsAre(0, 1, -3598, -3597, 3604, 3605));
+    EXPECT_THAT(StatusesOf(blocks), Each(0));
+}
+
+TEST_F(Acquisition, AClockJumpNeitherPostponesNorCutsAnAlarmDelay)
+{
+    SetTestAlarm(project->channels[0], 0, ALARM_TYPE_H, "5").delayText = "4";
+    const AlarmLevelState& alarm = project->channels[0].run.levels[0];
+    Start();
+    for (const double jump : {-3600, 3600}) {
+        Scan({0, 6, 6});
+        engine.clock.Set(GetLocalTimeSeconds() + jump);
+        engine.Pass();
+        Scan({6, 6});
+        EXPECT_FALSE(alarm.active) << jump;
+        Scan({6});
+        EXPECT_TRUE(alarm.active) << jump;
+    }
+}
+
+TEST_F(Acquisition, AFullDiskIsReportedAndRecordingGoesOnInWholeBlocksWhenThereIsRoom)
+{
+    Start();
+    engine.Run(10);
+    TheSaveManager().Drain();
+    const QByteArray before = ReadTestFile(TestPath("Plant.dat"));
+    ASSERT_TRUE(QFile::rename(TestPath("Plant.dat"), TestPath("kept")));
+    ASSERT_TRUE(QFile::link("/dev/full", TestPath("Plant.dat")));
+    engine.Run(30);
+    TheSaveManager().Drain();
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(MessageKind::DiskFull, MessageKind::ProjectDataWriteError));
+
+    ASSERT_TRUE(QFile::remove(TestPath("Plant.dat")) && QFile::rename(TestPath("kept"), TestPath("Plant.dat")));
+    engine.Run(2);
+    EXPECT_THAT(TimesOf(StopAndDecode()), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 41, 42));
+    EXPECT_TRUE(ReadTestFile(TestPath("Plant.dat")).startsWith(before));
+}
+
+TEST_F(Acquisition, ALockedProjectFollowsAClockJumpWhenItIsFree)
+{
+    Start();
+    TheEngine().LockProject(*project);
+    engine.clock.Set(begin - 3600);
+    engine.Pass();
+    TheEngine().UnlockProject(*project);
+    engine.Run(1);
+    EXPECT_THAT(TimesOf(StopAndDecode()), ElementsAre(0, -3599));
+}
+
+TEST_F(Acquisition, ADelayedScanTakesWhatRecordsTheDeviceStillHas)
+{
+    SetScanInterval(*project, 10);
+    Start();
+    double span = 0;
+    meter.On(DEV_CMD_GET_DATA, [&span](const DriverCall& call) {
+        span = call.device.catchUpSpan;
+        AllocateScanRecords(call.device, 2, 2);
+        SetScanValue(GetScanRecord(call.device, 0), 0, ValueStatus::Valid, 5);
+        SetScanValue(GetScanRecord(call.device, 1), 0, ValueStatus::Valid, 6);
+        call.device.scanCount = 2;
+        return DEV_STATUS_DONE;
+    });
+    engine.Run(35, 35);
+
+    const auto blocks = StopAndDecode();
+    EXPECT_EQ(span, 30);
+    EXPECT_THAT(TimesOf(blocks), ElementsAre(0, 10, 20, 30));
+    EXPECT_THAT(StatusesOf(blocks), ElementsAre(0, 4, 0, 0));
+    EXPECT_THAT(ValuesOf(blocks), ElementsAre(0, 0, 5, 6));
+}
+
+TEST_F(Acquisition, ShortIntervalsKeepTheirGridAndCatchUpFiftySecondsAtMost)
+{
+    SetScanInterval(*project, 0.1);
+    Start();
+    engine.Run(100, 0.1);
+    EXPECT_EQ(project->run.scanCount, 1001);
+    EXPECT_EQ(project->run.scanTime, begin + 100);
+    engine.Run(120, 120);
+    EXPECT_EQ(project->run.scanCount, 1501);
+}
+
+TEST_F(Acquisition, SavesTheMeansOfEachInterval)
+{
+    AddTestMathChannel(*project, "X1*2", DeviceType::MathSave);
+    project->settings.reduction = {
+        .type = ReductionType::Controlled, .intervalSaving = true, .interval = 3, .saveMeans = true};
+    Start();
+    Scan({2, 4, 6, 10, 20, 60, 1000});
+
+    const auto blocks = StopAndDecode(3);
+    EXPECT_THAT(TimesOf(blocks), ElementsAre(3, 6));
+    EXPECT_THAT(ValuesOf(blocks), ElementsAre(3, 30));
+    EXPECT_THAT(ValuesOf(blocks, 2), ElementsAre(6, 60));
+}
+
+TEST_F(Acquisition, SavesOnlyWhileAnAlarmIsOn)
+{
+    project->settings.reduction = {.type = ReductionType::Controlled, .alarmSaving = true, .alwaysSaveFirstScan = true};
+    SetTestAlarm(project->channels[0], 0, ALARM_TYPE_H, "5").flags.Set(ALARM_FLAG_DR);
+    Start();
+    Scan({1, 6, 7, 2});
+    EXPECT_THAT(ValuesOf(StopAndDecode()), ElementsAre(0, 6, 7));
+}
+
+TEST_F(Acquisition, SavesOnlyTheFirstPart)
+{
+    project->settings.reduction = {.type = ReductionType::Controlled, .partialSaving = true, .partialAmount = 3};
+    Start();
+    engine.Run(6);
+    EXPECT_THAT(TimesOf(Decode("Plant.dat")), ElementsAre(0, 1, 2));
+}
+
+TEST_F(Acquisition, ChangesTheFileAfterItsNumberOfScansAndStopsByCount)
+{
+    project->settings.autoFile = {
+        .mode = AutoFileMode::Extended, .triggers = AutoFileTrigger::ScanCount, .scanLimit = 3};
+    project->settings.autoStopScans = {.enabled = true, .count = 7};
+    Start();
+    engine.Run(12);
+
+    EXPECT_FALSE(project->IsMeasuring());
+    EXPECT_THAT(TimesOf(Decode("Plant~00000.dat")), ElementsAre(0, 1, 2));
+    EXPECT_THAT(TimesOf(Decode("Plant~00001.dat")), ElementsAre(3, 4, 5));
+    EXPECT_THAT(TimesOf(Decode("Plant~00002.dat")), ElementsAre(6));
+}
+
+TEST_F(Acquisition, TheScanWhoseAlarmAsksForTheNextFileBeginsIt)
+{
+    project->settings.autoFile = {.mode = AutoFileMode::Extended, .triggers = AutoFileTrigger::Alarm};
+    SetTestAlarm(project->channels[0], 0, ALARM_TYPE_H, "5").flags.Set(ALARM_FLAG_AF);
+    Start();
+    Scan({1, 2, 6, 7});
+    engine.Stop(*project);
+    EXPECT_THAT(ValuesOf(Decode("Plant~00000.dat")), ElementsAre(0, 1, 2));
+    EXPECT_THAT(ValuesOf(Decode("Plant~00001.dat")), ElementsAre(6, 7));
+}
+
+TEST_F(Acquisition, RecordsBetweenItsTriggers)
+{
+    project->settings.triggers = {{.threshold = 5, .kind = TriggerKind::Start},
+                                  {.threshold = 20, .kind = TriggerKind::Stop}};
+    AddTestMathChannel(*project, "DS", DeviceType::MathSave);
+    Start();
+    Scan({1, 6});
+    ASSERT_EQ(TheCommandQueue().Commands().back().code, MF_CMD_TRIGGER_STOP);
+    CheckTriggers(*project, TriggerKind::Stop);
+    BeginRecording(*project);
+    engine.Pass();
+    Scan({7, 8, 21, 22});
+    ASSERT_EQ(TheCommandQueue().Commands().back().code, MF_CMD_STOP_PROJECT);
+    StopProject(*project, {.restart = true});
+    Scan({1});
+
+    EXPECT_EQ(project->run.triggerState, TriggerState::WaitingForStart);
+    const auto blocks = StopAndDecode(3);
+    EXPECT_THAT(ValuesOf(blocks), ElementsAre(6, 7, 8));
+    EXPECT_THAT(ValuesOf(blocks, 2), ElementsAre(1, 0, 0));
+}
+
+TEST_F(Acquisition, APausedProjectRecordsNothingThoughItsDeviceIsPolledForAnother)
+{
+    const auto other = engine.MakeProject(meter.Index(), "Other");
+    ASSERT_EQ(engine.Start(*other), StartResult::Started);
+    Start();
+    EXPECT_FALSE(ContinueProject(*project));
+    EXPECT_TRUE(PauseProject(*project));
+    EXPECT_FALSE(PauseProject(*project));
+    engine.Run(4);
+    EXPECT_TRUE(ContinueProject(*project));
+    engine.Pass();
+    engine.Run(1);
+
+    const auto blocks = StopAndDecode();
+    ASSERT_THAT(TimesOf(blocks), ElementsAre(0, 4, 5));
+    EXPECT_EQ(blocks[1].flags, 2);
+    EXPECT_EQ(meter.Count(DEV_CMD_END_MEASUREMENT), 0);
+    engine.Run(1);
+    EXPECT_EQ(other->run.scanCount, 7);
+}
+
+TEST_F(Acquisition, AProjectThatIsResumedAsPausedCanBeContinued)
+{
+    ASSERT_EQ(engine.Start(*project, StartOption::WaitForStart), StartResult::Started);
+    engine.Run(3);
+    EXPECT_TRUE(ContinueProject(*project));
+    engine.Pass();
+    EXPECT_THAT(TimesOf(StopAndDecode()), ElementsAre(3));
+}
+
+TEST_F(Acquisition, WaitsForItsStartTimeAndEndsAfterItsDuration)
+{
+    project->settings.autoStart = {.enabled = true, .time = begin + 5};
+    project->settings.autoStopDuration = {.enabled = true, .minutes = 1};
+    Start();
+    engine.Run(4.75);
+    EXPECT_EQ(meter.Count(DEV_CMD_GET_DATA), 0);
+    engine.Run(70);
+
+    EXPECT_FALSE(project->IsMeasuring());
+    const auto times = TimesOf(Decode("Plant.dat"));
+    ASSERT_THAT(times, SizeIs(61));
+    EXPECT_EQ(times.front(), 5);
+}
+
+TEST_F(Acquisition, AlignsScansToTheClock)
+{
+    SetScanInterval(*project, 10);
+    project->settings.timeSync.enabled = true;
+    Start();
+    engine.Run(35);
+    EXPECT_THAT(TimesOf(StopAndDecode()), ElementsAre(1, 11, 21, 31)) << "the test begins at second 9";
+}
+
+TEST_F(Acquisition, IsStartedAndStoppedByInputsThatStayOn)
+{
+    meter.OfferIo(2, 0, 0);
+    project->settings.external = {true, true, "ADC - 1: DI1", "ADC - 1: none"};
+    EXPECT_EQ(engine.Start(*project), StartResult::Failed);
+    EXPECT_EQ(TheEngine().GetProjectCount(), 0);
+    project->settings.external.stopInput = "ADC - 1: DI2";
+    Start();
+    const auto pulse = [this](int input, double seconds) {
+        meter.SetDigitalInput(input, true);
+        engine.Run(seconds);
+        meter.SetDigitalInput(input, false);
+        engine.Run(2);
+    };
+
+    pulse(0, 0.75);
+    EXPECT_EQ(project->run.scanCount, 0);
+    pulse(0, 3);
+    pulse(1, 0.75);
+    EXPECT_TRUE(project->IsMeasuring());
+    EXPECT_GT(project->run.scanCount, 3);
+    pulse(1, 3);
+    EXPECT_FALSE(project->IsMeasuring());
+    EXPECT_EQ(TheCommandQueue().Commands().back().code, MF_CMD_START_PROJECT);
+}
+
+TEST_F(Acquisition, DrivesOutputsAndClearsThemAtTheStop)
+{
+    meter.OfferIo(0, 1, 1);
+    SetAlarm(project->channels[0], "5", ALARM_ACTION_OUTPUT, "ADC - 1: DO1");
+    project->channels[0].settings.outputs[0].outputName = "ADC - 1: AO1";
+    Start();
+    EXPECT_FALSE(meter.DigitalOutput(0));
+    Scan({6});
+    EXPECT_TRUE(meter.DigitalOutput(0));
+    EXPECT_EQ(meter.AnalogOutput(0), 6);
+    engine.Stop(*project);
+    EXPECT_FALSE(meter.DigitalOutput(0));
+    EXPECT_EQ(meter.AnalogOutput(0), 0);
+}
+
+TEST_F(Acquisition, AReferenceRunSavesOneMeanAndATestRunNothing)
+{
+    project->settings.zeroMeasurement = {.scanInterval = 1, .scanCount = 3};
+    InitScanDevices(*project);
+    TheDAManager().StartReferenceMeasurement(*project);
+    engine.Pass();
+    Scan({3, 6, 100});
+    EXPECT_FALSE(project->IsMeasuring());
+    TheSaveManager().Drain();
+    EXPECT_THAT(ValuesOf(Decode(QFileInfo(project->files.zeroMeasurementFile.Get()).fileName())), ElementsAre(3));
+
+    ASSERT_TRUE(TheDAManager().StartTestMeasurement(*project, true));
+    engine.Pass();
+    Scan({4, 5});
+    EXPECT_EQ(project->channels[0].run.current.value, 5);
+    engine.Stop(*project);
+    EXPECT_FALSE(QFileInfo::exists(TestPath("Plant.dat")));
+}
+
+} // namespace

@@ -1,0 +1,293 @@
+#include "engine_fixture.h"
+
+#include "engine/acquisition/engine/device_control.h"
+#include "engine/acquisition/engine/engine_views.h"
+#include "engine/devices/connection/device_suspension.h"
+#include "engine/project/scan/time_base.h"
+#include "support/scripted_prompts.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using enum ScriptedPoll;
+
+namespace {
+
+using Polling = EngineFixture;
+
+TEST_F(Polling, ADeviceThatFailsOrThrowsIsReportedOnceAndTheOthersGoOn)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.devices.errorSensitivity = 2; });
+    AddDeviceChannels(*project, engine.devices.AddScripted().Index());
+    Start();
+    meter.QueuePolls({Throw, Error, Throw, Error});
+    engine.Run(2);
+    EXPECT_THAT(LoggedMessageKinds(), IsEmpty());
+    engine.Run(3);
+
+    ASSERT_THAT(LoggedMessageKinds(), ElementsAre(MessageKind::DeviceNotReady, MessageKind::DeviceOk));
+    EXPECT_EQ(TheMessageLog().Messages()[0].time, begin + 1);
+    const auto blocks = StopAndDecode(3);
+    EXPECT_THAT(StatusesOf(blocks), ElementsAre(0, 4, 4, 4, 4, 0));
+    EXPECT_THAT(StatusesOf(blocks, 2), testing::Each(0));
+}
+
+TEST_F(Polling, AHangingDeviceHoldsTheScanAndTheMissedOnesHaveNoValue)
+{
+    Start();
+    meter.SetPoll(Hang);
+    engine.Run(4);
+    EXPECT_EQ(project->run.scanCount, 1);
+    meter.SetPoll(Deliver);
+    engine.Run(1);
+
+    const auto blocks = StopAndDecode();
+    EXPECT_THAT(TimesOf(blocks), ElementsAre(0, 1, 2, 3, 4, 5));
+    EXPECT_THAT(StatusesOf(blocks), ElementsAre(0, 0, 4, 4, 0, 0));
+}
+
+TEST_F(Polling, AProjectStopsAndStartsAgainThoughItsDeviceHangs)
+{
+    Start();
+    engine.Run(2);
+    meter.SetPoll(Hang);
+    engine.Run(2);
+    EXPECT_THAT(TimesOf(StopAndDecode()), ElementsAre(0, 1, 2));
+
+    meter.SetPoll(Deliver);
+    Start();
+    EXPECT_EQ(project->run.scanCount, 1);
+}
+
+TEST_F(Polling, ADiscardedScanLeavesNoRecord)
+{
+    Start();
+    meter.Record().discardScan = true;
+    engine.Run(2);
+    EXPECT_THAT(TimesOf(StopAndDecode()), ElementsAre(0, 2));
+}
+
+TEST_F(Polling, SuspendedDevicesAndHeldChannelsAreMarked)
+{
+    meter.Record().suspendSupported = true;
+    project->channels[1].settings.dataMode = DataMode::Off;
+    Start();
+    for (const SuspendMode mode : {SuspendMode::Skipped, SuspendMode::Running, SuspendMode::Suspended}) {
+        ASSERT_TRUE(SuspendDevice(meter.Index(), mode));
+        engine.Run(1);
+    }
+    EXPECT_EQ(meter.Count(DEV_CMD_GET_DATA), 2);
+    const auto blocks = StopAndDecode();
+    EXPECT_THAT(StatusesOf(blocks), ElementsAre(0, 6, 0, 4));
+    EXPECT_THAT(StatusesOf(blocks, 1), testing::Each(6));
+}
+
+struct ConsentingViews : EngineViews {
+    QStringList listed;
+    Connection<EngineViews> connection{*this};
+
+    bool AskToSuspendDevices(const QStringList& devices, bool allowed) override
+    {
+        listed = devices;
+        return allowed;
+    }
+};
+
+TEST_F(Polling, ASilentDeviceIsSuspendedWithConsentAndPreparedWhenResumed)
+{
+    ConsentingViews views;
+    meter.Record().comment = "Hall 2";
+    meter.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_ERROR);
+    EXPECT_EQ(engine.Start(*project), StartResult::Cancelled);
+    EXPECT_THAT(views.listed, ElementsAre("ADC - 1 (Hall 2)"));
+    EXPECT_EQ(engine.Start(*project, StartOption::RemoteRequest), StartResult::SilentDevices);
+
+    ChangeSettings([](BaseConfigInfo& settings) { settings.devices.allowSuspensionAtStart = true; });
+    meter.Record().suspendSupported = false;
+    EXPECT_EQ(engine.Start(*project), StartResult::Refused);
+    meter.Record().suspendSupported = true;
+    Start();
+    meter.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_CONTINUE);
+    ASSERT_TRUE(SuspendDevice(meter.Index(), SuspendMode::Running));
+    engine.Run(1);
+    EXPECT_THAT(StatusesOf(StopAndDecode()), ElementsAre(4, 0));
+}
+
+TEST_F(Polling, APortThatIsOpenedForEachPollIsRetriedAndThenGivenUp)
+{
+    SetScanInterval(*project, 10);
+    meter.Record().autoRun.openOnDemand = 1;
+    meter.Record().retries = 2;
+    Start();
+    EXPECT_EQ(meter.Record().openState, OpenState::Closed);
+    meter.Answer(DEV_CMD_OPEN, DEV_STATUS_ERROR);
+    meter.ForgetCommands();
+    engine.Run(19);
+
+    EXPECT_EQ(meter.Count(DEV_CMD_OPEN), 3);
+    EXPECT_EQ(meter.Count(DEV_CMD_RETRIES_EXHAUSTED), 1);
+    EXPECT_THAT(StatusesOf(StopAndDecode()), ElementsAre(0, 4));
+}
+
+TEST_F(Polling, OutputsAreWrittenBetweenPollsAndAThrowingWriteStopsNoScan)
+{
+    Start();
+    meter.Record().measurementHold = OutputState::Waiting;
+    meter.Answer(DEV_CMD_WRITE_OUTPUTS, DEV_STATUS_NOT_AVAILABLE);
+    engine.Run(1.5);
+    EXPECT_EQ(meter.Count(DEV_CMD_WRITE_OUTPUTS), 6);
+    EXPECT_EQ(project->run.scanCount, 1);
+
+    meter.On(DEV_CMD_WRITE_OUTPUTS, [](const DriverCall&) -> DriverAnswer { throw std::runtime_error("broken"); });
+    engine.Run(1.5);
+    EXPECT_EQ(project->run.scanCount, 4);
+    EXPECT_EQ(LoggedMessageKinds().front(), MessageKind::DeviceNotReady);
+
+    meter.On(DEV_CMD_WRITE_OUTPUTS, [](const DriverCall& call) {
+        call.device.measurementHold = OutputState::None;
+        return DEV_STATUS_CONTINUE;
+    });
+    engine.Run(2);
+    EXPECT_EQ(meter.Record().measurementHold, OutputState::None);
+    EXPECT_FALSE(meter.Record().pollStart);
+}
+
+TEST_F(Polling, SetsThreeClocksASecondAndAllAgainAfterAJump)
+{
+    int set = 0;
+    for (int added = 0; added < 4; ++added) {
+        ScriptedDevice& device = engine.devices.AddScripted();
+        AddDeviceChannels(*project, device.Index());
+        device.On(DEV_CMD_SET_CLOCK, [&set](const DriverCall& call) {
+            call.device.lastClockSetTime = GetLocalTimeSeconds();
+            ++set;
+            return DEV_STATUS_CONTINUE;
+        });
+    }
+    Start();
+    EXPECT_EQ(set, 3);
+    engine.Run(5);
+    EXPECT_EQ(set, 4);
+    engine.clock.Set(begin - 100);
+    engine.Run(5);
+    EXPECT_EQ(set, 8);
+}
+
+TEST_F(Polling, ADeviceThatComesBackGetsItsOutputsAgainOnceAMinute)
+{
+    meter.OfferIo(0, 0, 1);
+    project->channels[0].settings.outputs[0] = {.outputName = "ADC - 1: AO1", .useDeadBand = true, .deadBand = 1};
+    Start();
+    const auto writesAfterFailure = [this](double seconds) {
+        meter.ForgetCommands();
+        meter.QueuePolls({Error});
+        engine.Run(seconds);
+        return meter.Count(DEV_CMD_WRITE_OUTPUT_VALUE);
+    };
+    EXPECT_EQ(writesAfterFailure(3), 1);
+    EXPECT_EQ(writesAfterFailure(50), 0);
+    engine.Run(10);
+    EXPECT_EQ(meter.Count(DEV_CMD_WRITE_OUTPUT_VALUE), 1);
+}
+
+TEST_F(Polling, AnAutoRunDeviceIsPolledWithoutAProjectUntilItIsReleased)
+{
+    const ScriptedPrompts prompts;
+    InitAutoRunDevices();
+    EXPECT_THAT(prompts.progressCaptions, IsEmpty());
+    meter.Record().autoRun = {.autoRunMode = AutoRunMode::Interval, .runsWithoutProject = true, .autoRunInterval = 2};
+    InitAutoRunDevices();
+    InitAutoRunDevices();
+    engine.Run(5);
+    engine.clock.Set(begin - 3600);
+    engine.Run(2);
+    ReleaseDevices();
+    engine.Run(5);
+
+    EXPECT_EQ(meter.Count(DEV_CMD_PREPARE_MEASUREMENT), 1);
+    EXPECT_EQ(meter.Count(DEV_CMD_GET_DATA), 4);
+    EXPECT_EQ(meter.Count(DEV_CMD_END_MEASUREMENT), 1);
+}
+
+TEST_F(Polling, ADeviceThatAProjectScansIsNotReleasedAndHasItsShortestInterval)
+{
+    const int unused = engine.devices.AddSimulated();
+    const auto slow = engine.MakeProject(meter.Index(), "Slow");
+    SetScanInterval(*slow, 10);
+    ASSERT_EQ(engine.Start(*slow), StartResult::Started);
+    Start();
+    ReleaseDevices(meter.Index());
+    engine.Run(2);
+    EXPECT_EQ(project->run.scanCount, 3);
+    EXPECT_EQ(meter.Record().sampleInterval, 1);
+    engine.Stop(*project);
+    EXPECT_EQ(meter.Record().sampleInterval, 10);
+    EXPECT_EQ(GetDevice(unused).sampleInterval, 3600);
+}
+
+TEST_F(Polling, ADifferentConfigurationIsShownEvenToASilentCaller)
+{
+    const ScriptedPrompts prompts;
+    meter.Answer(DEV_CMD_GET_DEVICE_INFO, DEV_STATUS_ERROR);
+    EXPECT_EQ(ReadDeviceInfo(meter.Index(), true).error, "ADC - 1: Device not ready\n");
+    EXPECT_THAT(prompts.shown, IsEmpty());
+    meter.Answer(DEV_CMD_GET_DEVICE_INFO, DEV_STATUS_CONFIG_DIFFERS);
+    EXPECT_TRUE(ReadDeviceInfo(meter.Index(), true).abort);
+    EXPECT_THAT(prompts.shown, testing::SizeIs(1));
+}
+
+TEST_F(Polling, ABorrowedDeviceIsLeftAloneUntilTheLastBorrowerReturnsIt)
+{
+    Start();
+    EXPECT_EQ(SuspendOnline(meter.Index()), OpenState::Open);
+    SuspendOnline(meter.Index());
+    ResumeDevice(meter.Index());
+    engine.Run(1);
+    EXPECT_EQ(project->run.scanCount, 1);
+    EXPECT_TRUE(meter.Record().wanted);
+    ResumeDevice(meter.Index());
+    ResumeDevice(meter.Index());
+    engine.Pass();
+    EXPECT_EQ(project->run.scanCount, 2);
+    EXPECT_EQ(meter.Record().onlineSuspendCount, 0);
+}
+
+TEST_F(Polling, BorrowingADeviceTakesThoseOnItsInterfaceToo)
+{
+    using enum InterfaceType;
+    const struct {
+        InterfaceType first, second;
+        int secondAddress;
+        bool shared;
+    } cases[] = {{COMPORT, COMPORT, 1, true}, {COMPORT, COMPORT, 2, false},  {COMPORT, RS232A, 1, false},
+                 {GPIB, GPIB, 2, true},       {ETHERNET, ETHERNET, 2, true}, {USB, USB, 1, false}};
+    DeviceInterfaceData& other = engine.devices.AddScripted().Record();
+    meter.Record().netAddress = "meter";
+    other.netAddress = "METER";
+    for (const auto& [first, second, secondAddress, shared] : cases) {
+        meter.Record().interfaceType = first;
+        other.interfaceType = second;
+        other.address = secondAddress;
+        SuspendOnline(meter.Index());
+        EXPECT_EQ(other.onlineSuspendCount, shared ? 1 : 0) << static_cast<int>(first) << ' ' << secondAddress;
+        ResumeDevice(meter.Index());
+        EXPECT_EQ(other.onlineSuspendCount, 0);
+    }
+}
+
+TEST_F(Polling, SuspensionsOfTheThreadNest)
+{
+    Start();
+    ZEL& zel = TheEngine();
+    zel.ResumeDAThread();
+    zel.SuspendDAThread();
+    zel.SuspendDAThread();
+    zel.ResumeDAThread();
+    engine.Run(1);
+    EXPECT_EQ(project->run.scanCount, 1);
+    EXPECT_EQ(zel.PublishedClock(), begin + 1);
+    zel.ResumeDAThread();
+    engine.Pass();
+    EXPECT_EQ(project->run.scanCount, 2);
+}
+
+} // namespace

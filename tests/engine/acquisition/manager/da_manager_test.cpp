@@ -1,0 +1,192 @@
+#include "engine/acquisition/manager/da_manager.h"
+
+#include "app/engine/engine_services.h"
+#include "common/binary_io.h"
+#include "common/time/clock.h"
+#include "engine/acquisition/manager/project_list.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/scan/scan_devices.h"
+#include "engine/settings/startup/program_paths.h"
+#include "engine/settings/users/users.h"
+#include "support/logged_messages.h"
+#include "support/scanning_project.h"
+#include "support/scripted_prompts.h"
+#include "support/test_clock.h"
+#include "support/test_engine.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Manager : public testing::Test {
+protected:
+    Manager() { UseTestFolderForProgram(); }
+
+    QString SaveProjectOn(const ScriptedDevice& device, const QString& name)
+    {
+        const auto project = MakeProjectOn(device, name);
+        EXPECT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+        return project->files.path;
+    }
+
+    bool StartList(const std::vector<ProjectListInfo>& entries, ProjectListMode mode)
+    {
+        EXPECT_TRUE((ProjectList{entries, TestPath("All.prl")}.Save()));
+        return manager.StartProjectList({.path = TestPath("All.prl"), .mode = mode});
+    }
+
+    static QStringList Messages(MessageKind kind)
+    {
+        QStringList texts;
+        for (const DAMessage& message : TheMessageLog().Messages()) {
+            if (message.kind == kind)
+                texts << message.text;
+        }
+        return texts;
+    }
+
+    static QString ResumeFile() { return GetProgramPath(ProgramPath::AutostartList); }
+
+    TestClock clock;
+    TestDevices devices;
+    EngineServices engine;
+    DAManager& manager = TheDAManager();
+    ScriptedDevice& first = devices.AddScripted(2);
+    ScriptedDevice& second = devices.AddScripted(1);
+};
+
+TEST_F(Manager, StartsAProjectOnceAndKeepsTestRunsOutOfTheResumeFile)
+{
+    const auto project = MakeProjectOn(first);
+    const auto trial = MakeProjectOn(second, "Trial");
+    EXPECT_EQ(manager.Start({}), StartResult::Refused);
+    EXPECT_EQ(manager.Start({project.get()}), StartResult::Started);
+    EXPECT_EQ(manager.Start({project.get()}), StartResult::AlreadyRunning);
+    EXPECT_TRUE(manager.StartTestMeasurement(*trial, true));
+    EXPECT_EQ(ReadTestFile(ResumeFile()), project->files.path.Get().toLatin1() + "\r\n1,0,0,0\r\n");
+
+    manager.RemoveProject(*project);
+    EXPECT_FALSE(project->IsMeasuring());
+    EXPECT_EQ(first.Count(DEV_CMD_END_MEASUREMENT), 1);
+}
+
+TEST_F(Manager, AStartCutsATornEndOffAndKeepsTheFormatOfTheFile)
+{
+    const auto project = MakeProjectOn(first);
+    project->settings.format.blockCrc = false;
+    ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+    InitScanDevices(*project);
+    MakeDataFileName(*project);
+    QByteArray block(project->layout.blockLength, '\0');
+    StoreLe(block.data(), GetLocalTimeSeconds() - 60);
+    WriteTestFile(project->files.dataFile, block + "torn");
+    UpdateDataFileInfo(*project);
+
+    ASSERT_EQ(manager.Start({project.get()}), StartResult::Started);
+    EXPECT_EQ(ReadTestFile(project->files.dataFile), block);
+    EXPECT_FALSE(project->settings.format.blockCrc);
+}
+
+TEST_F(Manager, ASilentStartLogsWhyItWasRefused)
+{
+    const std::vector<std::pair<std::function<void(CProject&)>, QString>> cases = {
+        {[](CProject& p) { p.settings.format.indexType = IndexType::WholeSeconds; },
+         "The project contains data formats, which are not intended to be used for data acquisition."},
+        {[](CProject& p) { p.scanDevices.at(0).coding.valueFormat = DeviceValueFormat::ScaledInt24; },
+         "The project contains data formats, which are not intended to be used for data acquisition."},
+        {[](CProject& p) { p.settings.autoFile.mode = AutoFileMode::BatchManager; },
+         "This project can only be started by the batchmanager!"},
+        {[](CProject& p) {
+             p.settings.triggerDevice = {ScriptedDeviceType, 2};
+         },
+         "Trigger device not found in any project channel"},
+        {[](CProject& p) { p.channels[1].settings.specifier = 9; },
+         "The instrument ADC-9 of the project can not be found in the device manager as an active instrument!"},
+    };
+    const ScriptedPrompts prompts;
+    for (const auto& [spoil, reason] : cases) {
+        const auto project = MakeProjectOn(first);
+        spoil(*project);
+        EXPECT_EQ(manager.Start({.project = project.get(), .options = StartOption::Silent}), StartResult::Failed);
+        EXPECT_EQ(Messages(MessageKind::ProjectStartError).value(0), reason + " (Plant)");
+        TheMessageLog().DeleteAll();
+    }
+    EXPECT_TRUE(prompts.shown.isEmpty());
+}
+
+TEST_F(Manager, AnOlderProjectIsConvertedOnlyWithConsent)
+{
+    ScriptedPrompts prompts;
+    const auto project = MakeProjectOn(first);
+    project->settings.fileVersion = 8.9f;
+    EXPECT_EQ(manager.Start({project.get()}), StartResult::Failed);
+    prompts.answers = {REQ_CONFIRMED};
+    EXPECT_EQ(manager.Start({project.get()}), StartResult::Started);
+    EXPECT_TRUE(prompts.shown.value(0).startsWith("This project with version 8.9 will be converted to version 9.0."));
+}
+
+TEST_F(Manager, AListRetriesAFailingProjectAndReportsWhatIsLeft)
+{
+    const QString good = SaveProjectOn(first, "Good");
+    const QString bad = SaveProjectOn(second, "Bad");
+    second.Answer(DEV_CMD_PREPARE_MEASUREMENT, DEV_STATUS_ERROR);
+
+    EXPECT_FALSE(StartList({{bad}, {TestPath("Gone.pro")}, {good}}, ProjectListMode::StartWithRetries));
+    EXPECT_EQ(second.Count(DEV_CMD_PREPARE_MEASUREMENT), 4);
+    EXPECT_EQ(first.Count(DEV_CMD_PREPARE_MEASUREMENT), 1);
+    EXPECT_EQ(Messages(MessageKind::ProjectLoadError), QStringList{TestPath("Gone.pro")});
+    EXPECT_EQ(Messages(MessageKind::ProjectStartError), QStringList{bad});
+    EXPECT_EQ(ReadTestFile(ResumeFile()), good.toLatin1() + "\r\n1,0,0,0\r\n");
+    EXPECT_TRUE(StartList({{good}}, ProjectListMode::Start));
+}
+
+TEST_F(Manager, AListDoesNotSucceedWithoutTheRightToStart)
+{
+    const QString path = SaveProjectOn(first, "Plant");
+    ChangeUsers([](UserAdministration& users) { users.deniedRights = {Right::StartMeasurement}; });
+    EXPECT_FALSE(StartList({{path}}, ProjectListMode::Start));
+    EXPECT_EQ(first.Count(DEV_CMD_PREPARE_MEASUREMENT), 0);
+}
+
+TEST_F(Manager, ResumesTheProjectsAsTheyWere)
+{
+    const QString polling = SaveProjectOn(first, "Polling");
+    const QString waiting = SaveProjectOn(second, "Waiting");
+    const QString ofBatch = SaveProjectOn(first, "Batch");
+    const QByteArray content = (TestPath("Gone.pro") + "\r\n1,0,0,0\r\n" + polling + "\r\n1,0,0,0\r\n" + ofBatch +
+                                "\r\n1,0,0,0\r\n" + waiting + "\r\n0,0,0,0\r\n")
+                                   .toLatin1();
+    WriteTestFile(ResumeFile(), content);
+    first.Record().suspendAtStart = SuspendMode::Suspended;
+    manager.ExcludeFromResume(ofBatch);
+
+    manager.PresetResumeFlag();
+    EXPECT_TRUE(manager.IsResuming());
+    EXPECT_TRUE(manager.ResumeRunningProjects());
+    EXPECT_FALSE(manager.IsStartingUnattended());
+
+    ASSERT_EQ(ProjectDocuments().size(), 2u);
+    EXPECT_TRUE(FindLoadedProject(polling)->run.state.Has({RunState::Measuring, RunState::Polling}));
+    EXPECT_TRUE(FindLoadedProject(waiting)->IsMeasuring());
+    EXPECT_FALSE(FindLoadedProject(waiting)->run.state.Has(RunState::ScanArmed));
+    EXPECT_TRUE(first.Record().inUse);
+    EXPECT_EQ(Messages(MessageKind::Autostart).size(), 1);
+    EXPECT_EQ(Messages(MessageKind::ProjectLoadError).size(), 1);
+    EXPECT_EQ(ReadTestFile(ResumeFile()), content);
+}
+
+TEST_F(Manager, ARefusedAutostartStartsNothing)
+{
+    WriteTestFile(ResumeFile(), SaveProjectOn(first, "Plant").toLatin1() + "\r\n1,0,0,0\r\n");
+    const ScriptedPrompts cancelling;
+    manager.PresetResumeFlag();
+    EXPECT_FALSE(manager.ResumeRunningProjects());
+    EXPECT_FALSE(manager.IsResuming());
+    EXPECT_TRUE(ProjectDocuments().empty());
+}
+
+} // namespace

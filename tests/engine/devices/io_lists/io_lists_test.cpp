@@ -1,0 +1,126 @@
+#include "engine/devices/io_lists/io_lists.h"
+
+#include "common/connector.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/device_hooks.h"
+#include "engine/devices/io_lists/digital_outputs.h"
+#include "support/test_devices.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Measurement : DeviceMeasurementHooks {
+    bool IsAnyProjectRunning() override { return true; }
+    void AddWantedDigitalOutputs(BitBuffer& wanted) override { IntListToBits(wantedOutputs, wanted); }
+    QSet<QString> UsedAnalogOutputs() override { return {"ADC - 1: AO1"}; }
+
+    std::vector<int> wantedOutputs;
+};
+
+/// Two devices in a running measurement, each with two inputs, three digital and two analog outputs.
+class IoLists : public testing::Test {
+protected:
+    IoLists()
+    {
+        for (ScriptedDevice* device : {&first, &second}) {
+            device->OfferIo(2, 3, 2);
+            device->Record().inUse = true;
+        }
+    }
+
+    TestDevices devices;
+    ScriptedDevice& first = devices.AddScripted(2);
+    ScriptedDevice& second = devices.AddScripted(2);
+    Measurement measurement;
+    Connection<DeviceMeasurementHooks> connection{measurement};
+};
+
+TEST_F(IoLists, ChangesOfBothKindsOfWishesGoOutInOneCommandPerDevice)
+{
+    EXPECT_TRUE(SetDigitalOutputByName("adc - 1: do1", true));
+    EXPECT_EQ(FindDigitalOutput("adc - 1: do1"), -1);
+    measurement.wantedOutputs = {2};
+    SetDigitalOutputs();
+    SetDigitalOutputs();
+    EXPECT_TRUE(first.DigitalOutput(0) && !first.DigitalOutput(1) && first.DigitalOutput(2));
+    EXPECT_EQ(first.Count(DEV_CMD_SET_DIGITAL_OUTPUTS), 1);
+    EXPECT_EQ(second.Count(DEV_CMD_SET_DIGITAL_OUTPUTS), 0);
+    EXPECT_TRUE(first.Record().outputsSent && IsDigitalOutputSet("ADC - 1: DO3"));
+}
+
+TEST_F(IoLists, BlockedOutputsAreHeldBack)
+{
+    SetDigitalOutputBlocking("ADC - 1: DO1", OutputBlocking::Always);
+    SetDigitalOutputBlocking("ADC - 1: DO2", OutputBlocking::AfterReconnect);
+    measurement.wantedOutputs = {0};
+    SetDigitalOutputs();
+    EXPECT_EQ(first.Count(DEV_CMD_SET_DIGITAL_OUTPUTS), 0);
+    measurement.wantedOutputs = {0, 1, 2};
+    SetDigitalOutputs(0, OutputUpdate::AfterReconnect);
+    EXPECT_TRUE(!first.DigitalOutput(0) && !first.DigitalOutput(1) && first.DigitalOutput(2));
+    SetDigitalOutputs(0, OutputUpdate::All);
+    EXPECT_TRUE(!first.DigitalOutput(0) && first.DigitalOutput(1));
+}
+
+TEST_F(IoLists, ADeviceNotInUseGetsOnlyForcedOutputs)
+{
+    second.Record().inUse = false;
+    SetDigitalOutputByName("ADC - 2: DO1", true);
+    SetDigitalOutputByName("ADC - 2: DO2", true, true);
+    SetDigitalOutputs();
+    EXPECT_TRUE(!second.DigitalOutput(0) && second.DigitalOutput(1));
+    EXPECT_TRUE(IsDigitalOutputSet("ADC - 2: DO1"));
+}
+
+TEST_F(IoLists, AnUpdateOfOneDeviceLosesNoChangeOfAnother)
+{
+    SetDigitalOutputByName("ADC - 2: DO1", true);
+    SetDigitalOutputByName("ADC - 2: DO2", true, true);
+    SetDigitalOutputs(0);
+    EXPECT_TRUE(!second.DigitalOutput(0) && second.DigitalOutput(1));
+    SetDigitalOutputs();
+    EXPECT_TRUE(second.DigitalOutput(0));
+}
+
+TEST_F(IoLists, ARebuildDuringAMeasurementKeepsPlacesAndStatesAndLosesNoSwitching)
+{
+    SetDigitalOutputByName("ADC - 2: DO3", true);
+    SetDigitalOutputs();
+    first.OfferIo(2, 2, 2);
+    second.OfferIo(2, 3, 2);
+    EXPECT_EQ(DigitalOutputList().Count(), 6);
+    EXPECT_EQ(DigitalInputList().Count(), 4);
+    EXPECT_FALSE(DigitalOutputList().Find(2)->present);
+
+    measurement.wantedOutputs = {1, 3};
+    SetDigitalOutputs();
+    EXPECT_TRUE(!first.DigitalOutput(0) && first.DigitalOutput(1));
+    EXPECT_TRUE(second.DigitalOutput(0) && !second.DigitalOutput(1) && second.DigitalOutput(2));
+}
+
+TEST_F(IoLists, AnalogOutputsAreWrittenByNameAndResetWhenUnused)
+{
+    EXPECT_FALSE(WriteAnalogOutputByName("", 1));
+    EXPECT_TRUE(WriteAnalogOutputByName("ADC - 1: AO1", 4.5f) && WriteAnalogOutputByName("ADC - 1: AO2", 7));
+    EXPECT_EQ(first.AnalogOutput(1), 7);
+    ResetUnusedAnalogOutputs();
+    SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, 0);
+    SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, 1);
+    EXPECT_EQ(first.AnalogOutput(0), 4.5f);
+    EXPECT_EQ(first.AnalogOutput(1), 0);
+}
+
+TEST_F(IoLists, InputsTakeOnlyValidValuesFromTheScan)
+{
+    UpdateDeviceInputValues(1);
+    SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, 1);
+    second.SetValue(0, 2.9f);
+    second.SetValue(1, 1, ValueStatus::Error);
+    PollDevice(1);
+    UpdateDeviceInputValues(1);
+    EXPECT_EQ(DigitalInputList().Find(FindDigitalInput("ADC - 2: DI1"))->value, 2);
+    EXPECT_EQ(DigitalInputList().Find(FindDigitalInput("ADC - 2: DI2"))->value, 0);
+}
+
+} // namespace

@@ -1,0 +1,107 @@
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/files/paths.h"
+#include "engine/project/alarms/alarm_colors.h"
+#include "engine/project/alarms/alarm_periods.h"
+#include "support/alarm_rig.h"
+#include "support/qt_printers.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr TimeValue Start = AlarmRig::Start;
+constexpr Color Plain = 1;
+
+void LogAlarm(AlarmRig& rig, int level, double start, double end)
+{
+    AlarmLines lines;
+    FormatChannelValueLine(
+        lines, *rig.project, rig.project->channels[0], level,
+        {.kind = AlarmLineKind::Cleared, .eventTime = Start + start, .endTime = end ? Start + end : 0});
+    SaveAlarms(*rig.project, lines);
+    TheSaveManager().Drain();
+}
+
+TEST(AlarmFiles, LinesGoToTheirMonthAndToTheSecondCopy)
+{
+    AlarmRig rig;
+    EnsureDirectoryExists(TestPath("Copy"));
+    rig.project->settings.secondCopy = {true, TestPath("Copy")};
+    const TimeValue june = MakeTimeValue({.month = 6, .year = 2024});
+    SaveAlarms(*rig.project, {"May", {}}, june - 0.1);
+    SaveAlarms(*rig.project, {"June", {}}, june);
+    TheSaveManager().Drain();
+    EXPECT_EQ(ReadFileToBuffer(TestPath("Plant.alm2024_05")), "May");
+    EXPECT_EQ(ReadFileToBuffer(TestPath("Plant.alm2024_06")), "June");
+    EXPECT_EQ(ReadFileToBuffer(TestPath("Copy/Plant.alm2024_06")), "June");
+}
+
+TEST(AlarmFiles, ListingWidensTheRangeAndDeletingSparesOtherFiles)
+{
+    AlarmRig rig;
+    for (const char* extension : {"alm2024_07", "alm2024_06", "alm2024_02", "alm2023_12", "ALM", "almond.pro"})
+        WriteWholeFile(TestPath(QString("Plant.") + extension), "x");
+    QStringList listed;
+    for (const QString& path : ListAlarmFiles(TestPath("Plant.pro"), MakeTimeValue({.month = 3, .year = 2024}),
+                                              MakeTimeValue({.day = 31, .month = 3, .year = 2024})))
+        listed.append(GetFileExtension(path));
+    EXPECT_EQ(listed, (QStringList{"ALM", "alm2024_02", "alm2024_06"}));
+
+    DeleteAlarmFiles(*rig.project);
+    EXPECT_TRUE(GetAlarmFiles(*rig.project).isEmpty());
+    EXPECT_TRUE(FileExists(TestPath("Plant.almond.pro")));
+}
+
+TEST(AlarmPeriods, OverlapsMergeAndOnlyTheLastOpenAlarmCounts)
+{
+    AlarmRig rig;
+    for (const auto& [start, end] : {std::pair{10, 20}, {15, 30}, {16, 18}, {32, 0}, {35, 40}, {50, 0}})
+        LogAlarm(rig, 0, start, end);
+    std::vector<double> times;
+    for (const AlarmRangeInfo& period : GetAlarmPeriods(*rig.project, Start, Start + 99))
+        times.insert(times.end(), {period.start - Start, period.end - Start});
+    EXPECT_EQ(times, (std::vector<double>{10, 30, 35, 40, 50, 99}));
+}
+
+TEST(AlarmColors, LiveColorFollowsPriorityAndAcknowledgement)
+{
+    AlarmRig rig;
+    rig.Arm(1, 0, ALARM_TYPE_H, "1").colour = 10;
+    rig.Arm(1, 1, ALARM_TYPE_H, "1").priority = 1;
+    const auto color = [&] {
+        return GetChannelAlarmColor(rig.project->channels[0],
+                                    {.defaultColor = Plain, .goneUnacknowledged = 2, .activeAcknowledged = 3});
+    };
+    rig.Scan(0, {1});
+    EXPECT_EQ(color(), (ChannelAlarmColor{10, 0}));
+    AcknowledgeAlarms(*rig.project, std::vector{rig.State(1, 0).alarmId, rig.State(1, 1).alarmId},
+                      {.runActions = false});
+    EXPECT_EQ(color(), (ChannelAlarmColor{3, -1}));
+    rig.Scan(1, {0});
+    EXPECT_EQ(color().color, Plain);
+    rig.Scan(2, {1});
+    rig.Scan(3, {0});
+    EXPECT_EQ(color().color, 2u);
+}
+
+TEST(AlarmColors, RecordedValuesByLimitsOrByIntervals)
+{
+    AlarmRig rig;
+    Channel& channel = rig.project->channels[0];
+    rig.Arm(1, 0, ALARM_TYPE_H, "0.5");
+    rig.Arm(1, 1, ALARM_TYPE_L, "-1");
+    for (const auto& [value, level] : {std::pair{0.4999999f, 0}, {0.499f, -1}, {-1.0f, 1}})
+        EXPECT_EQ(GetChannelAlarmColor(*rig.project, channel, {.value = {0, value}}).level, level) << value;
+
+    LogAlarm(rig, 0, 10, 20);
+    LogAlarm(rig, 4, 15, 16);
+    LogAlarm(rig, 0, 30, 40);
+    AlarmIntervals intervals = BuildAlarmIntervals(*rig.project, Start, Start + 99);
+    for (const auto& [time, level] : {std::pair{9, -1}, {10, 0}, {16, 4}, {25, -1}, {40, 0}, {12, -1}, {41, -1}}) {
+        const RecordedColorQuery query{.recorded = {Start + time}, .intervals = &intervals};
+        EXPECT_EQ(GetChannelAlarmColor(*rig.project, channel, query).level, level) << time;
+    }
+}
+
+} // namespace

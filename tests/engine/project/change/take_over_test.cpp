@@ -1,0 +1,158 @@
+#include "engine/project/change/take_over.h"
+
+#include "common/files/files.h"
+#include "engine/project/change/change_log.h"
+#include "engine/project/change/project_copy.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/model/state/project_alarms.h"
+#include "engine/project/model/state/view_state.h"
+#include "engine/project/runtime/project_jobs.h"
+#include "engine/project/tokens/variables.h"
+#include "support/audit_lines.h"
+#include "support/logged_messages.h"
+#include "support/scanning_project.h"
+#include "support/test_clock.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class TakeOver : public testing::Test {
+protected:
+    TakeOver()
+    {
+        MakeDataFileName(*project);
+        TheAuditTrail().SetActive(true);
+    }
+
+    void SwitchToAutomaticFiles()
+    {
+        WriteTestFile(TestPath("Plant.dat"), "blocks");
+        WriteTestFile(TestPath("Plant.IDX"), "index");
+        const auto edited = CreateCopy(*project);
+        edited->settings.autoFile.mode = AutoFileMode::Standard;
+        ApplyConfiguration(*project, *edited, TakeMath::No, ChangeLogMode::None);
+    }
+
+    TestClock clock;
+    TestDevices devices;
+    std::shared_ptr<CProject> project = MakeProjectOn(devices.AddScripted(3));
+};
+
+TEST_F(TakeOver, ACopySavesTheSameFileAndSharesNothing)
+{
+    SetTestAlarm(project->channels[1], 3, ALARM_TYPE_L, "4");
+    SetVariable(*project, "Lot", {VariableType::Text, "A7"}, VariableFlag::Stored);
+    project->settings.description.enterprise = "Works";
+    ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+    const QByteArray original = ReadTestFile(project->files.path);
+
+    const auto copy = CreateCopy(*project);
+    project->channels[1].settings.tag = "changed";
+    ASSERT_EQ(SaveProjectFile(*copy), SaveResult::Saved);
+    EXPECT_EQ(ReadTestFile(project->files.path), original);
+    EXPECT_EQ(copy->layout.order[1], &copy->channels[1]);
+    EXPECT_FALSE(CopyChannel(copy->channels[1], ChannelPart::Formula).settings.levels[3].enabled);
+}
+
+TEST_F(TakeOver, ChannelsKeepTheirStateAndAlarmsInAnotherOrder)
+{
+    const auto edited = CreateCopy(*project);
+    edited->channels.Insert(0, edited->channels[2]).settings.tag = "moved";
+    edited->channels.Remove(2, 2);
+
+    project->channels[2].run.current = {0, 33};
+    project->channels[2].run.levels[1].active = true;
+    project->alarms.current = {{.channelId = 2, .channelNumber = 2}, {.channelId = 3, .channelNumber = 3}};
+    project->settings.measurementStarts.times = {1000};
+    ApplyConfiguration(*project, *edited, TakeMath::No, ChangeLogMode::None);
+
+    ASSERT_EQ(project->channels.Count(), 2);
+    const Channel& moved = project->channels[0];
+    EXPECT_EQ(moved.settings.tag, "moved");
+    EXPECT_EQ(moved.run.current.value, 33);
+    EXPECT_TRUE(moved.run.levels[1].active);
+    EXPECT_EQ(project->layout.order.back(), &moved);
+    ASSERT_EQ(project->alarms.current.size(), 1u);
+    EXPECT_EQ(project->alarms.current[0].channelNumber, 1);
+    EXPECT_EQ(project->settings.measurementStarts.times, std::vector{1000.0});
+}
+
+TEST_F(TakeOver, AReaderThatOutlastsTheWaitKeepsItsChannels)
+{
+    {
+        const ProjectUse reader(*project);
+        const Channel* held = &project->channels[0];
+        ApplyConfiguration(*project, *CreateCopy(*project), TakeMath::No, ChangeLogMode::None);
+        ProcessFileFlags(*project);
+        ASSERT_EQ(project->views.retiredChannels.size(), 1u);
+        EXPECT_EQ(&project->views.retiredChannels[0][0], held);
+    }
+    ProcessFileFlags(*project);
+    EXPECT_TRUE(project->views.retiredChannels.empty());
+}
+
+TEST_F(TakeOver, TheDataFileBecomesTheFirstOfASeries)
+{
+    SwitchToAutomaticFiles();
+    EXPECT_EQ(ReadTestFile(TestPath("Plant~start.dat")), "blocks");
+    EXPECT_TRUE(FileExists(TestPath("Plant~start.IDX")));
+    EXPECT_FALSE(FileExists(TestPath("Plant.dat")));
+    EXPECT_EQ(project->files.onlineDataFile.Get(), TestPath("Plant~2024_12_24.dat"));
+}
+
+TEST_F(TakeOver, AFailedRenameLeavesTheFilesAndIsReported)
+{
+    WriteTestFile(TestPath("Plant~start.IDX"), "in the way");
+    SwitchToAutomaticFiles();
+    EXPECT_EQ(ReadTestFile(TestPath("Plant.dat")), "blocks");
+    EXPECT_NE(project->files.dataFile.Get(), TestPath("Plant~start.dat"));
+    EXPECT_EQ(LoggedMessageKinds(), std::vector{MessageKind::DiskWriteError});
+}
+
+TEST_F(TakeOver, EveryDifferenceIsLoggedEvenWhereTheFolderCannotBeWritten)
+{
+    project->files.path = TestPath("missing/Plant.pro");
+    const auto edited = CreateCopy(*project);
+    edited->settings.autoStopScans = {true, 50};
+    edited->settings.reduction = {.type = ReductionType::Controlled,
+                                  .intervalSaving = true,
+                                  .interval = 2.5f,
+                                  .intervalUnit = TimeUnit::Minutes,
+                                  .imageChannels = {}};
+    edited->edit.changeMarks.Set(ChangeMark::DataReduction);
+    project->edit.pendingChangeLines = {"2: changed"};
+    edited->channels[0].settings.displayLow = 5e-8;
+    ChannelSettings& second = edited->channels[1].settings;
+    second.displayLow = 0.001;
+    second.color = 0xFF;
+    second.dataMode = DataMode::Hold;
+    second.outputs[4].outputName = "AO";
+    second.levels[10].extendedDelay.eventKind = AlarmEventKind::BothEdges;
+    SetTestAlarm(edited->channels[2], 0, ALARM_TYPE_H_OFL, "9");
+    AddTestChannel(*edited);
+
+    LogConfigurationChanges(*project, *edited);
+    EXPECT_TRUE(AuditLines(AuditAction::ProjectChanged).isEmpty()) << "nothing was ever recorded";
+
+    project->run.condition.Clear(ProjectState::NoRecordedData);
+    ApplyConfiguration(*project, *edited, TakeMath::No, ChangeLogMode::Edited);
+    EXPECT_EQ(AuditLines(AuditAction::ProjectChanged).join('\n').toStdString(),
+              "Data reduction: Controlled Interval: 2.5 min, mean values Off; First scan Off  (Off)\n"
+              "DAQ stop after: On, 50 scans (Off, 100 scans)\n"
+              "Alarm action,  2: changed\n"
+              "Channel 2, Color changed\n"
+              "Channel 2, YMin: 0.001 (0)\n"
+              "Channel 2, level 11: alarm event delay settings: Off, delay 1 s, 0->1 + 1->0, retrig. Off, chn: 1, "
+              "invert: Off (Off, 1s, 0->1, Off, 1, Off)\n"
+              "Channel 2, output 5: AO (Off)\n"
+              "Channel  2, data mode: Hold (On)\n"
+              "Channel 3, level 1, alarm: On (Off)\n"
+              "Channel 3, level 1, alarm type: HO (H)\n"
+              "Channel 3, level 1, alarm value: 9 (0)\n"
+              "Numbers of channels changed: 4 (3)");
+    EXPECT_TRUE(project->edit.pendingChangeLines.isEmpty());
+}
+
+} // namespace

@@ -1,0 +1,130 @@
+#include "common/files/crc_trailer.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/format.h"
+#include "common/log/service_message.h"
+#include "common/numbers/crc16.h"
+#include "common/strings/hex_text.h"
+#include "engine/project/events/channel_events.h"
+#include "engine/project/events/event_log.h"
+#include "engine/project/scan/time_base.h"
+#include "support/qt_printers.h"
+#include "support/test_clock.h"
+#include "support/test_project.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+ChannelEventInfo Event(TimeValue time, const QString& text)
+{
+    return {time, text, 0x123456, 3, "Ann", "7"};
+}
+
+TEST(EventLog, EntriesAreSealedCutAndKeptInTimeOrder)
+{
+    const auto project = MakeTestProject();
+    EXPECT_FALSE(AddEventLogEntry(*project, {}));
+    ASSERT_TRUE(AddEventLogEntry(*project, "one\ttwo\n", 20.5, {.userName = "", .userId = "7"}));
+    const QByteArray line = "\x01"
+                            "20.500000:one two \t\t7\r\n";
+    const QByteArray entry = line + FormatBytes("%04x,0,0,0\r\n", ComputeCrc16(line));
+    EXPECT_EQ(ReadFileToBuffer(TestPath("Plant.log")), entry + MakeCrcTrailer(entry));
+    EXPECT_TRUE(project->run.jobs.Has(ProjectJob::EventLogChanged));
+
+    const QString longName(120, u'n');
+    AddEventLogEntry(*project, QString(150, u'x'), 20.5, {.userName = longName, .userId = ""});
+    AddEventLogEntry(*project, "früh", 10, {.userName = "", .userId = ""});
+    EXPECT_EQ(project->events.log,
+              (std::vector<EventLogInfo>{
+                  {10, "früh", "", ""}, {20.5, "one two ", "", "7"}, {20.5, QString(100, u'x'), longName, ""}}));
+    std::vector<EventLogInfo> part;
+    EXPECT_EQ(ReadEventLog(*project, false, 11, 0, &part), 2);
+    EXPECT_TRUE(CollectedMessages().isEmpty());
+}
+
+TEST(EventLog, AlteredEntryIsLeftOutAndReported)
+{
+    const auto project = MakeTestProject();
+    const QByteArray text = FormatEventLogLine({1, "open", "", ""}).replace("open", "shut") +
+                            "#2.0:old\r\nno check\r\n" + FormatEventLogLine({3, "new", "", ""});
+    WriteFileWithCrc(TestPath("Plant.log"), text, true);
+    EXPECT_EQ(ReadEventLog(*project, false), 2);
+    EXPECT_EQ(project->events.log.front().text, "old");
+    EXPECT_EQ(CollectedMessages(), "!! CRC error. The file has been modified !!: " + TestPath("Plant.log"));
+}
+
+TEST(EventLog, OnlyAPresentEntryIsExportedAndAFailedWriteIsNoSuccess)
+{
+    const TestClock clock;
+    const auto project = MakeTestProject();
+    project->settings.automation.flags.Set(AUTOMATION_EXPORT_EACH_SCAN);
+    project->settings.automation.autoExport.exportEvents = true;
+    EXPECT_TRUE(AddUserEvent(*project, "n\aow"));
+    EXPECT_TRUE(AddUserEvent(*project, "long ago", 1000));
+    EXPECT_EQ(project->events.pendingExportText, "now");
+
+    project->files.path = TestPath("gone/Plant.pro");
+    EXPECT_FALSE(AddUserEvent(*project, "lost"));
+}
+
+TEST(ChannelEvents, SurviveTheirFile)
+{
+    const auto project = MakeTestProject();
+    const QString path = TestPath("Plant.pce");
+    AddChannelEvent(project->channels[1], Event(20, "b"));
+    AddChannelEvent(project->channels[1], Event(10.5, "a\nline"));
+    AddChannelEvent(project->channels[1], Event(20, ""));
+    const ChannelEventCopy copy = CopyChannelEvents(*project);
+    EXPECT_EQ(copy[1][1].text, "b");
+
+    ASSERT_TRUE(SaveChannelEvents(*project, {.path = TestPath("part"), .to = 11, .withCrc = false, .padding = 2}));
+    EXPECT_EQ(ReadFileToBuffer(TestPath("part")), "CHANNEL_EVENTS:\n2,10.500000000000,3,1193046,1,0,0\n" +
+                                                      ScrambleToHex("a\nline") + '\n' + ScrambleToHex("Ann") + '\n' +
+                                                      ScrambleToHex("7") + "\n\n#EVENTEND:\n\n" + QByteArray(2, '\0'));
+
+    ASSERT_TRUE(SaveChannelEvents(*project));
+    ClearChannelEvents(*project);
+    EXPECT_FALSE(ReloadChannelEvents(*project));
+    project->events.channelEventFileTime -= 1;
+    EXPECT_TRUE(ReloadChannelEvents(*project));
+    EXPECT_EQ(CopyChannelEvents(*project), copy);
+
+    ClearChannelEvents(*project);
+    EXPECT_TRUE(SaveChannelEvents(*project));
+    EXPECT_FALSE(FileExists(path));
+    RestoreChannelEvents(*project, copy);
+    EXPECT_EQ(CopyChannelEvents(*project), copy);
+}
+
+TEST(ChannelEvents, BadFilesLoseNothing)
+{
+    const auto project = MakeTestProject();
+    const QString path = TestPath("Plant.pce");
+    const QByteArray text = "channel_events:\n9,1,1,0,0\n\n1,5,12,0,0\n" + ScrambleToHex("kept") + "\n#eventend:\n";
+    WriteFileWithCrc(path, text, true);
+    ASSERT_EQ(ReadChannelEvents(*project), ChannelEventsRead::Read);
+    const std::vector<ChannelEventInfo> expected{{5, "kept", 0, 0, "", ""}};
+    EXPECT_EQ(project->channels[0].events, expected);
+
+    WriteFileWithCrc(path, "something else\n", true);
+    EXPECT_EQ(ReadChannelEvents(*project), ChannelEventsRead::Read);
+    WriteWholeFile(path, "CHANNEL_EVENTS:\n" + MakeCrcTrailer(text));
+    EXPECT_EQ(ReadChannelEvents(*project), ChannelEventsRead::Failed);
+    EXPECT_EQ(project->channels[0].events, expected);
+}
+
+TEST(ChannelEvents, PickListIsFilteredWithoutRegardToCase)
+{
+    const auto project = MakeTestProject(7);
+    AddChannelEvent(project->channels[0], Event(1e9, "Pump"));
+    AddChannelEvent(project->channels[6], Event(1e9, "Valve open"));
+    EXPECT_EQ(ListChannelEvents(*project).size(), 2u);
+    std::vector<ChannelEventListEntry> list = ListChannelEvents(*project, "valve");
+    ASSERT_EQ(list.size(), 1u);
+    list[0].event->text = "Valve shut";
+    UpdateChannelEventText(*project, list[0]);
+    EXPECT_EQ(list[0].text, "  7  " + ProjectTimeToText(*project, 1e9) + "  Valve shut");
+}
+
+} // namespace

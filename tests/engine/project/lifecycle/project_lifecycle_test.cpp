@@ -1,0 +1,102 @@
+#include "engine/project/lifecycle/project_lifecycle.h"
+
+#include "common/files/folders.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/lifecycle/project_prompts.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/recorded_data.h"
+#include "engine/project/queues/command_queue.h"
+#include "support/qt_printers.h"
+#include "support/scripted_prompts.h"
+#include "support/test_project.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace {
+
+class ProjectLifecycle : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        ASSERT_TRUE(SaveConfiguration(*MakeTestProject()));
+        ChangeCurrentDirectory(TestFolder());
+        project = OpenProjectDocument("Plant.pro");
+        ASSERT_TRUE(project);
+    }
+
+    ScriptedPrompts prompts;
+    std::shared_ptr<CProject> project;
+};
+
+TEST_F(ProjectLifecycle, AnOpenProjectIsFound)
+{
+    const auto hidden = MakeTestProject();
+    EXPECT_EQ(FindLoadedProject(TestPath("PLANT.pro")), project);
+    EXPECT_EQ(FindLoadedProject("lan", ProjectMatch::PartOfName), project);
+    EXPECT_EQ(FindLoadedProject("?" + TestPath("Plant.pro")), project);
+    project->edit.workingCopy = hidden;
+    EXPECT_EQ(FindLoadedProject("?" + TestPath("Plant.pro")), hidden);
+    EXPECT_EQ(FindProjectDocument(project->settings.guid), project);
+    EXPECT_FALSE(FindProjectDocument(hidden->settings.guid));
+
+    EXPECT_EQ(TestProjectOpen(TestPath("Other.pro"), false), ProjectOpenState::NotOpen);
+    project->run.state.Set(RunState::Measuring);
+    EXPECT_EQ(TestProjectOpen(TestPath("plant"), false), ProjectOpenState::Measuring);
+    EXPECT_EQ(prompts.shown.size(), 1);
+    EXPECT_FALSE(CanCloseFrame(*project));
+}
+
+TEST_F(ProjectLifecycle, ACopiedFileIsRefusedButASavedCopyOpens)
+{
+    WriteTestFile(TestPath("Twin.pro"), ReadTestFile(TestPath("Plant.pro")));
+    EXPECT_FALSE(OpenProjectDocument(TestPath("Twin.pro")));
+    EXPECT_TRUE(prompts.shown.join("").startsWith("A project with the same ID is already loaded."));
+    EXPECT_EQ(OpenProjects().size(), 1u);
+    EXPECT_TRUE(OpenProjectDocument(TestPath("Twin.pro"), {.remoteLoad = RemoteLoad::View}));
+
+    ASSERT_TRUE(SaveProjectFileAs(*project, TestPath("Copy.pro")));
+    EXPECT_TRUE(OpenProjectDocument(TestPath("Copy.pro")));
+    EXPECT_EQ(CountProjectDocuments(), 3);
+}
+
+TEST_F(ProjectLifecycle, ClosingWaitsForItsUsersAndForTheMainThread)
+{
+    const std::weak_ptr<CProject> watched = project;
+    std::thread([copy = project]() mutable { RemoveProjectDocument(copy); }).join();
+    EXPECT_EQ(TheCommandQueue().Commands().front().code, MF_CMD_CLOSE_PROJECT);
+    {
+        const ProjectUse use(*project);
+        RemoveProjectDocument(project);
+        ClosePendingProjects();
+        EXPECT_EQ(CountProjectDocuments(), 1);
+    }
+    ClosePendingProjects();
+    EXPECT_TRUE(watched.expired());
+}
+
+TEST_F(ProjectLifecycle, TitlesAndQuestions)
+{
+    project->run.state.Set(RunState::Measuring);
+    project->run.triggerState = TriggerState::WaitingForStart;
+    EXPECT_EQ(FormatFrameTitle(project.get(), {.windowKind = Text{0, "Solo"}, .extra = "Oven", .bracket = "2"}),
+              "Plant  Oven  (Waiting for start trigger...): Solo (Waiting) [2]");
+
+    SetTestAlarm(project->channels[1], 2, ALARM_TYPE_H, "1");
+    WarnUnacknowledgedAlarms(*project);
+    project->channels[1].run.levels[2].ackState = AckState::Unacknowledged;
+    WarnUnacknowledgedAlarms(*project);
+    EXPECT_EQ(prompts.shown, QStringList{"At least one alarm is not yet acknowledged <Plant>!"});
+
+    project->settings.autoFile.mode = AutoFileMode::Standard;
+    project->recorded.totalRange = {10, 90};
+    EXPECT_FALSE(SelectAutoFilesToScan(*project).value().allFiles);
+    project->autoFiles.list.resize(2);
+    prompts.answers = {REQ_YES, REQ_CANCEL};
+    EXPECT_EQ(SelectAutoFilesToScan(*project).value().range.last, 90);
+    EXPECT_FALSE(SelectAutoFilesToScan(*project));
+}
+
+} // namespace

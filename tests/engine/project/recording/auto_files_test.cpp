@@ -1,0 +1,243 @@
+#include "common/files/crc_trailer.h"
+#include "common/strings/identifiers.h"
+#include "engine/project/model/state/recorded_data.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/recording/recording_prompts.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "recording_fixture.h"
+#include "support/scripted_prompts.h"
+
+#include <QDir>
+
+namespace {
+
+using testing::ElementsAre;
+
+class AutoFiles : public RecordingInBothModes, public RecordingPrompts {
+protected:
+    AutoFiles()
+    {
+        settings.mode = AutoFileMode::Extended;
+        settings.triggers = AutoFileTrigger::Interval;
+        settings.startNumber = settings.restartNumber = 1;
+    }
+
+    std::optional<int> AskAutoFileNumber(const AutoFileNumberPrompt& prompt) override
+    {
+        proposal = prompt.proposal;
+        return chosenNumber;
+    }
+
+    void Begin(TimeValue start = Start)
+    {
+        project->run.state.Clear(RunState::Measuring);
+        clock.Set(start);
+        Prepare();
+        project->run.state.Set(RunState::Measuring);
+        project->run.startTime = start;
+    }
+
+    static QStringList NamesOnDisk()
+    {
+        QStringList names = QDir(TestFolder()).entryList({"Plant~*.dat"});
+        return names.replaceInStrings("Plant~", "").replaceInStrings(".dat", "");
+    }
+
+    std::vector<int> ScansIn(const QString& name)
+    {
+        return ReadScanNumbers({.file = TestPath("Plant~" + name + ".dat")});
+    }
+
+    AutoFileSettings& settings = project->settings.autoFile;
+    int proposal = -1;
+    std::optional<int> chosenNumber;
+    Connection<RecordingPrompts> connection{*this};
+};
+
+INSTANTIATE_TEST_SUITE_P(DataFile, AutoFiles, BothSaveModes);
+
+TEST_P(AutoFiles, EveryScanLandsInOneFileAndIsReadAcrossThem)
+{
+    project->channels[1].settings.savingValue = 1000;
+    Begin();
+    Record(0, 100);
+    RecordedDataReader follower(*project);
+    follower.SeekTime(Start + 100);
+    Record(100, 100);
+    EXPECT_THAT(NamesOnDisk(), ElementsAre("00001", "00002", "00003", "00004"));
+    EXPECT_EQ(ScansIn("00002"), Numbers(60, 60));
+    EXPECT_TRUE(Decode(TestPath("Plant~00002.dat")).at(0).values[1]);
+    EXPECT_EQ(ReadScanNumbers(), Numbers(0, 200));
+    EXPECT_EQ(ReadScanNumbers({.range = TimeRange{Start + 70, Start + 120}}), Numbers(60, 120));
+    EXPECT_EQ(FindDataTimeRange(*project, Start + 50, Start + 190), 141);
+    EXPECT_EQ(project->autoFiles.recordName.Get(), "00003");
+
+    follower.Refresh();
+    ASSERT_TRUE(follower.Next());
+    EXPECT_EQ(follower.Time(), Start + 100);
+    ASSERT_TRUE(follower.SeekTime(Start + 120) && follower.Previous());
+    EXPECT_EQ(follower.Time(), Start + 119);
+}
+
+TEST_P(AutoFiles, AChangeRequestedDuringAScanTakesThatScanAlong)
+{
+    Begin();
+    for (int scan = 0; scan < 6; ++scan) {
+        Assemble(Start + scan, {{0, static_cast<float>(scan)}});
+        project->run.jobs.Assign(ProjectJob::ChangeAutoFile, scan == 4);
+        SaveData(*project);
+    }
+    Flush();
+    EXPECT_EQ(ScansIn("00001"), Numbers(0, 4));
+    EXPECT_EQ(ScansIn("00002"), Numbers(4, 2));
+    EXPECT_FALSE(RequestAutoFileChange(*project, "../other"));
+    EXPECT_FALSE(RequestAutoFileChange(*project, "..\\other"));
+}
+
+TEST_P(AutoFiles, ASeriesWrapsRoundOrStops)
+{
+    settings.endNumber = 2;
+    Begin();
+    Record(0, 100);
+    Record(100, 30);
+    EXPECT_EQ(ScansIn("00001"), Numbers(120, 10));
+    EXPECT_EQ(ReadScanNumbers(), Numbers(60, 70));
+    settings.stopAtEnd = true;
+    Record(130, 110);
+    EXPECT_FALSE(project->run.state.Has(RunState::StopRequested));
+    Assemble(Start + 240, {});
+    Flush();
+    EXPECT_TRUE(project->run.state.Has(RunState::StopRequested));
+    EXPECT_EQ(ReadScanNumbers(), Numbers(120, 120));
+}
+
+TEST_P(AutoFiles, OnlyTheNewestAreKept)
+{
+    settings.filesToKeep = 2;
+    Begin();
+    for (int scan = 0; scan < 330; scan += 30) {
+        clock.Set(Start + scan);
+        Record(scan, 30);
+        UpdateDataFileInfo(*project);
+    }
+    EXPECT_THAT(NamesOnDisk(), ElementsAre("00004", "00005", "00006"));
+    EXPECT_EQ(QDir(TestFolder()).entryList({"*.IDX"}).size(), IsIndexed() ? 3 : 0);
+}
+
+TEST_P(AutoFiles, AClockSetBackDeletesNoStandardFile)
+{
+    settings.mode = AutoFileMode::Standard;
+    settings.standardPeriod = AutoFilePeriod::Hourly;
+    Begin();
+    constexpr int NextHour = 3600 - 5 * 60 - 9;
+    Record(NextHour - 2, 4);
+    Record(NextHour - 1, 1);
+    EXPECT_THAT(ScansIn("2024_12_24-13"), ElementsAre(NextHour - 2, NextHour - 1, NextHour - 1));
+    EXPECT_EQ(ScansIn("2024_12_24-14"), Numbers(NextHour, 2));
+}
+
+TEST_P(AutoFiles, Fixpoints)
+{
+    struct Case {
+        FixpointPeriod period;
+        int hour;
+        std::vector<int> changes; ///< hours since Tuesday 13:00
+    };
+    settings.triggers = AutoFileTrigger::Fixpoint;
+    settings.fixpointWeekday = 3;
+    settings.restart = AutoFileRestart::CreateNewFile;
+    const TimeValue start = Start - 5 * 60 - 9;
+    for (const Case& each : std::vector<Case>{{FixpointPeriod::Hourly, 0, {1, 2, 3}},
+                                              {FixpointPeriod::SixHourly, 0, {5, 11, 17}},
+                                              {FixpointPeriod::TwelveHourly, 0, {11, 23, 35}},
+                                              {FixpointPeriod::Daily, 14, {1, 25, 49}},
+                                              {FixpointPeriod::Daily, 6, {17, 41, 65}},
+                                              {FixpointPeriod::Weekly, 6, {41, 209}},
+                                              {FixpointPeriod::Monthly, 0, {179}}}) {
+        settings.fixpointPeriod = each.period;
+        settings.fixpointHour = each.hour;
+        Begin(start);
+        std::vector<int> changes;
+        for (int half = 0; half < 600 && changes.size() < 3; ++half) {
+            project->run.scanTime = start + half * 1800;
+            if (CheckAutoFile(*project))
+                changes.push_back(half / 2);
+        }
+        EXPECT_EQ(changes, each.changes);
+    }
+}
+
+TEST_P(AutoFiles, ANewStartAsksAndAnUnattendedOneGoesOnInTheTornFile)
+{
+    Begin();
+    Record(0, 70);
+    project->run.state.Clear(RunState::Measuring);
+    ScriptedPrompts user;
+    EXPECT_EQ(InitAutoFile(*project), AutoFileResult::Cancelled);
+    EXPECT_EQ(proposal, 3);
+    chosenNumber = 1;
+    EXPECT_EQ(InitAutoFile(*project), AutoFileResult::Failed);
+    user.answers = {REQ_YES, REQ_NO};
+    EXPECT_EQ(InitAutoFile(*project), AutoFileResult::Done);
+    EXPECT_THAT(NamesOnDisk(), ElementsAre("00001", "00002"));
+
+    const QString second = TestPath("Plant~00002.dat");
+    WriteTestFile(second, ReadTestFile(second).chopped(3));
+    ChangeStartupSettings([](StartupSettings& startup) { startup.smartRepair = true; });
+    UpdateDataFileInfo(*project);
+    EXPECT_EQ(InitAutoFile(*project, AutoFileStart::Continue), AutoFileResult::Done);
+    Record(69, 2);
+    EXPECT_EQ(ScansIn("00002"), Numbers(60, 11));
+
+    EXPECT_EQ(InitAutoFile(*project), AutoFileResult::Done);
+    EXPECT_THAT(NamesOnDisk(), ElementsAre("00002"));
+}
+
+TEST_P(AutoFiles, TheListFileFollowsItsProject)
+{
+    Begin();
+    Record(0, 70);
+    WriteTestFile(TestPath("Plant~junk.dat"), "junk");
+    WriteTestFile(TestPath("Plantation.dat"), "junk");
+    ASSERT_EQ(ScanAutoFiles(*project), 3);
+    EXPECT_EQ(project->autoFiles.list[2].scanCount, 0);
+    EXPECT_EQ(project->recorded.totalRange.first, Start);
+    SaveAFInfo(*project);
+    const QByteArray content = ReadTestFile(TestPath("Plant.afi"));
+    EXPECT_TRUE(VerifyBufferCrc(content, CrcCheck::Strict));
+    EXPECT_THAT(content.toStdString(),
+                testing::StartsWith((FormatGuid(project->settings.guid) + "\n\n2,0\n" + TestPath("Plant~00001.dat") +
+                                     "\n\n1735063509.000000,1735063568.000000,")
+                                        .toStdString()));
+    std::vector<AFInfo> list;
+    EXPECT_EQ(LoadAFInfo(*project, list), -1);
+
+    project->autoFiles.foundFiles.clear();
+    WriteTestFile(TestPath("moved/New.afi"), content);
+    project->files.path = TestPath("moved/New.pro");
+    ASSERT_EQ(LoadAFInfo(*project, list), 2);
+    EXPECT_EQ(list[1].path, TestPath("moved/New~00002.dat"));
+    EXPECT_EQ(list[1].scanCount, 10);
+
+    project->files.path = TestPath("missing/New.pro");
+    SaveAFInfo(*project);
+    ASSERT_EQ(LoadAFInfo(*project, list), 2);
+    EXPECT_EQ(list[0].path, TestPath("missing/New~00001.dat"));
+    NewProjectIdentity(*project);
+    project->files.path = TestPath("Plant.pro");
+    EXPECT_EQ(LoadAFInfo(*project, list), 0);
+}
+
+TEST_P(AutoFiles, AQuickScanSeesTheNewestFileGrow)
+{
+    settings.intervalMinutes = 0;
+    Begin();
+    Record(0, 1005);
+    ASSERT_EQ(ScanAutoFiles(*project), 101);
+    Record(1005, 3);
+    ASSERT_EQ(ScanAutoFiles(*project, {.mode = AutoFileScanMode::Quick}), 101);
+    EXPECT_EQ(project->recorded.totalRange.last, Start + 1007);
+}
+
+} // namespace

@@ -1,0 +1,307 @@
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/commands/device_command_block.h"
+#include "engine/project/recording/reading/checkpoints.h"
+#include "engine/project/recording/reading/consumption.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/recording/reading/file_commands.h"
+#include "recording_fixture.h"
+
+#include <thread>
+
+namespace {
+
+using testing::ElementsAre;
+
+class Reading : public RecordingInBothModes {
+protected:
+    DeviceStatus Send(DeviceCommand code)
+    {
+        block.code = code;
+        ProcessDeviceCommand(project.get(), block);
+        return block.status;
+    }
+
+    ProjectDataCommands commands;
+    Connection<RecordedDataCommands> connection{commands};
+    DeviceCommandBlock block;
+    RecordedDataState& state = RecordedStateOf(block);
+};
+
+INSTANTIATE_TEST_SUITE_P(DataFile, Reading, BothSaveModes);
+
+TEST_P(Reading, SeeksAndWalksBothWaysPastDamagedBlocks)
+{
+    Prepare();
+    Record(0, 20000);
+    FlipByte(dataFile, 10000 * BlockLength() + 15);
+    RecordedDataReader reader(*project, {.channels = {2}});
+    EXPECT_EQ(reader.BlockCount(), 20000);
+    for (const auto& [time, found] : {std::pair{-5.0, 0}, {77, 77}, {77.5, 78}, {9999.5, 10001}, {19999, 19999}}) {
+        ASSERT_TRUE(reader.SeekTime(Start + time) && reader.Next());
+        EXPECT_EQ(reader.BlockNumber(), found);
+        EXPECT_EQ(reader.Value(2).value, found + 0.5);
+    }
+    EXPECT_FALSE(reader.SeekTime(Start + 20000));
+    std::vector<int> backwards;
+    while (reader.Previous())
+        backwards.push_back(static_cast<int>(reader.Time() - Start));
+    std::ranges::reverse(backwards);
+    EXPECT_EQ(backwards, Numbers(0, 20000, {10000}));
+    EXPECT_EQ(FindDataTimeRange(*project, Start + 5, Start + 5), 1);
+    EXPECT_EQ(GetBlockIndexAtTime(*project, Start + 40), 40);
+}
+
+TEST_P(Reading, ComputedChannelsAreTheSameWhereverReadingBegins)
+{
+    for (const char* formula : {"X1*2", "SM5(X1)", "SUM(X1)", "X1-Y1", "TR1_1I"})
+        AddTestMathChannel(*project, formula);
+    Prepare();
+    Record(0, 150, 1);
+    Record(160, 150, 1);
+    UpdateDataFileInfo(*project);
+    EXPECT_EQ(FindSegmentStart(*project, Start + 159).time, Start);
+    EXPECT_EQ(FindSegmentStart(*project, Start + 200).position, 150 * BlockLength());
+
+    // Before there are checkpoints, and with them.
+    const auto valuesAt = [&](int number) {
+        RecordedDataReader reader(*project);
+        EXPECT_TRUE(reader.SeekBlock(number) && reader.Next());
+        return std::vector(reader.Values().begin(), reader.Values().end());
+    };
+    const auto early = valuesAt(152);
+    EXPECT_EQ(early[3].value, 324);
+    EXPECT_EQ(early[4].value, 161);
+    EXPECT_EQ(early[5].value, 160 + 161 + 162);
+    EXPECT_EQ(early[6].value, 1);
+    for (RecordedDataReader reader(*project); reader.Next();) {
+        const int number = static_cast<int>(reader.BlockNumber());
+        EXPECT_EQ(reader.StartsSection(), number % 150 == 0);
+        ASSERT_THAT(reader.Values(), testing::ElementsAreArray(valuesAt(number))) << number;
+    }
+    EXPECT_GT(project->recorded.checkpoints.size(), 20u);
+}
+
+TEST_P(Reading, ACheckpointKeepsTheControllersAndAPositionBeyondFourGigabytes)
+{
+    Prepare();
+    constexpr std::int64_t Position = 5'000'000'000;
+    MathStateSet math = project->math.prepared;
+    math.controllers.emplace_back().integral = 7;
+    ASSERT_TRUE(StoreScanCheckpoint(*project, Start + 1, Position, math, project->channels));
+    math.controllers[0].Reset();
+    EXPECT_FALSE(RestoreScanCheckpoint(*project, Start + 2, Start + 9, math, project->channels));
+    EXPECT_EQ(RestoreScanCheckpoint(*project, Start, Start + 9, math, project->channels).value().position, Position);
+    EXPECT_EQ(math.controllers.at(0).integral, 7);
+}
+
+TEST_P(Reading, CatchesUpWithWholeRunFormulasBitByBit)
+{
+    AddTestMathChannel(*project, "SUM(X1)");
+    Prepare();
+    Record(0, 1000);
+    UpdateDataFileInfo(*project);
+    const RecordedDataReader::Deadline past;
+    RecordedDataReader reader(*project);
+    reader.SeekBlock(500);
+    EXPECT_FALSE(reader.CatchUp(past));
+    EXPECT_EQ(reader.UpcomingTime(), Start + 500);
+    reader.Refresh();
+    EXPECT_FALSE(reader.CatchUp(past));
+    ASSERT_TRUE(reader.Previous());
+    EXPECT_EQ(reader.Value(3).value, 499 * 500 / 2);
+
+    int calls = 1;
+    for (reader.SeekBlock(990); !reader.CatchUp(past);)
+        ++calls;
+    EXPECT_GT(calls, 5);
+    ASSERT_TRUE(reader.Next());
+    EXPECT_EQ(reader.Value(3).value, 990 * 991 / 2);
+}
+
+TEST_P(Reading, AReaderThatSkipsScansSpoilsNoSumsOfOthers)
+{
+    AddTestMathChannel(*project, "SUM(X1)");
+    Prepare();
+    Record(0, 300);
+    UpdateDataFileInfo(*project);
+    for (RecordedDataReader thinning(*project); thinning.Next();) {
+        thinning.NextBlock();
+        thinning.NextBlock();
+    }
+    RecordedDataReader reader(*project);
+    ASSERT_TRUE(reader.SeekBlock(290) && reader.Next());
+    EXPECT_EQ(reader.Value(3).value, 290 * 291 / 2);
+}
+
+TEST_P(Reading, KeptStartTimesMarkSectionsWhoseFirstScanWasNotSaved)
+{
+    AddTestMathChannel(*project, "SUM(X1)");
+    project->settings.measurementStarts = {true, {Start, Start + 18}};
+    Prepare();
+    Record(0, 10);
+    Record(20, 10);
+    for (const int from : {0, 11}) {
+        RecordedDataReader reader(*project);
+        for (reader.SeekBlock(from); reader.Next() && reader.BlockNumber() < 11;) {
+        }
+        EXPECT_EQ(reader.Value(3).value, 20 + 21);
+    }
+}
+
+TEST_P(Reading, ReadersFollowARecordingFromOtherThreads)
+{
+    Prepare();
+    Record(0, 1);
+    const auto follow = [&] {
+        RecordedDataReader reader(*project);
+        for (int expected = 0; expected < 3000; reader.Refresh()) {
+            while (reader.Next())
+                ASSERT_EQ(reader.Value(0).value, expected++);
+        }
+        EXPECT_EQ(reader.SkippedBlocks(), 0);
+    };
+    {
+        const std::jthread first(follow);
+        const std::jthread second(follow);
+        for (int scan = 1; scan < 3000; scan += 20)
+            Record(scan, 20);
+    }
+    if (IsIndexed()) {
+        EXPECT_EQ(ReadTestFile(indexFile), Decoder().ExpectedIndex(ReadTestFile(dataFile)));
+    }
+}
+
+TEST_P(Reading, CommandsOpenSeekAndStep)
+{
+    AddTestMathChannel(*project, "X1+100");
+    Prepare();
+    EXPECT_EQ(Send(DEV_CMD_FILE_OPEN), DEV_STATUS_NO_FILE);
+    Record(0, 10);
+
+    block.time = Start + 4.5;
+    ASSERT_EQ(Send(DEV_CMD_FILE_SEEK_TIME), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(block.time, Start + 4);
+    EXPECT_EQ(state.position, 5 * BlockLength());
+
+    const auto timeAfter = [&](DeviceCommand code) {
+        return Send(code) == DEV_STATUS_CONTINUE && Send(DEV_CMD_FILE_READ) == DEV_STATUS_DONE ? state.blockTime - Start
+                                                                                               : -1;
+    };
+    block.time = Start + 1;
+    EXPECT_EQ(timeAfter(DEV_CMD_FILE_OPEN), 1);
+    EXPECT_EQ(timeAfter(DEV_CMD_FILE_READ_PREVIOUS), 0);
+    EXPECT_EQ(timeAfter(DEV_CMD_FILE_READ_PREVIOUS), 0);
+    state.skipBlocks = 8;
+    EXPECT_EQ(timeAfter(DEV_CMD_FILE_READ_NEXT), 9);
+    EXPECT_EQ(timeAfter(DEV_CMD_FILE_READ_NEXT), -1);
+    state.byBlockNumber = state.relative = true;
+    block.time = -2;
+    EXPECT_EQ(timeAfter(DEV_CMD_FILE_REWIND), 7);
+
+    std::array<std::uint8_t, 20> values{};
+    GetRecordedScan(*project, block, values);
+    EXPECT_EQ(project->channels[3].recorded.value, 107);
+    EXPECT_EQ(LoadValueSlot(&values[5]).value, 7.25f);
+    GetRecordedScan(*project, block, values, ScanMode::StoredZeroMath);
+    EXPECT_EQ(project->channels[3].recorded.value, 0);
+}
+
+TEST_P(Reading, CommandsRewriteOneValueWithOrWithoutCrc)
+{
+    for (const bool crc : {true, false}) {
+        QFile::remove(dataFile);
+        project->settings.format.blockCrc = crc;
+        Prepare();
+        Record(0, 3);
+        block.time = Start + 1;
+        state.writable = true;
+        ASSERT_EQ(Send(DEV_CMD_FILE_OPEN), DEV_STATUS_CONTINUE);
+        Send(DEV_CMD_FILE_READ);
+        state.channel = 2;
+        Send(DEV_CMD_FILE_GET_VALUE);
+        EXPECT_DOUBLE_EQ(block.value, 1.2500005);
+        block.value = 42;
+        Send(DEV_CMD_FILE_PUT_VALUE);
+        state.savedPosition = state.position;
+        EXPECT_EQ(Send(DEV_CMD_FILE_WRITE), DEV_STATUS_CONTINUE);
+        Send(DEV_CMD_FILE_CLOSE);
+        EXPECT_THAT(Decode(dataFile).at(1).values,
+                    ElementsAre(DecodedValue{0, 1}, DecodedValue{0, 42}, DecodedValue{0, 1.5f}));
+    }
+}
+
+TEST(StoredValues, Codings)
+{
+    const auto decode = [](const char* hex, DeviceValueFormat coding) {
+        const QByteArray bytes = QByteArray::fromHex(hex);
+        const BlockBytes block(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size());
+        return DecodeChannelValue({}, block, {.scanOffset = 1, .coding = coding, .divisor = 2});
+    };
+    EXPECT_NEAR(decode("00 fffffffe", DeviceValueFormat::ScaledInt24)->value, -0.005, 1e-9);
+    EXPECT_EQ(decode("00 0000c07f", DeviceValueFormat::Float), (ComputedValue{0, 1}));
+    EXPECT_EQ(decode("12 0000c03f", DeviceValueFormat::Float), (ComputedValue{0, 0x12}));
+    EXPECT_EQ(decode("00 feffffff", DeviceValueFormat::Int32), (ComputedValue{-1, 0}));
+    EXPECT_EQ(decode("00 0001", DeviceValueFormat::Int16), (ComputedValue{128, 0}));
+    EXPECT_EQ(decode("00 0001", DeviceValueFormat::Int32), std::nullopt);
+    EXPECT_EQ(EncodeFlaggedValue(IndexType::WholeSeconds, 12.9, true).toHex(), "0c000080");
+    EXPECT_EQ(DecodeRangeMarker(8e31f), ValueStatus::Overflow);
+    EXPECT_EQ(DecodeRangeMarker(2e31f), ValueStatus::NoData);
+    EXPECT_EQ(DecodeRangeMarker(1e31f), ValueStatus::Valid);
+}
+
+using Consumption = RecordingFixture;
+
+TEST_F(Consumption, CountersRiseAndWrapAndOtherChannelsAreSummed)
+{
+    project = MakeTestProject(4);
+    project->channels[0].settings.type = project->channels[1].settings.type = ChannelType::Integrator;
+    project->channels[1].settings.integratorMaximum = 1000;
+    Prepare();
+    const float rows[][3] = {{0, 0, 50}, {10, 990, 1}, {12, 995, 2}, {15, 3, 3}, {16, 5, 4}, {99, 99, 99}};
+    for (int scan = 0; const auto& row : rows)
+        Scan(Start + scan++, {{0, row[0]}, {0, row[1]}, {0, row[2]}, {4, 0}});
+    Flush();
+    std::vector<double> totals;
+    ASSERT_TRUE(ComputeConsumption(*project, Start + 1, Start + 3, std::array{1, 2, 3, 4, 9}, totals));
+    EXPECT_THAT(totals, ElementsAre(6, 15, 3, NoConsumption, NoConsumption));
+}
+
+TEST_F(Consumption, TotalizersGoOnWithinTheirPeriodOnly)
+{
+    project->channels[0].settings.type = ChannelType::Integrator;
+    AddTestMathChannel(*project, "TR1_1H");
+    AddTestMathChannel(*project, "TR1_1I");
+    Prepare();
+    Record(0, 21);
+    clock.Advance(120);
+    ResetMathStates(*project);
+    const auto& totalizers = project->math.running.totalizers;
+    EXPECT_EQ(totalizers.at(0).sum, 20);
+    EXPECT_EQ(totalizers.at(0).lastValue, 20);
+    EXPECT_EQ(totalizers.at(1).sum, 0);
+    EXPECT_EQ(LimitToTotalizerStart(*project, Start), Start - 5 * 60 - 9 - 1);
+}
+
+} // namespace
+
+TEST_F(RecordingFixture, TheSearchForSectionsGoesOnWhereItStoppedUnlessTheFileWasRewritten)
+{
+    const auto starts = [this] {
+        std::vector<TimeValue> times;
+        for (const IndexInfo& segment : BuildSegmentIndex(*project, dataFile))
+            times.push_back(segment.time - Start);
+        return times;
+    };
+    Prepare();
+    Record(0, 10, 1);
+    Record(10, 10, 1);
+    EXPECT_THAT(starts(), testing::ElementsAre(0, 10));
+    // A second search of the old blocks would pass over this one.
+    FlipByte(dataFile, 10 * 26 + 12);
+    Record(20, 10, 1);
+    EXPECT_THAT(starts(), testing::ElementsAre(0, 10, 20));
+
+    WriteTestFile(dataFile, ReadTestFile(dataFile).remove(5 * 26, 10 * 26));
+    Record(30, 20, 1);
+    EXPECT_THAT(starts(), testing::ElementsAre(0, 20, 30));
+}

@@ -1,0 +1,212 @@
+#include "engine/project/saving/saving_fixture.h"
+
+#include "engine/audit/audit_trail.h"
+#include "support/file_size_limit.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using enum MessageKind;
+
+namespace {
+
+using SaveFailure = SavingFixture;
+
+TEST_F(SaveFailure, BridgesAShortOutageInOrderAndInSilence)
+{
+    HomeVanishes();
+    SaveScans("1111");
+    Attempt();
+    EXPECT_EQ(project->saving.writeError, WriteErrorState::Failing);
+    HomeReturns();
+    SaveScans("2222");
+    clock.Advance(9);
+    saver.Drain();
+    EXPECT_EQ(Content("home/Oven.dat"), "");
+
+    clock.Set(2001, 1, 1); // The retry delay does not follow the wall clock.
+    Attempt();
+    EXPECT_EQ(Content("home/Oven.dat"), "11112222");
+    EXPECT_EQ(project->saving.writeError, WriteErrorState::None);
+    EXPECT_THAT(LoggedMessageKinds(), IsEmpty());
+}
+
+TEST_F(SaveFailure, DropsAProjectsDataBeyondItsBufferAndSaysSoOnce)
+{
+    HomeVanishes();
+    SaveScans("1111");
+    SaveScans("2222");
+    Attempt(3);
+    EXPECT_THAT(LoggedMessageKinds(), IsEmpty());
+    for (int count = 0; count < 4; ++count) {
+        SaveScans("3333");
+        Attempt();
+    }
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(ProjectDataWriteError));
+    EXPECT_EQ(TheMessageLog().Messages().front().text, TestPath("home/Oven.pro"));
+
+    HomeReturns();
+    SaveScans("4444");
+    Attempt();
+    EXPECT_EQ(Content("home/Oven.dat"), "4444");
+}
+
+TEST_F(SaveFailure, CutsOffABrokenWriteEvenInAnEmptyFile)
+{
+    SaveScans("11112222");
+    {
+        const FileSizeLimit limit(6);
+        Attempt();
+    }
+    EXPECT_EQ(Content("home/Oven.dat"), "");
+
+    // As after a drive that went away in the middle of the write.
+    WriteTestFile(TestPath("home/Oven.dat"), "111122");
+    project->saving.pendingWrite = {TestPath("home/Oven.dat"), 0, 8};
+    SaveScans("3333");
+    Attempt();
+    EXPECT_EQ(Content("home/Oven.dat"), "3333");
+    EXPECT_FALSE(project->saving.pendingWrite);
+}
+
+TEST_F(SaveFailure, AFullDiskMovesTheProjectAtOnce)
+{
+    UseAlternativeDirectory();
+    QFile::link("/dev/full", TestPath("home/Oven~0003.dat"));
+    project->files.onlineDataFile = TestPath("home/Oven~0003.dat");
+    SaveScans("1111");
+    saver.SaveData(
+        {.kind = SaveKind::ProjectAlarms, .path = TestPath("home/Oven.alm"), .data = "A", .project = project.get()});
+    saver.Drain();
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(DiskFull, ProjectDataWriteError, SavingToAlternativeDrive));
+    EXPECT_EQ(TheMessageLog().Messages().back().text,
+              TestPath("home/Oven.pro") + " --> " + TestPath("alt/Oven_(1).pro"));
+    EXPECT_EQ(Content("alt/Oven_(1)~0003.dat"), "1111");
+    EXPECT_EQ(Content("alt/Oven_(1).alm"), "A");
+
+    TheMessageLog().DeleteAll();
+    QDir(TestPath("alt")).removeRecursively();
+    for (int count = 0; count < 3; ++count)
+        SaveScans("2222");
+    saver.Drain();
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(AlternativeDriveWriteError, ProjectDataWriteError));
+}
+
+TEST_F(SaveFailure, AStoppingProjectDoesNotWaitForItsBufferToFill)
+{
+    EXPECT_FALSE(saver.ResolveFailedSaves(*project));
+    HomeVanishes();
+    SaveScans("1111");
+    saver.Drain();
+    EXPECT_TRUE(saver.ResolveFailedSaves(*project));
+    EXPECT_TRUE(saver.WaitForProjectSaved(*project, 1));
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(ProjectDataWriteError));
+
+    UseAlternativeDirectory();
+    SaveScans("2222");
+    saver.Drain();
+    EXPECT_TRUE(saver.ResolveFailedSaves(*project));
+    EXPECT_TRUE(saver.WaitForProjectSaved(*project, 1));
+    EXPECT_EQ(Content("alt/Oven_(1).dat"), "2222");
+}
+
+TEST_F(SaveFailure, GivesUpOnlyTheFailingFileAndTellsWhenItWorksAgain)
+{
+    HomeVanishes();
+    Save("home/a", "lost");
+    Attempt(30);
+    Save("home/b", "kept");
+    Attempt(31);
+    EXPECT_THAT(LoggedMessageKinds(), IsEmpty());
+    Attempt();
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(DiskWriteError));
+
+    HomeReturns();
+    Save("home/a", "new");
+    Attempt();
+    EXPECT_EQ(Content("home/a"), "new");
+    EXPECT_EQ(Content("home/b"), "kept");
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(DiskWriteError, WritingSuccessful));
+}
+
+TEST_F(SaveFailure, RedirectsFilesAndBringsThemBack)
+{
+    UseAlternativeDirectory();
+    WriteTestFile(TestPath("home/log"), "0");
+    WriteTestFile(TestPath("home/state"), "old");
+    WriteTestFile(TestPath("alt/log"), "somebody else's");
+    HomeVanishes();
+    Save("home/log", "1");
+    for (int count = 0; count < 62; ++count) {
+        Save("home/state", "new", {SaveFlag::Rewrite, SaveFlag::Replaceable});
+        Attempt();
+    }
+    Save("home/log", "2");
+    saver.Drain();
+    EXPECT_EQ(Content("alt/ZEL0001.TMP"), "12");
+    EXPECT_EQ(Content("alt/state"), "new");
+
+    HomeReturns();
+    Save("home/log", "3");
+    Save("home/log", "4");
+    saver.Drain();
+    EXPECT_EQ(Content("home/log"), "01234");
+    EXPECT_EQ(Content("home/state"), "new");
+    EXPECT_THAT(QDir(TestPath("alt")).entryList(QDir::Files), ElementsAre("log"));
+    EXPECT_THAT(LoggedMessageKinds(),
+                ElementsAre(DiskWriteError, SavingToAlternativeDrive, DiskWriteError, SavingToAlternativeDrive,
+                            AlternativeFileReturned, AlternativeFileReturned));
+}
+
+TEST_F(SaveFailure, TheAuditTrailStaysInFallbackUntilAllIsBack)
+{
+    UseAlternativeDirectory();
+    TheAuditTrail().SetFolder(TestPath("home"));
+    WriteTestFile(TestPath("home/2024_11.at"), "0");
+    HomeVanishes();
+    Save("home/2024_11.at", "1", {}, SaveKind::AuditTrail);
+    Attempt(61);
+    EXPECT_FALSE(saver.IsAuditFallback());
+    Attempt();
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(AuditTrailWriteError));
+    Save("home/2024_12.at", "2", {}, SaveKind::AuditTrail);
+    Attempt();
+    EXPECT_EQ(Content("alt/2024_11.at") + Content("alt/2024_12.at"), "12");
+
+    HomeReturns();
+    QDir().mkdir(TestPath("home/2024_12.at"));
+    Attempt(3);
+    EXPECT_EQ(Content("home/2024_11.at"), "01");
+    EXPECT_TRUE(saver.IsAuditFallback());
+
+    QDir().rmdir(TestPath("home/2024_12.at"));
+    clock.Advance(30);
+    Save("home/2024_12.at", "3", {}, SaveKind::AuditTrail);
+    Attempt();
+    EXPECT_EQ(Content("home/2024_11.at") + Content("home/2024_12.at"), "0123");
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(AuditTrailWriteError, AuditTrailOk));
+}
+
+TEST_F(SaveFailure, AtShutdownTheFirstFailureIsActedOn)
+{
+    HomeVanishes();
+    Save("home/2024_12.at", "lost", {}, SaveKind::AuditTrail);
+    EXPECT_FALSE(saver.FlushAndStop());
+
+    UseAlternativeDirectory();
+    Save("home/2024_12.at", "record", {}, SaveKind::AuditTrail);
+    saver.Start();
+    EXPECT_TRUE(saver.FlushAndStop());
+    EXPECT_EQ(Content("alt/2024_12.at"), "record");
+}
+
+TEST_F(SaveFailure, WarnsOfLittleRoomOnce)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.projects.diskLowLimit = 1e30f; });
+    for (int count = 0; count < 2; ++count) {
+        SaveScans("1111");
+        Attempt(30);
+    }
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(LowOnDiskSpace));
+}
+
+} // namespace

@@ -1,0 +1,157 @@
+#include "engine/project/saving/saving_fixture.h"
+
+#include "common/numbers/crc16.h"
+
+#include <QtEndian>
+
+#include <thread>
+
+using testing::ElementsAre;
+using enum SaveFlag;
+
+namespace {
+
+using Saving = SavingFixture;
+
+/// For blocks with a header of two bytes.
+QByteArray IndexEntry(std::int64_t position, bool withCrc)
+{
+    QByteArray entry("HHf");
+    entry.resize(13, '\0');
+    qToLittleEndian(position, entry.data() + 3);
+    if (withCrc)
+        qToLittleEndian(ComputeCrc16(entry.first(11)), entry.data() + 11);
+    return entry;
+}
+
+TEST_F(Saving, AppendsRewritesAndDeletes)
+{
+    for (const char* name : {"home/log", "home/state", "home/old"})
+        WriteTestFile(TestPath(name), "old ");
+    Save("home/log", "1", Mergeable);
+    Save("home/log", "2");
+    Save("home/log", "3", Mergeable);
+    Save("home/log", "4", Mergeable);
+    Save("home/state", "new", Rewrite);
+    Save("home/old", {}, {}, SaveKind::DeleteFile);
+    Save("home/log", {}, {}, SaveKind::DeleteFile);
+    saver.RunPass();
+    EXPECT_EQ(saver.PendingCount(), 5u);
+
+    EXPECT_TRUE(saver.Drain());
+    EXPECT_EQ(Content("home/log"), "old 1234");
+    EXPECT_EQ(Content("home/state"), "new");
+    EXPECT_FALSE(QFile::exists(TestPath("home/old")));
+}
+
+TEST_F(Saving, ReplacesOnlyRequestsForTheSameFile)
+{
+    Save("home/a.abak", "a1", Replaceable, SaveKind::AlarmBackup);
+    saver.RunPass();
+    Save("home/a.abak", "a2", Replaceable, SaveKind::AlarmBackup);
+    Save("home/b.abak", "b1", Replaceable, SaveKind::AlarmBackup);
+    Save("home/a.abak", "a3", Replaceable, SaveKind::AlarmBackup);
+    saver.Drain();
+    EXPECT_EQ(Content("home/a.abak"), "a3");
+    EXPECT_EQ(Content("home/b.abak"), "b1");
+}
+
+TEST_F(Saving, RebasesTheIndexEntriesOfMergedData)
+{
+    WriteTestFile(TestPath("home/Oven.dat"), QByteArray(1000, 'x'));
+    for (const int size : {600, 300, 100000, 200}) {
+        saver.SaveData({.kind = SaveKind::SecondCopy,
+                        .path = TestPath("home/Oven.dat"),
+                        .data = QByteArray(size, 'y'),
+                        .flags = {Indexed, Mergeable},
+                        .indexData = IndexEntry(0, false) + IndexEntry(111, false),
+                        .indexLayout = {.blockHeaderLength = 2, .dataOffset = 40}});
+    }
+    saver.RunPass();
+    EXPECT_EQ(saver.PendingCount(), 2u);
+    saver.Drain();
+
+    QByteArray expected;
+    for (const int position : {1000, 1111, 1600, 1711, 1900, 2011, 101900, 102011})
+        expected += IndexEntry(position - 40, true);
+    EXPECT_EQ(Content("home/Oven.IDX"), expected);
+}
+
+TEST_F(Saving, LeavesNoShortIndexBehind)
+{
+    const auto saveIndexed = [&] {
+        saver.SaveData({.kind = SaveKind::SecondCopy,
+                        .path = TestPath("home/Copy.dat"),
+                        .data = "data",
+                        .flags = Indexed,
+                        .indexData = IndexEntry(0, false),
+                        .indexLayout = {.blockHeaderLength = 2}});
+        EXPECT_TRUE(saver.Drain());
+    };
+    WriteTestFile(TestPath("home/Copy.dat"), "old ");
+    QFile::link("/dev/full", TestPath("home/Copy.IDX"));
+    saveIndexed();
+    saveIndexed();
+    EXPECT_EQ(Content("home/Copy.dat"), "old datadata");
+    EXPECT_FALSE(QFile::exists(TestPath("home/Copy.IDX")));
+}
+
+TEST_F(Saving, HoldsAProjectsDataDuringMaintenanceAndNobodyElses)
+{
+    project->saving.underMaintenance = true;
+    for (int count = 0; count < 150; ++count)
+        SaveScans("s");
+    EXPECT_TRUE(saver.HasPendingSave(*project, SaveKind::ProjectData));
+    EXPECT_FALSE(saver.HasPendingSave(*project, SaveKind::ProjectAlarms));
+    Save("home/other", "x");
+    EXPECT_FALSE(saver.WaitForProjectSaved(*project, 5));
+    EXPECT_EQ(Content("home/other"), "x");
+    EXPECT_EQ(Content("home/Oven.dat"), "");
+
+    project->saving.underMaintenance = false;
+    EXPECT_TRUE(saver.WaitForProjectSaved(*project, 5));
+    EXPECT_EQ(Content("home/Oven.dat").size(), 150);
+
+    SaveScans("late");
+    project.reset();
+    EXPECT_FALSE(saver.Drain());
+    EXPECT_EQ(saver.PendingCount(), 0u);
+}
+
+TEST_F(Saving, TellsOnceOfEachShortageOfMemory)
+{
+    saver.SetMemoryLimit(10000);
+    for (int episode = 0; episode < 2; ++episode) {
+        for (int count = 0; count < 5; ++count)
+            Save("home/log", QByteArray(4000, 'x'));
+        saver.Drain();
+    }
+    EXPECT_EQ(Content("home/log").size(), 16000);
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(MessageKind::NotEnoughMemory, MessageKind::NotEnoughMemory));
+}
+
+TEST(SaveThread, WritesEverythingFromManyThreadsInOrder)
+{
+    SaveManager saver;
+    saver.Start();
+    QByteArray expected;
+    for (int line = 0; line < 300; ++line)
+        expected += QByteArray::number(line) + '\n';
+    {
+        std::vector<std::jthread> senders;
+        for (const char* name : {"a", "b", "c"}) {
+            senders.emplace_back([&saver, path = TestPath(name)] {
+                for (int line = 0; line < 300; ++line) {
+                    saver.SaveData({.path = path,
+                                    .data = QByteArray::number(line) + '\n',
+                                    .flags = line % 7 ? SaveFlags(Mergeable) : SaveFlags()});
+                }
+            });
+        }
+    }
+    EXPECT_TRUE(saver.FlushAndStop());
+    for (const char* name : {"a", "b", "c"})
+        EXPECT_EQ(ReadTestFile(TestPath(name)), expected);
+}
+
+} // namespace

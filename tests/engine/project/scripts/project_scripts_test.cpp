@@ -1,0 +1,97 @@
+#include "common/compression/ppm_file.h"
+#include "common/connector.h"
+#include "common/files/file_content.h"
+#include "engine/devices/last_device_error.h"
+#include "engine/project/scripts/project_scripts.h"
+#include "support/test_clock.h"
+#include "support/test_project.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using enum ScriptEvent;
+
+class ProjectScriptEvents : public testing::Test {
+protected:
+    struct Host : ProjectScripts {
+        bool HasScriptEngine() override { return true; }
+    };
+
+    ProjectScriptEvents() { WriteWholeFile(file, "a\nb\r\nc"); }
+
+    void Attach(ScriptEvent event, const QString& path)
+    {
+        scripts[event].enabled = true;
+        scripts[event].file = path;
+    }
+
+    bool CallAndRun(ScriptEvent event)
+    {
+        const bool queued = host.CallScriptEvent(*project, event);
+        EXPECT_EQ(TheScriptQueue().RunNext([](ScriptInfo& script) { EXPECT_EQ(script.code, "a\r\nb\r\nc\r\n"); }),
+                  queued);
+        return queued;
+    }
+
+    const QString file = TestPath("event.vbs");
+    Host host;
+    Connection<ScriptHost> connection{host};
+    std::shared_ptr<CProject> project = MakeTestProject();
+    ScriptSettings& scripts = project->settings.automation.scripts;
+};
+
+TEST_F(ProjectScriptEvents, ProtectedFiles)
+{
+    ASSERT_TRUE(CompressFileToPpm(file));
+    EXPECT_EQ(LoadScriptFile(file + ".ppm", true, true), "a\r\nb\r\nc\r\n");
+    EXPECT_FALSE(LoadScriptFile(file, true, true));
+    WriteWholeFile(file, "PPMD_A");
+    EXPECT_FALSE(LoadScriptFile(file, true));
+}
+
+TEST_F(ProjectScriptEvents, LoadingIsAllOrNothingAndHeedsTheSide)
+{
+    Attach(ProjectOpened, file);
+    Attach(ProjectClosed, "");
+    Attach(EachScan, TestPath("missing.vbs"));
+    EXPECT_FALSE(host.LoadScripts(*project, true));
+    EXPECT_EQ(LastDeviceError(), "Cannot load script:\n" + TestPath("missing.vbs"));
+    EXPECT_FALSE(scripts[ProjectClosed].enabled);
+    EXPECT_FALSE(CallAndRun(ProjectOpened));
+
+    project->settings.origin = ProjectOrigin::RemoteView;
+    EXPECT_TRUE(host.LoadScripts(*project, true));
+    EXPECT_TRUE(CallAndRun(ProjectOpened));
+    EXPECT_TRUE(scripts[EachScan].script.isNull());
+}
+
+TEST_F(ProjectScriptEvents, ScanEventsComeWhenDue)
+{
+    TestClock clock(1.7e9);
+    Attach(EachScan, file);
+    Attach(BeforeScan, file);
+    scripts.scanCallInterval = 3;
+    project->settings.interval.seconds = 4;
+    ASSERT_TRUE(host.PrepareScripts(*project, true));
+
+    QString before;
+    QString each;
+    for (int scan = 0; scan < 4; ++scan) {
+        project->run.schedule.baseTime = 1.7e9 + 4 * scan;
+        for (int second = 0; second < 4; ++second, clock.Advance(1))
+            before += CallAndRun(BeforeScan) ? 'x' : '.';
+        project->run.scripts.beforeScanFired = false;
+        each += CallAndRun(EachScan) ? 'x' : '.';
+    }
+    EXPECT_EQ(before, "..x...x...x...x.");
+    EXPECT_EQ(each, "x..x");
+
+    scripts.scanCallInterval = 1;
+    EXPECT_TRUE(host.CallScriptEvent(*project, EachScan));
+    EXPECT_FALSE(project->run.scripts.overflowReported);
+    EXPECT_FALSE(host.CallScriptEvent(*project, EachScan));
+    EXPECT_TRUE(project->run.scripts.overflowReported);
+}
+
+} // namespace

@@ -1,0 +1,63 @@
+#include "engine/settings/schedule_info.h"
+
+#include "common/files/text_cursor.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TimeValue At(int month, int day, int hour, int minute)
+{
+    return MakeTimeValue({.day = day, .month = month, .year = 2024, .hour = hour, .minute = minute});
+}
+
+/// Tests twice a minute from 5 February (a Monday) 08:00 until `end`.
+std::vector<TimeValue> Firings(ScheduleKind kind, int day, TimeValue end)
+{
+    ScheduleInfo schedule;
+    schedule.entries[1] = {true, kind, day, 8, 30, {}, 0};
+    schedule.Reset(At(2, 5, 8, 0));
+    std::vector<TimeValue> firings;
+    for (TimeValue now = At(2, 5, 8, 0); now < end; now += 30) {
+        if (schedule.IsDue(now) == 2)
+            firings.push_back(now);
+    }
+    return firings;
+}
+
+TEST(Schedule, FixedPointsFireOnce)
+{
+    EXPECT_EQ(Firings(ScheduleKind::Hourly, 0, At(2, 5, 10, 59)), (std::vector{At(2, 5, 9, 0), At(2, 5, 10, 0)}));
+    EXPECT_EQ(Firings(ScheduleKind::Daily, 0, At(2, 7, 0, 0)), (std::vector{At(2, 5, 8, 30), At(2, 6, 8, 30)}));
+    EXPECT_EQ(Firings(ScheduleKind::Weekly, 2, At(2, 20, 0, 0)), (std::vector{At(2, 7, 8, 30), At(2, 14, 8, 30)}));
+    EXPECT_EQ(Firings(ScheduleKind::Monthly, 30, At(5, 2, 0, 0)), std::vector{At(3, 31, 8, 30)});
+}
+
+TEST(Schedule, TriggersThatCoincideTakeTurns)
+{
+    ScheduleInfo schedule;
+    schedule.entries[0] = schedule.entries[2] = {true, ScheduleKind::Daily, 0, 8, 1, {}, 0};
+    schedule.intervalOn = true;
+    const TimeValue start = At(2, 5, 8, 0);
+    schedule.Reset(start);
+    std::vector<int> results;
+    for (const int seconds : {59, 60, 61, 62, 121, 122})
+        results.push_back(schedule.IsDue(start + seconds));
+    EXPECT_EQ(results, (std::vector{0, 1, 3, 4, 0, 4}));
+    EXPECT_EQ(schedule.previousRun, start + 62);
+}
+
+TEST(Schedule, TextForms)
+{
+    ScheduleInfo schedule;
+    EXPECT_FALSE(schedule.IsActive());
+    EXPECT_EQ(schedule.Format(), "3,0,0,0,0,0\n" + QByteArray("0,1,0,0,0,0,0,0,0,0\n").repeated(3) + "0,0,0,1,0,0,0\n");
+
+    const QByteArray text = "1,0\r\n1,1,0,8,30\r\n1,1,2,30\r\nnext";
+    TextCursor cursor(text);
+    schedule.Parse(cursor);
+    EXPECT_EQ(cursor.TakeLine(), "next");
+    EXPECT_EQ(schedule.Describe(), "daily;Interval:  1days 2h30m");
+}
+
+} // namespace

@@ -1,0 +1,133 @@
+#include "engine/settings/startup/startup_settings.h"
+
+#include "common/files/folders.h"
+#include "common/files/path_substitutions.h"
+#include "common/log/log.h"
+#include "common/system/program_folders.h"
+#include "common/system/program_state.h"
+#include "engine/settings/startup/instance_folders.h"
+#include "engine/settings/startup/program_paths.h"
+#include "engine/settings/startup/startup_keys.h"
+#include "support/scripted_prompts.h"
+#include "support/test_folder.h"
+
+#include <QDir>
+#include <QStandardPaths>
+#include <gtest/gtest.h>
+
+namespace {
+
+StartupKeys Read(const QStringList& arguments, const QByteArray& keyFile = {})
+{
+    StartupKeys keys;
+    ReadCommandLine(arguments, keys);
+    ReadKeyFile(keyFile, keys);
+    return keys;
+}
+
+TEST(StartupKeys, EachArgumentStandsByItself)
+{
+    const QString document = "/data/" + QString(400, 'a') + "/Line-x.pro";
+    const StartupKeys keys = Read({document, "-l", "-A5,30", "-C", "/opt/My lib.so", "/embedding", "--ini", "k.ini"});
+    EXPECT_EQ(keys.settings.commandLineDocument, document);
+    EXPECT_FALSE(keys.settings.masterControl);
+    EXPECT_EQ(keys.traceLevel, 1);
+    EXPECT_EQ(keys.settings.startDelaySeconds, 5);
+    EXPECT_EQ(keys.settings.autostartDelaySeconds, 30);
+    EXPECT_EQ(keys.settings.customLibrary, "/opt/My lib.so");
+    EXPECT_TRUE(keys.settings.startedForAutomation);
+    EXPECT_EQ(keys.settings.loggingFolder, "");
+    EXPECT_EQ(keys.settings.keyFile, "k.ini");
+    EXPECT_EQ(Read({"-A", "-", "-E"}).settings.startDelaySeconds, 1);
+}
+
+TEST(StartupKeys, KeysAddToOrReplaceSwitches)
+{
+    const StartupKeys keys =
+        Read({"-K4", "-Z4", "-L", "-X", "-E/logs"},
+             "#devicemode:\r\n1\r\n#OPTIONS:\n1\n#LOGGINGMODE:\n0\n#MASTERCONTROL:\n0\n#NOPING: 1\n\n"
+             "#BISLEEP:\n30\n#GRAPHCONNECT:\n-5\n#APMSKIPTIME:\n2\n#AUTOSTARTDELAY:\n10,20-22,5000\n"
+             "#NEWFONT:\n0\n#NEWFONT:\n1\n#BATCHPATH:\n/B\xC3\xA4tch\n#EXPORTHEADER:\nPlant a\nb\n3\nc\n#LOADLLP:");
+    const StartupSettings& settings = keys.settings;
+    EXPECT_EQ(settings.deviceMode.Raw(), 5u);
+    EXPECT_EQ(settings.options.Raw(), 1u);
+    EXPECT_EQ(keys.traceLevel, 1);
+    EXPECT_TRUE(settings.masterControl);
+    EXPECT_FALSE(keys.noPing || settings.newFonts || settings.reopenLastProject);
+    EXPECT_EQ(settings.loggingFolder, "/logs");
+    EXPECT_EQ(settings.batchImportSeconds, 60);
+    EXPECT_EQ(settings.graphJoinFactor, 0);
+    EXPECT_EQ(settings.printSkipSeconds, 172800);
+    EXPECT_EQ(settings.autostartRetryDelays, (std::vector{10, 20, 21, 22}));
+    EXPECT_EQ(settings.batchPath, "/B\u00E4tch");
+    EXPECT_EQ(settings.exportHeaderLines, (QStringList{"PLANT A", "B"}));
+    EXPECT_EQ(Read({}, "#AUTOSTARTDELAY:\n9999").settings.autostartRetryDelays, (std::vector{5, 5, 5}));
+    EXPECT_EQ(Read({}, "#BATCHPATH:\nB\xE4").settings.batchPath, "B\u00E4");
+}
+
+class StartupFolders : public testing::Test {
+protected:
+    void Start(const QByteArray& keyFile, const QStringList& arguments = {})
+    {
+        WriteTestFile(program + "/#zelk.ini", keyFile);
+        LoadStartupSettings({.arguments = arguments, .programFolder = program});
+    }
+
+    const QString program = TestPath("Plant");
+    ScriptedPrompts prompts;
+};
+
+TEST_F(StartupFolders, DefaultToTheUsersFolders)
+{
+    Start("");
+    const QString work = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/Plant";
+    EXPECT_EQ(ApplyPathSubstitutions("($WORKDIR)"), work);
+    EXPECT_EQ(QDir(work).entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name).join(' '),
+              "Backups BatchExternalStorage Batches DeviceDataDir FGFBackup FGFData IR LocalConfigs LogFiles Profiles "
+              "Scripts Setups TEMP Templates WebServer");
+    EXPECT_EQ(QDir(Startup()->documentFolder).entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name).join(' '),
+              "Export Import Layouts MathFiles Projects");
+    EXPECT_EQ(GetProgramPath(ProgramPath::ScratchFile1), work + "/TEMP/ZELKFILE.TMP");
+    EXPECT_TRUE(prompts.shown.isEmpty());
+}
+
+TEST_F(StartupFolders, FollowTheKeyFile)
+{
+    qputenv("PlantData", TestPath("Data").toUtf8());
+    WriteTestFile(TestPath("Data/#autostart.service"), "list");
+    Start("#WORKDIR:\n%PlantData%\n#DOCUMENTDIR:\n%unset%\n#TEMPDIR:\n($WORKDIR)/Backups", {"-SERVICE"});
+    EXPECT_EQ(GetProgramFolders().projects, program + "/Projects");
+    EXPECT_EQ(GetTempDirectory(), TestPath("Data/Backups/"));
+    EXPECT_TRUE(IsServiceMode());
+    EXPECT_EQ(QDir(TestPath("Data")).entryList(QDir::Files), QStringList{"#autostart.service"}) << "not yet ours";
+    TakeOverAutostartLists();
+    EXPECT_EQ(QDir(TestPath("Data")).entryList(QDir::Files), QStringList{"#autostart.inf"});
+}
+
+TEST_F(StartupFolders, UnwritableOnesAreReportedAndUsed)
+{
+    const QString blocked = program + "/#zelk.ini/sub/";
+    Start("#DOCUMENTDIR:\n\n#WORKDIR:\n" + blocked.toUtf8() + "\n#TEMPDIR:\n" + blocked.toUtf8());
+    EXPECT_EQ(prompts.shown, (QStringList{"Cannot write working directory:\n" + blocked,
+                                          "Temp directory not available or writable !!!\n" + blocked}));
+    EXPECT_EQ(GetProgramFolders().work, blocked);
+}
+
+TEST_F(StartupFolders, AChosenKeyFileIsRemembered)
+{
+    const QByteArray folders = "#WORKDIR:\n\n#DOCUMENTDIR:\n\n";
+    WriteTestFile(program + "/#zelk-b.ini", folders + "#GRAPHCONNECT:\n2");
+    WriteTestFile(TestPath("own.ini"), folders + "#GRAPHCONNECT:\n3");
+    Start(folders);
+    EXPECT_EQ(Startup()->graphJoinFactor, 10);
+
+    prompts.choices = {1};
+    LoadStartupSettings({.programFolder = program, .chooseKeyFile = true});
+    EXPECT_EQ(prompts.choicePrompts.value(0).entries, (QStringList{"STD", "-B"}));
+    Start(folders);
+    EXPECT_EQ(Startup()->graphJoinFactor, 2);
+    Start(folders, {"--ini=" + TestPath("own.ini")});
+    EXPECT_EQ(Startup()->graphJoinFactor, 3);
+}
+
+} // namespace

@@ -1,0 +1,106 @@
+#include "features/alarms/actions/paint/picture_exporter.h"
+
+#include "common/connector.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "features/alarms/actions/action_manager.h"
+#include "features/alarms/actions/paint/thermal_renderer.h"
+#include "support/test_folder.h"
+
+#include <QImage>
+#include <QPainter>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class ImageExport : public testing::Test, public ThermalRenderers {
+protected:
+    /// A red image of 320 by 240, drawn at half its size.
+    struct Camera : ThermalRenderer {
+        explicit Camera(ImageExport& owner) : test(owner) {}
+        QSize ImageSize() const override { return {320, 240}; }
+        TimeValue DataTime() const override { return 1715000000; }
+        QString OverlayFile() const override { return TestPath("overlay.png"); }
+        bool Prepare(const ThermalRenderOptions& options) override
+        {
+            test.prepared.push_back(options);
+            return test.hasImage;
+        }
+        QRect Draw(QPainter& painter, const QRect&) override
+        {
+            const QRect area(10, 30, 160, 120);
+            painter.fillRect(area, Qt::red);
+            return test.drawingFails ? throw std::runtime_error("no memory") : area;
+        }
+        ImageExport& test;
+    };
+
+    std::unique_ptr<ThermalRenderer> CreateRenderer(int) override { return std::make_unique<Camera>(*this); }
+
+    QImage Export(const AAMImageExportInfo& image)
+    {
+        actions.AddImageExport(0, image);
+        actions.RunActionCycle();
+        return QImage::fromData(ReadFileToBuffer(image.targetPaths.section(';', -1)));
+    }
+
+    bool hasImage = true;
+    bool drawingFails = false;
+    std::vector<ThermalRenderOptions> prepared;
+    AAM actions;
+    const std::shared_ptr<void> exporter = RegisterImageExport();
+    Connection<ThermalRenderers> connection{*this};
+};
+
+} // namespace
+
+TEST_F(ImageExport, PaintsImageOverlayAndStampIntoEveryTarget)
+{
+    QImage overlay(40, 40, QImage::Format_RGB32);
+    overlay.fill(Qt::blue);
+    overlay.save(TestPath("overlay.png"));
+    AAMImageExportInfo image{.targetPaths = TestPath("a.jpg") + ';' + TestPath("b.bmp"), .scalePercent = 50};
+    image.imageFormat = ImageExportFormat{-1};
+    const QImage plain = Export(image);
+    ASSERT_EQ(plain.size(), QSize(250, 170));
+    EXPECT_TRUE(ReadFileToBuffer(TestPath("a.jpg")).startsWith("\x89PNG"));
+    EXPECT_EQ(plain.pixelColor(29, 49), Qt::blue);
+    EXPECT_EQ(plain.pixelColor(30, 50), Qt::red);
+    EXPECT_EQ(plain.pixelColor(249, 169), Qt::white);
+    EXPECT_FALSE(prepared.back().fixedScale);
+
+    image.drawOptions = {ImageExportOption::ColorScale, ImageExportOption::TimeStamp};
+    image.scaleHigh = 40;
+    image.stampX = image.stampY = 5;
+    drawingFails = true;
+    const QImage stamped = Export(image);
+    ASSERT_EQ(stamped.size(), QSize(320, 170));
+    EXPECT_NE(stamped.copy(0, 0, 200, 25), plain.copy(0, 0, 200, 25));
+    EXPECT_TRUE(prepared.back().fixedScale && prepared.back().colorScale);
+}
+
+TEST_F(ImageExport, OldPicturesGoOnlyWhenThereIsANewOne)
+{
+    WriteWholeFile(TestPath("old.jpg"), "x");
+    const AAMImageExportInfo image{.targetPaths = TestPath("new.png"),
+                                   .cleanup = {.mode = FileRetentionRule::Mode::KeepLastFiles, .keepCount = 0}};
+    for (const bool delivered : {false, true}) {
+        hasImage = delivered;
+        EXPECT_EQ(Export(image).isNull(), !delivered);
+        EXPECT_EQ(FileExists(TestPath("old.jpg")), !delivered);
+    }
+}
+
+TEST_F(ImageExport, ExportsAreDroppedWhileTwentyWait)
+{
+    hasImage = false;
+    for (int palette = 0; palette < 20; ++palette)
+        actions.AddImageExport(0, {.palette = palette});
+    for (const int palette : {20, 21, 22})
+        Export({.palette = palette}); // finds 0, 20 and 19 waiting
+    for (int cycle = 0; cycle < 30; ++cycle)
+        actions.RunActionCycle();
+    ASSERT_EQ(prepared.size(), 22);
+    EXPECT_EQ(std::pair(prepared[20].palette, prepared[21].palette), std::pair(20, 22));
+}

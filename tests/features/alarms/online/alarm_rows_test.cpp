@@ -1,0 +1,167 @@
+#include "engine/audit/audit_trail.h"
+#include "engine/project/alarms/alarm_file_reader.h"
+#include "engine/project/alarms/sql_alarms.h"
+#include "features/alarms/online/alarm_row_actions.h"
+#include "support/alarm_rig.h"
+#include "support/scripted_prompts.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using testing::ElementsAre;
+
+class OnlineAlarmRows : public testing::Test {
+protected:
+    /// Channel 1 comes three times and stays; channel 2 comes and goes; channel 3 is quiet.
+    OnlineAlarmRows()
+    {
+        for (const int channel : {1, 2, 3})
+            rig.Arm(channel, 0, ALARM_TYPE_H, "10");
+        int second = 0;
+        for (const float value : {11.f, 0.f, 12.f, 0.f, 13.f}) {
+            rig.Scan(second, {value, second == 1 ? 20.f : 0.f, 0});
+            ++second;
+        }
+        UpdateAlarmMessageList();
+    }
+
+    static std::vector<AlarmListInfo> Rows(AlarmDisplayMode display, AlarmSortMode sort = AlarmSortMode::NewestFirst)
+    {
+        return BuildAlarmRows({}, display, sort);
+    }
+
+    static std::vector<std::string> States(AlarmDisplayMode display, AlarmSortMode sort = AlarmSortMode::NewestFirst)
+    {
+        std::vector<std::string> states;
+        for (const AlarmListInfo& row : Rows(display, sort))
+            states.push_back(std::to_string(row.channelNumber) + ' ' + AlarmStateText(row.State()).toStdString());
+        return states;
+    }
+
+    static std::vector<std::string> LoggedComments()
+    {
+        TheSaveManager().Drain();
+        AlarmHistory history;
+        EXPECT_FALSE(ReadAlarmFile(TestPath("Plant.alm"), history, 0, 0, true).modified);
+        std::vector<std::string> comments;
+        for (const AlarmHistoryListInfo& alarm : history)
+            comments.push_back(alarm.ackTime != 0 ? alarm.comment.toStdString() : "open");
+        return comments;
+    }
+
+    AlarmRig rig;
+    ScriptedPrompts user;
+};
+
+AlarmMessageInfo ServerRecord(const QString& project, int alarmId, TimeValue time)
+{
+    AlarmMessageInfo record;
+    record.projectName = project;
+    record.projectGuid = QUuid::createUuid();
+    record.alarmId = alarmId;
+    record.raiseTime = time;
+    record.ackState = AckState::Unacknowledged;
+    return record;
+}
+
+} // namespace
+
+TEST_F(OnlineAlarmRows, FollowTheDisplayAndSortModes)
+{
+    EXPECT_THAT(States(ALARM_DISPLAY_ACTIVE), ElementsAre("1 Active", "2 Inactive"));
+    EXPECT_THAT(States(ALARM_DISPLAY_INDIVIDUAL, AlarmSortMode::OldestFirst),
+                ElementsAre("1 Inactive", "2 Inactive", "1 Inactive", "1 Active"));
+    EXPECT_THAT(States(ALARM_DISPLAY_CHANNELS, AlarmSortMode::SettledFirst),
+                ElementsAre("2 Inactive", "1 Active", "3 None"));
+
+    AlarmListInfo row = Rows(ALARM_DISPLAY_ACTIVE).front();
+    EXPECT_TRUE(AlarmTimeText(row, ALARM_DISPLAY_ACTIVE).endsWith(" (3)"));
+    EXPECT_FALSE(AlarmTimeText(row, ALARM_DISPLAY_INDIVIDUAL).contains('('));
+    row.decimals = 1;
+    EXPECT_EQ(AlarmLimitText(row).trimmed().toStdString(), "13.0 Max:13.0 [10.0]");
+    row.limit = ValueNotSet;
+    EXPECT_TRUE(AlarmLimitText(row).endsWith(" (*)"));
+    row.type = ALARM_TYPE_ND;
+    EXPECT_TRUE(AlarmLimitText(row).isEmpty());
+}
+
+TEST_F(OnlineAlarmRows, ARowAcknowledgesAllItsOccurrencesOnceAndSettledOnesCanBeRemoved)
+{
+    TheAuditTrail().SetActive(true);
+    const std::vector<AlarmListInfo> first = {Rows(ALARM_DISPLAY_ACTIVE).front()};
+    AcknowledgeAlarmRows(first, ALARM_DISPLAY_ACTIVE, "Valve shut");
+    AcknowledgeAlarmRows(first, ALARM_DISPLAY_ACTIVE, "Valve shut"); // a row that is out of date
+
+    EXPECT_THAT(States(ALARM_DISPLAY_INDIVIDUAL),
+                ElementsAre("1 Active+Ack", "1 Inactive+Ack", "2 Inactive", "1 Inactive+Ack"));
+    EXPECT_THAT(LoggedComments(), ElementsAre("Valve shut", "open", "Valve shut", "Valve shut"));
+    EXPECT_EQ(TheAuditTrail().RecentRecords().size(), 1u);
+
+    RemoveSettledAlarms(Rows(ALARM_DISPLAY_ACTIVE));
+    EXPECT_THAT(States(ALARM_DISPLAY_INDIVIDUAL), ElementsAre("1 Active+Ack", "2 Inactive"));
+}
+
+TEST_F(OnlineAlarmRows, AnIndividualRowAcknowledgesItselfAloneAndNotInAClosedProject)
+{
+    const std::vector<AlarmListInfo> rows = Rows(ALARM_DISPLAY_INDIVIDUAL);
+    AcknowledgeAlarmRows({&rows[1], 1}, ALARM_DISPLAY_INDIVIDUAL, {});
+    rig.project->document.closing = true;
+    AcknowledgeAlarmRows(rows, ALARM_DISPLAY_INDIVIDUAL, {});
+    EXPECT_THAT(States(ALARM_DISPLAY_INDIVIDUAL),
+                ElementsAre("1 Active", "1 Inactive+Ack", "2 Inactive", "1 Inactive"));
+}
+
+TEST_F(OnlineAlarmRows, TheOrderByTagPutsASmallerTagFirst)
+{
+    rig.project->channels.Find(1)->settings.tag = "B";
+    rig.project->channels.Find(2)->settings.tag = "A";
+    UpdateAlarmMessageList();
+    ChangeSettings([](BaseConfigInfo& settings) { settings.display.channelSortMode = ChannelSortMode::ByTag; });
+    EXPECT_THAT(States(ALARM_DISPLAY_ACTIVE), ElementsAre("2 Inactive", "1 Active"));
+}
+
+TEST_F(OnlineAlarmRows, EachAcknowledgedOccurrenceGetsItsDatabaseRecord)
+{
+    rig.project->settings.sqlConnection = 0;
+    rig.project->channels.Find(1)->settings.sqlColumnName = "T1";
+    rig.clock.Set(AlarmRig::Start + 60);
+    AcknowledgeAlarmRows(Rows(ALARM_DISPLAY_ACTIVE), ALARM_DISPLAY_ACTIVE, {});
+
+    std::vector<double> starts;
+    for (const SQLAlarmInfo& record : TakeSqlAlarmRecords(*rig.project)) {
+        starts.push_back(record.startTime - AlarmRig::Start);
+        EXPECT_EQ(record.ackTime, AlarmRig::Start + 60);
+    }
+    EXPECT_THAT(starts, ElementsAre(0, 2, 4));
+}
+
+TEST_F(OnlineAlarmRows, AnEmptyCommentMustBeConfirmed)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.alarms.commentOnAcknowledge = true; });
+    rig.project->settings.alarms.defaultAlarmComments = QStringList{"Known"};
+    std::vector<AlarmListInfo> rows = Rows(ALARM_DISPLAY_ACTIVE);
+    user.inputs = {"", ""};
+    user.answers = {REQ_NO, REQ_YES};
+    EXPECT_EQ(AskToAcknowledgeAll(rows), QString(""));
+    ASSERT_EQ(user.inputPrompts.size(), 2);
+    EXPECT_EQ(user.inputPrompts.last().choices, QStringList{"Known"});
+
+    rows.back().projectGuid = QUuid::createUuid();
+    EXPECT_FALSE(AskToAcknowledgeAll(rows));
+    EXPECT_TRUE(user.inputPrompts.last().choices.isEmpty());
+}
+
+TEST_F(OnlineAlarmRows, ServersAlarmsSortInAndAnUnreachableServerIsReported)
+{
+    const ServerAlarmList server{
+        0, "Hall", {ServerRecord("b", 1, 3), ServerRecord("A", 1, 1), ServerRecord("a", 1, 2)}};
+    const auto rows = BuildAlarmRows({server}, ALARM_DISPLAY_INDIVIDUAL, AlarmSortMode::ProjectAscending);
+    ASSERT_EQ(rows.size(), 7u);
+    EXPECT_EQ((rows[0].projectName + rows[1].projectName + rows[2].projectName).toStdString(), "aAb");
+    EXPECT_NE(rows[0].Id(), rows[1].Id());
+
+    AcknowledgeAlarmRows(rows, ALARM_DISPLAY_INDIVIDUAL, {});
+    EXPECT_EQ(user.shown, QStringList{"Alarm acknowledge is not possible! Server is not available."});
+    EXPECT_THAT(States(ALARM_DISPLAY_ACTIVE), ElementsAre("1 Active+Ack", "2 Inactive+Ack"));
+}

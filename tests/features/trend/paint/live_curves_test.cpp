@@ -1,0 +1,199 @@
+#include "trend_fixture.h"
+
+#include "engine/project/daf/daf_limits.h"
+#include "engine/project/model/state/daf_state.h"
+#include "features/trend/paint/output/trend_export.h"
+#include "features/trend/paint/state/data_sources.h"
+
+namespace {
+
+class LiveTrend : public TrendFixture {
+protected:
+    static float Saw(int scan, int position) { return Level(0, position) + scan % 17; }
+
+    void OpenLive(DisplayType type = DisplayType::AbsoluteTime, double span = 100)
+    {
+        project->run.startTime = Start;
+        state.displayType = type;
+        state.onlineSpan = span;
+        Open(true);
+        Redraw();
+    }
+
+    /// Pixels of the plot that a redraw would change.
+    int Drift()
+    {
+        const QImage live = picture.Image();
+        const AxisRange range = VisibleRange(state);
+        Redraw();
+        EXPECT_NEAR(VisibleRange(state).start, range.start, 1e-6);
+        int count = 0;
+        const Rect plot = state.screens[0].Plot();
+        for (int y = plot.top; y <= plot.bottom; ++y) {
+            for (int x = plot.left + 1; x < plot.right; ++x)
+                count += live.pixel(x, y) != picture.Image().pixel(x, y);
+        }
+        return count;
+    }
+};
+
+TEST_F(LiveTrend, ScrollsInsteadOfRedrawing)
+{
+    Prepare();
+    state.screens[0].grid = true;
+    int scan = 0;
+    for (const DisplayType type : {DisplayType::AbsoluteTime, DisplayType::RelativeTime, DisplayType::RelativeHours}) {
+        for (const bool autoScale : {true, false}) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(type) << autoScale);
+            state.xAutoScale = autoScale;
+            OpenLive(type, type == DisplayType::RelativeHours ? 300 : 100);
+            const int configurations = state.configurationCount;
+            for (const int end = scan + 400; scan < end; scan += 4) {
+                Measure(scan, 4, Saw);
+                EXPECT_TRUE(picture.PaintNewScans());
+            }
+            EXPECT_FALSE(picture.PaintNewScans());
+            EXPECT_EQ(state.configurationCount, configurations);
+            EXPECT_TRUE(Shows(ColorOf(0), scan - 1, Saw(scan - 1, 0)));
+            EXPECT_TRUE(Shows(ColorOf(0), scan - 80, Saw(scan - 80, 0)));
+            // Points on the very border of two pixels may round either way.
+            EXPECT_LT(Drift(), 1000);
+        }
+    }
+}
+
+TEST_F(LiveTrend, BreaksAtAPauseAndColoursAlarms)
+{
+    SetTestAlarm(ChannelAt(0), 2, ALARM_TYPE_H, "0").colour = Rgb(255, 255, 0);
+    Prepare();
+    Measure(0, 10);
+    OpenLive();
+    Measure(20, 10, Level, BlockFlag::PauseEnd);
+    Measure(40, 10, Level, {}, 2);
+    picture.PaintNewScans();
+    EXPECT_FALSE(Shows(ColorOf(1), 15, 40));
+    EXPECT_TRUE(Shows(ColorOf(1), 35, 40));
+    EXPECT_TRUE(Shows(ChannelAt(0).prepared.levels[2].displayColor, 45, 20));
+}
+
+TEST_F(LiveTrend, FindsTheScansAfterJumpsRestartsAndExports)
+{
+    Prepare();
+    Measure(0, 50);
+    OpenLive();
+    const auto showsAfter = [&](int first) {
+        Measure(first, 5);
+        picture.PaintNewScans();
+        while (state.redrawBusy)
+            picture.ContinueRedraw(Slice);
+        return state.screens[0].Plot().Contains({X(first + 3), Y(20)}) && Shows(ColorOf(0), first + 3, 20);
+    };
+    EXPECT_TRUE(showsAfter(90000));
+    EXPECT_TRUE(showsAfter(3000)) << "the clock was set back";
+    ResetScanHistory(*project);
+    EXPECT_TRUE(showsAfter(100));
+    RenderTrendImage(state, {300, 200});
+    EXPECT_TRUE(showsAfter(105));
+}
+
+TEST_F(LiveTrend, StandsStillWithoutShiftAndInHistory)
+{
+    Prepare();
+    Measure(0, 50);
+    state.displayFlags.Set(GraphDisplayFlag::NoShift);
+    OpenLive();
+    const AxisRange range = VisibleRange(state);
+    Measure(50, 200);
+    picture.PaintNewScans();
+    EXPECT_EQ(VisibleRange(state), range);
+
+    state.displayFlags.Clear(GraphDisplayFlag::NoShift);
+    Redraw();
+    SetShowHistory(state, true);
+    EXPECT_EQ(state.fullRange.start, Start);
+    SetVisibleRange(state, range);
+    Redraw();
+    Measure(250, 10);
+    EXPECT_FALSE(picture.PaintNewScans());
+    EXPECT_TRUE(Shows(ColorOf(0), 30, 20));
+}
+
+TEST_F(LiveTrend, StartsARelativeAxisAgainWithANewMeasurement)
+{
+    Prepare();
+    Measure(0, 300);
+    OpenLive(DisplayType::RelativeTime);
+    project->run.startTime = Start + 300;
+    Measure(300, 10);
+    picture.PaintNewScans();
+    EXPECT_EQ(VisibleRange(state), (AxisRange{RuntimeZoneOffset, RuntimeZoneOffset + 100}));
+    EXPECT_TRUE(Shows(ColorOf(0), 305, 20));
+}
+
+TEST_F(LiveTrend, PlacesThePresentAtNineTenthsOfThePreset)
+{
+    project->settings.presetTimes.online = {true, 10, TimeUnit::Minutes};
+    Prepare();
+    Measure(0, 701);
+    OpenLive();
+    EXPECT_EQ(VisibleRange(state), (AxisRange{Start + 160, Start + 760}));
+}
+
+TEST_F(LiveTrend, ALongTermTrendReadsItsOwnRing)
+{
+    project->settings.longTermBuffer = {true, 10};
+    Prepare();
+    // Only scans that the long-term ring leaves out are high.
+    for (int scan = 0; scan < 500; ++scan, ++project->run.scanCount)
+        Measure(scan, 1, [](int number, int position) { return number % 10 == 5 ? 90 : Level(0, position); });
+    state.longTerm = true;
+    OpenLive(DisplayType::AbsoluteTime, 600);
+    EXPECT_TRUE(Shows(ColorOf(2), 255, 60));
+    EXPECT_FALSE(Shows(ColorOf(2), 255, 90));
+}
+
+TEST_F(LiveTrend, DrawsTheBandsThatTheAlarmCheckHasUsed)
+{
+    ChannelAt(0).settings.levels[UpperBandLevel].colour = Rgb(255, 255, 0);
+    ChannelAt(0).settings.levels[LowerBandLevel].colour = Rgb(0, 255, 255);
+    Prepare();
+    project->settings.dynamicAlarmFiles.emplace_back();
+    ChannelAt(0).run.inDAF = true;
+    DAFState& daf = project->daf;
+    daf.channelCount = 1;
+    daf.bands.resize(project->history.rings[0].capacity * DAFSideCount * ValueSlotSize);
+    for (int scan = 0; scan < 50; ++scan) {
+        for (const auto& [side, value] : {std::pair{DAFSide::Upper, 30.0f}, {DAFSide::Lower, 10.0f}})
+            StoreValueSlot(&daf.bands[(scan * DAFSideCount + static_cast<int>(side)) * ValueSlotSize], {0, value});
+    }
+    Measure(0, 20);
+    state.dafIndex = 0;
+    state.displayFlags.Set(GraphDisplayFlag::DAFLimits);
+    OpenLive();
+    Measure(20, 30);
+    picture.PaintNewScans();
+    for (const int scan : {10, 40}) {
+        EXPECT_TRUE(Shows(Rgb(255, 255, 0), scan, 30));
+        EXPECT_TRUE(Shows(Rgb(0, 255, 255), scan, 10));
+    }
+}
+
+TEST_F(LiveTrend, ShowsOnlyTheNewestProfile)
+{
+    Prepare();
+    Measure(0, 1);
+    state.windowKind = GraphWindowKind::Profile;
+    OpenLive();
+    const auto showsAt = [&](double value) {
+        const int x = static_cast<int>(AxisToPixel(state, 2));
+        return Count({x - 1, Y(value) - 1, x + 2, Y(value) + 2}, ColorOf(1)) > 0;
+    };
+    EXPECT_TRUE(showsAt(40));
+    Measure(1, 1, [](int, int) { return 80; });
+    EXPECT_TRUE(picture.PaintNewScans());
+    EXPECT_TRUE(showsAt(80));
+    EXPECT_FALSE(showsAt(40));
+    EXPECT_FALSE(picture.PaintNewScans());
+}
+
+} // namespace

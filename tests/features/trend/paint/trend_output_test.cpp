@@ -1,0 +1,124 @@
+#include "trend_fixture.h"
+
+#include "common/files/files.h"
+#include "features/trend/paint/output/trend_export.h"
+#include "features/trend/paint/output/trend_printing.h"
+#include "support/scripted_prompts.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QPdfWriter>
+#include <QtEndian>
+
+namespace {
+
+class TrendOutput : public TrendFixture {
+protected:
+    void SetUp() override
+    {
+        TrendFixture::SetUp();
+        Prepare();
+        RecordValues(0, 1501);
+    }
+
+    static bool HasColor(const QImage& image, Color color, int top, int bottom)
+    {
+        for (int y = top; y < bottom; ++y) {
+            if (ToColor(image.pixelColor(image.width() / 2, y)) == color)
+                return true;
+        }
+        return false;
+    }
+};
+
+TEST_F(TrendOutput, ExportsThePictureOfTheWindow)
+{
+    state.infoBar.text = "Furnace";
+    Open();
+    Redraw();
+    const QImage window = picture.Image();
+    ASSERT_TRUE(ExportGraphic(state, GraphicExportKind::Bitmap, TestPath("trend.bmp"), Size));
+    EXPECT_EQ(QImage(TestPath("trend.bmp")).convertToFormat(window.format()), window);
+}
+
+TEST_F(TrendOutput, WritesAWellFormedMetafile)
+{
+    ScriptedPrompts prompts;
+    Open();
+    ASSERT_TRUE(ExportGraphic(state, GraphicExportKind::Metafile, TestPath("trend.emf"), Size));
+    EXPECT_EQ(QGuiApplication::clipboard()->image().size(), QSize(1200, 800));
+
+    const QByteArray file = ReadTestFile(TestPath("trend.emf"));
+    const auto word = [&](qsizetype at) { return qFromLittleEndian<quint32>(file.constData() + at); };
+    EXPECT_EQ(file.mid(40, 4), " EMF");
+    EXPECT_EQ(word(48), file.size());
+    std::vector<quint32> types;
+    bool bluePen = false;
+    for (qsizetype at = 0; at < file.size(); at += word(at + 4)) {
+        ASSERT_TRUE(word(at + 4) >= 8 && word(at + 4) % 4 == 0 && at + word(at + 4) <= file.size());
+        types.push_back(word(at));
+        bluePen |= word(at) == 38 && word(at + 24) == ColorOf(2);
+    }
+    EXPECT_EQ(word(52), types.size());
+    EXPECT_EQ(types.back(), 14u);
+    EXPECT_THAT(types, testing::IsSupersetOf({7u, 8u, 30u, 84u}));
+    EXPECT_TRUE(bluePen);
+
+    EXPECT_FALSE(ExportGraphic(state, GraphicExportKind::Metafile, TestPath("none/trend.emf"), Size));
+    EXPECT_EQ(prompts.shown, QStringList{"Cannot create meta file!\nMaybe file in use."});
+}
+
+TEST_F(TrendOutput, SavesPicturesWithoutAWindow)
+{
+    QByteArray bytes;
+    TrendImageRequest request{{.width = 600, .height = 400, .buffer = &bytes}, Start, Start + 1500};
+    request.channels[1] = {0, 2, 3};
+    Measure(0, 1501);
+    for (const auto save : {SaveTrend, SaveOnlineTrend}) {
+        bytes.clear();
+        ASSERT_TRUE(save(*project, request));
+        const QImage image = QImage::fromData(bytes);
+        EXPECT_TRUE(HasColor(image, ColorOf(1), 220, 400));
+        EXPECT_TRUE(HasColor(image, ColorOf(2), 0, 200));
+        EXPECT_FALSE(HasColor(image, ColorOf(1), 0, 200));
+    }
+    ASSERT_TRUE(SaveProfileTrend(*project, {{.width = 600, .height = 400, .buffer = &bytes}}));
+    EXPECT_FALSE(SaveProfileTrend(*project, {{.width = 600, .height = 400, .fileName = TestPath("none/a.png")}}));
+    request.width = 0;
+    EXPECT_FALSE(SaveTrend(*project, request));
+}
+
+TEST_F(TrendOutput, SplitsPagesByTimeAndByCount)
+{
+    const TrendPrintOptions tenMinutes{.splitMode = GraphicPrintOptions::PageMode::TimePerPage};
+    EXPECT_EQ(SplitPrintRange({0, 1500}, tenMinutes, 1), (std::vector<AxisRange>{{0, 600}, {600, 1200}, {1200, 1800}}));
+    EXPECT_EQ(SplitPrintRange({0, 0.5}, tenMinutes, 3600).size(), 3u);
+    EXPECT_EQ(SplitPrintRange({0, 100}, {.pageCount = 4}, 1).back(), (AxisRange{75, 100}));
+
+    Open();
+    Redraw();
+    const AxisRange shown = VisibleRange(state);
+    std::vector<AxisRange> printed;
+    state.paintCursors = [&](QPainter&) { printed.push_back(VisibleRange(state)); };
+    state.printOptions.pageCount = 2;
+    QPdfWriter pdf(TestPath("trend.pdf"));
+    ASSERT_TRUE(PrintTrend(state, pdf));
+    const double middle = shown.start + shown.Span() / 2;
+    EXPECT_EQ(printed, (std::vector<AxisRange>{{shown.start, middle}, {middle, shown.end}}));
+    EXPECT_TRUE(ReadTestFile(TestPath("trend.pdf")).contains("/Count 2"));
+    EXPECT_EQ(VisibleRange(state), shown);
+    EXPECT_TRUE(state.xAutoScale);
+}
+
+TEST_F(TrendOutput, DeletesTheFileOnlyAfterItWasPrinted)
+{
+    const GraphicPrintJobInfo request{.deleteAfterPrint = true};
+    QPdfWriter broken(TestPath("none/trend.pdf"));
+    EXPECT_FALSE(PrintTrendJob(*project, request, broken));
+    EXPECT_TRUE(FileExists(dataFile));
+    QPdfWriter pdf(TestPath("trend.pdf"));
+    EXPECT_TRUE(PrintTrendJob(*project, request, pdf));
+    EXPECT_FALSE(FileExists(dataFile));
+}
+
+} // namespace

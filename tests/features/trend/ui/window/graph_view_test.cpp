@@ -1,0 +1,277 @@
+#include "common/files/files.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/view_state.h"
+#include "features/trend/paint/interaction/cursor_painting.h"
+#include "features/trend/paint/interaction/hover_text.h"
+#include "features/trend/ui/dialogs/cursor_operations_dialog.h"
+#include "features/trend/ui/dialogs/zoom_dialog.h"
+#include "features/trend/ui/window/cursor_view.h"
+#include "support/scripted_prompts.h"
+#include "trend_window_fixture.h"
+#include "workbench/groups/group_manager.h"
+
+#include <QAbstractButton>
+
+namespace {
+
+using TrendWindow = TrendWindowFixture;
+
+DialogDriver::Step Operation(CursorOperation operation)
+{
+    return [operation](QWidget& dialog) { Click(dialog, static_cast<int>(operation)); };
+}
+
+TEST_F(TrendWindow, ZoomsToABandAndWalksThroughTheHistory)
+{
+    RecordRun(1000);
+    OpenWindow();
+    ASSERT_TRUE(Run(GraphCmd::XAutoScale));
+    const AxisRange whole = VisibleRange(Shown());
+    Key(View(), Qt::Key_Z, Qt::ControlModifier);
+    Drag(At(200, 80), At(200, 20) + QPoint(3, 0));
+    EXPECT_EQ(VisibleRange(Shown()), whole) << "neither an empty history nor a narrow band changes anything";
+
+    Drag(At(600, 80), At(200, 20), Qt::AltModifier);
+    EXPECT_NEAR(FirstScanShown(), 200, 1);
+    EXPECT_NEAR(LastScanShown(), 600, 1);
+    const AxisRange zoomed = VisibleRange(Shown());
+
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+        Click(dialog, ZoomDialog::IdExact);
+        Click(dialog, ZoomDialog::IdXY);
+    });
+    Drag(At(300, 75), At(400, 25));
+    const XCrossMarker& curve = Shown().MainChart().curves.front();
+    EXPECT_NEAR(FirstScanShown(), 300, 1);
+    EXPECT_NEAR(curve.axisMinimum, 25, 0.3);
+    EXPECT_NEAR(curve.axisMaximum, 75, 0.3);
+
+    Key(View(), Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(VisibleRange(Shown()), zoomed);
+    EXPECT_EQ(curve.axisMaximum, 100);
+    Key(View(), Qt::Key_Z, Qt::ControlModifier);
+    Key(View(), Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(VisibleRange(Shown()), whole);
+    Key(View(), Qt::Key_Y, Qt::ControlModifier);
+    EXPECT_EQ(VisibleRange(Shown()), zoomed);
+}
+
+TEST_F(TrendWindow, StepsThroughTheStandardSpansDownToOneScanADivision)
+{
+    RecordRun(1000);
+    OpenWindow();
+    std::vector<double> spans{VisibleRange(Shown()).Span()};
+    for (int step = 0; step < 8; ++step) {
+        Run(GraphCmd::XZoom);
+        spans.push_back(VisibleRange(Shown()).Span());
+    }
+    EXPECT_EQ(spans, (std::vector<double>{1200, 600, 300, 200, 100, 50, 20, 10, 10}));
+    Run(GraphCmd::XUnzoom);
+    EXPECT_EQ(VisibleRange(Shown()).Span(), 20);
+    Run(GraphCmd::Reset);
+    EXPECT_EQ(VisibleRange(Shown()).Span(), 1200);
+}
+
+TEST_F(TrendWindow, CursorsAndScrollingCrossAutomaticFiles)
+{
+    RecordRun(900, 300);
+    ASSERT_EQ(project->autoFiles.list.size(), 3);
+    OpenWindow({.section = TimeRange{Start + 250, Start + 350}});
+    Run(GraphCmd::XAutoScale);
+    ASSERT_EQ(VisibleRange(Shown()).Span(), 200) << "a jump is a fortieth of it";
+    Drag(At(280, 50), At(298, 50) - QPoint(1, 0), Qt::ControlModifier);
+    ASSERT_TRUE(Shown().cursors[1].on);
+    ASSERT_EQ(ScanOfCursor(1), 298);
+
+    const auto [left, jumpLeft, jumpRight, right] = GraphCmd::CursorMoves[1];
+    for (const auto& [command, scan] : std::vector<std::pair<CommandId, int>>{
+             {right, 299}, {right, 300}, {left, 299}, {jumpRight, 304}, {jumpLeft, 299}, {right, 300}, {left, 299}}) {
+        ASSERT_TRUE(Run(command));
+        EXPECT_EQ(ScanOfCursor(1), scan);
+        EXPECT_EQ(Shown().cursors[1].value, Recorded(scan));
+        EXPECT_EQ(Shown().cursors[1].scan[2].value, Recorded(scan, 2));
+        if (command == jumpLeft)
+            FireTimers(View()); // The readers are let go of while nothing happens.
+    }
+    Drag(At(299, 50), At(330, 50) - QPoint(1, 0));
+    EXPECT_EQ(ScanOfCursor(1), 330);
+    EXPECT_EQ(Shown().cursors[1].value, Recorded(330));
+
+    auto& bar = Control<QScrollBar>(View(), GraphControls::IdTimeBar);
+    const double start = FirstScanShown();
+    const double span = LastScanShown() - start;
+    QTest::mouseClick(&bar, Qt::LeftButton, {}, {bar.width() - 4, 8});
+    Settle();
+    EXPECT_DOUBLE_EQ(FirstScanShown(), start + span / 10) << "the arrow moves by a division";
+    Key(bar, Qt::Key_End);
+    EXPECT_NEAR(LastScanShown(), 899, 1);
+    EXPECT_DOUBLE_EQ(LastScanShown() - FirstScanShown(), span);
+    EXPECT_TRUE(MakeHoverText(Shown(), View().Picture(), {At(850, 0).x(), At(0, Recorded(850)).y()}).contains("Tag "));
+    Drag(At(860, 50), At(899, 50) + QPoint(30, 0), Qt::ControlModifier);
+    EXPECT_EQ(ScanOfCursor(1), 899);
+    Run(right);
+    EXPECT_EQ(Shown().cursors[1].value, Recorded(899));
+}
+
+TEST_F(TrendWindow, RelativeHoursKeepClockTimesAndAxisValuesApart)
+{
+    RecordRun(7201);
+    OpenWindow();
+    Run(GraphCmd::XAutoScale);
+    Run(GraphCmd::RelativeHours);
+    ScriptedPrompts prompts;
+    prompts.choices = {1, 1};
+    Run(GraphCmd::Cursor1);
+    Run(GraphCmd::Cursor2);
+    EXPECT_NEAR(ScanOfCursor(0), 3600, 10);
+    EXPECT_NEAR(ScanOfCursor(1), 4800, 10);
+    const int before = ScanOfCursor(0);
+    Run(GraphCmd::CursorMoves[0][2]);
+    EXPECT_NEAR(ScanOfCursor(0), before + 180, 1);
+    EXPECT_TRUE(FormatCursorReadout(Shown(), 0).startsWith("C1: 002 1.05"));
+
+    DialogDriver user;
+    user.OnDialog(Operation(CursorOperation::XZoom));
+    Run(GraphCmd::CursorOperations);
+    EXPECT_NEAR(FirstScanShown(), ScanOfCursor(0), 0.01);
+    EXPECT_NEAR(LastScanShown(), ScanOfCursor(1), 0.01);
+}
+
+TEST_F(TrendWindow, DeletesBetweenTheCursorsInTheFileThatItShows)
+{
+    RecordRun(300, 100);
+    {
+        ScriptedPrompts prompts;
+        EXPECT_FALSE(OpenGraphWindow(*project)) << "the choice of files was cancelled";
+        prompts.answers = {REQ_NO};
+        OpenWindow();
+    }
+    Run(GraphCmd::FirstAutoFile);
+    ASSERT_TRUE(Run(GraphCmd::NextAutoFile));
+    Drag(At(120, 50) - QPoint(1, 0), At(129, 50) - QPoint(1, 0), Qt::ControlModifier);
+    DialogDriver user;
+    user.OnDialog(Operation(CursorOperation::DeleteData)).OnMessage("All data between cursors");
+    Run(GraphCmd::CursorOperations);
+
+    std::vector<int> missing;
+    int next = 0;
+    for (RecordedDataReader reader(*project); reader.Next(); ++next) {
+        while (next < reader.Time() - Start)
+            missing.push_back(next++);
+    }
+    EXPECT_EQ(missing, Numbers(120, 10));
+    EXPECT_EQ(next, 300);
+    EXPECT_TRUE(Shown().cursors[0].on);
+}
+
+TEST_F(TrendWindow, ClosesWithItsCursorWindowWhenTheFileIsGone)
+{
+    RecordRun(200, 100);
+    DialogDriver user;
+    OpenWindow({.settings = GraphSettings()});
+    Drag(At(120, 50), At(150, 50), Qt::ControlModifier);
+    user.OnDialog(Operation(CursorOperation::CursorWindow));
+    Run(GraphCmd::CursorOperations);
+    const QPointer<XView> values = View().CursorWindow();
+    ASSERT_TRUE(values);
+
+    RemoveFile(Shown().currentFile);
+    user.OnMessage("not available anymore");
+    Run(GraphCmd::Grid);
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_FALSE(frame);
+    EXPECT_FALSE(values);
+    EXPECT_EQ(project->document.useCount, 0);
+    EXPECT_TRUE(project->views.trendViews.empty());
+}
+
+TEST_F(TrendWindow, OutlastsAForcedCloseDuringADialog)
+{
+    RecordRun(100);
+    OpenWindow();
+    DialogDriver user;
+    user.OnDialog([this](QWidget& dialog) {
+        EXPECT_FALSE(frame->close());
+        frame->ForceClose();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        EXPECT_TRUE(frame);
+        Click(dialog, IdOk);
+    });
+    Run(GraphCmd::Properties);
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_FALSE(frame);
+}
+
+TEST_F(TrendWindow, GroupTreeWheelAndAxisButtonsChooseWhatIsShown)
+{
+    ChannelGroup& root = project->settings.groups.emplace(ChannelGroup{"All", {}, {0b001}, {}});
+    root.children.push_back({"Boiler", {}, {0b110}, {}});
+    RecordRun(100);
+    OpenWindow();
+    GroupManager& tree = *View().Controls().Tree(0);
+    QTest::mouseClick(tree.viewport(), Qt::LeftButton, {},
+                      tree.visualItemRect(tree.topLevelItem(0)->child(0)).center());
+    Settle();
+    const XCross& chart = Shown().MainChart();
+    EXPECT_FALSE(chart.curves[0].drawn);
+    EXPECT_EQ(chart.axisSlots[0]->channelNumber, 2);
+
+    auto* next = Control(View(), GraphControls::IdAxisSpin).findChild<QAbstractButton*>();
+    for (const int expected : {3, 2}) {
+        QTest::mouseClick(next, Qt::LeftButton);
+        EXPECT_EQ(chart.axisSlots[0]->channelNumber, expected);
+    }
+    View().CallUpdate(ProjectViewHint::SettingsChanged);
+    Settle();
+    EXPECT_FALSE(chart.curves[0].drawn) << "the choice outlasts a change of settings";
+
+    QWheelEvent wheel(At(50, 50), {}, {}, {0, -120}, {}, {}, Qt::NoScrollPhase, false);
+    QApplication::sendEvent(&View(), &wheel);
+    Settle();
+    EXPECT_EQ(chart.curves[1].axisMaximum, 90);
+    QTest::mouseClick(&View(), Qt::MiddleButton, {}, At(50, 50));
+    Settle();
+    EXPECT_EQ(chart.curves[1].axisMaximum, 100);
+}
+
+TEST_F(TrendWindow, FollowsTheMeasurementUnlessItShowsTheHistory)
+{
+    Prepare();
+    project->run.startTime = Start;
+    Measure(0, 10);
+    Show(CreateGraphWindow(*project, false, {.settings = GraphSettings{.xSpan = 100}}, Place));
+    Measure(10, 300);
+    View().CallUpdate(ProjectViewHint::NewValues);
+    Settle();
+    EXPECT_GE(LastScanShown(), 309);
+    EXPECT_TRUE(MakeHoverText(Shown(), View().Picture(), {At(305, 40).x(), At(305, 40).y()}).contains("Tag 2\n~"));
+
+    ASSERT_TRUE(Run(GraphCmd::ShowHistory));
+    Key(Control(View(), GraphControls::IdTimeBar), Qt::Key_Home);
+    Measure(310, 50);
+    View().CallUpdate(ProjectViewHint::NewValues);
+    Settle();
+    EXPECT_LE(FirstScanShown(), 1);
+    Run(GraphCmd::ShowHistory);
+    EXPECT_GE(LastScanShown(), 359);
+
+    Run(GraphCmd::LockWindow);
+    EXPECT_FALSE(Run(GraphCmd::XZoom));
+    EXPECT_TRUE(frame->Locks().Has(FrameLock::Resize));
+}
+
+TEST_F(TrendWindow, APrintWindowKeepsItsFileWhenNothingWasPrinted)
+{
+    RecordRun(100);
+    bool finished = false;
+    GraphicPrintJobInfo request;
+    request.deleteAfterPrint = true;
+    request.printer = "No such printer";
+    OpenWindow(
+        {.windowKind = GraphWindowKind::Print, .printRequest = request, .onPrintFinished = [&] { finished = true; }});
+    EXPECT_TRUE(QTest::qWaitFor([&] { return finished; }));
+    EXPECT_TRUE(FileExists(dataFile));
+}
+
+} // namespace

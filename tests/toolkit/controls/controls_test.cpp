@@ -1,0 +1,122 @@
+#include "support/ui/dialog_driver.h"
+#include "toolkit/controls/window_helpers.h"
+#include "toolkit/dialogs/auto_logout.h"
+#include "toolkit/forms/form.h"
+
+#include <QColorDialog>
+#include <QScrollBar>
+#include <QTest>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(Icons, EverySharedIconExistsAndAnUnknownNameIsNotBlank)
+{
+    const QStringList names = SharedIconNames();
+    EXPECT_EQ(names.size(), static_cast<int>(Icon::Exit));
+    for (const QString& name : names)
+        EXPECT_TRUE(HasNamedIcon(name)) << name.toStdString();
+    EXPECT_GT(qAlpha(NamedIcon("no-such-picture").pixmap(16).toImage().pixel(8, 8)), 0);
+}
+
+TEST(XEdit, LimitCutsWhatIsPastedButNotWhatWasThere)
+{
+    XEdit edit;
+    edit.LimitText(5);
+    edit.setText("abc");
+    edit.setCursorPosition(1);
+    SetClipboardText("12345");
+    edit.paste();
+    EXPECT_EQ(edit.text(), "a12bc");
+
+    edit.setText("1234567");
+    QTest::keyClicks(&edit, "x");
+    EXPECT_EQ(edit.text(), "1234567");
+    QTest::keyClick(&edit, Qt::Key_Backspace);
+    EXPECT_EQ(edit.text(), "123456");
+}
+
+TEST(XEdit, DisabledFieldIsGreyInsideItsFlatFrame)
+{
+    XEdit edit;
+    edit.setEnabled(false);
+    const QImage image = edit.grab().toImage();
+    EXPECT_EQ(image.pixelColor(image.rect().center()).name(), "#e1e1e1");
+    EXPECT_EQ(image.pixelColor(1, 1).name(), "#dcdcdc");
+}
+
+TEST(XIPAddressCtrl, TakesOnlyAddresses)
+{
+    XIPAddressCtrl field;
+    QTest::keyClicks(&field, "192.1x68.256");
+    EXPECT_EQ(field.text(), "192.168.25");
+    EXPECT_EQ(field.Address(), std::nullopt);
+    QTest::keyClicks(&field, ".7");
+    EXPECT_EQ(field.Address(), 0xC0A81907);
+}
+
+TEST(XComboBox, CompletesInAnyCaseWithTheRestSelected)
+{
+    XComboBox combo;
+    combo.MakeEditable();
+    FillComboFromArray(combo, {"Pressure", "Temperature"}, -1);
+    combo.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&combo));
+    QTest::keyClicks(&combo, "tE");
+    EXPECT_EQ(combo.currentText().toLower(), "temperature");
+    EXPECT_EQ(combo.lineEdit()->selectedText(), "mperature");
+    EXPECT_EQ(SelectComboItemByText(combo, "temperature", true), -1);
+    EXPECT_EQ(combo.currentIndex(), 0);
+}
+
+TEST(XButton, KeepsItsDistanceFromTheParentsCorner)
+{
+    QWidget parent;
+    parent.resize(300, 200);
+    XButton* button = XButton::CreateInParent("Save", {XButton::CentredInParent, 170, 80, 20}, parent, NoId);
+    EXPECT_EQ(button->pos(), QPoint(110, 170));
+    parent.resize(60, 300);
+    button->AlignToParent();
+    EXPECT_EQ(button->pos(), QPoint(0, 270));
+}
+
+TEST(XColorButton, ChangesOnlyOnOk)
+{
+    XColorButton button;
+    button.SetColour(Qt::red);
+    DialogDriver user;
+    for (const bool ok : {false, true}) {
+        user.OnDialog([ok](QWidget& window) {
+            auto& dialog = dynamic_cast<QColorDialog&>(window);
+            dialog.setCurrentColor(Qt::blue);
+            ok ? dialog.accept() : dialog.reject();
+        });
+        button.click();
+        EXPECT_EQ(button.grab().toImage().pixelColor(1, 1), QColor(ok ? Qt::blue : Qt::red));
+    }
+}
+
+TEST(XColorButton, TheAutomaticLogoutClosesItsDialog)
+{
+    AutoLogoutState() = AutoLogout::Expired;
+    XColorButton button;
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) { FireTimers(dialog); });
+    button.click();
+    AutoLogoutState() = AutoLogout::Off;
+}
+
+TEST(WindowHelpers, RectanglesAreMovedOntoTheMonitorAndScrollBarsStopAtTheLastPage)
+{
+    const QRect monitor = GetMonitorRect({});
+    const QRect overhanging(monitor.right() + 1 - 50, 10, 100, 100);
+    EXPECT_EQ(FitRectToMonitor(overhanging, MonitorFit::MoveInside), overhanging.translated(-50, 0));
+
+    QScrollBar bar;
+    SetScrollBarInfo(bar, 0, 100, 85, 10);
+    bar.triggerAction(QScrollBar::SliderPageStepAdd);
+    EXPECT_EQ(bar.value(), 91);
+}
+
+} // namespace

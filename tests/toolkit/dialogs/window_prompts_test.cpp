@@ -1,0 +1,226 @@
+#include "common/busy.h"
+#include "common/log/message_log.h"
+#include "support/test_clock.h"
+#include "support/test_folder.h"
+#include "support/ui/dialog_driver.h"
+#include "toolkit/dialogs/busy_dialogs.h"
+#include "toolkit/dialogs/input_window.h"
+#include "toolkit/dialogs/request_dialog.h"
+#include "toolkit/dialogs/selection_dialogs.h"
+#include "toolkit/lists/dialogs/rows_dialog.h"
+
+#include <QApplication>
+#include <QFileDialog>
+#include <QProgressBar>
+#include <QTest>
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+namespace {
+
+template <class Result>
+Result PumpUntilDone(std::future<Result>& worker)
+{
+    while (worker.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
+        QApplication::processEvents();
+    return worker.get();
+}
+
+XBusyDialog* VisibleBusyDialog()
+{
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+        if (auto* busy = dynamic_cast<XBusyDialog*>(window); busy && busy->isVisible())
+            return busy;
+    }
+    return nullptr;
+}
+
+TEST(WindowPrompts, ButtonsGiveTheirRequestResults)
+{
+    DialogDriver user;
+    const auto returnOnSecond = [](QWidget& box) {
+        Control(box, XReqDialog::IdSecond).setFocus();
+        Press(box, Qt::Key_Return);
+    };
+    user.OnDialog(returnOnSecond).OnDialog(returnOnSecond);
+    EXPECT_EQ(ShowRequestDialog("c", "t", "1", "2"), REQ_NO);
+    EXPECT_EQ(ShowRequestDialog3("c", "t", "1", "2", "3"), REQ_ALTERNATIVE);
+
+    user.OnMessage("t", XReqDialog::IdThird).OnDialog([](QWidget& box) { Press(box, Qt::Key_Return); });
+    EXPECT_EQ(ShowRequestDialog3("c", "t", "1", "2", "3"), REQ_NO);
+    EXPECT_EQ(AskQuestion("c", "t"), REQ_CONFIRMED);
+
+    user.OnDialog([](QWidget& box) { box.close(); }).OnDialog([](QWidget& box) {
+        EXPECT_EQ(FindControl(box, IdCancel), nullptr);
+        Press(box, Qt::Key_Escape);
+    });
+    EXPECT_EQ(AskQuestion("c", "t"), REQ_CANCEL);
+    ShowMessage("note");
+}
+
+TEST(WindowPrompts, CountDownEndsWithYes)
+{
+    TestClock clock;
+    DialogDriver user;
+    user.OnDialog([&](QWidget& box) {
+        clock.Advance(4.5);
+        FireTimers(box);
+        EXPECT_EQ(TextOf(box, XReqDialog::IdCountDown), "ZELK will continue in 1 seconds");
+        clock.Advance(0.5);
+        FireTimers(box);
+    });
+    EXPECT_EQ(ShowRequestDialog("c", "t", "1", "2", {.autoCloseSeconds = 5}), REQ_YES);
+}
+
+TEST(WindowPrompts, RequestWindowStaysOpenAndItsCallbackMayDeleteIt)
+{
+    int calls = 0;
+    std::unique_ptr<XReqDialog> window;
+    window = CreateRequestWindow({"c", "t", {"1", "2"}}, [&] {
+        if (++calls == 2)
+            window.reset();
+    });
+    Press(*window, Qt::Key_Escape);
+    QApplication::processEvents();
+    EXPECT_TRUE(window->isVisible());
+    EXPECT_EQ(window->pressedButton, XReqDialog::Pressed::Cancel);
+
+    Click(*window, XReqDialog::IdSecond);
+    EXPECT_EQ(window->pressedButton, XReqDialog::Pressed::Second);
+    QApplication::processEvents();
+    EXPECT_EQ(window, nullptr);
+}
+
+TEST(WindowPrompts, WorkerGetsItsAnswerFromTheUserInterfaceThread)
+{
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+        EXPECT_EQ(TextOf(dialog, XSWDialog::IdList), "a");
+        Choose(dialog, XSWDialog::IdList, "b");
+        Click(dialog, IdOk);
+    });
+    auto worker = std::async(std::launch::async, [] { return RunSelectionWindow({"a", "b"}); });
+    EXPECT_EQ(PumpUntilDone(worker), 1);
+}
+
+TEST(WindowPrompts, ShutDownReleasesAWaitingWorkerAndShowsNothingLater)
+{
+    DialogDriver failsOnAnyDialog;
+    WindowPrompts prompts;
+    auto worker = std::async(std::launch::async, [&] { return prompts.Request({"c", "t", {"1", "2"}}); });
+    prompts.StopAnsweringWorkers();
+    EXPECT_EQ(worker.get(), REQ_CANCEL);
+    QApplication::processEvents();
+}
+
+TEST(WindowPrompts, BusyWindowOfAWorkerShowsProgressReportsCancelAndClosesWithItsOwner)
+{
+    WindowPrompts prompts;
+    auto display = std::async(std::launch::async, [&] {
+                       auto opened = prompts.OpenBusyWindow("Export", {});
+                       opened->SetPercent(125);
+                       opened->SetText("Scan 7");
+                       return opened;
+                   }).get();
+    QApplication::processEvents();
+    XBusyDialog* window = VisibleBusyDialog();
+    ASSERT_NE(window, nullptr);
+    EXPECT_EQ(Control<QProgressBar>(*window, XBusyDialog::IdProgress).value(), 100);
+    EXPECT_EQ(TextOf(*window, XBusyDialog::IdStatus), "Scan 7");
+    EXPECT_FALSE(display->IsCancelled());
+
+    window->close();
+    EXPECT_TRUE(display->IsCancelled());
+    EXPECT_TRUE(window->isVisible());
+    display.reset();
+    EXPECT_EQ(VisibleBusyDialog(), nullptr);
+}
+
+TEST(WindowPrompts, PumpReportsThePauseKeyAndComesToRest)
+{
+    const DialogDriver user;
+    const MessageWindow animated("c", "t", 1);
+    QWidget window;
+    QApplication::postEvent(&window, new QKeyEvent(QEvent::KeyPress, Qt::Key_Pause, {}));
+    EXPECT_TRUE(PumpOneMessage().pausePressed);
+    PumpPendingMessages();
+    EXPECT_FALSE(PumpOneMessage().pausePressed);
+}
+
+TEST(WindowPrompts, RequiredInputCannotBeCancelledOrLeftEmpty)
+{
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+        Press(dialog, Qt::Key_Escape);
+        Press(dialog, Qt::Key_Return);
+        dialog.close();
+        ASSERT_TRUE(dialog.isVisible());
+        Type(dialog, XSIDialog::IdEdit, "1a2345");
+        Press(dialog, Qt::Key_Return);
+    });
+    EXPECT_EQ(ShowInputWindow({.maxLength = 4, .flags = {XSI_REQUIRED, XSI_NUMBER}}), "1234");
+}
+
+TEST(WindowPrompts, InputTellsEmptyFromCancelledAndTakesTextsOutsideItsList)
+{
+    DialogDriver user;
+    user.OnMessage({}, IdOk).OnMessage({}, IdCancel).OnMessage({}, IdOk).OnDialog([](QWidget& dialog) {
+        Type(dialog, XSIDialog::IdChoices, "bx");
+        Click(dialog, IdOk);
+    });
+    EXPECT_EQ(ShowInputWindow({}), "");
+    EXPECT_EQ(ShowInputWindow({.preset = "a"}), std::nullopt);
+    EXPECT_EQ(ShowInputWindow({.preset = "a\tb"}), "ab");
+    EXPECT_EQ(ShowInputWindow({.maxLength = 10, .choices = {"bar"}}), "bx");
+}
+
+TEST(WindowPrompts, RowsComeBackHighlightedOrTicked)
+{
+    DialogDriver user;
+    for (const bool checkBoxes : {false, true}) {
+        user.OnMessage({}, IdOk);
+        EXPECT_EQ(SelectRows({"c", {"Name"}, {{"a"}, {"b"}, {"c"}}, {2, 0, 9}, checkBoxes}), (QList<int>{0, 2}));
+    }
+}
+
+TEST(WindowPrompts, RowsThatDoNotAdjoinAreChosenFromTheKeyboard)
+{
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+        Press(dialog, Qt::Key_Space);
+        Press(dialog, Qt::Key_Down, Qt::ControlModifier);
+        Press(dialog, Qt::Key_Down, Qt::ControlModifier);
+        Press(dialog, Qt::Key_Space);
+        Press(dialog, Qt::Key_Return);
+    });
+    EXPECT_EQ(SelectRows({"c", {"Name"}, {{"a"}, {"b"}, {"c"}}, {}, false}), (QList<int>{0, 2}));
+}
+
+TEST(WindowPrompts, SaveDialogStartsInTheFolderAndAddsTheExtension)
+{
+    DialogDriver user;
+    user.OnDialog([](QWidget& window) {
+        auto& dialog = dynamic_cast<QFileDialog&>(window);
+        EXPECT_EQ(dialog.nameFilters(), QStringList{"Projects (*.pro *.prj)"});
+        static_cast<QDialog&>(dialog).accept();
+    });
+    const QString path = ChooseFile({.kind = FilePrompt::Kind::Save,
+                                     .startFolder = TestFolder(),
+                                     .description = "Projects (*.pro)",
+                                     .pattern = "*.pro;*.prj",
+                                     .defaultExtension = "*.pro",
+                                     .initialName = "furnace"});
+    EXPECT_EQ(path, QDir(TestFolder()).filePath("furnace.pro"));
+}
+
+TEST(MessageLogEntry, SplitsIntoNumberAndText)
+{
+    const NumberedText numbered = SplitNumberedText("\0011294\002Disk full!");
+    EXPECT_EQ(std::pair(numbered.number, numbered.text), std::pair(1294, QString("Disk full!")));
+    EXPECT_EQ(SplitNumberedText("\0011294").text, "\0011294");
+    EXPECT_EQ(SplitNumberedText("7\002x").number, 0);
+}
+
+} // namespace

@@ -1,0 +1,133 @@
+#include "support/test_folder.h"
+#include "toolkit/frames/mdi_client.h"
+#include "toolkit/frames/mdi_frame.h"
+#include "toolkit/frames/window_registry.h"
+#include "toolkit/frames/x_view.h"
+#include "toolkit/menus/command_registry.h"
+
+#include <QApplication>
+#include <QDialog>
+#include <QMouseEvent>
+#include <QTest>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Mdi : public testing::Test {
+protected:
+    Mdi()
+    {
+        TheWindowRegistry().Register(WindowKind::Text, [](const WindowRequest& request) {
+            auto frame = std::make_unique<MDIFrame>();
+            frame->SetView(std::make_unique<XView>(request.kind));
+            return frame;
+        });
+        client.resize(800, 600);
+        client.show();
+        EXPECT_TRUE(QTest::qWaitForWindowActive(&client));
+    }
+
+    static MDIFrame& Open(std::optional<QRect> place = QRect(100, 100, 300, 200))
+    {
+        return *TheWindowRegistry().Open({.kind = WindowKind::Text, .placement = place});
+    }
+
+    QColor PixelAt(int x, int y) { return client.viewport()->grab().toImage().pixelColor(x, y); }
+
+    CMDIClient client;
+};
+
+void Drag(QWidget& frame, QPoint from, QPoint distance, Qt::KeyboardModifiers modifiers = {})
+{
+    const QPoint start = frame.mapToGlobal(from);
+    const auto send = [&](QEvent::Type type, QPoint global, Qt::MouseButton button, Qt::MouseButtons buttons) {
+        QMouseEvent event(type, frame.mapFromGlobal(global), global, button, buttons, modifiers);
+        QApplication::sendEvent(&frame, &event);
+    };
+    send(QEvent::MouseMove, start, Qt::NoButton, {});
+    send(QEvent::MouseButtonPress, start, Qt::LeftButton, Qt::LeftButton);
+    send(QEvent::MouseMove, start + distance / 2, Qt::NoButton, Qt::LeftButton);
+    send(QEvent::MouseMove, start + distance, Qt::NoButton, Qt::LeftButton);
+    send(QEvent::MouseButtonRelease, start + distance, Qt::LeftButton, {});
+}
+
+constexpr QPoint Caption(100, 14);
+constexpr QPoint LeftBorder(1, 100);
+
+} // namespace
+
+TEST_F(Mdi, FramesSnapToTheGrid)
+{
+    EXPECT_EQ(MDIFrame::SnapNewRect({13, 7, 103, 52}), QRect(10, 5, 101, 51));
+    MDIFrame& frame = Open(QRect(103, 102, 303, 202));
+    EXPECT_EQ(frame.geometry(), QRect(100, 100, 301, 201));
+    Drag(frame, Caption, {23, 14});
+    EXPECT_EQ(frame.geometry(), QRect(120, 110, 301, 201));
+    Drag(frame, LeftBorder, {-13, 0});
+    EXPECT_EQ(frame.geometry(), QRect(105, 110, 316, 201));
+    Drag(frame, Caption, {2, 3}, Qt::ControlModifier);
+    EXPECT_EQ(frame.pos(), QPoint(107, 113));
+    Drag(frame, Caption, {-150, 0});
+    EXPECT_EQ(frame.x(), 0);
+}
+
+TEST_F(Mdi, ALockedFrameRefusesMoveResizeAndClose)
+{
+    MDIFrame& frame = Open();
+    const QRect place = frame.geometry();
+    frame.SetLocks({FrameLock::Move, FrameLock::Resize, FrameLock::Close});
+    Drag(frame, Caption, {40, 40});
+    Drag(frame, LeftBorder, {-40, 0});
+    QTest::mouseDClick(&frame, Qt::LeftButton, {}, Caption);
+    for (int x = frame.width() - 100; x < frame.width(); x += 4) // Every button of the title bar.
+        Drag(frame, {x, Caption.y()}, {});
+    EXPECT_EQ(frame.geometry(), place);
+    EXPECT_FALSE(frame.close());
+
+    frame.ForceClose();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_TRUE(AllViews().empty());
+}
+
+TEST_F(Mdi, TheActiveViewSuppliesTheCommandsAlsoBehindADialog)
+{
+    EXPECT_EQ(TheWindowRegistry().Open({.kind = WindowKind::Bar}), nullptr);
+    MDIFrame& first = Open();
+    MDIFrame& second = Open(std::nullopt);
+    EXPECT_EQ(second.View()->ViewNumber(), first.View()->ViewNumber() + 1);
+    EXPECT_EQ(ActiveXView(), second.View());
+
+    QDialog dialog(&client);
+    dialog.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    EXPECT_EQ(TheCommandRegistry().ActiveSet(), &second.View()->Commands());
+    client.ActivateFrame(first);
+    EXPECT_EQ(ActiveXView(), first.View());
+    dialog.hide();
+    client.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&client));
+
+    first.close();
+    EXPECT_EQ(ActiveXView(), second.View());
+    second.close();
+    EXPECT_EQ(ActiveXView(), nullptr);
+    EXPECT_EQ(TheCommandRegistry().ActiveSet(), nullptr);
+}
+
+TEST_F(Mdi, TheBackgroundShowsItsColoursAndPictures)
+{
+    client.SetBackgroundColors(0xFEFEFE, 0xDEDEDE);
+    EXPECT_NEAR(PixelAt(0, 0).red(), 0xFE, 1);
+    EXPECT_NEAR(PixelAt(0, 599).red(), 0xDE, 1);
+
+    QImage picture(20, 20, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    ASSERT_TRUE(picture.save(TestPath("red.png")));
+    ASSERT_TRUE(client.LoadPictureFile(TestPath("red.png")));
+    EXPECT_FALSE(client.LoadPictureFile(TestPath("missing.png")));
+    EXPECT_EQ(PixelAt(700, 500), Qt::red);
+    client.SetDisplayMode(CMDIClient::DisplayMode::Center);
+    EXPECT_EQ(PixelAt(390, 290), Qt::red);
+    EXPECT_EQ(PixelAt(389, 290), Qt::black);
+}

@@ -1,0 +1,144 @@
+#include "common/strings/language.h"
+#include "toolkit/menus/main_menu.h"
+#include "toolkit/menus/popup_menu.h"
+
+#include <QMainWindow>
+#include <QTest>
+#include <QToolBar>
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr CommandId Start = 33069;
+constexpr CommandId Template = 33326;
+constexpr CommandId Lists = 33342;
+
+QStringList Texts(const QWidget& menu)
+{
+    QStringList texts;
+    for (const QAction* action : menu.actions())
+        texts << action->text();
+    return texts;
+}
+
+void DefineMenus()
+{
+    const MenuPath extras{TopMenu::Project, {"E&xtras"}};
+    TheCommandRegistry().Define({Start, "&Start...", MenuPath{TopMenu::DataAcquisition}});
+    TheCommandRegistry().Define({Template, "Save project as template...", extras});
+    TheCommandRegistry().Define({Lists, "Manage project lists...", extras});
+    TheCommandRegistry().Define({1, "New session", MenuPath{TopMenu::BatchManager}});
+}
+
+} // namespace
+
+TEST(Commands, EveryRoadAsksTheRuleAtThatMoment)
+{
+    CommandRegistry& commands = TheCommandRegistry();
+    bool allowed = true;
+    int runs = 0;
+    commands.Define(
+        {Start, "Start", MenuPath{TopMenu::Project}, {}, {Qt::Key_F5}}, [&] { ++runs; }, [&] { return allowed; });
+    QMainWindow window;
+    QToolBar* tools = window.addToolBar("tools");
+    tools->addAction(commands.Action(Start));
+    commands.AttachTo(window);
+    QMenu popup;
+    FillPopupMenu(popup, {{Start}});
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+
+    const std::function<void()> roads[] = {
+        [&] { commands.Execute(Start); },
+        [&] { popup.actions().front()->trigger(); },
+        [&] { QTest::mouseClick(tools->widgetForAction(commands.Action(Start)), Qt::LeftButton); },
+        [&] { QTest::keyClick(&window, Qt::Key_F5); },
+    };
+    for (const auto& road : roads) {
+        runs = 0;
+        allowed = true;
+        commands.UpdateToolBarStates();
+        road();
+        allowed = false; // The actions still look enabled.
+        road();
+        EXPECT_EQ(runs, 1);
+    }
+
+    commands.UpdateToolBarStates();
+    EXPECT_FALSE(commands.Action(Start)->isEnabled());
+    allowed = true; // And now the action still looks disabled.
+    QTest::keyClick(&window, Qt::Key_F5);
+    EXPECT_EQ(runs, 2);
+}
+
+TEST(Commands, TheActiveWindowComesFirstAndNoHandlerMeansDisabled)
+{
+    CommandRegistry& commands = TheCommandRegistry();
+    QString ran;
+    bool allowed = true;
+    commands.Define({Start, "Start"}, {}, [&] { return CommandState(allowed, true); });
+    EXPECT_FALSE(commands.Execute(Start));
+    commands.Application().Handle(Start, [&] { ran += "application "; });
+
+    auto window = std::make_unique<CommandSet>();
+    window->Handle(Start, [&] {
+        window.reset();
+        ran += "window ";
+    });
+    commands.SetActiveSet(window.get());
+    QObject owner;
+    QAction* alias = commands.CreateAlias(Start, {}, &owner, window.get());
+
+    allowed = false;
+    EXPECT_FALSE(commands.Execute(Start));
+    allowed = true;
+    commands.Execute(Start);
+    alias->trigger();
+    commands.Action(Start)->trigger();
+    commands.Action(Start)->trigger();
+    EXPECT_EQ(ran, "window application application ");
+    EXPECT_TRUE(commands.Action(Start)->isChecked());
+}
+
+TEST(MainMenu, ListsThePresentCommandsAndTheActiveWindowsOptions)
+{
+    DefineMenus();
+    MainMenu menu;
+    menu.SetPopupPresent(TopMenu::BatchManager, false);
+    menu.SetCommandPresent(Template, false);
+    menu.Rebuild();
+    EXPECT_THAT(Texts(*menu.Popup(TopMenu::Project)->actions().front()->menu()),
+                ElementsAre("Manage project lists..."));
+
+    CommandSet window;
+    window.optionsMenu = {{Start, "Own caption"}};
+    TheCommandRegistry().SetActiveSet(&window);
+    menu.Rebuild();
+    EXPECT_THAT(Texts(menu), ElementsAre("&Project", "D&ata acquisition", "&Options"));
+    EXPECT_THAT(Texts(*menu.OptionsMenu()), ElementsAre("Own caption"));
+    TheCommandRegistry().SetActiveSet(nullptr);
+    EXPECT_THAT(Texts(menu), ElementsAre("&Project", "D&ata acquisition"));
+}
+
+TEST(MainMenu, TakesTheTextsOfTheLanguageFile)
+{
+    ASSERT_TRUE(LoadLanguageReplacements("#~ZELK Language Replacement File\nVersion:\n1\n#~Mainmenu:\n1@@&Projekt\n"
+                                         "#~Submenus:\n1@@Extras@@Werkzeuge\n"
+                                         "1@@Tools/x~EXTRAS/Save project as &template...@@Vorlage\n"
+                                         "1@@33342@@Listen\n1@@33069@@Los\n",
+                                         MainMenuTextIds()));
+    DefineMenus();
+    MainMenu menu;
+    menu.SetPopupPresent(TopMenu::BatchManager, false);
+    menu.Rebuild();
+    menu.Rebuild();
+    EXPECT_THAT(Texts(menu), ElementsAre("&Projekt", "D&ata acquisition"));
+    EXPECT_THAT(Texts(*menu.Popup(TopMenu::Project)), ElementsAre("Werkzeuge"));
+    EXPECT_THAT(Texts(*menu.Popup(TopMenu::Project)->actions().front()->menu()), ElementsAre("Vorlage", "Listen"));
+    // An entry counts only below its own top-level item, but in every context menu.
+    EXPECT_THAT(Texts(*menu.Popup(TopMenu::DataAcquisition)), ElementsAre("&Start..."));
+    EXPECT_THAT(Texts(*LoadTitledPopupMenu({{Start}}, "Title")), ElementsAre("", "Los"));
+}

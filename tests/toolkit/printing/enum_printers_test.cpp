@@ -1,0 +1,58 @@
+#include "toolkit/printing/enum_printers.h"
+
+#include "common/connector.h"
+
+#include <QPrinter>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class InstalledPrinters : public testing::Test, public PrintSpooler {
+protected:
+    InstalledPrinters() { list.Refresh(true); }
+
+    std::vector<PrinterEntry> Printers() const override
+    {
+        return {{"Hall", "", "", "net", true}, {"Office", "", "", "net", true}, {"Office", "Room 1", "", "usb", false}};
+    }
+
+    bool ReadDefaults(PrinterSettings&) const override { return reachable; }
+
+    bool reachable = true;
+    Connection<PrintSpooler> connection{*this};
+    CEnumPrinters list;
+};
+
+} // namespace
+
+TEST_F(InstalledPrinters, AreListedOnceWithTheLocalOnesFirst)
+{
+    EXPECT_EQ(list.GetPrinterCount(), 2);
+    EXPECT_EQ(list.GetPrinterLocation(0), "Room 1");
+    EXPECT_EQ(list.GetPrinterShareName(1), "Hall");
+    EXPECT_EQ(list.GetPrinterName(2), "Error");
+    list.Refresh(false);
+    EXPECT_FALSE(list.IsPrinterInstalled("Hall"));
+}
+
+TEST_F(InstalledPrinters, TheSavedChoiceIsRestoredWhollyOrNotAtAll)
+{
+    ASSERT_TRUE(CEnumPrinters::SavePrinterConfig({"Office", "driver", "usb", PrinterOrientation::Landscape, 8, 2}));
+    PrinterSettings settings{"Old", "driver", "lpt"};
+    reachable = false;
+    EXPECT_EQ(list.RestorePrinterConfig(settings), "");
+    EXPECT_EQ(settings.name, "Old");
+    EXPECT_EQ(settings.paperSize, 9);
+
+    reachable = true;
+    EXPECT_EQ(list.RestorePrinterConfig(settings), "Office");
+    QPrinter printer;
+    settings.ApplyTo(printer);
+    EXPECT_EQ(printer.pageLayout().pageSize().id(), QPageSize::A3);
+    EXPECT_EQ(printer.pageLayout().orientation(), QPageLayout::Landscape);
+    EXPECT_EQ(settings.defaultSource, 2);
+
+    ASSERT_TRUE(CEnumPrinters::SavePrinterConfig({"OFFICE", "driver", "usb"}));
+    EXPECT_EQ(list.RestorePrinterConfig(settings), "");
+}

@@ -1,0 +1,185 @@
+#include "common/system/program_folders.h"
+#include "engine/acquisition/manager/start_summary.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/devices/ports/xcom.h"
+#include "engine/devices/table/device_gaps.h"
+#include "engine/settings/files/file_selection.h"
+#include "engine/settings/program/settings.h"
+#include "support/scripted_prompts.h"
+#include "support/test_folder.h"
+#include "support/test_project.h"
+#include "support/ui/dialog_driver.h"
+#include "toolkit/lists/x_list_ctrl.h"
+#include "workbench/dialogs/channel_selection_dialog.h"
+#include "workbench/dialogs/devices/com_dialog.h"
+#include "workbench/dialogs/devices/device_scalings_dialog.h"
+#include "workbench/dialogs/devices/download_list_dialog.h"
+#include "workbench/dialogs/dialog_helpers.h"
+#include "workbench/dialogs/project_list_dialog.h"
+#include "workbench/dialogs/small_dialogs.h"
+#include "workbench/project/group_dialogs.h"
+
+#include <QFileDialog>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+XListCtrl& ListOf(QWidget& dialog, int id)
+{
+    return Control<XListCtrl>(dialog, id);
+}
+
+TEST(SharedDialogs, ProjectListInsertsSkipsKnownFilesAndStaysOpenWhenSavingFails)
+{
+    ScriptedPrompts prompts;
+    DialogProjectList dialog(ProjectList{{{"a.pro", 7}}, {}});
+    dialog.show();
+    prompts.files = {{"A.PRO", "b.pro", "c.pro"}, {TestPath("missing/list.prl")}, {TestPath("list.prl")}};
+    prompts.inputs = {"1"};
+    Click(dialog, DialogProjectList::IdAdd);
+    Click(dialog, IdOk);
+    EXPECT_TRUE(dialog.isVisible());
+    Click(dialog, IdOk);
+    EXPECT_FALSE(dialog.isVisible());
+
+    ProjectList saved;
+    ASSERT_TRUE(saved.Load(TestPath("list.prl")));
+    EXPECT_EQ(saved.entries, (std::vector<ProjectListInfo>{{"b.pro"}, {"c.pro"}, {"a.pro", 7}}));
+}
+
+TEST(SharedDialogs, ExtraValuesStayWithTheirChannels)
+{
+    const auto project = MakeTestProject(4);
+    std::vector numbers{4, 2, 99};
+    ChannelExtraColumn extra{"Axis", 80, {"a", "b", "c"}, {2, 1, 1}};
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+        ListOf(dialog, DialogChannelSelection::IdList).SetCellCheck(0, 0, 1);
+        Click(dialog, IdOk);
+    });
+    ASSERT_TRUE(SelectChannels(*project, numbers, 1, {}, &extra));
+    EXPECT_EQ(numbers, (std::vector{1, 2, 4}));
+    EXPECT_EQ(extra.values, (std::vector{0, 1, 2}));
+}
+
+TEST(SharedDialogs, PortChangeIsStoredMappedAndAudited)
+{
+    ProgramFolders folders;
+    folders.work = TestFolder();
+    SetProgramFolders(folders);
+    TheAuditTrail().SetActive(true);
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+        Type(dialog, ComDialog::IdDevicePath, "/dev/ttyUSB7");
+        Choose(dialog, ComDialog::IdStopBits, "2");
+        Click(dialog, IdOk);
+    });
+    ConfigureComPort(0);
+    EXPECT_EQ(FindComPort(1)->Settings().stopBits, StopBits::Two);
+    EXPECT_EQ(platform::SerialDevicePath(1), "/dev/ttyUSB7");
+    EXPECT_EQ(TheAuditTrail().RecentRecords().back().texts.text, "COM1: 9600,None,8,2,None (9600,None,8,1,None)");
+}
+
+TEST(SharedDialogs, ASecondCancelHitsTheRightDownload)
+{
+    const int device = AddTestDevice(1);
+    const std::array<DeviceGapInfo, 3> gaps{{{device, 1e9}, {device, 1.1e9}, {device, 1.2e9}}};
+    std::ranges::for_each(gaps, QueueDeviceGap);
+    DialogDownloadList dialog;
+    dialog.show();
+    for (int round = 0; round < 2; ++round) {
+        ListOf(dialog, DialogDownloadList::IdList).SetCellCheck(0, 0, 1);
+        Click(dialog, DialogDownloadList::IdCancelDownloads);
+    }
+    EXPECT_EQ(ListDeviceGaps(), QStringList{FormatDeviceGap(gaps[2])});
+}
+
+TEST(SharedDialogs, ScalingsMoveAndKeepTheirPrecision)
+{
+    const std::pair<const char*, std::vector<float>> cases[] = {{"2", {1, 2, 2, 3, 1.2345678f}},
+                                                                {"1,-2", {3, 1.2345678f, 5, 1.2345678f, 5}},
+                                                                {"6,1", {1, 2, 3, 1.2345678f, 5}}};
+    for (const auto& [entry, expected] : cases) {
+        ScriptedPrompts prompts;
+        prompts.inputs = {entry};
+        DialogDeviceScalings dialog;
+        for (const float x : {1.f, 2.f, 3.f, 1.2345678f, 5.f})
+            dialog.scalings.push_back({.x1 = x});
+        dialog.show();
+        Click(dialog, DialogDeviceScalings::IdMove);
+        Click(dialog, IdOk);
+        for (std::size_t row = 0; row < expected.size(); ++row)
+            EXPECT_EQ(dialog.scalings[row].x1, expected[row]) << entry << " row " << row;
+    }
+}
+
+TEST(SharedDialogs, RetentionCountsAreClampedAndPasswordsChecked)
+{
+    ScriptedPrompts prompts;
+    DialogHandlingOfOldFiles dialog;
+    dialog.show();
+    Click(dialog, DialogHandlingOfOldFiles::IdKeepFiles);
+    Type(dialog, DialogHandlingOfOldFiles::IdCount, "20000");
+    Click(dialog, IdOk);
+    EXPECT_EQ(dialog.rule, (FileRetentionRule{.mode = FileRetentionRule::Mode::KeepLastFiles, .keepCount = 10000}));
+
+    for (const QString& valid : {QString(), QString("2222"), QString(32, 'a')})
+        EXPECT_TRUE(CheckHexPassword(valid));
+    for (const QString& invalid : {QString(31, 'A'), QString(33, 'A'), QString(32, 'G')})
+        EXPECT_FALSE(CheckHexPassword(invalid));
+}
+
+TEST(SharedDialogs, TheSecureFileDialogChangesNoFilesAndNoExtension)
+{
+    TheAuditTrail().SetActive(true);
+    ChangeSettings(
+        [](BaseConfigInfo& settings) { settings.auditTrailFlags.Clear(AuditTrailFlag::ModernFileRequester); });
+    const auto accept = [](QWidget& window) {
+        EXPECT_TRUE(dynamic_cast<QFileDialog&>(window).testOption(QFileDialog::ReadOnly));
+        dynamic_cast<QDialog&>(window).accept();
+    };
+    DialogDriver user;
+    user.OnDialog(accept).OnMessage("Changes to file extension not allowed!").OnDialog(accept);
+    EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, "project.txt"), "");
+    EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, "x"), TestPath("x.pro"));
+}
+
+TEST(SharedDialogs, GroupManagementMakesARootAndCancelRestoresTheLabels)
+{
+    const auto project = MakeTestProject();
+    const GroupManagerSettings& settings = project->settings.groupManager;
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+            Click(dialog, GMDialog::IdComment);
+            Click(dialog, IdCancel);
+        })
+        .OnDialog([](QWidget& dialog) {
+            Choose(dialog, GMDialog::IdWidth, "Large");
+            Click(dialog, IdOk);
+        });
+    GMDialog(*project).DoModal();
+    EXPECT_FALSE(settings.labels.Has(GroupLabel::Comment));
+    GMDialog(*project).DoModal();
+    EXPECT_EQ(settings.variableWidth, 360);
+    EXPECT_EQ(project->settings.groups->name, "All channels");
+}
+
+TEST(SharedDialogs, SpecialSettingsAndTestActionsDifferInTheirScriptEvents)
+{
+    const auto project = MakeTestProject();
+    ScriptSettings& scripts = project->settings.automation.scripts;
+    EXPECT_EQ(FormatSpecialSettings(*project), "");
+    project->settings.autoStart.enabled = true;
+    project->settings.sqlConnection = 0;
+    project->channels[0].settings.alarmAnalogOutputs[0].enabled = true;
+    scripts[ScriptEvent::AutoFileCompleted].enabled = true;
+    EXPECT_EQ(FormatSpecialSettings(*project), "Time control, Script, Output, SQL");
+    EXPECT_EQ(AvailableTestActions(*project).Raw(), 0u);
+
+    scripts[ScriptEvent::Scheduler].enabled = true;
+    SetTestAlarm(project->channels[1], 0, ALARM_TYPE_H, "1").flags.Set(ALARM_FLAG_LOG);
+    EXPECT_EQ(AvailableTestActions(*project).Raw(), 0x22u);
+}
+
+} // namespace
