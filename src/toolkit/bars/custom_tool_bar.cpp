@@ -147,6 +147,6 @@ void CDkToolBar::keyPressEvent(QKeyEvent* event)
 
 void CDkToolBar::mouseDoubleClickEvent(QMouseEvent* event)
 {
-    if (event->button() == Qt::LeftButton && !m_buttons.empty())
+    if (event->button() == Qt::LeftButton && !m_buttons.empty() && TheCommandRegistry().State(CustomizeCommand).enabled)
         RunCustomizeDialog();
 }

@@ -1,6 +1,7 @@
 #include "toolkit/paint/hls_color.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -34,6 +35,16 @@ std::uint8_t MoveByPercent(int value, int percent)
 {
     return static_cast<std::uint8_t>(percent > 0 ? value + (ByteMax - value) * percent / 100
                                                  : value * (percent + 100) / 100);
+}
+
+/// The brightness that the eye sees in an sRGB colour, 0 to 1.
+double RelativeLuminance(Color color)
+{
+    const auto linear = [](double byte) {
+        const double part = byte / ByteMax;
+        return part <= 0.04045 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4);
+    };
+    return 0.2126 * linear(RedOf(color)) + 0.7152 * linear(GreenOf(color)) + 0.0722 * linear(BlueOf(color));
 }
 
 } // namespace
@@ -83,4 +94,19 @@ Color TransformHls(Color color, int luminancePercent, int saturationPercent)
     hls.luminance = MoveByPercent(hls.luminance, luminancePercent);
     hls.saturation = MoveByPercent(hls.saturation, saturationPercent);
     return HlsToRgb(hls);
+}
+
+double ContrastRatio(Color first, Color second)
+{
+    constexpr double Flare = 0.05;
+    const double ratio = (RelativeLuminance(first) + Flare) / (RelativeLuminance(second) + Flare);
+    return std::max(ratio, 1 / ratio);
+}
+
+Color DarkenForContrast(Color color, double ratio)
+{
+    constexpr Color White = Rgb(ByteMax, ByteMax, ByteMax);
+    for (Hls hls = RgbToHls(color); hls.luminance > 0 && ContrastRatio(color, White) < ratio; color = HlsToRgb(hls))
+        --hls.luminance;
+    return color;
 }

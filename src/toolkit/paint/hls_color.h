@@ -19,3 +19,8 @@ Color HlsToRgb(Hls hls);
 
 /// Moves luminance and saturation by a percentage, -100 to 100, of the way to their minimum or maximum.
 Color TransformHls(Color color, int luminancePercent, int saturationPercent);
+
+/// How well two colours can be told apart by their brightness: from 1 for equal ones to 21 for black and white.
+double ContrastRatio(Color first, Color second);
+/// The colour itself, or the lightest shade of it that has this contrast to white.
+Color DarkenForContrast(Color color, double ratio);

@@ -3,6 +3,7 @@
 #include "toolkit/paint/chart/trend_curve_painter.h"
 #include "toolkit/paint/chart/x_cross.h"
 #include "toolkit/paint/fonts.h"
+#include "toolkit/paint/hls_color.h"
 
 #include <QPaintEngine>
 #include <QPdfWriter>
@@ -268,5 +269,11 @@ TEST_F(Chart, PaintsIntoAPdf)
     }
     EXPECT_THAT(ReadTestFile(TestPath("chart.pdf")).toStdString(), testing::HasSubstr("DejaVu"));
     EXPECT_EQ(chart.PrintColor(Rgb(250, 250, 241)), 0u);
-    EXPECT_EQ(chart.PrintColor(Rgb(250, 250, 240)), Rgb(250, 250, 240));
+    EXPECT_EQ(chart.PrintColor(Rgb(200, 0, 0)), Rgb(200, 0, 0));
+    EXPECT_NEAR(ContrastRatio(Rgb(118, 118, 118), Rgb(255, 255, 255)), 4.54, 0.01);
+    for (const Color pale : {Rgb(255, 255, 0), Rgb(0, 255, 255), Rgb(192, 192, 255), Rgb(255, 192, 192)}) {
+        const Color printed = chart.PrintColor(pale);
+        EXPECT_NEAR(ContrastRatio(printed, Rgb(255, 255, 255)), 3.6, 0.1);
+        EXPECT_NEAR(RgbToHls(printed).hue, RgbToHls(pale).hue, 2);
+    }
 }

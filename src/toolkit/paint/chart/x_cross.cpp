@@ -3,6 +3,7 @@
 #include "common/log/log.h"
 #include "common/numbers/numeric.h"
 #include "toolkit/paint/chart/axis_painters.h"
+#include "toolkit/paint/hls_color.h"
 #include "toolkit/paint/primitives.h"
 
 #include <algorithm>
@@ -37,8 +38,11 @@ void XCross::RemoveAllMarkers()
 Color XCross::PrintColor(Color color) const
 {
     constexpr int NearlyWhite = 240;
-    const bool pale = std::min({RedOf(color), GreenOf(color), BlueOf(color)}) > NearlyWhite;
-    return printing && (monochrome || pale) ? Rgb(0, 0, 0) : color;
+    constexpr double PaperContrast = 3.5;
+    if (!printing)
+        return color;
+    const bool white = std::min({RedOf(color), GreenOf(color), BlueOf(color)}) > NearlyWhite;
+    return monochrome || white ? Rgb(0, 0, 0) : DarkenForContrast(color, PaperContrast);
 }
 
 void XCross::Draw(QPainter& painter, Flags<ChartPart> parts)

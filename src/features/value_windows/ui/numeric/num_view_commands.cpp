@@ -75,7 +75,8 @@ void NumView::AddCommands()
     Handle(UpdateData, [this] { OnUpdateData(); });
     Handle(
         JumpTo, [this] { OnJumpTo(); }, [this] { return !m_table.look.relativeHours; });
-    Handle(Print, [this] { OnPrint(); });
+    Handle(
+        Print, [this] { OnPrint(); }, [this] { return CheckUserRight(Right::ExportPrint, &m_project); });
     Handle(
         DeleteRows, [this] { OnDeleteRows(); }, [this] { return MayDelete(); });
     Handle(RestoreToolBar, [] { TheCommandRegistry().Execute(Cmd::RestoreMainToolBar); });
