@@ -2,45 +2,8 @@
 
 #include "common/files/files.h"
 #include "engine/project/model/open_projects.h"
-#include "engine/project/model/state/auto_file_state.h"
-#include "engine/project/model/state/daf_state.h"
-#include "engine/project/model/state/event_state.h"
-#include "engine/project/model/state/gap_state.h"
-#include "engine/project/model/state/math_state.h"
-#include "engine/project/model/state/project_alarms.h"
-#include "engine/project/model/state/project_variables.h"
-#include "engine/project/model/state/recorded_data.h"
-#include "engine/project/model/state/recording_state.h"
-#include "engine/project/model/state/remote_state.h"
-#include "engine/project/model/state/save_target.h"
-#include "engine/project/model/state/scan_history.h"
-#include "engine/project/model/state/statistic_results.h"
-#include "engine/project/model/state/view_state.h"
 
-struct CProject::Parts {
-    ProjectAlarms alarms;
-    AutoFileState autoFiles;
-    DAFState daf;
-    EventState events;
-    GapState gaps;
-    ScanHistory history;
-    MathState math;
-    RecordedData recorded;
-    RecordingState recording;
-    RemoteState remote;
-    SaveTarget saving;
-    StatisticResults statistics;
-    ProjectVariables variables;
-    ViewState views;
-};
-
-CProject::CProject()
-    : m_parts(std::make_unique<Parts>()), alarms(m_parts->alarms), autoFiles(m_parts->autoFiles), daf(m_parts->daf),
-      events(m_parts->events), gaps(m_parts->gaps), history(m_parts->history), math(m_parts->math),
-      recorded(m_parts->recorded), recording(m_parts->recording), remote(m_parts->remote), saving(m_parts->saving),
-      statistics(m_parts->statistics), variables(m_parts->variables), views(m_parts->views)
-{
-}
+CProject::CProject() = default;
 
 CProject::~CProject()
 {

@@ -5,34 +5,29 @@
 #include "engine/project/model/run_state.h"
 #include "engine/project/model/scan_layout.h"
 #include "engine/project/model/settings/project_settings.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/daf_state.h"
+#include "engine/project/model/state/event_state.h"
+#include "engine/project/model/state/gap_state.h"
+#include "engine/project/model/state/math_state.h"
+#include "engine/project/model/state/project_alarms.h"
+#include "engine/project/model/state/project_variables.h"
+#include "engine/project/model/state/recorded_data.h"
+#include "engine/project/model/state/recording_state.h"
+#include "engine/project/model/state/remote_state.h"
+#include "engine/project/model/state/save_target.h"
+#include "engine/project/model/state/scan_history.h"
+#include "engine/project/model/state/statistic_results.h"
+#include "engine/project/model/state/view_state.h"
 
 #include <memory>
 #include <vector>
-
-// Each of these has a header of its own in state/, so that only its users depend on it.
-struct AutoFileState;
-struct DAFState;
-struct EventState;
-struct GapState;
-struct MathState;
-struct ProjectAlarms;
-struct ProjectVariables;
-struct RecordedData;
-struct RecordingState;
-struct RemoteState;
-struct SaveTarget;
-struct ScanHistory;
-struct StatisticResults;
-struct ViewState;
 
 /// One measurement project. It is data: its operations are free functions, declared in one header per topic.
 ///
 /// `settings`, `channels`, `scanDevices`, `layout` and the stored variables are what the project file holds. The GUI
 /// thread changes them, in a running project only while the measurement thread is held off.
 class CProject : public std::enable_shared_from_this<CProject> {
-    struct Parts;
-    const std::unique_ptr<Parts> m_parts;
-
     CProject();
     friend std::shared_ptr<CProject> MakeProject(OpenKind kind);
 
@@ -53,20 +48,20 @@ public:
     BatchLink batch;
     ProjectRunState run;
 
-    ProjectAlarms& alarms;        ///< state/project_alarms.h
-    AutoFileState& autoFiles;     ///< state/auto_file_state.h
-    DAFState& daf;                ///< state/daf_state.h
-    EventState& events;           ///< state/event_state.h
-    GapState& gaps;               ///< state/gap_state.h
-    ScanHistory& history;         ///< state/scan_history.h
-    MathState& math;              ///< state/math_state.h
-    RecordedData& recorded;       ///< state/recorded_data.h
-    RecordingState& recording;    ///< state/recording_state.h
-    RemoteState& remote;          ///< state/remote_state.h
-    SaveTarget& saving;           ///< state/save_target.h
-    StatisticResults& statistics; ///< state/statistic_results.h
-    ProjectVariables& variables;  ///< state/project_variables.h
-    ViewState& views;             ///< state/view_state.h
+    ProjectAlarms alarms;
+    AutoFileState autoFiles;
+    DAFState daf;
+    EventState events;
+    GapState gaps;
+    ScanHistory history;
+    MathState math;
+    RecordedData recorded;
+    RecordingState recording;
+    RemoteState remote;
+    SaveTarget saving;
+    StatisticResults statistics;
+    ProjectVariables variables;
+    ViewState views;
 
     bool IsMeasuring() const { return run.state.Has(RunState::Measuring); }
     bool IsRemoteView() const { return settings.origin == ProjectOrigin::RemoteView; }

@@ -232,7 +232,7 @@ void UpdateOutputUseFlag(CProject& project)
     project.alarms.linkedOutputCount = ProjectAlarms::NotLinked;
 }
 
-bool CheckAnalogOutputs(const CProject& project, bool quiet)
+bool CheckAnalogOutputs(CProject& project, bool quiet)
 {
     if (!project.run.usesChannelOutputs)
         return true;

@@ -23,7 +23,7 @@ void UpdateChannelOutputs(CProject& project, Flags<OutputWrite> mode = {});
 void UpdateOutputUseFlag(CProject& project);
 
 /// False when a channel names an analog output that does not exist; the reason is in `LastDeviceError`.
-bool CheckAnalogOutputs(const CProject& project, bool quiet);
+bool CheckAnalogOutputs(CProject& project, bool quiet);
 
 /// Resolves the outputs of the alarm actions. Gives the index of the first action whose output does not exist, or -1.
 int FindMissingAlarmOutput(CProject& project);

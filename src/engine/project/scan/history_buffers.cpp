@@ -190,7 +190,7 @@ void CopyScansSince(const CProject& project, int ringIndex, HistoryCursor& curso
     scans.values.clear();
 
     std::scoped_lock lock(project.history.lock);
-    ScanHistoryBuffer& ring = project.history.rings.at(ringIndex);
+    const ScanHistoryBuffer& ring = project.history.rings.at(ringIndex);
     const std::int64_t oldest = std::max<std::int64_t>(ring.scansWritten - ring.capacity, 0);
     scans.restarted = cursor.generation != ring.generation || cursor.nextScan < oldest;
     if (scans.restarted)

@@ -10,7 +10,7 @@
 
 namespace {
 
-auto FindVariable(std::vector<ProjectVariableInfo>& list, const QString& name)
+auto FindVariable(auto& list, const QString& name)
 {
     return std::ranges::find_if(list, [&](const ProjectVariableInfo& variable) {
         return variable.name.compare(name, Qt::CaseInsensitive) == 0;

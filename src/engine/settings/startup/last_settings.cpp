@@ -51,7 +51,7 @@ QByteArray FormatPrintSelections(const std::vector<std::uint8_t>& selections)
 QByteArray FormatAlarmWindow(const OnlineAlarmWindowState& window)
 {
     QByteArray lines =
-        FormatBytes("%d,%d,%s,0,0,0,0,0\n", window.sortColumn, window.parts.size(), RectText(window.rect));
+        FormatBytes("%d,%d,%s,0,0,0,0,0\n", window.displayMode, window.parts.size(), RectText(window.rect));
     for (const auto& part : window.parts)
         lines += FormatBytes("%d,%d,0,0\r\n", part.first, part.second);
     return lines;
@@ -72,7 +72,7 @@ QByteArray FormatLastSettings(const LastSettingsInfo& s)
     add(SortModesKey,
         FormatBytes("%d,%d,%d,%d,%d,%d,%d,%d,%d,0,0,0,0,0,0,0,0,0,0,0,0,0\r\n", sort.eventLog, sort.auditTrail,
                     sort.alarmActionLog, sort.adminLog, sort.alarmHistory, sort.messageWindow,
-                    s.onlineAlarmWindow.sortColumn, sort.deviceManager, s.onlineAlarmWindow.sortDirection));
+                    s.onlineAlarmWindow.displayMode, sort.deviceManager, s.onlineAlarmWindow.sortMode));
     add(DisplayModesKey,
         FormatBytes("%d,%d,0,0,0,0,0,0,0,0,0,0,0,0,0,0\r\n", s.daqManagerDisplayMode, s.deviceManagerDisplayMode));
     add(StatisticKey, FormatBytes("%d,%d,%d,%d,%d,%d,0,0,0,0,0,0,0,0,0,0,0,0,0,0\r\n", statistic[0], statistic[1],
@@ -105,15 +105,15 @@ void ReadPrintSelections(TextCursor& cursor, std::vector<std::uint8_t>& selectio
 void ReadSortModes(TextCursor& cursor, SortModes& sort, OnlineAlarmWindowState& alarms)
 {
     ScanNumbers(cursor.TakeLine(), sort.eventLog, sort.auditTrail, sort.alarmActionLog, sort.adminLog,
-                sort.alarmHistory, sort.messageWindow, alarms.sortColumn, sort.deviceManager, alarms.sortDirection);
-    if (alarms.sortDirection == 0)
-        alarms.sortDirection = 1;
+                sort.alarmHistory, sort.messageWindow, alarms.displayMode, sort.deviceManager, alarms.sortMode);
+    if (alarms.sortMode == 0)
+        alarms.sortMode = 1;
 }
 
 void ReadAlarmWindow(TextCursor& cursor, OnlineAlarmWindowState& window)
 {
     int count = 0;
-    ScanRectLine(cursor, window.rect, window.sortColumn, count);
+    ScanRectLine(cursor, window.rect, window.displayMode, count);
     for (int index = 0; index < std::min(count, OnlineAlarmWindowState::PartCount); ++index)
         ScanNumbers(cursor.TakeLine(), window.parts[index].first, window.parts[index].second);
 }

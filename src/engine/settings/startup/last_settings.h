@@ -51,8 +51,8 @@ struct OnlineAlarmWindowState {
         bool operator==(const PartSizes&) const = default;
     };
 
-    int sortColumn = 0;
-    int sortDirection = 1; ///< never 0
+    int displayMode = 0;
+    int sortMode = 1; ///< never 0
     Rect rect;
     std::array<PartSizes, PartCount> parts;
 

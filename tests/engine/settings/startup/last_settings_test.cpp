@@ -62,7 +62,7 @@ TEST_F(LastSettingsFile, BadContentDoesNoHarm)
     Load("\n*OV:\n1,500\n" + QByteArray("9,9\n").repeated(500) +
          "\002LLP:\np\n\002SORTMODE:\n0,0,0,0,0,0,0,0,0\n\002CFGPRINT:\n2000000000\n1\n");
     EXPECT_EQ(LastSettings()->lastProject, "p");
-    EXPECT_EQ(LastSettings()->onlineAlarmWindow.sortDirection, 1);
+    EXPECT_EQ(LastSettings()->onlineAlarmWindow.sortMode, 1);
     EXPECT_EQ(LastSettings()->configurationPrintSelections.size(), 1u);
 }
 

@@ -19,11 +19,11 @@ struct EventLogInfo {
 
 /// The event log, and what the project knows of its channels' events.
 struct EventState {
-    std::recursive_mutex lock;     ///< of `log` and its file
-    std::vector<EventLogInfo> log; ///< in time order
+    mutable std::recursive_mutex lock; ///< of `log` and its file
+    std::vector<EventLogInfo> log;     ///< in time order
 
-    std::mutex exportTextLock; ///< the measurement thread takes it, so it is never held while a file is written
-    QString pendingExportText; ///< goes into the next export line
+    mutable std::mutex exportTextLock; ///< the measurement thread takes it, so it is never held while a file is written
+    QString pendingExportText;         ///< goes into the next export line
 
     int channelEventCount = 0;
     TimeValue eventEditStart = 0;       ///< when the user began to edit the channel events; 0 while nobody does

@@ -57,9 +57,9 @@ struct MathState {
     EvaluationClass evaluationClass = EvaluationClass::Stateless;
     Flags<FormulaUsage> usage;
 
-    std::recursive_mutex lock;        ///< guards what follows; take it after any other
-    MathStateSet running;             ///< a copy taken at the start of a measurement
-    std::vector<int> scriptRegisters; ///< 0-based, ascending: set by scripts or screen items; a reset keeps them
-    QStringList formulaTexts;         ///< the quoted texts of the formulas; only ever appended to
+    mutable std::recursive_mutex lock; ///< guards what follows; take it after any other
+    MathStateSet running;              ///< a copy taken at the start of a measurement
+    std::vector<int> scriptRegisters;  ///< 0-based, ascending: set by scripts or screen items; a reset keeps them
+    QStringList formulaTexts;          ///< the quoted texts of the formulas; only ever appended to
     std::array<TimerInfo, TimerCount> timers;
 };

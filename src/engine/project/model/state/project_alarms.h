@@ -68,7 +68,7 @@ enum class AlarmSummary : std::uint32_t {
 
 /// The text that a project's e-mail actions have collected since the last alarm pass.
 struct CollectedEmails {
-    std::mutex lock;
+    mutable std::mutex lock;
     std::map<int, QString> texts; ///< by action number
 };
 
@@ -103,7 +103,7 @@ struct ProjectAlarms {
     std::atomic<bool> shownOnline{true}; ///< the online alarm window lists this project
     int lastSeenAlarmId = 0;             ///< by the main tick
 
-    std::recursive_mutex outputLock; ///< held for a pass over the digital outputs
+    mutable std::recursive_mutex outputLock; ///< held for a pass over the digital outputs
     bool hasOutputActions = false;
     BitBuffer wantedOutputs; ///< indexed like the program's digital-output list
 

@@ -41,6 +41,6 @@ struct ProjectVariableInfo {
 };
 
 struct ProjectVariables {
-    std::recursive_mutex lock;
+    mutable std::recursive_mutex lock;
     std::vector<ProjectVariableInfo> list; ///< in order of creation
 };

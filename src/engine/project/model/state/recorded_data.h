@@ -44,9 +44,9 @@ struct RecordedData {
     SharedValue<std::int64_t> indexOffset;
     SharedValue<std::int64_t> indexLength;
 
-    std::vector<IndexInfo> segments;                   ///< in time order
-    std::map<QString, SearchedSections> searchedFiles; ///< by path
-    Flags<BlockFlag> lastBlockFlags;                   ///< of the block whose time was decoded last
+    std::vector<IndexInfo> segments;                           ///< in time order
+    mutable std::map<QString, SearchedSections> searchedFiles; ///< a cache, by path
+    Flags<BlockFlag> lastBlockFlags;                           ///< of the block whose time was decoded last
 
     std::vector<FastDataAccessScanInfo> checkpoints;
     int checkpointSpacing = 0; ///< seconds; 0 until computed

@@ -30,7 +30,7 @@ struct ProjectConnectInfo {
 
 /// A project's ties to other instances of the program.
 struct RemoteState {
-    std::recursive_mutex lock; ///< guards `connections`
+    mutable std::recursive_mutex lock; ///< guards `connections`
     std::vector<ProjectConnectInfo> connections;
     std::atomic<bool> requestedRemotely{false}; ///< a client asked for the start: open no windows here
     bool hiddenFromStatus = false;              ///< left out of the remote project status

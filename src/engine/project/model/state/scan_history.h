@@ -23,6 +23,10 @@ struct ScanHistoryBuffer {
     std::size_t RowSize() const { return static_cast<std::size_t>(channelCount) * ValueSlotSize; }
     /// The value slots of the scan at a position below `capacity`.
     std::span<std::uint8_t> Row(int position) { return std::span(values).subspan(position * RowSize(), RowSize()); }
+    std::span<const std::uint8_t> Row(int position) const
+    {
+        return std::span(values).subspan(position * RowSize(), RowSize());
+    }
 };
 
 /// The scans that live windows and remote clients read.
@@ -32,7 +36,7 @@ struct ScanHistory {
     static constexpr int SampleNextScan = -1000000;
 
     /// Held while the rings are rebuilt, while a scan is assembled and while they or the channels' values are read.
-    std::recursive_mutex lock;
+    mutable std::recursive_mutex lock;
     std::array<ScanHistoryBuffer, 2> rings;
     int lastLongTermScan = SampleNextScan; ///< `run.scanCount` when the long-term ring was last fed
 };

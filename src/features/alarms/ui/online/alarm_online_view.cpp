@@ -104,8 +104,8 @@ void SwitchAlarmSoundOff()
 AlarmOnlineView::AlarmOnlineView() : XListView(WindowKind::AlarmOnline)
 {
     const OnlineAlarmWindowState saved = LastSettings()->onlineAlarmWindow;
-    m_display = StoredMode(saved.sortColumn, ALARM_DISPLAY_ACTIVE, ALARM_DISPLAY_INDIVIDUAL);
-    m_sort = StoredMode(saved.sortDirection, AlarmSortMode::ProjectAscending, AlarmSortMode::NewestFirst);
+    m_display = StoredMode(saved.displayMode, ALARM_DISPLAY_ACTIVE, ALARM_DISPLAY_INDIVIDUAL);
+    m_sort = StoredMode(saved.sortMode, AlarmSortMode::ProjectAscending, AlarmSortMode::NewestFirst);
     HandleCommands();
 }
 
@@ -167,8 +167,8 @@ void AlarmOnlineView::SaveLayout()
         return;
     ChangeLastSettings([this](LastSettingsInfo& last) {
         OnlineAlarmWindowState& saved = last.onlineAlarmWindow;
-        saved.sortColumn = static_cast<int>(m_display);
-        saved.sortDirection = static_cast<int>(m_sort);
+        saved.displayMode = static_cast<int>(m_display);
+        saved.sortMode = static_cast<int>(m_sort);
         m_columns.Store(saved);
         const MDIFrame* frame = ParentFrame();
         if (frame && !frame->isMaximized() && !frame->isMinimized())

@@ -1,0 +1,100 @@
+// An interface that nobody connects is silent: it acts as its feature does when switched off.
+
+#include "all_interfaces.h"
+#include "support/ui/running_program.h"
+
+#include <set>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// Those whose feature is not built yet. Strike a name when you connect it, and leave the empty lines: they let two
+// such changes merge.
+// clang-format off
+const std::set<QString> Waiting{
+
+    "AutomaticExport",
+
+    "AutomationDialogs",
+
+    "BatchFiles",
+
+    "BatchSession",
+
+    "ChannelEventHome",
+
+    "CloudUpload",
+
+    "ConfigPrintLayouts",
+
+    "DataExport",
+
+    "DigitalOutputWatchers",
+
+    "DockingBars",
+
+    "ExternalControlServer",
+
+    "FileImport",
+
+    "KRSClient",
+
+    "ListLayouts",
+
+    "PluginDeviceHooks",
+
+    "PluginHooks",
+
+    "PrintQueue",
+
+    "PrintSpooler",
+
+    "RemoteClient",
+
+    "RemoteCommands",
+
+    "RemoteManager",
+
+    "RemoteServer",
+
+    "ResourceAnalyses",
+
+    "RightsPrintLayouts",
+
+    "ScreenItems",
+
+    "ScriptEngine",
+
+    "ServerAlarms",
+
+    "SessionDialogs",
+
+    "SqlLogging",
+
+    "ThermalImages",
+
+    "ThermalRenderers",
+
+    "ToolBarScriptDialog",
+
+    "WebNotifications",
+
+};
+// clang-format on
+
+TEST(Connections, TheStartedProgramHasEveryInterfaceConnectedThatIsNotWaiting)
+{
+    const RunningProgram program;
+    ASSERT_TRUE(AllInterfaces.contains("Prompts"));
+    for (const auto& [name, isConnected] : AllInterfaces) {
+        if (Waiting.contains(name))
+            EXPECT_FALSE(isConnected()) << qPrintable(name) << " is connected: strike it from the waiting list";
+        else
+            EXPECT_TRUE(isConnected()) << qPrintable(name) << " is neither connected nor on the waiting list";
+    }
+    for (const QString& name : Waiting)
+        EXPECT_TRUE(AllInterfaces.contains(name)) << qPrintable(name) << " is gone: strike it from the waiting list";
+}
+
+} // namespace
