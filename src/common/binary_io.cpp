@@ -1,12 +1,12 @@
 #include "common/binary_io.h"
 
-#include "platform/code_page.h"
+#include "common/strings/stored_text.h"
 
 #include <algorithm>
 
 void ByteWriter::PutText(const QString& text, qsizetype size)
 {
-    const QByteArray bytes = ToCodePage(text).left(std::max<qsizetype>(size - 1, 0));
+    const QByteArray bytes = ToStoredText(text, size - 1);
     PutBytes(bytes);
     PutZeros(size - bytes.size());
 }
@@ -24,5 +24,5 @@ QByteArrayView ByteReader::GetBytes(qsizetype count)
 QString ByteReader::GetText(qsizetype size)
 {
     const QByteArrayView field = GetBytes(size);
-    return FromCodePage(field.first(std::find(field.begin(), field.end(), '\0') - field.begin()));
+    return FromStoredText(field.first(std::find(field.begin(), field.end(), '\0') - field.begin()));
 }

@@ -8,6 +8,7 @@
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/strings/identifiers.h"
+#include "common/strings/stored_text.h"
 #include "common/texts.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/hooks/batch_session.h"
@@ -41,8 +42,8 @@ QByteArray SnapshotText()
     QByteArray text = "ZSS\n1\n";
     for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
         if (project->IsRemoteView() && !project->batch.linked)
-            text += FormatBytes("%d,0\n%s\n%s\n\n", project->remote.serverConnection,
-                                FormatGuid(project->settings.serverGuid), project->files.path.Get());
+            text += FormatStored("%d,0\n%s\n%s\n\n", project->remote.serverConnection,
+                                 FormatGuid(project->settings.serverGuid), project->files.path.Get());
     }
     text += KeyMark + QByteArray("PE\n");
     if (const std::optional<int> link = Connected<BatchSession>().RemoteConnection())

@@ -7,6 +7,7 @@
 #include "common/files/paths.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/zel.h"
@@ -27,7 +28,6 @@
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
-#include "platform/code_page.h"
 #include "platform/stop_signal.h"
 #include "workbench/dialogs/texts.h"
 
@@ -177,7 +177,7 @@ void RestoreZServSnapshot()
     const QString folder =
         JoinPath(GetProgramPath(ProgramPath::ProfilesFolder), MakeValidFileName(GetCurrentUserName()));
     const QString path = JoinPath(folder, "ZSS.inf");
-    const QStringList lines = FromCodePage(ReadFileToBuffer(path, IsMasterControlOn())).remove(u'\r').split(u'\n');
+    const QStringList lines = FromStoredText(ReadFileToBuffer(path, IsMasterControlOn())).remove(u'\r').split(u'\n');
     if (!lines.first().startsWith("ZSS"))
         return;
 

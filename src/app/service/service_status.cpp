@@ -5,6 +5,7 @@
 #include "common/connector.h"
 #include "common/format.h"
 #include "common/log/log.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
@@ -59,7 +60,7 @@ QString ConnectionName()
 void WriteWhenDue(Publisher& publisher)
 {
     if (!publisher.latestWritten && GetPerformanceSeconds() >= publisher.heldUntil)
-        publisher.latestWritten = publisher.block.Write(ToCodePage(publisher.latest));
+        publisher.latestWritten = publisher.block.Write(ToStoredText(publisher.latest));
 }
 
 void Publish(Publisher& publisher, const QString& message = {})
@@ -157,7 +158,7 @@ ServiceStatus ReadServiceStatus()
     platform::SharedTextBlock block;
     if (!block.Open(ConnectionName()))
         return {};
-    const QStringList lines = FromCodePage(block.Read()).split(u'\n');
+    const QStringList lines = FromStoredText(block.Read()).split(u'\n');
     ServiceStatus status{.state = static_cast<ServiceState>(lines.value(0).toInt())};
     int line = 1;
     if (HasMessageLine(status.state))

@@ -5,8 +5,8 @@
 #include "common/files/files.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
+#include "common/strings/stored_text.h"
 #include "platform/atomic_file.h"
-#include "platform/code_page.h"
 
 namespace {
 
@@ -22,7 +22,7 @@ struct Header {
 
 QByteArray HeaderBytes(const Header& header)
 {
-    const QByteArray name = ToCodePage(header.storedName);
+    const QByteArray name = ToStoredText(header.storedName);
     ByteWriter writer;
     writer.PutBytes(Signature);
     writer.Put<std::uint8_t>(header.parameters.order);
@@ -45,7 +45,7 @@ std::optional<Header> ReadHeader(File& file)
     const auto nameLength = reader.Get<std::uint32_t>();
     if (!reader.IsOk() || nameLength > MaxNameLength || nameLength > file.Size() - FixedHeaderSize)
         return std::nullopt;
-    header.storedName = FromCodePage(file.Read(nameLength));
+    header.storedName = FromStoredText(file.Read(nameLength));
     return header;
 }
 

@@ -3,6 +3,7 @@
 #include "common/files/text_cursor.h"
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
+#include "common/strings/stored_text.h"
 
 QByteArray GraphicPrintOptions::Write() const
 {
@@ -13,7 +14,7 @@ QByteArray GraphicPrintOptions::Write() const
         for (const unsigned channel : channels)
             text += FormatBytes("%d\n", channel);
     }
-    return text + FormatBytes("%s\n%s\n%s\n\n", windowLayout, printLayoutFile, printer);
+    return text + FormatStored("%s\n%s\n%s\n\n", windowLayout, printLayoutFile, printer);
 }
 
 void GraphicPrintOptions::ReadFromText(TextCursor& cursor)

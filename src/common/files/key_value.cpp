@@ -2,7 +2,7 @@
 
 #include "common/numbers/number_scanner.h"
 #include "common/strings/hex_text.h"
-#include "platform/code_page.h"
+#include "common/strings/stored_text.h"
 
 namespace {
 
@@ -55,7 +55,7 @@ double KeyValueResult::DoubleValue() const
 
 QString KeyValueResult::TextValue() const
 {
-    return FromCodePage(position.ScanToken(0, MaxTextValue));
+    return FromStoredText(position.ScanToken(0, MaxTextValue));
 }
 
 std::optional<KeyValueResult> FindKeyValue(QByteArrayView text, QByteArrayView key)

@@ -1,7 +1,7 @@
 #include "common/files/text_cursor.h"
 
 #include "common/strings/characters.h"
-#include "platform/code_page.h"
+#include "common/strings/stored_text.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -21,7 +21,7 @@ void TextCursor::Advance(qsizetype count)
 QByteArray TextCursor::ScanToken(int stop, int max) const
 {
     const char stopCharacter = static_cast<char>(std::abs(stop));
-    const QByteArrayView range = max > 0 && max < m_rest.size() ? m_rest.first(max) : m_rest;
+    const QByteArrayView range = max > 0 ? FirstStoredLetters(m_rest, max) : m_rest;
     const auto end = std::find_if(range.begin(), range.end(), [&](char character) {
         return character == stopCharacter || (stop >= 0 && (character == '\r' || character == '\n'));
     });
@@ -37,7 +37,7 @@ QByteArray TextCursor::TakeLine(int stop, int max)
 
 QString TextCursor::TakeText(int stop, int max)
 {
-    return FromCodePage(TakeLine(stop, max));
+    return FromStoredText(TakeLine(stop, max));
 }
 
 bool TextCursor::SkipToChar(char wanted, char stop)

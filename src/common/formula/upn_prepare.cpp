@@ -1,8 +1,8 @@
 #include "common/formula/upn.h"
 #include "common/formula/upn_tokens.h"
 #include "common/strings/characters.h"
+#include "common/strings/stored_text.h"
 #include "common/strings/string_helpers.h"
-#include "platform/code_page.h"
 
 namespace {
 
@@ -192,7 +192,7 @@ private:
 
 std::optional<QByteArray> PrepareUpnFormula(const QString& formula, std::span<const IdentifierInfo> aliases)
 {
-    const auto compact = RemoveBlanks(ToCodePage(ApplyAliases(formula, aliases)));
+    const auto compact = RemoveBlanks(ToStoredText(ApplyAliases(formula, aliases)));
     if (!compact || compact->isEmpty())
         return std::nullopt;
     return PostfixWriter(*compact).Convert();

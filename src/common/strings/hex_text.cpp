@@ -5,6 +5,7 @@
 #include "common/numbers/crc16.h"
 #include "common/numbers/number_scanner.h"
 #include "common/strings/characters.h"
+#include "common/strings/stored_text.h"
 
 #include <algorithm>
 
@@ -41,12 +42,12 @@ QByteArray HexToBytes(QByteArrayView hex)
 
 QByteArray TextToHex(const QString& text)
 {
-    return BytesToHex(ToCodePage(text));
+    return BytesToHex(ToStoredText(text));
 }
 
 QString HexToText(QByteArrayView hex)
 {
-    return FromCodePage(HexToBytes(hex.chopped(hex.size() % 2)));
+    return FromStoredText(HexToBytes(hex.chopped(hex.size() % 2)));
 }
 
 int DecodeHexEscapes(QByteArray& buffer)
@@ -101,12 +102,12 @@ QByteArray UnscrambleBytesFromHex(QByteArrayView stored)
 
 QByteArray ScrambleToHex(const QString& text)
 {
-    return ScrambleBytesToHex(ToCodePage(text));
+    return ScrambleBytesToHex(ToStoredText(text));
 }
 
 QString UnscrambleFromHex(QByteArrayView stored)
 {
-    return FromCodePage(UnscrambleBytesFromHex(stored));
+    return FromStoredText(UnscrambleBytesFromHex(stored));
 }
 
 std::optional<QByteArray> LoadFileAsHex(const QString& fileName)

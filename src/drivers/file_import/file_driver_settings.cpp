@@ -1,5 +1,6 @@
 #include "drivers/file_import/file_driver_settings.h"
 
+#include "common/strings/stored_text.h"
 #include "drivers/kit/local_lines.h"
 
 #include <algorithm>
@@ -12,7 +13,7 @@ constexpr int MostEntries = 10000;
 /// These lines end in a bare line feed.
 void WriteText(LocalLinesWriter& writer, QString text)
 {
-    writer.Raw(FormatBytes("%s\n", text.replace(u'\r', u' ').replace(u'\n', u' ')));
+    writer.Raw(FormatStored("%s\n", text.replace(u'\r', u' ').replace(u'\n', u' ')));
 }
 
 } // namespace

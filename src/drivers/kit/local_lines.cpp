@@ -1,10 +1,12 @@
 #include "drivers/kit/local_lines.h"
 
+#include "common/strings/stored_text.h"
+
 #include <algorithm>
 
 void LocalLinesWriter::TextLine(QString text)
 {
-    m_bytes.append(ToCodePage(text.replace('\r', ' ').replace('\n', ' '))).append("\r\n");
+    m_bytes.append(ToStoredText(text.replace('\r', ' ').replace('\n', ' '))).append("\r\n");
 }
 
 void LocalLinesWriter::EmptyLines(int count)

@@ -1,5 +1,6 @@
 #include "drivers/modbus/modbus_settings.h"
 
+#include "common/strings/stored_text.h"
 #include "drivers/kit/local_lines.h"
 
 #include <algorithm>
@@ -32,7 +33,7 @@ void ReadInput(LocalLinesReader& reader, int version, StoredEntry& entry)
 {
     const QByteArray range = reader.TakeLine();
     NumberScanner(range).ReadList(',', entry.info.minimum, entry.info.maximum);
-    entry.info.unit = FromCodePage(range).section(u',', 2).left(ModbusChannelInfo::MaxUnitLength);
+    entry.info.unit = FromStoredText(range).section(u',', 2).left(ModbusChannelInfo::MaxUnitLength);
     if (reader.Peek() == '#') {
         entry.signedness = DefaultSignedness;
         reader.TakeNumbers(entry.info.address, entry.format, entry.signedness, entry.info.divisor);
@@ -41,7 +42,7 @@ void ReadInput(LocalLinesReader& reader, int version, StoredEntry& entry)
     }
     if (version > 1) {
         reader.SkipLines(1);
-        entry.info.tag = FromCodePage(reader.TakeLine());
+        entry.info.tag = FromStoredText(reader.TakeLine());
         reader.SkipLines(3);
     }
 }
@@ -51,8 +52,8 @@ void ReadOutput(LocalLinesReader& reader, int version, StoredEntry& entry)
     reader.TakeNumbers(entry.info.address, entry.format, entry.signedness, entry.outputKind);
     if (version > 1) {
         reader.SkipLines(1);
-        entry.info.tag = FromCodePage(reader.TakeLine());
-        entry.info.preset = FromCodePage(reader.TakeLine());
+        entry.info.tag = FromStoredText(reader.TakeLine());
+        entry.info.preset = FromStoredText(reader.TakeLine());
         reader.SkipLines(2);
     }
 }
@@ -77,8 +78,8 @@ void ReadOptions(LocalLinesReader& reader, ModbusSettings& settings)
     }
     if (reader.StartsWith("#1")) {
         reader.SkipLines(1);
-        settings.coilsAtStart = FromCodePage(reader.TakeLine());
-        settings.coilsAtStop = FromCodePage(reader.TakeLine());
+        settings.coilsAtStart = FromStoredText(reader.TakeLine());
+        settings.coilsAtStop = FromStoredText(reader.TakeLine());
     }
 }
 

@@ -4,6 +4,7 @@
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
 #include "common/numbers/numeric.h"
+#include "common/strings/stored_text.h"
 #include "common/strings/string_lists.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/mqtt/texts.h"
@@ -35,8 +36,8 @@ QByteArray FormatChannelListFile(const MQTTChannels& channels)
 {
     QByteArray text;
     for (const MQTTChannelInfo& channel : channels)
-        text += FormatBytes("%s;%s;%s;%g;%g;%g;%g;%s;%d\r\n", channel.name, channel.topic, channel.item, channel.x1,
-                            channel.y1, channel.x2, channel.y2, channel.unit, channel.timeout);
+        text += FormatStored("%s;%s;%s;%g;%g;%g;%g;%s;%d\r\n", channel.name, channel.topic, channel.item, channel.x1,
+                             channel.y1, channel.x2, channel.y2, channel.unit, channel.timeout);
     return text;
 }
 

@@ -4,6 +4,7 @@
 #include "common/files/file_content.h"
 #include "common/numbers/number_text.h"
 #include "common/strings/hex_text.h"
+#include "common/strings/stored_text.h"
 #include "drivers/kit/device_channels.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/settings/startup/startup_settings.h"
@@ -164,9 +165,9 @@ void ReadCommandLine(LocalLinesReader& reader, ADCmdInfo& line)
         ScanNumbers(fields, line.waitSeconds, flags);
         break;
     case ADLineType::Evaluate:
-        return ReadEvaluation(FromCodePage(fields).split(','), line);
+        return ReadEvaluation(FromStoredText(fields).split(','), line);
     case ADLineType::ReadField:
-        return ReadSeries(reader, FromCodePage(fields).split(','), line);
+        return ReadSeries(reader, FromStoredText(fields).split(','), line);
     }
     line.flags = Flags<ADLineFlag>::FromRaw(flags);
 }

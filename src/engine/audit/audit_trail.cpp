@@ -7,6 +7,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/prompts.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
@@ -154,7 +155,7 @@ bool AuditTrailManager::ArchiveDeviceFile(int deviceIndex, const QString& path, 
                                         dropExtension ? QString() : GetPathExtension(path));
     const bool copied = CopyFileRange(path, archived) == FILE_OK;
     if (copied && UsesCentralServer() && !Connected<KRSClient>().SendArchivedFile(archived))
-        AppendTextToFile(PendingTransferFile(), FormatBytes("1\n%s\n", archived));
+        AppendTextToFile(PendingTransferFile(), FormatStored("1\n%s\n", archived));
 
     const QString serial = device.serial.isEmpty() ? QString() : Format("(%s)", device.serial);
     const QString outcome = copied ? GetFileNameOfPath(archived) : LoadResourceText(text::OperationFailed);

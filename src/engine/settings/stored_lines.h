@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/code_page.h"
+#include "common/strings/stored_text.h"
 
 #include <QByteArray>
 #include <QString>
@@ -8,5 +8,5 @@
 /// A text for one line of a settings file. A line break in it would shift all that follows, so it becomes a blank.
 inline QByteArray OneLine(const QString& text)
 {
-    return ToCodePage(text).replace('\r', ' ').replace('\n', ' ').replace('\0', ' ');
+    return ToStoredText(text).replace('\r', ' ').replace('\n', ' ').replace('\0', ' ');
 }

@@ -3,8 +3,8 @@
 #include "common/numbers/number_scanner.h"
 #include "common/strings/identifiers.h"
 #include "common/strings/number_lists.h"
+#include "common/strings/stored_text.h"
 #include "features/window_layouts/layout_keys.h"
-#include "platform/code_page.h"
 
 namespace {
 
@@ -43,7 +43,7 @@ public:
         for (std::uint8_t* field : {&font.italic, &font.underline, &font.strikeOut, &font.charSet, &font.outPrecision,
                                     &font.clipPrecision, &font.quality, &font.pitchAndFamily})
             *field = static_cast<std::uint8_t>(Int());
-        font.faceName = FromCodePage(m_fields.mid(m_next).join(',')).left(LogicalFont::MaxFaceNameLength);
+        font.faceName = FromStoredText(m_fields.mid(m_next).join(',')).left(LogicalFont::MaxFaceNameLength);
         return font;
     }
 
@@ -78,7 +78,7 @@ public:
         int flags = 0;
         if (line.contains(LayoutKey::Flags))
             flags = LineFields(std::exchange(line, Line())).IntAt(1);
-        PWMLayoutInfo layout{.name = FromCodePage(line), .foreign = (flags & LayoutKey::Foreign) != 0};
+        PWMLayoutInfo layout{.name = FromStoredText(line), .foreign = (flags & LayoutKey::Foreign) != 0};
         if (flags & LayoutKey::KeepOthers)
             layout.closing = flags & LayoutKey::KeepOwn ? LayoutClosing::Nothing : LayoutClosing::ProjectWindows;
         for (int count = Fields().Int(); count > 0; --count) {
@@ -89,7 +89,7 @@ public:
     }
 
 private:
-    QString TextLine() { return FromCodePage(Line()); }
+    QString TextLine() { return FromStoredText(Line()); }
 
     void SkipLines(std::int64_t count)
     {
@@ -117,8 +117,8 @@ private:
             throw BrokenLayoutFile();
         LineFields type = Fields();
         PWMBaseInfo window{.kind = WindowKind{type.Int()}};
-        window.projectPath = FromCodePage(LineAfterKey());
-        window.projectGuid = ParseGuid(FromCodePage(LineAfterKey()));
+        window.projectPath = FromStoredText(LineAfterKey());
+        window.projectGuid = ParseGuid(FromStoredText(LineAfterKey()));
         LineFields data(LineAfterKey());
         RelativePlacement& at = window.placement;
         for (float* edge : {&at.left, &at.top, &at.right, &at.bottom})

@@ -3,8 +3,8 @@
 #include "common/format.h"
 #include "common/strings/identifiers.h"
 #include "common/strings/number_lists.h"
+#include "common/strings/stored_text.h"
 #include "features/window_layouts/layout_keys.h"
-#include "platform/code_page.h"
 
 namespace {
 
@@ -30,13 +30,13 @@ private:
     template <class... Values>
     void Line(const char* format, const Values&... values)
     {
-        m_out += FormatBytes(format, values...) + '\n';
+        m_out += FormatStored(format, values...) + '\n';
     }
 
     /// A line break in a text would shift all that follows.
     void TextLine(QString text, const char* end = "\n")
     {
-        m_out += ToCodePage(text.replace(u'\n', u' ').remove(u'\r').left(LayoutKey::MaxTextLength)) + end;
+        m_out += ToStoredText(text.replace(u'\n', u' ').remove(u'\r').left(LayoutKey::MaxTextLength)) + end;
     }
 
     void EmptyLines(int count) { m_out.append(count, '\n'); }
@@ -158,7 +158,7 @@ private:
 QByteArray FormatWindowLayouts(std::span<const PWMLayoutInfo> layouts)
 {
     QByteArray text =
-        FormatBytes("%s\n%d\n", LayoutKey::Header, std::ranges::count(layouts, false, &PWMLayoutInfo::foreign));
+        FormatStored("%s\n%d\n", LayoutKey::Header, std::ranges::count(layouts, false, &PWMLayoutInfo::foreign));
     for (const PWMLayoutInfo& layout : layouts) {
         if (!layout.foreign)
             LayoutWriter(text).Write(layout);

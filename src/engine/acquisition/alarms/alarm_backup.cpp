@@ -8,6 +8,7 @@
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
 #include "common/strings/identifiers.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_folders.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/alarms/online_alarms.h"
@@ -69,8 +70,8 @@ void AppendProjectBlock(QByteArray& text, const CProject& project)
     if (alarms.empty())
         return;
 
-    text += FormatBytes("%s%s\n%s%s\n%s", ProjectNameKey, project.files.path.Get(), ProjectIdKey,
-                        FormatGuid(project.settings.guid), AlarmsKey);
+    text += FormatStored("%s%s\n%s%s\n%s", ProjectNameKey, project.files.path.Get(), ProjectIdKey,
+                         FormatGuid(project.settings.guid), AlarmsKey);
     for (const ChannelAlarmInfo& alarm : alarms) {
         if (alarm.active || alarm.state != AckState::Acknowledged) {
             text += FormatBytes("%d,%d,%lf,%lf,%d,%d,%f,%d\n", alarm.channelNumber, alarm.level, alarm.cameTime,

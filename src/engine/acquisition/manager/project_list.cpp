@@ -5,6 +5,7 @@
 #include "common/files/text_cursor.h"
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
+#include "common/strings/stored_text.h"
 #include "engine/settings/startup/startup_settings.h"
 
 namespace {
@@ -43,8 +44,8 @@ bool ProjectList::Load(const QString& path)
 
 bool ProjectList::Save() const
 {
-    QByteArray content = FormatBytes("%s\n1,%d,0,0,0\n", Magic, entries.size());
+    QByteArray content = FormatStored("%s\n1,%d,0,0,0\n", Magic, entries.size());
     for (const ProjectListInfo& entry : entries)
-        content += FormatBytes("%d,0,0\n%s\n", entry.flag, entry.path);
+        content += FormatStored("%d,0,0\n%s\n", entry.flag, entry.path);
     return WriteFileWithCrc(file, content, true);
 }

@@ -11,6 +11,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/numbers/number_scanner.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "engine/acquisition/engine/engine_views.h"
 #include "engine/acquisition/engine/zel.h"
@@ -57,7 +58,7 @@ void WriteResumeFile(const RunningProjectList& projects)
     for (const std::shared_ptr<CProject>& project : projects) {
         if (!project->run.kind.HasAny({RunKind::Reference, RunKind::Test}))
             content +=
-                FormatBytes("%s\r\n%d,0,0,0\r\n", ResumePathOf(*project), project->run.state.Has(RunState::Polling));
+                FormatStored("%s\r\n%d,0,0,0\r\n", ResumePathOf(*project), project->run.state.Has(RunState::Polling));
     }
     if (!WriteWholeFile(ResumeFilePath(), content))
         WriteLogLine("Cannot write " + ResumeFilePath());

@@ -4,6 +4,7 @@
 #include "common/files/texts.h"
 #include "common/format.h"
 #include "common/numbers/crc16.h"
+#include "common/strings/stored_text.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/messages/texts.h"
 #include "engine/devices/table/device_types.h"
@@ -154,8 +155,8 @@ MessageTexts FormatMessage(const DAMessage& message)
 
 QByteArray MessageNotification(const DAMessage& message)
 {
-    return FormatBytes("%lf,%d,%d,%d,%d,0,0,0\n%s\n", message.time, message.kind, message.deviceType,
-                       message.deviceNumber, FlagsOf(message), message.text);
+    return FormatStored("%lf,%d,%d,%d,%d,0,0,0\n%s\n", message.time, message.kind, message.deviceType,
+                        message.deviceNumber, FlagsOf(message), message.text);
 }
 
 QByteArray EncodeMessageFile(const std::deque<DAMessage>& messages)
@@ -171,7 +172,7 @@ QByteArray EncodeMessageFile(const std::deque<DAMessage>& messages)
         if (message.kind == MessageKind::Retired) // Readers skip a line after it.
             lines.append('\n');
     }
-    file.PutBytes(ToCodePage(lines));
+    file.PutBytes(ToStoredText(lines));
     return file.Bytes();
 }
 
@@ -191,7 +192,7 @@ MessageFile DecodeMessageFile(const QByteArray& contents)
         StoredRecord record = ReadRecord(reader.GetBytes(RecordSize));
         // A damaged record takes its line too, so that the texts behind it stay with their messages.
         if (record.hasText)
-            record.message.text = FromCodePage(lines.value(nextLine++)).section('\r', 0, 0);
+            record.message.text = FromStoredText(lines.value(nextLine++)).section('\r', 0, 0);
         if (record.message.kind == MessageKind::Retired)
             ++nextLine;
         if (hasCrc && !record.crcMatches)

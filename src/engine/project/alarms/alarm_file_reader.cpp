@@ -10,13 +10,13 @@
 #include "common/strings/characters.h"
 #include "common/strings/hex_text.h"
 #include "common/strings/identifiers.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "common/time/time_text.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/recording/recording_prompts.h"
 #include "engine/texts.h"
-#include "platform/code_page.h"
 
 #include <algorithm>
 #include <map>
@@ -49,7 +49,7 @@ public:
         m_rest = end < 0 ? QByteArrayView() : m_rest.sliced(end + 1);
         return field;
     }
-    QString TakeText(char separator = '\t') { return FromCodePage(Take(separator)); }
+    QString TakeText(char separator = '\t') { return FromStoredText(Take(separator)); }
     QUuid TakeGuid() { return m_rest.isEmpty() ? QUuid() : ParseGuid(TakeText()); }
     QByteArrayView Rest() const { return m_rest; }
 
@@ -72,7 +72,7 @@ void ParseMessage(QByteArrayView text, AlarmHistoryListInfo& alarm)
     if (beforePeak.contains(LimitMark)) {
         alarm.hasLimitValue = true;
         alarm.limitValue = static_cast<float>(LeadingDouble(limit.Take(LimitMark)));
-        alarm.unit = FromCodePage(limit.Rest());
+        alarm.unit = FromStoredText(limit.Rest());
     }
     if (text.contains(PeakMark)) {
         alarm.peakValue = static_cast<float>(LeadingDouble(peak.Take(PeakMark)));
@@ -91,7 +91,7 @@ AlarmHistoryListInfo ParseAlarmLine(QByteArrayView text)
         alarm.channelName.chop(1);
     Fields description(fields.Take());
     alarm.tag = description.TakeText(TagEnd);
-    alarm.channelComment = FromCodePage(description.Rest());
+    alarm.channelComment = FromStoredText(description.Rest());
     alarm.alarmName = fields.TakeText();
     alarm.startTime = LeadingDouble(fields.Take(','));
     alarm.endTime = LeadingDouble(fields.Take(','));
@@ -113,7 +113,7 @@ AlarmHistoryListInfo ParseTextLine(QByteArrayView text)
     alarm.startTime = ParseDateTimeText(times.left(TimeTextLength));
     if (times.contains(u'-') && times.size() > EndTimeTextPosition)
         alarm.endTime = ParseDateTimeText(times.mid(EndTimeTextPosition, TimeTextLength));
-    alarm.message = FromCodePage(fields.Rest());
+    alarm.message = FromStoredText(fields.Rest());
     return alarm;
 }
 

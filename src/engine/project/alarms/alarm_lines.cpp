@@ -6,6 +6,7 @@
 #include "common/strings/characters.h"
 #include "common/strings/hex_text.h"
 #include "common/strings/identifiers.h"
+#include "common/strings/stored_text.h"
 #include "common/time/clock.h"
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/model/channels/alarm_names.h"
@@ -61,10 +62,10 @@ QByteArray AlarmBody(const CProject& project, const Channel& channel, const Occu
 {
     const ChannelSettings& settings = channel.settings;
     const QString* message = FindAlarmMessageText(project, channel, alarm.level);
-    return FormatBytes("%03d,%-*s\t%s\x01%s\t%-3s\t%1.1lf,%1.1lf,%s%s%s\t", channel.number, ChannelNameWidth,
-                       BlankControlChars(settings.inputName), BlankControlChars(settings.tag),
-                       BlankControlChars(settings.comment), alarm.name, alarm.start, alarm.end,
-                       message ? BlankControlChars(*message) : QString(), alarm.texts.limit, alarm.texts.peak);
+    return FormatStored("%03d,%-*s\t%s\x01%s\t%-3s\t%1.1lf,%1.1lf,%s%s%s\t", channel.number, ChannelNameWidth,
+                        BlankControlChars(settings.inputName), BlankControlChars(settings.tag),
+                        BlankControlChars(settings.comment), alarm.name, alarm.start, alarm.end,
+                        message ? BlankControlChars(*message) : QString(), alarm.texts.limit, alarm.texts.peak);
 }
 
 QByteArray FollowUpBody(char mark, const Channel& channel, const Occurrence& alarm, const QByteArray& fields)
@@ -74,9 +75,9 @@ QByteArray FollowUpBody(char mark, const Channel& channel, const Occurrence& ala
 
 QByteArray AcknowledgementFields(const AlarmLineRequest& request)
 {
-    return FormatBytes("%1.1lf\t%s\t%s", GetLocalTimeSeconds(),
-                       ScrambleToHex(request.userName ? *request.userName : GetCurrentUserName()),
-                       ScrambleToHex(request.userId ? *request.userId : GetUserId()));
+    return FormatStored("%1.1lf\t%s\t%s", GetLocalTimeSeconds(),
+                        ScrambleToHex(request.userName ? *request.userName : GetCurrentUserName()),
+                        ScrambleToHex(request.userId ? *request.userId : GetUserId()));
 }
 
 /// Empty when there is nothing to write.
@@ -95,7 +96,7 @@ QByteArray LineBody(const CProject& project, const Channel& channel, const Occur
         return FollowUpBody(AlarmCommentMark, channel, alarm, ScrambleToHex(request.comment));
     case AlarmLineKind::StartCorrection:
         return FollowUpBody(StartCorrectionMark, channel, alarm,
-                            FormatBytes("%1.1lf\t%s", alarm.end, FormatGuid(project.settings.guid)));
+                            FormatStored("%1.1lf\t%s", alarm.end, FormatGuid(project.settings.guid)));
     }
     return {};
 }
@@ -134,7 +135,7 @@ TimeValue FormatChannelValueLine(AlarmLines& lines, const CProject& project, con
         AppendFramed(lines.project, body);
     if (files.Has(AlarmLogging::GlobalFile)) {
         if (request.kind == AlarmLineKind::Raised)
-            body += ToCodePage(GetFileBaseName(project.files.path));
+            body += ToStoredText(GetFileBaseName(project.files.path));
         AppendFramed(lines.global, body + '\t' + ToCodePage(FormatGuid(project.settings.guid)));
     }
     return alarm.start;

@@ -4,6 +4,7 @@
 #include "common/files/text_cursor.h"
 #include "common/log/log.h"
 #include "common/numbers/number_scanner.h"
+#include "common/strings/stored_text.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/project/daf/daf_file.h"
 #include "engine/project/dataops/project_files.h"
@@ -13,7 +14,6 @@
 #include "engine/project/model/project.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/scan/daf_buffers.h"
-#include "platform/code_page.h"
 
 #include <algorithm>
 
@@ -105,7 +105,7 @@ bool ImportDAF(CProject& project, const QString& definition)
 {
     if (!WaitForQueuedData(project))
         return false;
-    const auto parsed = ParseDefinition(ToCodePage(definition), project.channels.Count());
+    const auto parsed = ParseDefinition(ToStoredText(definition), project.channels.Count());
     if (!parsed) {
         WriteLogLine("CProject::ImportDAF");
         return false;

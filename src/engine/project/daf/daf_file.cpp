@@ -7,10 +7,10 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
+#include "common/strings/stored_text.h"
 #include "engine/project/daf/texts.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
-#include "platform/code_page.h"
 
 #include <algorithm>
 
@@ -85,7 +85,7 @@ void WriteZone(ByteWriter& writer, const DAFZoneInfo& zone)
 QByteArray FormatEntry(const DAFInfo& entry)
 {
     ByteWriter writer;
-    writer.PutBytes(FormatBytes("%s\r\nV%d\r\n%s\r\n\r\n\r\n", Identification, CurrentVersion, entry.layoutName));
+    writer.PutBytes(FormatStored("%s\r\nV%d\r\n%s\r\n\r\n\r\n", Identification, CurrentVersion, entry.layoutName));
     writer.PutBytes(
         FormatBytes("%d,0,0,0,0,0\r\n%d\r\n", int{entry.twoReferenceCurves}, static_cast<int>(entry.zones.size())));
     for (const DAFZoneInfo& zone : entry.zones)
@@ -118,7 +118,7 @@ bool ReadEntry(DAFReader& reader, DAFInfo& entry)
     const QByteArrayView versionLine = reader.Line();
     const int version = versionLine.startsWith('V') ? LeadingInt(versionLine.sliced(1)) : 1;
     if (version >= VersionWithLayout) {
-        entry.layoutName = FromCodePage(reader.Line());
+        entry.layoutName = FromStoredText(reader.Line());
         reader.Line();
         reader.Line();
     }

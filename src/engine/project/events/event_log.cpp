@@ -10,6 +10,7 @@
 #include "common/numbers/crc16.h"
 #include "common/numbers/number_scanner.h"
 #include "common/strings/characters.h"
+#include "common/strings/stored_text.h"
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/batch_files.h"
@@ -89,7 +90,7 @@ EventLogInfo ParseEntry(QByteArrayView line)
     NumberScanner scanner(line.sliced(1));
     if (!scanner.Read(entry.time) || !scanner.Skip(':'))
         return entry;
-    const QStringList fields = FromCodePage(scanner.Rest()).remove(u'\r').remove(u'\n').split(u'\t');
+    const QStringList fields = FromStoredText(scanner.Rest()).remove(u'\r').remove(u'\n').split(u'\t');
     entry.text = fields.value(0);
     entry.userName = fields.value(1);
     entry.userId = fields.value(2);
@@ -161,9 +162,9 @@ QByteArray FormatEventLogLine(const EventLogInfo& entry)
     if (entry.text.isEmpty())
         return {};
     const QByteArray line =
-        EntryMark + FormatBytes("%lf:%s\t%s\t%s\r\n", entry.time != 0 ? entry.time : GetLocalTimeSeconds(),
-                                BlankControlChars(entry.text), BlankControlChars(entry.userName),
-                                BlankControlChars(entry.userId));
+        EntryMark + FormatStored("%lf:%s\t%s\t%s\r\n", entry.time != 0 ? entry.time : GetLocalTimeSeconds(),
+                                 BlankControlChars(entry.text), BlankControlChars(entry.userName),
+                                 BlankControlChars(entry.userId));
     return line + FormatBytes("%04x,0,0,0\r\n", ComputeCrc16(line));
 }
 

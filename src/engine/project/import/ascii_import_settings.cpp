@@ -5,6 +5,7 @@
 #include "common/files/text_cursor.h"
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
+#include "common/strings/stored_text.h"
 #include "engine/project/import/text_lines.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "platform/code_page.h"
@@ -51,7 +52,7 @@ QByteArray FormatAsciiImportSettings(const AsciiImportSettings& settings)
                         settings.lineSkip);
     for (const int skip : settings.fieldSkips)
         text += FormatBytes("%d,", skip);
-    return text + FormatBytes("%lf,1,0,0\n%s\n", settings.sampleRate, settings.scriptPath);
+    return text + FormatStored("%lf,1,0,0\n%s\n", settings.sampleRate, settings.scriptPath);
 }
 
 void ParseAsciiImportSettings(AsciiImportSettings& settings, TextCursor& text)

@@ -3,10 +3,10 @@
 #include "common/files/files.h"
 #include "common/log/log.h"
 #include "common/numbers/number_scanner.h"
+#include "common/strings/stored_text.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/program/settings.h"
-#include "platform/code_page.h"
 
 #include <algorithm>
 
@@ -117,7 +117,7 @@ PreparedFormula FormulaCompiler::Decode(const QByteArray& tokens, FormulaToken (
         FormulaOperand& operand = formula.operands.emplace_back(token.operand);
         operand.record = AddRecord(token);
         if (operand.kind == QuotedText)
-            operand.number = AddFormulaText(m_project, FromCodePage(name));
+            operand.number = AddFormulaText(m_project, FromStoredText(name));
         m_usesLibraries |= operand.kind == LibraryFunction;
     }
     return formula;

@@ -7,11 +7,11 @@
 #include "common/log/log.h"
 #include "common/numbers/number_scanner.h"
 #include "common/strings/identifiers.h"
+#include "common/strings/stored_text.h"
 #include "common/strings/string_lists.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
 #include "engine/settings/program/settings.h"
-#include "platform/code_page.h"
 
 #include <map>
 
@@ -34,18 +34,18 @@ enum ItemLine {
 
 QByteArray TextLine(QString text)
 {
-    return ToCodePage(text.replace(u'\n', u' ').remove(u'\r')) + '\n';
+    return ToStoredText(text.replace(u'\n', u' ').remove(u'\r')) + '\n';
 }
 
 QByteArray FormatEntry(const PVTreeItemInfo& entry)
 {
-    return FormatBytes("%s\n%s\n%s\n", ItemKey, FormatGuid(entry.id), FormatGuid(entry.parentId)) +
-           TextLine(entry.path) + FormatBytes("%d,0,0,0\n\n%s\n", int(entry.kind), FormatGuid(entry.rootId));
+    return FormatStored("%s\n%s\n%s\n", ItemKey, FormatGuid(entry.id), FormatGuid(entry.parentId)) +
+           TextLine(entry.path) + FormatStored("%d,0,0,0\n\n%s\n", int(entry.kind), FormatGuid(entry.rootId));
 }
 
 PVTreeItemInfo ParseEntry(const QByteArrayList& lines, qsizetype key, bool fromServer)
 {
-    const auto value = [&](ItemLine line) { return FromCodePage(lines[key + line].split('\r').first().constData()); };
+    const auto value = [&](ItemLine line) { return FromStoredText(lines[key + line].split('\r').first().constData()); };
     return {.id = ParseGuid(value(IdLine)),
             .parentId = ParseGuid(value(ParentLine)),
             .rootId = ParseGuid(value(RootLine)),

@@ -92,24 +92,16 @@ ConfigKey Real(const QByteArray& name, float& field)
             [&field](TextCursor& cursor) { field = static_cast<float>(LeadingDouble(cursor.TakeLine())); }};
 }
 
-/// The default folders lie under the user's home, whose name may have letters that the file cannot hold. A line that
-/// only repeats the present value must not replace them by question marks.
-void TakeOverText(QString& field, const QByteArray& line)
-{
-    if (line != OneLine(field))
-        field = FromCodePage(line);
-}
-
 ConfigKey LongText(const QByteArray& name, QString& field)
 {
     return {name, [&field]() -> QByteArray { return OneLine(field) + "\r\n"; },
-            [&field](TextCursor& cursor) { TakeOverText(field, cursor.TakeLine()); }};
+            [&field](TextCursor& cursor) { field = cursor.TakeText(); }};
 }
 
 ConfigKey ShortText(const QByteArray& name, QString& field)
 {
     ConfigKey key = LongText(name, field);
-    key.read = [&field](TextCursor& cursor) { TakeOverText(field, cursor.TakeLine(0, MaxTextLength)); };
+    key.read = [&field](TextCursor& cursor) { field = cursor.TakeText(0, MaxTextLength); };
     return key;
 }
 

@@ -6,6 +6,7 @@
 #include "common/numbers/number_scanner.h"
 #include "common/strings/hex_text.h"
 #include "common/strings/identifiers.h"
+#include "common/strings/stored_text.h"
 #include "common/strings/string_lists.h"
 #include "engine/settings/stored_lines.h"
 
@@ -120,7 +121,7 @@ QByteArray FormatDirectoryGroups(const std::vector<LDAPGroupInfo>& groups)
 {
     QByteArray lines = PlainLine(DirectoryGroupsKey) + FormatBytes("%d,0,0,0\r\n", groups.size());
     for (const LDAPGroupInfo& group : groups) {
-        lines += FormatBytes("%s\n%d,%d,0,0\r\n", OneLine(group.name), group.securityLevel, group.rights.size());
+        lines += FormatStored("%s\n%d,%d,0,0\r\n", OneLine(group.name), group.securityLevel, group.rights.size());
         lines += FormatRights(group.rights) + FormatFilter(group.filter);
         lines += QByteArray(LineEnd).repeated(SpareDirectoryGroupLines);
     }
@@ -155,7 +156,7 @@ private:
         return m_cursor.TakeLine();
     }
 
-    QString Plain() { return FromCodePage(Line()); }
+    QString Plain() { return FromStoredText(Line()); }
     QString Scrambled() { return UnscrambleFromHex(Line()); }
 
     /// Tells whether a group tree follows.

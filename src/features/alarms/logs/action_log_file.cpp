@@ -8,11 +8,11 @@
 #include "common/log/guarded.h"
 #include "common/numbers/crc16.h"
 #include "common/strings/characters.h"
+#include "common/strings/stored_text.h"
 #include "common/time/clock.h"
 #include "drivers/kit/management/texts.h"
 #include "engine/settings/startup/program_paths.h"
 #include "features/alarms/logs/texts.h"
-#include "platform/code_page.h"
 
 #include <algorithm>
 #include <span>
@@ -42,11 +42,9 @@ constexpr Text EmailStatusTexts[] = {
 
 QByteArray EncodeMessage(const QString& message)
 {
-    QByteArray bytes = ToCodePage(message).replace("\r\n", "  ");
-    qsizetype start = 0;
-    while (start < bytes.size() && IsAsciiSpace(bytes[start]))
-        ++start;
-    return bytes.mid(start, LongestMessage);
+    const QString line = QString(message).replace("\r\n", "  ");
+    const auto start = std::ranges::find_if_not(line, [](QChar letter) { return IsAsciiSpace(letter.toLatin1()); });
+    return ToStoredText(line.sliced(start - line.begin()), LongestMessage);
 }
 
 QByteArray EncodeRecord(const ActionLogRecord& record)
@@ -61,7 +59,7 @@ QByteArray EncodeRecord(const ActionLogRecord& record)
     checked.Put(static_cast<std::uint16_t>(message.size()));
     checked.PutZeros(ReservedAfterLength);
     // The reader finds the message behind the first line feed.
-    checked.PutBytes(ToCodePage(BlankControlChars(record.source)).left(LongestSource).append('\n'));
+    checked.PutBytes(ToStoredText(BlankControlChars(record.source), LongestSource).append('\n'));
     checked.PutBytes(message);
 
     ByteWriter whole;
@@ -80,12 +78,13 @@ QByteArrayView SourceLine(QByteArrayView bytes)
 
 ActionLogRecord DecodeRecord(QByteArrayView record, qsizetype sourceSize)
 {
-    const QString source = FromCodePage(record.sliced(HeaderSize, sourceSize));
+    const QString source = FromStoredText(record.sliced(HeaderSize, sourceSize));
     return {.kind = static_cast<ActionLogKind>(record[KindOffset]),
             .status = static_cast<ActionLogStatus>(record[StatusOffset]),
             .time = LoadLe<double>(record.data() + TimeOffset),
             .source = source.section(u'\n', 0, 0).section(u'\r', 0, 0),
-            .message = FromCodePage(record.sliced(HeaderSize + sourceSize)).replace(u'\r', u' ').replace(u'\n', u' ')};
+            .message =
+                FromStoredText(record.sliced(HeaderSize + sourceSize)).replace(u'\r', u' ').replace(u'\n', u' ')};
 }
 
 /// Reads the record at the start of `rest`, which holds a whole header, and returns what follows it.

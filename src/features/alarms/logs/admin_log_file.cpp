@@ -10,6 +10,7 @@
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
 #include "common/strings/characters.h"
+#include "common/strings/stored_text.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -21,7 +22,6 @@
 #include "engine/settings/users/users.h"
 #include "engine/texts.h"
 #include "features/alarms/texts.h"
-#include "platform/code_page.h"
 #include "platform/process.h"
 
 #include <utility>
@@ -40,7 +40,7 @@ QString WithComputerName(const QString& message)
 QByteArray MakeLine(const QString& message)
 {
     const QString seconds = QString::number(static_cast<qint64>(GetLocalTimeSeconds()), 16);
-    return LineMark + FormatBytes("%s,0,0", seconds) + TextMark + ToCodePage(BlankControlChars(message)) + '\n';
+    return LineMark + FormatStored("%s,0,0", seconds) + TextMark + ToStoredText(BlankControlChars(message)) + '\n';
 }
 
 void WriteAdminLogLine(const QString& message)
@@ -93,7 +93,7 @@ AdminLogInfo ParseLine(QByteArrayView line)
     if (line.endsWith('\r'))
         line.chop(1);
     const qsizetype mark = line.indexOf(TextMark);
-    return {static_cast<TimeValue>(seconds), mark == 0 ? QString() : FromCodePage(line.sliced(mark + 1))};
+    return {static_cast<TimeValue>(seconds), mark == 0 ? QString() : FromStoredText(line.sliced(mark + 1))};
 }
 
 } // namespace

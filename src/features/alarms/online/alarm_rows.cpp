@@ -4,6 +4,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/numbers/value_format.h"
+#include "common/strings/stored_text.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/texts.h"
@@ -14,7 +15,6 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/user_access.h"
 #include "features/alarms/online/texts.h"
-#include "platform/code_page.h"
 
 #include <QSysInfo>
 
@@ -180,7 +180,7 @@ SortKey MakeSortKey(const AlarmListInfo& row, double project, AlarmSortMode sort
 /// Each row goes before the first that it precedes by tag or by the sort mode. That is no order that a sort could make.
 std::vector<SortKey> InsertByTag(const std::vector<AlarmListInfo>& rows, const std::vector<SortKey>& keys)
 {
-    const std::vector<int> tags = RankTexts(rows, [](const AlarmListInfo& row) { return ToCodePage(row.tag); });
+    const std::vector<int> tags = RankTexts(rows, [](const AlarmListInfo& row) { return ToStoredText(row.tag); });
     std::vector<SortKey> placed;
     placed.reserve(keys.size());
     for (SortKey key : keys) {

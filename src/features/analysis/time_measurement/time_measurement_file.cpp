@@ -5,6 +5,7 @@
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
 #include "common/numbers/number_text.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_folders.h"
 #include "features/analysis/time_measurement/texts.h"
 
@@ -105,8 +106,8 @@ bool SaveTimeMeasurements(const QString& path, std::span<const TMInfo> measureme
 {
     QByteArray content = FormatBytes("V1.0\r\n%d\r\n", std::ssize(measurements));
     for (const TMInfo& measurement : measurements)
-        content += FormatBytes("%d,%s,%s,%s,0,0\r\n", int(measurement.active), FormatCondition(measurement.start),
-                               FormatCondition(measurement.stop), measurement.comment);
+        content += FormatStored("%d,%s,%s,%s,0,0\r\n", int(measurement.active), FormatCondition(measurement.start),
+                                FormatCondition(measurement.stop), measurement.comment);
     return WriteWholeFile(path, content);
 }
 

@@ -31,6 +31,15 @@ TEST(ProjectListFile, IsWrittenLineByLineAndReadBack)
     EXPECT_FALSE((ProjectList{list.entries, TestPath("missing/List.prl")}.Save()));
 }
 
+TEST(ProjectListFile, KeepsLettersOutsideTheCodePage)
+{
+    const ProjectList list{{{"/home/Łukasz/Печь?.pro", 0}}, TestPath("List.prl")};
+    ASSERT_TRUE(list.Save());
+    ProjectList read;
+    ASSERT_TRUE(read.Load(list.file));
+    EXPECT_EQ(read.entries, list.entries);
+}
+
 TEST(ProjectListFile, ToleratesOtherLineEndsAndWrongCounts)
 {
     ProjectList list;

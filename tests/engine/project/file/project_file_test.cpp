@@ -1,5 +1,6 @@
 #include "engine/project/file/project_file.h"
 
+#include "common/strings/stored_text.h"
 #include "common/system/program_folders.h"
 #include "engine/project/file/project_text.h"
 #include "engine/project/file/sections/sections.h"
@@ -428,6 +429,46 @@ TEST_F(ProjectFile, OpeningTakesItsRequestAndReportsOnce)
     WriteTestFile(TestPath("Plant.pro"), bytes.chopped(9));
     EXPECT_EQ(OpenProjectWithBackup(*MakeProject(), TestPath("Plant.pro")), ProjectOpenResult::Failed);
     EXPECT_EQ(prompts.shown, QStringList{Corrupt});
+}
+
+TEST_F(ProjectFile, LettersOutsideTheCodePageSurvive)
+{
+    const auto project = MakeTestProject();
+    ProjectSettings& settings = project->settings;
+    settings.password = QString("пароль").left(MaxProjectPasswordLength);
+    settings.secondCopy.path = "/home/Łukasz/kopia";
+    settings.description.operatorName = "Γιώργος";
+    project->channels[0].settings.unit = "kΩ";
+    project->channels[0].settings.tag = QString(MaxTagLength, u'Ж');
+    ASSERT_EQ(Open(Saved(*project)), ProjectOpenResult::Opened);
+    EXPECT_EQ(opened->settings.password, settings.password);
+    EXPECT_EQ(opened->settings.secondCopy.path, settings.secondCopy.path);
+    EXPECT_EQ(opened->settings.description.operatorName, "Γιώργος");
+    EXPECT_EQ(opened->channels[0].settings.unit, "kΩ");
+    EXPECT_EQ(opened->channels[0].settings.tag, project->channels[0].settings.tag);
+}
+
+TEST_F(ProjectFile, NoTextOfAUserIsTakenForAKey)
+{
+    const auto project = MakeFullProject();
+    QStringList keys{"#groupend", "#GroupEnd 2", "Channels:", "Comment:"};
+    for (const QByteArray& line : Saved(*project).split('\n')) {
+        if (const QString key = FromStoredText(line).trimmed(); key.endsWith(':') || key.contains('#'))
+            keys += key;
+    }
+    keys.removeDuplicates();
+    ASSERT_GT(keys.size(), 70);
+    ProjectSettings& settings = project->settings;
+    for (const QString& key : keys) {
+        SCOPED_TRACE(key.toStdString());
+        settings.description.group = settings.description.operatorName = settings.description.comments[1] = key;
+        settings.groups->children.front().name = key.left(MaxGroupNameLength);
+        project->scanDevices.at(0).identification = "Recorder\r\n" + QString(key).remove('\001') + "\r\n7";
+        const QByteArray bytes = FormatProjectFile(*project, settings.guid);
+        ASSERT_EQ(Open(bytes), ProjectOpenResult::Opened);
+        ASSERT_EQ(opened->settings.description.group, key);
+        ASSERT_EQ(FormatProjectFile(*opened, settings.guid), bytes);
+    }
 }
 
 } // namespace

@@ -8,6 +8,7 @@
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/strings/stored_text.h"
 #include "common/time/time_text.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/krs_client.h"
@@ -72,7 +73,7 @@ std::optional<QString> Archive(CProject& project, const QString& suffix,
         if (Connected<KRSClient>().SendBackupFiles(name, ListFollowUpFiles(path, true)))
             RemoveArchive(folder);
         else
-            AppendTextToFile(trail.PendingTransferFile(), FormatBytes("0\n%s\n%s\n", name, path));
+            AppendTextToFile(trail.PendingTransferFile(), FormatStored("0\n%s\n%s\n", name, path));
     }
     return name;
 }
@@ -138,6 +139,6 @@ std::optional<QString> BackupProjectFiles(const QString& path)
     }
     if (!central)
         return name;
-    AppendTextToFile(trail.PendingTransferFile(), FormatBytes("0\n%s\n%s\n", name, copyOf(path)));
+    AppendTextToFile(trail.PendingTransferFile(), FormatStored("0\n%s\n%s\n", name, copyOf(path)));
     return name + ProjectFileExtension;
 }

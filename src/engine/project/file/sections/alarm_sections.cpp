@@ -1,6 +1,6 @@
 #include "engine/project/file/sections/sections.h"
 
-#include "platform/code_page.h"
+#include "common/strings/stored_text.h"
 
 namespace {
 
@@ -58,9 +58,9 @@ QString ReadNameAndNumbers(QByteArrayView line, int fieldCount, T&... numbers)
     for (qsizetype surplus = line.count(',') - fieldCount; surplus > 0; --surplus)
         comma = line.indexOf(',', comma + 1);
     if (comma < 0)
-        return FromCodePage(line);
+        return FromStoredText(line);
     ScanNumbers(line.sliced(comma + 1), numbers...);
-    return FromCodePage(line.first(comma));
+    return FromStoredText(line.first(comma));
 }
 
 void WriteAction(SectionWriter& out, const AlarmActionInfo& action)

@@ -2,8 +2,10 @@
 
 #include "common/format.h"
 #include "common/strings/identifiers.h"
+#include "common/strings/stored_text.h"
 #include "common/time/clock.h"
 #include "engine/project/file/sections/file_versions.h"
+#include "engine/project/file/sections/key_lookalikes.h"
 
 #include <QDateTime>
 #include <QLocale>
@@ -42,7 +44,8 @@ void ReadImageExport(SectionReader& in, ScanDeviceEntry& device)
 
 void WriteIdentification(SectionWriter& out, const QString& identification)
 {
-    const QByteArray bytes = ToCodePage(identification).replace(TextEndMark, ' ').replace('\0', ' ');
+    QByteArray bytes = ToStoredText(identification).replace(TextEndMark, ' ').replace('\0', ' ');
+    DisguiseKeyLines(bytes);
     out.Section(ProjectKey::DeviceIdentification, !bytes.isEmpty(), Reserved{2});
     if (!bytes.isEmpty())
         out.Raw(QByteArray(bytes + TextEndMark));
@@ -52,7 +55,7 @@ void ReadIdentification(SectionReader& in, QString& identification)
 {
     if (in.Number() == 0)
         return;
-    identification = FromCodePage(in.Cursor().ScanToken(-TextEndMark));
+    identification = FromStoredText(in.Cursor().ScanToken(-TextEndMark));
     in.Cursor().SkipPastChar(TextEndMark);
 }
 

@@ -2,9 +2,9 @@
 
 #include "common/strings/hex_text.h"
 #include "common/strings/identifiers.h"
+#include "common/strings/stored_text.h"
 #include "engine/project/file/project_text.h"
 #include "engine/settings/program/settings.h"
-#include "platform/code_page.h"
 
 namespace {
 
@@ -21,8 +21,7 @@ QByteArray Complemented(QByteArray bytes)
 
 QString DecodePassword(QByteArrayView digits)
 {
-    const qsizetype length = std::min<qsizetype>(digits.size() / 2, MaxProjectPasswordLength);
-    return FromCodePage(Complemented(HexToBytes(digits.first(2 * length))));
+    return FromStoredText(Complemented(HexToBytes(digits.chopped(digits.size() % 2)))).left(MaxProjectPasswordLength);
 }
 
 void ReadOrigin(const SectionReader& start, ProjectSettings& settings, bool ignoreOrigin)
@@ -60,7 +59,7 @@ void WriteIdentity(SectionWriter& out, const ProjectSettings& settings, const QU
     out.Section(ProjectKey::Guid, FormatGuid(guid));
     out.Section(ProjectKey::CustomMode, settings.customMode, Reserved{3});
     out.Line(ProjectKey::Password);
-    out.Line(Complemented(ToCodePage(settings.password.left(MaxProjectPasswordLength))).toHex());
+    out.Line(Complemented(ToStoredText(settings.password.left(MaxProjectPasswordLength))).toHex());
 }
 
 void ReadIdentity(const SectionReader& start, ProjectSettings& settings, bool ignoreOrigin)

@@ -1,7 +1,7 @@
 #include "engine/project/file/sections/section_reader.h"
 
+#include "common/strings/stored_text.h"
 #include "engine/project/file/sections/project_keys.h"
-#include "platform/code_page.h"
 
 #include <algorithm>
 
@@ -12,19 +12,23 @@ bool IsLineEnd(char byte)
     return byte == '\r' || byte == '\n';
 }
 
+} // namespace
+
+bool BeginsLine(QByteArrayView text, qsizetype position)
+{
+    return position == 0 || IsLineEnd(text[position - 1]) || text[position - 1] == TextEndMark;
+}
+
 bool IsRestOfLineBlank(QByteArrayView rest)
 {
     const auto next = std::ranges::find_if(rest, [](char byte) { return byte != ' '; });
     return next == rest.end() || IsLineEnd(*next);
 }
 
-} // namespace
-
 qsizetype FindKeyLine(QByteArrayView text, QByteArrayView key)
 {
     for (qsizetype position = 0; (position = text.indexOf(key, position)) >= 0; ++position) {
-        const bool beginsLine = position == 0 || IsLineEnd(text[position - 1]) || text[position - 1] == TextEndMark;
-        if (beginsLine && (!key.endsWith(':') || IsRestOfLineBlank(text.sliced(position + key.size()))))
+        if (BeginsLine(text, position) && (!key.endsWith(':') || IsRestOfLineBlank(text.sliced(position + key.size()))))
             return position;
     }
     return -1;
@@ -56,12 +60,12 @@ void SectionReader::TextLine(QString& text, qsizetype maxLength)
     if (line.isEmpty())
         text.clear();
     else
-        text = FromCodePage(maxLength >= 0 && line.size() > maxLength ? line.first(maxLength) : line);
+        text = FromStoredText(maxLength >= 0 ? FirstStoredLetters(line, maxLength) : line);
 }
 
 QString SectionReader::TextLine()
 {
-    return FromCodePage(Line());
+    return FromStoredText(Line());
 }
 
 QStringList SectionReader::TextLines(int count)

@@ -9,6 +9,9 @@
 #include <optional>
 #include <utility>
 
+bool BeginsLine(QByteArrayView text, qsizetype position);
+bool IsRestOfLineBlank(QByteArrayView rest);
+
 /// Where a key line begins in the text, or -1. The key must stand alone on its line, so that a user's text that
 /// mentions it is not taken for it; of a key without a colon only the beginning counts.
 qsizetype FindKeyLine(QByteArrayView text, QByteArrayView key);

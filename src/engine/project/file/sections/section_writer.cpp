@@ -1,6 +1,7 @@
 #include "engine/project/file/sections/section_writer.h"
 
-#include "platform/code_page.h"
+#include "common/strings/stored_text.h"
+#include "engine/project/file/sections/key_lookalikes.h"
 
 #include <algorithm>
 #include <array>
@@ -72,8 +73,9 @@ void SectionWriter::Put(const QString& text)
 {
     if (text.isEmpty())
         return;
-    QByteArray bytes = ToCodePage(text);
+    QByteArray bytes = ToStoredText(text);
     std::ranges::replace_if(
         bytes, [](char byte) { return byte == '\r' || byte == '\n' || byte == '\0'; }, ' ');
+    DisguiseKeyLines(bytes);
     m_bytes.append(bytes);
 }

@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/prompts.h"
+#include "common/strings/stored_text.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/default_colors.h"
@@ -10,7 +11,6 @@
 #include "engine/project/model/texts.h"
 #include "engine/settings/program/base_config_info.h"
 #include "engine/settings/program/settings.h"
-#include "platform/code_page.h"
 
 #include <algorithm>
 #include <climits>
@@ -45,7 +45,7 @@ bool SortsByTag()
 /// Tags are ordered by their bytes in the code page.
 QByteArray SortKey(const Channel* channel)
 {
-    return ToCodePage(channel->settings.tag);
+    return ToStoredText(channel->settings.tag);
 }
 
 void SortByTag(std::vector<Channel*>& channels)

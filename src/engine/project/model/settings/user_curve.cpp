@@ -3,6 +3,7 @@
 #include "common/files/text_cursor.h"
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
+#include "common/strings/stored_text.h"
 #include "common/time/calendar.h"
 #include "engine/settings/stored_lines.h"
 
@@ -102,10 +103,10 @@ UserCurveSample CalendarValue(const UserCurveInfo& curve, TimeValue time)
 
 void WriteCurve(const UserCurveInfo& curve, QByteArray& text)
 {
-    text += FormatBytes("%d,%d,%d,%d,%d,%d,%d,%d,%d,0,0\n%s\n", CountLinesFollow, curve.repeat, curve.interpolation,
-                        curve.showInTrend, curve.scalingChannel, curve.hideWithChannel,
-                        static_cast<std::int32_t>(curve.color), static_cast<int>(curve.timeReference),
-                        UserCurveTableCount, OneLine(curve.name));
+    text += FormatStored("%d,%d,%d,%d,%d,%d,%d,%d,%d,0,0\n%s\n", CountLinesFollow, curve.repeat, curve.interpolation,
+                         curve.showInTrend, curve.scalingChannel, curve.hideWithChannel,
+                         static_cast<std::int32_t>(curve.color), static_cast<int>(curve.timeReference),
+                         UserCurveTableCount, OneLine(curve.name));
     for (const Table& table : curve.tables) {
         text += FormatBytes("%d,0,0,0\n", static_cast<int>(table.size()));
         for (const UserCurvePointInfo& point : table)

@@ -12,6 +12,7 @@
 #include "common/log/log.h"
 #include "common/numbers/number_scanner.h"
 #include "common/strings/identifiers.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
@@ -191,11 +192,11 @@ QByteArray FormatListFile(const CProject& project, const std::vector<AFInfo>& li
     for (const AFInfo& file : list) {
         if (file.scanCount == 0)
             continue;
-        entries += FormatBytes("%s\n\n%lf,%lf,%lf,%I64d,%I64d,%d,0\n", file.path, file.firstTime, file.lastTime,
-                               file.fileTime, file.scanCount, file.fileSize, file.health);
+        entries += FormatStored("%s\n\n%lf,%lf,%lf,%I64d,%I64d,%d,0\n", file.path, file.firstTime, file.lastTime,
+                                file.fileTime, file.scanCount, file.fileSize, file.health);
         ++count;
     }
-    return FormatBytes("%s\n\n%d,0\n", FormatGuid(project.settings.guid), count) + entries;
+    return FormatStored("%s\n\n%d,0\n", FormatGuid(project.settings.guid), count) + entries;
 }
 
 std::vector<AFInfo> ParseListFile(const CProject& project, QByteArrayView content)

@@ -85,7 +85,9 @@ void FunctionDialog::ShowRecord()
 bool FunctionDialog::StoreRecord()
 {
     UserFunctionRecord& record = m_table.at(CurrentIndex());
-    record.comment = m_comment->text().left(UserFunctionRecord::MaxCommentLength);
+    if (!CheckRoom(m_comment, m_comment->text(), UserFunctionRecord::MaxCommentLength))
+        return false;
+    record.comment = m_comment->text();
     if (!m_edited)
         return true;
     if (!SaveFields())
@@ -94,6 +96,8 @@ bool FunctionDialog::StoreRecord()
     QString formula = m_formula->toPlainText().toUpper().replace(u'\n', u' ');
     while (formula.endsWith(u' '))
         formula.chop(1);
+    if (!CheckRoom(m_formula, formula, UserFunctionRecord::MaxFormulaLength))
+        return false;
     const UserFunctionCheck check =
         formula.isEmpty() ? UserFunctionCheck() : CheckUserFunctionFormula(formula, CurrentIndex() + 1);
     if (check.error != UserFunctionError::None) {

@@ -154,7 +154,9 @@ void PolynomDialog::ShowCounts()
 bool PolynomDialog::StoreRecord()
 {
     PolynomialRecord& record = Current();
-    record.comment = m_comment->text().left(PolynomialRecord::MaxCommentLength);
+    if (!CheckRoom(m_comment, m_comment->text(), PolynomialRecord::MaxCommentLength))
+        return false;
+    record.comment = m_comment->text();
     XEdit* wrong = nullptr;
     for (int index = 0; index < PolynomialRecord::MaxPairs; ++index) {
         const RowContent content = ContentOf(record, index);

@@ -3,6 +3,7 @@
 #include "common/files/texts.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_folders.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/project/file/texts.h"
@@ -159,4 +160,11 @@ void TableFileDialog::OnAutoLogout()
 {
     // Nobody is there to answer the question.
     XDialog::OnCancel();
+}
+
+bool TableFileDialog::CheckRoom(QWidget* control, const QString& text, int maxLength)
+{
+    return ToStoredText(text).size() <= maxLength ||
+           Refuse(control, "The text is too long for this file: a letter outside the Western European character set "
+                           "takes the room of six.");
 }

@@ -40,6 +40,9 @@ protected:
     void OnCancel() override;
     void OnAutoLogout() override;
 
+    /// The records have fields of fixed size. Refuses a text whose stored form is longer.
+    bool CheckRoom(QWidget* control, const QString& text, int maxLength);
+
     int CurrentIndex() const { return m_index; }
     /// Without storing the record that is left.
     void GoToRecord(int index);

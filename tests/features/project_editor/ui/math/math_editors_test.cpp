@@ -152,3 +152,20 @@ TEST(FunctionEditor, StoresOnlyACheckedFormula)
     EXPECT_EQ(record.formula, "A+B");
     EXPECT_EQ(record.parameterCount, 2);
 }
+
+TEST(FunctionEditor, RefusesACommentWhoseLettersDoNotFit)
+{
+    const QString path = TestPath("a.mat");
+    CreateUserFunctionFile(path);
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+            auto& comment = Control<QLineEdit>(dialog, FunctionDialog::IdComment);
+            comment.setText("Сопротивление датчика");
+            Click(dialog, IdOk);
+            comment.setText("Датчик, kΩ");
+            Click(dialog, IdOk);
+        })
+        .OnMessage("too long");
+    OpenFunctionEditor(path);
+    EXPECT_EQ(ReadUserFunctionRecord(path, 1).value().comment, "Датчик, kΩ");
+}
