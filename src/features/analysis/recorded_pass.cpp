@@ -9,26 +9,43 @@ constexpr std::chrono::milliseconds CatchUpSlice{50};
 
 RecordedPass::RecordedPass(const CProject& project, RecordedDataReader& reader, TimeRange range,
                            std::optional<Text> caption)
-    : m_project(project), m_reader(reader), m_range(range)
+    : m_project(project), m_reader(reader), m_spans(reader.FindSpans(range))
 {
-    const std::int64_t first = reader.FindTime(range.first);
+    std::int64_t blocks = 0;
+    for (const BlockSpan span : m_spans)
+        blocks += span.end - span.first;
     if (caption)
-        m_window.emplace(*caption, static_cast<double>(std::max<std::int64_t>(reader.FindTime(range.last) - first, 1)));
-    if (!reader.SeekBlock(first))
-        return;
+        m_window.emplace(*caption, static_cast<double>(std::max<std::int64_t>(blocks, 1)));
+    EnterNextSpan();
+}
+
+bool RecordedPass::EnterNextSpan()
+{
+    if (m_nextSpan == m_spans.size())
+        return false;
+    const BlockSpan span = m_spans[m_nextSpan++];
+    m_spanEnd = span.end;
+    m_reader.SeekBlock(span.first);
     // Formulas may need hours of scans before the range.
-    while (!reader.CatchUp(std::chrono::steady_clock::now() + CatchUpSlice) && ReportProgress()) {
+    while (!m_reader.CatchUp(std::chrono::steady_clock::now() + CatchUpSlice) && ReportProgress()) {
     }
+    return true;
 }
 
 bool RecordedPass::Next()
 {
-    while (!m_cancelled && (m_scansRead % ScansPerReport != 0 || ReportProgress())) {
-        if (!m_reader.Next() || m_reader.Time() > m_range.last)
+    while (!m_spans.empty() && !m_cancelled && (m_scansRead % ScansPerReport != 0 || ReportProgress())) {
+        if (!m_reader.Next())
             return false;
-        ++m_scansRead;
-        if (m_reader.Time() >= m_range.first) // It is not after the clock was set back.
+        // The next span may begin with this very block, in another file.
+        while (m_nextSpan < m_spans.size() && m_spans[m_nextSpan].first <= m_reader.BlockNumber())
+            m_spanEnd = m_spans[m_nextSpan++].end;
+        if (m_reader.BlockNumber() < m_spanEnd) {
+            ++m_scansRead;
             return true;
+        }
+        if (!EnterNextSpan())
+            return false;
     }
     return false;
 }

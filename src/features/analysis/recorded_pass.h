@@ -17,11 +17,14 @@ public:
     bool IsCancelled() const { return m_cancelled; }
 
 private:
+    bool EnterNextSpan();
     bool ReportProgress();
 
     const CProject& m_project;
     RecordedDataReader& m_reader;
-    const TimeRange m_range;
+    const BlockSpans m_spans;
+    std::size_t m_nextSpan = 0;
+    std::int64_t m_spanEnd = 0;
     std::optional<BusyWindow> m_window;
     std::int64_t m_scansRead = 0;
     bool m_cancelled = false;

@@ -117,6 +117,17 @@ AlarmHistoryListInfo ParseTextLine(QByteArrayView text)
     return alarm;
 }
 
+/// Behind channel, alarm name and start time, and before the GUID, which only a correction must have.
+int CountOwnFields(char followUpKind)
+{
+    return followUpKind == AcknowledgementMark ? 3 : 1;
+}
+
+bool HasAllFields(char followUpKind, QByteArrayView text)
+{
+    return text.count('\t') + 1 >= 3 + CountOwnFields(followUpKind) + (followUpKind == StartCorrectionMark ? 1 : 0);
+}
+
 /// The progress bar of the status bar, while it lives.
 class StatusProgress {
 public:
@@ -236,7 +247,9 @@ void HistoryReader::ReadCrcLine(QByteArrayView line)
 
     const char kind = text.front();
     if (kind == AcknowledgementMark || kind == AlarmCommentMark || kind == StartCorrectionMark) {
-        ApplyFollowUp(kind, text.sliced(1));
+        // The stump of a torn line must not end the reading.
+        if (intact || HasAllFields(kind, text))
+            ApplyFollowUp(kind, text.sliced(1));
         return;
     }
     AlarmHistoryListInfo alarm = ParseAlarmLine(text);
@@ -247,10 +260,7 @@ void HistoryReader::ReadCrcLine(QByteArrayView line)
 
 void HistoryReader::ApplyFollowUp(char kind, QByteArrayView text)
 {
-    // Behind channel, alarm name and start time, and before the GUID, which only a correction must have.
-    const int ownFields = kind == AcknowledgementMark ? 3 : 1;
-    const int requiredFields = 3 + ownFields + (kind == StartCorrectionMark ? 1 : 0);
-    if (text.count('\t') + 1 < requiredFields)
+    if (!HasAllFields(kind, text))
         throw std::runtime_error("A line of the alarm file lacks fields");
 
     Fields fields(text);
@@ -258,7 +268,7 @@ void HistoryReader::ApplyFollowUp(char kind, QByteArrayView text)
     const QString alarmName = fields.TakeText();
     const TimeValue startTime = LeadingDouble(fields.Take());
     Fields own = fields;
-    for (int skipped = 0; skipped < ownFields; ++skipped)
+    for (int skipped = 0; skipped < CountOwnFields(kind); ++skipped)
         fields.Take();
     const Key key{startTime, channel, alarmName};
     const QUuid guid = fields.TakeGuid();

@@ -2,6 +2,7 @@
 
 #include "common/files/file_content.h"
 #include "common/files/files.h"
+#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/time/clock.h"
@@ -58,6 +59,20 @@ Appended Store(const QString& path, QByteArrayView data, SaveFlags flags, std::o
     return {WriteWholeFile(path, data) ? WriteResult::Written : LastFailure()};
 }
 
+/// A crash may have left half a line, which would spoil the next one too.
+bool EndsInMidLine(const QString& path)
+{
+    const File file = OpenFileShared(path, OpenMode::Read);
+    char last = 0;
+    return file && file.Size() > 0 && file.ReadAt(file.Size() - 1, &last, 1) == 1 && last != '\n';
+}
+
+bool HoldsAlarmLines(const QueuedSave& request)
+{
+    return request.kind == SaveKind::ProjectAlarms || request.kind == SaveKind::GlobalAlarms ||
+           (request.kind == SaveKind::SecondCopy && GetFileExtension(request.path).startsWith(u"alm"));
+}
+
 /// Nobody else adds to these files, so whatever follows a broken attempt's start is its own.
 bool HasSingleWriter(SaveKind kind)
 {
@@ -78,7 +93,10 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
     std::unique_lock appendLock(DataAppendLock(), std::defer_lock);
     if (request.flags.Has(SaveFlag::Indexed) || HasSingleWriter(request.kind))
         appendLock.lock();
-    const auto [result, start] = Store(target, request.data, request.flags, request.tornWrite);
+    const bool needsLineEnd =
+        HoldsAlarmLines(request) && !request.flags.Has(SaveFlag::Rewrite) && EndsInMidLine(target);
+    const QByteArray data = needsLineEnd ? QByteArray("\r\n" + request.data) : request.data;
+    const auto [result, start] = Store(target, data, request.flags, request.tornWrite);
     if (!HasSingleWriter(request.kind))
         request.tornWrite.reset();
     if (result == WriteResult::Written && request.flags.Has(SaveFlag::Indexed))

@@ -2,7 +2,9 @@
 #include "common/files/folders.h"
 #include "common/files/paths.h"
 #include "engine/project/alarms/alarm_colors.h"
+#include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/alarms/alarm_periods.h"
+#include "engine/project/file/file_names.h"
 #include "support/alarm_rig.h"
 #include "support/qt_printers.h"
 
@@ -51,6 +53,20 @@ TEST(AlarmFiles, ListingWidensTheRangeAndDeletingSparesOtherFiles)
     DeleteAlarmFiles(*rig.project);
     EXPECT_TRUE(GetAlarmFiles(*rig.project).isEmpty());
     EXPECT_TRUE(FileExists(TestPath("Plant.almond.pro")));
+}
+
+TEST(AlarmFiles, AnAlarmBehindATornLineIsRead)
+{
+    AlarmRig rig;
+    const QString path = MakeMonthlyAlarmFileName(rig.project->files.path, Start);
+    LogAlarm(rig, 0, 10, 20);
+    AppendTextToFile(path, "!12ab,001,A0");
+    LogAlarm(rig, 0, 30, 40);
+    AppendTextToFile(path, QByteArray("!12ab,") + AcknowledgementMark + "001\tH");
+    LogAlarm(rig, 0, 50, 60);
+    AlarmHistory history;
+    EXPECT_FALSE(ReadAlarmFile(GetAlarmFileName(*rig.project), history, 0, 0, true).failed);
+    EXPECT_EQ(history.size(), 3u);
 }
 
 TEST(AlarmPeriods, OverlapsMergeAndOnlyTheLastOpenAlarmCounts)

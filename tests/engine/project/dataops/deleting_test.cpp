@@ -1,6 +1,8 @@
 #include "dataops_fixture.h"
+#include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
 #include "engine/project/scan/time_base.h"
+#include "features/analysis/recorded_pass.h"
 #include "support/file_size_limit.h"
 
 using Deleting = DataOpsInBothModes;
@@ -31,6 +33,36 @@ TEST_P(Deleting, ARangeIsArchivedAndItsRestartMovesToTheNextScan)
     for (const QString& path : Archives())
         archived.push_back(ScanNumbersOf(path));
     EXPECT_THAT(archived, testing::UnorderedElementsAre(Numbers(5, 3), Numbers(10, 2), Numbers(0, 2)));
+}
+
+TEST_P(Deleting, OfARepeatedHourExactlyTheScansOfTheRangeGo)
+{
+    SwitchAuditOn();
+    PrepareSaved();
+    RecordScans(0, 60);
+    RecordScans(20, 50);
+    const auto joined = [](std::initializer_list<std::vector<int>> parts) {
+        std::vector<int> numbers;
+        for (const std::vector<int>& part : parts)
+            numbers.insert(numbers.end(), part.begin(), part.end());
+        return numbers;
+    };
+    const TimeRange range{Start + 30, Start + 39};
+    const std::vector<int> twice = joined({Numbers(30, 10), Numbers(30, 10)});
+    ASSERT_TRUE(
+        ExtractDataRange(*project, {.data = ExtractedData::Range, .range = range, .targetPath = TestPath("Copy.pro")}));
+    EXPECT_EQ(ScanNumbersOf(TestPath("Copy.pro")), twice);
+    std::vector<int> passed;
+    {
+        RecordedDataReader reader(*project);
+        for (RecordedPass pass(*project, reader, range, std::nullopt); pass.Next();)
+            passed.push_back(static_cast<int>(reader.Value(0).value));
+    }
+    EXPECT_EQ(passed, twice);
+
+    ASSERT_TRUE(DeleteDataRange(*project, range));
+    EXPECT_EQ(ReadScanNumbers(), joined({Numbers(0, 30), Numbers(40, 20), Numbers(20, 10), Numbers(40, 30)}));
+    EXPECT_EQ(ScanNumbersOf(Archives().at(0)), twice);
 }
 
 TEST_P(Deleting, AllDataMeansEveryAutoFileIsArchivedFirst)

@@ -5,9 +5,11 @@
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/recording_prompts.h"
 #include "engine/settings/startup/startup_settings.h"
+#include "platform/file_system.h"
 #include "recording_fixture.h"
 #include "support/scripted_prompts.h"
 
+#include <QDateTime>
 #include <QDir>
 
 namespace {
@@ -135,6 +137,58 @@ TEST_P(AutoFiles, AClockSetBackDeletesNoStandardFile)
     Record(NextHour - 1, 1);
     EXPECT_THAT(ScansIn("2024_12_24-13"), ElementsAre(NextHour - 2, NextHour - 1, NextHour - 1));
     EXPECT_EQ(ScansIn("2024_12_24-14"), Numbers(NextHour, 2));
+}
+
+TEST_P(AutoFiles, AfterAClockSetBackTheFileLastWrittenGoesOn)
+{
+    settings.triggers = {};
+    const auto recordFile = [this](int first) {
+        Record(first, 10);
+        project->run.jobs.Set(ProjectJob::ChangeAutoFile);
+    };
+    const auto restart = [this] {
+        project->run.jobs.Clear(ProjectJob::ChangeAutoFile);
+        project->run.state.Clear(RunState::Measuring);
+        ASSERT_EQ(InitAutoFile(*project, AutoFileStart::Continue), AutoFileResult::Done);
+        project->run.state.Set(RunState::Measuring);
+    };
+    Begin();
+    recordFile(3590);
+    Record(3600, 1);
+    recordFile(0);
+    recordFile(10);
+    // A clock that is set takes the files' times along.
+    platform::SetFileModifiedTime(TestPath("Plant~00001.dat"), QDateTime::currentMSecsSinceEpoch() + 3'600'000);
+    clock.Set(Start + 20);
+    restart();
+    EXPECT_EQ(project->autoFiles.number, 3);
+    recordFile(20);
+    recordFile(30);
+    EXPECT_EQ(ScansIn("00001"), Numbers(3590, 10));
+    EXPECT_EQ(ScansIn("00002").size(), 11u);
+    EXPECT_EQ(ScansIn("00003"), Numbers(10, 20));
+
+    // The latest times are those of the oldest file.
+    settings.filesToKeep = 2;
+    UpdateDataFileInfo(*project);
+    recordFile(40);
+    EXPECT_THAT(NamesOnDisk(), ElementsAre("00003", "00004", "00005"));
+}
+
+TEST_P(AutoFiles, AWrappedSeriesGoesOnBehindItsNewestFileAndAnUnwrappedOneReplacesNone)
+{
+    settings.endNumber = 4;
+    Begin();
+    Record(0, 330);
+    project->run.state.Clear(RunState::Measuring);
+    ASSERT_EQ(InitAutoFile(*project, AutoFileStart::Continue), AutoFileResult::Done);
+    EXPECT_EQ(project->autoFiles.number, 2);
+
+    settings.endNumber = 9;
+    project->run.state.Set(RunState::Measuring);
+    Record(331, 1);
+    EXPECT_EQ(ScansIn("00003"), Numbers(120, 60));
+    EXPECT_EQ(ScansIn("00005"), Numbers(331, 1));
 }
 
 TEST_P(AutoFiles, Fixpoints)

@@ -124,14 +124,22 @@ std::optional<CopyPlan> MakePlan(CProject& project, const Extraction& request)
 }
 
 /// Up to the first block that is not before the end of the range.
-std::optional<BlockSpan> FindBlocks(const CProject& project, const QString& dataFile, TimeRange range)
+std::optional<BlockSpans> FindBlocks(const CProject& project, const QString& dataFile, TimeRange range)
 {
     const WaitCursor wait;
     BlockReader reader;
     if (GetDataFileTimes(project, dataFile).blockCount == 0 ||
         !reader.Open(GetBlockFormat(project, dataFile), dataFile))
         return std::nullopt;
-    return BlockSpan{reader.FindTime(range.first), reader.FindTime(range.last) + 1};
+    BlockSpans spans = reader.FindSpans(range.first, range.last);
+    if (spans.empty())
+        spans.push_back({reader.FindTime(range.last), reader.FindTime(range.last)});
+    for (BlockSpan& span : spans) {
+        const BlockBytes next = reader.ValidBlock(span.end);
+        if (!next.empty() && DecodeBlockTime(reader.Format().indexType, next).time >= range.last)
+            ++span.end;
+    }
+    return spans;
 }
 
 void KeepOnlyChannels(CProject& copy, const std::vector<int>& numbers)
@@ -204,6 +212,17 @@ bool CopyHistory(const CProject& project, const CProject& copy, const CopyPlan& 
            CopyAlarms(project, copy, plan.range);
 }
 
+CopyResult CopySpans(const CProject& project, const CProject& copy, RangeCopy blocks, const BlockSpans& spans)
+{
+    for (const BlockSpan span : spans) {
+        blocks.blocks = span;
+        if (const CopyResult result = CopyDataRange(project, copy, blocks); result != CopyResult::Copied)
+            return result;
+        blocks.flags.Set(CopyFlag::Append);
+    }
+    return CopyResult::Copied;
+}
+
 CopyResult CopyBlockFiles(const CProject& project, const CProject& copy, const CopyPlan& plan)
 {
     RangeCopy blocks{
@@ -218,13 +237,11 @@ CopyResult CopyBlockFiles(const CProject& project, const CProject& copy, const C
             return CopyResult::Failed;
         GetDataFileTimes(copy, blocks.targetFile); // builds the index
     } else if (plan.HasData()) {
-        blocks.blocks = *plan.blocks;
-        result = CopyDataRange(project, copy, blocks);
+        result = CopySpans(project, copy, blocks, *plan.blocks);
     }
 
     blocks.sourceFile = GetDerivedFileName(project);
     blocks.targetFile = GetDerivedFileName(copy);
-    blocks.blocks = {};
     if (result == CopyResult::Copied && !copy.settings.zeroMeasurement.records.empty() &&
         GetFileSize64(blocks.sourceFile) > 0)
         result = CopyDataRange(project, copy, blocks);

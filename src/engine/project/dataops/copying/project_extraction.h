@@ -20,9 +20,9 @@ enum class ExtractedData {
 struct Extraction {
     ExtractedData data = ExtractedData::Ask;
     TimeRange range = {};
-    QString targetPath = {};              ///< empty: the user chooses it and the channels, and may make further copies
-    QString dataFile = {};                ///< empty for the project's
-    std::optional<BlockSpan> blocks = {}; ///< with `Range`: exactly these, whatever their times
+    QString targetPath = {};               ///< empty: the user chooses it and the channels, and may make further copies
+    QString dataFile = {};                 ///< empty for the project's
+    std::optional<BlockSpans> blocks = {}; ///< with `Range`: exactly these, whatever their times
     Flags<CopyFlag> flags = {};
 };
 

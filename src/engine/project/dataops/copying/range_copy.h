@@ -1,10 +1,9 @@
 #pragma once
 
 #include "common/flags.h"
+#include "engine/project/recording/reading/block_span.h"
 
 #include <QString>
-#include <cstdint>
-#include <limits>
 #include <vector>
 
 class CProject;
@@ -21,12 +20,6 @@ enum class CopyResult {
     Failed = 0,
     Copied = 1,
     Cancelled = 2,
-};
-
-/// Blocks of a data file by their 0-based numbers, without `end`.
-struct BlockSpan {
-    std::int64_t first = 0;
-    std::int64_t end = std::numeric_limits<std::int64_t>::max();
 };
 
 struct RangeCopy {

@@ -90,7 +90,7 @@ std::optional<QString> ArchiveExtract(CProject& project, Extraction extraction)
 } // namespace
 
 std::optional<QString> BackupDataRange(CProject& project, TimeRange range, const QString& dataFile,
-                                       std::optional<BlockSpan> blocks)
+                                       std::optional<BlockSpans> blocks)
 {
     // A project that does not know of its data would be copied without them.
     if (!project.HasRecordedData())

@@ -13,7 +13,7 @@ class CProject;
 
 /// `dataFile` is empty for the one that is read.
 std::optional<QString> BackupDataRange(CProject& project, TimeRange range, const QString& dataFile = {},
-                                       std::optional<BlockSpan> blocks = {});
+                                       std::optional<BlockSpans> blocks = {});
 /// The whole file, also one without a readable block.
 std::optional<QString> BackupDataFile(CProject& project, const QString& dataFile = {});
 /// The project with every file that belongs to it.

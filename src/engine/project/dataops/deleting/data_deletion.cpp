@@ -95,13 +95,13 @@ void LogDeletion(const CProject& project, const Deletion& deletion)
 }
 
 /// When the last data go, the alarms and the event log go with them, so the copy must hold everything.
-std::optional<QString> ArchiveBlocks(CProject& project, BlockReader& reader, BlockSpan blocks, TimeRange range,
+std::optional<QString> ArchiveBlocks(CProject& project, BlockReader& reader, const BlockSpans& blocks, TimeRange range,
                                      const QString& namedFile)
 {
     const auto staysWithData = [&reader](const QString& file) {
         return !IsSamePath(file, reader.Path()) && GetFileSize64(file) > 0;
     };
-    if (blocks.first == 0 && blocks.end >= reader.Count() &&
+    if (blocks.front().first == 0 && blocks.front().end >= reader.Count() &&
         std::ranges::none_of(ListDataFiles(project), staysWithData))
         return BackupAllData(project);
     return BackupDataRange(project, range, namedFile, blocks);
@@ -243,8 +243,8 @@ bool DeleteDataRange(CProject& project, TimeRange range, DeleteFlags flags)
     if (!OpenDataFile(project, dataFile, reader))
         return Fail();
     const double tolerance = std::min(TimeTolerance, project.settings.interval.seconds / 2);
-    const BlockSpan blocks{reader.FindTime(range.first), reader.FindTime(range.last + tolerance)};
-    if (blocks.first >= blocks.end)
+    const BlockSpans blocks = reader.FindSpans(range.first, range.last + tolerance);
+    if (blocks.empty())
         return true;
 
     Deletion deletion{range, RecordPrefix(SelectedRecord(project))};
@@ -260,19 +260,22 @@ bool DeleteDataRange(CProject& project, TimeRange range, DeleteFlags flags)
     if (project.settings.autoFile.IsOn())
         cut = {std::max(range.first, TimeFrom(reader, 0)),
                std::min(range.last, TimeFrom(reader, reader.Count() - 1, -1))};
-    const TimeValue newStart = HasStartWithin(project, cut) ? TimeFrom(reader, blocks.end) : 0;
+    const TimeValue newStart = HasStartWithin(project, cut) ? TimeFrom(reader, blocks.back().end) : 0;
     reader.Close();
 
     TellViews(project, flags, ProjectViewHint::HideCursors);
-    if (!RemoveBlocks(project, dataFile, blocks, newStart != 0)) {
+    if (!RemoveBlocks(project, dataFile, blocks.back(), newStart != 0)) {
         TellViews(project, flags, ProjectViewHint::RestoreCursors);
         return Fail();
     }
+    // From the last to the first, so that the numbers hold.
+    const bool complete = std::all_of(blocks.rbegin() + 1, blocks.rend(),
+                                      [&](BlockSpan span) { return RemoveBlocks(project, dataFile, span); });
     for (const QString& images : Connected<ThermalImages>().ListIRImageFiles(project, dataFile))
         Connected<ThermalImages>().RemoveImages(images, range.first, range.last);
     ReplaceStarts(project, cut, newStart);
     FinishDeletion(project, deletion, flags);
-    return true;
+    return complete || Fail();
 }
 
 bool DeleteAllData(CProject& project, DeleteFlags flags)
@@ -304,8 +307,9 @@ bool DeleteDataBlocks(CProject& project, const QString& dataFile, std::int64_t f
         return Fail();
     const BlockSpan blocks{first, std::min(last, reader.Count() - 1) + 1};
     Deletion deletion{{TimeFrom(reader, first), TimeFrom(reader, blocks.end - 1, -1)}, FilePrefix(project, dataFile)};
-    const auto archive =
-        flags.Has(DeleteFlag::NoBackup) ? QString() : ArchiveBlocks(project, reader, blocks, deletion.range, dataFile);
+    const auto archive = flags.Has(DeleteFlag::NoBackup)
+                             ? QString()
+                             : ArchiveBlocks(project, reader, {blocks}, deletion.range, dataFile);
     reader.Close();
     if (!archive || !RemoveBlocks(project, dataFile, blocks))
         return Fail();

@@ -155,7 +155,7 @@ bool GapFiller::FillFile(const QString& path)
         if (time > m_range.last || (m_filled && time < m_filled->last))
             break;
         m_progress.Set(time - m_range.first, m_range.last - m_range.first);
-        if (!m_overwrite && !IsGap(format, block))
+        if (time < m_range.first || (!m_overwrite && !IsGap(format, block)))
             continue;
         changed.assign(block.begin(), block.end());
         if (!FillBlock(format, changed, NearestReading(time)))

@@ -22,6 +22,7 @@
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/model/state/scan_history.h"
+#include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/project/saving/save_manager.h"
@@ -155,11 +156,26 @@ void DeleteEarlierFileOfName(CProject& project, const QString& newFile)
     std::erase_if(project.autoFiles.list, [&](const AFInfo& file) { return IsSamePath(file.path, newFile); });
 }
 
+/// Only a series that has reached its end number comes round to replace its files.
+void PassFinishedFiles(CProject& project, const QString& oldFile)
+{
+    const QString newFile = project.files.onlineDataFile;
+    const std::vector<AFInfo> list = CopyAutoFileList(project);
+    const int highest = std::max(HighestAutoFileNumber(list), AutoFileNumberFromName(GetFileBaseName(oldFile)));
+    if (highest < project.settings.autoFile.endNumber &&
+        std::ranges::any_of(list, [&](const AFInfo& file) { return IsSamePath(file.path, newFile); })) {
+        project.autoFiles.number = highest + 1;
+        MakeOnlineDataPath(project);
+    }
+}
+
 void BeginFile(CProject& project, const QString& oldFile, TimeValue now)
 {
     project.autoFiles.fileStartTime = now;
     project.autoFiles.proposedName = project.autoFiles.nextName;
     MakeOnlineDataPath(project);
+    if (project.settings.autoFile.mode == AutoFileMode::Extended)
+        PassFinishedFiles(project, oldFile);
     Connected<ThermalImages>().SetIRImageFileNames(project, true);
     if (Connected<PluginHooks>().AutoFileCreated(project, project.files.onlineDataFile, oldFile))
         MakeOnlineDataPath(project);
@@ -182,9 +198,7 @@ QStringList TakeSurplusFiles(CProject& project, const QString& oldFile)
     AutoFileState& state = project.autoFiles;
     std::vector<AFInfo> finished = state.list;
     std::erase_if(finished, [&](const AFInfo& file) { return IsSamePath(file.path, newFile); });
-    // The file just finished is the newest, whatever has happened to the clock.
-    std::ranges::stable_sort(
-        finished, {}, [&](const AFInfo& file) { return std::pair(IsSamePath(file.path, oldFile), file.lastTime); });
+    SortByAge(finished, oldFile, project.settings.autoFile.mode == AutoFileMode::Extended);
     QStringList surplus;
     for (int index = 0; index < std::ssize(finished) - project.settings.autoFile.filesToKeep; ++index)
         surplus << finished[index].path;

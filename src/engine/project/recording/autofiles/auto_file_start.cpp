@@ -11,16 +11,14 @@
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
-#include "engine/project/model/project_locks.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/recording_prompts.h"
 #include "engine/project/recording/texts.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/program/settings.h"
-
-#include <algorithm>
 
 namespace {
 
@@ -33,17 +31,14 @@ struct Series {
 
 std::optional<Series> FindSeries(const CProject& project)
 {
-    const std::scoped_lock lock(AutoFileListLock());
-    const AutoFileState& files = project.autoFiles;
-    if (files.list.empty())
+    const std::vector<AFInfo> list = CopyAutoFileList(project);
+    if (list.empty())
         return std::nullopt;
-    Series series{files.list[std::clamp<std::ptrdiff_t>(files.currentEntry, 0, std::ssize(files.list) - 1)].name};
+    Series series{.currentName = project.autoFiles.onlineName, .highest = HighestAutoFileNumber(list)};
     // A running project's file may have no block on the disk yet.
-    if (project.IsMeasuring() && !files.onlineName.IsEmpty())
-        series.currentName = files.onlineName;
+    if (!project.IsMeasuring() || series.currentName.isEmpty())
+        series.currentName = FindLastWritten(list, project.settings.autoFile.endNumber).value_or(list.front()).name;
     series.current = AutoFileNumberFromName(series.currentName);
-    for (const AFInfo& file : files.list)
-        series.highest = std::max(series.highest, AutoFileNumberFromName(file.name));
     return series;
 }
 

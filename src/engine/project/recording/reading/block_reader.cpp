@@ -114,6 +114,28 @@ std::int64_t BlockReader::FindTime(TimeValue time)
     return low;
 }
 
+BlockSpans BlockReader::FindSpans(TimeValue from, TimeValue until, BlockSpan within)
+{
+    BlockSpans spans;
+    std::optional<bool> inside;
+    const std::int64_t end = std::min(within.end, m_count);
+    for (std::int64_t number = within.first; number < end; ++number) {
+        const BlockBytes block = Block(number);
+        if (block.empty())
+            continue;
+        const TimeValue time = DecodeBlockTime(m_format.indexType, block).time;
+        const bool wanted = time >= from && time < until;
+        if (inside == wanted || !CheckBlockCrc(m_format, block))
+            continue;
+        if (wanted)
+            spans.push_back({inside ? number : within.first, end});
+        else if (inside)
+            spans.back().end = number;
+        inside = wanted;
+    }
+    return spans;
+}
+
 std::int64_t BlockReader::FindPosition(std::int64_t position)
 {
     std::int64_t low = 0;

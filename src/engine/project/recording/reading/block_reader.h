@@ -2,6 +2,7 @@
 
 #include "engine/project/recording/format/block_format.h"
 #include "engine/project/recording/format/file_window.h"
+#include "engine/project/recording/reading/block_span.h"
 
 #include <QString>
 
@@ -30,8 +31,12 @@ public:
     /// In the data file; -1 when unknown. `Count()` gives the end of the last block.
     std::int64_t Position(std::int64_t number);
 
-    /// The first block from which on no valid block is earlier than `time`; `Count()` when all are.
+    /// The first block from which on no valid block is earlier than `time`; `Count()` when all are. Quick, but of a
+    /// time that the file holds twice it finds either.
     std::int64_t FindTime(TimeValue time);
+    /// Exactly the blocks from `from` on and before `until`, however the times run. Reads every time in `within`. An
+    /// invalid block goes with the valid one before it.
+    BlockSpans FindSpans(TimeValue from, TimeValue until, BlockSpan within = {});
     /// The first block that does not begin before this byte.
     std::int64_t FindPosition(std::int64_t position);
 

@@ -5,9 +5,11 @@
 #include "common/files/paths.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/checkpoints.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
@@ -102,6 +104,17 @@ bool RepairAfterCrash(const CProject& project)
     return RepairTornEnd(project, LastWrittenFile(project));
 }
 
+void RepairWithSecondCopy(CProject& project, const QString& dataFile)
+{
+    if (RepairTornEnd(project, dataFile))
+        UpdateDataFileInfo(project);
+    if (project.settings.secondCopy.enabled) {
+        const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), dataFile);
+        RepairTornEnd(project, copy);
+        GetDataFileTimes(project, copy); // completes its index
+    }
+}
+
 void UpdateAutoFileSelection(CProject& project)
 {
     const std::scoped_lock dataLock(DataFileLock());
@@ -183,16 +196,16 @@ bool UpdateDataFileInfo(CProject& project, bool showProgress)
 
 void RepairBeforeRecording(CProject& project)
 {
-    const QString dataFile = LastWrittenFile(project);
-    if (dataFile.isEmpty() || project.IsMeasuring())
+    if (project.IsMeasuring())
         return;
-    if (RepairTornEnd(project, dataFile))
-        UpdateDataFileInfo(project);
-    if (project.settings.secondCopy.enabled) {
-        const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), dataFile);
-        RepairTornEnd(project, copy);
-        GetDataFileTimes(project, copy); // completes its index
-    }
+    QStringList files{LastWrittenFile(project)};
+    // After the clock was set back, the file that is continued is not the one with the latest time.
+    if (const AutoFileSettings& series = project.settings.autoFile; series.mode == AutoFileMode::Extended)
+        files += FindLastWritten(CopyAutoFileList(project), series.endNumber).value_or(AFInfo()).path;
+    files.removeDuplicates();
+    files.removeAll(QString());
+    for (const QString& file : files)
+        RepairWithSecondCopy(project, file);
 }
 
 TimeRange RecordedRange(const CProject& project, bool allFiles)

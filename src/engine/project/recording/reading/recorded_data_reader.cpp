@@ -21,6 +21,7 @@ namespace {
 
 constexpr std::int64_t BlocksWorthWaitCursor = 1000;
 constexpr std::int64_t BlocksPerClockCheck = 64;
+constexpr double RepeatedSeconds = SecondsPerHour + SecondsPerMinute;
 
 RecordedFile ExamineFile(const CProject& project, const QString& path)
 {
@@ -156,6 +157,22 @@ std::int64_t RecordedDataReader::FindTime(TimeValue time)
     if (file == m_files.end())
         return BlockCount();
     return file->firstBlock + (time <= file->range.first ? 0 : std::min(Probe(*file).FindTime(time), file->blockCount));
+}
+
+BlockSpans RecordedDataReader::FindSpans(TimeRange range)
+{
+    const TimeRange searched{range.first - RepeatedSeconds, range.last + RepeatedSeconds};
+    BlockSpans spans;
+    for (const RecordedFile& file : m_files) {
+        if (file.range.last < searched.first || file.range.first > searched.last)
+            continue;
+        BlockReader& blocks = Probe(file);
+        const BlockSpan within{blocks.FindTime(searched.first),
+                               std::min(blocks.FindTime(searched.last), file.blockCount)};
+        for (const BlockSpan span : blocks.FindSpans(range.first, std::nextafter(range.last, HUGE_VAL), within))
+            spans.push_back({file.firstBlock + span.first, file.firstBlock + span.end});
+    }
+    return spans;
 }
 
 bool RecordedDataReader::SeekBlock(std::int64_t number)

@@ -64,6 +64,9 @@ public:
 
     /// The number of the first block at or after the time; `BlockCount()` when there is none. Does not move.
     std::int64_t FindTime(TimeValue time);
+    /// The blocks of a range, with both passes through an hour that the end of summer time has repeated. For whatever
+    /// must miss no scan. Reads the times of the range and of an hour on either side. Does not move.
+    BlockSpans FindSpans(TimeRange range);
 
     /// The next call of `Next` gives that block. False when it lies past the end.
     bool SeekBlock(std::int64_t number);

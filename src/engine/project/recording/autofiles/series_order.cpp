@@ -1,0 +1,106 @@
+#include "engine/project/recording/autofiles/series_order.h"
+
+#include "common/files/path_substitutions.h"
+#include "common/time/clock.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
+#include "engine/project/file/file_names.h"
+#include "platform/file_system.h"
+
+#include <algorithm>
+#include <map>
+
+namespace {
+
+struct Link {
+    const AFInfo* file = nullptr;
+    std::int64_t modified = 0; ///< in UTC, which knows no summer time
+};
+
+std::int64_t ModifiedTime(const AFInfo& file)
+{
+    const auto status = platform::GetFileStatus(ApplyPathSubstitutions(file.path));
+    return status ? status->modifiedUtcMilliseconds : 0;
+}
+
+/// By number. Names with a date can share one; the youngest stands for it.
+std::vector<Link> ChainOf(const std::vector<AFInfo>& list)
+{
+    std::map<int, Link> byNumber;
+    for (const AFInfo& file : list) {
+        if (file.scanCount == 0)
+            continue;
+        Link& link = byNumber[AutoFileNumberFromName(file.name)];
+        if (!link.file || file.lastTime > link.file->lastTime)
+            link.file = &file;
+    }
+    std::vector<Link> chain;
+    for (const auto& [number, link] : byNumber)
+        chain.push_back({link.file, ModifiedTime(*link.file)});
+    return chain;
+}
+
+/// What speaks for the recording having ended with a file rather than gone on into the next, the weightiest first.
+struct Break {
+    bool scansAndFilesGoBack = false;
+    bool scansGoBack = false; ///< alone, this may be the end of summer time
+    bool isPast = false;      ///< else the clock has been set back since
+    double weight = 0;
+
+    auto operator<=>(const Break&) const = default;
+};
+
+Break BreakBetween(const Link& link, const Link& next)
+{
+    const TimeValue end = link.file->lastTime;
+    const double pause = next.file->firstTime - end;
+    return {.scansAndFilesGoBack = pause < 0 && next.modified <= link.modified,
+            .scansGoBack = pause < 0,
+            .isPast = end <= GetLocalTimeSeconds(),
+            .weight = pause < 0 ? end : pause};
+}
+
+} // namespace
+
+std::optional<AFInfo> FindLastWritten(const std::vector<AFInfo>& list, int endNumber)
+{
+    const std::vector<Link> chain = ChainOf(list);
+    if (chain.empty())
+        return std::nullopt;
+    const bool hasWrapped = HighestAutoFileNumber(list) >= endNumber;
+    std::size_t last = chain.size() - 1;
+    Break best = BreakBetween(chain.back(), chain.front());
+    for (std::size_t index = 0; index + 1 < chain.size(); ++index) {
+        // Otherwise only a series that was begun anew ends before its highest number.
+        const Break here = BreakBetween(chain[index], chain[index + 1]);
+        if (here > best && (hasWrapped || (here.scansAndFilesGoBack && here.isPast))) {
+            best = here;
+            last = index;
+        }
+    }
+    return *chain[last].file;
+}
+
+void SortByAge(std::vector<AFInfo>& files, const QString& newest, bool numbered)
+{
+    std::ranges::stable_sort(
+        files, {}, [&](const AFInfo& file) { return std::pair(IsSamePath(file.path, newest), file.lastTime); });
+    if (!numbered || files.empty() || !IsSamePath(files.back().path, newest))
+        return;
+    for (auto placed = files.rbegin(); placed + 1 != files.rend(); ++placed) {
+        const int number = AutoFileNumberFromName(placed->name) - 1;
+        const auto before = std::find_if(placed + 1, files.rend(), [number](const AFInfo& file) {
+            return AutoFileNumberFromName(file.name) == number;
+        });
+        if (before == files.rend())
+            return;
+        std::rotate(placed + 1, before, before + 1);
+    }
+}
+
+int HighestAutoFileNumber(const std::vector<AFInfo>& list)
+{
+    int highest = 0;
+    for (const AFInfo& file : list)
+        highest = std::max(highest, AutoFileNumberFromName(file.name));
+    return highest;
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "engine/project/model/state/auto_file_state.h"
+
+#include <optional>
+
+// The order in which the files of an extended series were written. Their times alone do not tell it, for the clock may
+// have been set back; nor do their numbers, for a series wraps round or is begun anew. Any thread.
+
+/// Of the files that hold scans. Asks the disk for their times.
+std::optional<AFInfo> FindLastWritten(const std::vector<AFInfo>& list, int endNumber);
+
+/// Oldest first, by their times. Whatever has happened to the clock, the file `newest` comes last, and with `numbered`
+/// the run of numbers that leads up to it comes before it.
+void SortByAge(std::vector<AFInfo>& files, const QString& newest, bool numbered);
+
+int HighestAutoFileNumber(const std::vector<AFInfo>& list);
