@@ -9,6 +9,7 @@
 #include "features/alarms/ui/logs/log_windows.h"
 #include "features/device_manager/ui/device_manager.h"
 #include "features/explorer/ui/project_view.h"
+#include "features/printing/ui/printing_feature.h"
 #include "features/project_editor/ui/grid/config_window.h"
 #include "features/project_editor/ui/project/project_settings_dialogs.h"
 #include "features/settings_sheet/ui/config_sheet.h"
@@ -45,6 +46,7 @@ Features::Features()
     RegisterProgramLogWindows();
     RegisterEventLogWindow();
     Keep(RegisterImageExport());
+    Keep(RegisterPrintLayouts());
 
     // Last: the commands that needed only a window kind or an interface of those above.
     HandleFeatureCommands();

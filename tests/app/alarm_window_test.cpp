@@ -6,7 +6,7 @@
 #include "support/ui/running_program.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/view_commands.h"
-#include "toolkit/printing/list_layouts.h"
+#include "toolkit/printing/print_document.h"
 
 #include <QHeaderView>
 
@@ -100,10 +100,10 @@ TEST_F(AlarmWindow, ClicksAndCommandsNeedTheirRights)
 
 TEST_F(AlarmWindow, PrintsNothingWhenTheChoiceOfLayoutIsCancelled)
 {
-    struct Layouts : ListLayouts {
-        bool GetLayoutSelection(XListView&, ListLayoutSlot) override { return !(asked = true); }
+    struct Layouts : PrintLayouts {
+        bool GetLayoutSelection(PageLayoutPtr&, const LayoutRequest&) override { return !(asked = true); }
         bool asked = false;
-        Connection<ListLayouts> connection{*this};
+        Connection<PrintLayouts> connection{*this};
     } layouts;
     OpenWithAlarm();
     ASSERT_TRUE(PressButton(AlarmOnlineView::PrintList));

@@ -26,8 +26,6 @@ const std::set<QString> Waiting{
 
     "CloudUpload",
 
-    "ConfigPrintLayouts",
-
     "DataExport",
 
     "DigitalOutputWatchers",
@@ -39,8 +37,6 @@ const std::set<QString> Waiting{
     "FileImport",
 
     "KRSClient",
-
-    "ListLayouts",
 
     "PluginDeviceHooks",
 
@@ -59,8 +55,6 @@ const std::set<QString> Waiting{
     "RemoteServer",
 
     "ResourceAnalyses",
-
-    "RightsPrintLayouts",
 
     "ScreenItems",
 

@@ -5,7 +5,6 @@
 #include "app/commands/texts.h"
 #include "app/core/application.h"
 #include "app/core/documents.h"
-#include "app/core/printers.h"
 #include "app/core/shutdown.h"
 #include "common/connector.h"
 #include "common/files/file_content.h"
@@ -30,6 +29,7 @@
 #include "toolkit/bars/texts.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
+#include "toolkit/printing/printers.h"
 #include "toolkit/style/toolkit_context.h"
 #include "workbench/main/window_openers.h"
 
@@ -130,7 +130,7 @@ void HandleProjectCommands()
         HandleProjectCommand(Cmd::ConvertToBatchFile, ConvertToBatchFile);
     HandleProjectCommand(Cmd::CreateSuccessor, CreateSuccessorProject);
     HandleProjectCommand(Cmd::SaveAsTemplate, SaveAsTemplate);
-    HandleCommand(Cmd::PrinterSetup, [] { TheApp().Printing().DoPrinterSetup(DialogOwner()); });
+    HandleCommand(Cmd::PrinterSetup, [] { ThePrinters().DoPrinterSetup(DialogOwner()); });
     HandleCommand(Cmd::SmartQuit, [] { TheApp().Closing().OnSmartQuit(); });
     HandleCommand(Cmd::Quit, [] { TheApp().Closing().OnClose(); });
 }

@@ -4,7 +4,6 @@
 #include "app/core/input_filter.h"
 #include "app/core/main_tick.h"
 #include "app/core/preparation.h"
-#include "app/core/printers.h"
 #include "app/core/shutdown.h"
 #include "app/core/texts.h"
 #include "app/crash/crash_capture.h"
@@ -59,6 +58,7 @@
 #include "toolkit/frames/splash_window.h"
 #include "toolkit/menus/menu_look.h"
 #include "toolkit/paint/shared_fonts.h"
+#include "toolkit/printing/printers.h"
 #include "toolkit/style/toolkit_context.h"
 
 #include <QGuiApplication>
@@ -111,7 +111,6 @@ struct CZelkApp::State {
     std::optional<EngineServices> engine;
     ScriptRunner scripts;
     std::optional<Connection<ScriptHost>> scriptsConnection;
-    Printers printers;
     KeepAlive keepAlive;
     MainTick tick;
     Shutdown shutdown;
@@ -165,11 +164,6 @@ Shutdown& CZelkApp::Closing()
 {
     return m_state->shutdown;
 }
-Printers& CZelkApp::Printing()
-{
-    return m_state->printers;
-}
-
 bool CZelkApp::InitInstance(const QStringList& arguments)
 {
     // Before the tick runs, a question of the start would keep a stop request waiting.
@@ -354,7 +348,7 @@ void CZelkApp::FinishStart(bool resumed, bool firstStart)
     TestAlternativeSaveFolder();
     if (firstStart && !IsServiceMode() && FileExists(ManualPath()))
         OpenManualAtTopic(CurrentHelpTopic());
-    m_state->printers.RestorePrinterSettings();
+    ThePrinters().RestorePrinterSettings();
     ConnectServersAtStart();
 
     TraceStep("InitInstance15");
@@ -408,7 +402,7 @@ void CZelkApp::CleanUpWorkFolder()
     // After a start that failed, the next one is to resume what this one could not.
     if (m_state->shutdown.IsFinished()) {
         if (!IsServiceMode())
-            m_state->printers.SavePrinterSettings();
+            ThePrinters().SavePrinterSettings();
         if (IsNormalMode() && !m_state->shutdown.IsSmartQuit())
             RemoveFile(GetProgramPath(ProgramPath::AutostartList));
     }

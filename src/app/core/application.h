@@ -6,7 +6,6 @@
 
 class KeepAlive;
 class MainTick;
-class Printers;
 class ScriptRunner;
 class Shutdown;
 
@@ -47,7 +46,6 @@ public:
     ScriptRunner& Scripts();
     MainTick& Tick();
     Shutdown& Closing();
-    Printers& Printing();
 
 private:
     bool ReadSettings(const QStringList& arguments);

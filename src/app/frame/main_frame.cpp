@@ -4,7 +4,6 @@
 #include "app/commands/project_configuration.h"
 #include "app/core/application.h"
 #include "app/core/documents.h"
-#include "app/core/printers.h"
 #include "app/core/shutdown.h"
 #include "app/core/texts.h"
 #include "app/frame/frame_menu.h"
@@ -22,6 +21,7 @@
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/x_view.h"
 #include "toolkit/menus/command_ids.h"
+#include "toolkit/printing/printers.h"
 #include "toolkit/style/icons.h"
 #include "workbench/main/docking_bars.h"
 #include "workbench/main/project_explorer.h"
@@ -285,7 +285,7 @@ void CMainFrame::HideStatusProgress()
 
 void CMainFrame::SelectDefaultPrinter()
 {
-    TheApp().Printing().SelectDefaultPrinter();
+    ThePrinters().SelectDefaultPrinter();
 }
 
 /// A locked window that the desktop has minimised or restored covers the screen again.

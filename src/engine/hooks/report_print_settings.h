@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engine/project/model/settings/display_settings.h"
+
 #include <QList>
 #include <QSize>
 #include <QStringList>
@@ -20,5 +22,7 @@ struct ReportPrintSettings {
     QStringList barCells = {};
     QSize size = {400, 300};
     float scale = 1;
+    PrintLayoutSlot layoutSlot = PrintLayoutSlot::EventLog;
+    QByteArray fileImage = {};         ///< what a report job writes to its file
     std::set<int> decimalColumns = {}; ///< exported with the user's decimal separator
 };

@@ -37,7 +37,6 @@ inline constexpr Text GridInvalidSampleRate{1513, "Invalid samplerate!"};
 inline constexpr Text GridNoChannels{1486, "Project must at least contain 1 channel!"};
 inline constexpr Text GridServerUpdateFailed{3513, "Updating server failed!"};
 inline constexpr Text GridProjectInUse{3511, "Project is currently in use / modified by another system!"};
-inline constexpr Text GridDiscardChanges{1496, "Discard changes?"};
 inline constexpr Text GridBatchNameExists{
     2782, "Unable to create batch because of existing filename! Change parameters for filename settings."};
 inline constexpr Text GridMarkOneChannel{1792, "You have to mark one channel in the # column!"};

@@ -1,5 +1,6 @@
 #include "toolkit/frames/view_commands.h"
 
+#include "engine/project/model/settings/display_settings.h"
 #include "toolkit/controls/x_tool_bar.h"
 #include "toolkit/lists/list_export.h"
 #include "toolkit/lists/x_list_view.h"
@@ -21,7 +22,12 @@ void HandleListOutput(XListView& view)
     view.Commands().Handle(
         ExportListCommand, [&view] { ExportListCtrlCsv(view); }, hasRows);
     view.Commands().Handle(
-        PrintListCommand, [&view] { view.OnFilePrint(); }, hasRows);
+        PrintListCommand,
+        [&view] {
+            if (view.ChooseLayout(PrintLayoutSlot::EventLog, true))
+                view.OnFilePrint();
+        },
+        hasRows);
 }
 
 std::unique_ptr<MDIFrame> FrameWithToolBar(std::unique_ptr<MDIFrame> frame, const QString& title,

@@ -2,15 +2,12 @@
 
 #include "common/connector.h"
 #include "common/log/guarded.h"
-#include "common/prompts.h"
 #include "toolkit/frames/frame_host.h"
 #include "toolkit/frames/mdi_frame.h"
-#include "toolkit/printing/enum_printers.h"
+#include "toolkit/printing/print_document.h"
 
 #include <QHeaderView>
 #include <QMouseEvent>
-#include <QPrintDialog>
-#include <QPrinter>
 #include <QVBoxLayout>
 
 namespace {
@@ -83,24 +80,28 @@ void XListView::OnInitialUpdate()
         Connected<FrameHost>().RegisterWindow(*ParentFrame());
 }
 
-void XListView::OnFilePrint()
+bool XListView::ChooseLayout(PrintLayoutSlot slot, bool singleFrameOnly)
 {
-    const bool landscape = !printOptions.printLayout || printOptions.printLayout->IsLandscape();
-    ApplicationPrinter().orientation = landscape ? PrinterOrientation::Landscape : PrinterOrientation::Portrait;
-    QPrinter printer(QPrinter::HighResolution);
-    ApplicationPrinter().ApplyTo(printer);
-
     const QPointer<XListView> alive = this;
-    QPrintDialog dialog(&printer, window());
-    dialog.setOption(QAbstractPrintDialog::PrintPageRange, false);
-    if (dialog.exec() == QDialog::Accepted && alive && !Print(printer))
-        ShowMessage("The list could not be printed completely.");
+    PageLayoutPtr layout = printOptions.printLayout;
+    if (!GetLayoutSelection(layout, {Project().get(), slot, singleFrameOnly}) || !alive)
+        return false;
+    printOptions.printLayout = layout;
+    return true;
 }
 
-bool XListView::Print(QPrinter& printer)
+void XListView::OnFilePrint()
 {
-    printer.setDocName(Title());
-    const bool complete = ListPrinter(*m_list, Title(), printOptions).Print(printer);
-    Connected<FrameHost>().SelectDefaultPrinter();
-    return complete;
+    const QPointer<XListView> alive = this;
+    const std::shared_ptr<CProject> project = Project();
+    const ListPrintOptions options = printOptions;
+    const PageLayout* layout = options.printLayout.get();
+    PrintDocument({.name = Title(), .layout = layout, .plainOrientation = PrinterOrientation::Landscape},
+                  [&](QPagedPaintDevice& printer) {
+                      if (!alive)
+                          return false;
+                      ListPrinter rows(*m_list, Title(), options);
+                      return PrintPages(printer, rows, layout,
+                                        MakePrintScope(project.get(), options.range, options.channels));
+                  });
 }

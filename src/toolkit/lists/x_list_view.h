@@ -4,7 +4,7 @@
 #include "toolkit/lists/x_list_ctrl.h"
 #include "toolkit/printing/list_printer.h"
 
-class QPrinter;
+enum class PrintLayoutSlot : std::int32_t;
 
 /// Base of the printable list views: one XListCtrl that fills the view. GUI thread only.
 class XListView : public XView {
@@ -20,10 +20,10 @@ public:
 
     void OnInitialUpdate() override;
 
+    /// Asks for the layout in `printOptions`. False when there is to be no printout, also when the window has closed.
+    bool ChooseLayout(PrintLayoutSlot slot, bool singleFrameOnly);
     /// The Print command: runs the print dialog for the application printer, then prints.
     void OnFilePrint();
-    /// Prints without a dialog on a printer that is set up. False when not everything was printed.
-    bool Print(QPrinter& printer);
 
     /// Set these two before the initial update.
     float viewScale = 1;

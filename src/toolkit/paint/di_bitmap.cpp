@@ -43,6 +43,17 @@ bool CDIBitmap::Load(const QString& path)
     return true;
 }
 
+bool CDIBitmap::LoadFromBytes(const QByteArray& content)
+{
+    const QImage image = QImage::fromData(content);
+    m_loaded = !image.isNull();
+    if (m_loaded) {
+        m_image = image;
+        m_maskColor.reset();
+    }
+    return m_loaded;
+}
+
 void CDIBitmap::Draw(QPainter& painter, int x, int y, int width, int height) const
 {
     DrawStretched(painter, m_image, x, y, width, height);

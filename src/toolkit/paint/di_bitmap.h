@@ -14,6 +14,8 @@ class CDIBitmap {
 public:
     /// Takes any format that Qt decodes, whatever the extension. After a failure the previous picture is still drawn.
     bool Load(const QString& path);
+    /// The same from the content of a file.
+    bool LoadFromBytes(const QByteArray& content);
 
     /// A width or height of 0 means the picture's own.
     void Draw(QPainter& painter, int x, int y, int width = 0, int height = 0) const;

@@ -102,6 +102,12 @@ bool PrintSpooler::ReadDefaults(PrinterSettings& settings) const
     return true;
 }
 
+bool PrintSpooler::Open(QPrinter& printer, const PrinterSettings& settings) const
+{
+    settings.ApplyTo(printer);
+    return printer.outputFormat() == QPrinter::NativeFormat && printer.isValid();
+}
+
 void CEnumPrinters::Refresh(bool includeNetworkPrinters)
 {
     Clear();

@@ -48,6 +48,8 @@ public:
     virtual QString DefaultPrinterName() const;
     /// Sets the printer's default page settings; false when the printer cannot be reached.
     virtual bool ReadDefaults(PrinterSettings& settings) const;
+    /// Directs `printer` to the chosen printer; false when there is none.
+    virtual bool Open(QPrinter& printer, const PrinterSettings& settings) const;
 };
 
 /// The list of installed printers, and the switch between them. GUI thread only.

@@ -1,6 +1,7 @@
 #include "workbench/windows/report_window.h"
 
 #include "common/connector.h"
+#include "engine/project/model/settings/display_settings.h"
 #include "engine/settings/users/user_access.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/view_commands.h"
@@ -52,7 +53,12 @@ ReportView::ReportView(const ReportPrintSettings& report) : XListView(WindowKind
         ExportReport, [this, columns = report.decimalColumns] { ExportListCtrlCsv(*this, columns); },
         [this, hasRows] { return hasRows() && CheckUserRight(Right::ExportPrint, Project().get()); });
     Commands().Handle(
-        PrintReport, [this] { OnFilePrint(); }, hasRows);
+        PrintReport,
+        [this, slot = report.layoutSlot] {
+            if (ChooseLayout(slot, true))
+                OnFilePrint();
+        },
+        hasRows);
     Commands().Handle(Cmd::Help, [] {}); // The manual has no topic for reports.
 }
 

@@ -1,20 +1,14 @@
 #include "features/project_editor/paint/config_printout.h"
 
-#include "common/log/guarded.h"
-#include "common/log/service_message.h"
-#include "common/texts.h"
 #include "features/project_editor/paint/marker_drawing.h"
 #include "features/project_editor/settings_commands.h"
-#include "toolkit/paint/fonts.h"
 #include "toolkit/paint/primitives.h"
-
-#include <QPagedPaintDevice>
+#include "toolkit/paint/qt_geometry.h"
 
 #include <algorithm>
 
 namespace {
 
-constexpr int PlainFontPoints = 8;
 /// The title, the headings and room for the closing line.
 constexpr int NonRowLines = 3;
 /// The height for which the marker symbols are drawn.
@@ -38,47 +32,18 @@ void FitColumns(PrintTable& table, int characters)
 
 } // namespace
 
-QRect ConfigPageLayout::GetLayoutFrameRect(const QPainter& painter, bool /*firstPage*/) const
-{
-    return {0, 0, painter.device()->width(), painter.device()->height()};
-}
-
-void ConfigPageLayout::SelectFrameFont(QPainter& painter) const
-{
-    painter.setFont(MakeFont("Tahoma", -PlainFontPoints * painter.device()->logicalDpiY() / PointsPerInch));
-    painter.setPen(QPen(Qt::black, 0));
-}
-
-ConfigPrintout::ConfigPrintout(ConfigSession& session, const PrintSelection& selection, ConfigPageLayout& layout)
-    : m_session(session), m_selection(selection), m_layout(layout)
+ConfigPrintout::ConfigPrintout(ConfigSession& session, const PrintSelection& selection)
+    : m_session(session), m_selection(selection)
 {
 }
 
-int ConfigPrintout::TotalPages() const
+int ConfigPrintout::Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following)
 {
-    return m_layout.CountLeadingEmptyPages() + static_cast<int>(m_pages.size()) + m_layout.CountTrailingEmptyPages();
-}
-
-bool ConfigPrintout::Print(QPagedPaintDevice& device)
-{
-    QPainter painter;
-    if (!painter.begin(&device))
-        return false;
-    for (int page = 1; page == 1 || page <= TotalPages(); ++page) {
-        if (page > 1 && !device.newPage())
-            return false;
-        if (!Guarded("ConfigView::PrintConfig", [&] { PrintConfig(painter, page); }))
-            ServiceMessage(text::OperationFailed);
-    }
-    return painter.end();
-}
-
-void ConfigPrintout::Paginate(QPainter& painter)
-{
-    const PainterState state(painter);
-    m_layout.SelectFrameFont(painter);
-    m_cell = GetCharCellSize(painter);
-    const int characters = m_layout.GetLayoutFrameRect(painter, false).width() / m_cell.width;
+    RunConfigScript(m_session, ScriptEvent::BeforePrinting, BeforePrintingRunValue);
+    const CharCell firstCell = GetCharCellSize(painter, first.font);
+    const CharCell cell = GetCharCellSize(painter, following.font);
+    const int characters = std::min(first.rect.width() / firstCell.width, following.rect.width() / cell.width);
+    const RowPaging lines{first.rect.height() / firstCell.height, following.rect.height() / cell.height};
 
     m_tables.clear();
     AddColumnGroups(MakeChannelTable(m_session, m_selection), characters);
@@ -87,11 +52,12 @@ void ConfigPrintout::Paginate(QPainter& painter)
 
     m_pages.clear();
     m_basicLines = m_selection.printBasicPage ? BasicConfigurationLines(*m_session.editProject) : QStringList();
-    AddPages(painter, std::nullopt, static_cast<int>(m_basicLines.size()));
+    AddPages(lines, std::nullopt, static_cast<int>(m_basicLines.size()));
     for (std::size_t index = 0; index < m_tables.size(); ++index) {
         FitColumns(m_tables[index], characters);
-        AddPages(painter, index, static_cast<int>(m_tables[index].rows.size()));
+        AddPages(lines, index, static_cast<int>(m_tables[index].rows.size()));
     }
+    return static_cast<int>(m_pages.size());
 }
 
 /// Each group begins with the "#" column.
@@ -106,35 +72,28 @@ void ConfigPrintout::AddColumnGroups(const PrintTable& table, int characters)
     }
 }
 
-void ConfigPrintout::AddPages(const QPainter& painter, std::optional<std::size_t> table, int rows)
+void ConfigPrintout::AddPages(const RowPaging& lines, std::optional<std::size_t> table, int rows)
 {
     for (int first = 0; first < rows; first += m_pages.back().rowCount) {
-        const int linesPerPage = m_layout.GetLayoutFrameRect(painter, m_pages.empty()).height() / m_cell.height;
+        const int linesPerPage = lines.RowsOf(static_cast<int>(m_pages.size()));
         const int rowsPerPage = std::max(table ? linesPerPage - NonRowLines : linesPerPage, 1);
         m_pages.push_back({table, first, std::min(rowsPerPage, rows - first)});
     }
 }
 
-void ConfigPrintout::PrintConfig(QPainter& painter, int currentPage)
+bool ConfigPrintout::PrintPage(QPainter& painter, const OutputArea& area, int index)
 {
-    RunConfigScript(m_session, ScriptEvent::BeforePrinting, BeforePrintingRunValue);
-    if (currentPage == 1)
-        Paginate(painter);
-    const PainterState state(painter);
-    m_layout.PrintLayout(painter, currentPage, TotalPages());
-    const int index = currentPage - m_layout.CountLeadingEmptyPages() - 1;
-    if (index < 0 || index >= std::ssize(m_pages))
-        return;
-
-    m_layout.SelectFrameFont(painter);
-    const QRect area = m_layout.GetLayoutFrameRect(painter, index == 0);
+    if (index > 0)
+        RunConfigScript(m_session, ScriptEvent::BeforePrinting, BeforePrintingRunValue);
+    m_cell = GetCharCellSize(painter);
     const Page& page = m_pages[index];
     if (page.table) {
-        PrintRows(painter, area, page);
-        return;
+        PrintRows(painter, area.rect, page);
+        return true;
     }
     for (int line = 0; line < page.rowCount; ++line)
-        TextOutString(painter, area.x(), area.y() + line * m_cell.height, m_basicLines[page.firstRow + line]);
+        TextOutString(painter, area.rect.x(), area.rect.y() + line * m_cell.height, m_basicLines[page.firstRow + line]);
+    return true;
 }
 
 void ConfigPrintout::PrintRows(QPainter& painter, const QRect& area, const Page& page) const

@@ -2,37 +2,16 @@
 
 #include "features/project_editor/paint/print_tables.h"
 #include "toolkit/paint/text_drawing.h"
-
-#include <QFont>
-#include <QRect>
-
-class QPagedPaintDevice;
-
-/// The pages that the configuration is printed on. By itself it gives plain pages; a print layout overrides it.
-/// Pages count from 1.
-class ConfigPageLayout {
-public:
-    virtual ~ConfigPageLayout() = default;
-
-    /// The pages before the first and after the last that has an output frame.
-    virtual int CountLeadingEmptyPages() const { return 0; }
-    virtual int CountTrailingEmptyPages() const { return 0; }
-    /// The output frame of the first page that has one, or of those that follow it.
-    virtual QRect GetLayoutFrameRect(const QPainter& painter, bool firstPage) const;
-    /// Selects the frame's font and text colour.
-    virtual void SelectFrameFont(QPainter& painter) const;
-    /// The static items and the page number.
-    virtual void PrintLayout(QPainter& /*painter*/, int /*page*/, int /*totalPages*/) {}
-};
+#include "toolkit/printing/paint/page_content.h"
 
 /// One print run of a configuration. GUI thread.
-class ConfigPrintout {
+class ConfigPrintout : public PageContent {
 public:
-    ConfigPrintout(ConfigSession& session, const PrintSelection& selection, ConfigPageLayout& layout);
+    ConfigPrintout(ConfigSession& session, const PrintSelection& selection);
 
-    /// False when the device failed.
-    bool Print(QPagedPaintDevice& device);
-    int TotalPages() const;
+    int Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following) override;
+    bool PrintPage(QPainter& painter, const OutputArea& area, int page) override;
+    bool NumbersPlainPages() const override { return false; }
 
 private:
     /// Rows of a table or, without one, lines of the basic configuration.
@@ -42,16 +21,13 @@ private:
         int rowCount;
     };
 
-    void Paginate(QPainter& painter);
     void AddColumnGroups(const PrintTable& table, int characters);
-    void AddPages(const QPainter& painter, std::optional<std::size_t> table, int rows);
-    void PrintConfig(QPainter& painter, int currentPage);
+    void AddPages(const RowPaging& lines, std::optional<std::size_t> table, int rows);
     void PrintRows(QPainter& painter, const QRect& area, const Page& page) const;
     void PrintCellContent(QPainter& painter, const QRect& rect, const PrintCell& cell, Qt::Alignment alignment) const;
 
     ConfigSession& m_session;
     PrintSelection m_selection;
-    ConfigPageLayout& m_layout;
     CharCell m_cell;
     QStringList m_basicLines;
     std::vector<PrintTable> m_tables;

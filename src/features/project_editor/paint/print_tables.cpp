@@ -7,6 +7,7 @@
 #include "engine/project/model/channels/alarm_names.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/runtime/runtime_support.h"
+#include "features/printing/texts.h"
 #include "features/project_editor/grid_cells.h"
 #include "features/project_editor/paint/texts.h"
 #include "features/project_editor/texts.h"

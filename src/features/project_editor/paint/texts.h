@@ -35,7 +35,6 @@ inline constexpr Text GridAutoStop{1716, "Auto stop time"};
 inline constexpr Text GridStopAfterDuration{2452, "Automatic data acquisition stop after %d hours and %d minutes"};
 inline constexpr Text GridStopAfterScans{2730, "Automatic data acquisition stop after %d scans"};
 inline constexpr Text GridChannelSettings{2804, "Channel settings"};
-inline constexpr Text GridAlarms{2527, "Alarms"};
 inline constexpr Text GridReductionFlag{2099, "DR"};
 inline constexpr Text GridAutoFileFlag{2098, "AF"};
 inline constexpr Text GridDelay{2100, "Delay"};

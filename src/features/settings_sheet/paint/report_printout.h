@@ -1,9 +1,19 @@
 #pragma once
 
+#include "toolkit/printing/paint/page_content.h"
+
 #include <QStringList>
 
-class ConfigPageLayout;
-class QPagedPaintDevice;
+/// The lines of the settings report on paper.
+class ReportPrintout : public PageContent {
+public:
+    explicit ReportPrintout(QStringList lines) : m_lines(std::move(lines)) {}
 
-/// Prints the lines into the layout's output frames. False when the device failed or a frame holds no line.
-bool PrintReport(QPagedPaintDevice& device, const QStringList& lines, ConfigPageLayout& layout);
+    int Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following) override;
+    bool PrintPage(QPainter& painter, const OutputArea& area, int page) override;
+    bool NumbersPlainPages() const override { return false; }
+
+private:
+    QStringList m_lines;
+    RowPaging m_paging;
+};

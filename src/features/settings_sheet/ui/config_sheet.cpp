@@ -10,10 +10,10 @@
 #include "engine/settings/program/config_file.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
-#include "features/project_editor/ui/grid/config_commands.h"
 #include "features/settings_sheet/paint/report_printout.h"
 #include "features/settings_sheet/settings_report.h"
 #include "features/settings_sheet/ui/texts.h"
+#include "toolkit/printing/print_document.h"
 #include "workbench/main/program_dialogs.h"
 
 namespace {
@@ -68,13 +68,10 @@ void ConfigSheet::OnPrint()
         return;
     // The page stays, and has to show what its commit has corrected.
     GetPage(GetActiveIndex()).LoadFields();
-    const QStringList reportLines = BuildSettingsReport();
-    const auto choice = Connected<ConfigPrintLayouts>().GetProgramLayoutSelection();
-    if (!choice)
-        return;
-    PrintOnChosenPrinter(
-        ExpandTimePlaceholders(GetLocalTimeSeconds(), "ZELK settings $Y2$M$D $H$I$S$MS"), *choice,
-        [&](QPagedPaintDevice& printer) { return PrintReport(printer, reportLines, *choice->layout); });
+    ReportPrintout report(BuildSettingsReport());
+    if (PageLayoutPtr layout; GetLayoutSelection(layout, {}))
+        PrintDocument({.name = StampedDocumentName("ZELK settings"), .layout = layout.get()}, report,
+                      MakePrintScope(nullptr));
 }
 
 void ConfigSheet::OnExport()

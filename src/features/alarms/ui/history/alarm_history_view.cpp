@@ -13,6 +13,7 @@
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/settings/display_settings.h"
 #include "engine/project/model/texts.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
@@ -21,7 +22,6 @@
 #include "features/alarms/ui/history/texts.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/lists/list_export.h"
-#include "toolkit/printing/list_layouts.h"
 #include "toolkit/style/icons.h"
 #include "workbench/texts.h"
 #include "workbench/windows/texts.h"
@@ -260,7 +260,7 @@ void AlarmHistoryView::OnChangeComment()
 void AlarmHistoryView::OnPrint()
 {
     const QPointer<AlarmHistoryView> alive(this);
-    if (!Connected<ListLayouts>().GetLayoutSelection(*this, ListLayoutSlot::AlarmHistory) || !alive)
+    if (!ChooseLayout(PrintLayoutSlot::AlarmHistory, false))
         return;
     const std::vector<int> printed = EntriesOfRows(List().GetSelectedOrAllRows());
     TimeRange span{EntryTime(printed.front()), 0};
@@ -275,7 +275,8 @@ void AlarmHistoryView::OnPrint()
     RunPrintScript(span, std::nullopt);
     if (!alive)
         return;
-    Connected<ListLayouts>().SetPrintScope(*this, span, channels);
+    printOptions.range = span;
+    printOptions.channels.assign(channels.begin(), channels.end());
     OnFilePrint();
 }
 

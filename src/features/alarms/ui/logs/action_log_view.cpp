@@ -7,6 +7,7 @@
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/time/time_text.h"
+#include "engine/project/model/settings/display_settings.h"
 #include "engine/project/recording/texts.h"
 #include "engine/settings/startup/last_settings.h"
 #include "engine/settings/startup/program_paths.h"
@@ -16,7 +17,6 @@
 #include "features/alarms/ui/logs/texts.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/lists/list_export.h"
-#include "toolkit/printing/list_layouts.h"
 #include "toolkit/style/icons.h"
 #include "workbench/project/texts.h"
 #include "workbench/texts.h"
@@ -109,7 +109,6 @@ void ActionLogView::OnRemoveFile()
 
 void ActionLogView::OnPrint()
 {
-    const QPointer<ActionLogView> alive(this);
-    if (Connected<ListLayouts>().GetLayoutSelection(*this, ListLayoutSlot::Log) && alive)
+    if (ChooseLayout(PrintLayoutSlot::EventLog, false))
         OnFilePrint();
 }

@@ -9,6 +9,7 @@
 #include "common/system/manual.h"
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/project/model/settings/display_settings.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
 #include "engine/settings/users/user_access.h"
@@ -19,7 +20,6 @@
 #include "toolkit/lists/list_export.h"
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/style/icons.h"
-#include "workbench/windows/list_layout_choice.h"
 
 #include <QHeaderView>
 #include <QMouseEvent>
@@ -132,7 +132,7 @@ void AlarmOnlineView::HandleCommands()
     handle(SoundOff, Right::AcknowledgeAlarm, SwitchAlarmSoundOff);
     handle(Export, Right::ExportPrint, [this] { ExportListCtrlCsv(*this); });
     handle(PrintList, std::nullopt, [this] {
-        if (ChooseSingleFrameLayout(*this, ListLayoutSlot::Log))
+        if (ChooseLayout(PrintLayoutSlot::EventLog, true))
             OnFilePrint();
     });
     Commands().Handle(

@@ -19,14 +19,11 @@
 #include "toolkit/frames/frame_host.h"
 #include "toolkit/lists/dialogs/setting_table_dialog.h"
 #include "toolkit/lists/texts.h"
-#include "toolkit/printing/enum_printers.h"
+#include "toolkit/printing/print_document.h"
 #include "toolkit/style/toolkit_context.h"
 #include "workbench/project/group_dialogs.h"
 #include "workbench/project/project_dialogs.h"
 #include "workbench/texts.h"
-
-#include <QPrintDialog>
-#include <QPrinter>
 
 #include <tuple>
 
@@ -49,30 +46,18 @@ std::optional<InsertPosition> AskInsertPosition()
     }
 }
 
-void PrintConfiguration(ConfigSession& session, const PrintSelection& selection, const ConfigLayoutChoice& choice)
+void PrintConfiguration(ConfigSession& session, const PrintSelection& selection, const PageLayout* layout)
 {
-    PrintOnChosenPrinter(LoadResourceText(text::GridProjectConfiguration), choice, [&](QPagedPaintDevice& printer) {
-        // A sample rate that is none leaves the project's own.
-        StoreScanChoices(session);
-        return ConfigPrintout(session, selection, *choice.layout).Print(printer);
-    });
+    PrintDocument({.name = LoadResourceText(text::GridProjectConfiguration), .layout = layout},
+                  [&](QPagedPaintDevice& printer) {
+                      // A sample rate that is none leaves the project's own.
+                      StoreScanChoices(session);
+                      ConfigPrintout printout(session, selection);
+                      return PrintPages(printer, printout, layout, MakePrintScope(&*session.editProject));
+                  });
 }
 
 } // namespace
-
-void PrintOnChosenPrinter(const QString& documentName, const ConfigLayoutChoice& choice,
-                          const std::function<bool(QPagedPaintDevice&)>& print)
-{
-    QPrinter printer(QPrinter::HighResolution);
-    ApplicationPrinter().ApplyTo(printer);
-    printer.setDocName(documentName);
-    if (choice.landscape)
-        printer.setPageOrientation(*choice.landscape ? QPageLayout::Landscape : QPageLayout::Portrait);
-    QPrintDialog dialog(&printer, DialogOwner());
-    dialog.setOption(QAbstractPrintDialog::PrintPageRange, false);
-    if (dialog.exec() == QDialog::Accepted && !print(printer))
-        ShowMessage(text::OperationFailed);
-}
 
 void OnAddChannels(ConfigSession& session)
 {
@@ -163,13 +148,7 @@ void OnPrintConfiguration(ConfigSession& session)
     if (dialog.DoModal() != IdOk)
         return;
     const PrintSelection selection = dialog.Selection();
-    const auto choice = Connected<ConfigPrintLayouts>().GetLayoutSelection(*session.editProject);
-    if (choice && choice->multiFrame) {
-        ShowMessage(text::GridMultipleFrames);
-        return;
-    }
-    if (choice)
-        PrintConfiguration(session, selection, *choice);
+    if (PageLayoutPtr layout; GetLayoutSelection(layout, {&*session.editProject, PrintLayoutSlot::Configuration, true}))
+        PrintConfiguration(session, selection, layout.get());
     ChangeLastSettings([&](LastSettingsInfo& last) { last.configurationPrintSelections = selection.ToStored(); });
-    Connected<FrameHost>().SelectDefaultPrinter();
 }

@@ -31,27 +31,6 @@ struct ConfigCmd {
     };
 };
 
-struct ConfigLayoutChoice {
-    std::shared_ptr<ConfigPageLayout> layout = std::make_shared<ConfigPageLayout>();
-    std::optional<bool> landscape = {}; ///< empty leaves the printer as it is
-    bool multiFrame = false;
-};
-
-/// `Connected<ConfigPrintLayouts>()`. Unconnected, the configuration is printed on plain pages.
-class ConfigPrintLayouts {
-public:
-    virtual ~ConfigPrintLayouts() = default;
-
-    /// Nothing when cancelled.
-    virtual std::optional<ConfigLayoutChoice> GetLayoutSelection(CProject&) { return ConfigLayoutChoice(); }
-    /// The same for a printout that belongs to no project.
-    virtual std::optional<ConfigLayoutChoice> GetProgramLayoutSelection() { return ConfigLayoutChoice(); }
-};
-
-/// Lets the user choose the printer, without changing the program's own, and prints. `print` is false on failure.
-void PrintOnChosenPrinter(const QString& documentName, const ConfigLayoutChoice& choice,
-                          const std::function<bool(QPagedPaintDevice&)>& print);
-
 void OnAddChannels(ConfigSession& session);
 void OnPasteChannels(ConfigSession& session);
 void OnGroupManager(ConfigSession& session);

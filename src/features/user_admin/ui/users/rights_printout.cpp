@@ -1,9 +1,7 @@
 #include "features/user_admin/ui/users/rights_printout.h"
 
-#include "toolkit/paint/fonts.h"
-#include "toolkit/printing/list_print_layout.h"
+#include "toolkit/printing/paint/page_layout.h"
 
-#include <QPagedPaintDevice>
 #include <QPainter>
 
 namespace {
@@ -78,8 +76,8 @@ void DrawLines(QPainter& painter, const QFont& font, const QRect& area, const Ri
 
 } // namespace
 
-RightsPrintout::RightsPrintout(RightsSelection selection, RightsScope scope, ListPrintLayout* layout)
-    : m_selection(std::move(selection)), m_scope(scope), m_layout(layout)
+RightsPrintout::RightsPrintout(RightsSelection selection, RightsScope scope, Progress progress)
+    : m_selection(std::move(selection)), m_scope(scope), m_progress(std::move(progress))
 {
 }
 
@@ -101,47 +99,21 @@ std::vector<RightsPrintout::Page> RightsPrintout::Paginate(const std::function<i
     return paginator.pages;
 }
 
-bool RightsPrintout::Print(QPagedPaintDevice& device, const QString& printId,
-                           const std::function<void(int, int)>& progress) const
+int RightsPrintout::Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following)
 {
-    QPainter painter;
-    if (!painter.begin(&device))
-        return false;
-    const QFont font = MakeFont("Tahoma", -FontPoints * device.logicalDpiY() / PointsPerInch);
-    const int lineHeight = QFontMetrics(font, &device).height();
-    const std::vector<Page> pages = Paginate([&](int page) { return TextArea(painter, page).height() / lineHeight; });
-
-    const int textPages = static_cast<int>(pages.size());
-    const int lastFramePage = LastFramePage();
-    const int total = textPages + (m_layout ? m_layout->PageCount() - lastFramePage : 0);
-    for (int page = 1; page <= total; ++page) {
-        if (page > 1 && !device.newPage())
-            return false;
-        if (progress)
-            progress(page, total);
-        if (m_layout)
-            m_layout->PrintLayout(painter, printId,
-                                  page > textPages ? lastFramePage + page - textPages : std::min(page, lastFramePage));
-        if (page <= textPages)
-            DrawLines(painter, font, TextArea(painter, page), pages[page - 1]);
-        if (m_layout)
-            m_layout->PrintLayoutPageNumber(painter, page, total);
-    }
-    return painter.end();
+    painter.setFont(MakePrintFont(painter, -FontPoints));
+    const int lineHeight = painter.fontMetrics().height();
+    const auto rowsOfPage = [&](int page) { return (page == 1 ? first : following).rect.height() / lineHeight; };
+    if (rowsOfPage(1) < 1 || rowsOfPage(2) < 1)
+        return 0;
+    m_pages = Paginate(rowsOfPage);
+    return static_cast<int>(m_pages.size());
 }
 
-/// The layout's page that repeats for as long as there is text.
-int RightsPrintout::LastFramePage() const
+bool RightsPrintout::PrintPage(QPainter& painter, const OutputArea& area, int page)
 {
-    int page = m_layout ? m_layout->PageCount() : 1;
-    while (page > 1 && m_layout->CountFrames(page) == 0)
-        --page;
-    return page;
-}
-
-QRect RightsPrintout::TextArea(const QPainter& painter, int page) const
-{
-    if (m_layout)
-        return m_layout->GetLayoutFrameRect(painter, std::min(page, LastFramePage()));
-    return {0, 0, painter.device()->width(), painter.device()->height()};
+    if (m_progress)
+        m_progress(page + 1, static_cast<int>(m_pages.size()));
+    DrawLines(painter, MakePrintFont(painter, -FontPoints), area.rect, m_pages[page]);
+    return true;
 }

@@ -1,17 +1,12 @@
 #pragma once
 
 #include "engine/settings/users/admin/rights_report.h"
-
-#include <QRect>
+#include "toolkit/printing/paint/page_content.h"
 
 #include <functional>
 
-class ListPrintLayout;
-class QPagedPaintDevice;
-class QPainter;
-
 /// Users and directory groups on paper, with their settings and rights as far as the scope goes.
-class RightsPrintout {
+class RightsPrintout : public PageContent {
 public:
     struct Line {
         int row; ///< from the top of the text area
@@ -20,23 +15,23 @@ public:
     };
     using Page = std::vector<Line>;
 
-    /// Without a layout the whole page is the text area. The layout must outlive the printout.
-    RightsPrintout(RightsSelection selection, RightsScope scope, ListPrintLayout* layout = nullptr);
+    using Progress = std::function<void(int page, int total)>;
+
+    /// `progress` is told of each page before it is printed.
+    RightsPrintout(RightsSelection selection, RightsScope scope, Progress progress = {});
 
     QString DocumentName() const;
 
     /// `rowsOfPage` tells how many lines fit on a page, counted from 1.
     std::vector<Page> Paginate(const std::function<int(int page)>& rowsOfPage) const;
 
-    /// False when the device failed. `progress` is told of each page before it is printed.
-    bool Print(QPagedPaintDevice& device, const QString& printId = {},
-               const std::function<void(int page, int total)>& progress = {}) const;
+    int Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following) override;
+    bool PrintPage(QPainter& painter, const OutputArea& area, int page) override;
+    bool NumbersPlainPages() const override { return false; }
 
 private:
-    int LastFramePage() const;
-    QRect TextArea(const QPainter& painter, int page) const;
-
     RightsSelection m_selection;
     RightsScope m_scope;
-    ListPrintLayout* m_layout;
+    Progress m_progress;
+    std::vector<Page> m_pages;
 };

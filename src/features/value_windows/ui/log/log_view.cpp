@@ -6,13 +6,13 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/settings/display_settings.h"
 #include "engine/settings/startup/last_settings.h"
 #include "features/value_windows/ui/log/texts.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/window_registry.h"
 #include "toolkit/lists/list_export.h"
 #include "toolkit/style/icons.h"
-#include "workbench/windows/list_layout_choice.h"
 #include "workbench/windows/texts.h"
 
 #include <algorithm>
@@ -117,7 +117,7 @@ void LogView::OnRemoveFile()
 void LogView::OnPrint()
 {
     const QPointer<LogView> alive(this);
-    if (!ChooseSingleFrameLayout(*this, ListLayoutSlot::Log) || !HasRows())
+    if (!ChooseLayout(PrintLayoutSlot::EventLog, true) || !HasRows())
         return;
     // The events are in time order.
     const auto [first, last] = std::ranges::minmax(EntriesOfRows(List().GetSelectedOrAllRows()));

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "features/printing/paint/layout.h"
+#include "toolkit/printing/paint/page_layout.h"
+
+#include <QStringList>
+
+/// A layout that is ready to be printed on. GUI thread only.
+class FilledLayout : public PageLayout {
+public:
+    explicit FilledLayout(Layout pages, QStringList texts = {}) : layout(std::move(pages)), inputTexts(std::move(texts))
+    {
+    }
+
+    bool IsLandscape() const override { return layout.orientation == PageOrientation::Landscape; }
+    bool IsMultiFrame() const override { return layout.frameMode == FrameMode::MultiFrame; }
+    bool Print(QPainter& painter, QPagedPaintDevice& device, PageContent& content,
+               const PrintScope& scope) const override;
+
+    Layout layout;
+    QStringList inputTexts; ///< one for each input field
+
+private:
+    bool PrintClassic(QPainter& painter, QPagedPaintDevice& device, PageContent& content,
+                      const PrintScope& scope) const;
+    bool PrintMultiFrame(QPainter& painter, QPagedPaintDevice& device, PageContent& content,
+                         const PrintScope& scope) const;
+};
+
+/// For printouts that ask nobody: the file or, for an empty name, `fallback`. Null, which means plain pages, when both
+/// are empty or the file cannot be loaded; that is logged.
+std::shared_ptr<const FilledLayout> LoadPageLayout(const QString& file, const QString& fallback = {});

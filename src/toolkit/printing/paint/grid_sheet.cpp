@@ -1,0 +1,194 @@
+#include "toolkit/printing/paint/grid_sheet.h"
+
+#include "common/log/log.h"
+#include "common/numbers/number_scanner.h"
+#include "common/numbers/numeric.h"
+#include "common/time/locale_settings.h"
+#include "toolkit/paint/layout_text.h"
+#include "toolkit/paint/primitives.h"
+#include "toolkit/paint/text_drawing.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int TitleRows = 2;
+constexpr int WidestColumn = 10000;
+constexpr Color BarBackground = 0xF8F8F8;
+constexpr int BarLightening = 164;
+constexpr float WholeBar = 100;
+
+int NarrowedWidth(int characters)
+{
+    constexpr int VeryWide = 100;
+    constexpr int Wide = 70;
+    const int percent = characters > VeryWide ? 75 : characters > Wide ? 85 : 100;
+    return std::clamp(characters, 0, WidestColumn) * percent / 100;
+}
+
+LayoutTextMetrics MetricsOf(QPainter& painter)
+{
+    const PainterState state(painter);
+    LayoutTextMetrics metrics = SetupLayoutTextFont(painter, painter.font(), 0);
+    metrics.rowHeight = std::max(metrics.rowHeight, 1);
+    return metrics;
+}
+
+int RowsIn(QPainter& painter, const OutputArea& area, const GridInfo& table)
+{
+    area.Select(painter);
+    const int reserved = 1 + (table.title.isEmpty() ? 0 : TitleRows);
+    return std::max(area.rect.height() / MetricsOf(painter).rowHeight - reserved, 1);
+}
+
+void PrintCell(QPainter& painter, Rect cell, GridItemInfo text, int decimalOffset)
+{
+    const bool unclipped = text.contains(GridUnclippedMark);
+    const bool rightAligned = text.contains(GridRightAlignMark);
+    text.remove(GridUnclippedMark).remove(GridRightAlignMark);
+    if (decimalOffset != 0)
+        cell.left = GetDecimalAlignedX(painter, cell.left + decimalOffset, text, TheLocaleSettings().decimalSeparator);
+    if (unclipped)
+        TextOutString(painter, cell.left, cell.top, text);
+    else if (!text.isEmpty())
+        TextOutClipped(painter, cell, text, rightAligned ? Qt::AlignRight : Qt::AlignLeft);
+}
+
+std::optional<int> Boundary(const std::vector<int>& boundaries, int index)
+{
+    const qsizetype position = index < 0 ? std::ssize(boundaries) + index : index;
+    return position >= 0 && position < std::ssize(boundaries) ? std::optional(boundaries[position]) : std::nullopt;
+}
+
+void PrintGridLines(QPainter& painter, const GridInfo& table, const std::vector<int>& xs, const std::vector<int>& ys)
+{
+    // The outer boundaries lie just outside the area.
+    painter.setClipping(false);
+    for (const Rect& line : table.lines) {
+        const auto left = Boundary(xs, line.left), right = Boundary(xs, line.right);
+        const auto top = Boundary(ys, line.top), bottom = Boundary(ys, line.bottom);
+        if (left && right && top && bottom)
+            painter.drawLine(*left, *top, *right, *bottom);
+    }
+}
+
+void TraceRow(const GridInfo& table, qsizetype row)
+{
+    if (TraceLevel() == TraceLevelOff)
+        return;
+    QString line;
+    for (const GridColumnInfo& column : table.columns)
+        line += column.cells.value(row) + u'#';
+    WriteTrace(line);
+}
+
+} // namespace
+
+void GridInfo::AddRow(const QStringList& cells)
+{
+    for (qsizetype column = 0; column < std::ssize(columns); ++column)
+        columns[column].cells.append(cells.value(column));
+}
+
+GridSheetContent::GridSheetContent(std::vector<GridInfo> tables) : m_tables(std::move(tables))
+{
+    for (GridInfo& table : m_tables) {
+        m_bars.push_back(ParseBars(table.bars));
+        for (GridColumnInfo& column : table.columns) {
+            column.width = NarrowedWidth(column.width);
+            column.decimalPosition = std::clamp(column.decimalPosition, 0, WidestColumn);
+        }
+    }
+}
+
+GridSheetContent::Bars GridSheetContent::ParseBars(const QStringList& specifications)
+{
+    Bars bars;
+    for (const QString& specification : specifications) {
+        const QByteArray bytes = specification.toLatin1();
+        NumberScanner scanner(bytes);
+        int row = 0;
+        int column = 0;
+        Bar bar;
+        if (scanner.ReadList(';', row, column, bar.percent) == 3 && scanner.Skip(';') && scanner.ReadHex(bar.color))
+            bars.try_emplace({row, column}, bar);
+    }
+    return bars;
+}
+
+int GridSheetContent::Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following)
+{
+    m_pages.clear();
+    for (std::size_t index = 0; index < m_tables.size(); ++index) {
+        const GridInfo& table = m_tables[index];
+        const RowPaging paging{RowsIn(painter, m_pages.empty() ? first : following, table),
+                               RowsIn(painter, following, table)};
+        for (int page = 0; page < paging.PageCount(table.RowCount()); ++page) {
+            const qsizetype row = paging.FirstRowOf(page);
+            m_pages.push_back({index, row, std::min<qsizetype>(paging.RowsOf(page), table.RowCount() - row)});
+        }
+    }
+    return std::max(static_cast<int>(m_pages.size()), 1);
+}
+
+bool GridSheetContent::PrintPage(QPainter& painter, const OutputArea& area, int page)
+{
+    if (m_pages.empty())
+        return true;
+    const auto [index, firstRow, rowCount] = m_pages[page];
+    const GridInfo& table = m_tables[index];
+    painter.setPen(ThinPen(painter));
+    const LayoutTextMetrics metrics = MetricsOf(painter);
+    const int marginX = metrics.lineHeight / 4;
+    const int marginY = metrics.lineHeight / 8;
+    int x = area.rect.left();
+    int y = area.rect.top();
+    std::vector<int> xs{x - marginX};
+    std::vector<int> ys{y - marginY};
+
+    if (!table.title.isEmpty()) {
+        TextOutString(painter, x, y, table.title);
+        y += TitleRows * metrics.rowHeight;
+    }
+    ys.push_back(y - marginY);
+    for (const GridColumnInfo& column : table.columns) {
+        const int right = std::min(x + column.width * metrics.characterWidth, area.rect.right() + 1);
+        PrintCell(painter, {x, y, right - 1, y + metrics.rowHeight}, column.header, 0);
+        x = right;
+        xs.push_back(x - marginX);
+    }
+    y += metrics.rowHeight;
+    ys.push_back(y - marginY);
+    for (qsizetype row = firstRow; row < firstRow + rowCount; ++row) {
+        PrintRow(painter, index, row, {area.rect.left(), y});
+        TraceRow(table, row);
+        y += metrics.rowHeight;
+        ys.push_back(y - marginY);
+    }
+    ys.back() = y + marginY;
+    PrintGridLines(painter, table, xs, ys);
+    return true;
+}
+
+void GridSheetContent::PrintRow(QPainter& painter, std::size_t table, qsizetype row, QPoint corner) const
+{
+    const LayoutTextMetrics metrics = MetricsOf(painter);
+    const std::vector<GridColumnInfo>& columns = m_tables[table].columns;
+    for (int index = 0; index < std::ssize(columns) && corner.x() < painter.device()->width(); ++index) {
+        const GridColumnInfo& column = columns[index];
+        const int width = column.width * metrics.characterWidth;
+        Rect cell{corner.x(), corner.y(), corner.x() + width - 1, corner.y() + metrics.rowHeight};
+        corner.rx() += width;
+        PrintCell(painter, cell, column.cells.value(row), column.decimalPosition * metrics.characterWidth);
+
+        const auto found = m_bars[table].find({row, index});
+        if (found == m_bars[table].end())
+            continue;
+        const Bar& bar = found->second;
+        cell.bottom -= metrics.lineHeight / 10;
+        FillRectColor(painter, cell, BarBackground);
+        cell.right = cell.left + TruncateToInt(cell.Width() * std::clamp(bar.percent / WholeBar, 0.0f, 1.0f));
+        FillGradientRect(painter, cell, bar.color, AdjustColor(bar.color, BarLightening, BarLightening, BarLightening),
+                         Qt::Vertical);
+    }
+}

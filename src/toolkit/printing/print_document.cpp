@@ -1,0 +1,65 @@
+#include "toolkit/printing/print_document.h"
+
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "common/time/time_text.h"
+#include "toolkit/frames/frame_host.h"
+#include "toolkit/printing/printers.h"
+
+#include <QPrinter>
+#include <QScopeGuard>
+
+bool GetLayoutSelection(PageLayoutPtr& layout, const LayoutRequest& request)
+{
+    return Connected<PrintLayouts>().GetLayoutSelection(layout, request);
+}
+
+PrintScope MakePrintScope(CProject* project, TimeRange range, std::vector<int> channels)
+{
+    return {project, Connected<FrameHost>().PrintIdText(), range, std::move(channels)};
+}
+
+bool PrintDocument(const DocumentSetup& setup, const std::function<bool(QPagedPaintDevice&)>& print)
+{
+    Printers& printers = ThePrinters();
+    const auto restore = qScopeGuard([&printers] { printers.SelectDefaultPrinter(); });
+    const bool unattended = setup.printer.has_value();
+    if (unattended && !printers.SelectPrinterByName(*setup.printer) && !setup.printer->isEmpty())
+        WriteLogLine(Format("Printing \"%s\": the printer \"%s\" is not installed", setup.name, *setup.printer));
+    if (setup.layout)
+        printers.SetPrinterOrientation(setup.layout->IsLandscape() ? PrinterOrientation::Landscape
+                                                                   : PrinterOrientation::Portrait);
+    else if (setup.plainOrientation)
+        printers.SetPrinterOrientation(*setup.plainOrientation);
+
+    QPrinter printer(QPrinter::HighResolution);
+    printer.setDocName(setup.name);
+    if (!printers.SelectPrinter(printer, unattended)) {
+        if (unattended)
+            WriteLogLine(Format("Printing \"%s\" failed: no printer can be reached", setup.name));
+        return false;
+    }
+    if (const WaitCursor wait; print(printer))
+        return true;
+    WriteLogLine(Format("Printing \"%s\" failed", setup.name));
+    if (!unattended)
+        ServiceMessage(text::OperationFailed);
+    return false;
+}
+
+bool PrintDocument(const DocumentSetup& setup, PageContent& content, const PrintScope& scope)
+{
+    return PrintDocument(setup,
+                         [&](QPagedPaintDevice& device) { return PrintPages(device, content, setup.layout, scope); });
+}
+
+QString StampedDocumentName(const QString& name)
+{
+    // The name itself may hold what looks like a placeholder.
+    return name + ExpandTimePlaceholders(GetLocalTimeSeconds(), " $Y2$M$D $H$I$S$MS");
+}

@@ -1,0 +1,99 @@
+#include "toolkit/printing/printers.h"
+
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/format.h"
+#include "common/system/program_state.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "toolkit/dialogs/auto_logout.h"
+#include "toolkit/style/toolkit_context.h"
+
+#include <QPrintDialog>
+#include <QPrinter>
+
+Printers& ThePrinters()
+{
+    static Printers printers;
+    return printers;
+}
+
+void Printers::RestorePrinterSettings()
+{
+    RefreshPrinterList();
+    m_default = {};
+    m_list.RestorePrinterConfig(m_default);
+    SelectDefaultPrinter();
+}
+
+void Printers::SavePrinterSettings()
+{
+    if (!ApplicationPrinter().name.isEmpty())
+        CEnumPrinters::SavePrinterConfig(ApplicationPrinter());
+}
+
+void Printers::RefreshPrinterList()
+{
+    const WaitCursor cursor;
+    m_list.Refresh(!Startup()->options.Has(ProgramOption::LocalPrintersOnly));
+    m_count = m_list.GetPrinterCount();
+}
+
+bool Printers::SelectPrinterByName(const QString& name)
+{
+    if (name.isEmpty() || name == m_default.name)
+        return SelectDefaultPrinter();
+    if (!m_list.IsPrinterInstalled(name))
+        RefreshPrinterList();
+    if (name == ApplicationPrinter().name || m_list.SetPrinterByName(ApplicationPrinter(), name))
+        return true;
+    SelectDefaultPrinter();
+    return false;
+}
+
+bool Printers::SelectDefaultPrinter()
+{
+    ApplicationPrinter() = m_default;
+    return HasPrinters();
+}
+
+bool Printers::SelectPrinter(QPrinter& printer, bool useDefaults)
+{
+    const bool reached = Connected<PrintSpooler>().Open(printer, ApplicationPrinter());
+    if (useDefaults)
+        return reached;
+    // Also without a printer: the dialog can write a PDF file.
+    QPrintDialog dialog(&printer, DialogOwner());
+    dialog.setOption(QAbstractPrintDialog::PrintPageRange, false);
+    CancelAtAutoLogout(dialog);
+    return dialog.exec() == QDialog::Accepted;
+}
+
+bool Printers::SetDefaultPrinter(const QString& name)
+{
+    if (!SelectPrinterByName(name))
+        return false;
+    m_default = ApplicationPrinter();
+    return true;
+}
+
+void Printers::DoPrinterSetup(QWidget* parent)
+{
+    RefreshPrinterList();
+    QPrinter printer;
+    ApplicationPrinter().ApplyTo(printer);
+    QPrintDialog dialog(&printer, parent);
+    dialog.setOptions(QAbstractPrintDialog::PrintShowPageSize);
+    if (dialog.exec() != QDialog::Accepted)
+        return;
+    ApplicationPrinter() = PrinterSettings::From(printer);
+    SavePrinterSettings();
+    const QString previous = std::exchange(m_default, ApplicationPrinter()).name;
+    if (previous == m_default.name)
+        return;
+    TheAuditTrail().LogAction(AuditAction::PrinterChanged, {}, {.text = Format("%s (%s)", m_default.name, previous)});
+    if (IsServiceClient())
+        Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_SELECT_PRINTER,
+                                                     {.text = ToCodePage(m_default.name) + '\0'});
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "toolkit/printing/enum_printers.h"
+
+#include <atomic>
+
+class QWidget;
+
+/// Which printer the application's printer settings describe. GUI thread only.
+class Printers {
+public:
+    /// Start-up and exit.
+    void RestorePrinterSettings();
+    void SavePrinterSettings();
+
+    void RefreshPrinterList();
+    /// Any thread, these two.
+    int GetPrinterCount() const { return m_count; }
+    bool HasPrinters() const { return m_count > 0; }
+
+    /// An empty name is the default printer. One that is unknown, even after the list was read again, selects that
+    /// too and gives false.
+    bool SelectPrinterByName(const QString& name);
+    /// With the page settings that it had at the start or after the last setup.
+    bool SelectDefaultPrinter();
+    /// Sets `printer` up as the application printer and, without `useDefaults`, shows the print dialog for it. False
+    /// when the user cancels or, with `useDefaults`, there is no such printer.
+    bool SelectPrinter(QPrinter& printer, bool useDefaults);
+    PrinterOrientation GetPrinterOrientation() const { return ApplicationPrinter().orientation; }
+    void SetPrinterOrientation(PrinterOrientation orientation) { ApplicationPrinter().orientation = orientation; }
+
+    /// The command "Printer setup".
+    void DoPrinterSetup(QWidget* parent);
+    /// For the service, whose companion has run the setup. False for an unknown name.
+    bool SetDefaultPrinter(const QString& name);
+
+private:
+    CEnumPrinters m_list;
+    std::atomic<int> m_count = 0;
+    PrinterSettings m_default;
+};
+
+Printers& ThePrinters();

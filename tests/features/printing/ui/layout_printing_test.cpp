@@ -1,0 +1,118 @@
+#include "features/printing/paint/layout_file.h"
+#include "features/printing/paint/layout_printer.h"
+#include "features/printing/ui/layout_selection.h"
+#include "support/scripted_prompts.h"
+#include "support/ui/dialog_driver.h"
+#include "support/ui/printouts.h"
+#include "toolkit/lists/x_list_ctrl.h"
+#include "toolkit/printing/print_grid_sheet.h"
+
+#include "common/system/program_folders.h"
+#include "engine/settings/startup/program_paths.h"
+
+#include <QPdfWriter>
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace {
+
+GridInfo Rows(const QString& prefix, int count)
+{
+    GridInfo table{.columns = {{"Head", 20}}};
+    for (int row = 0; row < count; ++row)
+        table.AddRow({prefix + QString::number(row)});
+    return table;
+}
+
+TEST(LayoutPrinting, AGridSheetPrintsEveryRowOnceOnItsOwnPrinter)
+{
+    PdfPrinters printers;
+    const FilledLayout book(BookLayout());
+    const GridPrintSheet sheet{.printerName = "Lab", .tables = {Rows("a", 50), Rows("b", 2)}};
+    ASSERT_TRUE(PrintGridSheet(nullptr, sheet, {}, &book));
+    EXPECT_EQ(ReadBook(printers.documents.at(0).file).remove("Head "),
+              (sheet.tables[0].columns[0].cells + sheet.tables[1].columns[0].cells).join(u' '));
+
+    ASSERT_TRUE(PrintGridSheet(nullptr, {.tables = {Rows("a", 1), Rows("b", 0)}}, {}, nullptr));
+    EXPECT_THAT(PdfPages(printers.documents.at(1).file), ElementsAre("Head a0 1/2", "Head 2/2"));
+    EXPECT_EQ(printers.documents[0].printer + printers.documents[1].printer, "LabOffice");
+}
+
+TEST(LayoutPrinting, APrinterInstalledLaterIsFoundAndAnUnknownOneFallsBack)
+{
+    PdfPrinters printers;
+    printers.installed.push_back({"New", {}, {}, {}});
+    for (const char* name : {"New", "Gone"})
+        ASSERT_TRUE(PrintGridSheet(nullptr, {.printerName = name}, {}, nullptr));
+    EXPECT_EQ(printers.documents.at(0).printer + printers.documents.at(1).printer, "NewOffice");
+}
+
+TEST(LayoutPrinting, InputFieldsCountAcrossPagesAndFontsFollowTheStoredFormula)
+{
+    Layout layout = BookLayout();
+    layout.items[0].type = layout.items[5].type = LayoutItemType::InputField;
+    layout.items[1].text = "Cost $$";
+    layout.pageNumbers = false;
+    QPdfWriter pdf(TestPath("a.pdf"));
+    pdf.setResolution(600);
+    GridSheetContent nothing({});
+    const FilledLayout filled(layout, {"one", "two"});
+    ASSERT_TRUE(PrintPages(pdf, nothing, &filled));
+    EXPECT_THAT(PdfPages(TestPath("a.pdf")), ElementsAre("one", "Cost $", "two"));
+
+    const QPainter painter(&pdf);
+    EXPECT_EQ(CreateLayoutItemFont(painter, {.fontSize = 100}).pixelSize(), 62);
+    EXPECT_EQ(CreateLayoutItemFont(painter, {}).pixelSize(), 81);
+}
+
+TEST(LayoutPrinting, AListBecomesATableWithoutItsHiddenColumns)
+{
+    XListCtrl list;
+    list.AddColumn("Hidden", 50);
+    list.AddColumn("Shown", 50);
+    list.hideColumn(0);
+    list.AddRow({"a", "b"});
+    GridPrintSheet sheet;
+    AddListControlToPrintJob(list, sheet, "T");
+    ASSERT_EQ(sheet.tables.at(0).columns.size(), 1U);
+    EXPECT_EQ(sheet.tables[0].columns[0].width, 7);
+    EXPECT_THAT(sheet.tables[0].columns[0].cells, ElementsAre("b"));
+}
+
+TEST(LayoutChoice, AsksEachPromptOnceKeepsTheTextsAndRefusesSeveralFrames)
+{
+    SetProgramFolders({.work = TestFolder()});
+    Layout layout{.frameMode = FrameMode::MultiFrame, .items = {TextItem("A", 1), TextItem("B", 1), TextItem("A", 1)}};
+    for (LayoutItem& item : layout.items)
+        item.type = LayoutItemType::InputField;
+    const auto choose = [](int id) {
+        return [id](QWidget& dialog) {
+            Click(dialog, id);
+            Click(dialog, IdOk);
+        };
+    };
+    LayoutSelection selection;
+    PageLayoutPtr chosen;
+    DialogDriver user;
+    user.OnDialog(choose(SelectLayout::IdStandard)).OnMessage("Unable to load print layout!");
+    EXPECT_FALSE(selection.GetLayoutSelection(chosen, {}));
+
+    ASSERT_TRUE(SaveLayout(GetProgramPath(ProgramPath::StandardGraphLayout), layout));
+    user.OnDialog(choose(SelectLayout::IdStandard)).OnMessage("contains multiple frames");
+    EXPECT_FALSE(selection.GetLayoutSelection(chosen, {.singleFrameOnly = true}));
+
+    user.OnDialog(choose(SelectLayout::IdStandard)).OnDialog([](QWidget& dialog) {
+        const auto edits = dialog.findChildren<QLineEdit*>();
+        EXPECT_EQ(edits.size(), 2);
+        edits.first()->setText("x");
+        Click(dialog, IdOk);
+    });
+    ASSERT_TRUE(selection.GetLayoutSelection(chosen, {}));
+    user.OnDialog(choose(SelectLayout::IdCurrent)).OnDialog([](QWidget& dialog) { Click(dialog, IdOk); });
+    ASSERT_TRUE(selection.GetLayoutSelection(chosen, {}));
+    EXPECT_THAT(dynamic_cast<const FilledLayout&>(*chosen).inputTexts, ElementsAre("x", "", "x"));
+}
+
+} // namespace
