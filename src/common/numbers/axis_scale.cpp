@@ -84,6 +84,7 @@ TimeValue RoundStart(TimeValue start, double step, bool keepStart)
     if (keepStart)
         return MakeTimeValue(fields);
 
+    fields.fraction = 0;
     if (step < SecondsPerMinute) {
         fields.second = RoundDown(fields.second, seconds);
     } else if (step < SecondsPerHour) {

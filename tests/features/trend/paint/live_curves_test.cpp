@@ -96,6 +96,26 @@ TEST_F(LiveTrend, FindsTheScansAfterJumpsRestartsAndExports)
     EXPECT_TRUE(showsAfter(105));
 }
 
+TEST_F(LiveTrend, GoesOnWhenSummerTimeEndsSoonAfterTheStart)
+{
+    Prepare();
+    for (const DisplayType type : {DisplayType::AbsoluteTime, DisplayType::RelativeTime}) {
+        for (const bool redrawnFirst : {false, true}) {
+            ResetScanHistory(*project);
+            Measure(0, 150);
+            ClearXRanges(state);
+            OpenLive(type);
+            Measure(150 - 3600, 10);
+            if (redrawnFirst)
+                Redraw();
+            picture.PaintNewScans();
+            const int scan = 155 - 3600;
+            EXPECT_TRUE(state.screens[0].Plot().Contains({X(scan), Y(20)}) && Shows(ColorOf(0), scan, 20))
+                << static_cast<int>(type) << redrawnFirst;
+        }
+    }
+}
+
 TEST_F(LiveTrend, StandsStillWithoutShiftAndInHistory)
 {
     Prepare();

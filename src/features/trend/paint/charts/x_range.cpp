@@ -21,6 +21,9 @@ constexpr double LongestOnlineSpan = 1e9;
 /// By default an online window shows this part of its ring.
 constexpr int RingParts = 10;
 constexpr double SpanWithFractions = 100;
+/// Below this span, a second is wider than a pixel.
+constexpr double SpanWithWideSeconds = 1000;
+constexpr double LabelResolution = 0.001;
 
 Flags<XAxisMode> AxisMode(const GraphState& state)
 {
@@ -134,7 +137,8 @@ TimeValue OnlineStart(const GraphState& state, const RingExtent& ring)
     if (state.project.IsRemoteView())
         return state.onlineSpan != 0 ? ring.lastTime - state.onlineSpan : AxisOrigin(state);
     const double lookBack = state.onlineSpan != 0 ? state.onlineSpan : std::min(LongestLookBack, ringSpan / 2);
-    return std::max(ring.firstTime, ring.lastTime - lookBack);
+    const bool clockSetBack = ring.firstTime > ring.lastTime;
+    return clockSetBack ? ring.lastTime - lookBack : std::max(ring.firstTime, ring.lastTime - lookBack);
 }
 
 void ComputeOnlineRange(GraphState& state, const RingExtent& ring)
@@ -168,6 +172,13 @@ void FollowNewestScan(GraphState& state, const RingExtent& ring)
     state.MainChart().x.scaleFlagsOnce = AxisScaleFlag::KeepEnd | AxisScaleFlag::ExactStep;
 }
 
+/// After the clock was set back, the axis would wait for the scans to reach it again.
+bool IsAheadOfClock(const GraphState& state, const RingExtent& ring)
+{
+    return FollowsNewScans(state) && ring.scans > 0 && !VisibleRange(state).IsUnset() &&
+           VisibleTimes(state).first > std::max(ring.lastTime, GetLocalTimeSeconds());
+}
+
 void ConfigureOnline(GraphState& state)
 {
     const RingExtent ring = GetRingExtent(state);
@@ -176,6 +187,8 @@ void ConfigureOnline(GraphState& state)
     if (state.startTime == 0)
         state.startTime = ring.scans > 0 ? ring.firstTime : GetLocalTimeSeconds();
     state.endTime = std::max(ring.lastTime, state.startTime);
+    if (IsAheadOfClock(state, ring))
+        RestartRelativeAxis(state);
     if (VisibleRange(state).IsUnset())
         ComputeOnlineRange(state, ring);
     if (state.showHistory)
@@ -184,13 +197,24 @@ void ConfigureOnline(GraphState& state)
         FollowNewestScan(state, ring);
 }
 
+/// A range that is not rounded has its divisions between the whole seconds.
+bool NeedsFractionLabels(const GraphState& state)
+{
+    const ChartXAxis& x = state.MainChart().x;
+    if (state.xAutoScale || !x.mode.Has(XAxisMode::Time) || state.project.settings.interval.seconds >= 1)
+        return false;
+    const double span = x.maximum - x.minimum;
+    const auto isWhole = [](double seconds) { return std::abs(seconds - std::round(seconds)) < LabelResolution; };
+    if (state.online)
+        return span < SpanWithWideSeconds && !isWhole(span / Divisions);
+    return span < SpanWithFractions || (span < SpanWithWideSeconds && !(isWhole(x.minimum) && isWhole(span / Divisions)));
+}
+
 void ChooseLabelFormat(GraphState& state)
 {
     ChartXAxis& x = state.MainChart().x;
     x.roundEndTimes = GetTimeResolution(state.project) == TimeLayout::DateTime;
-    const bool fractions = !state.online && !state.xAutoScale && x.mode.Has(XAxisMode::Time) &&
-                           state.project.settings.interval.seconds < 1 && x.maximum - x.minimum < SpanWithFractions;
-    x.forcedTimeUnit = fractions ? std::optional(AxisTimeUnit::BelowTenSeconds) : std::nullopt;
+    x.forcedTimeUnit = NeedsFractionLabels(state) ? std::optional(AxisTimeUnit::BelowTenSeconds) : std::nullopt;
 }
 
 } // namespace

@@ -17,7 +17,8 @@
 namespace {
 
 constexpr int FewestScansInView = 10;
-constexpr double ValueResolution = 0.01;
+constexpr double CoarsestValueResolution = 0.01;
+constexpr int DigitsOfRange = 2; ///< behind the first, that a zoom keeps
 constexpr double StepTolerance = 1e-7;
 constexpr double LatestAxisValue = 2e9;
 constexpr double RoomAfterNow = 0.1; ///< of the span
@@ -50,8 +51,11 @@ std::optional<AxisRange> BandXRange(const GraphState& state, int x1, int x2)
 void ZoomValueAxis(const GraphState& state, XCrossMarker& curve, double lowFraction, double highFraction, bool exact)
 {
     const double range = curve.axisMaximum - curve.axisMinimum;
-    const double low = std::floor((curve.axisMinimum + lowFraction * range) / ValueResolution) * ValueResolution;
-    const double high = std::ceil((curve.axisMinimum + highFraction * range) / ValueResolution) * ValueResolution;
+    if (range <= 0)
+        return;
+    const double unit = std::min(CoarsestValueResolution, std::pow(10, std::floor(std::log10(range)) - DigitsOfRange));
+    const double low = std::floor((curve.axisMinimum + lowFraction * range) / unit) * unit;
+    const double high = std::ceil((curve.axisMinimum + highFraction * range) / unit) * unit;
     AxisScaleInfo scale{.minimum = low,
                         .maximum = high > low ? high : curve.axisMaximum,
                         .divisions = state.axisLines,
@@ -63,6 +67,15 @@ void ZoomValueAxis(const GraphState& state, XCrossMarker& curve, double lowFract
     curve.rangeMaximum = curve.IsLogarithmic() ? std::max(std::ceil(high), curve.rangeMinimum + 1) : scale.maximum;
 }
 
+/// The chart would widen a range that does not start at one of its divisions to the next standard span.
+AxisRange OnDivisions(AxisRange range)
+{
+    AxisScaleInfo scale{
+        .minimum = range.start, .maximum = range.end, .flags = AxisScaleFlag::Time | AxisScaleFlag::NoWidening};
+    ComputeAxisScale(scale);
+    return {scale.minimum, scale.maximum};
+}
+
 std::optional<AxisRange> StepByTable(const GraphState& state, ZoomDirection direction)
 {
     const std::span<const double> spans = GetNiceTimeSteps();
@@ -71,8 +84,10 @@ std::optional<AxisRange> StepByTable(const GraphState& state, ZoomDirection dire
         return std::nullopt;
     const double span = spans[index];
     const AxisRange visible = VisibleRange(state);
-    if (!state.online)
-        return AxisRange{visible.start, visible.start + span};
+    if (!state.online) {
+        const AxisRange range = KeptInData(state, {visible.start, visible.start + span});
+        return range == state.fullRange ? range : OnDivisions(range);
+    }
 
     double end = visible.end;
     if (direction == ZoomDirection::In)
@@ -81,10 +96,7 @@ std::optional<AxisRange> StepByTable(const GraphState& state, ZoomDirection dire
         end = std::max(end, TimeToAxis(state, AxisOrigin(state)) + span);
     if (state.showHistory)
         end = std::min(end, state.historyRange.end);
-    AxisScaleInfo scale{
-        .minimum = end - span, .maximum = end, .flags = AxisScaleFlag::Time | AxisScaleFlag::NoWidening};
-    ComputeAxisScale(scale);
-    return AxisRange{scale.minimum, scale.maximum};
+    return OnDivisions({end - span, end});
 }
 
 /// From one step of the series 1, 2, 5 to its neighbour.
@@ -216,12 +228,11 @@ bool XZoomStep(GraphState& state, ZoomDirection direction)
         return false;
 
     std::optional<AxisRange> range =
-        AxisRange{visible.start, visible.start + visible.Span() * StepFactor(state, direction)};
+        KeptInData(state, {visible.start, visible.start + visible.Span() * StepFactor(state, direction)});
     if (state.xAutoScale && state.HasTimeAxis() && state.displayType != DisplayType::RelativeHours)
         range = StepByTable(state, direction);
     if (!range)
         return false;
-    range = KeptInData(state, *range);
     range->end = std::min(range->end, LatestAxisValue);
     if (*range == visible || range->Span() <= 0)
         return false;

@@ -17,6 +17,7 @@
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QPainter>
+#include <QMimeData>
 
 namespace {
 
@@ -25,25 +26,35 @@ constexpr int ExportQuality = 98;
 /// Of a picture that someone outside asks for.
 constexpr int LongestSide = 16384;
 
-bool WriteMetafile(GraphState& state, const QString& fileName)
+QByteArray RenderMetafile(GraphState& state)
 {
     Metafile metafile(MetafileSize, GetFileBaseName(state.project.files.path));
     {
         QPainter painter(&metafile);
         PaintTrend(state, painter, ToRect(QRect({}, MetafileSize)), GraphTarget::Image);
     }
-    if (WriteWholeFile(fileName, metafile.Bytes()))
+    return metafile.Bytes();
+}
+
+bool WriteMetafile(const QByteArray& metafile, const QString& fileName)
+{
+    if (WriteWholeFile(fileName, metafile))
         return true;
     ShowMessage(text::ZelkMessage, text::CannotCreateMetafile);
     return false;
 }
 
-bool CopyToClipboard(GraphState& state)
+/// Also as an image, since few programs here take a metafile.
+bool CopyToClipboard(GraphState& state, const QByteArray& metafile)
 {
     const QImage image = RenderTrendImage(state, MetafileSize);
-    if (!image.isNull())
-        QGuiApplication::clipboard()->setImage(image);
-    return !image.isNull();
+    if (image.isNull())
+        return false;
+    auto* content = new QMimeData;
+    content->setImageData(image);
+    content->setData("image/x-emf", metafile);
+    QGuiApplication::clipboard()->setMimeData(content);
+    return true;
 }
 
 bool WriteBitmap(GraphState& state, ImageFormat format, const QString& fileName, QSize size)
@@ -103,9 +114,11 @@ bool ExportGraphic(GraphState& state, GraphicExportKind kind, const QString& fil
     return Guarded("GraphView::ExportGraphic", [&] {
         switch (kind) {
         case GraphicExportKind::Clipboard:
-            return CopyToClipboard(state);
-        case GraphicExportKind::Metafile:
-            return WriteMetafile(state, fileName) && CopyToClipboard(state);
+            return CopyToClipboard(state, RenderMetafile(state));
+        case GraphicExportKind::Metafile: {
+            const QByteArray metafile = RenderMetafile(state);
+            return WriteMetafile(metafile, fileName) && CopyToClipboard(state, metafile);
+        }
         case GraphicExportKind::Bitmap:
             return WriteBitmap(state, ImageFormat::Bmp, fileName, windowSize);
         case GraphicExportKind::Jpeg:

@@ -19,6 +19,8 @@
 #include "features/trend/paint/state/graph_setup.h"
 #include "features/trend/paint/state/graph_state.h"
 #include "features/trend/paint/texts.h"
+#include "engine/project/dataops/data_operations.h"
+#include "engine/project/file/file_names.h"
 
 #include <algorithm>
 
@@ -148,6 +150,20 @@ std::unique_ptr<RecordedDataReader> MakeCursorReader(const GraphState& state)
     else
         options.file = state.currentFile;
     return std::make_unique<RecordedDataReader>(state.project, options);
+}
+
+bool TouchesFileBeingRecorded(const GraphState& state, TimeRange range)
+{
+    const CProject& project = state.project;
+    if (!IsRunningAnywhere(project))
+        return false;
+    if (!project.settings.autoFile.IsOn() || project.IsRemoteView())
+        return true;
+    const QString recording = project.files.onlineDataFile;
+    if (!SpansAutoFiles(state))
+        return IsSamePath(state.currentFile, recording);
+    const DataFileTimes times = GetDataFileTimes(project, recording);
+    return times.blockCount > 0 && range.last >= std::min(times.range.first, times.range.last);
 }
 
 void SetSectionAroundNow(GraphState& state, double span)

@@ -53,6 +53,9 @@ bool CanSelectAutoFile(const GraphState& state, AutoFileStep step);
 /// Shows that file, with the x ranges cleared. False when there is none.
 bool SelectAutoFile(GraphState& state, AutoFileStep step, int index = 0);
 
+/// Whether deleting that range of the window's data would rewrite the file to which the measurement appends.
+bool TouchesFileBeingRecorded(const GraphState& state, TimeRange range);
+
 /// Takes in what was recorded since, and newer channel events. False when nothing has changed.
 bool UpdateGraphData(GraphState& state);
 

@@ -5,6 +5,8 @@
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
 #include "features/trend/paint/state/graph_state.h"
+#include "common/time/clock.h"
+#include "features/trend/paint/state/data_sources.h"
 
 #include <algorithm>
 #include <cmath>
@@ -21,12 +23,22 @@ bool IsSelected(const GraphState& state, const GraphScreen& screen, int position
            TestBit(screen.groupSelection, position);
 }
 
+/// A start that lies in the future since summer time has ended is moved back by that hour.
+TimeValue InPresentClock(const GraphState& state, TimeValue start)
+{
+    constexpr double Slack = 2;
+    const double ahead = start - GetLocalTimeSeconds();
+    if (ahead < Slack || state.project.IsRemoteView() || GetRingExtent(state).lastTime >= start)
+        return start;
+    return start - std::ceil(ahead / SecondsPerHour) * SecondsPerHour;
+}
+
 } // namespace
 
 TimeValue AxisOrigin(const GraphState& state)
 {
     const TimeValue live = state.online ? LiveCurveStart(state.project) : 0;
-    return live != 0 ? live : state.startTime;
+    return live != 0 ? InPresentClock(state, live) : state.startTime;
 }
 
 double TimeToAxis(const GraphState& state, TimeValue time, TimeValue origin)

@@ -21,8 +21,10 @@
 #include "features/trend/ui/dialogs/cursor_operations_dialog.h"
 #include "features/trend/ui/window/graph_view.h"
 #include "workbench/main/window_openers.h"
+#include "common/texts.h"
 
 #include <algorithm>
+#include <QScopedValueRollback>
 
 namespace {
 
@@ -112,7 +114,10 @@ void DeleteBetweenCursors(GraphView& view, TimeRange range)
     }
     if (AskQuestion(text::DeleteBetweenCursors) != REQ_CONFIRMED)
         return;
-    view.keepCursors = true;
+    // The measurement may have started while the question was open.
+    if (TouchesFileBeingRecorded(state, range))
+        return ServiceMessage(text::OperationFailed);
+    const QScopedValueRollback keep(view.keepCursors, true);
     view.ReleaseDataFiles();
     DeleteFromShownFiles(state, range);
     UpdateGraphData(state);

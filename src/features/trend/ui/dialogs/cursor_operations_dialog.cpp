@@ -9,6 +9,7 @@
 #include "engine/settings/users/user_access.h"
 #include "features/trend/paint/state/graph_state.h"
 #include "toolkit/frames/window_registry.h"
+#include "features/trend/paint/state/data_sources.h"
 
 namespace {
 
@@ -44,6 +45,8 @@ void CODialog::AddRangeOperations(const GraphState& state)
         return cursor2 && !state.compareMode && !state.dafEditMode && CheckUserRight(right, &project);
     };
     const bool mayExport = may(Right::ExportPrint) && IsConnected<DataExport>();
+    const auto [from, to] = std::minmax(state.cursors[0].time, state.cursors[1].time);
+    const bool mayDelete = may(Right::DeleteProjectData) && project.HasRecordedData() && !TouchesFileBeingRecorded(state, {from, to});
 
     Form group = Body().Group("Operations between cursors:", IdRangeGroup);
     Form columns = group.Row();
@@ -51,7 +54,7 @@ void CODialog::AddRangeOperations(const GraphState& state)
     const Form right = columns.Column();
     AddOperation(left, CopyData, "Copy project data", may(Right::CopyProjectWithData));
     AddOperation(right, ExportData, "Export data", mayExport);
-    AddOperation(left, DeleteData, "Delete project data", may(Right::DeleteProjectData) && project.HasRecordedData());
+    AddOperation(left, DeleteData, "Delete project data", mayDelete);
     AddOperation(right, ExportLimitExceedings, "Export limit exceedings", mayExport);
     AddOperation(left, Statistics, "Statistical data",
                  may(Right::Statistic) && TheWindowRegistry().IsRegistered(WindowKind::Statistics));

@@ -237,9 +237,11 @@ void GraphView::ApplyHints(Flags<ProjectViewHint> hints)
     if (hints.Has(DataChanged))
         m_state.updateFlags.Set({GraphUpdate::Channels, GraphUpdate::ResetScrollBars});
     const bool changed = hints.HasAny({DataChanged, SettingsChanged, RestartOnline});
-    if (hints.Has(HideCursors) || (changed && !keepCursors)) {
+    if ((changed || hints.Has(HideCursors)) && !keepCursors) {
         AllCursorsOff(m_state);
         RedrawCursors();
+    } else if (hints.Has(HideCursors)) {
+        CloseCursorReaders(m_state);
     }
     RedrawIf(changed || hints.IsEmpty() || (hints.Has(RecordedDataChanged) && !m_state.online) ||
              (hints.Has(AlarmBandsChanged) && m_state.dafActive && m_state.Has(GraphDisplayFlag::DAFLimits)));

@@ -9,6 +9,8 @@
 #include "support/scripted_prompts.h"
 #include "trend_window_fixture.h"
 #include "workbench/groups/group_manager.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "common/numbers/axis_scale.h"
 
 #include <QAbstractButton>
 
@@ -71,6 +73,46 @@ TEST_F(TrendWindow, StepsThroughTheStandardSpansDownToOneScanADivision)
     EXPECT_EQ(VisibleRange(Shown()).Span(), 20);
     Run(GraphCmd::Reset);
     EXPECT_EQ(VisibleRange(Shown()).Span(), 1200);
+}
+
+TEST_F(TrendWindow, EveryZoomStepIsTheNextStandardSpanAndStartsAtAWholeSecond)
+{
+    project->settings.interval.seconds = 0.1;
+    RecordRun(3000);
+    OpenWindow();
+    const std::span<const double> spans = GetNiceTimeSteps();
+    const auto row = [this] { return Shown().MainChart().xScale.timeTableIndex; };
+    for (const double start : {7.3, 1233.7, 2911.1}) {
+        SetVisibleRange(Shown(), {Start + start, Start + start + 70});
+        View().RedrawScreens();
+        Settle();
+        EXPECT_EQ(FirstScanShown(), std::floor(FirstScanShown()));
+        for (const auto [command, step, end] : {std::tuple{GraphCmd::XZoom, -1, 1.0}, {GraphCmd::XUnzoom, 1, 3000.0}}) {
+            for (int expected = row(); spans[expected] != end;) {
+                Run(command);
+                ASSERT_EQ(row(), expected += step) << start;
+            }
+        }
+    }
+
+    Run(GraphCmd::XAutoScale);
+    Drag(At(200, 80), At(500, 20), Qt::AltModifier);
+    EXPECT_EQ(Shown().MainChart().xScale.timeUnit, AxisTimeUnit::BelowTenSeconds) << "the labels show fractions";
+}
+
+TEST_F(TrendWindow, ZoomsIntoATinyValueRange)
+{
+    ChannelAt(0).settings.displayHigh = 0.002;
+    RecordRun(100);
+    OpenWindow();
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+        Click(dialog, ZoomDialog::IdExact);
+        Click(dialog, ZoomDialog::IdY);
+    });
+    Drag(At(30, 0.0015), At(40, 0.0005));
+    EXPECT_NEAR(Shown().MainChart().curves.front().axisMinimum, 0.0005, 0.00003);
+    EXPECT_NEAR(Shown().MainChart().curves.front().axisMaximum, 0.0015, 0.00003);
 }
 
 TEST_F(TrendWindow, CursorsAndScrollingCrossAutomaticFiles)
@@ -150,7 +192,19 @@ TEST_F(TrendWindow, DeletesBetweenTheCursorsInTheFileThatItShows)
     Run(GraphCmd::FirstAutoFile);
     ASSERT_TRUE(Run(GraphCmd::NextAutoFile));
     Drag(At(120, 50) - QPoint(1, 0), At(129, 50) - QPoint(1, 0), Qt::ControlModifier);
+    struct Views : ProjectViews {
+        void UpdateAllViews(CProject& project, ProjectViewHint hint) override { FindViews(&project).front()->CallUpdate(hint); }
+    } views;
+    const Connection<ProjectViews> connection(views);
     DialogDriver user;
+    project->run.state.Set(RunState::Measuring);
+    project->files.onlineDataFile = Shown().currentFile;
+    user.OnDialog([](QWidget& dialog) {
+        EXPECT_FALSE(Control(dialog, static_cast<int>(CursorOperation::DeleteData)).isEnabled()) << "it is being recorded";
+        Click(dialog, IdOk);
+    });
+    Run(GraphCmd::CursorOperations);
+    project->run.state.Clear(RunState::Measuring);
     user.OnDialog(Operation(CursorOperation::DeleteData)).OnMessage("All data between cursors");
     Run(GraphCmd::CursorOperations);
 

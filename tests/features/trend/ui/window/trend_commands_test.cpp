@@ -15,6 +15,7 @@
 #include <QClipboard>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QMimeData>
 
 namespace {
 
@@ -145,6 +146,7 @@ TEST_F(TrendCommands, ExportAndPrintNeedTheirRight)
     EXPECT_FALSE(frame->close());
     EXPECT_TRUE(Run(GraphCmd::ExportClipboard));
     EXPECT_EQ(QGuiApplication::clipboard()->image().size(), QSize(1200, 800));
+    EXPECT_EQ(QGuiApplication::clipboard()->mimeData()->data("image/x-emf").mid(40, 4), " EMF");
     for (const auto& [command, file] : exports) {
         prompts.files = {{file}};
         EXPECT_TRUE(Run(command));
