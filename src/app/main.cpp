@@ -2,19 +2,23 @@
 #include "app/crash/abrupt_exit.h"
 #include "app/crash/crash_capture.h"
 #include "platform/stop_signal.h"
+#include "common/log/journal.h"
+#include "app/core/command_line.h"
 
 #include <QApplication>
 
 #include <algorithm>
 #include <clocale>
 #include <cstdio>
-#include <span>
 
 namespace {
 
-bool AsksForService(std::span<char*> arguments)
+QStringList ArgumentsOf(int argc, char** argv)
 {
-    return std::ranges::any_of(arguments, [](const char* argument) { return qstricmp(argument, "-SERVICE") == 0; });
+    QStringList arguments;
+    for (int index = 1; index < argc; ++index)
+        arguments += QString::fromLocal8Bit(argv[index]);
+    return arguments;
 }
 
 bool HasDisplay()
@@ -34,12 +38,15 @@ void DropPlatformRemarks(QtMsgType type, const QMessageLogContext& context, cons
 
 int main(int argc, char** argv)
 {
+    const QStringList arguments = ArgumentsOf(argc, argv);
+    if (const std::optional<int> status = AnswerCommandLine(arguments))
+        return *status;
     platform::CatchStopSignals();
-    if (AsksForService({argv, static_cast<std::size_t>(argc)})) {
+    if (arguments.contains("-SERVICE", Qt::CaseInsensitive)) {
         qputenv("QT_QPA_PLATFORM", "offscreen");
         qInstallMessageHandler(DropPlatformRemarks);
     } else if (!HasDisplay()) {
-        std::fputs("zelk: there is no display. Use -SERVICE to measure without one.\n", stderr);
+        WriteStandardError("There is no display. Use -SERVICE to measure without one.");
         return EXIT_FAILURE;
     }
     QApplication application(argc, argv);
@@ -51,7 +58,10 @@ int main(int argc, char** argv)
 
     CZelkApp program;
     const AbruptExitGuard guard;
-    const int status = program.InitInstance(QApplication::arguments()) ? QApplication::exec() : EXIT_FAILURE;
+    const bool started = program.InitInstance(QApplication::arguments());
+    if (!started)
+        WriteJournal("The service cannot start.");
+    const int status = started ? QApplication::exec() : EXIT_FAILURE;
     program.ExitInstance();
     return status;
 }

@@ -8,6 +8,7 @@
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "platform/file_error.h"
+#include "common/log/journal.h"
 
 #include <cerrno>
 
@@ -16,6 +17,7 @@ namespace {
 void TraceUnanswered(const QString& text)
 {
     WriteTrace(text, "Prompt");
+    WriteJournal(text);
 }
 
 /// The service has nobody to ask, whatever is connected.

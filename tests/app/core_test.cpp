@@ -20,6 +20,7 @@
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
+#include "support/logged_in_user.h"
 
 #include <QDateTime>
 #include <QFileInfo>
@@ -270,6 +271,18 @@ TEST_F(Core, SmartQuitWritesEveryScanAndKeepsTheProjectsForTheNextStart)
     EXPECT_TRUE(ReadTestFile(program.example.Path("#autostart.inf")).endsWith("Demo.pro\r\n1,0,0,0\r\n"));
     LoadLastSettings();
     EXPECT_TRUE(LastSettings()->smartQuitRestart);
+}
+
+TEST_F(Core, SmartQuitStopsNothingWithoutTheRightsToQuitAndToStop)
+{
+    for (const Right other : {Right::QuitServer, Right::StopMeasurement}) {
+        LogInWith({Right::SmartQuit, other});
+        ScriptedPrompts user;
+        user.answers = {REQ_CONFIRMED};
+        ASSERT_TRUE(RunCommand(Cmd::SmartQuit));
+        EXPECT_EQ(user.shown.filter("access rights").size(), 1);
+        EXPECT_TRUE(project.IsMeasuring());
+    }
 }
 
 TEST_F(Core, AfterSmartQuitTheStartListLeavesTheWindowsOfTheLastSessionAlone)

@@ -22,7 +22,7 @@ protected:
         WriteTestFile(systemctl, "#!/bin/sh\ncd \"$(dirname \"$0\")\"\necho \"$*\" >> calls\n"
                                  "[ \"$2\" = \"$(cat fail)\" ] && exit 5\n"
                                  "case $2 in start) echo active > state;; stop) echo inactive > state;;\n"
-                                 "is-active) cat state;; esac\nexit 0\n");
+                                 "is-enabled) cat enabled;; disable) rm -f enabled;; is-active) cat state;; esac\nexit 0\n");
         QFile::setPermissions(systemctl, QFile::ReadOwner | QFile::ExeOwner);
         WriteTestFile(TestPath("fail"), "");
         WriteTestFile(TestPath("state"), "inactive");
@@ -95,6 +95,17 @@ TEST_F(ServiceDialog, OnlyWhatHappenedIsAudited)
     EXPECT_EQ(GetProgramMode(), ProgramMode::Config);
     EXPECT_EQ(Audited(),
               (std::vector{AuditAction::ServiceInstalled, AuditAction::ServiceStarted, AuditAction::ServiceStopped}));
+}
+
+TEST_F(ServiceDialog, TakesTheUnitThatWasEnabledByHandForItsOwn)
+{
+    EXPECT_FALSE(operations.Unit().IsServiceInstalled());
+    WriteTestFile(TestPath("enabled"), "enabled\n");
+    EXPECT_EQ(operations.Unit().QueryServiceState(), ServiceUnit::State::Stopped);
+    EXPECT_TRUE(operations.Install());
+    EXPECT_FALSE(QFile::exists(unitFile));
+    EXPECT_TRUE(operations.Uninstall());
+    EXPECT_FALSE(operations.Unit().IsServiceInstalled());
 }
 
 TEST_F(ServiceDialog, PathsCannotChangeTheUnit)

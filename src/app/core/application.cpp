@@ -60,10 +60,11 @@
 #include "toolkit/paint/shared_fonts.h"
 #include "toolkit/printing/printers.h"
 #include "toolkit/style/toolkit_context.h"
+#include "common/log/journal.h"
+#include "common/files/write_test.h"
+#include "engine/project/model/project.h"
 
 #include <QGuiApplication>
-
-#include <cstdio>
 
 namespace {
 
@@ -95,6 +96,13 @@ void InstallCrashReport(bool unattended)
     const QString path =
         LogFilePath().isEmpty() ? JoinPath(GetProgramFolders().work, "CrashReport.txt") : LogFilePath();
     InstallCrashCapture(path, IsServiceMode() ? CrashNotice::None : notice);
+}
+
+bool CanAnyMeasurementWrite()
+{
+    return std::ranges::any_of(*TheEngine().RunningProjects(), [](const std::shared_ptr<CProject>& project) {
+        return CanWriteTestFile(JoinPath(GetFileDirectory(project->files.path), "~testfile~.txt"));
+    });
 }
 
 } // namespace
@@ -190,7 +198,7 @@ bool CZelkApp::InitInstance(const QStringList& arguments)
         return false;
     if (IsServiceMode())
         CreateServiceConnection();
-    TestWorkFolder();
+    const bool workFolderWritable = TestWorkFolder();
 
     m_state->window = CreateMainWindow();
     MainWindow& window = Connected<MainWindow>();
@@ -211,6 +219,10 @@ bool CZelkApp::InitInstance(const QStringList& arguments)
     TraceStep("InitInstance8");
     SetServiceState(ServiceState::Listening);
     const bool resumed = AutostartMeasurements(!m_state->ownsWorkFolder);
+    if (IsServiceMode() && !workFolderWritable && !CanAnyMeasurementWrite()) {
+        WriteJournal("Nothing can be written.");
+        return false;
+    }
     window.SetInputEnabled(true);
     TraceStep("InitInstance9");
     RunStartupScriptAndLayout();
@@ -277,7 +289,8 @@ bool CZelkApp::ClaimWorkFolder(const QStringList& arguments)
     if (!IsServiceMode() && !IsDataAcquisitionServer() &&
         !Startup()->options.Has(ProgramOption::SingleInstanceForClients))
         return true;
-    std::fprintf(stderr, "%s\n", qPrintable(LoadResourceText(text::AlreadyStarted)));
+    if (!IsServiceMode())
+        WriteStandardError(LoadResourceText(text::AlreadyStarted));
     ShowMessage(text::AlreadyStarted);
     return false;
 }

@@ -193,14 +193,17 @@ bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder)
     TheDAManager().PresetResumeFlag();
     TheMessageLog().LoadMessages(TheDAManager().IsResuming());
     ConnectCentralServer();
-    if (!ReadUserFileAtStartup())
+    if (!ReadUserFileAtStartup()) {
+        WriteLogLine("Neither the user file nor its backup was read.");
         return false;
+    }
     if (IsServiceMode())
         SetLoginSession({.loggedIn = true, .administratorSlot = 0, .lastUserName = GetServiceUserName()});
     RecordStart();
 
     if (!LoadDeviceConfiguration()) {
         ServiceMessage(text::UnableToLoadConfiguration);
+        WriteLogLine("Cannot load " + GetProgramPath(ProgramPath::DeviceConfiguration));
         return false;
     }
     SetDefaultSetupPrograms();
@@ -209,11 +212,13 @@ bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder)
     return true;
 }
 
-void TestWorkFolder()
+bool TestWorkFolder()
 {
     const QString path = JoinPath(GetProgramFolders().work, "writetest.txt");
-    if (!OpenFileShared(path, OpenMode::Write))
-        ServiceMessageText(LoadResourceText(text::WorkingFolderReadOnly) + '\n' + path);
+    if (OpenFileShared(path, OpenMode::Write))
+        return true;
+    ServiceMessageText(LoadResourceText(text::WorkingFolderReadOnly) + '\n' + path);
+    return false;
 }
 
 void TestTemporaryFolder()

@@ -19,7 +19,7 @@ bool PrepareWorkFolder();
 bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder);
 
 /// All tell when the folder cannot be written.
-void TestWorkFolder();
+bool TestWorkFolder();
 void TestTemporaryFolder();
 /// True also while that folder is not used. Again whenever its setting changes.
 bool TestAlternativeSaveFolder();

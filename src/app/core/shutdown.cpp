@@ -44,6 +44,7 @@
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
 #include "toolkit/dialogs/dismiss_dialog.h"
+#include "workbench/dialogs/texts.h"
 
 #include <QApplication>
 #include <QScopedValueRollback>
@@ -63,6 +64,18 @@ bool Refuse(const Text& message)
 {
     ServiceMessage(message);
     return true;
+}
+
+bool HasQuitRight()
+{
+    return CheckUserRight(IsDataAcquisitionServer() ? Right::QuitServer : Right::QuitClient);
+}
+
+bool MayStopAllMeasurements()
+{
+    return std::ranges::all_of(*TheEngine().RunningProjects(), [](const std::shared_ptr<CProject>& project) {
+        return CheckUserRight(Right::StopMeasurement, project.get());
+    });
 }
 
 void SendToAllDevices(DeviceCommand command)
@@ -136,7 +149,7 @@ bool Shutdown::IsRefused() const
     case OpenEditor::None:
         break;
     }
-    if (!CheckUserRight(IsDataAcquisitionServer() ? Right::QuitServer : Right::QuitClient))
+    if (!HasQuitRight())
         return true;
     if (Connected<RemoteClient>().IsModemConnectionActive())
         return Refuse(text::RemoteConnectionStillActive);
@@ -237,6 +250,8 @@ void Shutdown::OnSmartQuit()
     if (m_begun || AskQuestion(text::SmartQuitQuestion) != REQ_CONFIRMED)
         return;
     // What would refuse the close must do so before any measurement is stopped.
+    if (!HasQuitRight() || !MayStopAllMeasurements())
+        return ServiceMessage(text::NoRightForAction);
     m_smartQuit = true;
     if (IsRefused()) {
         m_smartQuit = false;

@@ -100,3 +100,8 @@ std::optional<int> ShowCrashMessageAndExit(const QStringList& arguments)
         return std::nullopt;
     return CrashStatus;
 }
+
+bool IsCrashNoticeSwitch(const QString& argument)
+{
+    return argument == MessageSwitch || argument == PictureSwitch;
+}

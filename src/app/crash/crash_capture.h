@@ -19,3 +19,5 @@ void InstallCrashCapture(const QString& reportPath, CrashNotice notice);
 /// A crashed process cannot show a window, so it starts the program anew to do that. main() calls this first, with
 /// its QApplication made; a result is the status to end with.
 std::optional<int> ShowCrashMessageAndExit(const QStringList& arguments);
+/// Whether that is one of the arguments that ask for this.
+bool IsCrashNoticeSwitch(const QString& argument);

@@ -101,7 +101,8 @@ bool ServiceOperations::WaitForState(State state, int attempts) const
     const WaitCursor wait;
     // systemd calls the service active as soon as its process exists; it has come up once it publishes its status.
     const auto reached = [&] {
-        return m_unit.QueryServiceState() == state && (state != State::Running || IsServiceConnectionOpen());
+        const State now = m_unit.QueryServiceState();
+        return (now == State::NotInstalled ? State::Stopped : now) == state && (state != State::Running || IsServiceConnectionOpen());
     };
     for (; !reached(); --attempts) {
         if (attempts == 0)

@@ -29,7 +29,7 @@ QByteArray UnitText(const QStringList& command, bool userUnit)
     for (const QString& word : command)
         words.append(Quoted(word));
     return Format("[Unit]\nDescription=ZELK - data acquisition\nAfter=network.target\nStartLimitIntervalSec=0\n\n"
-                  "[Service]\nExecStart=%s\nRestart=on-failure\nRestartSec=120\nTimeoutStopSec=30\n%s\n"
+                  "[Service]\nExecStart=%s\nRestart=on-failure\nRestartSec=120\nTimeoutStopSec=30\nLimitRTPRIO=1\n%s\n"
                   "[Install]\nWantedBy=%s\n",
                   words.join(' '), userUnit ? "" : "User=root\n", userUnit ? "default.target" : "multi-user.target")
         .toUtf8();
@@ -50,10 +50,9 @@ ServiceUnit::ServiceUnit(QString systemctl, QString unitFolder, bool userUnit)
 
 ServiceUnit ServiceUnit::ForThisUser()
 {
-    if (platform::UserName() == "root")
-        return {"systemctl", "/etc/systemd/system", false};
-    return {"systemctl", QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/systemd/user",
-            true};
+    const ServiceUnit own("systemctl", QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/systemd/user",
+            true);
+    return platform::UserName() != "root" || own.Exists() ? own : ServiceUnit("systemctl", "/etc/systemd/system", false);
 }
 
 QString ServiceUnit::UnitFile() const
@@ -81,21 +80,31 @@ bool ServiceUnit::IsManagerReachable() const
     return static_cast<bool>(result);
 }
 
+QString ServiceUnit::Ask(const char* question) const
+{
+    return Run({question, UnitName}).output.section('\n', -1);
+}
+
+bool ServiceUnit::Exists() const
+{
+    return FileExists(UnitFile()) || Ask("is-enabled").startsWith("enabled") || Ask("is-active") == "active";
+}
+
 bool ServiceUnit::IsServiceInstalled() const
 {
-    const bool installed = FileExists(UnitFile());
+    const bool installed = Exists();
     WriteTrace(installed ? "Service  Installed" : "OpenService failed - service not installed");
     return installed;
 }
 
 ServiceUnit::State ServiceUnit::QueryServiceState() const
 {
-    if (!FileExists(UnitFile()))
-        return State::NotInstalled;
-    const QString state = Run({"is-active", UnitName}).output.section('\n', -1);
+    const QString state = Ask("is-active");
     if (state == "active" || state == "reloading")
         return State::Running;
-    return state == "activating" ? State::Starting : state == "deactivating" ? State::Stopping : State::Stopped;
+    if (state == "activating" || state == "deactivating")
+        return state == "activating" ? State::Starting : State::Stopping;
+    return Exists() ? State::Stopped : State::NotInstalled;
 }
 
 ServiceUnit::Result ServiceUnit::Install(const QStringList& command) const
@@ -112,7 +121,7 @@ ServiceUnit::Result ServiceUnit::Uninstall() const
 {
     if (const Result result = Run({"disable", UnitName}); !result)
         return result;
-    if (RemoveFile(UnitFile()) != FILE_OK)
+    if (FileExists(UnitFile()) && RemoveFile(UnitFile()) != FILE_OK)
         return FileFailure();
     Run({"daemon-reload"});
     return {};

@@ -22,7 +22,7 @@ public:
     };
 
     ServiceUnit(QString systemctl, QString unitFolder, bool userUnit);
-    /// A unit of the system for root, else one of the user.
+    /// The user's unit. For root, unless he has one, that of the system.
     static ServiceUnit ForThisUser();
 
     bool IsUserUnit() const { return m_userUnit; }
@@ -39,6 +39,9 @@ public:
 
 private:
     QString UnitFile() const;
+    /// Written by `Install`, or the one that comes with the program, once it is enabled or runs.
+    bool Exists() const;
+    QString Ask(const char* question) const;
     Result Run(QStringList arguments) const;
 
     QString m_systemctl;

@@ -8,6 +8,7 @@
 #include "common/time/time_text.h"
 #include "platform/file.h"
 #include "platform/file_system.h"
+#include "common/log/journal.h"
 
 #include <algorithm>
 #include <atomic>
@@ -143,6 +144,7 @@ void WriteLogLine(const QString& text)
 {
     if (text.isEmpty())
         return;
+    WriteJournal(text);
     if (File file(LogFilePath(), OpenMode::Append); file)
         file.Write(FormatBytes("!%s: %s\r\n", FormatDateTime(GetLocalTimeSeconds()), text));
 }

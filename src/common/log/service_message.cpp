@@ -5,6 +5,7 @@
 #include "common/prompts.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
+#include "common/log/journal.h"
 
 void ServiceMessage(const Text& message)
 {
@@ -16,6 +17,7 @@ void ServiceMessage(const Text& message)
 
 void ServiceMessageText(const QString& message)
 {
+    WriteJournal(message);
     if (!IsUserInterfaceThread())
         return;
     if (!IsServiceMode())

@@ -32,6 +32,8 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
+#include "common/log/journal.h"
+#include "engine/project/file/file_names.h"
 
 #include <algorithm>
 
@@ -94,6 +96,17 @@ std::shared_ptr<CProject> OpenWithoutAudit(const QString& path)
     return project;
 }
 
+/// Also one that has moved from that path to the alternative folder.
+std::shared_ptr<CProject> FindListedProject(const QString& path)
+{
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        const QString home = project->settings.home.path;
+        if (!home.isEmpty() && IsSamePath(home, path) && project->IsMeasuring())
+            return project;
+    }
+    return FindLoadedProject(path);
+}
+
 /// One run through a list, with its retries.
 class ListStart {
 public:
@@ -148,7 +161,7 @@ private:
                 return false;
         }
 
-        std::shared_ptr<CProject> project = FindLoadedProject(entry.path);
+        std::shared_ptr<CProject> project = FindListedProject(entry.path);
         if (project && project->IsMeasuring())
             return true;
         const bool wasOpen = project != nullptr;
@@ -216,8 +229,10 @@ bool DAManager::StartProjectList(const ProjectListRequest& request)
 
     const bool succeeded = Guarded("DAManager::StartProjectList", [&] {
         ProjectList list;
-        if (!list.Load(request.path))
+        if (!list.Load(request.path)) {
+            WriteLogLine("Cannot read the project list " + request.path);
             return false;
+        }
         TheStartState().autostartAnswer = AutostartAnswer::Confirmed;
         TraceStep("DAManager::StartProjectList");
         if (!TheDeviceManagerSettings().projectMultiMode && !ProjectDocuments().empty())
@@ -242,8 +257,10 @@ void DAManager::AutoStartProjectList()
 {
     const StartActions start = Settings()->start;
     const AutostartAnswer answer = TheStartState().autostartAnswer;
-    if (answer == AutostartAnswer::Refused || !start.loadProjectList || !FileExists(start.projectListFile))
+    if (answer == AutostartAnswer::Refused || !start.loadProjectList)
         return;
+    if (!FileExists(start.projectListFile))
+        return WriteJournal("The project list is missing: " + start.projectListFile);
     if (answer == AutostartAnswer::NotAsked && start.startProjectList && !AskToContinue(text::StartingProjectList)) {
         TheStartState().autostartAnswer = AutostartAnswer::Refused;
         return;

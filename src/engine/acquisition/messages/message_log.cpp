@@ -22,6 +22,7 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/users/user_access.h"
+#include "common/log/journal.h"
 
 #include <algorithm>
 
@@ -94,6 +95,7 @@ void MessageLog::AddMessage(DAMessage message, bool fromRemote)
     Guarded("DAManager::AddMessage", [&] {
         const MessageTexts texts = FormatMessage(message);
         TraceStep(texts.time + texts.kind + texts.text);
+        WriteJournal(texts.kind + ' ' + texts.text);
         const int limit = std::max(Settings()->messages.maxMessages, 1);
 
         const std::scoped_lock lock(m_mutex);

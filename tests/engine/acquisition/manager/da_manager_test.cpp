@@ -17,6 +17,7 @@
 #include "support/scripted_prompts.h"
 #include "support/test_clock.h"
 #include "support/test_engine.h"
+#include "engine/acquisition/engine/zel.h"
 
 #include <gtest/gtest.h>
 
@@ -142,6 +143,14 @@ TEST_F(Manager, AListRetriesAFailingProjectAndReportsWhatIsLeft)
     EXPECT_EQ(Messages(MessageKind::ProjectStartError), QStringList{bad});
     EXPECT_EQ(ReadTestFile(ResumeFile()), good.toLatin1() + "\r\n1,0,0,0\r\n");
     EXPECT_TRUE(StartList({{good}}, ProjectListMode::Start));
+}
+
+TEST_F(Manager, AListKnowsItsProjectInTheAlternativeFolder)
+{
+    ASSERT_TRUE(StartList({{SaveProjectOn(first, "Moved")}}, ProjectListMode::Start));
+    TheEngine().RunningProjects()->front()->settings.home.path = TestPath("gone/Moved.pro");
+    EXPECT_TRUE(StartList({{TestPath("gone/Moved.pro")}}, ProjectListMode::Start));
+    EXPECT_EQ(Messages(MessageKind::ProjectLoadError), QStringList());
 }
 
 TEST_F(Manager, AListDoesNotSucceedWithoutTheRightToStart)
