@@ -19,6 +19,7 @@
 #include "features/value_windows/ui/numeric/num_frame.h"
 #include "features/value_windows/ui/statistics/statistic_window.h"
 #include "features/value_windows/ui/time_measurement/time_measurement_windows.h"
+#include "features/value_windows/ui/value_tool_bars.h"
 #include "features/window_layouts/ui/layout_feature.h"
 #include "workbench/project/dialog_import_ascii.h"
 #include "workbench/project/project_prompt_windows.h"
@@ -34,6 +35,7 @@ Features::Features()
     RegisterTrendWindows();
     RegisterLiveWindows();
     RegisterNumericWindow();
+    AddValueToolBars();
     Keep(RegisterProjectExplorer());
     RegisterStatisticWindow();
     RegisterTimeMeasurement();

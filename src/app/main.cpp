@@ -1,9 +1,9 @@
 #include "app/core/application.h"
+#include "app/core/command_line.h"
 #include "app/crash/abrupt_exit.h"
 #include "app/crash/crash_capture.h"
-#include "platform/stop_signal.h"
 #include "common/log/journal.h"
-#include "app/core/command_line.h"
+#include "platform/stop_signal.h"
 
 #include <QApplication>
 

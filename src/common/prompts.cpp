@@ -2,13 +2,13 @@
 
 #include "common/connector.h"
 #include "common/files/path_substitutions.h"
+#include "common/log/journal.h"
 #include "common/log/log.h"
 #include "common/log/message_log.h"
 #include "common/strings/characters.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "platform/file_error.h"
-#include "common/log/journal.h"
 
 #include <cerrno>
 

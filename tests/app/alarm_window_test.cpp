@@ -1,6 +1,7 @@
 #include "common/files/file_content.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/project/alarms/alarm_file_reader.h"
+#include "engine/settings/program/settings.h"
 #include "features/alarms/ui/online/alarm_online_view.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/running_program.h"
@@ -56,6 +57,7 @@ TEST_F(AlarmWindow, ShowsTheExamplesAlarmAndAcknowledgesItWithAComment)
     EXPECT_EQ(list.GetCellText(0, 2), "Demo");
     EXPECT_EQ(list.GetCellText(0, 7), "Too high");
 
+    ChangeSettings([](BaseConfigInfo& settings) { settings.alarms.backupConditions = false; });
     user.inputs = {"Valve shut"};
     ClickStatus(list, Qt::LeftButton);
     EXPECT_EQ(user.inputPrompts.size(), 1);
@@ -65,6 +67,7 @@ TEST_F(AlarmWindow, ShowsTheExamplesAlarmAndAcknowledgesItWithAComment)
         return !history.empty() && history.front().ackTime != 0 && history.front().comment == "Valve shut";
     };
     EXPECT_TRUE(QTest::qWaitFor(isLogged, Patience));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return QFile::exists(program.example.Path("#ALARMBACKUP.INF")); }, Patience));
 
     ASSERT_TRUE(PressButton(AlarmOnlineView::ShowIndividual));
     EXPECT_TRUE(list.GetCellText(list.GetItemCount() - 1, 0).endsWith("+Ack"));

@@ -17,10 +17,10 @@
 #include "engine/settings/users/users.h"
 #include "features/scripting/script_runner.h"
 #include "support/audit_lines.h"
+#include "support/logged_in_user.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
-#include "support/logged_in_user.h"
 
 #include <QDateTime>
 #include <QFileInfo>

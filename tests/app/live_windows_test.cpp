@@ -1,3 +1,4 @@
+#include "app/frame/tool_bars.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/window_layouts.h"
@@ -26,6 +27,7 @@
 #include <QAbstractItemView>
 #include <QDir>
 #include <QPdfWriter>
+#include <QToolBar>
 
 #include <gmock/gmock.h>
 
@@ -118,6 +120,27 @@ TEST_F(LiveWindows, ASavedLayoutBringsBackPlacesAndSettingsFromItsFile)
     Connected<WindowLayouts>().ShowLayoutByName(&project, "Night");
     EXPECT_EQ(user.shown.filter("start the measurement first").size(), 1);
     EXPECT_EQ(Connected<ProjectViews>().CountViews(project), 1);
+}
+
+TEST_F(LiveWindows, TheNumericWindowBringsItsToolBarAndPrintsOnlyWithTheRight)
+{
+    const QToolBar* bar = program.Frame().findChild<QToolBar*>("NumToolbar");
+    EXPECT_FALSE(bar->isVisible());
+    ASSERT_TRUE(QTest::qWaitFor([this] { return !program.example.Data().isEmpty(); }, 30000));
+    ASSERT_TRUE(QTest::qWaitFor([] { return RunCommand(Cmd::RecordedText); }, 30000));
+    EXPECT_TRUE(bar->isVisible());
+    LogInWith({Right::ExportPrint});
+    EXPECT_TRUE(IsEnabled(NumView::Print));
+    LogInWith({Right::Statistic});
+    EXPECT_FALSE(IsEnabled(NumView::Print));
+}
+
+TEST_F(LiveWindows, TheSideToolBarReachesTheSupportPicture)
+{
+    const QToolBar* bar = program.Frame().findChild<QToolBar*>("SideToolbar");
+    EXPECT_FALSE(bar->isVisible());
+    ASSERT_TRUE(RunCommand(ShowSideToolBarCommand));
+    EXPECT_TRUE(bar->isVisible() && bar->actions().contains(TheCommandRegistry().Action(Cmd::SupportInfo)));
 }
 
 TEST_F(LiveWindows, ASavedLayoutBringsBackTheNumericWindow)

@@ -19,10 +19,11 @@ class ServiceDialog : public testing::Test {
 protected:
     ServiceDialog()
     {
-        WriteTestFile(systemctl, "#!/bin/sh\ncd \"$(dirname \"$0\")\"\necho \"$*\" >> calls\n"
-                                 "[ \"$2\" = \"$(cat fail)\" ] && exit 5\n"
-                                 "case $2 in start) echo active > state;; stop) echo inactive > state;;\n"
-                                 "is-enabled) cat enabled;; disable) rm -f enabled;; is-active) cat state;; esac\nexit 0\n");
+        WriteTestFile(systemctl,
+                      "#!/bin/sh\ncd \"$(dirname \"$0\")\"\necho \"$*\" >> calls\n"
+                      "[ \"$2\" = \"$(cat fail)\" ] && exit 5\n"
+                      "case $2 in start) echo active > state;; stop) echo inactive > state;;\n"
+                      "is-enabled) cat enabled;; disable) rm -f enabled;; is-active) cat state;; esac\nexit 0\n");
         QFile::setPermissions(systemctl, QFile::ReadOwner | QFile::ExeOwner);
         WriteTestFile(TestPath("fail"), "");
         WriteTestFile(TestPath("state"), "inactive");

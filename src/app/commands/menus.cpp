@@ -1,5 +1,6 @@
 #include "app/commands/commands.h"
 
+#include "app/frame/tool_bars.h"
 #include "common/format.h"
 #include "toolkit/menus/command_registry.h"
 #include "toolkit/style/icons.h"
@@ -245,6 +246,7 @@ void DefineWindowMenu()
     });
     DefineIn(TopMenu::Window, {}, {
         {Cmd::RestoreMainToolBar, "Restore main toolbar", "show-menu"},
+        {ShowSideToolBarCommand, "Side toolbar"},
         Separator,
         {Cmd::HideProcessWindow, "Hide process window", "view-hidden"},
         {Cmd::PrintProcessWindow, "Print process window", "document-print"},

@@ -15,7 +15,9 @@
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/paths.h"
+#include "common/files/write_test.h"
 #include "common/format.h"
+#include "common/log/journal.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/log/step_trace.h"
@@ -39,6 +41,7 @@
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/resource_analyses.h"
 #include "engine/hooks/web_notifications.h"
+#include "engine/project/model/project.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/config_file.h"
 #include "engine/settings/program/settings.h"
@@ -60,9 +63,6 @@
 #include "toolkit/paint/shared_fonts.h"
 #include "toolkit/printing/printers.h"
 #include "toolkit/style/toolkit_context.h"
-#include "common/log/journal.h"
-#include "common/files/write_test.h"
-#include "engine/project/model/project.h"
 
 #include <QGuiApplication>
 

@@ -1,5 +1,6 @@
 #include "app/frame/tool_bars.h"
 
+#include "app/frame/top_band.h"
 #include "common/files/files.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
@@ -48,12 +49,21 @@ void OpenTrendOfRange()
     }
 }
 
+void AddGroup(QToolBar& bar, std::initializer_list<CommandId> commands)
+{
+    if (!bar.actions().isEmpty())
+        bar.addSeparator();
+    for (const CommandId id : commands)
+        bar.addAction(TheCommandRegistry().Action(id));
+}
+
 } // namespace
 
 ToolBars::ToolBars(QMainWindow& frame) : m_frame(frame)
 {
     CreateMainToolBar();
     CreateUserToolBar();
+    CreateSideToolBar();
 }
 
 void ToolBars::CreateMainToolBar()
@@ -61,18 +71,13 @@ void ToolBars::CreateMainToolBar()
     m_main = new XToolBar("Main toolbar", &m_frame);
     m_main->setObjectName("MainToolbar");
     m_main->setIconSize(MainButtonSize);
-    const auto addGroup = [this](std::initializer_list<CommandId> commands) {
-        if (!m_main->actions().isEmpty())
-            m_main->addSeparator();
-        for (const CommandId id : commands)
-            m_main->addAction(TheCommandRegistry().Action(id));
-    };
-    addGroup({Cmd::NewProject, Cmd::OpenProject, Cmd::ProjectConfiguration});
-    addGroup({Cmd::RecordedText, Cmd::StandardTrend});
+    AddGroup(*m_main, {Cmd::NewProject, Cmd::OpenProject, Cmd::ProjectConfiguration});
+    AddGroup(*m_main, {Cmd::RecordedText, Cmd::StandardTrend});
     if (IsDataAcquisitionServer() || AnyRemoteSessionEnabled())
-        addGroup({Cmd::Test, Cmd::Start, Cmd::Stop, Cmd::MessageWindow});
-    addGroup({Cmd::SelectWindowLayout});
+        AddGroup(*m_main, {Cmd::Test, Cmd::Start, Cmd::Stop, Cmd::MessageWindow});
+    AddGroup(*m_main, {Cmd::SelectWindowLayout});
     m_frame.addToolBar(Qt::TopToolBarArea, m_main);
+    m_topBand = new TopBand(m_frame, *m_main);
 
     QWidget* trendButton = m_main->widgetForAction(TheCommandRegistry().Action(Cmd::StandardTrend));
     trendButton->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -86,6 +91,7 @@ void ToolBars::CreateUserToolBar()
     m_user->setObjectName("CustomToolBar");
     m_frame.addToolBar(SavedUserToolBarArea(), m_user);
     m_user->setVisible(LastSettings()->userToolbarActive);
+    m_topBand->Watch(*m_user);
 
     CommandSet& commands = TheCommandRegistry().Application();
     commands.Handle(Cmd::CustomizeToolBar, [this] { m_user->OnCustomize(); });
@@ -95,9 +101,28 @@ void ToolBars::CreateUserToolBar()
     });
 }
 
+void ToolBars::CreateSideToolBar()
+{
+    auto* side = new XToolBar("Side toolbar", &m_frame);
+    side->setObjectName("SideToolbar");
+    AddGroup(*side, {Cmd::HelpFinder, Cmd::SupportInfo});
+    AddGroup(*side, {Cmd::ProjectData, Cmd::ProjectInfo, Cmd::CloseProject});
+    AddGroup(*side, {Cmd::NewGraphWindow, Cmd::NewAnalogDigitalWindow, Cmd::NewNumericWindow, Cmd::Statistics});
+    AddGroup(*side, {Cmd::DAManager, Cmd::AlarmWindow, Cmd::LogUserEvent});
+    AddGroup(*side, {Cmd::ProgramSettings, Cmd::DeviceConfiguration, Cmd::PrintLayout, Cmd::RemoteConnection,
+                     Cmd::PluginStart});
+    m_frame.addToolBar(Qt::RightToolBarArea, side);
+    side->hide();
+    m_topBand->Watch(*side);
+    TheCommandRegistry().Application().Handle(
+        ShowSideToolBarCommand, [side] { side->setVisible(side->isHidden()); },
+        [side] { return CommandState(true, !side->isHidden()); });
+}
+
 void ToolBars::AddViewToolBar(QToolBar* bar, const QList<WindowKind>& kinds)
 {
     m_frame.addToolBar(Qt::TopToolBarArea, bar);
+    m_topBand->Watch(*bar);
     m_viewBars.push_back({bar, kinds});
     FollowActiveView();
 }

@@ -9,9 +9,10 @@
 
 class QMainWindow;
 class QToolBar;
+class TopBand;
 class UserToolBar;
 
-/// The main toolbar, the user's toolbar and those that belong to a kind of view, with the commands that show them.
+/// The main, the side and the user's toolbar and those that belong to a kind of view, with the commands that show them.
 /// The commands must be defined first. GUI thread only.
 class ToolBars {
 public:
@@ -30,12 +31,16 @@ private:
 
     void CreateMainToolBar();
     void CreateUserToolBar();
+    void CreateSideToolBar();
 
     QMainWindow& m_frame;
     QToolBar* m_main = nullptr;
+    TopBand* m_topBand = nullptr;
     UserToolBar* m_user = nullptr;
     std::vector<ViewToolBar> m_viewBars;
 };
+
+inline constexpr int ShowSideToolBarCommand = 39001;
 
 /// Gives the script buttons of the user's toolbar the pictures that the settings name.
 void LoadUserToolbarBitmaps();

@@ -102,7 +102,8 @@ bool ServiceOperations::WaitForState(State state, int attempts) const
     // systemd calls the service active as soon as its process exists; it has come up once it publishes its status.
     const auto reached = [&] {
         const State now = m_unit.QueryServiceState();
-        return (now == State::NotInstalled ? State::Stopped : now) == state && (state != State::Running || IsServiceConnectionOpen());
+        return (now == State::NotInstalled ? State::Stopped : now) == state &&
+               (state != State::Running || IsServiceConnectionOpen());
     };
     for (; !reached(); --attempts) {
         if (attempts == 0)

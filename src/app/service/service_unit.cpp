@@ -50,9 +50,10 @@ ServiceUnit::ServiceUnit(QString systemctl, QString unitFolder, bool userUnit)
 
 ServiceUnit ServiceUnit::ForThisUser()
 {
-    const ServiceUnit own("systemctl", QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/systemd/user",
-            true);
-    return platform::UserName() != "root" || own.Exists() ? own : ServiceUnit("systemctl", "/etc/systemd/system", false);
+    const ServiceUnit own(
+        "systemctl", QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/systemd/user", true);
+    return platform::UserName() != "root" || own.Exists() ? own
+                                                          : ServiceUnit("systemctl", "/etc/systemd/system", false);
 }
 
 QString ServiceUnit::UnitFile() const

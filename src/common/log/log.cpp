@@ -4,11 +4,11 @@
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/log/journal.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "platform/file.h"
 #include "platform/file_system.h"
-#include "common/log/journal.h"
 
 #include <algorithm>
 #include <atomic>

@@ -1,11 +1,11 @@
 #include "common/log/service_message.h"
 
 #include "common/format.h"
+#include "common/log/journal.h"
 #include "common/log/log.h"
 #include "common/prompts.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
-#include "common/log/journal.h"
 
 void ServiceMessage(const Text& message)
 {

@@ -1,6 +1,7 @@
 #include "toolkit/dialogs/request_dialog.h"
 
 #include "common/format.h"
+#include "common/prompt_pictures.h"
 #include "common/time/clock.h"
 #include "toolkit/controls/window_helpers.h"
 #include "toolkit/dialogs/texts.h"
@@ -194,6 +195,8 @@ std::unique_ptr<XReqDialog> CreateRequestWindow(RequestPrompt prompt, std::funct
 
 QIcon PromptPicture(int number)
 {
+    if (number == DevicePromptPicture)
+        return NamedIcon("instrument-meter");
     switch (static_cast<PromptIcon>(number)) {
     case PromptIcon::Warning:
         return LoadIcon(Icon::Warning);

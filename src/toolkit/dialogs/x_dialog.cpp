@@ -4,6 +4,7 @@
 #include "common/system/manual.h"
 #include "common/texts.h"
 #include "toolkit/controls/window_helpers.h"
+#include "toolkit/dialogs/dialog_fitting.h"
 #include "toolkit/dialogs/texts.h"
 #include "toolkit/style/control_look.h"
 #include "toolkit/style/toolkit_context.h"
@@ -221,10 +222,15 @@ void XDialog::SizeAndCentre()
 {
     const QWidget* owner = parentWidget() ? parentWidget()->window() : nullptr;
     const QRect ownerRect = owner ? owner->frameGeometry() : QRect(QCursor::pos(), QSize(1, 1));
-    if (!testAttribute(Qt::WA_Resized)) {
-        ensurePolished();
-        layout()->activate();
-        const QSize room = GetMonitorRect(ownerRect, MonitorArea::Work).size();
+    const bool sized = testAttribute(Qt::WA_Resized);
+    const QSize room = RoomForDialog(ownerRect);
+    ensurePolished();
+    layout()->activate();
+    ScrollBodyIfTooLarge(*this, m_body.Widget(), room);
+    KeepFittingWhileOpen(*this, m_body.Widget());
+    if (sized) {
+        resize(size().boundedTo(room));
+    } else {
         QSize wanted = sizeHint().expandedTo(m_initialSize).boundedTo(room);
         if (hasHeightForWidth())
             wanted.setHeight(std::max(heightForWidth(wanted.width()), m_initialSize.height()));
@@ -235,7 +241,7 @@ void XDialog::SizeAndCentre()
     QRect place = rect();
     place.moveCenter(ownerRect.center());
     const bool onOwner = owner && owner->isVisible() && !centreOnMonitor;
-    move(FitRectToMonitor(place, onOwner ? MonitorFit::MoveInside : MonitorFit::Centre).topLeft());
+    move(PlaceForDialog(place, onOwner ? MonitorFit::MoveInside : MonitorFit::Centre));
 }
 
 void XDialog::CheckAutoLogout()

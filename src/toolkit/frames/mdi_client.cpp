@@ -5,7 +5,9 @@
 #include "toolkit/paint/qt_geometry.h"
 #include "toolkit/paint/widget_drawing.h"
 
+#include <QMenu>
 #include <QPainter>
+#include <QShortcut>
 
 #include <algorithm>
 
@@ -22,6 +24,8 @@ constexpr auto OriginYValue = "OriginY";
 constexpr auto ColorValue = "BkColor";
 constexpr auto FileNameValue = "FileName";
 
+constexpr QKeyCombination CloseKey = Qt::CTRL | Qt::Key_F4;
+
 CMDIClient* theClient = nullptr;
 
 QPoint CenteredIn(const QRect& area, const CDIBitmap& picture)
@@ -37,6 +41,15 @@ QRect AwayFromEdges(QRect frame, QSize area)
     return frame;
 }
 
+/// Some desktops give the key to the frame's system menu too, where it works only while the frame has the focus.
+void LeaveCloseKeyToArea(MDIFrame& frame)
+{
+    for (QAction* action : frame.systemMenu()->actions()) {
+        if (QList<QKeySequence> keys = action->shortcuts(); keys.removeAll(QKeySequence(CloseKey)) > 0)
+            action->setShortcuts(keys);
+    }
+}
+
 } // namespace
 
 CMDIClient::CMDIClient(QWidget* parent) : QMdiArea(parent)
@@ -44,6 +57,11 @@ CMDIClient::CMDIClient(QWidget* parent) : QMdiArea(parent)
     setFrameShape(QFrame::NoFrame);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAsNeeded);
     setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+    setActivationOrder(ActivationHistoryOrder);
+    new QShortcut(CloseKey, this, this, [this] {
+        if (QMdiSubWindow* window = currentSubWindow(); window && window->isVisible())
+            window->close();
+    });
     Reset();
     ReadSettings();
     theClient = this;
@@ -68,6 +86,7 @@ MDIFrame* CMDIClient::AddFrame(std::unique_ptr<MDIFrame> newFrame, std::optional
         frame->Place(*placement);
     else
         frame->resize(size);
+    LeaveCloseKeyToArea(*frame);
     addSubWindow(frame, frame->windowFlags());
     if (!frame->isMaximized() && !frame->isMinimized())
         frame->Place(placement.value_or(AwayFromEdges(frame->geometry(), viewport()->size())));

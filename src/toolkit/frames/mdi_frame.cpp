@@ -7,6 +7,7 @@
 
 #include <QCloseEvent>
 #include <QMdiArea>
+#include <QPointer>
 #include <QStyleOptionTitleBar>
 #include <QVBoxLayout>
 
@@ -29,6 +30,16 @@ int SnapExtent(int extent)
 int SnapChangedExtent(int start, int extent)
 {
     return SnapDown(start) == start ? SnapExtent(extent) : extent + start - SnapDown(start);
+}
+
+/// The open window that was used last before this one; null when the others are all minimised.
+QMdiSubWindow* UsedBefore(const MDIFrame& frame)
+{
+    const QList<QMdiSubWindow*> history = frame.mdiArea()->subWindowList(QMdiArea::ActivationHistoryOrder);
+    const auto found = std::find_if(history.rbegin(), history.rend(), [&frame](const QMdiSubWindow* window) {
+        return window != &frame && !window->isHidden() && !window->isMinimized();
+    });
+    return found != history.rend() ? *found : nullptr;
 }
 
 } // namespace
@@ -122,11 +133,14 @@ void MDIFrame::closeEvent(QCloseEvent* event)
         event->ignore();
         return;
     }
+    const QPointer<QMdiSubWindow> successor = m_active && mdiArea() ? UsedBefore(*this) : nullptr;
     QMdiSubWindow::closeEvent(event);
     m_closed = event->isAccepted();
     if (!m_closed)
         return;
     OnMDIActivate(false);
+    if (successor && successor->mdiArea())
+        successor->mdiArea()->setActiveSubWindow(successor);
     Connected<FrameHost>().OnFrameClosed(*this);
 }
 

@@ -60,11 +60,10 @@ struct ItemColors {
     }
 
     QColor Faint() const { return Shade(background, -18); }
-    QColor Text() const { return enabled ? QColor(Qt::black) : Faint(); }
+    QColor Text() const { return enabled ? QColor(Qt::black) : DisabledTextColour; }
     QColor PopupGround() const { return Shade(background, 75); }
     QColor HotFill() const { return enabled ? Shade(highlight, 70, -57) : Shade(background, 73); }
     QColor CheckFill() const { return enabled && selected ? Shade(highlight, 50, -50) : HotFill(); }
-    QColor RadioMark() const { return enabled ? QColor(Qt::black) : Shade(background, -27); }
     QColor IconShadow() const { return Shade(highlight, 50, -66); }
 
     bool enabled;
@@ -174,7 +173,7 @@ void DrawItemMark(QPainter& painter, const QStyleOptionMenuItem& item, const Ite
     painter.setRenderHint(QPainter::Antialiasing);
     if (item.checkType == QStyleOptionMenuItem::Exclusive) {
         painter.setPen(Qt::NoPen);
-        painter.setBrush(colors.RadioMark());
+        painter.setBrush(colors.Text());
         painter.drawEllipse(center, RadioRadius, RadioRadius);
     } else {
         painter.setPen(QPen(colors.Text(), 2));

@@ -6,6 +6,7 @@
 #include "toolkit/bars/drag_tab_ctrl.h"
 #include "toolkit/bars/user_tool_bar.h"
 #include "toolkit/bars/x_status_bar.h"
+#include "toolkit/menus/command_registry.h"
 
 #include <QMainWindow>
 #include <QTest>
@@ -113,6 +114,22 @@ TEST(CustomToolBar, StartsWithTheDefaultAndKeepsTheUsersArrangement)
     CDkToolBar next(buttons, group, "CustomToolBar");
     next.LoadToolBar({33288, 10, 11}, true);
     EXPECT_THAT(next.Arrangement(), ElementsAre(33288, 11, CDkToolBar::Separator));
+}
+
+TEST(CustomToolBar, ADoubleClickObeysTheRuleOfTheCommand)
+{
+    UserToolBar bar;
+    bool allowed = false;
+    TheCommandRegistry().Application().Handle(
+        CDkToolBar::CustomizeCommand, [] {}, [&allowed] { return allowed; });
+    DialogDriver user;
+    user.OnDialog([&allowed](QWidget& dialog) {
+        EXPECT_TRUE(allowed);
+        Click(dialog, IdOk);
+    });
+    QTest::mouseDClick(&bar, Qt::LeftButton);
+    allowed = true;
+    QTest::mouseDClick(&bar, Qt::LeftButton);
 }
 
 TEST(CustomToolBar, TheUserToolBarBeginsWithItsCustomizeButton)

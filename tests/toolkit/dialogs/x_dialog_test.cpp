@@ -4,6 +4,9 @@
 #include "toolkit/dialogs/request_dialog.h"
 #include "toolkit/dialogs/x_property_sheet.h"
 
+#include <QScreen>
+#include <QScrollArea>
+#include <QTest>
 #include <gtest/gtest.h>
 
 namespace {
@@ -29,6 +32,25 @@ TEST(XDialog, AutomaticLogoutCancelsOnlyDialogsThatOpenedArmedAndAllowIt)
     EXPECT_EQ(armed.result(), IdCancel);
     EXPECT_TRUE(openedWhileOff.isVisible());
     EXPECT_TRUE(exempt.isVisible());
+}
+
+TEST(XDialog, ItsButtonsStayOnTheScreenHoweverLargeTheBodyIsOrGrows)
+{
+    constexpr QSize Huge{3000, 2000};
+    for (const bool growsLater : {false, true}) {
+        XDialog dialog;
+        QWidget* content = dialog.Body().Add(IdValue, new QWidget);
+        content->setMinimumSize(growsLater ? QSize(100, 100) : Huge);
+        dialog.show();
+        EXPECT_EQ(dialog.findChild<QScrollArea*>() == nullptr, growsLater);
+        content->setMinimumSize(Huge);
+        EXPECT_TRUE(QTest::qWaitFor([&] {
+            return dialog.findChild<QScrollArea*>() &&
+                   dialog.screen()->availableGeometry().contains(dialog.frameGeometry());
+        }));
+        EXPECT_EQ(content->size().boundedTo(Huge), Huge);
+        EXPECT_TRUE(content->isVisible());
+    }
 }
 
 TEST(XDialog, LanguageFileRenamesStandardButtonsButNotCaptionsOfTheDialog)

@@ -115,6 +115,24 @@ TEST_F(Mdi, TheActiveViewSuppliesTheCommandsAlsoBehindADialog)
     EXPECT_EQ(TheCommandRegistry().ActiveSet(), nullptr);
 }
 
+TEST_F(Mdi, ControlF4ClosesAndTheWindowUsedBeforeComesBack)
+{
+    MDIFrame& oldest = Open();
+    MDIFrame& second = Open();
+    MDIFrame& third = Open();
+    MDIFrame& minimised = Open();
+    client.ActivateFrame(third);
+    client.ActivateFrame(second);
+    client.ActivateFrame(minimised);
+    minimised.showMinimized();
+    Open();
+    for (MDIFrame* expected : {&second, &third, &oldest}) {
+        QTest::keyClick(client.windowHandle(), Qt::Key_F4, Qt::ControlModifier);
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        ASSERT_EQ(ActiveXView(), expected->View());
+    }
+}
+
 TEST_F(Mdi, TheBackgroundShowsItsColoursAndPictures)
 {
     client.SetBackgroundColors(0xFEFEFE, 0xDEDEDE);

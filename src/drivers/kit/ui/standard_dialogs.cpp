@@ -9,8 +9,10 @@
 #include "engine/devices/table/device_type_rules.h"
 #include "engine/devices/texts.h"
 #include "toolkit/lists/x_list_ctrl.h"
+#include "toolkit/style/icons.h"
 
 #include <QHeaderView>
+#include <QLabel>
 
 namespace {
 
@@ -205,8 +207,11 @@ IPAddressDialog::IPAddressDialog(QString destination, int port)
     : XDialog("Ethernet module settings"), m_destination(std::move(destination)), m_port(port)
 {
     m_addresses.fill("0.0.0.0");
-    Body().Label("The ip address of the ethernet module can only be read and changed, if the dip switches are set to "
-                 "configuration mode (1:ON 2:OFF)!");
+    constexpr int PictureSize = 32;
+    Form note = Body().Row();
+    note.Add(NoId, new QLabel)->setPixmap(NamedIcon("dip-switches").pixmap(PictureSize));
+    note.Label("The ip address of the ethernet module can only be read and changed, if the dip switches are set to "
+               "configuration mode (1:ON 2:OFF)!");
     Body().IpAddress(IdAddress, "IP address of ethernet module:", m_addresses[0]);
     Body().IpAddress(IdNetMask, "Net mask:", m_addresses[1]);
     Body().IpAddress(IdGateway, "Gateway:", m_addresses[2]);

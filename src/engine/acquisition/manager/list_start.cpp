@@ -7,6 +7,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
+#include "common/log/journal.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/log/step_trace.h"
@@ -22,6 +23,7 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/script_host.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
@@ -32,8 +34,6 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
-#include "common/log/journal.h"
-#include "engine/project/file/file_names.h"
 
 #include <algorithm>
 

@@ -4,6 +4,7 @@
 #include "common/files/file_content.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
+#include "common/log/journal.h"
 #include "common/log/service_message.h"
 #include "common/log/step_trace.h"
 #include "common/prompts.h"
@@ -22,7 +23,6 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/users/user_access.h"
-#include "common/log/journal.h"
 
 #include <algorithm>
 

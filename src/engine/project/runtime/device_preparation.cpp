@@ -4,6 +4,7 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
+#include "common/prompt_pictures.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
@@ -32,7 +33,6 @@
 
 namespace {
 
-constexpr int DevicePicture = 4456;
 constexpr int LeastQueryRetries = 3;
 constexpr int DevicesPerQueryRetry = 5;
 
@@ -255,7 +255,7 @@ bool CheckDeviceSettings(CProject& project)
 bool CheckDeviceChannels(CProject& project, int device, bool includeSuspended, StartOptions options)
 {
     const WaitCursor cursor;
-    MessageWindow window(text::ZelkServiceMessage, text::TransmittingDeviceInformation, 0, DevicePicture);
+    MessageWindow window(text::ZelkServiceMessage, text::TransmittingDeviceInformation, 0, DevicePromptPicture);
     const bool silent = options.Has(StartOption::Silent);
     return QueryDevices(project, device, includeSuspended, silent, window) &&
            FindAllInputs(project, device, includeSuspended, silent);
@@ -265,7 +265,7 @@ bool PrepareDevices(CProject& project, int device, bool force)
 {
     MarkScanConnectDevices();
     Connected<MeasurementControl>().ComputeDeviceSampleRate(project);
-    MessageWindow window(text::ZelkServiceMessage, text::PreparingDevice, 0, DevicePicture);
+    MessageWindow window(text::ZelkServiceMessage, text::PreparingDevice, 0, DevicePromptPicture);
     const auto isWanted = [&](int index) { return !IsDeviceSuspended(index) || (force && index == device); };
 
     std::vector<int> newDevices;

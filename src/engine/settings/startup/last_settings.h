@@ -34,7 +34,7 @@ struct SortModes {
     int alarmActionLog = 0;
     int adminLog = 0;
     int alarmHistory = 0;
-    int messageWindow = 0;
+    int messageWindow = 1; ///< newest first
     int deviceManager = 0;
 
     bool operator==(const SortModes&) const = default;
@@ -80,7 +80,7 @@ struct LastSettingsInfo {
     std::vector<std::uint8_t> configurationPrintSelections;
     std::array<int, 6> statisticOptions = {1, 1, 1, 1, 1, 5}; ///< see `GetStatisticDefaults`
     SortModes sortModes;
-    int daqManagerDisplayMode = 0;
+    int daqManagerDisplayMode = 1; ///< details
     int deviceManagerDisplayMode = 0;
 
     WindowPlacement mainWindow;

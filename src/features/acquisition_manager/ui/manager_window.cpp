@@ -13,6 +13,7 @@
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/recording/texts.h"
+#include "engine/settings/startup/last_settings.h"
 #include "engine/settings/users/user_access.h"
 #include "features/acquisition_manager/ui/texts.h"
 #include "toolkit/frames/mdi_client.h"
@@ -40,8 +41,10 @@ constexpr int NameWidth = 120;
 constexpr int StatusWidth = 70;
 constexpr int TimeWidth = 150;
 
-/// Outlasts the window.
-bool showDetails = true;
+bool ShowsDetails()
+{
+    return LastSettings()->daqManagerDisplayMode != 0;
+}
 
 void DefineCommands()
 {
@@ -63,7 +66,7 @@ DAView::DAView(int server, std::function<bool()> isServiceReady)
 {
     AddLists();
     AddCommands();
-    ShowDetails(showDetails);
+    ShowDetails(ShowsDetails());
     connect(&m_timer, &QTimer::timeout, this, [this] { TimerCall(); });
     m_timer.start(IsServiceClient() ? 30s : 1s);
 }
@@ -121,9 +124,9 @@ void DAView::AddCommands()
     };
 
     Commands().Handle(
-        LargeIcons, [this] { ShowDetails(false); }, [] { return CommandState(true, !showDetails); });
+        LargeIcons, [this] { ShowDetails(false); }, [] { return CommandState(true, !ShowsDetails()); });
     Commands().Handle(
-        Details, [this] { ShowDetails(true); }, [] { return CommandState(true, showDetails); });
+        Details, [this] { ShowDetails(true); }, [] { return CommandState(true, ShowsDetails()); });
     Commands().Handle(
         Cmd::Help, [] { OpenManualAtTopic(text::TopicManagerWindow.id); }, [] { return true; });
     Handle(
@@ -168,7 +171,7 @@ void DAView::SetServer(int server)
 
 void DAView::ShowDetails(bool details)
 {
-    showDetails = details;
+    ChangeLastSettings([details](LastSettingsInfo& last) { last.daqManagerDisplayMode = details; });
     m_lists->setCurrentIndex(details ? 1 : 0);
     setFocusProxy(&List());
     Refresh();
@@ -176,7 +179,7 @@ void DAView::ShowDetails(bool details)
 
 void DAView::TimerCall()
 {
-    if (showDetails)
+    if (ShowsDetails())
         Guarded("DAView::TimerCall", [this] { Refresh(); });
 }
 

@@ -12,6 +12,7 @@
 #include "engine/project/model/texts.h"
 #include "engine/project/runtime/texts.h"
 #include "engine/settings/program/settings.h"
+#include "engine/settings/startup/last_settings.h"
 #include "engine/settings/users/user_access.h"
 #include "features/acquisition_manager/ui/texts.h"
 #include "toolkit/controls/window_helpers.h"
@@ -30,9 +31,6 @@ namespace {
 
 constexpr int TimeColumn = 0;
 constexpr QSize WindowSize(880, 400);
-
-/// Outlasts the window.
-bool newestFirst = true;
 
 class MsgFrame : public MDIFrame {
 public:
@@ -112,9 +110,10 @@ void MsgView::Refresh()
 
 void MsgView::SortByTime()
 {
+    const bool newestFirst = LastSettings()->sortModes.messageWindow != 0;
     List().SetHeaderBitmap(TimeColumn, newestFirst ? HeaderBitmap::SortDescending : HeaderBitmap::SortAscending);
     const auto key = [this](const ListRow& row) { return std::pair(m_messages[row.rowData].time, row.rowData); };
-    List().SortRows([key](const ListRow& first, const ListRow& second) {
+    List().SortRows([key, newestFirst](const ListRow& first, const ListRow& second) {
         return newestFirst ? key(second) < key(first) : key(first) < key(second);
     });
 }
@@ -122,7 +121,8 @@ void MsgView::SortByTime()
 bool MsgView::OnListColumnClick(int column)
 {
     if (column == TimeColumn) {
-        newestFirst = !newestFirst;
+        ChangeLastSettings(
+            [](LastSettingsInfo& last) { last.sortModes.messageWindow = !last.sortModes.messageWindow; });
         SortByTime();
     }
     return false;

@@ -206,8 +206,7 @@ void AcknowledgeAlarmRows(std::span<const AlarmListInfo> rows, AlarmDisplayMode 
         acknowledged |= AcknowledgeInProject(*project, projectRows, display, comment);
     if (acknowledged) {
         UpdateAlarmMessageList();
-        if (Settings()->alarms.backupConditions)
-            SaveAlarmBackup();
+        SaveAlarmBackup();
     }
 
     if (remoteRows.empty())

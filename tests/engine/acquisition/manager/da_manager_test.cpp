@@ -3,6 +3,7 @@
 #include "app/engine/engine_services.h"
 #include "common/binary_io.h"
 #include "common/time/clock.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/project_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
@@ -17,7 +18,6 @@
 #include "support/scripted_prompts.h"
 #include "support/test_clock.h"
 #include "support/test_engine.h"
-#include "engine/acquisition/engine/zel.h"
 
 #include <gtest/gtest.h>
 

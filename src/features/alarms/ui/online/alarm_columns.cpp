@@ -5,6 +5,7 @@
 #include "engine/project/runtime/texts.h"
 #include "engine/settings/startup/last_settings.h"
 #include "features/alarms/ui/online/texts.h"
+#include "toolkit/frames/mdi_client.h"
 #include "toolkit/lists/x_list_ctrl.h"
 #include "workbench/texts.h"
 
@@ -21,24 +22,51 @@ constexpr int ReplacementWidth = 100;
 struct ColumnLook {
     const Text& heading;
     int width;
+    int narrowWidth; ///< on a small screen
 };
 
 /// By `AlarmColumn`.
 constexpr ColumnLook Looks[OnlineAlarmWindowState::PartCount] = {
-    {text::OnlineAlarmStatusColumn, 100},
-    {text::MessageTimeColumn, 300},
-    {text::Server, 100},
-    {text::Project, 120},
-    {text::Channel, 80},
-    {text::Tag, 120},
-    {text::Comment, 120},
-    {text::GridType, 55},
-    {text::Unit, 200},
-    {text::OnlineAlarmBatchColumn, 200},
-    {text::OnlineAlarmInfoColumn, 40},
-    {text::Message, 300},
-    {text::AlarmLimit, 210},
+    {text::OnlineAlarmStatusColumn, 100, 90},
+    {text::MessageTimeColumn, 300, 160},
+    {text::Server, 100, 70},
+    {text::Project, 120, 60},
+    {text::Channel, 80, 60},
+    {text::Tag, 120, 70},
+    {text::Comment, 120, 70},
+    {text::GridType, 55, 40},
+    {text::Unit, 200, 100},
+    {text::OnlineAlarmBatchColumn, 200, 100},
+    {text::OnlineAlarmInfoColumn, 40, 40},
+    {text::Message, 300, 110},
+    {text::AlarmLimit, 210, 170},
 };
+
+constexpr AlarmColumn FixedColumns[] = {AlarmColumn::Status,  AlarmColumn::Time,    AlarmColumn::Project,
+                                        AlarmColumn::Channel, AlarmColumn::Tag,     AlarmColumn::Comment,
+                                        AlarmColumn::Type,    AlarmColumn::Message, AlarmColumn::Limit};
+/// The frame and a scroll bar.
+constexpr int WidthBesideColumns = 40;
+
+const ColumnLook& LookOf(AlarmColumn column)
+{
+    return Looks[static_cast<std::size_t>(column)];
+}
+
+/// As wide as it may be for the fixed columns to fit a window that fills the main window's width.
+int DefaultWidth(const ColumnLook& look)
+{
+    if (!TheMDIClient())
+        return look.width;
+    int wide = 0;
+    int narrow = 0;
+    for (const AlarmColumn column : FixedColumns) {
+        wide += LookOf(column).width;
+        narrow += LookOf(column).narrowWidth;
+    }
+    const int room = std::clamp(TheMDIClient()->viewport()->width() - WidthBesideColumns, narrow, wide);
+    return look.narrowWidth + (look.width - look.narrowWidth) * (room - narrow) / (wide - narrow);
+}
 
 struct SavedColumn {
     int order;
@@ -57,10 +85,8 @@ SavedColumn SavedOf(AlarmColumn column, const OnlineAlarmWindowState& saved)
 
 void AlarmColumns::AddFixed(const OnlineAlarmWindowState& saved)
 {
-    using Column = AlarmColumn;
     std::vector<std::pair<int, int>> indexesByOrder;
-    for (const Column column : {Column::Status, Column::Time, Column::Project, Column::Channel, Column::Tag,
-                                Column::Comment, Column::Type, Column::Message, Column::Limit}) {
+    for (const AlarmColumn column : FixedColumns) {
         const int index = m_list.GetColumnCount();
         Insert(column, index, saved);
         const SavedColumn place = SavedOf(column, saved);
@@ -112,8 +138,8 @@ int AlarmColumns::IndexOf(AlarmColumn column) const
 
 void AlarmColumns::Insert(AlarmColumn column, int index, const OnlineAlarmWindowState& saved)
 {
-    const ColumnLook& look = Looks[static_cast<std::size_t>(column)];
-    int width = look.width;
+    const ColumnLook& look = LookOf(column);
+    int width = DefaultWidth(look);
     if (const SavedColumn place = SavedOf(column, saved); place.IsSaved()) {
         const bool absurd = place.width > GreatestWidth || place.width < -GreatestWidth;
         width = absurd ? ReplacementWidth : std::max(place.width, LeastWidth);

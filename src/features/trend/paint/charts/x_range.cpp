@@ -207,7 +207,8 @@ bool NeedsFractionLabels(const GraphState& state)
     const auto isWhole = [](double seconds) { return std::abs(seconds - std::round(seconds)) < LabelResolution; };
     if (state.online)
         return span < SpanWithWideSeconds && !isWhole(span / Divisions);
-    return span < SpanWithFractions || (span < SpanWithWideSeconds && !(isWhole(x.minimum) && isWhole(span / Divisions)));
+    return span < SpanWithFractions ||
+           (span < SpanWithWideSeconds && !(isWhole(x.minimum) && isWhole(span / Divisions)));
 }
 
 void ChooseLabelFormat(GraphState& state)

@@ -16,8 +16,8 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
-#include <QPainter>
 #include <QMimeData>
+#include <QPainter>
 
 namespace {
 

@@ -7,7 +7,9 @@
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/project/alarms/alarm_periods.h"
 #include "engine/project/daf/daf_limits.h"
+#include "engine/project/dataops/data_operations.h"
 #include "engine/project/events/channel_events.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/scan_history.h"
@@ -19,8 +21,6 @@
 #include "features/trend/paint/state/graph_setup.h"
 #include "features/trend/paint/state/graph_state.h"
 #include "features/trend/paint/texts.h"
-#include "engine/project/dataops/data_operations.h"
-#include "engine/project/file/file_names.h"
 
 #include <algorithm>
 

@@ -1,12 +1,12 @@
 #include "features/trend/paint/state/graph_axes.h"
 
+#include "common/time/clock.h"
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
-#include "features/trend/paint/state/graph_state.h"
-#include "common/time/clock.h"
 #include "features/trend/paint/state/data_sources.h"
+#include "features/trend/paint/state/graph_state.h"
 
 #include <algorithm>
 #include <cmath>

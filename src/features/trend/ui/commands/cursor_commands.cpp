@@ -1,5 +1,6 @@
 #include "common/connector.h"
 #include "common/log/service_message.h"
+#include "common/texts.h"
 #include "engine/hooks/data_export.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/project/daf/daf_editing.h"
@@ -21,10 +22,9 @@
 #include "features/trend/ui/dialogs/cursor_operations_dialog.h"
 #include "features/trend/ui/window/graph_view.h"
 #include "workbench/main/window_openers.h"
-#include "common/texts.h"
 
-#include <algorithm>
 #include <QScopedValueRollback>
+#include <algorithm>
 
 namespace {
 

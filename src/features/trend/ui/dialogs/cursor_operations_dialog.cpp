@@ -7,9 +7,9 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/save_target.h"
 #include "engine/settings/users/user_access.h"
+#include "features/trend/paint/state/data_sources.h"
 #include "features/trend/paint/state/graph_state.h"
 #include "toolkit/frames/window_registry.h"
-#include "features/trend/paint/state/data_sources.h"
 
 namespace {
 
@@ -46,7 +46,8 @@ void CODialog::AddRangeOperations(const GraphState& state)
     };
     const bool mayExport = may(Right::ExportPrint) && IsConnected<DataExport>();
     const auto [from, to] = std::minmax(state.cursors[0].time, state.cursors[1].time);
-    const bool mayDelete = may(Right::DeleteProjectData) && project.HasRecordedData() && !TouchesFileBeingRecorded(state, {from, to});
+    const bool mayDelete =
+        may(Right::DeleteProjectData) && project.HasRecordedData() && !TouchesFileBeingRecorded(state, {from, to});
 
     Form group = Body().Group("Operations between cursors:", IdRangeGroup);
     Form columns = group.Row();

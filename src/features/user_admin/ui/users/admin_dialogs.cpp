@@ -21,6 +21,14 @@ constexpr int DialogWidth = 480;
 constexpr char TlsPort[] = "389";
 constexpr char SslPort[] = "636";
 
+constexpr char ClearPasswordsQuestion[] =
+    "Without TLS or SSL, passwords are sent to the LDAP server unencrypted.\nUse this server anyway?";
+
+bool SendsPasswordsInClear(const UserAdminSettings& settings)
+{
+    return settings.loginOptions.Has(LOGIN_LDAP) && !settings.loginOptions.HasAny({LOGIN_LDAP_TLS, LOGIN_LDAP_SSL});
+}
+
 } // namespace
 
 DialogAdminLDAP::DialogAdminLDAP(bool readOnly) : XDialog("LDAP settings")
@@ -58,6 +66,10 @@ Condition DialogAdminLDAP::AddVerification(bool readOnly)
     };
     exclude(tls, ssl, TlsPort);
     exclude(ssl, tls, SslPort);
+    connect(kind->Button(1), &QAbstractButton::clicked, SignalContext(), [this, tls, ssl] {
+        if (!m_edit.shown.loginOptions.Has(LOGIN_LDAP) && !ssl->isChecked())
+            tls->setChecked(true);
+    });
     form.Edit(IdDomain, "Domain:", settings.ldapDomain).EnabledIf(byDirectory);
     return byDirectory;
 }
@@ -106,6 +118,9 @@ bool DialogAdminLDAP::OnValidate()
 bool DialogAdminLDAP::Confirm() const
 {
     const UserAdminSettings& settings = m_edit.edited;
+    const bool agreedBefore = SendsPasswordsInClear(m_edit.shown) && settings.ldapServer == m_edit.shown.ldapServer;
+    if (SendsPasswordsInClear(settings) && !agreedBefore && AskQuestion(ClearPasswordsQuestion) != REQ_CONFIRMED)
+        return false;
     for (int slot = 0; slot < AdministratorSlotCount; ++slot) {
         if (IsDirectoryLoginAmbiguous(settings, slot) &&
             AskQuestion(Format("%s: %s", LoginNameTaken, settings.administrators[slot].ldapLogin)) != REQ_CONFIRMED)

@@ -1,4 +1,6 @@
 #include "common/files/files.h"
+#include "common/numbers/axis_scale.h"
+#include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/view_state.h"
 #include "features/trend/paint/interaction/cursor_painting.h"
@@ -9,8 +11,6 @@
 #include "support/scripted_prompts.h"
 #include "trend_window_fixture.h"
 #include "workbench/groups/group_manager.h"
-#include "engine/project/model/interfaces/project_views.h"
-#include "common/numbers/axis_scale.h"
 
 #include <QAbstractButton>
 
@@ -193,14 +193,18 @@ TEST_F(TrendWindow, DeletesBetweenTheCursorsInTheFileThatItShows)
     ASSERT_TRUE(Run(GraphCmd::NextAutoFile));
     Drag(At(120, 50) - QPoint(1, 0), At(129, 50) - QPoint(1, 0), Qt::ControlModifier);
     struct Views : ProjectViews {
-        void UpdateAllViews(CProject& project, ProjectViewHint hint) override { FindViews(&project).front()->CallUpdate(hint); }
+        void UpdateAllViews(CProject& project, ProjectViewHint hint) override
+        {
+            FindViews(&project).front()->CallUpdate(hint);
+        }
     } views;
     const Connection<ProjectViews> connection(views);
     DialogDriver user;
     project->run.state.Set(RunState::Measuring);
     project->files.onlineDataFile = Shown().currentFile;
     user.OnDialog([](QWidget& dialog) {
-        EXPECT_FALSE(Control(dialog, static_cast<int>(CursorOperation::DeleteData)).isEnabled()) << "it is being recorded";
+        EXPECT_FALSE(Control(dialog, static_cast<int>(CursorOperation::DeleteData)).isEnabled())
+            << "it is being recorded";
         Click(dialog, IdOk);
     });
     Run(GraphCmd::CursorOperations);

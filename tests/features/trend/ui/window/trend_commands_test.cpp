@@ -13,9 +13,9 @@
 #include "workbench/main/window_requests.h"
 
 #include <QClipboard>
+#include <QMimeData>
 #include <QPrintDialog>
 #include <QPrinter>
-#include <QMimeData>
 
 namespace {
 

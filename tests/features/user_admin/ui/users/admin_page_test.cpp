@@ -108,7 +108,10 @@ TEST_F(UserPages, DirectorySettingsNeedAnAdministratorsPassword)
         EXPECT_FALSE(Control(dialog, Ldap::IdServer).isEnabled());
         Click(dialog, Ldap::IdByDirectory);
         Type(dialog, Ldap::IdServer, "127.0.0.1");
+        EXPECT_TRUE(Control<QAbstractButton>(dialog, Ldap::IdTls).isChecked());
         Click(dialog, Ldap::IdTls);
+        user.OnMessage("unencrypted", IdCancel);
+        Click(dialog, IdOk);
         Click(dialog, Ldap::IdSsl);
         Type(dialog, Ldap::IdAdministratorLogin + 1, "chief");
         for (const auto& [name, id, password] : std::vector<std::array<const char*, 3>>{
