@@ -4,6 +4,7 @@
 #include "toolkit/menus/menu_look.h"
 #include "toolkit/menus/menu_replacements.h"
 #include "toolkit/menus/popup_menu.h"
+#include "toolkit/menus/running_command.h"
 #include "toolkit/menus/texts.h"
 
 #include <QMenu>
@@ -35,7 +36,7 @@ void Discard(QMenuBar& bar, QMenu& popup)
 {
     bar.removeAction(popup.menuAction());
     popup.hide();
-    popup.deleteLater();
+    DeleteAfterCommands(popup);
 }
 
 } // namespace

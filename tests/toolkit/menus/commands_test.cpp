@@ -4,6 +4,7 @@
 
 #include <QMainWindow>
 #include <QTest>
+#include <QTimer>
 #include <QToolBar>
 
 #include <gmock/gmock.h>
@@ -121,6 +122,37 @@ TEST(MainMenu, ListsThePresentCommandsAndTheActiveWindowsOptions)
     EXPECT_THAT(Texts(*menu.OptionsMenu()), ElementsAre("Own caption"));
     TheCommandRegistry().SetActiveSet(nullptr);
     EXPECT_THAT(Texts(menu), ElementsAre("&Project", "D&ata acquisition"));
+}
+
+TEST(MainMenu, AMenuOutlivesItsCommandAlsoWhenItIsReplacedUnderADialog)
+{
+    DefineMenus();
+    MainMenu menu;
+    CommandSet window;
+    window.optionsMenu = {{Start}};
+    QPointer<QMenu> popup;
+    int runs = 0;
+    window.Handle(Start, [&] {
+        QEventLoop dialog;
+        QTimer::singleShot(0, [&] {
+            TheCommandRegistry().SetActiveSet(nullptr);
+            menu.Rebuild();
+            QTimer::singleShot(0, &dialog, &QEventLoop::quit);
+        });
+        dialog.exec();
+        EXPECT_TRUE(popup);
+        ++runs;
+    });
+    for (const bool fromOptions : {true, false}) {
+        TheCommandRegistry().SetActiveSet(&window);
+        menu.Rebuild();
+        popup = fromOptions ? menu.OptionsMenu() : menu.Popup(TopMenu::DataAcquisition);
+        TheCommandRegistry().UpdateStates(popup->actions());
+        popup->actions().front()->trigger();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        EXPECT_FALSE(popup);
+    }
+    EXPECT_EQ(runs, 2);
 }
 
 TEST(MainMenu, TakesTheTextsOfTheLanguageFile)
