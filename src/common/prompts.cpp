@@ -9,6 +9,7 @@
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "platform/file_error.h"
+#include "platform/stop_signal.h"
 
 #include <cerrno>
 
@@ -20,11 +21,11 @@ void TraceUnanswered(const QString& text)
     WriteJournal(text);
 }
 
-/// The service has nobody to ask, whatever is connected.
+/// The service has nobody to ask, whatever is connected, and a forced stop must not wait for an answer.
 Prompts& ActivePrompts()
 {
     static Prompts nobody;
-    return IsServiceMode() ? nobody : Connected<Prompts>();
+    return IsServiceMode() || platform::IsStopRequested() ? nobody : Connected<Prompts>();
 }
 
 bool IsUrl(const QString& text)

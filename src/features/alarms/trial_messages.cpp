@@ -6,6 +6,7 @@
 #include "engine/hooks/notification_status.h"
 #include "engine/project/model/settings/alarm_action.h"
 #include "features/alarms/sms/gsm_transfer.h"
+#include "platform/stop_signal.h"
 
 #include <chrono>
 #include <thread>
@@ -27,7 +28,7 @@ std::optional<QString> SendTestSms(const SmsSettings& settings, const QString& n
     BusyWindow busy("Send test SMS", 1, BusyFlag::NoProgressBar);
     GsmTransfer transfer(settings);
     std::optional<SmsOutcome> outcome;
-    while (!(outcome = transfer.Advance(action)) && busy.Update(0))
+    while (!(outcome = transfer.Advance(action)) && busy.Update(0) && !platform::IsStopRequested())
         std::this_thread::sleep_for(SmsStepPause);
     TheNotificationStatus().sms = SmsState::Idle;
     if (!outcome)

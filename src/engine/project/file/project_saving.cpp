@@ -5,6 +5,7 @@
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
+#include "common/log/log.h"
 #include "common/log/step_trace.h"
 #include "common/prompts.h"
 #include "common/system/program_folders.h"
@@ -19,6 +20,7 @@
 #include "engine/settings/program/settings.h"
 #include "platform/atomic_file.h"
 #include "platform/file_error.h"
+#include "platform/stop_signal.h"
 
 namespace {
 
@@ -68,6 +70,10 @@ Destination ChooseDestination(const CProject& project, const QString& path, cons
         const int error = platform::LastErrorCode();
         if (project.document.openKind == OpenKind::Hidden || !IsUserInterfaceThread() || IsServiceMode())
             return Destination::Unwritable;
+        if (platform::IsStopRequested()) {
+            WriteLogLine(FormatErrorText(error) + ": " + path);
+            return Destination::Unwritable;
+        }
         const RequestResult answer =
             mayBeLocal && options.interactive && IsNetworkPath(path)
                 ? ShowRequestDialog(text::ZelkMessage,

@@ -204,6 +204,14 @@ TEST_F(ProjectFile, LineBreaksAndStrayNumbersDoNotShiftTheRecords)
     EXPECT_EQ(opened->channels[1].settings.tag, "Tag 2");
 }
 
+TEST_F(ProjectFile, ASecondCopyWithoutANameIsOff)
+{
+    const auto project = MakeTestProject(1);
+    project->settings.secondCopy = {true, ""};
+    ASSERT_EQ(Open(Saved(*project)), ProjectOpenResult::Opened);
+    EXPECT_FALSE(opened->settings.secondCopy.enabled);
+}
+
 TEST_F(ProjectFile, GroupsStayWithinTheChannelsAndTheStack)
 {
     const auto withGroups = [](const QByteArray& tree) {

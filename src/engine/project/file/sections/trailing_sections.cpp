@@ -169,6 +169,9 @@ void ReadTrailingSections(const SectionReader& body, ProjectSettings& settings)
     if (auto in = body.Find(ProjectKey::SecondCopy)) {
         in->Fields(settings.secondCopy.enabled);
         in->TextLine(settings.secondCopy.path);
+        // Without a name the copy would go to the root folder.
+        if (settings.secondCopy.path.trimmed().isEmpty())
+            settings.secondCopy.enabled = false;
     }
     if (auto in = body.Find(ProjectKey::ImportInfo))
         ReadImportInfo(*in, settings.importInfo);

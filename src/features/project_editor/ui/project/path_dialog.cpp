@@ -40,6 +40,8 @@ PathDialog::PathDialog(ProjectSettings& settings, bool readOnly)
     Form additional = form.Group("Filename for additional data saving:").Row();
     const auto active = additional.Check(IdAdditionalActive, "Active", settings.secondCopy.enabled);
     const auto file = additional.Edit(IdAdditionalFile, {}, settings.secondCopy.path).EnabledIf(active);
+    file.Check([active, file] { return !active->isChecked() || !file->text().trimmed().isEmpty(); },
+               "Please enter a folder or a file name for the additional data saving.");
     additional.BrowseButton(IdBrowseAdditional, [file] {
         if (const QString chosen = SelectProjectFileToSave(); !chosen.isEmpty())
             file->setText(chosen);

@@ -46,6 +46,9 @@ constexpr int MaxTextLength = 100;
 constexpr int MaxDestinationLength = 80;
 constexpr int NumberWidth = 9;
 
+/// The progress window blocks nothing: meanwhile the sheet can be used, and even closed and opened anew.
+bool sendingTestSms = false;
+
 /// Offers `last`, which takes the answer. False when there is none.
 bool AskDestination(const char* prompt, QString& last)
 {
@@ -77,7 +80,7 @@ private:
         Form row = form.Row("Interface:");
         m_interface = row.Button(IdInterface, {}, [this] { OnInterface(); });
         row.Stretch();
-        row.Button(IdTestSms, "Send test SMS", [this] { OnSendTestSms(); });
+        row.Button(IdTestSms, "Send test SMS", [this] { OnSendTestSms(); }).EnabledIf([] { return !sendingTestSms; });
         const auto load = [this] {
             SetModemInterface(m_modem, config.sms);
             ShowInterface();
@@ -124,12 +127,21 @@ private:
         ShowInterface();
     }
 
+    void SetSendingTestSms(bool sending)
+    {
+        sendingTestSms = sending;
+        UpdateRules();
+    }
+
     void OnSendTestSms()
     {
         static QString number;
         if (!AskDestination("Destination phone number", number))
             return;
-        if (const auto result = SendTestSms(WithChosenInterface(config.sms), number))
+        SetSendingTestSms(true);
+        const auto result = SendTestSms(WithChosenInterface(config.sms), number);
+        SetSendingTestSms(false);
+        if (result)
             ServiceMessageText(*result);
     }
 

@@ -71,6 +71,19 @@ TEST_F(ProjectSettingsUi, WithoutTheRightNothingCanBeEdited)
     dialogs.EditAutoTimes(access);
 }
 
+TEST_F(ProjectSettingsUi, TheSecondCopyNeedsAName)
+{
+    user.OnDialog([](QWidget& dialog) {
+            Click(dialog, PathDialog::IdAdditionalActive);
+            Click(dialog, IdOk);
+            Type(dialog, PathDialog::IdAdditionalFile, "copies");
+            Click(dialog, IdOk);
+        })
+        .OnMessage("Please enter a folder or a file name");
+    dialogs.EditPaths(access);
+    EXPECT_EQ(settings.secondCopy, (SecondCopy{true, "copies"}));
+}
+
 TEST_F(ProjectSettingsUi, AutoFileSettingsReachTheProjectOnlyWithOk)
 {
     const auto edit = [this](int closingButton) {

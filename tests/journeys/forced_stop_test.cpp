@@ -1,0 +1,68 @@
+// SIGTERM ends the program whatever it is doing, and asks nothing.
+
+#include "app/core/shutdown.h"
+#include "common/busy.h"
+#include "common/log/log.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "features/settings_sheet/ui/config_sheet.h"
+#include "platform/stop_signal.h"
+#include "support/scripted_prompts.h"
+#include "support/ui/dialog_driver.h"
+#include "support/ui/running_program.h"
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+
+namespace {
+
+constexpr int Patience = 60000;
+
+class ForcedStop : public testing::Test {
+protected:
+    ForcedStop() { platform::CatchStopSignals(); }
+
+    static bool Ends()
+    {
+        return QTest::qWaitFor([] { return TheApp().Closing().IsFinished(); }, Patience);
+    }
+
+    RunningProgram program;
+    ScriptedPrompts user;
+};
+
+TEST_F(ForcedStop, AFileThatCannotBeWrittenIsLoggedAndNotAskedAbout)
+{
+    WriteTestFile(TestPath("no-folder"), "");
+    {
+        const ProjectLock lock(*program.project);
+        program.project->settings.secondCopy = {true, TestPath("no-folder")};
+    }
+    std::raise(SIGTERM);
+    ASSERT_TRUE(Ends());
+    EXPECT_EQ(AskQuestion("Anything else?"), REQ_CANCEL);
+    EXPECT_THAT(user.shown, testing::IsEmpty());
+    EXPECT_TRUE(ReadTestFile(LogFilePath()).contains("no-folder/Demo.pro"));
+}
+
+TEST_F(ForcedStop, CancelsATestSmsWhichCannotBeStartedTwice)
+{
+    constexpr int IdTestSms = 3516;
+    ConfigSheet sheet;
+    sheet.show();
+    ASSERT_TRUE(sheet.SetActivePage(sheet.FindPage("SMS/Email")));
+    int steps = 0;
+    SetIdleCallback([&] {
+        EXPECT_FALSE(Control(sheet, IdTestSms).isEnabled());
+        if (++steps == 2)
+            std::raise(SIGTERM);
+    });
+    user.inputs = {"123"};
+    Click(sheet, IdTestSms); // there is no modem, and the retries would take minutes
+    SetIdleCallback({});
+    EXPECT_EQ(steps, 2);
+    EXPECT_TRUE(Control(sheet, IdTestSms).isEnabled());
+    EXPECT_TRUE(Ends());
+}
+
+} // namespace
