@@ -1,5 +1,7 @@
 #include "engine/project/model/channels/alarm_names.h"
 
+#include "engine/project/model/project_locks.h"
+
 #include <array>
 
 namespace {
@@ -69,6 +71,7 @@ QString FormatAlarmName(const Channel& channel, int level, int deviceAlarmIndex)
 {
     if (level < 0 || level >= AlarmLevelCount)
         return {};
+    const std::scoped_lock lock(ChannelAlarmLock());
     if (level == DeviceAlarmLevel) {
         const char* name = Lookup(DeviceAlarmNames, channel.run.deviceAlarm, DeviceAlarmNames.front());
         return QLatin1String(name) + QString::number((deviceAlarmIndex >= 0 ? deviceAlarmIndex : level) + 1);

@@ -5,6 +5,7 @@
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/texts.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
 
 namespace {
 
@@ -54,6 +55,7 @@ AlarmColor GetAlarmColor(const Channel& channel, int level)
     const int first = single ? level : 0;
     const int last = single ? level : AlarmLevelCount - 1;
 
+    const std::scoped_lock lock(ChannelAlarmLock());
     AlarmColor result{.color = channel.settings.color};
     int highestPriority = 0;
     for (int index = first; index <= last; ++index) {

@@ -58,7 +58,7 @@ void DrawAlarmLabel(QPainter& painter, QPoint at, const QString& label, Color co
 void DrawAlarmRow(QPainter& painter, const QRect& tile, QPoint end, const Channel& channel)
 {
     for (int level = AlarmLevelCount - 1; level >= 0; --level) {
-        if (!channel.run.levels[level].active)
+        if (!GetAlarmColor(channel, level).active)
             continue;
         const QString label = FormatAlarmName(channel, level);
         const int width = GetTextWidth(painter, label) + Gap;
@@ -74,7 +74,7 @@ void DrawAlarmCorners(QPainter& painter, const QRect& dial, const Channel& chann
     constexpr int Corners = 4;
     int drawn = 0;
     for (int level = 0; level < AlarmLevelCount && drawn < 2 * Corners; ++level) {
-        if (!channel.run.levels[level].active)
+        if (!GetAlarmColor(channel, level).active)
             continue;
         const QString label = FormatAlarmName(channel, level);
         const QSize size = GetTextExtentSize(painter, label);

@@ -235,8 +235,10 @@ QString TextView::StatusLine() const
 {
     if (m_project.settings.origin != ProjectOrigin::Local)
         return {};
-    if (m_project.run.kind.Has(RunKind::Test))
+    if (m_project.run.kind.Has(RunKind::Test)) {
+        const std::scoped_lock lock(m_project.history.lock);
         return Format("%s: %1.3lf s", text::CompleteMeasurementTime, m_project.run.schedule.cycleTime);
+    }
     if (m_project.run.kind.Has(RunKind::Reference))
         return Format("%s: %d / %d", text::ReferenceMeasurementTitle, m_project.run.scanCount.load(),
                       m_project.settings.zeroMeasurement.scanCount);
