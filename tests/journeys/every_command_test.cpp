@@ -23,7 +23,9 @@
 #include <QRegularExpression>
 #include <QToolBar>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+
+#include <set>
 
 namespace {
 
@@ -197,6 +199,7 @@ protected:
         const QString scene = Scene(item.id);
         const QImage picture = inWindow ? ActivePicture() : QImage();
         EXPECT_TRUE(RunCommand(item.id));
+        given.insert(item.id);
         const auto hasResponded = [&] { return Scene(item.id) != scene || (inWindow && ActivePicture() != picture); };
         EXPECT_TRUE(mayLeaveAllAsItIs || QTest::qWaitFor(hasResponded, Patience / 4))
             << qPrintable(item.path) << " does nothing";
@@ -235,6 +238,7 @@ protected:
     RunningProgram program;
     const QString path = program.example.Path("Demo.pro");
     ImpatientUser user;
+    std::set<CommandId> given;
 };
 
 TEST_P(EveryCommand, OfTheMainMenuDoesSomething)
@@ -245,13 +249,20 @@ TEST_P(EveryCommand, OfTheMainMenuDoesSomething)
         Give(item);
         ASSERT_NO_FATAL_FAILURE(Arrange());
     }
-    ASSERT_TRUE(RunCommand(Cmd::SmartQuit) || GetParam() != Situation::Running);
-    EXPECT_TRUE(
-        QTest::qWaitFor([] { return TheApp().Closing().IsFinished() == TheApp().Closing().IsSmartQuit(); }, Patience));
+    EXPECT_THAT(given, testing::IsSupersetOf({Cmd::DeviceConfiguration, Cmd::MessageWindow, Cmd::Quit}));
+    EXPECT_EQ(given.contains(Cmd::EventLog), GetParam() != Situation::NoProject);
+    EXPECT_EQ(given.contains(Cmd::TextWindow), GetParam() == Situation::Running);
+
+    ASSERT_FALSE(TheApp().Closing().IsClosingProjects()) << "every question was cancelled";
+    user.confirmsOnce = true;
+    ASSERT_TRUE(RunCommand(GetParam() == Situation::Running ? Cmd::SmartQuit : Cmd::Quit));
+    EXPECT_TRUE(QTest::qWaitFor([] { return TheApp().Closing().IsFinished(); }, Patience));
+    EXPECT_EQ(TheApp().Closing().IsSmartQuit(), GetParam() == Situation::Running);
 }
 
 TEST_P(EveryCommand, OfAWindowsOwnMenuDoesSomething)
 {
+    std::set<CommandId> served;
     for (const Offer& opener : MainMenuItems()) {
         const auto open = [&] {
             user.confirmsOnce = true;
@@ -265,14 +276,23 @@ TEST_P(EveryCommand, OfAWindowsOwnMenuDoesSomething)
         std::vector<Offer> items;
         if (const QMenu* options = MenuBar().OptionsMenu())
             Collect(*options, opener.path, items);
+        given.clear();
         for (const Offer& item : items) {
             if (!MenuBar().OptionsMenu())
                 open();
             if (IsEnabled(item.id))
                 Give(item, true);
         }
+        if (!given.empty())
+            served.insert(opener.id);
         ASSERT_NO_FATAL_FAILURE(Arrange());
     }
+    EXPECT_TRUE(served.contains(Cmd::DeviceConfiguration));
+    if (GetParam() != Situation::NoProject)
+        EXPECT_THAT(served, testing::IsSupersetOf({Cmd::StandardTrend, Cmd::RecordedText}));
+    if (GetParam() == Situation::Running)
+        EXPECT_THAT(served,
+                    testing::IsSupersetOf({Cmd::TextWindow, Cmd::TrendWindow, Cmd::SoloWindow, Cmd::BarWindow}));
 }
 
 INSTANTIATE_TEST_SUITE_P(With, EveryCommand,

@@ -419,6 +419,30 @@ TEST(ModbusFrames, DamagedRepliesAreNeverAccepted)
         EXPECT_EQ(tcp.Judge(QByteArray::fromHex(wrong)), Malformed) << wrong;
 }
 
+TEST(ModbusFrames, ASoundRtuReplyCountsOnlyFromTheStationAndForTheFunctionThatWereAsked)
+{
+    using enum ModbusExchange::Verdict;
+    const auto read = ModbusExchange::Read({.rtu = true, .unit = 0x11}, 0, ModbusObject::Of(40001), 1);
+    const std::pair<const char*, ModbusExchange::Verdict> cases[] = {
+        {"1103020007", Answered}, {"1203020007", Malformed}, {"1104020007", Malformed},
+        {"118302", Refused},      {"128302", Malformed},
+    };
+    for (const auto& [hex, verdict] : cases) {
+        const QByteArray body = QByteArray::fromHex(hex);
+        const QByteArray crc = DataFileDecoder::Crc(body);
+        EXPECT_EQ(read.Judge(QByteArray(body + crc[1] + crc[0])), verdict) << hex;
+    }
+}
+
+TEST(ModbusFrames, CoilsComeEightToAByte)
+{
+    constexpr int RtuFrameWithoutData = 5;
+    for (const auto& [coils, bytes] : {std::pair{1, 1}, {7, 1}, {8, 1}, {9, 2}, {16, 2}, {17, 3}}) {
+        const auto read = ModbusExchange::Read({.rtu = true, .unit = 1}, 0, ModbusObject::Of(1), coils);
+        EXPECT_EQ(read.ReplyLength(), RtuFrameWithoutData + bytes) << coils;
+    }
+}
+
 TEST(ModbusSettingsText, IsWrittenLineByLineAndOldTextsTakeTheDefaultSign)
 {
     const QByteArray text = QByteArray("#1,1,2,3,40011,0,0,0\n4,20,mA\n#40001,1,1,10.000000,0\n0,0,0,0,0\nFlow\n\n\n\n"

@@ -72,6 +72,17 @@ TEST_F(UserAccess, TheDesktopUserHasHisOwnRights)
     EXPECT_EQ(logouts, 0);
 }
 
+TEST_F(UserAccess, ADirectoryGroupsRightHoldsOnlyInProjectsThatItMayHandle)
+{
+    LogIn("eve");
+    project->settings.owners = {"dan", "dan-id"};
+    EXPECT_FALSE(CheckUserRight(Right::StopMeasurement, project.get()));
+    EXPECT_FALSE(CheckUserRight(Right::StopMeasurement, project.get(), "eve"));
+    project->settings.owners.additionalOwners = {{OwnerKind::Group, "Users\1Operators\1"}};
+    EXPECT_TRUE(CheckUserRight(Right::StopMeasurement, project.get()));
+    EXPECT_TRUE(CheckUserRight(Right::StopMeasurement, project.get(), "eve"));
+}
+
 TEST_F(UserAccess, OthersBorrowNothingFromTheDesktop)
 {
     for (const LoginSession& desktop : {LoginSession{}, LoginSession{.loggedIn = true, .administratorSlot = 0},
