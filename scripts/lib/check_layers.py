@@ -86,13 +86,16 @@ def place_fault(path):
 
 
 def include_fault(path, bracket, header):
-    if bracket == "<":
+    is_own = header.split("/")[0] in FLOORS
+    if bracket == "<" and not is_own:
         foreign = OS_HEADER.match(header) and not path.startswith("platform/")
         return "system headers belong in platform/" if foreign else None
-    if ".." in header:
-        return "include from the root of src/"
-    if "/" not in header:
+    if header.endswith(".moc"):
         return None
+    if ".." in header or not is_own:
+        return "include from the root of src/"
+    if header == "drivers/driver_list.h" and folder_of(path, "drivers"):
+        return "the list of drivers stands above them"
     for order, own, other in [
         (FLOORS, path.split("/")[0], header.split("/")[0]),
         (ENGINE_FOLDERS, folder_of(path, "engine"), folder_of(header, "engine")),
