@@ -1,3 +1,4 @@
+#include "common/system/thread_rules.h"
 #include "support/test_folder.h"
 
 #include <QCoreApplication>
@@ -8,6 +9,7 @@ int main(int argc, char** argv)
 {
     testing::InitGoogleMock(&argc, argv);
     InstallTestFolders();
+    qputenv(FatalThreadRulesVariable, "1");
     const QCoreApplication application(argc, argv);
     return RUN_ALL_TESTS();
 }

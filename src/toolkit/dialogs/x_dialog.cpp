@@ -2,6 +2,7 @@
 
 #include "common/strings/language.h"
 #include "common/system/manual.h"
+#include "common/system/thread_rules.h"
 #include "common/texts.h"
 #include "toolkit/controls/window_helpers.h"
 #include "toolkit/dialogs/dialog_fitting.h"
@@ -35,6 +36,7 @@ XDialog::XDialog(const UiText& title, QWidget* parent, DialogButtons buttons)
     : QDialog(DialogOwner(parent)), FormHost(static_cast<QWidget&>(*this)), m_body(*this, *new QWidget(this)),
       m_buttonBar(new QWidget(this)), m_buttonRow(new QHBoxLayout(m_buttonBar)), m_logoutTimer(new QTimer(this))
 {
+    AssertGuiThread();
     setWindowTitle(title);
     auto* layout = new QVBoxLayout(this);
     layout->setSpacing(GapAboveButtons);

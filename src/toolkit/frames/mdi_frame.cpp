@@ -1,6 +1,7 @@
 #include "toolkit/frames/mdi_frame.h"
 
 #include "common/connector.h"
+#include "common/system/thread_rules.h"
 #include "toolkit/frames/frame_host.h"
 #include "toolkit/frames/x_view.h"
 #include "toolkit/style/icons.h"
@@ -46,6 +47,7 @@ QMdiSubWindow* UsedBefore(const MDIFrame& frame)
 
 MDIFrame::MDIFrame(QWidget* parent) : QMdiSubWindow(parent)
 {
+    AssertGuiThread();
     setAttribute(Qt::WA_DeleteOnClose);
     setWindowIcon(LoadIcon(Icon::Window));
     auto* content = new QWidget;

@@ -1,6 +1,7 @@
 #include "toolkit/frames/x_view.h"
 
 #include "common/connector.h"
+#include "common/system/thread_rules.h"
 #include "toolkit/frames/frame_host.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/menus/command_registry.h"
@@ -22,6 +23,7 @@ std::vector<XView*>& Views()
 
 XView::XView(WindowKind kind, QWidget* parent) : QWidget(parent), viewKind(kind), m_viewNumber(++viewCounter)
 {
+    AssertGuiThread();
     setFocusPolicy(Qt::StrongFocus);
     setBackgroundRole(QPalette::Base);
     setAutoFillBackground(true);
@@ -80,12 +82,13 @@ XView* ActiveXView()
 
 std::vector<XView*> AllViews()
 {
+    AssertGuiThread();
     return Views();
 }
 
 std::vector<XView*> FindViews(const CProject* project, std::optional<WindowKind> kind)
 {
-    std::vector<XView*> views = Views();
+    std::vector<XView*> views = AllViews();
     std::erase_if(views, [&](const XView* view) {
         return view->Project().get() != project || (kind && view->viewKind != *kind);
     });

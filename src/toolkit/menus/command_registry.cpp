@@ -1,5 +1,8 @@
 #include "toolkit/menus/command_registry.h"
 
+#include "common/system/thread_rules.h"
+#include "toolkit/menus/running_command.h"
+
 #include <QAction>
 #include <QApplication>
 #include <QEvent>
@@ -105,6 +108,7 @@ CommandState CommandRegistry::State(CommandId id, const CommandSet* window) cons
 
 bool CommandRegistry::Execute(CommandId id, const CommandSet* window)
 {
+    AssertGuiThread();
     if (!window)
         window = m_activeSet;
     if (!State(id, window).enabled)
@@ -151,6 +155,7 @@ QAction* CommandRegistry::NewAction(CommandId id, QObject* parent, const Command
     action->setObjectName(QString::number(id));
     action->setMenuRole(QAction::NoRole);
     connect(action, &QAction::triggered, this, [this, action] {
+        const RunningCommand running;
         const QPointer<QAction> survivor = action;
         if (!action->IsOrphan())
             Execute(action->id, action->window);

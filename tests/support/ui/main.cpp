@@ -1,3 +1,4 @@
+#include "common/system/thread_rules.h"
 #include "support/test_folder.h"
 #include "toolkit/paint/shared_fonts.h"
 #include "toolkit/style/toolkit_context.h"
@@ -13,6 +14,7 @@ int main(int argc, char** argv)
     if (!qEnvironmentVariableIsSet("XDG_CACHE_HOME"))
         qputenv("XDG_CACHE_HOME", qgetenv("HOME") + "/.cache");
     InstallTestFolders();
+    qputenv(FatalThreadRulesVariable, "1");
     qputenv("QT_QPA_PLATFORM", "offscreen");
     const QApplication application(argc, argv);
     ApplyStartUpLook(true);

@@ -1,5 +1,6 @@
 #include "engine/acquisition/engine/project_control.h"
 
+#include "common/system/thread_rules.h"
 #include "engine/acquisition/engine/scan_rules.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
@@ -38,6 +39,7 @@ void StopRecorder(CProject& project, ScanDeviceEntry& entry)
 
 bool PauseProject(CProject& project)
 {
+    AssertGuiThread();
     AtomicFlags<RunState>& state = project.run.state;
     if (state.Has(RunState::Paused))
         return false;
@@ -58,6 +60,7 @@ bool PauseProject(CProject& project)
 
 bool ContinueProject(CProject& project)
 {
+    AssertGuiThread();
     if (!project.run.state.Has(RunState::Paused))
         return false;
     project.run.requests.Set(ScanRequest::MarkPauseEnd);

@@ -6,6 +6,7 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/log/step_trace.h"
+#include "common/system/thread_rules.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/alarms/alarm_backup.h"
 #include "engine/acquisition/engine/engine_views.h"
@@ -242,6 +243,7 @@ void JoinRunningProjects(CProject& project)
 
 StartResult AddProject(CProject& project, bool unattended, StartOptions options)
 {
+    AssertGuiThread();
     if (project.IsMeasuring())
         return StartResult::AlreadyRunning;
     const ProjectUse use(project);
@@ -283,6 +285,7 @@ StartResult AddProject(CProject& project, bool unattended, StartOptions options)
 
 void BeginRecording(CProject& project, bool waitForStart)
 {
+    AssertGuiThread();
     const ProjectLock lock(project);
     ProjectRunState& run = project.run;
     StartIRRecording(project);

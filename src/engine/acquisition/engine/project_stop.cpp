@@ -8,6 +8,7 @@
 #include "common/log/log.h"
 #include "common/log/step_trace.h"
 #include "common/system/program_state.h"
+#include "common/system/thread_rules.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/alarms/alarm_backup.h"
 #include "engine/acquisition/alarms/alarm_pass.h"
@@ -267,6 +268,7 @@ void WaitForNextExternalStart(CProject& project)
 
 void StopProject(CProject& project, const StopOptions& options)
 {
+    AssertGuiThread();
     TraceStep("ZEL:StopProject");
     const ProjectUse use(project);
     const bool recording = !project.run.condition.Has(ProjectState::RecordingStopped);
@@ -289,6 +291,7 @@ void StopProject(CProject& project, const StopOptions& options)
 
 void RemoveProject(CProject& project, bool keepResumeFile)
 {
+    AssertGuiThread();
     if (!project.IsMeasuring())
         return;
     const ProjectUse use(project);

@@ -4,6 +4,7 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/step_trace.h"
+#include "common/system/thread_rules.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/device_control.h"
 #include "engine/acquisition/engine/scan_rules.h"
@@ -175,6 +176,7 @@ void DevicePoller::MarkDueDevices(const RunningProjectList& projects, TimeValue 
 
 void DevicePoller::CallDueDevices()
 {
+    AssertMeasurementThread();
     const ZEL& engine = TheEngine();
     const std::span devices = ConfiguredDevices();
     for (int index = 0; index < std::ssize(devices) && !engine.IsPassOvertaken(); ++index) {

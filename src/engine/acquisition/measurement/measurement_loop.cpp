@@ -1,6 +1,7 @@
 #include "engine/acquisition/measurement/measurement_loop.h"
 
 #include "common/log/log.h"
+#include "common/system/thread_rules.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/alarms/online_alarms.h"
@@ -24,6 +25,7 @@ constexpr double LongestDelaySeconds = 600;
 
 void MeasurementLoop::RunPass()
 {
+    AssertMeasurementThread();
     ZEL& engine = TheEngine();
     MarkStep(PassStep::Clock);
     const TimeValue clock = GetLocalTimeSeconds();

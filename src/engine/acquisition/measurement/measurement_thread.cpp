@@ -5,6 +5,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/log/step_trace.h"
+#include "common/system/thread_rules.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/measurement/measurement_loop.h"
 #include "engine/acquisition/measurement/pass_steps.h"
@@ -48,6 +49,7 @@ void ReportFailure()
 
 void Measure(const std::stop_token& stop, std::promise<void> started, std::promise<void> ended)
 {
+    const MeasurementThreadMark mark;
     platform::SetThreadName("Measurement");
     platform::SetThreadPriority(platform::ThreadPriority::TimeCritical);
     WriteTrace(Format("MeasurementThreadID: %d", platform::ThreadId()), {}, TraceFlag::Always);

@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/log/log.h"
 #include "common/numbers/number_text.h"
+#include "common/system/thread_rules.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/alarms/alarm_pass.h"
 #include "engine/acquisition/engine/scan_rules.h"
@@ -319,6 +320,7 @@ void ScheduleProject(CProject& project, TimeValue clock, bool clockJumped, Devic
 
 bool CompleteScanWhenAnswered(CProject& project)
 {
+    AssertMeasurementThread();
     ProjectRunState& run = project.run;
     if (!run.state.Has({RunState::ScanInProgress, RunState::Polling}) ||
         !std::ranges::all_of(project.scanDevices, HasFinished))
@@ -334,7 +336,10 @@ bool CompleteScanWhenAnswered(CProject& project)
         run.state.Set(RunState::StopRequested);
     if (!run.requests.Has(ScanRequest::DoNotRearm) && !run.state.Has(RunState::StopRequested))
         run.state.Set(RunState::ScanArmed);
-    run.schedule.cycleTime = GetLocalTimeSeconds() - run.schedule.nextScanTime;
+    {
+        const std::scoped_lock lock(project.history.lock); // the text window shows it
+        run.schedule.cycleTime = GetLocalTimeSeconds() - run.schedule.nextScanTime;
+    }
     if (run.kind.Has(RunKind::Test))
         WriteTrace(FloatToString(static_cast<float>(run.schedule.cycleTime)), "Scan cycle time");
     if (!HasTriggerMoreRecords(project))

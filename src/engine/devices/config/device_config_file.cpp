@@ -11,6 +11,7 @@
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/system/program_state.h"
+#include "common/system/thread_rules.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "engine/devices/commands/device_wide_commands.h"
@@ -105,6 +106,7 @@ DeviceManagerSettings& TheDeviceManagerSettings()
 
 bool LoadCfgFile(const QString& path, CfgLoadFlags flags)
 {
+    AssertGuiThread();
     const std::scoped_lock lock(fileMutex);
     const bool quiet = flags.Has(CfgLoadFlag::Quiet);
     WriteTraceText(path);

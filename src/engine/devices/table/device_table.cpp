@@ -2,6 +2,7 @@
 
 #include "common/strings/string_lists.h"
 #include "common/system/program_state.h"
+#include "common/system/thread_rules.h"
 #include "engine/devices/commands/driver_registry.h"
 
 #include <algorithm>
@@ -48,6 +49,7 @@ int DeviceCount()
 
 void SetDeviceCount(int count)
 {
+    AssertGuiThread();
     deviceCount = std::clamp(count, 0, MaxDevices);
 }
 

@@ -12,6 +12,7 @@
 #include "engine/project/model/interfaces/screen_items.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/model/project_thread.h"
 #include "engine/project/model/state/math_state.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/project_variables.h"
@@ -243,6 +244,7 @@ void WaitUntilUnused(const CProject& project)
 
 void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath takeMath, bool wholeLists)
 {
+    AssertProjectThread(project);
     TraceStep("CProject::TakeOverConfiguration");
     const ProjectLock hold(project);
     const TakeOverScope scope(project);

@@ -8,6 +8,7 @@
 #include "engine/project/model/channels/formula_references.h"
 #include "engine/project/model/interfaces/screen_items.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/project_thread.h"
 #include "engine/project/scan/scan_devices.h"
 
 #include <algorithm>
@@ -197,6 +198,7 @@ std::vector<int> RemoveMarkedChannels(CProject& project, const std::vector<std::
 
 void RemoveChannelByNumber(CProject& project, int number)
 {
+    AssertProjectThread(project);
     if (!project.channels.Find(number))
         return;
     project.layout.order.clear();
@@ -221,6 +223,7 @@ void ShiftGroupMembers(CProject& project, int position, int delta)
 
 void ShiftChannelReferences(CProject& project, int number, int delta)
 {
+    AssertProjectThread(project);
     ShiftLevelTextReferences(project, number, delta);
     ShiftLevelChannelReferences(project, number - 1, delta);
     ShiftGroupMembers(project, number - 1, delta);

@@ -25,6 +25,7 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/model/project_thread.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/saving/save_manager.h"
@@ -147,6 +148,7 @@ void ReleaseBatchFiles(CProject& project)
 std::shared_ptr<CProject> CreateProject(OpenKind kind)
 {
     std::shared_ptr<CProject> project = MakeProject(kind);
+    AssertProjectThread(*project);
     if (kind != OpenKind::Hidden)
         AddProjectDocument(project);
     if (kind == OpenKind::Visible)
@@ -156,6 +158,7 @@ std::shared_ptr<CProject> CreateProject(OpenKind kind)
 
 bool OnOpenDocument(CProject& project, const QString& path, const DocumentOpenOptions& options)
 {
+    AssertGuiThread();
     Views().UpdateExtrasMenu();
     ProjectOpenOptions open{.serverPath = options.serverPath};
     if (options.remoteLoad != RemoteLoad::No) {
@@ -242,6 +245,7 @@ void OnChangedViewList(CProject& project)
 
 bool CloseProject(CProject& project)
 {
+    AssertProjectThread(project);
     const std::shared_ptr<CProject> keepAlive = project.shared_from_this();
     if (!project.document.closing.exchange(true))
         AnnounceClosing(project);

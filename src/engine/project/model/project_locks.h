@@ -2,8 +2,21 @@
 
 #include <mutex>
 
-// The locks that all projects share. Where two are held, `ChannelAlarmLock` is taken first, also before the engine's
-// online-alarm lock.
+// The locks that all projects share. A thread that holds a lock waits only for one further down in this list:
+//
+//     MeasurementPause, ProjectLock    they wait for the measurement thread, which takes most of the others
+//     DataFileLock
+//     TheSaveManager()                 the save thread holds it, and so only tries DataFileLock
+//     project.history.lock             of one project at a time
+//     project.events.lock
+//     ChannelAlarmLock
+//     project.alarms.outputLock
+//     SqlAlarmLock, AlarmChangeLock, RADataPointsLock, GapListLock, AutoFileListLock, in this order
+//     project.remote.lock, project.variables.lock, project.math.lock, in this order
+//     FormulaLock
+//     DataAppendLock
+//
+// Reading recorded scans takes `DataFileLock`. The locks inside the logs, queues, lists and settings come last.
 
 /// The lists of current alarms and the acknowledgement states of the channels.
 std::recursive_mutex& ChannelAlarmLock();

@@ -54,7 +54,7 @@ void FreeDAFBuffers(CProject& project)
 
 void InitDAFBuffers(CProject& project, bool force)
 {
-    std::scoped_lock lock(project.history.lock);
+    std::unique_lock lock(project.history.lock);
     FreeDAFBuffers(project);
     if (!project.settings.alarms.useDynamicAlarmFile && !force)
         return;
@@ -70,12 +70,15 @@ void InitDAFBuffers(CProject& project, bool force)
         SetBufferSelection(project.channels[position], true);
         project.channels[position].run.dafSlot = slot++;
     }
+    // Outside a measurement the curves are read at once, which takes `DataFileLock`.
+    if (!project.IsMeasuring())
+        lock.unlock();
     ResetDAFState(project);
 }
 
 bool ResetDAFState(CProject& project, bool reloadCheck)
 {
-    std::scoped_lock lock(project.history.lock);
+    std::unique_lock lock(project.history.lock);
     DAFState& daf = project.daf;
     daf.position = 0;
     const bool firstStretchLoaded = daf.setInUse == 0 && daf.streamedRecords <= 2 * std::int64_t{daf.capacity};
@@ -94,6 +97,7 @@ bool ResetDAFState(CProject& project, bool reloadCheck)
         project.run.jobs.Set(ProjectJob::ReloadDAF);
         return true;
     }
+    lock.unlock();
     if (CheckDAFReload(project, true))
         return true;
     AddDeviceMessage(MessageKind::AlarmReferenceLoadError);

@@ -81,7 +81,7 @@ void BuildRecordingBuffers(CProject& project)
 /// False when a ring had to be made shorter.
 bool BuildBuffers(CProject& project, HistoryScope scope)
 {
-    std::scoped_lock lock(project.history.lock);
+    std::unique_lock lock(project.history.lock);
     const int channelCount = project.channels.Count();
     for (ScanHistoryBuffer& ring : project.history.rings)
         SizeRing(ring, 0, channelCount);
@@ -95,6 +95,8 @@ bool BuildBuffers(CProject& project, HistoryScope scope)
     if (scope == HistoryScope::Everything) {
         if (project.settings.longTermBuffer.enabled)
             complete &= BuildRing(project.history.rings[ScanHistory::LongTerm], channelCount);
+        if (!project.IsMeasuring())
+            lock.unlock(); // the reference curves are read, which takes `DataFileLock`
         InitDAFBuffers(project);
     }
     return complete;

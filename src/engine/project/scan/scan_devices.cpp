@@ -10,6 +10,7 @@
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/interfaces/screen_items.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/project_thread.h"
 #include "engine/project/scan/unique_colors.h"
 
 #include <algorithm>
@@ -236,6 +237,7 @@ void StoreBlockLayout(CProject& project, std::vector<Channel*> order)
 
 void InitScanDevices(CProject& project)
 {
+    AssertProjectThread(project);
     if (project.channels.IsEmpty()) {
         project.layout.order.clear();
         return;

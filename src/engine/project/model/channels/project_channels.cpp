@@ -8,6 +8,7 @@
 #include "engine/project/model/channels/default_colors.h"
 #include "engine/project/model/channels/formula_references.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/project_thread.h"
 #include "engine/project/model/texts.h"
 #include "engine/settings/program/base_config_info.h"
 #include "engine/settings/program/settings.h"
@@ -85,11 +86,13 @@ Channel MakeDefaultChannel()
 
 Channel& AddChannel(CProject& project)
 {
+    AssertProjectThread(project);
     return project.channels.Append(MakeDefaultChannel());
 }
 
 Channel& InsertChannelBefore(CProject& project, const Channel& channel)
 {
+    AssertProjectThread(project);
     return project.channels.Insert(channel.number - 1, MakeDefaultChannel());
 }
 
