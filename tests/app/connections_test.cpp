@@ -38,6 +38,8 @@ const std::set<QString> Waiting{
 
     "KRSClient",
 
+    "OutputFrames",
+
     "PluginDeviceHooks",
 
     "PluginHooks",

@@ -54,7 +54,10 @@ std::unique_ptr<QWidget> PrintedPage()
     QPainter painter(&page);
     ListPrintOptions options;
     options.lineBreakColumns = {5};
-    ListPrinter(*list, "Channels of the furnace", options).PrintPage(painter);
+    ListPrinter printer(*list, "Channels of the furnace", options);
+    const OutputArea area{page.rect(), painter.font()};
+    if (printer.Paginate(painter, area, area) > 0)
+        printer.PrintPage(painter, area, 0);
 
     auto label = std::make_unique<QLabel>();
     label->setPixmap(QPixmap::fromImage(page));

@@ -1,5 +1,6 @@
 #include "features/user_admin/ui/users/rights_printout.h"
 #include "support/test_folder.h"
+#include "toolkit/printing/paint/page_layout.h"
 
 #include <QPdfWriter>
 
@@ -51,7 +52,9 @@ TEST(RightsOutput, PagesBreakBeforeRightsLateUsersAndTheDirectoryGroups)
     selection.users.resize(3, selection.users[0]);
     for (int group = 0; group < AlarmGroupRightCount; ++group)
         selection.users[2].rights.push_back(AlarmGroupRight(group));
-    const RightsPrintout printout(selection, RightsScope::All);
+    int printed = 0;
+    RightsPrintout printout(selection, RightsScope::All,
+                            [&](int page, int total) { printed = page == total ? total : 0; });
 
     // Two users end at row 32 of 40. The third has a name, 12 settings and 27 rights, of which 25 fit.
     std::vector<std::size_t> lines;
@@ -59,12 +62,11 @@ TEST(RightsOutput, PagesBreakBeforeRightsLateUsersAndTheDirectoryGroups)
         lines.push_back(page.size());
     EXPECT_THAT(lines, testing::ElementsAre(28, 38, 2, 7));
 
-    int printed = 0;
     QPdfWriter pdf(TestPath("rights.pdf"));
-    EXPECT_TRUE(printout.Print(pdf, {}, [&](int page, int total) { printed = page == total ? total : 0; }));
+    EXPECT_TRUE(PrintPages(pdf, printout));
     EXPECT_EQ(ReadTestFile(TestPath("rights.pdf")).count("/Type /Page\n"), printed);
     QPdfWriter nowhere(TestPath("missing/rights.pdf"));
-    EXPECT_FALSE(printout.Print(nowhere));
+    EXPECT_FALSE(PrintPages(nowhere, printout));
 }
 
 } // namespace
