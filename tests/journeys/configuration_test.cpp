@@ -1,6 +1,8 @@
 // A project is set up by hand in the running program, started, and changed while it records.
 
+#include "engine/acquisition/manager/da_manager.h"
 #include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/open_projects.h"
 #include "engine/project/model/tables/formula_tables.h"
 #include "features/alarms/ui/settings/channel_alarm_dialog.h"
 #include "features/project_editor/ui/grid/config_commands.h"
@@ -153,4 +155,19 @@ TEST_F(ConfigurationJourney, ChannelsComeAndGoWhileATrendShowsTheProject)
     saveAndGoOn(*view);
     EXPECT_EQ(project.channels.Count(), count - 1) << qPrintable(user.shown.join('\n'));
     EXPECT_EQ(AuditLines(AuditAction::ProjectChanged).filter("Numbers of channels changed").size(), 2);
+}
+
+TEST_F(ConfigurationJourney, ClosingTheProjectAsksBeforeItDiscardsEdits)
+{
+    ScriptedPrompts user;
+    TheDAManager().RemoveProject(*program.project);
+    ConfigView* view = OpenView(Cmd::ProjectConfiguration);
+    ASSERT_TRUE(view);
+    TypeInCell(view->Grid(), 1, ConfigColumn::Tag, "Oven top");
+    user.answers = {REQ_CANCEL};
+    ASSERT_TRUE(RunCommand(Cmd::CloseProject));
+    ASSERT_EQ(FindViews(program.project.get(), WindowKind::Configuration).size(), 1u);
+    user.answers = {REQ_CONFIRMED};
+    ASSERT_TRUE(RunCommand(Cmd::CloseProject));
+    EXPECT_TRUE(QTest::qWaitFor([] { return ProjectDocuments().empty(); }, 30000));
 }

@@ -1,5 +1,13 @@
+#include "engine/acquisition/manager/da_manager.h"
+#include "engine/project/dataops/data_operations.h"
+#include "engine/project/dataops/deleting/data_deletion.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/project.h"
 #include "support/child_process.h"
 #include "support/example_folder.h"
+#include "support/scripted_prompts.h"
 
 #include <QDirIterator>
 #include <QElapsedTimer>
@@ -125,4 +133,71 @@ TEST_F(Service, ASecondStartIsRefusedAndLeavesTheFirstAlone)
     EXPECT_EQ(listing(), before);
     EXPECT_EQ(first->Terminate(), 0);
     ExpectSoundData();
+}
+
+TEST_F(Service, RecordsOnBehindADamagedFirstScan)
+{
+    auto service = Start();
+    ASSERT_TRUE(RecordsMoreThan(500));
+    ASSERT_EQ(service->Terminate(), 0);
+    QByteArray before = example.Data();
+    before[12] = static_cast<char>(before[12] ^ 1);
+    WriteTestFile(example.Path("Demo.dat"), before);
+
+    service = Start();
+    ASSERT_TRUE(RecordsMoreThan(before.size()));
+    EXPECT_EQ(service->Terminate(), 0);
+    EXPECT_TRUE(example.Data().startsWith(before));
+}
+
+TEST_F(Service, NoOtherProcessTouchesTheFilesOfItsProject)
+{
+    const auto service = Start();
+    ASSERT_TRUE(RecordsMoreThan(500));
+    const QString path = example.Path("Demo.pro");
+    const QByteArray projectFile = ReadTestFile(path);
+    const QByteArray before = example.Data();
+
+    ScriptedPrompts user;
+    const auto project = CreateProject(OpenKind::Hidden);
+    ASSERT_EQ(OpenProject(*project, path, {.flags = ProjectOpenFlag::Quiet}), ProjectOpenResult::Opened);
+    EXPECT_EQ(TheDAManager().Start({project.get()}), StartResult::Failed);
+    EXPECT_THAT(user.shown, testing::Contains("Operation failed! Selected project is already in use."));
+    EXPECT_FALSE(GetDataOperationRules(project.get()).deleteData);
+    EXPECT_FALSE(DeleteAllData(*project));
+    EXPECT_FALSE(DeleteDataBlocks(*project, example.Path("Demo.dat"), 0, 1));
+    EXPECT_FALSE(RemoveProjectFile(path, true));
+    EXPECT_NE(SaveProjectFile(*project), SaveResult::Saved);
+    EXPECT_EQ(ReadTestFile(path), projectFile);
+    EXPECT_TRUE(example.Data().startsWith(before));
+
+    service->Kill();
+    EXPECT_TRUE(RemoveProjectFile(path, true));
+}
+
+TEST_F(Service, ADesktopInstanceThatASignalEndsKeepsItsListToResumeFrom)
+{
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    ChildProcess desktop(ProgramFolderOfBuild() + "/zelk", {"--ini", example.keyFile});
+    ASSERT_TRUE(RecordsMoreThan(0));
+    ASSERT_TRUE(Eventually([this] { return QFile::exists(example.Path("#autostart.inf")); }));
+    EXPECT_EQ(desktop.Terminate(), 0);
+    EXPECT_THAT(ReadTestFile(example.Path("#autostart.inf")).toStdString(), testing::HasSubstr("Demo.pro"));
+    ExpectSoundData();
+}
+
+TEST(ServiceAbroad, ResumesInAFolderWhoseLettersTheCodePageLacks)
+{
+    const QString folder = TestPath("Łukasz Печь");
+    QProcess::execute(ProgramFolderOfBuild() + "/make-example", {folder, "--interval", "0.01"});
+    qsizetype recorded = 0;
+    for (int start = 0; start < 2; ++start) {
+        ChildProcess service(ProgramFolderOfBuild() + "/zelk", {"--ini", folder + "/#zelk.ini", "-SERVICE"});
+        ASSERT_TRUE(Eventually([&] {
+            return QFileInfo(folder + "/Demo.dat").size() > recorded && QFile::exists(folder + "/#autostart.inf");
+        }));
+        service.Kill();
+        recorded = QFileInfo(folder + "/Demo.dat").size();
+        QFile::remove(folder + "/Demo.prl");
+    }
 }

@@ -416,7 +416,7 @@ void CZelkApp::CleanUpWorkFolder()
     if (m_state->shutdown.IsFinished()) {
         if (!IsServiceMode())
             ThePrinters().SavePrinterSettings();
-        if (IsNormalMode() && !m_state->shutdown.IsSmartQuit())
+        if (IsNormalMode() && !m_state->shutdown.KeepsResumeList())
             RemoveFile(GetProgramPath(ProgramPath::AutostartList));
     }
     for (const char* pattern : {"ZEL*.*", "*.pwm", "*.pro", "*.bak1"}) {

@@ -129,7 +129,7 @@ std::shared_ptr<CProject> OpenDocumentFile(const QString& requestedPath, Flags<O
     if (!TheDeviceManagerSettings().projectMultiMode) {
         if (!CloseOtherProjects(*path))
             return nullptr;
-    } else if (TestProjectOpen(*path, false) != ProjectOpenState::NotOpen) {
+    } else if (TestProjectLoaded(*path, false) != ProjectOpenState::NotOpen) {
         return FindLoadedProject(*path);
     }
 

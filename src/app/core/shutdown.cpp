@@ -235,7 +235,7 @@ void Shutdown::Finish()
 
     TraceStep("MFCC");
     SendToAllDevices(DEV_CMD_FREE_DEVICE_DATA);
-    if (IsNormalMode() && TheApp().OwnsWorkFolder()) {
+    if (IsNormalMode() && TheApp().OwnsWorkFolder() && !m_interrupted) {
         RemoveFile(JoinPath(GetProgramFolders().work, "#ALARMBACKUP.INF"));
         if (!m_smartQuit)
             RemoveFile(GetProgramPath(ProgramPath::BatchAutostartList));
@@ -280,6 +280,9 @@ void Shutdown::OnStopRequest()
         KeepListsForService();
         m_resumeLater = true;
     }
+    // Nobody has asked for the measurements to end: the computer goes down, or the user's session does.
+    if (!IsServiceMode() && TheEngine().GetProjectCount() > 0)
+        m_interrupted = m_resumeLater = true;
     StopMeasurements();
     OnClose();
     StartSmartQuitTimer();

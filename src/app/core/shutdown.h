@@ -23,6 +23,8 @@ public:
     bool IsClosingProjects() const { return m_closingProjects; }
     bool IsFinished() const { return m_finished; }
     bool IsSmartQuit() const { return m_smartQuit; }
+    /// The next start is to resume the projects that were running.
+    bool KeepsResumeList() const { return m_smartQuit || m_interrupted; }
     /// The tick calls it when the last project has closed.
     void StartSmartQuitTimer();
 
@@ -39,6 +41,7 @@ private:
     QTimer m_quitTimer;
     double m_requestTime = 0;
     bool m_resumeLater = false; ///< the projects that are stopped stay in the autostart list
+    bool m_interrupted = false; ///< a signal has ended the measurements of a desktop instance
     bool m_begun = false;
     bool m_closingProjects = false;
     bool m_forced = false;

@@ -1,25 +1,9 @@
 #include "common/log/guarded.h"
 
 #include "common/format.h"
+#include "common/log/exception_text.h"
 #include "common/log/log.h"
 #include "common/log/step_trace.h"
-
-#include <exception>
-
-namespace {
-
-const char* CaughtExceptionText()
-{
-    try {
-        throw;
-    } catch (const std::exception& exception) {
-        return exception.what();
-    } catch (...) {
-        return "unknown exception";
-    }
-}
-
-} // namespace
 
 void LogCaughtException(const char* operation) noexcept
 {

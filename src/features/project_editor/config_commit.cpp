@@ -23,6 +23,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/channels/project_channels.h"
@@ -48,6 +49,9 @@ constexpr float VersionTolerance = 0.01f;
 constexpr int ScriptRefusesSave = 1;
 constexpr int LeastImageScaling = 10;
 constexpr int FullImageScaling = 100;
+constexpr char StoredChannelsFixed[] =
+    "This change would make the recorded data unreadable!\n"
+    "The stored channels of a project with data cannot be changed. Make a copy of the project without data instead.";
 
 constexpr double ServerWaitSeconds = 120;
 constexpr int ServerPollMilliseconds = 100;
@@ -107,6 +111,29 @@ bool FitsRecording(const ConfigSession& session)
     return false;
 }
 
+/// Fixed blocks do not say what they hold, so all of them, old and new, must be laid out alike.
+bool KeepsFixedBlocks(const ConfigSession& session)
+{
+    const CProject& document = *session.document;
+    const CProject& edited = *session.editProject;
+    if (!session.editingCopy || document.settings.format.saveMode != SaveMode::FixedBlocks ||
+        !(document.HasRecordedData() || document.IsMeasuring()))
+        return true;
+    const auto idOf = [](const Channel* channel) { return channel->settings.uniqueId; };
+    if (std::ranges::equal(document.layout.order, edited.layout.order, {}, idOf, idOf))
+        return true;
+    ShowMessage(StoredChannelsFixed);
+    return false;
+}
+
+bool IsFreeToSave(const CProject& document)
+{
+    if (!IsRecordedElsewhere(document.files.path))
+        return true;
+    ShowMessage(text::GridProjectInUse);
+    return false;
+}
+
 void StoreImageExports(const ConfigSession& session)
 {
     for (ScanDeviceEntry& entry : session.editProject->scanDevices) {
@@ -128,6 +155,8 @@ bool Prepare(ConfigSession& session)
             channel.settings.uniqueId = 0;
     }
     InitScanDevices(edited);
+    if (!KeepsFixedBlocks(session))
+        return false;
     StoreImageExports(session);
     if ((!session.editingCopy || session.mathModified) && !InitMath(edited))
         return false;
@@ -323,7 +352,7 @@ CommitResult CommitConfiguration(ConfigSession& session)
         ShowMessage(text::GridInvalidSampleRate);
         return CommitResult::InvalidSampleRate;
     }
-    if (!CheckChannels(session) || !FitsRecording(session) || !HandOver(session))
+    if (!IsFreeToSave(document) || !CheckChannels(session) || !FitsRecording(session) || !HandOver(session))
         return CommitResult::Refused;
 
     Connected<PluginHooks>().ProjectConfigurationChanged(document);

@@ -29,6 +29,8 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/online_recovery.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/file/recording_lock.h"
+#include "engine/project/lifecycle/texts.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/interfaces/measurement_control.h"
@@ -246,6 +248,14 @@ StartResult AddProject(CProject& project, bool unattended, StartOptions options)
     AssertGuiThread();
     if (project.IsMeasuring())
         return StartResult::AlreadyRunning;
+    if (!LockForRecording(project)) {
+        ServiceMessage(text::ProjectInUse);
+        return StartResult::Failed;
+    }
+    const auto unlockUnlessStarted = qScopeGuard([&project] {
+        if (!project.IsMeasuring())
+            UnlockRecording(project);
+    });
     const ProjectUse use(project);
     ++TheEngine().addingCount;
     const auto added = qScopeGuard([] { --TheEngine().addingCount; });

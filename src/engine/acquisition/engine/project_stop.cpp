@@ -33,6 +33,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/online_recovery.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/interfaces/project_views.h"
@@ -239,6 +240,7 @@ void LeaveRunningProjects(CProject& project, bool keepResumeFile)
         TheEngine().EraseRunningProject(project);
         project.run.state.Clear(RunState::Measuring);
     }
+    UnlockRecording(project);
     EndDeviceMeasurement(project);
     RemoveShadowDevices(project);
     TheDAManager().UpdateRunningProjects(keepResumeFile);

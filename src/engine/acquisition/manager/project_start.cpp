@@ -22,7 +22,10 @@
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/daf/daf_streaming.h"
+#include "engine/project/dataops/combining/leftovers.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/recording_lock.h"
+#include "engine/project/lifecycle/texts.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/open_projects.h"
@@ -115,6 +118,8 @@ bool HasStandardCoding(const ScanDeviceEntry& entry)
 StartResult CheckProjectKind(const CProject& project, bool silent)
 {
     const ProjectSettings& settings = project.settings;
+    if (IsRecordedElsewhere(project))
+        return Refuse(LoadResourceText(text::ProjectInUse), silent);
     TraceMarker(project, "PM3");
     bool formatsFit = settings.format.indexType == IndexType::Double && settings.origin != ProjectOrigin::FileImport &&
                       settings.origin != ProjectOrigin::ReceivedFile;
@@ -170,6 +175,15 @@ bool TestWriteAccess(const CProject& project)
     }
     RemoveFile(probe);
     return true;
+}
+
+void FetchLeftovers(CProject& project)
+{
+    if (!project.settings.home.path.Get().isEmpty())
+        return;
+    ReportLeftovers(BringLeftoversHome(project, GetDataBasePath(project)));
+    if (project.run.serviceJobs.Take(ServiceJob::UpdateDataFileInfo))
+        UpdateDataFileInfo(project);
 }
 
 bool IsSeriesExhausted(const CProject& project)
@@ -327,6 +341,7 @@ StartResult DAManager::PrepareMeasurement(CProject& project, StartOptions option
             if (unattended || IsServiceMode())
                 options.Set(StartOption::Silent);
             RepairBeforeRecording(project);
+            FetchLeftovers(project);
             result = FindDevices(project, options);
         }
         if (IsPositive(result))

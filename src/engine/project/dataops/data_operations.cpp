@@ -7,6 +7,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
@@ -55,8 +56,9 @@ DataOperationRules GetDataOperationRules(const CProject* project)
     const auto may = [project](Right right) { return CheckUserRight(right, project); };
     const bool batchFile = settings.origin == ProjectOrigin::BatchFile;
     const bool received = settings.origin == ProjectOrigin::ReceivedFile;
-    const bool changeable = local && !batchFile && !received;
-    const bool running = IsRunningAnywhere(*project);
+    const bool ours = !IsRecordedElsewhere(*project);
+    const bool changeable = local && ours && !batchFile && !received;
+    const bool running = IsRunningAnywhere(*project) || !ours;
     const bool betweenBatches = project->batch.linked && project->run.condition.Has(ProjectState::RecordingStopped);
     const bool hasData = project->HasRecordedData();
     const std::size_t autoFiles = CountAutoFiles(*project);
@@ -70,13 +72,13 @@ DataOperationRules GetDataOperationRules(const CProject* project)
     rules.deleteAutoFiles = changeable && autoFiles > 0 && may(Right::RemoveAutoFiles);
     rules.combineWithOriginal = (!running || betweenBatches) && !settings.home.path.Get().isEmpty() &&
                                 CheckUserRight(Right::CombineWithOriginal);
-    rules.checkData = (!running || autoFiles > 1) && hasData && CheckUserRight(Right::CheckDataIntegrity);
-    rules.fillGaps = (local || !project->IsRemoteView()) && hasData && CheckUserRight(Right::GapFilling);
+    rules.checkData = ours && (!running || autoFiles > 1) && hasData && CheckUserRight(Right::CheckDataIntegrity);
+    rules.fillGaps = ours && (local || !project->IsRemoteView()) && hasData && CheckUserRight(Right::GapFilling);
     rules.createIndex = IsMasterControlOn() && settings.format.saveMode == SaveMode::ChangedValues;
     rules.createEmptyFile = IsMasterControlOn();
     rules.updateCloud = settings.cloudConnection >= 0;
     rules.updateSql = settings.sqlConnection >= 0;
-    rules.deleteZeroMeasurement = !settings.zeroMeasurement.records.empty();
+    rules.deleteZeroMeasurement = ours && !settings.zeroMeasurement.records.empty();
     return rules;
 }
 
@@ -106,7 +108,7 @@ void WidenReupload(CProject& project, TimeRange& pending, TimeRange range)
 bool RemoveZeroMeasurement(CProject& project)
 {
     const QString file = GetDerivedFileName(project);
-    if (FileExists(file) && RemoveFile(file, ErrorMode::Show) != FILE_OK)
+    if (IsRecordedElsewhere(project) || (FileExists(file) && RemoveFile(file, ErrorMode::Show) != FILE_OK))
         return false;
     RemoveFile(MakeDeviceDataFileName(file));
     RemoveFile(ReplaceFileExtension(file, "zmi"));

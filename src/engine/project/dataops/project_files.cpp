@@ -4,6 +4,7 @@
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
@@ -65,6 +66,11 @@ QStringList ListDataFiles(const CProject& project)
 bool WaitForQueuedData(const CProject& project)
 {
     return TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
+}
+
+bool MayEditData(const CProject& project)
+{
+    return !IsRecordedElsewhere(project) && WaitForQueuedData(project);
 }
 
 DataMaintenance::DataMaintenance(CProject& project) : m_project(project)

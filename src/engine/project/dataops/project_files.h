@@ -19,6 +19,8 @@ QStringList ListDataFiles(const CProject& project);
 
 /// Gives the project's queued scans a few seconds to reach the disk.
 bool WaitForQueuedData(const CProject& project);
+/// That, and no other process records the project.
+bool MayEditData(const CProject& project);
 
 /// Keeps the project's queued writes back while its data files are edited. May be nested.
 class DataMaintenance {

@@ -6,12 +6,26 @@
 #include "common/files/paths.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/event_state.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/settings/users/user_access.h"
 #include "platform/file_system.h"
+
+#include <algorithm>
+
+namespace {
+
+std::vector<platform::FileStatus> ListBeside(const QString& path, const QString& pattern)
+{
+    const QString folder = path.chopped(GetFileNameOfPath(path).size());
+    return platform::ListFolder(folder.isEmpty() ? QStringLiteral(".") : ApplyPathSubstitutions(folder), pattern)
+        .value_or(std::vector<platform::FileStatus>());
+}
+
+} // namespace
 
 bool IsFollowUpFileExtension(const QString& name)
 {
@@ -31,6 +45,29 @@ bool IsFollowUpFileOf(const QString& projectPath, const QString& foundPath)
     return found.size() == base.size() || found[base.size()] == u'~' || found[base.size()] == u'§';
 }
 
+NamesakeProjects::NamesakeProjects(const QString& projectPath) : m_title(GetFileBaseName(projectPath))
+{
+    for (const platform::FileStatus& entry : ListBeside(projectPath, QStringLiteral("*") + ProjectFileExtension)) {
+        if (!entry.isFolder && IsFollowUpFileOf(m_title + ProjectFileExtension, entry.name))
+            m_others += GetFileBaseName(entry.name);
+    }
+    if (m_others.removeOne(m_title))
+        return;
+    // A path in another case names the file that is there.
+    const auto same = std::ranges::find(m_others, m_title.size(), &QString::size);
+    m_otherCase = same != m_others.end();
+    if (m_otherCase)
+        m_title = m_others.takeAt(same - m_others.begin());
+}
+
+bool NamesakeProjects::Own(const QString& fileName) const
+{
+    return std::ranges::any_of(m_others, [&](const QString& other) {
+        return other.size() > m_title.size() ? IsFollowUpFileOf(other + ProjectFileExtension, fileName)
+                                             : fileName.startsWith(other);
+    });
+}
+
 QStringList ListFollowUpFiles(const QString& path, bool includeSelf)
 {
     const QString projectName = GetFileNameOfPath(path);
@@ -38,10 +75,10 @@ QStringList ListFollowUpFiles(const QString& path, bool includeSelf)
     QStringList files;
     if (GetFileBaseName(projectName).isEmpty())
         return files;
-    const auto entries = platform::ListFolder(folder.isEmpty() ? QStringLiteral(".") : ApplyPathSubstitutions(folder),
-                                              QStringLiteral("*"));
-    for (const platform::FileStatus& entry : entries.value_or(std::vector<platform::FileStatus>())) {
-        if (!entry.isFolder && IsFollowUpFileExtension(entry.name) && IsFollowUpFileOf(projectName, entry.name))
+    const NamesakeProjects namesakes(path);
+    for (const platform::FileStatus& entry : ListBeside(path, QStringLiteral("*"))) {
+        if (!entry.isFolder && IsFollowUpFileExtension(entry.name) && IsFollowUpFileOf(projectName, entry.name) &&
+            !namesakes.Own(entry.name))
             files += folder + entry.name;
     }
     if (includeSelf && FileExists(path))
@@ -51,13 +88,15 @@ QStringList ListFollowUpFiles(const QString& path, bool includeSelf)
 
 void RemoveFollowUpFiles(const QString& path)
 {
+    if (IsRecordedElsewhere(path))
+        return;
     for (const QString& file : ListFollowUpFiles(path))
         RemoveFile(file);
 }
 
 bool RemoveProjectFile(const QString& path, bool noQuestions)
 {
-    if (path.isEmpty() || (!noQuestions && !CheckProjectFileAccess(path)))
+    if (path.isEmpty() || IsRecordedElsewhere(path) || (!noQuestions && !CheckProjectFileAccess(path)))
         return false;
     RemoveFollowUpFiles(path);
     const bool removed =

@@ -10,7 +10,24 @@ class CProject;
 bool IsFollowUpFileExtension(const QString& name);
 /// Whether `foundPath` is the project's base name with an extension, or with a part that '~' or '§' begins. Any thread.
 bool IsFollowUpFileOf(const QString& projectPath, const QString& foundPath);
-/// Full paths; with `includeSelf` the project file comes last, if it exists. Any thread.
+
+/// The other projects in a project's folder whose files look like its own: "Oven~old" and "oven" beside "Oven".
+class NamesakeProjects {
+public:
+    explicit NamesakeProjects(const QString& projectPath);
+    /// Whether a file with this name, which fits the project's, belongs to one of them.
+    bool Own(const QString& fileName) const;
+    /// Whether the project file does not exist, and one of them differs from it only in the case of its letters.
+    bool HaveItsNameInOtherCase() const { return m_otherCase; }
+
+private:
+    QString m_title;
+    QStringList m_others;
+    bool m_otherCase = false;
+};
+
+/// Without those of other projects. Full paths; with `includeSelf` the project file comes last, if it exists. Any
+/// thread.
 QStringList ListFollowUpFiles(const QString& path, bool includeSelf = false);
 
 /// Leaves the project file itself. Failures are ignored. Any thread.

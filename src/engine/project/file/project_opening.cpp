@@ -4,6 +4,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
+#include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/system/program_state.h"
@@ -13,6 +14,7 @@
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/resource_analyses.h"
 #include "engine/hooks/script_host.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
 #include "engine/project/events/channel_events.h"
 #include "engine/project/events/event_log.h"
@@ -31,6 +33,7 @@
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/model/texts.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/repair/data_validation.h"
 #include "engine/project/runtime/device_updates.h"
@@ -236,8 +239,10 @@ private:
 
         if (m_project.run.condition.Has(ProjectState::DataFileCorrupt)) {
             const QString message = LoadResourceText(text::DataFileCorrupt);
-            if (IsServiceMode())
+            if (IsServiceMode() && HasUnreadableFile())
                 return FailAsService(message);
+            if (IsServiceMode())
+                WriteLogLine(Format("Damaged scans are skipped: %s", m_project.files.displayPath.Get()));
             if (IsAttended() && !AskAboutCorruptData(message))
                 return ProjectOpenResult::Declined;
         }
@@ -248,6 +253,14 @@ private:
                 Tell(WithPath(IndexMissing));
         }
         return ProjectOpenResult::Opened;
+    }
+
+    /// Rather than one whose damaged blocks can be skipped.
+    bool HasUnreadableFile() const
+    {
+        const DataFileTimes times = GetDataFileTimes(m_project, m_project.files.dataFile);
+        return (times.status != DataFileStatus::Valid && times.blockCount == 0) ||
+               std::ranges::count(CopyAutoFileList(m_project), AutoFileHealth::NoReadableTimes, &AFInfo::health) > 0;
     }
 
     ProjectOpenResult FailAsService(const QString& message) const

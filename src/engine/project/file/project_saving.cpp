@@ -15,6 +15,7 @@
 #include "engine/project/events/channel_events.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_text.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/file/texts.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/program/settings.h"
@@ -138,7 +139,7 @@ SaveResult SaveProjectFile(CProject& project, const ProjectSaveOptions& options)
 {
     StepMarker() = StepSaving;
     const QString path = options.targetPath.isEmpty() ? project.files.path.Get() : options.targetPath;
-    if (options.targetPath.isEmpty() && project.files.IsUnnamed())
+    if ((options.targetPath.isEmpty() && project.files.IsUnnamed()) || IsRecordedElsewhere(path))
         return SaveResult::Failed;
     if (options.identity == SaveIdentity::Renew && !options.interactive)
         NewProjectIdentity(project);

@@ -6,6 +6,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/interfaces/measurement_control.h"
@@ -28,6 +29,7 @@ void MoveToPath(CProject& project, const QString& path)
 {
     const bool ownFiles = IsSamePath(RemoveFileExtension(path), RemoveFileExtension(project.files.path));
     SetProjectPath(project, path);
+    MoveRecordingLock(project);
     MakeDataFileName(project);
     if (!ownFiles)
         RemoveFollowUpFiles(path);
@@ -80,6 +82,7 @@ bool RelocateToAlternativeFolder(CProject& project)
     project.settings.home.guid = project.settings.guid;
     project.settings.home.path = GetDataBasePath(project);
     SetProjectPath(project, path);
+    MoveRecordingLock(project);
 
     const QString dataFile = MakeSubDataFileName(path, GetFileTitleAfterTilde(project.files.onlineDataFile, true));
     project.files.onlineDataFile = dataFile;

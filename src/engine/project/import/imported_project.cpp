@@ -29,7 +29,8 @@ constexpr int ImportSpecifier = 1;
 
 QString AskImportTarget(const QString& filePath)
 {
-    return SelectProjectFileToSave(text::TargetProject, GetFileBaseName(filePath).replace(u'.', u'_'));
+    return SelectProjectFileToSave(
+        text::TargetProject, GetFileBaseName(filePath).replace(u'.', u'_').replace(u'~', u'_').replace(u'§', u'_'));
 }
 
 bool CheckImportTarget(const QString& filePath, const QString& projectPath, ImportOptions options)

@@ -6,6 +6,7 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/lifecycle/texts.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/open_projects.h"
@@ -104,7 +105,7 @@ Channel* GetActiveProjectChannel(int number, std::shared_ptr<CProject>* project)
     return active->channels.Find(number);
 }
 
-ProjectOpenState TestProjectOpen(const QString& path, bool quiet)
+ProjectOpenState TestProjectLoaded(const QString& path, bool quiet)
 {
     // Folders may have dots too.
     const auto baseOf = [](const QString& file) { return file.chopped(GetPathExtension(file).size()); };
@@ -117,6 +118,15 @@ ProjectOpenState TestProjectOpen(const QString& path, bool quiet)
         return project->IsMeasuring() ? ProjectOpenState::Measuring : ProjectOpenState::Open;
     }
     return AskProjectServer(path, quiet);
+}
+
+ProjectOpenState TestProjectOpen(const QString& path, bool quiet)
+{
+    if (!IsRecordedElsewhere(path))
+        return TestProjectLoaded(path, quiet);
+    if (!quiet)
+        ShowMessage(text::ProjectInUse);
+    return ProjectOpenState::Measuring;
 }
 
 int CountConnectedRemoteSessions()

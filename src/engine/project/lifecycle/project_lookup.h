@@ -45,6 +45,8 @@ enum class ProjectOpenState {
 
 /// Whether a document, here or on the project server, has this path, whatever the extension. Says so unless `quiet`.
 ProjectOpenState TestProjectOpen(const QString& path, bool quiet);
+/// For reading only: a project that another process records, without a link to this one, counts as not open.
+ProjectOpenState TestProjectLoaded(const QString& path, bool quiet);
 
 int CountConnectedRemoteSessions();
 /// Switched on and with a host name.

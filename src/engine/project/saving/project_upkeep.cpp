@@ -2,10 +2,12 @@
 
 #include "common/busy.h"
 #include "common/connector.h"
+#include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/paths.h"
 #include "common/time/clock.h"
 #include "engine/project/dataops/combining/home_project.h"
+#include "engine/project/dataops/combining/leftovers.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/relocation.h"
 #include "engine/project/model/interfaces/measurement_control.h"
@@ -91,8 +93,13 @@ bool ReturnProjectHome(CProject& project)
     if (!dataLock)
         return false;
     project.saving.lastHomeCheck = GetLocalTimeSeconds();
-    if (!CombineWithHomeProject(project, project.settings.home.path.Get(), true))
+    const QString home = project.settings.home.path;
+    if (!FileExists(home))
         return false;
+    const QStringList left = BringLeftoversHome(project, home);
+    if (!CombineWithHomeProject(project, home, true))
+        return false;
+    ReportLeftovers(left);
     AddDeviceMessage(MessageKind::AlternativeDataReturned, project.files.path.Get());
     return true;
 }

@@ -2,6 +2,7 @@
 
 #include "app/engine/engine_services.h"
 #include "common/binary_io.h"
+#include "common/files/paths.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/project_list.h"
@@ -11,6 +12,7 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/scan/scan_devices.h"
+#include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/users/users.h"
 #include "support/logged_messages.h"
@@ -90,6 +92,28 @@ TEST_F(Manager, AStartCutsATornEndOffAndKeepsTheFormatOfTheFile)
     ASSERT_EQ(manager.Start({project.get()}), StartResult::Started);
     EXPECT_EQ(ReadTestFile(project->files.dataFile), block);
     EXPECT_FALSE(project->settings.format.blockCrc);
+}
+
+TEST_F(Manager, AStartFetchesWhatWasLeftInTheAlternativeFolder)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.folders.alternativeSaving = TestPath("alt"); });
+    const auto project = MakeProjectOn(first);
+    MakeDataFileName(*project);
+    project->settings.format.blockCrc = false;
+    InitScanDevices(*project);
+    ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+    QByteArray block(project->layout.blockLength, '\0');
+    StoreLe(block.data(), GetLocalTimeSeconds() - 60);
+    const QString left = TestPath("alt/" + GetFileBaseName(project->files.path) + "_(1)");
+    WriteTestFile(left + ".dat", block);
+    project->settings.home.guid = project->settings.guid;
+    project->settings.home.path = project->files.path.Get();
+    ASSERT_EQ(SaveProjectFile(*project, {.targetPath = left + ".pro"}), SaveResult::Saved);
+    project->settings.home = {};
+
+    ASSERT_EQ(manager.Start({project.get()}), StartResult::Started);
+    EXPECT_EQ(ReadTestFile(project->files.dataFile), block);
+    EXPECT_FALSE(project->settings.format.blockCrc) << "it knows of its data";
 }
 
 TEST_F(Manager, ASilentStartLogsWhyItWasRefused)

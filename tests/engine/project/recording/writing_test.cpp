@@ -1,3 +1,4 @@
+#include "common/log/log.h"
 #include "common/time/locale_settings.h"
 #include "engine/project/model/state/event_state.h"
 #include "engine/project/model/state/recorded_data.h"
@@ -230,3 +231,13 @@ TEST_F(Writing, ExportLines)
 }
 
 } // namespace
+
+TEST_F(RecordingFixture, TheLogSaysWhyAScanWasLost)
+{
+    project->settings.format.saveMode = SaveMode::ChangedValues;
+    Prepare();
+    SetLogFiles(TestFolder(), "zelk");
+    project->recording.meanBlock.clear();
+    SaveData(*project, {.reduced = true});
+    EXPECT_THAT(ReadTestFile(TestPath("zelklog2.txt")).toStdString(), testing::HasSubstr("does not fit the layout"));
+}

@@ -16,6 +16,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
@@ -99,6 +100,8 @@ std::vector<AFInfo> ChooseAutoFileRecords(CProject& project)
 
 bool DeleteAutoFileRecords(CProject& project, const std::vector<AFInfo>& records)
 {
+    if (IsRecordedElsewhere(project))
+        return false;
     const WaitCursor wait;
     const ProjectUse use(project);
     WaitForQueuedData(project);

@@ -19,6 +19,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/measurement_control.h"
@@ -28,13 +29,17 @@
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/recording/format/data_file_edit.h"
 #include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/block_reader.h"
 #include "engine/project/recording/reading/checkpoints.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/repair/smart_repair.h"
+#include "engine/project/scan/time_base.h"
 #include "engine/settings/messages/messages.h"
 #include "platform/code_page.h"
 
 namespace {
+
+constexpr std::int64_t ComparedBytes = 65536;
 
 std::shared_ptr<CProject> OpenHome(CProject& project, const QString& path)
 {
@@ -61,7 +66,8 @@ std::optional<Text> FindObjection(const CProject& project, const CProject& home)
 {
     if (&home == &project || home.settings.guid != project.settings.home.guid)
         return text::WrongOriginalProject;
-    if (home.IsMeasuring() || IsMeasuringOnServer(home.files.path))
+    if (home.IsMeasuring() || IsMeasuringOnServer(home.files.path) ||
+        (!project.IsRemoteView() && IsRecordedElsewhere(home)))
         return text::AcquisitionInProgress;
     return std::nullopt;
 }
@@ -90,6 +96,36 @@ bool MoveToEnd(const QString& target, const QString& source, bool showProgress =
     return false;
 }
 
+enum class Placement {
+    AtEnd,
+    InPause,
+    AlreadyThere, ///< a run was killed before it had deleted the source
+};
+
+/// When the home project has recorded since, the scans belong into its pause. Scans that are earlier only because the
+/// clock was set back find no such pause, and go to the end.
+Placement FindPlace(const CProject& home, const QString& target, const QString& source, std::int64_t& position)
+{
+    const DataFileTimes times = GetDataFileTimes(home, source);
+    BlockReader blocks;
+    if (times.blockCount == 0 || GetDataFileTimes(home, target).range.last <= times.range.last ||
+        !blocks.Open(GetBlockFormat(home, target), target))
+        return Placement::AtEnd;
+    const auto timeOf = [&blocks](std::int64_t number) {
+        const BlockBytes block = blocks.ValidBlock(number);
+        return block.empty() ? 0 : DecodeBlockTime(blocks.Format().indexType, block).time;
+    };
+    const std::int64_t next = blocks.FindTime(times.range.first);
+    position = blocks.Position(next);
+    if (timeOf(next) > times.range.last)
+        return Placement::InPause;
+    const QByteArray head = OpenFileShared(source, OpenMode::Read).Read(ComparedBytes);
+    QByteArray there(head.size(), '\0');
+    OpenFileShared(target, OpenMode::Read).ReadAt(position, there.data(), there.size());
+    return there == head && timeOf(next + times.blockCount - 1) == times.range.last ? Placement::AlreadyThere
+                                                                                    : Placement::AtEnd;
+}
+
 /// Goes by the files on the disk: the list of automatic files may lack one.
 bool BringDataHome(CProject& project, CProject& home)
 {
@@ -102,7 +138,15 @@ bool BringDataHome(CProject& project, CProject& home)
         // A broken write is remembered only until the program ends.
         RepairTornEnd(home, target);
         const std::int64_t length = GetFileSize64(target);
-        if (!MoveToEnd(target, file, IsUserInterfaceThread())) {
+        std::int64_t position = 0;
+        if (const Placement place = FindPlace(home, target, file, position); place != Placement::AtEnd) {
+            if (place == Placement::InPause && InsertFileIntoFile(target, file, ErrorMode::Silent, position) != FILE_OK)
+                return false;
+            ForgetRecordedPositions(home);
+            RenewIndex(home, target);
+            if (RemoveFile(file) != FILE_OK)
+                return false;
+        } else if (!MoveToEnd(target, file, IsUserInterfaceThread())) {
             project.saving.pendingWrite = PendingWrite{.path = target, .length = length};
             return false;
         }
@@ -164,6 +208,7 @@ void SwitchBack(CProject& project, const QString& homePath)
     MakeDataFileName(project);
     project.saving.inAlternativeFolder = false;
     project.settings.home.path = QString();
+    MoveRecordingLock(project);
     // What is resumed after a crash must not be a project file that is gone.
     Connected<MeasurementControl>().UpdateRunningProjects();
     ClearOutAlternativeProject(path, homePath);

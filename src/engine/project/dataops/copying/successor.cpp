@@ -117,7 +117,7 @@ bool CreateSuccessorProject(CProject& project)
 
     const QString basePath = GetDataBasePath(project);
     const QString name = NextPredecessorName(basePath);
-    const bool made = WaitForQueuedData(project) && MakePredecessor(project, basePath, name);
+    const bool made = MayEditData(project) && MakePredecessor(project, basePath, name);
     ForgetRecordedPositions(project);
     UpdateDataFileInfo(project);
     if (!made) {

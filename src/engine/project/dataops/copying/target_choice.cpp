@@ -6,14 +6,31 @@
 #include "common/prompts.h"
 #include "common/system/program_folders.h"
 #include "engine/project/dataops/texts.h"
+#include "engine/project/file/follow_up_files.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/settings/files/texts.h"
 #include "engine/settings/users/user_access.h"
 
 namespace {
 
+constexpr char MarkInName[] = "Invalid filename (No '~' or '§' allowed)";
+constexpr char NameInOtherCase[] = "A project of this name already exists, spelled with other capital letters.";
+
+/// The files of a project are found by its name, in any case and with such a mark behind it.
+bool HasNameOfItsOwn(const QString& path)
+{
+    const QString title = GetFileBaseName(path);
+    const bool hasMark = title.contains(u'~') || title.contains(u'§');
+    if (!hasMark && !NamesakeProjects(path).HaveItsNameInOtherCase())
+        return true;
+    ServiceMessageText(hasMark ? MarkInName : NameInOtherCase);
+    return false;
+}
+
 bool MayWriteProject(const QString& path)
 {
+    if (!HasNameOfItsOwn(path))
+        return false;
     if (TestProjectOpen(path, false) != ProjectOpenState::NotOpen || !CheckProjectFileAccess(path))
         return false;
     if (!FileExists(path) || (CheckUserRight(Right::RemoveProject) && CheckUserRight(Right::DeleteProjectData)))

@@ -109,7 +109,7 @@ std::optional<QString> ArchiveBlocks(CProject& project, BlockReader& reader, con
 
 bool OpenDataFile(CProject& project, const QString& dataFile, BlockReader& reader)
 {
-    return WaitForQueuedData(project) && GetDataFileTimes(project, dataFile).blockCount > 0 &&
+    return MayEditData(project) && GetDataFileTimes(project, dataFile).blockCount > 0 &&
            reader.Open(GetBlockFormat(project, dataFile), dataFile);
 }
 
@@ -281,7 +281,7 @@ bool DeleteDataRange(CProject& project, TimeRange range, DeleteFlags flags)
 bool DeleteAllData(CProject& project, DeleteFlags flags)
 {
     const ProjectUse use(project);
-    if (!WaitForQueuedData(project) || project.settings.origin == ProjectOrigin::BatchFile)
+    if (!MayEditData(project) || project.settings.origin == ProjectOrigin::BatchFile)
         return Fail();
     if (project.settings.autoFile.IsOn())
         ScanAutoFiles(project);

@@ -9,8 +9,10 @@
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/block_reader.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -30,6 +32,15 @@ void DropZeroRecords(ZeroMeasurementSettings& zero, std::int64_t first, std::int
         zero.selected -= static_cast<int>(end - first);
     else if (zero.selected >= first)
         zero.selected = zero.records.empty() ? -1 : 0;
+}
+
+/// After the clock was set back, the first and the last time need not enclose the others.
+bool LiesWithin(const CProject& project, const QString& file, TimeRange range)
+{
+    BlockReader reader;
+    reader.Open(GetBlockFormat(project, file), file);
+    const BlockSpans spans = reader.FindSpans(range.first, std::nextafter(range.last, HUGE_VAL));
+    return spans.size() == 1 && spans[0].first == 0 && spans[0].end == reader.Count();
 }
 
 void TellViews(CProject& project)
@@ -66,6 +77,7 @@ bool DeleteAllRecords(CProject& project, const QString& file)
         return true;
     }
     // Deleting by time knows only the file that the project reads.
-    return IsSamePath(file, project.files.dataFile) ? DeleteDataRange(project, times.range)
-                                                    : DeleteDataBlocks(project, file, 0, times.blockCount - 1);
+    return IsSamePath(file, project.files.dataFile) && LiesWithin(project, file, times.range)
+               ? DeleteDataRange(project, times.range)
+               : DeleteDataBlocks(project, file, 0, times.blockCount - 1);
 }

@@ -169,7 +169,7 @@ GapImportResult FillFrom(CProject& project, int slot, CProject& gapData, GapImpo
 GapImportResult Import(CProject& project, const QString& path, GapImportMode mode, Flags<GapImportOption> options)
 {
     // The scans that are to be filled may still be on their way to the file.
-    if (!WaitForQueuedData(project))
+    if (!MayEditData(project))
         return GapImportResult::Failed;
     const DataMaintenance maintenance(project);
     UpdateDataFileInfo(project, true);

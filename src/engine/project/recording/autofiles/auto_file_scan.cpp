@@ -17,6 +17,8 @@
 #include "common/time/clock.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/recording/format/data_file_index.h"
@@ -79,9 +81,10 @@ std::vector<AFInfo> FindFiles(const CProject& project)
     const QString prefix = GetFileBaseName(base) + u'~';
     const auto found =
         platform::ListFolder(ApplyPathSubstitutions(GetFileDirectory(base)), prefix + u'*' + DataFileExtension);
+    const NamesakeProjects namesakes(base);
     std::vector<AFInfo> files;
     for (const platform::FileStatus& status : found.value_or(std::vector<platform::FileStatus>())) {
-        if (status.isFolder || !status.name.startsWith(prefix, Qt::CaseInsensitive))
+        if (status.isFolder || !status.name.startsWith(prefix, Qt::CaseInsensitive) || namesakes.Own(status.name))
             continue;
         AFInfo& file = files.emplace_back();
         file.name = RemoveFileExtension(status.name).sliced(prefix.size());
@@ -262,7 +265,7 @@ bool HasAutoFilesOnDisk(const CProject& project)
 
 void SaveAFInfo(CProject& project)
 {
-    if (project.IsRemoteView())
+    if (project.IsRemoteView() || IsRecordedElsewhere(project))
         return;
     const ProjectUse use(project);
     std::unique_lock lock(AutoFileListLock());

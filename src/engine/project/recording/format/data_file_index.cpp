@@ -4,6 +4,7 @@
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/log/log.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/format/block_search.h"
 #include "engine/project/recording/format/file_window.h"
@@ -99,7 +100,8 @@ void EnsureIndex(const CProject& project, const BlockFormat& format, const QStri
     const IndexState state = ExamineIndex(format, dataFile);
     if (state == IndexState::Corrupt)
         WriteTrace(MakeDeviceDataFileName(dataFile), "Index file corrupt, creating new one");
-    if (state != IndexState::Good)
+    // An append of another process cannot be waited for.
+    if (state != IndexState::Good && !IsRecordedElsewhere(project))
         GetDataFileInfo(project, dataFile);
 }
 

@@ -6,6 +6,7 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/recording/format/block_search.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/format/file_window.h"
@@ -118,7 +119,7 @@ bool SmartRepair(const CProject& project, const QString& dataFile)
 bool RepairTornEnd(const CProject& project, const QString& dataFile)
 {
     const bool cut = GetPathExtension(dataFile).compare(DataFileExtension, Qt::CaseInsensitive) == 0 &&
-                     HasTornEnd(project, dataFile) && SmartRepair(project, dataFile);
+                     HasTornEnd(project, dataFile) && !IsRecordedElsewhere(project) && SmartRepair(project, dataFile);
     if (cut)
         WriteLogLine(Format("Smart repair: torn end cut off %s", dataFile));
     return cut;

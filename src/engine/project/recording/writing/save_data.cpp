@@ -2,6 +2,7 @@
 
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/log/exception_text.h"
 #include "common/log/log.h"
 #include "common/numbers/number_scanner.h"
 #include "common/numbers/numeric.h"
@@ -235,7 +236,7 @@ void SaveData(CProject& project, SaveOptions options)
     try {
         Save(project, options, step);
     } catch (...) {
-        WriteLogLine(Format("CProject::SaveData %d", step));
+        WriteLogLine(Format("CProject::SaveData %d: %s (%s)", step, CaughtExceptionText(), project.files.path.Get()));
     }
 }
 

@@ -11,6 +11,7 @@
 #include "engine/acquisition/alarms/texts.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/project/alarms/alarm_files.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/settings/display_settings.h"
@@ -64,7 +65,8 @@ QString ChannelText(const AlarmHistoryListInfo& alarm)
 void RemoveProjectFiles(CProject& project)
 {
     const QStringList files = GetAlarmFiles(project);
-    DeleteAlarmFiles(project);
+    if (project.IsRemoteView() || !IsRecordedElsewhere(project))
+        DeleteAlarmFiles(project);
     const auto left = std::ranges::count_if(files, FileExists);
     if (left < files.size())
         TheAuditTrail().LogProjectAction(AuditAction::AlarmHistoryDeleted, &project);
