@@ -46,7 +46,8 @@ double AsReal(const FormatArgument& argument)
 QString Padded(const QString& text, const Conversion& conversion)
 {
     const bool left = conversion.flags.find('-') != std::string::npos;
-    return left ? text.leftJustified(conversion.width) : text.rightJustified(conversion.width);
+    const bool zeros = conversion.flags.find('0') != std::string::npos;
+    return left ? text.leftJustified(conversion.width) : text.rightJustified(conversion.width, zeros ? u'0' : u' ');
 }
 
 QString FormatString(const Conversion& conversion, const FormatArgument& argument)

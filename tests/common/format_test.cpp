@@ -15,6 +15,7 @@ TEST(Format, FollowsPrintfWithLongsOf32Bits)
 
 TEST(Format, SurvivesPatternsThatDoNotFitTheirArguments)
 {
+    EXPECT_EQ(Format("SR%02s %002s%3s", "1", "2", "3"), "SR01 02  3");
     EXPECT_EQ(Format("%s and %s", "one"), "one and ");
     EXPECT_EQ(Format("%s %d %f %d", 3, 2.9, 1, "text"), "3 2 1.000000 text");
     EXPECT_EQ(Format("100 %! %n %", 1), "100 %! %n %");

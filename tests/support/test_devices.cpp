@@ -143,7 +143,7 @@ DriverAnswer ScriptedDevice::Behave(const DriverCall& call)
 {
     switch (call.block.code) {
     case DEV_CMD_GET_DATA:
-        return Poll(call.device);
+        return Poll(Record());
     case DEV_CMD_GET_CHANNEL_NAMES:
         return PublishNumberedChannels(call);
     case DEV_CMD_PREPARE_MEASUREMENT:
@@ -152,7 +152,7 @@ DriverAnswer ScriptedDevice::Behave(const DriverCall& call)
         return CloseAndFreeScanRecords(call);
     case DEV_CMD_GET_DEVICE_INFO:
         if (!call.device.deviceInfoRead)
-            MakeNumberedChannelTable(call.device, {.name = {}, .unit = "V", .description = {}});
+            MakeNumberedChannelTable(call, {.name = {}, .unit = "V", .description = {}});
         break;
     case DEV_CMD_GET_DI_NAMES:
     case DEV_CMD_GET_DO_NAMES:
@@ -169,7 +169,7 @@ DriverAnswer ScriptedDevice::Behave(const DriverCall& call)
         WritePendingValues();
         break;
     case DEV_CMD_WRITE_OUTPUTS:
-        call.device.measurementHold = OutputState::None;
+        Record().measurementHold = OutputState::None;
         break;
     default:
         return NotHandled;

@@ -1,12 +1,14 @@
 #include "app/commands/commands.h"
 
 #include "app/commands/texts.h"
+#include "app/core/device_download.h"
 #include "app/core/documents.h"
 #include "common/connector.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/texts.h"
+#include "drivers/kit/texts.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/device_table.h"
@@ -14,7 +16,6 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_commands.h"
 #include "engine/project/import/data_import.h"
-#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/settings/files/file_selection.h"
 #include "engine/settings/texts.h"
 #include "workbench/main/command_lock.h"
@@ -92,10 +93,7 @@ void DownloadMemory()
     const CommandLock lock;
     DeviceCommandBlock block(DEV_CMD_DOWNLOAD, source->device);
     block.parameter = service.status;
-    ProcessDeviceCommand(nullptr, block);
-    if (!block.text.isEmpty())
-        TheAuditTrail().LogProjectAction(AuditAction::DataImported, FindLoadedProject(block.text).get(),
-                                         {GetDevice(source->device).name});
+    RunDeviceDownload(block);
 }
 
 void ImportDeviceFormat()

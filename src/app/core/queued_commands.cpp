@@ -1,5 +1,6 @@
 #include "app/core/queued_commands.h"
 
+#include "app/core/device_download.h"
 #include "app/core/documents.h"
 #include "app/core/main_window.h"
 #include "app/service/service_status.h"
@@ -118,8 +119,7 @@ void DownloadDevice(MainFrameCommandInfo& command)
     CollectedMessages().clear();
     DeviceCommandBlock block(DEV_CMD_DOWNLOAD, command.value);
     block.text = command.text1;
-    ProcessDeviceCommand(nullptr, block);
-    const std::shared_ptr<CProject> project = block.text.isEmpty() ? nullptr : FindLoadedProject(block.text);
+    const std::shared_ptr<CProject> project = RunDeviceDownload(block);
     command.projectGuid = project ? project->settings.guid : QUuid();
     ReplyToClient(command, ZCLIENT_MSG_DOWNLOAD_RESULT, 0, CollectedMessages());
 }

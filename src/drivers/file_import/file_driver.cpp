@@ -17,20 +17,20 @@ FDThread* WorkerOf(const DeviceInterfaceData& device)
 
 DriverAnswer FileDriver::SetDefaults(const DriverCall& call)
 {
-    call.device.interfaceType = InterfaceType::INTERN;
+    call.ChangeSettings().interfaceType = InterfaceType::INTERN;
     return DriverWithSettings::SetDefaults(call);
 }
 
 DriverAnswer FileDriver::FreeDeviceData(const DriverCall& call)
 {
-    call.device.driverRuntime.reset();
+    call.own.driverRuntime.reset();
     return DriverWithSettings::FreeDeviceData(call);
 }
 
 DriverAnswer FileDriver::ReadLocalConfig(const DriverCall& call)
 {
     if (!call.device.inUse)
-        call.device.interfaceType = InterfaceType::INTERN;
+        call.ChangeSettings().interfaceType = InterfaceType::INTERN;
     return DriverWithSettings::ReadLocalConfig(call);
 }
 
@@ -42,34 +42,32 @@ DriverAnswer FileDriver::GetChannelNames(const DriverCall& call)
 DriverAnswer FileDriver::GetDeviceInfo(const DriverCall& call)
 {
     if (!call.device.deviceInfoRead) {
-        MakeNumberedChannelTable(call.device, {.decimals = ChannelDecimals});
-        call.device.scanChannelCount = call.device.channels;
+        MakeNumberedChannelTable(call, {.decimals = ChannelDecimals});
+        call.own.scanChannelCount = call.device.channels;
     }
     return DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer FileDriver::PrepareMeasurement(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    if (device.openState != OpenState::Closed && !device.scanValues.empty())
+    if (call.device.openState != OpenState::Closed && !call.device.scanValues.empty())
         return DEV_STATUS_CONTINUE;
-    AllocateScanRecords(device, device.channels);
-    if (!WorkerOf(device))
-        device.driverRuntime = std::make_unique<FDThread>();
-    WorkerOf(device)->Prepare(call.index, SettingsOf(device));
-    WorkerOf(device)->Start();
+    AllocateScanRecords(call.own, call.device.channels);
+    if (!WorkerOf(call.device))
+        call.own.driverRuntime = std::make_unique<FDThread>();
+    WorkerOf(call.device)->Prepare(call.index, SettingsOf(call.own));
+    WorkerOf(call.device)->Start();
     return DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer FileDriver::GetData(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    FDThread* const worker = WorkerOf(device);
+    FDThread* const worker = WorkerOf(call.device);
     if (!worker)
         return DEV_STATUS_ERROR;
-    if (!worker->TakeScan(GetScanRecord(device, 0)))
+    if (!worker->TakeScan(GetScanRecord(call.own, 0)))
         return DEV_STATUS_BUSY;
-    device.scanCount = 1;
+    call.own.scanCount = 1;
     return DEV_STATUS_DONE;
 }
 
@@ -78,6 +76,6 @@ DriverAnswer FileDriver::EndMeasurement(const DriverCall& call)
     if (FDThread* const worker = WorkerOf(call.device))
         worker->Stop();
     CloseDevice(call.index, {.force = true});
-    FreeScanRecords(call.device);
+    FreeScanRecords(call.own);
     return DEV_STATUS_CONTINUE;
 }

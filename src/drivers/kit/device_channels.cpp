@@ -15,32 +15,42 @@ DeviceChannelInfo MakeChannelInfo(const QString& name, const QString& unit)
 DeviceStatus PublishNumberedChannels(const DriverCall& call)
 {
     SetDefaultChannelNames(call.index, call.device.channels);
-    call.device.suspendSupported = true;
+    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 
-void MakeNumberedChannelTable(DeviceInterfaceData& device, const DeviceChannelInfo& model)
+void MakeNumberedChannelTable(const DriverCall& call, const DeviceChannelInfo& model)
 {
-    device.lastStatus = DEV_STATUS_CONTINUE;
-    device.channelInfo.assign(std::max(device.channels, 0), model);
-    for (int channel = 0; channel < device.channels; ++channel)
-        device.channelInfo[channel].name = QString::number(channel + 1);
+    call.own.lastStatus = DEV_STATUS_CONTINUE;
+    call.own.channelInfo.assign(std::max(call.device.channels, 0), model);
+    for (int channel = 0; channel < call.device.channels; ++channel)
+        call.own.channelInfo[channel].name = QString::number(channel + 1);
 }
 
-DeviceStatus OpenWithScanRecords(const DriverCall& call, int capacity)
+void MakeScanRecords(const DriverCall& call, const ScanRoom& room)
+{
+    DeviceScans& scans = call.own;
+    AllocateScanRecords(scans, room.channels.value_or(call.device.channels), room.records);
+    if (!room.alarmWords)
+        return;
+    scans.statusBytesPerScan = scans.scanChannelCount * static_cast<int>(sizeof(std::uint16_t));
+    scans.scanStatusValues.resize(static_cast<std::size_t>(scans.scanChannelCount) * std::max(room.records, 1));
+}
+
+DeviceStatus OpenWithScanRecords(const DriverCall& call, const ScanRoom& room)
 {
     if (OpenDevice(call.index, OpenForMeasurement) != OpenResult::Ok)
         return DEV_STATUS_ERROR;
     // A pause that began in an earlier measurement is of no concern to this connection.
-    call.device.reconnectFailTime = 0;
-    AllocateScanRecords(call.device, call.device.channels, capacity);
+    GetDevice(call.index).reconnectFailTime = 0;
+    MakeScanRecords(call, room);
     return DEV_STATUS_CONTINUE;
 }
 
 DeviceStatus CloseAndFreeScanRecords(const DriverCall& call)
 {
     CloseDevice(call.index, {.force = true});
-    FreeScanRecords(call.device);
-    call.device.driverRuntime.reset();
+    FreeScanRecords(call.own);
+    call.own.driverRuntime.reset();
     return DEV_STATUS_CONTINUE;
 }

@@ -15,9 +15,17 @@ DeviceChannelInfo MakeChannelInfo(const QString& name, const QString& unit);
 /// The answer to `DEV_CMD_GET_CHANNEL_NAMES` of a driver whose channels are "1" to `channels`.
 DeviceStatus PublishNumberedChannels(const DriverCall& call);
 /// Rebuilds the channel table with the names "1" to `channels`, each otherwise like `model`.
-void MakeNumberedChannelTable(DeviceInterfaceData& device, const DeviceChannelInfo& model = {});
+void MakeNumberedChannelTable(const DriverCall& call, const DeviceChannelInfo& model = {});
 
-/// Opens the device for a measurement and gives it room for `capacity` records of all its channels.
-DeviceStatus OpenWithScanRecords(const DriverCall& call, int capacity = 1);
+struct ScanRoom {
+    int records = 1;
+    bool alarmWords = false;
+    std::optional<int> channels = {}; ///< Of a record, when they are not the device's `channels`.
+};
+
+/// For a driver that opens nothing for the measurement.
+void MakeScanRecords(const DriverCall& call, const ScanRoom& room = {});
+/// Opens the device for a measurement and gives it room for its scans.
+DeviceStatus OpenWithScanRecords(const DriverCall& call, const ScanRoom& room = {});
 /// The answer to `DEV_CMD_END_MEASUREMENT`: closes the device and frees its records and its `driverRuntime`.
 DeviceStatus CloseAndFreeScanRecords(const DriverCall& call);

@@ -1,10 +1,20 @@
 #include "drivers/kit/driver.h"
 
+#include "drivers/kit/device_jobs.h"
+#include "drivers/kit/downloads/gap_downloader.h"
 #include "drivers/kit/driver_dialogs.h"
+#include "drivers/kit/stepped_poll.h"
 #include "engine/devices/commands/driver_registry.h"
 #include "engine/devices/table/device_table.h"
 
 Driver::Driver(QString name, std::vector<DeviceType> types) : m_name(std::move(name)), m_types(std::move(types)) {}
+
+Driver::~Driver() = default;
+
+void Driver::EnableGapDownloads(GapRules rules)
+{
+    m_gaps = std::make_unique<GapDownloader>(m_types, std::move(rules));
+}
 
 void Driver::Process(DeviceCommandBlock& block)
 {
@@ -25,8 +35,43 @@ DriverAnswer Driver::Dispatch(DeviceCommandBlock& block)
         return DEV_STATUS_CONTINUE;
     }
     if (block.deviceIndex < 0)
-        return OtherCommand(block);
-    return DispatchToDevice({block.deviceIndex, GetDevice(block.deviceIndex), block});
+        return TypeCommand(block);
+    const DriverCall call(block.deviceIndex, GetDevice(block.deviceIndex), block);
+    StopBackgroundWork(call);
+    return DispatchToDevice(call);
+}
+
+/// Before the commands that take away what other threads work with.
+void Driver::StopBackgroundWork(const DriverCall& call)
+{
+    const DeviceCommand code = call.block.code;
+    if (m_gaps && code == DEV_CMD_END_MEASUREMENT)
+        m_gaps->MeasurementEnds(call.index);
+    else if (m_gaps && code == DEV_CMD_FREE_DEVICE_DATA)
+        m_gaps->DropGaps(call.index);
+    else if (m_gaps && code == DEV_CMD_SHUTDOWN)
+        m_gaps->Stop();
+    // A second project prepares a device that is measuring already, and changes nothing.
+    const bool preparesAnew = code == DEV_CMD_PREPARE_MEASUREMENT && !call.device.inUse;
+    if (preparesAnew || code == DEV_CMD_END_MEASUREMENT || code == DEV_CMD_FREE_DEVICE_DATA || code == DEV_CMD_SHUTDOWN)
+        FinishDeviceJob(call.index);
+    if (code == DEV_CMD_CLOSE)
+        SetLoginDue(call.index, false);
+}
+
+DriverAnswer Driver::LogInNowOrLater(const DriverCall& call)
+{
+    const bool reconnecting = call.device.openState == OpenState::Blocked && call.device.reconnectFailTime != 0;
+    if (m_hasLogin && reconnecting && dynamic_cast<const SteppedPoll*>(call.device.driverRuntime.get())) {
+        SetLoginDue(call.index, true);
+        return DEV_STATUS_CONTINUE;
+    }
+    const DriverAnswer answer = Login(call);
+    if (answer)
+        m_hasLogin = true;
+    if (answer.value_or(DEV_STATUS_CONTINUE) == DEV_STATUS_CONTINUE)
+        SetLoginDue(call.index, false);
+    return answer;
 }
 
 DriverAnswer Driver::DispatchToDevice(const DriverCall& call)
@@ -49,7 +94,7 @@ DriverAnswer Driver::DispatchToDevice(const DriverCall& call)
     case DEV_CMD_OPEN:
         return Open(call);
     case DEV_CMD_LOGIN:
-        return Login(call);
+        return LogInNowOrLater(call);
     case DEV_CMD_CLOSE:
         return Close(call);
     case DEV_CMD_SET_DEFAULTS:
@@ -77,7 +122,7 @@ DriverAnswer Driver::DispatchToDevice(const DriverCall& call)
     case DEV_CMD_COPY_SETTINGS:
         return CopySettings(call, GetDevice(call.block.parameter));
     default:
-        const DriverAnswer answer = OtherCommand(call.block);
+        const DriverAnswer answer = OtherCommand(call);
         return answer ? answer : RunDriverDialog(call);
     }
 }

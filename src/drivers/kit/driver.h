@@ -1,18 +1,13 @@
 #pragma once
 
-#include "engine/devices/commands/device_command_block.h"
-#include "engine/devices/table/device_interface_data.h"
+#include "drivers/kit/driver_call.h"
 
 #include <memory>
 #include <optional>
 #include <vector>
 
-/// A command for one device.
-struct DriverCall {
-    int index;
-    DeviceInterfaceData& device;
-    DeviceCommandBlock& block;
-};
+class GapDownloader;
+struct GapRules;
 
 /// A driver's status, or `NotHandled`, which leaves the default work to the sender.
 using DriverAnswer = std::optional<DeviceStatus>;
@@ -25,7 +20,7 @@ public:
     Driver(QString name, std::vector<DeviceType> types);
     Driver(const Driver&) = delete;
     Driver& operator=(const Driver&) = delete;
-    virtual ~Driver() = default;
+    virtual ~Driver();
 
     const QString& Name() const { return m_name; }
     /// The driver's entry.
@@ -42,6 +37,7 @@ protected:
 
     // The connection. Unhandled, the device layer uses the port of the device's interface.
     virtual DriverAnswer Open(const DriverCall&) { return NotHandled; }
+    /// It may wait. When a `SteppedPoll` has to reconnect, the kit calls it on a thread of its own.
     virtual DriverAnswer Login(const DriverCall&) { return NotHandled; }
     virtual DriverAnswer Close(const DriverCall&) { return NotHandled; }
     virtual DriverAnswer TestDevice(const DriverCall&) { return NotHandled; }
@@ -63,15 +59,26 @@ protected:
     virtual DriverAnswer WriteOutputValue(const DriverCall&) { return NotHandled; }
     virtual DriverAnswer WriteOutputs(const DriverCall&) { return NotHandled; }
 
-    /// Every other command, and all that address a device type instead of a device.
-    virtual DriverAnswer OtherCommand(DeviceCommandBlock&) { return NotHandled; }
+    /// Every other command for a device. Unhandled, a dialog that is entered for it follows (driver_dialogs.h).
+    virtual DriverAnswer OtherCommand(const DriverCall&) { return NotHandled; }
+    /// The commands that address a device type instead of a device.
+    virtual DriverAnswer TypeCommand(DeviceCommandBlock&) { return NotHandled; }
+
+    /// In the constructor of a driver that fills gaps. It then only has to queue them: the download list, the end of
+    /// a measurement and the shutdown are taken care of.
+    void EnableGapDownloads(GapRules rules);
+    GapDownloader& Gaps() const { return *m_gaps; }
 
 private:
     DriverAnswer Dispatch(DeviceCommandBlock& block);
     DriverAnswer DispatchToDevice(const DriverCall& call);
+    void StopBackgroundWork(const DriverCall& call);
+    DriverAnswer LogInNowOrLater(const DriverCall& call);
 
     QString m_name;
     std::vector<DeviceType> m_types;
+    std::unique_ptr<GapDownloader> m_gaps;
+    std::atomic<bool> m_hasLogin = false;
 };
 
 /// The registry keeps the driver. Returns its index.

@@ -22,23 +22,23 @@ public:
     using Driver::Driver;
 
     /// The defaults when the device has no settings yet, as after a block without "#LOCAL:" section.
-    static Record& SettingsOf(DeviceInterfaceData& device)
+    static Record& SettingsOf(const DriverState& own)
     {
-        if (!dynamic_cast<Record*>(device.driverSettings.get()))
-            device.driverSettings = std::make_unique<Record>();
-        return static_cast<Record&>(*device.driverSettings);
+        if (!dynamic_cast<Record*>(own.driverSettings.get()))
+            own.driverSettings = std::make_unique<Record>();
+        return static_cast<Record&>(*own.driverSettings);
     }
 
 protected:
     DriverAnswer SetDefaults(const DriverCall& call) override
     {
-        call.device.driverSettings = std::make_unique<Record>();
+        call.own.driverSettings = std::make_unique<Record>();
         return DEV_STATUS_CONTINUE;
     }
 
     DriverAnswer FreeDeviceData(const DriverCall& call) override
     {
-        call.device.driverSettings.reset();
+        call.own.driverSettings.reset();
         return DEV_STATUS_CONTINUE;
     }
 
@@ -50,7 +50,7 @@ protected:
         auto settings = std::make_unique<Record>();
         LocalLinesReader reader(call.block.bytes);
         settings->Read(reader);
-        call.device.driverSettings = std::move(settings);
+        call.own.driverSettings = std::move(settings);
         return DEV_STATUS_CONTINUE;
     }
 
@@ -69,7 +69,7 @@ protected:
 
     DriverAnswer CopySettings(const DriverCall& call, DeviceInterfaceData& target) override
     {
-        target.driverSettings = std::make_unique<Record>(SettingsOf(call.device));
+        target.driverSettings = std::make_unique<Record>(SettingsOf(call.own));
         target.channels = call.device.channels;
         return DEV_STATUS_CONTINUE;
     }

@@ -1,6 +1,7 @@
 #include "drivers/kit/output_jobs.h"
 
 #include "common/time/clock.h"
+#include "drivers/kit/device_jobs.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_table.h"
@@ -56,7 +57,8 @@ std::vector<AnalogOutputItem> TakePendingValues(int index)
 DeviceOutputInfo* OldestJob(const DriverCall& call)
 {
     const std::scoped_lock lock(QueueMutex(call.index));
-    return call.device.digitalOutputs.empty() ? nullptr : &call.device.digitalOutputs.front();
+    std::deque<DeviceOutputInfo>& jobs = GetDevice(call.index).digitalOutputs;
+    return jobs.empty() ? nullptr : &jobs.front();
 }
 
 /// Returns whether more jobs wait.
@@ -64,15 +66,15 @@ bool EndJob(const DriverCall& call, const DeviceOutputInfo* job)
 {
     const std::scoped_lock lock(QueueMutex(call.index));
     if (job)
-        call.device.digitalOutputs.pop_front();
+        GetDevice(call.index).digitalOutputs.pop_front();
     if (!call.device.digitalOutputs.empty())
         return true;
     // A reconnection has left it open or blocked, but it is still the jobs' to close.
-    if (DeviceInterfaceData& device = call.device;
+    if (DeviceInterfaceData& device = GetDevice(call.index);
         device.busyMark && !device.inUse && device.scanValues.empty() && device.openState != OpenState::Closed)
         device.openState = OpenState::Acquired;
     ReleaseDevice(call.index);
-    call.device.measurementHold = OutputState::None;
+    GetDevice(call.index).measurementHold = OutputState::None;
     return false;
 }
 
@@ -85,7 +87,7 @@ DeviceStatus QueueDigitalOutputJob(const DriverCall& call)
         return DEV_STATUS_ERROR;
     DeviceOutputInfo job;
     job.digital = call.block.outputs;
-    Queue(call.device, std::move(job));
+    Queue(GetDevice(call.index), std::move(job));
     return DEV_STATUS_CONTINUE;
 }
 
@@ -99,7 +101,7 @@ DeviceStatus QueueAnalogOutputJob(const DriverCall& call)
     DeviceOutputInfo job;
     job.kind = DeviceOutputInfo::Kind::Analog;
     job.analog = TakePendingValues(call.index);
-    Queue(call.device, std::move(job));
+    Queue(GetDevice(call.index), std::move(job));
     return DEV_STATUS_CONTINUE;
 }
 
@@ -117,18 +119,28 @@ void NoteAnalogOutputsSent(std::span<const AnalogOutputItem> items)
 
 DeviceStatus WriteOutputJobs(const DriverCall& call, const std::function<OutputProgress(DeviceOutputInfo&)>& step)
 {
+    if (IsDeviceJobRunning(call.index))
+        return DEV_STATUS_NOT_AVAILABLE;
     DeviceOutputInfo* const job = OldestJob(call);
     const OutputProgress progress = job ? step(*job) : OutputProgress::Finished;
     if (progress == OutputProgress::Running)
         return DEV_STATUS_NOT_AVAILABLE;
     if (progress == OutputProgress::Failed)
-        call.device.outputFailed = true;
+        GetDevice(call.index).outputFailed = true;
     else if (job)
         NoteAnalogOutputsSent(job->analog);
     const bool more = EndJob(call, job);
     if (progress == OutputProgress::Failed)
         return DEV_STATUS_ERROR;
     return more ? DEV_STATUS_NOT_AVAILABLE : DEV_STATUS_CONTINUE;
+}
+
+const AnalogOutputItem* CurrentAnalogItem(DeviceOutputInfo& job)
+{
+    // Taken out, so that they do not count as sent.
+    while (job.position < std::ssize(job.analog) && job.analog[job.position].status != ValueStatus::Valid)
+        job.analog.erase(job.analog.begin() + job.position);
+    return job.position < std::ssize(job.analog) ? &job.analog[job.position] : nullptr;
 }
 
 std::optional<DigitalSwitch> CurrentDigitalSwitch(DeviceOutputInfo& job)

@@ -36,5 +36,7 @@ struct DigitalSwitch {
     bool on = false;
 };
 
+/// Moves an analog job's position to the next item with a valid value, if it is not on one, and returns that.
+const AnalogOutputItem* CurrentAnalogItem(DeviceOutputInfo& job);
 /// Moves a digital job's position to the next output that is to be switched, if it is not on one, and returns that.
 std::optional<DigitalSwitch> CurrentDigitalSwitch(DeviceOutputInfo& job);

@@ -2,16 +2,40 @@
 
 #include "common/log/log.h"
 #include "common/time/clock.h"
+#include "drivers/kit/device_jobs.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/ports/xnet.h"
 
 namespace {
+
+/// How long polls wait for a job. After that they end at once, or the project's other devices would lose scans.
+constexpr double JobGraceSeconds = 0.25;
+
+constexpr QByteArrayView AwaitReplyMarker = "\033Z";
+constexpr QByteArrayView PauseMarker = "\033Y";
+constexpr int LongestMarkerReply = 80;
+constexpr double PauseStepSeconds = 0.1;
 
 void Trace(const DriverCall& call, const char* step)
 {
     if (TraceLevel() != TraceLevelOff)
         WriteTrace(step, call.device.name);
+}
+
+void ClearRecord(const DriverCall& call, int number)
+{
+    const ScanRecord record = GetScanRecord(call.own, number);
+    for (int channel = 0; channel < call.device.scanChannelCount; ++channel)
+        SetScanValue(record, channel, ValueStatus::NoData, 0);
+    std::ranges::fill(GetScanStatusValues(call.own, number), 0);
+}
+
+/// It was not borrowed, so there is nothing to give back.
+void CloseConnection(int index)
+{
+    CloseDevice(index, {.force = true, .resume = false});
 }
 
 } // namespace
@@ -21,106 +45,296 @@ DeviceStatus SteppedPoll::Step(const DriverCall& call)
     switch (static_cast<Phase>(call.device.pollStep)) {
     case Phase::Start:
         return StartScan(call);
-    case Phase::Send:
-        return SendRequest(call);
+    case Phase::Connect:
+        return Connect(call);
     case Phase::Await:
         return AwaitReply(call);
     case Phase::PauseBetweenRequests:
-        return SecondsInPhase() >= Pause(call) ? SendRequest(call) : DEV_STATUS_BUSY;
+        return SecondsInPhase() >= Pause(call) ? NextRequest(call) : DEV_STATUS_BUSY;
     case Phase::PauseBeforeRetry:
         return SecondsInPhase() >= Pause(call) ? StartScan(call) : DEV_STATUS_BUSY;
+    case Phase::AwaitMarkerReply:
+        return AwaitMarkerReply(call);
+    case Phase::PauseAtMarker:
+        return SecondsInPhase() >= m_markerPause ? SendNextPart(call) : DEV_STATUS_BUSY;
+    case Phase::CheckForLateReply:
+        return CheckForLateReply(call);
+    case Phase::Settle:
+        return Settle(call);
+    case Phase::AwaitJob:
+        return AwaitJob(call);
     case Phase::Finished:
         break;
     }
     return DEV_STATUS_BUSY;
 }
 
+std::optional<SteppedPoll::TimedRecord> SteppedPoll::AddRecord(const DriverCall& call, double time)
+{
+    const ScanRecord record = GetScanRecord(call.own, m_records);
+    if (record.empty())
+        return std::nullopt;
+    ClearRecord(call, m_records);
+    SetScanTime(record, time);
+    return TimedRecord{record, GetScanStatusValues(call.own, m_records++)};
+}
+
+// Before the first request
+
 DeviceStatus SteppedPoll::StartScan(const DriverCall& call)
 {
+    if (m_recovering || IsDeviceJobRunning(call.index))
+        return AwaitJob(call);
+    m_jobSeenSince.reset();
     if (IsDevicePortBusy(call.index))
         return DEV_STATUS_BUSY;
+    if (!m_rules.connectionPerRequest) {
+        if (const DeviceStatus status = TakePort(call); status != DEV_STATUS_CONTINUE)
+            return status;
+        if (m_recoveryDue || IsLoginDue(call.index))
+            return StartRecovery(call);
+    }
+    Trace(call, "GetData0");
+    m_number = 0;
+    m_records = 0;
+    ClearRecord(call, 0);
+    return NextRequest(call);
+}
+
+/// `DEV_STATUS_CONTINUE` when the device is selected.
+DeviceStatus SteppedPoll::TakePort(const DriverCall& call)
+{
     // Before the select, whose echo would otherwise be mixed up with what is left of an earlier reply.
-    FlushDeviceInput(call.index);
+    if (!IsLoginDue(call.index))
+        DiscardInput(call);
     OpenResult selected = SelectDevice(call.index);
     if (selected == OpenResult::NotPossible) {
         selected = ReconnectDevice(call.index, true);
         if (selected == OpenResult::Ok) {
             Trace(call, "ReInitInterface OK");
+            m_recoveryDue = m_rules.recoveryPause.has_value();
             Reconnected(call);
         }
     }
     if (selected == OpenResult::Busy)
         return DEV_STATUS_BUSY;
-    if (selected != OpenResult::Ok)
+    return selected == OpenResult::Ok ? DEV_STATUS_CONTINUE : Finish(call, DEV_STATUS_ERROR);
+}
+
+DeviceStatus SteppedPoll::StartRecovery(const DriverCall& call)
+{
+    const double now = GetPerformanceSeconds();
+    if (m_lastRecoveryStart && now - *m_lastRecoveryStart < m_rules.recoveryPause.value_or(0))
         return Finish(call, DEV_STATUS_ERROR);
-    Trace(call, "GetData0");
-    m_request = 0;
-    return SendRequest(call);
+    m_lastRecoveryStart = now;
+    m_recovering = StartDeviceJob(
+        call.index, [this](const DriverCall& jobCall, const std::stop_token& stop) { return Recover(jobCall, stop); });
+    return Enter(call, Phase::AwaitJob);
+}
+
+DeviceStatus SteppedPoll::AwaitJob(const DriverCall& call)
+{
+    if (IsDeviceJobRunning(call.index)) {
+        m_jobSeenSince = m_jobSeenSince.value_or(GetPerformanceSeconds());
+        // A device that is opened on demand would be closed under the job when the poll ends.
+        if (GetPerformanceSeconds() - *m_jobSeenSince < JobGraceSeconds || call.device.autoRun.openOnDemand != 0)
+            return Enter(call, Phase::AwaitJob);
+        call.own.scanCount = 0;
+        Enter(call, Phase::Finished);
+        return m_recovering ? DEV_STATUS_ERROR : DEV_STATUS_PENDING;
+    }
+    if (std::exchange(m_recovering, false)) {
+        if (!HasDeviceJobSucceeded(call.index)) {
+            Trace(call, "Recovery failed");
+            ReconnectDevice(call.index);
+            return Finish(call, DEV_STATUS_ERROR);
+        }
+        m_recoveryDue = false;
+    }
+    return StartScan(call);
+}
+
+// A request
+
+DeviceStatus SteppedPoll::NextRequest(const DriverCall& call)
+{
+    if (!m_rules.connectionPerRequest)
+        return SendRequest(call);
+    CloseConnection(call.index);
+    Enter(call, Phase::Connect);
+    return Connect(call);
+}
+
+DeviceStatus SteppedPoll::Connect(const DriverCall& call)
+{
+    // The open would sleep through the gap.
+    const double sinceClose = GetLocalTimeSeconds() - call.device.closeTime;
+    if (sinceClose >= 0 && sinceClose < call.device.reopenGap)
+        return Enter(call, Phase::Connect);
+    const std::shared_ptr<XNet> link = GetDeviceNetConnection(call.index);
+    OpenResult result = OpenResult::Ok;
+    if (call.device.openState != OpenState::Open)
+        result =
+            link && link->IsStillConnecting() ? OpenResult::Connecting : OpenDevice(call.index, OpenWithoutWaiting);
+    if (result == OpenResult::Ok)
+        result = SelectDevice(call.index);
+    if (result == OpenResult::Ok)
+        return SendRequest(call);
+    const bool pending = result == OpenResult::Connecting || result == OpenResult::Busy;
+    return pending && SecondsInPhase() <= call.device.timeout ? DEV_STATUS_BUSY : FailAttempt(call, PollError::NoReply);
 }
 
 DeviceStatus SteppedPoll::SendRequest(const DriverCall& call)
 {
     Trace(call, "GetData1");
     // What followed the reply before must not be taken for the next one.
-    if (m_request > 0)
-        FlushDeviceInput(call.index);
-    const Request request = MakeRequest(call, m_request);
-    WriteDeviceBytes(call.index, request.bytes, true);
-    call.device.scanBuffer.resize(std::max(request.longestReply, 1));
-    SetDeviceReceiveBuffer(call.index, call.device.scanBuffer);
-    return Enter(call, Phase::Await);
+    if (m_number > 0)
+        DiscardInput(call);
+    m_request = MakeRequest(call, m_number);
+    m_unsent = m_request.bytes;
+    // The bus needs no waits, and has a marker of its own.
+    if (m_request.hasMarkers && call.device.interfaceType == InterfaceType::GPIB) {
+        StringToDevice(call.index, m_request.bytes.toByteArray());
+        m_unsent = {};
+    }
+    return SendNextPart(call);
+}
+
+DeviceStatus SteppedPoll::SendNextPart(const DriverCall& call)
+{
+    const qsizetype awaitAt = m_request.hasMarkers ? m_unsent.indexOf(AwaitReplyMarker) : -1;
+    const qsizetype pauseAt = m_request.hasMarkers ? m_unsent.indexOf(PauseMarker) : -1;
+    m_bytesSeen = 0;
+    if (pauseAt >= 0 && (awaitAt < 0 || pauseAt < awaitAt)) {
+        Transmit(call, m_unsent.first(pauseAt), 0);
+        m_unsent = m_unsent.sliced(pauseAt + PauseMarker.size());
+        const char digit = m_unsent.isEmpty() ? '0' : m_unsent.front();
+        m_markerPause = digit > '0' && digit <= '9' ? (digit - '0') * PauseStepSeconds : 1;
+        m_unsent = m_unsent.sliced(m_unsent.isEmpty() ? 0 : 1);
+        return Enter(call, Phase::PauseAtMarker);
+    }
+    if (awaitAt < 0)
+        return SendAndAwait(call, m_unsent);
+    Transmit(call, m_unsent.first(awaitAt).toByteArray().append("\r\n"), LongestMarkerReply);
+    m_unsent = m_unsent.sliced(awaitAt + AwaitReplyMarker.size());
+    return Enter(call, Phase::AwaitMarkerReply);
+}
+
+DeviceStatus SteppedPoll::SendAndAwait(const DriverCall& call, QByteArrayView bytes)
+{
+    Transmit(call, bytes, m_request.longestReply);
+    if (m_request.longestReply > 0)
+        return Enter(call, Phase::Await);
+    ++m_number;
+    return Enter(call, Phase::PauseBetweenRequests);
+}
+
+// Its reply
+
+DeviceStatus SteppedPoll::AwaitMarkerReply(const DriverCall& call)
+{
+    const QByteArrayView received = Collected(call);
+    return received.contains(call.device.terminator) ? SendNextPart(call) : CheckTimeOut(call, received);
 }
 
 DeviceStatus SteppedPoll::AwaitReply(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    const int count = PollDeviceReceiveBuffer(call.index);
-    const ScanRecord record = GetScanRecord(device, 0);
-    const Reply reply = count > 0 ? TakeReply(call, m_request, QByteArrayView(device.scanBuffer.data(), count), record)
-                                  : Reply::Incomplete;
-    switch (reply) {
-    case Reply::TakenLast:
-        device.requestTime = GetLocalTimeSeconds();
-        SetScanTime(record, device.requestTime);
-        device.scanCount = 1;
-        return Finish(call, DEV_STATUS_DONE);
-    case Reply::Taken:
-        ++m_request;
-        return Pause(call) > 0 ? Enter(call, Phase::PauseBetweenRequests) : SendRequest(call);
-    case Reply::Invalid:
-    case Reply::Misfit:
-        Trace(call, "GetData Error");
-        return FailAttempt(call, reply == Reply::Invalid ? PollError::InvalidReply : PollError::IncompleteReply);
-    case Reply::Incomplete:
-        break;
+    const QByteArrayView received = Collected(call);
+    const int recordsBefore = m_records;
+    m_reply = received.size() > m_bytesSeen ? TakeReply(call, m_number, received, GetScanRecord(call.own, 0))
+                                            : Reply::Incomplete;
+    if (m_reply == Reply::Incomplete) {
+        m_records = recordsBefore;
+        if (received.size() < m_request.longestReply)
+            return CheckTimeOut(call, received);
+        m_reply = Reply::Invalid;
     }
-    if (count >= std::ssize(device.scanBuffer))
-        return FailAttempt(call, PollError::InvalidReply);
-    const bool connected = IsNetDeviceConnected(call.index);
-    if (connected && SecondsInPhase() <= device.timeout)
+    if (m_reply == Reply::Invalid || m_reply == Reply::Misfit) {
+        Trace(call, "GetData Error");
+        m_lateReplies.NoteBadReply();
+        return FailAttempt(call, m_reply == Reply::Invalid ? PollError::InvalidReply : PollError::IncompleteReply);
+    }
+    return m_lateReplies.IsReplyOwed() ? Enter(call, Phase::CheckForLateReply) : Proceed(call);
+}
+
+DeviceStatus SteppedPoll::CheckTimeOut(const DriverCall& call, QByteArrayView received)
+{
+    if (received.size() > std::exchange(m_bytesSeen, received.size()) && m_rules.timeoutRestarts)
+        m_phaseStart = GetPerformanceSeconds();
+    const bool connected = IsLinkUp(call);
+    if (connected && SecondsInPhase() <= call.device.timeout + m_request.extraSeconds)
         return DEV_STATUS_BUSY;
     Trace(call, connected ? "GetData Timeout" : "Connection down");
-    if (count > 0)
-        ReplyBrokeOff(call, QByteArrayView(device.scanBuffer.data(), count));
-    return FailAttempt(call, count > 0 ? PollError::IncompleteReply : PollError::NoReply);
+    if (!received.isEmpty())
+        ReplyBrokeOff(call, received);
+    if (!m_rules.numberedReplies && !m_rules.connectionPerRequest)
+        m_lateReplies.NoteTimeOut(call.device, !received.isEmpty());
+    return FailAttempt(call, received.isEmpty() ? PollError::NoReply : PollError::IncompleteReply);
+}
+
+DeviceStatus SteppedPoll::CheckForLateReply(const DriverCall& call)
+{
+    const LateReplyGuard::Verdict verdict = m_lateReplies.CheckReply(DiscardInput(call));
+    if (verdict == LateReplyGuard::Verdict::Waiting)
+        return DEV_STATUS_BUSY;
+    return verdict == LateReplyGuard::Verdict::Alone ? Proceed(call) : FailAttempt(call, PollError::InvalidReply);
+}
+
+DeviceStatus SteppedPoll::Proceed(const DriverCall& call)
+{
+    if (m_reply == Reply::NothingNew)
+        return Finish(call, DEV_STATUS_PENDING);
+    if (m_reply == Reply::TakenLast)
+        return Deliver(call);
+    ++m_number;
+    return Pause(call) > 0 ? Enter(call, Phase::PauseBetweenRequests) : NextRequest(call);
+}
+
+// The end
+
+DeviceStatus SteppedPoll::Deliver(const DriverCall& call)
+{
+    call.own.requestTime = GetLocalTimeSeconds();
+    if (m_records == 0)
+        SetScanTime(GetScanRecord(call.own, 0), call.own.requestTime);
+    call.own.scanCount = std::max(m_records, 1);
+    Finish(call, DEV_STATUS_DONE);
+    ScanDone(call);
+    m_lastDeliveryTime = call.own.requestTime;
+    m_missedScans = false;
+    return DEV_STATUS_DONE;
 }
 
 DeviceStatus SteppedPoll::FailAttempt(const DriverCall& call, PollError error)
 {
-    DeviceInterfaceData& device = call.device;
-    WriteTrace(QString("Retry %1").arg(device.retryCount), device.name);
-    StopDevicePortIO(call.index);
+    WriteTrace(QString("Retry %1").arg(call.device.retryCount), call.device.name);
+    m_error = error;
+    Enter(call, Phase::Settle);
+    return Settle(call);
+}
+
+/// The port stays taken meanwhile, or another station would get what is still to come.
+DeviceStatus SteppedPoll::Settle(const DriverCall& call)
+{
+    const int discarded = DiscardInput(call);
+    const bool ownConnection = m_rules.connectionPerRequest;
+    const bool connected = IsLinkUp(call);
+    if (connected && !ownConnection && !m_rules.numberedReplies && !m_lateReplies.HasSettled(discarded))
+        return DEV_STATUS_BUSY;
     DeselectDevice(call.index);
-    if (IsNetDeviceConnected(call.index) && device.retryCount++ < device.retries)
+    const int limit = m_rules.secondRetryLimit ? call.device.errorMode : call.device.retries;
+    if ((connected || ownConnection) && call.own.retryCount++ < limit)
         return Enter(call, Phase::PauseBeforeRetry);
-    device.errorDetail = error;
-    ReconnectDevice(call.index);
+    call.own.errorDetail = m_error;
+    if (!ownConnection)
+        ReconnectDevice(call.index);
+    m_lateReplies.ForgetIfDisconnected(call.index);
     return Finish(call, DEV_STATUS_ERROR);
 }
 
 DeviceStatus SteppedPoll::Enter(const DriverCall& call, Phase phase)
 {
-    call.device.pollStep = static_cast<int>(phase);
+    call.own.pollStep = static_cast<int>(phase);
     m_phaseStart = GetPerformanceSeconds();
     return DEV_STATUS_BUSY;
 }
@@ -128,14 +342,48 @@ DeviceStatus SteppedPoll::Enter(const DriverCall& call, Phase phase)
 DeviceStatus SteppedPoll::Finish(const DriverCall& call, DeviceStatus status)
 {
     DeselectDevice(call.index);
-    call.device.retryCount = 0;
+    if (m_rules.connectionPerRequest)
+        CloseConnection(call.index);
+    call.own.retryCount = 0;
     if (status != DEV_STATUS_DONE)
-        call.device.scanCount = 0;
+        call.own.scanCount = 0;
     Enter(call, Phase::Finished);
+    if (status == DEV_STATUS_ERROR) {
+        m_recoveryDue = m_recoveryDue || m_rules.recoveryPause;
+        m_missedScans = true;
+        ScanFailed(call);
+    }
     return status;
 }
 
 double SteppedPoll::SecondsInPhase() const
 {
     return GetPerformanceSeconds() - m_phaseStart;
+}
+
+// The device's port
+
+void SteppedPoll::Transmit(const DriverCall& call, QByteArrayView bytes, int longestReply)
+{
+    if (!bytes.isEmpty())
+        WriteDeviceBytes(call.index, bytes, true);
+    if (longestReply <= 0)
+        return;
+    call.own.scanBuffer.resize(longestReply);
+    SetDeviceReceiveBuffer(call.index, call.own.scanBuffer);
+}
+
+QByteArrayView SteppedPoll::Collected(const DriverCall& call)
+{
+    return {call.device.scanBuffer.data(), std::max(PollDeviceReceiveBuffer(call.index), 0)};
+}
+
+int SteppedPoll::DiscardInput(const DriverCall& call)
+{
+    return FlushDeviceInput(call.index);
+}
+
+bool SteppedPoll::IsLinkUp(const DriverCall& call)
+{
+    return IsNetDeviceConnected(call.index);
 }

@@ -16,4 +16,18 @@ inline constexpr Text ReceivingSetup{1582, "Receiving setup..."};
 inline constexpr Text DeactivateInterfaceUser{2749, "The interface is used by %s!\nDeactivate this device ?"};
 inline constexpr Text TopicInterfaceSelection{3450, "Interface_selection"};
 inline constexpr Text TopicAdam6000{3395, "Adam_6000"};
+inline constexpr Text AutomaticDownloadRunning{3299, "Operation not possible. Automatic download in progress..."};
+inline constexpr Text DeviceIsAcquiring{1943, "The device %s is used for data acquisition!!!"};
+inline constexpr Text CommandNotSent{1944, "The command string couldn´t be sent!!!"};
+inline constexpr Text CommandWasSent{1945, "Command sent!!!"};
+inline constexpr Text RecorderAlarmAcknowledge{2260, "Alarm acknowledge"};
+inline constexpr Text RecorderAlarmReset{2261, "Alarm reset"};
+inline constexpr Text MemoryStart{2262, "Memory start"};
+inline constexpr Text MemoryStop{2263, "Memory stop"};
+inline constexpr Text MemoryPause{2264, "Memory pause"};
+inline constexpr Text ComputationStart{2265, "Computation start"};
+inline constexpr Text ComputationStop{2266, "Computation stop"};
+inline constexpr Text ComputationRestart{2267, "Computation restart"};
+inline constexpr Text ComputationClear{2268, "Computation clear"};
+inline constexpr Text AlarmTypeNotSupported{3543, "Alarm type not supported by device!"};
 } // namespace text

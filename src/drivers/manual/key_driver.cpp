@@ -13,13 +13,14 @@ namespace {
 constexpr float BusyWaitSeconds = 5;
 
 /// In place, since a measurement may be polling the list.
-void SetChannels(DeviceInterfaceData& device, KeyChannels channels)
+void SetChannels(int index, KeyChannels channels)
 {
+    DeviceInterfaceData& device = GetDevice(index);
     device.channels = static_cast<int>(channels.size());
     KeyDriver::SettingsOf(device).Set(std::move(channels));
 }
 
-void MakeChannelTable(DeviceInterfaceData& device)
+void MakeChannelTable(const DriverState& device)
 {
     device.lastStatus = DEV_STATUS_CONTINUE;
     device.channelInfo.clear();
@@ -39,65 +40,63 @@ void KeyDriver::StoreEditedChannels(int index, KeyChannels channels)
     DeviceInterfaceData& device = GetDevice(index);
     NameUnnamedChannels(channels);
     const bool changed = !std::ranges::equal(channels, SettingsOf(device).Get(), LookAlike);
-    SetChannels(device, channels);
+    SetChannels(index, channels);
     if (changed && TheAuditTrail().IsActive())
         ArchiveSetupData(index, FormatKeyChannels(channels), true);
 }
 
 DriverAnswer KeyDriver::SetDefaults(const DriverCall& call)
 {
-    call.device.channels = KeyChannelList::DefaultCount;
-    call.device.interfaceType = InterfaceType::NOPORT;
-    call.device.address = 1;
-    call.device.timeout = 1;
+    call.ChangeSettings().channels = KeyChannelList::DefaultCount;
+    call.ChangeSettings().interfaceType = InterfaceType::NOPORT;
+    call.ChangeSettings().address = 1;
+    call.ChangeSettings().timeout = 1;
     return DriverWithSettings::SetDefaults(call);
 }
 
 /// Also during a measurement: this is how the service gets the values that were entered on the desktop.
 DriverAnswer KeyDriver::ReadLocalConfig(const DriverCall& call)
 {
-    SetChannels(call.device, ParseKeyChannels(call.block.bytes));
+    SetChannels(call.index, ParseKeyChannels(call.block.bytes));
     return DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer KeyDriver::GetChannelNames(const DriverCall& call)
 {
     QStringList names;
-    for (const KDChannelInfo& channel : SettingsOf(call.device).Get())
+    for (const KDChannelInfo& channel : SettingsOf(call.own).Get())
         names += channel.name;
-    call.device.channelNames = names;
-    call.device.busyWaitTimeout = BusyWaitSeconds;
-    call.device.suspendSupported = true;
+    call.own.channelNames = names;
+    call.own.busyWaitTimeout = BusyWaitSeconds;
+    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer KeyDriver::GetDeviceInfo(const DriverCall& call)
 {
     if (!call.device.deviceInfoRead)
-        MakeChannelTable(call.device);
+        MakeChannelTable(call.own);
     return DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer KeyDriver::PrepareMeasurement(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    if (device.openState != OpenState::Closed && !device.scanValues.empty())
+    if (call.device.openState != OpenState::Closed && !call.device.scanValues.empty())
         return DEV_STATUS_CONTINUE;
-    if (device.channelInfo.empty())
-        MakeChannelTable(device);
+    if (call.device.channelInfo.empty())
+        MakeChannelTable(call.own);
     return OpenWithScanRecords(call);
 }
 
 DriverAnswer KeyDriver::GetData(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    if (device.pollStep == ScanDelivered)
+    if (call.device.pollStep == ScanDelivered)
         return DEV_STATUS_CONTINUE;
-    const ScanRecord record = GetScanRecord(device, 0);
-    SetScanTime(record, device.requestTime);
-    SettingsOf(device).WriteScanValues(record, device.scanChannelCount);
-    device.scanCount = 1;
-    device.pollStep = ScanDelivered;
+    const ScanRecord record = GetScanRecord(call.own, 0);
+    SetScanTime(record, call.device.requestTime);
+    SettingsOf(call.own).WriteScanValues(record, call.device.scanChannelCount);
+    call.own.scanCount = 1;
+    call.own.pollStep = ScanDelivered;
     return DEV_STATUS_DONE;
 }
 
@@ -106,9 +105,9 @@ DriverAnswer KeyDriver::EndMeasurement(const DriverCall& call)
     return CloseAndFreeScanRecords(call);
 }
 
-DriverAnswer KeyDriver::OtherCommand(DeviceCommandBlock& block)
+DriverAnswer KeyDriver::TypeCommand(DeviceCommandBlock& block)
 {
-    if (block.code != DEV_CMD_SETUP_EDIT || block.deviceIndex >= 0)
+    if (block.code != DEV_CMD_SETUP_EDIT)
         return NotHandled;
     // A setup file can be shown without a device; the record only tells the type.
     DeviceInterfaceData none;

@@ -19,5 +19,5 @@ protected:
     DriverAnswer PrepareMeasurement(const DriverCall& call) override;
     DriverAnswer GetData(const DriverCall& call) override;
     DriverAnswer EndMeasurement(const DriverCall& call) override;
-    DriverAnswer OtherCommand(DeviceCommandBlock& block) override;
+    DriverAnswer TypeCommand(DeviceCommandBlock& block) override;
 };

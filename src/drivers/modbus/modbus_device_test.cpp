@@ -87,7 +87,7 @@ DeviceStatus TestOpenDevice(const DriverCall& call, const ModbusSettings& settin
         SetLastDeviceError("Cannot read serial number");
         return DEV_STATUS_EXCEPTION;
     }
-    call.device.serial = *serial;
+    call.ChangeSettings().serial = *serial;
     return DEV_STATUS_CONTINUE;
 }
 
@@ -111,7 +111,7 @@ DriverAnswer ModbusDriver::TestDevice(const DriverCall& call)
         measurement.ResumeDevice(call.index);
         return opened == OpenResult::LoginRefused ? DEV_STATUS_REFUSED : DEV_STATUS_ERROR;
     }
-    const DeviceStatus status = TestOpenDevice(call, SettingsOf(call.device));
+    const DeviceStatus status = TestOpenDevice(call, SettingsOf(call.own));
     CloseDevice(call.index);
     return status;
 }

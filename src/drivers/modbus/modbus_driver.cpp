@@ -18,7 +18,7 @@ constexpr int RegisterChannelKind = 4;
 ModbusSession& SessionOf(const DriverCall& call)
 {
     if (!dynamic_cast<ModbusSession*>(call.device.driverRuntime.get()))
-        call.device.driverRuntime = std::make_unique<ModbusSession>(call.index, ModbusDriver::SettingsOf(call.device));
+        call.own.driverRuntime = std::make_unique<ModbusSession>(call.index, ModbusDriver::SettingsOf(call.own));
     return static_cast<ModbusSession&>(*call.device.driverRuntime);
 }
 
@@ -26,34 +26,34 @@ ModbusSession& SessionOf(const DriverCall& call)
 
 DriverAnswer ModbusDriver::SetDefaults(const DriverCall& call)
 {
-    call.device.channels = 0;
-    call.device.secAddress = 0;
-    call.device.interfaceType = InterfaceType::ETHERNET;
-    call.device.protocol = LinkProtocol::Direct;
+    call.ChangeSettings().channels = 0;
+    call.ChangeSettings().secAddress = 0;
+    call.ChangeSettings().interfaceType = InterfaceType::ETHERNET;
+    call.ChangeSettings().protocol = LinkProtocol::Direct;
     PresetDeviceNetworkAddress(call.index);
-    call.device.address = DefaultPort;
+    call.ChangeSettings().address = DefaultPort;
     return DriverWithSettings::SetDefaults(call);
 }
 
 DriverAnswer ModbusDriver::GetChannelNames(const DriverCall& call)
 {
-    const std::chrono::duration<double> wait = std::chrono::milliseconds(SettingsOf(call.device).waitMilliseconds);
-    call.device.reopenGap = std::max(call.device.reopenGap, wait.count());
+    const std::chrono::duration<double> wait = std::chrono::milliseconds(SettingsOf(call.own).waitMilliseconds);
+    call.own.reopenGap = std::max(call.device.reopenGap, wait.count());
     return PublishNumberedChannels(call);
 }
 
 DriverAnswer ModbusDriver::GetDeviceInfo(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    if (device.deviceInfoRead)
+    if (call.device.deviceInfoRead)
         return DEV_STATUS_CONTINUE;
-    const ModbusSettings& settings = SettingsOf(device);
-    MakeNumberedChannelTable(device, {.kind = RegisterChannelKind});
-    for (std::size_t channel = 0; channel < std::min(device.channelInfo.size(), settings.readList.size()); ++channel)
-        device.channelInfo[channel].unit = settings.readList[channel].unit;
-    if (device.serial.isEmpty())
-        device.serial = FormatGuid(QUuid::createUuid());
-    device.deviceScanInterval = settings.useFifo ? settings.samplePeriod : 0;
+    const ModbusSettings& settings = SettingsOf(call.own);
+    MakeNumberedChannelTable(call, {.kind = RegisterChannelKind});
+    for (std::size_t channel = 0; channel < std::min(call.device.channelInfo.size(), settings.readList.size());
+         ++channel)
+        call.own.channelInfo[channel].unit = settings.readList[channel].unit;
+    if (call.device.serial.isEmpty())
+        call.ChangeSettings().serial = FormatGuid(QUuid::createUuid());
+    call.own.deviceScanInterval = settings.useFifo ? settings.samplePeriod : 0;
     return DEV_STATUS_CONTINUE;
 }
 
@@ -61,13 +61,13 @@ DriverAnswer ModbusDriver::PrepareMeasurement(const DriverCall& call)
 {
     if (call.device.openState != OpenState::Closed && !call.device.scanValues.empty())
         return DEV_STATUS_CONTINUE;
-    const DeviceStatus status = OpenWithScanRecords(call, ModbusSession::MaxFifoSamples);
+    const DeviceStatus status = OpenWithScanRecords(call, {.records = ModbusSession::MaxFifoSamples});
     if (status != DEV_STATUS_CONTINUE) {
         TraceModbus(call.index, "PrepareMeasurement OpenDevice Error");
         return status;
     }
-    call.device.requestBusy = 0;
-    call.device.driverRuntime.reset();
+    call.own.requestBusy = 0;
+    call.own.driverRuntime.reset();
     SessionOf(call).Begin(call.index);
     return DEV_STATUS_CONTINUE;
 }
@@ -85,16 +85,16 @@ DriverAnswer ModbusDriver::KeepAlive(const DriverCall& call)
 
 DriverAnswer ModbusDriver::EndMeasurement(const DriverCall& call)
 {
-    call.device.driverRuntime.reset(); // waits for a history read, which holds the connection
-    call.device.requestBusy = 0;
+    call.own.driverRuntime.reset(); // waits for a history read, which holds the connection
+    call.own.requestBusy = 0;
     if (call.device.openState == OpenState::Open)
-        WriteModbusCoilList(call.index, SettingsOf(call.device).coilsAtStop);
+        WriteModbusCoilList(call.index, SettingsOf(call.own).coilsAtStop);
     return CloseAndFreeScanRecords(call);
 }
 
 DriverAnswer ModbusDriver::ListDigitalOutputs(const DriverCall& call)
 {
-    const std::vector<ModbusChannelInfo>& list = SettingsOf(call.device).writeList;
+    const std::vector<ModbusChannelInfo>& list = SettingsOf(call.own).writeList;
     for (int number = 0; number < std::ssize(list); ++number) {
         if (list[number].outputKind != ModbusOutputKind::Analog)
             RegisterDigitalOutput(MakeDigitalOutput(call.index, number));
@@ -104,12 +104,12 @@ DriverAnswer ModbusDriver::ListDigitalOutputs(const DriverCall& call)
 
 DriverAnswer ModbusDriver::ListAnalogOutputs(const DriverCall& call)
 {
-    const std::vector<ModbusChannelInfo>& list = SettingsOf(call.device).writeList;
-    call.device.analogOutputCount = 0;
+    const std::vector<ModbusChannelInfo>& list = SettingsOf(call.own).writeList;
+    call.own.analogOutputCount = 0;
     for (int number = 0; number < std::ssize(list); ++number) {
         if (list[number].outputKind == ModbusOutputKind::Analog) {
             AddAnalogOutput(MakeAnalogOutput(call.index, number, Format("AO%d", number + 1)));
-            ++call.device.analogOutputCount;
+            ++call.own.analogOutputCount;
         }
     }
     return DEV_STATUS_CONTINUE;
@@ -131,22 +131,19 @@ DriverAnswer ModbusDriver::WriteOutputs(const DriverCall& call)
         WriteOutputJobs(call, [&](DeviceOutputInfo& job) { return SessionOf(call).WriteOutputs(call, job); });
     // Outside a measurement the settings may be edited before the next output.
     if (status != DEV_STATUS_NOT_AVAILABLE && call.device.scanValues.empty())
-        call.device.driverRuntime.reset();
+        call.own.driverRuntime.reset();
     return status;
 }
 
-DriverAnswer ModbusDriver::OtherCommand(DeviceCommandBlock& block)
+DriverAnswer ModbusDriver::OtherCommand(const DriverCall& call)
 {
-    if (block.deviceIndex < 0)
-        return NotHandled;
-    DeviceInterfaceData& device = GetDevice(block.deviceIndex);
-    switch (block.code) {
+    switch (call.block.code) {
     case DEV_CMD_SETUP_ITEMS:
-        for (const ModbusChannelInfo& entry : SettingsOf(device).readList)
-            device.setupItems += entry.tag;
+        for (const ModbusChannelInfo& entry : SettingsOf(call.own).readList)
+            call.own.setupItems += entry.tag;
         return DEV_STATUS_CONTINUE;
     case DEV_CMD_RETRIES_EXHAUSTED:
-        SessionOf({block.deviceIndex, device, block}).GiveUpHistory();
+        SessionOf(call).GiveUpHistory();
         return DEV_STATUS_CONTINUE;
     default:
         return NotHandled;

@@ -24,5 +24,5 @@ protected:
     DriverAnswer ListAnalogOutputs(const DriverCall& call) override;
     DriverAnswer WriteOutputValue(const DriverCall& call) override;
     DriverAnswer WriteOutputs(const DriverCall& call) override;
-    DriverAnswer OtherCommand(DeviceCommandBlock& block) override;
+    DriverAnswer OtherCommand(const DriverCall& call) override;
 };

@@ -16,10 +16,17 @@ constexpr double MillisecondsPerSecond = 1000;
 constexpr double IdleSeconds = 20;
 constexpr int KeepAliveRequests = 2;
 
+bool HasNumberedReplies(int deviceIndex)
+{
+    const ModbusFraming framing = ModbusFraming::Of(deviceIndex);
+    return !framing.rtu && framing.checkHeader && !Startup()->deviceMode.Has(DeviceMode::ModbusTransactionIdZero);
+}
+
 } // namespace
 
 ModbusSession::ModbusSession(int deviceIndex, const ModbusSettings& settings)
-    : m_settings(settings), m_framing(ModbusFraming::Of(deviceIndex)),
+    : SteppedPoll({.numberedReplies = HasNumberedReplies(deviceIndex)}), m_settings(settings),
+      m_framing(ModbusFraming::Of(deviceIndex)),
       m_fifo(settings.useFifo && Startup()->deviceMode.Has(DeviceMode::ModbusFifoMode)),
       m_countsTransactions(!Startup()->deviceMode.Has(DeviceMode::ModbusTransactionIdZero)),
       m_blocks(MakeModbusBlocks(settings.readList, m_fifo ? MaxFifoSamples : 1)), m_lastAccess(GetPerformanceSeconds()),
@@ -38,26 +45,25 @@ void ModbusSession::Begin(int deviceIndex)
 
 DeviceStatus ModbusSession::GetData(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    if (device.requestBusy != 0)
+    if (call.device.requestBusy != 0)
         return DEV_STATUS_CONTINUE;
-    if (device.pollStep == 0 && device.openState == OpenState::Open && m_history.IsReading())
+    if (call.device.pollStep == 0 && call.device.openState == OpenState::Open && m_history.IsReading())
         return DEV_STATUS_BUSY;
     if (m_blocks.empty()) {
-        SetScanTime(GetScanRecord(device, 0), GetLocalTimeSeconds());
-        device.scanCount = 1;
+        SetScanTime(GetScanRecord(call.own, 0), GetLocalTimeSeconds());
+        call.own.scanCount = 1;
         return DEV_STATUS_DONE;
     }
     const DeviceStatus status = Step(call);
     if (status == DEV_STATUS_DONE) {
-        device.scanCount = m_samples;
+        call.own.scanCount = m_samples;
         for (int sample = 1; sample < m_samples; ++sample)
-            SetScanTime(GetScanRecord(device, sample), device.requestTime);
+            SetScanTime(GetScanRecord(call.own, sample), call.device.requestTime);
     } else if (status == DEV_STATUS_ERROR) {
         Reconnected(call);
     }
     if (status != DEV_STATUS_BUSY)
-        NoteAccess(device);
+        NoteAccess(call.own);
     return status;
 }
 
@@ -99,7 +105,7 @@ SteppedPoll::Reply ModbusSession::TakeReply(const DriverCall& call, int number, 
     TraceModbus(call.index, verdict == Malformed && m_framing.rtu ? "Modbus CRC error" : "Modbus received:", received);
     if (verdict == Malformed || (verdict == Refused && !m_framing.rtu && m_framing.checkHeader))
         return m_framing.rtu ? Reply::Invalid : Reply::Misfit;
-    StoreBlock(call.device, m_blocks[number],
+    StoreBlock(call.own, m_blocks[number],
                verdict == Answered ? std::optional(m_exchange.Data(received)) : std::nullopt);
     if (number + 1 < std::ssize(m_blocks))
         return Reply::Taken;
@@ -109,8 +115,7 @@ SteppedPoll::Reply ModbusSession::TakeReply(const DriverCall& call, int number, 
     return Reply::TakenLast;
 }
 
-void ModbusSession::StoreBlock(DeviceInterfaceData& device, const ModbusBlock& block,
-                               std::optional<QByteArrayView> data) const
+void ModbusSession::StoreBlock(DeviceScans& device, const ModbusBlock& block, std::optional<QByteArrayView> data) const
 {
     for (int sample = 0; sample < m_samples; ++sample) {
         // The FIFO gives its newest sample first.
@@ -135,11 +140,11 @@ OutputProgress ModbusSession::WriteOutputs(const DriverCall& call, DeviceOutputI
 {
     if (!job.awaitingAnswer && m_history.IsReading())
         return OutputProgress::Running;
-    NoteAccess(call.device);
+    NoteAccess(call.own);
     return m_writer.Step(call, m_settings, job);
 }
 
-void ModbusSession::NoteAccess(DeviceInterfaceData& device)
+void ModbusSession::NoteAccess(const DriverState& device)
 {
     m_lastAccess = GetPerformanceSeconds();
     device.lastAccessTime = static_cast<std::int64_t>(GetLocalTimeSeconds());
@@ -147,16 +152,16 @@ void ModbusSession::NoteAccess(DeviceInterfaceData& device)
 
 void ModbusSession::KeepAlive(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    if (device.requestBusy != 0) {
+    if (call.device.requestBusy != 0) {
         AwaitKeepAlive(call);
         return;
     }
-    if (device.autoRun.openOnDemand != 0 || GetPerformanceSeconds() - m_lastAccess < IdleSeconds)
+    if (call.device.autoRun.openOnDemand != 0 || GetPerformanceSeconds() - m_lastAccess < IdleSeconds)
         return;
-    if (device.selected || device.onlineSuspendCount > 0 || device.EffectiveSuspendMode() != SuspendMode::Running)
+    if (call.device.selected || call.device.onlineSuspendCount > 0 ||
+        call.device.EffectiveSuspendMode() != SuspendMode::Running)
         return;
-    if (device.openState == OpenState::Blocked) {
+    if (call.device.openState == OpenState::Blocked) {
         if (ReconnectDevice(call.index) == OpenResult::Ok) {
             TraceModbus(call.index, "Reconnected by KeepAlive");
             m_history.MarkDue();
@@ -166,8 +171,8 @@ void ModbusSession::KeepAlive(const DriverCall& call)
                 WriteModbusCoilList(call.index, m_settings.coilsAtStart, CoilSelection::AfterReconnection);
             DeselectDevice(call.index);
         }
-        NoteAccess(device);
-    } else if (device.openState == OpenState::Open && device.interfaceType == InterfaceType::ETHERNET &&
+        NoteAccess(call.own);
+    } else if (call.device.openState == OpenState::Open && call.device.interfaceType == InterfaceType::ETHERNET &&
                !m_history.IsPending() && SelectDevice(call.index) != OpenResult::Busy) {
         SendKeepAlive(call);
     }
@@ -175,36 +180,34 @@ void ModbusSession::KeepAlive(const DriverCall& call)
 
 void ModbusSession::SendKeepAlive(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
     m_exchange = ModbusExchange::Read(m_framing, m_countsTransactions, {ModbusFunction::ReadInputRegisters, 0}, 1);
     FlushDeviceInput(call.index);
     WriteDeviceBytes(call.index, m_exchange.Request(), true);
-    device.scanBuffer.resize(m_exchange.ReplyLength());
-    SetDeviceReceiveBuffer(call.index, device.scanBuffer);
-    device.requestBusy = device.requestBusy + 1;
-    NoteAccess(device);
+    call.own.scanBuffer.resize(m_exchange.ReplyLength());
+    SetDeviceReceiveBuffer(call.index, call.own.scanBuffer);
+    call.own.requestBusy = call.device.requestBusy + 1;
+    NoteAccess(call.own);
 }
 
 void ModbusSession::AwaitKeepAlive(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    const QByteArrayView received(device.scanBuffer.data(), std::max(PollDeviceReceiveBuffer(call.index), 0));
+    const QByteArrayView received(call.device.scanBuffer.data(), std::max(PollDeviceReceiveBuffer(call.index), 0));
     // Any whole reply shows that the device lives, a refusal too.
     const bool alive = m_exchange.Judge(received) != ModbusExchange::Verdict::Incomplete;
-    if (!alive && GetPerformanceSeconds() - m_lastAccess <= device.timeout)
+    if (!alive && GetPerformanceSeconds() - m_lastAccess <= call.device.timeout)
         return;
-    if (!alive && device.requestBusy < KeepAliveRequests) {
+    if (!alive && call.device.requestBusy < KeepAliveRequests) {
         SendKeepAlive(call);
         return;
     }
     SetDeviceReceiveBuffer(call.index, {});
     DeselectDevice(call.index);
-    device.requestBusy = 0;
+    call.own.requestBusy = 0;
     if (!alive) {
         TraceModbus(call.index,
                     IsNetDeviceConnected(call.index) ? "KeepAlive failed" : "KeepAlive failed connection down");
         ReconnectDevice(call.index);
         Reconnected(call);
     }
-    NoteAccess(device);
+    NoteAccess(call.own);
 }

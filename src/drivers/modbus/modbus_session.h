@@ -29,10 +29,10 @@ protected:
     void ReplyBrokeOff(const DriverCall& call, QByteArrayView received) override;
 
 private:
-    void StoreBlock(DeviceInterfaceData& device, const ModbusBlock& block, std::optional<QByteArrayView> data) const;
+    void StoreBlock(DeviceScans& device, const ModbusBlock& block, std::optional<QByteArrayView> data) const;
     void SendKeepAlive(const DriverCall& call);
     void AwaitKeepAlive(const DriverCall& call);
-    void NoteAccess(DeviceInterfaceData& device);
+    void NoteAccess(const DriverState& device);
 
     const ModbusSettings m_settings;
     const ModbusFraming m_framing;

@@ -52,48 +52,45 @@ MQTTSession* MQTTDriver::SessionOf(const DeviceInterfaceData& device)
 DriverAnswer MQTTDriver::SetDefaults(const DriverCall& call)
 {
     DriverWithSettings::SetDefaults(call);
-    SettingsOf(call.device).access.brokerUrl = DefaultBrokerUrl;
-    call.device.interfaceType = InterfaceType::NOPORT;
-    call.device.timeout = DefaultTimeoutSeconds;
+    SettingsOf(call.own).access.brokerUrl = DefaultBrokerUrl;
+    call.ChangeSettings().interfaceType = InterfaceType::NOPORT;
+    call.ChangeSettings().timeout = DefaultTimeoutSeconds;
     return DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer MQTTDriver::GetChannelNames(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    device.channelNames = SettingsOf(device).ChannelNames();
-    device.interfaceType = InterfaceType::NOPORT;
-    device.suspendSupported = true;
-    device.reopenGap = ReopenGapSeconds;
+    call.own.channelNames = SettingsOf(call.own).ChannelNames();
+    call.ChangeSettings().interfaceType = InterfaceType::NOPORT;
+    call.own.suspendSupported = true;
+    call.own.reopenGap = ReopenGapSeconds;
     return DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer MQTTDriver::GetDeviceInfo(const DriverCall& call)
 {
     WriteTrace("OPC-GDI1");
-    DeviceInterfaceData& device = call.device;
-    if (device.deviceInfoRead)
+    if (call.device.deviceInfoRead)
         return DEV_STATUS_CONTINUE;
-    device.channelInfo.clear();
-    for (const MQTTChannelInfo& channel : SettingsOf(device).readChannels) {
-        DeviceChannelInfo& info = device.channelInfo.emplace_back(MakeChannelInfo(channel.name, channel.unit));
+    call.own.channelInfo.clear();
+    for (const MQTTChannelInfo& channel : SettingsOf(call.own).readChannels) {
+        DeviceChannelInfo& info = call.own.channelInfo.emplace_back(MakeChannelInfo(channel.name, channel.unit));
         info.decimals = channel.decimals;
     }
-    device.channels = static_cast<int>(device.channelInfo.size());
+    call.ChangeSettings().channels = static_cast<int>(call.device.channelInfo.size());
     return DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer MQTTDriver::Open(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    if (!IsPrepared(device) || !SessionOf(device)) {
-        const auto session = std::make_shared<MQTTSession>(device, SettingsOf(device));
+    if (!IsPrepared(call.device) || !SessionOf(call.device)) {
+        const auto session = std::make_shared<MQTTSession>(call.device, SettingsOf(call.own));
         auto runtime = std::make_unique<MQTTRuntime>();
         runtime->session = session;
-        device.driverRuntime = std::move(runtime);
+        call.own.driverRuntime = std::move(runtime);
         m_reconnectThread.Watch(session);
     }
-    return SessionOf(device)->MQTTConnect() ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
+    return SessionOf(call.device)->MQTTConnect() ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
 }
 
 DriverAnswer MQTTDriver::Close(const DriverCall& call)
@@ -110,7 +107,7 @@ DriverAnswer MQTTDriver::TestDevice(const DriverCall& call)
     if (call.device.openState == OpenState::Open && session &&
         session->State() == MQTTSession::ReconnectState::Connected)
         return DEV_STATUS_CONTINUE;
-    const MQTTDeviceSettings& settings = SettingsOf(call.device);
+    const MQTTDeviceSettings& settings = SettingsOf(call.own);
     MQTTConnection connection(call.device.name, {settings.Topics().value(0, TestTopic)}, {});
     if (connection.Connect(settings.access))
         return DEV_STATUS_CONTINUE;
@@ -121,26 +118,25 @@ DriverAnswer MQTTDriver::TestDevice(const DriverCall& call)
 DriverAnswer MQTTDriver::PrepareMeasurement(const DriverCall& call)
 {
     // The open then makes a new session, whose values are empty before the first retained message comes.
-    FreeScanRecords(call.device);
+    FreeScanRecords(call.own);
     if (OpenDevice(call.index, OpenForMeasurement) != OpenResult::Ok)
         return DEV_STATUS_ERROR;
-    AllocateScanRecords(call.device, static_cast<int>(SettingsOf(call.device).readChannels.size()));
+    AllocateScanRecords(call.own, static_cast<int>(SettingsOf(call.own).readChannels.size()));
     return DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer MQTTDriver::GetData(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    if (device.pollStep == ScanDelivered)
+    if (call.device.pollStep == ScanDelivered)
         return DEV_STATUS_BUSY;
-    const MQTTSession* session = SessionOf(device);
-    const ScanRecord record = GetScanRecord(device, 0);
+    const MQTTSession* session = SessionOf(call.device);
+    const ScanRecord record = GetScanRecord(call.own, 0);
     if (!session || record.empty() || session->State() >= MQTTSession::ReconnectState::Failing)
         return DEV_STATUS_ERROR;
     SetScanTime(record, GetLocalTimeSeconds());
     session->WriteScanValues(record);
-    device.scanCount = 1;
-    device.pollStep = ScanDelivered;
+    call.own.scanCount = 1;
+    call.own.pollStep = ScanDelivered;
     return DEV_STATUS_DONE;
 }
 
@@ -151,7 +147,7 @@ DriverAnswer MQTTDriver::EndMeasurement(const DriverCall& call)
 
 DriverAnswer MQTTDriver::ListDigitalOutputs(const DriverCall& call)
 {
-    for (int number = 0; number < std::ssize(SettingsOf(call.device).writeChannels); ++number) {
+    for (int number = 0; number < std::ssize(SettingsOf(call.own).writeChannels); ++number) {
         DigitalOutputInfo output = MakeDigitalOutput(call.index, number);
         output.name = Format("%s: %d", call.device.name, number + 1);
         RegisterDigitalOutput(std::move(output));
@@ -162,12 +158,12 @@ DriverAnswer MQTTDriver::ListDigitalOutputs(const DriverCall& call)
 DriverAnswer MQTTDriver::ListAnalogOutputs(const DriverCall& call)
 {
     int number = 0;
-    for (const MQTTChannelInfo& channel : SettingsOf(call.device).writeChannels) {
+    for (const MQTTChannelInfo& channel : SettingsOf(call.own).writeChannels) {
         AnalogOutputInfo output = MakeAnalogOutput(call.index, number++, channel.name);
         output.takesText = channel.type == MQTTValueType::String;
         AddAnalogOutput(std::move(output));
     }
-    call.device.analogOutputCount = number;
+    call.own.analogOutputCount = number;
     return DEV_STATUS_CONTINUE;
 }
 
@@ -190,13 +186,12 @@ DriverAnswer MQTTDriver::SwitchDigitalOutputs(const DriverCall& call)
 
 DriverAnswer MQTTDriver::WriteOutputValue(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    if (device.serverLost || !device.inUse || device.suspendAtStart != SuspendMode::Running)
+    if (call.device.serverLost || !call.device.inUse || call.device.suspendAtStart != SuspendMode::Running)
         return DEV_STATUS_CONTINUE;
-    if (device.lastStatus == DEV_STATUS_ERROR)
+    if (call.device.lastStatus == DEV_STATUS_ERROR)
         return DEV_STATUS_ERROR;
     const auto outputs = AnalogOutputList();
-    device.analogSent.clear();
+    call.own.analogSent.clear();
     for (AnalogOutputInfo& output : outputs) {
         if (output.deviceIndex == call.index)
             output.pending = false;
@@ -204,9 +199,9 @@ DriverAnswer MQTTDriver::WriteOutputValue(const DriverCall& call)
     return DEV_STATUS_CONTINUE;
 }
 
-DriverAnswer MQTTDriver::OtherCommand(DeviceCommandBlock& block)
+DriverAnswer MQTTDriver::OtherCommand(const DriverCall& call)
 {
-    if (block.code != DEV_CMD_SHUTDOWN)
+    if (call.block.code != DEV_CMD_SHUTDOWN)
         return NotHandled;
     m_reconnectThread.Stop();
     return DEV_STATUS_CONTINUE;

@@ -27,7 +27,7 @@ protected:
     DriverAnswer SwitchDigitalOutputs(const DriverCall& call) override;
     DriverAnswer ListAnalogOutputs(const DriverCall& call) override;
     DriverAnswer WriteOutputValue(const DriverCall& call) override;
-    DriverAnswer OtherCommand(DeviceCommandBlock& block) override;
+    DriverAnswer OtherCommand(const DriverCall& call) override;
 
 private:
     MQTTReconnectThread m_reconnectThread;

@@ -1,6 +1,7 @@
 #include "drivers/mqtt/mqtt_message.h"
 
 #include "common/numbers/number_text.h"
+#include "common/numbers/numeric.h"
 #include "common/strings/string_helpers.h"
 #include "common/strings/string_lists.h"
 #include "drivers/mqtt/sensor_record.h"
@@ -35,6 +36,9 @@ DeviceScanValue ReadUnquoted(QByteArrayView text)
         return {ValueStatus::Valid, word == "true" ? 1.0f : 0.0f};
     bool isNumber = true;
     const auto number = static_cast<float>(ParseFloatValue(word, &isNumber));
+    // The parser gives its largest number for "Infinity" and for all that a float cannot hold.
+    if (std::abs(number) >= static_cast<float>(LargestFloat))
+        return {ValueStatus::Error};
     return {isNumber && !word.isEmpty() ? ValueStatus::Valid : ValueStatus::Error, number};
 }
 

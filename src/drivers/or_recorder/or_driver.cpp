@@ -148,12 +148,13 @@ ORPoll* PollOf(const DeviceInterfaceData& device)
     return dynamic_cast<ORPoll*>(device.driverRuntime.get());
 }
 
-void MakeEmptyChannelTable(DeviceInterfaceData& device)
+void MakeEmptyChannelTable(const DriverCall& call)
 {
-    device.scanChannelCount = AnalogCount(device) + DigitalInputCount(device);
-    device.channelInfo.assign(device.scanChannelCount, {});
+    const DeviceInterfaceData& device = call.device;
+    call.own.scanChannelCount = AnalogCount(device) + DigitalInputCount(device);
+    call.own.channelInfo.assign(device.scanChannelCount, {});
     for (int input = 0; input < DigitalInputCount(device); ++input)
-        device.channelInfo[AnalogCount(device) + input].name = DigitalInputName(input);
+        call.own.channelInfo[AnalogCount(device) + input].name = DigitalInputName(input);
 }
 
 /// False when the list does not come to its end.
@@ -168,7 +169,7 @@ bool ReadChannelList(const DriverCall& call)
             return reply.has_value();
         const QByteArrayView line = WithoutLineEnd(*reply);
         if (channel < AnalogCount(call.device) && ChannelNumberOf(line)) {
-            DeviceChannelInfo& entry = call.device.channelInfo[channel++];
+            DeviceChannelInfo& entry = call.own.channelInfo[channel++];
             entry.name = FromCodePage(NameColumns.Of(line).trimmed());
             entry.unit = UnitOf(line);
         }
@@ -231,43 +232,40 @@ DeviceStatus ExportSetup(DeviceCommandBlock& block)
 
 DriverAnswer ORDriver::GetChannelNames(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
     PublishNumberedChannels(call);
-    for (int input = 0; input < DigitalInputCount(device); ++input)
-        device.channelNames += DigitalInputName(input);
-    if (!device.inUse)
-        device.scanChannelCount = static_cast<int>(device.channelNames.size());
+    for (int input = 0; input < DigitalInputCount(call.device); ++input)
+        call.own.channelNames += DigitalInputName(input);
+    if (!call.device.inUse)
+        call.own.scanChannelCount = static_cast<int>(call.device.channelNames.size());
     return DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer ORDriver::GetDeviceInfo(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    if (device.deviceInfoRead)
+    if (call.device.deviceInfoRead)
         return DEV_STATUS_CONTINUE;
-    device.lastStatus = DEV_STATUS_ERROR;
+    call.own.lastStatus = DEV_STATUS_ERROR;
     if (OpenDeviceWait(call.index) != OpenResult::Ok)
         return DEV_STATUS_ERROR;
-    MakeEmptyChannelTable(device);
+    MakeEmptyChannelTable(call);
     const DeviceStatus status = ReadChannelList(call) ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
-    device.lastStatus = status;
-    if (ORPoll* poll = PollOf(device); poll && status == DEV_STATUS_CONTINUE)
-        poll->MapChannels(device);
+    call.own.lastStatus = status;
+    if (ORPoll* poll = PollOf(call.device); poll && status == DEV_STATUS_CONTINUE)
+        poll->MapChannels(call.device);
     CloseDevice(call.index);
     return status;
 }
 
 DriverAnswer ORDriver::PrepareMeasurement(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    if (device.openState != OpenState::Closed && PollOf(device))
+    if (call.device.openState != OpenState::Closed && PollOf(call.device))
         return DEV_STATUS_CONTINUE;
     if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
         return DEV_STATUS_ERROR;
-    AllocateScanRecords(device, AnalogCount(device) + DigitalInputCount(device));
+    AllocateScanRecords(call.own, AnalogCount(call.device) + DigitalInputCount(call.device));
     auto poll = std::make_unique<ORPoll>();
-    poll->MapChannels(device);
-    device.driverRuntime = std::move(poll);
+    poll->MapChannels(call.device);
+    call.own.driverRuntime = std::move(poll);
     return DEV_STATUS_CONTINUE;
 }
 
@@ -282,9 +280,9 @@ DriverAnswer ORDriver::EndMeasurement(const DriverCall& call)
     return CloseAndFreeScanRecords(call);
 }
 
-DriverAnswer ORDriver::OtherCommand(DeviceCommandBlock& block)
+DriverAnswer ORDriver::OtherCommand(const DriverCall& call)
 {
-    if (block.code != DEV_CMD_SETUP_EXPORT || block.deviceIndex < 0)
+    if (call.block.code != DEV_CMD_SETUP_EXPORT)
         return NotHandled;
-    return ExportSetup(block);
+    return ExportSetup(call.block);
 }

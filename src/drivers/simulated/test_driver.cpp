@@ -25,11 +25,11 @@ enum class Signal {
     Logarithm = 9
 };
 
-void MakeChannelTable(DeviceInterfaceData& device)
+void MakeChannelTable(const DriverCall& call)
 {
     DeviceChannelInfo model;
     model.unit = "V";
-    MakeNumberedChannelTable(device, model);
+    MakeNumberedChannelTable(call, model);
 }
 
 std::array<bool, InputCount> InputStates(const TimeFields& now)
@@ -52,7 +52,7 @@ DriverAnswer TestDriver::GetChannelNames(const DriverCall& call)
 DriverAnswer TestDriver::GetDeviceInfo(const DriverCall& call)
 {
     if (!call.device.deviceInfoRead)
-        MakeChannelTable(call.device);
+        MakeChannelTable(call);
     return DEV_STATUS_CONTINUE;
 }
 
@@ -63,26 +63,25 @@ DriverAnswer TestDriver::PrepareMeasurement(const DriverCall& call)
         return DEV_STATUS_CONTINUE;
     m_startTime = GetLocalTimeSeconds();
     if (call.device.channelInfo.empty())
-        MakeChannelTable(call.device);
+        MakeChannelTable(call);
     return OpenWithScanRecords(call);
 }
 
 DriverAnswer TestDriver::GetData(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    if (device.pollStep == ScanDelivered)
+    if (call.device.pollStep == ScanDelivered)
         return DEV_STATUS_CONTINUE;
-    const ScanRecord record = GetScanRecord(device, 0);
+    const ScanRecord record = GetScanRecord(call.own, 0);
     if (record.empty())
         return DEV_STATUS_ERROR;
     // Not negative, though the clock was set back since the start: the logarithm would be no number.
-    const double seconds = std::abs(device.requestTime - m_startTime);
-    SetScanTime(record, device.requestTime);
-    for (int channel = 0; channel < device.scanChannelCount; ++channel)
+    const double seconds = std::abs(call.device.requestTime - m_startTime);
+    SetScanTime(record, call.device.requestTime);
+    for (int channel = 0; channel < call.device.scanChannelCount; ++channel)
         SetScanValue(record, channel, ValueStatus::Valid,
-                     static_cast<float>(Simulate(channel, seconds) * device.specifier));
-    device.scanCount = 1;
-    device.pollStep = ScanDelivered;
+                     static_cast<float>(Simulate(channel, seconds) * call.device.specifier));
+    call.own.scanCount = 1;
+    call.own.pollStep = ScanDelivered;
     return DEV_STATUS_DONE;
 }
 

@@ -12,8 +12,6 @@ namespace {
 
 constexpr int ReceiveCapacity = 100000;
 constexpr int LongestTestAnswer = 2000;
-/// A device that never falls silent must not hold up the measurement.
-constexpr int MostDiscarded = 10 * ReceiveCapacity;
 
 } // namespace
 
@@ -92,13 +90,9 @@ bool ADLink::IsConnected() const
     return state != OpenState::Closed && state != OpenState::Blocked && IsNetDeviceConnected(m_index);
 }
 
-void ADLink::DiscardInput()
+int ADLink::DiscardInput()
 {
-    if (LibraryIsTransport())
-        return;
-    int discarded = 0;
-    for (int count = 1; count > 0 && discarded < MostDiscarded; discarded += count)
-        count = FlushDeviceInput(m_index);
+    return LibraryIsTransport() ? 0 : FlushDeviceInput(m_index);
 }
 
 void ADLink::Send(QByteArray bytes)

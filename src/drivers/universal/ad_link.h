@@ -26,7 +26,7 @@ public:
     void EndDialogue();
     /// False once a network peer has hung up.
     bool IsConnected() const;
-    void DiscardInput();
+    int DiscardInput();
 
     void Send(QByteArray bytes);
     /// The start, stop or test command, after the library's `transform` has seen it.

@@ -82,6 +82,8 @@ DeviceStatus ADPoll::Step()
         return RunLines();
     case Phase::Receive:
         return m_receiveOnly ? ReceiveText() : ReceiveReplies();
+    case Phase::Settle:
+        return Settle();
     case Phase::Finished:
         break;
     }
@@ -110,6 +112,8 @@ DeviceStatus ADPoll::RunLines()
         const Line& line = m_lines[m_scan.line];
         switch (line.info.type) {
         case ADLineType::Send:
+            if (const std::optional<DeviceStatus> status = CheckForLateReply())
+                return *status;
             m_link.Send(line.bytes);
             if (IsTraceCategoryOn(PollTraceCategory))
                 TraceCategory(PollTraceCategory, BytesToHex(line.bytes), "ALLDRV Sent");
@@ -130,6 +134,8 @@ DeviceStatus ADPoll::RunLines()
             break;
         }
     }
+    if (const std::optional<DeviceStatus> status = CheckForLateReply())
+        return *status;
     return Finish(DEV_STATUS_DONE);
 }
 
@@ -237,15 +243,44 @@ void ADPoll::StoreValue(const Line& line, int offset)
 
 DeviceStatus ADPoll::CheckTimeOut(bool receivedSome)
 {
-    if (m_link.IsConnected()) {
-        if (SecondsSince(m_scan.requestTime) <= m_device.timeout)
-            return DEV_STATUS_BUSY;
-        if (m_device.retryCount++ < m_device.retries) {
-            m_link.EndDialogue();
-            return Enter(Phase::Start);
-        }
+    if (m_link.IsConnected() && SecondsSince(m_scan.requestTime) <= m_device.timeout)
+        return DEV_STATUS_BUSY;
+    m_scan.brokeOff = receivedSome;
+    m_lateReplies.NoteTimeOut(m_device, receivedSome);
+    Enter(Phase::Settle);
+    return Settle();
+}
+
+DeviceStatus ADPoll::Settle()
+{
+    if (m_link.IsConnected() && !m_lateReplies.HasSettled(m_link.DiscardInput()))
+        return DEV_STATUS_BUSY;
+    return RetryOrFail();
+}
+
+/// Nothing when the scan may go on.
+std::optional<DeviceStatus> ADPoll::CheckForLateReply()
+{
+    if (!m_scan.receiving || !m_lateReplies.IsReplyOwed())
+        return std::nullopt;
+    switch (m_lateReplies.CheckReply(m_link.DiscardInput())) {
+    case LateReplyGuard::Verdict::Waiting:
+        return Enter(Phase::RunLines);
+    case LateReplyGuard::Verdict::Doubled:
+        return Enter(Phase::Settle);
+    case LateReplyGuard::Verdict::Alone:
+        break;
     }
-    if (receivedSome)
+    return std::nullopt;
+}
+
+DeviceStatus ADPoll::RetryOrFail()
+{
+    if (m_link.IsConnected() && m_device.retryCount++ < m_device.retries) {
+        m_link.EndDialogue();
+        return Enter(Phase::Start);
+    }
+    if (m_scan.brokeOff)
         m_device.errorDetail = PollError::IncompleteReply;
     TraceCategory(PollTraceCategory, "Timeout", m_device.name);
     return FailAndRecover();
@@ -301,6 +336,7 @@ DeviceStatus ADPoll::FailAndRecover()
 {
     Finish(DEV_STATUS_ERROR);
     m_link.Recover();
+    m_lateReplies.ForgetIfDisconnected(m_link.Index());
     m_lastRecoveryTime = GetPerformanceSeconds();
     return DEV_STATUS_ERROR;
 }

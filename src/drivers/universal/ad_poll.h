@@ -1,5 +1,6 @@
 #pragma once
 
+#include "drivers/kit/late_reply_guard.h"
 #include "drivers/universal/ad_link.h"
 #include "drivers/universal/ad_values.h"
 
@@ -23,7 +24,8 @@ private:
         Start = 0,
         RunLines = 1,
         Receive = 2,
-        Finished = 3
+        Finished = 3,
+        Settle = 4, ///< After a time-out.
     };
 
     struct Line {
@@ -37,6 +39,7 @@ private:
         std::size_t line = 0;
         bool receiving = false; ///< Lines that receive share the bytes that came since the last send.
         qsizetype consumed = 0;
+        bool brokeOff = false;
         int valueCount = 0;
         int seriesCount = 0;
         double requestTime = 0;
@@ -60,6 +63,9 @@ private:
     void TakeSeriesValues(const Line& line, Cut cut);
     void StoreValue(const Line& line, int offset = 0);
     DeviceStatus CheckTimeOut(bool receivedSome);
+    DeviceStatus Settle();
+    std::optional<DeviceStatus> CheckForLateReply();
+    DeviceStatus RetryOrFail();
 
     DeviceStatus StartListening();
     DeviceStatus ReceiveText();
@@ -76,6 +82,7 @@ private:
     std::vector<Line> m_lines;
     ADReplyState m_scan;
     QByteArray m_reply;
+    LateReplyGuard m_lateReplies;
 
     ADTagReader m_tags;
     std::optional<double> m_lastDataTime;

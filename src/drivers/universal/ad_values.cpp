@@ -156,7 +156,7 @@ qsizetype ADTagReader::ReadTag(const Tag& tag, ScanRecord record, int channel) c
 {
     qsizetype used = 0;
     for (qsizetype start = FindValueStart(tag, 0); start >= 0; start = FindValueStart(tag, start + 1)) {
-        const qsizetype end = m_text.indexOf(tag.end, start + tag.parts.back().text.size());
+        const qsizetype end = m_text.indexOf(tag.end, start);
         if (end < 0)
             break;
         const DeviceScanValue value =

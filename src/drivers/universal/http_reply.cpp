@@ -9,7 +9,9 @@ namespace {
 
 constexpr QByteArrayView LineEnd = "\r\n";
 constexpr QByteArrayView BlankLine = "\r\n\r\n";
-constexpr int FirstErrorStatus = 400;
+constexpr int NoContentStatus = 204;
+constexpr int ResetContentStatus = 205;
+constexpr int FirstRedirectionStatus = 300;
 constexpr qsizetype MaxUnpackedSize = 10'000'000;
 
 /// The header block in upper case.
@@ -29,7 +31,13 @@ public:
 
     bool Says(const char* name, const char* word) const { return Find(name).value_or(QByteArray()).contains(word); }
     bool IsPacked() const { return Says("CONTENT-ENCODING", "GZIP") || Says("CONTENT-ENCODING", "DEFLATE"); }
-    bool IsError() const { return LeadingInt(m_block.mid(m_block.indexOf(' ') + 1)) >= FirstErrorStatus; }
+
+    /// An error, a redirection or "no content": whatever numbers it has are no readings.
+    bool BringsNoValues() const
+    {
+        const int status = LeadingInt(m_block.mid(m_block.indexOf(' ') + 1));
+        return status >= FirstRedirectionStatus || status == NoContentStatus || status == ResetContentStatus;
+    }
 
     bool ClosesConnection() const
     {
@@ -87,8 +95,7 @@ QByteArray JoinAsLines(const QByteArrayList& chunks)
 
 HttpReply MakeBodyReply(const Headers& headers, QByteArray body, qsizetype consumed)
 {
-    // An error page has numbers in it too.
-    if (headers.IsError())
+    if (headers.BringsNoValues())
         body.clear();
     else if (headers.IsPacked())
         body = Inflate(body, MaxUnpackedSize).value_or(QByteArray());
@@ -120,6 +127,8 @@ std::optional<HttpReply> ParseHttpReply(QByteArrayView received)
         return std::nullopt;
     if (length > 0 && !transferEncoding)
         return MakeBodyReply(headers, rest.first(length).toByteArray(), 0);
+    if (headers.BringsNoValues())
+        return MakeBodyReply(headers, {}, 0);
     return HttpReply{received.first(headSize + length).toByteArray(), false, headSize + length,
                      headers.ClosesConnection()};
 }

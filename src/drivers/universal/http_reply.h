@@ -5,8 +5,9 @@
 #include <optional>
 
 struct HttpReply {
-    /// The unpacked body; the chunks of a plain one are lines, unless they end inside a number. Empty for a body that
-    /// is an error page or cannot be unpacked. Without a body of known length it is the header block.
+    /// The unpacked body; the chunks of a plain one are lines, unless they end inside a number. Empty for an error, a
+    /// redirection, "no content" and a body that cannot be unpacked. Else, without a body of known length it is the
+    /// header block.
     QByteArray content = {};
     bool isBody = false;
     /// The received bytes that are used up. None for a body of announced length, which further lines may read again.

@@ -40,14 +40,14 @@ struct SessionHolder : DriverData {
     std::shared_ptr<Session> session;
 };
 
-std::shared_ptr<Session> FindSession(DeviceInterfaceData& device)
+std::shared_ptr<Session> FindSession(const DeviceInterfaceData& device)
 {
     const std::scoped_lock lock(recordMutex);
     const auto* holder = dynamic_cast<const SessionHolder*>(device.driverRuntime.get());
     return holder ? holder->session : nullptr;
 }
 
-void SetSession(DeviceInterfaceData& device, std::shared_ptr<Session> session)
+void SetSession(const DriverState& device, std::shared_ptr<Session> session)
 {
     auto holder = std::make_unique<SessionHolder>();
     holder->session = std::move(session);
@@ -62,21 +62,21 @@ std::shared_ptr<Session> SessionOf(const DriverCall& call)
     std::shared_ptr<Session> session = FindSession(call.device);
     // The index changes when a device before this one is removed.
     if (!session || session->link.Index() != call.index) {
-        session = std::make_shared<Session>(call.index, UniversalDriver::CopyOfSettings(call.device));
-        SetSession(call.device, session);
+        session = std::make_shared<Session>(call.index, UniversalDriver::CopyOfSettings(call.own));
+        SetSession(call.own, session);
     }
     return session;
 }
 
 /// An open that failed leaves a session behind, since no close follows it.
-void DropUnusedSession(DeviceInterfaceData& device)
+void DropUnusedSession(const DriverCall& call)
 {
-    const std::shared_ptr<Session> session = FindSession(device);
-    if (session && !session->measuring && device.openState == OpenState::Closed)
-        SetSession(device, nullptr);
+    const std::shared_ptr<Session> session = FindSession(call.device);
+    if (session && !session->measuring && call.device.openState == OpenState::Closed)
+        SetSession(call.own, nullptr);
 }
 
-void TakeOverChanges(DeviceInterfaceData& device, Session& session)
+void TakeOverChanges(const DriverState& device, Session& session)
 {
     {
         const std::scoped_lock lock(recordMutex);
@@ -145,7 +145,7 @@ DeviceStatus ChangeLinesForScript(const DeviceCommandBlock& block)
 
 } // namespace
 
-ADDeviceSettings UniversalDriver::CopyOfSettings(DeviceInterfaceData& device)
+ADDeviceSettings UniversalDriver::CopyOfSettings(const DriverState& device)
 {
     const std::scoped_lock lock(recordMutex);
     return SettingsOf(device);
@@ -162,7 +162,7 @@ void UniversalDriver::ChangeSettings(DeviceInterfaceData& device, const std::fun
 
 DriverAnswer UniversalDriver::FreeDeviceData(const DriverCall& call)
 {
-    SetSession(call.device, nullptr);
+    SetSession(call.own, nullptr);
     const std::scoped_lock lock(recordMutex);
     return DriverWithSettings::FreeDeviceData(call);
 }
@@ -182,17 +182,17 @@ DriverAnswer UniversalDriver::WriteLocalConfig(const DriverCall& call)
 DriverAnswer UniversalDriver::GetChannelNames(const DriverCall& call)
 {
     QStringList names;
-    for (const DeviceChannelInfo& channel : ADListChannels(CopyOfSettings(call.device)))
+    for (const DeviceChannelInfo& channel : ADListChannels(CopyOfSettings(call.own)))
         names += channel.name;
-    call.device.channels = static_cast<int>(names.size());
-    call.device.channelNames = names;
-    call.device.suspendSupported = true;
+    call.ChangeSettings().channels = static_cast<int>(names.size());
+    call.own.channelNames = names;
+    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer UniversalDriver::Open(const DriverCall& call)
 {
-    DropUnusedSession(call.device);
+    DropUnusedSession(call);
     return SessionOf(call)->link.Open();
 }
 
@@ -202,45 +202,44 @@ DriverAnswer UniversalDriver::Close(const DriverCall& call)
     if (!session)
         return NotHandled;
     if (!session->measuring)
-        SetSession(call.device, nullptr);
+        SetSession(call.own, nullptr);
     return session->link.Close();
 }
 
 DriverAnswer UniversalDriver::TestDevice(const DriverCall& call)
 {
     TestDeviceLinkCommand(call.block);
-    const ADCmdInfo command = CopyOfSettings(call.device).testCommand;
+    const ADCmdInfo command = CopyOfSettings(call.own).testCommand;
     if (call.block.status != DEV_STATUS_CONTINUE || command.text.isEmpty())
         return call.block.status;
     const DeviceStatus status = RunTestCommand(call, command);
-    DropUnusedSession(call.device);
+    DropUnusedSession(call);
     return status;
 }
 
 DriverAnswer UniversalDriver::GetDeviceInfo(const DriverCall& call)
 {
     if (!call.device.deviceInfoRead)
-        call.device.channelInfo = ADListChannels(CopyOfSettings(call.device));
+        call.own.channelInfo = ADListChannels(CopyOfSettings(call.own));
     return DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer UniversalDriver::PrepareMeasurement(const DriverCall& call)
 {
-    DeviceInterfaceData& device = call.device;
-    if (device.openState != OpenState::Closed && !device.scanValues.empty())
+    if (call.device.openState != OpenState::Closed && !call.device.scanValues.empty())
         return DEV_STATUS_CONTINUE;
-    if (device.autoRun.openOnDemand == OpenOnDemandByDriver)
-        device.autoRun.openOnDemand = 0;
-    if (device.openState == OpenState::Closed)
-        SetSession(device, nullptr);
+    if (call.device.autoRun.openOnDemand == OpenOnDemandByDriver)
+        call.ChangeSettings().autoRun.openOnDemand = 0;
+    if (call.device.openState == OpenState::Closed)
+        SetSession(call.own, nullptr);
     const std::shared_ptr<Session> session = SessionOf(call);
-    TakeOverChanges(device, *session);
+    TakeOverChanges(call.own, *session);
     const ADDeviceSettings& settings = session->settings;
     session->measuring = true;
-    device.channels = ADCountChannels(settings);
-    device.reinitCommand = MakeReconnectCommand(*session, device);
+    call.ChangeSettings().channels = ADCountChannels(settings);
+    call.own.reinitCommand = MakeReconnectCommand(*session, call.device);
     if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE) {
-        SetSession(device, nullptr);
+        SetSession(call.own, nullptr);
         return DEV_STATUS_ERROR;
     }
     session->poll.Load(settings);
@@ -256,17 +255,17 @@ DriverAnswer UniversalDriver::GetData(const DriverCall& call)
     if (!session || !session->measuring)
         return DEV_STATUS_ERROR;
     if (call.device.pollStep == 0)
-        TakeOverChanges(call.device, *session);
+        TakeOverChanges(call.own, *session);
     return session->poll.ADPollDevice();
 }
 
 DriverAnswer UniversalDriver::EndMeasurement(const DriverCall& call)
 {
     if (const std::shared_ptr<Session> session = FindSession(call.device))
-        SendStartOrStop(call, session->link, CopyOfSettings(call.device).cleanupCommand, ADEntry::DLLCleanupCmd);
+        SendStartOrStop(call, session->link, CopyOfSettings(call.own).cleanupCommand, ADEntry::DLLCleanupCmd);
     CloseDevice(call.index, {.force = true});
-    FreeScanRecords(call.device);
-    SetSession(call.device, nullptr);
+    FreeScanRecords(call.own);
+    SetSession(call.own, nullptr);
     return DEV_STATUS_CONTINUE;
 }
 
@@ -274,7 +273,7 @@ DriverAnswer UniversalDriver::ListAnalogOutputs(const DriverCall& call)
 {
     if (!call.device.active)
         return DEV_STATUS_CONTINUE;
-    call.device.analogOutputCount = static_cast<int>(CopyOfSettings(call.device).outputCommands.size());
+    call.own.analogOutputCount = static_cast<int>(CopyOfSettings(call.own).outputCommands.size());
     for (int number = 0; number < call.device.analogOutputCount; ++number)
         AddAnalogOutput(MakeAnalogOutput(call.index, number, Format("AO%d", number + 1)));
     return DEV_STATUS_CONTINUE;
@@ -291,14 +290,14 @@ DriverAnswer UniversalDriver::WriteOutputs(const DriverCall& call)
         const std::shared_ptr<Session> session = FindSession(call.device);
         if (!session)
             return OutputProgress::Failed;
-        TakeOverChanges(call.device, *session);
+        TakeOverChanges(call.own, *session);
         return session->outputs.ADWriteOutputs(session->settings, job);
     });
 }
 
-DriverAnswer UniversalDriver::OtherCommand(DeviceCommandBlock& block)
+DriverAnswer UniversalDriver::OtherCommand(const DriverCall& call)
 {
-    if (block.code != DEV_CMD_USER_COMMAND || block.deviceIndex < 0)
+    if (call.block.code != DEV_CMD_USER_COMMAND)
         return NotHandled;
-    return ChangeLinesForScript(block);
+    return ChangeLinesForScript(call.block);
 }

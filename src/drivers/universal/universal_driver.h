@@ -16,7 +16,7 @@ public:
 
     // Unlike `SettingsOf`, these are safe while the device measures. It takes changes over with its next scan or
     // output. Any thread.
-    static ADDeviceSettings CopyOfSettings(DeviceInterfaceData& device);
+    static ADDeviceSettings CopyOfSettings(const DriverState& device);
     static void ChangeSettings(DeviceInterfaceData& device, const std::function<void(ADDeviceSettings&)>& change);
 
 protected:
@@ -38,5 +38,5 @@ protected:
     DriverAnswer WriteOutputValue(const DriverCall& call) override;
     DriverAnswer WriteOutputs(const DriverCall& call) override;
 
-    DriverAnswer OtherCommand(DeviceCommandBlock& block) override;
+    DriverAnswer OtherCommand(const DriverCall& call) override;
 };

@@ -14,6 +14,8 @@ QStringList HostAddresses(const QString& name);
 
 /// Whether the host at a dotted address answers an ICMP echo request. Where the system allows this user no ICMP
 /// socket, a TCP connect stands in: a host that accepts or refuses it is there.
-bool PingAddress(const QString& address, std::chrono::milliseconds limit);
+bool PingAddress(const QString& address, std::chrono::milliseconds limit, int servicePort = 0);
+/// That stand-in. It tries the echo port and, for a host that drops it, `servicePort` unless that is 0.
+bool AnswersConnect(const QString& address, std::chrono::milliseconds limit, int servicePort);
 
 } // namespace platform

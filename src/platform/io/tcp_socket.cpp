@@ -1,5 +1,6 @@
 #include "platform/io/tcp_socket.h"
 
+#include "platform/io/fixed_ports.h"
 #include "platform/io/io_wait.h"
 #include "platform/io/tls_session.h"
 
@@ -70,9 +71,14 @@ void TcpSocket::SetReceiveBufferSize(int bytes)
     SetSocketOption(m_fd, SOL_SOCKET, SO_RCVBUF, bytes);
 }
 
+bool TcpSocket::Bind(const QString& localAddress)
+{
+    return BindSocket(m_fd, localAddress, 0);
+}
+
 void TcpSocket::BeginConnect(const QString& address, int port)
 {
-    const auto peer = SocketAddress(address, port);
+    const auto peer = SocketAddress(address, ActualPort(port));
     // Linux would take 0.0.0.0, the address of a device that is not set up yet, for this computer.
     if (!peer || peer->sin_addr.s_addr == INADDR_ANY)
         m_connectError = EADDRNOTAVAIL;

@@ -40,6 +40,9 @@ public:
     void SetKeepAlive();
     void SetReceiveBufferSize(int bytes);
 
+    /// Before connecting: the dotted address of the own adapter from which the connection starts.
+    bool Bind(const QString& localAddress);
+
     /// Starts connecting to a dotted address; `WaitConnected` tells the outcome.
     void BeginConnect(const QString& address, int port);
     ConnectProgress WaitConnected(std::chrono::milliseconds limit);

@@ -1,5 +1,6 @@
 #include "platform/io/udp_socket.h"
 
+#include "platform/io/fixed_ports.h"
 #include "platform/io/io_wait.h"
 
 #include <poll.h>
@@ -31,7 +32,7 @@ int UdpSocket::Port() const
 
 bool UdpSocket::Send(const QString& address, int port, QByteArrayView data)
 {
-    const auto peer = SocketAddress(address, port);
+    const auto peer = SocketAddress(address, ActualPort(port));
     return peer && sendto(m_fd, data.data(), static_cast<std::size_t>(data.size()), 0,
                           reinterpret_cast<const sockaddr*>(&*peer), sizeof *peer) == data.size();
 }

@@ -70,7 +70,7 @@ public:
 private:
     DriverAnswer PrepareMeasurement(const DriverCall& call) override
     {
-        call.device.driverRuntime = std::make_unique<MeterPoll>();
+        call.own.driverRuntime = std::make_unique<MeterPoll>();
         return OpenWithScanRecords(call);
     }
     DriverAnswer GetData(const DriverCall& call) override

@@ -385,6 +385,8 @@ TEST_P(ModbusPeer, BadRepliesNeverBecomeValues)
         }
         clock.Advance(device.timeout + 1);
         Step();
+        clock.Advance(1); // for the line to fall quiet
+        Step();
         EXPECT_EQ(status, test.error ? DEV_STATUS_ERROR : DEV_STATUS_DONE);
         if (test.error)
             EXPECT_EQ(device.errorDetail, test.error);

@@ -119,6 +119,13 @@ TEST(UniversalTexts, FindsTagsInAStream)
     EXPECT_THAT(feed("T=--.-\rT=5"), ElementsAre(Error, 22, 88));
     EXPECT_THAT(feed(QByteArray(50000, '5')), ElementsAre(Error, 22, 88));
     EXPECT_THAT(feed("\r" + QByteArray(1, '\0') + "T=66\r"), ElementsAre(66, 22, 88));
+    ADTagReader longPattern;
+    longPattern.SetTags({{"t", "", "Temperature=", ";"}});
+    for (const int value : {1, 2, 3}) {
+        longPattern.ADEvaluateTags(FormatBytes("Temperature=%d;", value), GetScanRecord(scans, 0));
+        EXPECT_EQ(Shown(GetScanValue(GetScanRecord(scans, 0), 0)), value);
+    }
+    feed("T=66\r");
     ChangeStartupSettings([](StartupSettings& startup) { startup.deviceMode.Set(DeviceMode::AdvantechReplyEndsAtZ); });
     EXPECT_THAT(feed("T=77\r"), ElementsAre(66, 22, 88));
     EXPECT_THAT(feed("Z"), ElementsAre(77, 22, 88));
@@ -135,6 +142,9 @@ TEST(UniversalTexts, AnHttpReplyIsCompleteWithItsLastByte)
         {chunked + "3\r\nt=-\r\n2\r\n21\r\n1\r\n.\r\n2\r\n5e\r\n1\r\n1\r\n4\r\nend=\r\n1\r\n7\r\n0\r\n\r\n",
          "t=-21.5e1\nend=\n7\n"},
         {"HTTP/1.1 503 Busy\r\nContent-Length: 3\r\n\r\n503", ""},
+        {"HTTP/1.1 503 Busy\r\n\r\n", ""},
+        {"HTTP/1.1 204 No Content\r\n\r\n", ""},
+        {"HTTP/1.1 302 Found\r\nContent-Length: 3\r\n\r\n302", ""},
         {ok + "Content-Encoding: gzip\r\nContent-Length: 4\r\n\r\n1234", ""},
         // One stored block without a header.
         {ok + "Content-Encoding: deflate\r\nContent-Length: 7\r\n\r\n" + QByteArray::fromHex("010200FDFF3432"), "42"},

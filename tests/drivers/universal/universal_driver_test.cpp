@@ -370,14 +370,41 @@ TEST_F(Universal, WaitsCountFromTheFirstAndASilentDeviceIsAskedAgain)
     EXPECT_EQ(line.ReadUntil(), "?\n");
     ExpectBusy(1);
     engine.clock.Advance(Timeout + 1);
+    const auto letTheLineFallQuiet = [this] {
+        ExpectBusy(1);
+        engine.clock.Advance(1);
+    };
     for (int retry = 0; retry < 2; ++retry) {
+        letTheLineFallQuiet();
         ExpectBusy(2);
         engine.clock.Advance(1.1);
         ExpectBusy(2);
         EXPECT_EQ(line.ReadUntil(), "?\n");
         engine.clock.Advance(Timeout + 1);
     }
+    letTheLineFallQuiet();
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DATA, index), DEV_STATUS_ERROR);
+}
+
+TEST_F(Universal, AReplyAfterItsTimeOutSwapsNoChannels)
+{
+    PtyPeer& line = UsePty();
+    device.retries = 2;
+    const ADCmdInfo value = Value("V", "0", 1);
+    SetLines({{.type = Send, .text = "1"}, {Receive}, value, {.type = Send, .text = "2"}, {Receive}, value});
+    Prepare();
+    ExpectBusy(2);
+    engine.clock.Advance(Timeout + 1);
+    ExpectBusy(1);
+    engine.clock.Advance(1);
+    ExpectBusy(3);
+    ASSERT_EQ(line.Read(4), "1\n1\n");
+    line.Write("1\n");
+    for (int step = 0; step < 20; ++step, std::this_thread::sleep_for(std::chrono::milliseconds(2)))
+        ExpectBusy(1);
+    line.Write("1\n");
+    line.Serve([](const QByteArray& request) { return request; });
+    EXPECT_THAT(FinishScan(0.02), ElementsAre(1, 2));
 }
 
 TEST_F(Universal, ListensToADeviceThatTalksByItself)

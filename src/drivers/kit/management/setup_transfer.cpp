@@ -13,6 +13,7 @@
 #include "common/time/waits.h"
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/texts.h"
+#include "drivers/kit/opened_device.h"
 #include "drivers/kit/texts.h"
 #include "engine/acquisition/engine/device_control.h"
 #include "engine/acquisition/messages/texts.h"
@@ -42,41 +43,14 @@ constexpr double ReceiveTimeout = 5;
 constexpr double SendTimeout = 10;
 constexpr int LongestSetupLine = 999;
 constexpr int LongestReply = 79;
-constexpr int BusyRestMilliseconds = 10;
 constexpr int LineRestMilliseconds = 20;
 constexpr int AuditCommentLength = 200;
 constexpr int Complete = 100;
 
-/// Has the device open, away from the measurement and with a longer time-out, as long as it lives.
-class OpenedDevice {
-public:
-    OpenedDevice(int index, double leastTimeout, BusyWindow& window) : m_index(index)
-    {
-        OpenResult result = OpenDevice(index);
-        for (; result == OpenResult::Busy && window.Update(0); result = OpenDevice(index))
-            SleepMilliseconds(BusyRestMilliseconds);
-        if (result == OpenResult::Ok)
-            m_oldTimeout = SetDeviceTimeoutAtLeast(index, leastTimeout);
-        else
-            failure = result == OpenResult::Busy ? TransferResult::Cancelled : TransferResult::Failed;
-    }
-    OpenedDevice(const OpenedDevice&) = delete;
-    OpenedDevice& operator=(const OpenedDevice&) = delete;
-    ~OpenedDevice()
-    {
-        if (failure)
-            return;
-        SetDeviceTimeout(m_index, m_oldTimeout);
-        CloseDevice(m_index);
-    }
-
-    std::optional<TransferResult> failure;
-
-private:
-    int m_index;
-    double m_oldTimeout = 0;
-    BusySection m_busy;
-};
+TransferResult FailureOf(const OpenedDevice& opened)
+{
+    return opened.Result() == OpenResult::Busy ? TransferResult::Cancelled : TransferResult::Failed;
+}
 
 auto KeepMeasurementOff(int index)
 {
@@ -315,9 +289,10 @@ TransferResult ReceiveSetupText(const QByteArray& request, int index, bool withH
     QString error;
     const TransferResult result = [&] {
         BusyWindow window(text::ReceivingSetup, Complete);
-        const OpenedDevice opened(index, ReceiveTimeout, window);
-        if (opened.failure)
-            return *opened.failure;
+        const OpenedDevice opened(index, ReceiveTimeout, &window);
+        if (!opened)
+            return FailureOf(opened);
+        const BusySection busy;
         StringToDevice(index, request);
         return ReceiveLines(index, window, setup, error);
     }();
@@ -376,9 +351,10 @@ TransferResult SendSetupFileToDevice(const QString& path, int index, const SendS
     const TransferResult result = [&] {
         const auto resume = KeepMeasurementOff(index);
         BusyWindow window(options.caption.value_or(text::SendingSetup), static_cast<double>(setup->size()));
-        std::optional<OpenedDevice> opened(std::in_place, index, SendTimeout, window);
-        if (opened->failure)
-            return *opened->failure;
+        std::optional<OpenedDevice> opened(std::in_place, index, SendTimeout, &window);
+        if (!*opened)
+            return FailureOf(*opened);
+        const BusySection busy;
         const TransferResult sent = sender.Send(*setup, window);
         opened.reset();
         if (options.refresh && !sender.failed)

@@ -15,7 +15,7 @@ constexpr int MostChannels = 100;
 bool EditSettings(const DriverCall& call)
 {
     const auto mode = static_cast<DeviceDialogMode>(call.block.parameter);
-    DialogKeyDrv dialog(call.index, KeyDriver::SettingsOf(call.device).Get(), mode);
+    DialogKeyDrv dialog(call.index, KeyDriver::SettingsOf(call.own).Get(), mode);
     if (dialog.DoModal() != IdOk)
         return false;
     KeyDriver::StoreEditedChannels(call.index, dialog.Channels());

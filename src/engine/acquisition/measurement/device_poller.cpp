@@ -72,7 +72,7 @@ bool WakeByPing(DeviceInterfaceData& device)
 {
     if (ThePortSwitches().noPing || device.sampleInterval < ShortestPingedInterval ||
         device.interfaceType != InterfaceType::ETHERNET || device.autoRun.openOnDemand != 0 ||
-        device.pingCount >= MaxPingsPerCall || !Ping(device.netAddress, PingTimeoutSeconds))
+        device.pingCount >= MaxPingsPerCall || !Ping(device.netAddress, PingTimeoutSeconds, device.address))
         return false;
     ++device.pingCount;
     return true;

@@ -118,7 +118,7 @@ void TestDeviceLinkCommand(DeviceCommandBlock& block)
 void PingDeviceCommand(DeviceCommandBlock& block)
 {
     const DeviceInterfaceData& device = GetDevice(block.deviceIndex);
-    block.status = Ping(device.netAddress, device.timeout) ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
+    block.status = Ping(device.netAddress, device.timeout, device.address) ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
 }
 
 void TestGpibDeviceCommand(DeviceCommandBlock& block)

@@ -11,7 +11,6 @@
 #include "platform/code_page.h"
 
 #include <algorithm>
-#include <array>
 
 namespace {
 
@@ -28,6 +27,7 @@ constexpr int GpibRestMilliseconds = 150;
 constexpr int MaxAwaitedReplyLength = 79;
 constexpr int MaxPrefixLength = 200;
 constexpr int DiscardSize = 2000;
+constexpr qsizetype ExactReadChunk = 64 * 1024;
 constexpr double DrainTimeout = 0.1;
 /// An instrument that talks by itself never falls silent.
 constexpr double LongestDrainSeconds = 10;
@@ -182,6 +182,25 @@ bool ReadDeviceBytes(int index, std::span<std::uint8_t> buffer)
     return !HasPortInterface(index);
 }
 
+std::optional<QByteArray> ReadDeviceExactly(int index, qsizetype count)
+{
+    const std::shared_ptr<Port> port = GetDevicePort(index);
+    if (!port || count < 0)
+        return std::nullopt;
+    QByteArray bytes;
+    // It grows with what arrives, since the count is often the peer's claim.
+    while (bytes.size() < count) {
+        const qsizetype filled = bytes.size();
+        bytes.resize(filled + std::min(count - filled, ExactReadChunk));
+        const std::size_t got = port->ReadExact(
+            {reinterpret_cast<std::uint8_t*>(bytes.data()) + filled, static_cast<std::size_t>(bytes.size() - filled)});
+        if (got == 0)
+            return std::nullopt;
+        bytes.truncate(filled + static_cast<qsizetype>(got));
+    }
+    return bytes;
+}
+
 void SendDeviceSendOptions(int index)
 {
     const QString& digits = GetDevice(index).sendOptions;
@@ -209,11 +228,8 @@ int FlushDeviceInput(int index)
     const std::shared_ptr<Port> port = GetDevicePort(index);
     if (!port || FindBusPort(index))
         return 0;
-    std::array<std::uint8_t, DiscardSize> discarded;
-    port->SetReceiveBuffer(discarded);
-    const std::size_t count = port->PollReceive();
     port->SetReceiveBuffer({});
-    return static_cast<int>(count);
+    return static_cast<int>(port->DiscardInput());
 }
 
 bool DrainDeviceInput(int index)

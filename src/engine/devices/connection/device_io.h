@@ -31,13 +31,15 @@ std::optional<QByteArray> StringFromDevice(int index, int maxLength);
 void WriteDeviceBytes(int index, QByteArrayView data, bool withOptions = false);
 /// False when nothing came; a part of the buffer counts as success. True for an interface without a port.
 bool ReadDeviceBytes(int index, std::span<std::uint8_t> buffer);
+/// All of them, as long as bytes keep coming within the time-out; nothing when the device falls silent before.
+std::optional<QByteArray> ReadDeviceExactly(int index, qsizetype count);
 void SendDeviceSendOptions(int index);
 
 /// Starts collecting input in the caller's buffer. `keepEos`: a GPIB read ends at the terminator.
 void SetDeviceReceiveBuffer(int index, std::span<std::uint8_t> buffer, bool keepEos = false);
 /// How many bytes that buffer holds by now.
 int PollDeviceReceiveBuffer(int index);
-/// Discards what has arrived and returns the number of bytes. Ends the use of a receive buffer.
+/// Discards what has arrived, without waiting, and returns the number of bytes. Ends the use of a receive buffer.
 int FlushDeviceInput(int index);
 /// Discards lines until the device falls silent; true when there were any.
 bool DrainDeviceInput(int index);

@@ -17,6 +17,7 @@ constexpr double SerialPause = 2;
 constexpr double NetworkPause = 2;
 constexpr double BusPause = 30;
 constexpr double BlockedRetryPeriod = 30;
+constexpr double LongestLinkSilence = 60;
 constexpr double ShortestPing = 0.2;
 
 constexpr double PingShareOfTimeout = 0.1;
@@ -112,7 +113,18 @@ OpenResult ReconnectAfterPause(int index, bool select, double pause, const OpenO
 bool IsConverterAlive(const DeviceInterfaceData& device, const XNet& link)
 {
     return device.protocol != LinkProtocol::Direct && !ThePortSwitches().noPing && link.IsConnected() &&
-           Ping(device.netAddress, std::max(ShortestPing, device.timeout * PingShareOfTimeout));
+           Ping(device.netAddress, std::max(ShortestPing, device.timeout * PingShareOfTimeout), device.address);
+}
+
+/// Then it is one unit behind a gateway that is silent.
+bool DoOthersGetAnswers(int index, const XNet& link)
+{
+    const auto isServed = [index](const DeviceInterfaceData& other) {
+        return &other != &GetDevice(index) && other.inUse && other.interfaceType == InterfaceType::ETHERNET &&
+               other.netOwner == index && other.lastStatus == DEV_STATUS_CONTINUE;
+    };
+    return GetDevice(index).reconnectFailTime == 0 && link.IsConnected() &&
+           link.HasReceivedWithin(LongestLinkSilence) && std::ranges::any_of(ConfiguredDevices(), isServed);
 }
 
 OpenResult ReconnectNetwork(int index, bool select)
@@ -122,9 +134,9 @@ OpenResult ReconnectNetwork(int index, bool select)
     const std::shared_ptr<XNet> link = GetDeviceNetConnection(index);
     if (!link)
         return OpenResult::NotPossible;
-    if (!device.ownsNetLink || IsConverterAlive(device, *link))
+    if (!device.ownsNetLink || DoOthersGetAnswers(index, *link) || IsConverterAlive(device, *link))
         return OpenResult::NotPossible;
-    if (link->IsConnecting() && link->WaitConnected(0) == platform::ConnectProgress::Pending)
+    if (link->IsStillConnecting())
         return OpenResult::Connecting;
     const OpenResult result = ReconnectAfterPause(index, select, NetworkPause, OpenWithoutWaiting);
     if (result == OpenResult::Ok)

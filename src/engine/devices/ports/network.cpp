@@ -81,14 +81,14 @@ QString GetLocalHostName()
     return platform::ComputerName();
 }
 
-bool Ping(const QString& host, double timeoutSeconds)
+bool Ping(const QString& host, double timeoutSeconds, int servicePort)
 {
     if (ThePortSwitches().noPing)
         return true;
     const QString address = ResolveHostAddress(host);
     if (address.isEmpty())
         return false;
-    const bool answered = platform::PingAddress(address, Port::ToLimit(timeoutSeconds));
+    const bool answered = platform::PingAddress(address, Port::ToLimit(timeoutSeconds), servicePort);
     pingMade = true;
     WriteTrace(Format("Ping: %s -> %s    Used timeout: %1.1fs", host, answered ? "OK" : "Timeout", timeoutSeconds));
     return answered;

@@ -28,7 +28,8 @@ QStringList GetLocalIpAddresses();
 /// Empty on failure.
 QString GetLocalHostName();
 
-/// Whether the host answers; always true while ping is switched off.
-bool Ping(const QString& host, double timeoutSeconds);
+/// Whether the host answers; always true while ping is switched off. Name a device's own port: it is tried
+/// where this user may send no ICMP. It waits, so it has no place in a poll step.
+bool Ping(const QString& host, double timeoutSeconds, int servicePort = 0);
 /// Whether a ping was sent in this run of the program.
 bool WasPingMade();

@@ -56,6 +56,8 @@ public:
     virtual void SetReceiveBuffer(std::span<std::uint8_t> buffer);
     /// Adds what has arrived to that buffer and returns how many bytes it holds.
     virtual std::size_t PollReceive() = 0;
+    /// Drops what has arrived, without waiting, and returns the number of bytes.
+    virtual std::size_t DiscardInput() { return 0; }
 
     /// The time limit of reads, in seconds.
     virtual void SetTimeout(float seconds) { m_timeout = seconds; }
@@ -66,6 +68,10 @@ public:
     static std::chrono::milliseconds ToLimit(double seconds);
 
 protected:
+    static constexpr std::size_t DiscardChunk = 4096;
+    /// A peer that never stops talking must not hold up the caller.
+    static constexpr std::size_t MostDiscarded = 64 * DiscardChunk;
+
     std::span<std::uint8_t> m_rxBuffer;
     std::size_t m_rxCount = 0;
 

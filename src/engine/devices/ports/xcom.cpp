@@ -7,6 +7,7 @@
 #include <QDeadlineTimer>
 
 #include <algorithm>
+#include <array>
 #include <deque>
 
 using namespace std::chrono_literals;
@@ -128,6 +129,18 @@ std::size_t XCom::PollReceive()
     const auto count = Fill(free, m_nonBlocking ? 0ms : BlockingLimit(free.size()));
     m_rxCount += count.value_or(0);
     return count && !m_line->TakeLineError() ? m_rxCount : 0;
+}
+
+std::size_t XCom::DiscardInput()
+{
+    if (!IsOpen())
+        return 0;
+    std::array<std::uint8_t, DiscardChunk> chunk;
+    std::size_t discarded = 0;
+    for (std::size_t count = chunk.size(); count == chunk.size() && discarded < MostDiscarded; discarded += count)
+        count = Fill(chunk, 0ms).value_or(0);
+    m_line->TakeLineError();
+    return discarded;
 }
 
 std::size_t XCom::BytesWaiting() const

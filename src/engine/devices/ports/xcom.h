@@ -36,6 +36,7 @@ public:
 
     /// 0 when closed or after a line error. Unless opened `NonBlocking`, it waits for the buffer to fill.
     std::size_t PollReceive() override;
+    std::size_t DiscardInput() override;
     std::size_t BytesWaiting() const;
 
 private:

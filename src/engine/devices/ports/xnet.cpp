@@ -1,6 +1,7 @@
 #include "engine/devices/ports/xnet.h"
 
 #include "common/format.h"
+#include "common/time/clock.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/ports/network.h"
 #include "engine/devices/ports/texts.h"
@@ -18,6 +19,8 @@ constexpr int SocketReceiveBufferSize = 50000;
 constexpr std::size_t PeekSize = 1000;
 /// The system's own limit for a connect is about two minutes.
 constexpr std::chrono::milliseconds BlockingConnectLimit = 21s;
+/// The system repeats an unanswered connect ever more rarely, and would find a device only long after its return.
+constexpr double LongestPendingConnectSeconds = 4;
 /// Instruments take their time over encryption.
 constexpr std::chrono::milliseconds ShortestTlsLineLimit = 15s;
 
@@ -27,13 +30,13 @@ ConnectResult XNet::Connect(const QString& host, int port, OpenFlags flags)
 {
     if (m_connected)
         return ConnectResult::Failed;
-    if (m_connecting) {
+    if (IsStillConnecting())
+        return ConnectResult::Failed;
+    const bool wasConnecting = m_connecting;
+    if (wasConnecting)
         TakeProgress(WaitConnected(0));
-        if (m_connecting)
-            return ConnectResult::Failed;
-    } else {
+    if (!wasConnecting || m_connecting)
         BeginConnect(host, port, flags);
-    }
     if (m_connected && flags.Has(OpenFlag::Tls))
         m_connected = StartTls();
     if (m_connected)
@@ -44,8 +47,22 @@ ConnectResult XNet::Connect(const QString& host, int port, OpenFlags flags)
     return ConnectResult::Failed;
 }
 
+bool XNet::IsStillConnecting()
+{
+    // Asking for the outcome takes the socket's error, which `WaitConnected` keeps for the next caller.
+    return m_connecting && WaitConnected(0) == ConnectProgress::Pending &&
+           GetPerformanceSeconds() - m_connectStart < LongestPendingConnectSeconds;
+}
+
+bool XNet::HasReceivedWithin(double seconds) const
+{
+    return m_lastReceiveTime != 0 && GetPerformanceSeconds() - m_lastReceiveTime < seconds;
+}
+
 void XNet::BeginConnect(const QString& host, int port, OpenFlags flags)
 {
+    m_connecting = false;
+    m_connectStart = GetPerformanceSeconds();
     const QString address = ResolveHostAddress(host);
     if (address != m_host || port != m_port) {
         m_host.clear();
@@ -140,9 +157,19 @@ bool XNet::Write(QByteArrayView data)
 
 std::size_t XNet::PollReceive()
 {
-    if (m_connected)
-        m_rxCount += Counted(m_socket.Read(m_rxBuffer.subspan(m_rxCount), PollLimit()));
-    return m_rxCount;
+    const std::size_t count = m_connected ? Counted(m_socket.Read(m_rxBuffer.subspan(m_rxCount), PollLimit())) : 0;
+    if (count > 0)
+        m_lastReceiveTime = GetPerformanceSeconds();
+    return m_rxCount += count;
+}
+
+std::size_t XNet::DiscardInput()
+{
+    std::array<std::uint8_t, DiscardChunk> chunk;
+    std::size_t discarded = 0;
+    for (std::size_t count = 1; m_connected && count > 0 && discarded < MostDiscarded; discarded += count)
+        count = Counted(m_socket.Read(chunk, 0ms));
+    return discarded;
 }
 
 std::size_t XNet::Peek()

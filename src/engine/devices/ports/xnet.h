@@ -15,7 +15,7 @@ enum class ConnectResult {
 class XNet final : public Port {
 public:
     /// `Failed` also when it is connected already. After `InProgress`, call it again: it gives `Failed` and changes
-    /// nothing while `IsConnecting`, then the outcome.
+    /// nothing while `IsConnecting`, then the outcome. A connect that hangs for some seconds is begun anew.
     ConnectResult Connect(const QString& host, int port, OpenFlags flags);
     /// `Failed` also without a socket.
     platform::ConnectProgress WaitConnected(float seconds);
@@ -31,6 +31,9 @@ public:
     /// Until `Close`, or until a read or write finds that the peer has ended the connection.
     bool IsConnected() const { return m_connected; }
     bool IsConnecting() const { return m_connecting; }
+    /// A connect is under way, has no outcome yet and is not overdue: there is no point in calling `Connect` now.
+    bool IsStillConnecting();
+    bool HasReceivedWithin(double seconds) const;
     /// Dotted address and port of the last blocking connect, by which devices find a connection to share.
     const QString& Host() const { return m_host; }
     int PortNumber() const { return m_port; }
@@ -45,6 +48,7 @@ public:
 
     /// Like `Peek`, it waits for the first byte unless the connection is `NonBlocking`.
     std::size_t PollReceive() override;
+    std::size_t DiscardInput() override;
     /// The number of received bytes that wait to be read, at most 1000.
     std::size_t Peek();
     /// 0 when the socket answers a query for its error.
@@ -64,6 +68,9 @@ private:
     bool m_nonBlocking = false;
     std::atomic<bool> m_connected = false;
     std::atomic<bool> m_connecting = false;
+    // In precise seconds.
+    double m_connectStart = 0;
+    std::atomic<double> m_lastReceiveTime = 0;
     QString m_host;
     int m_port = 0;
 };

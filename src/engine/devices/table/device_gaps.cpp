@@ -51,15 +51,22 @@ bool RemoveDeviceGapById(int id)
     return true;
 }
 
-std::optional<DeviceGapInfo> FindDeviceGapOfType(DeviceType type)
+bool UpdateDeviceGap(const DeviceGapInfo& gap)
 {
     const std::scoped_lock lock(gapMutex);
+    const auto queued = std::ranges::find(gapQueue, gap.id, &DeviceGapInfo::id);
+    if (queued == gapQueue.end())
+        return false;
+    *queued = gap;
+    std::ranges::stable_sort(gapQueue, {}, &DeviceGapInfo::sortTime);
     RefreshCountsUnderLock();
-    for (const DeviceGapInfo& gap : gapQueue) {
-        if (IsConfiguredDevice(gap.deviceIndex) && GetDevice(gap.deviceIndex).type == type)
-            return gap;
-    }
-    return std::nullopt;
+    return true;
+}
+
+std::vector<DeviceGapInfo> QueuedDeviceGaps()
+{
+    const std::scoped_lock lock(gapMutex);
+    return gapQueue;
 }
 
 void RefreshDeviceGapCounts()

@@ -6,12 +6,11 @@
 
 #include <QStringList>
 
-#include <optional>
+#include <vector>
 
 /// Unique within this run, from 1.
 int NextDeviceGapId();
 
-/// Drivers keep their own download queues of the same record.
 struct DeviceGapInfo {
     int deviceIndex = 0;
     double start = 0;
@@ -23,8 +22,10 @@ struct DeviceGapInfo {
 
 void QueueDeviceGap(const DeviceGapInfo& gap);
 bool RemoveDeviceGapById(int id);
-/// The first queued gap of any device of the type.
-std::optional<DeviceGapInfo> FindDeviceGapOfType(DeviceType type);
+/// Replaces the queued gap that has its id. False, and nothing is queued, when that has been removed.
+bool UpdateDeviceGap(const DeviceGapInfo& gap);
+/// In the order in which they are due.
+std::vector<DeviceGapInfo> QueuedDeviceGaps();
 /// Brings `gapCount`, `firstGapTime` and `gapActive` of every device up to date.
 void RefreshDeviceGapCounts();
 

@@ -31,12 +31,19 @@ void FillBlock(WritableBlock block, IndexType type, TimeValue time, bool first, 
 
 void WriteImportScanBlock(const CProject& project, TimeValue time, QByteArray& file, bool first, ImportCells cells)
 {
-    const IndexType type = project.settings.format.indexType;
+    AppendFixedBlock(project.settings.format, time, file, first, cells);
+}
+
+void AppendFixedBlock(const DataFormat& format, TimeValue time, QByteArray& file, bool first, ImportCells cells)
+{
+    const IndexType type = format.indexType;
     const qsizetype start = file.size();
-    file.resize(start + BlockLength(type, cells.size()));
+    const bool withCrc = format.blockCrc;
+    file.resize(start + BlockLength(type, cells.size()) - (withCrc ? 0 : BlockCrcSize));
     const WritableBlock block(reinterpret_cast<std::uint8_t*>(file.data()) + start, file.size() - start);
     FillBlock(block, type, time, first, cells);
-    StoreBlockCrc(block);
+    if (withCrc)
+        StoreBlockCrc(block);
 }
 
 void PrepareImportBlockBuffer(CProject& project, int channels)

@@ -11,11 +11,13 @@
 #include <span>
 
 class CProject;
+struct DataFormat;
 
 using ImportCells = std::span<const ScanChannelInfo>;
 
-/// Appends one fixed block with its CRC to the bytes of a data file.
+/// Appends one fixed block, in the project's format, to the bytes of a data file.
 void WriteImportScanBlock(const CProject& project, TimeValue time, QByteArray& file, bool first, ImportCells cells);
+void AppendFixedBlock(const DataFormat& format, TimeValue time, QByteArray& file, bool first, ImportCells cells);
 
 /// Gives a project that has no channels yet the layout for changed-value blocks of that many.
 void PrepareImportBlockBuffer(CProject& project, int channels);

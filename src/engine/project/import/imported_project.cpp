@@ -23,6 +23,7 @@ namespace {
 
 constexpr qsizetype WriteSize = 256 * 1024;
 constexpr double SaveWaitSeconds = 300;
+constexpr std::uint8_t DownloadDisplayType = 16;
 constexpr int ImportSpecifier = 1;
 
 } // namespace
@@ -53,6 +54,13 @@ ImportedProject::ImportedProject(const QString& path, ImportOptions options)
     MakeDataFileName(*m_project);
 }
 
+void ImportedProject::MarkAsDownload()
+{
+    ProjectSettings& settings = m_project->settings;
+    settings.origin = settings.storedOrigin = ProjectOrigin::DeviceDownload;
+    settings.displayType = DownloadDisplayType;
+}
+
 bool ImportedProject::Begin(std::vector<ImportChannelInfo> channels, double progressTotal)
 {
     if (channels.empty() || channels.size() > MaxImportChannels)
@@ -60,6 +68,8 @@ bool ImportedProject::Begin(std::vector<ImportChannelInfo> channels, double prog
     m_channels = std::move(channels);
     if (!m_options.Has(IMPORT_NO_PROGRESS))
         m_progress.emplace(text::ImportCaption, progressTotal);
+    if (m_options.Has(IMPORT_HEADER_ONLY))
+        return true;
     if (!m_dataFile.emplace(ApplyPathSubstitutions(m_project->files.dataFile)))
         return false;
     if (!m_options.Has(IMPORT_TO_BLOCK_BUFFER))
@@ -76,12 +86,12 @@ bool ImportedProject::ShowProgress(double done)
     return !m_progress || m_progress->Update(done);
 }
 
-bool ImportedProject::AddScan(TimeValue time, ImportCells cells)
+bool ImportedProject::AddScan(TimeValue time, ImportCells cells, bool beginsSection)
 {
     if (cells.size() != m_channels.size())
         return false;
     for (std::size_t channel = 0; channel < cells.size(); ++channel) {
-        if (cells[channel].IsValid())
+        if (cells[channel].IsValid() && !m_channels[channel].exactRange)
             m_channels[channel].NoteValue(cells[channel].value);
     }
     const bool first = m_scanCount++ == 0;
@@ -90,27 +100,42 @@ bool ImportedProject::AddScan(TimeValue time, ImportCells cells)
     if (m_options.Has(IMPORT_HEADER_ONLY))
         return true;
     if (m_options.Has(IMPORT_TO_BLOCK_BUFFER))
-        AddImportScanToBlockBuffer(*m_project, time, cells, first, m_options);
+        AddImportScanToBlockBuffer(*m_project, time, cells, first || beginsSection, m_options);
     else
-        WriteImportScanBlock(*m_project, time, m_blocks, first && !m_options.Has(IMPORT_CONTINUATION), cells);
+        WriteImportScanBlock(*m_project, time, m_blocks,
+                             beginsSection || (first && !m_options.Has(IMPORT_CONTINUATION)), cells);
     return m_blocks.size() < WriteSize || WriteCollectedBlocks();
 }
 
-std::shared_ptr<CProject> ImportedProject::Finish(DeviceType deviceType, const QString& serialNumber)
+void ImportedProject::CreateChannels(DeviceType deviceType, const QString& serialNumber)
 {
-    const bool stored = StoreData();
-    m_progress.reset();
-    if (!stored)
-        return nullptr;
+    if (std::exchange(m_hasChannels, true))
+        return;
+    // Channels change the layout by which the buffered blocks are cut.
+    if (m_options.Has(IMPORT_TO_BLOCK_BUFFER) && !m_options.Has(IMPORT_HEADER_ONLY)) {
+        FlushChangedValueBlocks(*m_project);
+        m_blocksSaved = TheSaveManager().WaitForProjectSaved(*m_project, SaveWaitSeconds);
+    }
     CreateChannelsFromImport(*m_project, m_channels, {deviceType, ImportSpecifier});
     InitScanDevices(*m_project);
     m_project->scanDevices.at(0).serialNumber = serialNumber;
     m_project->settings.importInfo.serialNumber = serialNumber;
-    if (SaveProjectFile(*m_project) != SaveResult::Saved)
+}
+
+std::shared_ptr<CProject> ImportedProject::Finish(DeviceType deviceType, const QString& serialNumber)
+{
+    if (m_channels.empty())
+        return nullptr;
+    CreateChannels(deviceType, serialNumber);
+    const bool headerOnly = m_options.Has(IMPORT_HEADER_ONLY);
+    const bool stored = headerOnly || (StoreData() && SaveProjectFile(*m_project) == SaveResult::Saved);
+    m_progress.reset();
+    if (!stored)
         return nullptr;
 
-    UpdateDataFileInfo(*m_project);
-    if (m_options.Has(IMPORT_HEADER_ONLY))
+    if (!headerOnly)
+        UpdateDataFileInfo(*m_project);
+    else
         m_project->recorded.fileRange = m_project->recorded.totalRange = m_times;
     // Not before, or the main tick would meet a half-built project.
     if (!m_options.Has(IMPORT_HIDDEN_PROJECT)) {
@@ -129,11 +154,9 @@ bool ImportedProject::WriteCollectedBlocks()
 
 bool ImportedProject::StoreData()
 {
-    if (m_options.Has(IMPORT_TO_BLOCK_BUFFER)) {
-        FlushChangedValueBlocks(*m_project);
-        return TheSaveManager().WaitForProjectSaved(*m_project, SaveWaitSeconds);
-    }
-    if (!WriteCollectedBlocks() || !m_dataFile->Commit())
+    if (m_options.Has(IMPORT_TO_BLOCK_BUFFER))
+        return m_blocksSaved;
+    if (!m_dataFile || !WriteCollectedBlocks() || !m_dataFile->Commit())
         return false;
     RemoveFormerFiles();
     return true;

@@ -18,7 +18,8 @@ QString AskImportTarget(const QString& filePath);
 bool CheckImportTarget(const QString& filePath, const QString& projectPath, ImportOptions options);
 
 /// The project that an importer is building. Until `Finish`, a project that has its path already stays as it is,
-/// except with `IMPORT_TO_BLOCK_BUFFER`. Any one thread.
+/// except with `IMPORT_TO_BLOCK_BUFFER`. With `IMPORT_HEADER_ONLY` no file is written or removed. For blocks without a
+/// CRC, or with another kind of time, set `Project().settings.format` before the first scan. Any one thread.
 class ImportedProject {
 public:
     ImportedProject(const QString& path, ImportOptions options);
@@ -27,13 +28,21 @@ public:
     std::int64_t ScanCount() const { return m_scanCount; }
     TimeValue FirstTime() const { return m_times.first; }
 
+    /// From `Begin` to `CreateChannels`, for what only the scans tell.
+    std::span<ImportChannelInfo> Channels() { return m_channels; }
+    /// The project comes from a device's memory, not from a file.
+    void MarkAsDownload();
+
     /// `progressTotal` is what `ShowProgress` counts up to. False when the data file cannot be made.
     bool Begin(std::vector<ImportChannelInfo> channels, double progressTotal);
     /// False once the user has cancelled.
     bool ShowProgress(double done);
-    /// One cell for each channel, whose range follows the valid ones. False when the data file cannot be written.
-    bool AddScan(TimeValue time, ImportCells cells);
-    /// Creates the channels, stores all and returns the project; null when it cannot be stored.
+    /// One cell for each channel, whose range follows the valid ones unless it is exact. The first scan begins a
+    /// section in any case. False when the data file cannot be written.
+    bool AddScan(TimeValue time, ImportCells cells, bool beginsSection = false);
+    /// After the last scan, for an importer that adds colours, groups or further channels before `Finish`.
+    void CreateChannels(DeviceType deviceType, const QString& serialNumber = {});
+    /// Creates the channels unless that is done, stores all and returns the project; null when it cannot be stored.
     std::shared_ptr<CProject> Finish(DeviceType deviceType, const QString& serialNumber = {});
 
 private:
@@ -49,4 +58,6 @@ private:
     std::optional<BusyWindow> m_progress;
     std::int64_t m_scanCount = 0;
     TimeRange m_times;
+    bool m_hasChannels = false;
+    bool m_blocksSaved = false; ///< by the save manager
 };

@@ -172,10 +172,10 @@ TEST_F(Acquisition, ADelayedScanTakesWhatRecordsTheDeviceStillHas)
     double span = 0;
     meter.On(DEV_CMD_GET_DATA, [&span](const DriverCall& call) {
         span = call.device.catchUpSpan;
-        AllocateScanRecords(call.device, 2, 2);
-        SetScanValue(GetScanRecord(call.device, 0), 0, ValueStatus::Valid, 5);
-        SetScanValue(GetScanRecord(call.device, 1), 0, ValueStatus::Valid, 6);
-        call.device.scanCount = 2;
+        AllocateScanRecords(call.own, 2, 2);
+        SetScanValue(GetScanRecord(call.own, 0), 0, ValueStatus::Valid, 5);
+        SetScanValue(GetScanRecord(call.own, 1), 0, ValueStatus::Valid, 6);
+        call.own.scanCount = 2;
         return DEV_STATUS_DONE;
     });
     engine.Run(35, 35);

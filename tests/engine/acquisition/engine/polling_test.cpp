@@ -143,7 +143,7 @@ TEST_F(Polling, OutputsAreWrittenBetweenPollsAndAThrowingWriteStopsNoScan)
     EXPECT_EQ(LoggedMessageKinds().front(), MessageKind::DeviceNotReady);
 
     meter.On(DEV_CMD_WRITE_OUTPUTS, [](const DriverCall& call) {
-        call.device.measurementHold = OutputState::None;
+        GetDevice(call.index).measurementHold = OutputState::None;
         return DEV_STATUS_CONTINUE;
     });
     engine.Run(2);
@@ -158,7 +158,7 @@ TEST_F(Polling, SetsThreeClocksASecondAndAllAgainAfterAJump)
         ScriptedDevice& device = engine.devices.AddScripted();
         AddDeviceChannels(*project, device.Index());
         device.On(DEV_CMD_SET_CLOCK, [&set](const DriverCall& call) {
-            call.device.lastClockSetTime = GetLocalTimeSeconds();
+            call.own.lastClockSetTime = GetLocalTimeSeconds();
             ++set;
             return DEV_STATUS_CONTINUE;
         });

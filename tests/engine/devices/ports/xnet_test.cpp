@@ -2,8 +2,11 @@
 
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/ports/network.h"
+#include "platform/io/fixed_ports.h"
+#include "platform/io/hosts.h"
 #include "platform/io/udp_socket.h"
 #include "support/peers.h"
+#include "support/test_clock.h"
 
 #include <gmock/gmock.h>
 
@@ -123,6 +126,56 @@ TEST(NetworkLink, ConnectsWithoutWaitingForABusyPeer)
     EXPECT_TRUE(link.IsConnecting());
     busy.Accept();
     EXPECT_TRUE(Eventually([&] { return connect() == ConnectResult::Connected; }));
+}
+
+TEST(NetworkLink, BeginsAConnectAnewThatHangs)
+{
+    TestClock clock;
+    TcpPeer busy;
+    busy.Return(0);
+    XNet first;
+    ASSERT_EQ(first.Connect(TcpPeer::Address, busy.Port(), {}), ConnectResult::Connected);
+    XNet link;
+    const OpenFlags flags{OpenFlag::NonBlocking, OpenFlag::NoWait};
+    EXPECT_EQ(link.Connect(TcpPeer::Address, busy.Port(), flags), ConnectResult::InProgress);
+    EXPECT_TRUE(link.IsStillConnecting());
+    clock.Advance(5);
+    EXPECT_FALSE(link.IsStillConnecting());
+    EXPECT_EQ(link.Connect(TcpPeer::Address, busy.Port(), flags), ConnectResult::InProgress);
+}
+
+TEST(NetworkLink, DiscardsWithoutWaitingOnABlockingConnection)
+{
+    TcpPeer peer;
+    XNet link;
+    link.SetTimeout(1000);
+    ASSERT_EQ(link.Connect(TcpPeer::Address, peer.Port(), {}), ConnectResult::Connected);
+    EXPECT_EQ(link.DiscardInput(), 0u);
+    peer.Write(QByteArray(9000, 'x'));
+    std::size_t discarded = 0;
+    EXPECT_TRUE(Eventually([&] { return (discarded += link.DiscardInput()) == 9000; }));
+}
+
+TEST(NetworkLink, WithoutIcmpAHostThatDropsTheEchoPortIsFoundAtItsOwn)
+{
+    TcpPeer dropping;
+    dropping.Return(0);
+    XNet first;
+    ASSERT_EQ(first.Connect(TcpPeer::Address, dropping.Port(), {}), ConnectResult::Connected);
+    const platform::MovedPort echo(7, dropping.Port());
+    const TcpPeer service;
+    EXPECT_FALSE(platform::AnswersConnect(TcpPeer::Address, std::chrono::milliseconds(50), 0));
+    EXPECT_TRUE(platform::AnswersConnect(TcpPeer::Address, std::chrono::milliseconds(500), service.Port()));
+}
+
+TEST(NetworkLink, StartsFromTheAddressThatItIsBoundTo)
+{
+    platform::TcpListener listener;
+    ASSERT_TRUE(listener.Listen(TcpPeer::Address, 0));
+    platform::TcpSocket socket;
+    ASSERT_TRUE(socket.Create() && socket.Bind("127.0.0.5"));
+    socket.BeginConnect(TcpPeer::Address, listener.Port());
+    EXPECT_EQ(listener.Accept(Peer::Patience).value().PeerAddress(), "127.0.0.5");
 }
 
 TEST(NetworkLink, AServerThatClosesLingeringDeliversAllOverTls)

@@ -64,8 +64,7 @@ TEST(DeviceGaps, AreKeptInOrderOfTheirDueTime)
     const DeviceGapInfo early{.deviceIndex = index, .sortTime = 30};
     QueueDeviceGap(late);
     QueueDeviceGap(early);
-    EXPECT_EQ(FindDeviceGapOfType(DeviceType::TR7)->id, early.id);
-    EXPECT_FALSE(FindDeviceGapOfType(DeviceType::UMB));
+    EXPECT_EQ(QueuedDeviceGaps().at(0).id, early.id);
     EXPECT_EQ(GetDevice(index).gapCount, 2);
 
     EXPECT_TRUE(RemoveDeviceGapById(early.id));

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "engine/devices/table/device_interface_data.h"
+
+#include <QDeadlineTimer>
+
+/// Keeps a reply that comes after its time-out from passing for the answer to a later request, on a link whose replies
+/// carry no number. The line must fall quiet before the next request; and if the missing reply has not come by then,
+/// the next reply counts only when no second one follows it. It never waits: the caller discards its input at each
+/// step and says how much there was. One thread.
+class LateReplyGuard {
+public:
+    enum class Verdict {
+        Waiting,
+        Alone,
+        Doubled ///< Drop the attempt, and go on with `HasSettled`.
+    };
+
+    /// Both are followed by `HasSettled` until that is true.
+    void NoteTimeOut(const DeviceSettings& device, bool replyHasBegun);
+    void NoteBadReply();
+    bool HasSettled(int discardedBytes);
+
+    /// Then the next reply is followed by `CheckReply` until that has a verdict.
+    bool IsReplyOwed() const { return m_owed; }
+    Verdict CheckReply(int discardedBytes);
+    /// A new connection owes nothing.
+    void ForgetIfDisconnected(int deviceIndex);
+
+private:
+    void BeginQuietPeriod(double seconds);
+
+    bool m_owed = false;
+    double m_lateness = 0; ///< How long a late reply is waited for, in seconds.
+    double m_quietUntil = 0;
+    QDeadlineTimer m_giveUp;
+    std::optional<double> m_checkEnd;
+};

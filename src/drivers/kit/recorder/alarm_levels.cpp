@@ -1,0 +1,90 @@
+#include "drivers/kit/recorder/alarm_levels.h"
+
+#include "common/numbers/numeric.h"
+#include "drivers/kit/opened_device.h"
+#include "drivers/kit/texts.h"
+#include "engine/project/model/channels/channel_settings.h"
+#include "platform/code_page.h"
+
+namespace {
+
+constexpr double LevelTimeout = 5;
+constexpr QStringView TypeLetters = u"HLRrRr";
+
+int RawLimit(float limit, int decimals)
+{
+    return TruncateToInt(std::round(limit * PowerOfTenInt(decimals)));
+}
+
+/// A recorder knows no "or overflow".
+int PlainType(int alarmType)
+{
+    const auto type = static_cast<AlarmType>(alarmType);
+    return static_cast<int>(type == ALARM_TYPE_H_OFL ? ALARM_TYPE_H : type == ALARM_TYPE_L_UFL ? ALARM_TYPE_L : type);
+}
+
+} // namespace
+
+DeviceStatus AlarmLevelProtocol::SendAlarmLevels(const DriverCall& call)
+{
+    if (!call.block.deviceUpdates)
+        return DEV_STATUS_CONTINUE;
+    const OpenedDevice opened(call.index, LevelTimeout);
+    const bool begun = opened && Begin(call);
+    bool answers = begun;
+    for (DeviceUpdateInfo& level : *call.block.deviceUpdates) {
+        if (answers)
+            UpdateLevel(call, level);
+        else
+            level.status = DEV_STATUS_ERROR;
+        answers = level.status != DEV_STATUS_ERROR;
+    }
+    if (begun)
+        End(call);
+    return DEV_STATUS_CONTINUE;
+}
+
+void AlarmLevelProtocol::UpdateLevel(const DriverCall& call, DeviceUpdateInfo& level)
+{
+    level.alarmType = PlainType(level.alarmType);
+    if (level.valueOnly)
+        return;
+    if (level.alarmType < 0 || level.alarmType >= TypeLetters.size()) {
+        level.status = DEV_STATUS_EXCEPTION;
+        level.message = LoadResourceText(text::AlarmTypeNotSupported);
+        return;
+    }
+    const std::optional<int> decimals = ReadLevel(call, level);
+    if (!decimals)
+        return;
+    level.typeText = level.on ? TypeText(level) : QString();
+    if (IsHeldAlready(level, *decimals))
+        level.status = DEV_STATUS_UNCHANGED;
+    else if (const RecorderReply reply = SendLevel(call, level, RawLimit(level.limit, *decimals)); !reply.IsAccepted())
+        NoteFailure(level, reply);
+}
+
+QString AlarmLevelProtocol::TypeText(const DeviceUpdateInfo& level)
+{
+    return TypeLetters[level.alarmType];
+}
+
+bool AlarmLevelProtocol::IsHeldAlready(const DeviceUpdateInfo& level, int decimals)
+{
+    if (!level.on || !level.deviceOn)
+        return level.on == level.deviceOn;
+    return level.typeText == level.deviceTypeText &&
+           RawLimit(level.limit, decimals) == RawLimit(level.deviceLimit, decimals);
+}
+
+QString AlarmLevelProtocol::RefusalText(const RecorderReply& reply)
+{
+    return FromCodePage(reply.FirstLine());
+}
+
+void AlarmLevelProtocol::NoteFailure(DeviceUpdateInfo& level, const RecorderReply& reply)
+{
+    const bool silent = reply.kind == RecorderReply::Kind::None;
+    level.status = silent ? DEV_STATUS_ERROR : DEV_STATUS_EXCEPTION;
+    level.message = silent ? QString() : RefusalText(reply);
+}

@@ -1,0 +1,233 @@
+#include "drivers/kit/stepped_poll.h"
+
+#include "drivers/kit/device_channels.h"
+#include "drivers/kit/device_jobs.h"
+#include "drivers/kit/recorder/recorder_exchange.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/wired_devices.h"
+#include "platform/io/fixed_ports.h"
+#include "support/made_up_driver.h"
+#include "support/test_clock.h"
+
+#include <gmock/gmock.h>
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+namespace {
+
+/// Sends its requests and expects a number and a line feed for each, or "@" and a record for each further letter.
+struct LinePoll : SteppedPoll {
+    using SteppedPoll::SteppedPoll;
+
+    Request MakeRequest(const DriverCall&, int number) override { return {requests.at(number), 20, scanTime, true}; }
+    Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override
+    {
+        if (!received.contains('\n'))
+            return Reply::Incomplete;
+        if (received.startsWith('@')) {
+            for (const char letter : received.sliced(1).chopped(1)) {
+                if (const auto added = AddRecord(call, 1000 + letter))
+                    added->alarmWords[1] = letter;
+            }
+        } else {
+            SetScanValue(record, number, ValueStatus::Valid,
+                         QByteArray(received.data(), received.indexOf('\n')).toInt());
+        }
+        return number + 1 < requests.size() ? Reply::Taken : Reply::TakenLast;
+    }
+    bool Recover(const DriverCall& call, std::stop_token) override
+    {
+        return AskRecorder(call.index, "setup").IsAccepted();
+    }
+    void ScanFailed(const DriverCall&) override { ++failures; }
+    void ScanDone(const DriverCall&) override { gapsSeen += HasMissedScans(); }
+
+    QByteArrayList requests = {"a\n"};
+    double scanTime = 0;
+    int failures = 0;
+    int gapsSeen = 0;
+};
+
+class SteppedPolls : public testing::Test {
+protected:
+    LinePoll& Prepare(const PollRules& rules = {})
+    {
+        driver.on[DEV_CMD_PREPARE_MEASUREMENT] = [rules](const DriverCall& call) {
+            call.own.driverRuntime = std::make_unique<LinePoll>(rules);
+            if (!rules.connectionPerRequest)
+                return OpenWithScanRecords(call, {.records = 3, .alarmWords = true});
+            MakeScanRecords(call);
+            return DEV_STATUS_CONTINUE;
+        };
+        driver.on[DEV_CMD_GET_DATA] = [](const DriverCall& call) {
+            return static_cast<LinePoll&>(*call.own.driverRuntime).Step(call);
+        };
+        EXPECT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
+        return static_cast<LinePoll&>(*device.driverRuntime);
+    }
+    ~SteppedPolls() override { FinishDeviceJob(index); }
+
+    /// Some steps after the clock has moved, with a moment for bytes to cross the loopback.
+    DeviceStatus Steps(double seconds = 0)
+    {
+        clock.Advance(seconds);
+        DeviceStatus status = DEV_STATUS_BUSY;
+        for (int step = 0; step < 10 && status == DEV_STATUS_BUSY; ++step, std::this_thread::sleep_for(1ms))
+            status = SendDeviceCommand(DEV_CMD_GET_DATA, index);
+        return status;
+    }
+    /// With the clock standing.
+    DeviceStatus Outcome()
+    {
+        DeviceStatus status = DEV_STATUS_BUSY;
+        Eventually([&] { return (status = Steps()) != DEV_STATUS_BUSY; });
+        device.pollStep = 0;
+        return status;
+    }
+    void Answer(const QByteArray& request, const QByteArray& reply)
+    {
+        Steps();
+        EXPECT_EQ(peer.ReadUntil(), request);
+        peer.Write(reply);
+    }
+    float Value(int channel) { return GetScanValue(GetScanRecord(device, 0), channel).value; }
+
+    TestClock clock;
+    TestDevices devices;
+    TcpPeer peer;
+    MadeUpDriver& driver = MadeUpDriver::Register();
+    const int index = WireToTcp(devices.Add(MadeUpDriver::Type, 2), peer);
+    DeviceInterfaceData& device = GetDevice(index);
+};
+
+TEST_F(SteppedPolls, DeliverTheInstrumentsRecordsAsFarAsThereIsRoom)
+{
+    Prepare();
+    Answer("a\n", "7\n");
+    ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
+    Answer("a\n", "@ABCD\n");
+    ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
+    EXPECT_EQ(device.scanCount, 3);
+    EXPECT_EQ(GetScanTime(GetScanRecord(device, 2)), 1067);
+    EXPECT_THAT(GetScanStatusValues(device, 1), ElementsAre(0, 66));
+    EXPECT_EQ(GetScanValue(GetScanRecord(device, 0), 0).status, ValueStatus::NoData) << "the 7 is of an earlier scan";
+}
+
+TEST_F(SteppedPolls, TheTimeOutIncludesTheScanTimeAndRestartsWithEveryByte)
+{
+    Prepare({.timeoutRestarts = true}).scanTime = 5;
+    Answer("a\n", "");
+    for (const char* part : {"1", "2", "3"}) {
+        EXPECT_EQ(Steps(LongTimeout + 4), DEV_STATUS_BUSY);
+        peer.Write(part);
+        Steps();
+    }
+    peer.Write("\n");
+    EXPECT_EQ(Outcome(), DEV_STATUS_DONE);
+    EXPECT_EQ(Value(0), 123);
+}
+
+TEST_F(SteppedPolls, ALateReplyIsNeverTakenForTheNext)
+{
+    Prepare().requests = {"a\n", "b\n"};
+    device.retries = 2;
+    for (const bool afterTheRetry : {false, true}) {
+        Answer("a\n", "1\n");
+        Answer("b\n", "");
+        Steps(LongTimeout + 0.01);
+        if (afterTheRetry)
+            Steps(1);
+        peer.Write("2\n");
+        Steps();
+        if (afterTheRetry) {
+            Answer("a\n", "1\n");
+            Steps();
+        }
+        Steps(1);
+        Answer("a\n", "1\n");
+        Steps();
+        Steps(1);
+        Answer("b\n", "2\n");
+        ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
+        EXPECT_EQ(Value(0), 1);
+        EXPECT_EQ(Value(1), 2);
+    }
+}
+
+TEST_F(SteppedPolls, MarkersBecomeSteps)
+{
+    Prepare().requests = {"TS0\033Zwait\n\033Y5FM0\n"};
+    Answer("TS0\r\n", "E0\r\n");
+    Answer("wait\n", "");
+    Steps(0.4);
+    EXPECT_EQ(peer.Read(1, 20ms), "");
+    Steps(0.2);
+    Answer("FM0\n", "9\n");
+    EXPECT_EQ(Outcome(), DEV_STATUS_DONE);
+    EXPECT_EQ(Value(0), 9);
+    EXPECT_EQ(clock.SleepCount(), 0);
+}
+
+TEST_F(SteppedPolls, LoginAndRecoveryRunBesideThePollsWhichEndMeanwhile)
+{
+    int logins = 0;
+    driver.on[DEV_CMD_LOGIN] = [&logins](const DriverCall& call) {
+        return ++logins == 1 || ReadRecorderReply(call.index).IsAccepted() ? DEV_STATUS_CONTINUE : DEV_STATUS_REFUSED;
+    };
+    LinePoll& poll = Prepare({.recoveryPause = 5});
+    Answer("a\n", "");
+    peer.Disconnect();
+    EXPECT_EQ(Outcome(), DEV_STATUS_ERROR);
+    EXPECT_EQ(poll.failures, 1);
+
+    ASSERT_TRUE(Eventually([&] { return device.pollStep = 0, Steps(3), IsDeviceJobRunning(index); }));
+    device.pollStep = 0;
+    Steps();
+    EXPECT_EQ(Steps(1), DEV_STATUS_ERROR) << "the greeting has not come yet";
+    device.pollStep = 0;
+    peer.Write("E0\r\n");
+    EXPECT_EQ(peer.ReadUntil(), "setup\r\n");
+    peer.Write("E0\r\n");
+    ASSERT_TRUE(Eventually([&] { return !IsDeviceJobRunning(index); }));
+    Answer("a\n", "5\n");
+    EXPECT_EQ(Outcome(), DEV_STATUS_DONE);
+    EXPECT_EQ(logins, 2);
+    EXPECT_EQ(poll.gapsSeen, 1);
+}
+
+TEST_F(SteppedPolls, AConnectionForEachRequestGoesToTheMovedPort)
+{
+    const platform::MovedPort moved(80, peer.Port());
+    device.address = 80;
+    Prepare({.connectionPerRequest = true}).requests = {"4\n", "5\n"};
+    peer.Serve([](const QByteArray& request) { return request; });
+    EXPECT_EQ(Outcome(), DEV_STATUS_DONE);
+    EXPECT_EQ(Value(1), 5);
+    EXPECT_EQ(peer.ConnectionCount(), 2);
+    EXPECT_EQ(device.openState, OpenState::Closed);
+    peer.Vanish();
+    EXPECT_EQ(Outcome(), DEV_STATUS_ERROR);
+}
+
+TEST_F(SteppedPolls, ASilentOwnerKeepsTheLinkOnWhichAnotherUnitGetsAnswers)
+{
+    peer.Serve([](const QByteArray& request) { return request == "a\n" ? "" : "3\n"; });
+    Prepare({.numberedReplies = true});
+    const int healthy = WireToTcp(devices.Add(MadeUpDriver::Type, 2), peer);
+    SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, healthy);
+    static_cast<LinePoll&>(*GetDevice(healthy).driverRuntime).requests = {"b\n"};
+    device.inUse = GetDevice(healthy).inUse = true;
+    for (int scan = 0; scan < 3; ++scan) {
+        GetDevice(healthy).pollStep = 0;
+        EXPECT_TRUE(Eventually([&] { return SendDeviceCommand(DEV_CMD_GET_DATA, healthy) == DEV_STATUS_DONE; }));
+        EXPECT_EQ(PollDevice(index), DEV_STATUS_ERROR);
+    }
+    EXPECT_EQ(peer.ConnectionCount(), 1);
+
+    GetDevice(healthy).lastStatus = DEV_STATUS_ERROR;
+    PollDevice(index);
+    EXPECT_EQ(device.openState, OpenState::Blocked) << "nobody gets answers now";
+}
+
+} // namespace
