@@ -21,6 +21,7 @@
 #include "features/value_windows/ui/time_measurement/time_measurement_windows.h"
 #include "features/value_windows/ui/value_tool_bars.h"
 #include "features/window_layouts/ui/layout_feature.h"
+#include "workbench/dialogs/devices/ftp_file_dialog.h"
 #include "workbench/project/dialog_import_ascii.h"
 #include "workbench/project/project_prompt_windows.h"
 
@@ -32,6 +33,7 @@ Features::Features()
     Keep(RegisterAcquisitionWindows());
     Keep(RegisterDeviceManager());
     Keep(RegisterImportDialogs());
+    Keep(RegisterFTPFileDialog());
     RegisterTrendWindows();
     RegisterLiveWindows();
     RegisterNumericWindow();

@@ -1,0 +1,339 @@
+#include "engine/ftp/ftp_connection.h"
+
+#include "common/busy.h"
+#include "common/files/files.h"
+#include "common/files/path_substitutions.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/strings/string_helpers.h"
+#include "engine/ftp/texts.h"
+#include "platform/atomic_file.h"
+#include "platform/io/fixed_ports.h"
+
+#include <curl/curl.h>
+
+#include <map>
+#include <mutex>
+
+namespace {
+
+constexpr long SilenceSeconds = 30;
+// A link can make a tree endless.
+constexpr int DeepestFolder = 16;
+constexpr int MostFolders = 10000;
+constexpr qsizetype LongestListing = 32 * 1024 * 1024;
+constexpr double Percent = 100;
+
+bool ComesBefore(const FTPFileInfo& first, const FTPFileInfo& second)
+{
+    return first.name.compare(second.name, Qt::CaseInsensitive) < 0;
+}
+
+bool HasControlCharacter(const QString& text)
+{
+    return std::ranges::any_of(text, [](QChar character) { return character < u' '; });
+}
+
+} // namespace
+
+QString FTPFolder::PathOf(const QString& entry) const
+{
+    return path.isEmpty() || path.endsWith(u'/') ? path + entry : path + u'/' + entry;
+}
+
+struct FTPConnection::Session {
+    Session()
+    {
+        [[maybe_unused]] static const CURLcode initialised = curl_global_init(CURL_GLOBAL_DEFAULT);
+        handle = curl_easy_init();
+    }
+    Session(const Session&) = delete;
+    Session& operator=(const Session&) = delete;
+    ~Session() { curl_easy_cleanup(handle); }
+
+    template <class Value>
+    void Set(CURLoption option, Value value)
+    {
+        curl_easy_setopt(handle, option, value);
+    }
+
+    /// The connection stays; the options of the last transfer go.
+    void Reset()
+    {
+        curl_easy_reset(handle);
+        Set(CURLOPT_PROTOCOLS_STR, "ftp");
+        Set(CURLOPT_PROXY, "");
+        Set(CURLOPT_NOSIGNAL, 1L);
+        Set(CURLOPT_PATH_AS_IS, 1L);
+        Set(CURLOPT_FTP_USE_EPSV, 0L);
+        Set(CURLOPT_IPRESOLVE, long{CURL_IPRESOLVE_V4});
+        Set(CURLOPT_CONNECTTIMEOUT, SilenceSeconds);
+        Set(CURLOPT_SERVER_RESPONSE_TIMEOUT, SilenceSeconds);
+        Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+        Set(CURLOPT_LOW_SPEED_TIME, SilenceSeconds);
+        if (!user.isEmpty()) {
+            Set(CURLOPT_USERNAME, user.constData());
+            Set(CURLOPT_PASSWORD, password.constData());
+        }
+    }
+
+    CURL* handle = nullptr;
+    QByteArray root;
+    QByteArray user;
+    QByteArray password;
+    bool triesMlsd = true;
+};
+
+/// One request of the library, and the receiver of its calls.
+struct FTPConnection::Transfer {
+    QString path = {};
+    const char* listCommand = nullptr; ///< The path is a folder then.
+    QByteArray command = {};
+    std::function<bool(QByteArrayView)> sink = {};
+    File* source = nullptr;
+    BusyWindow* window = nullptr;
+
+    FTPConnection* connection = nullptr;
+    QByteArray lastResponse = {};
+    CURLcode result = CURLE_OK;
+
+    static std::size_t Receive(char* data, std::size_t, std::size_t count, Transfer* transfer)
+    {
+        return !transfer->sink || transfer->sink({data, static_cast<qsizetype>(count)}) ? count : 0;
+    }
+
+    static std::size_t Supply(char* data, std::size_t, std::size_t room, Transfer* transfer)
+    {
+        const std::int64_t count = transfer->source->Read(data, static_cast<std::int64_t>(room));
+        return count < 0 ? CURL_READFUNC_ABORT : static_cast<std::size_t>(count);
+    }
+
+    static std::size_t NoteResponse(char* data, std::size_t, std::size_t count, Transfer* transfer)
+    {
+        transfer->lastResponse = QByteArray(data, static_cast<qsizetype>(count)).trimmed();
+        return count;
+    }
+
+    static int ShowProgress(Transfer* transfer, curl_off_t toGet, curl_off_t got, curl_off_t toSend, curl_off_t sent)
+    {
+        FTPConnection& connection = *transfer->connection;
+        const double share =
+            static_cast<double>(got + sent) / static_cast<double>(std::max<curl_off_t>(toGet + toSend, 1));
+        if ((transfer->window && !transfer->window->Update(std::min(share, 1.0) * Percent)) ||
+            (connection.onProgress && !connection.onProgress(got + sent)))
+            connection.m_cancelled = true;
+        return connection.m_cancelled;
+    }
+};
+
+FTPConnection::FTPConnection() = default;
+
+FTPConnection::~FTPConnection() = default;
+
+bool FTPConnection::Open(const QString& server, int port, const QString& user, const QString& password,
+                         bool showProgress)
+{
+    Close();
+    m_files.clear();
+    m_showProgress = showProgress;
+    // Linux would take the address of a device that is not set up yet for this computer.
+    if (server.trimmed() == "0.0.0.0" || HasControlCharacter(user + password))
+        return false;
+    m_session = std::make_unique<Session>();
+    m_session->root = FormatBytes("ftp://%s:%d/", server.trimmed().toUtf8().toPercentEncoding(),
+                                  platform::ActualPort(port == 0 ? DefaultPort : port));
+    m_session->user = ToCodePage(user);
+    m_session->password = ToCodePage(password);
+    Transfer login;
+    if (!m_session->handle || !Perform(login))
+        Close();
+    return IsOpen();
+}
+
+void FTPConnection::Close()
+{
+    m_session.reset();
+}
+
+bool FTPConnection::CreateDirectory(const QString& remoteFolder)
+{
+    return SendCommand("MKD", remoteFolder);
+}
+
+bool FTPConnection::DeleteFile(const QString& remotePath)
+{
+    return SendCommand("DELE", remotePath);
+}
+
+bool FTPConnection::DownloadFile(const QString& remotePath, const QString& localPath)
+{
+    return Fetch(remotePath, localPath, m_showProgress);
+}
+
+bool FTPConnection::UploadFile(const QString& localPath, const QString& remotePath)
+{
+    File file = OpenFileShared(localPath, OpenMode::Read);
+    if (!file || remotePath.isEmpty())
+        return false;
+    std::optional<BusyWindow> window;
+    Transfer transfer{.path = remotePath, .source = &file};
+    if (m_showProgress)
+        transfer.window = &window.emplace(text::Uploading, Percent);
+    return Perform(transfer);
+}
+
+bool FTPConnection::ListFiles(const QString& folder, const QString& pattern, FTPFolder* tree, std::size_t maximum)
+{
+    FTPFolder top{{}, folder};
+    m_foldersLeft = MostFolders;
+    const ListResult result = ListFolder(top, pattern.isEmpty() ? "*" : pattern, maximum, 0);
+    if (tree)
+        *tree = std::move(top);
+    return result == ListResult::Listed;
+}
+
+bool FTPConnection::Perform(Transfer& transfer)
+{
+    m_cancelled = false;
+    transfer.result = CURLE_FAILED_INIT;
+    if (!m_session)
+        return false;
+    Session& session = *m_session;
+    transfer.connection = this;
+    const bool entersFolder = transfer.listCommand && !transfer.path.isEmpty();
+    const QByteArray url = session.root + ToCodePage(transfer.path).toPercentEncoding() + (entersFolder ? "/" : "");
+    const std::unique_ptr<curl_slist, void (*)(curl_slist*)> commands(
+        transfer.command.isEmpty() ? nullptr : curl_slist_append(nullptr, transfer.command.constData()),
+        curl_slist_free_all);
+
+    session.Reset();
+    session.Set(CURLOPT_URL, url.constData());
+    session.Set(CURLOPT_FTP_FILEMETHOD, long{transfer.listCommand ? CURLFTPMETHOD_SINGLECWD : CURLFTPMETHOD_NOCWD});
+    session.Set(CURLOPT_CUSTOMREQUEST, transfer.listCommand);
+    session.Set(CURLOPT_NOBODY, long{!transfer.sink && !transfer.source});
+    // Unlike those before a transfer, these commands run in the login folder.
+    session.Set(CURLOPT_POSTQUOTE, commands.get());
+    session.Set(CURLOPT_WRITEFUNCTION, Transfer::Receive);
+    session.Set(CURLOPT_HEADERFUNCTION, Transfer::NoteResponse);
+    session.Set(CURLOPT_READFUNCTION, Transfer::Supply);
+    session.Set(CURLOPT_XFERINFOFUNCTION, Transfer::ShowProgress);
+    for (const CURLoption option : {CURLOPT_WRITEDATA, CURLOPT_HEADERDATA, CURLOPT_READDATA, CURLOPT_XFERINFODATA})
+        session.Set(option, &transfer);
+    session.Set(CURLOPT_NOPROGRESS, 0L);
+    if (transfer.source) {
+        session.Set(CURLOPT_UPLOAD, 1L);
+        session.Set(CURLOPT_INFILESIZE_LARGE, curl_off_t{transfer.source->Size()});
+    }
+    transfer.result = curl_easy_perform(session.handle);
+    session.Reset();
+    if (transfer.result != CURLE_OK)
+        WriteTrace(Format("%s (%s)", transfer.lastResponse, curl_easy_strerror(transfer.result)), "FTP error");
+    return transfer.result == CURLE_OK;
+}
+
+bool FTPConnection::SendCommand(const char* verb, const QString& argument)
+{
+    Transfer transfer{.command = FormatBytes("%s %s", verb, argument)};
+    return !HasControlCharacter(argument) && Perform(transfer);
+}
+
+bool FTPConnection::Fetch(const QString& remotePath, const QString& localPath, bool ownWindow)
+{
+    platform::AtomicFile file(ApplyPathSubstitutions(localPath));
+    // Without a name the server would send a listing.
+    if (!file || remotePath.isEmpty() || remotePath.endsWith(u'/'))
+        return false;
+    std::optional<BusyWindow> window;
+    Transfer transfer{.path = remotePath, .sink = [&file](QByteArrayView bytes) { return file.Write(bytes); }};
+    if (ownWindow)
+        transfer.window = &window.emplace(text::Downloading, Percent);
+    return Perform(transfer) && file.Commit();
+}
+
+FTPConnection::ListResult FTPConnection::ReadFolder(const QString& path, std::vector<FTPFileInfo>& entries)
+{
+    QByteArray listing;
+    const bool byMlsd = m_session && m_session->triesMlsd;
+    Transfer transfer{.path = path, .listCommand = byMlsd ? "MLSD" : "LIST", .sink = [&listing](QByteArrayView bytes) {
+                          return listing.append(bytes).size() < LongestListing;
+                      }};
+    if (Perform(transfer)) {
+        entries = ParseFtpListing(listing);
+        return ListResult::Listed;
+    }
+    if (transfer.result == CURLE_REMOTE_ACCESS_DENIED)
+        return ListResult::Refused;
+    if (transfer.result != CURLE_FTP_COULDNT_RETR_FILE && transfer.result != CURLE_REMOTE_FILE_NOT_FOUND)
+        return ListResult::Broken;
+    // Some servers answer so for a folder without entries.
+    if (!byMlsd)
+        return transfer.lastResponse.startsWith("550") ? ListResult::Listed : ListResult::Broken;
+    m_session->triesMlsd = false;
+    return ReadFolder(path, entries);
+}
+
+FTPConnection::ListResult FTPConnection::ListFolder(FTPFolder& folder, const QString& pattern, std::size_t maximum,
+                                                    int depth)
+{
+    std::vector<FTPFileInfo> entries;
+    ListResult result = ReadFolder(folder.path, entries);
+    if (result == ListResult::Refused && folder.path != folder.path.toLower()) {
+        folder.path = folder.path.toLower();
+        result = ReadFolder(folder.path, entries);
+    }
+    if (result != ListResult::Listed)
+        return result;
+
+    std::vector<FTPFileInfo> subfolders;
+    for (const FTPFileInfo& entry : entries) {
+        if (entry.isFolder && std::ranges::count(subfolders, entry.name, &FTPFileInfo::name) == 0)
+            subfolders.push_back(entry);
+        else if (!entry.isFolder && entry.size > 0 && WildcardMatch(entry.name, pattern, true))
+            folder.files.push_back(entry);
+        if (folder.files.size() >= maximum || subfolders.size() >= MostFolders)
+            break;
+    }
+    std::ranges::stable_sort(folder.files, ComesBefore);
+    std::ranges::stable_sort(subfolders, ComesBefore);
+    for (const FTPFileInfo& file : folder.files)
+        m_files.emplace_back(file).name = folder.PathOf(file.name);
+
+    for (const FTPFileInfo& subfolder : subfolders) {
+        if (m_files.size() > maximum || depth >= DeepestFolder || m_foldersLeft-- <= 0)
+            break;
+        folder.subfolders.push_back({subfolder.name, folder.PathOf(subfolder.name)});
+        if (ListFolder(folder.subfolders.back(), pattern, maximum, depth + 1) == ListResult::Broken)
+            return ListResult::Broken;
+    }
+    return ListResult::Listed;
+}
+
+namespace {
+
+std::mutex registryMutex;
+std::map<int, std::shared_ptr<FTPConnection>> registeredSessions;
+int lastHandle = 0;
+
+} // namespace
+
+int FTPSessionRegistry::Register(std::shared_ptr<FTPConnection> connection)
+{
+    const std::scoped_lock lock(registryMutex);
+    registeredSessions[++lastHandle] = std::move(connection);
+    return lastHandle;
+}
+
+std::shared_ptr<FTPConnection> FTPSessionRegistry::FindByHandle(int handle)
+{
+    const std::scoped_lock lock(registryMutex);
+    const auto found = registeredSessions.find(handle);
+    return found == registeredSessions.end() ? nullptr : found->second;
+}
+
+void FTPSessionRegistry::Unregister(int handle)
+{
+    // Closing waits for the server, so it happens after the lock is released.
+    const std::shared_ptr<FTPConnection> connection = FindByHandle(handle);
+    const std::scoped_lock lock(registryMutex);
+    registeredSessions.erase(handle);
+}
