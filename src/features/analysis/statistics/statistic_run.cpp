@@ -15,6 +15,7 @@
 #include "engine/project/runtime/start_checks.h"
 #include "features/analysis/recorded_pass.h"
 #include "features/analysis/statistics/texts.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 
 #include <algorithm>
 #include <cmath>
@@ -141,7 +142,7 @@ struct StatisticSource {
 std::optional<StatisticSource> ExamineSource(const CProject& project, const QString& file)
 {
     const DataFileTimes times = GetDataFileTimes(project, file);
-    return times.blockCount > 0 ? std::optional(StatisticSource{file, times.range}) : std::nullopt;
+    return times.blockCount > 0 ? std::optional(StatisticSource{file, WidenBySetBacks(project, file, times.range)}) : std::nullopt;
 }
 
 std::optional<StatisticSource> FindSource(CProject& project, MultiFramePrintJob& job, const QString& autoFileName)

@@ -100,6 +100,21 @@ TEST_F(Statistics, DamagedScansAreLeftOutAndOnlyCompleteResultsAreStored)
     EXPECT_EQ(Stored()[0].validScans, 999);
 }
 
+TEST_F(Statistics, TheRangeProposedAfterSummerTimeHasEndedHoldsEveryScan)
+{
+    Prepare();
+    const std::vector<ScanChannelInfo> values(project->layout.storedChannelCount, {0, 1});
+    for (int scan = 0; scan < 100; ++scan)
+        Scan(Start + scan - (scan < 70 ? 0 : 3600), values);
+    Flush();
+    UpdateDataFileInfo(*project);
+    job.range = RecordedRange(*project, false);
+    EXPECT_EQ(job.range.first, Start + 70 - 3600);
+    EXPECT_EQ(job.range.last, Start + 69);
+    ComputeStatistics(*project, job, {});
+    EXPECT_EQ(job.scanCount, 100);
+}
+
 TEST_F(Statistics, ColumnsAndRowsFollowTheOptions)
 {
     using enum StatisticColumn;

@@ -62,6 +62,25 @@ TEST_F(RecordedTrend, KeepsASpikeOfOneScanAndCanBeStopped)
     EXPECT_EQ(project->document.useCount, 0);
 }
 
+TEST_F(RecordedTrend, ShowsBothPassesThroughTheHourThatTheEndOfSummerTimeRepeats)
+{
+    const auto higher = [](int, int) { return 90.0f; };
+    Prepare();
+    RecordValues(0, 600);
+    RecordValues(600 - 3600, 300, higher);
+    Open();
+    Redraw();
+    EXPECT_TRUE(Shows(ColorOf(0), 500, 20) && Shows(ColorOf(2), -2900, 90));
+
+    RecordValues(900 - 3600, 3000, higher);
+    ReadFileRange(state);
+    EXPECT_EQ(state.startTime, Start - 3000);
+    EXPECT_EQ(state.endTime, Start + 599);
+    SetVisibleRange(state, {Start + 200, Start + 400});
+    Redraw();
+    EXPECT_TRUE(Shows(ColorOf(0), 250, 20) && Shows(ColorOf(2), 250, 90) && Shows(ColorOf(0), 350, 20));
+}
+
 TEST_F(RecordedTrend, JoinsOnlyAcrossShortGaps)
 {
     Prepare();

@@ -17,6 +17,7 @@
 #include "engine/project/recording/texts.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/startup_settings.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 
 #include <algorithm>
 
@@ -210,8 +211,23 @@ void RepairBeforeRecording(CProject& project)
 
 TimeRange RecordedRange(const CProject& project, bool allFiles)
 {
-    const std::scoped_lock lock(DataFileLock());
-    return allFiles ? project.recorded.totalRange : project.recorded.fileRange;
+    std::unique_lock lock(DataFileLock());
+    TimeRange range = allFiles ? project.recorded.totalRange : project.recorded.fileRange;
+    lock.unlock();
+    if (range.first == 0)
+        return range;
+    if (!allFiles || !project.settings.autoFile.IsOn())
+        return WidenBySetBacks(project, project.files.dataFile, range);
+
+    std::vector<AFInfo> files = CopyAutoFileList(project);
+    std::erase_if(files, [](const AFInfo& file) { return !file.IsUsable(); });
+    for (const AFInfo& file : files) {
+        TimeRange own{file.firstTime, file.lastTime};
+        if (own.last < own.first || &file == &files.front() || &file == &files.back())
+            own = WidenBySetBacks(project, file.path, own);
+        range = {std::min(range.first, own.first), std::max(range.last, own.last)};
+    }
+    return range;
 }
 
 bool HasAnyData(const CProject& project)

@@ -17,7 +17,7 @@ bool UpdateDataFileInfo(CProject& project, bool showProgress = false);
 /// be out of step. Unlike the repair on opening, it needs no start-up key.
 void RepairBeforeRecording(CProject& project);
 
-/// The first and the last scan of all automatic files, or of the data file that is read.
+/// The earliest and the latest scan of all automatic files, or of the data file that is read. Looks into the files.
 TimeRange RecordedRange(const CProject& project, bool allFiles);
 
 /// Whether the data file or any automatic file is not empty.

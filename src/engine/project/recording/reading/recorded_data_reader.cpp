@@ -13,6 +13,7 @@
 #include "engine/project/recording/reading/consumption.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 
 #include <algorithm>
 #include <cmath>
@@ -21,7 +22,6 @@ namespace {
 
 constexpr std::int64_t BlocksWorthWaitCursor = 1000;
 constexpr std::int64_t BlocksPerClockCheck = 64;
-constexpr double RepeatedSeconds = SecondsPerHour + SecondsPerMinute;
 
 RecordedFile ExamineFile(const CProject& project, const QString& path)
 {

@@ -10,6 +10,7 @@
 #include "features/trend/paint/state/data_sources.h"
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/paint/state/graph_setup.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 
 #include <algorithm>
 
@@ -50,9 +51,9 @@ public:
         ChooseStrokes();
         curves.Restart();
         // One scan more on either side, so that the curves reach the edges.
-        const std::int64_t first = m_reader.FindTime(m_range.first);
-        m_firstBlock = std::max(first - 1, m_reader.FindTime(file.start));
-        m_endBlock = std::min(m_reader.FindTime(m_range.last) + 1, m_reader.BlockCount());
+        const BlockSpan blocks = FindEnclosingBlocks(m_reader, m_range);
+        m_firstBlock = std::max(blocks.first - 1, std::min(m_reader.FindTime(file.start), blocks.first));
+        m_endBlock = std::min(blocks.end + 1, m_reader.BlockCount());
         const std::int64_t last = std::max<std::int64_t>(m_reader.BlockCount() - 1, 0);
         m_reader.SeekBlock(state.IsProfile() ? std::min(m_firstBlock + state.profileBlock, last) : m_firstBlock);
     }

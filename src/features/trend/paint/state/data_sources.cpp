@@ -21,6 +21,7 @@
 #include "features/trend/paint/state/graph_setup.h"
 #include "features/trend/paint/state/graph_state.h"
 #include "features/trend/paint/texts.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 
 #include <algorithm>
 
@@ -30,7 +31,7 @@ constexpr double PresentAt = 0.9;
 
 TrendFile DescribeFile(const CProject& project, const QString& path, TrendFileKind kind)
 {
-    const TimeRange range = GetDataFileTimes(project, path).range;
+    const TimeRange range = WidenBySetBacks(project, path, GetDataFileTimes(project, path).range);
     return {path, range.first, range.last, kind};
 }
 
@@ -121,8 +122,9 @@ bool ReadFileRange(GraphState& state)
 {
     const DataFileTimes times = GetDataFileTimes(state.project, state.currentFile);
     state.fileBlocks = times.blockCount;
-    state.startTime = times.range.first;
-    state.endTime = times.range.last;
+    const TimeRange range = WidenBySetBacks(state.project, state.currentFile, times.range);
+    state.startTime = range.first;
+    state.endTime = range.last;
     return times.blockCount > 0;
 }
 

@@ -12,6 +12,7 @@
 #include "features/trend/paint/state/data_sources.h"
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/paint/state/graph_state.h"
+#include "engine/project/recording/reading/data_file_state.h"
 
 #include <algorithm>
 
@@ -24,8 +25,8 @@ void FindTimeRange(GraphState& state)
     ChooseFirstFile(state);
     if (state.timeRangeMode == 0 && !state.online && ReadFileRange(state))
         return;
+    const TimeRange recorded = RecordedRange(state.project, true);
     const std::scoped_lock lock(DataFileLock());
-    const TimeRange recorded = state.project.recorded.totalRange;
     state.startTime = state.requestedStart != 0 ? state.requestedStart : recorded.first;
     state.endTime = state.requestedEnd != 0 ? state.requestedEnd : recorded.last;
     state.fileBlocks = state.project.recorded.blockCount;

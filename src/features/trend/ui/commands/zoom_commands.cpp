@@ -1,14 +1,13 @@
 #include "common/prompts.h"
 #include "common/texts.h"
 #include "engine/project/model/project.h"
-#include "engine/project/model/project_locks.h"
-#include "engine/project/model/state/recorded_data.h"
 #include "engine/project/scan/time_base.h"
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/texts.h"
 #include "features/trend/ui/commands/graph_commands.h"
 #include "features/trend/ui/window/graph_view.h"
 #include "toolkit/dialogs/time_dialog.h"
+#include "engine/project/recording/reading/data_file_state.h"
 
 #include <cmath>
 
@@ -27,8 +26,7 @@ void AskHours(GraphState& state)
 TimeRange OfferedTimes(const GraphState& state)
 {
     const bool ofProject = state.timeRangeMode == 0 && !state.online && state.displayType == DisplayType::AbsoluteTime;
-    const std::scoped_lock lock(DataFileLock());
-    const TimeRange recorded = state.project.recorded.totalRange;
+    const TimeRange recorded = RecordedRange(state.project, true);
     return ofProject && recorded.last != 0 ? recorded : TimeRange{state.startTime, state.endTime};
 }
 
