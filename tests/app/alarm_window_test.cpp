@@ -8,6 +8,7 @@
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/view_commands.h"
 #include "toolkit/printing/print_document.h"
+#include "engine/settings/startup/last_settings.h"
 
 #include <QHeaderView>
 
@@ -71,6 +72,21 @@ TEST_F(AlarmWindow, ShowsTheExamplesAlarmAndAcknowledgesItWithAComment)
 
     ASSERT_TRUE(PressButton(AlarmOnlineView::ShowIndividual));
     EXPECT_TRUE(list.GetCellText(list.GetItemCount() - 1, 0).endsWith("+Ack"));
+}
+
+TEST_F(AlarmWindow, TheLimitIsInSightOnSmallScreens)
+{
+    constexpr int LimitColumn = 8;
+    for (const int width : {1366, 960}) {
+        program.Frame().showNormal();
+        program.Frame().resize(width, 540);
+        ASSERT_TRUE(QTest::qWaitFor([&] { return program.Frame().width() == width; }));
+        ChangeLastSettings([](LastSettingsInfo& last) { last.onlineAlarmWindow = {}; });
+        const XListCtrl& list = OpenWithAlarm();
+        EXPECT_LT(list.columnViewportPosition(LimitColumn) + 50, list.viewport()->width()) << width;
+        FindOpenView<AlarmOnlineView>()->ParentFrame()->ForceClose();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
 }
 
 TEST_F(AlarmWindow, ClicksAndCommandsNeedTheirRights)

@@ -28,7 +28,7 @@ struct ColumnLook {
 /// By `AlarmColumn`.
 constexpr ColumnLook Looks[OnlineAlarmWindowState::PartCount] = {
     {text::OnlineAlarmStatusColumn, 100, 90},
-    {text::MessageTimeColumn, 300, 160},
+    {text::MessageTimeColumn, 300, 290},
     {text::Server, 100, 70},
     {text::Project, 120, 60},
     {text::Channel, 80, 60},
@@ -53,19 +53,26 @@ const ColumnLook& LookOf(AlarmColumn column)
     return Looks[static_cast<std::size_t>(column)];
 }
 
-/// As wide as it may be for the fixed columns to fit a window that fills the main window's width.
+int TotalOf(int ColumnLook::*width)
+{
+    int total = 0;
+    for (const AlarmColumn column : FixedColumns)
+        total += LookOf(column).*width;
+    return total;
+}
+
+/// In a window that fills the main window's width.
+int RoomForColumns()
+{
+    return TheMDIClient() ? TheMDIClient()->viewport()->width() - WidthBesideColumns : GreatestWidth;
+}
+
 int DefaultWidth(const ColumnLook& look)
 {
-    if (!TheMDIClient())
-        return look.width;
-    int wide = 0;
-    int narrow = 0;
-    for (const AlarmColumn column : FixedColumns) {
-        wide += LookOf(column).width;
-        narrow += LookOf(column).narrowWidth;
-    }
-    const int room = std::clamp(TheMDIClient()->viewport()->width() - WidthBesideColumns, narrow, wide);
-    return look.narrowWidth + (look.width - look.narrowWidth) * (room - narrow) / (wide - narrow);
+    const int wide = TotalOf(&ColumnLook::width);
+    const int narrow = TotalOf(&ColumnLook::narrowWidth);
+    const int spare = std::clamp(RoomForColumns(), narrow, wide) - narrow;
+    return look.narrowWidth + (look.width - look.narrowWidth) * spare / (wide - narrow);
 }
 
 struct SavedColumn {
@@ -96,6 +103,11 @@ void AlarmColumns::AddFixed(const OnlineAlarmWindowState& saved)
     int order = 0;
     for (const auto& [savedOrder, index] : indexesByOrder)
         MoveTo(index, order++);
+
+    // Where not even the narrow columns fit, the limit is worth more than tag and comment.
+    const int limitStart = TotalOf(&ColumnLook::narrowWidth) - LookOf(AlarmColumn::Limit).narrowWidth;
+    if (!SavedOf(AlarmColumn::Limit, saved).IsSaved() && RoomForColumns() <= limitStart)
+        MoveTo(IndexOf(AlarmColumn::Limit), IndexOf(AlarmColumn::Tag));
 }
 
 void AlarmColumns::AddOptional(AlarmColumn column, const OnlineAlarmWindowState& saved)
