@@ -2,13 +2,13 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/settings/program/settings.h"
+#include "engine/settings/startup/last_settings.h"
 #include "features/alarms/ui/online/alarm_online_view.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/running_program.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/view_commands.h"
 #include "toolkit/printing/print_document.h"
-#include "engine/settings/startup/last_settings.h"
 
 #include <QHeaderView>
 
@@ -142,7 +142,7 @@ TEST_F(AlarmWindow, OpensOnceAndComesBackAsItWasLeft)
     EXPECT_EQ(&Open(), &view);
     ASSERT_EQ(view.List().GetColumnCount(), 10);
     view.List().horizontalHeader()->moveSection(9, 1);
-    view.List().horizontalHeader()->moveSection(5, 0);
+    view.List().horizontalHeader()->moveSection(view.List().horizontalHeader()->visualIndex(4), 0);
     view.List().setColumnWidth(2, 33);
     ASSERT_TRUE(PressButton(AlarmOnlineView::ShowChannels));
     view.ParentFrame()->Place({50, 50, 400, 200});

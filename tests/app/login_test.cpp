@@ -142,7 +142,7 @@ TEST_F(Login, ThreeFailuresLockTheDialogForAMinuteAndDisableTheUser)
             EXPECT_TRUE(dialog.isVisible());
             EXPECT_TRUE(Control(dialog, LoginDialog::IdMessage).isVisible());
             EXPECT_FALSE(Control(dialog, LoginDialog::IdPassword).isEnabled());
-            clock->Advance(1);
+            clock->Advance(1.001); // the sum may be rounded down
             FireTimers(dialog);
             AsAnna(dialog);
         })

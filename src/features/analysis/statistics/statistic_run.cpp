@@ -11,11 +11,11 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/runtime/start_checks.h"
 #include "features/analysis/recorded_pass.h"
 #include "features/analysis/statistics/texts.h"
-#include "engine/project/recording/reading/clock_set_back.h"
 
 #include <algorithm>
 #include <cmath>
@@ -142,7 +142,8 @@ struct StatisticSource {
 std::optional<StatisticSource> ExamineSource(const CProject& project, const QString& file)
 {
     const DataFileTimes times = GetDataFileTimes(project, file);
-    return times.blockCount > 0 ? std::optional(StatisticSource{file, WidenBySetBacks(project, file, times.range)}) : std::nullopt;
+    return times.blockCount > 0 ? std::optional(StatisticSource{file, WidenBySetBacks(project, file, times.range)})
+                                : std::nullopt;
 }
 
 std::optional<StatisticSource> FindSource(CProject& project, MultiFramePrintJob& job, const QString& autoFileName)

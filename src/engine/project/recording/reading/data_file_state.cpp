@@ -12,12 +12,12 @@
 #include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/checkpoints.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/recording/repair/smart_repair.h"
 #include "engine/project/recording/texts.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/startup_settings.h"
-#include "engine/project/recording/reading/clock_set_back.h"
 
 #include <algorithm>
 

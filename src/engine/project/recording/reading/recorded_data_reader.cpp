@@ -10,10 +10,10 @@
 #include "engine/project/recording/format/block_search.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/checkpoints.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/consumption.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/scan/time_base.h"
-#include "engine/project/recording/reading/clock_set_back.h"
 
 #include <algorithm>
 #include <cmath>

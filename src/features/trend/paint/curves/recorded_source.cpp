@@ -1,6 +1,7 @@
 #include "features/trend/paint/curves/recorded_source.h"
 
 #include "common/numbers/numeric.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
@@ -10,7 +11,6 @@
 #include "features/trend/paint/state/data_sources.h"
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/paint/state/graph_setup.h"
-#include "engine/project/recording/reading/clock_set_back.h"
 
 #include <algorithm>
 

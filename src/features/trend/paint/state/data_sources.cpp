@@ -15,13 +15,13 @@
 #include "engine/project/model/state/scan_history.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/settings/program/settings.h"
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/paint/state/graph_setup.h"
 #include "features/trend/paint/state/graph_state.h"
 #include "features/trend/paint/texts.h"
-#include "engine/project/recording/reading/clock_set_back.h"
 
 #include <algorithm>
 

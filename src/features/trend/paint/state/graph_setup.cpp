@@ -8,11 +8,11 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/recorded_data.h"
+#include "engine/project/recording/reading/data_file_state.h"
 #include "engine/settings/program/settings.h"
 #include "features/trend/paint/state/data_sources.h"
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/paint/state/graph_state.h"
-#include "engine/project/recording/reading/data_file_state.h"
 
 #include <algorithm>
 

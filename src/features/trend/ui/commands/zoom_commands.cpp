@@ -1,13 +1,13 @@
 #include "common/prompts.h"
 #include "common/texts.h"
 #include "engine/project/model/project.h"
+#include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/scan/time_base.h"
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/texts.h"
 #include "features/trend/ui/commands/graph_commands.h"
 #include "features/trend/ui/window/graph_view.h"
 #include "toolkit/dialogs/time_dialog.h"
-#include "engine/project/recording/reading/data_file_state.h"
 
 #include <cmath>
 
