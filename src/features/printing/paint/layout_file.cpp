@@ -10,11 +10,11 @@
 #include "common/numbers/number_scanner.h"
 #include "common/strings/hex_text.h"
 #include "common/strings/number_lists.h"
+#include "common/strings/stored_text.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/project/daf/texts.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "features/printing/texts.h"
-#include "platform/code_page.h"
 #include "toolkit/paint/di_bitmap.h"
 
 #include <algorithm>
@@ -123,7 +123,7 @@ void ReadFont(const QByteArray& line, LogicalFont& font)
                                          font.italic, font.underline, font.strikeOut, font.charSet, font.outPrecision,
                                          font.clipPrecision, font.quality, font.pitchAndFamily);
     if (numbers == FontNumbers && scanner.Skip(','))
-        font.faceName = FromCodePage(scanner.Rest()).left(LogicalFont::MaxFaceNameLength);
+        font.faceName = FromStoredText(scanner.Rest()).left(LogicalFont::MaxFaceNameLength);
 }
 
 void ReadFrameData(TextCursor& cursor, LayoutItem& item)
@@ -235,7 +235,7 @@ public:
     QByteArray bytes;
 
 private:
-    static QByteArray OneLine(QString text) { return ToCodePage(text.replace(u'\r', u' ').replace(u'\n', u' ')); }
+    static QByteArray OneLine(QString text) { return ToStoredText(text.replace(u'\r', u' ').replace(u'\n', u' ')); }
 
     void Line(const QByteArray& line) { bytes += line + "\r\n"; }
     void Value(const char* name, int number) { Value(name, QString::number(number)); }
