@@ -2,7 +2,8 @@
 
 // A dialogue that has to wait for the instrument (setting it up again, setting its clock, fetching a gap, cleaning its
 // card) has no place on the measurement thread. As a job it runs on a thread of its own, where it may use every
-// blocking function, while the kit's polls and output jobs keep off the device. A device has one job at a time.
+// blocking function, while the kit's polls, keep-alives and output jobs keep off the device. A device has one job at a
+// time.
 
 #include "drivers/kit/driver_call.h"
 

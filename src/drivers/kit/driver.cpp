@@ -86,7 +86,7 @@ DriverAnswer Driver::DispatchToDevice(const DriverCall& call)
     case DEV_CMD_END_MEASUREMENT:
         return EndMeasurement(call);
     case DEV_CMD_KEEP_ALIVE:
-        return KeepAlive(call);
+        return IsDeviceJobRunning(call.index) || IsLoginDue(call.index) ? DEV_STATUS_CONTINUE : KeepAlive(call);
     case DEV_CMD_GET_CHANNEL_NAMES:
         return GetChannelNames(call);
     case DEV_CMD_TEST_DEVICE:

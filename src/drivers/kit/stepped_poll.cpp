@@ -8,6 +8,8 @@
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/ports/xnet.h"
 
+#include <QScopeGuard>
+
 namespace {
 
 /// How long polls wait for a job. After that they end at once, or the project's other devices would lose scans.
@@ -96,9 +98,24 @@ DeviceStatus SteppedPoll::StartScan(const DriverCall& call)
     }
     Trace(call, "GetData0");
     m_number = 0;
-    m_records = 0;
-    ClearRecord(call, 0);
+    BeginRecords(call);
     return NextRequest(call);
+}
+
+void SteppedPoll::BeginRecords(const DriverCall& call)
+{
+    m_records = 0;
+    m_newValues.resize(call.device.scanValues.size());
+    m_newAlarmWords.resize(call.device.scanStatusValues.size());
+    SwapRecords(call.own);
+    ClearRecord(call, 0);
+    SwapRecords(call.own);
+}
+
+void SteppedPoll::SwapRecords(DeviceScans& scans)
+{
+    scans.scanValues.swap(m_newValues);
+    scans.scanStatusValues.swap(m_newAlarmWords);
 }
 
 /// `DEV_STATUS_CONTINUE` when the device is selected.
@@ -241,8 +258,7 @@ DeviceStatus SteppedPoll::AwaitReply(const DriverCall& call)
 {
     const QByteArrayView received = Collected(call);
     const int recordsBefore = m_records;
-    m_reply = received.size() > m_bytesSeen ? TakeReply(call, m_number, received, GetScanRecord(call.own, 0))
-                                            : Reply::Incomplete;
+    m_reply = received.size() > m_bytesSeen ? TakeReplyAside(call, received) : Reply::Incomplete;
     if (m_reply == Reply::Incomplete) {
         m_records = recordsBefore;
         if (received.size() < m_request.longestReply)
@@ -255,6 +271,13 @@ DeviceStatus SteppedPoll::AwaitReply(const DriverCall& call)
         return FailAttempt(call, m_reply == Reply::Invalid ? PollError::InvalidReply : PollError::IncompleteReply);
     }
     return m_lateReplies.IsReplyOwed() ? Enter(call, Phase::CheckForLateReply) : Proceed(call);
+}
+
+SteppedPoll::Reply SteppedPoll::TakeReplyAside(const DriverCall& call, QByteArrayView received)
+{
+    SwapRecords(call.own);
+    const auto swapBack = qScopeGuard([&] { SwapRecords(call.own); });
+    return TakeReply(call, m_number, received, GetScanRecord(call.own, 0));
 }
 
 DeviceStatus SteppedPoll::CheckTimeOut(const DriverCall& call, QByteArrayView received)
@@ -294,6 +317,7 @@ DeviceStatus SteppedPoll::Proceed(const DriverCall& call)
 
 DeviceStatus SteppedPoll::Deliver(const DriverCall& call)
 {
+    SwapRecords(call.own);
     call.own.requestTime = GetLocalTimeSeconds();
     if (m_records == 0)
         SetScanTime(GetScanRecord(call.own, 0), call.own.requestTime);

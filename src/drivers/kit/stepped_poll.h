@@ -16,7 +16,8 @@ struct PollRules {
     bool numberedReplies = false;
     /// The instrument takes one request for each connection. The driver opens nothing for the measurement.
     bool connectionPerRequest = false;
-    /// Set: `Recover` precedes the first scan after a failed one, at most once in so many seconds.
+    /// Set: `Recover` precedes the first scan after a failed one, at most once in so many seconds. Not with a
+    /// connection for each request.
     std::optional<double> recoveryPause = {};
 };
 
@@ -123,6 +124,9 @@ private:
     DeviceStatus SendAndAwait(const DriverCall& call, QByteArrayView bytes);
     DeviceStatus AwaitMarkerReply(const DriverCall& call);
     DeviceStatus AwaitReply(const DriverCall& call);
+    Reply TakeReplyAside(const DriverCall& call, QByteArrayView received);
+    void BeginRecords(const DriverCall& call);
+    void SwapRecords(DeviceScans& scans);
     DeviceStatus CheckTimeOut(const DriverCall& call, QByteArrayView received);
     DeviceStatus CheckForLateReply(const DriverCall& call);
     DeviceStatus Proceed(const DriverCall& call);
@@ -144,6 +148,10 @@ private:
     Reply m_reply = Reply::Incomplete;
     PollError m_error = PollError::NoReply;
     int m_records = 0; ///< Added in this attempt.
+    /// The scan in the making. Projects read the records of a device that runs by itself at any time, so these stand
+    /// in for them only during `TakeReply`, and replace them when the scan is complete.
+    std::vector<std::uint8_t> m_newValues;
+    std::vector<std::uint16_t> m_newAlarmWords;
     double m_phaseStart = 0;
 
     bool m_recoveryDue = false;

@@ -87,8 +87,9 @@ protected:
     }
     void Answer(const QByteArray& request, const QByteArray& reply)
     {
-        Steps();
-        EXPECT_EQ(peer.ReadUntil(), request);
+        QByteArray received;
+        Eventually([&] { return Steps(), (received += peer.ReadUntil("\n", 5ms)).endsWith('\n'); });
+        EXPECT_EQ(received, request);
         peer.Write(reply);
     }
     float Value(int channel) { return GetScanValue(GetScanRecord(device, 0), channel).value; }
@@ -112,6 +113,19 @@ TEST_F(SteppedPolls, DeliverTheInstrumentsRecordsAsFarAsThereIsRoom)
     EXPECT_EQ(GetScanTime(GetScanRecord(device, 2)), 1067);
     EXPECT_THAT(GetScanStatusValues(device, 1), ElementsAre(0, 66));
     EXPECT_EQ(GetScanValue(GetScanRecord(device, 0), 0).status, ValueStatus::NoData) << "the 7 is of an earlier scan";
+}
+
+TEST_F(SteppedPolls, TheLastScanStaysWholeUntilTheNextIsComplete)
+{
+    Prepare().requests = {"a\n", "b\n"};
+    for (const int value : {1, 2, 3}) {
+        Answer("a\n", QByteArray::number(value) + '\n');
+        Answer("b\n", "");
+        EXPECT_EQ(Value(0), value - 1);
+        peer.Write("0\n");
+        ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
+        EXPECT_EQ(Value(0), value);
+    }
 }
 
 TEST_F(SteppedPolls, TheTimeOutIncludesTheScanTimeAndRestartsWithEveryByte)
