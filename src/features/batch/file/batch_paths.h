@@ -1,0 +1,27 @@
+#pragma once
+
+// Where batch files lie. Any thread.
+
+#include <QString>
+
+inline constexpr char BatchFileExtension[] = ".baf";
+
+/// A batch's name as the name of a file: whatever could lead out of a folder, or act as a wildcard or a path macro,
+/// becomes '_'.
+QString MakeBatchFileTitle(const QString& name);
+/// The batch file of that name in the folder.
+QString MakeBatchFilePath(const QString& folder, const QString& name);
+/// The file that a script has asked for. A bare name goes into the folder, and so does the last name of a path that
+/// leads anywhere else.
+QString ConfineBatchFilePath(const QString& folder, const QString& wanted);
+/// The path itself while no such file exists, else the first free one with "[2]", "[3]"... before the extension.
+QString MakeNumberedFileName(const QString& path);
+
+/// With the settings' path replacement for batch files applied.
+QString ReplaceBatchRoot(const QString& path);
+/// Where a file that a database names is now: at its path, at the replaced one, or in the start-up batch folder.
+/// Empty when it is nowhere.
+QString FindBatchFile(const QString& storedPath);
+
+/// A project file's name in the temporary folder that nobody else has. The file exists, and is empty.
+QString MakeTemporaryProjectFile();

@@ -1,0 +1,150 @@
+#include "features/batch/file/batch_recovery.h"
+
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/files/paths.h"
+#include "common/strings/hex_text.h"
+#include "engine/devices/ports/network.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/model/project.h"
+#include "engine/settings/messages/messages.h"
+#include "engine/settings/program/settings.h"
+#include "features/batch/database/batch_db_manager.h"
+#include "features/batch/file/batch_packing.h"
+#include "features/batch/file/batch_paths.h"
+#include "features/batch/file/batch_writer.h"
+
+#include <mutex>
+
+namespace {
+
+constexpr int LinesPerEntry = 4;
+/// The save thread has other files to write.
+constexpr double LockSeconds = 0.2;
+
+/// Keeps the writer of the list and its reader apart.
+std::mutex listLock;
+
+struct RecoveryEntry {
+    QString database;
+    QString written;
+    QString target;
+    qsizetype length = 0; ///< of its lines
+};
+
+std::optional<RecoveryEntry> ReadFirstEntry(const QString& listFile)
+{
+    const std::scoped_lock lock(listLock);
+    const QByteArrayList lines = ReadFileToBuffer(listFile).split('\n');
+    if (lines.size() <= LinesPerEntry)
+        return std::nullopt;
+    const auto textOf = [&](int line) { return UnscrambleFromHex(lines[line].trimmed()); };
+    return RecoveryEntry{textOf(1), textOf(2), textOf(3), lines.first(LinesPerEntry).join('\n').size() + 1};
+}
+
+void RemoveFirstEntry(const QString& listFile, const RecoveryEntry& entry)
+{
+    const std::scoped_lock lock(listLock);
+    const std::optional<QByteArray> list = ReadWholeFile(listFile);
+    if (list && list->size() > entry.length)
+        WriteWholeFile(listFile, list->sliced(entry.length));
+    else if (list)
+        RemoveFile(listFile);
+}
+
+/// The batch's own path or a numbered one: where an earlier attempt has put it, else where no other file is.
+QString FindPlaceOf(const QUuid& batch, const QString& path)
+{
+    QString place = path;
+    for (int number = 2; FileExists(place); ++number) {
+        if (const std::optional<BatchFileInfo> record = ReadBatchFileInfo(place); record && record->guid == batch)
+            break;
+        place = SetBracketIndex(path, number);
+    }
+    return place;
+}
+
+/// Copies a batch file with the given members replaced, and with a record that names the new place.
+bool PlaceCopy(const QString& source, const BatchFileInfo& record, BatchMembers members)
+{
+    members.Add(batch_member::Record, FormatBatchEntry(record));
+    return EnsureDirectoryExists(record.path, true) && CopyBatchFile(source, record.path, members) &&
+           ReadBatchFileInfo(record.path);
+}
+
+/// True when the entry is done with.
+bool WorkOff(const RecoveryEntry& entry)
+{
+    // A run that was cut short may have deleted the file, and not the entry.
+    if (!FileExists(entry.written))
+        return IsDirectory(GetFileDirectory(entry.written));
+    std::optional<BatchFileInfo> record = ReadBatchFileInfo(entry.written);
+    if (!record) {
+        // The file stays for somebody to look at, and must not hold up those behind it.
+        AddDeviceMessage(MessageKind::BatchFileError, entry.written);
+        return true;
+    }
+    BatchDBManager database(entry.database, LockSeconds);
+    if (!database.IsValid())
+        return false;
+    record->path = FindPlaceOf(record->guid, entry.target);
+    if ((!FileExists(record->path) && !PlaceCopy(entry.written, *record, {})) ||
+        !database.AddDirectory(record->directory) || !database.Append(*record))
+        return false;
+    if (!IsSamePath(entry.written, record->path))
+        RemoveFile(entry.written);
+    AddDeviceMessage(MessageKind::AlternativeFileReturned, record->path);
+    return true;
+}
+
+} // namespace
+
+QString BatchRecoveryFileName()
+{
+    return JoinPath(Settings()->folders.alternativeSaving, GetLocalHostName() + "_BATCH_RECOVER.INF");
+}
+
+bool AddBatchRecoveryEntry(const QString& databasePath, const QString& writtenPath, const QString& targetPath)
+{
+    const QString listFile = BatchRecoveryFileName();
+    const std::scoped_lock lock(listLock);
+    std::optional<QByteArray> list = FileExists(listFile) ? ReadWholeFile(listFile) : QByteArray();
+    if (!list)
+        return false;
+    for (const QString& line : {QStringLiteral("START"), databasePath, writtenPath, targetPath})
+        *list += ScrambleToHex(line) + '\n';
+    return WriteWholeFile(listFile, *list);
+}
+
+void RecoverBatchFile()
+{
+    if (Settings()->folders.alternativeSaving.isEmpty())
+        return;
+    const QString listFile = BatchRecoveryFileName();
+    if (const std::optional<RecoveryEntry> entry = ReadFirstEntry(listFile); entry && WorkOff(*entry))
+        RemoveFirstEntry(listFile, *entry);
+}
+
+bool CompleteRelocatedBatchFile(CProject& home, const QString& waitingFile, const BatchRestoreInfo& restore)
+{
+    std::optional<BatchFileInfo> record = ReadBatchFileInfo(waitingFile);
+    if (!record)
+        return false;
+    const TimeRange range{record->startTime, record->endTime};
+    BatchMembers members;
+    AddBatchEventLog(members, home, range);
+    if (!AddBatchAlarms(members, home, range, true) ||
+        !AddBatchData(members, home, MakeSubDataFileName(home.files.path, restore.autoFileName)))
+        return false;
+
+    record->path = FindPlaceOf(record->guid, restore.batchFilePath);
+    if (PlaceCopy(waitingFile, *record, members)) {
+        return FileBatchRecord(restore.databasePath, *record) ||
+               AddBatchRecoveryEntry(restore.databasePath, record->path, record->path);
+    }
+    // The project is home before the batch folder is: the whole file goes on waiting under a name of its own.
+    record->path = MakeNumberedFileName(ReplaceFileDirectory(restore.batchFilePath, GetFileDirectory(waitingFile)));
+    return PlaceCopy(waitingFile, *record, members) &&
+           AddBatchRecoveryEntry(restore.databasePath, record->path, restore.batchFilePath);
+}
