@@ -7,6 +7,7 @@
 #include "features/alarms/actions/paint/picture_exporter.h"
 #include "features/alarms/ui/history/alarm_history_window.h"
 #include "features/alarms/ui/logs/log_windows.h"
+#include "features/batch/ui/batch_feature.h"
 #include "features/device_manager/ui/device_manager.h"
 #include "features/explorer/ui/project_view.h"
 #include "features/printing/ui/printing_feature.h"
@@ -42,6 +43,7 @@ Features::Features()
     RegisterStatisticWindow();
     RegisterTimeMeasurement();
     Keep(RegisterWindowLayouts());
+    Keep(RegisterBatchManager());
     RegisterConfigurationWindow();
     Keep(RegisterProjectSettings());
     Keep(RegisterConfigSheet());

@@ -18,9 +18,9 @@ const std::set<QString> Waiting{
 
     "AutomationDialogs",
 
-    "BatchFiles",
 
-    "BatchSession",
+
+    "BatchRemoteLink",
 
     "ChannelEventHome",
 
@@ -64,7 +64,6 @@ const std::set<QString> Waiting{
 
     "ServerAlarms",
 
-    "SessionDialogs",
 
     "SqlLogging",
 

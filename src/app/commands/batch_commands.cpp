@@ -4,6 +4,7 @@
 #include "app/commands/server_reply.h"
 #include "app/commands/texts.h"
 #include "app/core/documents.h"
+#include "app/core/main_window.h"
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/paths.h"
@@ -27,6 +28,7 @@ namespace {
 void Audit(AuditAction action)
 {
     TheAuditTrail().LogProjectAction(action, nullptr, {Connected<BatchSession>().SessionFile()});
+    Connected<MainWindow>().OnUpdateFrameTitle();
 }
 
 void PassSessionToService()

@@ -1,5 +1,7 @@
 #include "app/core/autostart.h"
 
+#include "app/core/main_window.h"
+#include "app/service/service_status.h"
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/file_content.h"
@@ -13,6 +15,10 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/unattended_start.h"
+#include "engine/acquisition/manager/texts.h"
+#include "engine/acquisition/messages/texts.h"
+#include "engine/project/runtime/start_checks.h"
+#include "features/batch/texts.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/script_host.h"
@@ -95,6 +101,49 @@ void ShowConfiguredLayout()
         ShowStartLayout(start.layoutName);
 }
 
+bool MayAutostart(const Text& question)
+{
+    AutostartAnswer& answer = TheStartState().autostartAnswer;
+    if (answer == AutostartAnswer::NotAsked)
+        answer = AskToContinue(question) ? AutostartAnswer::Confirmed : AutostartAnswer::Refused;
+    return answer == AutostartAnswer::Confirmed;
+}
+
+void RestoreBatchSession(bool afterSmartQuit)
+{
+    if (!MayAutostart(afterSmartQuit ? text::Smartquit : text::MessageAutostart))
+        return;
+    if (!afterSmartQuit)
+        TheDAManager().AnnounceAutostart();
+    Connected<BatchSession>().RestoreAutostartSessions();
+}
+
+void LoadConfiguredSession(const BatchSettings& settings)
+{
+    BatchSession& session = Connected<BatchSession>();
+    if (session.Load(settings.sessionFile) && settings.startSession && MayAutostart(text::StartingBatchManager))
+        session.StartSession();
+}
+
+void AutoStartBatchSessions()
+{
+    const QString autostartFile = GetProgramPath(ProgramPath::BatchAutostartList);
+    const BatchSettings settings = Settings()->batch;
+    const bool afterSmartQuit = LastSettings()->smartQuitRestart;
+    if (settings.managerMenu && TheStartState().autostartAnswer != AutostartAnswer::Refused) {
+        if ((Settings()->start.autostart || afterSmartQuit) && FileExists(autostartFile))
+            RestoreBatchSession(afterSmartQuit);
+        else if (settings.loadSessionAtStart && FileExists(settings.sessionFile))
+            LoadConfiguredSession(settings);
+        Connected<MainWindow>().OnUpdateFrameTitle();
+        if (IsServiceMode())
+            PublishServiceStatus();
+    }
+    // A session that runs has just written the file anew.
+    if (!Connected<BatchSession>().IsActive())
+        RemoveFile(autostartFile);
+}
+
 } // namespace
 
 bool AutostartMeasurements(bool otherInstanceRunning)
@@ -102,7 +151,7 @@ bool AutostartMeasurements(bool otherInstanceRunning)
     const bool allowed = IsNormalMode() && !IsControlKeyDown();
     bool resumed = false;
     if (allowed && !otherInstanceRunning) {
-        Connected<BatchSession>().RestoreAutostartSessions();
+        AutoStartBatchSessions();
         if (!LastSettings()->smartQuitRestart || IsServiceMode())
             resumed = TheDAManager().ResumeRunningProjects();
     }

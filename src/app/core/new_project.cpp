@@ -11,6 +11,8 @@
 #include "common/prompts.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/hooks/batch_files.h"
+#include "features/batch/file/batch_paths.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/remote_messages.h"
@@ -66,27 +68,48 @@ std::optional<QString> AskTemplate()
     return file.isEmpty() ? std::nullopt : std::optional(file);
 }
 
+bool IsBatchFileName(const QString& path)
+{
+    return path.endsWith(BatchFileExtension, Qt::CaseInsensitive);
+}
+
 std::optional<QString> ChooseTemplate(std::optional<int> batchUnit)
 {
     const std::optional<QString> given = Connected<PluginHooks>().NewProjectTemplate(batchUnit);
     if (!given)
         return AskTemplate();
-    if (FileExists(*given))
+    if (FileExists(*given) || IsBatchFileName(*given))
         return given;
     ServiceMessageText(LoadResourceText(text::NotFound) + '\n' + *given);
     return std::nullopt;
 }
 
-void CopyTemplate(CProject& project, const QString& path)
+void CopyTemplate(CProject& project, const QString& path, Flags<ProjectOpenFlag> flags = {})
 {
     std::shared_ptr<CProject> source = CreateProject(OpenKind::Hidden);
-    if (OpenProjectWithBackup(*source, path) == ProjectOpenResult::Opened) {
+    if (OpenProjectWithBackup(*source, path, {.flags = flags}) == ProjectOpenResult::Opened) {
         TakeOverConfiguration(project, *source, TakeMath::Yes, true);
         NewProjectIdentity(project);
         project.run.condition.Set(ProjectState::NoRecordedData);
         Connected<WindowLayouts>().CopyLayouts(*source, project);
     }
     RemoveProjectDocument(source);
+}
+
+/// Null when the template is a batch file that cannot be read.
+std::shared_ptr<CProject> CreateFromTemplate(const QString& path)
+{
+    const QString unpacked = IsBatchFileName(path) ? Connected<BatchFiles>().ExtractProjectFile(path) : QString();
+    if (IsBatchFileName(path) && unpacked.isEmpty())
+        return nullptr;
+    const std::shared_ptr<CProject> project = CreateProject(OpenKind::Visible);
+    if (!unpacked.isEmpty()) {
+        CopyTemplate(*project, unpacked, ProjectOpenFlag::IgnoreOrigin);
+        RemoveFile(unpacked);
+    } else if (!path.isEmpty()) {
+        CopyTemplate(*project, path);
+    }
+    return project;
 }
 
 QString NextUntitledPath()
@@ -144,9 +167,9 @@ NewProjectResult CreateNewProject(std::optional<int> batchUnit)
     if (!templatePath)
         return NewProjectResult::Nothing;
 
-    std::shared_ptr<CProject> project = CreateProject(OpenKind::Visible);
-    if (!templatePath->isEmpty())
-        CopyTemplate(*project, *templatePath);
+    std::shared_ptr<CProject> project = CreateFromTemplate(*templatePath);
+    if (!project)
+        return NewProjectResult::Nothing;
     const QString untitled = NextUntitledPath();
     project->files.path = untitled;
     project->files.displayPath = untitled;

@@ -258,6 +258,7 @@ void Shutdown::OnSmartQuit()
         return;
     }
     m_resumeLater = true;
+    Connected<BatchSession>().KeepForNextStart();
     Connected<WindowLayouts>().AddLayout(nullptr, LastSettingsLayout);
     TheEngine().keepStartTimes = true;
     StopMeasurements();
@@ -277,6 +278,7 @@ void Shutdown::OnStopRequest()
     m_forced = true;
     WriteTraceText("Shutdown requested");
     if (IsServiceMode() && Connected<BatchSession>().HasBatches()) {
+        Connected<BatchSession>().KeepForNextStart();
         KeepListsForService();
         m_resumeLater = true;
     }

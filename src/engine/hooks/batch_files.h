@@ -15,25 +15,26 @@ class BatchFiles {
 public:
     virtual ~BatchFiles() = default;
 
-    /// Files a finished data file as an electronic record. GUI thread.
-    virtual bool MakeEresFile(CProject&, const QString& /*dataFile*/, int /*options*/ = 0) { return false; }
+    /// Files a data file as an electronic record: the automatic file of that suffix, or the online file. GUI thread.
+    virtual bool MakeEresFile(CProject&, const QString& /*suffix*/, bool /*interactive*/) { return false; }
+    /// For a project that is being read from a batch file: points it at its data and at the unpacked math files.
+    virtual void UseBatchMembers(CProject&) {}
     /// Reads the batch's header and record into a project that was opened from a batch file.
     virtual bool ReadStoredRecord(CProject&) { return false; }
     /// For the text tokens; empty for a project without a batch. GUI thread.
     virtual StoredBatch BatchOf(const CProject&) { return {}; }
-    /// Replaces a member of the batch file from which the project was opened; `mode` tells which.
-    virtual bool ModifyBatchFileHeader(const QString& /*memberFile*/, const QString& /*batchFile*/, int /*mode*/,
-                                       CProject&)
-    {
-        return false;
-    }
+    /// Where the thermal images lie in the project's batch file. Any thread.
+    virtual std::vector<StoredImages> ImagesOf(const CProject&) { return {}; }
+
+    /// Puts the saved project file into the batch file from which the project was opened.
+    virtual bool ReplaceProjectMember(CProject&) { return false; }
     /// The same for its event log.
     virtual bool ReplaceEventLogMember(const QString& /*logFile*/, CProject&) { return false; }
     /// The project's configuration was saved.
     virtual void OnProjectModified(CProject&) {}
-    /// A batch file has come home from the alternative saving directory: enters it into the database, and appends the
-    /// alarms, the event log and the data of the project `home`. Save thread or GUI thread.
-    virtual bool CompleteRelocatedBatchFile(CProject& /*home*/, const BatchRestoreInfo&) { return false; }
+    /// The project `home` is back from the alternative saving directory, where a batch file was left for it: writes
+    /// that to its place with the alarms, the event log and the data, and files it. Save thread or GUI thread.
+    virtual bool CompleteRelocatedBatchFile(CProject& /*home*/, const QString& /*waitingFile*/, const BatchRestoreInfo&) { return false; }
     /// Brings one batch file that had to be written to the alternative saving directory to its place. Save thread.
     virtual void RecoverBatchFile() {}
 
@@ -41,6 +42,8 @@ public:
     {
         return nullptr;
     }
+    /// As a temporary file, which the caller deletes; empty when the user was told of a failure.
+    virtual QString ExtractProjectFile(const QString& /*batchFile*/) { return {}; }
     virtual void OpenBatchDatabase(const QString& /*path*/) {}
     /// Empty while none is open.
     virtual QString OpenDatabaseFile() const { return {}; }

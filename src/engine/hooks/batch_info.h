@@ -8,6 +8,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 class CProject;
@@ -28,6 +29,7 @@ struct BatchField {
     QString value;
     bool used = false;
     bool mustBeFilled = false;
+    bool toDevices = false; ///< It is one of the three comments that the recorders get.
 };
 
 /// What is printed when a batch ends. The four options and the interval are kept in the batch file's header.
@@ -58,6 +60,7 @@ struct BatchTextInfo {
     QString text;
     bool sendToDevices = false;
     bool sent = false;
+    bool marked = false; ///< Of a text in a batch's list: the control window stresses it.
 };
 
 struct BatchDeviceTexts {
@@ -81,6 +84,16 @@ struct BatchInfo {
     BatchPrintout printout;
     BatchSignatures signatures;
     BatchDeviceTexts deviceTexts;
+
+    // Of a session's batch.
+    QString unitName;
+    int mask = 0; ///< Its index among the session's input masks.
+    QString maskName;
+    QString offeredNumber; ///< What the mask proposed as `lotNumber`.
+    QString projectPath;
+    QString dataName;                 ///< The part after '~' in the name of its data file.
+    std::vector<BatchTextInfo> texts; ///< From scripts, for the control window.
+    bool failureReported = false;     ///< It has ended and could not be filed.
 };
 
 enum class BatchRequestResult : std::int32_t {
@@ -99,6 +112,8 @@ struct BatchUnitRequest {
     QString batchNumber;
     std::array<QString, InputCount> inputs;
     TimeValue changeTime = 0; ///< When name, number or inputs last changed.
+    int mask = 0; ///< For a batch that is prepared from these; an index among the session's input masks.
+    std::optional<QString> cachedNumber; ///< The next batch number, as the controller was told it.
     QString userName;
     BatchRequestResult loginResult = BatchRequestResult::None;
     BatchRequestResult startResult = BatchRequestResult::None;
@@ -115,7 +130,15 @@ struct BatchUnitInfo {
     QString configurationButtonCaption;
     TimeValue remoteConfigurationTime = 0;
     TimeValue remoteEditTime = 0;
+    std::shared_ptr<const BatchInfo> configuration; ///< The batch whose inputs are being edited.
+    bool inputsChanged = false;                     ///< The project has yet to learn of it.
     BatchUnitRequest request;
+
+    // Set by scripts.
+    int action = 0;
+    QString text;
+    int colour = -1;    ///< Of its row in the control window, 0x00BBGGRR; negative for none.
+    QString scriptText; ///< What its last start or stop script has left for the remote clients.
 
     /// When its project is closed.
     void ReleaseProject()

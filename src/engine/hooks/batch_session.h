@@ -61,6 +61,8 @@ public:
     /// Records the running session for the next start of the program, if there is one to restore.
     virtual void WriteAutostartFile() {}
     virtual void RestoreAutostartSessions() {}
+    /// The program is about to end, and its next start is to go on with the batches: none is ended from now on.
+    virtual void KeepForNextStart() {}
     virtual void OnMainTimer() {}
 
     // Queued commands and the shutdown. GUI thread.
@@ -69,7 +71,7 @@ public:
     virtual void ConfigureUnit(const BatchRequest&) {}
     virtual void ConfigureUnitBatch(int /*unit*/) {}
     /// Prepares the unit's waiting batch without its input dialog.
-    virtual void PrepareWaitingBatch(int /*unit*/, const QString& /*name*/, const QString& /*data*/) {}
+    virtual void PrepareWaitingBatch(int /*unit*/, const QString& /*userName*/, const QString& /*userId*/) {}
     /// Replaces the loaded session only on success.
     virtual bool Load(const QString& /*path*/) { return false; }
     /// Forgets the loaded session and closes its control window.

@@ -7,4 +7,6 @@ public:
 
     virtual void Start() {}
     virtual void Stop() {}
+    /// A batch has started or ended on the unit. GUI thread.
+    virtual void ResetEcsUnit(int /*unit*/) {}
 };

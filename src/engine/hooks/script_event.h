@@ -9,7 +9,7 @@ enum class ScriptEvent : int {
     StopMeasurement = 4,
     AutoFileCompleted = 5,
     DaqPreparation = 6,
-    Unnamed = 7, ///< has a place in the project file, but is never offered or raised
+    Unnamed = 7, ///< completes an electronic record before it is filed; set on the "Batchfiles" page
     Scheduler = 8,
     NewProjectCreated = 9,
     StatusWindowEvent = 10,

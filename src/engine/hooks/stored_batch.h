@@ -22,6 +22,13 @@ struct StoredBatchInput {
     QString value;
 };
 
+/// The image file of one camera, as a range of a batch file.
+struct StoredImages {
+    QString device;
+    qint64 offset = 0;
+    qint64 size = 0;
+};
+
 /// What a project can say of the batch that it belongs to.
 struct StoredBatch {
     QString batch;

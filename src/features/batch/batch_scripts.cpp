@@ -16,7 +16,6 @@ void TakeScriptChanges(BatchInfo& batch)
     batch.lotNumber = changed.lotNumber;
     batch.path = changed.path;
     batch.fields = changed.fields;
-    batch.deviceTexts.comments = changed.deviceTexts.comments;
 }
 
 } // namespace

@@ -1,7 +1,7 @@
 #include "features/batch/tagged_text.h"
 
 #include "common/strings/hex_text.h"
-#include "platform/code_page.h"
+#include "common/strings/stored_text.h"
 
 namespace {
 
@@ -14,7 +14,7 @@ QByteArray FieldText(const FormatArgument& field)
     if (field.kind == FormatArgument::Kind::Real)
         return QByteArray::number(field.real, 'f', TimeDecimals);
     QByteArray escaped;
-    for (const char byte : ToCodePage(field.string)) {
+    for (const char byte : ToStoredText(field.string)) {
         if (byte == '%' || static_cast<unsigned char>(byte) < ' ')
             escaped += '%' + BytesToHex({&byte, 1});
         else
@@ -46,7 +46,7 @@ std::vector<TaggedLine> ParseTaggedLines(const QByteArray& text)
         if (colon < 0)
             continue;
         for (const QByteArray& field : bytes.sliced(colon + 1).split('\t'))
-            line.fields += FromCodePage(QByteArray::fromPercentEncoding(field));
+            line.fields += FromStoredText(QByteArray::fromPercentEncoding(field));
     }
     return lines;
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "common/flags.h"
-#include "engine/hooks/batch_info.h"
 
 #include <QHash>
 #include <QVariant>
@@ -30,8 +29,6 @@ public:
 
     Flags<SelectionTarget> selectionTargets = SelectionTarget::RunningProjects;
     QString selectionScript;
-    /// The batch that the script methods read and change, and that a remote session's start or stop takes over.
-    BatchInfo remoteBatch;
 
 private:
     QHash<QString, QVariant> m_variables;

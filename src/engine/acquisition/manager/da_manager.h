@@ -64,6 +64,8 @@ public:
     void PresetResumeFlag();
     /// Starts the projects of that file again. True when it loaded any, unless the program is restarting itself.
     bool ResumeRunningProjects();
+    /// Notes the autostart in the message log, once in a run of the program, and shows that log.
+    void AnnounceAutostart();
     /// For a project that the batch manager restores by itself.
     void ExcludeFromResume(const QString& path) { m_resumeExclusions.append(path); }
 

@@ -132,8 +132,7 @@ private:
         if (!m_manager.IsRestartingItself()) {
             m_manager.m_resuming = true;
             m_loaded = true;
-            if (!std::exchange(m_manager.m_autostartLogged, true))
-                AddDeviceMessage(MessageKind::Autostart);
+            m_manager.AnnounceAutostart();
         }
 
         std::shared_ptr<CProject> project = FindLoadedProject(path);
@@ -147,11 +146,8 @@ private:
             AddDeviceMessage(MessageKind::ProjectLoadError, path);
         }
 
-        if (m_loaded) {
-            TheMessageLog().HandleNewMessage();
-            if (!IsServiceMode())
-                Connected<MessageLogWindow>().Show();
-        }
+        if (m_loaded)
+            m_manager.AnnounceAutostart();
     }
 
     StartResult Start(const AutoStartInfo& entry)
@@ -187,6 +183,15 @@ void DAManager::UpdateRunningProjects(bool skipFile)
     }
     if (IsUserInterfaceThread())
         Connected<BatchSession>().WriteAutostartFile();
+}
+
+void DAManager::AnnounceAutostart()
+{
+    if (!std::exchange(m_autostartLogged, true))
+        AddDeviceMessage(MessageKind::Autostart);
+    TheMessageLog().HandleNewMessage();
+    if (!IsServiceMode())
+        Connected<MessageLogWindow>().Show();
 }
 
 void DAManager::PresetResumeFlag()

@@ -25,6 +25,11 @@ bool LivesElsewhere(const CProject& project)
     return project.IsRemoteView() || project.settings.origin == ProjectOrigin::BatchFile;
 }
 
+ChannelEventHome& HomeOf(const CProject& project)
+{
+    return project.IsRemoteView() ? Connected<ChannelEventHome>() : Connected<BatchEventHome>();
+}
+
 std::nullptr_t RefuseAsInUse()
 {
     ServiceMessage(text::EventFileInUse);
@@ -38,7 +43,7 @@ std::unique_ptr<ChannelEventEdit> ChannelEventEdit::Begin(CProject& project)
     using enum ChannelEventHome::Reservation;
     if (project.events.eventEditStart != 0)
         return RefuseAsInUse();
-    const auto reservation = LivesElsewhere(project) ? Connected<ChannelEventHome>().Fetch(project) : Granted;
+    const auto reservation = LivesElsewhere(project) ? HomeOf(project).Fetch(project) : Granted;
     if (reservation != Granted)
         return reservation == InUse ? RefuseAsInUse() : nullptr;
 
@@ -49,7 +54,7 @@ std::unique_ptr<ChannelEventEdit> ChannelEventEdit::Begin(CProject& project)
         lock = OpenFileShared(path, platform::OpenMode::ReadWrite, platform::Share::DenyWrite);
         if (!lock) {
             if (LivesElsewhere(project))
-                Connected<ChannelEventHome>().Release(project);
+                HomeOf(project).Release(project);
             return RefuseAsInUse();
         }
     }
@@ -69,7 +74,7 @@ ChannelEventEdit::~ChannelEventEdit()
         return;
     RestoreChannelEvents(m_project, m_undo);
     if (LivesElsewhere(m_project))
-        Connected<ChannelEventHome>().Release(m_project);
+        HomeOf(m_project).Release(m_project);
 }
 
 ChannelEventInfo* ChannelEventEdit::Find(ChannelEventRef event) const
@@ -138,7 +143,7 @@ bool ChannelEventEdit::Commit()
 {
     m_lock.Close();
     m_committed =
-        SaveChannelEvents(m_project) && (!LivesElsewhere(m_project) || Connected<ChannelEventHome>().Store(m_project));
+        SaveChannelEvents(m_project) && (!LivesElsewhere(m_project) || HomeOf(m_project).Store(m_project));
     if (!m_committed) {
         ServiceMessage(text::OperationFailed);
         return false;

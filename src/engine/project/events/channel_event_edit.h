@@ -5,7 +5,7 @@
 
 #include <memory>
 
-/// Where the channel events of a batch project or a remote view really live: `Connected<ChannelEventHome>()`.
+/// Where the channel events of a remote view really live: `Connected<ChannelEventHome>()`.
 /// Unconnected, such events cannot be edited. GUI thread.
 class ChannelEventHome {
 public:
@@ -23,6 +23,9 @@ public:
     virtual bool Store(CProject&) { return false; }
     virtual void Release(CProject&) {}
 };
+
+/// The same for a project that was opened from a batch file.
+class BatchEventHome : public ChannelEventHome {};
 
 /// Names an event among those of a project until events are added or removed.
 struct ChannelEventRef {

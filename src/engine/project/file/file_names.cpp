@@ -98,7 +98,8 @@ void MakeOnlineDataPath(CProject& project)
     QString path = RemoveFileExtension(project.files.path);
     if (project.settings.autoFile.IsOn())
         path += AutoFileMark + name;
-    project.files.onlineDataFile = path.append(DataFileExtension);
+    const bool isBetweenBatches = project.batch.linked && project.settings.autoFile.IsOn() && name.isEmpty();
+    project.files.onlineDataFile = isBetweenBatches ? QString() : path.append(DataFileExtension);
 }
 
 void MakeDataFileName(CProject& project)

@@ -214,6 +214,8 @@ private:
     {
         if (const QString& file = m_project.document.openInfo.functionFile; !file.isEmpty())
             m_project.settings.functionFile = file;
+        if (m_project.settings.origin == ProjectOrigin::BatchFile)
+            Connected<BatchFiles>().UseBatchMembers(m_project);
         MakeDataFileName(m_project);
         if (!m_options.dataFilePath.isEmpty())
             m_project.files.dataFile = m_options.dataFilePath;

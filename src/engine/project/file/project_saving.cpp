@@ -26,8 +26,6 @@
 namespace {
 
 constexpr char LocalCopyExtension[] = ".LOC";
-/// The project file among the members of a batch file.
-constexpr int ProjectFileMember = 10;
 
 // For the crash report.
 constexpr int StepSaving = 530;
@@ -165,11 +163,11 @@ bool SaveConfiguration(CProject& project, bool quiet)
     if (result != SaveResult::Saved)
         return false;
     SaveSecondCopyProjectFile(project);
-    if (project.settings.origin == ProjectOrigin::BatchFile) {
-        Connected<BatchFiles>().ModifyBatchFileHeader(project.files.path, project.files.batchFilePath,
-                                                      ProjectFileMember, project);
-    }
-    return true;
+    if (project.settings.origin != ProjectOrigin::BatchFile || Connected<BatchFiles>().ReplaceProjectMember(project))
+        return true;
+    if (!quiet)
+        ShowMessage(text::ZelkServiceMessage, text::CannotOpenFile);
+    return false;
 }
 
 bool SaveProjectFileAs(CProject& project, const QString& path)

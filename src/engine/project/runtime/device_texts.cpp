@@ -39,6 +39,13 @@ bool SendBatchTexts(CProject& project, const BatchInfo& batch)
     return !anyDue || SendToScanDevices(project, command);
 }
 
+void SwitchDeviceRecording(CProject& project, bool on)
+{
+    DeviceCommandBlock command(DEV_CMD_SET_RECORDING);
+    command.parameter = on;
+    SendToScanDevices(project, command);
+}
+
 bool SendProjectText(CProject& project, const QString& text)
 {
     DeviceCommandBlock command(DEV_CMD_SEND_PROJECT_TEXT);

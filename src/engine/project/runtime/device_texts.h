@@ -11,6 +11,8 @@ struct Channel;
 /// The batch's identification, and its comments that are due. True when every device accepted, or none was asked.
 bool SendBatchTexts(CProject& project, const BatchInfo& batch);
 
+/// Starts or stops the recording that the instruments keep in their own memory.
+void SwitchDeviceRecording(CProject& project, bool on);
 /// True when every device accepted; all are asked in any case.
 bool SendProjectText(CProject& project, const QString& text);
 

@@ -144,7 +144,7 @@ void MakeNextElectronicRecord(CProject& project)
 
     files.makingRecord = true;
     Guarded("CProject::MakeEresFile",
-            [&] { Connected<BatchFiles>().MakeEresFile(project, record.name, record.options); });
+            [&] { Connected<BatchFiles>().MakeEresFile(project, record.name, record.options != 0); });
     files.makingRecord = false;
 }
 

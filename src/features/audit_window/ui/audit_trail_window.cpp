@@ -8,6 +8,7 @@
 #include "engine/audit/audit_reader.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/project/saving/save_manager.h"
+#include "engine/settings/startup/last_settings.h"
 #include "toolkit/dialogs/time_dialog.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/view_commands.h"
@@ -16,6 +17,7 @@
 
 namespace {
 
+constexpr int TimeColumn = 0;
 constexpr int DaysShown = 31;
 constexpr Color AlteredText = Rgb(160, 0, 0);
 constexpr Color AlteredBackground = Rgb(255, 208, 208);
@@ -62,12 +64,26 @@ void AuditTrailView::Refresh()
     List().DeleteAllRowsAndData();
     const QString folder = TheAuditTrail().Folder();
     // A record may lie ahead of a clock that was set back.
-    const auto records = ReadAuditTrail({folder, m_from, m_to.value_or(GetLocalTimeSeconds() + SecondsPerDay)});
+    auto records = ReadAuditTrail({folder, m_from, m_to.value_or(GetLocalTimeSeconds() + SecondsPerDay)});
     if (!records) {
         ShowMessage(Format("%s\n%s", LoadResourceText(text::OperationFailed), folder), PromptIcon::Error);
         return;
     }
-    std::for_each(records->rbegin(), records->rend(), [this](const AuditRecord& record) { AddRecord(List(), record); });
+    const bool newestFirst = LastSettings()->sortModes.auditTrail == 0;
+    if (newestFirst)
+        std::ranges::reverse(*records);
+    for (const AuditRecord& record : *records)
+        AddRecord(List(), record);
+    List().SetHeaderBitmap(TimeColumn, newestFirst ? HeaderBitmap::SortDescending : HeaderBitmap::SortAscending);
+}
+
+bool AuditTrailView::OnListColumnClick(int column)
+{
+    if (column == TimeColumn) {
+        ChangeLastSettings([](LastSettingsInfo& last) { last.sortModes.auditTrail = !last.sortModes.auditTrail; });
+        Refresh();
+    }
+    return false;
 }
 
 void AuditTrailView::OnChooseRange()

@@ -3,7 +3,7 @@
 #include "common/time/time_value.h"
 #include "toolkit/lists/x_list_view.h"
 
-/// The records of the audit trail, newest first and read-only, with the altered ones marked. GUI thread only.
+/// The records of the audit trail, in time order and read-only, with the altered ones marked. GUI thread only.
 class AuditTrailView : public XListView {
 public:
     enum Command : CommandId {
@@ -16,6 +16,7 @@ public:
 
     void OnInitialUpdate() override;
     void Refresh();
+    bool OnListColumnClick(int column) override;
 
 private:
     void OnChooseRange();

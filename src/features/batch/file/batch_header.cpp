@@ -8,7 +8,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/batch_info.h"
 #include "features/batch/database/batch_file_info.h"
-#include "platform/code_page.h"
+#include "common/strings/stored_text.h"
 
 #include <algorithm>
 
@@ -107,7 +107,7 @@ bool BatchFileHeader::FitsFile(std::int64_t fileSize) const
 QByteArray BatchFileHeader::ToBytes() const
 {
     QByteArray bytes = m_bytes;
-    bytes.replace(0, sizeof Magic, Magic, sizeof Magic);
+    std::ranges::copy(Magic, bytes.data());
     StoreLe(bytes.data() + CrcField, ComputeCrc16(QByteArrayView(bytes).first(CrcField)));
     return bytes;
 }
@@ -123,7 +123,7 @@ void BatchFileHeader::FillFromBatch(const BatchInfo& batch)
     const int count = batch.signatures.enabled ? std::clamp(batch.signatures.count, 0, BatchSignatureCount) : 0;
     StoreLe(m_bytes.data() + SignatureCountField, static_cast<std::uint16_t>(count));
     for (int index = 0; index < count; ++index) {
-        const QByteArray title = ScrambleToHex(batch.signatures.texts[index].left(MaxSignatureTitleLength));
+        const QByteArray title = ScrambleBytesToHex(ToStoredText(batch.signatures.texts[index], MaxSignatureTitleLength));
         m_bytes.replace(FirstSignatureField + index * SignatureSize, title.size(), title);
     }
     m_bytes[ElectronicSignatureField] = TheAuditTrail().IsActive();
@@ -200,7 +200,7 @@ QString BatchFileHeader::ImageDevice(int index) const
 void BatchFileHeader::SetImageDevice(int index, const QString& name)
 {
     m_bytes.replace(FirstImageDeviceField + index * ImageDeviceSize, ImageDeviceSize,
-                    ToCodePage(name).leftJustified(ImageDeviceSize, '\0', true));
+                    ToStoredText(name, ImageDeviceSize).leftJustified(ImageDeviceSize, '\0'));
 }
 
 void BatchFileHeader::SetRelocated(bool relocated)

@@ -8,7 +8,8 @@
 #include "engine/project/file/file_names.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
-#include "platform/code_page.h"
+#include "features/batch/database/batch_file_info.h"
+#include "features/batch/file/batch_header.h"
 
 #include <QDir>
 #include <QRegularExpression>
@@ -18,7 +19,7 @@
 
 namespace {
 
-constexpr int MaxTitleLength = 100;
+constexpr int MaxTitleBytes = 120;
 
 bool LiesInside(const QString& path, const QString& folder)
 {
@@ -31,8 +32,9 @@ bool LiesInside(const QString& path, const QString& folder)
 QString MakeBatchFileTitle(const QString& name)
 {
     static const QRegularExpression unfit(R"([\x00-\x1F/\\:*?"<>|]|(?<=\()\$)");
-    // By way of the code page, in which the name is stored.
-    const QString title = FromCodePage(ToCodePage(name)).replace(unfit, "_").trimmed().left(MaxTitleLength);
+    QString title = QString(name).replace(unfit, "_").trimmed().left(MaxTitleBytes);
+    while (title.toUtf8().size() > MaxTitleBytes)
+        title.chop(1);
     return title.isEmpty() ? QStringLiteral("_") : title;
 }
 
@@ -59,6 +61,17 @@ QString MakeNumberedFileName(const QString& path)
     for (int number = 2; FileExists(free); ++number)
         free = SetBracketIndex(path, number);
     return free;
+}
+
+QString FindPlaceOfBatch(const QUuid& batch, const QString& path)
+{
+    QString place = path;
+    for (int number = 2; FileExists(place); ++number) {
+        if (const std::optional<BatchFileInfo> record = ReadBatchFileInfo(place); record && record->guid == batch)
+            break;
+        place = SetBracketIndex(path, number);
+    }
+    return place;
 }
 
 QString ReplaceBatchRoot(const QString& path)

@@ -3,6 +3,7 @@
 // Where batch files lie. Any thread.
 
 #include <QString>
+#include <QUuid>
 
 inline constexpr char BatchFileExtension[] = ".baf";
 
@@ -16,6 +17,8 @@ QString MakeBatchFilePath(const QString& folder, const QString& name);
 QString ConfineBatchFilePath(const QString& folder, const QString& wanted);
 /// The path itself while no such file exists, else the first free one with "[2]", "[3]"... before the extension.
 QString MakeNumberedFileName(const QString& path);
+/// The same for a batch that an earlier attempt may have put there already: then it is that file.
+QString FindPlaceOfBatch(const QUuid& batch, const QString& path);
 
 /// With the settings' path replacement for batch files applied.
 QString ReplaceBatchRoot(const QString& path);

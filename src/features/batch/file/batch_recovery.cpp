@@ -53,18 +53,6 @@ void RemoveFirstEntry(const QString& listFile, const RecoveryEntry& entry)
         RemoveFile(listFile);
 }
 
-/// The batch's own path or a numbered one: where an earlier attempt has put it, else where no other file is.
-QString FindPlaceOf(const QUuid& batch, const QString& path)
-{
-    QString place = path;
-    for (int number = 2; FileExists(place); ++number) {
-        if (const std::optional<BatchFileInfo> record = ReadBatchFileInfo(place); record && record->guid == batch)
-            break;
-        place = SetBracketIndex(path, number);
-    }
-    return place;
-}
-
 /// Copies a batch file with the given members replaced, and with a record that names the new place.
 bool PlaceCopy(const QString& source, const BatchFileInfo& record, BatchMembers members)
 {
@@ -88,7 +76,7 @@ bool WorkOff(const RecoveryEntry& entry)
     BatchDBManager database(entry.database, LockSeconds);
     if (!database.IsValid())
         return false;
-    record->path = FindPlaceOf(record->guid, entry.target);
+    record->path = FindPlaceOfBatch(record->guid, entry.target);
     if ((!FileExists(record->path) && !PlaceCopy(entry.written, *record, {})) ||
         !database.AddDirectory(record->directory) || !database.Append(*record))
         return false;
@@ -138,7 +126,7 @@ bool CompleteRelocatedBatchFile(CProject& home, const QString& waitingFile, cons
         !AddBatchData(members, home, MakeSubDataFileName(home.files.path, restore.autoFileName)))
         return false;
 
-    record->path = FindPlaceOf(record->guid, restore.batchFilePath);
+    record->path = FindPlaceOfBatch(record->guid, restore.batchFilePath);
     if (PlaceCopy(waitingFile, *record, members)) {
         return FileBatchRecord(restore.databasePath, *record) ||
                AddBatchRecoveryEntry(restore.databasePath, record->path, record->path);

@@ -176,8 +176,7 @@ void BringBatchFileHome(const CProject& project, CProject& home)
     const QString file = ReplaceFileExtension(project.files.path, "baf");
     if (batch.batchFilePath.isEmpty() || !FileExists(file))
         return;
-    if (CopyFileRange(file, batch.batchFilePath) == FILE_OK &&
-        Connected<BatchFiles>().CompleteRelocatedBatchFile(home, batch))
+    if (Connected<BatchFiles>().CompleteRelocatedBatchFile(home, file, batch))
         RemoveFile(file);
     else
         ServiceMessageText(Format("%s: %s", text::CannotRecoverBatchFile, file));

@@ -118,7 +118,7 @@ void AutoFileDialog::AddFixpoint(Form form)
     form.Widget().setMinimumWidth(form.Widget().sizeHint().width());
 }
 
-DialogProjectEres::DialogProjectEres(ElectronicRecords& settings, bool readOnly) : XPropertyPage("Batchfiles")
+DialogProjectEres::DialogProjectEres(ElectronicRecords& settings, ScriptEventEntry& recordScript, bool readOnly) : XPropertyPage("Batchfiles")
 {
     SetHelpContext(text::BatchFilesTopic.id);
     Form conversion = Body().Group("Conversion of AutoFiles into batchfiles:");
@@ -130,8 +130,8 @@ DialogProjectEres::DialogProjectEres(ElectronicRecords& settings, bool readOnly)
                  [] { return SelectBatchDatabaseFile(FileUse::Open); });
     form.Edit(IdDatabaseFolder, "Directory in database tree:", settings.databaseFolder);
     Form script = form.Row();
-    const auto runScript = script.Check(IdRunScript, "Run script:", settings.runScript);
-    AddPathField(script, IdScript, IdBrowseScript, {}, settings.scriptFile, SelectScriptFile).EnabledIf(runScript);
+    const auto runScript = script.Check(IdRunScript, "Run script:", recordScript.enabled);
+    AddPathField(script, IdScript, IdBrowseScript, {}, recordScript.file, SelectScriptFile).EnabledIf(runScript);
     form.Check(IdDeleteAutoFile, "Delete AutoFile", settings.deleteAutoFile);
     AddSigning(Body().Group("Signing:").EnabledIf(on), settings);
 }
@@ -150,11 +150,12 @@ void DialogProjectEres::AddSigning(Form form, ElectronicRecords& settings)
 
 AutoFileSheet::AutoFileSheet(const SettingsAccess& access)
     : XPropertySheet(text::AutoFile, nullptr, 0, DialogButtons::OkCancelHelp),
-      autoFile(access.edited.settings.autoFile), batchFiles(access.edited.settings.electronicRecords)
+      autoFile(access.edited.settings.autoFile), batchFiles(access.edited.settings.electronicRecords),
+      recordScript(access.edited.settings.automation.scripts[ScriptEvent::Unnamed])
 {
     const CProject& document = access.document;
     MakePage<AutoFileDialog>(autoFile, access.mayEditBase,
                              !document.HasRecordedData() || !document.settings.autoFile.IsOn());
     if (access.mayEditBase && !access.edited.batch.linked)
-        MakePage<DialogProjectEres>(batchFiles, document.IsMeasuring());
+        MakePage<DialogProjectEres>(batchFiles, recordScript, document.IsMeasuring());
 }

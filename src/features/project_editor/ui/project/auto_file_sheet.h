@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/hooks/settings_dialogs.h"
+#include "engine/project/model/settings/automation_settings.h"
 #include "toolkit/dialogs/x_property_sheet.h"
 
 /// When the recording moves on to a new data file.
@@ -64,7 +65,7 @@ public:
         IdFirstDescription = 3572,
     };
 
-    DialogProjectEres(ElectronicRecords& settings, bool readOnly);
+    DialogProjectEres(ElectronicRecords& settings, ScriptEventEntry& recordScript, bool readOnly);
 
 private:
     static void AddSigning(Form form, ElectronicRecords& settings);
@@ -77,4 +78,5 @@ public:
 
     AutoFileSettings autoFile;
     ElectronicRecords batchFiles;
+    ScriptEventEntry recordScript;
 };

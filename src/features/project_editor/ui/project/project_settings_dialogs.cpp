@@ -46,7 +46,11 @@ SettingsResult ProjectSettingsDialogs::EditAutoFile(const SettingsAccess& access
     if (sheet.DoModal() != IdOk)
         return SettingsResult::Cancelled;
     const bool autoFileModified = Take(access.edited.settings.autoFile, sheet.autoFile);
-    return Confirmed(Take(access.edited.settings.electronicRecords, sheet.batchFiles) || autoFileModified);
+    ScriptEventEntry& script = access.edited.settings.automation.scripts[ScriptEvent::Unnamed];
+    const bool scriptModified = script.enabled != sheet.recordScript.enabled || script.file != sheet.recordScript.file;
+    if (scriptModified)
+        script = {.enabled = sheet.recordScript.enabled, .file = sheet.recordScript.file, .script = {}};
+    return Confirmed(Take(access.edited.settings.electronicRecords, sheet.batchFiles) || autoFileModified || scriptModified);
 }
 
 SettingsResult ProjectSettingsDialogs::EditDataReduction(const SettingsAccess& access)

@@ -1,3 +1,4 @@
+#include "features/batch/texts.h"
 #include "features/settings_sheet/ui/pages/pages.h"
 
 #include "common/connector.h"
@@ -31,7 +32,7 @@ QString SelectSessionFile()
 {
     return ChooseFile({.title = text::SelectCaption,
                        .startFolder = GetProgramFolders().batchSessions,
-                       .description = "Batch manager sessions (*.bms)",
+                       .description = text::BatchSessionsFilter,
                        .pattern = "*.bms",
                        .defaultExtension = "bms"});
 }

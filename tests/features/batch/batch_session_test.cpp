@@ -1,0 +1,334 @@
+#include "engine/hooks/script_host.h"
+#include "engine/project/alarms/alarm_file_reader.h"
+#include "engine/project/events/event_log.h"
+#include "engine/project/model/state/event_state.h"
+#include "engine/project/model/state/save_target.h"
+#include "engine/project/queues/command_queue.h"
+#include "engine/project/saving/project_upkeep.h"
+#include "support/batch_rig.h"
+#include "features/batch/batch_scripts.h"
+#include "features/batch/file/batch_recovery.h"
+#include "features/batch/session/batch_manager.h"
+#include "common/time/clock.h"
+#include "support/logged_in_user.h"
+
+namespace {
+
+using testing::Contains;
+using testing::Each;
+using testing::ElementsAre;
+
+const BatchActor Silent{.silent = true};
+
+class Session : public BatchRig {
+protected:
+    Session()
+    {
+        session.file = TestPath("plant.bms");
+        session.database = database;
+        session.folder = folder;
+        BatchInputMask& mask = session.masks.emplace_back();
+        mask.presetText = "Bread";
+        mask.numbering.used = true;
+        mask.fields[2].used = true;
+        mask.fields[2].caption = "Baker";
+    }
+
+    std::shared_ptr<CProject> AddUnit(const ScriptedDevice& device, const QString& name)
+    {
+        const std::shared_ptr<CProject> project = engine.MakeProject(device.Index(), name);
+        InitScanDevices(*project);
+        BatchUnitInfo& unit = session.units.emplace_back();
+        unit.name = name;
+        unit.projectName = project->files.path;
+        return project;
+    }
+
+    void Start() { ASSERT_TRUE(manager.Adopt(session) && manager.StartSession()) << qPrintable(prompts.shown.join('|')); }
+
+    /// With the batch manager's share of the main tick.
+    void Run(double seconds)
+    {
+        for (; seconds > 0; seconds -= 0.5) {
+            engine.Run(0.5);
+            manager.OnMainTimer();
+            TheCommandQueue().RunNext(GetLocalTimeSeconds(), [this](MainFrameCommandInfo& command) {
+                if (command.code == MF_CMD_BATCH_START)
+                    manager.StartRequestedBatch({.unit = command.param4});
+                else if (command.code == MF_CMD_BATCH_STOP)
+                    manager.StopRequestedBatch({.unit = command.param4});
+                return CommandOutcome::Done;
+            });
+        }
+    }
+
+    void RunBatch(float value)
+    {
+        meter.SetValues({value});
+        ASSERT_TRUE(manager.StartBatch(0, Silent));
+        Run(3);
+        ASSERT_TRUE(manager.StopBatch(0, Silent));
+    }
+
+    BatchManager& manager = TheBatchManager();
+    BatchSessionInfo session;
+    std::shared_ptr<CProject> oven = AddUnit(meter, "Oven");
+};
+
+TEST_F(Session, EachBatchOpensWithExactlyItsOwnScansAlarmsEventsAndInputs)
+{
+    ScriptedDevice& second = engine.devices.AddScripted(1);
+    AddUnit(second, "Mixer");
+    second.SetValues({-1});
+    SetTestAlarm(*oven->channels.Find(1), 0, ALARM_TYPE_H, "10").flags.Set(ALARM_FLAG_LOG);
+    Start();
+    meter.SetValues({99});
+    Run(3);
+    EXPECT_THAT(QDir(TestFolder()).entryList({"*.dat"}), testing::IsEmpty()) << "nothing is recorded between batches";
+
+    ASSERT_TRUE(manager.StartBatch(1, Silent));
+    const std::array values{20.f, 5.f, 30.f};
+    for (const float value : values) {
+        BatchInfo draft = *manager.PrepareBatchConfig(0, NoBatch, BatchConfigMode::Local);
+        draft.fields[2].value = QString::number(value);
+        ASSERT_TRUE(manager.ConfigureBatch(0, draft));
+        meter.SetValues({value});
+        ASSERT_TRUE(manager.StartBatch(0, Silent));
+        EXPECT_FALSE(manager.StartBatch(0, Silent));
+        Run(3);
+        AddEventLogEntry(*oven, QString::number(value));
+        ASSERT_TRUE(manager.StopBatch(0, Silent));
+    }
+    manager.Stop({}, {});
+    EXPECT_FALSE(QFile::exists(TestPath("#bm_autostart.inf")));
+    for (const QString& file : QDir(TestFolder()).entryList({"Oven*", "Mixer*"}))
+        QFile::remove(TestPath(file));
+
+    const std::vector<BatchFileInfo> listed = Listed();
+    ASSERT_EQ(listed.size(), 4u);
+    EXPECT_EQ(listed[3].name, "Bread_1");
+    EXPECT_THAT(ValuesIn(listed[3].path), testing::AllOf(testing::SizeIs(testing::Ge(9)), Each(-1)));
+    for (int index = 0; index < 3; ++index) {
+        const QString text = QString::number(values[index]);
+        EXPECT_EQ(listed[index].path, folder + QString("/Bread_%1.baf").arg(index + 2));
+        EXPECT_EQ(listed[index].directory, "Oven");
+        EXPECT_THAT(ValuesIn(listed[index].path), testing::AllOf(testing::SizeIs(4), Each(values[index])));
+        const auto batch = OpenBatchFile(listed[index].path);
+        ASSERT_TRUE(batch);
+        EXPECT_EQ(batch->recorded.blockCount, 4);
+        EXPECT_THAT(batch->events.log, ElementsAre(testing::Field(&EventLogInfo::text, text)));
+        EXPECT_THAT(BatchRecordOf(*batch)->identifiers, ElementsAre(BatchFileIDInfo{"Baker", text}));
+        AlarmHistory alarms;
+        ReadAlarmFile(GetAlarmFileName(*batch), alarms, 0, 0, true);
+        EXPECT_EQ(alarms.size(), values[index] > 10 ? 1u : 0u) << index;
+    }
+}
+
+TEST_F(Session, TriggersStartAndStopBatchesAndAUnitCanWaitForAPreparedOne)
+{
+    for (const bool start : {true, false}) {
+        TriggerInfo& trigger = oven->settings.triggers.emplace_back();
+        trigger.kind = start ? TriggerKind::Start : TriggerKind::Stop;
+        trigger.channelNumber = 1;
+        trigger.comparison = start ? TriggerComparison::AtOrAbove : TriggerComparison::AtOrBelow;
+        trigger.threshold = start ? 10 : 1;
+    }
+    session.units[0].waitsForPreparedBatch = true;
+    session.masks[0].switchDeviceRecording = session.masks[0].sendIdentification = true;
+    Start();
+    meter.SetValues({20});
+    Run(3);
+    EXPECT_EQ(manager.RunningBatchCount(), 0);
+
+    for (const int number : {1, 2}) {
+        ASSERT_EQ(manager.PrepareBatch(0, Silent), BatchPrepareResult::Prepared);
+        meter.SetValues({20});
+        Run(7);
+        EXPECT_EQ(manager.RunningBatchName(0), QString("Bread_%1").arg(number));
+        meter.SetValues({0});
+        Run(3);
+        EXPECT_EQ(std::ssize(Listed()), number);
+    }
+    EXPECT_EQ(meter.Count(DEV_CMD_SET_RECORDING), 4);
+    EXPECT_EQ(meter.Count(DEV_CMD_SET_BATCH_TEXT), 2);
+}
+
+TEST_F(Session, TheStartAndStopInputsAndTheScanLimitRunBatches)
+{
+    meter.OfferIo(2, 0, 0);
+    ExternalStartStop& external = oven->settings.external;
+    external.startEnabled = external.stopEnabled = true;
+    external.startInput = "ADC - 1: DI1";
+    external.stopInput = "ADC - 1: DI2";
+    oven->settings.autoStopScans = {true, 20};
+    Start();
+    Run(4);
+    EXPECT_EQ(manager.RunningBatchCount(), 0);
+    for (const bool byInput : {true, false}) {
+        meter.SetDigitalInput(1, true);
+        Run(4);
+        EXPECT_EQ(manager.RunningBatchCount(), 1);
+        meter.SetDigitalInput(1, false);
+        meter.SetDigitalInput(2, byInput);
+        Run(byInput ? 4 : 25);
+        EXPECT_EQ(manager.RunningBatchCount(), 0);
+        meter.SetDigitalInput(2, false);
+        Run(2);
+    }
+    ASSERT_EQ(Listed().size(), 2u);
+    EXPECT_EQ(ValuesIn(Listed()[1].path).size(), 20u);
+}
+
+TEST_F(Session, AUnitHoldsARunningAndAPreparedBatchWhichItsStatusTextCarries)
+{
+    Start();
+    ASSERT_TRUE(manager.StartBatch(0, Silent));
+    manager.ChangeUnit(0, [](BatchUnitInfo& unit) {
+        unit.request.batchName = "Cake";
+        unit.request.inputs[2] = "Ann";
+        unit.request.changeTime = 1;
+    });
+    manager.PrepareWaitingBatch(0, {}, {});
+    Run(2);
+
+    BatchSessionInfo client;
+    ASSERT_TRUE(client.Load(session.file) && client.HandleCommandText(manager.Snapshot()->GetUnitStatusText(0)));
+    EXPECT_EQ(client.masks[0].numbering.lastNumber, 2);
+    EXPECT_EQ(client.Batch(client.GetRunningBatchOfUnit(0))->name, "Bread_1");
+    EXPECT_EQ(client.Batch(client.GetWaitingBatchOfUnit(0))->name, "Cake_2");
+    EXPECT_EQ(client.Batch(client.GetWaitingBatchOfUnit(0))->fields[2].value, "Ann");
+
+    manager.Change([](BatchSessionInfo& running) { running.batches[0].state = BatchState::FinishedByScript; });
+    manager.OnMainTimer();
+    EXPECT_EQ(Listed().size(), 1u);
+    EXPECT_EQ(manager.Snapshot()->GetUnitBatches(0).size(), 1u);
+}
+
+TEST_F(Session, RequiredInputsRightsTheRemoteLockAndAScriptCanRefuse)
+{
+    struct Scripts : ScriptHost {
+        void StartScript(const ScriptRequest&) override { TheScriptBatchData().batch.path = "/elsewhere/named"; }
+        int TakeScriptReturnValue() override { return result; }
+        int result = 1;
+    } scripts;
+    const Connection<ScriptHost> connection(scripts);
+    session.startScript = "start.zbs";
+    session.masks[0].fields[2].required = true;
+    Start();
+    EXPECT_FALSE(manager.StartBatch(0, Silent)) << "an input is missing";
+
+    BatchInfo draft = *manager.PrepareBatchConfig(0, NoBatch, BatchConfigMode::Remote);
+    engine.clock.Advance(299);
+    EXPECT_EQ(manager.PrepareBatch(0, {}), BatchPrepareResult::Cancelled);
+    EXPECT_THAT(prompts.shown, Contains("Batch unit is currently setup by external device"));
+    engine.clock.Advance(2);
+    EXPECT_TRUE(manager.PrepareBatchConfig(0, NoBatch, BatchConfigMode::Local));
+    draft.fields[2].value = "Ann";
+    ASSERT_TRUE(manager.ConfigureBatch(0, draft));
+    EXPECT_FALSE(manager.StartBatch(0, Silent)) << "the script abandons";
+
+    scripts.result = 0;
+    LogInWith({Right::StartBatch});
+    EXPECT_FALSE(manager.StartBatch(0, BatchActor{true, "Stranger"}));
+    EXPECT_TRUE(manager.StartBatch(0, BatchTrigger::User));
+    EXPECT_FALSE(manager.StopBatch(0, BatchTrigger::User));
+    EXPECT_TRUE(manager.StopBatch(0, BatchTrigger::Automatic));
+    EXPECT_EQ(Listed().at(0).path, folder + "/named.BAF");
+}
+
+TEST_F(Session, BatchesOfOneNameShareNeitherDataNorBatchFile)
+{
+    session.masks[0].numbering.used = false;
+    session.masks[0].presetText = "../x";
+    Start();
+    RunBatch(1);
+    RunBatch(2);
+    EXPECT_THAT(ValuesIn(folder + "/.._x.baf"), Each(1));
+    EXPECT_THAT(ValuesIn(folder + "/.._x[2].baf"), Each(2));
+}
+
+TEST_F(Session, WithTheBatchFolderGoneFilesWaitInTheAlternativeFolderAndComeHomeListedOnce)
+{
+    UseAlternativeFolder();
+    Start();
+    QDir(folder).removeRecursively();
+    WriteTestFile(folder, "in the way");
+    RunBatch(1);
+    RunBatch(2);
+    RecoverBatchFile();
+    EXPECT_EQ(QDir(TestPath("alt")).entryList({"*.baf"}).size(), 2);
+    EXPECT_THAT(Listed(), testing::IsEmpty());
+
+    QFile::remove(folder);
+    {
+        const platform::File lock = BatchDBManager(database).LockDatabase();
+        RecoverBatchFile();
+        EXPECT_EQ(QDir(TestPath("alt")).entryList({"*.baf"}).size(), 2);
+    }
+    for (int pass = 0; pass < 3; ++pass)
+        RecoverBatchFile();
+    ASSERT_EQ(Listed().size(), 2u);
+    EXPECT_EQ(QDir(folder).entryList(QDir::Files), (QStringList{"Bread_1.baf", "Bread_2.baf"}));
+    EXPECT_THAT(ValuesIn(Listed()[1].path), ElementsAre(2, 2, 2, 2));
+    EXPECT_THAT(QDir(TestPath("alt")).entryList({"*.baf", "*.INF"}), testing::IsEmpty());
+}
+
+TEST_F(Session, WithoutAnAlternativeFolderTheBatchIsFiledWhenItsFolderIsBack)
+{
+    Start();
+    QDir(folder).removeRecursively();
+    WriteTestFile(folder, "in the way");
+    RunBatch(1);
+    EXPECT_THAT(LoggedMessageKinds(), Contains(MessageKind::BatchFileError));
+    EXPECT_TRUE(ReadTestFile(TestPath("#bm_autostart.inf")).contains("Bread_1"));
+    QFile::remove(folder);
+    Run(61);
+    EXPECT_THAT(ValuesIn(Listed().at(0).path), ElementsAre(1, 1, 1, 1));
+}
+
+TEST_F(Session, ABatchThatEndsWhileItsProjectIsAwayIsCompletedWhenTheProjectReturns)
+{
+    UseAlternativeFolder();
+    session.units.clear();
+    QDir().mkpath(TestPath("home"));
+    const auto kiln = AddUnit(meter, "home/Kiln");
+    Start();
+    meter.SetValues({1});
+    ASSERT_TRUE(manager.StartBatch(0, Silent));
+    kiln->run.jobs.Set(ProjectJob::SaveNow);
+    Run(1.5);
+    ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("gone")));
+    Run(3);
+    ASSERT_TRUE(manager.StopBatch(0, Silent));
+    ASSERT_TRUE(kiln->saving.inAlternativeFolder);
+    EXPECT_EQ(Decode(TestPath("alt/Kiln_(1).baf")).header[7012], 1);
+    RunBatch(2);
+
+    ASSERT_TRUE(QDir().rename(TestPath("gone"), TestPath("home")));
+    ASSERT_TRUE(ReturnProjectHome(*kiln));
+    ASSERT_EQ(Listed().size(), 2u);
+    EXPECT_THAT(ValuesIn(folder + "/Bread_1.baf"), ElementsAre(1, 1, 1, 1, 1));
+    EXPECT_THAT(ValuesIn(folder + "/Bread_2.baf"), ElementsAre(2, 2, 2, 2));
+    EXPECT_THAT(QDir(TestPath("alt")).entryList({"*.baf"}), testing::IsEmpty());
+}
+
+TEST(BatchNumbers, CountOnTakeBackWhatNeverRanAndBeginAnewAtMidnight)
+{
+    const TimeValue noon = MakeTimeValue({.day = 3, .month = 5, .year = 2024, .hour = 12});
+    BatchInputMask mask;
+    mask.numbering.used = mask.numbering.resetAtMidnight = true;
+    const auto issue = [&](TimeValue now) {
+        BatchInfo batch;
+        mask.Preset(batch, now);
+        mask.Remember(batch, now);
+        return batch.lotNumber.toInt();
+    };
+    EXPECT_THAT((std::array{issue(noon), issue(noon), issue(noon)}), ElementsAre(1, 2, 3));
+    mask.TakeNumberBack("2");
+    EXPECT_THAT((std::array{issue(noon), issue(noon)}), ElementsAre(2, 4));
+    mask.TakeNumberBack("4");
+    const TimeValue midnight = noon + SecondsPerDay / 2;
+    EXPECT_THAT((std::array{issue(midnight), issue(midnight)}), ElementsAre(1, 2));
+}
+
+} // namespace

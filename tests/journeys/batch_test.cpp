@@ -1,0 +1,144 @@
+// The batch manager in the whole program: through its windows, and as a service that is killed.
+
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/recorded_data.h"
+#include "engine/acquisition/manager/da_manager.h"
+#include "engine/settings/program/config_file.h"
+#include "engine/settings/program/settings.h"
+#include "features/batch/session/batch_manager.h"
+#include "features/batch/ui/batch_control_view.h"
+#include "features/batch/ui/batch_database_view.h"
+#include "features/batch/ui/batch_manager_sheet.h"
+#include "features/batch/ui/dialog_batch_input.h"
+#include "support/child_process.h"
+#include "support/logged_in_user.h"
+#include "support/peers.h"
+#include "support/ui/dialog_driver.h"
+#include "support/ui/running_program.h"
+#include "toolkit/menus/command_ids.h"
+#include "workbench/main/window_openers.h"
+
+#include <QTabWidget>
+#include <QTableWidget>
+#include <QTest>
+#include <QTreeView>
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using Bar = BatchControlView;
+using Sheet = BatchManagerSheet;
+
+/// The files are named by the test, and all other windows are real.
+struct PromptsWithFiles : WindowPrompts {
+    QStringList ChooseFiles(const FilePrompt&) override { return {files.takeFirst()}; }
+
+    QStringList files;
+    Connection<Prompts> connection{*this};
+};
+
+TEST(BatchJourney, AUserSetsUpASessionRunsABatchAndOpensItFromTheDatabase)
+{
+    const RunningProgram program;
+    QMainWindow& frame = program.Frame();
+    TheDAManager().RemoveProject(*program.project);
+    DialogDriver user;
+    PromptsWithFiles prompts;
+    prompts.files = {program.example.Path("Demo.pro"), program.example.Path("plant.bms")};
+
+    user.OnDialog([](QWidget& sheet) {
+        Click(sheet, Sheet::IdAddUnit);
+        Control<QTabWidget>(sheet, Sheet::IdTabs).setCurrentIndex(1);
+        QTableWidget& fields = Control<QTableWidget>(sheet, Sheet::IdFields);
+        fields.item(0, Sheet::FieldCaption)->setText("Flour");
+        fields.item(0, Sheet::FieldRequired)->setCheckState(Qt::Checked);
+        fields.item(0, Sheet::FieldChoices)->setText("Rye; Wheat");
+        Click(sheet, Sheet::IdAddMask);
+        EXPECT_EQ(fields.item(0, Sheet::FieldCaption)->text(), "");
+        Click(sheet, IdOk);
+    });
+    ASSERT_TRUE(RunCommand(Cmd::NewSession));
+    ASSERT_TRUE(RunCommand(Cmd::StartSession) && TheBatchManager().IsActive());
+    EXPECT_TRUE(frame.windowTitle().contains("Batch session: plant"));
+    EXPECT_FALSE(Control(frame, Bar::ButtonId(0, Bar::StopColumn)).isEnabled());
+
+    user.OnDialog([](QWidget& input) {
+            Type(input, DialogBatchInput::IdBatch, "Bread");
+            Click(input, IdOk);
+            Choose(input, DialogBatchInput::IdFirstField, "Rye");
+            Click(input, IdOk);
+        })
+        .OnMessage("\"Flour\" is missing");
+    Click(frame, Bar::ButtonId(0, Bar::PrepareColumn));
+    Click(frame, Bar::ButtonId(0, Bar::StartButtonColumn));
+    EXPECT_EQ(Control<QTableWidget>(frame, Bar::IdTable).item(0, Bar::BatchColumn)->text(), "Bread_1");
+    EXPECT_FALSE(IsEnabled(Cmd::StopSession));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return program.project->run.scanCount > 10; }, 30000));
+    Click(frame, Bar::ButtonId(0, Bar::StopColumn));
+
+    QTreeView& list = Control<QTreeView>(frame, BatchDatabaseView::IdList);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return list.model()->rowCount() == 1; }, 30000));
+    const QModelIndex row = list.model()->index(0, BatchListModel::InfoColumn);
+    EXPECT_EQ(row.data(), "Flour: Rye");
+    emit list.doubleClicked(row);
+    const std::shared_ptr<CProject> batch = ProjectDocuments().back();
+    ASSERT_EQ(batch->settings.origin, ProjectOrigin::BatchFile);
+    EXPECT_GT(batch->recorded.blockCount, 10);
+    EXPECT_TRUE(FindViewOfKind(batch.get(), WindowKind::Graph));
+    CloseProject(*batch);
+
+    user.OnMessage("stop and close the batch manager");
+    ASSERT_TRUE(RunCommand(Cmd::StopSession));
+    EXPECT_FALSE(Control(frame, Bar::IdBar).isVisible());
+
+    LogInWith({});
+    user.OnMessage("access rights");
+    emit list.doubleClicked(list.model()->index(0, 0));
+    EXPECT_THAT(ProjectDocuments(), testing::IsEmpty());
+}
+
+TEST(BatchJourney, AServiceGoesOnWithItsBatchAfterAKillAndAfterAStop)
+{
+    const ExampleFolder example("0.01");
+    QFile::remove(example.Path("Demo.prl"));
+    WriteTestFile(example.Path("plant.bms"), "ZELK Batch session file\nSESSION:Plant\t" + example.Path("all.bdb").toUtf8() + '\t' +
+                                                 example.Path("Batches").toUtf8() + "\nUNIT:Oven\t" +
+                                                 example.Path("Demo.pro").toUtf8() + "\nMASK:Standard\nEND:\n");
+    const auto ended = [&](const std::function<void()>& work) {
+        CZelkApp app;
+        ASSERT_TRUE(app.InitInstance({"zelk", "--ini", example.keyFile}));
+        work();
+        app.ExitInstance();
+    };
+    // The first run leaves the session with a running batch, as "Smart quit" does.
+    ended([&] {
+        ChangeSettings([](BaseConfigInfo& settings) { settings.batch.managerMenu = settings.start.autostart = true; });
+        ASSERT_TRUE(SaveBaseConfig());
+        BatchManager& manager = TheBatchManager();
+        ASSERT_TRUE(manager.Load(example.Path("plant.bms")) && manager.StartSession());
+        ASSERT_EQ(manager.PrepareBatch(0, {.silent = true}, "Bread"), BatchPrepareResult::Prepared);
+        ASSERT_TRUE(manager.StartBatch(0, BatchTrigger::Automatic));
+        manager.KeepForNextStart();
+    });
+
+    QByteArray recorded;
+    for (const bool kill : {true, false, true}) {
+        ChildProcess service(ProgramFolderOfBuild() + "/zelk", {"--ini", example.keyFile, "-SERVICE"});
+        const auto data = [&] { return ReadTestFile(example.Path("Demo~Bread.dat")); };
+        recorded = data();
+        ASSERT_TRUE(Eventually([&] { return data().size() > recorded.size() + 200; }));
+        if (kill)
+            service.Kill();
+        else
+            EXPECT_EQ(service.Terminate(), 0);
+        EXPECT_TRUE(data().startsWith(recorded));
+        EXPECT_THAT(QDir(example.Path("Batches")).entryList(QDir::Files), testing::IsEmpty());
+    }
+    EXPECT_THAT(QDir(example.folder).entryList({"*.dat"}).filter("~"), testing::ElementsAre("Demo~Bread.dat"));
+    EXPECT_TRUE(ReadTestFile(example.Path("#bm_autostart.inf")).startsWith("#ZELK BM AUTOSTART FILE"));
+}
+
+} // namespace
