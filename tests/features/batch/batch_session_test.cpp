@@ -165,14 +165,14 @@ TEST_F(Session, TheStartAndStopInputsAndTheScanLimitRunBatches)
     Run(4);
     EXPECT_EQ(manager.RunningBatchCount(), 0);
     for (const bool byInput : {true, false}) {
-        meter.SetDigitalInput(1, true);
+        meter.SetDigitalInput(0, true);
         Run(4);
         EXPECT_EQ(manager.RunningBatchCount(), 1);
-        meter.SetDigitalInput(1, false);
-        meter.SetDigitalInput(2, byInput);
+        meter.SetDigitalInput(0, false);
+        meter.SetDigitalInput(1, byInput);
         Run(byInput ? 4 : 25);
         EXPECT_EQ(manager.RunningBatchCount(), 0);
-        meter.SetDigitalInput(2, false);
+        meter.SetDigitalInput(1, false);
         Run(2);
     }
     ASSERT_EQ(Listed().size(), 2u);

@@ -71,8 +71,7 @@ bool StoreEntry(CProject& project, const EventLogInfo& entry)
     QByteArray text;
     for (const EventLogInfo& earlier : project.events.log)
         text += FormatEventLogLine(earlier);
-    return WriteFileWithCrc(path, text + FormatEventLogLine(entry), true) &&
-           Connected<BatchFiles>().ReplaceEventLogMember(path, project);
+    return WriteFileWithCrc(path, text + FormatEventLogLine(entry), true);
 }
 
 /// With its line end, which the CRC covers.
@@ -137,9 +136,11 @@ bool AddEventLogEntry(CProject& project, const QString& text, TimeValue time, co
     Connected<PluginHooks>().AddEvent(project, entry.text, entry.time, entry.userName, entry.userId);
 
     std::unique_lock lock(project.events.lock);
-    const bool stored = Guarded("CProject::AddEventLogEntry", [&] { return StoreEntry(project, entry); });
+    bool stored = Guarded("CProject::AddEventLogEntry", [&] { return StoreEntry(project, entry); });
     ReadEventLog(project, true);
     lock.unlock();
+    if (stored && project.settings.origin == ProjectOrigin::BatchFile)
+        stored = Connected<BatchFiles>().ReplaceEventLogMember(GetEventLogFileName(project), project);
 
     if (stored && options.notify) {
         project.run.jobs.Set(ProjectJob::EventLogChanged);

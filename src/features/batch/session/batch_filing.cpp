@@ -53,6 +53,12 @@ public:
 
     bool Run()
     {
+        // The batch's last scans may be the first that the project's own folder has refused.
+        SaveManager& saves = TheSaveManager();
+        if (saves.CanUseAlternativeDirectory() && saves.HasPendingSave(m_project, SaveKind::ProjectData))
+            saves.ResolveFailedSaves(m_project);
+        if (!DrainProjectSaves(m_project))
+            return false;
         if (m_project.saving.inAlternativeFolder && !FileExists(BesideProject()))
             return LeaveBesideProject();
         m_record.path = FindPlaceOfBatch(m_batch.guid, m_target);
@@ -78,14 +84,20 @@ private:
     /// later batch of the same absence lies wholly in the alternative folder, and is packed as usual.
     bool LeaveBesideProject()
     {
-        if (!DrainProjectSaves(m_project))
-            return false;
-        // Without this lock the project cannot return.
-        const std::scoped_lock lock(DataFileLock());
-        if (!m_project.saving.inAlternativeFolder)
-            return false;
-        m_project.settings.batchRestore = {m_database, m_target, m_batch.dataName};
-        return SaveProjectFile(m_project) == SaveResult::Saved && Pack(BesideProject(), BatchFileOption::Quiet);
+        const QString beside = BesideProject();
+        {
+            const std::scoped_lock lock(DataFileLock());
+            m_project.settings.batchRestore = {m_database, m_target, m_batch.dataName};
+        }
+        const bool packed = SaveProjectFile(m_project) == SaveResult::Saved && Pack(beside, BatchFileOption::Quiet);
+        {
+            // The project returns under this lock, so either it will find the file, or it is home already.
+            const std::scoped_lock lock(DataFileLock());
+            if (m_project.saving.inAlternativeFolder)
+                return packed;
+        }
+        RemoveFile(beside);
+        return Run();
     }
 
     bool LeaveInAlternativeFolder()

@@ -341,7 +341,7 @@ void BatchManager::PublishChanges()
 {
     m_changed = false;
     const auto session = Snapshot();
-    UpdateUnit(-1);
+    UpdateUnit(AllUnits);
     if (!session->active)
         return;
     if (m_masksChanged.exchange(false) && !session->Save())
@@ -378,7 +378,7 @@ void BatchManager::UpdateUnit(int unit)
 
 void BatchManager::RefreshControlWindow()
 {
-    UpdateUnit(-1);
+    UpdateUnit(AllUnits);
 }
 
 std::shared_ptr<CProject> BatchManager::ActiveProject(int unit) const

@@ -94,8 +94,12 @@ const BatchInputMask& BatchSessionInfo::MaskOf(const BatchInfo& batch) const
 
 QByteArray BatchSessionInfo::GetUnitStatusText(int index) const
 {
-    if (!HasUnit(index))
-        return {};
+    if (!HasUnit(index)) {
+        QByteArray all;
+        for (int unit = 0; index == AllUnits && HasUnit(unit); ++unit)
+            all += GetUnitStatusText(unit);
+        return all;
+    }
     const BatchUnitInfo& unit = units[index];
     QByteArray text = FormatTaggedLine("UNIT", {index, FormatGuid(unit.projectGuid), unit.action, unit.colour,
                                                 unit.projectName, unit.text, unit.configurationButtonCaption,

@@ -3,6 +3,7 @@
 #include "features/batch/session/input_mask.h"
 
 inline constexpr int MaxBatchUnits = 80;
+inline constexpr int AllUnits = -1;
 inline constexpr int NoBatch = -1;
 
 /// A batch session as a plain value: what its ".bms" file holds, and how its units stand. `BatchManager` has the one
@@ -48,7 +49,7 @@ struct BatchSessionInfo {
     /// The first mask stands in for one that the session has lost.
     const BatchInputMask& MaskOf(const BatchInfo& batch) const;
 
-    /// All that another instance needs to show the unit: its project, texts and batches.
+    /// All that another instance needs to show the unit, or `AllUnits`: its project, texts and batches.
     QByteArray GetUnitStatusText(int unit) const;
     /// Takes such texts over. False when one names no unit of this session.
     bool HandleCommandText(const QByteArray& text);

@@ -69,7 +69,7 @@ BatchControlView::BatchControlView(QMainWindow& mainFrame)
     m_table->setWordWrap(false);
     setWidget(m_table);
     hide();
-    m_timer.callOnTimeout([this] { UpdateUnit(-1); });
+    m_timer.callOnTimeout([this] { UpdateUnit(AllUnits); });
 }
 
 void BatchControlView::Show(bool shown)
@@ -80,7 +80,7 @@ void BatchControlView::Show(bool shown)
     const auto session = TheBatchManager().Snapshot();
     setWindowTitle(Format("Batch manager: %s", session->name));
     m_mainFrame.addDockWidget(Qt::TopDockWidgetArea, this);
-    UpdateUnit(-1);
+    UpdateUnit(AllUnits);
     constexpr int RowsForTitleAndHeader = 2;
     const int rows = std::min(m_table->rowCount(), MostRowsShownAtFirst) + RowsForTitleAndHeader;
     m_mainFrame.resizeDocks({this}, {rows * RowHeight}, Qt::Vertical);
