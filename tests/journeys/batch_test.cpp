@@ -1,10 +1,10 @@
 // The batch manager in the whole program: through its windows, and as a service that is killed.
 
+#include "engine/acquisition/manager/da_manager.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/recorded_data.h"
-#include "engine/acquisition/manager/da_manager.h"
 #include "engine/settings/program/config_file.h"
 #include "engine/settings/program/settings.h"
 #include "features/batch/session/batch_manager.h"
@@ -104,7 +104,8 @@ TEST(BatchJourney, AServiceGoesOnWithItsBatchAfterAKillAndAfterAStop)
 {
     const ExampleFolder example("0.01");
     QFile::remove(example.Path("Demo.prl"));
-    WriteTestFile(example.Path("plant.bms"), "ZELK Batch session file\nSESSION:Plant\t" + example.Path("all.bdb").toUtf8() + '\t' +
+    WriteTestFile(example.Path("plant.bms"), "ZELK Batch session file\nSESSION:Plant\t" +
+                                                 example.Path("all.bdb").toUtf8() + '\t' +
                                                  example.Path("Batches").toUtf8() + "\nUNIT:Oven\t" +
                                                  example.Path("Demo.pro").toUtf8() + "\nMASK:Standard\nEND:\n");
     const auto ended = [&](const std::function<void()>& work) {

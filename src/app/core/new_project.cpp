@@ -12,7 +12,6 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/batch_files.h"
-#include "features/batch/file/batch_paths.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/remote_messages.h"
@@ -25,6 +24,7 @@
 #include "engine/project/model/state/remote_state.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/user_access.h"
+#include "features/batch/file/batch_paths.h"
 
 namespace {
 

@@ -34,7 +34,10 @@ public:
     virtual void OnProjectModified(CProject&) {}
     /// The project `home` is back from the alternative saving directory, where a batch file was left for it: writes
     /// that to its place with the alarms, the event log and the data, and files it. Save thread or GUI thread.
-    virtual bool CompleteRelocatedBatchFile(CProject& /*home*/, const QString& /*waitingFile*/, const BatchRestoreInfo&) { return false; }
+    virtual bool CompleteRelocatedBatchFile(CProject& /*home*/, const QString& /*waitingFile*/, const BatchRestoreInfo&)
+    {
+        return false;
+    }
     /// Brings one batch file that had to be written to the alternative saving directory to its place. Save thread.
     virtual void RecoverBatchFile() {}
 

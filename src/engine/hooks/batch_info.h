@@ -112,7 +112,7 @@ struct BatchUnitRequest {
     QString batchNumber;
     std::array<QString, InputCount> inputs;
     TimeValue changeTime = 0; ///< When name, number or inputs last changed.
-    int mask = 0; ///< For a batch that is prepared from these; an index among the session's input masks.
+    int mask = 0;             ///< For a batch that is prepared from these; an index among the session's input masks.
     std::optional<QString> cachedNumber; ///< The next batch number, as the controller was told it.
     QString userName;
     BatchRequestResult loginResult = BatchRequestResult::None;

@@ -41,8 +41,9 @@ public:
     StoredBatch BatchOf(const CProject& project) override
     {
         const BatchFileInfo record = RecordOfProject(project).value_or(BatchFileInfo());
-        StoredBatch batch{record.batchText, record.unit,    record.name, record.lotNumber, record.projectPath,
-                          record.startTime, record.endTime, {},          {}};
+        StoredBatch batch{
+            record.batchText, record.unit, record.name, record.lotNumber, record.projectPath, record.startTime,
+            record.endTime,   {},          {}};
         for (const BatchFileIDInfo& identifier : record.identifiers)
             batch.inputs.push_back({identifier.name, identifier.value});
         if (const std::optional<BatchFileHeader> header = HeaderOf(project))
@@ -75,7 +76,8 @@ public:
             TheBatchManager().UpdateUnit(project.batch.unitIndex);
     }
 
-    bool CompleteRelocatedBatchFile(CProject& home, const QString& waitingFile, const BatchRestoreInfo& restore) override
+    bool CompleteRelocatedBatchFile(CProject& home, const QString& waitingFile,
+                                    const BatchRestoreInfo& restore) override
     {
         return ::CompleteRelocatedBatchFile(home, waitingFile, restore);
     }
@@ -102,7 +104,8 @@ public:
     Reservation Fetch(CProject& project) override
     {
         const QString file = GetChannelEventFileName(project);
-        return FetchBatchMember(project, batch_member::ChannelEvents, file) ? Reservation::Granted : Reservation::Failed;
+        return FetchBatchMember(project, batch_member::ChannelEvents, file) ? Reservation::Granted
+                                                                            : Reservation::Failed;
     }
     bool Store(CProject& project) override
     {

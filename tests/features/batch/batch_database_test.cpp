@@ -118,9 +118,9 @@ TEST_F(BatchDatabase, TwoProgramsFilingAndChangingAtOnceLoseNothing)
 TEST(BatchDisplay, EveryTextOfTheUsersFilterMustPass)
 {
     const std::pair<BatchDisplayFilter, bool> cases[] = {
-        {{"", "", "", ""}, true},         {{"hall 1", "", "", ""}, true},        {{"Hall 2;Hall 1/O*", "", "", ""}, true},
-        {{"Oven", "", "", ""}, false},    {{"", "LOT?", "bread", "Mü*"}, true},  {{"", "LOT", "", ""}, false},
-        {{"", "", "Cake", ""}, false},    {{"", "", "", "Customer"}, false},
+        {{"", "", "", ""}, true},      {{"hall 1", "", "", ""}, true},       {{"Hall 2;Hall 1/O*", "", "", ""}, true},
+        {{"Oven", "", "", ""}, false}, {{"", "LOT?", "bread", "Mü*"}, true}, {{"", "LOT", "", ""}, false},
+        {{"", "", "Cake", ""}, false}, {{"", "", "", "Customer"}, false},
     };
     for (const auto& [filter, shown] : cases)
         EXPECT_EQ(BatchViewFilter({filter}).Shows(Record("LOT1")), shown) << &filter - &cases[0].first;

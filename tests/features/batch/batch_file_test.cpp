@@ -1,13 +1,13 @@
+#include "common/files/folders.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
-#include "engine/project/model/state/event_state.h"
 #include "engine/project/model/state/auto_file_state.h"
-#include "common/files/folders.h"
-#include "support/batch_rig.h"
+#include "engine/project/model/state/event_state.h"
 #include "features/batch/file/batch_packing.h"
 #include "features/batch/file/electronic_record.h"
+#include "support/batch_rig.h"
 #include "support/file_size_limit.h"
 
 namespace {
@@ -65,7 +65,8 @@ TEST_F(ElectronicRecord, TheFileHasEveryMemberInItsPlaceAndTheRulesSettingsInIts
     ASSERT_EQ(path, folder + "/2024/Line.baf");
     DecodedBatchFile file = Decode(path);
     EXPECT_EQ(file.members["data"], ReadTestFile(TestPath("Line.dat")));
-    EXPECT_EQ(file.members["index"], DataFileDecoder({.channels = 1, .changedValues = true}).ExpectedIndex(file.members["data"]));
+    EXPECT_EQ(file.members["index"],
+              DataFileDecoder({.channels = 1, .changedValues = true}).ExpectedIndex(file.members["data"]));
     EXPECT_EQ(file.members["plug-in 4"], "extra");
     EXPECT_EQ(file.Word(6773 + 4 * 5), 0u);
     EXPECT_TRUE(file.members["print layout"].startsWith("page\xFF\x01"));
@@ -189,8 +190,15 @@ TEST_F(ElectronicRecord, ACutOrForgedFileIsCalledCorruptAndLeavesNothingBehind)
     };
     const auto flipped = [&](qsizetype at) { return QByteArray(sound).replace(at, 1, "\x7F"); };
     const DecodedBatchFile file = Decode(path);
-    const QByteArray cases[] = {sound.left(100), sound.chopped(1), sound + 'x', flipped(3000), flipped(file.Word(52) + 300),
-                                flipped(file.Word(12) + 12), forged(52, 0), forged(2022, 0xFFFFFFF0), forged(60, 10),
+    const QByteArray cases[] = {sound.left(100),
+                                sound.chopped(1),
+                                sound + 'x',
+                                flipped(3000),
+                                flipped(file.Word(52) + 300),
+                                flipped(file.Word(12) + 12),
+                                forged(52, 0),
+                                forged(2022, 0xFFFFFFF0),
+                                forged(60, 10),
                                 forged(88, 0x7FFFFFFF)};
     for (const QByteArray& bytes : cases) {
         WriteTestFile(path, bytes);

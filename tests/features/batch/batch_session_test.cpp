@@ -1,3 +1,4 @@
+#include "common/time/clock.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/events/event_log.h"
@@ -5,11 +6,10 @@
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/saving/project_upkeep.h"
-#include "support/batch_rig.h"
 #include "features/batch/batch_scripts.h"
 #include "features/batch/file/batch_recovery.h"
 #include "features/batch/session/batch_manager.h"
-#include "common/time/clock.h"
+#include "support/batch_rig.h"
 #include "support/logged_in_user.h"
 
 namespace {
@@ -44,7 +44,10 @@ protected:
         return project;
     }
 
-    void Start() { ASSERT_TRUE(manager.Adopt(session) && manager.StartSession()) << qPrintable(prompts.shown.join('|')); }
+    void Start()
+    {
+        ASSERT_TRUE(manager.Adopt(session) && manager.StartSession()) << qPrintable(prompts.shown.join('|'));
+    }
 
     /// With the batch manager's share of the main tick.
     void Run(double seconds)

@@ -142,8 +142,7 @@ bool ChannelEventEdit::MayChange(ChannelEventRef event) const
 bool ChannelEventEdit::Commit()
 {
     m_lock.Close();
-    m_committed =
-        SaveChannelEvents(m_project) && (!LivesElsewhere(m_project) || HomeOf(m_project).Store(m_project));
+    m_committed = SaveChannelEvents(m_project) && (!LivesElsewhere(m_project) || HomeOf(m_project).Store(m_project));
     if (!m_committed) {
         ServiceMessage(text::OperationFailed);
         return false;

@@ -125,7 +125,8 @@ void BatchDBManager::UnlockDatabase(File& lock)
 std::optional<BatchFileInfo> BatchDBManager::FindBatchByName(const QString& name)
 {
     const auto content = Content();
-    const auto found = std::ranges::find_if(content->records, [&](const auto& record) { return HasName(record, name); });
+    const auto found =
+        std::ranges::find_if(content->records, [&](const auto& record) { return HasName(record, name); });
     return found == content->records.end() ? std::nullopt : std::optional(*found);
 }
 

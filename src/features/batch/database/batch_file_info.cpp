@@ -17,8 +17,8 @@ struct TextTag {
 };
 
 constexpr TextTag TextTags[] = {
-    {"F", &BatchFileInfo::path},      {"D", &BatchFileInfo::directory},  {"AFR", &BatchFileInfo::name},
-    {"B", &BatchFileInfo::batchText}, {"LN", &BatchFileInfo::lotNumber}, {"U", &BatchFileInfo::unit},
+    {"F", &BatchFileInfo::path},        {"D", &BatchFileInfo::directory},  {"AFR", &BatchFileInfo::name},
+    {"B", &BatchFileInfo::batchText},   {"LN", &BatchFileInfo::lotNumber}, {"U", &BatchFileInfo::unit},
     {"P", &BatchFileInfo::projectPath},
 };
 
@@ -69,7 +69,8 @@ BatchFileInfo MakeBatchFileInfo(const BatchInfo& batch)
     record.signatures = record.mustBeSigned = batch.signatures.enabled;
     for (const BatchField& field : batch.fields) {
         if (!field.caption.isEmpty())
-            record.identifiers.push_back({field.caption, field.value, field.toDevices ? BatchFileIDInfo::DeviceLineFlag : 0});
+            record.identifiers.push_back(
+                {field.caption, field.value, field.toDevices ? BatchFileIDInfo::DeviceLineFlag : 0});
     }
     return record;
 }

@@ -5,10 +5,10 @@
 #include "common/numbers/crc16.h"
 #include "common/numbers/numeric.h"
 #include "common/strings/hex_text.h"
+#include "common/strings/stored_text.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/batch_info.h"
 #include "features/batch/database/batch_file_info.h"
-#include "common/strings/stored_text.h"
 
 #include <algorithm>
 
@@ -123,7 +123,8 @@ void BatchFileHeader::FillFromBatch(const BatchInfo& batch)
     const int count = batch.signatures.enabled ? std::clamp(batch.signatures.count, 0, BatchSignatureCount) : 0;
     StoreLe(m_bytes.data() + SignatureCountField, static_cast<std::uint16_t>(count));
     for (int index = 0; index < count; ++index) {
-        const QByteArray title = ScrambleBytesToHex(ToStoredText(batch.signatures.texts[index], MaxSignatureTitleLength));
+        const QByteArray title =
+            ScrambleBytesToHex(ToStoredText(batch.signatures.texts[index], MaxSignatureTitleLength));
         m_bytes.replace(FirstSignatureField + index * SignatureSize, title.size(), title);
     }
     m_bytes[ElectronicSignatureField] = TheAuditTrail().IsActive();

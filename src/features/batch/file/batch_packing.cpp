@@ -103,8 +103,9 @@ bool BatchMembers::WriteTo(File& target, BatchFileHeader& header, bool showProgr
         progress.emplace(text::CreatingBatchFile, static_cast<double>(end), BusyFlag::NoCancel);
     return std::ranges::all_of(paddedSources, [&](const auto& padded) {
         const auto& [source, padding] = padded;
-        const bool copied = source->file ? CopyRange(*source->file, source->range, target, progress ? &*progress : nullptr)
-                                         : target.Write(source->bytes);
+        const bool copied = source->file
+                                ? CopyRange(*source->file, source->range, target, progress ? &*progress : nullptr)
+                                : target.Write(source->bytes);
         return copied && target.Write(QByteArray(padding, '\0'));
     });
 }

@@ -169,8 +169,8 @@ private:
         AddBatchEventLog(m_members, m_project, m_range);
         const QString events = Temporary("pce");
         return AddBatchAlarms(m_members, m_project, m_range, m_options.Has(BatchFileOption::OwnAlarms)) &&
-               SaveChannelEvents(*m_copy,
-                                 {.path = events, .from = m_range.first, .to = m_range.last, .deleteWhenEmpty = false}) &&
+               SaveChannelEvents(
+                   *m_copy, {.path = events, .from = m_range.first, .to = m_range.last, .deleteWhenEmpty = false}) &&
                m_members.AddFile(batch_member::ChannelEvents, events);
     }
 
@@ -179,7 +179,8 @@ private:
         if (source.isEmpty() || !FileExists(source))
             return true;
         const QString packed = Temporary(member == batch_member::Functions ? "mt2" : "pl2");
-        const std::optional<QByteArray> bytes = CompressFileToPpm(source, packed) ? ReadWholeFile(packed) : std::nullopt;
+        const std::optional<QByteArray> bytes =
+            CompressFileToPpm(source, packed) ? ReadWholeFile(packed) : std::nullopt;
         RemoveFile(packed);
         if (bytes)
             m_members.Add(member, WithCrcTrailer(*bytes));
@@ -229,7 +230,8 @@ private:
             const QString& file = m_packed.imageFiles[index];
             if (!m_members.AddFile(batch_member::Images(index), file))
                 return false;
-            m_header.SetImageDevice(index, cameras.size() == 1 ? cameras.first() : GetFileBaseName(file).section(u'§', -1));
+            m_header.SetImageDevice(index,
+                                    cameras.size() == 1 ? cameras.first() : GetFileBaseName(file).section(u'§', -1));
         }
         return true;
     }

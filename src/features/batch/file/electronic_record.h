@@ -22,5 +22,5 @@ struct ElectronicRecordRule {
 
 /// Files a data file of the project as a batch: the automatic file of that suffix, or the online file for an empty
 /// one. True only when the batch file is written and listed; `resultPath` then names it. GUI thread.
-bool MakeEresFile(CProject& project, const QString& suffix, bool interactive, const ElectronicRecordRule* rule = nullptr,
-                  QString* resultPath = nullptr);
+bool MakeEresFile(CProject& project, const QString& suffix, bool interactive,
+                  const ElectronicRecordRule* rule = nullptr, QString* resultPath = nullptr);

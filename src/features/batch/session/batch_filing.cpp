@@ -42,7 +42,8 @@ public:
         : m_database(session.database), m_batch(batch), m_project(project), m_record(MakeBatchFileInfo(batch))
     {
         const QString folder = ExpandTimePlaceholders(batch.startTime, ApplyPathSubstitutions(session.folder));
-        m_record.path = batch.path.isEmpty() ? MakeBatchFilePath(folder, batch.name) : ConfineBatchFilePath(folder, batch.path);
+        m_record.path =
+            batch.path.isEmpty() ? MakeBatchFilePath(folder, batch.name) : ConfineBatchFilePath(folder, batch.path);
         const QString& directory = session.MaskOf(batch).directory;
         m_record.directory = directory.isEmpty() ? batch.unitName : ExpandTimePlaceholders(batch.startTime, directory);
         PluginHooks& plugin = Connected<PluginHooks>();

@@ -8,6 +8,7 @@
 #include "common/files/path_substitutions.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
+#include "common/strings/stored_text.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/manager/da_manager.h"
@@ -29,7 +30,6 @@
 #include "features/batch/file/batch_project.h"
 #include "features/batch/session/batch_remote_link.h"
 #include "features/batch/texts.h"
-#include "common/strings/stored_text.h"
 
 #include <QScopedValueRollback>
 
@@ -239,7 +239,8 @@ bool BatchManager::SetUnitProject(CProject& project, int unit, bool refreshWindo
     if (!HasUnit(unit) || isOthers || runsByItself || project.settings.origin == ProjectOrigin::BatchFile ||
         (former && former.get() != &project && !ReleaseUnitProject(unit)))
         return false;
-    project.batch = {.linked = true, .unitIndex = unit, .unitName = UnitName(unit), .batchName = RunningBatchName(unit)};
+    project.batch = {
+        .linked = true, .unitIndex = unit, .unitName = UnitName(unit), .batchName = RunningBatchName(unit)};
     ChangeUnit(unit, [&](BatchUnitInfo& info) {
         info.project = project.weak_from_this();
         if (project.IsRemoteView())

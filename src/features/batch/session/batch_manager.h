@@ -154,16 +154,16 @@ private:
     std::atomic<bool> m_changed = false;
     std::atomic<bool> m_masksChanged = false;
 
-    std::vector<BatchInfo> m_unfiled;   ///< ended, but not yet in their database
+    std::vector<BatchInfo> m_unfiled; ///< ended, but not yet in their database
     std::set<int> m_busyUnits;
-    std::set<int> m_unitsToResume;      ///< their batches ran before this start, and their projects do not yet
+    std::set<int> m_unitsToResume; ///< their batches ran before this start, and their projects do not yet
     std::vector<QByteArray> m_sentStatus;
     std::vector<TimeValue> m_lastEndTimes = std::vector<TimeValue>(MaxBatchUnits);
-    QByteArray m_autostartText;         ///< as last written
+    QByteArray m_autostartText; ///< as last written
     bool m_changingSession = false;
     bool m_restoring = false;
     bool m_filing = false;
-    bool m_keptForNextStart = false;    ///< the program is ending, and its batches are not
+    bool m_keptForNextStart = false; ///< the program is ending, and its batches are not
     double m_lastRetry = 0;
     double m_lastAutostartCheck = 0;
 };

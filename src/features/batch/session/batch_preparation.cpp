@@ -247,7 +247,8 @@ void BatchManager::ConfigureUnitBatch(int unit)
         m_masksChanged = true;
     }
     if (session->GetRunningBatchOfUnit(unit) != NoBatch && session->GetWaitingBatchOfUnit(unit) == NoBatch) {
-        const RequestResult answer = ShowRequestDialog(text::ZelkMessage, text::Action, text::ConfigBatch, text::AddNewBatch);
+        const RequestResult answer =
+            ShowRequestDialog(text::ZelkMessage, text::Action, text::ConfigBatch, text::AddNewBatch);
         if (const int running = Snapshot()->GetRunningBatchOfUnit(unit); answer == REQ_YES && running != NoBatch)
             EditBatch(unit, running);
         if (answer != REQ_NO)

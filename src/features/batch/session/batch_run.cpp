@@ -111,7 +111,8 @@ void SendTexts(CProject& project, BatchInfo& batch)
 void Audit(AuditAction action, const CProject& project, const BatchInfo& batch, const BatchActor& actor)
 {
     TheAuditTrail().LogProjectAction(
-        action, &project, {.text = Format("%s: %s", batch.unitName, batch.name), .user = actor.userName, .userId = actor.userId});
+        action, &project,
+        {.text = Format("%s: %s", batch.unitName, batch.name), .user = actor.userName, .userId = actor.userId});
 }
 
 } // namespace
@@ -119,7 +120,8 @@ void Audit(AuditAction action, const CProject& project, const BatchInfo& batch, 
 void BatchManager::ChangeBatch(const QUuid& guid, const std::function<void(BatchInfo&)>& change)
 {
     Change([&](BatchSessionInfo& session) {
-        if (const auto batch = std::ranges::find(session.batches, guid, &BatchInfo::guid); batch != session.batches.end())
+        if (const auto batch = std::ranges::find(session.batches, guid, &BatchInfo::guid);
+            batch != session.batches.end())
             change(*batch);
     });
 }
@@ -139,7 +141,8 @@ bool BatchManager::StartBatch(int unit, const BatchActor& actor)
     const std::shared_ptr<CProject> project = ActiveProject(unit);
     const UnitTurn turn(*this, unit);
     auto session = Snapshot();
-    if (!project || !turn || session->GetRecordingBatchOfUnit(unit) != NoBatch || !MayAct(unit, Right::StartBatch, actor))
+    if (!project || !turn || session->GetRecordingBatchOfUnit(unit) != NoBatch ||
+        !MayAct(unit, Right::StartBatch, actor))
         return false;
     const ProjectUse use(*project);
     const BatchUnitInfo& info = session->units[unit];
@@ -188,7 +191,8 @@ void BatchManager::BeginBatch(CProject& project, BatchInfo batch)
     StopScanning(project);
     // Scans are stamped with whole seconds, and no moment may belong to two batches.
     const TimeValue now = GetLocalTimeSeconds();
-    if (const TimeValue lastEnd = m_lastEndTimes[batch.unit]; RoundStartToWholeSecond(project, now) <= lastEnd && lastEnd <= now)
+    if (const TimeValue lastEnd = m_lastEndTimes[batch.unit];
+        RoundStartToWholeSecond(project, now) <= lastEnd && lastEnd <= now)
         WaitForNextSecond();
 
     batch.state = BatchState::Running;
@@ -344,7 +348,8 @@ void BatchManager::WatchUnits(bool retryDue)
         if (m_busyUnits.contains(unit))
             continue;
         if (m_unitsToResume.contains(unit)) {
-            if (const UnitTurn turn(*this, unit); retryDue && (project || OpenUnitProject(unit, session->units[unit].projectName)))
+            if (const UnitTurn turn(*this, unit);
+                retryDue && (project || OpenUnitProject(unit, session->units[unit].projectName)))
                 RunUnitProject(unit, true);
         } else if (project && recording && !project->IsMeasuring()) {
             EndUnitBatches(unit);

@@ -75,7 +75,8 @@ void ReadMaskLine(const TaggedLine& line, BatchInputMask& mask)
     BatchNumbering& numbers = mask.numbering;
     BatchPrintout& printout = mask.printout;
     if (line.tag == "MASK")
-        Take(line, mask.name, mask.batchCaption, mask.numberCaption, mask.presetText, mask.lastBatchText, mask.directory);
+        Take(line, mask.name, mask.batchCaption, mask.numberCaption, mask.presetText, mask.lastBatchText,
+             mask.directory);
     else if (line.tag == "OPTIONS")
         Take(line, mask.forAllUnits, mask.forgetLastValues, mask.allFieldsRequired, mask.sendIdentification,
              mask.switchDeviceRecording);
@@ -83,7 +84,8 @@ void ReadMaskLine(const TaggedLine& line, BatchInputMask& mask)
         Take(line, numbers.used, numbers.autoIncrement, numbers.resetAtMidnight, numbers.lastNumber, numbers.lastText,
              numbers.lastTime);
     else if (line.tag == "LAYOUTS")
-        Take(line, printout.useWindowLayout, printout.windowLayoutName, printout.usePrintLayout, printout.printLayoutPath);
+        Take(line, printout.useWindowLayout, printout.windowLayoutName, printout.usePrintLayout,
+             printout.printLayoutPath);
     else if (line.tag == "RESERVED")
         numbers.reserved.push_back(line.IntAt(0));
     else if (line.tag == "FORUNIT")

@@ -31,8 +31,8 @@ void ReadUnitState(const TaggedLine& line, BatchUnitInfo& unit)
     unit.projectGuid = ParseGuid(line.TextAt(field++));
     unit.action = line.IntAt(field++);
     unit.colour = line.IntAt(field++);
-    for (QString* text : {&unit.projectName, &unit.text, &unit.configurationButtonCaption, &unit.configurationScript,
-                          &unit.scriptText})
+    for (QString* text :
+         {&unit.projectName, &unit.text, &unit.configurationButtonCaption, &unit.configurationScript, &unit.scriptText})
         *text = line.TextAt(field++);
 }
 
@@ -45,8 +45,8 @@ bool BatchSessionInfo::IsUnitReady(int unit) const
 
 int BatchSessionInfo::FindBatch(int unit, BatchState state) const
 {
-    const auto found =
-        std::ranges::find_if(batches, [&](const BatchInfo& batch) { return batch.unit == unit && batch.state == state; });
+    const auto found = std::ranges::find_if(
+        batches, [&](const BatchInfo& batch) { return batch.unit == unit && batch.state == state; });
     return found == batches.end() ? NoBatch : static_cast<int>(found - batches.begin());
 }
 
@@ -133,10 +133,10 @@ bool BatchSessionInfo::HandleCommandText(const QByteArray& text)
 
 QByteArray FormatBatchLines(const BatchInfo& batch)
 {
-    QByteArray text = FormatTaggedLine("BATCH", {FormatGuid(batch.guid), batch.unit, batch.state, batch.mask,
-                                                 batch.startTime, batch.endTime, batch.name, batch.batchText,
-                                                 batch.lotNumber, batch.unitName, batch.path, batch.projectPath,
-                                                 batch.dataName});
+    QByteArray text =
+        FormatTaggedLine("BATCH", {FormatGuid(batch.guid), batch.unit, batch.state, batch.mask, batch.startTime,
+                                   batch.endTime, batch.name, batch.batchText, batch.lotNumber, batch.unitName,
+                                   batch.path, batch.projectPath, batch.dataName});
     for (int index = 0; index < BatchFieldCount; ++index) {
         if (const BatchField& field = batch.fields[index]; !field.caption.isEmpty() || !field.value.isEmpty())
             text += FormatTaggedLine("INPUT", {index, field.caption, field.value});

@@ -100,7 +100,8 @@ void BatchControlView::AddRow(int unit)
         m_table->setCellWidget(unit, column, button);
     };
     addButton(PrepareColumn, "Prepare", Icon::Edit, [unit] { TheBatchManager().ConfigureUnitBatch(unit); });
-    addButton(StartButtonColumn, "Start", Icon::Start, [unit] { TheBatchManager().StartBatch(unit, BatchTrigger::User); });
+    addButton(StartButtonColumn, "Start", Icon::Start,
+              [unit] { TheBatchManager().StartBatch(unit, BatchTrigger::User); });
     addButton(StopColumn, "Stop", Icon::Stop, [unit] { TheBatchManager().StopBatch(unit, BatchTrigger::User); });
 }
 
@@ -137,7 +138,8 @@ void BatchControlView::FillRow(const BatchSessionInfo& session, int unit)
     }
     cell(BatchColumn)->setText(running ? running->name : QString());
     cell(StartColumn)->setText(running ? FormatDateTime(running->startTime) : QString());
-    cell(DurationColumn)->setText(running ? FormatDuration(std::max(GetLocalTimeSeconds() - running->startTime, 0.0)) : QString());
+    cell(DurationColumn)
+        ->setText(running ? FormatDuration(std::max(GetLocalTimeSeconds() - running->startTime, 0.0)) : QString());
     cell(NextColumn)->setText(waiting ? waiting->name : QString());
 
     QStringList texts{info.text};
@@ -157,7 +159,8 @@ void BatchControlView::EnableButtons(const BatchSessionInfo& session, int unit)
 {
     const std::shared_ptr<CProject> project = session.units[unit].project.lock();
     const auto enable = [&](Column column, Right right, bool possible) {
-        m_table->cellWidget(unit, column)->setEnabled(possible && !IsLoginRequired() && CheckUserRight(right, project.get()));
+        m_table->cellWidget(unit, column)
+            ->setEnabled(possible && !IsLoginRequired() && CheckUserRight(right, project.get()));
     };
     const bool isRecording = session.GetRecordingBatchOfUnit(unit) != NoBatch;
     const bool hasProject = project || session.remoteConnection;

@@ -192,8 +192,9 @@ void BatchDatabaseView::FillList()
     const BatchViewFilter filter = BatchViewFilter::OfLoggedInUser();
     std::vector<const BatchFileInfo*> rows;
     for (const BatchFileInfo& record : m_content->records) {
-        const bool isInside = directory.isEmpty() ||
-                              (NormalDirectory(record.directory) + u'\\').startsWith(directory + u'\\', Qt::CaseInsensitive);
+        const bool isInside =
+            directory.isEmpty() ||
+            (NormalDirectory(record.directory) + u'\\').startsWith(directory + u'\\', Qt::CaseInsensitive);
         if (isInside && filter.Shows(record))
             rows.push_back(&record);
     }

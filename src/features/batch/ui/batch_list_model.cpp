@@ -70,7 +70,8 @@ void BatchListModel::SetRecords(std::shared_ptr<const BatchDatabaseContent> cont
     m_rows = std::move(rows);
     m_content = std::move(content);
     std::ranges::stable_sort(m_rows, [this](const BatchFileInfo* one, const BatchFileInfo* other) {
-        return m_sortOrder == Qt::AscendingOrder ? IsBefore(*one, *other, m_sortColumn) : IsBefore(*other, *one, m_sortColumn);
+        return m_sortOrder == Qt::AscendingOrder ? IsBefore(*one, *other, m_sortColumn)
+                                                 : IsBefore(*other, *one, m_sortColumn);
     });
     endResetModel();
 }

@@ -98,7 +98,8 @@ void BatchManagerSheet::AddFiles(Form form)
     AddPathField(form, IdDatabase, IdBrowseDatabase, "Database:", session.database,
                  [] { return SelectBatchDatabaseFile(FileUse::Save); });
     AddPathField(form, IdFolder, IdBrowseFolder, "Batch directory:", session.folder, [] { return SelectFolder(); });
-    AddPathField(form, IdStartScript, IdBrowseStartScript, "Script at batch start:", session.startScript, SelectScriptFile);
+    AddPathField(form, IdStartScript, IdBrowseStartScript, "Script at batch start:", session.startScript,
+                 SelectScriptFile);
     AddPathField(form, IdStopScript, IdBrowseStopScript, "Script at batch stop:", session.stopScript, SelectScriptFile);
 }
 
@@ -111,11 +112,15 @@ void BatchManagerSheet::AddUnits(Form form)
             PutText(*m_units, m_units->currentRow(), UnitProject, path);
     };
     Form buttons = form.Row();
-    buttons.Button(IdAddUnit, "Add unit...", [this] { AddUnit(); }, Icon::Add).EnabledIf([this] {
-        return m_units->rowCount() < MaxBatchUnits;
-    });
+    buttons
+        .Button(
+            IdAddUnit, "Add unit...", [this] { AddUnit(); }, Icon::Add)
+        .EnabledIf([this] { return m_units->rowCount() < MaxBatchUnits; });
     buttons.Button(IdChooseProject, "Project...", chooseProject, Icon::Open).EnabledIf(hasUnit);
-    buttons.Button(IdRemoveUnit, "Remove", [this] { RemoveUnit(); }, Icon::Remove).EnabledIf(hasUnit);
+    buttons
+        .Button(
+            IdRemoveUnit, "Remove", [this] { RemoveUnit(); }, Icon::Remove)
+        .EnabledIf(hasUnit);
     buttons.Stretch();
     connect(m_units, &QTableWidget::currentCellChanged, SignalContext(), [this] { UpdateRules(); });
     AddExchange([this] { LoadUnits(); }, [this] { StoreUnits(); });
@@ -124,7 +129,8 @@ void BatchManagerSheet::AddUnits(Form form)
 void BatchManagerSheet::AddMaskChoice(Form form)
 {
     m_maskChoice = form.Add(IdMasks, new XComboBox, "Input mask:").Width(30);
-    connect(m_maskChoice, &QComboBox::activated, SignalContext(), [this](int index) { SwitchMask([index] { return index; }); });
+    connect(m_maskChoice, &QComboBox::activated, SignalContext(),
+            [this](int index) { SwitchMask([index] { return index; }); });
     const auto add = [this] {
         session.masks.emplace_back().name = Format("Mask %d", session.masks.size() + 1);
         return static_cast<int>(session.masks.size()) - 1;
@@ -133,10 +139,11 @@ void BatchManagerSheet::AddMaskChoice(Form form)
         session.masks.erase(session.masks.begin() + m_maskIndex);
         return std::max(m_maskIndex - 1, 0);
     };
-    form.Button(IdAddMask, "Add", [this, add] { SwitchMask(add); }, Icon::Add);
-    form.Button(IdRemoveMask, "Remove", [this, remove] { SwitchMask(remove); }, Icon::Remove).EnabledIf([this] {
-        return session.masks.size() > 1;
-    });
+    form.Button(
+        IdAddMask, "Add", [this, add] { SwitchMask(add); }, Icon::Add);
+    form.Button(
+            IdRemoveMask, "Remove", [this, remove] { SwitchMask(remove); }, Icon::Remove)
+        .EnabledIf([this] { return session.masks.size() > 1; });
     form.Stretch();
 }
 
@@ -277,7 +284,8 @@ void BatchManagerSheet::SwitchMask(const std::function<int()>& change)
 
 bool BatchManagerSheet::OnValidate()
 {
-    for (const auto& [text, id] : {std::pair(session.name, IdName), {session.database, IdDatabase}, {session.folder, IdFolder}}) {
+    for (const auto& [text, id] :
+         {std::pair(session.name, IdName), {session.database, IdDatabase}, {session.folder, IdFolder}}) {
         if (text.trimmed().isEmpty())
             return Refuse(FindControl(*this, id), "Input must not be empty!");
     }
@@ -290,7 +298,8 @@ bool BatchManagerSheet::OnValidate()
         if (unit.name.isEmpty() || std::ranges::any_of(session.units, sharesProject))
             return Refuse(FindControl(*this, IdUnits), "Each unit needs a name, and a project of its own.");
         if (session.MasksOfUnit(index).empty())
-            return Refuse(FindControl(*this, IdMaskUnits), Format("No input mask is available for the unit %s.", unit.name));
+            return Refuse(FindControl(*this, IdMaskUnits),
+                          Format("No input mask is available for the unit %s.", unit.name));
     }
     return true;
 }

@@ -26,11 +26,13 @@ DialogBatchInput::DialogBatchInput(const BatchSessionInfo& session, BatchInfo& b
     SetInitialSize(DialogWidth);
     AddMaskChoice(session);
     const bool required = m_mask.allFieldsRequired;
-    m_inputs.emplace_back(m_mask.batchCaption,
-                          Body().Edit(IdBatch, LabelOf(m_mask.batchCaption, required), batch.batchText).MaxLength(MaxInputLength));
+    m_inputs.emplace_back(
+        m_mask.batchCaption,
+        Body().Edit(IdBatch, LabelOf(m_mask.batchCaption, required), batch.batchText).MaxLength(MaxInputLength));
     if (m_mask.numbering.used) {
-        m_inputs.emplace_back(m_mask.numberCaption,
-                              Body().Edit(IdNumber, LabelOf(m_mask.numberCaption, required), batch.lotNumber).MaxLength(MaxInputLength));
+        m_inputs.emplace_back(
+            m_mask.numberCaption,
+            Body().Edit(IdNumber, LabelOf(m_mask.numberCaption, required), batch.lotNumber).MaxLength(MaxInputLength));
     }
     AddFields();
     if (session.HasUnit(batch.unit) && !session.units[batch.unit].configurationScript.isEmpty()) {
@@ -73,7 +75,8 @@ void DialogBatchInput::AddFields()
         const QString label = LabelOf(field.caption, field.required || m_mask.allFieldsRequired);
         QString& value = m_batch.fields[index].value;
         if (!field.hasChoices) {
-            m_inputs.emplace_back(field.caption, form.Edit(IdFirstField + index, label, value).MaxLength(MaxInputLength));
+            m_inputs.emplace_back(field.caption,
+                                  form.Edit(IdFirstField + index, label, value).MaxLength(MaxInputLength));
             continue;
         }
         QStringList choices = QStringList{QString()} + field.choices;

@@ -232,18 +232,19 @@ std::set<QUuid> ProjectView::ListOpenProjects(const std::set<QUuid>& handled)
                                          : PlaceProject(node, StandardRootId);
         const bool running = project->run.state.Has(RunState::Polling) ||
                              (remote && Connected<RemoteCommands>().IsMeasuringOnServer(*project));
-        ShowProjectState(item, project->files.path, project.get(), running);
+        const bool isBatchFile = project->settings.origin == ProjectOrigin::BatchFile;
+        ShowProjectState(item, isBatchFile ? project->files.displayPath : project->files.path, project.get(), running);
     }
     return listed;
 }
 
 QTreeWidgetItem* ProjectView::PlaceProject(const PVTreeData& node, const QUuid& rootId, int server)
 {
+    m_batchProjectSeen |= rootId == BatchRootId;
     if (QTreeWidgetItem* item = FindItemById(*m_tree, node.id)) {
         SetNode(item, node);
         return item;
     }
-    m_batchProjectSeen |= rootId == BatchRootId;
     QTreeWidgetItem* parent = server == NoServer ? FindSavedParent(*m_tree, m_settings.entries, node.id, rootId)
                                                  : FindSavedParent(*m_tree, m_serverTrees[server], node.id);
     if (!parent)

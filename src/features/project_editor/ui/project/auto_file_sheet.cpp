@@ -118,7 +118,8 @@ void AutoFileDialog::AddFixpoint(Form form)
     form.Widget().setMinimumWidth(form.Widget().sizeHint().width());
 }
 
-DialogProjectEres::DialogProjectEres(ElectronicRecords& settings, ScriptEventEntry& recordScript, bool readOnly) : XPropertyPage("Batchfiles")
+DialogProjectEres::DialogProjectEres(ElectronicRecords& settings, ScriptEventEntry& recordScript, bool readOnly)
+    : XPropertyPage("Batchfiles")
 {
     SetHelpContext(text::BatchFilesTopic.id);
     Form conversion = Body().Group("Conversion of AutoFiles into batchfiles:");

@@ -50,7 +50,8 @@ SettingsResult ProjectSettingsDialogs::EditAutoFile(const SettingsAccess& access
     const bool scriptModified = script.enabled != sheet.recordScript.enabled || script.file != sheet.recordScript.file;
     if (scriptModified)
         script = {.enabled = sheet.recordScript.enabled, .file = sheet.recordScript.file, .script = {}};
-    return Confirmed(Take(access.edited.settings.electronicRecords, sheet.batchFiles) || autoFileModified || scriptModified);
+    return Confirmed(Take(access.edited.settings.electronicRecords, sheet.batchFiles) || autoFileModified ||
+                     scriptModified);
 }
 
 SettingsResult ProjectSettingsDialogs::EditDataReduction(const SettingsAccess& access)
