@@ -8,7 +8,6 @@ namespace text {
 inline constexpr Text MessageTimeColumn{1330, "Time"};
 inline constexpr Text GridChannelName{1349, "Chn name"};
 inline constexpr Text EnterUserGroupName{1355, "Enter group name"};
-inline constexpr Text GridPlainText{1482, "Text"};
 inline constexpr Text OfflineDataTitle{1558, "Offline data"};
 inline constexpr Text GridStandard{1688, "Standard"};
 inline constexpr Text GridType{1718, "Type"};

@@ -9,6 +9,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/files/file_selection.h"
+#include "engine/texts.h"
 #include "toolkit/dialogs/time_dialog.h"
 #include "workbench/dialogs/small_dialogs.h"
 #include "workbench/dialogs/texts.h"

@@ -6,6 +6,7 @@
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
+#include "engine/texts.h"
 #include "toolkit/lists/dialogs/dialog_list.h"
 #include "workbench/dialogs/texts.h"
 #include "workbench/project/texts.h"

@@ -4,5 +4,4 @@
 
 namespace text {
 inline constexpr Text EventColumn{1839, "Event"};
-inline constexpr Text UserColumn{2104, "User"};
 } // namespace text

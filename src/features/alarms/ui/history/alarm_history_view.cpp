@@ -19,6 +19,7 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
 #include "engine/settings/users/user_access.h"
+#include "engine/texts.h"
 #include "features/alarms/history/history_changes.h"
 #include "features/alarms/ui/history/texts.h"
 #include "toolkit/frames/mdi_frame.h"

@@ -4,6 +4,7 @@
 #include "engine/project/model/texts.h"
 #include "engine/project/runtime/texts.h"
 #include "engine/settings/startup/last_settings.h"
+#include "engine/texts.h"
 #include "features/alarms/ui/online/texts.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/lists/x_list_ctrl.h"

@@ -4,7 +4,6 @@
 
 namespace text {
 inline constexpr Text OnlineAlarmTitle{1668, "Online alarm display"};
-inline constexpr Text OnlineAlarmBatchColumn{1882, "Batch"};
 inline constexpr Text OnlineAlarmStatusColumn{1969, "Alarm status"};
 inline constexpr Text AcknowledgeAllQuestion{2920, "Are you sure to acknowledge ALL alarms?"};
 inline constexpr Text OnlineAlarmInfoColumn{3112, "Info"};

@@ -6,6 +6,7 @@
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/texts.h"
+#include "engine/texts.h"
 #include "features/project_editor/grid_cells.h"
 #include "features/project_editor/settings_commands.h"
 #include "features/project_editor/ui/grid/dialogs/channel_options_dialog.h"

@@ -7,6 +7,7 @@
 #include "common/system/program_folders.h"
 #include "common/texts.h"
 #include "engine/settings/startup/last_settings.h"
+#include "engine/texts.h"
 #include "features/project_editor/channel_insertion.h"
 #include "features/project_editor/channel_table_export.h"
 #include "features/project_editor/config_checks.h"

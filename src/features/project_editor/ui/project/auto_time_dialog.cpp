@@ -7,6 +7,7 @@
 #include "engine/project/dataops/texts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/texts.h"
+#include "engine/texts.h"
 #include "features/project_editor/ui/project/texts.h"
 #include "toolkit/dialogs/time_dialog.h"
 #include "toolkit/forms/form_table.h"

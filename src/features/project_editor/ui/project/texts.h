@@ -7,7 +7,6 @@ inline constexpr Text InvalidAutoFileInterval{1526, "Interval time is invalid!\n
 inline constexpr Text InvalidAutoFileStart{1527, "Invalid start number! (0-99999)"};
 inline constexpr Text InvalidAutoFileEnd{1528, "Invalid end number! (0-99999)"};
 inline constexpr Text InvalidAutoFileRestart{1529, "Invalid restart number! (0-99999)"};
-inline constexpr Text TriggerTypeColumn{1680, "Trigger"};
 inline constexpr Text DefaultSheetCaption{1821, "Project default settings"};
 inline constexpr Text TriggerStops{1881, "Stop"};
 inline constexpr Text ExtrasSheetCaption{1998, "Extras"};

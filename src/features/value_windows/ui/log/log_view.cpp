@@ -8,6 +8,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/settings/display_settings.h"
 #include "engine/settings/startup/last_settings.h"
+#include "engine/texts.h"
 #include "features/value_windows/ui/log/texts.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/window_registry.h"

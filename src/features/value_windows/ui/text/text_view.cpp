@@ -15,6 +15,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/settings/users/user_access.h"
+#include "engine/texts.h"
 #include "features/value_windows/ui/live/font_choice.h"
 #include "features/value_windows/ui/live/texts.h"
 #include "toolkit/controls/control_id.h"
