@@ -1,0 +1,23 @@
+#include "features/vbscript/interpreter.h"
+
+#include "features/vbscript/language/runtime.h"
+#include "features/vbscript/values/locale.h"
+
+namespace vbs {
+
+Interpreter::Interpreter() = default;
+
+Interpreter::~Interpreter() = default;
+
+void Interpreter::AddNamedItem(const QString& name, Value object, bool globalMembers)
+{
+    m_items.push_back({name, std::move(object), globalMembers});
+}
+
+std::optional<Error> Interpreter::Run(const QString& text)
+{
+    const LocaleScope locale;
+    return Runtime(m_items, m_stop).Run(text);
+}
+
+} // namespace vbs

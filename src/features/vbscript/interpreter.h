@@ -1,0 +1,33 @@
+#pragma once
+
+#include "features/vbscript/values/value.h"
+
+#include <atomic>
+#include <optional>
+
+namespace vbs {
+
+struct NamedItem;
+
+/// Runs VBScript texts. Interpreters share nothing, so each thread can have its own, with objects of its own, and a
+/// method that a script calls may start another.
+class Interpreter {
+public:
+    Interpreter();
+    ~Interpreter();
+
+    /// With `globalMembers` scripts may leave out the name before the members that the object's `KindOf` knows.
+    void AddNamedItem(const QString& name, Value object, bool globalMembers = true);
+
+    /// Every run starts without variables. Gives the error that ended it, if one did.
+    std::optional<Error> Run(const QString& text);
+
+    /// Any thread. Ends this and every later run at its next loop or call, without an error.
+    void Stop() { m_stop = true; }
+
+private:
+    std::vector<NamedItem> m_items;
+    std::atomic<bool> m_stop = false;
+};
+
+} // namespace vbs
