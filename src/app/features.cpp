@@ -13,6 +13,7 @@
 #include "features/printing/ui/printing_feature.h"
 #include "features/project_editor/ui/grid/config_window.h"
 #include "features/project_editor/ui/project/project_settings_dialogs.h"
+#include "features/scripting/ui/scripting_feature.h"
 #include "features/settings_sheet/ui/config_sheet.h"
 #include "features/trend/ui/trend_feature.h"
 #include "features/value_windows/ui/live/live_view.h"
@@ -46,6 +47,7 @@ Features::Features()
     Keep(RegisterBatchManager());
     RegisterConfigurationWindow();
     Keep(RegisterProjectSettings());
+    Keep(std::make_shared<ScriptingFeature>());
     Keep(RegisterConfigSheet());
     Keep(RegisterAlarmWindowFeature());
     RegisterAlarmHistoryWindow();

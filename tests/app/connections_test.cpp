@@ -54,13 +54,15 @@ const std::set<QString> Waiting{
 
     "RemoteManager",
 
+    "RemoteScripts",
+
     "RemoteServer",
 
     "ResourceAnalyses",
 
     "ScreenItems",
 
-    "ScriptEngine",
+    "ScriptDialogs",
 
     "ServerAlarms",
 

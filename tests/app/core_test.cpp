@@ -218,7 +218,7 @@ TEST_F(Core, ScriptsRunInTurnAndOneThatWaitsForScriptsDoesNotWaitForItself)
     EXPECT_EQ(engine.runs[0].fileName, "first");
     EXPECT_EQ(engine.runs[1].context.argument, "1,0,0\ntext");
     EXPECT_EQ(AuditLines(AuditAction::ScriptStarted).size(), 2);
-    EXPECT_EQ(scripts.TakeScriptReturnString(caller), "answer");
+    EXPECT_EQ(scripts.TakeScriptResult(caller), "answer");
     EXPECT_TRUE(scripts.TakeReplyWaitRestart());
     EXPECT_FALSE(scripts.TakeReplyWaitRestart());
 }

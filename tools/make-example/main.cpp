@@ -49,6 +49,7 @@ struct Example {
     int channels = 10; ///< of each device
     double interval = 1;
     std::optional<int> modbusPort;
+    QString script; ///< runs when the measurement has started
 
     QString KeyFile() const { return folder.filePath("#zelk.ini"); }
     QString ProjectFile() const { return folder.filePath("Demo.pro"); }
@@ -64,12 +65,15 @@ std::optional<Example> ReadArguments()
     parser.addOption({"channels", "Channels of each device; 30000 in all at most.", "N", "10"});
     parser.addOption({"interval", "The scan interval, from 0.001 on.", "SECONDS", "1"});
     parser.addOption({"modbus", "Modbus TCP devices at this port of 127.0.0.1, in place of simulated ones.", "PORT"});
+    parser.addOption({"script", "A script to run when the measurement has started; *.js is JScript.", "FILE"});
     parser.process(*QCoreApplication::instance());
 
-    const Example example{
-        QDir(QDir(parser.positionalArguments().value(0)).absolutePath()), parser.value("devices").toInt(),
-        parser.value("channels").toInt(), parser.value("interval").toDouble(),
-        parser.isSet("modbus") ? std::optional<int>(parser.value("modbus").toUShort()) : std::nullopt};
+    const Example example{QDir(QDir(parser.positionalArguments().value(0)).absolutePath()),
+                          parser.value("devices").toInt(),
+                          parser.value("channels").toInt(),
+                          parser.value("interval").toDouble(),
+                          parser.isSet("modbus") ? std::optional<int>(parser.value("modbus").toUShort()) : std::nullopt,
+                          parser.isSet("script") ? QDir().absoluteFilePath(parser.value("script")) : QString()};
     if (parser.positionalArguments().size() == 1 && example.devices >= 1 && example.devices <= MaxDevices &&
         example.channels >= 1 && example.channels <= MaxChannels / example.devices &&
         example.interval >= ShortestInterval && example.interval <= SecondsPerDay && example.modbusPort != 0)
@@ -81,8 +85,9 @@ std::optional<Example> ReadArguments()
 bool WriteKeyFile(const Example& example)
 {
     const QString keys = Format("#WORKDIR:\r\n%s\r\n#DOCUMENTDIR:\r\n%s\r\n#SMARTREPAIR:\r\n1\r\n"
-                                "#AUTOSTARTQUESTION:\r\n0\r\n",
-                                example.folder.path(), example.folder.path());
+                                "#AUTOSTARTQUESTION:\r\n0\r\n%s",
+                                example.folder.path(), example.folder.path(),
+                                example.script.endsWith(".js") ? "#SCRIPTENGINE:\r\n1\r\n" : "");
     return example.folder.mkpath(".") && WriteWholeFile(example.KeyFile(), keys.toUtf8());
 }
 
@@ -193,6 +198,8 @@ bool WriteProject(const Example& example)
     AppendMathChannel(*project, "Sum", Format("X1+X%d", std::min(2, project->channels.Count())));
     AppendMathChannel(*project, "Double", "X1*2");
     AddHighAlarms(*project);
+    project->settings.automation.scripts[ScriptEvent::StartMeasurement] = {.enabled = !example.script.isEmpty(),
+                                                                           .file = example.script};
 
     InitScanDevices(*project);
     return InitMath(*project) && WriteStartLayout(*project) && SaveProjectFile(*project) == SaveResult::Saved;
@@ -229,6 +236,8 @@ int main(int argc, char** argv)
         return UsageError;
     if (FileExists(example->KeyFile()) || FileExists(example->ProjectFile()))
         return Fail("there is a working folder already in", *example);
+    if (!example->script.isEmpty() && !FileExists(example->script))
+        return Fail("cannot find the script for", *example);
     if (!WriteKeyFile(*example))
         return Fail("cannot write to", *example);
 

@@ -51,7 +51,7 @@
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/users.h"
 #include "features/alarms/logs/admin_log_file.h"
-#include "features/scripting/script_runner.h"
+#include "features/scripting/script_languages.h"
 #include "platform/keyboard.h"
 #include "platform/lock_file.h"
 #include "platform/process.h"
@@ -117,6 +117,8 @@ struct CZelkApp::State {
     AdminLogFile adminLog;
     Connection<AdminLog> adminLogConnection{adminLog};
     std::optional<EngineServices> engine;
+    ScriptLanguages scriptLanguages;
+    Connection<ScriptEngine> scriptEngineConnection{scriptLanguages};
     ScriptRunner scripts;
     std::optional<Connection<ScriptHost>> scriptsConnection;
     KeepAlive keepAlive;

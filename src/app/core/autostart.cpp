@@ -20,6 +20,7 @@
 #include "engine/hooks/batch_session.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/script_host.h"
+#include "engine/hooks/script_kinds.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
@@ -165,7 +166,7 @@ void RunStartupScriptAndLayout()
 {
     const StartActions start = Settings()->start;
     if (start.runScript && FileExists(start.scriptFile)) {
-        Connected<ScriptHost>().StartScript({.file = start.scriptFile});
+        Connected<ScriptHost>().StartScript({.file = start.scriptFile, .context = {.kind = StartupScript}});
         Connected<ScriptHost>().WaitForQueuedScripts();
     }
     if (!IsUserAdministrationActive())

@@ -3,6 +3,7 @@
 #include "app/core/main_window.h"
 #include "common/connector.h"
 #include "common/strings/number_lists.h"
+#include "engine/hooks/script_kinds.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
@@ -18,7 +19,6 @@
 namespace {
 
 constexpr int JitterPixels = 2;
-constexpr int BarcodeScriptKind = 238;
 
 struct Shortcut {
     Qt::Key key;
@@ -132,7 +132,7 @@ bool InputFilter::CollectBarcode(const QString& typed)
         PostCommand({.code = MF_CMD_START_SCRIPT,
                      .text1 = barcode.script,
                      .text2 = std::exchange(m_barcode, {}),
-                     .value = BarcodeScriptKind});
+                     .value = static_cast<int>(RequestedScript)});
     }
     return true;
 }

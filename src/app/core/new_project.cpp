@@ -38,7 +38,7 @@ bool HasActiveDevice()
 }
 
 /// Empty for an empty project; nothing when cancelled.
-std::optional<QString> AskTemplate()
+std::optional<QString> AskTemplate(bool offerEmpty)
 {
     const auto settings = Settings();
     QStringList files;
@@ -49,7 +49,7 @@ std::optional<QString> AskTemplate()
         return QString();
 
     QStringList rows;
-    if (!settings->projects.hideEmptyTemplate)
+    if (offerEmpty && !settings->projects.hideEmptyTemplate)
         rows += LoadResourceText(text::EmptyProjectTemplate);
     const qsizetype explorerRow = offerExplorer ? rows.size() : -1;
     if (offerExplorer)
@@ -75,12 +75,14 @@ bool IsBatchFileName(const QString& path)
 
 std::optional<QString> ChooseTemplate(std::optional<int> batchUnit)
 {
-    const std::optional<QString> given = Connected<PluginHooks>().NewProjectTemplate(batchUnit);
-    if (!given)
-        return AskTemplate();
-    if (FileExists(*given) || IsBatchFileName(*given))
-        return given;
-    ServiceMessageText(LoadResourceText(text::NotFound) + '\n' + *given);
+    const PluginTemplate given = Connected<PluginHooks>().NewProjectTemplate(batchUnit);
+    if (given.flags.IsEmpty() || given.flags.Has(TemplateFlag::Choice))
+        return AskTemplate(!given.flags.Has(TemplateFlag::NoEmptyProject));
+    if (!given.flags.HasAny({TemplateFlag::ProjectFile, TemplateFlag::BatchFile}))
+        return QString();
+    if (FileExists(given.file) || IsBatchFileName(given.file))
+        return given.file;
+    ServiceMessageText(LoadResourceText(text::NotFound) + '\n' + given.file);
     return std::nullopt;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/flags.h"
 #include "common/time/time_value.h"
 
 #include <QByteArray>
@@ -36,6 +37,19 @@ struct PluginBatchField {
 struct PluginCursorButton {
     int handling = 0;
     QString caption;
+};
+
+enum class TemplateFlag : unsigned {
+    Choice = 0x200,
+    BatchFile = 0x400, ///< the project inside it
+    NoEmptyProject = 0x800, ///< among the choices
+    ProjectFile = 0x4000,
+};
+
+/// What a new project is to copy. Without any flag the user chooses; with none that names a source it stays empty.
+struct PluginTemplate {
+    Flags<TemplateFlag> flags = {};
+    QString file = {};
 };
 
 /// The optional entry points of the user's custom library, named as it exports them. Each default is what happens
@@ -170,6 +184,5 @@ public:
     virtual void OnStartupInformation() {}
     /// Calls the functions configured for the end, and frees the libraries.
     virtual void FreeLibraries() {}
-    /// The file that a new project is to copy, in place of the user's choice.
-    virtual std::optional<QString> NewProjectTemplate(std::optional<int> /*batchUnit*/) { return std::nullopt; }
+    virtual PluginTemplate NewProjectTemplate(std::optional<int> /*batchUnit*/) { return {}; }
 };

@@ -15,6 +15,13 @@ struct DueReport {
     TimeValue lastReportTime = 0;
 };
 
+/// The period of an analysis that holds a given time.
+struct AnalysisPeriod {
+    QString name;
+    int number = 0;
+    TimeValue start = 0;
+};
+
 /// Keeps the data points of a project's consumption analyses. Unconnected, none are computed, and their file is left
 /// alone. Any thread, except for the timer.
 class ResourceAnalyses {
@@ -39,6 +46,8 @@ public:
     virtual void TakeOverAnalyses(CProject&, const CProject& /*source*/, bool /*wholeLists*/) {}
     /// Whether a report of the project is printed by itself.
     virtual bool HasAutomaticReport(const CProject&) { return false; }
+    /// One for each analysis of the project. GUI thread.
+    virtual std::vector<AnalysisPeriod> ComputeRAPeriods(CProject&, TimeValue /*end*/) { return {}; }
     virtual void LoadResourceCosts() {}
     /// For the main tick.
     virtual void UpdateResourceAnalysisViews(CProject&) {}

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <QString>
+
 #include <cstdint>
+#include <optional>
 
 class CProject;
 
@@ -10,6 +13,11 @@ enum class WebUpdate : std::uint32_t {
     AlarmsAndOutputs = 0x2,
 };
 
+struct WebSessionUser {
+    QString name;
+    QString userId;
+};
+
 /// The web server, as the rest of the program sees it. Unconnected, it is off.
 class WebNotifications {
 public:
@@ -17,6 +25,8 @@ public:
 
     /// Any thread.
     virtual void SetSessionUpdateFlags(WebUpdate) {}
+    /// Nothing for an unknown session. Any thread.
+    virtual std::optional<WebSessionUser> FindSessionUser(const QString& /*session*/) { return std::nullopt; }
     /// The project is about to be closed. GUI thread.
     virtual void ReleaseProject(const CProject&) {}
 

@@ -9,6 +9,7 @@
 #include "common/system/program_folders.h"
 #include "common/time/clock.h"
 #include "engine/hooks/script_host.h"
+#include "engine/hooks/script_kinds.h"
 #include "engine/project/import/imported_project.h"
 #include "engine/project/import/text_lines.h"
 #include "engine/project/import/texts.h"
@@ -250,10 +251,13 @@ void RunImportScript(CProject& project, QString& filePath, AsciiImportSettings& 
     if (settings.scriptPath.isEmpty() || !FileExists(settings.scriptPath))
         return;
     ScriptHost& host = Connected<ScriptHost>();
+    constexpr int BeforeImport = 100; // what the script reads as its second type
     const QUuid run = QUuid::createUuid();
     host.StartScript({.file = settings.scriptPath,
-                      .context = {.project = project.weak_from_this(),
+                      .context = {.kind = AsciiImportScript,
+                                  .project = project.weak_from_this(),
                                   .projectGuid = run,
+                                  .runValue = BeforeImport,
                                   .argument = FormatAsciiImportParameters(filePath, project.files.path, settings)}});
     host.WaitForQueuedScripts();
     ApplyAsciiImportScriptResult(host.TakeScriptResult(run), filePath, settings);

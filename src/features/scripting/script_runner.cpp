@@ -7,6 +7,7 @@
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/hooks/script_kinds.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/statistic_results.h"
@@ -22,12 +23,28 @@ bool NamesProject(const ScriptContext& context)
     return std::weak_ptr<CProject>().owner_before(context.project);
 }
 
+/// Such a script can slip in behind one whose return value is awaited, and must not wipe that out.
+bool ComesUnawaited(ScriptKind kind)
+{
+    using enum ScriptEvent;
+    if (IsProjectEvent(kind))
+        return kind != ScriptKindOf(DaqPreparation) && kind != ScriptKindOf(NewProjectCreated) &&
+               kind != ScriptKindOf(BeforeSavingConfiguration);
+    return kind == ScriptKind::AlarmAction || kind == ScriptKind::WebPage || kind == DriverScript ||
+           kind == ExternalControlScript;
+}
+
+} // namespace
+
+bool IsProjectEvent(ScriptKind kind)
+{
+    return static_cast<int>(kind) < ScriptEventCount;
+}
+
 bool IsScanScript(ScriptKind kind)
 {
     return kind == ScriptKindOf(ScriptEvent::EachScan) || kind == ScriptKindOf(ScriptEvent::BeforeScan);
 }
-
-} // namespace
 
 void PostDialogEndScript(const ScriptDialogEnd& dialog, bool confirmed)
 {
@@ -89,7 +106,9 @@ bool ScriptRunner::RunNextQueuedScript()
             project->run.scripts.running = true;
         if (script.context.restartsReplyWait)
             m_replyWaitRestart = true;
+        running = this;
         m_current = &script;
+        SetReturnValue(0);
         Guarded("CMainFrame::RunScript", [&] { Connected<ScriptEngine>().RunScript(script); });
         m_current = nullptr;
         if (perScan)
@@ -128,15 +147,21 @@ float ScriptRunner::GetScriptChannelStatistic(int channel, ScriptStatistic type)
     return 0;
 }
 
+void ScriptRunner::SetReturnValue(int value)
+{
+    if (!m_current || !ComesUnawaited(m_current->context.kind))
+        m_returnValue = value;
+}
+
 void ScriptRunner::SetReturnString(const QString& text)
 {
     const std::scoped_lock lock(m_answersLock);
-    if (m_current)
+    if (m_current && !m_answers.contains(m_current->context.projectGuid))
         m_answers.insert(m_current->context.projectGuid, text);
 }
 
-QString ScriptRunner::TakeScriptReturnString(const QUuid& caller)
+QString ScriptRunner::TakeScriptResult(const QUuid& run)
 {
     const std::scoped_lock lock(m_answersLock);
-    return m_answers.take(caller);
+    return m_answers.take(run);
 }

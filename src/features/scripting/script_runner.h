@@ -37,6 +37,10 @@ struct ScriptDialogEnd {
 /// Has the GUI thread start the end script, if there is one. Any thread.
 void PostDialogEndScript(const ScriptDialogEnd& dialog, bool confirmed);
 
+bool IsProjectEvent(ScriptKind kind);
+/// "Each scan" or "Before scan".
+bool IsScanScript(ScriptKind kind);
+
 /// The scripts of the running program: those of projects, and files that the user or a command starts.
 class ScriptRunner : public ProjectScripts {
 public:
@@ -44,6 +48,7 @@ public:
     void StartScript(const ScriptRequest& request) override;
     void WaitForQueuedScripts() override;
     int TakeScriptReturnValue() override { return m_returnValue.exchange(0); }
+    QString TakeScriptResult(const QUuid& run) override;
     bool TakeReplyWaitRestart() override { return m_replyWaitRestart.exchange(false); }
 
     /// The program ends and its tick stands still, so other threads wait for scripts no longer.
@@ -54,18 +59,20 @@ public:
     bool IsScriptRunning() const { return m_current != nullptr; }
 
     // For the methods that scripts call. GUI thread.
+    static ScriptRunner& Running() { return *running; }
+    ScriptInfo& Current() const { return *m_current; }
     /// The project of the running script, else the active one. Null when the script's own project has been closed.
     std::shared_ptr<CProject> GetScriptProject() const;
     /// From the last statistics of that project; 0 without them. Channels count from 1.
     float GetScriptChannelStatistic(int channel, ScriptStatistic type) const;
-    void SetReturnValue(int value) { m_returnValue = value; }
-    /// Keeps an answer for the caller that started the running script with a GUID of its own.
+    void SetReturnValue(int value);
+    /// Keeps the first answer for the caller that started the running script with a GUID of its own.
     void SetReturnString(const QString& text);
-    /// Any thread.
-    QString TakeScriptReturnString(const QUuid& caller);
 
 private:
-    const ScriptInfo* m_current = nullptr;
+    static inline ScriptRunner* running = nullptr;
+
+    ScriptInfo* m_current = nullptr;
     std::atomic<int> m_returnValue = 0;
     std::atomic<bool> m_replyWaitRestart = false;
     std::atomic<bool> m_ending = false;

@@ -5,10 +5,6 @@
 
 namespace vbs {
 
-Interpreter::Interpreter() = default;
-
-Interpreter::~Interpreter() = default;
-
 void Interpreter::AddNamedItem(const QString& name, Value object, bool globalMembers)
 {
     m_items.push_back({name, std::move(object), globalMembers});

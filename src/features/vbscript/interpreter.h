@@ -7,15 +7,16 @@
 
 namespace vbs {
 
-struct NamedItem;
+struct NamedItem {
+    QString name;
+    Value object;
+    bool globalMembers = true; ///< its members can be used without its name
+};
 
 /// Runs VBScript texts. Interpreters share nothing, so each thread can have its own, with objects of its own, and a
 /// method that a script calls may start another.
 class Interpreter {
 public:
-    Interpreter();
-    ~Interpreter();
-
     /// With `globalMembers` scripts may leave out the name before the members that the object's `KindOf` knows.
     void AddNamedItem(const QString& name, Value object, bool globalMembers = true);
 

@@ -26,6 +26,9 @@ public:
     virtual void UpdateStatusWindowAlarms(CProject&, bool /*forced*/) {}
     virtual void ResetStatusWindowItems(CProject&) {}
     virtual void ShowStatusWindow(bool /*show*/) {}
+    /// For scripts: opening also redraws it, and it hides when it has been closed as often as opened.
+    virtual void OpenStatusWindow() {}
+    virtual void CloseStatusWindow() {}
     /// Makes way for a configuration window.
     virtual void HideForView() {}
     virtual bool CanPrintStatusWindow() { return false; }

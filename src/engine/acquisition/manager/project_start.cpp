@@ -83,9 +83,9 @@ bool RunPreparationScript(CProject& project, bool quiet)
         WriteTrace("Cannot initialize Online scripts");
         return false;
     }
-    TheStartState().abortedByScript = false;
+    constexpr int ScriptRefusesStart = 1;
     if (scripts.CallScriptEvent(project, ScriptEvent::DaqPreparation, {.waitForScripts = true}) &&
-        TheStartState().abortedByScript) {
+        scripts.TakeScriptReturnValue() == ScriptRefusesStart) {
         WriteTrace("Project start aborted by script");
         return false;
     }

@@ -40,7 +40,6 @@ struct StartState {
     AutostartAnswer autostartAnswer = AutostartAnswer::NotAsked;
     bool startingSeveral = false;         ///< a list is being started: after an invalid project, ask whether to go on
     bool confirmSuspendedDevices = false; ///< even a silent start asks about suspended devices
-    bool abortedByScript = false;         ///< set by a "DAQ preparation" script
 };
 StartState& TheStartState();
 

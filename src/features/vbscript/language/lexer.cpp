@@ -156,7 +156,8 @@ private:
             RaiseInText(Fault::InvalidNumber, Here());
         const bool isLong = Peek() == '&';
         m_next += isLong;
-        AddLiteral(isLong || bits > UINT16_MAX ? Value(static_cast<int>(bits)) : Value(static_cast<std::int16_t>(bits)));
+        AddLiteral(isLong || bits > UINT16_MAX ? Value(static_cast<int>(bits))
+                                               : Value(static_cast<std::int16_t>(bits)));
         return true;
     }
 

@@ -98,10 +98,10 @@ private:
     {
         using Reader = Statement* (Parser::*)();
         static constexpr std::pair<const char*, Reader> Readers[] = {
-            {"if", &Parser::ParseIf}, {"select", &Parser::ParseSelect}, {"for", &Parser::ParseFor},
-            {"do", &Parser::ParseDo}, {"while", &Parser::ParseWhile}, {"with", &Parser::ParseWith},
-            {"exit", &Parser::ParseExit}, {"on", &Parser::ParseOnError}, {"redim", &Parser::ParseReDim},
-            {"set", &Parser::ParseSet}, {"call", &Parser::ParseCall}};
+            {"if", &Parser::ParseIf},     {"select", &Parser::ParseSelect}, {"for", &Parser::ParseFor},
+            {"do", &Parser::ParseDo},     {"while", &Parser::ParseWhile},   {"with", &Parser::ParseWith},
+            {"exit", &Parser::ParseExit}, {"on", &Parser::ParseOnError},    {"redim", &Parser::ParseReDim},
+            {"set", &Parser::ParseSet},   {"call", &Parser::ParseCall}};
         for (const auto& [word, read] : Readers) {
             if (Accept(word))
                 return (this->*read)();

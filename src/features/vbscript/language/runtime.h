@@ -1,5 +1,6 @@
 #pragma once
 
+#include "features/vbscript/interpreter.h"
 #include "features/vbscript/language/program.h"
 
 #include <atomic>
@@ -15,12 +16,6 @@ struct Symbol {
     Value value = {};
     Procedure* procedure = nullptr;
     bool isConstant = false;
-};
-
-struct NamedItem {
-    QString name;
-    Value object;
-    bool globalMembers = true; ///< its members can be used without its name
 };
 
 /// An object that depends on the code of a run. When the run ends it is emptied, and of no further use.

@@ -37,7 +37,9 @@ Interval IntervalOf(const Value& value)
 /// 0 for the intervals of fixed length.
 int MonthsOf(Interval interval)
 {
-    return interval == Interval::Year ? MonthsPerYear : interval == Interval::Quarter ? MonthsPerQuarter : interval == Interval::Month;
+    return interval == Interval::Year      ? MonthsPerYear
+           : interval == Interval::Quarter ? MonthsPerQuarter
+                                           : interval == Interval::Month;
 }
 
 int SecondsOf(Interval interval)
@@ -90,7 +92,9 @@ int WeekOfYear(QDate date, int firstDay, int choice)
                                        FirstWeekRule::FirstFullWeek};
     Require(choice >= 0 && choice <= std::ssize(Rules));
     const FirstWeekRule rule = choice == 0 ? CurrentLocale().settings.firstWeekRule : Rules[choice - 1];
-    const int dayInFirstWeek = rule == FirstWeekRule::ContainsFirstDay ? 1 : rule == FirstWeekRule::FirstFourDayWeek ? 4 : 7;
+    const int dayInFirstWeek = rule == FirstWeekRule::ContainsFirstDay   ? 1
+                               : rule == FirstWeekRule::FirstFourDayWeek ? 4
+                                                                         : 7;
     const auto firstWeek = [&](int year) { return StartOfWeek(QDate(year, 1, dayInFirstWeek), firstDay); };
     if (rule == FirstWeekRule::FirstFourDayWeek && date >= firstWeek(date.year() + 1))
         return 1;
@@ -148,7 +152,8 @@ Value DateAdd(Arguments a)
     const double months = count * MonthsOf(interval);
     const double seconds = MonthsOf(interval) == 0 ? count * SecondsOf(interval) : 0;
     Require(std::abs(months) < MostMonths && std::abs(seconds) < MostSeconds);
-    return Value::Date(JoinDate(TimeOf(a[2]).addMonths(static_cast<int>(months)).addSecs(static_cast<qint64>(seconds))));
+    return Value::Date(
+        JoinDate(TimeOf(a[2]).addMonths(static_cast<int>(months)).addSecs(static_cast<qint64>(seconds))));
 }
 
 /// Counts the boundaries that lie between the two dates.
@@ -197,7 +202,8 @@ Value WeekdayName(Arguments a)
 {
     const int day = ToLong(a[0]);
     Require(day >= 1 && day <= DaysPerWeek);
-    return CurrentLocale().names.standaloneDayName((day + FirstDayOfWeek(a, 2, 0) - 2) % DaysPerWeek + 1, NameFormat(a));
+    return CurrentLocale().names.standaloneDayName((day + FirstDayOfWeek(a, 2, 0) - 2) % DaysPerWeek + 1,
+                                                   NameFormat(a));
 }
 
 Value FormatDateTime(Arguments a)

@@ -154,7 +154,8 @@ Value FormatCurrency(Arguments a)
 {
     const QLocale& names = CurrentLocale().names;
     const QString symbol = names.currencySymbol();
-    return names.toCurrencyString(1).startsWith(symbol) ? Formatted(a, 1, symbol, {}) : Formatted(a, 1, {}, ' ' + symbol);
+    return names.toCurrencyString(1).startsWith(symbol) ? Formatted(a, 1, symbol, {})
+                                                        : Formatted(a, 1, {}, ' ' + symbol);
 }
 
 constexpr Function Functions[] = {

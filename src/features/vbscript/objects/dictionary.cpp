@@ -18,8 +18,9 @@ public:
     {
         using D = Dictionary;
         static constexpr Member members[] = {
-            Method("Item", 1, 1, [](D& self, Arguments a) { return self.ItemOf(a[0]); },
-                   [](D& self, Arguments a) { self.ItemOf(a[0]) = a[1]; }),
+            Method(
+                "Item", 1, 1, [](D& self, Arguments a) { return self.ItemOf(a[0]); },
+                [](D& self, Arguments a) { self.ItemOf(a[0]) = a[1]; }),
             Method("Exists", 1, 1, Calls<&D::Exists>),
             Method("Add", 2, 2, Calls<&D::Add>),
             Property("Count", Gives<&D::Count>),
@@ -28,7 +29,8 @@ public:
             Method("Remove", 1, 1, Calls<&D::Remove>),
             Method("RemoveAll", 0, 0, Calls<&D::RemoveAll>),
             Method("Key", 1, 1, nullptr, [](D& self, Arguments a) { self.Rename(a[0], a[1]); }),
-            Property("CompareMode", Gives<&D::m_compareMode>, [](D& self, Arguments a) { self.SetMode(ToLong(a[0])); })};
+            Property("CompareMode", Gives<&D::m_compareMode>,
+                     [](D& self, Arguments a) { self.SetMode(ToLong(a[0])); })};
         return members;
     }
 

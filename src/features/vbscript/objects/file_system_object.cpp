@@ -160,7 +160,10 @@ Value OpenForMode(const QString& path, int mode, bool create, int format)
             RaiseMissing(Exists(QFileInfo(path).path(), Entry::Folder) ? Entry::File : Entry::Folder);
         CheckFileCall(OpenFileShared(path, OpenMode::Append).IsOpen());
     }
-    return OpenTextStream(path, mode == ForReading ? OpenMode::Read : mode == ForWriting ? OpenMode::Write : OpenMode::Append,
+    return OpenTextStream(path,
+                          mode == ForReading   ? OpenMode::Read
+                          : mode == ForWriting ? OpenMode::Write
+                                               : OpenMode::Append,
                           format == Unicode);
 }
 
@@ -193,7 +196,8 @@ QString ParentNameOf(const QString& path)
 {
     const QString name = FileNameOf(path);
     const QString parent = name.isEmpty() ? QString() : WithoutClosingSeparators(path).chopped(name.size());
-    return parent.chopped(!parent.isEmpty()) == DriveNameOf(path) && path[0] != '\\' ? parent : WithoutClosingSeparators(parent);
+    return parent.chopped(!parent.isEmpty()) == DriveNameOf(path) && path[0] != '\\' ? parent
+                                                                                     : WithoutClosingSeparators(parent);
 }
 
 Value MakeFolder(const QString& path);
@@ -209,9 +213,9 @@ public:
     static std::span<const Member> Members()
     {
         static constexpr Member members[] = {
-            Property("Path", Gives<&Drive::m_name>), Property("DriveLetter", Gives<&Drive::Letter>),
+            Property("Path", Gives<&Drive::m_name>),         Property("DriveLetter", Gives<&Drive::Letter>),
             Property("DriveType", Gives<&Drive::DriveType>), Property("IsReady", Gives<&Drive::IsReady>),
-            Property("RootFolder", Gives<&Drive::Root>), Property("FreeSpace", Gives<&Drive::Free>),
+            Property("RootFolder", Gives<&Drive::Root>),     Property("FreeSpace", Gives<&Drive::Free>),
             Property("AvailableSpace", Gives<&Drive::Free>), Property("TotalSize", Gives<&Drive::Total>)};
         return members;
     }
@@ -255,7 +259,8 @@ public:
             Property("ShortName", Gives<&Item::Name>),
             Property("Size", Gives<&Item::Size>),
             Property("Type", Gives<&Item::Description>),
-            Property("Attributes", Gives<&Item::Attributes>, [](Item& self, Arguments a) { self.SetAttributes(ToLong(a[0])); }),
+            Property("Attributes", Gives<&Item::Attributes>,
+                     [](Item& self, Arguments a) { self.SetAttributes(ToLong(a[0])); }),
             Property("DateCreated", Gives<&Item::Time<QFile::FileBirthTime>>),
             Property("DateLastModified", Gives<&Item::Time<QFile::FileModificationTime>>),
             Property("DateLastAccessed", Gives<&Item::Time<QFile::FileAccessTime>>),
@@ -402,9 +407,15 @@ private:
     static QString BaseNameOf(const QString& path) { return QFileInfo(FileNameOf(path)).completeBaseName(); }
     static QString ExtensionOf(const QString& path) { return QFileInfo(FileNameOf(path)).suffix(); }
 
-    static QString DriveOf(const QString& spec) { return spec.size() == 1 && spec != "/" ? spec + ':' : DriveNameOf(spec); }
+    static QString DriveOf(const QString& spec)
+    {
+        return spec.size() == 1 && spec != "/" ? spec + ':' : DriveNameOf(spec);
+    }
     static QString RootOf(const QString& spec) { return Native(WithTrailingSeparator(DriveOf(spec))); }
-    static bool DriveExists(const QString& spec) { return !DriveOf(spec).isEmpty() && Exists(RootOf(spec), Entry::Folder); }
+    static bool DriveExists(const QString& spec)
+    {
+        return !DriveOf(spec).isEmpty() && Exists(RootOf(spec), Entry::Folder);
+    }
 
     static Value GetDrive(const QString& spec)
     {
@@ -486,7 +497,10 @@ private:
         return JoinPath(folder, name.mid(IsPathSeparator(name.front())));
     }
 
-    QString TempName(Arguments) { return QString::asprintf("rad%05X.tmp", QRandomGenerator::global()->bounded(0x100000)); }
+    QString TempName(Arguments)
+    {
+        return QString::asprintf("rad%05X.tmp", QRandomGenerator::global()->bounded(0x100000));
+    }
 
     /// The system's two folders do not exist here; the program's own stands for them.
     Value SpecialFolder(Arguments a)

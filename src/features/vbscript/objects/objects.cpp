@@ -56,12 +56,12 @@ public:
     static std::span<const Member> Members()
     {
         static const Member members[] = {Field<&Error::number, ToLong>("Number"),
-                                             Field<&Error::description, ToText>("Description"),
-                                             Field<&Error::source, ToText>("Source"),
-                                             Field<&Error::helpFile, ToText>("HelpFile"),
-                                             Field<&Error::helpContext, ToLong>("HelpContext"),
-                                             Method("Clear", 0, 0, Calls<&ErrObject::Clear>),
-                                             Method("Raise", 1, 5, Calls<&ErrObject::RaiseError>)};
+                                         Field<&Error::description, ToText>("Description"),
+                                         Field<&Error::source, ToText>("Source"),
+                                         Field<&Error::helpFile, ToText>("HelpFile"),
+                                         Field<&Error::helpContext, ToLong>("HelpContext"),
+                                         Method("Clear", 0, 0, Calls<&ErrObject::Clear>),
+                                         Method("Raise", 1, 5, Calls<&ErrObject::RaiseError>)};
         return members;
     }
 

@@ -72,11 +72,13 @@ public:
 
     static std::span<const Member> Members()
     {
-        static const Member members[] = {
-            Setting<&RegExp::m_pattern, ToText>("Pattern"), Setting<&RegExp::m_global, ToBoolean>("Global"),
-            Setting<&RegExp::m_ignoreCase, ToBoolean>("IgnoreCase"), Setting<&RegExp::m_multiline, ToBoolean>("Multiline"),
-            Method("Test", 1, 1, Calls<&RegExp::Test>), Method("Execute", 1, 1, Calls<&RegExp::Execute>),
-            Method("Replace", 2, 2, Calls<&RegExp::Replace>)};
+        static const Member members[] = {Setting<&RegExp::m_pattern, ToText>("Pattern"),
+                                         Setting<&RegExp::m_global, ToBoolean>("Global"),
+                                         Setting<&RegExp::m_ignoreCase, ToBoolean>("IgnoreCase"),
+                                         Setting<&RegExp::m_multiline, ToBoolean>("Multiline"),
+                                         Method("Test", 1, 1, Calls<&RegExp::Test>),
+                                         Method("Execute", 1, 1, Calls<&RegExp::Execute>),
+                                         Method("Replace", 2, 2, Calls<&RegExp::Replace>)};
         return members;
     }
 
@@ -129,7 +131,8 @@ private:
         for (qsizetype at = 0; at < form.size(); ++at) {
             const QChar code = form[at] == '$' && at + 1 < form.size() ? form[at + 1] : QChar();
             const QString two = code.isDigit() ? form.mid(at + 1, 2) : QString();
-            const QString digits = two.toInt() >= 1 && two.toInt() <= groups && two.back().isDigit() ? two : two.left(1);
+            const QString digits =
+                two.toInt() >= 1 && two.toInt() <= groups && two.back().isDigit() ? two : two.left(1);
             if (digits.toInt() >= 1 && digits.toInt() <= groups) {
                 result += match.captured(digits.toInt());
                 at += digits.size();

@@ -28,14 +28,19 @@ public:
     static std::span<const Member> Members()
     {
         using S = TextStream;
-        static constexpr Member members[] = {
-            Property("AtEndOfStream", Gives<&S::AtEnd>), Property("AtEndOfLine", Gives<&S::AtLineEnd>),
-            Property("Line", Gives<&S::m_line>), Property("Column", Gives<&S::m_column>),
-            Method("ReadLine", 0, 0, Gives<&S::ReadLine>), Method("SkipLine", 0, 0, Gives<&S::ReadLine>),
-            Method("Read", 1, 1, Calls<&S::Read>), Method("Skip", 1, 1, Calls<&S::Read>),
-            Method("ReadAll", 0, 0, Gives<&S::ReadAll>), Method("Write", 1, 1, Calls<&S::Write>),
-            Method("WriteLine", 0, 1, Calls<&S::WriteLine>), Method("WriteBlankLines", 1, 1, Calls<&S::WriteBlankLines>),
-            Method("Close", 0, 0, Calls<&S::Close>)};
+        static constexpr Member members[] = {Property("AtEndOfStream", Gives<&S::AtEnd>),
+                                             Property("AtEndOfLine", Gives<&S::AtLineEnd>),
+                                             Property("Line", Gives<&S::m_line>),
+                                             Property("Column", Gives<&S::m_column>),
+                                             Method("ReadLine", 0, 0, Gives<&S::ReadLine>),
+                                             Method("SkipLine", 0, 0, Gives<&S::ReadLine>),
+                                             Method("Read", 1, 1, Calls<&S::Read>),
+                                             Method("Skip", 1, 1, Calls<&S::Read>),
+                                             Method("ReadAll", 0, 0, Gives<&S::ReadAll>),
+                                             Method("Write", 1, 1, Calls<&S::Write>),
+                                             Method("WriteLine", 0, 1, Calls<&S::WriteLine>),
+                                             Method("WriteBlankLines", 1, 1, Calls<&S::WriteBlankLines>),
+                                             Method("Close", 0, 0, Calls<&S::Close>)};
         return members;
     }
 

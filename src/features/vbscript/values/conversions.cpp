@@ -248,9 +248,9 @@ QString TypeNameOf(const Value& value)
     if (value.Is(Object))
         return value.AsObject() ? value.AsObject()->TypeName() : "Nothing";
     static const std::map<Type, const char*> names{
-        {Empty, "Empty"}, {Null, "Null"}, {Integer, "Integer"}, {Long, "Long"}, {Single, "Single"},
-        {Double, "Double"}, {Currency, "Currency"}, {Date, "Date"}, {Missing, "Error"}, {Boolean, "Boolean"},
-        {Byte, "Byte"}, {String, "String"}, {Array, "Variant()"}};
+        {Empty, "Empty"},   {Null, "Null"},         {Integer, "Integer"}, {Long, "Long"},     {Single, "Single"},
+        {Double, "Double"}, {Currency, "Currency"}, {Date, "Date"},       {Missing, "Error"}, {Boolean, "Boolean"},
+        {Byte, "Byte"},     {String, "String"},     {Array, "Variant()"}};
     return names.at(value.GetType());
 }
 

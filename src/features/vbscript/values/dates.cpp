@@ -50,7 +50,8 @@ QDate DateOfNumbers(const QList<int>& n, int namedMonth, DateOrder order)
     const int day = order == DateOrder::DayMonthYear ? 0 : 1;
     const int month = 1 - day;
     if (n.size() == 2)
-        return FirstValid({{thisYear, n[month], n[day]}, {thisYear, n[day], n[month]}, {n[1], n[0], 1}, {n[0], n[1], 1}});
+        return FirstValid(
+            {{thisYear, n[month], n[day]}, {thisYear, n[day], n[month]}, {n[1], n[0], 1}, {n[0], n[1], 1}});
     if (n.size() != 3)
         return {};
     if (n[0] > LongestMonth || (order == DateOrder::YearMonthDay && n[2] <= LongestMonth))

@@ -39,7 +39,8 @@ Locale Describe(int id, const QLocale& names)
 
 Locale UserLocale()
 {
-    static const Locale system = FindLocale(QLocale::system().name()).value_or(Describe(UnitedStates, QLocale("en_US")));
+    static const Locale system =
+        FindLocale(QLocale::system().name()).value_or(Describe(UnitedStates, QLocale("en_US")));
     Locale locale = system;
     locale.settings = TheLocaleSettings();
     locale.twelveHours = system.twelveHours && locale.settings.dateOrder == DateOrder::MonthDayYear;

@@ -1,0 +1,141 @@
+#include "engine/project/change/alarm_level_changes.h"
+
+#include "common/format.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/hooks/remote_scripts.h"
+#include "engine/project/alarms/current_alarms.h"
+#include "engine/project/model/channels/alarm_values.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/remote_state.h"
+#include "engine/project/runtime/device_updates.h"
+#include "engine/project/runtime/runtime_support.h"
+#include "engine/settings/users/users.h"
+
+namespace {
+
+constexpr AlarmLevelFlag FlagOfBit[] = {ALARM_FLAG_DR,         ALARM_FLAG_AF,       ALARM_FLAG_LOG,
+                                        ALARM_FLAG_SET_DEVICE, ALARM_FLAG_STOP_DAQ, ALARM_FLAG_START_AFTER_DELAY};
+
+/// The byte before the value tells a server what it is.
+enum class Tag : char16_t {
+    Delay = 1,
+    Flags = 2,
+    Hysteresis = 3,
+    ExtendedDelay = 4
+};
+
+template <class Change>
+bool ChangeLevel(const AlarmLevelRef& target, int levelCount, Change change)
+{
+    Channel* channel = target.project.channels.Find(target.channel);
+    if (!channel || target.level < 0 || target.level >= levelCount)
+        return false;
+    const ConfigurationLock lock(target.project);
+    change(*channel, channel->settings.levels[target.level]);
+    ResolveAlarmReferences(*channel, target.project);
+    return true;
+}
+
+bool TellServer(const AlarmLevelRef& target, const QString& value, int on = 0, int type = 0)
+{
+    const CProject& project = target.project;
+    if (!project.IsRemoteView() || !target.tellsServer)
+        return true;
+    const LoginInfo user = GetLoginInfo();
+    const QString line = QString(value).replace('\r', ' ').replace('\n', ' ');
+    return Connected<RemoteClient>().ZClientSendMessage(
+        project.remote.serverConnection, AlarmSettingMessage,
+        {.projectGuid = project.settings.serverGuid,
+         .text = FormatBytes("%d,%d,%d,%d\n%s\n%s\n%s\n", target.channel, target.level, on, type, line, user.name,
+                             user.userId)});
+}
+
+bool TellServer(const AlarmLevelRef& target, Tag tag, const QString& value)
+{
+    return TellServer(target, QChar(static_cast<char16_t>(tag)) + value);
+}
+
+template <class Change>
+bool ChangeAndTell(const AlarmLevelRef& target, Tag tag, const QString& value, Change change)
+{
+    if (!ChangeLevel(target, StandardLevelCount, [&](Channel&, AlarmLevelSettings& level) { change(level); }))
+        return false;
+    TellServer(target, tag, value);
+    return true;
+}
+
+} // namespace
+
+bool ApiSetChannelAlarmValue(const AlarmLevelRef& target, int on, int type, const QString& text)
+{
+    CProject& project = target.project;
+    const auto change = [&](Channel& channel, AlarmLevelSettings& level) {
+        if (on >= 0)
+            level.enabled = on != 0;
+        if (on == 0)
+            ResetAlarmLevels(channel, &project, target.level);
+        if (type >= 0 && type < AlarmTypeCount)
+            level.type = static_cast<AlarmType>(type);
+        if (const QString limit = text.section(';', 0, 0); !limit.isEmpty())
+            level.valueText = limit;
+    };
+    if (!ChangeLevel(target, StandardLevelCount, change))
+        return false;
+    if (!project.IsRemoteView() && !project.edit.isWorkingCopy)
+        QueueLimitUpdate(project, *project.channels.Find(target.channel), target.level,
+                         text.section(';', 1, 1).toInt() != 0 ? LimitUpdate::QueueOnly : LimitUpdate::SendNow);
+    project.run.jobs.Set(ProjectJob::AlarmBandsChanged);
+    return TellServer(target, text, on, type);
+}
+
+bool ApiSetChannelAlarmDelay(const AlarmLevelRef& target, const QString& delay)
+{
+    return ChangeAndTell(target, Tag::Delay, delay, [&](AlarmLevelSettings& level) { level.delayText = delay; });
+}
+
+bool ApiSetChannelAlarmHysteresis(const AlarmLevelRef& target, float hysteresis)
+{
+    return ChangeAndTell(target, Tag::Hysteresis, Format("%g", hysteresis),
+                         [&](AlarmLevelSettings& level) { level.hysteresis = hysteresis; });
+}
+
+bool ApiSetChannelAlarmExtendedDelay(const AlarmLevelRef& target, const QString& text)
+{
+    return ChangeAndTell(target, Tag::ExtendedDelay, text, [&](AlarmLevelSettings& level) {
+        const auto field = [fields = text.split(',')](int index) { return fields.value(index).toInt(); };
+        level.extendedDelay = {.useEventControl = field(0) != 0,
+                               .delaySeconds = field(2),
+                               .eventKind = static_cast<AlarmEventKind>(field(3)),
+                               .eventChannelIndex = std::max(field(1), 1) - 1,
+                               .retriggerOnEvent = field(4) != 0,
+                               .delayAction = static_cast<AlarmDelayAction>(field(5)),
+                               .invertInput = field(6) != 0};
+    });
+}
+
+QString ApiGetChannelAlarmExtendedDelay(const AlarmLevelSettings& level)
+{
+    const AlarmDelayInfo& delay = level.extendedDelay;
+    return Format("%d,%d,%d,%d,%d,%d,%d", delay.useEventControl, delay.eventChannelIndex + 1, delay.delaySeconds,
+                  delay.eventKind, delay.retriggerOnEvent, delay.delayAction, delay.invertInput);
+}
+
+bool ApiSetChannelAlarmFlags(const AlarmLevelRef& target, int bits)
+{
+    const auto change = [&](Channel&, AlarmLevelSettings& level) {
+        for (int bit = 0; bit < std::ssize(FlagOfBit); ++bit) {
+            if (FlagOfBit[bit] != ALARM_FLAG_SET_DEVICE || target.level < StandardLevelCount)
+                level.flags.Assign(FlagOfBit[bit], bits >> bit & 1);
+        }
+        UpdateSetDeviceFlag(target.project);
+    };
+    return ChangeLevel(target, AlarmLevelCount, change) && TellServer(target, Tag::Flags, QString::number(bits));
+}
+
+int ApiGetChannelAlarmFlags(const AlarmLevelSettings& level)
+{
+    int bits = 0;
+    for (int bit = 0; bit < std::ssize(FlagOfBit); ++bit)
+        bits |= level.flags.Has(FlagOfBit[bit]) << bit;
+    return bits;
+}

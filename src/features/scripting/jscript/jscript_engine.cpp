@@ -1,0 +1,83 @@
+#include "features/scripting/jscript/jscript_engine.h"
+
+#include "features/scripting/jscript/jscript_bridge.h"
+#include "features/vbscript/values/locale.h"
+
+#include <QRegularExpression>
+#include <QSet>
+
+namespace {
+
+const QString ScriptName = QStringLiteral("script");
+
+/// Whatever could be a name, also within the strings that a script may evaluate.
+QSet<QString> WordsOf(const QString& text)
+{
+    static const QRegularExpression word(R"([A-Za-z_]\w*)");
+    QSet<QString> words;
+    for (const QRegularExpressionMatch& match : word.globalMatch(text))
+        words.insert(match.captured());
+    return words;
+}
+
+/// The frames are "function:line:column:file". The engine knows columns only for faults of the text; otherwise it is
+/// the start of the line's statement.
+vbs::Position PlaceOfError(const QStringList& frames, const QString& text)
+{
+    static const QRegularExpression inScript(R"(:-?(\d+):(-?\d+):(?:file:)?)" + ScriptName + '$');
+    static const QRegularExpression visible(R"(\S)");
+    for (const QString& frame : frames) {
+        if (const QRegularExpressionMatch match = inScript.match(frame); match.hasMatch()) {
+            const int line = match.captured(1).toInt();
+            const int column = match.captured(2).toInt();
+            const auto indent = static_cast<int>(text.section('\n', line - 1, line - 1).indexOf(visible));
+            return {line, column > 0 ? column : std::max(indent, 0) + 1};
+        }
+    }
+    return {};
+}
+
+} // namespace
+
+JScriptEngine::JScriptEngine() : m_bridge(std::make_unique<JScriptBridge>()) {}
+
+JScriptEngine::~JScriptEngine() = default;
+
+void JScriptEngine::AddNamedItem(const QString& name, const vbs::Value& object)
+{
+    m_bridge->Publish(name, object);
+    m_items.push_back(object);
+}
+
+std::optional<vbs::Error> JScriptEngine::Run(const QString& text)
+{
+    const vbs::LocaleScope locale;
+    // Bare names are case-blind, which the language is not: each spelling that occurs is published.
+    for (const QString& word : WordsOf(text)) {
+        for (const vbs::Value& item : m_items) {
+            if (item.AsObject()->KindOf(word.toLower()) != vbs::Object::MemberKind::None) {
+                m_bridge->PublishMember(word, item);
+                break;
+            }
+        }
+    }
+
+    QStringList frames;
+    const QJSValue thrown = m_bridge->Engine().evaluate(text, ScriptName, 1, &frames);
+    if (frames.isEmpty() || m_bridge->Engine().isInterrupted())
+        return std::nullopt;
+    vbs::Error error{.number = thrown.property("number").toInt() & UINT16_MAX,
+                     .description = thrown.isError() ? thrown.property("message").toString() : thrown.toString(),
+                     .position = PlaceOfError(frames, text)};
+    error.inText = thrown.errorType() == QJSValue::SyntaxError && !frames.join('\n').contains("%entry");
+    if (thrown.errorType() == QJSValue::RangeError && error.description.contains("call stack")) {
+        error.number = static_cast<int>(vbs::Fault::OutOfStackSpace);
+        error.description = vbs::DescribeError(error.number);
+    }
+    return error;
+}
+
+void JScriptEngine::Stop()
+{
+    m_bridge->Engine().setInterrupted(true);
+}

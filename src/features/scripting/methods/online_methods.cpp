@@ -1,0 +1,116 @@
+#include "features/scripting/methods/methods.h"
+
+#include "engine/project/file/file_names.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/recording_state.h"
+#include "engine/project/model/state/save_target.h"
+#include "engine/project/recording/autofiles/auto_file_change.h"
+#include "features/scripting/methods/channel_fields.h"
+
+namespace script {
+
+namespace {
+
+ScanChannelInfo Newest(const Channel& channel)
+{
+    return channel.run.current;
+}
+
+ScanChannelInfo Saved(const Channel& channel)
+{
+    return channel.run.lastSaved;
+}
+
+OleDate GetOnlineTime(CProject& project)
+{
+    return OleDate::Of(project.run.scanTime);
+}
+
+OleDate GetOnlineSavedTime(CProject& project)
+{
+    return OleDate::Of(project.recording.lastSaveTime);
+}
+
+int GetOnlineSampleCount(CProject& project)
+{
+    return project.run.fileScanCount;
+}
+
+int GetOnlineTotalSampleCount(CProject& project)
+{
+    return project.run.scanCount;
+}
+
+double GetOnlineTotalRuntime(CProject& project)
+{
+    const TimeValue start = project.run.startTime;
+    return start == 0 ? 0 : Connected<MeasurementControl>().PublishedClock() - start;
+}
+
+bool ProjectDataAvailable(CProject& project)
+{
+    return project.HasRecordedData();
+}
+
+QString AFLastCompletedFile(CProject& project)
+{
+    return project.autoFiles.lastFinishedFile;
+}
+
+QString AFCurrentOnlineFile(CProject& project)
+{
+    return project.files.onlineDataFile;
+}
+
+QString GetCurrentDataFile(CProject& project)
+{
+    return project.saving.inAlternativeFolder ? project.files.onlineDataFile : project.files.dataFile;
+}
+
+bool SetAFOnlineRecordName(CProject& project, const QString& name, int)
+{
+    if (!RequestAutoFileChange(project, name))
+        return false;
+    if (!project.IsMeasuring()) {
+        project.run.jobs.Clear(ProjectJob::ChangeAutoFile);
+        MakeOnlineDataPath(project);
+    }
+    project.run.jobs.Set({ProjectJob::FilesChanged, ProjectJob::RefreshTitles});
+    project.run.serviceJobs.Set(ServiceJob::UpdateDataFileInfo);
+    return true;
+}
+
+void ClearSaveBuffer(CProject& project)
+{
+    project.run.serviceJobs.Set(ServiceJob::RestartOnlineBuffer);
+}
+
+constexpr ScriptMethod Table[] = {
+    Method<ValidValueOf<Newest>>("GetOnlineData"),
+    Method<StatusOf<Newest>, -1>("GetOnlineDataStatus"),
+    Method<ValueField<Newest>>("GetOnlineDataField"),
+    Method<StatusField<Newest>>("GetOnlineDataStatusField"),
+    Method<ValidValueOf<Saved>>("GetOnlineSavedData"),
+    Method<StatusOf<Saved>, -1>("GetOnlineSavedDataStatus"),
+    SCRIPT_METHOD(GetOnlineTime),
+    SCRIPT_METHOD(GetOnlineSavedTime),
+    SCRIPT_METHOD(GetOnlineSampleCount),
+    SCRIPT_METHOD(GetOnlineTotalSampleCount),
+    SCRIPT_METHOD(GetOnlineTotalRuntime),
+    SCRIPT_METHOD(ProjectDataAvailable),
+    SCRIPT_METHOD(AFLastCompletedFile),
+    SCRIPT_METHOD(AFCurrentOnlineFile),
+    SCRIPT_METHOD(GetCurrentDataFile),
+    SCRIPT_METHOD(SetAFOnlineRecordName),
+    SCRIPT_METHOD(ClearSaveBuffer),
+};
+
+} // namespace
+
+ScriptMethods OnlineMethods()
+{
+    return Table;
+}
+
+} // namespace script

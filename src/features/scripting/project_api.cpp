@@ -1,0 +1,78 @@
+#include "features/scripting/project_api.h"
+
+#include "common/files/path_substitutions.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/project.h"
+#include "engine/project/runtime/runtime_support.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr int LongestInfoText = 200;
+constexpr int MostAdditionalInfos = 100;
+
+enum class ReductionOption : int {
+    Interval = 0x1,
+    Alarms = 0x2,
+    Means = 0x4,
+    FirstScan = 0x8,
+};
+
+} // namespace
+
+bool ApiLoadProject(const QString& path)
+{
+    const QString file = ApplyPathSubstitutions(path);
+    return !file.isEmpty() && (FindLoadedProject(file) || OpenProjectDocument(file));
+}
+
+bool ApiSaveProjectConfiguration(CProject& project)
+{
+    return !project.run.condition.Has(ProjectState::ConfigurationOpen) && SaveConfiguration(project, true);
+}
+
+bool ApiSetProjectInfoLine(CProject& project, int index, const QString& text)
+{
+    if (index < 0 || index >= ProjectCommentCount)
+        return false;
+    const ConfigurationLock lock(project);
+    project.settings.description.comments[index] = text.section('\t', 0, 0).left(LongestInfoText);
+    if (text.contains('\t'))
+        project.settings.description.commentTitles[index] = text.section('\t', 1).left(LongestInfoText);
+    return true;
+}
+
+bool ApiSetProjectAdditionalInfo(CProject& project, int index, const QString& text)
+{
+    if (index < 0 || index >= MostAdditionalInfos)
+        return false;
+    const ConfigurationLock lock(project);
+    QStringList& entries = project.settings.description.additionalInfo;
+    entries.resize(std::max<qsizetype>(entries.size(), index + 1));
+    entries[index] = text;
+    return true;
+}
+
+void ApiSetDataReduction(CProject& project, int mode, int intervalSeconds, int options, int count)
+{
+    constexpr double Rounding = 1e-9;
+    const ConfigurationLock lock(project);
+    DataReduction& reduction = project.settings.reduction;
+    if (mode >= 0 && mode <= static_cast<int>(ReductionType::Controlled))
+        reduction.type = static_cast<ReductionType>(mode);
+    if (const double scan = project.settings.interval.seconds; intervalSeconds >= 0 && scan > 0) {
+        reduction.timeBase = std::max(1.0, std::floor(intervalSeconds / scan + Rounding)) * scan;
+        reduction.interval = static_cast<float>(reduction.timeBase);
+        reduction.intervalUnit = TimeUnit::Seconds;
+    }
+    const auto chosen = Flags<ReductionOption>::FromRaw(options);
+    reduction.intervalSaving = chosen.Has(ReductionOption::Interval);
+    reduction.alarmSaving = chosen.Has(ReductionOption::Alarms);
+    reduction.saveMeans = chosen.Has(ReductionOption::Means);
+    reduction.alwaysSaveFirstScan = chosen.Has(ReductionOption::FirstScan);
+    if (count > 0)
+        reduction.minimumAlarmChannels = count;
+}

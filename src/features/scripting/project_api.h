@@ -1,0 +1,17 @@
+#pragma once
+
+#include <QString>
+
+// What scripts and automation clients both do with a project. True when it was done. GUI thread.
+
+class CProject;
+
+/// Also true when the project is open already.
+bool ApiLoadProject(const QString& path);
+/// Refused while a configuration window edits the project.
+bool ApiSaveProjectConfiguration(CProject& project);
+/// Both count from 0. A tab in a line's text parts it from its second text.
+bool ApiSetProjectInfoLine(CProject& project, int index, const QString& text);
+bool ApiSetProjectAdditionalInfo(CProject& project, int index, const QString& text);
+/// A mode outside 0 to 2, a negative interval and a count below 1 change nothing.
+void ApiSetDataReduction(CProject& project, int mode, int intervalSeconds, int options, int count);

@@ -1,0 +1,114 @@
+#include "features/scripting/script_languages.h"
+
+#include "common/connector.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/prompts.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/project.h"
+#include "engine/settings/messages/messages.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "features/scripting/jscript/jscript_engine.h"
+#include "features/scripting/offline_files.h"
+#include "features/scripting/script_windows.h"
+#include "features/scripting/texts.h"
+#include "platform/stop_signal.h"
+
+#include <condition_variable>
+#include <thread>
+
+namespace {
+
+/// Once the program has been told to end, a script gets this long: enough for those of the ending itself.
+constexpr std::chrono::milliseconds LookInterval{100};
+constexpr int LooksOfGrace = 50;
+
+/// An endless script must not keep the service from ending.
+template <class Engine>
+std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const QString& code)
+{
+    Engine engine;
+    for (const vbs::NamedItem& item : items)
+        engine.AddNamedItem(item.name, item.object);
+    const std::jthread watcher([&engine](std::stop_token finished) {
+        std::mutex mutex;
+        std::unique_lock lock(mutex);
+        for (int looks = 0; looks < LooksOfGrace; looks += platform::IsStopRequested()) {
+            std::condition_variable_any().wait_for(lock, finished, LookInterval, [] { return false; });
+            if (finished.stop_requested())
+                return;
+        }
+        WriteLogLine("A script was stopped because the program ends");
+        engine.Stop();
+    });
+    return engine.Run(code);
+}
+
+QString FormatError(const ScriptInfo& script, const vbs::Error& error)
+{
+    const QString line =
+        QString(script.code).remove('\r').section('\n', error.position.line - 1, error.position.line - 1);
+    return Format("'%s'  Line:%d  Char:%ld %s ;%s", script.fileName, error.position.line, error.position.column,
+                  error.description, error.position.line > 0 ? line : QString());
+}
+
+void LogError(const QString& message)
+{
+    AddDeviceMessage(MessageKind::ScriptError, message);
+    WriteTrace("Script error: " + message);
+}
+
+void OnScriptError(const ScriptInfo& script, const vbs::Error& error)
+{
+    QString message = FormatError(script, error);
+    const ScriptKind kind = script.context.kind;
+    const std::shared_ptr<CProject> project = script.context.project.lock();
+    if (kind == ScriptKind::User)
+        ShowMessage(message.replace(';', '\n'));
+    else if (!project || !IsProjectEvent(kind))
+        LogError(message);
+    else if (IsScanScript(kind) && !std::exchange(project->run.scripts.errorReported, true))
+        LogError(GetFileBaseName(project->files.path) + ": " + message);
+    Connected<ScriptWindows>().CloseRequestWindow();
+    Connected<ScriptDialogs>().DialogRemove(script.dialogNumber);
+
+    if (error.inText && !IsScanScript(kind) && kind != ScriptKind::WebPage &&
+        !Connected<MeasurementControl>().IsStartingUnattended())
+        ServiceMessage(text::UnableToCompileScript);
+}
+
+} // namespace
+
+ScriptLanguages::ScriptLanguages()
+{
+    AddScriptItemName("ZELK", new ScriptObject);
+}
+
+void ScriptLanguages::AddScriptItemName(const QString& name, vbs::Value object)
+{
+    m_items.push_back({name, std::move(object)});
+}
+
+void ScriptLanguages::RunScript(ScriptInfo& script)
+{
+    std::optional<vbs::Error> error;
+    const bool ranThrough = Guarded("CMainFrame::RunScript", [&] {
+        const bool isJScript = Startup()->scriptLanguage == ScriptLanguage::JScript;
+        error = isJScript ? RunIn<JScriptEngine>(m_items, script.code) : RunIn<vbs::Interpreter>(m_items, script.code);
+    });
+    TheOfflineFiles().ReleaseProjects();
+    if (error)
+        OnScriptError(script, *error);
+    if (!ranThrough) {
+        WriteTrace("Run script Crash");
+        ServiceMessage(text::UnableToRunScript);
+    }
+}
+
+ScriptLanguages& TheScriptLanguages()
+{
+    return dynamic_cast<ScriptLanguages&>(Connected<ScriptEngine>());
+}

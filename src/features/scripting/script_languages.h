@@ -1,0 +1,24 @@
+#pragma once
+
+#include "features/scripting/script_object.h"
+#include "features/scripting/script_runner.h"
+#include "features/vbscript/interpreter.h"
+
+/// Runs each script in a fresh engine of the language that the start-up keys choose, and reports its errors.
+/// GUI thread.
+class ScriptLanguages final : public ScriptEngine {
+public:
+    ScriptLanguages();
+
+    void RunScript(ScriptInfo& script) override;
+
+    /// Publishes an object to all later scripts, by its name and by the bare names of its members.
+    void AddScriptItemName(const QString& name, vbs::Value object);
+    ScriptObject& Zelk() { return static_cast<ScriptObject&>(*m_items.front().object.AsObject()); }
+
+private:
+    std::vector<vbs::NamedItem> m_items;
+};
+
+/// The one that is connected. Only while there is one.
+ScriptLanguages& TheScriptLanguages();

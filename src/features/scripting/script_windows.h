@@ -1,0 +1,29 @@
+#pragma once
+
+#include <functional>
+
+class CProject;
+struct ConfigSession;
+
+/// The windows that the host and the methods without widgets reach: `Connected<ScriptWindows>()`. GUI thread.
+class ScriptWindows {
+public:
+    virtual ~ScriptWindows() = default;
+
+    /// Runs the change in the window that edits this project or this working copy, and shows the result. False, with
+    /// nothing run, when none is open.
+    virtual bool EditConfiguration(const CProject&, const std::function<void(ConfigSession&)>& /*change*/)
+    {
+        return false;
+    }
+    virtual void CloseRequestWindow() {}
+};
+
+/// The input dialogs that scripts build: `Connected<ScriptDialogs>()`. GUI thread.
+class ScriptDialogs {
+public:
+    virtual ~ScriptDialogs() = default;
+
+    /// Ends it; after the last one the main window is enabled again.
+    virtual void DialogRemove(int /*number*/) {}
+};

@@ -1,0 +1,37 @@
+#include "features/scripting/ui/scripting_feature.h"
+
+#include "features/project_editor/ui/grid/config_view.h"
+#include "features/scripting/script_languages.h"
+#include "features/scripting/ui/window_methods.h"
+
+ScriptingFeature::ScriptingFeature()
+{
+    ScriptObject& zelk = TheScriptLanguages().Zelk();
+    zelk.AddMethods(script::WindowMethods());
+}
+
+bool ScriptingFeature::EditConfiguration(const CProject& project, const std::function<void(ConfigSession&)>& change)
+{
+    for (XView* view : AllViews()) {
+        auto* configuration = dynamic_cast<ConfigView*>(view);
+        const ConfigSession* session = configuration ? &configuration->Session() : nullptr;
+        if (session && !session->closed &&
+            (session->document.get() == &project || session->editProject.get() == &project)) {
+            configuration->Edit(change);
+            return true;
+        }
+    }
+    return false;
+}
+
+void ScriptingFeature::OpenRequestWindow(const RequestPrompt& prompt, const QString& script)
+{
+    m_requestWindow = CreateRequestWindow(prompt, [script] {
+        Connected<ScriptHost>().StartScript({.file = script, .context = {.kind = ScriptKind::RequestWindow}});
+    });
+}
+
+ScriptingFeature& TheScriptingFeature()
+{
+    return dynamic_cast<ScriptingFeature&>(Connected<ScriptWindows>());
+}

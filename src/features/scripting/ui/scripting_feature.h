@@ -1,0 +1,29 @@
+#pragma once
+
+#include "common/connector.h"
+#include "features/scripting/script_windows.h"
+#include "toolkit/dialogs/request_dialog.h"
+
+#include <memory>
+
+/// The windows of scripts, connected while this lives. GUI thread.
+class ScriptingFeature final : public ScriptWindows {
+public:
+    /// Adds the methods that need widgets.
+    ScriptingFeature();
+
+    bool EditConfiguration(const CProject& project, const std::function<void(ConfigSession&)>& change) override;
+
+    /// In place of the one that is open. Each press of a button starts the script file, if one is named.
+    void OpenRequestWindow(const RequestPrompt& prompt, const QString& script = {});
+    /// Null while none is open.
+    XReqDialog* RequestWindow() const { return m_requestWindow.get(); }
+    void CloseRequestWindow() override { m_requestWindow.reset(); }
+
+private:
+    std::unique_ptr<XReqDialog> m_requestWindow;
+    Connection<ScriptWindows> m_connection{*this};
+};
+
+/// Only while there is one.
+ScriptingFeature& TheScriptingFeature();

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "features/scripting/script_method.h"
+
+namespace script {
+
+// The tables of the methods that need widgets.
+ScriptMethods WindowMethods();
+
+} // namespace script
