@@ -69,6 +69,7 @@ TEST(ScriptJourney, ScriptsReachTheOpenWindows)
 
     TheScriptingFeature().OpenRequestWindow({.buttons = {"Go", ""}}, WriteScript("back.zbs", "I1 = GetScriptType"));
     TheScriptingFeature().RequestWindow()->findChild<QAbstractButton*>(QString::number(XReqDialog::IdFirst))->click();
-    EXPECT_EQ(Answer("SetReturnString I1 : Fail"), "246");
+    EXPECT_TRUE(QTest::qWaitFor([] { return Answer("SetReturnString I1") == "246"; }, 60000));
+    Answer("Fail");
     EXPECT_EQ(TheScriptingFeature().RequestWindow(), nullptr);
 }

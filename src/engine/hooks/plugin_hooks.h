@@ -41,7 +41,7 @@ struct PluginCursorButton {
 
 enum class TemplateFlag : unsigned {
     Choice = 0x200,
-    BatchFile = 0x400, ///< the project inside it
+    BatchFile = 0x400,      ///< the project inside it
     NoEmptyProject = 0x800, ///< among the choices
     ProjectFile = 0x4000,
 };

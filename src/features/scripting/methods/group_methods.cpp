@@ -85,21 +85,28 @@ vbs::Value GMGetGroupChannels(CProject& project, HeldGroup held, int)
     return ScriptArray(numbers);
 }
 
-QString TreePath(const QString& path)
+/// Creates the levels that are missing, and gives the path as the tree spells it.
+QString MakeGroups(CProject& project, const QString& path)
 {
-    return path.split('\\', Qt::SkipEmptyParts).join('\t');
+    QStringList names;
+    ChannelGroup* group = nullptr;
+    for (const QString& name : path.split('\\', Qt::SkipEmptyParts)) {
+        group = &FindOrCreateGroup(project, name, group);
+        names += group->name;
+    }
+    return names.join('\t');
 }
 
 bool GMAddGroup(CProject& project, const QString& path)
 {
-    if (!path.isEmpty())
-        FindOrCreateGroup(project, TreePath(path));
+    MakeGroups(project, path);
     return !path.isEmpty();
 }
 
 bool GMAddChannels(CProject& project, const QString& path, const QString& channels)
 {
-    return SetGroupChannels(project, TreePath(path), ParseIntList(channels, -1, project.channels.Count() - 1));
+    const std::vector<int> positions = ParseIntList(channels, -1, project.channels.Count() - 1);
+    return !positions.empty() && SetGroupChannels(project, MakeGroups(project, path), positions);
 }
 
 constexpr ScriptMethod Table[] = {

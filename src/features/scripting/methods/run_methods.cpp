@@ -18,8 +18,8 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/queues/command_queue.h"
-#include "features/scripting/script_runner.h"
 #include "features/batch/batch_scripts.h"
+#include "features/scripting/script_runner.h"
 #include "platform/stop_signal.h"
 
 namespace script {

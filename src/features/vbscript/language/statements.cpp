@@ -19,6 +19,9 @@ void HandleError(Error& error, Position position, Frame& frame)
     error.inText = false;
     if (!frame.resumeNext)
         throw error;
+    // The subject is for whoever reads the report; scripts compare the standard text.
+    if (const QString standard = DescribeError(error.number); error.description.startsWith(standard + ": '"))
+        error.description = standard;
     *frame.runtime.lastError = error;
 }
 
