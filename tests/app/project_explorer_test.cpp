@@ -171,7 +171,7 @@ TEST_F(Explorer, AClientShowsTheGroupsOfItsServersAndTheSettingsDockIt)
 {
     struct Servers : RemoteClient {
         bool IsServerConnected(int connection) override { return connection < 2; }
-        std::optional<QByteArray> ZClientSendCommand(int connection, ZServCommand) override
+        std::optional<QByteArray> ZClientSendCommand(int connection, ZServCommand, const RemotePayload&) override
         {
             return connection == 0 ? std::optional(file) : std::nullopt;
         }

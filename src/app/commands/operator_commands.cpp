@@ -47,7 +47,7 @@ void LogEventOnServer(const CProject& project, const QString& name)
                               .value_or("");
     if (event.isEmpty())
         return;
-    if (Connected<RemoteClient>().ZClientLogEvent(project, event))
+    if (Connected<RemoteClient>().ZClientLogEvent(project.remote.serverConnection, project.settings.serverGuid, event))
         TheAuditTrail().LogAction(AuditAction::UserEvent, Format("%s (%s)", name, server), {event});
     else
         ServiceMessage(text::EventNotSaved);

@@ -206,8 +206,8 @@ void ReplyToClient(const MainFrameCommandInfo& command, ZClientMessage reply, in
 {
     RemoteServer& server = Connected<RemoteServer>();
     if (const int client = server.ZServFindClient(command.client); client != RemoteServer::NoClient)
-        server.ZServSendToClient(
-            client, reply, {.projectGuid = command.projectGuid, .value = result, .text = ToCodePage(message) + '\0'});
+        server.ZServSendToClient(client, reply,
+                                 {.projectGuid = command.projectGuid, .value = result, .text = ToCodePage(message)});
 }
 
 CommandOutcome RunQueuedCommand(MainFrameCommandInfo& command)

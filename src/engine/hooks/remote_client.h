@@ -38,14 +38,6 @@ struct RemoteAlarmState {
     bool acknowledged = false;
 };
 
-/// Requests that a server answers with a text.
-enum class ZServCommand : int {
-    ListDevices = 15,
-    ListPrinters = 23,
-    ListProjectsOfDevices = 25, ///< The text holds one device index on each line.
-    ListDownloads = 28,
-};
-
 /// The links to remote servers, and to the service on this computer. Unconnected, there are none. Any thread.
 class RemoteClient {
 public:
@@ -62,10 +54,8 @@ public:
 
     /// True when the message was delivered.
     virtual bool ZClientSendMessage(int /*connection*/, ZServMessage, const RemotePayload& = {}) { return false; }
-    /// The reply, in the code page; empty when the request failed.
-    virtual std::optional<QByteArray> ZClientSendCommand(int /*connection*/, ZServCommand) { return std::nullopt; }
-    /// The same for a request that carries a text.
-    virtual std::optional<QByteArray> ZClientSendCommandText(int /*connection*/, ZServCommand, const QByteArray&)
+    /// The reply, a text without its closing zero; nothing when the request failed.
+    virtual std::optional<QByteArray> ZClientSendCommand(int /*connection*/, ZServCommand, const RemotePayload& = {})
     {
         return std::nullopt;
     }
@@ -97,8 +87,6 @@ public:
 
     /// The application leaves the service's devices unlocked while it works with them.
     virtual bool AreDeviceLocksOff() { return false; }
-    /// A mark for every session: the digital outputs of this instance were updated.
-    virtual void MarkOutputsChanged() {}
 
     // For remote views.
     /// As the server last reported it; false for an unknown connection or name.
@@ -110,7 +98,10 @@ public:
     /// Copies the server's channel-event file to `path`, unless the view has it already.
     virtual ServerFile LoadChannelEventFile(CProject&, const QString& /*path*/) { return ServerFile::Failed; }
     /// True when the server got the event-log entry.
-    virtual bool ZClientLogEvent(const CProject&, const QString& /*text*/) { return false; }
+    virtual bool ZClientLogEvent(int /*connection*/, const QUuid& /*projectGuid*/, const QString& /*text*/)
+    {
+        return false;
+    }
 
     // Configuring a server's project. GUI thread.
     /// Lets the user name a new project file on the server; empty when cancelled.
@@ -119,7 +110,8 @@ public:
     // The connections. GUI thread.
     /// Connects one server, or all that are configured.
     virtual bool ZClientConnectServers(std::optional<int> /*connection*/ = std::nullopt) { return false; }
-    virtual void ZClientReconnectServers() {}
+    /// Also asks for the servers' alarms. Unless forced, not within ten minutes of the last time.
+    virtual void ZClientReconnectServers(bool /*force*/ = false) {}
     /// For the main tick: brings back connections that were lost.
     virtual void ZClientReconnectService() {}
     virtual void ZClientDisconnectServer(int /*connection*/) {}

@@ -312,7 +312,7 @@ bool SendToServer(const ConfigSession& session)
         payload.value =
             (session.mathModified ? MathModifiedBit : 0) | (session.channelListChanged ? ChannelListChangedBit : 0);
     }
-    const ZServMessage message = session.editingCopy ? ZSERV_MSG_UPDATE_PROJECT : ZSERV_MSG_NEW_PROJECT;
+    const ZServMessage message = session.editingCopy ? ZSERV_MSG_REPLACE_PROJECT : ZSERV_MSG_UPLOAD_PROJECT;
     const bool delivered =
         !payload.text.isEmpty() &&
         Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, message, payload) &&

@@ -39,8 +39,9 @@ bool FetchRemoteDevices(ConfigSession& session)
     if (connection == NoConnection)
         return true;
     RemoteClient& client = Connected<RemoteClient>();
-    const auto reply = client.ZClientConnectServers() ? client.ZClientSendCommand(connection, ZServCommand::ListDevices)
-                                                      : std::nullopt;
+    const auto reply = client.ZClientConnectServers()
+                           ? client.ZClientSendCommand(connection, ZSERV_CMD_GET_DEVICES, {.extra = -1})
+                           : std::nullopt;
     if (reply && !IsServiceClient())
         session.remoteDevices = ParseDeviceDescriptions(*reply);
     return reply.has_value();

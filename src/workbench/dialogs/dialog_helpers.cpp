@@ -37,7 +37,7 @@ QStringList PrinterNames(const CProject* project)
 {
     if (project && project->remote.serverConnection >= 0) {
         const auto reply =
-            Connected<RemoteClient>().ZClientSendCommand(project->remote.serverConnection, ZServCommand::ListPrinters);
+            Connected<RemoteClient>().ZClientSendCommand(project->remote.serverConnection, ZSERV_CMD_GET_PRINTERS);
         return SplitString(FromCodePage(reply.value_or(QByteArray())), '\n');
     }
     CEnumPrinters printers;

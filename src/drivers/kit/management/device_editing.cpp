@@ -368,7 +368,7 @@ QStringList FindProjectsUsingDevices(const std::vector<int>& indexes)
     QByteArray request;
     for (const int index : indexes)
         request += FormatBytes("%d\n", index);
-    const auto reply = client.ZClientSendCommandText(server, ZServCommand::ListProjectsOfDevices, request);
+    const auto reply = client.ZClientSendCommand(server, ZSERV_CMD_GET_DEVICE_PROJECTS, {.text = request});
     return reply && !reply->isEmpty() ? FromCodePage(*reply).split('\n') : QStringList();
 }
 

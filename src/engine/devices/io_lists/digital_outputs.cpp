@@ -5,7 +5,6 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/device_hooks.h"
 #include "engine/devices/io_lists/io_lists.h"
-#include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/web_notifications.h"
 
@@ -116,7 +115,6 @@ std::vector<DigitalOutputGroup> PlanUpdate(Update update)
 void NotifyWatchers(bool anySent)
 {
     Connected<DigitalOutputWatchers>().DigitalOutputsUpdated();
-    Connected<RemoteClient>().MarkOutputsChanged();
     Connected<RemoteServer>().MarkOutputsChanged();
     if (anySent)
         Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::AlarmsAndOutputs);

@@ -45,7 +45,7 @@ QString ServerName(const CProject& project)
 
 bool SendToServer(const CProject& project, const QString& text)
 {
-    if (!Connected<RemoteClient>().ZClientLogEvent(project, text))
+    if (!Connected<RemoteClient>().ZClientLogEvent(project.remote.serverConnection, project.settings.serverGuid, text))
         return false;
     TheAuditTrail().LogAction(AuditAction::UserEvent,
                               Format("%s (%s)", GetFileBaseName(project.files.path), ServerName(project)), {text});

@@ -205,6 +205,8 @@ void ReadFeatureKeys(const KeyText& text, StartupSettings& settings)
     settings.alarmsOfFilledGaps = text.IsOn("#ALARMGAPFILLING:");
     settings.graphJoinFactor = std::max(text.Number("#GRAPHCONNECT:").value_or(settings.graphJoinFactor), 0);
     settings.exportHeaderLines = text.List("#EXPORTHEADER:");
+    if (const QString address = text.Value("#LISTEN:").value_or(QString()).trimmed(); !address.isEmpty())
+        settings.listenAddress = address;
 }
 
 } // namespace

@@ -90,7 +90,7 @@ bool AcknowledgeEntry(CProject& project, const Channel& channel, AlarmHistoryLis
     const SqlAlarmUpdate alarm = UpdateByCurrentUser(entry, entry.loggedStartTime, comment);
     if (project.IsRemoteView()) {
         const QString request = Format("%d\t%d\t%s", entry.channel, level, FormatRequestFields(alarm));
-        if (!SendToServer(project, ZSERV_MSG_ACKNOWLEDGE_HISTORY_ALARM, request)) {
+        if (!SendToServer(project, ZSERV_MSG_ACK_ALARM_HISTORY, request)) {
             ServiceMessage(text::AcknowledgeServerUnavailable);
             return false;
         }

@@ -9,6 +9,7 @@
 #include "common/time/time_text.h"
 #include "engine/acquisition/alarms/alarm_backup.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/hooks/remote_client.h"
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/alarms/monthly_lines.h"
 #include "engine/project/alarms/sql_alarms.h"
@@ -229,7 +230,7 @@ void InputUserEvent(const AlarmListInfo& row)
     bool saved = false;
     if (const std::shared_ptr<CProject> project = OpenProjectOf(row)) {
         saved = AddUserEvent(*project, event);
-    } else if (row.IsRemote() && Connected<ServerAlarms>().ZClientLogEvent(row.connection, row.projectGuid, event)) {
+    } else if (row.IsRemote() && Connected<RemoteClient>().ZClientLogEvent(row.connection, row.projectGuid, event)) {
         TheAuditTrail().LogAction(AuditAction::UserEvent, Format("%s (%s)", row.projectName, row.serverName), {event});
         saved = true;
     }

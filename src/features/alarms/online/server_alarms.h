@@ -29,13 +29,10 @@ public:
     virtual std::vector<ServerAlarmList> Lists() { return {}; }
     /// The remote views that are open.
     virtual std::vector<std::shared_ptr<CProject>> RemoteViews() { return {}; }
-    /// Unless forced, not within ten minutes of the last attempt.
-    virtual void ZClientReconnectServers(bool /*forced*/) {}
 
     virtual QStringList ZClientGetAckComments(int /*connection*/, const QUuid& /*projectGuid*/) { return {}; }
     /// False when a server could not be reached.
     virtual bool ZClientAckAlarm(const std::vector<ServerAlarmId>&, const QString& /*comment*/) { return false; }
-    virtual bool ZClientLogEvent(int /*connection*/, const QUuid& /*projectGuid*/, const QString&) { return false; }
     /// Has every server drop its acknowledged alarms that have gone.
     virtual void ZClientRemoveAckAlarms() {}
 };

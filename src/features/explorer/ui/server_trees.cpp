@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr ZServCommand SendProjectTree{26};
-
 void MoveBelow(const QString& rootPath, PVTreeItemInfo& entry)
 {
     if (const qsizetype rootEnd = entry.path.indexOf(TreePathSeparator); rootEnd >= 0)
@@ -39,7 +37,10 @@ ServerTrees LoadServerProjectTrees(const QString& rootCaption)
     ServerTrees trees;
     for (const int server : servers) {
         ProjectTreeSettings tree;
-        tree.Parse(Connected<RemoteClient>().ZClientSendCommand(server, SendProjectTree).value_or(QByteArray()), true);
+        tree.Parse(Connected<RemoteClient>()
+                       .ZClientSendCommand(server, ZSERV_CMD_GET_PROJECT_TREE_SETTINGS, {.extra = -1})
+                       .value_or(QByteArray()),
+                   true);
         QString rootPath = rootCaption;
         if (several && isRemote(server))
             rootPath += TreePathSeparator + Settings()->remote.connections[server].computer;

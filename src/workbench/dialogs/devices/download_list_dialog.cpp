@@ -35,7 +35,7 @@ QStringList QueuedDownloads()
 {
     if (IsServiceClient()) {
         const auto reply =
-            Connected<RemoteClient>().ZClientSendCommand(LocalServiceConnection, ZServCommand::ListDownloads);
+            Connected<RemoteClient>().ZClientSendCommand(LocalServiceConnection, ZSERV_CMD_GET_DOWNLOAD_LISTS);
         return SplitString(FromCodePage(reply.value_or(QByteArray())), '\n');
     }
     DeviceCommandBlock block(DEV_CMD_GET_DOWNLOAD_LIST);

@@ -22,8 +22,10 @@ struct ProjectConnectInfo {
     bool initialFill = false; ///< the client has yet to receive the history
     bool active = false;
     TransferStop stopRequest = TransferStop::No;
-    int nextScan = 0; ///< 0 starts at the oldest scan held
+    std::int64_t nextScan = 0; ///< 0 starts at the oldest scan held
     TimeValue lastSentTime = 0;
+    int historyGeneration = -1; ///< of the ring that `nextScan` counts in; -1 before the first transfer
+    QString dataFile = {};      ///< that the client was told of
 
     bool operator==(const ProjectConnectInfo&) const = default;
 };
@@ -32,6 +34,7 @@ struct ProjectConnectInfo {
 struct RemoteState {
     mutable std::recursive_mutex lock; ///< guards `connections`
     std::vector<ProjectConnectInfo> connections;
+    double lastWatchStart = 0;                  ///< on the steady clock; under `lock`
     std::atomic<bool> requestedRemotely{false}; ///< a client asked for the start: open no windows here
     bool hiddenFromStatus = false;              ///< left out of the remote project status
 
@@ -43,6 +46,8 @@ struct RemoteState {
     int serverConnection = -1; ///< -1 for a local project
     QString serverPath;        ///< of the project file there
     bool scriptsAllowed = false;
+    std::atomic<bool> runsOnServer{false};
+    std::atomic<bool> surveillanceRunning{false}; ///< the server was asked for the scans
 };
 
 class CProject;

@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/log/guarded.h"
+#include "engine/hooks/remote_client.h"
 #include "engine/settings/startup/last_settings.h"
 #include "features/alarms/ui/online/alarm_online_view.h"
 #include "features/alarms/ui/online/texts.h"
@@ -49,7 +50,7 @@ std::unique_ptr<MDIFrame> OpenAlarmOnlineWindow(const WindowRequest& request)
         return nullptr;
     }
     const auto* options = std::any_cast<AlarmWindowRequest>(&request.parameters);
-    Connected<ServerAlarms>().ZClientReconnectServers(!options || options->forceReconnect);
+    Connected<RemoteClient>().ZClientReconnectServers(!options || options->forceReconnect);
     Connected<DockingBars>().HideForView();
 
     const Rect saved = LastSettings()->onlineAlarmWindow.rect;

@@ -37,7 +37,6 @@
 
 namespace {
 
-constexpr ZServMessage StopTestMeasurement{128};
 constexpr int TreeMargin = 25;
 
 void EndTrialMeasurement(CProject& project)
@@ -45,7 +44,7 @@ void EndTrialMeasurement(CProject& project)
     BatchSession& session = Connected<BatchSession>();
     const bool isUnit = project.batch.linked && session.IsLoaded();
     if (project.IsRemoteView()) {
-        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, StopTestMeasurement,
+        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_CLOSE_PROJECT_WINDOWS,
                                                      {.projectGuid = project.settings.serverGuid});
         project.run.kind.Clear(RunKind::Test);
         if (isUnit)
