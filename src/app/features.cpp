@@ -26,6 +26,7 @@
 #include "workbench/dialogs/devices/ftp_file_dialog.h"
 #include "workbench/project/dialog_import_ascii.h"
 #include "workbench/project/project_prompt_windows.h"
+#include "features/print_jobs/ui/print_job_queue.h"
 
 Features::Features()
 {
@@ -55,6 +56,7 @@ Features::Features()
     RegisterEventLogWindow();
     Keep(RegisterImageExport());
     Keep(RegisterPrintLayouts());
+    Keep(RegisterPrintQueue());
 
     // Last: the commands that needed only a window kind or an interface of those above.
     HandleFeatureCommands();

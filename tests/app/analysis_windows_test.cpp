@@ -130,7 +130,9 @@ TEST_F(AnalysisWindows, StatisticOptionsBecomeTheDefaultsAndShapeExportAndPrinto
             project.channels.Append({});
         job.channelSelection.assign(channels, true);
         QPdfWriter pdf(TestPath("out.pdf"));
-        return PrintStatisticPages(project, job, pdf);
+        StatisticPrintout printout(project, job);
+        EXPECT_TRUE(PrintPages(pdf, printout));
+        return ReadTestFile(TestPath("out.pdf")).count("/Type /Page\n");
     };
     EXPECT_EQ(pagesOf(12), 1);
     EXPECT_EQ(pagesOf(120), 2);

@@ -22,6 +22,8 @@ const std::set<QString> Waiting{
 
     "BatchRemoteLink",
 
+    "AnalysisPrintouts",
+
     "ChannelEventHome",
 
     "CloudUpload",
@@ -43,8 +45,6 @@ const std::set<QString> Waiting{
     "PluginDeviceHooks",
 
     "PluginHooks",
-
-    "PrintQueue",
 
     "PrintSpooler",
 

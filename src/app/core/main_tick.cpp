@@ -131,7 +131,7 @@ void MainTick::ServeProjects()
 
 void MainTick::ServeQueues()
 {
-    Connected<PrintQueue>().ServiceAutoPrintQueue();
+    Connected<PrintQueue>().DispatchPrintQueue();
     if (!IsServiceMode())
         Connected<LoginControl>().CheckAutomaticLogout();
     TheApp().Scripts().RunNextQueuedScript();

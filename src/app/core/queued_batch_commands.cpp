@@ -51,10 +51,17 @@ void RunRequestedSession(BatchSession& session, const MainFrameCommandInfo& comm
 void PrintBatchFile(const MainFrameCommandInfo& command)
 {
     const std::shared_ptr<CProject> project = Connected<BatchFiles>().OpenBatchFile(command.text2, command.text1);
-    if (project && command.code == MF_CMD_PRINT_BATCH_GRAPHIC)
-        Connected<PrintQueue>().QueueBatchGraphic(*project, command.printRequest);
-    else if (project)
-        Connected<PrintQueue>().QueueBatchNumeric(*project, command.printRequest, command.text3);
+    if (!project || !command.printRequest)
+        return;
+    if (command.code == MF_CMD_PRINT_BATCH_GRAPHIC) {
+        Connected<PrintQueue>().QueueGraphicPrintJob(*project, command.printRequest->graphic);
+        return;
+    }
+    NumericPrintRequest request = command.printRequest->numeric;
+    request.range = {};
+    request.documentName = command.text3;
+    request.closeProject = true;
+    Connected<PrintQueue>().QueueNumericPrintJob(*project, request);
 }
 
 } // namespace
@@ -91,7 +98,8 @@ std::optional<CommandOutcome> RunBatchCommand(MainFrameCommandInfo& command)
             Connected<RemoteClient>().ConnectToRemoteBatchSession(*connection);
         break;
     case MF_CMD_OPEN_PRINT_GRAPH:
-        Connected<PrintQueue>().OpenPrintGraph(command.printRequest);
+        if (command.printRequest)
+            Connected<PrintQueue>().OpenPrintGraph(command.printRequest->graphic);
         break;
     case MF_CMD_PRINT_BATCH_GRAPHIC:
     case MF_CMD_PRINT_BATCH_NUMERIC:

@@ -28,6 +28,7 @@
 #include "workbench/main/view_closing.h"
 #include "workbench/main/window_commands.h"
 #include "workbench/main/window_openers.h"
+#include "engine/hooks/print_queue.h"
 
 #include <QCloseEvent>
 #include <QGuiApplication>
@@ -281,6 +282,11 @@ void CMainFrame::SetStatusProgress(int position)
 void CMainFrame::HideStatusProgress()
 {
     m_statusBar->HideStatusProgress();
+}
+
+QString CMainFrame::PrintIdText() const
+{
+    return Connected<PrintQueue>().PrintID();
 }
 
 void CMainFrame::SelectDefaultPrinter()

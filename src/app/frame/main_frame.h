@@ -56,6 +56,7 @@ public:
     void ShowStatusProgress(int range) override;
     void SetStatusProgress(int position) override;
     void HideStatusProgress() override;
+    QString PrintIdText() const override;
     void SelectDefaultPrinter() override;
 
 protected:

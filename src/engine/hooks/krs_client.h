@@ -34,6 +34,8 @@ public:
 
     /// The lines of one audit record. Any thread.
     virtual bool SendAuditRecord(const QByteArray& /*lines*/) { return false; }
+    /// Copies the server's audit files for the months of a range, given as clock values, into the folder as "*.pnat".
+    virtual bool FetchAuditFiles(const QString& /*folder*/, double /*from*/, double /*to*/) { return false; }
     /// One line of the administrator log.
     virtual bool SendAdminLogLine(const QByteArray& /*line*/) { return false; }
     /// Copies the server's administrator log to that path.

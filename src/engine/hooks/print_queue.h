@@ -1,41 +1,55 @@
 #pragma once
 
-#include "common/time/time_value.h"
-
-#include <QString>
+#include "engine/hooks/print_requests.h"
 
 #include <memory>
 
-struct BatchPrintRequest;
 class CProject;
+struct ScheduledAlarmPrint;
+struct StatisticPrintOptions;
 
-/// The automatic printouts. Every call only queues a job, with the project's automatic-print settings as they are
-/// then. Unconnected, nothing is printed. Any thread.
+/// The printouts that no window makes. Every builder only queues a job, and tells whether it did: without a printer it
+/// does not. A `jobText` has the layout file on its first line and the printer on its second. Unconnected, nothing is
+/// printed. Any thread.
 class PrintQueue {
 public:
     virtual ~PrintQueue() = default;
 
-    // For an automatic file that was completed, or with an empty name for the project's data as a whole.
-    virtual void QueueGraphicPrintJob(CProject&, const QString& /*dataFile*/) {}
-    virtual void QueueStatisticsPrintJob(CProject&, const QString& /*dataFile*/) {}
-    virtual void QueueAlarmListPrintJob(CProject&, TimeValue /*from*/, TimeValue /*to*/) {}
-
-    // For an entry whose schedule is due, by its index in the project's settings.
-    virtual void QueueScheduledStatistics(CProject&, int /*entry*/, TimeValue /*from*/, TimeValue /*to*/) {}
-    virtual void QueueScheduledAlarmList(CProject&, int /*entry*/) {}
+    virtual bool QueueGraphicPrintJob(CProject&, const TrendPrintJob&) { return false; }
+    /// A time of 0 is that end of the data. `dataFile` names an automatic file, or is empty.
+    virtual bool QueueStatisticsPrintJob(CProject&, const StatisticPrintOptions&, TimeRange, const QString& /*dataFile*/)
+    {
+        return false;
+    }
+    virtual bool QueueAlarmListPrintJob(CProject&, const ScheduledAlarmPrint&) { return false; }
+    /// The static items of the layout's first page. The project may be null.
+    virtual bool QueueLayoutPrintJob(CProject*, const QString& /*jobText*/) { return false; }
+    virtual bool QueueEventsPrintJob(CProject&, TimeValue /*from*/, TimeValue /*to*/, const QString& /*jobText*/)
+    {
+        return false;
+    }
+    virtual bool QueueMessagesPrintJob(TimeValue /*from*/, TimeValue /*to*/, const QString& /*jobText*/) { return false; }
+    /// A table in a text with the tags "@LAYOUT:", "@LINE:", "@TITLE:", "@HEADER:" and "@DATA:".
+    virtual bool QueueTablePrintJob(CProject*, const QString& /*taggedText*/, const QString& /*printer*/) { return false; }
+    virtual bool QueueNumericPrintJob(CProject&, const NumericPrintRequest&) { return false; }
+    virtual bool QueueRAPrintJob(CProject&, const RAPrintJobInfo&) { return false; }
+    /// One that writes a file needs no printer.
+    virtual bool QueueReportPrintJob(CProject&, const ReportPrintJobInfo&) { return false; }
+    /// The same for one of the project's automatic reports, by its index. GUI thread.
     virtual void QueueRAReportJob(CProject&, int /*report*/, TimeValue /*from*/, TimeValue /*to*/) {}
+    virtual bool QueueAuditTrailPrintJob(TimeValue /*from*/, TimeValue /*to*/, const QString& /*jobText*/) { return false; }
 
-    /// The message window, for a program-wide scheduler.
-    virtual void QueueMessagesPrintJob(TimeValue /*from*/, TimeValue /*to*/, const QString& /*layoutFile*/) {}
-
-    /// The program does not end while jobs wait.
+    /// The text that the jobs queued from now on, and the windows, hand to their layouts.
+    virtual void SetPrintID(const QString&) {}
+    virtual QString PrintID() { return {}; }
+    /// The one being printed among them. The program does not end while jobs wait.
     virtual int QueuedJobCount() { return 0; }
 
-    // For the main tick.
-    virtual void ServiceAutoPrintQueue() {}
-
-    // For the printouts that batch files ask for.
-    virtual void OpenPrintGraph(std::shared_ptr<BatchPrintRequest>) {}
-    virtual void QueueBatchGraphic(CProject&, std::shared_ptr<BatchPrintRequest>) {}
-    virtual void QueueBatchNumeric(CProject&, std::shared_ptr<BatchPrintRequest>, const QString& /*title*/) {}
+    // GUI thread.
+    /// For the main tick: prints the next job when it is due.
+    virtual void DispatchPrintQueue() {}
+    /// Prints at once, past the queue. False when nothing was printed.
+    virtual bool PrintNumericTable(CProject&, const NumericPrintRequest&) { return false; }
+    /// Opens a trend window of the active project that prints itself and closes.
+    virtual void OpenPrintGraph(const TrendPrintJob&) {}
 };

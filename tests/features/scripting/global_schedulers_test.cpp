@@ -16,10 +16,9 @@ struct Jobs : ScriptHost, PrintQueue {
     {
         done += QString("%1 at %2").arg(request.file).arg(second);
     }
-    void QueueMessagesPrintJob(TimeValue from, TimeValue to, const QString& layout) override
+    bool QueueMessagesPrintJob(TimeValue from, TimeValue to, const QString& layout) override
     {
-        done += QString("%1 %2-%3").arg(layout).arg(from - Start).arg(to - Start);
-    }
+        done += QString("%1 %2-%3").arg(layout).arg(from - Start).arg(to - Start); return true; }
 
     void RunUntil(int last)
     {

@@ -25,7 +25,6 @@
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/data_logging.h"
-#include "engine/hooks/print_queue.h"
 #include "engine/hooks/resource_analyses.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/alarms/current_alarms.h"
@@ -59,6 +58,7 @@
 #include "engine/project/scan/scan_devices.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/user_access.h"
+#include "engine/project/runtime/printouts.h"
 
 namespace {
 
@@ -210,6 +210,15 @@ void TellWatchingClients(CProject& project)
     Connected<RemoteServer>().ZServNotifyConfigChanged(project);
 }
 
+TimeRange LastFileTimes(const CProject& project)
+{
+    const QString file = project.settings.autoFile.IsOn() ? project.autoFiles.lastFinishedFile : project.files.dataFile;
+    // Its last blocks may still be on their way to the disk.
+    const DataFileTimes times = GetDataFileTimes(project, file);
+    return {times.blockCount > 0 ? times.range.first : TimeValue(project.run.startTime),
+            std::max<TimeValue>(times.range.last, project.recording.lastSaveTime)};
+}
+
 void RunEndActions(CProject& project)
 {
     if (RunAllows(project, TestAction::Scripts))
@@ -220,17 +229,14 @@ void RunEndActions(CProject& project)
     const AutomationFlags flags = project.settings.automation.flags;
     const QString lastFile = project.autoFiles.lastFinishedFile;
     const QString file = project.settings.autoFile.IsOn() ? lastFile : QString();
-    PrintQueue& printing = Connected<PrintQueue>();
     if (flags.Has(AUTOMATION_EXPORT_AT_STOP))
         Connected<AutomaticExport>().ExportProjectDataWhenIdle(project, 0, 0, file);
     if (flags.Has(AUTOMATION_STATISTIC_AT_STOP))
-        printing.QueueStatisticsPrintJob(project, file);
+        QueueStatisticsPrintout(project, PrintAtStop, file);
     if (flags.Has(AUTOMATION_GRAPHIC_AT_STOP))
-        printing.QueueGraphicPrintJob(project, file);
-    if (flags.Has(AUTOMATION_ALARM_AT_STOP)) {
-        const TimeRange range = GetDataFileTimes(project, lastFile).range;
-        printing.QueueAlarmListPrintJob(project, range.first, range.last);
-    }
+        QueueGraphicPrintout(project, PrintAtStop, file);
+    if (flags.Has(AUTOMATION_ALARM_AT_STOP))
+        QueueAlarmPrintout(project, PrintAtStop, LastFileTimes(project));
 }
 
 void LeaveRunningProjects(CProject& project, bool keepResumeFile)

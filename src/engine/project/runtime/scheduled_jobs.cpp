@@ -75,7 +75,7 @@ void QueueStatistics(CProject& project, int index, TimeValue now)
                                             static_cast<RelativeTimeUnit>(range.unit), entry.schedule.previousRun));
     const TimeValue to = now - RangeEndMargin;
     WriteTrace(FormatDateTime(from) + '-' + FormatDateTime(to));
-    Connected<PrintQueue>().QueueScheduledStatistics(project, index, from, to);
+    Connected<PrintQueue>().QueueStatisticsPrintJob(project, entry.options, {from, to}, {});
 }
 
 TimeValue ReportStart(const DueReport& report, TimeValue end)
@@ -118,7 +118,7 @@ void RunScheduledJobs(CProject& project)
     for (const int index : due.statistics)
         QueueStatistics(project, index, now);
     for (const int index : due.alarmLists)
-        Connected<PrintQueue>().QueueScheduledAlarmList(project, index);
+        Connected<PrintQueue>().QueueAlarmListPrintJob(project, project.settings.automation.scheduledAlarmPrints[index]);
     const TimeValue minuteStart = now - SplitTimeValue(now).second;
     for (const DueReport& report : due.reports)
         Connected<PrintQueue>().QueueRAReportJob(project, report.index, ReportStart(report, minuteStart), minuteStart);

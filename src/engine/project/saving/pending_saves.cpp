@@ -4,7 +4,8 @@ PendingSaves::Ticket::Ticket(PendingSaves& owner, const QUuid& project, SaveKind
     : m_owner(owner), m_key(project, kind), m_bytes(bytes)
 {
     const std::scoped_lock lock(m_owner.m_mutex);
-    ++m_owner.m_counts[m_key];
+    m_number = ++m_owner.m_lastNumber;
+    m_owner.m_numbers[m_key].insert(m_number);
     ++m_owner.m_count;
     m_owner.m_bytes += m_bytes;
 }
@@ -12,8 +13,10 @@ PendingSaves::Ticket::Ticket(PendingSaves& owner, const QUuid& project, SaveKind
 PendingSaves::Ticket::~Ticket()
 {
     const std::scoped_lock lock(m_owner.m_mutex);
-    if (--m_owner.m_counts[m_key] == 0)
-        m_owner.m_counts.erase(m_key);
+    std::set<std::uint64_t>& numbers = m_owner.m_numbers[m_key];
+    numbers.erase(m_number);
+    if (numbers.empty())
+        m_owner.m_numbers.erase(m_key);
     --m_owner.m_count;
     m_owner.m_bytes -= m_bytes;
 }
@@ -21,7 +24,20 @@ PendingSaves::Ticket::~Ticket()
 bool PendingSaves::Has(const QUuid& project, SaveKind kind) const
 {
     const std::scoped_lock lock(m_mutex);
-    return m_counts.contains({project, kind});
+    return m_numbers.contains({project, kind});
+}
+
+std::uint64_t PendingSaves::LastNumber() const
+{
+    const std::scoped_lock lock(m_mutex);
+    return m_lastNumber;
+}
+
+bool PendingSaves::HasUpTo(const QUuid& project, SaveKind kind, std::uint64_t number) const
+{
+    const std::scoped_lock lock(m_mutex);
+    const auto found = m_numbers.find({project, kind});
+    return found != m_numbers.end() && *found->second.begin() <= number;
 }
 
 std::size_t PendingSaves::Count() const

@@ -6,6 +6,7 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 #include <utility>
 
 /// Counts the requests that are not written yet, under a lock of its own, so that asking never waits for a disk.
@@ -27,15 +28,20 @@ public:
         PendingSaves& m_owner;
         std::pair<QUuid, SaveKind> m_key;
         std::size_t m_bytes;
+        std::uint64_t m_number = 0;
     };
 
     bool Has(const QUuid& project, SaveKind kind) const;
+    /// The number of the latest request; they count upwards.
+    std::uint64_t LastNumber() const;
+    bool HasUpTo(const QUuid& project, SaveKind kind, std::uint64_t number) const;
     std::size_t Count() const;
     std::size_t Bytes() const;
 
 private:
     mutable std::mutex m_mutex;
-    std::map<std::pair<QUuid, SaveKind>, int> m_counts;
+    std::map<std::pair<QUuid, SaveKind>, std::set<std::uint64_t>> m_numbers;
+    std::uint64_t m_lastNumber = 0;
     std::size_t m_count = 0;
     std::size_t m_bytes = 0;
 };

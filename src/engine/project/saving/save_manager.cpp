@@ -180,6 +180,16 @@ bool SaveManager::HasPendingSave(const CProject& project, SaveKind kind)
     return m_state->pending.Has(project.settings.guid, kind);
 }
 
+std::uint64_t SaveManager::SaveMark()
+{
+    return m_state->pending.LastNumber();
+}
+
+bool SaveManager::HasPendingSave(const CProject& project, SaveKind kind, std::uint64_t upToMark)
+{
+    return m_state->pending.HasUpTo(project.settings.guid, kind, upToMark);
+}
+
 bool SaveManager::WaitForProjectSaved(const CProject& project, double seconds)
 {
     const auto isSaved = [&] { return !HasPendingSave(project, SaveKind::ProjectData); };

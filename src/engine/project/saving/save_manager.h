@@ -32,6 +32,9 @@ public:
 
     /// Projects are compared by GUID. A request is pending until it is written or dropped. Never waits.
     bool HasPendingSave(const CProject& project, SaveKind kind);
+    /// Stands for all that has been queued so far, so that one can wait for it while more is queued.
+    std::uint64_t SaveMark();
+    bool HasPendingSave(const CProject& project, SaveKind kind, std::uint64_t upToMark);
     /// Whether the project's data were written within the time. Without a save thread it writes them itself.
     bool WaitForProjectSaved(const CProject& project, double seconds);
     /// For a project that stops: failing data writes move to the alternative saving directory or, without one, get one

@@ -148,7 +148,8 @@ std::optional<StatisticSource> ExamineSource(const CProject& project, const QStr
 
 std::optional<StatisticSource> FindSource(CProject& project, MultiFramePrintJob& job, const QString& autoFileName)
 {
-    if (!project.IsMeasuring()) {
+    // A print job for a finished file may get its turn after the measurement has stopped.
+    if (!project.IsMeasuring() && (autoFileName.isEmpty() || !project.settings.autoFile.IsOn())) {
         WriteTrace("RS3");
         UpdateDataFileInfo(project);
         Flags tests{DataTest::RecordedData, DataTest::Math};

@@ -19,7 +19,7 @@ void StoreStatisticResult(CProject& project, const MultiFramePrintJob& job);
 
 /// The statistic of print jobs and scripts: fills in the times, columns and rows that the job leaves open, computes
 /// and stores. A measuring project needs a start time or the name of one of its automatic files; a stopped one reads
-/// its data file. True when the result is complete.
+/// that file or else its data file. True when the result is complete.
 bool RunProjectStatistic(CProject& project, MultiFramePrintJob& job, const QString& autoFileName = {});
 
 /// Asks for the job's range, proposing the one it has, and in a measuring project whether to read all automatic files.

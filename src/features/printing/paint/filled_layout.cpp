@@ -5,6 +5,7 @@
 #include "features/printing/paint/layout_file.h"
 #include "features/printing/paint/layout_printer.h"
 #include "features/printing/paint/multi_frame.h"
+#include "engine/project/model/project.h"
 
 #include <QPagedPaintDevice>
 
@@ -72,9 +73,13 @@ bool FilledLayout::PrintMultiFrame(QPainter& painter, QPagedPaintDevice& device,
     return complete;
 }
 
-std::shared_ptr<const FilledLayout> LoadPageLayout(const QString& file, const QString& fallback)
+std::shared_ptr<const FilledLayout> LoadPageLayout(const QString& file)
 {
-    const QString& path = file.isEmpty() ? fallback : file;
-    std::optional<Layout> layout = path.isEmpty() ? std::nullopt : LoadLayout(path, true);
+    std::optional<Layout> layout = file.isEmpty() ? std::nullopt : LoadLayout(file, true);
     return layout ? std::make_shared<FilledLayout>(std::move(*layout)) : nullptr;
+}
+
+std::shared_ptr<const FilledLayout> LoadPageLayout(const QString& file, const CProject& project, PrintLayoutSlot slot)
+{
+    return LoadPageLayout(file.isEmpty() ? project.settings.defaultPrintLayouts.at(static_cast<int>(slot)) : file);
 }

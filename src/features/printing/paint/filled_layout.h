@@ -5,6 +5,8 @@
 
 #include <QStringList>
 
+enum class PrintLayoutSlot : std::int32_t;
+
 /// A layout that is ready to be printed on. GUI thread only.
 class FilledLayout : public PageLayout {
 public:
@@ -27,6 +29,8 @@ private:
                          const PrintScope& scope) const;
 };
 
-/// For printouts that ask nobody: the file or, for an empty name, `fallback`. Null, which means plain pages, when both
-/// are empty or the file cannot be loaded; that is logged.
-std::shared_ptr<const FilledLayout> LoadPageLayout(const QString& file, const QString& fallback = {});
+/// For printouts that ask nobody. Null, which means plain pages, for an empty name and for a file that cannot be
+/// loaded, which is logged.
+std::shared_ptr<const FilledLayout> LoadPageLayout(const QString& file);
+/// An empty name stands for the project's default layout.
+std::shared_ptr<const FilledLayout> LoadPageLayout(const QString& file, const CProject& project, PrintLayoutSlot slot);

@@ -71,6 +71,8 @@ enum FrameOption {
     FrameOptionCount = 6
 };
 
+inline constexpr int MostFrameDecimals = 6;
+
 enum class FrameReduction {
     EveryNthScan = 0,
     PageCount = 1

@@ -9,6 +9,9 @@
 #include "toolkit/paint/primitives.h"
 #include "toolkit/paint/qt_geometry.h"
 #include "toolkit/paint/text_drawing.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/file/file_names.h"
 
 #include <QPagedPaintDevice>
 
@@ -47,9 +50,21 @@ Rect MapItem(const Layout& layout, const LayoutItem& item, QSize area)
     return {x(item.left), y(item.top), x(item.right), y(item.bottom)};
 }
 
+/// While it does, the project's record name is that of the file being printed.
+void ReplaceTokens(QString& text, const PrintScope& scope)
+{
+    const bool namesFile = scope.project && !scope.dataFile.isEmpty() && scope.project->settings.autoFile.IsOn();
+    const QString recordName = namesFile ? scope.project->autoFiles.recordName.Get() : QString();
+    if (namesFile)
+        scope.project->autoFiles.recordName = GetFileTitleAfterTilde(scope.dataFile, false);
+    EvaluateTextTokens(text, scope.project, scope.printId);
+    if (namesFile)
+        scope.project->autoFiles.recordName = recordName;
+}
+
 void PrintText(QPainter& painter, const LayoutItem& item, const Rect& rect, QString text, const PrintScope& scope)
 {
-    EvaluateTextTokens(text, scope.project, scope.printId);
+    ReplaceTokens(text, scope);
     painter.setFont(CreateLayoutItemFont(painter, item));
     painter.setPen(ToQColor(item.color));
     TextOutString(painter, rect.left, rect.top, text.left(LongestPrintedText));

@@ -136,6 +136,19 @@ public:
                     {.project = &project, .range = range});
     }
 
+    std::shared_ptr<GraphSettings> GetLayoutGraphSettings(CProject& project, const QString& reference) override
+    {
+        const LayoutReference wanted = SplitLayoutReference(reference);
+        const PWMLayoutInfo* layout = wanted.common ? nullptr : List(OwnList(project)).FindLayout(wanted.name);
+        if (!layout)
+            layout = List({Common}).FindLayout(wanted.name);
+        if (!layout)
+            return nullptr;
+        const auto trend = std::ranges::find(layout->windows, WindowKind::Graph, &PWMBaseInfo::kind);
+        const auto* settings = trend != layout->windows.end() ? std::get_if<GraphSettings>(&trend->settings) : nullptr;
+        return settings ? std::make_shared<GraphSettings>(*settings) : nullptr;
+    }
+
     void AddLayout(CProject* project, const QString& name) override
     {
         const ListKey key = KeyOf(LayoutList::Project, project);

@@ -67,51 +67,19 @@ QRect ToAbsolute(const RelativePlacement& at)
                          std::max(scale(at.bottom, area.height()) - start.y(), SmallestFrame))};
 }
 
-GraphScreenSettings CaptureScreen(const GraphScreen& screen, const GroupManager* tree)
-{
-    GraphScreenSettings settings;
-    settings.axisCount = std::clamp(screen.axisCount, 1, MaxValueAxes);
-    settings.grid = screen.grid;
-    settings.kind = screen.screenKind;
-    for (int slot = 0; slot < settings.axisCount; ++slot) {
-        if (slot < std::ssize(screen.wishedAxes))
-            settings.axisChannels[slot] = screen.wishedAxes[slot];
-        else if (slot < std::ssize(screen.chart.axisSlots) && screen.chart.axisSlots[slot])
-            settings.axisChannels[slot] = screen.chart.axisSlots[slot]->channelNumber;
-    }
-    if (tree) {
-        settings.groupPath = tree->GetSelectedItemPath();
-        settings.channels = tree->GetSelectedChannels(true);
-    }
-    return settings;
-}
-
 GraphSettings CaptureGraph(GraphView& view)
 {
-    const GraphState& state = view.State();
-    GraphSettings settings;
-    settings.displayType = state.displayType;
-    settings.screenCount = state.screenCount;
-    settings.displayFlags = state.displayFlags;
-    settings.markerSpacing = state.markerSpacing;
-    settings.groupManagerShown = state.groupManagerShown;
-    settings.xAutoScale = state.xAutoScale;
-    settings.instantRedraw = state.instantRedraw;
+    GraphSettings settings = CaptureGraphSettings(view.State());
     settings.locked = view.locked;
-    const AxisRange shown = VisibleRange(state);
-    settings.xSpan = shown.IsUnset() ? state.onlineSpan / SecondsPerAxisUnit(state) : shown.Span();
-    settings.xAxisChannel = state.xAxisChannel;
-    settings.axisLines = state.axisLines;
-    settings.axisLabelStep = state.axisLabelStep;
-    settings.eventTextPosition = state.eventTextPosition;
-    if (const DAFInfo* file = ShownDAF(state))
-        settings.dafName = file->name;
-    for (int screen = 0; screen < state.screenCount; ++screen)
-        settings.screens[screen] = CaptureScreen(state.screens[screen], view.Controls().Tree(screen));
+    for (int screen = 0; screen < settings.screenCount; ++screen) {
+        if (const GroupManager* tree = view.Controls().Tree(screen)) {
+            settings.screens[screen].groupPath = tree->GetSelectedItemPath();
+            settings.screens[screen].channels = tree->GetSelectedChannels(true);
+        }
+    }
     return settings;
 }
 
-/// False for a window that layouts do not keep.
 bool CaptureSettings(XView& view, PWMBaseInfo& window)
 {
     using enum WindowKind;

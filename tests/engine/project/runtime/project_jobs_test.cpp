@@ -52,9 +52,10 @@ TEST(ProjectJobs, EachRequestIsServedOnceAndTheProjectClosesLast)
 TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
 {
     struct Recorder : PrintQueue, ResourceAnalyses {
-        void QueueScheduledStatistics(CProject&, int, TimeValue from, TimeValue to) override
+        bool QueueStatisticsPrintJob(CProject&, const StatisticPrintOptions&, TimeRange range, const QString&) override
         {
-            ranges.push_back({from, to});
+            ranges.push_back({range.first, range.last});
+            return true;
         }
         void QueueRAReportJob(CProject&, int, TimeValue from, TimeValue to) override { ranges.push_back({from, to}); }
         std::vector<DueReport> TakeDueReports(CProject&, TimeValue) override { return std::exchange(due, {}); }

@@ -4,9 +4,11 @@
 
 #include <QStringList>
 
+#include <memory>
 #include <optional>
 
 class CProject;
+struct GraphSettings;
 
 /// The layout in which "Smart quit" keeps the open windows for the next start.
 inline const QString LastSettingsLayout = QStringLiteral("#~LASTSETTINGS~#");
@@ -43,6 +45,8 @@ public:
     {
         return false;
     }
+    /// Those of the layout's first trend of recorded data; null for none.
+    virtual std::shared_ptr<GraphSettings> GetLayoutGraphSettings(CProject&, const QString& /*reference*/) { return {}; }
     /// Captures the windows of all projects into a file of their own.
     virtual void SaveLayoutToFile(const QString& /*file*/, const QString& /*name*/) {}
 

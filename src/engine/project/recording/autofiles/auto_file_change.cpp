@@ -9,7 +9,6 @@
 #include "common/time/calendar.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/plugin_hooks.h"
-#include "engine/hooks/print_queue.h"
 #include "engine/hooks/script_host.h"
 #include "engine/hooks/thermal_images.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
@@ -27,6 +26,7 @@
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/daf_buffers.h"
+#include "engine/project/runtime/printouts.h"
 
 #include <algorithm>
 #include <cmath>
@@ -232,9 +232,9 @@ void QueueAlarmList(CProject& project, const FinishedFile& file)
 {
     // Its last blocks are still on their way to the disk.
     const DataFileTimes times = GetDataFileTimes(project, file.path);
-    Connected<PrintQueue>().QueueAlarmListPrintJob(
-        project, times.blockCount > 0 ? times.range.first : file.start,
-        std::max<TimeValue>(times.range.last, project.recording.lastSaveTime));
+    QueueAlarmPrintout(project, PrintAtAutoFile,
+                       {times.blockCount > 0 ? times.range.first : file.start,
+                        std::max<TimeValue>(times.range.last, project.recording.lastSaveTime)});
 }
 
 void FollowUp(CProject& project, const FinishedFile& file)
@@ -248,9 +248,9 @@ void FollowUp(CProject& project, const FinishedFile& file)
     if (automation.Has(AUTOMATION_EXPORT_AT_AUTOFILE))
         Connected<AutomaticExport>().ExportProjectDataWhenIdle(project, 0, 0, file.path);
     if (automation.Has(AUTOMATION_GRAPHIC_AT_AUTOFILE))
-        Connected<PrintQueue>().QueueGraphicPrintJob(project, file.path);
+        QueueGraphicPrintout(project, PrintAtAutoFile, file.path);
     if (automation.Has(AUTOMATION_STATISTIC_AT_AUTOFILE))
-        Connected<PrintQueue>().QueueStatisticsPrintJob(project, file.path);
+        QueueStatisticsPrintout(project, PrintAtAutoFile, file.path);
     if (automation.Has(AUTOMATION_ALARM_AT_AUTOFILE))
         QueueAlarmList(project, file);
     if (project.settings.electronicRecords.enabled) {

@@ -68,6 +68,11 @@ void TakePrintRequest(GraphState& state, const GraphicPrintJobInfo& request)
         state.channelList = AllocBitBuffer(state.channelCount);
         IntListToBits(request.channels, state.channelList, -1);
     }
+    for (int screen = 0; request.settings && screen < state.screenCount; ++screen) {
+        const std::vector<int>& ticked = request.settings->screens[screen].channels;
+        state.screens[screen].channelBits = AllocBitBuffer(ticked.empty() ? 0 : state.channelCount);
+        IntListToBits(ticked, state.screens[screen].channelBits);
+    }
     if (request.showDAFLimits) {
         state.displayFlags.Set(GraphDisplayFlag::DAFLimits);
         state.dafIndex = FindDAFEntry(state.project, request.dafName, true);
@@ -146,6 +151,21 @@ void ApplyScreenSettings(GraphState& state, const GraphSettings& settings)
     }
 }
 
+GraphScreenSettings CaptureScreen(const GraphScreen& screen)
+{
+    GraphScreenSettings settings;
+    settings.axisCount = std::clamp(screen.axisCount, 1, MaxValueAxes);
+    settings.grid = screen.grid;
+    settings.kind = screen.screenKind;
+    for (int slot = 0; slot < settings.axisCount; ++slot) {
+        if (slot < std::ssize(screen.wishedAxes))
+            settings.axisChannels[slot] = screen.wishedAxes[slot];
+        else if (slot < std::ssize(screen.chart.axisSlots) && screen.chart.axisSlots[slot])
+            settings.axisChannels[slot] = screen.chart.axisSlots[slot]->channelNumber;
+    }
+    return settings;
+}
+
 } // namespace
 
 void ReadGraphLook(GraphState& state)
@@ -220,6 +240,30 @@ void ApplyGraphSettings(GraphState& state, const GraphSettings& settings)
     state.updateFlags.Set(GraphUpdate::Channels);
 }
 
+GraphSettings CaptureGraphSettings(const GraphState& state)
+{
+    GraphSettings settings;
+    settings.displayType = state.displayType;
+    settings.screenCount = state.screenCount;
+    settings.displayFlags = state.displayFlags;
+    settings.markerSpacing = state.markerSpacing;
+    settings.groupManagerShown = state.groupManagerShown;
+    settings.xAutoScale = state.xAutoScale;
+    settings.instantRedraw = state.instantRedraw;
+    const AxisRange shown = VisibleRange(state);
+    settings.xSpan = shown.IsUnset() ? state.onlineSpan / SecondsPerAxisUnit(state) : shown.Span();
+    settings.xAxisChannel = state.xAxisChannel;
+    settings.axisLines = state.axisLines;
+    settings.axisLabelStep = state.axisLabelStep;
+    settings.eventTextPosition = state.eventTextPosition;
+    if (const DAFInfo* file = ShownDAF(state))
+        settings.dafName = file->name;
+    for (int screen = 0; screen < state.screenCount; ++screen)
+        settings.screens[screen] = CaptureScreen(state.screens[screen]);
+    return settings;
+}
+
+/// False for a window that layouts do not keep.
 const DAFInfo* ShownDAF(const GraphState& state)
 {
     const std::vector<DAFInfo>& files = state.project.settings.dynamicAlarmFiles;

@@ -22,6 +22,8 @@ void InitGraphState(GraphState& state, const GraphicPrintJobInfo* printRequest =
 /// All but the title, the lock, and the screens' group paths and channel lists, which belong to the window.
 void ApplyGraphSettings(GraphState& state, const GraphSettings& settings);
 
+/// The other way round, and without the same.
+GraphSettings CaptureGraphSettings(const GraphState& state);
 /// The entry at `dafIndex`; null when there is none.
 const DAFInfo* ShownDAF(const GraphState& state);
 

@@ -16,6 +16,7 @@
 #include <memory>
 
 class CProject;
+class PageLayout;
 class RecordedDataReader;
 
 /// One of the stacked parts of a trend. Screen 0 is the lowest, and its x axis serves all.
@@ -198,6 +199,7 @@ struct GraphState {
     // Printing.
     PrintPending printPending = PrintPending::None;
     TrendPrintOptions printOptions;
+    std::shared_ptr<const PageLayout> printLayout; ///< the one that the user chose last
     int printMode = 0;
     bool deleteAfterPrint = false;
     /// Set by a window: draws its cursors and their read-out into an export or onto a page.

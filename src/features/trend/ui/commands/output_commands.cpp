@@ -1,4 +1,3 @@
-#include "common/connector.h"
 #include "common/log/guarded.h"
 #include "common/prompts.h"
 #include "common/system/program_folders.h"
@@ -7,13 +6,14 @@
 #include "features/trend/paint/output/trend_printing.h"
 #include "features/trend/texts.h"
 #include "features/trend/ui/commands/graph_commands.h"
-#include "features/trend/ui/dialogs/trend_print_dialog.h"
 #include "features/trend/ui/window/graph_view.h"
-#include "toolkit/frames/frame_host.h"
-#include "toolkit/printing/enum_printers.h"
+#include "toolkit/printing/print_document.h"
+#include "features/printing/ui/layout_selection.h"
+#include "engine/project/model/project.h"
+#include "engine/project/scan/time_base.h"
+#include "engine/settings/startup/last_settings.h"
+#include "features/trend/paint/state/graph_axes.h"
 
-#include <QPrintDialog>
-#include <QPrinter>
 
 namespace {
 
@@ -43,37 +43,55 @@ void ExportToFile(GraphView& view, const ExportFormat& format)
         view.PaintElsewhere([&] { ExportGraphic(view.State(), format.kind, file, view.size()); });
 }
 
-/// False when there is no printer or the user cancels.
-bool SetUpPrinter(GraphView& view, QPrinter& printer)
+/// The user's layout and options. `range` gets the times if they were changed. False when there is to be no printout.
+bool AskLayout(GraphState& state, std::optional<TimeRange>& range)
 {
-    const GraphicPrintJobInfo* request = view.PrintRequest();
-    PrinterSettings settings = ApplicationPrinter();
-    if (request && !request->printer.isEmpty() && !CEnumPrinters::SetNewPrinter(settings, request->printer, {}, {}))
+    const bool relative = state.displayType != DisplayType::AbsoluteTime;
+    const double shift = relative ? ToRelativeTime(0, AxisOrigin(state)) : 0;
+    const TimeRange visible = VisibleTimes(state);
+    const TimeRange offered{visible.first + shift, visible.last + shift};
+    LayoutPrintOptions options{state.printOptions, offered, relative, state.online || !state.HasTimeAxis()};
+    options.pages.splitMode = GraphicPrintOptions::PageMode::PageCount;
+    options.pages.pageCount = 1;
+    options.pages.optionBit = LastSettings()->trendPrintOption != 0;
+    const PrintLayoutSlot slot = state.online ? PrintLayoutSlot::OnlineTrend : PrintLayoutSlot::OfflineGraphic;
+    if (!GetLayoutSelection(state.printLayout, {&state.project, slot, false, &options}))
         return false;
-    settings.ApplyTo(printer);
-    printer.setDocName(TrendPrintJobName(view.State()));
-    if (view.PrintsUnseen())
-        return printer.outputFormat() == QPrinter::NativeFormat && printer.isValid();
-    QPrintDialog dialog(&printer, view.window());
-    dialog.setOption(QAbstractPrintDialog::PrintPageRange, false);
-    return dialog.exec() == QDialog::Accepted;
+
+    state.printOptions = options.pages;
+    ChangeLastSettings([&](LastSettingsInfo& last) { last.trendPrintOption = options.pages.optionBit; });
+    if (options.range.first != offered.first || options.range.last != offered.last)
+        range = {options.range.first - shift, options.range.last - shift};
+    return true;
+}
+
+bool LoadRequestedLayout(GraphState& state, const GraphicPrintJobInfo& request)
+{
+    const auto loaded = LoadPageLayout(request.layoutFile, state.project, PrintLayoutSlot::OfflineGraphic);
+    QStringList texts;
+    if (loaded && !AskLayoutInputTexts(loaded->layout, texts))
+        return false;
+    state.printLayout = loaded ? std::make_shared<FilledLayout>(loaded->layout, texts) : nullptr;
+    return true;
 }
 
 bool PrintPages(GraphView& view)
 {
     GraphState& state = view.State();
-    if (!view.PrintRequest()) {
-        state.printOptions.splitMode = GraphicPrintOptions::PageMode::PageCount;
-        state.printOptions.pageCount = 1;
-        if (!AskTrendPrintOptions(state.printOptions))
-            return false;
-    }
-    QPrinter printer(QPrinter::HighResolution);
-    bool printed = false;
-    if (SetUpPrinter(view, printer))
-        view.PaintElsewhere([&] { printed = PrintTrend(state, printer); });
-    Connected<FrameHost>().SelectDefaultPrinter();
-    return printed;
+    const ProjectUse use(state.project);
+    const GraphicPrintJobInfo* request = view.PrintRequest();
+    std::optional<TimeRange> range;
+    if (request ? !LoadRequestedLayout(state, *request) : !AskLayout(state, range))
+        return false;
+    const DocumentSetup setup{.name = TrendPrintJobName(state),
+                              .layout = state.printLayout.get(),
+                              .printer = request && view.PrintsUnseen() ? std::optional(request->printer) : std::nullopt};
+    return PrintDocument(setup, [&](QPagedPaintDevice& printer) {
+        bool printed = false;
+        view.PaintElsewhere(
+            [&] { printed = PrintTrend(state, printer, setup.layout, MakePrintScope(nullptr).printId, range); });
+        return printed;
+    });
 }
 
 void GraphPrint(GraphView& view)

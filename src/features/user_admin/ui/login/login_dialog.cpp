@@ -194,6 +194,17 @@ void LoginDialog::NoteInput(const QEvent& event)
         m_lastActivity = GetPerformanceSeconds();
 }
 
+bool LoginDialog::WakeHiddenLogin()
+{
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+        if (auto* login = dynamic_cast<LoginDialog*>(window); login && login->m_hidden) {
+            login->m_lastActivity = GetPerformanceSeconds();
+            return true;
+        }
+    }
+    return false;
+}
+
 void LoginDialog::Watch()
 {
     const double now = GetPerformanceSeconds();

@@ -32,6 +32,9 @@ public:
     QString passwordText;
     bool ctrlHeld = false;
 
+    /// Makes a login that has got out of sight end itself, as a key would. False when there is none.
+    static bool WakeHiddenLogin();
+
 protected:
     void OnOK() override;
     void OnCancel() override;

@@ -1,6 +1,5 @@
 #include "features/value_windows/paint/numeric/num_printout.h"
 
-#include "common/busy.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/time/clock.h"
@@ -9,37 +8,24 @@
 #include "engine/project/model/project.h"
 #include "toolkit/paint/fonts.h"
 #include "toolkit/paint/primitives.h"
-#include "toolkit/paint/text_drawing.h"
 
-#include <QPagedPaintDevice>
 #include <QPainter>
 
 namespace {
 
 /// Fonts are described in the pixels of such a screen.
 constexpr double ScreenDotsPerInch = 96;
-constexpr int PageNumberHeight = 13; ///< 10 points
-constexpr int FootLines = 2;
 
 std::int64_t PartsNeeded(std::int64_t count, std::int64_t partSize)
 {
     return std::max<std::int64_t>((count + partSize - 1) / partSize, 1);
 }
 
-void PaintPageNumber(QPainter& painter, QSize sheet, const QString& number)
-{
-    const PainterState saved(painter);
-    painter.setFont(MakeFont("Verdana", PageNumberHeight));
-    painter.setPen(Qt::black);
-    TextOutString(painter, sheet.width() / 2, sheet.height() - GetTextHeight(painter), number);
-}
-
 } // namespace
 
-QString NumPageGrid::PageNumberText(std::int64_t page) const
+QString NumPageGrid::PageNumberSuffix(std::int64_t page) const
 {
-    const QString number = Format("%lld / %lld", page + 1, PageCount());
-    return columnPages == 1 ? number : Format("%s  (%lld.%lld)", number, page % rowPages + 1, page / rowPages + 1);
+    return columnPages == 1 ? QString() : Format("  (%lld.%lld)", page % rowPages + 1, page / rowPages + 1);
 }
 
 NumPrintout::NumPrintout(NumTable table, NumPrintJob job)
@@ -55,20 +41,34 @@ QString NumPrintout::DocumentName(const CProject& project)
                   ExpandTimePlaceholders(GetLocalTimeSeconds(), "$Y2$M$D $H$I$S"));
 }
 
-NumPageGrid NumPrintout::MeasurePages(int rows, int columns, std::optional<int> mostRowPages) const
+PrintScope NumPrintout::Scope(const QString& printId) const
 {
-    NumPageGrid grid{.rows = std::max(rows, 1), .columns = std::max(columns, 1), .step = std::max(m_job.step, 1)};
-    if (mostRowPages)
-        grid.step = PartsNeeded(m_span.count, std::int64_t{grid.rows} * std::max(*mostRowPages, 1));
-    grid.rowPages = PartsNeeded(m_span.count, grid.rows * grid.step);
+    PrintScope scope{&m_table.Project(), printId, m_job.times, {}, m_table.records.Source().file};
+    for (const int position : m_job.positions)
+        scope.channels.push_back(position + 1);
+    return scope;
+}
+
+NumPageGrid NumPrintout::MeasurePages(RowPaging rows, int columns) const
+{
+    NumPageGrid grid{.rows = {std::max(rows.firstRows, 1), std::max(rows.followingRows, 1)},
+                     .columns = std::max(columns, 1),
+                     .step = std::max(m_job.step, 1)};
     grid.columnPages = PartsNeeded(std::ssize(m_job.positions), grid.columns);
+    // The first rows of the further columns go on following pages.
+    if (grid.columnPages > 1)
+        grid.rows.firstRows = std::min(grid.rows.firstRows, grid.rows.followingRows);
+    if (m_job.mostRowPages)
+        grid.step = PartsNeeded(m_span.count, grid.rows.FirstRowOf(std::max(*m_job.mostRowPages, 1)));
+    grid.rowPages = grid.rows.PageCount(PartsNeeded(m_span.count, grid.step));
     return grid;
 }
 
 std::optional<NumPage> NumPrintout::ReadPage(const NumPageGrid& grid, std::int64_t page)
 {
-    const std::int64_t recordsPerPage = grid.rows * grid.step;
-    const std::int64_t skipped = page % grid.rowPages * recordsPerPage;
+    const int rowPage = static_cast<int>(page % grid.rowPages);
+    const std::int64_t recordsPerPage = grid.rows.RowsOf(rowPage) * grid.step;
+    const std::int64_t skipped = grid.rows.FirstRowOf(rowPage) * grid.step;
     const RecordSpan span{m_span.first + skipped, std::min(recordsPerPage, m_span.count - skipped)};
     const auto rest = std::span(m_job.positions).subspan(page / grid.rowPages * grid.columns);
     const auto positions = rest.first(std::min<std::size_t>(rest.size(), grid.columns));
@@ -80,25 +80,35 @@ std::optional<NumPage> NumPrintout::ReadPage(const NumPageGrid& grid, std::int64
                    std::max(m_table.records.Times().first, m_job.times.first)};
 }
 
-bool NumPrintout::Print(QPagedPaintDevice& device)
+/// Selects scale, font and colours, and gives the table's rectangle.
+QRect NumPrintout::Prepare(QPainter& painter, const OutputArea& area)
 {
-    const WaitCursor wait;
-    QPainter painter;
-    if (!painter.begin(&device))
-        return false;
-    const double scale = device.logicalDpiY() / ScreenDotsPerInch;
-    painter.scale(scale, scale);
-    painter.setFont(MakeFont(m_table.look.font));
-    const QSize sheet = QSize(device.width(), device.height()) / scale;
-    const QRect area(0, 0, sheet.width(), sheet.height() - FootLines * GetTextHeight(painter));
-    const NumCells cells = m_table.MeasureCells(painter.fontMetrics(), area.size());
-    const NumPageGrid grid = MeasurePages(cells.rows - 1, cells.columns);
-    for (std::int64_t number = 0; number < grid.PageCount(); ++number) {
-        const std::optional<NumPage> page = ReadPage(grid, number);
-        if (!page || (number > 0 && !device.newPage()))
-            return false;
-        m_table.Paint(painter, area, *page);
-        PaintPageNumber(painter, sheet, grid.PageNumberText(number));
-    }
-    return painter.end();
+    const QRect rect = ScaleToArea(painter, area, ScreenDotsPerInch);
+    if (area.plainPage)
+        painter.setFont(MakeFont(m_table.look.font));
+    else
+        m_table.look.textColor = area.textColor;
+    m_table.shaded = !area.fill;
+    return rect;
+}
+
+int NumPrintout::Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following)
+{
+    const auto measure = [&](const OutputArea& area) {
+        const PainterState state(painter);
+        const QSize size = Prepare(painter, area).size();
+        return m_table.MeasureCells(painter.fontMetrics(), size);
+    };
+    const NumCells head = measure(first);
+    const NumCells rest = measure(following);
+    m_grid = MeasurePages({head.rows, rest.rows}, std::min(head.columns, rest.columns));
+    return static_cast<int>(m_grid.PageCount());
+}
+
+bool NumPrintout::PrintPage(QPainter& painter, const OutputArea& area, int page)
+{
+    const std::optional<NumPage> rows = ReadPage(m_grid, page);
+    if (rows)
+        m_table.Paint(painter, Prepare(painter, area), *rows);
+    return rows.has_value();
 }

@@ -4,11 +4,9 @@
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "features/analysis/statistics/statistic_cells.h"
-#include "toolkit/paint/fonts.h"
 #include "toolkit/paint/primitives.h"
 #include "toolkit/paint/qt_geometry.h"
 
-#include <QPagedPaintDevice>
 
 #include <algorithm>
 
@@ -21,8 +19,6 @@ constexpr Color HeaderTop = 0xEDEDED;
 constexpr Color HeaderBottom = 0xFAFAFA;
 constexpr QColor EvenRow{0xF1, 0xF1, 0xF1};
 constexpr QColor OddRow{0xF9, 0xF9, 0xF9};
-
-constexpr int PrintFontPoints = 8;
 
 bool ShowsValues(StatisticColumn column)
 {
@@ -38,16 +34,6 @@ std::vector<const Channel*> ChannelsToPrint(CProject& project, const MultiFrameP
             channels.push_back(channel);
     }
     return channels;
-}
-
-StatisticTableLook PaperLook(const QPainter& painter, const CProject& project, const MultiFramePrintJob& job)
-{
-    const int letter = GetTextWidth(painter, "X");
-    StatisticTableLook look;
-    look.cell = {letter + letter / 10, GetTextHeight(painter)};
-    if (job.range.first != 0)
-        look.heading = StatisticRangeLine(project, job, job.scanCount > 0 ? job.scanned : job.range);
-    return look;
 }
 
 } // namespace
@@ -93,15 +79,17 @@ void StatisticTable::Draw(QPainter& painter, const QRect& area, std::span<const 
     const int lineHeight = m_look.cell.height;
     const int titlesTop = area.top() + HeaderHeight() - lineHeight;
 
+    if (m_look.shaded)
     FillGradientRect(painter, ToRect(QRect(area.topLeft(), QSize(area.width(), HeaderHeight() - 1))), HeaderTop,
                      HeaderBottom, Qt::Vertical);
-    painter.setPen(Qt::black);
+    painter.setPen(m_look.textColor);
     TextOutString(painter, area.left() + HeadingMargin, area.top() + HeadingMargin, m_look.heading);
     for (const PlacedColumn& column : columns)
         TextOutCentered(painter, column.left + column.width / 2, titlesTop, StatisticColumnHeader(column.id));
 
     int top = area.top() + HeaderHeight();
     for (std::size_t row = 0; row < channels.size(); ++row, top += lineHeight) {
+        if (m_look.shaded)
         painter.fillRect(area.left(), top, area.width(), lineHeight, row % 2 == 0 ? EvenRow : OddRow);
         for (const PlacedColumn& column : columns)
             DrawCell(painter, column, top, *channels[row]);
@@ -118,7 +106,7 @@ void StatisticTable::DrawCell(QPainter& painter, const PlacedColumn& column, int
 {
     const int margin = m_look.cell.width / 2;
     const QString text = StatisticCellText(m_job, channel, column.id);
-    painter.setPen(Qt::black);
+    painter.setPen(m_look.textColor);
     if (!ShowsValues(column.id)) {
         const QRect cell(column.left + margin, top, column.width - margin, m_look.cell.height);
         if (column.id == StatisticColumn::Unit) // It is the last, and may run on.
@@ -136,26 +124,44 @@ void StatisticTable::DrawCell(QPainter& painter, const PlacedColumn& column, int
                   StatisticCellTime(m_project, m_job.ResultOf(channel), column.id));
 }
 
-int PrintStatisticPages(CProject& project, const MultiFramePrintJob& job, QPagedPaintDevice& device)
+StatisticPrintout::StatisticPrintout(CProject& project, MultiFramePrintJob job)
+    : m_project(project), m_job(std::move(job))
 {
-    QPainter painter;
-    if (!painter.begin(&device))
-        return 0;
-    painter.setFont(MakeFont("Tahoma", -PrintFontPoints * device.logicalDpiY() / PointsPerInch));
-    const StatisticTable table(project, job, PaperLook(painter, project, job));
-    const QRect area(0, 0, device.width(), device.height() - GetTextHeight(painter));
-    const std::vector<const Channel*> channels = ChannelsToPrint(project, job);
-    const std::size_t rows = table.RowsIn(area);
-    if (rows == 0)
-        return 0;
+}
 
-    const int pages = std::max(static_cast<int>((channels.size() + rows - 1) / rows), 1);
-    for (int page = 0; page < pages; ++page) {
-        if (page > 0 && !device.newPage())
-            return 0;
-        const std::span remaining = std::span(channels).subspan(page * rows);
-        table.Draw(painter, area, remaining.first(std::min(rows, remaining.size())));
-        TextOutCentered(painter, area.center().x(), area.bottom() + 1, Format("%d / %d", page + 1, pages));
-    }
-    return painter.end() ? pages : 0;
+PrintScope StatisticPrintout::Scope(const QString& printId, const QString& dataFile) const
+{
+    PrintScope scope{&m_project, printId, m_job.range, {}, dataFile};
+    for (const Channel* channel : ChannelsToPrint(m_project, m_job))
+        scope.channels.push_back(channel->number);
+    return scope;
+}
+
+StatisticTable StatisticPrintout::TableIn(QPainter& painter, const OutputArea& area) const
+{
+    area.Select(painter);
+    const int letter = GetTextWidth(painter, "X");
+    StatisticTableLook look;
+    look.cell = {letter + letter / 10, GetTextHeight(painter)};
+    look.shaded = !area.fill;
+    look.textColor = look.timeColor = ToQColor(area.textColor);
+    if (m_job.range.first != 0)
+        look.heading = StatisticRangeLine(m_project, m_job, m_job.scanCount > 0 ? m_job.scanned : m_job.range);
+    return {m_project, m_job, look};
+}
+
+int StatisticPrintout::Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following)
+{
+    m_paging = {TableIn(painter, first).RowsIn(first.rect), TableIn(painter, following).RowsIn(following.rect)};
+    return m_paging.PageCount(std::ssize(ChannelsToPrint(m_project, m_job)));
+}
+
+bool StatisticPrintout::PrintPage(QPainter& painter, const OutputArea& area, int page)
+{
+    const std::vector<const Channel*> channels = ChannelsToPrint(m_project, m_job);
+    const auto startOf = [&](int index) {
+        return channels.begin() + std::min<qint64>(m_paging.FirstRowOf(index), std::ssize(channels));
+    };
+    TableIn(painter, area).Draw(painter, area.rect, {startOf(page), startOf(page + 1)});
+    return true;
 }

@@ -2,15 +2,16 @@
 
 #include "features/analysis/statistics/statistic_job.h"
 #include "toolkit/paint/text_drawing.h"
+#include "toolkit/printing/paint/page_layout.h"
 
 #include <span>
-
-class QPagedPaintDevice;
 
 /// What differs between the table in a window and on paper.
 struct StatisticTableLook {
     CharCell cell;
     QString heading;
+    bool shaded = true;
+    QColor textColor = Qt::black;
     QColor timeColor = Qt::black;
     QColor lineColor = Qt::black;
     bool linesToBottom = false; ///< else the lines between the columns end with the last row
@@ -44,5 +45,21 @@ private:
     const StatisticTableLook m_look;
 };
 
-/// The job's selected channels on plain pages. Gives the number of pages; 0 when the device fails.
-int PrintStatisticPages(CProject& project, const MultiFramePrintJob& job, QPagedPaintDevice& device);
+/// The selected channels of a computed statistic on paper.
+class StatisticPrintout : public PageContent {
+public:
+    StatisticPrintout(CProject& project, MultiFramePrintJob job);
+
+    PrintScope Scope(const QString& printId, const QString& dataFile) const;
+
+    int Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following) override;
+    bool PrintPage(QPainter& painter, const OutputArea& area, int page) override;
+    bool RepeatsAsMaster() const override { return true; }
+
+private:
+    StatisticTable TableIn(QPainter& painter, const OutputArea& area) const;
+
+    CProject& m_project;
+    MultiFramePrintJob m_job;
+    RowPaging m_paging;
+};

@@ -1,30 +1,19 @@
 #include "features/value_windows/ui/numeric/num_print_dialog.h"
 
-#include "common/connector.h"
 #include "common/format.h"
-#include "common/log/service_message.h"
 #include "common/strings/number_lists.h"
-#include "common/texts.h"
-#include "engine/hooks/script_host.h"
 #include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
-#include "engine/project/model/project_locks.h"
-#include "engine/project/model/state/recorded_data.h"
 #include "engine/project/scan/time_base.h"
-#include "toolkit/dialogs/auto_logout.h"
-#include "toolkit/frames/frame_host.h"
-#include "toolkit/printing/enum_printers.h"
+#include "toolkit/printing/print_document.h"
+#include "engine/project/runtime/printouts.h"
 
-#include <QPrintDialog>
-#include <QPrinter>
 
 namespace {
 
 constexpr int LongestList = 80;
 constexpr int LargestStep = 10000;
-/// Tells the print script what is being printed.
-constexpr int NumericPrintSource = 1;
 
 } // namespace
 
@@ -75,22 +64,15 @@ NumPrintJob NumPrintDialog::Job() const
     return job;
 }
 
-void PrintNumTable(const NumTable& table, const NumPrintJob& job, QWidget* owner)
+void PrintNumTable(const NumTable& table, const NumPrintJob& job, PageLayoutPtr& layout)
 {
     CProject& project = table.Project();
-    {
-        const std::scoped_lock lock(DataFileLock());
-        project.recorded.printRange = job.times;
-    }
-    Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::BeforePrinting,
-                                            {.waitForScripts = true, .argument = NumericPrintSource});
-    QPrinter printer;
-    ApplicationPrinter().ApplyTo(printer);
-    printer.setDocName(NumPrintout::DocumentName(project));
-    QPrintDialog dialog(&printer, owner);
-    dialog.setOption(QAbstractPrintDialog::PrintPageRange, false);
-    CancelAtAutoLogout(dialog);
-    if (dialog.exec() == QDialog::Accepted && !NumPrintout(table, job).Print(printer))
-        ServiceMessage(text::OperationFailed);
-    Connected<FrameHost>().SelectDefaultPrinter();
+    const ProjectUse use(project);
+    NumPrintout printout(table, job);
+    if (!GetLayoutSelection(layout, {&project, PrintLayoutSlot::OfflineNumeric}))
+        return;
+    const PageLayoutPtr chosen = layout;
+    AnnouncePrintout(project, job.times, PrintoutCode::NumericWindow);
+    PrintDocument({.name = NumPrintout::DocumentName(project), .layout = chosen.get()}, printout,
+                  printout.Scope(MakePrintScope(&project).printId));
 }

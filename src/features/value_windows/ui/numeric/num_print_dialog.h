@@ -39,5 +39,5 @@ private:
     Field<XStatic> m_end;
 };
 
-/// Asks for the printer, runs the project's print script and prints. GUI thread only.
-void PrintNumTable(const NumTable& table, const NumPrintJob& job, QWidget* owner);
+/// Asks for the layout, runs the project's print script, asks for the printer and prints. GUI thread only.
+void PrintNumTable(const NumTable& table, const NumPrintJob& job, PageLayoutPtr& layout);

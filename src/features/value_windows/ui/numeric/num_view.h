@@ -4,6 +4,7 @@
 #include "features/value_windows/paint/numeric/num_table.h"
 #include "features/value_windows/ui/numeric/row_selector.h"
 #include "toolkit/frames/x_view.h"
+#include "toolkit/printing/paint/page_layout.h"
 
 class GroupManager;
 class QScrollBar;
@@ -104,6 +105,7 @@ private:
     AutoFileBrowser m_autoFiles;
     std::vector<int> m_channels; ///< the positions of all columns
     NumPage m_page;
+    PageLayoutPtr m_printLayout;
     std::int64_t m_firstRow = 0;
     int m_firstColumn = 0;
     int m_wheelRest = 0;

@@ -177,7 +177,7 @@ void NumView::OnPrint()
     if (job.positions.empty())
         ShowMessage(text::ZelkServiceMessage, text::NoChannelsSelected);
     else
-        PrintNumTable(m_table, job, window());
+        PrintNumTable(m_table, job, m_printLayout);
 }
 
 bool NumView::MayDelete() const

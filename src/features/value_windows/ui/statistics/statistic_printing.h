@@ -1,12 +1,9 @@
 #pragma once
 
-class CProject;
+#include "toolkit/printing/print_document.h"
+
 struct MultiFramePrintJob;
 
-enum class PrinterChoice {
-    AskUser,
-    JobPrinter
-};
-
-/// Prints a computed statistic. False when the user cancels, and when it fails, which the user is told. GUI thread.
-bool PrintStatistics(CProject& project, const MultiFramePrintJob& job, PrinterChoice choice);
+/// Prints a computed statistic of that automatic file, if any. Without a `printer` the user is asked. GUI thread.
+bool PrintStatistics(CProject& project, const MultiFramePrintJob& job, const QString& printId, const QString& dataFile,
+                     const PageLayout* layout, const std::optional<QString>& printer);

@@ -9,7 +9,6 @@
 #include "common/system/manual.h"
 #include "common/system/program_folders.h"
 #include "common/texts.h"
-#include "engine/hooks/script_host.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/lifecycle/project_prompts.h"
@@ -30,6 +29,7 @@
 #include "toolkit/paint/fonts.h"
 #include "toolkit/style/icons.h"
 #include "workbench/groups/group_manager.h"
+#include "engine/project/runtime/printouts.h"
 
 #include <QScrollBar>
 #include <QWheelEvent>
@@ -43,8 +43,6 @@ constexpr int TreeMargin = 25;
 constexpr int FontHeight = -12;
 constexpr int ThinWeight = 100;
 constexpr QColor TimeGrey{0x80, 0x80, 0x80};
-/// Tells the print script what is about to be printed.
-constexpr int StatisticPrintSource = 4;
 
 QFont TableFont()
 {
@@ -198,19 +196,21 @@ void StatisticView::ExportStatistics()
 
 void StatisticView::PrintShownChannels()
 {
+    const QPointer<StatisticView> alive = this;
+    PageLayoutPtr layout = m_printLayout;
+    if (!GetLayoutSelection(layout, {m_project.get(), PrintLayoutSlot::Statistic}) || !alive)
+        return;
+    m_printLayout = layout;
+
     // Copies, for the window may be closed while the script runs or the dialog is open.
     const std::shared_ptr<CProject> project = m_project;
     MultiFramePrintJob job = m_job;
     job.channelSelection.clear();
     for (const Channel& channel : project->channels)
         job.channelSelection.push_back(IsChannelShown(channel));
-    {
-        const std::scoped_lock lock(DataFileLock());
-        project->recorded.printRange = job.range;
-    }
-    Connected<ScriptHost>().CallScriptEvent(*project, ScriptEvent::BeforePrinting,
-                                            {.waitForScripts = true, .argument = StatisticPrintSource});
-    PrintStatistics(*project, job, PrinterChoice::AskUser);
+    const QString dataFile = job.readProjectFiles ? QString() : m_dataFile;
+    AnnouncePrintout(*project, job.range, PrintoutCode::StatisticWindow);
+    PrintStatistics(*project, job, MakePrintScope(nullptr).printId, dataFile, layout.get(), std::nullopt);
 }
 
 void StatisticView::FillGroupTree(const QString& path, const std::vector<int>& checked)

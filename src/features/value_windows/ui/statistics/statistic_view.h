@@ -3,6 +3,7 @@
 #include "engine/project/windows/stat_view_settings.h"
 #include "features/analysis/statistics/statistic_job.h"
 #include "toolkit/frames/x_view.h"
+#include "toolkit/printing/paint/page_layout.h"
 
 class GroupManager;
 class QScrollBar;
@@ -57,6 +58,7 @@ private:
     MultiFramePrintJob m_job;
     QStringList m_resultSources; ///< what each result of the job was computed from
     const QString m_dataFile;
+    PageLayoutPtr m_printLayout;
     bool m_filterActive = false;
     std::vector<int> m_filter; ///< channel numbers, ascending
     bool m_groupManagerShown;

@@ -2,7 +2,6 @@
 
 #include "common/connector.h"
 #include "common/format.h"
-#include "common/log/service_message.h"
 #include "common/system/manual.h"
 #include "common/texts.h"
 #include "engine/acquisition/manager/da_manager.h"
@@ -19,19 +18,17 @@
 #include "features/value_windows/ui/live/font_choice.h"
 #include "features/value_windows/ui/live/texts.h"
 #include "toolkit/controls/control_id.h"
-#include "toolkit/dialogs/auto_logout.h"
-#include "toolkit/frames/frame_host.h"
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/paint/fonts.h"
 #include "toolkit/paint/qt_geometry.h"
 #include "toolkit/paint/text_drawing.h"
-#include "toolkit/printing/enum_printers.h"
 #include "workbench/groups/group_manager.h"
 #include "workbench/texts.h"
+#include "toolkit/printing/print_document.h"
+#include "toolkit/paint/primitives.h"
 
 #include <QPainter>
-#include <QPrintDialog>
-#include <QPrinter>
+#include <QScopedValueRollback>
 #include <QScrollBar>
 #include <QWheelEvent>
 
@@ -76,6 +73,49 @@ std::vector<MenuItem> OptionsMenu()
             {Print, "&Print"},
             {Cmd::Help, "&Help"}};
 }
+
+/// One scan on paper. `settings` are those that the table reads.
+class TextPages : public PageContent {
+public:
+    TextPages(const TextTable& table, TextViewSettings& settings, HistoryScans scan, int screenDotsPerInch)
+        : m_table(table), m_settings(settings), m_scan(std::move(scan)), m_dotsPerInch(screenDotsPerInch)
+    {
+    }
+
+    int Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following) override
+    {
+        const auto capacity = [&](const OutputArea& area) {
+            const PainterState state(painter);
+            return m_table.Measure(painter, Prepare(painter, area)).Capacity();
+        };
+        m_paging = {capacity(first), capacity(following)};
+        return m_paging.PageCount(m_table.Count());
+    }
+
+    bool PrintPage(QPainter& painter, const OutputArea& area, int page) override
+    {
+        const QScopedValueRollback color(m_settings.textColor, area.plainPage ? m_settings.textColor : area.textColor);
+        // A copy, so that no page widens a column and holds fewer channels than were counted.
+        TextTable(m_table).Draw(painter, Prepare(painter, area), m_scan, static_cast<int>(m_paging.FirstRowOf(page)),
+                                TextTable::Target::Page);
+        return true;
+    }
+
+private:
+    QRect Prepare(QPainter& painter, const OutputArea& area) const
+    {
+        const QRect rect = ScaleToArea(painter, area, m_dotsPerInch);
+        if (area.plainPage)
+            painter.setFont(MakeFont(m_settings.font));
+        return rect;
+    }
+
+    TextTable m_table;
+    TextViewSettings& m_settings;
+    HistoryScans m_scan;
+    int m_dotsPerInch;
+    RowPaging m_paging;
+};
 
 } // namespace
 
@@ -262,41 +302,24 @@ void TextView::DrawScan(QPainter& painter, const HistoryScans& scan)
         update();
 }
 
-int TextView::PrintPages(QPagedPaintDevice& device)
+bool TextView::PrintScan(QPagedPaintDevice& device, const PageLayout* layout)
 {
-    const std::optional<HistoryScans> scan = NewestScan();
-    QPainter painter;
-    if (!scan || !painter.begin(&device))
-        return 0;
-    const double scale = static_cast<double>(device.logicalDpiY()) / logicalDpiY();
-    painter.scale(scale, scale);
-    painter.setFont(MakeFont(m_settings.font));
-    const QRect sheet(QPoint(), QSize(device.width(), device.height()) / scale);
-    const QRect area = sheet.adjusted(0, 0, 0, -GetTextHeight(painter));
-    const TextPageLayout layout = m_table.Measure(painter, area);
-    const int pages = layout.PageCount(m_table.Count());
-    for (int page = 0; page < pages; ++page) {
-        if (page > 0 && !device.newPage())
-            return 0;
-        // A copy, so that no page widens a column and holds fewer channels than were counted.
-        TextTable(m_table).Draw(painter, area, *scan, page * layout.Capacity(), TextTable::Target::Page);
-        painter.setPen(Qt::black);
-        TextOutCentered(painter, area.center().x(), area.bottom() + 1, Format("%d / %d", page + 1, pages));
-    }
-    return painter.end() ? pages : 0;
+    std::optional<HistoryScans> scan = NewestScan();
+    if (!scan)
+        return false;
+    TextPages pages(m_table, m_settings, std::move(*scan), logicalDpiY());
+    return PrintPages(device, pages, layout, MakePrintScope(&m_project));
 }
 
 void TextView::PrintWithDialog()
 {
-    QPrinter printer;
-    ApplicationPrinter().ApplyTo(printer);
-    printer.setDocName(ParentFrame()->windowTitle());
-    QPrintDialog dialog(&printer, window());
-    dialog.setOption(QAbstractPrintDialog::PrintPageRange, false);
-    CancelAtAutoLogout(dialog);
-    if (dialog.exec() == QDialog::Accepted && PrintPages(printer) == 0)
-        ServiceMessage(text::OperationFailed);
-    Connected<FrameHost>().SelectDefaultPrinter();
+    const QPointer<TextView> alive = this;
+    PageLayoutPtr layout = m_printLayout;
+    if (!GetLayoutSelection(layout, {&m_project, PrintLayoutSlot::OnlineText, true}) || !alive)
+        return;
+    m_printLayout = layout;
+    PrintDocument({.name = ParentFrame()->windowTitle(), .layout = layout.get()},
+                  [&](QPagedPaintDevice& printer) { return alive && PrintScan(printer, layout.get()); });
 }
 
 bool TextView::MayClose()

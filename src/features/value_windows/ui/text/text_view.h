@@ -2,9 +2,9 @@
 
 #include "features/value_windows/ui/live/live_view.h"
 #include "features/value_windows/ui/text/text_table.h"
+#include "toolkit/printing/paint/page_layout.h"
 
 class GroupManager;
-class QPagedPaintDevice;
 class QScrollBar;
 
 /// The current values of a project as text. It is the window of a test or reference measurement, which ends with it.
@@ -35,8 +35,8 @@ public:
 
     TextViewSettings CurrentSettings() const;
     const TextTable& Table() const { return m_table; }
-    /// The newest scan. Gives the number of pages; 0 when there is no scan or the device fails.
-    int PrintPages(QPagedPaintDevice& device);
+    /// The newest scan. False when there is none or the printout fails.
+    bool PrintScan(QPagedPaintDevice& device, const PageLayout* layout = nullptr);
     bool MayClose() override;
 
 protected:
@@ -63,6 +63,7 @@ private:
     // The user has asked for the column, so its mode follows the channels' texts.
     bool m_tagsAdapt = false;
     bool m_commentsAdapt = false;
+    PageLayoutPtr m_printLayout;
     QScrollBar* m_scrollBar;
     GroupManager* m_tree = nullptr; ///< null while the project has no groups
 };

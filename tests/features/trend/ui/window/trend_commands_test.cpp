@@ -11,6 +11,7 @@
 #include "toolkit/frames/window_registry.h"
 #include "trend_window_fixture.h"
 #include "workbench/main/window_requests.h"
+#include "features/printing/ui/layout_selection.h"
 
 #include <QClipboard>
 #include <QMimeData>
@@ -162,10 +163,15 @@ TEST_F(TrendCommands, PrintsItsPagesAndLooksAsBefore)
     OpenWindow();
     Drag(At(200, 80), At(600, 20), Qt::AltModifier);
     const QImage before = View().Picture();
-    constexpr int IdPageCount = 103;
+    LayoutSelection layouts;
+    const Connection<PrintLayouts> connection(layouts);
     DialogDriver user;
     user.OnDialog([](QWidget& dialog) {
-        Type(dialog, IdPageCount, "3");
+        Click(dialog, SelectLayout::IdOptions);
+        Click(dialog, IdOk);
+    });
+    user.OnDialog([](QWidget& dialog) {
+        Choose(dialog, DialogSelectLayoutOptions::IdPages, "3");
         Click(dialog, IdOk);
     });
     user.OnDialog(PrintTo(TestPath("trend.pdf")));

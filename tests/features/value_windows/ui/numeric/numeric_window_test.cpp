@@ -377,18 +377,18 @@ TEST_F(NumericWindow, APrintoutCoversItsRangePageByPage)
 {
     RecordFile(1000);
     const NumTable table(*project, {.file = dataFile}, {});
-    const auto printout = [&](int first, int last, int step = 1) {
-        return NumPrintout(table, {{Start + first, Start + last}, {0, 1, 2}, step});
+    const auto printout = [&](int first, int last, int step = 1, std::optional<int> pages = {}) {
+        return NumPrintout(table, {{Start + first, Start + last}, {0, 1, 2}, step, pages});
     };
-    EXPECT_EQ(printout(0, 999).MeasurePages(20, 3, 5).step, 10);
-    const NumPageGrid fitted = printout(0, 198).MeasurePages(100, 3, 1);
+    EXPECT_EQ(printout(0, 999, 1, 5).MeasurePages({20, 20}, 3).step, 10);
+    const NumPageGrid fitted = printout(0, 198, 1, 1).MeasurePages({100, 100}, 3);
     EXPECT_EQ(fitted.PageCount(), 1);
     EXPECT_EQ(printout(0, 198).ReadPage(fitted, 0)->rows.back().record, 198);
 
     NumPrintout stepped = printout(100, 160, 3);
-    const NumPageGrid grid = stepped.MeasurePages(10, 2);
-    EXPECT_EQ(grid.PageNumberText(0), "1 / 6  (1.1)");
-    EXPECT_EQ(grid.PageNumberText(5), "6 / 6  (3.2)");
+    const NumPageGrid grid = stepped.MeasurePages({10, 10}, 2);
+    EXPECT_EQ(grid.PageNumberSuffix(0), "  (1.1)");
+    EXPECT_EQ(grid.PageNumberSuffix(5), "  (3.2)");
     EXPECT_EQ(stepped.ReadPage(grid, 1)->rows[1].record, 133);
     const NumPage last = *stepped.ReadPage(grid, 5);
     EXPECT_THAT(last.positions, ElementsAre(2));
@@ -396,7 +396,8 @@ TEST_F(NumericWindow, APrintoutCoversItsRangePageByPage)
     EXPECT_EQ(last.rows[0].cells[0].text.toDouble(), 160.5);
 
     QPdfWriter pdf(TestPath("numbers.pdf"));
-    EXPECT_TRUE(printout(0, 99).Print(pdf));
+    NumPrintout hundred = printout(0, 99);
+    EXPECT_TRUE(PrintPages(pdf, hundred));
     EXPECT_EQ(ReadTestFile(TestPath("numbers.pdf")).count("/Type /Page\n"), 2);
 }
 

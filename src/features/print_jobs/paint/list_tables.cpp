@@ -1,0 +1,252 @@
+#include "features/print_jobs/paint/list_tables.h"
+
+#include "common/connector.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/numbers/number_scanner.h"
+#include "common/time/time_text.h"
+#include "engine/acquisition/messages/message_log.h"
+#include "engine/audit/audit_reader.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/hooks/krs_client.h"
+#include "engine/hooks/report_print_settings.h"
+#include "engine/project/alarms/alarm_file_reader.h"
+#include "engine/project/events/event_log.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/event_state.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "engine/settings/users/users.h"
+#include "features/printing/texts.h"
+
+#include <algorithm>
+
+namespace {
+
+/// A column whose width follows from its texts.
+struct ListColumn {
+    QString header;
+    int leastWidth = 0; ///< 0: that of the header
+    int padding = 0;
+    bool shown = true;
+    int mostWidth = INT_MAX;
+};
+
+ListColumn Fixed(const QString& header, int width)
+{
+    return {header, width, 0, true, width};
+}
+
+GridInfo MakeTable(const QString& title, const std::vector<ListColumn>& columns, const QList<QStringList>& rows)
+{
+    GridInfo table{title};
+    for (qsizetype index = 0; index < std::ssize(columns); ++index) {
+        const ListColumn& column = columns[index];
+        if (!column.shown)
+            continue;
+        GridColumnInfo filled{column.header};
+        qsizetype width = column.leastWidth > 0 ? column.leastWidth : column.header.size();
+        for (const QStringList& row : rows) {
+            filled.cells.append(row.value(index));
+            width = std::max(width, filled.cells.back().size());
+        }
+        filled.width = static_cast<int>(std::min<qsizetype>(width, column.mostWidth)) + column.padding;
+        table.columns.push_back(std::move(filled));
+    }
+    return table;
+}
+
+QString RangeTitle(const PromptText& name, TimeRange range)
+{
+    return Format("%s (%s - %s)", QString(name), FormatDateTime(range.first), FormatDateTime(range.last));
+}
+
+/// Number and name, tag, comment.
+QStringList ChannelCells(const CProject& project, int number, const QString& name)
+{
+    const Channel* channel = project.channels.Find(number);
+    return {Format("%03d:%s", number, name), channel ? channel->settings.tag : QString(),
+            channel ? channel->settings.comment : QString()};
+}
+
+std::vector<ListColumn> ChannelColumns(const AlarmPrintOptions& options)
+{
+    return {{"Channel", 11},
+            {"Tag", 0, 1, options.items.Has(AlarmPrintItem::Tag)},
+            {"Comment", 0, 1, options.items.Has(AlarmPrintItem::Comment)}};
+}
+
+bool IsListed(const AlarmPrintOptions& options, int channel)
+{
+    return !options.selectedChannels || std::ranges::find(options.channels, channel) != options.channels.end();
+}
+
+GridInfo AlarmSummary(const CProject& project, const AlarmHistory& alarms, const AlarmPrintOptions& options)
+{
+    std::map<int, int> counts;
+    for (const AlarmHistoryListInfo& alarm : alarms)
+        ++counts[alarm.channel];
+    QList<QStringList> rows;
+    for (const Channel& channel : project.channels) {
+        if (IsListed(options, channel.number))
+            rows.append(ChannelCells(project, channel.number, channel.settings.inputName)
+                        << QString::number(counts[channel.number]));
+    }
+    std::vector<ListColumn> columns = ChannelColumns(options);
+    columns.push_back(Fixed("Alarms", 6));
+    return MakeTable({}, columns, rows);
+}
+
+GridInfo AlarmDetails(const CProject& project, const AlarmHistory& alarms, TimeValue start,
+                      const AlarmPrintOptions& options)
+{
+    const double skipSeconds = Startup()->printSkipSeconds;
+    QList<QStringList> rows;
+    for (const AlarmHistoryListInfo& alarm : alarms) {
+        const bool longActive = skipSeconds != 0 && alarm.endTime == 0 && start - alarm.startTime > skipSeconds;
+        if (longActive || !IsListed(options, alarm.channel))
+            continue;
+        const QString end = alarm.endTime != 0 ? " - " + FormatDateTime(alarm.endTime) : QString();
+        rows.append(QStringList(FormatDateTime(alarm.startTime) + end)
+                    << ChannelCells(project, alarm.channel, alarm.channelName) << alarm.alarmName << alarm.message
+                    << (alarm.ackTime != 0 ? FormatDateTime(alarm.ackTime) : QString()) << alarm.ackUser
+                    << alarm.ackUserId << alarm.comment);
+    }
+    const bool withUsers = Users()->IsActive();
+    std::vector<ListColumn> columns = ChannelColumns(options);
+    columns.insert(columns.begin(), Fixed("Time", 35));
+    columns.insert(columns.end(), {Fixed("Type", 4),
+                                   {"Message", 0, 1},
+                                   Fixed("Acknowledge", 18),
+                                   {"User", 8, 0, withUsers},
+                                   {"ID", 5, 0, withUsers},
+                                   Fixed("Text", 80)});
+    return MakeTable({}, columns, rows);
+}
+
+/// Batches and imported files bring their own records.
+GridInfo OwnAuditLines(const CProject& project)
+{
+    const QStringList& lines = project.settings.additionalInfo;
+    auto line = std::ranges::find_if(lines, [](const QString& text) { return text.contains("Audit trail:"); });
+    QList<QStringList> rows;
+    while (line != lines.end() && ++line != lines.end() && !line->isEmpty())
+        rows.append(line->split(u'\t'));
+    return MakeTable({}, {{"Time", 18}, {"User"}, {"Action"}, {"Comment"}}, rows);
+}
+
+/// The lines that follow the first one with the tag.
+QStringList LinesAfter(const QStringList& lines, const QString& tag)
+{
+    const auto found =
+        std::ranges::find_if(lines, [&](const QString& line) { return line.contains(tag, Qt::CaseInsensitive); });
+    return found == lines.end() ? QStringList() : QStringList(found + 1, lines.end());
+}
+
+} // namespace
+
+GridInfo MakeAlarmTable(const CProject& project, TimeRange range, const AlarmPrintOptions& options)
+{
+    AlarmHistory alarms;
+    const QString file = GetAlarmFileName(project);
+    const AlarmFileCondition condition = ReadAlarmFile(file, alarms, range.first, range.last, true);
+    if (condition.failed || condition.modified)
+        WriteLogLine(Format("Printing the alarm list: %s is damaged or was modified", file));
+    GridInfo table = options.reportType == AlarmReportType::Statistics
+                         ? AlarmSummary(project, alarms, options)
+                         : AlarmDetails(project, alarms, range.first, options);
+    table.title = RangeTitle(text::GridAlarms, range);
+    return table;
+}
+
+GridInfo MakeEventTable(CProject& project, TimeRange range)
+{
+    std::vector<EventLogInfo> events;
+    ReadEventLog(project, true, range.first, range.last, &events);
+    QList<QStringList> rows;
+    bool withUser = false;
+    bool withId = false;
+    for (const EventLogInfo& event : events) {
+        rows.append({FormatDateTime(event.time), event.text, event.userName, event.userId});
+        withUser |= !event.userName.isEmpty();
+        withId |= !event.userId.isEmpty();
+    }
+    return MakeTable(RangeTitle(text::EventsFrame, range),
+                     {Fixed("Time", 20), {"Event", 20, 0, true, 80}, {"User", 10, 0, withUser}, {"User-ID", 10, 0, withId}},
+                     rows);
+}
+
+GridInfo MakeMessageTable(TimeRange range)
+{
+    QList<QStringList> rows;
+    for (const DAMessage& message : TheMessageLog().Messages()) {
+        if (message.time < range.first || message.time > range.last)
+            continue;
+        const MessageTexts texts = FormatMessage(message);
+        rows.append({texts.time, texts.kind, texts.text});
+    }
+    return MakeTable(RangeTitle("Messages", range),
+                     {Fixed("Time", 20), Fixed("Message", 20), Fixed("Additional information", 60)}, rows);
+}
+
+std::optional<GridInfo> MakeAuditTrailTable(TimeRange range, const CProject* project)
+{
+    const ProjectOrigin origin = project ? project->settings.origin : ProjectOrigin::Local;
+    if (origin == ProjectOrigin::BatchFile || origin == ProjectOrigin::FileImport)
+        return OwnAuditLines(*project);
+
+    const UserFileSettings users = Settings()->userFiles;
+    AuditQuery query{TheAuditTrail().Folder(), range.first, range.last, project ? project->files.path.Get() : QString()};
+    if (users.useKrs)
+        query.extension = "pnat";
+    const bool atHand = !users.useKrs || Connected<KRSClient>().FetchAuditFiles(query.folder, range.first, range.last);
+    const auto records = atHand ? ReadAuditTrail(query) : std::nullopt;
+    if (!records) {
+        WriteLogLine(Format("Printing the audit trail: %s cannot be read",
+                            atHand ? query.folder : QString("the central server's audit trail")));
+        return std::nullopt;
+    }
+    const AuditTable audit = MakeAuditTable(*records, users.useSharedFolder || users.useKrs);
+    GridInfo table{RangeTitle(text::AuditTrailFrame, range)};
+    for (const int width : audit.columnWidths)
+        table.columns.push_back({{}, width});
+    for (const QStringList& row : audit.rows)
+        table.AddRow(row);
+    return table;
+}
+
+GridInfo MakeReportTable(const ReportPrintSettings& report)
+{
+    GridInfo table{.title = report.title, .bars = report.barCells};
+    for (const QString& header : report.headers) {
+        const int width = report.columnWidths.value(std::ssize(table.columns), static_cast<int>(header.size()));
+        table.columns.push_back({header, width});
+    }
+    for (const QString& row : report.rows)
+        table.AddRow(row.split(u'\t'));
+    return table;
+}
+
+TaggedTable ParseTaggedTable(const QString& text)
+{
+    QStringList lines = QString(text).remove(u'\r').split(u'\n');
+    if (lines.back().isEmpty())
+        lines.removeLast();
+    const auto valueOf = [&](const char* tag) { return LinesAfter(lines, tag).value(0); };
+    TaggedTable tagged{valueOf("@LAYOUT:"), {valueOf("@TITLE:")}};
+    for (const QString& specification : valueOf("@LINE:").split(u'\t')) {
+        if (Rect line; ScanNumbers(specification.toLatin1(), line.left, line.top, line.right, line.bottom) == 4)
+            tagged.table.lines.push_back(line);
+    }
+    for (const QString& specification : valueOf("@HEADER:").split(u'\t', Qt::SkipEmptyParts)) {
+        const QStringList parts = specification.split(u';');
+        GridColumnInfo column{parts.front()};
+        ScanNumbers(parts.value(1).toLatin1(), column.width);
+        ScanNumbers(parts.value(2).toLatin1(), column.decimalPosition);
+        tagged.table.columns.push_back(column);
+    }
+    for (const QString& row : LinesAfter(lines, "@DATA:"))
+        tagged.table.AddRow(row.split(u'\t'));
+    return tagged;
+}

@@ -1,0 +1,168 @@
+#include "features/print_jobs/ui/job_printers.h"
+
+#include "common/connector.h"
+#include "common/files/file_content.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "common/time/time_text.h"
+#include "engine/hooks/analysis_printouts.h"
+#include "engine/project/model/project.h"
+#include "engine/project/runtime/printouts.h"
+#include "features/print_jobs/paint/list_tables.h"
+#include "features/print_jobs/paint/recorded_contents.h"
+#include "features/printing/paint/filled_layout.h"
+#include "features/printing/paint/layout_printer.h"
+#include "features/trend/paint/output/trend_printing.h"
+#include "features/value_windows/ui/statistics/statistic_printing.h"
+#include "toolkit/printing/print_grid_sheet.h"
+
+#include <QPagedPaintDevice>
+#include <QPainter>
+
+#include <numeric>
+
+namespace {
+
+struct JobText {
+    explicit JobText(QString text)
+        : layoutFile(text.remove(u'\r').section(u'\n', 0, 0)), printer(text.section(u'\n', 1, 1))
+    {
+    }
+
+    QString layoutFile;
+    QString printer;
+};
+
+QString ListName(const char* list, const CProject& project)
+{
+    return StampedDocumentName(Format("ZELK %s %s", list, GetFileBaseName(project.files.path)));
+}
+
+std::vector<int> AllChannelNumbers(const CProject& project)
+{
+    std::vector<int> numbers(project.channels.Count());
+    std::iota(numbers.begin(), numbers.end(), 1);
+    return numbers;
+}
+
+void PrintReportTable(CProject& project, const ReportPrintSettings& report, const ReportPrintJobInfo& job,
+                      const QString& printId)
+{
+    PrintGridSheet(&project, {job.printer, StampedDocumentName("ZELK Report"), {MakeReportTable(report)}}, printId,
+                   LoadPageLayout(job.layoutFile).get());
+}
+
+} // namespace
+
+void PrintGraphicJob(CProject& project, const TrendPrintJob& job, const QString& printId)
+{
+    const GraphicPrintJobInfo request = MakeGraphicRequest(project, job);
+    const auto layout = LoadPageLayout(job.layoutFile, project, PrintLayoutSlot::OfflineGraphic);
+    PrintDocument({TrendPrintJobName(project, request), layout.get(), job.printer}, [&](QPagedPaintDevice& printer) {
+        return PrintTrendJob(project, request, printer, layout.get(), printId);
+    });
+}
+
+void PrintStatisticJob(CProject& project, const StatisticPrintOptions& options, TimeRange range,
+                       const QString& dataFile, const QString& printId)
+{
+    const QString autoFile = AutoFilePath(project, dataFile);
+    const std::optional<MultiFramePrintJob> job = ComputeStatisticJob(project, options, range, autoFile);
+    if (!job)
+        return;
+    AnnouncePrintout(project, job->range, PrintoutCode::StatisticJob);
+    PrintStatistics(project, *job, printId, autoFile,
+                    LoadPageLayout(options.printLayout, project, PrintLayoutSlot::Statistic).get(), options.printer);
+}
+
+bool PrintNumericJob(CProject& project, const NumericPrintRequest& request, const QString& printId)
+{
+    const QString autoFile = AutoFilePath(project, request.dataFile);
+    const TimeRange range = CompleteRange(project, request.range, autoFile);
+    AnnouncePrintout(project, range, PrintoutCode::NumericJob);
+    NumPrintout printout(MakeNumTable(project, range, autoFile),
+                         {range, PrintedPositions(project, request.channels), request.step});
+    const auto layout = LoadPageLayout(request.layoutFile, project, PrintLayoutSlot::OfflineNumeric);
+    const QString name = request.documentName.isEmpty() ? NumPrintout::DocumentName(project) : request.documentName;
+    return PrintDocument({name, layout.get(), request.printer}, printout, printout.Scope(printId));
+}
+
+void PrintLayoutJob(CProject* project, const QString& jobText, const QString& printId)
+{
+    const JobText job(jobText);
+    const auto loaded = LoadPageLayout(job.layoutFile);
+    if (!loaded)
+        return;
+    PrintDocument({StampedDocumentName("ZELK Print Layout"), loaded.get(), job.printer}, [&](QPagedPaintDevice& printer) {
+        QPainter painter;
+        if (!painter.begin(&printer))
+            return false;
+        PrintLayout(painter, loaded->layout, 1, {project, printId});
+        return painter.end();
+    });
+}
+
+void PrintRAJob(CProject& project, const RAPrintJobInfo& job, const QString& printId)
+{
+    if (!Connected<AnalysisPrintouts>().PrintResourceAnalysis(project, job, LoadPageLayout(job.layoutFile).get(), printId))
+        WriteLogLine(Format("The resource analysis \"%s\" was not printed", job.name));
+}
+
+void PrintReportJob(CProject& project, const ReportPrintJobInfo& job, const QString& printId)
+{
+    const auto report = Connected<AnalysisPrintouts>().ComputeReport(project, job.name, job.range);
+    if (!report) {
+        WriteLogLine(Format("The report \"%s\" does not exist or cannot be computed", job.name));
+        return;
+    }
+    AnnouncePrintout(project, job.range, PrintoutCode::ReportJob);
+    if (job.print)
+        PrintReportTable(project, *report, job, printId);
+    const QString file = ExpandTimePlaceholders(GetLocalTimeSeconds(), job.fileName);
+    if (job.writeFile && !WriteWholeFile(file, report->fileImage))
+        WriteLogLine(Format("The report \"%s\" cannot be written to %s", job.name, file));
+}
+
+void PrintAlarmListJob(CProject& project, const AlarmPrintOptions& options, TimeRange range, const QString& printId)
+{
+    const GridPrintSheet sheet{options.printer,
+                               ListName("Alarms", project),
+                               {MakeAlarmTable(project, range, options)},
+                               range,
+                               options.selectedChannels ? options.channels : AllChannelNumbers(project)};
+    AnnouncePrintout(project, range, PrintoutCode::AlarmListJob);
+    PrintGridSheet(&project, sheet, printId,
+                   LoadPageLayout(options.printLayout, project, PrintLayoutSlot::AlarmHistory).get());
+}
+
+void PrintEventsJob(CProject& project, TimeRange range, const QString& jobText, const QString& printId)
+{
+    const JobText job(jobText);
+    const GridPrintSheet sheet{
+        job.printer, ListName("Events", project), {MakeEventTable(project, range)}, range, AllChannelNumbers(project)};
+    AnnouncePrintout(project, range, PrintoutCode::EventsJob);
+    PrintGridSheet(&project, sheet, printId, LoadPageLayout(job.layoutFile, project, PrintLayoutSlot::EventLog).get());
+}
+
+void PrintMessagesJob(TimeRange range, const QString& jobText)
+{
+    const JobText job(jobText);
+    PrintGridSheet(nullptr, {job.printer, StampedDocumentName("ZELK Messages"), {MakeMessageTable(range)}}, {},
+                   LoadPageLayout(job.layoutFile).get());
+}
+
+void PrintTableTextJob(CProject* project, const QString& taggedText, const QString& printer, const QString& printId)
+{
+    const TaggedTable tagged = ParseTaggedTable(taggedText);
+    PrintGridSheet(project, {printer, {}, {tagged.table}}, printId, LoadPageLayout(tagged.layoutFile).get());
+}
+
+void PrintAuditTrailJob(TimeRange range, const QString& jobText, const QString& printId)
+{
+    const JobText job(jobText);
+    if (const std::optional<GridInfo> table = MakeAuditTrailTable(range, nullptr))
+        PrintGridSheet(nullptr, {job.printer, StampedDocumentName("ZELK ATP"), {*table}}, printId,
+                       LoadPageLayout(job.layoutFile).get());
+}

@@ -1,0 +1,244 @@
+#include "features/print_jobs/ui/print_job_queue.h"
+
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/format.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "engine/hooks/analysis_printouts.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/project/saving/save_manager.h"
+#include "features/print_jobs/paint/frame_contents.h"
+#include "features/print_jobs/paint/recorded_contents.h"
+#include "features/print_jobs/ui/job_printers.h"
+#include "features/user_admin/ui/login/login_dialog.h"
+#include "toolkit/frames/window_registry.h"
+#include "toolkit/printing/printers.h"
+#include "workbench/main/graph_window_options.h"
+
+#include <QScopedValueRollback>
+
+#include <cmath>
+
+namespace {
+
+constexpr double SecondsBetweenJobs = 5;
+/// Data that cannot be written must not hold up all printing.
+constexpr double LongestSaveWaitSeconds = 60;
+/// A service may start before the spooler.
+constexpr double PrinterLookSeconds = 60;
+/// Keeps an alarm of the due second for the next printout.
+constexpr double RangeEndMargin = 0.01;
+
+/// By distance, or a clock set back would stop the queue until it has caught up.
+bool HavePassed(double seconds, TimeValue since, TimeValue now)
+{
+    return std::abs(now - since) > seconds;
+}
+
+TimeRange AlarmRange(const ScheduledAlarmPrint& print)
+{
+    const AlarmPrintOptions& options = print.options;
+    if (options.range.mode == PrintRangeMode::ExplicitSpan)
+        return {options.spanStart, options.spanEnd};
+    const TimeValue now = std::floor(GetLocalTimeSeconds());
+    if (options.range.mode != PrintRangeMode::Last)
+        return {print.schedule.previousRun, now - RangeEndMargin};
+    const double unit = options.range.unit == PrintRangeUnit::Minutes ? SecondsPerMinute
+                        : options.range.unit == PrintRangeUnit::Hours ? SecondsPerHour
+                        : options.range.unit == PrintRangeUnit::Days  ? SecondsPerDay
+                                                                      : 0;
+    return {now - options.range.count * unit, now - RangeEndMargin};
+}
+
+/// Neither on the disk nor on its way there.
+bool IsDataFileMissing(const CProject& project, const QString& dataFile)
+{
+    if (project.IsMeasuring() || TheSaveManager().HasPendingSave(project, SaveKind::ProjectData))
+        return false;
+    const QString autoFile = AutoFilePath(project, dataFile);
+    return !FileExists(autoFile.isEmpty() ? project.files.dataFile.Get() : autoFile);
+}
+
+} // namespace
+
+PrintJobQueue::~PrintJobQueue() = default;
+
+bool PrintJobQueue::QueueGraphicPrintJob(CProject& project, const TrendPrintJob& job)
+{
+    return !IsDataFileMissing(project, job.dataFile) &&
+           QueuePrintJob(&project, [&project, job](const QString& id) { PrintGraphicJob(project, job, id); });
+}
+
+bool PrintJobQueue::QueueStatisticsPrintJob(CProject& project, const StatisticPrintOptions& options, TimeRange range,
+                                            const QString& dataFile)
+{
+    return QueuePrintJob(&project, [=, &project](const QString& id) {
+        PrintStatisticJob(project, options, range, dataFile, id);
+    });
+}
+
+bool PrintJobQueue::QueueAlarmListPrintJob(CProject& project, const ScheduledAlarmPrint& print)
+{
+    if (print.options.selectedChannels && print.options.channels.empty())
+        return false;
+    return QueuePrintJob(&project, [&project, options = print.options, range = AlarmRange(print)](const QString& id) {
+        PrintAlarmListJob(project, options, range, id);
+    });
+}
+
+bool PrintJobQueue::QueueLayoutPrintJob(CProject* project, const QString& jobText)
+{
+    return QueuePrintJob(project, [=](const QString& id) { PrintLayoutJob(project, jobText, id); });
+}
+
+bool PrintJobQueue::QueueEventsPrintJob(CProject& project, TimeValue from, TimeValue to, const QString& jobText)
+{
+    return QueuePrintJob(&project, [=, &project](const QString& id) { PrintEventsJob(project, {from, to}, jobText, id); });
+}
+
+bool PrintJobQueue::QueueMessagesPrintJob(TimeValue from, TimeValue to, const QString& jobText)
+{
+    return QueuePrintJob(nullptr, [=](const QString&) { PrintMessagesJob({from, to}, jobText); });
+}
+
+bool PrintJobQueue::QueueTablePrintJob(CProject* project, const QString& taggedText, const QString& printer)
+{
+    return QueuePrintJob(project, [=](const QString& id) { PrintTableTextJob(project, taggedText, printer, id); });
+}
+
+bool PrintJobQueue::QueueNumericPrintJob(CProject& project, const NumericPrintRequest& request)
+{
+    return QueuePrintJob(&project, [&project, request](const QString& id) { PrintNumericJob(project, request, id); },
+                         {.closesProject = request.closeProject});
+}
+
+bool PrintJobQueue::QueueRAPrintJob(CProject& project, const RAPrintJobInfo& job)
+{
+    return QueuePrintJob(&project, [&project, job](const QString& id) { PrintRAJob(project, job, id); });
+}
+
+bool PrintJobQueue::QueueReportPrintJob(CProject& project, const ReportPrintJobInfo& job)
+{
+    return QueuePrintJob(&project, [&project, job](const QString& id) { PrintReportJob(project, job, id); },
+                         {.needsPrinter = !job.writeFile});
+}
+
+void PrintJobQueue::QueueRAReportJob(CProject& project, int report, TimeValue from, TimeValue to)
+{
+    if (std::optional<ReportPrintJobInfo> job = Connected<AnalysisPrintouts>().AutomaticReportJob(project, report)) {
+        job->range = {from, to};
+        QueueReportPrintJob(project, *job);
+    }
+}
+
+bool PrintJobQueue::QueueAuditTrailPrintJob(TimeValue from, TimeValue to, const QString& jobText)
+{
+    return QueuePrintJob(nullptr, [=](const QString& id) { PrintAuditTrailJob({from, to}, jobText, id); });
+}
+
+bool PrintJobQueue::PrintNumericTable(CProject& project, const NumericPrintRequest& request)
+{
+    const ProjectUse use(project);
+    return PrintNumericJob(project, request, PrintID());
+}
+
+void PrintJobQueue::OpenPrintGraph(const TrendPrintJob& job)
+{
+    const std::shared_ptr<CProject> project = GetActiveProject();
+    if (!project)
+        return;
+    const QSize size = job.printMode == GraphicPrintJobInfo::WithDialog ? QSize(500, 500) : QSize(600, 400);
+    const GraphWindowOptions options{.windowKind = GraphWindowKind::Print,
+                                     .printRequest = MakeGraphicRequest(*project, job)};
+    TheWindowRegistry().Open({WindowKind::Graph, project, QRect(QPoint(), size), options});
+}
+
+bool PrintJobQueue::QueuePrintJob(CProject* project, Printer print, JobOptions options)
+{
+    if (options.needsPrinter && !ThePrinters().HasPrinters())
+        return false;
+    AutoPrintInfo job{project ? project->shared_from_this() : nullptr,
+                      project ? std::make_shared<ProjectUse>(*project) : nullptr, std::move(print), PrintID(),
+                      options.closesProject};
+    const std::scoped_lock lock(m_lock);
+    m_jobs.push_back(std::move(job));
+    return true;
+}
+
+int PrintJobQueue::QueuedJobCount()
+{
+    const std::scoped_lock lock(m_lock);
+    return static_cast<int>(m_jobs.size());
+}
+
+std::optional<PrintJobQueue::AutoPrintInfo> PrintJobQueue::FirstJob()
+{
+    const std::scoped_lock lock(m_lock);
+    return m_jobs.empty() ? std::nullopt : std::optional(m_jobs.front());
+}
+
+void PrintJobQueue::RemoveFirstJob()
+{
+    m_saveWait.reset();
+    const std::scoped_lock lock(m_lock);
+    m_jobs.pop_front();
+}
+
+/// Only for those queued when the job's turn came: a project that saves all the time always has more.
+bool PrintJobQueue::WaitsForSaves(const CProject& project, TimeValue now)
+{
+    SaveManager& saves = TheSaveManager();
+    if (!m_saveWait)
+        m_saveWait = {saves.SaveMark(), now};
+    if (!saves.HasPendingSave(project, SaveKind::ProjectData, m_saveWait->mark) &&
+        !saves.HasPendingSave(project, SaveKind::ProjectAlarms, m_saveWait->mark))
+        return false;
+    if (!HavePassed(LongestSaveWaitSeconds, m_saveWait->since, now))
+        return true;
+    WriteLogLine(Format("Printing for %s goes ahead without data that are not yet saved", project.files.path.Get()));
+    return false;
+}
+
+void PrintJobQueue::LookForPrinters(TimeValue now)
+{
+    if (!m_lastLook)
+        m_lastLook = now;
+    if (ThePrinters().HasPrinters() || !HavePassed(PrinterLookSeconds, *m_lastLook, now))
+        return;
+    m_lastLook = now;
+    ThePrinters().RestorePrinterSettings();
+}
+
+void PrintJobQueue::DispatchPrintQueue()
+{
+    if (m_busy)
+        return;
+    const QScopedValueRollback busy(m_busy, true);
+    const TimeValue now = GetLocalTimeSeconds();
+    LookForPrinters(now);
+    std::optional<AutoPrintInfo> job = HavePassed(SecondsBetweenJobs, m_lastFinish, now) ? FirstJob() : std::nullopt;
+    if (!job || LoginDialog::WakeHiddenLogin() || (job->project && WaitsForSaves(*job->project, now)))
+        return;
+
+    Guarded("DispatchPrintQueue", [&] { job->print(job->printId); });
+    RemoveFirstJob();
+    m_lastFinish = GetLocalTimeSeconds();
+    job->use.reset();
+    if (job->closesProject)
+        RemoveProjectDocument(job->project);
+}
+
+std::shared_ptr<void> RegisterPrintQueue()
+{
+    struct Feature {
+        PrintJobQueue queue;
+        FrameContents frames;
+        Connection<PrintQueue> queueConnection{queue};
+        Connection<OutputFrames> framesConnection{frames};
+    };
+    return std::make_shared<Feature>();
+}
