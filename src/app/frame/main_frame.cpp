@@ -29,6 +29,7 @@
 #include "workbench/main/window_commands.h"
 #include "workbench/main/window_openers.h"
 #include "engine/hooks/print_queue.h"
+#include "features/printing/ui/designer/layout_frame.h"
 
 #include <QCloseEvent>
 #include <QGuiApplication>
@@ -129,7 +130,7 @@ void CMainFrame::SetKioskLock(bool on)
 
 OpenEditor CMainFrame::FindOpenEditor()
 {
-    if (IsAnyViewOpen({WindowKind::Configuration}))
+    if (IsAnyViewOpen({WindowKind::Configuration}) || IsLayoutDesignerOpen())
         return OpenEditor::Configuration;
     if (Connected<DockingBars>().IsScreenEditorOpen())
         return OpenEditor::ProcessScreen;

@@ -60,6 +60,7 @@ struct MultiFramePrintJob {
     std::vector<StatisticColumn> columns;                 ///< in the order shown
     std::array<int, StatisticColumnCount> columnWidths{}; ///< in characters, by `StatisticColumn`
     std::vector<bool> channelSelection;                   ///< the rows that are printed, by channel position
+    QString printerName;                                  ///< empty for the default printer
 
     bool completed = false; ///< the last computation ran to its end
     std::int64_t scanCount = 0;

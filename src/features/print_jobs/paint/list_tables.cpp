@@ -19,6 +19,7 @@
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/users.h"
 #include "features/printing/texts.h"
+#include "common/prompts.h"
 
 #include <algorithm>
 
@@ -82,7 +83,7 @@ bool IsListed(const AlarmPrintOptions& options, int channel)
     return !options.selectedChannels || std::ranges::find(options.channels, channel) != options.channels.end();
 }
 
-GridInfo AlarmSummary(const CProject& project, const AlarmHistory& alarms, const AlarmPrintOptions& options)
+GridInfo AlarmCounts(const CProject& project, const AlarmHistory& alarms, const AlarmPrintOptions& options)
 {
     std::map<int, int> counts;
     for (const AlarmHistoryListInfo& alarm : alarms)
@@ -128,7 +129,7 @@ GridInfo AlarmDetails(const CProject& project, const AlarmHistory& alarms, TimeV
 /// Batches and imported files bring their own records.
 GridInfo OwnAuditLines(const CProject& project)
 {
-    const QStringList& lines = project.settings.additionalInfo;
+    const QStringList& lines = project.settings.description.additionalInfo;
     auto line = std::ranges::find_if(lines, [](const QString& text) { return text.contains("Audit trail:"); });
     QList<QStringList> rows;
     while (line != lines.end() && ++line != lines.end() && !line->isEmpty())
@@ -154,7 +155,7 @@ GridInfo MakeAlarmTable(const CProject& project, TimeRange range, const AlarmPri
     if (condition.failed || condition.modified)
         WriteLogLine(Format("Printing the alarm list: %s is damaged or was modified", file));
     GridInfo table = options.reportType == AlarmReportType::Statistics
-                         ? AlarmSummary(project, alarms, options)
+                         ? AlarmCounts(project, alarms, options)
                          : AlarmDetails(project, alarms, range.first, options);
     table.title = RangeTitle(text::GridAlarms, range);
     return table;
@@ -196,7 +197,7 @@ std::optional<GridInfo> MakeAuditTrailTable(TimeRange range, const CProject* pro
     if (origin == ProjectOrigin::BatchFile || origin == ProjectOrigin::FileImport)
         return OwnAuditLines(*project);
 
-    const UserFileSettings users = Settings()->userFiles;
+    const UserFileSettings users = Settings()->userFile;
     AuditQuery query{TheAuditTrail().Folder(), range.first, range.last, project ? project->files.path.Get() : QString()};
     if (users.useKrs)
         query.extension = "pnat";

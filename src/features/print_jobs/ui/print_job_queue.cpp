@@ -8,7 +8,6 @@
 #include "common/time/clock.h"
 #include "engine/hooks/analysis_printouts.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
-#include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/saving/save_manager.h"
 #include "features/print_jobs/paint/frame_contents.h"
@@ -18,6 +17,7 @@
 #include "toolkit/frames/window_registry.h"
 #include "toolkit/printing/printers.h"
 #include "workbench/main/graph_window_options.h"
+#include "engine/project/lifecycle/project_lookup.h"
 
 #include <QScopedValueRollback>
 

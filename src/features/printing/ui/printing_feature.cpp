@@ -2,6 +2,9 @@
 
 #include "common/connector.h"
 #include "features/printing/ui/layout_selection.h"
+#include "features/printing/ui/designer/layout_frame.h"
+#include "toolkit/menus/command_ids.h"
+#include "toolkit/menus/command_registry.h"
 
 std::shared_ptr<void> RegisterPrintLayouts()
 {
@@ -9,5 +12,6 @@ std::shared_ptr<void> RegisterPrintLayouts()
         LayoutSelection selection;
         Connection<PrintLayouts> connection{selection};
     };
+    TheCommandRegistry().Application().Handle(Cmd::PrintLayout, [] { OpenLayoutDesigner(); });
     return std::make_shared<Feature>();
 }

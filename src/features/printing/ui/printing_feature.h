@@ -2,5 +2,5 @@
 
 #include <memory>
 
-/// Connects the layout choice for as long as the result lives.
+/// Offers the designer, and connects the layout choice for as long as the result lives.
 std::shared_ptr<void> RegisterPrintLayouts();

@@ -11,7 +11,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/users/user_access.h"
-#include "features/value_windows/ui/live/font_choice.h"
+#include "workbench/dialogs/font_choice.h"
 #include "features/value_windows/ui/numeric/num_print_dialog.h"
 #include "features/value_windows/ui/numeric/texts.h"
 #include "toolkit/frames/frame_hold.h"

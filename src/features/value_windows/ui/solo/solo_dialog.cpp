@@ -2,7 +2,7 @@
 
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/model/project.h"
-#include "features/value_windows/ui/live/font_choice.h"
+#include "workbench/dialogs/font_choice.h"
 #include "features/value_windows/ui/live/grid_fields.h"
 #include "features/value_windows/ui/live/texts.h"
 #include "toolkit/dialogs/select_lines_dialog.h"

@@ -15,7 +15,7 @@
 #include "engine/project/model/state/remote_state.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/texts.h"
-#include "features/value_windows/ui/live/font_choice.h"
+#include "workbench/dialogs/font_choice.h"
 #include "features/value_windows/ui/live/texts.h"
 #include "toolkit/controls/control_id.h"
 #include "toolkit/menus/command_ids.h"

@@ -1,4 +1,4 @@
-#include "features/value_windows/ui/live/font_choice.h"
+#include "workbench/dialogs/font_choice.h"
 
 #include "toolkit/paint/fonts.h"
 #include "workbench/dialogs/small_dialogs.h"

@@ -1,0 +1,281 @@
+#include "features/printing/ui/designer/layout_canvas.h"
+
+#include "common/prompts.h"
+#include "features/printing/ui/designer/item_dialogs.h"
+#include "toolkit/style/control_look.h"
+#include "workbench/texts.h"
+
+#include <QMouseEvent>
+#include <QPainter>
+#include <QPointer>
+
+namespace {
+
+using enum LayoutItemType;
+
+constexpr int ShortestLine = 21;
+constexpr int NewTextFontSize = 200;
+constexpr int NewLegendFontSize = 150;
+
+bool AskFrameType(const Layout& layout, LayoutItem& frame)
+{
+    if (layout.frameMode != FrameMode::MultiFrame || !layout.GetMasterFrame())
+        return true;
+    const int index = RunSelectionWindow(FrameTypeNames().mid(1));
+    frame.frameType = static_cast<FrameType>(index + 1);
+    frame.frameId = NextFrameId();
+    return index >= 0;
+}
+
+bool AskText(const Layout& layout, LayoutItem& field)
+{
+    field.text = ShowInputWindow({.caption = text::GridPlainText, .maxLength = LayoutItem::MaxTextLength}).value_or("");
+    while (field.text.endsWith(u' '))
+        field.text.chop(1);
+    field.font = layout.textFont;
+    field.fontSize = NewTextFontSize;
+    return !field.text.isEmpty();
+}
+
+/// Nothing when the user cancels.
+std::optional<LayoutItem> MakeItem(const Layout& layout, LayoutItemType type)
+{
+    LayoutItem item{.type = type};
+    if (item.IsFrame() || item.IsText())
+        return (item.IsFrame() ? AskFrameType(layout, item) : AskText(layout, item)) ? std::optional(item) : std::nullopt;
+    if (type == Legend) {
+        item.font = layout.legendFont;
+        item.fontSize = NewLegendFontSize;
+        item.legendColumns = {LegendColumn::Number, LegendColumn::Name, LegendColumn::Unit, LegendColumn::Tag};
+    } else {
+        item.lineWidth = 1;
+    }
+    return item;
+}
+
+Rect EndsOf(const QLine& line)
+{
+    return {line.x1(), line.y1(), line.x2(), line.y2()};
+}
+
+} // namespace
+
+LayoutCanvas::LayoutCanvas(LayoutEditor& editor, std::function<void()> changed)
+    : m_editor(editor), m_changed(std::move(changed))
+{
+    setFocusPolicy(Qt::StrongFocus);
+    setMouseTracking(true);
+    m_lineTracker.SetGrid({1, 1});
+    m_lineTracker.showHandles = true;
+}
+
+void LayoutCanvas::paintEvent(QPaintEvent* /*event*/)
+{
+    QPainter painter(this);
+    painter.fillRect(rect(), DialogGradient(rect()));
+    DrawDesignerPage(painter, m_editor.Geometry(), m_editor.currentPage);
+    if (IsLineSelected())
+        LineTrackerOf(*m_editor.SingleItem()).Draw(painter, false);
+    else if (const std::optional<LayoutTracker> tracker = Tracker())
+        tracker->Draw(painter);
+    if (!m_drag || m_drag->now == m_drag->start)
+        return;
+    const LayoutItem* dragged = m_drag->grip ? m_editor.SingleItem() : nullptr;
+    LayoutTracker::DrawTrackerRect(painter, DraggedRect(), dragged ? dragged->type == Circle : insertMode == Circle);
+}
+
+void LayoutCanvas::resizeEvent(QResizeEvent* /*event*/)
+{
+    m_editor.clientWidth = width();
+}
+
+bool LayoutCanvas::IsLineSelected()
+{
+    return m_editor.SingleItem() && m_editor.SingleItem()->type == Line;
+}
+
+std::optional<LayoutTracker> LayoutCanvas::Tracker()
+{
+    const std::optional<Rect> around = m_editor.SelectionRect();
+    if (!around || IsLineSelected())
+        return std::nullopt;
+    return LayoutTracker(*around, m_editor.SingleItem() && !m_editor.SingleItem()->IsText());
+}
+
+CLineTracker& LayoutCanvas::LineTrackerOf(const LayoutItem& line)
+{
+    const PageGeometry geometry = m_editor.Geometry();
+    if (const Rect ends = geometry.ItemToScreen(line); !m_lineTracker.IsTracking())
+        m_lineTracker.line = {ends.left, ends.top, ends.right, ends.bottom};
+    m_lineTracker.bounds = geometry.pageRect;
+    return m_lineTracker;
+}
+
+bool LayoutCanvas::Hits(const LayoutItem& item, QPoint point)
+{
+    if (item.type == Line)
+        return LineTrackerOf(item).HitTest(point) != CLineTracker::Part::Nothing;
+    return m_editor.Geometry().ShownRect(item).ToQRect().normalized().contains(point);
+}
+
+/// Keeps a selection that the point is on.
+void LayoutCanvas::SelectAt(QPoint point)
+{
+    if (IsLineSelected() ? Hits(*m_editor.SingleItem(), point) : Tracker() && Tracker()->HitTest(point))
+        return;
+    const std::vector<LayoutItem>& items = m_editor.layout.items;
+    const bool onPage = m_editor.Geometry().pageRect.ToQRect().contains(point);
+    int index = onPage ? static_cast<int>(items.size()) - 1 : -1;
+    while (index >= 0 && !(items[index].page == m_editor.currentPage && Hits(items[index], point)))
+        --index;
+    m_editor.Select(index);
+}
+
+void LayoutCanvas::TrackLine(QPoint point)
+{
+    const QPointer<LayoutCanvas> alive = this;
+    const QLine before = LineTrackerOf(*m_editor.SingleItem()).line;
+    if (!m_lineTracker.TrackAt(*this, point) || !alive || !IsLineSelected())
+        return;
+    if (m_lineTracker.line != before && m_lineTracker.line != QLine(before.p2(), before.p1()))
+        m_editor.PlaceSelection(EndsOf(m_lineTracker.line));
+    m_changed();
+}
+
+void LayoutCanvas::BeginInsert(QPoint point)
+{
+    const QPointer<LayoutCanvas> alive = this;
+    if (insertMode == TextField || insertMode == InputField) {
+        AddItem({point.x(), point.y(), point.x() + 1, point.y()});
+    } else if (insertMode != Line) {
+        m_drag = {point, point};
+    } else if (m_lineTracker.TrackRubberBand(*this, point) && alive) {
+        const PageGeometry geometry = m_editor.Geometry();
+        const QLine line(geometry.ClampToPage(m_lineTracker.line.p1()), geometry.ClampToPage(m_lineTracker.line.p2()));
+        if (std::max(std::abs(line.dx()), std::abs(line.dy())) >= ShortestLine)
+            AddItem(EndsOf(line));
+    }
+}
+
+void LayoutCanvas::AddItem(const Rect& rect)
+{
+    const QPointer<LayoutCanvas> alive = this;
+    const std::optional<LayoutItem> item = MakeItem(Layout(m_editor.layout), *std::exchange(insertMode, {}));
+    if (!alive)
+        return;
+    if (item)
+        m_editor.AddItem(*item, m_editor.Geometry().SnapToGrid(rect));
+    m_changed();
+}
+
+Rect LayoutCanvas::DraggedRect()
+{
+    const PageGeometry geometry = m_editor.Geometry();
+    if (const std::optional<LayoutTracker> tracker = Tracker(); tracker && m_drag->grip)
+        return geometry.KeepOnPage(geometry.SnapToGrid(tracker->Dragged(*m_drag->grip, m_drag->now - m_drag->start)));
+    const QPoint a = insertMode ? geometry.ClampToPage(m_drag->start) : m_drag->start;
+    const QPoint b = insertMode ? geometry.ClampToPage(m_drag->now) : m_drag->now;
+    return {std::min(a.x(), b.x()), std::min(a.y(), b.y()), std::max(a.x(), b.x()), std::max(a.y(), b.y())};
+}
+
+void LayoutCanvas::mousePressEvent(QMouseEvent* event)
+{
+    m_drag.reset();
+    update();
+    if (event->button() != Qt::LeftButton)
+        return;
+    const QPoint point = event->pos();
+    if (insertMode)
+        return BeginInsert(point);
+    SelectAt(point);
+    if (IsLineSelected())
+        TrackLine(point);
+    else
+        m_drag = {point, point, Tracker() ? Tracker()->HitTest(point) : std::nullopt};
+}
+
+void LayoutCanvas::mouseMoveEvent(QMouseEvent* event)
+{
+    if (!m_drag)
+        return UpdateCursor(event->pos());
+    m_drag->now = event->pos();
+    update();
+}
+
+void LayoutCanvas::mouseReleaseEvent(QMouseEvent* event)
+{
+    if (!m_drag || event->button() != Qt::LeftButton)
+        return;
+    m_drag->now = event->pos();
+    const Rect rect = DraggedRect();
+    const Drag drag = *std::exchange(m_drag, {});
+    update();
+    if (insertMode && !rect.IsEmpty())
+        return AddItem(rect);
+    if (!insertMode && drag.now != drag.start)
+        drag.grip ? m_editor.PlaceSelection(rect) : m_editor.Mark(rect);
+    m_changed();
+}
+
+void LayoutCanvas::mouseDoubleClickEvent(QMouseEvent* event)
+{
+    if (const LayoutItem* item = m_editor.SingleItem(); !insertMode && item && Hits(*item, event->pos()))
+        EditItemProperties();
+}
+
+void LayoutCanvas::EditItemProperties()
+{
+    const QPointer<LayoutCanvas> alive = this;
+    LayoutItem item = *m_editor.SingleItem();
+    const QSize paper(m_editor.layout.pageWidth, m_editor.layout.pageHeight);
+    if (!RunItemDialog(item, paper, m_editor.Geometry().pageRect.ToQRect().size()) || !alive)
+        return;
+    *m_editor.SingleItem() = item;
+    m_editor.RecordHistory();
+    m_changed();
+}
+
+void LayoutCanvas::UpdateCursor(QPoint point)
+{
+    const std::optional<LayoutTracker::Grip> grip = Tracker() ? Tracker()->HitTest(point) : std::nullopt;
+    if (insertMode)
+        setCursor(insertMode == TextField || insertMode == InputField ? Qt::IBeamCursor : Qt::CrossCursor);
+    else if (grip)
+        setCursor(LayoutTracker::CursorOf(*grip));
+    else if (!IsLineSelected() || !LineTrackerOf(*m_editor.SingleItem()).OnSetCursor(*this, point))
+        unsetCursor();
+}
+
+void LayoutCanvas::keyPressEvent(QKeyEvent* event)
+{
+    const Qt::KeyboardModifiers held = event->modifiers();
+    if (m_drag && event->key() == Qt::Key_Escape)
+        m_drag.reset();
+    else if (m_drag || !HandleKey(event->key(), held.testFlag(Qt::ControlModifier), held.testFlag(Qt::ShiftModifier)))
+        return QWidget::keyPressEvent(event);
+    m_changed();
+}
+
+bool LayoutCanvas::HandleKey(int key, bool control, bool shift)
+{
+    if (key >= Qt::Key_Left && key <= Qt::Key_Down) {
+        m_editor.MoveSelection((key == Qt::Key_Right) - (key == Qt::Key_Left), (key == Qt::Key_Down) - (key == Qt::Key_Up));
+    } else if (key == Qt::Key_Delete) {
+        if (shift)
+            m_editor.CopyToItemBuffer();
+        m_editor.DeleteSelection();
+    } else if (key == Qt::Key_Insert && control) {
+        m_editor.CopyToItemBuffer();
+    } else if (key == Qt::Key_Insert && shift) {
+        m_editor.PasteFromItemBuffer();
+    } else if (key == Qt::Key_A && control) {
+        m_editor.Mark(std::nullopt);
+    } else if (key == Qt::Key_Z && control) {
+        m_editor.HistoryBack();
+    } else if (key == Qt::Key_Y && control) {
+        m_editor.HistoryNext();
+    } else {
+        return false;
+    }
+    return true;
+}
