@@ -10,6 +10,7 @@
 #include "features/batch/ui/batch_feature.h"
 #include "features/device_manager/ui/device_manager.h"
 #include "features/explorer/ui/project_view.h"
+#include "features/print_jobs/ui/print_job_queue.h"
 #include "features/printing/ui/printing_feature.h"
 #include "features/project_editor/ui/grid/config_window.h"
 #include "features/project_editor/ui/project/project_settings_dialogs.h"
@@ -26,7 +27,6 @@
 #include "workbench/dialogs/devices/ftp_file_dialog.h"
 #include "workbench/project/dialog_import_ascii.h"
 #include "workbench/project/project_prompt_windows.h"
-#include "features/print_jobs/ui/print_job_queue.h"
 
 Features::Features()
 {

@@ -40,8 +40,6 @@ const std::set<QString> Waiting{
 
     "KRSClient",
 
-    "OutputFrames",
-
     "PluginDeviceHooks",
 
     "PluginHooks",

@@ -13,10 +13,12 @@
 #include "common/connector.h"
 #include "common/prompts.h"
 #include "engine/acquisition/engine/zel.h"
+#include "engine/hooks/print_queue.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/users.h"
 #include "features/alarms/ui/online/alarm_online_window.h"
+#include "features/printing/ui/designer/layout_frame.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/x_view.h"
@@ -28,8 +30,6 @@
 #include "workbench/main/view_closing.h"
 #include "workbench/main/window_commands.h"
 #include "workbench/main/window_openers.h"
-#include "engine/hooks/print_queue.h"
-#include "features/printing/ui/designer/layout_frame.h"
 
 #include <QCloseEvent>
 #include <QGuiApplication>

@@ -17,7 +17,8 @@ public:
 
     virtual bool QueueGraphicPrintJob(CProject&, const TrendPrintJob&) { return false; }
     /// A time of 0 is that end of the data. `dataFile` names an automatic file, or is empty.
-    virtual bool QueueStatisticsPrintJob(CProject&, const StatisticPrintOptions&, TimeRange, const QString& /*dataFile*/)
+    virtual bool QueueStatisticsPrintJob(CProject&, const StatisticPrintOptions&, TimeRange,
+                                         const QString& /*dataFile*/)
     {
         return false;
     }
@@ -28,16 +29,25 @@ public:
     {
         return false;
     }
-    virtual bool QueueMessagesPrintJob(TimeValue /*from*/, TimeValue /*to*/, const QString& /*jobText*/) { return false; }
+    virtual bool QueueMessagesPrintJob(TimeValue /*from*/, TimeValue /*to*/, const QString& /*jobText*/)
+    {
+        return false;
+    }
     /// A table in a text with the tags "@LAYOUT:", "@LINE:", "@TITLE:", "@HEADER:" and "@DATA:".
-    virtual bool QueueTablePrintJob(CProject*, const QString& /*taggedText*/, const QString& /*printer*/) { return false; }
+    virtual bool QueueTablePrintJob(CProject*, const QString& /*taggedText*/, const QString& /*printer*/)
+    {
+        return false;
+    }
     virtual bool QueueNumericPrintJob(CProject&, const NumericPrintRequest&) { return false; }
     virtual bool QueueRAPrintJob(CProject&, const RAPrintJobInfo&) { return false; }
     /// One that writes a file needs no printer.
     virtual bool QueueReportPrintJob(CProject&, const ReportPrintJobInfo&) { return false; }
     /// The same for one of the project's automatic reports, by its index. GUI thread.
     virtual void QueueRAReportJob(CProject&, int /*report*/, TimeValue /*from*/, TimeValue /*to*/) {}
-    virtual bool QueueAuditTrailPrintJob(TimeValue /*from*/, TimeValue /*to*/, const QString& /*jobText*/) { return false; }
+    virtual bool QueueAuditTrailPrintJob(TimeValue /*from*/, TimeValue /*to*/, const QString& /*jobText*/)
+    {
+        return false;
+    }
 
     /// The text that the jobs queued from now on, and the windows, hand to their layouts.
     virtual void SetPrintID(const QString&) {}

@@ -10,6 +10,8 @@
 #include <span>
 #include <vector>
 
+class PageLayout;
+
 /// The entries above the grid. They reach the project when it is saved.
 struct ScanChoices {
     QString sampleRate;
@@ -26,7 +28,8 @@ enum class CloseMode {
 
 struct ConfigSession : std::enable_shared_from_this<ConfigSession> {
     std::shared_ptr<CProject> document;
-    std::shared_ptr<CProject> editProject; ///< the document while that is new, else a working copy
+    std::shared_ptr<const PageLayout> printLayout; ///< the one that the user chose last
+    std::shared_ptr<CProject> editProject;         ///< the document while that is new, else a working copy
     bool editingCopy = false;
 
     bool mayEditBase = true;

@@ -18,7 +18,9 @@ struct Jobs : ScriptHost, PrintQueue {
     }
     bool QueueMessagesPrintJob(TimeValue from, TimeValue to, const QString& layout) override
     {
-        done += QString("%1 %2-%3").arg(layout).arg(from - Start).arg(to - Start); return true; }
+        done += QString("%1 %2-%3").arg(layout).arg(from - Start).arg(to - Start);
+        return true;
+    }
 
     void RunUntil(int last)
     {

@@ -51,6 +51,7 @@
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/project/runtime/device_preparation.h"
 #include "engine/project/runtime/outputs.h"
+#include "engine/project/runtime/printouts.h"
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/runtime/triggers.h"
 #include "engine/project/saving/project_upkeep.h"
@@ -58,7 +59,6 @@
 #include "engine/project/scan/scan_devices.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/user_access.h"
-#include "engine/project/runtime/printouts.h"
 
 namespace {
 

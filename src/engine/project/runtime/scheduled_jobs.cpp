@@ -118,7 +118,8 @@ void RunScheduledJobs(CProject& project)
     for (const int index : due.statistics)
         QueueStatistics(project, index, now);
     for (const int index : due.alarmLists)
-        Connected<PrintQueue>().QueueAlarmListPrintJob(project, project.settings.automation.scheduledAlarmPrints[index]);
+        Connected<PrintQueue>().QueueAlarmListPrintJob(project,
+                                                       project.settings.automation.scheduledAlarmPrints[index]);
     const TimeValue minuteStart = now - SplitTimeValue(now).second;
     for (const DueReport& report : due.reports)
         Connected<PrintQueue>().QueueRAReportJob(project, report.index, ReportStart(report, minuteStart), minuteStart);

@@ -101,8 +101,9 @@ std::unique_ptr<PageContent> FrameContents::MakeContent(const LayoutItem& frame,
     case FrameType::Graphic:
         return GraphicContent(frame, scope);
     case FrameType::AuditTrail:
-        return TableContent(MakeAuditTrailTable({scope.range.first - AuditLeadSeconds, scope.range.last + AuditLagSeconds},
-                                                frame.channelMode == FrameChannels::All ? nullptr : scope.project));
+        return TableContent(
+            MakeAuditTrailTable({scope.range.first - AuditLeadSeconds, scope.range.last + AuditLagSeconds},
+                                frame.channelMode == FrameChannels::All ? nullptr : scope.project));
     default:
         return nullptr;
     }

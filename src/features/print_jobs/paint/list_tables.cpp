@@ -4,6 +4,7 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/numbers/number_scanner.h"
+#include "common/prompts.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/audit/audit_reader.h"
@@ -19,7 +20,6 @@
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/users.h"
 #include "features/printing/texts.h"
-#include "common/prompts.h"
 
 #include <algorithm>
 
@@ -173,9 +173,9 @@ GridInfo MakeEventTable(CProject& project, TimeRange range)
         withUser |= !event.userName.isEmpty();
         withId |= !event.userId.isEmpty();
     }
-    return MakeTable(RangeTitle(text::EventsFrame, range),
-                     {Fixed("Time", 20), {"Event", 20, 0, true, 80}, {"User", 10, 0, withUser}, {"User-ID", 10, 0, withId}},
-                     rows);
+    return MakeTable(
+        RangeTitle(text::EventsFrame, range),
+        {Fixed("Time", 20), {"Event", 20, 0, true, 80}, {"User", 10, 0, withUser}, {"User-ID", 10, 0, withId}}, rows);
 }
 
 GridInfo MakeMessageTable(TimeRange range)
@@ -198,7 +198,8 @@ std::optional<GridInfo> MakeAuditTrailTable(TimeRange range, const CProject* pro
         return OwnAuditLines(*project);
 
     const UserFileSettings users = Settings()->userFile;
-    AuditQuery query{TheAuditTrail().Folder(), range.first, range.last, project ? project->files.path.Get() : QString()};
+    AuditQuery query{TheAuditTrail().Folder(), range.first, range.last,
+                     project ? project->files.path.Get() : QString()};
     if (users.useKrs)
         query.extension = "pnat";
     const bool atHand = !users.useKrs || Connected<KRSClient>().FetchAuditFiles(query.folder, range.first, range.last);

@@ -95,18 +95,20 @@ void PrintLayoutJob(CProject* project, const QString& jobText, const QString& pr
     const auto loaded = LoadPageLayout(job.layoutFile);
     if (!loaded)
         return;
-    PrintDocument({StampedDocumentName("ZELK Print Layout"), loaded.get(), job.printer}, [&](QPagedPaintDevice& printer) {
-        QPainter painter;
-        if (!painter.begin(&printer))
-            return false;
-        PrintLayout(painter, loaded->layout, 1, {project, printId});
-        return painter.end();
-    });
+    PrintDocument({StampedDocumentName("ZELK Print Layout"), loaded.get(), job.printer},
+                  [&](QPagedPaintDevice& printer) {
+                      QPainter painter;
+                      if (!painter.begin(&printer))
+                          return false;
+                      PrintLayout(painter, loaded->layout, 1, {project, printId});
+                      return painter.end();
+                  });
 }
 
 void PrintRAJob(CProject& project, const RAPrintJobInfo& job, const QString& printId)
 {
-    if (!Connected<AnalysisPrintouts>().PrintResourceAnalysis(project, job, LoadPageLayout(job.layoutFile).get(), printId))
+    if (!Connected<AnalysisPrintouts>().PrintResourceAnalysis(project, job, LoadPageLayout(job.layoutFile).get(),
+                                                              printId))
         WriteLogLine(Format("The resource analysis \"%s\" was not printed", job.name));
 }
 

@@ -8,6 +8,7 @@
 #include "common/time/clock.h"
 #include "engine/hooks/analysis_printouts.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
 #include "engine/project/saving/save_manager.h"
 #include "features/print_jobs/paint/frame_contents.h"
@@ -17,7 +18,6 @@
 #include "toolkit/frames/window_registry.h"
 #include "toolkit/printing/printers.h"
 #include "workbench/main/graph_window_options.h"
-#include "engine/project/lifecycle/project_lookup.h"
 
 #include <QScopedValueRollback>
 
@@ -25,7 +25,6 @@
 
 namespace {
 
-constexpr double SecondsBetweenJobs = 5;
 /// Data that cannot be written must not hold up all printing.
 constexpr double LongestSaveWaitSeconds = 60;
 /// A service may start before the spooler.
@@ -65,8 +64,6 @@ bool IsDataFileMissing(const CProject& project, const QString& dataFile)
 
 } // namespace
 
-PrintJobQueue::~PrintJobQueue() = default;
-
 bool PrintJobQueue::QueueGraphicPrintJob(CProject& project, const TrendPrintJob& job)
 {
     return !IsDataFileMissing(project, job.dataFile) &&
@@ -76,9 +73,8 @@ bool PrintJobQueue::QueueGraphicPrintJob(CProject& project, const TrendPrintJob&
 bool PrintJobQueue::QueueStatisticsPrintJob(CProject& project, const StatisticPrintOptions& options, TimeRange range,
                                             const QString& dataFile)
 {
-    return QueuePrintJob(&project, [=, &project](const QString& id) {
-        PrintStatisticJob(project, options, range, dataFile, id);
-    });
+    return QueuePrintJob(
+        &project, [=, &project](const QString& id) { PrintStatisticJob(project, options, range, dataFile, id); });
 }
 
 bool PrintJobQueue::QueueAlarmListPrintJob(CProject& project, const ScheduledAlarmPrint& print)
@@ -97,7 +93,9 @@ bool PrintJobQueue::QueueLayoutPrintJob(CProject* project, const QString& jobTex
 
 bool PrintJobQueue::QueueEventsPrintJob(CProject& project, TimeValue from, TimeValue to, const QString& jobText)
 {
-    return QueuePrintJob(&project, [=, &project](const QString& id) { PrintEventsJob(project, {from, to}, jobText, id); });
+    return QueuePrintJob(&project, [=, &project](const QString& id) {
+        PrintEventsJob(project, {from, to}, jobText, id);
+    });
 }
 
 bool PrintJobQueue::QueueMessagesPrintJob(TimeValue from, TimeValue to, const QString& jobText)
@@ -220,7 +218,7 @@ void PrintJobQueue::DispatchPrintQueue()
     const QScopedValueRollback busy(m_busy, true);
     const TimeValue now = GetLocalTimeSeconds();
     LookForPrinters(now);
-    std::optional<AutoPrintInfo> job = HavePassed(SecondsBetweenJobs, m_lastFinish, now) ? FirstJob() : std::nullopt;
+    std::optional<AutoPrintInfo> job = HavePassed(m_secondsBetweenJobs, m_lastFinish, now) ? FirstJob() : std::nullopt;
     if (!job || LoginDialog::WakeHiddenLogin() || (job->project && WaitsForSaves(*job->project, now)))
         return;
 

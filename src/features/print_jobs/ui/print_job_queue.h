@@ -9,10 +9,10 @@
 
 class ProjectUse;
 
-/// Prints its jobs one by one, in their order and more than five seconds apart.
+/// Prints its jobs one by one, in their order and with a pause between them.
 class PrintJobQueue : public PrintQueue {
 public:
-    ~PrintJobQueue() override;
+    explicit PrintJobQueue(double secondsBetweenJobs = 5) : m_secondsBetweenJobs(secondsBetweenJobs) {}
 
     bool QueueGraphicPrintJob(CProject& project, const TrendPrintJob& job) override;
     bool QueueStatisticsPrintJob(CProject& project, const StatisticPrintOptions& options, TimeRange range,
@@ -59,12 +59,16 @@ private:
     };
 
     bool QueuePrintJob(CProject* project, Printer print, JobOptions options);
-    bool QueuePrintJob(CProject* project, Printer print) { return QueuePrintJob(project, std::move(print), JobOptions()); }
+    bool QueuePrintJob(CProject* project, Printer print)
+    {
+        return QueuePrintJob(project, std::move(print), JobOptions());
+    }
     std::optional<AutoPrintInfo> FirstJob();
     void RemoveFirstJob();
     bool WaitsForSaves(const CProject& project, TimeValue now);
     void LookForPrinters(TimeValue now);
 
+    const double m_secondsBetweenJobs;
     std::mutex m_lock;
     std::deque<AutoPrintInfo> m_jobs;
     SharedText m_printId;

@@ -2,10 +2,10 @@
 
 #include "common/format.h"
 #include "common/log/log.h"
+#include "engine/project/model/project.h"
 #include "features/printing/paint/layout_file.h"
 #include "features/printing/paint/layout_printer.h"
 #include "features/printing/paint/multi_frame.h"
-#include "engine/project/model/project.h"
 
 #include <QPagedPaintDevice>
 

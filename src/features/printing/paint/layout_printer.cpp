@@ -2,6 +2,9 @@
 
 #include "common/log/guarded.h"
 #include "common/numbers/numeric.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/tokens/text_tokens.h"
 #include "features/printing/paint/item_drawing.h"
 #include "features/printing/paint/legend_printer.h"
@@ -9,9 +12,6 @@
 #include "toolkit/paint/primitives.h"
 #include "toolkit/paint/qt_geometry.h"
 #include "toolkit/paint/text_drawing.h"
-#include "engine/project/model/project.h"
-#include "engine/project/model/state/auto_file_state.h"
-#include "engine/project/file/file_names.h"
 
 #include <QPagedPaintDevice>
 

@@ -1,8 +1,8 @@
 #include "features/printing/ui/printing_feature.h"
 
 #include "common/connector.h"
-#include "features/printing/ui/layout_selection.h"
 #include "features/printing/ui/designer/layout_frame.h"
+#include "features/printing/ui/layout_selection.h"
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/menus/command_registry.h"
 

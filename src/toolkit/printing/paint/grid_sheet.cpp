@@ -48,6 +48,8 @@ void PrintCell(QPainter& painter, Rect cell, GridItemInfo text, int decimalOffse
     text.remove(GridUnclippedMark).remove(GridRightAlignMark);
     if (decimalOffset != 0)
         cell.left = GetDecimalAlignedX(painter, cell.left + decimalOffset, text, TheLocaleSettings().decimalSeparator);
+    if (rightAligned) // The column's boundary lies a little inside the cell.
+        cell.right -= cell.Height() / 4;
     if (unclipped)
         TextOutString(painter, cell.left, cell.top, text);
     else if (!text.isEmpty())

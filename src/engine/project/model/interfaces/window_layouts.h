@@ -46,7 +46,10 @@ public:
         return false;
     }
     /// Those of the layout's first trend of recorded data; null for none.
-    virtual std::shared_ptr<GraphSettings> GetLayoutGraphSettings(CProject&, const QString& /*reference*/) { return {}; }
+    virtual std::shared_ptr<GraphSettings> GetLayoutGraphSettings(CProject&, const QString& /*reference*/)
+    {
+        return {};
+    }
     /// Captures the windows of all projects into a file of their own.
     virtual void SaveLayoutToFile(const QString& /*file*/, const QString& /*name*/) {}
 

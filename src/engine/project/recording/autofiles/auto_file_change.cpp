@@ -24,9 +24,9 @@
 #include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/writing/save_data.h"
+#include "engine/project/runtime/printouts.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/daf_buffers.h"
-#include "engine/project/runtime/printouts.h"
 
 #include <algorithm>
 #include <cmath>

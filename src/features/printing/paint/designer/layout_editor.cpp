@@ -238,7 +238,8 @@ void LayoutEditor::AddItem(LayoutItem item, Rect rect)
     const Rect page = Geometry().pageRect;
     rect = rect.Translated(rect.left > page.right ? page.right - PixelsInsideEdge - rect.right : 0,
                            rect.top > page.bottom ? page.bottom - PixelsInsideEdge - rect.bottom : 0);
-    Geometry().ScreenToItem(rect.Translated(std::max(page.left - rect.left, 0), std::max(page.top - rect.top, 0)), item);
+    Geometry().ScreenToItem(rect.Translated(std::max(page.left - rect.left, 0), std::max(page.top - rect.top, 0)),
+                            item);
 
     const auto lastFrame = std::find_if(layout.items.rbegin(), layout.items.rend(), std::mem_fn(&LayoutItem::IsFrame));
     if (item.IsFrame() && layout.frameMode == FrameMode::Classic && lastFrame != layout.items.rend()) {
@@ -264,8 +265,8 @@ void LayoutEditor::PlaceSelection(Rect rect)
         geometry.ScreenToItem(rect, *item);
     } else if (const std::optional<Rect> before = SelectionRect()) {
         for (LayoutItem* marked : SelectedItems())
-            geometry.ScreenToItem(geometry.ItemToScreen(*marked).Translated(rect.left - before->left, rect.top - before->top),
-                                  *marked);
+            geometry.ScreenToItem(
+                geometry.ItemToScreen(*marked).Translated(rect.left - before->left, rect.top - before->top), *marked);
     }
     RecordHistory();
 }

@@ -114,7 +114,8 @@ PageGeometry::PageGeometry(const Layout& shownLayout, double zoom, int clientWid
 {
     const QSize area = PageArea(layout, zoom);
     const QSize sheet = FitSheet(layout, area);
-    const QPoint corner(std::max((clientWidth - sheet.width()) / 2, LeastLeftMargin), (area.height() - sheet.height()) / 2);
+    const QPoint corner(std::max((clientWidth - sheet.width()) / 2, LeastLeftMargin),
+                        (area.height() - sheet.height()) / 2);
     pageRect = ToRect(QRect(corner, sheet));
 }
 
@@ -158,8 +159,9 @@ QPoint PageGeometry::ClampToPage(QPoint point) const
 QFont PageGeometry::CreateDesignerItemFont(const LayoutItem& item) const
 {
     const double share = static_cast<double>(pageRect.Height()) / std::max(GetScreenResolution().height(), 1);
-    const double sideways =
-        layout.orientation == PageOrientation::Landscape ? static_cast<double>(layout.pageWidth) / layout.pageHeight : 1;
+    const double sideways = layout.orientation == PageOrientation::Landscape
+                                ? static_cast<double>(layout.pageWidth) / layout.pageHeight
+                                : 1;
     const double pixelsPerPoint = QGuiApplication::primaryScreen()->logicalDotsPerInchY() / PointsPerInch;
     LogicalFont font = item.font;
     font.height = item.fontSize != 0

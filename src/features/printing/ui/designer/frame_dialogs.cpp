@@ -62,14 +62,16 @@ public:
         : LayoutItemDialog(title, frame)
     {
         AddPosition(leastSize);
-        AddButton(IdDrawingOptions, "Drawing options...", [this] { DialogLayoutFrameDrawingOptions(m_item).DoModal(); });
+        AddButton(IdDrawingOptions, "Drawing options...",
+                  [this] { DialogLayoutFrameDrawingOptions(m_item).DoModal(); });
     }
 };
 
 /// The frames with options of their own.
 class FramePrintOptions : public DialogLayoutFrameOptions {
 protected:
-    explicit FramePrintOptions(const LayoutItem& frame) : DialogLayoutFrameOptions(frame, "Print options", -FarthestPosition)
+    explicit FramePrintOptions(const LayoutItem& frame)
+        : DialogLayoutFrameOptions(frame, "Print options", -FarthestPosition)
     {
     }
 
@@ -127,8 +129,8 @@ public:
     {
         AddChannels();
         Form reduction = Body().Row();
-        const auto mode =
-            reduction.Radios({}, m_item.reductionMode, {{IdEveryNthScan, "Print every"}, {IdPageCount, "Number of pages:"}});
+        const auto mode = reduction.Radios({}, m_item.reductionMode,
+                                           {{IdEveryNthScan, "Print every"}, {IdPageCount, "Number of pages:"}});
         Form numbers = reduction.Column();
         numbers.Number(IdScans, {}, m_item.reductionScans).EnabledIf(mode->Button(0));
         numbers.Number(IdPages, {}, m_item.reductionPages).EnabledIf(mode->Button(1));

@@ -34,6 +34,7 @@ enum ControlId {
     IdFill = 4304
 };
 
+constexpr int TextDialogWidth = 420;
 constexpr double ThinnestLine = 0.1;
 constexpr double ThickestLine = 100;
 
@@ -43,6 +44,7 @@ public:
     {
         Body().Edit(IdText, "Text:", m_text).MaxLength(LayoutItem::MaxTextLength);
         AddPosition(std::nullopt);
+        SetInitialSize(TextDialogWidth);
     }
 
 private:
@@ -119,7 +121,8 @@ public:
         });
         Form size = AddPosition(std::nullopt).Column();
         const auto width = size.Edit(IdPictureWidth, "Width:", m_widthText).MaxLength(Digits).Width(Digits).Unit("mm");
-        const auto height = size.Edit(IdPictureHeight, "Height:", m_heightText).MaxLength(Digits).Width(Digits).Unit("mm");
+        const auto height =
+            size.Edit(IdPictureHeight, "Height:", m_heightText).MaxLength(Digits).Width(Digits).Unit("mm");
         const auto hold = Body().Check(IdAspect, "Hold aspect ratio", m_item.aspectOn);
 
         const float aspect = item.image ? item.image->Aspect() : 1;

@@ -42,7 +42,8 @@ std::optional<LayoutItem> MakeItem(const Layout& layout, LayoutItemType type)
 {
     LayoutItem item{.type = type};
     if (item.IsFrame() || item.IsText())
-        return (item.IsFrame() ? AskFrameType(layout, item) : AskText(layout, item)) ? std::optional(item) : std::nullopt;
+        return (item.IsFrame() ? AskFrameType(layout, item) : AskText(layout, item)) ? std::optional(item)
+                                                                                     : std::nullopt;
     if (type == Legend) {
         item.font = layout.legendFont;
         item.fontSize = NewLegendFontSize;
@@ -259,7 +260,8 @@ void LayoutCanvas::keyPressEvent(QKeyEvent* event)
 bool LayoutCanvas::HandleKey(int key, bool control, bool shift)
 {
     if (key >= Qt::Key_Left && key <= Qt::Key_Down) {
-        m_editor.MoveSelection((key == Qt::Key_Right) - (key == Qt::Key_Left), (key == Qt::Key_Down) - (key == Qt::Key_Up));
+        m_editor.MoveSelection((key == Qt::Key_Right) - (key == Qt::Key_Left),
+                               (key == Qt::Key_Down) - (key == Qt::Key_Up));
     } else if (key == Qt::Key_Delete) {
         if (shift)
             m_editor.CopyToItemBuffer();

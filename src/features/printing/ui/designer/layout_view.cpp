@@ -96,23 +96,30 @@ void LayoutView::HandleFileCommands()
     const auto canSave = [this, &layout] { return IsSelectMode() && !layout.items.empty(); };
     Handle(New, [this] { NewLayout(); });
     Handle(Load, [this] { OnLoad(); });
-    Handle(Save, [this, &layout] { layout.fileName.isEmpty() ? OnSaveAs() : SaveTo(layout.fileName); }, canSave);
-    Handle(SaveAs, [this] { OnSaveAs(); }, canSave);
-    Handle(AddPage, [this] { OnAddPage(); },
-           [this, &layout] { return IsSelectMode() && layout.PageCount() < Layout::MaxPages; });
-    Handle(RemovePage, [this] { m_editor.RemoveCurrentPage(); },
-           [this, &layout] { return IsSelectMode() && layout.PageCount() > 1; });
+    Handle(
+        Save, [this, &layout] { layout.fileName.isEmpty() ? OnSaveAs() : SaveTo(layout.fileName); }, canSave);
+    Handle(
+        SaveAs, [this] { OnSaveAs(); }, canSave);
+    Handle(
+        AddPage, [this] { OnAddPage(); },
+        [this, &layout] { return IsSelectMode() && layout.PageCount() < Layout::MaxPages; });
+    Handle(
+        RemovePage, [this] { m_editor.RemoveCurrentPage(); },
+        [this, &layout] { return IsSelectMode() && layout.PageCount() > 1; });
     Handle(Setup, [this] { OnSetup(); });
-    Handle(Undo, [this] { m_editor.HistoryBack(); }, [this] { return m_editor.CanUndo(); });
-    Handle(Redo, [this] { m_editor.HistoryNext(); }, [this] { return m_editor.CanRedo(); });
+    Handle(
+        Undo, [this] { m_editor.HistoryBack(); }, [this] { return m_editor.CanUndo(); });
+    Handle(
+        Redo, [this] { m_editor.HistoryNext(); }, [this] { return m_editor.CanRedo(); });
     Commands().Handle(Cmd::Help, [] { OpenManualAtTopic(text::PrintLayoutTopic.id); });
 }
 
 void LayoutView::HandleInsertCommands()
 {
     const auto mode = [this](CommandId id, std::optional<LayoutItemType> type, std::function<bool()> possible) {
-        Handle(id, [this, type] { m_canvas->insertMode = type; },
-               [this, type, possible] { return CommandState(possible(), m_canvas->insertMode == type); });
+        Handle(
+            id, [this, type] { m_canvas->insertMode = type; },
+            [this, type, possible] { return CommandState(possible(), m_canvas->insertMode == type); });
     };
     const auto selectMode = [this] { return IsSelectMode(); };
     mode(SelectMode, std::nullopt, [this] { return !m_canvas->IsDragging(); });
@@ -121,21 +128,30 @@ void LayoutView::HandleInsertCommands()
     mode(NewInput, LayoutItemType::InputField,
          [this] { return IsSelectMode() && m_editor.layout.InputFieldCount() < MostInputFields; });
     mode(NewLegend, LayoutItemType::Legend, selectMode);
-    Handle(NewBitmap, [this] { OnNewBitmap(); }, selectMode);
-    Handle(NewShape, [this] { OnNewShape(); }, selectMode);
+    Handle(
+        NewBitmap, [this] { OnNewBitmap(); }, selectMode);
+    Handle(
+        NewShape, [this] { OnNewShape(); }, selectMode);
 }
 
 void LayoutView::HandleItemCommands()
 {
     const auto hasSelection = [this] { return IsSelectMode() && !m_editor.SelectedItems().empty(); };
-    Handle(Properties, [this] { m_canvas->EditItemProperties(); },
-           [this] { return IsSelectMode() && m_editor.SingleItem(); });
-    Handle(Font, [this] { OnFont(); }, [this] { return IsSelectMode() && MayChooseFont(); });
-    Handle(Duplicate, [this] { m_editor.Duplicate(); }, hasSelection);
-    Handle(ZOrder, [this] { OnZOrder(); }, [this] { return m_editor.SingleItem() != nullptr; });
-    Handle(Delete, [this] { m_editor.DeleteSelection(); }, hasSelection);
-    Handle(Copy, [this] { m_editor.CopyToItemBuffer(); }, hasSelection);
-    Handle(Paste, [this] { m_editor.PasteFromClipboard(); }, [] { return !LayoutClipboard().empty(); });
+    Handle(
+        Properties, [this] { m_canvas->EditItemProperties(); },
+        [this] { return IsSelectMode() && m_editor.SingleItem(); });
+    Handle(
+        Font, [this] { OnFont(); }, [this] { return IsSelectMode() && MayChooseFont(); });
+    Handle(
+        Duplicate, [this] { m_editor.Duplicate(); }, hasSelection);
+    Handle(
+        ZOrder, [this] { OnZOrder(); }, [this] { return m_editor.SingleItem() != nullptr; });
+    Handle(
+        Delete, [this] { m_editor.DeleteSelection(); }, hasSelection);
+    Handle(
+        Copy, [this] { m_editor.CopyToItemBuffer(); }, hasSelection);
+    Handle(
+        Paste, [this] { m_editor.PasteFromClipboard(); }, [] { return !LayoutClipboard().empty(); });
 }
 
 bool LayoutView::MayAddFrame() const

@@ -149,7 +149,7 @@ void OnPrintConfiguration(ConfigSession& session)
     if (dialog.DoModal() != IdOk)
         return;
     const PrintSelection selection = dialog.Selection();
-    if (PageLayoutPtr layout; GetLayoutSelection(layout, {&*session.editProject, PrintLayoutSlot::Configuration, true}))
-        PrintConfiguration(session, selection, layout.get());
+    if (GetLayoutSelection(session.printLayout, {&*session.editProject, PrintLayoutSlot::Configuration, true}))
+        PrintConfiguration(session, selection, session.printLayout.get());
     ChangeLastSettings([&](LastSettingsInfo& last) { last.configurationPrintSelections = selection.ToStored(); });
 }

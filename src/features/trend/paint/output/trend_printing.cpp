@@ -5,26 +5,26 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
+#include "common/log/log.h"
 #include "common/numbers/numeric.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/model/channels/trend_channel_display.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/runtime/printouts.h"
+#include "features/trend/paint/charts/screen_layout.h"
 #include "features/trend/paint/charts/x_range.h"
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/paint/state/graph_setup.h"
 #include "features/trend/paint/trend_picture.h"
 #include "toolkit/paint/primitives.h"
-#include "engine/project/runtime/printouts.h"
-#include "features/trend/paint/charts/screen_layout.h"
-#include "engine/project/model/channels/trend_channel_display.h"
 #include "toolkit/paint/qt_geometry.h"
-#include "common/log/log.h"
 
 #include <QScopeGuard>
 
@@ -177,7 +177,7 @@ QString TrendPrintJobName(const GraphState& state)
 }
 
 bool PrintTrend(GraphState& state, QPagedPaintDevice& printer, const PageLayout* layout, const QString& printId,
- std::optional<TimeRange> range)
+                std::optional<TimeRange> range)
 {
     CProject& project = state.project;
     if (project.document.closing)

@@ -1,19 +1,18 @@
 #include "common/log/guarded.h"
 #include "common/prompts.h"
 #include "common/system/program_folders.h"
+#include "engine/project/model/project.h"
+#include "engine/project/scan/time_base.h"
+#include "engine/settings/startup/last_settings.h"
 #include "engine/settings/users/user_access.h"
+#include "features/printing/ui/layout_selection.h"
 #include "features/trend/paint/output/trend_export.h"
 #include "features/trend/paint/output/trend_printing.h"
+#include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/texts.h"
 #include "features/trend/ui/commands/graph_commands.h"
 #include "features/trend/ui/window/graph_view.h"
 #include "toolkit/printing/print_document.h"
-#include "features/printing/ui/layout_selection.h"
-#include "engine/project/model/project.h"
-#include "engine/project/scan/time_base.h"
-#include "engine/settings/startup/last_settings.h"
-#include "features/trend/paint/state/graph_axes.h"
-
 
 namespace {
 
@@ -85,7 +84,8 @@ bool PrintPages(GraphView& view)
         return false;
     const DocumentSetup setup{.name = TrendPrintJobName(state),
                               .layout = state.printLayout.get(),
-                              .printer = request && view.PrintsUnseen() ? std::optional(request->printer) : std::nullopt};
+                              .printer =
+                                  request && view.PrintsUnseen() ? std::optional(request->printer) : std::nullopt};
     return PrintDocument(setup, [&](QPagedPaintDevice& printer) {
         bool printed = false;
         view.PaintElsewhere(

@@ -48,10 +48,9 @@ void ExportRights(const RightsSelection& selection)
         ShowMessage(text::CannotWriteFile);
 }
 
-void PrintRights(const RightsSelection& selection)
+void PrintRights(const RightsSelection& selection, PageLayoutPtr& layout)
 {
     const std::optional<RightsScope> scope = AskScope();
-    PageLayoutPtr layout;
     if (!scope || !GetLayoutSelection(layout, {.singleFrameOnly = true}) || selection.IsEmpty())
         return;
     FrameHost& host = Connected<FrameHost>();

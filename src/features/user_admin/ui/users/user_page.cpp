@@ -45,7 +45,8 @@ ConfigUserPage::ConfigUserPage() : XPropertyPage("Users")
     m_settings = buttons.Button(
         IdSettings, "Settings", [this] { m_userTree->OpenLoginSettings(); }, Icon::Settings);
     buttons.Button(
-        IdPrintRights, "Print rights", [this] { PrintRights(CollectPrintSelection()); }, Icon::Print);
+        IdPrintRights, "Print rights",
+        [this, layout = PageLayoutPtr()]() mutable { PrintRights(CollectPrintSelection(), layout); }, Icon::Print);
     buttons.Button(
         IdExportRights, "Export rights", [this] { ExportRights(CollectPrintSelection()); }, Icon::Export);
 }

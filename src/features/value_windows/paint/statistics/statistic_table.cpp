@@ -7,7 +7,6 @@
 #include "toolkit/paint/primitives.h"
 #include "toolkit/paint/qt_geometry.h"
 
-
 #include <algorithm>
 
 namespace {
@@ -80,8 +79,8 @@ void StatisticTable::Draw(QPainter& painter, const QRect& area, std::span<const 
     const int titlesTop = area.top() + HeaderHeight() - lineHeight;
 
     if (m_look.shaded)
-    FillGradientRect(painter, ToRect(QRect(area.topLeft(), QSize(area.width(), HeaderHeight() - 1))), HeaderTop,
-                     HeaderBottom, Qt::Vertical);
+        FillGradientRect(painter, ToRect(QRect(area.topLeft(), QSize(area.width(), HeaderHeight() - 1))), HeaderTop,
+                         HeaderBottom, Qt::Vertical);
     painter.setPen(m_look.textColor);
     TextOutString(painter, area.left() + HeadingMargin, area.top() + HeadingMargin, m_look.heading);
     for (const PlacedColumn& column : columns)
@@ -90,7 +89,7 @@ void StatisticTable::Draw(QPainter& painter, const QRect& area, std::span<const 
     int top = area.top() + HeaderHeight();
     for (std::size_t row = 0; row < channels.size(); ++row, top += lineHeight) {
         if (m_look.shaded)
-        painter.fillRect(area.left(), top, area.width(), lineHeight, row % 2 == 0 ? EvenRow : OddRow);
+            painter.fillRect(area.left(), top, area.width(), lineHeight, row % 2 == 0 ? EvenRow : OddRow);
         for (const PlacedColumn& column : columns)
             DrawCell(painter, column, top, *channels[row]);
     }

@@ -5,10 +5,9 @@
 #include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
+#include "engine/project/runtime/printouts.h"
 #include "engine/project/scan/time_base.h"
 #include "toolkit/printing/print_document.h"
-#include "engine/project/runtime/printouts.h"
-
 
 namespace {
 

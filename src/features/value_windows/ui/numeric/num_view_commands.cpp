@@ -11,13 +11,13 @@
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/users/user_access.h"
-#include "workbench/dialogs/font_choice.h"
 #include "features/value_windows/ui/numeric/num_print_dialog.h"
 #include "features/value_windows/ui/numeric/texts.h"
 #include "toolkit/frames/frame_hold.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/menus/command_registry.h"
+#include "workbench/dialogs/font_choice.h"
 
 #include <QScopedValueRollback>
 

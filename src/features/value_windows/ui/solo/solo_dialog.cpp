@@ -2,10 +2,10 @@
 
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/model/project.h"
-#include "workbench/dialogs/font_choice.h"
 #include "features/value_windows/ui/live/grid_fields.h"
 #include "features/value_windows/ui/live/texts.h"
 #include "toolkit/dialogs/select_lines_dialog.h"
+#include "workbench/dialogs/font_choice.h"
 #include "workbench/dialogs/texts.h"
 #include "workbench/groups/group_manager.h"
 

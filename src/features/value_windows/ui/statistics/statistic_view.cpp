@@ -16,6 +16,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/recorded_data.h"
+#include "engine/project/runtime/printouts.h"
 #include "engine/settings/users/user_access.h"
 #include "features/analysis/statistics/statistic_cells.h"
 #include "features/analysis/statistics/texts.h"
@@ -29,7 +30,6 @@
 #include "toolkit/paint/fonts.h"
 #include "toolkit/style/icons.h"
 #include "workbench/groups/group_manager.h"
-#include "engine/project/runtime/printouts.h"
 
 #include <QScrollBar>
 #include <QWheelEvent>

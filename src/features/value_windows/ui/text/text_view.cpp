@@ -15,17 +15,17 @@
 #include "engine/project/model/state/remote_state.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/texts.h"
-#include "workbench/dialogs/font_choice.h"
 #include "features/value_windows/ui/live/texts.h"
 #include "toolkit/controls/control_id.h"
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/paint/fonts.h"
+#include "toolkit/paint/primitives.h"
 #include "toolkit/paint/qt_geometry.h"
 #include "toolkit/paint/text_drawing.h"
+#include "toolkit/printing/print_document.h"
+#include "workbench/dialogs/font_choice.h"
 #include "workbench/groups/group_manager.h"
 #include "workbench/texts.h"
-#include "toolkit/printing/print_document.h"
-#include "toolkit/paint/primitives.h"
 
 #include <QPainter>
 #include <QScopedValueRollback>

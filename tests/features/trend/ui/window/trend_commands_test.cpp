@@ -5,13 +5,13 @@
 #include "engine/project/recording/reading/checkpoints.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/users.h"
+#include "features/printing/ui/layout_selection.h"
 #include "features/trend/paint/interaction/graph_cursors.h"
 #include "features/trend/ui/dialogs/cursor_operations_dialog.h"
 #include "support/scripted_prompts.h"
 #include "toolkit/frames/window_registry.h"
 #include "trend_window_fixture.h"
 #include "workbench/main/window_requests.h"
-#include "features/printing/ui/layout_selection.h"
 
 #include <QClipboard>
 #include <QMimeData>

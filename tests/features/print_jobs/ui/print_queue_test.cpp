@@ -1,0 +1,157 @@
+#include "features/print_jobs/ui/print_job_queue.h"
+
+#include "common/format.h"
+#include "engine/acquisition/messages/message_log.h"
+#include "engine/audit/audit_reader.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/hooks/analysis_printouts.h"
+#include "engine/project/events/event_log.h"
+#include "engine/project/saving/pending_saves.h"
+#include "features/print_jobs/paint/list_tables.h"
+#include "features/printing/paint/layout_file.h"
+#include "support/alarm_rig.h"
+#include "support/ui/printouts.h"
+
+#include <gmock/gmock.h>
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class PrintJobs : public testing::Test {
+protected:
+    static constexpr TimeValue Start = AlarmRig::Start;
+
+    /// The text of the next job.
+    std::string PrintNext()
+    {
+        const std::size_t before = printers.documents.size();
+        TheSaveManager().Drain();
+        rig.clock.Advance(6);
+        queue.DispatchPrintQueue();
+        return printers.documents.size() > before ? PdfPages(printers.documents.back().file).join(u'|').toStdString()
+                                                  : "nothing";
+    }
+
+    AlarmRig rig;
+    CProject& project = *rig.project;
+    PdfPrinters printers;
+    PrintJobQueue queue;
+};
+
+TEST_F(PrintJobs, RunInOrderMoreThanFiveSecondsApartAlsoWhenTheClockIsSetBack)
+{
+    for (const char* printer : {"Lab", "", "Lab"})
+        ASSERT_TRUE(queue.QueueTablePrintJob(&project, "@TITLE:\nT", printer));
+    EXPECT_EQ(project.document.useCount, 3);
+    std::vector<std::size_t> printed;
+    for (const double seconds : {0.0, 5.0, 0.1, -3600.0}) {
+        rig.clock.Set(GetLocalTimeSeconds() + seconds);
+        queue.DispatchPrintQueue();
+        printed.push_back(printers.documents.size());
+    }
+    EXPECT_THAT(printed, ElementsAre(1, 1, 2, 3));
+    EXPECT_EQ(printers.documents[1].printer, "Office");
+    EXPECT_EQ(project.document.useCount, 0);
+}
+
+TEST_F(PrintJobs, AScheduledAlarmListCoversItsRangeOnceItsAlarmsAreSaved)
+{
+    for (const int channel : {1, 2, 3})
+        rig.Arm(channel, 0, ALARM_TYPE_H, "50");
+    rig.Scan(10, {90, 0, 0});
+    rig.Scan(20, {0, 0, 0});
+    rig.Scan(100, {0, 90, 90});
+    rig.Scan(110, {0, 0, 0});
+    ScheduledAlarmPrint print;
+    print.schedule.previousRun = Start + 50;
+    ASSERT_TRUE(queue.QueueAlarmListPrintJob(project, print));
+    queue.DispatchPrintQueue();
+    EXPECT_TRUE(printers.documents.empty());
+    EXPECT_THAT(PrintNext(), AllOf(Not(HasSubstr("001:")), HasSubstr("002:"), HasSubstr("003:")));
+
+    print.options.range = {PrintRangeMode::Last, 2, PrintRangeUnit::Minutes};
+    print.options.reportType = AlarmReportType::Statistics;
+    print.options.selectedChannels = true;
+    EXPECT_FALSE(queue.QueueAlarmListPrintJob(project, print));
+    print.options.channels = {3, 1};
+    queue.QueueAlarmListPrintJob(project, print);
+    EXPECT_THAT(PrintNext(), testing::ContainsRegex("001:[^:]* 1 003:[^:]* 1 1/1"));
+}
+
+TEST(PendingSavesUpToAMark, LeaveOutWhatIsQueuedLater)
+{
+    PendingSaves pending;
+    std::optional<PendingSaves::Ticket> earlier(std::in_place, pending, QUuid(), SaveKind::ProjectData, 1);
+    const std::uint64_t mark = pending.LastNumber();
+    const PendingSaves::Ticket later(pending, {}, SaveKind::ProjectData, 1);
+    EXPECT_TRUE(pending.HasUpTo({}, SaveKind::ProjectData, mark));
+    earlier.reset();
+    EXPECT_FALSE(pending.HasUpTo({}, SaveKind::ProjectData, mark));
+}
+
+TEST_F(PrintJobs, MessagesEventsAndLayoutsTakeLayoutAndPrinterFromTheirText)
+{
+    ASSERT_TRUE(SaveLayout(TestPath("book.ply"), BookLayout()));
+    const QString jobText = TestPath("book.ply") + "\r\nLab";
+    for (const int second : {1, 5, 9}) {
+        TheMessageLog().AddMessage({.time = Start + second, .text = Format("note%d", second)});
+        AddEventLogEntry(project, Format("note%d", second), Start + second);
+    }
+    queue.QueueMessagesPrintJob(Start + 2, Start + 8, jobText);
+    queue.QueueEventsPrintJob(project, Start + 2, Start + 8, jobText);
+    queue.QueueLayoutPrintJob(nullptr, jobText);
+    for (const char* title : {"First Messages (", "First Events ("})
+        EXPECT_THAT(PrintNext(), AllOf(HasSubstr(title), HasSubstr("note5"), Not(testing::ContainsRegex("note[19]"))));
+    EXPECT_EQ(PrintNext(), "Cover");
+    EXPECT_EQ(printers.documents.back().printer, "Lab");
+}
+
+TEST_F(PrintJobs, ATamperedAuditRecordSaysSo)
+{
+    QByteArray changed = EncodeAuditRecord({.time = Start + 2, .texts = {.user = "bob"}});
+    changed[5] = changed[5] == '1' ? '2' : '1';
+    WriteTestFile(TestPath("audit/" + AuditFileName(Start)),
+                  EncodeAuditRecord({.time = Start + 1, .texts = {.user = "ann"}}) + changed);
+    TheAuditTrail().SetFolder(TestPath("audit"));
+    queue.QueueAuditTrailPrintJob(Start, Start + 60, {});
+    EXPECT_THAT(PrintNext(), testing::ContainsRegex(":21 ann .*!!Data modified!! bob"));
+}
+
+TEST_F(PrintJobs, AReportIsPrintedAndWrittenAndItsFileNeedsNoPrinter)
+{
+    struct Reports : AnalysisPrintouts {
+        std::optional<ReportPrintSettings> ComputeReport(CProject&, const QString&, TimeRange) override
+        {
+            return ReportPrintSettings{
+                .headers = {"Gas", "Cost"}, .columnWidths = {9, 9}, .rows = {"7\t8"}, .fileImage = "7;8"};
+        }
+        Connection<AnalysisPrintouts> connection{*this};
+    } reports;
+    ReportPrintJobInfo job{.print = true, .writeFile = true, .fileName = TestPath("$Y.csv")};
+    queue.QueueReportPrintJob(project, job);
+    EXPECT_EQ(PrintNext(), "Report Gas Cost 7 8 1/1");
+    EXPECT_EQ(ReadTestFile(TestPath("2024.csv")), "7;8");
+
+    printers.installed.clear();
+    ThePrinters().RefreshPrinterList();
+    EXPECT_TRUE(queue.QueueReportPrintJob(project, job));
+    job.writeFile = false;
+    EXPECT_FALSE(queue.QueueReportPrintJob(project, job));
+}
+
+TEST(TaggedTables, TakeEachTagInAnyCaseAndOrder)
+{
+    const TaggedTable tagged = ParseTaggedTable(
+        "@header:\r\nValue;12;4\tNote\r\n@LINE:\r\n0,0,-1,0\tbad\r\n@DATA:\r\n1.5\ta\tdropped\r\n2\r\n");
+    const std::vector<GridColumnInfo>& columns = tagged.table.columns;
+    ASSERT_EQ(columns.size(), 2U);
+    EXPECT_EQ(std::tuple(columns[0].width, columns[0].decimalPosition, columns[1].width), std::tuple(12, 4, 50));
+    EXPECT_THAT(columns[1].cells, ElementsAre("a", ""));
+    EXPECT_THAT(tagged.table.lines, ElementsAre(Rect{0, 0, -1, 0}));
+}
+
+} // namespace
