@@ -39,6 +39,7 @@ struct Publisher {
     std::mutex lock;
     platform::SharedTextBlock block;
     QString stateText;
+    QString sessionLines;
     QString lastMessage;
     double lastMessageTime = 0;
     double heldUntil = 0; ///< a refresh request stays readable until then
@@ -63,13 +64,18 @@ void WriteWhenDue(Publisher& publisher)
         publisher.latestWritten = publisher.block.Write(ToStoredText(publisher.latest));
 }
 
+QString SessionLines()
+{
+    const BatchSession& session = Connected<BatchSession>();
+    return Format("\n%d,%d\n%s\n", session.IsActive(), session.RunningBatchCount(), session.SessionFile());
+}
+
 void Publish(Publisher& publisher, const QString& message = {})
 {
     if (!IsServiceMode())
         return;
-    const BatchSession& session = Connected<BatchSession>();
-    publisher.latest = publisher.stateText + Format("\n%d,%d\n%s\n%s\n", session.IsActive(),
-                                                    session.RunningBatchCount(), session.SessionFile(), message);
+    publisher.sessionLines = SessionLines();
+    publisher.latest = publisher.stateText + publisher.sessionLines + message + u'\n';
     publisher.latestWritten = false;
     WriteTrace(publisher.latest, "USM");
     WriteWhenDue(publisher);
@@ -145,6 +151,8 @@ void RequestCompanionRefresh()
 void FlushServiceStatus()
 {
     const std::scoped_lock lock(ThePublisher().lock);
+    if (!ThePublisher().sessionLines.isEmpty() && ThePublisher().sessionLines != SessionLines())
+        Publish(ThePublisher());
     WriteWhenDue(ThePublisher());
 }
 

@@ -139,6 +139,9 @@ void MakeNextElectronicRecord(CProject& project)
     if (!lock || files.makingRecord || files.pendingRecords.empty() || !TheScriptQueue().IsEmpty())
         return;
     const AutoEresFileInfo record = files.pendingRecords.front();
+    // In the alternative saving folder a batch file would get no data.
+    if (project.saving.inAlternativeFolder && record.options == 0)
+        return;
     files.pendingRecords.erase(files.pendingRecords.begin());
     lock.unlock();
 
