@@ -135,6 +135,40 @@ void Insert(ConfigSession& session, int place, const std::vector<Channel>& chann
         ShowMessage(QStringLiteral("A formula would become too long and still has the former channel numbers!"));
 }
 
+/// Those of the project from which the clipboard was filled.
+AlarmSettings& ClipboardActions()
+{
+    static AlarmSettings actions;
+    return actions;
+}
+
+bool IsSameAction(const AlarmActionInfo& a, const AlarmActionInfo& b)
+{
+    const auto configured = [](const AlarmActionInfo& action) {
+        return std::tie(action.type, action.option, action.text, action.messageOption, action.outputDuration,
+                        action.smsNumbers, action.recipient1, action.recipient2, action.subject);
+    };
+    return configured(a) == configured(b);
+}
+
+/// Levels name actions by their places in the project's list. False when the target lacks one, which is dropped.
+bool MatchActions(Channel& channel, const AlarmSettings& target)
+{
+    bool complete = true;
+    for (AlarmLevelSettings& level : channel.settings.levels) {
+        for (int& index : level.actions) {
+            const AlarmActionInfo& wanted = ClipboardActions().Action(index);
+            const auto isWanted = [&wanted](const AlarmActionInfo& action) { return IsSameAction(action, wanted); };
+            if (index < std::ssize(target.actions) && isWanted(target.Action(index)))
+                continue;
+            const auto found = std::ranges::find_if(target.actions, isWanted);
+            complete &= found != target.actions.end();
+            index = found != target.actions.end() ? static_cast<int>(found - target.actions.begin()) : 0;
+        }
+    }
+    return complete;
+}
+
 } // namespace
 
 bool InsertChannels(ConfigSession& session, InsertPosition position, const NewChannels& wanted)
@@ -188,6 +222,7 @@ std::vector<Channel>& ChannelClipboard()
 bool CopyChannels(const ConfigSession& session)
 {
     ChannelClipboard().clear();
+    ClipboardActions() = session.editProject->settings.alarms;
     for (const Channel* channel : session.MarkedChannels()) {
         if (channel->IsStored() && HasFixedBlocks(session) && session.document->HasRecordedData()) {
             ShowMessage(text::GridOnlyMathCopies);
@@ -206,13 +241,19 @@ void CutChannels(ConfigSession& session)
 
 bool PasteChannels(ConfigSession& session, InsertPosition position)
 {
-    const std::vector<Channel>& channels = ChannelClipboard();
+    std::vector<Channel> channels = ChannelClipboard();
     if (IsBlockLayoutFixed(session) && std::ranges::any_of(channels, &Channel::IsStored)) {
         ShowMessage(text::GridOnlyMathCopies);
         return false;
     }
     const std::optional<int> place = channels.empty() ? std::nullopt : FindInsertPlace(session, position);
-    if (place)
-        Insert(session, *place, channels);
-    return place.has_value();
+    if (!place)
+        return false;
+    bool complete = true;
+    for (Channel& channel : channels)
+        complete &= MatchActions(channel, session.editProject->settings.alarms);
+    Insert(session, *place, channels);
+    if (!complete)
+        ShowMessage(QStringLiteral("Alarm actions that this project does not have were left out!"));
+    return true;
 }

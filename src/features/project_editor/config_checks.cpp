@@ -6,9 +6,11 @@
 #include "common/prompts.h"
 #include "common/texts.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/project/math/prepared_formulas.h"
 #include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/state/math_state.h"
 #include "engine/project/scan/time_base.h"
 #include "features/project_editor/texts.h"
 #include "workbench/texts.h"
@@ -122,6 +124,21 @@ bool CheckImageActions(const CProject& project)
     return true;
 }
 
+/// MATHSAVE channels are not computed again.
+bool RecomputesSums(const CProject& project)
+{
+    const auto sums = [](const FormulaOperand& operand) {
+        using enum OperandKind;
+        return std::ranges::count(std::array{Integral, Sum, Lethality, TimeAbove, Totalizer}, operand.kind) > 0;
+    };
+    const auto& formulas = project.math.prepared.formulas;
+    return formulas && std::ranges::any_of(project.channels, [&](const Channel& channel) {
+               return channel.settings.deviceType != DeviceType::MathSave &&
+                      channel.number <= std::ssize(formulas->channels) &&
+                      std::ranges::any_of(formulas->channels[channel.number - 1].operands, sums);
+           });
+}
+
 } // namespace
 
 bool StoreScanChoices(ConfigSession& session)
@@ -151,4 +168,25 @@ bool CheckChannels(ConfigSession& session)
         return false;
     }
     return RowChecker(session).CheckAll() && CheckImageActions(*session.editProject);
+}
+
+bool ConfirmRecomputedSums(const ConfigSession& session)
+{
+    const CProject& document = *session.document;
+    const ProjectSettings& before = document.settings;
+    const ProjectSettings& now = session.editProject->settings;
+    const bool reduced = now.reduction.type == ReductionType::Controlled;
+    const bool wasReduced = before.reduction.type == ReductionType::Controlled;
+    const bool hasData = document.HasRecordedData() || document.IsMeasuring();
+    const bool reductionBegins = reduced && (!session.editingCopy || !wasReduced || !RecomputesSums(document));
+    // Of evenly spaced scans the data themselves tell what each stands for.
+    const bool newRate = now.interval.seconds != before.interval.seconds;
+    const bool rewritesPast = hasData && ((wasReduced && (newRate || now.reduction != before.reduction)) ||
+                                          (newRate && now.triggerDevice.IsSet()));
+    const CProject& compiled = session.editProject->math.prepared.formulas ? *session.editProject : document;
+    return !(reductionBegins || rewritesPast) || !RecomputesSums(compiled) ||
+           AskQuestion(QStringLiteral(
+               "With these settings, sums and sterilisation values (IN, SUM, TR, FV, FT) that are computed from the "
+               "recorded data can differ from those of the measurement. A MATHSAVE channel records its results.\n\n"
+               "Save anyway?")) == REQ_CONFIRMED;
 }

@@ -42,6 +42,7 @@
 #include "features/project_editor/texts.h"
 
 #include <algorithm>
+#include <climits>
 
 namespace {
 
@@ -146,14 +147,26 @@ void StoreImageExports(const ConfigSession& session)
     }
 }
 
+/// They start anew while nothing depends on them. Else no new channel gets that of one which was just deleted.
+void AssignUniqueIds(const ConfigSession& session)
+{
+    CProject& edited = *session.editProject;
+    const bool anew = session.assignmentUnlocked && !session.assignmentLocked && !HasRecordingBegun(session) &&
+                      edited.settings.dynamicAlarmFiles.empty();
+    int next = std::max(GetNextChannelId(*session.document), GetNextChannelId(edited));
+    for (Channel& channel : edited.channels) {
+        if (anew)
+            channel.settings.uniqueId = 0;
+        else if (channel.settings.uniqueId == 0 && next < INT_MAX)
+            channel.settings.uniqueId = next++;
+    }
+}
+
 /// Lays the channels out and compiles their formulas.
 bool Prepare(ConfigSession& session)
 {
     CProject& edited = *session.editProject;
-    if (session.assignmentUnlocked && !session.assignmentLocked && !HasRecordingBegun(session)) {
-        for (Channel& channel : edited.channels)
-            channel.settings.uniqueId = 0;
-    }
+    AssignUniqueIds(session);
     InitScanDevices(edited);
     if (!KeepsFixedBlocks(session))
         return false;
@@ -162,7 +175,7 @@ bool Prepare(ConfigSession& session)
         return false;
     if (session.document->IsMeasuring() && TestInvalidData(edited, {DataTest::Math}) != InvalidData::None)
         return false;
-    return Connected<PluginHooks>().CheckProjectConfiguration(edited);
+    return ConfirmRecomputedSums(session) && Connected<PluginHooks>().CheckProjectConfiguration(edited);
 }
 
 bool TakeOverWorkingCopy(ConfigSession& session)

@@ -220,7 +220,10 @@ StartResult PrepareRecording(CProject& project, StartOptions options)
     }
 
     TraceMarker(project, "PM20");
-    if (!options.Has(StartOption::KeepAutoFile) && InitAutoFile(project) != AutoFileResult::Done)
+    // A project that was just opened does not know its current file yet.
+    const bool keepsFile = options.Has(StartOption::KeepAutoFile);
+    if ((!keepsFile || project.autoFiles.onlineName.IsEmpty()) &&
+        InitAutoFile(project, keepsFile ? AutoFileStart::Continue : AutoFileStart::Ask) != AutoFileResult::Done)
         return FailWithTrace("InitAutoFile failed");
     TraceMarker(project, "PM21");
     if (IsSeriesExhausted(project))

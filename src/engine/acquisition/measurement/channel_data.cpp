@@ -8,6 +8,7 @@
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/project/math/formula_evaluator.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/state/math_state.h"
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/project/runtime/triggers.h"
 #include "engine/project/scan/history_buffers.h"
@@ -29,15 +30,20 @@ enum class ChannelStep {
     History = 312,
 };
 
+MathContext RunningContext(const CProject& project, TimeValue time)
+{
+    return {.scanCount = project.run.fileScanCount,
+            .time = time,
+            .startTime = project.math.origin,
+            .raw = project.run.kind.Has(RunKind::Reference)};
+}
+
 void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> record, std::span<std::uint8_t> row)
 {
     const ProjectRunState& run = project.run;
     const DataReduction& reduction = project.settings.reduction;
     const bool savesMeans = reduction.type == ReductionType::Controlled && reduction.saveMeans;
-    FormulaEvaluator evaluator(project, {.scanCount = run.fileScanCount,
-                                         .time = time,
-                                         .startTime = run.startTime,
-                                         .raw = run.kind.Has(RunKind::Reference)});
+    FormulaEvaluator evaluator(project, RunningContext(project, time));
     std::uint8_t* slot = row.data();
     for (Channel& channel : project.channels) {
         ChannelRunState& state = channel.run;
@@ -100,5 +106,14 @@ void MakeChannelData(CProject& project, std::span<std::uint8_t> record, TimeValu
         static std::atomic<bool> logged = false;
         if (!logged.exchange(true))
             LogCaughtException(FormatBytes("MakeChannelData: %d", static_cast<int>(step)).constData());
+    }
+}
+
+void FeedRestartedFunctions(CProject& project, TimeValue time)
+{
+    FormulaEvaluator evaluator(project, RunningContext(project, time));
+    for (const Channel& channel : project.channels) {
+        if (!channel.prepared.compiledFormula.isEmpty())
+            evaluator.Evaluate(channel);
     }
 }

@@ -17,6 +17,7 @@
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/math_state.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/model/state/scan_history.h"
@@ -231,6 +232,8 @@ void ScanAssembly::BuildRecord(int age, TimeValue newestTime)
     m_step = AssemblyStep::Header;
     const TimeValue time = TimeFromDevice().value_or(newestTime - age * m_period);
     m_run.scanTime = time;
+    if (m_run.fileScanCount == 1)
+        m_project.math.origin = time;
     const bool newFile = CheckAutoFile(m_project);
     if (m_run.state.Has(RunState::StopRequested))
         return;
@@ -247,8 +250,8 @@ void ScanAssembly::BuildRecord(int age, TimeValue newestTime)
 
     // The scan whose alarm asks for the next file is the first in it.
     m_step = AssemblyStep::AutoFile;
-    if (!newFile && m_run.jobs.Has(ProjectJob::ChangeAutoFile))
-        CheckAutoFile(m_project);
+    if (!newFile && m_run.jobs.Has(ProjectJob::ChangeAutoFile) && CheckAutoFile(m_project) && !m_fillingGap)
+        FeedRestartedFunctions(m_project, time);
 
     m_step = AssemblyStep::Reduction;
     if (!m_run.kind.Has(RunKind::Test))

@@ -12,6 +12,7 @@
 #include "engine/project/model/channels/alarm_names.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/project_alarms.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/users.h"
 #include "platform/file.h"
@@ -22,6 +23,7 @@ constexpr int ChannelNameWidth = 10;
 
 /// What a line says of the alarm itself.
 struct Occurrence {
+    int channelNumber = 0;
     int level = 0;
     QString name = {};
     TimeValue start = 0;
@@ -32,7 +34,8 @@ struct Occurrence {
 Occurrence FindOccurrence(const CProject& project, const Channel& channel, int level, const AlarmLineRequest& request)
 {
     std::scoped_lock lock(ChannelAlarmLock());
-    Occurrence found{.level = level, .start = request.eventTime, .end = request.endTime};
+    Occurrence found{
+        .channelNumber = channel.number, .level = level, .start = request.eventTime, .end = request.endTime};
     bool gapFilled = request.gapTexts.has_value();
     if (request.eventTime == 0) {
         const AlarmLevelState& state = channel.run.levels[level];
@@ -47,6 +50,7 @@ Occurrence FindOccurrence(const CProject& project, const Channel& channel, int l
             found.level = alarm->level;
             gapFilled |= alarm->gapFilled; // readers find the alarm by the name that it was logged under
         }
+        found.channelNumber = LoggedChannelNumber(project, channel, found.level, found.start);
     }
     if (request.gapTexts)
         found.texts = *request.gapTexts;
@@ -62,15 +66,15 @@ QByteArray AlarmBody(const CProject& project, const Channel& channel, const Occu
 {
     const ChannelSettings& settings = channel.settings;
     const QString* message = FindAlarmMessageText(project, channel, alarm.level);
-    return FormatStored("%03d,%-*s\t%s\x01%s\t%-3s\t%1.1lf,%1.1lf,%s%s%s\t", channel.number, ChannelNameWidth,
+    return FormatStored("%03d,%-*s\t%s\x01%s\t%-3s\t%1.1lf,%1.1lf,%s%s%s\t", alarm.channelNumber, ChannelNameWidth,
                         BlankControlChars(settings.inputName), BlankControlChars(settings.tag),
                         BlankControlChars(settings.comment), alarm.name, alarm.start, alarm.end,
                         message ? BlankControlChars(*message) : QString(), alarm.texts.limit, alarm.texts.peak);
 }
 
-QByteArray FollowUpBody(char mark, const Channel& channel, const Occurrence& alarm, const QByteArray& fields)
+QByteArray FollowUpBody(char mark, const Occurrence& alarm, const QByteArray& fields)
 {
-    return FollowUpPrefix(mark, channel.number, alarm.name, alarm.start) + fields;
+    return FollowUpPrefix(mark, alarm.channelNumber, alarm.name, alarm.start) + fields;
 }
 
 QByteArray AcknowledgementFields(const AlarmLineRequest& request)
@@ -89,13 +93,13 @@ QByteArray LineBody(const CProject& project, const Channel& channel, const Occur
     case AlarmLineKind::Cleared:
         return AlarmBody(project, channel, alarm);
     case AlarmLineKind::Acknowledged:
-        return FollowUpBody(AcknowledgementMark, channel, alarm, AcknowledgementFields(request));
+        return FollowUpBody(AcknowledgementMark, alarm, AcknowledgementFields(request));
     case AlarmLineKind::Comment:
         if (request.comment.isEmpty())
             return {};
-        return FollowUpBody(AlarmCommentMark, channel, alarm, ScrambleToHex(request.comment));
+        return FollowUpBody(AlarmCommentMark, alarm, ScrambleToHex(request.comment));
     case AlarmLineKind::StartCorrection:
-        return FollowUpBody(StartCorrectionMark, channel, alarm,
+        return FollowUpBody(StartCorrectionMark, alarm,
                             FormatStored("%1.1lf\t%s", alarm.end, FormatGuid(project.settings.guid)));
     }
     return {};
@@ -172,4 +176,31 @@ const QString* FindAlarmMessageText(const CProject& project, const Channel& chan
         return &action.text;
     }
     return nullptr;
+}
+
+int LoggedChannelNumber(const CProject& project, const Channel& channel, int level, TimeValue start)
+{
+    std::scoped_lock lock(ChannelAlarmLock());
+    const auto found = project.alarms.loggedNumbers.find({channel.settings.uniqueId, level, start});
+    return found != project.alarms.loggedNumbers.end() ? found->second : channel.number;
+}
+
+void KeepLoggedChannelNumbers(CProject& project)
+{
+    std::scoped_lock lock(ChannelAlarmLock());
+    decltype(ProjectAlarms::loggedNumbers) numbers;
+    const auto keep = [&](const Channel& channel, int level, TimeValue start) {
+        numbers[{channel.settings.uniqueId, level, start}] = LoggedChannelNumber(project, channel, level, start);
+    };
+    for (const Channel& channel : project.channels) {
+        for (int level = 0; level < AlarmLevelCount; ++level) {
+            if (const TimeValue start = channel.run.levels[level].raiseTime; start != 0)
+                keep(channel, level, start);
+        }
+    }
+    for (const ChannelAlarmInfo& alarm : project.alarms.current) {
+        if (const Channel* channel = project.channels.Find(alarm.channelNumber))
+            keep(*channel, alarm.level, alarm.cameTime);
+    }
+    project.alarms.loggedNumbers = std::move(numbers);
 }

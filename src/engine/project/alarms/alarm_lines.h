@@ -77,3 +77,8 @@ AlarmLimitTexts FormatAlarmLimitTexts(const Channel& channel, int level, AlarmLi
 /// The text of the level's first message action; none when it has no such action.
 const QString* FindAlarmMessageText(const CProject& project, const Channel& channel, int level,
                                     int* actionIndex = nullptr);
+
+/// Readers put the lines of an alarm together by its channel number, so all have the one under which it came.
+int LoggedChannelNumber(const CProject& project, const Channel& channel, int level, TimeValue start);
+/// Before the channels get other numbers.
+void KeepLoggedChannelNumbers(CProject& project);

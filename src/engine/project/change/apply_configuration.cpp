@@ -5,12 +5,16 @@
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/log/service_message.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/thermal_images.h"
 #include "engine/project/change/change_log.h"
+#include "engine/project/daf/daf_transfer.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/math/math_preparation.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -23,6 +27,7 @@
 #include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/saving/save_manager.h"
+#include "engine/project/scan/daf_buffers.h"
 #include "engine/settings/messages/messages.h"
 
 #include <QScopeGuard>
@@ -66,6 +71,18 @@ bool RenameWithIndex(const QString& dataFile, const QString& newName)
     return false;
 }
 
+void RenameSecondCopy(const CProject& project, const QString& dataFile, const QString& newName)
+{
+    if (!project.settings.secondCopy.enabled)
+        return;
+    const std::scoped_lock lock(TheSaveManager());
+    TheSaveManager().Drain();
+    const QString base = GetAdditionalSaveName(project);
+    const QString copy = MakeCompanionFileName(base, dataFile);
+    if (FileExists(copy) && !RenameWithIndex(copy, MakeCompanionFileName(base, newName)))
+        ReportFailedRename(copy);
+}
+
 /// What was recorded into one file so far becomes the first file of the series.
 void RenameToFirstFile(CProject& project)
 {
@@ -85,6 +102,7 @@ void RenameToFirstFile(CProject& project)
         return;
     }
     project.files.dataFile = marked(dataFile);
+    RenameSecondCopy(project, dataFile, marked(dataFile));
     for (const QString& image : images) {
         if (image.size() < LongestRenamedPath && RenameFile(image, marked(image)) != FILE_OK)
             ReportFailedRename(image);
@@ -106,7 +124,7 @@ void KeepAutoFilesInStep(CProject& project, AutoFileMode oldMode)
     const AutoFileMode mode = project.settings.autoFile.mode;
     if (mode == oldMode && mode == AutoFileMode::Standard) {
         MakeDataFileName(project);
-        project.autoFiles.nextName = MakeAutoFilePeriodName(project, GetLocalTimeSeconds());
+        NameStandardFile(project, GetLocalTimeSeconds());
         MakeOnlineDataPath(project);
     } else if (mode == oldMode && mode == AutoFileMode::Extended) {
         InitAutoFile(project, AutoFileStart::Continue);
@@ -120,12 +138,36 @@ void KeepAutoFilesInStep(CProject& project, AutoFileMode oldMode)
     }
 }
 
+/// As after any change of files: readers start the formulas anew with each.
+void EnterNewFile(CProject& project)
+{
+    project.run.fileScanCount = 0;
+    project.autoFiles.fileStartTime = GetLocalTimeSeconds();
+    ResetMathFunctions(project);
+    if (project.settings.alarms.useDynamicAlarmFile)
+        ResetDAFState(project, true);
+    CheckAutoFiles(project);
+}
+
+/// Bands that stayed behind would guard other channels.
+void AdaptOrDropBands(const CProject& project, CProject& configuration)
+{
+    if (AdaptDAFs(project, configuration))
+        return;
+    configuration.settings.alarms.useDynamicAlarmFile = false;
+    ServiceMessageText(
+        QStringLiteral("The dynamic alarm files could not be adapted to the new channels and were switched off!"));
+}
+
 /// The caller holds the measurement off the project.
 void Apply(CProject& project, const CProject& configuration, TakeMath takeMath)
 {
     const AutoFileMode oldMode = project.settings.autoFile.mode;
+    const QString oldFile = project.files.onlineDataFile;
     TakeOverConfiguration(project, configuration, takeMath, false);
     KeepAutoFilesInStep(project, oldMode);
+    if (project.IsMeasuring() && project.settings.autoFile.IsOn() && project.files.onlineDataFile.Get() != oldFile)
+        EnterNewFile(project);
     project.run.jobs.Set(ProjectJob::RefreshTitles);
     InitCloudUpload(project);
     InitSqlLogging(project);
@@ -150,6 +192,7 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
     // The measurement goes on while the user types a comment, or a reader finishes.
     LogChanges(project, configuration, logMode);
     WaitUntilUnused(project);
+    AdaptOrDropBands(project, configuration);
     const ProjectLock hold(project);
     Apply(project, configuration, takeMath);
 }
@@ -168,6 +211,7 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
 
     LogChanges(project, configuration, logMode);
     WaitUntilUnused(project);
+    AdaptOrDropBands(project, configuration);
     {
         const ProjectLock hold(project);
         Apply(project, configuration, takeMath);

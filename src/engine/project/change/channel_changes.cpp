@@ -37,7 +37,7 @@ QString EdgeText(AlarmEventKind kind)
 
 QString AlarmStartText(const AlarmLevelSettings& level)
 {
-    return level.flags.Has(ALARM_FLAG_START_AFTER_DELAY) ? "Since limit exceeding" : "Since valid alarm";
+    return level.flags.Has(ALARM_FLAG_START_AFTER_DELAY) ? "Since valid alarm" : "Since limit exceeding";
 }
 
 bool IsSameEventDelay(const AlarmDelayInfo& a, AlarmDelayInfo b)

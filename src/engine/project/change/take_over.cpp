@@ -6,6 +6,7 @@
 #include "common/time/clock.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/resource_analyses.h"
+#include "engine/project/alarms/alarm_lines.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/math/zero_measurement.h"
 #include "engine/project/model/channels/alarm_values.h"
@@ -37,6 +38,7 @@
 namespace {
 
 constexpr double UseWaitSeconds = 10;
+constexpr double SaveWaitSeconds = 2;
 
 /// The bits of a level that the alarm pass and acknowledgements keep among its settings.
 constexpr Flags RunTimeLevelFlags{ALARM_FLAG_ACK_DELAY_RUNNING, ALARM_FLAG_ENTRY_PENDING, ALARM_FLAG_RETRIGGER_PENDING};
@@ -204,6 +206,41 @@ void TakeVariables(CProject& project, const CProject& source)
     }
 }
 
+using TotalizersById = std::vector<std::pair<int, TotalizerInfo>>;
+
+TotalizersById RunningTotalizers(const CProject& project)
+{
+    const std::scoped_lock lock(project.math.lock);
+    TotalizersById totalizers;
+    for (const TotalizerInfo& totalizer : project.math.running.totalizers) {
+        if (const Channel* channel = project.IsMeasuring() ? project.channels.Find(totalizer.channelNumber) : nullptr)
+            totalizers.emplace_back(UniqueIdOf(*channel), totalizer);
+    }
+    return totalizers;
+}
+
+/// Totalizers are read back from the files. Where those lack scans, the ones that were running know better.
+void RestartMath(CProject& project, const TotalizersById& running)
+{
+    const bool recorded =
+        project.math.prepared.totalizers.empty() || TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
+    ResetMathStates(project);
+    if (recorded && project.settings.reduction.type == ReductionType::Off)
+        return;
+    const std::scoped_lock lock(project.math.lock);
+    for (TotalizerInfo& totalizer : project.math.running.totalizers) {
+        const Channel* channel = project.channels.Find(totalizer.channelNumber);
+        for (const auto& [id, old] : running) {
+            if (channel && id == UniqueIdOf(*channel) && old.multiple == totalizer.multiple &&
+                old.unit == totalizer.unit) {
+                totalizer.periodStart = old.periodStart;
+                totalizer.sum = old.sum;
+                totalizer.lastValue = old.lastValue;
+            }
+        }
+    }
+}
+
 /// Everything that other threads read, in one step.
 void ExchangeConfiguration(CProject& project, const CProject& source, bool takePreparedMath, bool wholeLists)
 {
@@ -216,6 +253,8 @@ void ExchangeConfiguration(CProject& project, const CProject& source, bool takeP
 
     TakeSettings(project, source, wholeLists);
     TakeScanDevices(project, source);
+    if (!sameShape)
+        KeepLoggedChannelNumbers(project);
     TakeChannels(project, source);
     if (takePreparedMath)
         TakePreparedMath(project, source);
@@ -256,6 +295,7 @@ void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath t
         takeMath == TakeMath::Yes || (project.math.prepared.formulas && !HasSameShape(project, source));
     const bool takePreparedMath = takeMath == TakeMath::Yes && source.math.prepared.formulas;
     const bool newZero = source.settings.zeroMeasurement.selected != project.settings.zeroMeasurement.selected;
+    const TotalizersById totalizers = RunningTotalizers(project);
     ExchangeConfiguration(project, source, takePreparedMath, wholeLists);
 
     if (newMath && !takePreparedMath)
@@ -263,7 +303,7 @@ void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath t
     if (newMath || newZero)
         ReadZeroMeasurement(project);
     if (newMath)
-        ResetMathStates(project);
+        RestartMath(project, totalizers);
     TakeVariables(project, source);
     Connected<ScreenItems>().TakeOverScreenItems(project, source, wholeLists);
     Connected<ResourceAnalyses>().TakeOverAnalyses(project, source, wholeLists);

@@ -142,13 +142,25 @@ bool IsValidDAFName(const QString& name)
     return std::ranges::none_of(name, IsPathSeparator);
 }
 
+bool WriteDAFFile(const QString& path, DAFInfo& entry, int channelCount)
+{
+    entry.checkedChannels = CheckedChannels(entry, channelCount);
+    return WriteWholeFile(path, FormatEntry(entry));
+}
+
+bool ReadDAFFile(const QString& path, DAFInfo& entry)
+{
+    const QByteArray content = ReadWholeFile(path).value_or(QByteArray());
+    DAFReader reader(content);
+    entry.zones.clear();
+    return reader.Line().startsWith(Identification) && ReadEntry(reader, entry);
+}
+
 bool SaveDAF(CProject& project, int index)
 {
-    if (DAFInfo* entry = FindEntry(project, index)) {
-        entry->checkedChannels = CheckedChannels(*entry, project.channels.Count());
-        if (WriteWholeFile(MakeDAFFileName(project, entry->name), FormatEntry(*entry)))
-            return true;
-    }
+    DAFInfo* entry = FindEntry(project, index);
+    if (entry && WriteDAFFile(MakeDAFFileName(project, entry->name), *entry, project.channels.Count()))
+        return true;
     WriteLogLine("CProject::SaveDAF");
     return false;
 }

@@ -5,6 +5,7 @@
 
 class CProject;
 class QString;
+struct DAFInfo;
 
 /// An entry's name becomes part of a file name, so it must not lead into another folder.
 bool IsValidDAFName(const QString& name);
@@ -15,3 +16,7 @@ bool SaveDAF(CProject& project, int index);
 /// Reads the zones and names the reference files. Without such an entry or its file, dynamic alarm checking is switched
 /// off. After a failure the entry has no zones.
 bool LoadDAF(CProject& project, int index);
+
+/// The same for an entry that is in no project; nothing is reported.
+bool WriteDAFFile(const QString& path, DAFInfo& entry, int channelCount);
+bool ReadDAFFile(const QString& path, DAFInfo& entry);

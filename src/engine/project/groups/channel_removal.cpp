@@ -147,6 +147,8 @@ void RenumberSettings(ProjectSettings& settings, const ChannelRenumbering& renum
         line.reference = renumber(line.reference);
     for (UserCurveInfo& curve : settings.userCurves)
         curve.scalingChannel = std::max(renumber(curve.scalingChannel), 1);
+    for (IdentifierInfo& alias : settings.aliases)
+        alias.replacement = RewriteChannelReferences(alias.replacement, renumber);
     RenumberImageChannels(settings.reduction.imageChannels, renumber);
     RenumberPrintouts(settings.automation, renumber);
 }
@@ -229,4 +231,19 @@ void ShiftChannelReferences(CProject& project, int number, int delta)
     ShiftGroupMembers(project, number - 1, delta);
     RenumberSettings(project.settings, ShiftFrom(number, delta));
     ShiftForeignReferences(project, number, delta);
+}
+
+void RemoveUserCurveReferences(CProject& project, int number)
+{
+    const ChannelRenumbering renumber = ShiftFrom(number, -1);
+    for (IdentifierInfo& alias : project.settings.aliases)
+        alias.replacement = RewriteCurveReferences(alias.replacement, renumber);
+    for (Channel& channel : project.channels) {
+        if (!channel.settings.formula.isEmpty())
+            ChangeMathString(channel, RewriteCurveReferences(channel.settings.formula, renumber));
+        for (AlarmLevelSettings& level : channel.settings.levels) {
+            level.valueText = RewriteCurveReferences(level.valueText, renumber);
+            level.delayText = RewriteCurveReferences(level.delayText, renumber);
+        }
+    }
 }

@@ -28,3 +28,7 @@ void ShiftGroupMembers(CProject& project, int position, int delta);
 /// Those three, the settings that name channels (triggers, trip lines, printouts), the screen items and the resource
 /// analyses.
 void ShiftChannelReferences(CProject& project, int number, int delta);
+
+/// After the user curve of that number was deleted: formulas, limits and delays follow the later ones, and call the
+/// deleted one U0, which no check lets pass.
+void RemoveUserCurveReferences(CProject& project, int number);

@@ -62,7 +62,9 @@ PluginHooks* ValueHook()
 
 FormulaEvaluator::FormulaEvaluator(CProject& project, const MathContext& context)
     : m_project(project),
-      m_context(context), m_scan{context.time, context.startTime, project.settings.interval.seconds},
+      m_context(context), m_scan{context.time, context.startTime,
+                                 context.recordedStep > 0 ? context.recordedStep : project.settings.interval.seconds,
+                                 context.scanCount},
       m_state(StateOf(project, context)), m_channels(context.channels ? *context.channels : project.channels),
       m_valueHook(ValueHook()), m_lock(project.math.lock, std::defer_lock)
 {
@@ -115,7 +117,7 @@ UpnValue FormulaEvaluator::Variable(std::string_view, int slot)
     case Argument:
         return number >= 0 && number < std::ssize(m_arguments) ? m_arguments[number] : FaultyValue;
     case OperandKind::ScanInterval:
-        return ValidValue(m_scan.interval);
+        return ValidValue(m_project.settings.interval.seconds);
     case ScanCount:
         return ValidValue(m_context.scanCount);
     case FirstScan:
@@ -284,11 +286,9 @@ UpnValue FormulaEvaluator::TotalizerValue(const FormulaOperand& operand)
         return MissingValue;
     if (operand.record < 0)
         return ValidValue(0);
-    const ChannelSettings& settings = channel->settings;
-    const auto maximum =
-        settings.type == ChannelType::Integrator ? std::optional(settings.integratorMaximum) : std::nullopt;
     return WithRecord(m_state.totalizers, operand.record, [&](TotalizerInfo& totalizer) {
-        return totalizer.Step(FromSlot(CurrentValue(*channel)), maximum, m_context.time);
+        return StepTotalizer(totalizer, m_project, *channel, CurrentValue(*channel), m_context.time,
+                             m_context.recordedStep);
     });
 }
 
@@ -378,4 +378,21 @@ UpnValue FormulaEvaluator::CallFormulaFunction(int number, FunctionArguments arg
     m_arguments = callerArguments;
     m_formula = caller;
     return result;
+}
+
+UpnValue StepTotalizer(TotalizerInfo& totalizer, const CProject& project, const Channel& channel, ScanChannelInfo value,
+                       TimeValue time, double recordedStep)
+{
+    const ChannelSettings& settings = channel.settings;
+    const auto maximum =
+        settings.type == ChannelType::Integrator ? std::optional(settings.integratorMaximum) : std::nullopt;
+    // A difference to the scan before spans the whole step already.
+    const bool mayBeDifference =
+        !channel.prepared.compiledFormula.isEmpty() && settings.deviceType != DeviceType::MathSave &&
+        project.math.usage.HasAny({FormulaUsage::PreviousScanValue, FormulaUsage::PreviousValue});
+    const DataReduction& reduction = project.settings.reduction;
+    const bool weighted =
+        recordedStep > 0 && reduction.type == ReductionType::Controlled && reduction.intervalSaving && !mayBeDifference;
+    return totalizer.Step(FromSlot(value), maximum, time,
+                          weighted ? recordedStep / project.settings.interval.seconds : 1);
 }

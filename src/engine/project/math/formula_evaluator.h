@@ -21,9 +21,10 @@ struct MathContext {
     bool recorded = false;
     int scanCount = 1; ///< 1 for the first scan of the measurement
     TimeValue time = 0;
-    TimeValue startTime = 0;    ///< of the measurement; over recorded data the set's `resetTime`
+    TimeValue startTime = 0;    ///< `MathState::origin`; over recorded data the set's `resetTime`
     TimeValue sectionStart = 0; ///< over recorded data: what relative user curves count from
     bool raw = false;           ///< a zero measurement: no zero correction
+    double recordedStep = 0;    ///< the seconds that a recorded scan stands for; 0 for the scan interval
 
     MathStateSet* state = nullptr;         ///< a reader's own set; null for the project's running or prepared one
     const ChannelList* channels = nullptr; ///< a reader's own copies; null for the project's
@@ -92,3 +93,7 @@ private:
     int m_depth = 0;
     int m_callCount = 0;
 };
+
+/// Adds a scan to the totalizer of that channel. Under interval saving a recorded scan stands for several.
+UpnValue StepTotalizer(TotalizerInfo& totalizer, const CProject& project, const Channel& channel, ScanChannelInfo value,
+                       TimeValue time, double recordedStep);

@@ -283,10 +283,9 @@ UpnValue MMDInfo::Step(FunctionArguments arguments, const ScanMoment& scan)
 {
     const auto mode = static_cast<WindowMode>(IntegerArgument(arguments, 2));
     const bool sums = mode == WindowMode::SumOverFullWindow || mode == WindowMode::Sum;
-    if (sums && callsToSkip > 0) {
-        --callsToSkip;
+    everyNth = sums ? std::max(IntegerArgument(arguments, 1), 1) : 1;
+    if ((scan.number - 1) % everyNth != 0)
         return storedSum;
-    }
 
     samples.DropOld(scan.time, mode == WindowMode::Change || mode == WindowMode::Oldest);
     if (arguments[0].IsValid())
@@ -296,17 +295,14 @@ UpnValue MMDInfo::Step(FunctionArguments arguments, const ScanMoment& scan)
         const bool covered = HasPassed(samples.Seconds(), scan.start, samples.Newest().time);
         result = WindowResult(samples, mode, arguments[1].value, covered);
     }
-    if (sums) {
-        callsToSkip = std::max(IntegerArgument(arguments, 1), 1) - 1;
+    if (sums)
         storedSum = result;
-    }
     return result;
 }
 
 void MMDInfo::Reset()
 {
     samples.Clear();
-    callsToSkip = 0;
     storedSum = MissingValue;
 }
 
@@ -341,10 +337,10 @@ UpnValue FVInfo::Step(FunctionArguments arguments, const ScanMoment& scan)
     if (!std::isfinite(step))
         return FaultyValue;
 
-    const auto minutes = [&] { return total * scan.interval / SecondsPerMinute; };
+    const auto minutes = [&] { return total / SecondsPerMinute; };
     const bool reached = (call.mode == SterilisationMode::TargetTime && timeAbove >= call.target) ||
                          (call.mode == SterilisationMode::TargetLethality && minutes() >= call.target);
-    StepSterilisation(*this, call, step, reached, scan.interval);
+    StepSterilisation(*this, call, step * scan.interval, reached, scan.interval);
     return ValidValue(minutes());
 }
 
@@ -387,7 +383,7 @@ UpnValue PIDInfo::Step(FunctionArguments arguments, const ScanMoment& scan)
     return ValidValue(std::max(std::min(output, call.maximum), call.minimum));
 }
 
-UpnValue TotalizerInfo::Step(UpnValue value, std::optional<double> counterMaximum, TimeValue time)
+UpnValue TotalizerInfo::Step(UpnValue value, std::optional<double> counterMaximum, TimeValue time, double scans)
 {
     if (time != lastStepTime) {
         lastStepTime = time;
@@ -402,7 +398,7 @@ UpnValue TotalizerInfo::Step(UpnValue value, std::optional<double> counterMaximu
         if (value.IsValid() && counterMaximum)
             CountReading(*this, value.value, *counterMaximum);
         else if (value.IsValid())
-            sum += value.value;
+            sum += value.value * scans;
     }
     return IsValue(sum) ? ValidValue(sum) : MissingValue;
 }

@@ -16,8 +16,9 @@ using FunctionArguments = std::span<const UpnValue>;
 /// When a scan was taken.
 struct ScanMoment {
     TimeValue time = 0;
-    TimeValue start = 0; ///< of the measurement
-    double interval = 1; ///< seconds between scans
+    TimeValue start = 0; ///< of the measurement or the file
+    double interval = 1; ///< seconds that the scan stands for
+    int number = 1;      ///< counted from `start`
 };
 
 /// SM(value)
@@ -55,7 +56,7 @@ struct IDFunctionInfo {
 /// SD(value, tolerance or step [, mode])
 struct MMDInfo {
     SampleWindow samples;
-    int callsToSkip = 0;
+    int everyNth = 1; ///< as last asked for by a sum
     UpnValue storedSum{0, UpnStatus::Invalid};
 
     UpnValue Step(FunctionArguments arguments, const ScanMoment& scan);
@@ -127,8 +128,9 @@ struct TotalizerInfo {
     double lastValue = NoValue; ///< of a counter; `NoValue`, not 0, while no reading is known
     TimeValue lastStepTime = 0; ///< several formulas may read it in one scan, which counts once
 
-    /// `counterMaximum` is given for a counter channel; 0 when it is not known.
-    UpnValue Step(UpnValue value, std::optional<double> counterMaximum, TimeValue time);
+    /// `counterMaximum` is given for a counter channel; 0 when it is not known. The value of any other channel
+    /// counts `scans` times.
+    UpnValue Step(UpnValue value, std::optional<double> counterMaximum, TimeValue time, double scans = 1);
     void Reset(TimeValue time);
 };
 

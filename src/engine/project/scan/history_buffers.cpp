@@ -72,6 +72,7 @@ void BuildRecordingBuffers(CProject& project)
     recording.meanCounts.assign(stored, 0);
     recording.changedValueBlocks.clear();
     recording.indexEntries.clear();
+    recording.changedValueFile.clear();
     if (project.settings.format.saveMode == SaveMode::ChangedValues) {
         recording.changedValueBlocks.reserve(scans * project.layout.blockLength);
         recording.indexEntries.reserve(scans * project.layout.indexEntryLength);

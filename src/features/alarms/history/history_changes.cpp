@@ -73,7 +73,9 @@ bool IsCurrentAlarm(const CProject& project, const AlarmHistoryListInfo& entry, 
     };
     std::scoped_lock lock(ChannelAlarmLock());
     return std::ranges::any_of(project.alarms.current, [&](const ChannelAlarmInfo& alarm) {
-        return alarm.channelNumber == entry.channel && alarm.level == level && isStart(alarm.cameTime);
+        const Channel* channel = GetChannel(project, alarm.channelNumber);
+        return channel && alarm.level == level && isStart(alarm.cameTime) &&
+               LoggedChannelNumber(project, *channel, level, alarm.cameTime) == entry.channel;
     });
 }
 

@@ -8,6 +8,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/thermal_images.h"
 #include "engine/project/dataops/autofiles/auto_file_choice.h"
+#include "engine/project/dataops/copying/companion_files.h"
 #include "engine/project/dataops/copying/range_copy.h"
 #include "engine/project/dataops/data_operations.h"
 #include "engine/project/dataops/deleting/data_archive.h"
@@ -59,8 +60,10 @@ bool PrepareTarget(CProject& target, const CProject& source, const QString& path
     target.settings.origin = target.settings.storedOrigin = ProjectOrigin::Local;
     target.settings.autoFile.mode = AutoFileMode::Off;
     SetProjectPath(target, path);
+    LeaveSecondCopyToSource(target, source);
     RemoveFollowUpFiles(path);
-    return SaveProjectFile(target, {.identity = SaveIdentity::Renew}) == SaveResult::Saved;
+    return CopyCompanionFiles(source, target) &&
+           SaveProjectFile(target, {.identity = SaveIdentity::Renew}) == SaveResult::Saved;
 }
 
 /// Block by block, so that the torn end of one file cannot put those after it out of step.

@@ -10,6 +10,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/dataops/combining/log_joining.h"
+#include "engine/project/dataops/copying/companion_files.h"
 #include "engine/project/dataops/copying/range_copy.h"
 #include "engine/project/dataops/copying/target_choice.h"
 #include "engine/project/dataops/output_file.h"
@@ -97,6 +98,23 @@ bool HasOverlap(const Sources& sources)
     return std::ranges::adjacent_find(sources, overlaps) != sources.end();
 }
 
+bool HasSameZero(const Channel& a, const Channel& b)
+{
+    const auto subtracted = [](const Channel& channel) {
+        const ZeroCorrection correction = channel.settings.zeroCorrection;
+        const ScanChannelInfo zero = correction == ZeroCorrection::MathData ? channel.run.rawZero : channel.run.zero;
+        return correction != ZeroCorrection::Off && zero.IsValid() ? zero.value : 0;
+    };
+    return subtracted(a) == subtracted(b);
+}
+
+bool ZerosDiffer(const Sources& sources)
+{
+    return std::ranges::any_of(sources, [&](const Source& source) {
+        return !std::ranges::equal(source.project->channels, sources.front().project->channels, HasSameZero);
+    });
+}
+
 /// The settings of the earliest source, under the new name and with one data file.
 std::shared_ptr<CProject> MakeTarget(const Sources& sources, const QString& path, bool imported)
 {
@@ -109,6 +127,7 @@ std::shared_ptr<CProject> MakeTarget(const Sources& sources, const QString& path
     settings.measurementStarts.times.clear();
     ClearChannelEvents(*target);
     SetProjectPath(*target, path);
+    LeaveSecondCopyToSource(*target, *sources.front().project);
     MakeDataFileName(*target);
     return target;
 }
@@ -161,7 +180,7 @@ bool AppendHistory(const CProject& target, const CProject& source)
 bool WriteTarget(const Sources& sources, const QString& path, const CombineOptions& options)
 {
     const std::shared_ptr<CProject> target = MakeTarget(sources, path, options.imported);
-    if (!target)
+    if (!target || !CopyCompanionFiles(*sources.front().project, *target))
         return false;
     std::optional<BusyWindow> busy;
     if (!options.silent)
@@ -187,6 +206,10 @@ std::optional<Text> Combine(const QStringList& files, const CombineOptions& opti
         return objection;
     if (!options.silent && HasOverlap(sources))
         ServiceMessage(text::DataFilesOverlap);
+    if (!options.silent && ZerosDiffer(sources)) {
+        ServiceMessageText(QStringLiteral("The projects have different reference measurements. That of the earliest "
+                                          "project will apply to all data!"));
+    }
     path = options.target.isEmpty() ? SelectProjectFileToSave(text::TargetProject) : options.target;
     if (path.isEmpty())
         return std::nullopt;

@@ -7,7 +7,9 @@
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/project/change/project_copy.h"
+#include "engine/project/daf/daf_transfer.h"
 #include "engine/project/dataops/combining/alarm_combining.h"
+#include "engine/project/dataops/copying/companion_files.h"
 #include "engine/project/dataops/copying/target_choice.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/dataops/texts.h"
@@ -16,11 +18,13 @@
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/groups/channel_removal.h"
+#include "engine/project/math/formula_check.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/recorded_data.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/block_reader.h"
 #include "engine/project/recording/reading/data_file_state.h"
@@ -30,15 +34,23 @@
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
 
+#include <cmath>
 #include <numeric>
 
 namespace {
+
+struct FileBlocks {
+    QString file;
+    BlockSpans spans;
+};
 
 /// One copy, with every question answered.
 struct CopyPlan : Extraction {
     bool withZeroMeasurement = true;
     bool userBecomesCreator = false;
     std::vector<int> channels = {}; ///< ascending numbers
+    bool ofAllFiles = false;
+    std::vector<FileBlocks> pieces = {};
 
     bool HasData() const { return data != ExtractedData::None; }
 };
@@ -99,6 +111,7 @@ std::optional<CopyPlan> MakePlan(CProject& project, const Extraction& request)
         ShowMessage(text::ZelkServiceMessage, text::CannotCopyToItself);
         return std::nullopt;
     }
+    plan.ofAllFiles = plan.dataFile.isEmpty() && !plan.blocks && project.settings.autoFile.IsOn();
     if (plan.dataFile.isEmpty())
         plan.dataFile = project.files.dataFile;
     plan.channels.resize(project.channels.Count());
@@ -111,7 +124,8 @@ std::optional<CopyPlan> MakePlan(CProject& project, const Extraction& request)
         !Ask(text::BecomeCreatorQuestion, plan.userBecomesCreator))
         return std::nullopt;
     if (plan.data == ExtractedData::Ask) {
-        const auto range = SelectTimeRange(project, RecordedRange(project, true));
+        const auto range =
+            SelectTimeRange(project, RecordedRange(project, plan.ofAllFiles), {.wholeRecording = plan.ofAllFiles});
         if (!range)
             return std::nullopt;
         plan.range = *range;
@@ -142,6 +156,35 @@ std::optional<BlockSpans> FindBlocks(const CProject& project, const QString& dat
     return spans;
 }
 
+bool HasScanWithin(const CProject& project, const QString& dataFile, TimeRange range)
+{
+    // Where the clock was set back, the first and the last scan of a file do not enclose the others.
+    constexpr double Margin = SecondsPerDay;
+    const DataFileTimes times = GetDataFileTimes(project, dataFile);
+    BlockReader reader;
+    if (times.blockCount == 0 || times.range.last + Margin < range.first || times.range.first - Margin > range.last)
+        return false;
+    return !reader.Open(GetBlockFormat(project, dataFile), dataFile) ||
+           !reader.FindSpans(range.first, std::nextafter(range.last, HUGE_VAL)).empty();
+}
+
+bool FindPieces(CProject& project, CopyPlan& plan)
+{
+    QStringList files{plan.dataFile};
+    if (plan.ofAllFiles) {
+        ScanAutoFiles(project);
+        files = ListDataFiles(project);
+        files.removeIf([&](const QString& file) { return !HasScanWithin(project, file, plan.range); });
+    }
+    for (const QString& file : files) {
+        const auto spans = plan.blocks ? plan.blocks : FindBlocks(project, file, plan.range);
+        if (!spans)
+            return false;
+        plan.pieces.push_back({file, *spans});
+    }
+    return !plan.pieces.empty();
+}
+
 void KeepOnlyChannels(CProject& copy, const std::vector<int>& numbers)
 {
     if (std::ssize(numbers) == copy.channels.Count())
@@ -149,7 +192,16 @@ void KeepOnlyChannels(CProject& copy, const std::vector<int>& numbers)
     std::vector<std::uint8_t> removed(copy.channels.Count(), 1);
     for (const int number : numbers)
         removed[number - 1] = 0;
-    if (!RemoveMarkedChannels(copy, removed).empty())
+    std::vector<int> broken = RemoveMarkedChannels(copy, removed);
+    // A project with a faulty formula cannot be opened. An alias may hold the reference too.
+    for (Channel& channel : copy.channels) {
+        if (channel.settings.options.Has(ChannelOption::MathOn) &&
+            CompileFormula(copy, channel).error != FormulaError::None)
+            broken.push_back(channel.number);
+    }
+    for (const int number : broken)
+        copy.channels[number - 1].settings.options.Clear(ChannelOption::MathOn);
+    if (!broken.empty())
         ShowMessage(text::ZelkServiceMessage, text::NeededChannelDeleted);
 }
 
@@ -167,6 +219,7 @@ std::shared_ptr<CProject> MakeCopy(CProject& project, const CopyPlan& plan)
     copy->recorded.indexLength = 0;
     settings.origin = settings.storedOrigin = ProjectOrigin::Local;
     settings.home = {};
+    LeaveSecondCopyToSource(*copy, project);
     if (plan.userBecomesCreator) {
         settings.owners.creatorName = GetCurrentUserName();
         settings.owners.creatorId = GetUserId();
@@ -212,14 +265,20 @@ bool CopyHistory(const CProject& project, const CProject& copy, const CopyPlan& 
            CopyAlarms(project, copy, plan.range);
 }
 
-CopyResult CopySpans(const CProject& project, const CProject& copy, RangeCopy blocks, const BlockSpans& spans)
+CopyResult CopyPieces(const CProject& project, const CProject& copy, RangeCopy blocks,
+                      const std::vector<FileBlocks>& pieces)
 {
-    for (const BlockSpan span : spans) {
-        blocks.blocks = span;
-        if (const CopyResult result = CopyDataRange(project, copy, blocks); result != CopyResult::Copied)
-            return result;
-        blocks.flags.Set(CopyFlag::Append);
+    blocks.flags.Set(CopyFlag::NoIndex);
+    for (const auto& [file, spans] : pieces) {
+        blocks.sourceFile = file;
+        for (const BlockSpan span : spans) {
+            blocks.blocks = span;
+            if (const CopyResult result = CopyDataRange(project, copy, blocks); result != CopyResult::Copied)
+                return result;
+            blocks.flags.Set(CopyFlag::Append);
+        }
     }
+    GetDataFileTimes(copy, blocks.targetFile); // builds the index
     return CopyResult::Copied;
 }
 
@@ -237,7 +296,7 @@ CopyResult CopyBlockFiles(const CProject& project, const CProject& copy, const C
             return CopyResult::Failed;
         GetDataFileTimes(copy, blocks.targetFile); // builds the index
     } else if (plan.HasData()) {
-        result = CopySpans(project, copy, blocks, *plan.blocks);
+        result = CopyPieces(project, copy, blocks, plan.pieces);
     }
 
     blocks.sourceFile = GetDerivedFileName(project);
@@ -257,18 +316,17 @@ CopyResult WriteCopy(CProject& project, const CopyPlan& plan)
     if (!Connected<ProjectViews>().SaveWindowLayouts(project, GetLayoutFileName(*copy)))
         CopyIfPresent(GetLayoutFileName(project), GetLayoutFileName(*copy));
     const CopyResult result = CopyBlockFiles(project, *copy, plan);
-    if (result == CopyResult::Copied && plan.HasData() && !CopyHistory(project, *copy, plan))
-        return CopyResult::Failed;
-    return result;
+    if (result != CopyResult::Copied)
+        return result;
+    const bool complete = (!plan.HasData() || CopyHistory(project, *copy, plan)) && CopyDAFs(project, *copy);
+    return complete ? CopyResult::Copied : CopyResult::Failed;
 }
 
 bool CarryOut(CProject& project, CopyPlan& plan)
 {
     const bool needsBlocks = plan.HasData() && plan.data != ExtractedData::WholeFile;
-    if (needsBlocks && !plan.blocks)
-        plan.blocks = FindBlocks(project, plan.dataFile, plan.range);
     CopyResult result = CopyResult::Failed;
-    if (!needsBlocks || plan.blocks) {
+    if (!needsBlocks || FindPieces(project, plan)) {
         if (!RemoveProjectFile(plan.targetPath, false))
             return false;
         result = WriteCopy(project, plan);

@@ -21,7 +21,7 @@ struct Extraction {
     ExtractedData data = ExtractedData::Ask;
     TimeRange range = {};
     QString targetPath = {};               ///< empty: the user chooses it and the channels, and may make further copies
-    QString dataFile = {};                 ///< empty for the project's
+    QString dataFile = {};                 ///< empty for the project's; a range is then taken from all automatic files
     std::optional<BlockSpans> blocks = {}; ///< with `Range`: exactly these, whatever their times
     Flags<CopyFlag> flags = {};
 };

@@ -10,6 +10,7 @@
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/format/stored_values.h"
 #include "engine/project/recording/reading/block_reader.h"
+#include "engine/project/recording/reading/carried_values.h"
 #include "engine/project/scan/time_base.h"
 
 #include <algorithm>
@@ -127,11 +128,9 @@ CopyResult CopyBlocks(BlockReader& reader, BlockSpan span, OutputFile& output, C
     return CopyResult::Copied;
 }
 
-CopyResult ConvertBlocks(BlockReader& reader, BlockSpan span, BlockConverter converter, OutputFile& output,
+CopyResult ConvertBlocks(BlockReader& reader, BlockSpan span, BlockConverter& converter, OutputFile& output,
                          CopyProgress& progress)
 {
-    if (!converter.IsPossible())
-        return CopyResult::Failed;
     for (std::int64_t number = span.first; number < span.end && output; ++number) {
         if (!progress.GoesOn(number - span.first, span.end - span.first))
             return CopyResult::Cancelled;
@@ -141,6 +140,19 @@ CopyResult ConvertBlocks(BlockReader& reader, BlockSpan span, BlockConverter con
         output.Add(converter.Convert(block));
     }
     return CopyResult::Copied;
+}
+
+/// Writes the first valid block of a span in a changed-value file with the values that are held there, and takes it off
+/// the span.
+void BeginWithHeldValues(BlockReader& reader, BlockSpan& span, std::optional<BlockConverter>& converter,
+                         OutputFile& output)
+{
+    while (span.first < span.end && reader.ValidBlock(span.first).empty())
+        ++span.first;
+    if (span.first == span.end)
+        return;
+    const std::vector<std::uint8_t> block = WithCarriedValues(reader, 0, span.first++);
+    output.Add(converter ? converter->Convert(block) : BlockBytes(block));
 }
 
 CopyResult Fail(const RangeCopy& copy, const Text& message)
@@ -167,11 +179,15 @@ CopyResult CopyDataRange(const CProject& source, const CProject& target, const R
 
     const BusySection busy;
     const std::int64_t end = std::clamp<std::int64_t>(copy.blocks.end, 0, reader.Count());
-    const BlockSpan span{std::clamp<std::int64_t>(copy.blocks.first, 0, end), end};
+    BlockSpan span{std::clamp<std::int64_t>(copy.blocks.first, 0, end), end};
     CopyProgress progress(reader.Position(span.end) - reader.Position(span.first), copy.flags);
-    const CopyResult result = copy.sourceChannels.empty()
-                                  ? CopyBlocks(reader, span, output, progress)
-                                  : ConvertBlocks(reader, span, {source, target, copy}, output, progress);
+    std::optional<BlockConverter> converter;
+    if (!copy.sourceChannels.empty() && !converter.emplace(source, target, copy).IsPossible())
+        return Fail(copy, text::OperationFailed);
+    if (format.changedValues && span.first > 0)
+        BeginWithHeldValues(reader, span, converter, output);
+    const CopyResult result = converter ? ConvertBlocks(reader, span, *converter, output, progress)
+                                        : CopyBlocks(reader, span, output, progress);
     if (result == CopyResult::Failed || !output.Commit())
         return Fail(copy, text::OperationFailed);
 

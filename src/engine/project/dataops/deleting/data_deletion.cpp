@@ -227,9 +227,13 @@ bool DeleteDataRange(CProject& project, DeleteFlags flags)
     if (choice == REQ_YES)
         return AskQuestion(text::DeleteAllDataQuestion) == REQ_CONFIRMED && DeleteAllData(project, flags);
 
-    const auto range = SelectTimeRange(project, WholeRecording(project));
+    // Only the record that the question has named loses data.
+    const TimeRange offered = RecordedRange(project, record.isEmpty());
+    auto range = SelectTimeRange(project, offered);
     if (!range)
         return false;
+    if (!record.isEmpty())
+        range = {std::max(range->first, offered.first), std::min(range->last, offered.last)};
     const QString confirmation = Format(text::DeleteRangeQuestion, ProjectTimeToText(project, range->first),
                                         ProjectTimeToText(project, range->last));
     return AskQuestion(confirmation) == REQ_CONFIRMED && DeleteDataRange(project, *range, flags);

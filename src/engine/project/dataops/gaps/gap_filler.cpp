@@ -21,6 +21,7 @@ namespace {
 
 constexpr int PauseIntervals = 3;
 constexpr int FarthestReadingIntervals = 2;
+constexpr int SeekAfterIntervals = 1000;
 constexpr int BlocksPerPump = 64;
 
 /// Between two recorded scans.
@@ -63,8 +64,8 @@ void FindPauses(BlockReader& reader, TimeRange range, double interval, Pause& la
 } // namespace
 
 GapFiller::GapFiller(CProject& project, int deviceSlot, CProject& gapData, bool overwrite)
-    : m_project(project), m_gapData(gapData), m_overwrite(overwrite),
-      m_readingInterval(gapData.settings.interval.seconds)
+    : m_project(project), m_overwrite(overwrite), m_readingInterval(gapData.settings.interval.seconds),
+      m_readings(gapData, {.evaluate = false})
 {
     for (const Channel& channel : project.channels) {
         if (channel.IsMath() || channel.prepared.scanDeviceSlot != deviceSlot)
@@ -73,20 +74,19 @@ GapFiller::GapFiller(CProject& project, int deviceSlot, CProject& gapData, bool 
         if (const Channel* source =
                 FindChannelByAddress(gapData, settings.deviceType, settings.specifier, settings.inputName)) {
             m_links.push_back({channel.number, HasAlarmLevel(channel), DescribeStoredChannel(project, channel),
-                               DescribeStoredChannel(gapData, *source)});
+                               DescribeStoredChannel(gapData, *source), source->number - 1});
         }
     }
 }
 
 bool GapFiller::Open()
 {
-    const QString file = m_gapData.files.dataFile;
-    const DataFileTimes times = GetDataFileTimes(m_gapData, file);
-    m_range = {times.range.first - m_project.settings.interval.seconds, times.range.last + m_readingInterval / 2};
-    return times.blockCount > 0 && !m_links.empty() && m_readings.Open(GetBlockFormat(m_gapData, file), file);
+    const TimeRange readings = m_readings.Range();
+    m_range = {readings.first - m_project.settings.interval.seconds, readings.last + m_readingInterval / 2};
+    return m_readings.HasData() && !m_links.empty();
 }
 
-std::optional<QStringList> GapFiller::FilesInRange(bool withNeighbours) const
+std::optional<QStringList> GapFiller::FilesAroundRange() const
 {
     if (!m_project.settings.autoFile.IsOn()) {
         const QString file = m_project.files.dataFile;
@@ -101,8 +101,7 @@ std::optional<QStringList> GapFiller::FilesInRange(bool withNeighbours) const
             continue;
         if (entry.lastTime < m_range.first)
             files.clear();
-        if (withNeighbours || (entry.lastTime >= m_range.first && entry.firstTime <= m_range.last))
-            files += entry.path;
+        files += entry.path;
         if (entry.firstTime > m_range.last)
             break;
     }
@@ -114,7 +113,7 @@ bool GapFiller::OpenUpPauses()
     const double interval = m_project.settings.interval.seconds;
     std::vector<Pause> pauses;
     Pause last;
-    for (const QString& file : FilesInRange(true).value_or(QStringList())) {
+    for (const QString& file : FilesAroundRange().value_or(QStringList())) {
         BlockReader reader;
         if (!reader.Open(GetBlockFormat(m_project, file), file))
             return false;
@@ -130,11 +129,17 @@ bool GapFiller::OpenUpPauses()
 
 bool GapFiller::Fill()
 {
-    const auto files = FilesInRange(false);
-    return files && std::ranges::all_of(*files, [this](const QString& file) { return FillFile(file); });
+    if (!FilesAroundRange())
+        return false;
+    RecordedDataReader recorded(m_project, {.evaluate = false});
+    return std::ranges::all_of(recorded.FindSpans(m_range), [&](BlockSpan span) {
+        const auto file =
+            std::prev(std::ranges::upper_bound(recorded.Files(), span.first, {}, &RecordedFile::firstBlock));
+        return FillFile(file->path, {span.first - file->firstBlock, span.end - file->firstBlock});
+    });
 }
 
-bool GapFiller::FillFile(const QString& path)
+bool GapFiller::FillFile(const QString& path, BlockSpan span)
 {
     const BlockFormat format = GetBlockFormat(m_project, path);
     BlockReader reader;
@@ -143,7 +148,7 @@ bool GapFiller::FillFile(const QString& path)
         return false;
 
     std::vector<std::uint8_t> changed;
-    for (std::int64_t number = reader.FindTime(m_range.first); number < reader.Count(); ++number) {
+    for (std::int64_t number = span.first; number < span.end; ++number) {
         if (number % BlocksPerPump == 0)
             PumpOneMessage();
         if (m_project.document.closing || m_project.document.closePending)
@@ -152,10 +157,11 @@ bool GapFiller::FillFile(const QString& path)
         if (block.empty())
             continue;
         const TimeValue time = TimeOf(reader, block);
-        if (time > m_range.last || (m_filled && time < m_filled->last))
-            break;
+        // The readings belong to one pass through a repeated hour.
+        if (m_filled && time <= m_filled->last)
+            continue;
         m_progress.Set(time - m_range.first, m_range.last - m_range.first);
-        if (time < m_range.first || (!m_overwrite && !IsGap(format, block)))
+        if (!m_overwrite && !IsGap(format, block))
             continue;
         changed.assign(block.begin(), block.end());
         if (!FillBlock(format, changed, NearestReading(time)))
@@ -182,40 +188,58 @@ bool GapFiller::IsGap(const BlockFormat& format, BlockBytes block) const
     return missing;
 }
 
-BlockBytes GapFiller::NearestReading(TimeValue time)
+void GapFiller::ReadUpTo(TimeValue time)
 {
-    const std::int64_t after = m_readings.FindTime(time);
-    std::int64_t nearest = -1;
+    // Seeking is dear in a changed-value file, and most gap scans follow each other.
+    if (!m_before || !m_after || time < m_before->time ||
+        time > m_after->time + SeekAfterIntervals * m_readingInterval) {
+        m_readings.SeekTime(time);
+        m_readings.SeekPrevious();
+        m_before.reset();
+        m_after.reset();
+    }
+    while (!m_after || m_after->time < time) {
+        if (m_after)
+            m_before = std::exchange(m_after, std::nullopt);
+        if (!m_readings.Next())
+            return;
+        const auto values = m_readings.StoredValues();
+        m_after = Reading{m_readings.Time(), {values.begin(), values.end()}};
+    }
+}
+
+const GapFiller::Reading* GapFiller::NearestReading(TimeValue time)
+{
+    ReadUpTo(time);
+    const Reading* nearest = nullptr;
     double distance = m_project.settings.format.indexType == IndexType::WholeSeconds
                           ? TimeValueLimit
                           : FarthestReadingIntervals * m_readingInterval;
-    for (std::int64_t number = std::min(after, m_readings.Count() - 1); number >= std::max<std::int64_t>(after - 1, 0);
-         --number) {
-        const BlockBytes block = m_readings.ValidBlock(number);
-        if (!block.empty() && std::abs(TimeOf(m_readings, block) - time) <= distance) {
-            distance = std::abs(TimeOf(m_readings, block) - time);
-            nearest = number;
+    for (const std::optional<Reading>* reading : {&m_after, &m_before}) {
+        if (*reading && std::abs((*reading)->time - time) <= distance) {
+            nearest = &**reading;
+            distance = std::abs(nearest->time - time);
         }
     }
-    return nearest >= 0 ? m_readings.Block(nearest) : BlockBytes();
+    return nearest;
 }
 
-bool GapFiller::FillBlock(const BlockFormat& format, WritableBlock block, BlockBytes reading)
+bool GapFiller::FillBlock(const BlockFormat& format, WritableBlock block, const Reading* reading)
 {
-    if (reading.empty())
+    if (!reading)
         return false;
     bool filled = false;
     for (const Link& link : m_links) {
         const auto recorded = ReadStoredValue(format, block, link.target);
         if (!recorded || (IsStatusSkipped(recorded->status) && !MayFillSkipped()))
             continue;
-        auto value = ReadStoredValue(m_readings.Format(), reading, link.source);
-        if (!value || !IsStatusValid(value->status))
+        ComputedValue value = reading->values[link.sourcePosition];
+        if (!IsStatusValid(value.status))
             continue;
         // Not `DecodeChannelValue`: its nudge for display would change the reading.
         if (link.source.coding == DeviceValueFormat::Float && link.source.divisor != 0)
-            value->value /= link.source.divisor;
-        if (!PutChannelValue(format, block, link.target, *value))
+            value.value /= link.source.divisor;
+        if (!PutChannelValue(format, block, link.target, value))
             continue;
         filled = true;
         if (link.hasAlarms)

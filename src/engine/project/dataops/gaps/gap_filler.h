@@ -3,7 +3,7 @@
 #include "common/time/calendar.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/recording/format/stored_values.h"
-#include "engine/project/recording/reading/block_reader.h"
+#include "engine/project/recording/reading/recorded_data_reader.h"
 
 #include <optional>
 #include <set>
@@ -35,22 +35,30 @@ private:
         bool hasAlarms = false;
         StoredChannel target;
         StoredChannel source;
+        int sourcePosition = 0;
     };
 
-    std::optional<QStringList> FilesInRange(bool withNeighbours) const;
-    bool FillFile(const QString& path);
+    struct Reading {
+        TimeValue time = 0;
+        std::vector<ComputedValue> values; ///< by channel position
+    };
+
+    std::optional<QStringList> FilesAroundRange() const;
+    bool FillFile(const QString& path, BlockSpan span);
     bool IsGap(const BlockFormat& format, BlockBytes block) const;
-    BlockBytes NearestReading(TimeValue time);
-    bool FillBlock(const BlockFormat& format, WritableBlock block, BlockBytes reading);
+    void ReadUpTo(TimeValue time);
+    const Reading* NearestReading(TimeValue time);
+    bool FillBlock(const BlockFormat& format, WritableBlock block, const Reading* reading);
     bool MayFillSkipped();
 
     CProject& m_project;
-    const CProject& m_gapData;
     const bool m_overwrite;
     const double m_readingInterval;
     TimeRange m_range; ///< of the scans that are looked at
     std::vector<Link> m_links;
-    BlockReader m_readings;
+    RecordedDataReader m_readings;
+    std::optional<Reading> m_before; ///< the readings around the scan that was filled last
+    std::optional<Reading> m_after;
     PercentProgress m_progress;
     std::optional<bool> m_fillSkipped;
     std::optional<TimeRange> m_filled;

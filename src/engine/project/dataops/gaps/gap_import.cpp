@@ -22,6 +22,7 @@
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/channels/alarm_names.h"
+#include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -87,12 +88,15 @@ void SaveDeviceAlarm(CProject& project, const Channel& target, const AlarmHistor
     SaveAlarms(project, lines, alarm.startTime);
 }
 
-void ImportDeviceAlarms(CProject& project, const CProject& gapData, TimeRange filled)
+void ImportDeviceAlarms(CProject& project, const CProject& gapData, const ScanDeviceEntry& device, TimeRange filled)
 {
-    const ScanDeviceEntry& device = gapData.scanDevices.front();
     AlarmHistory alarms;
     ReadAlarmFile(GetAlarmFileName(gapData), alarms, filled.first, filled.last, true);
     for (const AlarmHistoryListInfo& alarm : alarms) {
+        // Inputs of several devices can have one name.
+        const Channel* origin = gapData.channels.Find(alarm.channel);
+        if (origin && !origin->IsMath() && DeviceOf(*origin) != DeviceId{device.deviceType, device.specifier})
+            continue;
         if (const Channel* channel =
                 FindChannelByAddress(project, device.deviceType, device.specifier, alarm.channelName))
             SaveDeviceAlarm(project, *channel, alarm);
@@ -110,7 +114,8 @@ void RequestRecalculation(CProject& project, TimeRange filled)
     }
 }
 
-void ReportFilled(CProject& project, const CProject& gapData, const GapFiller& filler, GapImportMode mode)
+void ReportFilled(CProject& project, const CProject& gapData, const ScanDeviceEntry& device, const GapFiller& filler,
+                  GapImportMode mode)
 {
     const TimeRange filled = *filler.Filled();
     WriteTrace(project.files.path, "ImportGapData3 gap filled");
@@ -118,9 +123,8 @@ void ReportFilled(CProject& project, const CProject& gapData, const GapFiller& f
         AddFilledGap(project, {filled.first, filled.last, filler.AlarmChannels()});
     RequestRecalculation(project, filled);
     if (Startup()->alarmsOfFilledGaps || Settings()->gapFilling.checkAlarms)
-        ImportDeviceAlarms(project, gapData, filled);
+        ImportDeviceAlarms(project, gapData, device, filled);
 
-    const ScanDeviceEntry& device = gapData.scanDevices.front();
     const QString type = GetDeviceTypeName(device.deviceType);
     if (mode == GapImportMode::Automatic) {
         AddDeviceMessage(MessageKind::DataGapFilled,
@@ -136,7 +140,7 @@ void ReportFilled(CProject& project, const CProject& gapData, const GapFiller& f
 }
 
 GapImportResult FillFrom(CProject& project, int slot, CProject& gapData, GapImportMode mode,
-                         Flags<GapImportOption> options)
+                         Flags<GapImportOption> options, bool& filled)
 {
     const bool automatic = mode == GapImportMode::Automatic;
     GapFiller filler(project, slot, gapData, options.Has(GapImportOption::Overwrite));
@@ -153,17 +157,48 @@ GapImportResult FillFrom(CProject& project, int slot, CProject& gapData, GapImpo
     }
     const bool complete = filler.Fill();
     window.reset();
+    filled |= filler.Filled().has_value();
     if (filler.Filled())
-        ReportFilled(project, gapData, filler, mode);
+        ReportFilled(project, gapData, ScanDeviceEntry(project.scanDevices[slot]), filler, mode);
     if (!complete)
         return GapImportResult::Failed;
     if (!opened && !automatic) {
         ServiceMessage(text::GapBlocked);
         return GapImportResult::Refused;
     }
-    if (mode == GapImportMode::Interactive)
-        ServiceMessage(filler.Filled() ? text::OperationFinished : text::NoGapFilled);
     return opened ? GapImportResult::Done : GapImportResult::Failed;
+}
+
+/// Devices that the project does not use are passed over.
+GapImportResult FillFromAllDevices(CProject& project, CProject& gapData, GapImportMode mode,
+                                   Flags<GapImportOption> options)
+{
+    std::optional<GapImportResult> result;
+    const ScanDeviceEntry* stranger = nullptr;
+    bool filled = false;
+    for (const ScanDeviceEntry& device : gapData.scanDevices) {
+        const auto isInItsPlace = [&](const Channel& channel) {
+            return !channel.IsMath() && DeviceOf(channel) == DeviceId{device.deviceType, device.specifier};
+        };
+        const auto slot = FindDeviceSlot(project, device);
+        if (!slot) {
+            stranger = std::ranges::any_of(project.channels, isInItsPlace) ? &device : stranger;
+            continue;
+        }
+        WriteTrace("ImportGapData2");
+        const GapImportResult own = FillFrom(project, *slot, gapData, mode, options, filled);
+        if (own == GapImportResult::Failed || own == GapImportResult::Refused)
+            return own;
+        if (result != GapImportResult::Done)
+            result = own;
+    }
+    if (!result || stranger) {
+        ReportMismatch(project, stranger ? *stranger : gapData.scanDevices.front(), mode);
+        return GapImportResult::Refused;
+    }
+    if (result == GapImportResult::Done && mode == GapImportMode::Interactive)
+        ServiceMessage(filled ? text::OperationFinished : text::NoGapFilled);
+    return *result;
 }
 
 GapImportResult Import(CProject& project, const QString& path, GapImportMode mode, Flags<GapImportOption> options)
@@ -179,13 +214,7 @@ GapImportResult Import(CProject& project, const QString& path, GapImportMode mod
             ProjectOpenResult::Opened ||
         gapData->scanDevices.empty())
         return GapImportResult::Unreadable;
-    const auto slot = FindDeviceSlot(project, gapData->scanDevices.front());
-    if (!slot) {
-        ReportMismatch(project, gapData->scanDevices.front(), mode);
-        return GapImportResult::Refused;
-    }
-    WriteTrace("ImportGapData2");
-    return FillFrom(project, *slot, *gapData, mode, options);
+    return FillFromAllDevices(project, *gapData, mode, options);
 }
 
 } // namespace

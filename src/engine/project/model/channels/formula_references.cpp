@@ -25,7 +25,7 @@ public:
     {
         bool quoted = false;
         while (m_position < m_formula.size()) {
-            if (!quoted && AtWordStart() && (TakeRange() || TakeVariable() || TakeTotalizer()))
+            if (!quoted && (TakeChannelArgument() || (AtWordStart() && TakeReference())))
                 continue;
             if (m_formula[m_position] == u'"')
                 quoted = !quoted;
@@ -41,11 +41,16 @@ private:
                (m_position == 0 || !IsAsciiLetter(m_formula[m_position - 1].unicode()));
     }
 
+    QRegularExpressionMatch MatchHere(const QRegularExpression& pattern) const
+    {
+        return pattern.match(m_formula, m_position, QRegularExpression::NormalMatch,
+                             QRegularExpression::AnchorAtOffsetMatchOption);
+    }
+
     /// Moves past a match at the current position and copies its name.
     bool Take(const QRegularExpression& pattern)
     {
-        m_match = pattern.match(m_formula, m_position, QRegularExpression::NormalMatch,
-                                QRegularExpression::AnchorAtOffsetMatchOption);
+        m_match = MatchHere(pattern);
         if (!m_match.hasMatch())
             return false;
         m_result += m_match.capturedView(Name);
@@ -56,6 +61,40 @@ private:
     QString Renumbered(Capture capture) const
     {
         return QString::number(m_renumber(LeadingInt(m_match.capturedView(capture))));
+    }
+
+    bool TakeReference()
+    {
+        return TakeRange() || TakeVariable() || TakeTotalizer() || TakeAlarmState() || NoteUserColumn();
+    }
+
+    bool TakeAlarmState()
+    {
+        static const QRegularExpression pattern(QStringLiteral("(A *\\( *)([0-9]+)(?= *[,)])"));
+        return TakeNumbered(pattern);
+    }
+
+    /// Takes nothing: the first argument, which may hold references of its own, comes before the channel.
+    bool NoteUserColumn()
+    {
+        static const QRegularExpression call(QStringLiteral("UCV\\w* *\\((?:[^(),]|(\\((?:[^()]|(?1))*\\)))*,"));
+        if (const QRegularExpressionMatch match = MatchHere(call); match.hasMatch())
+            m_channelArguments += match.capturedEnd();
+        return false;
+    }
+
+    bool TakeChannelArgument()
+    {
+        static const QRegularExpression pattern(QStringLiteral("( *)([0-9]+)(?= *\\))"));
+        return m_channelArguments.contains(m_position) && TakeNumbered(pattern);
+    }
+
+    bool TakeNumbered(const QRegularExpression& pattern)
+    {
+        if (!Take(pattern))
+            return false;
+        m_result += Renumbered(Number);
+        return true;
     }
 
     bool TakeVariable()
@@ -70,10 +109,7 @@ private:
     bool TakeTotalizer()
     {
         static const QRegularExpression pattern(QStringLiteral("(TR)([0-9]+)(?=_)"));
-        if (!Take(pattern))
-            return false;
-        m_result += Renumbered(Number);
-        return true;
+        return TakeNumbered(pattern);
     }
 
     bool TakeRange()
@@ -91,6 +127,7 @@ private:
     const ChannelRenumbering& m_renumber;
     QRegularExpressionMatch m_match;
     qsizetype m_position = 0;
+    QList<qsizetype> m_channelArguments; ///< where the second arguments of UCV begin
     QString m_result;
 };
 
@@ -99,4 +136,20 @@ private:
 QString RewriteChannelReferences(const QString& formula, const ChannelRenumbering& renumber)
 {
     return ReferenceRewriter(formula, renumber).Run();
+}
+
+QString RewriteCurveReferences(const QString& text, const ChannelRenumbering& renumber)
+{
+    static const QRegularExpression quotedOrCurve(QStringLiteral("\"[^\"]*\"|(?<![A-Z])(U)([0-9]+)"),
+                                                  QRegularExpression::CaseInsensitiveOption);
+    QString result;
+    qsizetype copied = 0;
+    for (const QRegularExpressionMatch& match : quotedOrCurve.globalMatch(text)) {
+        if (!match.hasCaptured(Number))
+            continue;
+        result += text.sliced(copied, match.capturedStart(Number) - copied);
+        result += QString::number(renumber(LeadingInt(match.capturedView(Number))));
+        copied = match.capturedEnd();
+    }
+    return result + text.sliced(copied);
 }

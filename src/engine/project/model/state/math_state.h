@@ -57,6 +57,10 @@ struct MathState {
     EvaluationClass evaluationClass = EvaluationClass::Stateless;
     Flags<FormulaUsage> usage;
 
+    /// The first scan of the measurement or of the file, from which running intervals count as they do for a reader.
+    /// The measurement thread's.
+    TimeValue origin = 0;
+
     mutable std::recursive_mutex lock; ///< guards what follows; take it after any other
     MathStateSet running;              ///< a copy taken at the start of a measurement
     std::vector<int> scriptRegisters;  ///< 0-based, ascending: set by scripts or screen items; a reset keeps them

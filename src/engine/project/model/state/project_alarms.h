@@ -89,6 +89,9 @@ struct ProjectAlarms {
     std::vector<ChangedAlarmLevel> changedLevels; ///< under `AlarmChangeLock`
     /// Where in `sqlRecords` the record of a channel number, level and start time lies; under `SqlAlarmLock`.
     std::map<std::tuple<int, int, TimeValue>, std::size_t> sqlPositions;
+    /// The channel numbers under which open alarms came, by unique id, level and start time, once the channels were
+    /// rearranged; under `ChannelAlarmLock`.
+    std::map<std::tuple<int, int, TimeValue>, int> loggedNumbers;
 
     AtomicFlags<AlarmSummary> summary; ///< of the last pass
     bool presentNow = false;

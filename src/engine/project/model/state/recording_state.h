@@ -3,6 +3,7 @@
 #include "common/shared_value.h"
 #include "common/time/time_value.h"
 
+#include <QString>
 #include <cstdint>
 #include <vector>
 
@@ -20,6 +21,7 @@ struct RecordingState {
     // Collected in `SaveMode::ChangedValues`.
     std::vector<std::uint8_t> changedValueBlocks;
     std::vector<std::uint8_t> indexEntries;
+    QString changedValueFile; ///< for which the last block was made; the first in another one has every channel
 
     SharedValue<TimeValue> lastSaveTime = 0; ///< of the last scan that the data reduction let through
     int forcedSaves = 0;                     ///< scans still to be saved on a user's request

@@ -18,6 +18,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/math_state.h"
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/model/state/scan_history.h"
@@ -95,7 +96,7 @@ bool IsTimeTriggerDue(CProject& project, TimeValue now)
         const QString name = MakeAutoFilePeriodName(project, now);
         if (name == files.onlineName.Get() || name == files.proposedName)
             return false;
-        files.nextName = name;
+        NameStandardFile(project, now);
         return true;
     }
     if (settings.mode != AutoFileMode::Extended)
@@ -172,7 +173,8 @@ void PassFinishedFiles(CProject& project, const QString& oldFile)
 void BeginFile(CProject& project, const QString& oldFile, TimeValue now)
 {
     project.autoFiles.fileStartTime = now;
-    project.autoFiles.proposedName = project.autoFiles.nextName;
+    if (project.settings.autoFile.mode != AutoFileMode::Standard)
+        project.autoFiles.proposedName = project.autoFiles.nextName;
     MakeOnlineDataPath(project);
     if (project.settings.autoFile.mode == AutoFileMode::Extended)
         PassFinishedFiles(project, oldFile);
@@ -187,6 +189,8 @@ void BeginFile(CProject& project, const QString& oldFile, TimeValue now)
         DeleteEarlierFileOfName(project, newFile);
 
     project.run.fileScanCount = 1;
+    project.math.origin = now;
+    project.recording.changedValueFile.clear();
     const std::scoped_lock lock(project.history.lock);
     project.history.lastLongTermScan = ScanHistory::SampleNextScan;
 }
@@ -327,6 +331,23 @@ bool CheckAutoFile(CProject& project, bool followUp)
             WriteLogLine(Format("CProject::CheckAutoFile2: %d,%s", StepMarker().load(), project.files.path.Get()));
         return false;
     }
+}
+
+void NameStandardFile(CProject& project, TimeValue now)
+{
+    const std::vector<AFInfo> list = CopyAutoFileList(project);
+    const auto isOvertaken = [&](const QString& name) {
+        const auto own = std::ranges::find(list, name, &AFInfo::name);
+        return own != list.end() && own->firstTime != 0 && std::ranges::any_of(list, [&](const AFInfo& other) {
+                   return other.firstTime > own->firstTime && other.firstTime <= now;
+               });
+    };
+    const QString period = MakeAutoFilePeriodName(project, now);
+    QString name = period;
+    for (int part = 2; isOvertaken(name); ++part)
+        name = Format("%s_%d", period, part);
+    project.autoFiles.proposedName = period;
+    project.autoFiles.nextName = name;
 }
 
 bool RequestAutoFileChange(CProject& project, const QString& name)

@@ -12,6 +12,10 @@ class QString;
 /// the finished file's script, export and printouts are started. Measurement thread; never throws.
 bool CheckAutoFile(CProject& project, bool followUp = true);
 
+/// Gives the next file the name of the standard period. Where that period's file was left for another one, because the
+/// length of the period was changed and changed back, it is not continued: the name gets "_2", "_3" and so on.
+void NameStandardFile(CProject& project, TimeValue now);
+
 /// Names the next file and asks for the change. Refuses a name that would leave the project's folder. Any thread.
 bool RequestAutoFileChange(CProject& project, const QString& name);
 

@@ -107,7 +107,11 @@ AutoFileResult ChooseFirstFile(CProject& project, AutoFileStart start)
             RemoveDataFileWithIndex(project.files.onlineDataFile);
     }
     ScanAutoFiles(project, {.progress = true, .keepSelection = false, .mode = AutoFileScanMode::Quick});
-    if (mode == AutoFileMode::Extended) {
+    if (mode == AutoFileMode::Standard) {
+        NameStandardFile(project, GetLocalTimeSeconds());
+        if (project.autoFiles.nextName.Get() != project.autoFiles.proposedName)
+            MakeOnlineDataPath(project);
+    } else if (mode == AutoFileMode::Extended) {
         if (const AutoFileResult result = StartExtendedSeries(project, start); result != AutoFileResult::Done)
             return result;
     } else if (mode == AutoFileMode::BatchManager) {

@@ -126,6 +126,38 @@ std::optional<TimeValue> FeedMeters(std::vector<Meter>& meters, RecordedDataRead
     return nextTime;
 }
 
+/// As the measurement does, so that they go on from where it left them. Cancelling leaves them as they were.
+void AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers, TimeValue now)
+{
+    const TimeValue from = LimitToTotalizerStart(totalizers, now);
+    ReadOptions read{.range = TimeRange{from, TimeValueLimit}};
+    for (const TotalizerInfo& totalizer : totalizers)
+        read.channels.push_back(totalizer.channelNumber - 1);
+    RecordedDataReader reader(project, read);
+    if (!reader.HasData())
+        return;
+
+    BusyWindow busy(text::ScanningData, now - from);
+    std::vector<TotalizerInfo> summed = totalizers;
+    // A counter goes on from the reading before its period.
+    for (reader.SeekBlock(reader.FindTime(from) - 1); reader.Next();) {
+        if (!busy.Update(reader.Time() - from))
+            return;
+        const double step = project.settings.reduction.intervalSaving ? reader.Step() : 0;
+        for (TotalizerInfo& totalizer : summed) {
+            const int position = totalizer.channelNumber - 1;
+            StepTotalizer(totalizer, project, project.channels[position], reader.Value(position).AsSlot(),
+                          reader.Time(), step);
+        }
+    }
+    for (TotalizerInfo& totalizer : summed) {
+        if (const TimeValue start = TotalizerPeriodStart(totalizer, now);
+            std::exchange(totalizer.periodStart, start) != start)
+            totalizer.sum = 0;
+    }
+    totalizers = std::move(summed);
+}
+
 } // namespace
 
 bool ComputeConsumption(CProject& project, TimeValue start, TimeValue end, std::span<const int> channelNumbers,
@@ -176,28 +208,12 @@ void RestoreTotalizers(CProject& project)
     dataLock.unlock();
 
     const TimeValue now = GetLocalTimeSeconds();
-    TimeValue earliest = now;
-    std::vector<int> channels;
-    std::vector<ConsumptionReset> resets;
-    for (TotalizerInfo& totalizer : totalizers) {
+    for (TotalizerInfo& totalizer : totalizers)
         totalizer.Reset(now);
-        earliest = std::min(earliest, totalizer.periodStart);
-        if (project.channels.Find(totalizer.channelNumber)) {
-            channels.push_back(totalizer.channelNumber);
-            resets.push_back({totalizer.periodStart});
-        }
-    }
-    if (!totalizers.empty() && channels.size() == totalizers.size()) {
-        std::vector<double> totals;
-        ComputeConsumption(project, earliest, now, channels, totals, {.showProgress = true, .resets = resets});
-        for (std::size_t index = 0; index < totalizers.size(); ++index) {
-            const bool hasTotal = TotalizerInfo::IsValue(totals[index]);
-            // A reset that is still to come means that nothing was recorded in this totalizer's period.
-            totalizers[index].sum = hasTotal && resets[index].time == 0 ? totals[index] : 0;
-            totalizers[index].lastValue =
-                hasTotal ? resets[index].lastReading.value_or(TotalizerInfo::NoValue) : TotalizerInfo::NoValue;
-        }
-    }
+    const auto hasChannel = [&](const TotalizerInfo& each) { return project.channels.Find(each.channelNumber); };
+    if (!totalizers.empty() && std::ranges::all_of(totalizers, hasChannel))
+        AddRecordedScans(project, totalizers, now);
+
     const std::scoped_lock dataLockAgain(DataFileLock());
     const std::scoped_lock mathLock(project.math.lock);
     // The records belong to the calls of the formulas; the running ones may be older than the prepared.

@@ -13,10 +13,12 @@
 #include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/consumption.h"
 #include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/recording/reading/recorded_step.h"
 #include "engine/project/scan/time_base.h"
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace {
 
@@ -90,7 +92,12 @@ void RecordedDataReader::ListFiles()
         m_files[index].firstBlock = m_files[index - 1].firstBlock + m_files[index - 1].blockCount;
 
     const std::scoped_lock lock(DataFileLock());
-    m_measurementStarts = m_project.settings.measurementStarts.times;
+    // Where the first scan of each measurement is recorded, it says so itself. The list would mistake the scans of a
+    // time that the clock has passed twice.
+    const ProjectSettings& settings = m_project.settings;
+    const bool needsList = settings.measurementStarts.keep || settings.reduction.type != ReductionType::Off ||
+                           settings.storedOrigin == ProjectOrigin::FileImport;
+    m_measurementStarts = needsList ? settings.measurementStarts.times : std::vector<TimeValue>();
 }
 
 std::int64_t RecordedDataReader::BlockCount() const
@@ -279,11 +286,32 @@ void RecordedDataReader::NoteSectionStart()
     m_decoder.RestartMath(m_section.start, false);
 }
 
+double RecordedDataReader::Step()
+{
+    const auto stampOf = [this](std::int64_t number) {
+        const bool inFile =
+            number >= CurrentFile().firstBlock && number < CurrentFile().firstBlock + CurrentFile().blockCount;
+        const BlockBytes block =
+            inFile ? Probe(CurrentFile()).ValidBlock(number - CurrentFile().firstBlock) : BlockBytes();
+        return block.empty() ? std::nullopt : std::optional(DecodeBlockTime(Format().indexType, block));
+    };
+    const auto distance = [&](int offset) -> std::optional<double> {
+        const auto earlier = stampOf(BlockNumber() + offset - 1);
+        const auto later = offset == 0 ? BlockTime{m_time, m_flags} : stampOf(BlockNumber() + offset);
+        if (!earlier || !later || later->time <= earlier->time || (offset == 0 && m_startsSection) ||
+            later->flags.HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd}))
+            return std::nullopt;
+        return later->time - earlier->time;
+    };
+    return FindRecordedStep(m_project.settings, m_flags.Has(BlockFlag::SectionStart), std::cref(distance));
+}
+
 void RecordedDataReader::Evaluate()
 {
     if (!m_decoded || std::exchange(m_evaluated, true) || !m_decoder.Evaluates())
         return;
-    m_decoder.Evaluate(m_time, m_section.start, static_cast<int>(m_next - m_section.firstBlock));
+    m_decoder.Evaluate(m_time, m_section.start, static_cast<int>(m_next - m_section.firstBlock),
+                       m_needsSteps ? Step() : 0);
     StoreCheckpointWhenDue();
 }
 
@@ -336,6 +364,8 @@ void RecordedDataReader::FindFormulaNeeds()
     const auto needsWholeRun = [](const Channel& c) { return c.prepared.evaluationClass == EvaluationClass::WholeRun; };
     const std::scoped_lock lock(DataFileLock());
     m_lookBack = m_project.math.historySpan + m_project.settings.interval.seconds;
+    m_needsSteps = !math.lethalities.empty() || !math.timesAbove.empty() ||
+                   (!math.totalizers.empty() && m_project.settings.reduction.intervalSaving);
     // The intervals of IN and ID count from the start, and N may refer to its own channel.
     m_needsWholeSection = std::ranges::any_of(m_decoder.Channels(), needsWholeRun) || !math.integrals.empty() ||
                           !math.differences.empty() || !math.controllers.empty() || !math.totalizers.empty() ||
@@ -364,46 +394,71 @@ void RecordedDataReader::RestartMathAt(std::int64_t number)
     MoveTo(number);
 }
 
+std::int64_t RecordedDataReader::FindEarlierBlock(std::int64_t number, TimeValue time)
+{
+    // From the block backwards, since a search of all data may end in another pass through the same hour.
+    const auto isEarlier = [&](std::int64_t block) { return TimeOfBlock(block).value_or(time) < time; };
+    std::int64_t later = number;
+    std::int64_t earlier = number - 1;
+    for (std::int64_t step = 2; earlier > 0 && !isEarlier(earlier); step *= 2)
+        later = std::exchange(earlier, std::max<std::int64_t>(earlier - step, 0));
+    while (later - earlier > 1) {
+        const std::int64_t middle = std::midpoint(earlier, later);
+        (isEarlier(middle) ? earlier : later) = middle;
+    }
+    return std::max<std::int64_t>(earlier, 0);
+}
+
 void RecordedDataReader::GoBackForMath(std::int64_t number)
 {
     const std::optional<TimeValue> time = UpcomingTime();
     m_checkpointSpacing = 0;
     if (!time)
         return MoveTo(number);
-
-    if (!m_needsWholeSection) {
-        // One block more, for with data reduction the one before may be older than a scan interval.
-        const std::int64_t first = std::min(FindTime(*time - m_lookBack), number) - 1;
-        return RestartMathAt(std::max(first, SectionOf(number).firstBlock));
-    }
+    const std::int64_t held = std::max<std::int64_t>(number - m_heldScans, 0);
+    const std::int64_t windowStart = FindEarlierBlock(held, TimeOfBlock(held).value_or(*time) - m_lookBack);
+    if (!m_needsWholeSection)
+        return RestartMathAt(std::max(windowStart, SectionOf(number).firstBlock));
 
     const std::vector<TotalizerInfo>& totalizers = m_decoder.Math().totalizers;
+    const bool hasTotalizers = !totalizers.empty();
     const TimeValue periodStart = LimitToTotalizerStart(totalizers, *time);
-    const std::int64_t needed = totalizers.empty() ? number : std::min(FindTime(periodStart), number) - 1;
-    const Section first = SectionOf(std::max<std::int64_t>(needed, 0));
-    m_exactFrom = totalizers.empty() ? 0 : std::max(periodStart, m_options.range ? m_options.range->first : 0);
-    if (!ResumeAtCheckpoint(first.start, *time - m_lookBack))
+    const std::int64_t needed = hasTotalizers ? FindEarlierBlock(number, periodStart) : number;
+    const Section first = SectionOf(needed);
+    m_exactFrom = hasTotalizers ? std::max(periodStart, m_options.range ? m_options.range->first : 0) : 0;
+    m_exactFromBlock = hasTotalizers ? needed : 0;
+    if (!ResumeAtCheckpoint(first, windowStart))
         RestartMathAt(first.firstBlock);
-    if (totalizers.empty() || (m_options.file.isEmpty() && m_options.fileNames.isEmpty()))
+    if (!hasTotalizers || (m_options.file.isEmpty() && m_options.fileNames.isEmpty()))
         m_checkpointSpacing = ComputeCheckpointSpacing(m_project);
-    if (m_next > number) // The clock was set back.
-        RestartMathAt(first.firstBlock);
 }
 
-bool RecordedDataReader::ResumeAtCheckpoint(TimeValue from, TimeValue to)
+bool RecordedDataReader::ResumeAtCheckpoint(const Section& first, std::int64_t lastBlock)
 {
+    const TimeValue from = first.start;
+    const TimeValue to = TimeOfBlock(lastBlock).value_or(0);
     m_decoder.RestartMath(from, true);
     const auto checkpoint = RestoreScanCheckpoint(m_project, from, to, m_decoder.Math(), m_decoder.Channels());
     if (!checkpoint)
         return false;
     const std::int64_t number = FindTime(checkpoint->time);
-    if (number + 1 >= BlockCount() || TimeOfBlock(number) != checkpoint->time ||
+    if (number < first.firstBlock || number > lastBlock || number + 1 >= *m_sought ||
+        TimeOfBlock(number) != checkpoint->time ||
         m_probe.Position(number - m_files[FileOfBlock(number)].firstBlock) != checkpoint->position)
         return false;
     m_section = SectionOf(number);
     m_exactFrom = std::max(m_exactFrom, checkpoint->time + m_lookBack);
     MoveTo(number + 1);
     return true;
+}
+
+/// A sum of SD that takes every nth scan is held in between, and only its call tells n.
+bool RecordedDataReader::WidenLookBack()
+{
+    const int known = m_heldScans;
+    for (const MMDInfo& window : m_decoder.Math().windows)
+        m_heldScans = std::max(m_heldScans, window.everyNth - 1);
+    return m_heldScans > known;
 }
 
 void RecordedDataReader::BeginReplay()
@@ -427,8 +482,11 @@ bool RecordedDataReader::Replay(Deadline deadline)
             m_untouched = false;
             break;
         }
-        if (DecodeBlock())
+        if (DecodeBlock()) {
             Evaluate();
+            if (WidenLookBack())
+                GoBackForMath(*m_sought);
+        }
         if (m_next % BlocksPerClockCheck == 0 && m_next < *m_sought && Deadline::clock::now() >= deadline)
             return false;
     }
@@ -455,7 +513,8 @@ void RecordedDataReader::FinishReplay()
 void RecordedDataReader::StoreCheckpointWhenDue()
 {
     const auto second = static_cast<std::int64_t>(m_time);
-    if (m_checkpointSpacing == 0 || m_time < m_exactFrom || std::exchange(m_checkpointSecond, second) == second)
+    if (m_checkpointSpacing == 0 || m_time < m_exactFrom || BlockNumber() < m_exactFromBlock ||
+        std::exchange(m_checkpointSecond, second) == second)
         return;
     if (static_cast<double>(second % m_checkpointSpacing) < m_project.settings.interval.seconds)
         StoreScanCheckpoint(m_project, m_time, BlockPosition(), m_decoder.Math(), m_decoder.Channels());

@@ -95,6 +95,8 @@ public:
     Flags<BlockFlag> BlockFlags() const { return m_flags; }
     /// The first of a file or of a measurement: the formulas have started anew.
     bool StartsSection() const { return m_startsSection; }
+    /// The seconds that it stands for: see `FindRecordedStep`.
+    double Step();
     const ComputedValue& Value(int position) const { return m_values[static_cast<std::size_t>(position)]; }
     std::span<const ComputedValue> Values() const { return m_values; }
     /// Before zero correction and formula.
@@ -133,7 +135,10 @@ private:
     Section SectionOf(std::int64_t number);
     void RestartMathAt(std::int64_t number);
     void GoBackForMath(std::int64_t number);
-    bool ResumeAtCheckpoint(TimeValue from, TimeValue to);
+    /// One before `number` whose time is before `time`, as near as can be; else the first of all.
+    std::int64_t FindEarlierBlock(std::int64_t number, TimeValue time);
+    bool ResumeAtCheckpoint(const Section& first, std::int64_t lastBlock);
+    bool WidenLookBack();
     void BeginReplay();
     bool Replay(Deadline deadline);
     void FinishReplay();
@@ -168,7 +173,9 @@ private:
 
     // For formulas.
     double m_lookBack = 0;
+    int m_heldScans = 0; ///< by which the look-back begins earlier
     bool m_needsWholeSection = false;
+    bool m_needsSteps = false;
     std::optional<std::int64_t> m_sought; ///< while the scans before that block are being computed
     Section m_section;
     std::vector<IndexInfo> m_segments;
@@ -176,4 +183,5 @@ private:
     int m_checkpointSpacing = 0; ///< 0 while none are stored
     std::int64_t m_checkpointSecond = -1;
     TimeValue m_exactFrom = 0; ///< before it, the math state is not good enough for a checkpoint
+    std::int64_t m_exactFromBlock = 0;
 };

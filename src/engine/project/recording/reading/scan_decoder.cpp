@@ -127,7 +127,7 @@ bool ScanDecoder::DecodeMissing(const BlockFormat& format, BlockBytes block)
     return m_missing.empty();
 }
 
-void ScanDecoder::Evaluate(TimeValue time, TimeValue sectionStart, int scanCount)
+void ScanDecoder::Evaluate(TimeValue time, TimeValue sectionStart, int scanCount, double step)
 {
     if (!m_evaluates)
         return;
@@ -142,6 +142,7 @@ void ScanDecoder::Evaluate(TimeValue time, TimeValue sectionStart, int scanCount
                                            .time = time,
                                            .startTime = m_math.resetTime,
                                            .sectionStart = sectionStart,
+                                           .recordedStep = step,
                                            .state = &m_math,
                                            .channels = &m_channels});
     for (Channel& channel : m_channels) {

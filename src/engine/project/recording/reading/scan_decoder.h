@@ -29,7 +29,7 @@ public:
     bool DecodeMissing(const BlockFormat& format, BlockBytes block);
 
     /// Computes the channels of the scan that was decoded last. Once for each scan, in their order.
-    void Evaluate(TimeValue time, TimeValue sectionStart, int scanCount);
+    void Evaluate(TimeValue time, TimeValue sectionStart, int scanCount, double step);
     void RestartMath(TimeValue time, bool withTotalizers);
 
     MathStateSet& Math() { return m_math; }

@@ -251,7 +251,9 @@ int BuildChangedValueBlock(CProject& project, bool reduced)
     const int scanNumber = project.run.fileScanCount;
     const std::vector<Channel*>& order = project.layout.order;
     const bool hasOrder = std::ssize(order) == format.channelCount;
-    const bool writeAll = reduced || scanNumber <= 1 || !hasOrder;
+    const QString file = project.files.onlineDataFile;
+    const bool beginsFile = std::exchange(recording.changedValueFile, file) != file;
+    const bool writeAll = reduced || beginsFile || scanNumber <= 1 || !hasOrder;
 
     const std::size_t position = recording.changedValueBlocks.size();
     recording.changedValueBlocks.resize(position + LongestBlockLength(format));

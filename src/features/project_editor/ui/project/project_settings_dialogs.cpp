@@ -1,5 +1,6 @@
 #include "features/project_editor/ui/project/project_settings_dialogs.h"
 
+#include "engine/project/groups/channel_removal.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "features/alarms/ui/settings/alarm_dialog.h"
@@ -9,6 +10,7 @@
 #include "features/project_editor/ui/project/auto_file_sheet.h"
 #include "features/project_editor/ui/project/auto_time_dialog.h"
 #include "features/project_editor/ui/project/defaults/project_default_sheet.h"
+#include "features/project_editor/ui/project/defaults/user_curves_page.h"
 #include "features/project_editor/ui/project/dr_dialog.h"
 #include "features/project_editor/ui/project/extras/project_extras_sheet.h"
 #include "features/project_editor/ui/project/path_dialog.h"
@@ -105,6 +107,10 @@ DefaultsResult ProjectSettingsDialogs::EditDefaults(const SettingsAccess& access
 
     DefaultsResult outcome;
     outcome.userCurvesModified = Take(settings.userCurves, edited.userCurves);
+    for (const int number : sheet.curvesPage->deletedCurves) {
+        RemoveUserCurveReferences(access.edited, number);
+        outcome.userCurvesModified = true;
+    }
     outcome.zeroMeasurementModified = Take(settings.zeroMeasurement.selected, edited.zeroMeasurement.selected);
     bool modified = outcome.userCurvesModified || outcome.zeroMeasurementModified;
     modified |= Take(settings.defaultPrintLayouts, edited.defaultPrintLayouts);

@@ -228,6 +228,7 @@ TEST_F(ProjectSettingsUi, CurvesAreImportedSavedLoadedAndDeleted)
 {
     using Page = DialogUserCurves;
     WriteTestFile(TestPath("points.txt"), "10;1.5\n20;2.5\n30;9");
+    access.edited.channels[0].settings.levels[0].valueText = "U2";
     user.OnDialog([](QWidget& sheet) {
             ScriptedPrompts files;
             files.files = {{TestPath("points.txt")}, {TestPath("a.udc")}, {TestPath("a.udc")}};
@@ -246,6 +247,7 @@ TEST_F(ProjectSettingsUi, CurvesAreImportedSavedLoadedAndDeleted)
     dialogs.EditDefaults(access);
     ASSERT_EQ(settings.userCurves.size(), 2u);
     EXPECT_EQ(settings.userCurves[1].tables[0], (std::vector<UserCurvePointInfo>{{10, 1.5}, {20, 2.5}}));
+    EXPECT_EQ(access.edited.channels[0].settings.levels[0].valueText, "U1");
 }
 
 TEST_F(ProjectSettingsUi, ColumnsAreMovedResizedAndDefined)

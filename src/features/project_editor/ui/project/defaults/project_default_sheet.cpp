@@ -73,5 +73,6 @@ ProjectDefaultSheet::ProjectDefaultSheet(const SettingsAccess& access)
     MakePage<DialogPDTrend>(access, settings);
     if (!access.edited.IsRemoteView() && !settings.zeroMeasurement.records.empty())
         MakePage<DialogPDZM>(settings.zeroMeasurement);
-    MakePage<DialogUserCurves>(access.edited, settings, access.mayEditBase && !access.document.IsMeasuring());
+    curvesPage =
+        &MakePage<DialogUserCurves>(access.edited, settings, access.mayEditBase && !access.document.IsMeasuring());
 }

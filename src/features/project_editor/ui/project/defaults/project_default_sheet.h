@@ -4,6 +4,8 @@
 #include "engine/project/model/settings/project_settings.h"
 #include "toolkit/dialogs/x_property_sheet.h"
 
+class DialogUserCurves;
+
 /// The print layout that each kind of window starts from.
 class PDLayoutDialog : public XPropertyPage {
 public:
@@ -27,4 +29,5 @@ public:
     explicit ProjectDefaultSheet(const SettingsAccess& access);
 
     ProjectSettings settings;
+    const DialogUserCurves* curvesPage = nullptr;
 };

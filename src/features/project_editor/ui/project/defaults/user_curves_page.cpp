@@ -202,6 +202,7 @@ void DialogUserCurves::OnDeleteCurve()
 {
     m_points->CommitEdit();
     m_curves.erase(m_curves.begin() + m_index);
+    deletedCurves.push_back(m_index + 1);
     SelectCurve(0);
 }
 

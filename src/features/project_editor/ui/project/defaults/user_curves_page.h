@@ -52,6 +52,9 @@ public:
 
     DialogUserCurves(const CProject& project, ProjectSettings& settings, bool editable);
 
+    /// The numbers that the deleted curves had when they went, in that order.
+    std::vector<int> deletedCurves;
+
 private:
     /// A spare one while there are no curves, so that the controls have something to show.
     UserCurveInfo& Current();
