@@ -233,7 +233,7 @@ bool SetChannelEvent(CProject& project, OleDate time, Channel& channel, const QS
                     &project);
     const bool inBatchFile = project.settings.origin == ProjectOrigin::BatchFile;
     if (SaveChannelEvents(project, {.deleteWhenEmpty = !inBatchFile}) && inBatchFile)
-        Connected<ChannelEventHome>().Store(project);
+        Connected<BatchEventHome>().Store(project);
     project.run.serviceJobs.Set(ServiceJob::RecordedDataChanged);
     return true;
 }

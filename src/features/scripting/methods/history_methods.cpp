@@ -10,11 +10,14 @@
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/event_state.h"
 #include "engine/project/model/state/recorded_data.h"
+
+#include <QScopeGuard>
 
 namespace script {
 
@@ -75,6 +78,8 @@ vbs::Value GetRAField(const QString& name, int flags)
                                                         : FindLoadedProject(name, ProjectMatch::PartOfName);
     if (!project)
         return {};
+    std::shared_ptr<CProject> openedHere = flags & 1 ? project : nullptr;
+    const auto closing = qScopeGuard([&] { RemoveProjectDocument(openedHere); });
     const TimeRange range = [&] {
         const std::scoped_lock lock(DataFileLock());
         return project->recorded.totalRange;
