@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/numbers/numeric.h"
+#include "engine/texts.h"
 #include "features/printing/paint/item_drawing.h"
 #include "features/printing/texts.h"
 #include "toolkit/paint/fonts.h"

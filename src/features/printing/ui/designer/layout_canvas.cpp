@@ -1,6 +1,7 @@
 #include "features/printing/ui/designer/layout_canvas.h"
 
 #include "common/prompts.h"
+#include "engine/texts.h"
 #include "features/printing/ui/designer/item_dialogs.h"
 #include "toolkit/style/control_look.h"
 #include "workbench/texts.h"
