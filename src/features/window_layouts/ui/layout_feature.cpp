@@ -139,7 +139,9 @@ public:
     std::shared_ptr<GraphSettings> GetLayoutGraphSettings(CProject& project, const QString& reference) override
     {
         const LayoutReference wanted = SplitLayoutReference(reference);
-        const PWMLayoutInfo* layout = wanted.common ? nullptr : List(OwnList(project)).FindLayout(wanted.name);
+        // Print jobs know a second number for the common list. A batch's layouts are its project's own.
+        const bool common = wanted.common || reference.endsWith("\t3");
+        const PWMLayoutInfo* layout = common ? nullptr : List(OwnList(project)).FindLayout(wanted.name);
         if (!layout)
             layout = List({Common}).FindLayout(wanted.name);
         if (!layout)
