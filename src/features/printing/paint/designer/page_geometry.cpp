@@ -9,7 +9,6 @@
 #include "toolkit/paint/primitives.h"
 #include "toolkit/paint/qt_geometry.h"
 #include "toolkit/paint/text_drawing.h"
-#include "workbench/texts.h"
 
 #include <QFontMetrics>
 #include <QGuiApplication>

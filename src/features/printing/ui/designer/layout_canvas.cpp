@@ -4,7 +4,6 @@
 #include "engine/texts.h"
 #include "features/printing/ui/designer/item_dialogs.h"
 #include "toolkit/style/control_look.h"
-#include "workbench/texts.h"
 
 #include <QMouseEvent>
 #include <QPainter>
