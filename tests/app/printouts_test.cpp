@@ -181,7 +181,7 @@ TEST_F(Printouts, AFinishedFileAndTheStopEachPrintWithTheirOwnOptions)
 
 TEST(WaitingPrintouts, DoNotKeepTheProgramFromEnding)
 {
-    std::weak_ptr<CProject> project;
+    std::shared_ptr<CProject> project;
     {
         const RunningProgram program;
         const PdfPrinters printers;
@@ -189,7 +189,7 @@ TEST(WaitingPrintouts, DoNotKeepTheProgramFromEnding)
         ASSERT_TRUE(Connected<PrintQueue>().QueueEventsPrintJob(*program.project, 0, 0, {}));
     }
     EXPECT_EQ(Connected<PrintQueue>().QueuedJobCount(), 0);
-    EXPECT_TRUE(project.expired());
+    EXPECT_EQ(project->document.useCount, 0);
 }
 
 /// With a printer that is stopped, so that its jobs stay in the spool folder.
