@@ -36,7 +36,6 @@ const std::set<QString> Waiting{
 
     "ExternalControlServer",
 
-    "FileImport",
 
     "KRSClient",
 

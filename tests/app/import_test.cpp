@@ -88,8 +88,9 @@ TEST_F(ImportCommands, ADeviceFileIsOpenedOrRefused)
     ASSERT_TRUE(RunCommand(Cmd::ImportDeviceFormat));
     EXPECT_TRUE(FindLoadedProject(TestPath("A.pro")));
     ASSERT_TRUE(RunCommand(Cmd::ImportDeviceFormat));
-    EXPECT_THAT(user.shown.mid(2),
-                ElementsAre("This version of ZELK cannot import GX/GP/GM files.", "Operation failed!"));
+    ASSERT_EQ(user.shown.size(), 4);
+    EXPECT_TRUE(user.shown[2].startsWith("GX/GP runtime DLL"));
+    EXPECT_EQ(user.shown[3], "Operation failed!");
 }
 
 TEST_F(ImportCommands, AFileDeviceFromTheCatalogueRecordsADroppedFile)

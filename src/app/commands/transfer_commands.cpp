@@ -18,6 +18,9 @@
 #include "engine/project/import/data_import.h"
 #include "engine/settings/files/file_selection.h"
 #include "engine/settings/texts.h"
+#include "common/log/guarded.h"
+#include "engine/devices/texts.h"
+#include "features/import/card/memory_card.h"
 #include "workbench/main/command_lock.h"
 
 #include <algorithm>
@@ -96,6 +99,15 @@ void DownloadMemory()
     RunDeviceDownload(block);
 }
 
+void ImportAndOpen(const ImportFilesRequest& request)
+{
+    const ImportFilesResult result = ImportFilesIntoProject(request);
+    if (result.failed)
+        ServiceMessage(text::OperationFailed);
+    if (const std::shared_ptr<CProject> project = result.path.isEmpty() ? nullptr : OpenDocumentFile(result.path))
+        TheAuditTrail().LogProjectAction(AuditAction::DataImported, project.get());
+}
+
 void ImportDeviceFormat()
 {
     const QStringList files = SelectImportFiles();
@@ -103,11 +115,18 @@ void ImportDeviceFormat()
     if (!baseProject)
         return;
     const CommandLock lock;
-    const ImportFilesResult result = ImportFilesIntoProject({.files = files, .baseProjectPath = *baseProject});
-    if (result.failed)
-        ServiceMessage(text::OperationFailed);
-    if (const std::shared_ptr<CProject> project = result.path.isEmpty() ? nullptr : OpenDocumentFile(result.path))
-        TheAuditTrail().LogProjectAction(AuditAction::DataImported, project.get());
+    ImportAndOpen({.files = files, .baseProjectPath = *baseProject});
+}
+
+void OnMcImport()
+{
+    const CommandLock lock;
+    const bool ranThrough = Guarded("CMainFrame::OnMcImport", [] {
+        if (const QString file = DownloadFromMemoryCard(); !file.isEmpty())
+            ImportAndOpen({.files = {file}});
+    });
+    if (!ranThrough)
+        ServiceMessage(text::DeviceNotReady);
 }
 
 void ImportAsciiFormat()
@@ -137,6 +156,7 @@ void HandleTransferCommands()
 {
     HandleCommand(Cmd::DownloadMemory, DownloadMemory);
     HandleCommand(Cmd::ImportDeviceFormat, ImportDeviceFormat);
+    HandleCommand(Cmd::ImportMemoryCard, OnMcImport);
     HandleCommand(Cmd::ImportAscii, ImportAsciiFormat);
     if (IsConnected<DataExport>()) {
         HandleProjectCommand(Cmd::ExportChannelData, ExportChannelData);

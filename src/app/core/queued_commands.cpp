@@ -92,11 +92,14 @@ void ImportFile(const QString& file, int device)
 {
     FileImport& import = Connected<FileImport>();
     const QString path = MakeUniqueProjectFileName(device);
-    if (std::shared_ptr<CProject> project = ImportDataFile(file, path, {IMPORT_NO_PROGRESS, IMPORT_QUIET})) {
+    std::shared_ptr<CProject> project =
+        ImportDataFile(file, path, {IMPORT_NO_PROGRESS, IMPORT_HIDDEN_PROJECT, IMPORT_QUIET});
+    const bool wasImported = project != nullptr;
+    if (wasImported) {
         import.RegisterImportedFile(*project, device, GetLocalTimeSeconds());
         RemoveProjectDocument(project);
     }
-    import.FileDone(file);
+    import.FileDone(file, wasImported);
 }
 
 void StartProjectList(const MainFrameCommandInfo& command)

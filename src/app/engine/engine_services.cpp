@@ -15,6 +15,7 @@
 #include "features/alarms/actions/action_manager.h"
 #include "features/alarms/logs/action_log_file.h"
 #include "features/alarms/sms/sms_control.h"
+#include "features/import/gaps/fgf_manager.h"
 #include "features/import/import_readers.h"
 
 #include <optional>
@@ -36,6 +37,7 @@ struct EngineServices::Parts {
     Served<DeviceProjectHooks, ProjectDeviceHooks> projectHooks;
     Served<RecordedDataCommands, ProjectDataCommands> dataCommands;
     Served<FileReaders, ImportReaders> fileReaders;
+    Served<FileImport, FGFManager> fileImport;
     Served<ActionLog, ActionLogFile> actionLog;
     Served<SmsSender, SMSControl> sms;
     Served<AutomaticActions, AAM> actions;
@@ -69,6 +71,7 @@ void EngineServices::Start()
 bool EngineServices::Stop()
 {
     m_parts->actions.implementation.Stop();
+    m_parts->fileImport.implementation.StopImportManager();
     m_parts->gapThreads.Stop();
     const auto projects = TheEngine().RunningProjects();
     for (const auto& project : *projects)

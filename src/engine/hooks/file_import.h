@@ -24,6 +24,6 @@ public:
     virtual void ClearGapLists() {}
     /// Hands an imported project to the running projects that use the device.
     virtual void RegisterImportedFile(CProject& /*imported*/, int /*device*/, TimeValue) {}
-    /// Moves or deletes the file, as the settings say.
-    virtual void FileDone(const QString& /*file*/) {}
+    /// Moves or deletes the file, as the settings say. One that was not imported is never deleted.
+    virtual void FileDone(const QString& /*file*/, bool /*wasImported*/) {}
 };

@@ -105,30 +105,3 @@ ImportFileKind RecogniseImportHeader(QByteArrayView header, bool electronicRecor
     }
     return {RecogniseText(header, electronicRecords)};
 }
-
-QString NameOfImportKind(ImportFileKind kind)
-{
-    switch (kind.format) {
-    case Kind::GX:
-        return "GX/GP/GM";
-    case Kind::DL:
-        return "DL";
-    case Kind::DXA:
-        return "DX1000/DX2000/FX1000";
-    case Kind::DXP:
-        return "DXP";
-    case Kind::MX:
-        return "MX100";
-    case Kind::XL100:
-        return "XL100";
-    case Kind::WagoBinary:
-    case Kind::WagoText:
-        return "WAGO";
-    case Kind::W32Com:
-        return "W32Com";
-    case Kind::GL:
-        return "GL";
-    default:
-        return GetDeviceTypeName(kind.deviceType);
-    }
-}

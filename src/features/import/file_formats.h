@@ -42,6 +42,3 @@ inline constexpr int ImportHeaderSize = 2000;
 std::optional<ImportFormat> RecogniseImportPath(const QString& path);
 /// By the first bytes. With electronic records, text files of controllers do not count: anybody could have edited them.
 ImportFileKind RecogniseImportHeader(QByteArrayView header, bool electronicRecords);
-
-/// For messages: the model or the family.
-QString NameOfImportKind(ImportFileKind kind);

@@ -1,7 +1,6 @@
 #include "features/import/import_readers.h"
 
 #include "common/files/files.h"
-#include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "engine/audit/audit_trail.h"
@@ -10,6 +9,8 @@
 #include "engine/project/import/texts.h"
 #include "features/import/ascii_import.h"
 #include "features/import/file_formats.h"
+#include "features/import/formats/device_formats.h"
+#include "features/import/libraries/library_formats.h"
 #include "features/import/measurement_protocol.h"
 
 namespace {
@@ -39,13 +40,56 @@ std::optional<ImportFileKind> Recognise(const QString& filePath)
     return RecogniseImportHeader(file.Read(ImportHeaderSize), TheAuditTrail().IsActive());
 }
 
-QString RefusalOf(ImportFileKind kind)
+ImportResult Refuse(const QString& filePath, ImportOptions options, Text reason)
 {
-    if (kind.format == ImportFormat::ProjectFile)
-        return LoadResourceText(text::CannotImportProjectFile);
-    if (kind.format == ImportFormat::Unknown)
-        return LoadResourceText(text::UnknownFileFormat);
-    return Format("This version of ZELK cannot import %s files.", NameOfImportKind(kind));
+    WriteTrace(LoadResourceText(reason), filePath);
+    if (!options.Has(IMPORT_QUIET))
+        ServiceMessage(reason);
+    return nullptr;
+}
+
+ImportResult Import(ImportFileKind kind, const QString& file, const QString& target, ImportOptions options)
+{
+    using enum ImportFormat;
+    switch (kind.format) {
+    case GX:
+        return ImportGXFile(file, target, options);
+    case DL:
+        return ImportDL(file, target, options);
+    case DXA: {
+        const ImportResult project = ImportDXAFile(file, target, options);
+        return project ? project : ImportFX1000File(file, target, options);
+    }
+    case DXP:
+        return ImportDXP(file, target, options);
+    case MX:
+        return ImportMXFile(file, target, options);
+    case XL100:
+        return ImportXL100File(file, target, options);
+    case Yokogawa:
+        return ImportYokogawaFile(kind.deviceType, file, target, options);
+    case VR:
+        return ImportVRFile(file, target, options);
+    case DX:
+        return ImportDX(file, target, options);
+    case CX:
+        return ImportCX(file, target, options);
+    case WagoBinary:
+        return ImportWagoFile(file, target, options, WagoForm::Binary);
+    case WagoText:
+        return ImportWagoFile(file, target, options, WagoForm::Text);
+    case W32Com:
+        return ImportW32Com(file, target, options);
+    case GL:
+        return ImportGL(file, target, options);
+    case MeasurementProtocol:
+        return CheckImportTarget(file, target, options) ? ImportMeasurementProtocol(file, target, options) : nullptr;
+    case ProjectFile:
+        return Refuse(file, options, text::CannotImportProjectFile);
+    case Unknown:
+        break;
+    }
+    return Refuse(file, options, text::UnknownFileFormat);
 }
 
 } // namespace
@@ -58,15 +102,7 @@ std::shared_ptr<CProject> ImportReaders::ReadDataFile(const QString& filePath, c
     if (!kind)
         return nullptr;
     Trace("Import4");
-    if (kind->format == ImportFormat::MeasurementProtocol) {
-        return CheckImportTarget(filePath, projectPath, options)
-                   ? ImportMeasurementProtocol(filePath, projectPath, options)
-                   : nullptr;
-    }
-    WriteTrace(RefusalOf(*kind), filePath);
-    if (!options.Has(IMPORT_QUIET))
-        ServiceMessageText(RefusalOf(*kind));
-    return nullptr;
+    return Import(*kind, filePath, projectPath, options);
 }
 
 bool ImportReaders::CompleteRequest(AsciiImportRequest& request)

@@ -14,7 +14,6 @@
 namespace {
 
 constexpr QByteArrayView SerialKey = "Seriennummer:";
-constexpr char Separator = ';';
 constexpr int LeastColumns = 3;
 constexpr int ImportedDecimals = 2;
 constexpr double ShortestInterval = 1;
@@ -23,13 +22,6 @@ struct ProtocolHeader {
     QString serialNumber;
     QStringList columns; ///< Without that of the time.
 };
-
-QByteArrayView TakeField(QByteArrayView& rest)
-{
-    const QByteArrayView field(rest.begin(), std::ranges::find(rest, Separator));
-    rest = rest.sliced(std::min(field.size() + 1, rest.size()));
-    return field;
-}
 
 /// Leaves the lines at the first scan.
 std::optional<ProtocolHeader> ReadHeader(TextLines& lines)
@@ -41,11 +33,11 @@ std::optional<ProtocolHeader> ReadHeader(TextLines& lines)
     if (!line.contains(SerialKey))
         return std::nullopt;
     line = line.sliced(line.indexOf(SerialKey) + SerialKey.size());
-    ProtocolHeader header{FromCodePage(TakeField(line).trimmed()), {}};
+    ProtocolHeader header{FromCodePage(TakeTextField(line).trimmed()), {}};
 
     next();
     for (line = next(); !line.isEmpty();)
-        header.columns += FromCodePage(TakeField(line));
+        header.columns += FromCodePage(TakeTextField(line));
     if (header.columns.size() < LeastColumns || header.columns.size() > MaxImportChannels)
         return std::nullopt;
     header.columns.removeFirst();
@@ -84,7 +76,7 @@ std::optional<TimeValue> TakeTime(QByteArrayView& line)
     constexpr int DateFields = 3;
     TimeFields at;
     const int count =
-        ScanSeparatedIntegers(TakeField(line), {&at.day, &at.month, &at.year, &at.hour, &at.minute, &at.second});
+        ScanSeparatedIntegers(TakeTextField(line), {&at.day, &at.month, &at.year, &at.hour, &at.minute, &at.second});
     const TimeValue time = MakeTimeValue(at);
     return count >= DateFields && time != InvalidTimeValue ? std::optional(time) : std::nullopt;
 }
@@ -128,7 +120,7 @@ std::shared_ptr<CProject> ReadScans(TextLines& lines, const ProtocolHeader& head
         if (!target.ShowProgress(static_cast<double>(lines.Position())))
             return false;
         for (auto cell = cells.begin(); cell != cells.end() && !values.isEmpty(); ++cell)
-            *cell = ParseImportValue(TakeField(values));
+            *cell = ParseImportValue(TakeTextField(values));
         written = target.AddScan(time, cells);
         return written;
     });

@@ -297,7 +297,7 @@ TEST_F(Import, CombinesSeveralFilesUnlessOneFails)
 
     result = ImportFilesIntoProject({.files = {early, Source("u!DX", "c.dds"), late}, .targetProjectPath = target});
     EXPECT_TRUE(result.path.isEmpty() && result.failed);
-    EXPECT_THAT(user.shown, ElementsAre("This version of ZELK cannot import DX100 files."));
+    EXPECT_THAT(user.shown, ElementsAre("Import error!"));
     EXPECT_FALSE(QFile::exists(target));
 
     user.files = {{target}};

@@ -28,7 +28,8 @@ std::optional<QByteArrayView> TextLines::Next()
     if (m_failed || m_taken == m_buffer.size())
         return std::nullopt;
     const QByteArrayView line(m_buffer.constData() + m_taken, (end < 0 ? m_buffer.size() : end) - m_taken);
-    const qsizetype used = line.size() + (end >= 0);
+    m_lineEnded = end >= 0;
+    const qsizetype used = line.size() + m_lineEnded;
     m_taken += used;
     m_position += used;
     return line;
@@ -50,6 +51,13 @@ bool TextLines::ReadMore()
     m_buffer.resize(kept + std::max<std::int64_t>(count, 0));
     m_failed |= count < 0 || kept > LongestLine;
     return count > 0 && !m_failed;
+}
+
+QByteArrayView TakeTextField(QByteArrayView& rest)
+{
+    const QByteArrayView field(rest.begin(), std::ranges::find(rest, ';'));
+    rest = rest.sliced(std::min(field.size() + 1, rest.size()));
+    return field;
 }
 
 ScanChannelInfo ParseImportValue(QByteArrayView field, bool decimalComma)

@@ -16,6 +16,8 @@ public:
     std::optional<QByteArrayView> Next();
     /// The file could not be opened or read, or has a line that is too long to be one.
     bool HasFailed() const { return m_failed; }
+    /// False when the file ended within the line that `Next` gave last.
+    bool WasLineEnded() const { return m_lineEnded; }
 
     std::int64_t Size() const { return m_file.Size(); }
     /// Of the next line.
@@ -28,10 +30,14 @@ private:
     File m_file;
     char m_endOfLine;
     bool m_failed;
+    bool m_lineEnded = false;
     QByteArray m_buffer;
     qsizetype m_taken = 0;
     std::int64_t m_position = 0;
 };
+
+/// Takes the text up to the next semicolon off `rest`, and that too.
+QByteArrayView TakeTextField(QByteArrayView& rest);
 
 /// The number with which the field begins; an error when there is none, or a float cannot hold it.
 ScanChannelInfo ParseImportValue(QByteArrayView field, bool decimalComma = false);

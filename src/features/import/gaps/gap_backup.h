@@ -1,0 +1,24 @@
+#pragma once
+
+// The file in which the devices' gaps outlast a restart. Any thread.
+
+#include "common/time/time_value.h"
+#include "engine/devices/table/device_types.h"
+
+#include <QString>
+
+#include <vector>
+
+/// A time in which a device delivered no data.
+struct FGFDeviceInfo {
+    DeviceType deviceType = DeviceType::None;
+    int specifier = 0;
+    int deviceIndex = 0;
+    QString serialNumber = {};
+    TimeValue gapStart = 0;
+    TimeValue gapEnd = 0; ///< 0 while it lasts
+};
+
+bool WriteGapBackup(const std::vector<FGFDeviceInfo>& gaps);
+/// Without the gaps of devices that are gone; empty when the file is missing or damaged.
+std::vector<FGFDeviceInfo> ReadGapBackup();
