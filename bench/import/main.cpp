@@ -51,8 +51,9 @@ QByteArray WaveformHeader(int megabytes)
                                   Traces, Traces);
     const QByteArray samples = QByteArray::number(megabytes * (Megabyte / 2 / Traces));
     const std::pair<const char*, QByteArray> rows[] = {
-        {"BlockSize", samples}, {"VResolution", "0.1"}, {"VOffset", "0"},   {"VDataType", "IS2"}, {"VUnit", "V"},
-        {"VMaxData", "1"},      {"VMinData", "0"},      {"HResolution", "1e-6"}, {"Date", "24/01/01"}, {"Time", "0:0:0"}};
+        {"BlockSize", samples}, {"VResolution", "0.1"}, {"VOffset", "0"},  {"VDataType", "IS2"},
+        {"VUnit", "V"},         {"VMaxData", "1"},      {"VMinData", "0"}, {"HResolution", "1e-6"},
+        {"Date", "24/01/01"},   {"Time", "0:0:0"}};
     for (const auto& [key, value] : rows)
         text += key + QByteArray(' ' + value).repeated(Traces) + " \n";
     return text;
@@ -76,8 +77,8 @@ bool Measure(const char* name, decltype(ImportDX)* import, const QString& source
         return false;
     const double copying = timer.elapsed() / 1000.0;
     std::printf("%-9s %4lld MB of data in %.2f s, %.1f times the copy's %.2f s (at most 10); peak memory %s\n", name,
-                static_cast<long long>(GetFileSize64(project->files.dataFile) / Megabyte), importing, importing / copying,
-                copying, PeakMemory().constData());
+                static_cast<long long>(GetFileSize64(project->files.dataFile) / Megabyte), importing,
+                importing / copying, copying, PeakMemory().constData());
     for (const QString& file : {source, QString(source + ".copy"), project->files.dataFile.Get()})
         RemoveFile(file);
     return true;

@@ -66,9 +66,9 @@ protected:
 TEST_F(RecorderFiles, EveryFormatIsImportedThroughTheMenuAndOpened)
 {
     WriteTestFile(TestPath("in6.hdr"), DlHeaderFile());
-    const std::pair<QByteArray, int> files[] = {{DxFile(), 3},  {CxFile(), 3},  {VrFile(), 3},   {OrFile(), 3},
-                                                {Xl100File(false), 2}, {GlFile(), 3},  {WvfFile(), 4},  {WagoFile(), 3},
-                                                {WagoTextFile(), 2},   {Watch32File(), 3}};
+    const std::pair<QByteArray, int> files[] = {
+        {DxFile(), 3}, {CxFile(), 3},  {VrFile(), 3},   {OrFile(), 3},       {Xl100File(false), 2},
+        {GlFile(), 3}, {WvfFile(), 4}, {WagoFile(), 3}, {WagoTextFile(), 2}, {Watch32File(), 3}};
     for (int number = 0; const auto& [content, scans] : files) {
         const QString source = TestPath(QString(number == 6 ? "in%1.wvf" : "in%1").arg(number));
         const QString target = TestPath(QString("Out%1.pro").arg(number++));
@@ -112,10 +112,10 @@ TEST_F(RecorderFiles, ABadLineOrCardGivesAMessageAndNoFile)
         user.cancelAtPercent.reset();
     }
     const std::pair<QByteArray, QString> cards[] = {
-        {FileBytes(card).Longs(2048 + 28, {5000}), corrupt},                          // longer than its chain
-        {FileBytes(card).Bytes(512 + 6, {2}), corrupt},                               // a chain in a circle
-        {FileBytes(card).Words(2048 + 26, {4000}), corrupt},                          // outside the card
-        {FileBytes(card).Bytes(512, {0}), "Cannot read directory"},                   // no FAT
+        {FileBytes(card).Longs(2048 + 28, {5000}), corrupt},                                   // longer than its chain
+        {FileBytes(card).Bytes(512 + 6, {2}), corrupt},                                        // a chain in a circle
+        {FileBytes(card).Words(2048 + 26, {4000}), corrupt},                                   // outside the card
+        {FileBytes(card).Bytes(512, {0}), "Cannot read directory"},                            // no FAT
         {FileBytes(card).Text(2048, QByteArray(1536, 'A') + "INDATA  DAT"), "No data files!"}, // a full directory
     };
     for (const auto& [image, message] : cards) {
@@ -143,7 +143,6 @@ protected:
         engine.devices.AddScripted(1, DeviceType::DX200);
         recorder = &engine.devices.AddScripted(1, DeviceType::DX200);
         recorder->Record().serial = "S1";
-        recorder->Record().channelNames = {"3"};
         recorder->SetValues({-1});
         ChangeSettings([](BaseConfigInfo& settings) {
             settings.gapFilling.fromFiles = true;
@@ -164,7 +163,7 @@ protected:
     static QByteArray Recording(const QByteArray& serial, std::uint8_t hour = 10)
     {
         FileBytes file(DxFile().Text(12, serial).Longs(92, {20}).Longs(100, {0}).left(900));
-        file.Words(106, {1000}).Bytes(111, {hour, 0, 0, 0}).bigEndian = true;
+        file.Words(332, {0}).Words(106, {1000}).Bytes(111, {hour, 0, 0, 0}).bigEndian = true;
         for (std::int16_t second = 0; second < 20; ++second)
             file.Words(file.size(), {static_cast<std::int16_t>(10 * second), 0, 0});
         return file;
@@ -260,7 +259,8 @@ TEST_P(GapsFromFiles, OnlyFilesThatWereReadAreDeletedAndLinksAreLeftAlone)
     EXPECT_EQ(ReadTestFile(TestPath("In/Done/junk")), "old");
     EXPECT_TRUE(QFile::exists(TestPath("Elsewhere/precious.dds")));
     EXPECT_THAT(ProjectDocuments(), IsEmpty());
-    EXPECT_TRUE(ReadTestFile(TestPath("#fgfmbackup.inf")).startsWith("ZELK FGFMBACKUP\n1,0,0\n71,2,1719846019.000000,0.000000,0,0\nS1\n\n\n"));
+    EXPECT_TRUE(ReadTestFile(TestPath("#fgfmbackup.inf"))
+                    .startsWith("ZELK FGFMBACKUP\n1,0,0\n71,2,1719846019.000000,0.000000,0,0\nS1\n\n\n"));
 
     Pass(31 * 86400);
     EXPECT_TRUE(manager->RecordDeviceFailure(recorder->Index(), GetLocalTimeSeconds()));

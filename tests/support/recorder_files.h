@@ -62,6 +62,7 @@ inline FileBytes DxFile(bool minMax = false, bool bigEndian = false)
         minMax ? file.Words(file.size(), {word, 300}) : file.Words(file.size(), {word});
         minMax ? file.Longs(file.size(), {number, 5}) : file.Longs(file.size(), {number});
     }
+    file.bigEndian = bigEndian;
     return file;
 }
 
@@ -76,7 +77,12 @@ inline FileBytes VrFile(bool minMax = false)
     FileBytes file;
     file.Text(0, "/ ").Text(4, "YD").Bytes(10, {2}).Words(20, {6}).Words(48, {minMax}).Longs(64, {minMax ? 4 : 3});
     file.Longs(76, {minMax ? 2 : 1}).Words(84, {5}).Bytes(89, {0, 0, 10, 1, 7}).Words(94, {2024});
-    file.Bytes(131, {1}).Text(156, "\xE1" "C  ").Text(184, "Oven").Bytes(195, {2}).Text(220, "V");
+    file.Bytes(131, {1})
+        .Text(156, "\xE1"
+                   "C  ")
+        .Text(184, "Oven")
+        .Bytes(195, {2})
+        .Text(220, "V");
     file.Bytes(257, {1}).Words(260, {-100, 500, 1, 2}).Words(324, {1, 2, 0, 250});
     return file.Words(384, {10, 100, 20, 200, 0x7FFF, 300, 40, 400, 50, 500});
 }
@@ -90,8 +96,17 @@ inline FileBytes OrFile()
     file.Words(128, {0}).Bytes(130, {1, 2}).Text(156, "V").Text(184, "CH1");
     file.Words(192, {2}).Bytes(194, {1, 1, 0, 0, 0, 1}).Longs(200, {3, 2, 10, 1}).Text(248, "CH2");
     file.Words(256, {4}).Bytes(258, {0xC5, 0, 0, 0, 0, 4}).Longs(264, {1, 10, 0}).Words(276, {0, 100, 5, 55});
-    file.Text(284, "\xE1" "C").Text(312, "CH3").Words(320, {65}).Text(376, "CHB5");
-    file.Bytes(390, {1, 4}).Bytes(426, {2}).Words(432, {100, 0}).Bytes(440, {1}).Put<float>(442, {2, 1}).Text(450, "bar");
+    file.Text(284, "\xE1"
+                   "C")
+        .Text(312, "CH3")
+        .Words(320, {65})
+        .Text(376, "CHB5");
+    file.Bytes(390, {1, 4})
+        .Bytes(426, {2})
+        .Words(432, {100, 0})
+        .Bytes(440, {1})
+        .Put<float>(442, {2, 1})
+        .Text(450, "bar");
     file.Words(640, {50, 4}).Longs(644, {100}).Words(648, {2});
     file.Words(650, {0x7C7D, 5}).Longs(654, {200}).Words(658, {1});
     return file.Words(660, {-25, 6}).Longs(664, {300}).Words(668, {0});
@@ -142,15 +157,43 @@ inline FileBytes GlFile(const QByteArray& model = "GL840")
 /// For three traces at 0.5 s: "IS1", "IU2" one sample late, and a logic word.
 inline QByteArray DlHeaderFile()
 {
-    const QList<QByteArrayList> rows{{"$PublicInfo"}, {"Model", "DL716"}, {"Endian", "Big"}, {"DataFormat", "Trace"},
-        {"GroupNumber", "2"}, {"TraceTotalNumber", "3"}, {"DataOffset", "0"}, {"$Group1"}, {"TraceNumber", "2"},
-        {"BlockNumber", "1"}, {"TraceName", "Ch 1", "Ch2"}, {"BlockSize", "3", "3"}, {"VResolution", "0.5", "1"},
-        {"VOffset", "1", "0"}, {"VDataType", "IS1", "IU2"}, {"VUnit", "mV", "A"}, {"VMaxData", "100", "65535"},
-        {"VMinData", "-100", "0"}, {"HResolution", "0.5", "0.5"}, {"Date", "24/07/01", "24/07/01"},
-        {"Time", "10:00:00", "10:00:00"}, {"$Group2"}, {"TraceNumber", "1"}, {"BlockNumber", "1"}, {"TraceName", "Bits"},
-        {"BlockSize", "2"}, {"VResolution", "1"}, {"VOffset", "0"}, {"VDataType", "B16"}, {"VUnit", "?"},
-        {"VMaxData", "1"}, {"VMinData", "0"}, {"HResolution", "0.5"}, {"Date", "24/07/01"}, {"Time", "10:00:00"},
-        {"InputModule", "ADC", "ADC", "Logic"}, {"PhaseShift", "0", "1", "0"}};
+    const QList<QByteArrayList> rows{{"$PublicInfo"},
+                                     {"Model", "DL716"},
+                                     {"Endian", "Big"},
+                                     {"DataFormat", "Trace"},
+                                     {"GroupNumber", "2"},
+                                     {"TraceTotalNumber", "3"},
+                                     {"DataOffset", "0"},
+                                     {"$Group1"},
+                                     {"TraceNumber", "2"},
+                                     {"BlockNumber", "1"},
+                                     {"TraceName", "Ch 1", "Ch2"},
+                                     {"BlockSize", "3", "3"},
+                                     {"VResolution", "0.5", "1"},
+                                     {"VOffset", "1", "0"},
+                                     {"VDataType", "IS1", "IU2"},
+                                     {"VUnit", "mV", "A"},
+                                     {"VMaxData", "100", "65535"},
+                                     {"VMinData", "-100", "0"},
+                                     {"HResolution", "0.5", "0.5"},
+                                     {"Date", "24/07/01", "24/07/01"},
+                                     {"Time", "10:00:00", "10:00:00"},
+                                     {"$Group2"},
+                                     {"TraceNumber", "1"},
+                                     {"BlockNumber", "1"},
+                                     {"TraceName", "Bits"},
+                                     {"BlockSize", "2"},
+                                     {"VResolution", "1"},
+                                     {"VOffset", "0"},
+                                     {"VDataType", "B16"},
+                                     {"VUnit", "?"},
+                                     {"VMaxData", "1"},
+                                     {"VMinData", "0"},
+                                     {"HResolution", "0.5"},
+                                     {"Date", "24/07/01"},
+                                     {"Time", "10:00:00"},
+                                     {"InputModule", "ADC", "ADC", "Logic"},
+                                     {"PhaseShift", "0", "1", "0"}};
     QByteArray text;
     for (const QByteArrayList& row : rows) {
         text += row[0].leftJustified(18);
@@ -186,7 +229,9 @@ inline FileBytes WagoFile(std::int16_t version = 20)
     const auto scan = [&](std::uint8_t second, float first, float other, float alarm) {
         FileBytes bytes(QByteArray(length, '\0'));
         bytes.Words(0, {2024}).Bytes(2, {7, 1, 10, 0, second, 50}).Put<float>(18, {first, other});
-        bytes.Put<float>(14 + 4 * numbers, {80000}).Bytes(18 + 4 * numbers, {2}).Put<float>(19 + 4 * numbers, {1, alarm});
+        bytes.Put<float>(14 + 4 * numbers, {80000})
+            .Bytes(18 + 4 * numbers, {2})
+            .Put<float>(19 + 4 * numbers, {1, alarm});
         return bytes.left(length);
     };
     return QByteArray(WagoRecord(header) + WagoRecord(scan(0, 12, 9.5e31f, 0) + scan(5, 4, 9.5e33f, 1e31f) + "12345") +
@@ -195,16 +240,18 @@ inline FileBytes WagoFile(std::int16_t version = 20)
 
 inline FileBytes WagoTextFile()
 {
-    return QByteArray("Serial:;W42\r\nChannels:;3\r\nUnits:;;;BOOL;\xB0" "C;bar\r\n#;Time;;a;b;c\r\n"
+    return QByteArray("Serial:;W42\r\nChannels:;3\r\nUnits:;;;BOOL;\xB0"
+                      "C;bar\r\n#;Time;;a;b;c\r\n"
                       "1;01.07.2024 10:00:00;0;1;1,5;---\r\n2;01.07.2024 10:00:03;0;0;2,5;7\r\n");
 }
 
 inline FileBytes Watch32File()
 {
-    const QByteArray text = "[KOPF]\r\nHersteller=Walcher\r\nSerial=W32-1;x\r\nphysikalischer eingang=1E01;Kanal 03;\r\n"
-                            "Dimension=m\xC2\xB3;K\r\nStartdatum=01.07.2024 10:00:00\r\nEnddatum=01.07.2024 10:00:20\r\n"
-                            "[DATEN]\r\n01.07.2024 10:00:00;ND;3.5;9\r\n01.07.2024 10:00:10;2;ND\r\n"
-                            "01.07.2024 10:00:20;OFF\r\n";
+    const QByteArray text =
+        "[KOPF]\r\nHersteller=Walcher\r\nSerial=W32-1;x\r\nphysikalischer eingang=1E01;Kanal 03;\r\n"
+        "Dimension=m\xC2\xB3;K\r\nStartdatum=01.07.2024 10:00:00\r\nEnddatum=01.07.2024 10:00:20\r\n"
+        "[DATEN]\r\n01.07.2024 10:00:00;ND;3.5;9\r\n01.07.2024 10:00:10;2;ND\r\n"
+        "01.07.2024 10:00:20;OFF\r\n";
     std::uint32_t sum = 0;
     for (int q = 0; const signed char c : text) {
         if (q != 0 && q % 4 == 0)

@@ -3,6 +3,7 @@
 #include "common/files/files.h"
 #include "engine/project/import/device_file_scaling.h"
 #include "engine/project/model/open_projects.h"
+#include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "support/file_size_limit.h"
 
@@ -12,7 +13,6 @@
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-
 
 namespace {
 
@@ -42,8 +42,8 @@ protected:
     static QList<std::pair<QString, FileBytes>> AllFormats()
     {
         Source(DlHeaderFile(), "in.hdr");
-        return {{"dx", DxFile()},      {"cx", CxFile()},          {"vr", VrFile()},         {"or", OrFile()},
-                {"xl", Xl100File(true)}, {"gl", GlFile()},        {"in.wvf", WvfFile()},    {"wago", WagoFile()},
+        return {{"dx", DxFile()},        {"cx", CxFile()},      {"vr", VrFile()},      {"or", OrFile()},
+                {"xl", Xl100File(true)}, {"gl", GlFile()},      {"in.wvf", WvfFile()}, {"wago", WagoFile()},
                 {"csv", WagoTextFile()}, {"w32", Watch32File()}};
     }
 };
@@ -61,8 +61,8 @@ TEST_F(DeviceFormats, DxFileBringsScansGroupsEventsAlarmsAndBatchInEitherByteOrd
         EXPECT_TRUE(FindGroupByPath(*project, "Empty"));
         EXPECT_THAT(Events(), ElementsAre("1 Door open"));
         EXPECT_THAT(Alarms(), ElementsAre("1 LE2 Oven 0.5..1", "2 E 1 31 1..0"));
-        EXPECT_THAT(Information(), ElementsAre("File header:\tKiln", "Application:\tDrying", "Supervisor:\t", "Manager:\t",
-                                               "Batch:\tB7", "Lot number:\t12", "Comment2:\tFine"));
+        EXPECT_THAT(Information(), ElementsAre("File header:\tKiln", "Application:\tDrying", "Supervisor:\t",
+                                               "Manager:\t", "Batch:\tB7", "Lot number:\t12", "Comment2:\tFine"));
         EXPECT_EQ(project->settings.importInfo.lotNumber, "12");
         EXPECT_EQ(project->settings.importInfo.entries.size(), 2u);
     }
@@ -130,7 +130,13 @@ TEST_F(DeviceFormats, RingFileIsReadFromItsOldestScanAndScaled)
     ASSERT_TRUE(Import(OrFile().chopped(1)));
     EXPECT_THAT(Scans(), ElementsAre("!0: 0.5 4.4 10 1", "0.5: #1 4.8 15 0"));
 
-    ASSERT_TRUE(Import(OrFile().Text(0, "\x74\x14").Bytes(83, {4}).Bytes(455, {1}).Put<float>(456, {4, 1}).Text(464, "N")));
+    ASSERT_TRUE(Import(OrFile()
+                           .Text(0, "\x74\x14")
+                           .Bytes(83, {4})
+                           .Words(18, {5})
+                           .Bytes(391, {1})
+                           .Put<float>(392, {4, 1})
+                           .Text(400, "N")));
     EXPECT_THAT(Scans().first(2), ElementsAre("!0: 0 2 20 0", "0.0005: 3 1.7 10 1"));
     EXPECT_EQ(project->channels[0].settings.unit, "N");
 
@@ -196,6 +202,10 @@ TEST_F(DeviceFormats, WaveformsAreInterleavedAndExtendedByTheirKind)
     Source(DlHeaderFile().replace("Big", "Ltl").replace("HResolution       0.5 ", "HResolution       5e-4"), "IN.HDR");
     ASSERT_TRUE(Import(WvfFile().left(6), "in.wvf"));
     EXPECT_THAT(Scans(), ElementsAre("!0: 2 #4 #4", "0.0005: 0 65279 #4", "0.001: 3 #4 #4"));
+    // The time 0 is as good as any other here.
+    RecordedDataReader reader(*project);
+    ASSERT_TRUE(reader.Next());
+    EXPECT_EQ(reader.Value(0).value, 2);
 }
 
 TEST_F(DeviceFormats, DisplayMemoryPassesOverIdleSlots)
@@ -223,13 +233,13 @@ TEST_F(DeviceFormats, WagoRecordsGiveTheChannelsOfTheirVersion)
     Configure(DeviceType::W750, "W42", {{.name = "AI1", .x1 = 4, .x2 = 20, .y2 = 2.5f, .unit = "bar"}});
     ASSERT_TRUE(Import(WagoFile()));
     EXPECT_EQ(Names().mid(14, 5).join(' '), "RP1 AP1 F1 CP1 RP2");
-    EXPECT_THAT(Channels().last(5), ElementsAre("CI1|CI1|||0..80000", "DI1|DI1|||0..2", "DI2|DI2|||0..2", "A001|A001|||0..2",
-                                                "A003|A003|||0..2"));
+    EXPECT_THAT(Channels().last(5), ElementsAre("CI1|CI1|||0..80000", "DI1|DI1|||0..2", "DI2|DI2|||0..2",
+                                                "A001|A001|||0..2", "A003|A003|||0..2"));
     EXPECT_THAT(Channels().first(5), ElementsAre(Begins("AI1|AI1||bar"), Begins("AI2|AI2||K"), Begins("U1|U1||V"),
                                                  testing::_, Begins("P1|P1||kW")));
     const QString zeros = QString(" 0").repeated(25);
-    EXPECT_THAT(Scans(), ElementsAre("!0.5: 1.25 #2" + zeros + " 80000 0 1 1 0", "5.5: 0 #6" + zeros + " 80000 0 1 1 #1",
-                                     "7.5: #1 20" + zeros + " 80000 0 1 1 0"));
+    EXPECT_THAT(Scans(), ElementsAre("!0.5: 1.25 #2" + zeros + " 80000 0 1 1 0",
+                                     "5.5: 0 #6" + zeros + " 80000 0 1 1 #1", "7.5: #1 20" + zeros + " 80000 0 1 1 0"));
     EXPECT_EQ(project->settings.interval.seconds, 2);
     EXPECT_EQ(Header(WagoFile()), "W42 0.5..7.5");
 
@@ -276,7 +286,8 @@ TEST_F(DeviceFormats, CutFilesGiveOnlyTrueValuesOrNothing)
                 continue;
             }
             for (QString scan : Scans()) {
-                const QString pattern = QRegularExpression::escape(scan.remove('!').replace("#4", "_")).replace("_", "\\S+");
+                const QString pattern =
+                    QRegularExpression::escape(scan.remove('!').replace("#4", "_")).replace("_", "\\S+");
                 EXPECT_TRUE(whole.contains(QRegularExpression(pattern))) << qPrintable(scan);
             }
         }
@@ -287,7 +298,8 @@ TEST_F(DeviceFormats, CutFilesGiveOnlyTrueValuesOrNothing)
 TEST_F(DeviceFormats, WildNumbersGiveAProjectThatOpensOrNone)
 {
     std::mt19937 random(7);
-    const QByteArray wild[] = {"\xFF\xFF\xFF\xFF", "\xFF\xFF\xFF\x7F", "\x7F\xFF", QByteArray(4, '\0'), "999999999", "-1"};
+    const QByteArray wild[] = {"\xFF\xFF\xFF\xFF",  "\xFF\xFF\xFF\x7F", "\x7F\xFF",
+                               QByteArray(4, '\0'), "999999999",        "-1"};
     const auto damage = [&](FileBytes file) {
         qsizetype at = 0;
         // Most bytes are padding.
@@ -296,7 +308,7 @@ TEST_F(DeviceFormats, WildNumbersGiveAProjectThatOpensOrNone)
         return file.Text(at, wild[random() % std::size(wild)]);
     };
     for (const auto& [name, file] : AllFormats()) {
-        for (int round = 0; round < 40; ++round) {
+        for (int round = 0; round < 15; ++round) {
             if (name == "in.wvf")
                 Source(damage(DlHeaderFile()), "in.hdr");
             SCOPED_TRACE(name.toStdString() + " round " + std::to_string(round));

@@ -13,17 +13,22 @@ class LibraryFormats : public RecorderImportTest {
 protected:
     static void Install()
     {
-        for (const QString name : {"DllDXADVFileAccess", "DllFX1KFileAccess", "DllDXPFileAccess", "DllGXFileAccess", "DLLMXFILEACCESS"})
+        for (const QString name :
+             {"DllDXADVFileAccess", "DllFX1KFileAccess", "DllDXPFileAccess", "DllGXFileAccess", "DLLMXFILEACCESS"})
             ASSERT_TRUE(QFile::copy(StandInFolder() + "/librecorder_libraries.so", TestPath(name + ".so")));
     }
 
-    QString Variable(const QString& name) const { return GetVariable(*project, name).value_or(VariableValue()).data.toString(); }
+    QString Variable(const QString& name) const
+    {
+        return GetVariable(*project, name).value_or(VariableValue()).data.toString();
+    }
     static QString At(double seconds) { return FormatDateTime(RecordingTime + seconds); }
 };
 
 TEST_F(LibraryFormats, EachSaysWhichLibraryIsMissing)
 {
-    const std::pair<const char*, const char*> files[] = {{"DXA", "a.dad"}, {"u@DXP", "b"}, {"GX", "c.gev"}, {"MX unit", "d"}};
+    const std::pair<const char*, const char*> files[] = {
+        {"DXA", "a.dad"}, {"u@DXP", "b"}, {"GX", "c.gev"}, {"MX unit", "d"}};
     for (const auto& [content, name] : files) {
         EXPECT_FALSE(Import(content, name));
         EXPECT_EQ(Header(content, name), "none");
@@ -92,9 +97,9 @@ TEST_F(LibraryFormats, DxpFileBringsItsSignatures)
     EXPECT_THAT(Alarms(), ElementsAre("1 XHE1 CH005 -5..1.5", "2 XLE3 Sum 1..0"));
     EXPECT_THAT(Events(), ElementsAre("1 Hello"));
     EXPECT_THAT(Information().mid(3),
-                ElementsAre("Comment1:\t(" + At(0) + ") Fine", "Comment2:", "----------", "Signature1:\t" + At(0), "User:\tanna",
-                            "Status:\tNot accepted", "Comment:\tToo hot", "----------", "Signature2:\t", "User:\t", "Status:\t",
-                            "Comment:\t"));
+                ElementsAre("Comment1:\t(" + At(0) + ") Fine", "Comment2:", "----------", "Signature1:\t" + At(0),
+                            "User:\tanna", "Status:\tNot accepted", "Comment:\tToo hot", "----------", "Signature2:\t",
+                            "User:\t", "Status:\t", "Comment:\t"));
     ASSERT_TRUE(Import("u@ DXP", "in.dbd"));
     EXPECT_EQ(Channels().last(), "2|Max Sum||l|0..9");
     EXPECT_EQ(Header("u@ DXP"), "P9 0..1.5");
@@ -108,9 +113,10 @@ TEST_F(LibraryFormats, GxFileBringsFourSampleTypesAndItsOperationLog)
     EXPECT_THAT(Scans(), ElementsAre("!3600.25: 10 0 700 0.5", "3601.25: 10.1 1 700.01 1.5", "3602.25: #2 #3 #4 #1"));
     EXPECT_THAT(Channels().first(2), ElementsAre("0001|Печь||K|0..50", "2||Door||0..2"));
     EXPECT_NEAR(project->channels[2].settings.displayLow, 700, 2);
-    EXPECT_THAT(Information(), ElementsAre("Batch:\tB7", "Lot number:\t12", "Steel:\tS235", "Comment1:\tFine   (carl)",
-                                           "Audit trail: " + At(3540) + '-' + At(3602), At(3540) + "\tanna\tStart to record\t",
-                                           At(3601) + "\tben\tChange title\ta b c "));
+    EXPECT_THAT(Information(),
+                ElementsAre("Batch:\tB7", "Lot number:\t12", "Steel:\tS235", "Comment1:\tFine   (carl)",
+                            "Audit trail: " + At(3540) + '-' + At(3602), At(3540) + "\tanna\tStart to record\t",
+                            At(3601) + "\tben\tChange title\ta b c "));
     EXPECT_THAT(Alarms(), ElementsAre("1 HE1 Печь 3601..0", "2 LE1 Door 3600.2..3602"));
     EXPECT_THAT(Events(), ElementsAre("3601.5 Door open anna"));
     EXPECT_EQ(Variable("~STARTUSER") + project->settings.importInfo.serialNumber, "anna4711");

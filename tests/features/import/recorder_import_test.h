@@ -3,10 +3,10 @@
 #include "common/time/time_zone.h"
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/events/event_log.h"
+#include "engine/project/file/project_file.h"
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/import/data_import.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
-#include "engine/project/file/project_file.h"
 #include "support/recorder_files.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
@@ -70,9 +70,10 @@ protected:
     QStringList Scans() const
     {
         const DataFormat format = project->settings.format;
-        const DecodedFile file = DataFileDecoder({project->layout.storedChannelCount, static_cast<int>(format.indexType),
-                                                  format.blockCrc, format.saveMode == SaveMode::ChangedValues})
-                                     .Decode(ReadTestFile(project->files.dataFile));
+        const DecodedFile file =
+            DataFileDecoder({project->layout.storedChannelCount, static_cast<int>(format.indexType), format.blockCrc,
+                             format.saveMode == SaveMode::ChangedValues})
+                .Decode(ReadTestFile(project->files.dataFile));
         EXPECT_EQ(file.fault, "");
         QStringList scans;
         for (const DecodedBlock& block : file.blocks) {

@@ -86,7 +86,8 @@ std::optional<CardInfo> CardLink::ReadCardInfo()
     const int size = fields.Get<std::uint16_t>();
     if (!fields.IsOk())
         return std::nullopt;
-    return CardInfo{FromCodePage(version->left(LongestVersion)), (flags & CardChangedFlag) != 0, size != 0 ? size : LargestCard};
+    return CardInfo{FromCodePage(version->left(LongestVersion)), (flags & CardChangedFlag) != 0,
+                    size != 0 ? size : LargestCard};
 }
 
 std::optional<QByteArray> CardLink::ReadCardSectors(int offset, int count)

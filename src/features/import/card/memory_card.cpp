@@ -87,7 +87,8 @@ QString ChooseAndCopy(CardLink& link)
 
 bool MemoryCard::ReadCardFat()
 {
-    constexpr Layout Layouts[] = {{256, 0xF8, 512, 1024, 165}, {512, 0xF9, 2048, 3584, 1020}, {1024, 0xF9, 2560, 4096, 1020}};
+    constexpr Layout Layouts[] = {
+        {256, 0xF8, 512, 1024, 165}, {512, 0xF9, 2048, 3584, 1020}, {1024, 0xF9, 2560, 4096, 1020}};
     const WaitCursor wait;
     const std::optional<CardInfo> card = m_link.ReadCardInfo();
     const std::optional<QByteArray> image = card ? m_link.ReadCardSectors(0, ImageSize) : std::nullopt;
@@ -140,7 +141,8 @@ CardCopyResult MemoryCard::CopyCardFile(const CardFileEntry& file, const QString
     for (int cluster = file.startCluster; content.size() < file.size;) {
         if (cluster < FirstCluster || cluster > m_layout.highestCluster || !visited.insert(cluster).second)
             return CardCopyResult::Failed;
-        const auto bytes = m_link.ReadCardSectors(m_layout.data + (cluster - FirstCluster) * m_clusterSize, m_clusterSize);
+        const auto bytes =
+            m_link.ReadCardSectors(m_layout.data + (cluster - FirstCluster) * m_clusterSize, m_clusterSize);
         cluster = GetCardFatEntry(cluster);
         if (!bytes || cluster == 0)
             return CardCopyResult::Failed;
@@ -150,8 +152,9 @@ CardCopyResult MemoryCard::CopyCardFile(const CardFileEntry& file, const QString
             return CardCopyResult::Cancelled;
         }
     }
-    return platform::WriteFileAtomically(ApplyPathSubstitutions(path), content.first(file.size)) ? CardCopyResult::Copied
-                                                                                                 : CardCopyResult::Failed;
+    return platform::WriteFileAtomically(ApplyPathSubstitutions(path), content.first(file.size))
+               ? CardCopyResult::Copied
+               : CardCopyResult::Failed;
 }
 
 QString DownloadFromMemoryCard()

@@ -1,8 +1,8 @@
 #pragma once
 
 // The importers that read a file's bytes themselves. Each returns the new project, or null when it fails or the user
-// cancels. With `IMPORT_HEADER_ONLY` the project has its device, channels and times, and no file is touched. Any thread,
-// as for `ImportDataFile`.
+// cancels. With `IMPORT_HEADER_ONLY` the project has its device, channels and times, and no file is touched. Any
+// thread, as for `ImportDataFile`.
 
 #include "engine/devices/table/device_types.h"
 #include "features/import/shared/import_job.h"

@@ -79,7 +79,7 @@ float ScaledLimit(const DlTrace& trace, QByteArrayView raw)
 void ReadTraces(HeaderCursor& cursor, std::span<DlTrace> traces, qsizetype firstColumn)
 {
     cursor.Key("TRACENAME");
-    for (qsizetype column = firstColumn; DlTrace& trace : traces) {
+    for (qsizetype column = firstColumn; DlTrace & trace : traces) {
         const QString name = DecodeDeviceText(cursor.Column(std::exchange(column, column + ColumnWidth), ColumnWidth));
         trace.channel = {
             .channelName = name, .tagName = name, .decimals = TraceDecimals, .hasRange = true, .exactRange = true};
@@ -91,7 +91,8 @@ void ReadTraces(HeaderCursor& cursor, std::span<DlTrace> traces, qsizetype first
             take(trace, cursor.NextWord());
     };
     row("BLOCKSIZE", [](DlTrace& trace, Value value) { trace.sampleCount = std::max(LeadingInt(value), 0); });
-    row("VRESOLUTION", [](DlTrace& trace, Value value) { trace.resolution = static_cast<float>(LeadingDouble(value)); });
+    row("VRESOLUTION",
+        [](DlTrace& trace, Value value) { trace.resolution = static_cast<float>(LeadingDouble(value)); });
     row("VOFFSET", [](DlTrace& trace, Value value) { trace.offset = static_cast<float>(LeadingDouble(value)); });
     row("VDATATYPE", SetSampleType);
     row("VUNIT", [](DlTrace& trace, Value value) {

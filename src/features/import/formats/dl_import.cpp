@@ -52,8 +52,8 @@ ScanChannelInfo DecodeSample(const DlTrace& trace, const char* sample, bool bigE
     const int spareBits = ByteBits * (int{sizeof word} - trace.width);
     const bool hasSign = trace.kind == Signed || (trace.kind == LogicWord && trace.width % 2 == 0);
     const float raw = trace.kind == Float ? std::bit_cast<float>(word)
-                      : hasSign           ? static_cast<float>(static_cast<std::int32_t>(word << spareBits) >> spareBits)
-                                          : static_cast<float>(word);
+                      : hasSign ? static_cast<float>(static_cast<std::int32_t>(word << spareBits) >> spareBits)
+                                : static_cast<float>(word);
     return MakeCell(raw * trace.resolution + trace.offset);
 }
 
@@ -127,7 +127,8 @@ private:
         for (std::int64_t offset = 0; const DlTrace& trace : traces) {
             ExpectInFile(trace.phaseShift >= 0 && trace.phaseShift <= std::max(m_file.Size(), PlausiblePhaseShift),
                          "impossible phase shift");
-            streams.emplace_back(m_file, offset, trace.width, trace.sampleCount, ReadSizeOfAllTraces / std::ssize(traces));
+            streams.emplace_back(m_file, offset, trace.width, trace.sampleCount,
+                                 ReadSizeOfAllTraces / std::ssize(traces));
             offset += trace.sampleCount * trace.width;
             if (streams.back().Count() > 0)
                 scans = std::max(scans, trace.phaseShift + streams.back().Count());

@@ -271,9 +271,9 @@ private:
     void AddBatch(const FileBlock& block)
     {
         const BatchNotes notes(m_target.Project());
-        for (const auto& [label, field] : {std::pair(text::ApplicationLabel, batch::Application),
-                                           std::pair(text::SupervisorLabel, batch::Supervisor),
-                                           std::pair(text::ManagerLabel, batch::Manager)}) {
+        for (const auto& [label, field] :
+             {std::pair(text::ApplicationLabel, batch::Application),
+              std::pair(text::SupervisorLabel, batch::Supervisor), std::pair(text::ManagerLabel, batch::Manager)}) {
             notes.AddLine(label, block[field]);
             if (!block[field].isEmpty())
                 notes.AddValueInAnyLanguage(label, block[field]);
@@ -297,11 +297,13 @@ private:
                 const int number = static_cast<std::int8_t>(byte) + 1;
                 if (number <= 0)
                     break;
-                const auto found = std::ranges::find(channels, QString::number(number), &ImportChannelInfo::channelName);
+                const auto found =
+                    std::ranges::find(channels, QString::number(number), &ImportChannelInfo::channelName);
                 members.push_back(static_cast<int>(found - channels.begin()) / m_target.ValuesPerChannel());
             }
             if (!members.empty())
-                m_target.AddGroup(m_header[TextAt{dx::GroupNames + group * dx::GroupNameSize, dx::GroupNameSize}], members);
+                m_target.AddGroup(m_header[TextAt{dx::GroupNames + group * dx::GroupNameSize, dx::GroupNameSize}],
+                                  members);
         }
     }
 

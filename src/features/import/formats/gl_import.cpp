@@ -84,7 +84,9 @@ Preamble ReadPreamble(const QString& path)
     Preamble preamble;
     TextLines lines(path);
     while (const std::optional<QByteArrayView> line = lines.Next()) {
-        const auto valueOf = [&](QByteArrayView key) { return line->sliced(line->indexOf('=', line->indexOf(key)) + 1); };
+        const auto valueOf = [&](QByteArrayView key) {
+            return line->sliced(line->indexOf('=', line->indexOf(key)) + 1);
+        };
         if (line->contains(" CheckSum"))
             NumberScanner(valueOf(" CheckSum")).ReadHex(preamble.checksum.emplace());
         if (line->contains("HeaderSiz"))
@@ -101,7 +103,7 @@ public:
     Crc32c()
     {
         constexpr std::uint32_t Polynomial = 0x82F63B78;
-        for (std::uint32_t byte = 0; std::uint32_t& entry : m_table) {
+        for (std::uint32_t byte = 0; std::uint32_t & entry : m_table) {
             entry = byte++;
             for (int bit = 0; bit < ByteBits; ++bit)
                 entry = entry & 1 ? entry >> 1 ^ Polynomial : entry >> 1;
@@ -159,7 +161,9 @@ double ParseInterval(const QByteArray& text)
     int number = 0;
     scanner.Read(number);
     const QByteArray unit = scanner.Rest().trimmed().toByteArray().toLower();
-    const double seconds = unit == "ms" ? number / MillisecondsInSecond : unit == "min" ? 1.0 * number * SecondsPerMinute : number;
+    const double seconds = unit == "ms"    ? number / MillisecondsInSecond
+                           : unit == "min" ? 1.0 * number * SecondsPerMinute
+                                           : number;
     return seconds == 0 ? 1 : seconds;
 }
 
@@ -174,9 +178,8 @@ Resolution TemperatureResolution(const QByteArrayList& fields)
 {
     if (fields.size() <= TemperatureRangeField)
         return CoarseResolution;
-    return *std::ranges::find_if(TemperatureRanges, [&](const Resolution& each) {
-        return fields[TemperatureRangeField].contains(each.range);
-    });
+    return *std::ranges::find_if(
+        TemperatureRanges, [&](const Resolution& each) { return fields[TemperatureRangeField].contains(each.range); });
 }
 
 Resolution VoltageResolution(const QByteArray& range)
@@ -217,8 +220,8 @@ DeviceScalingInfo ReadScaling(const QByteArray& line, ImportChannelInfo& channel
     int code = 0;
     constexpr int NumberCount = 5;
     if (comma < 0 || !line.first(comma).contains("On") ||
-        fields.ReadList(',', scaling.x1, scaling.x2, scaling.y1, scaling.y2, code) != NumberCount || !fields.Skip(',') ||
-        fields.AtEnd())
+        fields.ReadList(',', scaling.x1, scaling.x2, scaling.y1, scaling.y2, code) != NumberCount ||
+        !fields.Skip(',') || fields.AtEnd())
         return {};
 
     channel.decimals = TruncateToInt(double{MostScaleDecimals} - code);
@@ -268,7 +271,8 @@ public:
 
         for (double scan = 0; const char* sample = records.Next(); ++scan) {
             for (std::size_t index = 0; index < m_channels.size(); ++index, sample += sizeof(std::int16_t))
-                m_target.Cells()[index] = DecodeSample(LoadBe<std::int16_t>(sample), m_channels[index].divisor, m_scalings[index]);
+                m_target.Cells()[index] =
+                    DecodeSample(LoadBe<std::int16_t>(sample), m_channels[index].divisor, m_scalings[index]);
             if (!m_target.AddScan(start + scan * interval, scan + 1))
                 break;
         }
@@ -285,9 +289,9 @@ private:
             temperatureUnit = "°C";
         const HeaderSection amplifiers = m_header.Section("$Amp");
         const HeaderSection scales = m_header.Section("$Measure").Section("$$Scale");
-        const std::vector<DeviceScalingInfo> configured = m_logger.serialNumber.isEmpty()
-                                                              ? std::vector<DeviceScalingInfo>()
-                                                              : FindDeviceScalings(DeviceType::GL100, m_logger.serialNumber);
+        const std::vector<DeviceScalingInfo> configured =
+            m_logger.serialNumber.isEmpty() ? std::vector<DeviceScalingInfo>()
+                                            : FindDeviceScalings(DeviceType::GL100, m_logger.serialNumber);
         for (int number = 1; number <= m_inputCount; ++number) {
             const QByteArray amplifier = amplifiers.ChannelLine(number);
             if (amplifier.split(',').first().contains("NC"))

@@ -141,7 +141,7 @@ public:
     {
         const int valuesPerChannel = m_target.ValuesPerChannel();
         const int code = m_header[header::Interval];
-        m_interval = m_minMax ? code * valuesPerChannel
+        m_interval = m_minMax                              ? code * valuesPerChannel
                      : code < header::ShortestMilliseconds ? code
                                                            : code / MillisecondsInSecond;
         m_target.SetInterval(m_interval);
@@ -168,9 +168,9 @@ private:
             return first.stopped - static_cast<double>(first.record) * m_interval;
         }
         constexpr int Century = 100;
-        const TimeValue time =
-            RequireTime({m_header[header::Day], m_header[header::Month], ExpandTwoDigitYear(m_header[header::Year] % Century),
-                         m_header[header::Hour], m_header[header::Minute], m_header[header::Second]});
+        const TimeValue time = RequireTime(
+            {m_header[header::Day], m_header[header::Month], ExpandTwoDigitYear(m_header[header::Year] % Century),
+             m_header[header::Hour], m_header[header::Minute], m_header[header::Second]});
         return time - m_header[header::TimedRecord] / m_target.ValuesPerChannel() * m_interval;
     }
 
@@ -218,7 +218,8 @@ private:
     {
         const std::span<ScanChannelInfo> cells = m_target.Cells();
         const std::size_t values = m_target.ValuesPerChannel();
-        RecordStream records(m_file, m_header[header::DataBlock] * BlockSize, cells.size() * sizeof(std::int16_t), count);
+        RecordStream records(m_file, m_header[header::DataBlock] * BlockSize, cells.size() * sizeof(std::int16_t),
+                             count);
         for (std::int64_t number = 0; const char* sample = records.Next(); ++number) {
             for (std::size_t value = 0; value < values; ++value) {
                 for (std::size_t cell = value; cell < cells.size(); cell += values, sample += sizeof(std::int16_t))

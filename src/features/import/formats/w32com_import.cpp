@@ -51,7 +51,9 @@ QStringList SplitItems(QByteArrayView text)
 /// "1E01" is "E1".
 QString NormaliseName(QString name)
 {
-    const auto isDigit = [&name](qsizetype at) { return at >= 0 && at < name.size() && IsAsciiDigit(name[at].unicode()); };
+    const auto isDigit = [&name](qsizetype at) {
+        return at >= 0 && at < name.size() && IsAsciiDigit(name[at].unicode());
+    };
     qsizetype digits = 0;
     while (isDigit(digits))
         ++digits;
@@ -151,7 +153,7 @@ private:
             m_hasInterval = true;
         }
         QByteArrayView values = line.sliced(std::min(TimeColumnWidth, line.size())).trimmed();
-        for (auto lastValid = m_lastValid.begin(); ScanChannelInfo& cell : target.Cells()) {
+        for (auto lastValid = m_lastValid.begin(); ScanChannelInfo & cell : target.Cells()) {
             cell = values.isEmpty() ? EmptyCell : ParseField(TakeTextField(values), *lastValid);
             ++lastValid;
         }

@@ -127,7 +127,7 @@ private:
     void TakeDeviceScalings()
     {
         const std::vector<DeviceScalingInfo> configured = FindDeviceScalings(DeviceType::W750, m_layout.serialNumber);
-        for (int position = -m_layout.digitalCount; ImportChannelInfo& channel : m_layout.channels) {
+        for (int position = -m_layout.digitalCount; ImportChannelInfo & channel : m_layout.channels) {
             const DeviceScalingInfo* scaling = FindChannelScaling(configured, channel.channelName);
             if (scaling)
                 channel.unit = scaling->unit;
@@ -170,7 +170,7 @@ private:
         if (!time)
             return true;
         TakeTextField(line);
-        for (auto scaling = m_scalings.begin(); ScanChannelInfo& cell : m_target.Cells()) {
+        for (auto scaling = m_scalings.begin(); ScanChannelInfo & cell : m_target.Cells()) {
             cell = line.trimmed().isEmpty() ? EmptyCell : ParseImportValue(TakeTextField(line), true);
             if (cell.IsValid())
                 cell.value = ApplyScaling(*scaling, cell.value);

@@ -78,7 +78,8 @@ public:
         m_layout.serialNumber = DecodeDeviceText(bytes.GetBytes(SerialNumberSize));
         bytes.Skip(UnusedAfterSerialNumber);
         int analogCount = 0;
-        for (int* const field : {&analogCount, &m_layout.digitalCount, &m_markerCount, &m_powerModules, &m_layout.scanLength})
+        for (int* const field :
+             {&analogCount, &m_layout.digitalCount, &m_markerCount, &m_powerModules, &m_layout.scanLength})
             *field = bytes.Get<std::uint16_t>();
         m_modules.resize(analogCount);
         std::ranges::generate(m_modules, [&] { return bytes.Get<std::uint16_t>(); });
@@ -106,12 +107,14 @@ public:
             Add({.exactRange = true, .maxValue = CounterHigh}, Format("CI%d", number), Counters, number);
         m_layout.numericCount = static_cast<int>(m_layout.channels.size());
         for (int number = 1; number <= m_layout.digitalCount; ++number)
-            Add({.hasRange = true, .exactRange = true, .maxValue = SwitchHigh}, Format("DI%d", number), Digital, number);
+            Add({.hasRange = true, .exactRange = true, .maxValue = SwitchHigh}, Format("DI%d", number), Digital,
+                number);
         for (const int number : m_alarmNumbers) {
             Add({.decimals = DefaultDecimals, .exactRange = true, .maxValue = SwitchHigh}, Format("A%03d", number),
                 AlarmBits, number);
         }
-        const std::size_t needed = WagoFirstValueOffset + (m_layout.numericCount + m_alarmNumbers.size()) * sizeof(float) +
+        const std::size_t needed = WagoFirstValueOffset +
+                                   (m_layout.numericCount + m_alarmNumbers.size()) * sizeof(float) +
                                    (m_layout.digitalCount + BitsPerByte - 1) / BitsPerByte;
         ExpectInFile(std::cmp_less_equal(needed, m_layout.scanLength), "the channels do not fit a scan");
         return m_layout;
@@ -146,8 +149,8 @@ private:
     {
         ExpectInFile(m_layout.channels.size() < MaxImportChannels, "too many channels");
         channel.channelName = channel.tagName = name;
-        const auto unit =
-            std::ranges::find_if(m_units, [&](const WAGOUnitInfo& each) { return each.key == key && each.list == list; });
+        const auto unit = std::ranges::find_if(
+            m_units, [&](const WAGOUnitInfo& each) { return each.key == key && each.list == list; });
         if (unit != m_units.end())
             channel.unit = unit->text;
         m_layout.channels.push_back(std::move(channel));

@@ -192,7 +192,8 @@ private:
     {
         ByteReader words(m_header.View(HeaderSize() - header::TimeSize, header::TimeSize));
         TimeFields at;
-        for (int weekday = 0; int* const field : {&at.year, &at.month, &weekday, &at.day, &at.hour, &at.minute, &at.second})
+        for (int weekday = 0;
+             int* const field : {&at.year, &at.month, &weekday, &at.day, &at.hour, &at.minute, &at.second})
             *field = words.Get<std::uint16_t>();
         at.fraction = words.Get<std::uint16_t>() / MillisecondsInSecond;
         return RequireTime(at);
@@ -254,8 +255,8 @@ private:
             return;
         for (int bit = 0; bit < logic::Count; ++bit) {
             const FileBlock block = m_header.Entry(logic::Start, logic::Size, bit);
-            SetExactRange(AddChannel(block, Format("L%d", bit + 1), {Kind::Logic, m_used, bit}, block[logic::Colour]), 0,
-                          logic::ShownHigh);
+            SetExactRange(AddChannel(block, Format("L%d", bit + 1), {Kind::Logic, m_used, bit}, block[logic::Colour]),
+                          0, logic::ShownHigh);
         }
         ++m_used;
     }

@@ -74,7 +74,8 @@ public:
 
         ByteReader constants(block.View(entry::Constants, entry::ConstantsSize));
         const auto next = [&] {
-            return m_kind == Scaling::Floats ? constants.Get<float>() : static_cast<float>(constants.Get<std::int32_t>());
+            return m_kind == Scaling::Floats ? constants.Get<float>()
+                                             : static_cast<float>(constants.Get<std::int32_t>());
         };
         m_numerator = next();
         m_denominator = next();
@@ -242,14 +243,16 @@ private:
         const std::int64_t extension = OffsetOf(header::Extension);
         ImportChannels channels;
         for (std::int64_t index = 0; index < m_header[header::ChannelCount]; ++index) {
-            const FileBlock block = m_file.Block(OffsetOf(header::Table) + index * OffsetOf(header::EntrySize), BlockSize);
+            const FileBlock block =
+                m_file.Block(OffsetOf(header::Table) + index * OffsetOf(header::EntrySize), BlockSize);
             ImportChannelInfo& channel = channels.emplace_back();
             channel.unit = WithDegreeSign(block[entry::Unit], OldDegreeSign);
             channel.channelName = channel.tagName = block[entry::Name];
             SetDecimals(channel, block[entry::Decimals]);
             ValueReader& reader = m_readers.emplace_back(block, m_scans[scan_header::RecordLength]);
             if (m_type == OR1400 || m_type == ORM || m_type == ORP)
-                ExtendAsOr1400(m_file.Block(extension + or1400::Start + index * or1400::Size, or1400::Size), channel, reader);
+                ExtendAsOr1400(m_file.Block(extension + or1400::Start + index * or1400::Size, or1400::Size), channel,
+                               reader);
             else if (m_type == OR100 || m_type == OR300)
                 ExtendAsOr100(m_file.Block(extension + (index + 1) * BlockSize, BlockSize), channel, reader);
         }

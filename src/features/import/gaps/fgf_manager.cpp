@@ -94,6 +94,11 @@ FGFFileInfo ReadFileHeader(const QString& path)
 void FGFManager::Prepare()
 {
     m_lastPass = GetLocalTimeSeconds() + FirstPassDelaySeconds;
+    LoadBackup();
+}
+
+void FGFManager::LoadBackup()
+{
     if (std::exchange(m_backupLoaded, true))
         return;
     const std::vector<FGFDeviceInfo> gaps = ReadGapBackup();
@@ -136,7 +141,8 @@ void FGFManager::FGFManagerThread(const std::stop_token& stop)
     TraceStep(Format("FGFThreadID: %d", platform::ThreadId()));
     std::mutex mutex;
     std::condition_variable_any timer;
-    for (std::unique_lock lock(mutex); !timer.wait_for(lock, stop, TurnInterval, [&] { return stop.stop_requested(); });)
+    for (std::unique_lock lock(mutex);
+         !timer.wait_for(lock, stop, TurnInterval, [&] { return stop.stop_requested(); });)
         Guarded("FGFManagerThread", [&] { RunTurn(stop); });
     SaveBackup();
     m_runState = FGF_STOPPED;
@@ -250,9 +256,8 @@ void FGFManager::TakeFile(const QString& path)
 {
     Trace(path, "FGF File");
     std::unique_lock lock(m_lock);
-    const bool isKnown = std::ranges::any_of(m_importFiles, [&](const FGFFileInfo& file) {
-        return file.filePath.compare(path, Qt::CaseInsensitive) == 0;
-    });
+    const bool isKnown = std::ranges::any_of(
+        m_importFiles, [&](const FGFFileInfo& file) { return file.filePath.compare(path, Qt::CaseInsensitive) == 0; });
     const bool hasGaps = !m_deviceGaps.empty();
     lock.unlock();
 
@@ -306,6 +311,7 @@ void FGFManager::SaveBackup()
     const std::vector<FGFDeviceInfo> gaps = m_deviceGaps;
     lock.unlock();
     constexpr char Operation[] = "FGFManager::SaveBackup";
-    if (!Guarded(Operation, [&] { return WriteGapBackup(gaps); }, true))
+    if (!Guarded(
+            Operation, [&] { return WriteGapBackup(gaps); }, true))
         WriteLogLine(Operation);
 }

@@ -31,11 +31,14 @@ struct FGFFileInfo {
     int deviceIndex = 0; ///< of the gap that it matches
 };
 
-/// "Gap filling with device file": keeps the times in which devices delivered nothing, and watches the import folder for
-/// the files that those devices wrote meanwhile. Started and stopped on the GUI thread; the rest any thread.
+/// "Gap filling with device file": keeps the times in which devices delivered nothing, and watches the import folder
+/// for the files that those devices wrote meanwhile. Started and stopped on the GUI thread; the rest any thread.
 class FGFManager : public FileImport {
 public:
-    bool RecordDeviceFailure(int device, TimeValue since = 0) override { return RegisterDeviceGap(device, true, since); }
+    bool RecordDeviceFailure(int device, TimeValue since = 0) override
+    {
+        return RegisterDeviceGap(device, true, since);
+    }
     void RecordDeviceRecovery(int device, TimeValue until = 0) override { RegisterDeviceGap(device, false, until); }
     /// Does nothing while it runs.
     void StartImportManager() override;
@@ -59,6 +62,7 @@ private:
     void TakeFile(const QString& path);
     /// A file that could not be read is never deleted.
     void MoveProcessedFile(const QString& path, bool mayDelete);
+    void LoadBackup();
     void SaveBackup();
 
     /// Guards the two lists. The measurement thread takes it, so it is not held while a file is touched.

@@ -37,8 +37,8 @@ public:
         m_target.SetInterval(m_samples.intervalMilliseconds / MillisecondsInSecond);
         m_target.Begin(ReadChannels(), m_samples.sampleCount);
         if (m_job.IsHeaderOnly()) {
-            return m_target.FinishWithTimes({TimeOfSample(0, m_connection.first),
-                                             TimeOfSample(m_samples.sampleCount - 1, m_connection.last)});
+            return m_target.FinishWithTimes(
+                {TimeOfSample(0, m_connection.first), TimeOfSample(m_samples.sampleCount - 1, m_connection.last)});
         }
         ReadScans();
 
@@ -76,7 +76,8 @@ private:
     std::optional<Reading> Read(int channel, int sample, int position)
     {
         try {
-            if (Reading reading; m_getSample(m_file.Handle(), channel, sample, position, &reading.raw, &reading.time) == 0)
+            if (Reading reading;
+                m_getSample(m_file.Handle(), channel, sample, position, &reading.raw, &reading.time) == 0)
                 return reading;
         } catch (...) {
             // Like any other failure.
@@ -127,7 +128,8 @@ private:
         ForEachItem(ENTRY_OF(m_library, DllDXADVGetGroupInfo), m_file.Handle(), PlausibleCount(count),
                     [&](const RecorderFileGroup& group, int index) {
                         if (group.isShown)
-                            AddLibraryGroup(m_target, TextOf(group.name), getMember, m_file.Handle(), index, group.memberCount);
+                            AddLibraryGroup(m_target, TextOf(group.name), getMember, m_file.Handle(), index,
+                                            group.memberCount);
                     });
     }
 

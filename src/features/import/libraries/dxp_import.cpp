@@ -63,8 +63,9 @@ public:
         if (m_job.IsHeaderOnly())
             return m_target.FinishWithTimes({m_start, m_start + (m_basic.sampleCount - 1.0) * m_interval});
 
-        ForEachItem(ENTRY_OF(m_library, _DllDXPgetMessageInfo), m_file, PlausibleEventCount(m_basic.messageCount),
-                    [&](const DxpNote& message, int) { m_target.AddEvent(TextOf(message.text), TimeOf(message.time)); });
+        ForEachItem(
+            ENTRY_OF(m_library, _DllDXPgetMessageInfo), m_file, PlausibleEventCount(m_basic.messageCount),
+            [&](const DxpNote& message, int) { m_target.AddEvent(TextOf(message.text), TimeOf(message.time)); });
         ReadBatch();
         ReadSignatures();
         ReadScans();
@@ -114,7 +115,8 @@ private:
                 line += Format("\t(%s) %s", FormatDateTime(TimeOf(comment.time)), words);
             m_notes.Lines() += line;
         };
-        ForEachItem(ENTRY_OF(m_library, _DllDXPgetBatchComment), m_file, PlausibleCount(batch.commentCount), addComment);
+        ForEachItem(ENTRY_OF(m_library, _DllDXPgetBatchComment), m_file, PlausibleCount(batch.commentCount),
+                    addComment);
     }
 
     void ReadSignatures() const
@@ -147,7 +149,7 @@ private:
                 const ImportChannelInfo& channel = m_target.Channels()[series];
                 std::int32_t raw = 0;
                 cells[series] = getSample(m_file, series, sample, &raw) != 0 ? MakeCell(0, true)
-                                : channel.sampleType ? DivideSample(raw, channel.divisor)
+                                : channel.sampleType                         ? DivideSample(raw, channel.divisor)
                                                      : DivideSample(static_cast<std::int16_t>(raw), channel.divisor);
             }
             if (!m_target.AddScan(m_start + sample * m_interval, sample + 1))

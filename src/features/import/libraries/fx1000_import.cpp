@@ -33,7 +33,8 @@ public:
         ReadScans();
 
         BatchNotes(m_target.Project()).AddFileHeader(TextOf(m_common.fileHeader));
-        if (RecorderFileBatch batch{}; ENTRY_OF(m_library, DllFX1KGetBatchInfo)(m_file.Handle(), &batch) == 0 && batch.isBatch) {
+        if (RecorderFileBatch batch{};
+            ENTRY_OF(m_library, DllFX1KGetBatchInfo)(m_file.Handle(), &batch) == 0 && batch.isBatch) {
             const int descriptions = ENTRY_OF(m_library, DllFX1KGetBatchDescriptionNum)(m_file.Handle());
             m_file.ReadBatch(m_target, m_clock, PlausibleCount(std::max(descriptions, 0)));
         }
@@ -83,7 +84,7 @@ private:
                                     : static_cast<float>(raw) / channel.divisor;
             return DecodeAdvancedSample(channel, raw, value);
         };
-        return !buffer.shorts.empty() ? decode(buffer.shorts[index])
+        return !buffer.shorts.empty()  ? decode(buffer.shorts[index])
                : !buffer.longs.empty() ? decode(buffer.longs[index])
                                        : EmptyCell;
     }
@@ -118,7 +119,8 @@ private:
         const auto addGroup = [&](const RecorderFileGroup& group, int index) {
             std::vector<int> members;
             for (int place = 0; group.isShown && place < PlausibleCount(places); ++place) {
-                if (int channel = -1; getMember(m_file.Handle(), index, place, &channel) == 0 && m_target.HasChannel(channel))
+                if (int channel = -1;
+                    getMember(m_file.Handle(), index, place, &channel) == 0 && m_target.HasChannel(channel))
                     members.push_back(channel);
             }
             if (!members.empty())

@@ -132,8 +132,8 @@ private:
 
     RecorderDescription ReadDescription()
     {
-        if (ENTRY_OF(m_library, DllGXFAGetConnectInfo)(m_file, &m_connection) != 0 || m_connection.dataKind == GxNoData ||
-            ENTRY_OF(m_library, DllGXFAGetCommonInfo)(m_file, &m_common) != 0)
+        if (ENTRY_OF(m_library, DllGXFAGetConnectInfo)(m_file, &m_connection) != 0 ||
+            m_connection.dataKind == GxNoData || ENTRY_OF(m_library, DllGXFAGetCommonInfo)(m_file, &m_common) != 0)
             throw ImportRefusal{};
         return {.type = ModelOf(TextOf(m_common.model)),
                 .serialNumber = TextOf(m_connection.serialText),
@@ -208,12 +208,13 @@ private:
             if (const QString title = TextOf(entry.title); !title.isEmpty())
                 m_notes.AddBoth(title, TextOf(entry.text));
         };
-        ForEachItem(ENTRY_OF(m_library, DllGXFAGetBatchText), m_file, CountOf(ENTRY_OF(m_library, DllGXFAGetBatchTextNum)),
-                    addText);
+        ForEachItem(ENTRY_OF(m_library, DllGXFAGetBatchText), m_file,
+                    CountOf(ENTRY_OF(m_library, DllGXFAGetBatchTextNum)), addText);
         const auto addComment = [&](const GxNote& comment, int index) {
             const QString user = TextOf(comment.user);
-            m_notes.AddComment(index, TextOf(comment.text), m_clock.Unshifted(static_cast<double>(comment.time.seconds)),
-                               user, user.isEmpty() ? QString() : Format("   (%s)", user));
+            m_notes.AddComment(index, TextOf(comment.text),
+                               m_clock.Unshifted(static_cast<double>(comment.time.seconds)), user,
+                               user.isEmpty() ? QString() : Format("   (%s)", user));
         };
         ForEachItem(ENTRY_OF(m_library, DllGXFAGetBatchComment), m_file,
                     CountOf(ENTRY_OF(m_library, DllGXFAGetBatchCommentNum)), addComment);
@@ -258,9 +259,10 @@ private:
             else if (entry.event == RecordingStopped)
                 m_notes.SetStopUser(user);
         };
-        ForEachItem(ENTRY_OF(m_library, DllGXFAGetLogInfo), m_file, CountOf(ENTRY_OF(m_library, DllGXFAGetLogNum)), addEntry);
-        m_notes.Lines().insert(heading,
-                               Format("Audit trail: %s-%s", FormatDateTime(covered.first), FormatDateTime(covered.last)));
+        ForEachItem(ENTRY_OF(m_library, DllGXFAGetLogInfo), m_file, CountOf(ENTRY_OF(m_library, DllGXFAGetLogNum)),
+                    addEntry);
+        m_notes.Lines().insert(
+            heading, Format("Audit trail: %s-%s", FormatDateTime(covered.first), FormatDateTime(covered.last)));
     }
 
     void ReadAlarmsAndMessages()
@@ -275,8 +277,8 @@ private:
         const auto addMessage = [&](const GxNote& message, int) {
             m_target.AddEvent(TextOf(message.text), TimeOf(message.time), TextOf(message.user));
         };
-        ForEachItem(ENTRY_OF(m_library, DllGXFAGetMessageInfo), m_file, CountOf(ENTRY_OF(m_library, DllGXFAGetMessageNum)),
-                    addMessage);
+        ForEachItem(ENTRY_OF(m_library, DllGXFAGetMessageInfo), m_file,
+                    CountOf(ENTRY_OF(m_library, DllGXFAGetMessageNum)), addMessage);
     }
 
     const ImportJob& m_job;

@@ -89,7 +89,8 @@ QString NameOfChannel(int code, DeviceType type)
     const int number = code % CodesPerUnit + 1;
     if (number <= FirstMathCode)
         return Format("%02d", number);
-    return type == DeviceType::MW100 ? Format("A%03d", number - FirstMathCode) : Format("A%02d", number % FirstMathCode);
+    return type == DeviceType::MW100 ? Format("A%03d", number - FirstMathCode)
+                                     : Format("A%02d", number % FirstMathCode);
 }
 
 /// The samples tell only whether an alarm is on.
@@ -197,8 +198,9 @@ private:
             job.options.Set(IMPORT_HIDDEN_PROJECT);
         if (m_fifos.size() == 1 || job.target.isEmpty())
             return job;
-        job.target = RemoveFileExtension(job.target) +
-                     (fifo.Interval() >= 1 ? Format("_%lds", fifo.Interval()) : Format("_%ldms", fifo.intervalMilliseconds));
+        job.target =
+            RemoveFileExtension(job.target) +
+            (fifo.Interval() >= 1 ? Format("_%lds", fifo.Interval()) : Format("_%ldms", fifo.intervalMilliseconds));
         const auto sharesName = [&](const Fifo& other) {
             return other.index < fifo.index && std::floor(other.Interval()) == std::floor(fifo.Interval()) &&
                    (fifo.Interval() >= 1 || other.intervalMilliseconds == fifo.intervalMilliseconds);
@@ -219,12 +221,14 @@ private:
         const int size = sizeof(std::uint16_t) + (type == MxShortSamples ? sizeof(std::int16_t) : sizeof(std::int32_t));
         const int count = static_cast<int>(std::min<std::int64_t>(SamplesPerBlock, fifo.sampleCount - first));
         QByteArray block(count * size, '\0');
-        if (ENTRY_OF(m_library, GetMxFileFifoDataByIndex)(m_file, fifo.index, channel, block.data(), count, size, first) != 0)
+        if (ENTRY_OF(m_library, GetMxFileFifoDataByIndex)(m_file, fifo.index, channel, block.data(), count, size,
+                                                          first) != 0)
             return;
-        for (ByteReader bytes(block); Sample& sample : samples.first(count)) {
+        for (ByteReader bytes(block); Sample & sample : samples.first(count)) {
             sample.alarmBits = bytes.Get<std::uint8_t>();
             sample.status = static_cast<DataStatus>(bytes.Get<std::uint8_t>());
-            sample.raw = static_cast<float>(type == MxShortSamples ? bytes.Get<std::int16_t>() : bytes.Get<std::int32_t>());
+            sample.raw =
+                static_cast<float>(type == MxShortSamples ? bytes.Get<std::int16_t>() : bytes.Get<std::int32_t>());
         }
     }
 
@@ -242,8 +246,8 @@ private:
                 if (scan % SamplesPerBlock == 0)
                     ReadBlock(fifo, channel, scan, blocks[channel]);
                 const Sample& sample = blocks[channel][scan % SamplesPerBlock];
-                target.Cells()[channel] =
-                    ScanChannelInfo::WithStatus(StatusOfSample(sample.status), sample.raw / fifo.channels[channel].divisor);
+                target.Cells()[channel] = ScanChannelInfo::WithStatus(StatusOfSample(sample.status),
+                                                                      sample.raw / fifo.channels[channel].divisor);
                 if (sample.status == DataStatus::Valid)
                     FollowAlarms(target, channel, sample.alarmBits, time, alarms[channel]);
             }
@@ -279,6 +283,7 @@ ImportResult Import(const ImportJob& job)
 
 ImportResult ImportMXFile(const QString& source, const QString& target, ImportOptions options)
 {
-    constexpr ImporterRules Rules{.name = "ImportMXFile", .errorMessage = text::InvalidImportFormat, .acceptsNoScans = true};
+    constexpr ImporterRules Rules{
+        .name = "ImportMXFile", .errorMessage = text::InvalidImportFormat, .acceptsNoScans = true};
     return RunImporter({Rules, source, target, options}, Import);
 }

@@ -74,7 +74,9 @@ std::optional<TimeValue> ParseDayFirstTime(QByteArrayView text);
 /// Turns a recorder's standard time into the program's. One thread.
 class RecorderClock {
 public:
-    RecorderClock(double offsetSeconds, bool followsSummerTime) : m_offset(offsetSeconds), m_shifts(followsSummerTime) {}
+    RecorderClock(double offsetSeconds, bool followsSummerTime) : m_offset(offsetSeconds), m_shifts(followsSummerTime)
+    {
+    }
     /// For seconds since 1970 UTC, in the computer's zone.
     static RecorderClock ForUtc(bool followsSummerTime);
 

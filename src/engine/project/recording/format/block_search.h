@@ -10,6 +10,12 @@ class FileWindow;
 inline constexpr TimeValue EarliestLastTime = 1e6;
 inline constexpr TimeValue LatestBlockTime = 5e10;
 
+/// A clock value must lie after `earliest`; relative times begin with 0.
+inline bool IsPlausibleBlockTime(const BlockFormat& format, TimeValue time, TimeValue earliest = 0)
+{
+    return (format.indexType == IndexType::Relative ? time >= 0 : time > earliest) && time <= LatestBlockTime;
+}
+
 /// The block or filler that begins at this byte, unchecked. Empty when the file ends before it does.
 BlockBytes ReadDataBlock(const BlockFormat& format, FileWindow& file, std::int64_t position);
 

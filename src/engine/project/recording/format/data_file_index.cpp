@@ -150,11 +150,11 @@ private:
     std::int64_t m_size = 0;
 };
 
-std::optional<std::int64_t> FindFirstRecord(Records& records, DataFileTimes& times)
+std::optional<std::int64_t> FindFirstRecord(const BlockFormat& format, Records& records, DataFileTimes& times)
 {
     for (std::int64_t number = 0; number < std::min<std::int64_t>(records.Count(), RecordsTriedFromStart); ++number) {
         const auto time = records.Time(number);
-        if (time && *time > 0 && *time <= LatestBlockTime) {
+        if (time && IsPlausibleBlockTime(format, *time)) {
             times.range.first = *time;
             return number;
         }
@@ -224,7 +224,7 @@ DataFileTimes GetDataFileTimes(const CProject& project, const QString& dataFile)
         return times;
 
     const bool lenient = IsMasterControlOn();
-    const auto first = lenient || records.FillEvenly() ? FindFirstRecord(records, times) : std::nullopt;
+    const auto first = lenient || records.FillEvenly() ? FindFirstRecord(format, records, times) : std::nullopt;
     if (!first) {
         times.status = DataFileStatus::Corrupt;
         return times;
@@ -232,7 +232,7 @@ DataFileTimes GetDataFileTimes(const CProject& project, const QString& dataFile)
     const std::int64_t lowest = std::max(*first, records.Count() - RecordsTriedFromEnd);
     for (std::int64_t number = records.Count() - 1; number >= lowest; --number) {
         const auto time = records.Time(number);
-        if (time && (lenient || (*time > EarliestLastTime && *time <= LatestBlockTime))) {
+        if (time && (lenient || IsPlausibleBlockTime(format, *time, EarliestLastTime))) {
             times.range.last = *time;
             times.blockCount = records.Count();
             return times;

@@ -263,7 +263,7 @@ bool RecordedDataReader::DecodeBlock()
     if (m_block.empty() || (IsCrcChecked(format) && !HasValidCrc(m_block)))
         return false;
     const BlockTime stamp = DecodeBlockTime(format.indexType, m_block);
-    if (!(stamp.time > 0 && stamp.time <= LatestBlockTime))
+    if (!IsPlausibleBlockTime(format, stamp.time))
         return false;
     m_time = stamp.time;
     m_flags = stamp.flags;
@@ -337,7 +337,7 @@ bool RecordedDataReader::SeekPrevious()
     const std::int64_t current = std::min(m_sought.value_or(m_atScan ? m_next - 1 : m_next), BlockCount());
     for (std::int64_t number = current - 1; number >= 0; --number) {
         const auto time = TimeOfBlock(number);
-        if (time && *time > 0 && *time <= LatestBlockTime)
+        if (time && IsPlausibleBlockTime(Format(), *time))
             return SeekBlock(number);
     }
     return false;
