@@ -11,6 +11,10 @@
 #include "features/device_manager/ui/device_manager.h"
 #include "features/explorer/ui/project_view.h"
 #include "features/print_jobs/ui/print_job_queue.h"
+#include "features/consumption/ui/consumption_feature.h"
+#include "features/device_manager/ui/device_manager.h"
+#include "features/explorer/ui/project_view.h"
+#include "features/export/ui/export_feature.h"
 #include "features/printing/ui/printing_feature.h"
 #include "features/project_editor/ui/grid/config_window.h"
 #include "features/project_editor/ui/project/project_settings_dialogs.h"
@@ -44,6 +48,8 @@ Features::Features()
     Keep(RegisterProjectExplorer());
     RegisterStatisticWindow();
     RegisterTimeMeasurement();
+    Keep(RegisterExport());
+    Keep(RegisterConsumption());
     Keep(RegisterWindowLayouts());
     Keep(RegisterBatchManager());
     RegisterConfigurationWindow();

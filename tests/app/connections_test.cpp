@@ -14,9 +14,7 @@ namespace {
 // clang-format off
 const std::set<QString> Waiting{
 
-    "AutomaticExport",
 
-    "AutomationDialogs",
 
 
 
@@ -28,7 +26,6 @@ const std::set<QString> Waiting{
 
     "CloudUpload",
 
-    "DataExport",
 
     "DigitalOutputWatchers",
 
@@ -55,7 +52,7 @@ const std::set<QString> Waiting{
 
     "RemoteServer",
 
-    "ResourceAnalyses",
+    "RemoteConsumption",
 
     "ScreenItems",
 

@@ -16,11 +16,11 @@
 #include "common/time/clock.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/acquisition/watchdog/watchdog.h"
+#include "engine/hooks/automatic_export.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_server.h"
-#include "engine/hooks/resource_analyses.h"
 #include "engine/project/daf/daf_streaming.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/open_projects.h"
@@ -121,7 +121,6 @@ void MainTick::ServeProjects()
         CheckDAFReload(*project);
         if (shutdown.IsClosingProjects())
             project->document.closePending = true;
-        Connected<ResourceAnalyses>().UpdateResourceAnalysisViews(*project);
         RepaintNextView(*project);
     }
     ClosePendingProjects();
@@ -132,6 +131,7 @@ void MainTick::ServeProjects()
 void MainTick::ServeQueues()
 {
     Connected<PrintQueue>().DispatchPrintQueue();
+    Connected<AutomaticExport>().ServeExports();
     if (!IsServiceMode())
         Connected<LoginControl>().CheckAutomaticLogout();
     TheApp().Scripts().RunNextQueuedScript();

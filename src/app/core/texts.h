@@ -1,6 +1,8 @@
 #pragma once
 
 #include "common/texts.h"
+#include "features/consumption/texts.h"
+#include "features/export/texts.h"
 
 namespace text {
 inline constexpr Text AcquisitionStillActive{
@@ -14,7 +16,6 @@ inline constexpr Text LocalConfigurationFound{
 inline constexpr Text OriginalButton{1576, "Original"};
 inline constexpr Text RemoteConnectionStillActive{1650, "A remote connection is still active!"};
 inline constexpr Text SmartQuitQuestion{1849, "Quit program and restart projects at next ZELK startup?"};
-inline constexpr Text ConfigurationButton{1999, "Configuration"};
 inline constexpr Text EresWithoutAdministrator{
     2406,
     "The ERES option is active, but no administrator has been defined yet.\nAudittrail and some other functions will not work without any user definitions."};
@@ -23,7 +24,6 @@ inline constexpr Text EmptyProjectTemplate{2560, "Empty project"};
 inline constexpr Text SelectProjectTemplate{2561, "Select project template"};
 inline constexpr Text CloseConfigurationWindowsFirst{
     2689, "Please close all (project) configuration windows before closing ZELK!"};
-inline constexpr Text ClientButton{2808, "Client"};
 inline constexpr Text CloseScreenEditorFirst{2819,
                                              "Please close the editor for process visualization before closing ZELK!"};
 inline constexpr Text ConnectingToCentralServer{2915, "Connecting to KRS..."};

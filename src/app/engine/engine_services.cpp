@@ -16,6 +16,8 @@
 #include "features/alarms/logs/action_log_file.h"
 #include "features/alarms/sms/sms_control.h"
 #include "features/import/gaps/fgf_manager.h"
+#include "features/consumption/consumption_service.h"
+#include "features/export/export_queue.h"
 #include "features/import/import_readers.h"
 
 #include <optional>
@@ -41,6 +43,8 @@ struct EngineServices::Parts {
     Served<ActionLog, ActionLogFile> actionLog;
     Served<SmsSender, SMSControl> sms;
     Served<AutomaticActions, AAM> actions;
+    Served<AutomaticExport, ExportQueue> exports;
+    Served<ResourceAnalyses, ConsumptionService> analyses;
 
     std::optional<MeasurementThread> measurementThread;
     GapThreads gapThreads;
@@ -80,6 +84,7 @@ bool EngineServices::Stop()
 
     m_parts->measurementThread.reset();
     TheAlarmActionQueue().Stop();
+    m_parts->exports.implementation.FinishAll();
     TheEngine().PublishClock(0);
     return TheSaveManager().FlushAndStop();
 }

@@ -23,13 +23,6 @@ QStringList& MonthNames()
     return names;
 }
 
-/// A double holds 0.001 s of a present-day time only to 2e-7, so it is rounded to microseconds before it is cut.
-int MillisecondsOf(double fraction)
-{
-    constexpr int Thousand = 1000;
-    return std::clamp(TruncateToInt(std::round(fraction * 1e6)) / Thousand, 0, Thousand - 1);
-}
-
 QString DateText(const TimeFields& fields, MonthStyle months)
 {
     const QString month = GetMonthText(fields.month, months);
@@ -100,6 +93,13 @@ bool IsPlausible(const TimeFields& fields)
 }
 
 } // namespace
+
+/// A double holds 0.001 s of a present-day time only to 2e-7, so it is rounded to microseconds before it is cut.
+int MillisecondsOf(double fraction)
+{
+    constexpr int Thousand = 1000;
+    return std::clamp(TruncateToInt(std::round(fraction * 1e6)) / Thousand, 0, Thousand - 1);
+}
 
 QString FormatDateTime(TimeValue value, TimeLayout layout, MonthStyle months, TimeBase base)
 {

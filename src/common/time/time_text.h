@@ -29,6 +29,9 @@ QString FormatDateTime(TimeValue value, TimeLayout layout = TimeLayout::DateTime
                        MonthStyle months = MonthStyle::Configured, TimeBase base = TimeBase::Calendar);
 QString FormatTimeFields(const TimeFields& fields, TimeLayout layout = TimeLayout::DateTime,
                          MonthStyle months = MonthStyle::Configured);
+/// The milliseconds that `TimeLayout::Milliseconds` shows for a fraction of a second.
+int MillisecondsOf(double fraction);
+
 QString GetMonthText(int month, MonthStyle style = MonthStyle::Configured);
 
 /// Start-up only, after the language file has been read. Switches the names off until they are enabled.

@@ -22,5 +22,5 @@ public:
 
     /// What lies between a trend's cursors. An empty file name stands for all files that the range touches.
     virtual void ExportRange(CProject&, TimeRange, const QString& /*dataFile*/) {}
-    virtual void ExportLimitExceedingsInRange(CProject&, TimeRange) {}
+    virtual void ExportLimitExceedingsInRange(CProject&, TimeRange, const QString& /*dataFile*/) {}
 };

@@ -1,6 +1,9 @@
 #pragma once
 
+#include "engine/project/model/settings/automation_settings.h"
+
 #include <QByteArray>
+#include <QStringList>
 
 #include <cstdint>
 
@@ -16,14 +19,77 @@ enum class ExportSeparator : std::int32_t {
     Tab
 };
 
-/// How exported text files separate their columns and write their numbers.
-struct ExportSettings {
-    ExportType type = ExportType::TabSeparated;
-    ExportSeparator separator = ExportSeparator::Comma; ///< for `ExportType::Ascii`
+enum class ExportReduction : std::int32_t {
+    Average,
+    EveryNth
 };
 
-/// From "#export.inf" in the export folder; the defaults without that file. Any thread.
-ExportSettings LoadExportDefaultSettings();
+/// The time column. Higher numbers have none either, but keep the separator before the first cell.
+enum class ExportIndex : std::int32_t {
+    DateAndTime,
+    DateTime,
+    Time,
+    Seconds,
+    None
+};
 
-/// Turns code-page text with ';' between the columns and '.' in the numbers into the chosen form.
+enum class ExportHeaderLayout : std::int32_t {
+    Columns,
+    Rows
+};
+
+/// What stands before the rows of an export.
+struct ExportHeaderItems {
+    bool projectInfo = false;
+    bool batchInfo = false;
+    bool number = true;
+    bool device = false;
+    bool name = false;
+    bool unit = true;
+    bool comment = false;
+    bool tag = false;
+    bool displayRange = false;
+    bool formula = false;
+    bool userColumns = false;
+    bool referenceValue = false;
+    bool dataHeader = false;
+
+    bool operator==(const ExportHeaderItems&) const = default;
+};
+
+/// How recorded data is exported. Other exports take the type and the separator.
+struct ExportSettings {
+    static constexpr int MaxScansPerRow = 99999;
+
+    ExportType type = ExportType::TabSeparated;
+    ExportSeparator separator = ExportSeparator::Comma; ///< for `ExportType::Ascii`
+    ExportIndex index = ExportIndex::DateAndTime;
+    ExportReduction reduction = ExportReduction::Average;
+    int scansPerRow = 1;
+    ExportHeaderItems items = {};
+    ExportHeaderLayout headerLayout = ExportHeaderLayout::Columns;
+    bool events = false;
+    InvalidDataOutput invalidOutput = InvalidDataOutput::Text;
+    QString invalidText = QStringLiteral("*****");
+    float invalidValue = 99999;
+    QStringList headerLines = {};
+
+    bool operator==(const ExportSettings&) const = default;
+};
+
+// All of these: any thread.
+
+/// From "#export.inf" in the export folder; the defaults without that file.
+ExportSettings LoadExportDefaultSettings();
+bool SaveExportDefaultSettings(const ExportSettings& settings);
+
+/// Without the dot.
+QString GetExportFileExtension(ExportType type);
+char GetExportSeparator(const ExportSettings& settings);
+char GetExportDecimalPoint(const ExportSettings& settings);
+
+// These take code-page text with ';' between the columns and '.' in the numbers.
+[[nodiscard]] QByteArray ApplyExportSeparator(const ExportSettings& settings, QByteArray text);
+[[nodiscard]] QByteArray ApplyExportCharset(const ExportSettings& settings, QByteArray text);
+/// Decimal point, characters and separator.
 [[nodiscard]] QByteArray FormatExportLine(const ExportSettings& settings, QByteArray text);

@@ -31,7 +31,7 @@ public:
     virtual void LoadRADataPoints(CProject&) {}
     /// Writes them if they have changed.
     virtual void SaveRADataPoints(CProject&) {}
-    /// Recorded data of this range has changed: the points that touch it are marked for recomputation and saved.
+    /// Recorded data of this range has changed: the points that touch it are dropped, and the rest saved.
     virtual void InvalidateRADataPoints(CProject&, TimeValue /*from*/, TimeValue /*to*/) {}
     /// Channels were inserted at this 0-based position, or with a negative delta removed there. GUI thread.
     virtual void ShiftAnalysisChannels(CProject&, int /*position*/, int /*delta*/) {}
@@ -41,14 +41,12 @@ public:
     /// Asks the schedules of the reports that are enabled and have an output. Both run under `history.lock`.
     virtual std::vector<DueReport> TakeDueReports(CProject&, TimeValue /*now*/) { return {}; }
     virtual void ResetReportSchedules(CProject&, TimeValue) {}
-    /// With `wholeLists` analyses and reports are copied; else each analysis keeps its state and takes the channels of
-    /// the source's at the same position. GUI thread.
+    /// After the settings were taken. With `wholeLists` the analyses get bars of their own; else analyses and reports
+    /// stay, and take the channels of the source's. GUI thread.
     virtual void TakeOverAnalyses(CProject&, const CProject& /*source*/, bool /*wholeLists*/) {}
     /// Whether a report of the project is printed by itself.
     virtual bool HasAutomaticReport(const CProject&) { return false; }
     /// One for each analysis of the project. GUI thread.
     virtual std::vector<AnalysisPeriod> ComputeRAPeriods(CProject&, TimeValue /*end*/) { return {}; }
     virtual void LoadResourceCosts() {}
-    /// For the main tick.
-    virtual void UpdateResourceAnalysisViews(CProject&) {}
 };

@@ -35,6 +35,7 @@ struct StoredBatch {
     QString unit;
     QString batchName;
     QString lotNumber;
+    QString directory; ///< in the batch database
     QString projectPath;
     TimeValue startTime = 0;
     TimeValue endTime = 0; ///< 0 while it runs

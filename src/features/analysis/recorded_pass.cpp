@@ -9,13 +9,19 @@ constexpr std::chrono::milliseconds CatchUpSlice{50};
 
 RecordedPass::RecordedPass(const CProject& project, RecordedDataReader& reader, TimeRange range,
                            std::optional<Text> caption)
-    : m_project(project), m_reader(reader), m_spans(reader.FindSpans(range))
+    : m_project(&project), m_reader(reader), m_spans(reader.FindSpans(range))
 {
     std::int64_t blocks = 0;
     for (const BlockSpan span : m_spans)
         blocks += span.end - span.first;
     if (caption)
         m_window.emplace(*caption, static_cast<double>(std::max<std::int64_t>(blocks, 1)));
+    EnterNextSpan();
+}
+
+RecordedPass::RecordedPass(RecordedDataReader& reader, TimeRange range)
+    : m_project(nullptr), m_reader(reader), m_spans(reader.FindSpans(range))
+{
     EnterNextSpan();
 }
 
@@ -52,10 +58,12 @@ bool RecordedPass::Next()
 
 bool RecordedPass::ReportProgress()
 {
+    if (!m_project)
+        return true;
     if (m_window)
         m_cancelled = !m_window->Update(static_cast<double>(m_scansRead));
     else
         PumpOneMessage();
-    m_cancelled = m_cancelled || m_project.document.closing;
+    m_cancelled = m_cancelled || m_project->document.closing;
     return !m_cancelled;
 }

@@ -12,6 +12,9 @@ public:
     /// Without a caption there is no busy window.
     RecordedPass(const CProject& project, RecordedDataReader& reader, TimeRange range, std::optional<Text> caption);
 
+    /// For work that paces itself: it handles no events, and goes on when the project closes.
+    RecordedPass(RecordedDataReader& reader, TimeRange range);
+
     /// Moves the reader to the next scan; false at the end and once cancelled.
     bool Next();
     bool IsCancelled() const { return m_cancelled; }
@@ -20,7 +23,7 @@ private:
     bool EnterNextSpan();
     bool ReportProgress();
 
-    const CProject& m_project;
+    const CProject* m_project; ///< null when it handles no events
     RecordedDataReader& m_reader;
     const BlockSpans m_spans;
     std::size_t m_nextSpan = 0;

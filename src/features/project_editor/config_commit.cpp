@@ -49,7 +49,7 @@ namespace {
 constexpr float VersionTolerance = 0.01f;
 constexpr int ScriptRefusesSave = 1;
 constexpr int LeastImageScaling = 10;
-constexpr int FullImageScaling = 100;
+constexpr int LargestImageScaling = 400;
 constexpr char StoredChannelsFixed[] =
     "This change would make the recorded data unreadable!\n"
     "The stored channels of a project with data cannot be changed. Make a copy of the project without data instead.";
@@ -142,7 +142,7 @@ void StoreImageExports(const ConfigSession& session)
             if (record.device != DeviceId{entry.deviceType, entry.specifier})
                 continue;
             entry.imageExport = record.settings;
-            entry.imageExport.scaling = std::clamp(record.settings.scaling, LeastImageScaling, FullImageScaling);
+            entry.imageExport.scaling = std::clamp(record.settings.scaling, LeastImageScaling, LargestImageScaling);
         }
     }
 }

@@ -28,10 +28,10 @@ bool Note(ConfigSession& session, SettingsResult result, ChangeMark area)
 bool HasSameScripts(const ScriptSettings& a, const ScriptSettings& b)
 {
     const auto isSame = [](const ScriptEventEntry& x, const ScriptEventEntry& y) {
-        return x.enabled == y.enabled && x.file == y.file;
+        return x.enabled == y.enabled && x.file == y.file && x.mode == y.mode;
     };
     return std::ranges::equal(a.events, b.events, isSame) && a.scanCallInterval == b.scanCallInterval &&
-           a.leadTime == b.leadTime;
+           a.leadTime == b.leadTime && a.buttonText == b.buttonText && a.schedule.Format() == b.schedule.Format();
 }
 
 } // namespace

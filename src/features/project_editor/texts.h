@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/texts.h"
+#include "features/export/texts.h"
 
 namespace text {
 inline constexpr Text GridColor{1337, "Color"};
@@ -11,10 +12,8 @@ inline constexpr Text GridGraphic{1340, "Gr"};
 inline constexpr Text GridDigital{1653, "Dig"};
 inline constexpr Text GridExport{1342, "Exp"};
 inline constexpr Text GridMarker{1343, "Marker"};
-inline constexpr Text GridFormula{1300, "MATH"};
 inline constexpr Text GridMathOn{1346, "M-On"};
 inline constexpr Text GridAlarm{1664, "Alarm"};
-inline constexpr Text GridZeroCorrection{2499, "Reference m."};
 inline constexpr Text GridDataMode{1997, "Data"};
 inline constexpr Text GridLogarithmic{1719, "Log"};
 inline constexpr Text GridSavingType{3113, "ST"};

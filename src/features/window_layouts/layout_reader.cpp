@@ -151,6 +151,8 @@ private:
             window.settings = ReadBar();
         } else if (kind == Statistics) {
             window.settings = ReadStatistics();
+        } else if (kind == ResourceAnalysis) {
+            window.settings = ReadAnalysis();
         } else if (kind == Trend || kind == LongTermTrend || kind == Profile || kind == Graph ||
                    kind == OfflineProfile || kind == AlarmGraph) {
             window.settings = ReadGraph(IsLiveView(kind));
@@ -178,8 +180,6 @@ private:
         case Thermal:
         case ThermalReplay:
             return SkipLines(3);
-        case ResourceAnalysis:
-            return SkipLines(4);
         case AnalysisManager:
         case ReportManager:
             return SkipLines(1);
@@ -213,6 +213,20 @@ private:
         s.font = Fields().Font();
         SkipLines(3);
         s.groupSelection = NumberLines(channels);
+        return s;
+    }
+
+    RAViewSettings ReadAnalysis()
+    {
+        RAViewSettings s;
+        LineFields in = Fields();
+        s.locked = in.Bool();
+        const bool keepsTime = in.Bool();
+        const TimeValue time = in.Real();
+        s.time = keepsTime ? time : 0;
+        s.automaticUpdate = in.Bool();
+        s.name = TextLine();
+        SkipLines(2);
         return s;
     }
 

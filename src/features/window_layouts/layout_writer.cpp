@@ -112,6 +112,14 @@ private:
         NumberLines(s.channels);
     }
 
+    void WriteSettings(const RAViewSettings& s, WindowKind)
+    {
+        const TimeValue time = s.time.value_or(0);
+        Line("%d,%d,%lf,%d,0,0,0,0,0", int(s.locked), int(time != 0), time, int(s.automaticUpdate));
+        TextLine(s.name);
+        EmptyLines(2);
+    }
+
     void WriteSettings(const BarViewSettings& s, WindowKind)
     {
         Line("%d,%d,%d,%x,%d,%d,0,0,0", s.grid.columns, s.grid.lines, s.gaugeTextWidth, s.barColor,

@@ -230,7 +230,7 @@ void RunEndActions(CProject& project)
     const QString lastFile = project.autoFiles.lastFinishedFile;
     const QString file = project.settings.autoFile.IsOn() ? lastFile : QString();
     if (flags.Has(AUTOMATION_EXPORT_AT_STOP))
-        Connected<AutomaticExport>().ExportProjectDataWhenIdle(project, 0, 0, file);
+        Connected<AutomaticExport>().QueueExport(project, file);
     if (flags.Has(AUTOMATION_STATISTIC_AT_STOP))
         QueueStatisticsPrintout(project, PrintAtStop, file);
     if (flags.Has(AUTOMATION_GRAPHIC_AT_STOP))

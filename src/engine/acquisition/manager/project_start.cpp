@@ -19,6 +19,7 @@
 #include "engine/acquisition/manager/texts.h"
 #include "engine/acquisition/manager/unattended_start.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/hooks/automatic_export.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/daf/daf_streaming.h"
@@ -334,6 +335,7 @@ StartResult DAManager::PrepareMeasurement(CProject& project, StartOptions option
     try {
         TraceStep("DAManager::PrepareMeasurement");
         TraceMarker(project, "PM1");
+        Connected<AutomaticExport>().FinishExports(project);
         project.run.kind.Assign(RunKind::AutoFileActive, project.settings.autoFile.IsOn());
         TraceMarker(project, "PM2");
         if (!project.settings.autoFile.IsOn())

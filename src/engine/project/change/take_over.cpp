@@ -116,7 +116,8 @@ void TakeSettings(CProject& project, const CProject& source, bool wholeLists)
         // The recording has moved these on since the copy was made.
         settings.measurementStarts.times = old.measurementStarts.times;
         settings.home = old.home;
-        settings.keptSections.resourceAnalyses = old.keptSections.resourceAnalyses;
+        settings.analyses = old.analyses;
+        settings.reports = old.reports;
     }
     if (project.IsMeasuring()) {
         settings.guid = old.guid;

@@ -12,6 +12,7 @@
 #include "common/system/program_state.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/config/device_config_file.h"
+#include "engine/hooks/automatic_export.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_server.h"
@@ -250,12 +251,14 @@ bool CloseProject(CProject& project)
     if (!project.document.closing.exchange(true))
         AnnounceClosing(project);
     Connected<ResourceAnalyses>().SaveRADataPoints(project);
+    Connected<AutomaticExport>().FinishExports(project);
     project.document.closePending = IsInUse(project);
     if (project.document.closePending)
         return false;
 
     if (project.IsMeasuring() && !project.IsRemoteView())
         Connected<MeasurementControl>().RemoveProject(project, true);
+    Connected<AutomaticExport>().FinishExports(project); // The stop may have queued another.
     WaitForPendingSaves(project);
     ReleaseBatchFiles(project);
     Views().CloseAllViews(project);

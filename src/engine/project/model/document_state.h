@@ -114,5 +114,5 @@ struct DocumentState {
     std::atomic<bool> closing{false};
     std::atomic<bool> closePending{false}; ///< the main tick closes it once it is free
     std::atomic<bool> closeScriptRunning{false};
-    bool dataPointsDirty = false; ///< resource-analysis points must be written on closing
+    std::atomic<bool> dataPointsDirty{false}; ///< resource-analysis points must be written on closing
 };

@@ -41,7 +41,7 @@ enum class ImageTemperatureMode : std::int32_t {
 struct ImageExportSettings {
     Flags<ImageExportFlag> exportFlags;
     Flags<ImageFlag> imageFlags;
-    int scaling = 100; ///< percent, 10 to 100
+    int scaling = 100; ///< percent, 10 to 400
     float maximumTemperature = 1000;
     float minimumTemperature = 0;
     int palette = 0;
@@ -51,6 +51,8 @@ struct ImageExportSettings {
     ImageTemperatureMode temperatureMode = ImageTemperatureMode::Absolute;
     QString fileName; ///< the block's second text; its first is the device's serial number
     FileRetentionRule oldFiles;
+
+    bool operator==(const ImageExportSettings&) const = default;
 };
 
 /// One device that a project uses: a row after "Device:". Rows and entries match by position.

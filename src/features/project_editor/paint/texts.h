@@ -1,14 +1,14 @@
 #pragma once
 
 #include "common/texts.h"
+#include "features/consumption/texts.h"
+#include "features/export/texts.h"
 
 namespace text {
 inline constexpr Text GridSampleRate{1488, "Sample rate:"};
 inline constexpr Text GridBaseConfiguration{2805, "Base configuration"};
 inline constexpr Text GridFunctionFile{1683, "User function file"};
 inline constexpr Text GridPolynomialFile{1684, "Polynomial file"};
-inline constexpr Text GridCompany{1326, "Company"};
-inline constexpr Text GridOperator{1328, "Operator"};
 inline constexpr Text GridKeepFiles{1690, "Keep files"};
 inline constexpr Text GridExtended{1689, "Extended"};
 inline constexpr Text GridStartNumber{1692, "Start number"};
@@ -47,7 +47,6 @@ inline constexpr Text GridStartAtLimit{3026, "Limit"};
 inline constexpr Text GridSync{3134, "Sync"};
 inline constexpr Text GridRetrigger{3135, "Retrigger"};
 inline constexpr Text GridLink{3018, "Link"};
-inline constexpr Text GridAlarmGroup{3178, "Group"};
 inline constexpr Text GridAlarmActions{3246, "Alarm actions"};
 inline constexpr Text GridScaling{1603, "Scaling"};
 inline constexpr Text GridDeadBandHeading{3136, "Dead band"};

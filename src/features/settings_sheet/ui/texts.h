@@ -1,13 +1,12 @@
 #pragma once
 
 #include "common/text.h"
+#include "features/export/texts.h"
 
 namespace text {
 inline constexpr Text SettingsSheetTitle{1591, "ZELK Settings"};
 inline constexpr Text SettingsPrint{1679, "Print"};
 inline constexpr Text AlternativeFolderReadOnly{1846, "ZELK cannot write to the alternative saving directory!!!"};
-inline constexpr Text SettingsExport{2005, "Export"};
-inline constexpr Text SettingsReportFilter{3251, "Text files (*.txt)"};
 inline constexpr Text QuancomByDipSwitch{3297, "Quancom: Settings by DIP switch"};
 inline constexpr Text TopicNetworkSettings{3433, "Network"};
 inline constexpr Text TopicGeneralSettings{3434, "General"};

@@ -116,6 +116,18 @@ public:
 
     QStringList MultiProjectLayoutNames() override { return UsersNames({MultiProject}); }
 
+    QStringList TrendLayoutReferences(const CProject& project) override
+    {
+        QStringList references;
+        for (const bool common : {false, true}) {
+            for (const PWMLayoutInfo& layout : List(common ? ListKey{Common} : OwnList(project)).layouts) {
+                if (layout.ContainsWindowType(WindowKind::Graph))
+                    references.append(JoinLayoutReference({layout.name, common}));
+            }
+        }
+        return references;
+    }
+
     bool ShowLayoutByName(CProject* project, const QString& name) override
     {
         return Show(List(KeyOf(LayoutList::Project, project)).FindLayout(name),

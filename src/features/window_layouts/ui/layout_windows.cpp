@@ -16,6 +16,7 @@
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
+#include "features/consumption/ui/ra_view.h"
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/paint/state/graph_setup.h"
 #include "features/trend/ui/window/cursor_view.h"
@@ -95,6 +96,10 @@ bool CaptureSettings(XView& view, PWMBaseInfo& window)
         window.settings = statistics->CurrentSettings();
     } else if (const auto* numbers = dynamic_cast<const NumView*>(&view)) {
         window.settings = numbers->CurrentSettings();
+    } else if (const auto* analysis = dynamic_cast<const RAView*>(&view)) {
+        window.settings = analysis->CurrentSettings();
+    } else if (window.kind == AnalysisManager || window.kind == ReportManager) {
+        window.settings = KeptWindowLines{"0,0\n"};
     } else if (auto* graph = dynamic_cast<GraphView*>(&view)) {
         window.settings = CaptureGraph(*graph);
         window.headlines = {graph->Frame()->customTitle, graph->State().infoBar};
@@ -129,6 +134,10 @@ bool IsGranted(WindowKind kind, const CProject* project)
         return holds(Right::MessageWindow);
     case WindowKind::Statistics:
         return holds(Right::Statistic);
+    case WindowKind::AnalysisManager:
+        return holds(Right::ResourceAnalysis) || holds(Right::ResourceAnalysisConfiguration);
+    case WindowKind::ReportManager:
+        return holds(Right::ResourceAnalysisReport) || holds(Right::ResourceAnalysisConfiguration);
     case WindowKind::DeviceManager:
         return true;
     case WindowKind::Numeric:

@@ -140,8 +140,8 @@ private:
             if (!m_labelled || division > lastLabel || division % interval != 0 || division / interval % skip != 0)
                 continue;
             if (m_chart.flags.Has(ChartFlag::CategoryLabels)) {
-                const int center = pixel + TruncateToInt(interval * m_pixelsPerDivision / 2);
-                TextOutCentered(m_painter, center, m_labelTop, m_x.categoryLabels.value(division / interval));
+                const int center = pixel + TruncateToInt(tickEvery * m_pixelsPerDivision / 2);
+                TextOutCentered(m_painter, center, m_labelTop, m_x.categoryLabels.value(division / tickEvery));
             } else {
                 TextOutCentered(m_painter, pixel + shift, m_labelTop,
                                 labels.Text(labels.origin + division * labels.step));

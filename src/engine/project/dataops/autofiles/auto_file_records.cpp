@@ -6,6 +6,7 @@
 #include "common/log/guarded.h"
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/hooks/resource_analyses.h"
 #include "engine/hooks/thermal_images.h"
 #include "engine/project/dataops/autofiles/auto_file_choice.h"
 #include "engine/project/dataops/copying/companion_files.h"
@@ -109,8 +110,10 @@ bool DeleteAutoFileRecords(CProject& project, const std::vector<AFInfo>& records
     const ProjectUse use(project);
     WaitForQueuedData(project);
     bool deleted = true;
-    for (auto record = records.rbegin(); record != records.rend(); ++record)
+    for (auto record = records.rbegin(); record != records.rend(); ++record) {
         deleted = DeleteRecord(project, *record) && deleted;
+        Connected<ResourceAnalyses>().InvalidateRADataPoints(project, record->firstTime, record->lastTime);
+    }
 
     if (ScanAutoFiles(project) > 0)
         SelectAutoFile(project, NewestAutoFile, true);

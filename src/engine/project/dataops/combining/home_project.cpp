@@ -11,6 +11,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/batch_files.h"
 #include "engine/hooks/remote_client.h"
+#include "engine/hooks/resource_analyses.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/dataops/combining/log_joining.h"
 #include "engine/project/dataops/output_file.h"
@@ -140,6 +141,8 @@ bool BringDataHome(CProject& project, CProject& home)
         const std::int64_t length = GetFileSize64(target);
         std::int64_t position = 0;
         if (const Placement place = FindPlace(home, target, file, position); place != Placement::AtEnd) {
+            const TimeRange added = GetDataFileTimes(project, file).range;
+            Connected<ResourceAnalyses>().InvalidateRADataPoints(project, added.first, added.last);
             if (place == Placement::InPause && InsertFileIntoFile(target, file, ErrorMode::Silent, position) != FILE_OK)
                 return false;
             ForgetRecordedPositions(home);

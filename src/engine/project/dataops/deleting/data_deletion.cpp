@@ -8,6 +8,7 @@
 #include "common/prompts.h"
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/hooks/resource_analyses.h"
 #include "engine/hooks/thermal_images.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/dataops/copying/project_extraction.h"
@@ -163,6 +164,7 @@ bool IsEmptyNow(const CProject& project)
 void FinishDeletion(CProject& project, const Deletion& deletion, DeleteFlags flags)
 {
     ForgetRecordedPositions(project);
+    Connected<ResourceAnalyses>().InvalidateRADataPoints(project, deletion.range.first, deletion.range.last);
     TellViews(project, flags, ProjectViewHint::RestoreCursors);
     UpdateDataFileInfo(project);
     if (IsEmptyNow(project)) {
@@ -321,6 +323,7 @@ bool DeleteDataBlocks(CProject& project, const QString& dataFile, std::int64_t f
     LogDeletion(project, deletion);
 
     ForgetRecordedPositions(project);
+    Connected<ResourceAnalyses>().InvalidateRADataPoints(project, deletion.range.first, deletion.range.last);
     UpdateDataFileInfo(project);
     if (flags.Has(DeleteFlag::NoFollowUp))
         return true;

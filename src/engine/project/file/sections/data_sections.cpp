@@ -15,7 +15,7 @@
 namespace {
 
 constexpr int SmallestImageScaling = 10;
-constexpr int LargestImageScaling = 100;
+constexpr int LargestImageScaling = 400;
 constexpr double ShortestSavingInterval = 0.01;
 
 void WriteImageExport(SectionWriter& out, const ScanDeviceEntry& device)

@@ -53,6 +53,11 @@ void ReadAutomation(const SectionReader& body, AutomationSettings& automation);
 void WriteAutomaticPrints(SectionWriter& out, const AutomationSettings& automation);
 void ReadAutomaticPrints(const SectionReader& body, AutomationSettings& automation);
 
+// consumption_sections.cpp
+void WriteConsumption(SectionWriter& out, const ProjectSettings& settings);
+/// From the two sections alone, with their key lines, so that a wrong count cannot reach into another.
+void ReadConsumption(QByteArrayView analyses, QByteArrayView reports, ProjectSettings& settings);
+
 // variable_section.cpp
 void WriteVariables(SectionWriter& out, const CProject& project);
 void ReadVariables(const SectionReader& body, CProject& project);

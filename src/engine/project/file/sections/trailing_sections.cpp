@@ -135,7 +135,6 @@ void WriteTrailingSections(SectionWriter& out, const ProjectSettings& settings)
 {
     const KeptSections& kept = settings.keptSections;
     const TagManagement& tags = settings.tagManagement;
-    constexpr int ReportForm = 1;
 
     WriteKeptSection(out, kept.screenItems, ProjectKey::ScreenItems, Reserved{5});
     WriteTriggers(out, settings);
@@ -145,8 +144,7 @@ void WriteTrailingSections(SectionWriter& out, const ProjectSettings& settings)
     WriteImportInfo(out, settings.importInfo);
     out.Section(ProjectKey::TagManagement, tags.targetColumn, tags.updateAutomatically, tags.useLockedSetups,
                 Reserved{1});
-    WriteKeptSection(out, kept.resourceAnalyses, ProjectKey::ResourceAnalyses, Reserved{5});
-    WriteKeptSection(out, kept.resourceReports, ProjectKey::ResourceReports, 0, ReportForm, Reserved{3});
+    WriteConsumption(out, settings);
     out.Section(ProjectKey::Cloud, settings.cloudConnection, Reserved{6});
     out.Section(ProjectKey::Sql, settings.sqlConnection, Reserved{6});
     out.TextLine(settings.sqlTableName);
@@ -161,9 +159,9 @@ void WriteTrailingSections(SectionWriter& out, const ProjectSettings& settings)
 
 void ReadTrailingSections(const SectionReader& body, ProjectSettings& settings)
 {
-    settings.keptSections = {.screenItems = ReadKeptSection(body, ProjectKey::ScreenItems),
-                             .resourceAnalyses = ReadKeptSection(body, ProjectKey::ResourceAnalyses),
-                             .resourceReports = ReadKeptSection(body, ProjectKey::ResourceReports)};
+    settings.keptSections = {.screenItems = ReadKeptSection(body, ProjectKey::ScreenItems)};
+    ReadConsumption(ReadKeptSection(body, ProjectKey::ResourceAnalyses),
+                    ReadKeptSection(body, ProjectKey::ResourceReports), settings);
     ReadTriggers(body, settings);
     body.Section(ProjectKey::SaveMode, settings.format.saveMode);
     if (auto in = body.Find(ProjectKey::SecondCopy)) {

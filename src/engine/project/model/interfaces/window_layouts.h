@@ -29,6 +29,8 @@ public:
     virtual void LoadMachineWindowLayouts(bool /*afterAutostart*/) {}
     virtual QStringList LayoutNames(const CProject*) { return {}; }
     virtual QStringList MultiProjectLayoutNames() { return {}; }
+    /// The layouts with a trend of recorded data, first the project's and then the common ones: name, tab and 0 or 1.
+    virtual QStringList TrendLayoutReferences(const CProject&) { return {}; }
     virtual bool ShowLayoutByName(CProject*, const QString& /*name*/) { return false; }
     virtual bool ShowLayoutOfFile(const QString& /*file*/, const QString& /*name*/) { return false; }
     /// Captures the open windows. Both save the layout file.

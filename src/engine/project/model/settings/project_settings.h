@@ -5,6 +5,7 @@
 #include "engine/project/model/settings/acquisition_settings.h"
 #include "engine/project/model/settings/alarm_action.h"
 #include "engine/project/model/settings/automation_settings.h"
+#include "engine/project/model/settings/consumption_settings.h"
 #include "engine/project/model/settings/daf_info.h"
 #include "engine/project/model/settings/display_settings.h"
 #include "engine/project/model/settings/grid_columns.h"
@@ -48,8 +49,6 @@ struct ImportInfo {
 /// Sections of the project file that are kept as they were read, key line included; empty when the file had none.
 struct KeptSections {
     QByteArray screenItems;      ///< "#~SWITEMS:"
-    QByteArray resourceAnalyses; ///< "RESOURCEANALYSES:"
-    QByteArray resourceReports;  ///< "RAREPORTS:"
 };
 
 /// All that the project file stores, apart from the channels, the scan devices, the block length and the variables.
@@ -112,6 +111,10 @@ struct ProjectSettings {
     AlarmSettings alarms;
     std::vector<DAFInfo> dynamicAlarmFiles;
     AutomationSettings automation;
+
+    // Consumption
+    std::vector<ResourceAnalysisInfo> analyses;
+    std::vector<RAReportInfo> reports;
 
     // Windows
     std::optional<ChannelGroup> groups; ///< the root; none while the project has no groups

@@ -3,6 +3,8 @@
 #include "common/time/time_value.h"
 #include "engine/project/model/channels/channel_list.h"
 
+#include <QStringList>
+
 #include <atomic>
 #include <vector>
 
@@ -24,6 +26,9 @@ struct ViewState {
     std::atomic<bool> readingRecordedData{false}; ///< a trend is reading; the repaint queue waits
     bool blinkRequested = false;                  ///< the status window wants a refresh every second
     TimeValue lastStatusRefresh = 0;
+    // The names of the consumption analyses that are kept up to date for others than their own windows.
+    QStringList statusWindowAnalyses;
+    QStringList webAnalyses;
     /// Replaced by a new configuration while the project was in use; freed once it is not.
     std::vector<ChannelList> retiredChannels;
 };

@@ -217,9 +217,11 @@ void DeleteOldestFiles(CProject& project, const QString& oldFile)
     if (project.settings.autoFile.filesToKeep <= 0)
         return;
     for (const QString& path : TakeSurplusFiles(project, oldFile)) {
-        QueueDeletion(path);
+        QStringList files{path};
         if (project.settings.format.saveMode == SaveMode::ChangedValues)
-            QueueDeletion(MakeDeviceDataFileName(path));
+            files.append(MakeDeviceDataFileName(path));
+        if (!Connected<AutomaticExport>().DeleteAfterExport(path, files))
+            std::ranges::for_each(files, QueueDeletion);
         for (const QString& imageFile : Connected<ThermalImages>().ListIRImageFiles(project, path))
             QueueDeletion(imageFile);
     }
@@ -250,7 +252,7 @@ void FollowUp(CProject& project, const FinishedFile& file)
     const AutomationFlags automation = project.settings.automation.flags;
     Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::AutoFileCompleted);
     if (automation.Has(AUTOMATION_EXPORT_AT_AUTOFILE))
-        Connected<AutomaticExport>().ExportProjectDataWhenIdle(project, 0, 0, file.path);
+        Connected<AutomaticExport>().QueueExport(project, file.path);
     if (automation.Has(AUTOMATION_GRAPHIC_AT_AUTOFILE))
         QueueGraphicPrintout(project, PrintAtAutoFile, file.path);
     if (automation.Has(AUTOMATION_STATISTIC_AT_AUTOFILE))

@@ -50,13 +50,11 @@ private:
 
     void AddReading(double reading, TimeValue nextTime)
     {
-        constexpr double FallThatIsAWrap = 0.1;
-        const double maximum = m_channel->settings.integratorMaximum;
-        const double top = maximum != 0 ? maximum : m_lastReading;
+        const auto top = FindCounterWrap(m_lastReading, reading, m_channel->settings.integratorMaximum);
         if (!m_hasValue)
             m_startReading = reading;
-        if (m_hasValue && m_lastReading > reading + Tolerance + std::abs(top) * FallThatIsAWrap) {
-            m_total += top - std::exchange(m_startReading, 0);
+        if (m_hasValue && top) {
+            m_total += *top - std::exchange(m_startReading, 0);
             m_running = m_total;
         } else {
             m_running = m_total + reading - m_startReading;
@@ -159,6 +157,13 @@ void AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers,
 }
 
 } // namespace
+
+std::optional<double> FindCounterWrap(double lastReading, double reading, double maximum)
+{
+    constexpr double FallThatIsAWrap = 0.1;
+    const double top = maximum != 0 ? maximum : lastReading;
+    return lastReading > reading + Tolerance + std::abs(top) * FallThatIsAWrap ? std::optional(top) : std::nullopt;
+}
 
 bool ComputeConsumption(CProject& project, TimeValue start, TimeValue end, std::span<const int> channelNumbers,
                         std::vector<double>& totals, const ConsumptionOptions& options)

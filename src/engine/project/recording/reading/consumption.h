@@ -41,6 +41,9 @@ struct ConsumptionOptions {
     std::span<ConsumptionReset> resets = {}; ///< none, or one for each channel
 };
 
+/// When the counter has started again from 0: the reading at which it did so. A `maximum` of 0 is none.
+std::optional<double> FindCounterWrap(double lastReading, double reading, double maximum);
+
 /// For each of the channels, by 1-based number, the rise of a counter or the sum of any other channel. False when
 /// there is no data or the user cancelled; every total is then `NoConsumption`.
 bool ComputeConsumption(CProject& project, TimeValue start, TimeValue end, std::span<const int> channelNumbers,

@@ -6,6 +6,7 @@
 #include "common/format.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
+#include "engine/hooks/resource_analyses.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -66,6 +67,8 @@ DataFileCheck FileValidation::Run()
     if (m_repairs > 0) {
         ForgetRecordedPositions(m_project);
         RenewIndex(m_project, m_path);
+        const TimeRange mended = GetDataFileTimes(m_project, m_path).range;
+        Connected<ResourceAnalyses>().InvalidateRADataPoints(m_project, mended.first, mended.last);
     }
     if (!m_hasValidBlock && m_result != DataCheckResult::Cancelled)
         m_result = DataCheckResult::NoValidBlock;

@@ -160,7 +160,7 @@ void RunCursorOperation(GraphView& view, CursorOperation operation)
     case CursorOperation::ExportData:
         return Connected<DataExport>().ExportRange(project, range, ShownFile(state));
     case CursorOperation::ExportLimitExceedings:
-        return Connected<DataExport>().ExportLimitExceedingsInRange(project, range);
+        return Connected<DataExport>().ExportLimitExceedingsInRange(project, range, ShownFile(state));
     case CursorOperation::XZoom:
         SetVisibleRange(state, {TimeToAxis(state, from), TimeToAxis(state, to)});
         return view.RedrawScreens();

@@ -14,7 +14,7 @@ struct FrameTitle;
 class LiveView : public XView {
 public:
     const WindowHeadlines& Headlines() const { return m_headlines; }
-    bool HasViewRight() const;
+    virtual bool HasViewRight() const;
     /// Locked, or the user may not work with online windows.
     bool IsBlocked() const { return IsLocked() || !HasViewRight(); }
     /// Asked when the user closes the frame.
@@ -29,8 +29,8 @@ protected:
     virtual FrameTitle StandardTitle() const;
     /// The channels or their settings have changed.
     virtual void OnChannelsChanged(Flags<ProjectViewHint> /*hints*/) {}
-    /// With a scan that has a value for every channel.
-    virtual void DrawScan(QPainter& painter, const HistoryScans& scan) = 0;
+    /// With a scan that has a value for every channel. A view that shows something else replaces `OnDraw`.
+    virtual void DrawScan(QPainter& /*painter*/, const HistoryScans& /*scan*/) {}
 
     /// Work that may show a dialog runs through this, so that the view outlasts it. A repaint follows.
     void RunBusy(const std::function<void()>& work);

@@ -1,0 +1,303 @@
+#include "features/consumption/consumption_report.h"
+
+#include "common/format.h"
+#include "common/strings/number_lists.h"
+#include "common/prompts.h"
+#include "common/texts.h"
+#include "common/time/locale_settings.h"
+#include "common/time/time_text.h"
+#include "engine/project/model/project.h"
+#include "engine/project/recording/reading/consumption.h"
+#include "features/consumption/costs.h"
+#include "features/consumption/texts.h"
+
+#include <QRegularExpression>
+
+#include <charconv>
+#include <numeric>
+
+namespace {
+
+constexpr QChar AsksUser = u'?';
+
+/// A measurement group while it is computed.
+struct ReportLine {
+    const RAReportItemInfo& item;
+    const ConsumptionCostsTypeInfo* costType = nullptr;
+    std::vector<std::size_t> places = {}; ///< of its channels among those of the whole report
+    double value = 0;
+    double costs = 0;
+    double charged = 0; ///< the consumption that `costs` covers
+    double price = 0;   ///< since then
+
+    double Sum(std::span<const double> consumption) const
+    {
+        double sum = 0;
+        for (std::size_t place = 0; place < places.size(); ++place) {
+            if (consumption[places[place]] != NoConsumption)
+                sum += item.channels.Factor(place) * consumption[places[place]];
+        }
+        return sum;
+    }
+
+    bool ShowsCosts() const { return !item.costType.isEmpty() || item.formula.contains(u';'); }
+};
+
+/// Charges what was consumed at a price when that price ends.
+void AccumulateTariffCosts(ReportLine& line, TimeValue time, std::span<const double> running, bool flush)
+{
+    const double price = line.costType->PriceAt(time);
+    if (price == line.price && !flush)
+        return;
+    const double consumed = line.Sum(running);
+    line.costs += (consumed - std::exchange(line.charged, consumed)) * std::exchange(line.price, price);
+}
+
+/// X and C are the value and the costs of the line itself, with a number those of another; T is the range in seconds.
+class RAReportFormulaVariables : public UpnResolver {
+public:
+    RAReportFormulaVariables(std::span<const ReportLine> lines, const ReportLine& own, TimeRange range, bool withCosts)
+        : m_lines(lines), m_own(own), m_seconds(std::max(range.last - range.first, 1.0)), m_withCosts(withCosts)
+    {
+    }
+
+    UpnValue Variable(std::string_view name, int /*slot*/) override
+    {
+        const int kind = name.empty() ? 0 : std::toupper(static_cast<unsigned char>(name.front()));
+        if (kind == 'T')
+            return {m_seconds, UpnStatus::Valid};
+        const ReportLine* line = name.size() > 1 ? Numbered(name.substr(1)) : kind == 'M' ? nullptr : &m_own;
+        if (line && (kind == 'X' || kind == 'M'))
+            return {line->value, UpnStatus::Valid};
+        if (line && kind == 'C' && m_withCosts)
+            return {line->costs, UpnStatus::Valid};
+        return {0, UpnStatus::FormulaError};
+    }
+
+private:
+    const ReportLine* Numbered(std::string_view digits) const
+    {
+        std::size_t number = 0;
+        const bool isNumber = std::from_chars(digits.begin(), digits.end(), number).ptr == digits.end();
+        return isNumber && number >= 1 && number <= m_lines.size() ? &m_lines[number - 1] : nullptr;
+    }
+
+    std::span<const ReportLine> m_lines;
+    const ReportLine& m_own;
+    double m_seconds;
+    bool m_withCosts;
+};
+
+struct LineFormulas {
+    QString value;
+    QString costs;
+};
+
+LineFormulas FormulasOf(const RAReportItemInfo& item)
+{
+    static const QRegularExpression valueVariable(R"(\bX(\d*)\b)");
+    const QString own = item.formula.section(u';', 0, 0);
+    const bool entered = item.formula.contains(AsksUser) && !item.enteredValue.isEmpty();
+    LineFormulas formulas{entered ? item.enteredValue : own, item.formula.section(u';', 1, 1)};
+    if (!entered && !item.formula.contains(u';') && !item.costType.isEmpty())
+        formulas.costs = own.toUpper().replace(valueVariable, "C\\1");
+    return formulas;
+}
+
+QString WithDecimalSeparator(QString number)
+{
+    return number.replace(u'.', QLatin1Char(TheLocaleSettings().decimalSeparator));
+}
+
+class ReportBuilder {
+public:
+    ReportBuilder(CProject& project, const RAReportInfo& report, TimeRange range)
+        : m_project(project), m_report(report), m_range(range)
+    {
+        for (const RAReportItemInfo& item : report.items)
+            AddLine(item);
+    }
+
+    bool Compute(bool showProgress)
+    {
+        ConsumptionReport consumption{.accumulateCosts = [this](TimeValue time, std::span<const double> running,
+                                                                ConsumptionReport::Step step) { Charge(time, running, step); }};
+        if (m_report.ignoreCounters.enabled)
+            consumption.ignoreCountersUpTo = m_report.ignoreCounters.value;
+        std::vector<double> totals;
+        if (!ComputeConsumption(m_project, m_range.first, m_range.last, m_channels, totals,
+                                {.showProgress = showProgress, .report = &consumption}))
+            return false;
+        for (ReportLine& line : m_lines) {
+            line.value = line.Sum(totals);
+            m_grandCosts += line.costs;
+        }
+        for (ReportLine& line : m_lines) {
+            const LineFormulas formulas = FormulasOf(line.item);
+            line.value = Evaluate(formulas.value, line, false).value_or(line.value);
+            line.costs = Evaluate(formulas.costs, line, true).value_or(line.costs);
+        }
+        return true;
+    }
+
+    ReportPrintSettings Output()
+    {
+        m_out = {.project = m_project.shared_from_this(),
+                 .title = Format("%s: %s - %s", m_report.title, FormatDateTime(m_range.first), FormatDateTime(m_range.last)),
+                 .layoutSlot = PrintLayoutSlot::ResourceReport,
+                 .decimalColumns = {ValueColumn, CostsColumn, ShareColumn}};
+        AddColumns();
+        m_text = m_out.title + "\r\n\r\n" + m_out.headers.join(u';') + ";\r\n";
+        for (const ReportLine& line : m_lines)
+            AddRow(line);
+        AddDistributions();
+        if (m_hasCosts) {
+            m_out.rows << " \t \t \t \t "
+                       << Format("%s\t \t \t\x01%1.0f %s\t ", text::ConsumptionSum, m_grandCosts, m_costs.currency);
+            m_text += Format("\r\n%s;;;%1.0f %s\r\n;", text::ConsumptionSum, m_grandCosts, m_costs.currency);
+        }
+        m_out.fileImage = ToCodePage(m_text);
+        return m_out;
+    }
+
+private:
+    enum Column {
+        TextColumn,
+        ValueColumn,
+        UnitColumn,
+        CostsColumn,
+        ShareColumn
+    };
+
+    void AddLine(const RAReportItemInfo& item)
+    {
+        ReportLine& line = m_lines.emplace_back(ReportLine{item, m_costs.Find(item.costType)});
+        m_hasCosts = m_hasCosts || line.costType;
+        for (const int position : item.channels.positions) {
+            const int number = std::clamp(position, -1, m_project.channels.Count()) + 1;
+            AddUniqueInt(m_channels, number);
+            line.places.push_back(std::ranges::find(m_channels, number) - m_channels.begin());
+        }
+    }
+
+    /// It is called for each channel of a scan. Prices change once all of them are in.
+    void Charge(TimeValue time, std::span<const double> running, ConsumptionReport::Step step)
+    {
+        using enum ConsumptionReport::Step;
+        const bool scanIsIn = step == Flush || ++m_chargeCalls % running.size() == 0;
+        for (ReportLine& line : m_lines) {
+            if (line.costType && step == Initial)
+                line.price = line.costType->PriceAt(time);
+            if (line.costType && scanIsIn)
+                AccumulateTariffCosts(line, time, running, step == Flush);
+        }
+    }
+
+    std::optional<double> Evaluate(QString formula, const ReportLine& line, bool withCosts) const
+    {
+        const std::optional<QByteArray> prepared = PrepareUpnFormula(formula.replace(u',', u'.'), m_project.settings.aliases);
+        RAReportFormulaVariables variables(m_lines, line, m_range, withCosts);
+        const UpnValue result = prepared ? EvaluateUPN(*prepared, &variables) : UpnValue{0, UpnStatus::FormulaError};
+        return result.IsValid() ? std::optional(result.value) : std::nullopt;
+    }
+
+    void AddColumns()
+    {
+        constexpr float WidthFactor = 1.35f;
+        constexpr int Narrow = 7, ValueWidth = 15, BarWidth = 40, CostsMargin = 3;
+        constexpr int PixelsPerCharacter = 8;
+        constexpr QSize SmallestWindow{550, 470};
+        const auto add = [&](const PromptText& heading, qsizetype characters) {
+            m_out.headers.append(heading);
+            m_out.columnWidths.append(static_cast<int>(static_cast<float>(std::max<qsizetype>(characters, Narrow)) * WidthFactor));
+        };
+
+        qsizetype longestText = 0;
+        for (const ReportLine& line : m_lines)
+            longestText = std::max(longestText, line.item.text.size());
+        add(text::ReportArea, longestText);
+        add(text::ConsumptionSum, ValueWidth);
+        add(text::Unit, Narrow);
+        if (m_hasCosts) {
+            add(text::Costs, Format("%1.0f", m_grandCosts).size() - 1 + m_costs.currency.size() + CostsMargin);
+            add("%", Narrow);
+        }
+        if (std::ranges::any_of(m_report.items, &RAReportItemInfo::distributionGroup))
+            add(text::Distribution, BarWidth);
+        m_out.scale = WidthFactor;
+        const int characters = std::reduce(m_out.columnWidths.begin(), m_out.columnWidths.end());
+        m_out.size = SmallestWindow.expandedTo({characters * PixelsPerCharacter, 0});
+    }
+
+    void AddRow(const ReportLine& line)
+    {
+        const RAReportItemInfo& item = line.item;
+        const QString value = Format("%1.2f", line.value);
+        QString row = Format("%s\t\x01%s \t%s", item.text, value, item.unit);
+        m_text += Format("%s;%s;%s", item.text, WithDecimalSeparator(value), item.unit);
+        if (m_hasCosts && line.ShowsCosts()) {
+            const QString costs = Format("%1.0f %s", line.costs, m_costs.currency);
+            row += Format("\t\x01%s\t", costs);
+            m_text += u';' + costs;
+            if (!line.places.empty()) {
+                const QString share = Format("%1.1f%%", Percent(line.costs, m_grandCosts));
+                row += Format("\x01%s", share);
+                m_text += u';' + WithDecimalSeparator(share);
+            }
+        } else if (m_hasCosts) {
+            row += "\t\t";
+        }
+        m_out.rows.append(item.distributionGroup != 0 ? row + u'\t' : row);
+        m_text += "\r\n";
+    }
+
+    void AddDistributions()
+    {
+        std::map<int, double> totals;
+        for (const ReportLine& line : m_lines)
+            totals[line.item.distributionGroup] += line.value;
+        for (std::size_t row = 0; row < m_lines.size(); ++row) {
+            if (const int group = m_lines[row].item.distributionGroup; group >= 1 && group <= DistributionGroupCount)
+                m_out.barCells.append(Format("%d;%d;%g;%X", row, m_out.headers.size() - 1,
+                                             Percent(m_lines[row].value, totals[group]), m_report.colors[group - 1]));
+        }
+    }
+
+    static double Percent(double part, double whole) { return whole == 0 ? 0 : part * 100 / whole; }
+
+    CProject& m_project;
+    const RAReportInfo& m_report;
+    const TimeRange m_range;
+    const ConsumptionCosts m_costs = GetConsumptionCosts();
+    std::vector<ReportLine> m_lines;
+    std::vector<int> m_channels; ///< numbers
+    std::size_t m_chargeCalls = 0;
+    bool m_hasCosts = false;
+    double m_grandCosts = 0; ///< by the tariffs alone: lines that formulas derive from others are not counted again
+    ReportPrintSettings m_out;
+    QString m_text;
+};
+
+bool AskForValues(RAReportInfo& report)
+{
+    for (RAReportItemInfo& item : report.items) {
+        if (!item.formula.contains(AsksUser))
+            continue;
+        const QString answer = ShowInputWindow({.caption = QString(item.text + AsksUser), .preset = item.enteredValue}).value_or("");
+        if (answer.isEmpty())
+            return false;
+        item.enteredValue = answer;
+    }
+    return true;
+}
+
+} // namespace
+
+std::optional<ReportPrintSettings> BuildReport(CProject& project, RAReportInfo& report, TimeRange range, bool interactive)
+{
+    const ProjectUse use(project);
+    if (interactive && !AskForValues(report))
+        return std::nullopt;
+    ReportBuilder builder(project, report, range);
+    return builder.Compute(interactive) ? std::optional(builder.Output()) : std::nullopt;
+}

@@ -1,0 +1,54 @@
+#include "features/consumption/definitions.h"
+
+#include "common/time/clock.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "features/consumption/data_points.h"
+
+void StoreAnalysis(CProject& project, std::optional<int> index, ResourceAnalysisInfo analysis)
+{
+    {
+        const std::scoped_lock lock(RADataPointsLock());
+        std::vector<ResourceAnalysisInfo>& analyses = project.settings.analyses;
+        ResourceAnalysisInfo& stored = index ? analyses.at(*index) : analyses.emplace_back();
+        analysis.state = stored.state;
+        stored = std::move(analysis);
+        ClearDataPoints(stored);
+        if (index)
+            stored.state->nextRunTime = RAState::DueAtOnce;
+    }
+    // Also for a new one, which would find the bars of a deleted namesake there.
+    SaveRADataPoints(project);
+}
+
+void RemoveAnalysis(CProject& project, int index)
+{
+    const std::scoped_lock lock(RADataPointsLock());
+    project.settings.analyses.erase(project.settings.analyses.begin() + index);
+    project.document.dataPointsDirty = true;
+}
+
+void StoreReport(CProject& project, std::optional<int> index, RAReportInfo report)
+{
+    const std::scoped_lock lock(project.history.lock);
+    std::vector<RAReportInfo>& reports = project.settings.reports;
+    RAReportInfo& stored = index ? reports.at(*index) : reports.emplace_back();
+    if (index && stored.automatic && stored.schedule.Format() == report.schedule.Format())
+        report.schedule = stored.schedule;
+    else
+        report.schedule.Reset(GetLocalTimeSeconds());
+    report.inEdit = false;
+    stored = std::move(report);
+}
+
+void RemoveReport(CProject& project, int index)
+{
+    const std::scoped_lock lock(project.history.lock);
+    project.settings.reports.erase(project.settings.reports.begin() + index);
+}
+
+RAReportInfo CopyReport(const CProject& project, int index)
+{
+    const std::scoped_lock lock(project.history.lock);
+    return project.settings.reports.at(index);
+}

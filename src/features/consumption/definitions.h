@@ -1,0 +1,48 @@
+#pragma once
+
+#include "engine/project/model/settings/consumption_settings.h"
+
+#include <optional>
+
+class CProject;
+
+// Changing a project's analyses and reports, for the list windows and for remote clients. None of these saves the
+// project. GUI thread.
+
+/// Replaces the entry at `index`, or without one appends. The analysis starts without bars.
+void StoreAnalysis(CProject& project, std::optional<int> index, ResourceAnalysisInfo analysis);
+void RemoveAnalysis(CProject& project, int index);
+
+/// Likewise. A schedule that has changed counts from now.
+void StoreReport(CProject& project, std::optional<int> index, RAReportInfo report);
+void RemoveReport(CProject& project, int index);
+/// Safe against the measurement thread, which resets the schedules.
+RAReportInfo CopyReport(const CProject& project, int index);
+
+enum class RemoteAnswer {
+    Done,
+    InUse,
+    Missing,
+    Failed
+};
+
+/// The server behind a remote view: `Connected<RemoteConsumption>()`. Unconnected, it does not answer. GUI thread.
+class RemoteConsumption {
+public:
+    virtual ~RemoteConsumption() = default;
+
+    /// `name` is the one that the server knows the definition by; empty for a new one.
+    virtual RemoteAnswer ZClientSetResourceAnalysis(CProject&, const QString& /*name*/, const ResourceAnalysisInfo&)
+    {
+        return RemoteAnswer::Failed;
+    }
+    virtual RemoteAnswer ZClientSetResourceReport(CProject&, const QString& /*name*/, const RAReportInfo&)
+    {
+        return RemoteAnswer::Failed;
+    }
+
+    /// Copies the server's cost file and locks it, until it is sent back or released.
+    virtual RemoteAnswer FetchCostFile(CProject&, const QString& /*localFile*/) { return RemoteAnswer::Failed; }
+    virtual bool SendCostFile(CProject&, const QString& /*localFile*/) { return false; }
+    virtual void ReleaseCostFile(CProject&) {}
+};

@@ -1,0 +1,259 @@
+#include "features/consumption/resource_analysis.h"
+
+#include "common/busy.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/reading/consumption.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/recording/reading/recorded_data_reader.h"
+#include "engine/project/recording/texts.h"
+#include "features/consumption/data_points.h"
+
+#include <QScopedValueRollback>
+
+namespace {
+
+constexpr int ScansPerReport = 256;
+constexpr double ScansWorthProgress = 10000;
+/// Ranges end with their last whole second, of which all belongs to them.
+constexpr double RestOfLastSecond = 0.9999;
+
+/// What one channel has consumed since it was last asked.
+class BarMeter {
+public:
+    BarMeter(const Channel& channel, double factor, const CounterThreshold& threshold)
+        : m_position(channel.number - 1), m_isCounter(channel.settings.type == ChannelType::Integrator),
+          m_maximum(channel.settings.integratorMaximum), m_factor(factor), m_threshold(threshold)
+    {
+    }
+
+    /// A counter's reading ends the bar before it, so this comes before `Take`.
+    void Read(const RecordedDataReader& reader)
+    {
+        const ComputedValue& value = reader.Value(m_position);
+        const bool ignored = m_isCounter && m_threshold.enabled && value.value <= m_threshold.value;
+        m_value = IsStatusValid(value.status) && !ignored ? std::optional(value.value) : std::nullopt;
+        if (!m_isCounter || !m_value)
+            return;
+        if (m_last) {
+            const std::optional<double> top = FindCounterWrap(*m_last, *m_value, m_maximum);
+            m_consumed += *m_value - *m_last + std::abs(top.value_or(0));
+        }
+        m_last = m_value;
+    }
+
+    /// A rate holds until the next scan. Within a bar, the last one stands in for those that are missing.
+    void Hold(double seconds)
+    {
+        if (m_isCounter)
+            return;
+        if (m_value)
+            m_last = m_value;
+        m_consumed += m_last.value_or(0) * seconds;
+    }
+
+    double Take()
+    {
+        if (!m_isCounter)
+            m_last.reset();
+        return m_factor * std::exchange(m_consumed, 0);
+    }
+
+private:
+    int m_position;
+    bool m_isCounter;
+    double m_maximum;
+    double m_factor;
+    CounterThreshold m_threshold;
+    std::optional<double> m_value;
+    std::optional<double> m_last;
+    double m_consumed = 0;
+};
+
+/// One computation. It reads each stretch of unfinished bars, and the scan after it.
+class BarComputation {
+public:
+    BarComputation(CProject& project, const ResourceAnalysisInfo& analysis, TimeRange range, bool showProgress)
+        : m_project(project), m_analysis(analysis), m_range(range), m_showProgress(showProgress)
+    {
+    }
+
+    void ReadStretch(std::span<const RABar> bars, TimeValue end)
+    {
+        const TimeRange range{bars.front().start, end};
+        if (m_cancelled)
+            return;
+        RecordedDataReader reader(m_project, {.range = range, .oneFileMore = true, .channels = m_analysis.channels.positions});
+        const BlockSpans spans = reader.FindSpans(range);
+        if (spans.empty() || !reader.SeekBlock(spans.front().first) || !reader.Next())
+            return;
+        if (m_showProgress && !m_window && (range.last - range.first) / m_project.settings.interval.seconds > ScansWorthProgress)
+            m_window.emplace(text::ScanningData, m_range.last - m_range.first);
+
+        m_bars = bars;
+        m_end = end;
+        MakeMeters();
+        ReadScans(reader, spans.back().end);
+    }
+
+    std::vector<RADataPointInfo> Points() const
+    {
+        std::vector<RADataPointInfo> points;
+        for (const auto& [start, point] : m_points)
+            points.push_back(point);
+        return points;
+    }
+
+private:
+    void MakeMeters()
+    {
+        const SignedChannels& channels = m_analysis.channels;
+        m_meters.clear();
+        for (std::size_t place = 0; place < channels.positions.size(); ++place) {
+            if (const int position = channels.positions[place]; position >= 0 && position < m_project.channels.Count())
+                m_meters.emplace_back(m_project.channels[position], channels.Factor(place), m_analysis.ignoreCounters);
+        }
+    }
+
+    void ReadScans(RecordedDataReader& reader, std::int64_t endBlock)
+    {
+        const RABar* bar = BarAt(reader.Time());
+        double step = m_project.settings.interval.seconds;
+        for (std::int64_t scans = 1;; ++scans) {
+            const TimeValue time = reader.Time();
+            for (BarMeter& meter : m_meters)
+                meter.Read(reader);
+            if (const RABar* next = BarAt(time); next != bar)
+                Book(std::exchange(bar, next), time);
+            if (!bar && reader.BlockNumber() >= endBlock)
+                return;
+
+            const bool goesOn = (scans % ScansPerReport != 0 || ReportProgress(time)) && reader.Next();
+            // Nothing is known of the time in a gap, or when the clock was set back.
+            if (goesOn && reader.Time() >= time && !reader.BlockFlags().HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd}))
+                step = reader.Time() - time;
+            if (goesOn || scans > 1) {
+                for (BarMeter& meter : m_meters)
+                    meter.Hold(step);
+            }
+            if (!goesOn)
+                return Book(bar, std::nullopt);
+        }
+    }
+
+    /// Null outside the stretch.
+    const RABar* BarAt(TimeValue time) const
+    {
+        const auto after = std::ranges::upper_bound(m_bars, time, {}, &RABar::start);
+        return after == m_bars.begin() || time > m_end ? nullptr : &*std::prev(after);
+    }
+
+    /// A bar is met twice when the clock was set back.
+    void Book(const RABar* bar, std::optional<TimeValue> nextScan)
+    {
+        double consumed = 0;
+        for (BarMeter& meter : m_meters)
+            consumed += meter.Take();
+        if (!bar)
+            return;
+        RADataPointInfo& point = m_points[bar->start];
+        point = {bar->key, point.total + consumed, nextScan && *nextScan > bar->start};
+    }
+
+    bool ReportProgress(TimeValue time)
+    {
+        if (m_window)
+            m_cancelled = !m_window->Update(time - m_range.first);
+        else
+            PumpOneMessage();
+        m_cancelled = m_cancelled || m_project.document.closing;
+        return !m_cancelled;
+    }
+
+    CProject& m_project;
+    const ResourceAnalysisInfo& m_analysis;
+    const TimeRange m_range;
+    const bool m_showProgress;
+    std::span<const RABar> m_bars;
+    TimeValue m_end = 0;
+    std::vector<BarMeter> m_meters;
+    std::map<TimeValue, RADataPointInfo> m_points;
+    std::optional<BusyWindow> m_window;
+    bool m_cancelled = false;
+};
+
+int RevisionOf(const ResourceAnalysisInfo& analysis)
+{
+    const std::scoped_lock lock(RADataPointsLock());
+    return analysis.state->revision;
+}
+
+void ComputeUnfinishedBars(CProject& project, const ResourceAnalysisInfo& analysis, std::span<const RABar> bars,
+                           TimeRange range, bool showProgress)
+{
+    const int revision = RevisionOf(analysis);
+    const RADataPointMap known = GetDataPoints(analysis);
+    const auto isFinished = [&](const RABar& bar) { return known.value(bar.key).complete; };
+    if (std::ranges::all_of(bars, isFinished))
+        return;
+    if (project.settings.autoFile.IsOn())
+        ScanAutoFiles(project, {.progress = showProgress});
+
+    BarComputation computation(project, analysis, range, showProgress);
+    for (auto first = bars.begin(); (first = std::find_if_not(first, bars.end(), isFinished)) != bars.end();) {
+        const auto end = std::find_if(first, bars.end(), isFinished);
+        computation.ReadStretch({first, end}, (end == bars.end() ? range.last : end->start - 1) + RestOfLastSecond);
+        first = end;
+    }
+
+    const std::scoped_lock lock(RADataPointsLock());
+    if (const auto points = computation.Points(); !points.empty() && RevisionOf(analysis) == revision) {
+        StoreDataPoints(analysis, points);
+        project.document.dataPointsDirty = true;
+    }
+}
+
+} // namespace
+
+std::optional<QStringList> ResourceAnalysis(CProject& project, ResourceAnalysisInfo analysis, TimeRange range,
+                                            RAComputation mode)
+{
+    if (!project.HasRecordedData())
+        UpdateDataFileInfo(project);
+    if (!project.HasRecordedData() || CountPeriods(analysis, range.first) == 0 || analysis.state->busy)
+        return std::nullopt;
+
+    const QScopedValueRollback busy(analysis.state->busy, true);
+    const ProjectUse use(project);
+    const std::vector<RABar> bars = ListBars(analysis, range);
+    if (mode != RAComputation::ListOnly) {
+        ComputeUnfinishedBars(project, analysis, bars, range, mode == RAComputation::WithProgress);
+        // An edit may have asked for another run meanwhile.
+        if (analysis.state->nextRunTime != RAState::DueAtOnce)
+            ScheduleNextRun(analysis);
+    }
+
+    const RADataPointMap points = GetDataPoints(analysis);
+    QStringList keys;
+    for (const RABar& bar : bars) {
+        if (points.contains(bar.key))
+            keys.append(bar.key);
+    }
+    return keys.isEmpty() || project.document.closing ? std::nullopt : std::optional(keys);
+}
+
+ResourceAnalysisInfo* FindAnalysis(CProject& project, const QString& name, Qt::CaseSensitivity sensitivity)
+{
+    for (ResourceAnalysisInfo& analysis : project.settings.analyses) {
+        if (analysis.name.compare(name, sensitivity) == 0)
+            return &analysis;
+    }
+    return nullptr;
+}
+
+ResourceAnalysisInfo* FindAnalysis(CProject& project, const ResourceAnalysisInfo& copy)
+{
+    std::vector<ResourceAnalysisInfo>& analyses = project.settings.analyses;
+    const auto same = std::ranges::find(analyses, copy.state, &ResourceAnalysisInfo::state);
+    return same != analyses.end() ? &*same : FindAnalysis(project, copy.name);
+}

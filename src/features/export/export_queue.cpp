@@ -1,0 +1,135 @@
+#include "features/export/export_queue.h"
+
+#include "common/files/files.h"
+#include "common/log/guarded.h"
+#include "common/time/clock.h"
+#include "engine/project/saving/save_manager.h"
+#include "features/export/text_export.h"
+
+namespace {
+
+/// Half of a tick.
+constexpr std::chrono::milliseconds Slice{25};
+/// A disk that keeps failing does not hold an export up for ever.
+constexpr double LongestSaveWait = 30;
+
+bool WaitsForTrigger(const CProject& project)
+{
+    return project.run.triggerState == TriggerState::WaitingForStart;
+}
+
+} // namespace
+
+struct ExportQueue::Entry {
+    Entry(CProject& owner, const QString& file) : project(owner), use(owner), dataFile(file) {}
+
+    /// A project that scans fast always has something to save. The save thread works in order, though: once it has
+    /// come to the next file, this one is whole.
+    bool IsOnDisk() const
+    {
+        const QString next = project.files.onlineDataFile;
+        return !TheSaveManager().HasPendingSave(project, SaveKind::ProjectData) ||
+               (!dataFile.isEmpty() && next != dataFile && GetFileSize64(next) > 0 && GetFileTimeValue(next) > queued);
+    }
+
+    /// False when there is nothing to export.
+    bool Begin()
+    {
+        const ExportRequest request{.dataFile = dataFile, .flags = ExportFlag::Silent};
+        if (const std::optional<ExportJob> job = PrepareExport(project, request))
+            writer.emplace(project, *job, ChooseSilentTarget(project, request, *job));
+        return writer.has_value();
+    }
+
+    CProject& project;
+    const ProjectUse use;
+    const QString dataFile;
+    const TimeValue queued = GetLocalTimeSeconds();
+    QStringList filesToDelete;
+    std::optional<TextExport> writer;
+};
+
+ExportQueue::ExportQueue() = default;
+ExportQueue::~ExportQueue() = default;
+
+bool ExportQueue::ExportProjectDataWhenIdle(CProject& project, const ExportRequest& request)
+{
+    if (WaitsForTrigger(project))
+        return false;
+    TheSaveManager().WaitForProjectSaved(project, LongestSaveWait);
+    return ExportProjectData(project, request);
+}
+
+void ExportQueue::QueueExport(CProject& project, const QString& dataFile)
+{
+    if (WaitsForTrigger(project))
+        return;
+    const std::scoped_lock lock(m_mutex);
+    m_entries.emplace_back(project, dataFile);
+}
+
+bool ExportQueue::DeleteAfterExport(const QString& dataFile, const QStringList& files)
+{
+    const std::scoped_lock lock(m_mutex);
+    const auto last = std::ranges::find(m_entries.rbegin(), m_entries.rend(), dataFile, &Entry::dataFile);
+    if (last == m_entries.rend())
+        return false;
+    last->filesToDelete += files;
+    return true;
+}
+
+void ExportQueue::ServeExports()
+{
+    if (Entry* entry = FirstOf(nullptr); entry && (entry->writer || entry->IsOnDisk() ||
+                                                   std::abs(GetLocalTimeSeconds() - entry->queued) > LongestSaveWait))
+        Work(*entry, std::chrono::steady_clock::now() + Slice);
+}
+
+void ExportQueue::FinishExports(const CProject& project)
+{
+    FinishAllOf(&project);
+}
+
+void ExportQueue::FinishAll()
+{
+    FinishAllOf(nullptr);
+}
+
+ExportQueue::Entry* ExportQueue::FirstOf(const CProject* project)
+{
+    const std::scoped_lock lock(m_mutex);
+    const auto found =
+        std::ranges::find_if(m_entries, [&](const Entry& entry) { return !project || &entry.project == project; });
+    return found == m_entries.end() ? nullptr : &*found;
+}
+
+void ExportQueue::FinishAllOf(const CProject* project)
+{
+    while (Entry* entry = FirstOf(project)) {
+        if (!entry->writer && !entry->IsOnDisk())
+            TheSaveManager().WaitForProjectSaved(entry->project, LongestSaveWait);
+        Work(*entry, TextExport::Deadline::max());
+    }
+}
+
+void ExportQueue::Work(Entry& entry, TextExport::Deadline deadline)
+{
+    const auto goesOn = [&] {
+        if (!entry.writer && !entry.Begin())
+            return false;
+        if (!entry.writer->WriteRows(deadline))
+            return true;
+        entry.writer->Finish();
+        return false;
+    };
+    if (Guarded("ExportProjectData", goesOn, false))
+        return;
+
+    std::list<Entry> done;
+    {
+        const std::scoped_lock lock(m_mutex);
+        done.splice(done.end(), m_entries, std::ranges::find(m_entries, &entry, [](Entry& other) { return &other; }));
+    }
+    for (const QString& file : entry.filesToDelete)
+        TheSaveManager().SaveData({.kind = SaveKind::DeleteFile, .path = file});
+}
