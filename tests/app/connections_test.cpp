@@ -20,7 +20,6 @@ const std::set<QString> Waiting{
 
     "BatchRemoteLink",
 
-    "AnalysisPrintouts",
 
     "ChannelEventHome",
 

@@ -35,10 +35,10 @@ struct StoredBatch {
     QString unit;
     QString batchName;
     QString lotNumber;
-    QString directory; ///< in the batch database
     QString projectPath;
     TimeValue startTime = 0;
     TimeValue endTime = 0; ///< 0 while it runs
     std::vector<StoredBatchInput> inputs;
     std::vector<StoredSignature> signatures;
+    QString directory = {}; ///< in the batch database
 };

@@ -44,6 +44,7 @@ public:
         StoredBatch batch{
             record.batchText, record.unit, record.name, record.lotNumber, record.projectPath, record.startTime,
             record.endTime,   {},          {}};
+        batch.directory = record.directory;
         for (const BatchFileIDInfo& identifier : record.identifiers)
             batch.inputs.push_back({identifier.name, identifier.value});
         if (const std::optional<BatchFileHeader> header = HeaderOf(project))

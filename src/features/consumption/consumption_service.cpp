@@ -129,6 +129,14 @@ bool ConsumptionService::HasAutomaticReport(const CProject& project)
     return std::ranges::any_of(project.settings.reports, &RAReportInfo::automatic);
 }
 
+std::vector<AnalysisPeriod> ConsumptionService::ComputeRAPeriods(CProject& project, TimeValue end)
+{
+    std::vector<AnalysisPeriod> periods;
+    for (const ResourceAnalysisInfo& analysis : project.settings.analyses)
+        periods.push_back({analysis.name, static_cast<int>(analysis.range), ComputeRAPeriod(analysis, end).range.first});
+    return periods;
+}
+
 void ConsumptionService::LoadResourceCosts()
 {
     LoadConsumptionCosts();

@@ -15,6 +15,7 @@ public:
     void ResetReportSchedules(CProject& project, TimeValue time) override;
     void TakeOverAnalyses(CProject& project, const CProject& source, bool wholeLists) override;
     bool HasAutomaticReport(const CProject& project) override;
+    std::vector<AnalysisPeriod> ComputeRAPeriods(CProject& project, TimeValue end) override;
     void LoadResourceCosts() override;
 
 private:

@@ -8,7 +8,6 @@ inline constexpr Text ExportCaption{1325, "Export..."};
 inline constexpr Text GridCompany{1326, "Company"};
 inline constexpr Text GridOperator{1328, "Operator"};
 inline constexpr Text EndTime{1399, "End time"};
-inline constexpr Text Page{1544, "Page"};
 inline constexpr Text LimitFiles{1609, "Limit files (*.xll)"};
 inline constexpr Text ExportLimitsTitle{1610, "Export limit exceedings"};
 inline constexpr Text NoLimitExceedings{1611, "No limit exceedings found!"};

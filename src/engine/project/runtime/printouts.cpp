@@ -44,12 +44,15 @@ void QueueAlarmPrintout(CProject& project, int occasion, TimeRange fileTimes)
     Connected<PrintQueue>().QueueAlarmListPrintJob(project, print);
 }
 
+void SetPrintRange(CProject& project, TimeRange range)
+{
+    const std::scoped_lock lock(DataFileLock());
+    project.recorded.printRange = range;
+}
+
 void AnnouncePrintout(CProject& project, TimeRange range, PrintoutCode code)
 {
-    {
-        const std::scoped_lock lock(DataFileLock());
-        project.recorded.printRange = range;
-    }
+    SetPrintRange(project, range);
     Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::BeforePrinting,
                                             {.waitForScripts = true, .argument = static_cast<int>(code)});
 }

@@ -27,5 +27,7 @@ enum class PrintoutCode {
     ReportJob = 14
 };
 
-/// Leaves the range for text tokens and scripts, and runs the project's print script. GUI thread.
+/// Leaves the range for text tokens and scripts. Any thread.
+void SetPrintRange(CProject& project, TimeRange range);
+/// Does that, and runs the project's print script. GUI thread.
 void AnnouncePrintout(CProject& project, TimeRange range, PrintoutCode code);

@@ -6,6 +6,7 @@
 #include "engine/project/model/channels/channel_ops.h"
 #include "features/export/export_header.h"
 #include "features/export/texts.h"
+#include "features/printing/texts.h"
 #include "toolkit/paint/text_drawing.h"
 
 namespace {
@@ -212,7 +213,7 @@ int ExportListing::Paginate(QPainter& painter, const OutputArea& first, const Ou
 bool ExportListing::PrintPage(QPainter& painter, const OutputArea& area, int page)
 {
     TextOutString(painter, area.rect.left(), area.rect.top(),
-                  Format("%27s%s: %s%12s%s: %d", "", text::Project, m_projectName, "", text::Page, page + 1));
+                  Format("%27s%s: %s%12s%s: %d", "", text::Project, m_projectName, "", text::LayoutPageTab, page + 1));
     WalkPage(m_pageStarts.at(page), area.rect, GetTextHeight(painter),
              [&](qint64 line, int y) { DrawLine(painter, line, area.rect.left(), y); });
     return true;

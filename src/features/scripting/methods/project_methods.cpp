@@ -166,10 +166,13 @@ bool Export2(CProject& project, const QString& output, OleDate from, OleDate to,
     if (!FileExists(file))
         return false;
     const QStringList lines = options.split('\n');
-    Connected<AutomaticExport>().ExportProjectDataWhenIdle(
-        project, from.Clock(), to.Clock(), file,
-        {output, ParseUIntList(lines.value(0)), lines.value(1).toInt(), lines.value(2).toInt()});
-    return IsConnected<AutomaticExport>();
+    return Connected<AutomaticExport>().ExportProjectDataWhenIdle(
+        project, {.range = {from.Clock(), to.Clock()},
+                  .dataFile = file,
+                  .outputFile = output,
+                  .flags = Flags<ExportFlag>::FromRaw(lines.value(2).toUInt()),
+                  .channels = ParseIntList(lines.value(0)),
+                  .everyNth = lines.value(1).toInt()});
 }
 
 bool Export(CProject& project, const QString& output, OleDate from, OleDate to, const QString& name)

@@ -13,6 +13,7 @@
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/format/block_search.h"
 #include "engine/project/recording/format/data_file_edit.h"
+#include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/format/file_window.h"
 #include "engine/project/recording/reading/checkpoints.h"
 #include "engine/project/recording/reading/data_file_state.h"
