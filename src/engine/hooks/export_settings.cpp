@@ -73,7 +73,7 @@ char GetExportSeparator(const ExportSettings& settings)
 {
     if (settings.type != ExportType::Ascii)
         return settings.type == ExportType::TabSeparated ? '\t' : ';';
-    return settings.separator == ExportSeparator::Tab ? '\t'
+    return settings.separator == ExportSeparator::Tab         ? '\t'
            : settings.separator == ExportSeparator::Semicolon ? ';'
                                                               : ',';
 }

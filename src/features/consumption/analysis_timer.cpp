@@ -54,7 +54,8 @@ void AnalysisTimer::Run(CProject& project)
         if (due == RAState::NotScheduled)
             ScheduleNextRun(analysis);
         const bool forced = due < 0;
-        if (forced || (now >= due && (elsewhere || std::ranges::any_of(windows, &AnalysisDisplay::UpdatesAutomatically))))
+        if (forced ||
+            (now >= due && (elsewhere || std::ranges::any_of(windows, &AnalysisDisplay::UpdatesAutomatically))))
             return Compute(project, analysis, forced);
     }
 }

@@ -1,8 +1,8 @@
 #include "features/consumption/consumption_report.h"
 
 #include "common/format.h"
-#include "common/strings/number_lists.h"
 #include "common/prompts.h"
+#include "common/strings/number_lists.h"
 #include "common/texts.h"
 #include "common/time/locale_settings.h"
 #include "common/time/time_text.h"
@@ -120,8 +120,10 @@ public:
 
     bool Compute(bool showProgress)
     {
-        ConsumptionReport consumption{.accumulateCosts = [this](TimeValue time, std::span<const double> running,
-                                                                ConsumptionReport::Step step) { Charge(time, running, step); }};
+        ConsumptionReport consumption{
+            .accumulateCosts = [this](TimeValue time, std::span<const double> running, ConsumptionReport::Step step) {
+                Charge(time, running, step);
+            }};
         if (m_report.ignoreCounters.enabled)
             consumption.ignoreCountersUpTo = m_report.ignoreCounters.value;
         std::vector<double> totals;
@@ -143,7 +145,8 @@ public:
     ReportPrintSettings Output()
     {
         m_out = {.project = m_project.shared_from_this(),
-                 .title = Format("%s: %s - %s", m_report.title, FormatDateTime(m_range.first), FormatDateTime(m_range.last)),
+                 .title =
+                     Format("%s: %s - %s", m_report.title, FormatDateTime(m_range.first), FormatDateTime(m_range.last)),
                  .layoutSlot = PrintLayoutSlot::ResourceReport,
                  .decimalColumns = {ValueColumn, CostsColumn, ShareColumn}};
         AddColumns();
@@ -195,7 +198,8 @@ private:
 
     std::optional<double> Evaluate(QString formula, const ReportLine& line, bool withCosts) const
     {
-        const std::optional<QByteArray> prepared = PrepareUpnFormula(formula.replace(u',', u'.'), m_project.settings.aliases);
+        const std::optional<QByteArray> prepared =
+            PrepareUpnFormula(formula.replace(u',', u'.'), m_project.settings.aliases);
         RAReportFormulaVariables variables(m_lines, line, m_range, withCosts);
         const UpnValue result = prepared ? EvaluateUPN(*prepared, &variables) : UpnValue{0, UpnStatus::FormulaError};
         return result.IsValid() ? std::optional(result.value) : std::nullopt;
@@ -209,7 +213,8 @@ private:
         constexpr QSize SmallestWindow{550, 470};
         const auto add = [&](const PromptText& heading, qsizetype characters) {
             m_out.headers.append(heading);
-            m_out.columnWidths.append(static_cast<int>(static_cast<float>(std::max<qsizetype>(characters, Narrow)) * WidthFactor));
+            m_out.columnWidths.append(
+                static_cast<int>(static_cast<float>(std::max<qsizetype>(characters, Narrow)) * WidthFactor));
         };
 
         qsizetype longestText = 0;
@@ -283,7 +288,8 @@ bool AskForValues(RAReportInfo& report)
     for (RAReportItemInfo& item : report.items) {
         if (!item.formula.contains(AsksUser))
             continue;
-        const QString answer = ShowInputWindow({.caption = QString(item.text + AsksUser), .preset = item.enteredValue}).value_or("");
+        const QString answer =
+            ShowInputWindow({.caption = QString(item.text + AsksUser), .preset = item.enteredValue}).value_or("");
         if (answer.isEmpty())
             return false;
         item.enteredValue = answer;
@@ -293,7 +299,8 @@ bool AskForValues(RAReportInfo& report)
 
 } // namespace
 
-std::optional<ReportPrintSettings> BuildReport(CProject& project, RAReportInfo& report, TimeRange range, bool interactive)
+std::optional<ReportPrintSettings> BuildReport(CProject& project, RAReportInfo& report, TimeRange range,
+                                               bool interactive)
 {
     const ProjectUse use(project);
     if (interactive && !AskForValues(report))

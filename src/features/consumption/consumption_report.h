@@ -9,4 +9,5 @@
 /// The table and the file text of a report over the range, with the program's prices. When `interactive` it shows its
 /// progress and asks for the formulas with a '?', whose answers stay in the report; pass a copy, since the windows
 /// stay alive. Nothing when there is no data or the user gives up. GUI thread.
-std::optional<ReportPrintSettings> BuildReport(CProject& project, RAReportInfo& report, TimeRange range, bool interactive);
+std::optional<ReportPrintSettings> BuildReport(CProject& project, RAReportInfo& report, TimeRange range,
+                                               bool interactive);

@@ -92,7 +92,8 @@ std::vector<DueReport> ConsumptionService::TakeDueReports(CProject& project, Tim
     std::vector<DueReport> due;
     for (int index = 0; index < std::ssize(project.settings.reports); ++index) {
         RAReportInfo& report = project.settings.reports[index];
-        const int fired = report.automatic && (report.print || report.writeFile) ? report.schedule.IsDue(now) : ScheduleInfo::NotDue;
+        const int fired =
+            report.automatic && (report.print || report.writeFile) ? report.schedule.IsDue(now) : ScheduleInfo::NotDue;
         if (fired == ScheduleInfo::IntervalDue) {
             // Reports end at a whole minute, and the next one begins there.
             const TimeValue previous = report.schedule.previousRun;
@@ -133,7 +134,8 @@ std::vector<AnalysisPeriod> ConsumptionService::ComputeRAPeriods(CProject& proje
 {
     std::vector<AnalysisPeriod> periods;
     for (const ResourceAnalysisInfo& analysis : project.settings.analyses)
-        periods.push_back({analysis.name, static_cast<int>(analysis.range), ComputeRAPeriod(analysis, end).range.first});
+        periods.push_back(
+            {analysis.name, static_cast<int>(analysis.range), ComputeRAPeriod(analysis, end).range.first});
     return periods;
 }
 

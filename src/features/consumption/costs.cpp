@@ -24,7 +24,8 @@ ConsumptionCostsTypeInfo ReadType(SectionReader& in, int tariffCount)
         ConsumptionCostsValueInfo& value = type.values.emplace_back();
         in.Fields(value.validFrom);
         in.SkipLines(1);
-        in.FillTable(tariffCount, value.tariffs, [&](Tariff& tariff) { in.Fields(tariff.active, tariff.costs, tariff.start); });
+        in.FillTable(tariffCount, value.tariffs,
+                     [&](Tariff& tariff) { in.Fields(tariff.active, tariff.costs, tariff.start); });
     });
     return type;
 }
@@ -44,7 +45,8 @@ const Tariff& ConsumptionCostsValueInfo::TariffAt(TimeValue time) const
 
 void ConsumptionCostsTypeInfo::Insert(const ConsumptionCostsValueInfo& value)
 {
-    values.insert(std::ranges::find_if(values, [&](const auto& other) { return other.validFrom <= value.validFrom; }), value);
+    values.insert(std::ranges::find_if(values, [&](const auto& other) { return other.validFrom <= value.validFrom; }),
+                  value);
 }
 
 double ConsumptionCostsTypeInfo::PriceAt(TimeValue time) const
@@ -87,7 +89,8 @@ std::optional<ConsumptionCosts> ReadConsumptionCosts(const QString& path)
 
 bool SaveConsumptionCosts(const ConsumptionCosts& costs, const QString& path)
 {
-    QByteArray content = FormatStored("%s:\n%d,%d,0,0,\n%s\n\n", FileKey, costs.types.size(), TariffCount, costs.currency);
+    QByteArray content =
+        FormatStored("%s:\n%d,%d,0,0,\n%s\n\n", FileKey, costs.types.size(), TariffCount, costs.currency);
     for (const ConsumptionCostsTypeInfo& type : costs.types) {
         content += FormatStored("%d,0,0,0,\n%s\n%s\n\n\n", type.values.size(), type.name, type.comment);
         for (const ConsumptionCostsValueInfo& value : type.values) {

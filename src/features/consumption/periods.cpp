@@ -68,7 +68,8 @@ double UnitsBefore(const ResourceAnalysisInfo& analysis, TimeValue time, const T
     case RARange::Year:
         return (analysis.unit == RAUnit::Months  ? at.month
                 : analysis.unit == RAUnit::Weeks ? WeekWithinYear(time)
-                                                 : GetDayOfYear(time)) - 1;
+                                                 : GetDayOfYear(time)) -
+               1;
     case RARange::Month:
         return analysis.unit == RAUnit::Weeks ? (at.day - 1.0) / DaysPerWeek
                                               : std::floor(((at.day - 1) * SecondsPerDay + inDay) / unit);
@@ -139,7 +140,8 @@ QString TitleOf(RARange range, TimeRange times)
     case RARange::Month:
         return FormatDateTime(times.first, TimeLayout::MonthYear);
     case RARange::Week:
-        return Format("%s - %s (%s%d)", date(times.first), date(times.last), text::CalendarWeek, GetWeekOfYear(times.first));
+        return Format("%s - %s (%s%d)", date(times.first), date(times.last), text::CalendarWeek,
+                      GetWeekOfYear(times.first));
     case RARange::Day:
         return date(times.first);
     default:
@@ -178,15 +180,18 @@ TimeValue StepRange(RARange range, TimeValue start, int steps)
         (range == RARange::Year ? at.year : at.month) += steps;
         return MakeTimeValue(at);
     }
-    return start + steps * (range == RARange::Week ? SecondsPerWeek : range == RARange::Day ? SecondsPerDay : SecondsPerHour);
+    return start + steps * (range == RARange::Week  ? SecondsPerWeek
+                            : range == RARange::Day ? SecondsPerDay
+                                                    : SecondsPerHour);
 }
 
 QString MakePeriodKey(const ResourceAnalysisInfo& analysis, TimeValue time)
 {
     const TimeFields at = SplitTimeValue(time);
     const int count = CountPeriods(analysis, time);
-    const int index =
-        count == 0 ? 0 : std::clamp(static_cast<int>(UnitsBefore(analysis, time, at) / UnitsPerBar(analysis)), 0, count - 1);
+    const int index = count == 0 ? 0
+                                 : std::clamp(static_cast<int>(UnitsBefore(analysis, time, at) / UnitsPerBar(analysis)),
+                                              0, count - 1);
     switch (analysis.range) {
     case RARange::Year:
         return Format("%d_%d", index, at.year);

@@ -83,11 +83,13 @@ public:
         const TimeRange range{bars.front().start, end};
         if (m_cancelled)
             return;
-        RecordedDataReader reader(m_project, {.range = range, .oneFileMore = true, .channels = m_analysis.channels.positions});
+        RecordedDataReader reader(m_project,
+                                  {.range = range, .oneFileMore = true, .channels = m_analysis.channels.positions});
         const BlockSpans spans = reader.FindSpans(range);
         if (spans.empty() || !reader.SeekBlock(spans.front().first) || !reader.Next())
             return;
-        if (m_showProgress && !m_window && (range.last - range.first) / m_project.settings.interval.seconds > ScansWorthProgress)
+        if (m_showProgress && !m_window &&
+            (range.last - range.first) / m_project.settings.interval.seconds > ScansWorthProgress)
             m_window.emplace(text::ScanningData, m_range.last - m_range.first);
 
         m_bars = bars;
@@ -130,7 +132,8 @@ private:
 
             const bool goesOn = (scans % ScansPerReport != 0 || ReportProgress(time)) && reader.Next();
             // Nothing is known of the time in a gap, or when the clock was set back.
-            if (goesOn && reader.Time() >= time && !reader.BlockFlags().HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd}))
+            if (goesOn && reader.Time() >= time &&
+                !reader.BlockFlags().HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd}))
                 step = reader.Time() - time;
             if (goesOn || scans > 1) {
                 for (BarMeter& meter : m_meters)

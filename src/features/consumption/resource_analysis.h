@@ -21,6 +21,7 @@ std::optional<QStringList> ResourceAnalysis(CProject& project, ResourceAnalysisI
                                             RAComputation mode = RAComputation::Quiet);
 
 /// The first of that name; null for none. The list may change whenever events are handled. GUI thread.
-ResourceAnalysisInfo* FindAnalysis(CProject& project, const QString& name, Qt::CaseSensitivity sensitivity = Qt::CaseSensitive);
+ResourceAnalysisInfo* FindAnalysis(CProject& project, const QString& name,
+                                   Qt::CaseSensitivity sensitivity = Qt::CaseSensitive);
 /// The one that `copy` was taken from or, when the list was replaced, its namesake.
 ResourceAnalysisInfo* FindAnalysis(CProject& project, const ResourceAnalysisInfo& copy);

@@ -32,7 +32,8 @@ inline constexpr Text Costs{3313, "Costs"};
 inline constexpr Text TextInReport{3315, "Text in report"};
 inline constexpr Text CloseButton{3316, "Close"};
 inline constexpr Text RunButton{3317, "Run"};
-inline constexpr Text TooManyClasses{3320, "The combination of time range and data points is not supported! This will create too many classes."};
+inline constexpr Text TooManyClasses{
+    3320, "The combination of time range and data points is not supported! This will create too many classes."};
 inline constexpr Text Distribution{3377, "Distribution"};
 inline constexpr Text ResourceReporterTopic{3465, "Resource_reporter"};
 inline constexpr Text ResourceAnalyzerTopic{3466, "Resource_analyzer"};

@@ -12,8 +12,9 @@
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/tokens/texts.h"
 #include "engine/settings/startup/startup_settings.h"
-#include "features/alarms/ui/online/texts.h"
+#include "engine/texts.h"
 #include "features/export/texts.h"
+#include "features/import/texts.h"
 
 namespace {
 
@@ -104,7 +105,8 @@ private:
             return [member](const Channel& channel) { return channel.settings.*member; };
         };
         if (items.number)
-            WriteLine(text::ExportChannelNumber, [](const Channel& c) { return FormatBytes("\"%d\"", c.number); }, true);
+            WriteLine(
+                text::ExportChannelNumber, [](const Channel& c) { return FormatBytes("\"%d\"", c.number); }, true);
         if (items.device)
             WriteTexts(text::Device, GetChannelDeviceName);
         if (items.name)
@@ -178,7 +180,9 @@ private:
     {
         const ExportIndex index = m_rows.Index();
         if (!InColumns()) {
-            m_out += QByteArray(LineEnd).repeated(index <= ExportIndex::DateTime ? 2 : index < ExportIndex::None ? 1 : 0);
+            m_out += QByteArray(LineEnd).repeated(index <= ExportIndex::DateTime ? 2
+                                                  : index < ExportIndex::None    ? 1
+                                                                                 : 0);
             return;
         }
         QByteArray cells = index < ExportIndex::None ? QuoteCell(label) : QByteArray();
@@ -258,7 +262,7 @@ std::optional<BatchTexts> DescribeBatch(const CProject& project)
     AddUnlessEmpty(texts.fields, text::BatchDirectory, batch.directory);
     add(text::Unit, batch.unit);
     add(text::OnlineAlarmBatchColumn, batch.batch);
-    AddUnlessEmpty(texts.fields, text::LotNumber, batch.lotNumber);
+    AddUnlessEmpty(texts.fields, text::LotNumberLabel, batch.lotNumber);
     add(text::StartTime, FormatDateTime(batch.startTime));
     add(text::EndTime, FormatDateTime(batch.endTime));
     for (const StoredBatchInput& input : batch.inputs)

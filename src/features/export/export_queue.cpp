@@ -2,6 +2,7 @@
 
 #include "common/files/files.h"
 #include "common/log/guarded.h"
+#include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/project/saving/save_manager.h"
 #include "features/export/text_export.h"
@@ -87,7 +88,8 @@ void ExportQueue::ServeExports()
 
 void ExportQueue::FinishExports(const CProject& project)
 {
-    FinishAllOf(&project);
+    if (IsUserInterfaceThread())
+        FinishAllOf(&project);
 }
 
 void ExportQueue::FinishAll()

@@ -30,14 +30,16 @@ std::vector<ExportRows::Column> ColumnsOf(const CProject& project, const ExportJ
     for (const Channel& channel : project.channels) {
         const ChannelSettings& settings = channel.settings;
         if (chosen.contains(channel.number))
-            columns.push_back({channel.number, settings.decimals, settings.type == ChannelType::Integrator, settings.unit});
+            columns.push_back(
+                {channel.number, settings.decimals, settings.type == ChannelType::Integrator, settings.unit});
     }
     return columns;
 }
 
 ReadOptions ChooseSource(CProject& project, const ExportJob& job, const std::vector<ExportRows::Column>& columns)
 {
-    ReadOptions options{.file = job.dataFile.isEmpty() && TakesWholeFile(job) ? project.files.dataFile.Get() : job.dataFile,
+    ReadOptions options{.file =
+                            job.dataFile.isEmpty() && TakesWholeFile(job) ? project.files.dataFile.Get() : job.dataFile,
                         .range = job.range,
                         .fileNames = job.autoFiles,
                         .evaluate = !job.flags.Has(ExportFlag::WholeFile)};

@@ -83,7 +83,8 @@ void TextExport::AppendTimeCell()
 {
     const ExportIndex index = m_rows.Index();
     if (index == ExportIndex::Seconds) {
-        const double seconds = m_project.settings.interval.seconds >= 1 ? std::round(m_rows.Seconds()) : m_rows.Seconds();
+        const double seconds =
+            m_project.settings.interval.seconds >= 1 ? std::round(m_rows.Seconds()) : m_rows.Seconds();
         AppendNumber(FormatMeasurementValue(seconds, SecondsWidth, SecondsDecimals, ValueFormat::LeftAligned).View());
     }
     if (index >= ExportIndex::Seconds)
@@ -116,7 +117,8 @@ void TextExport::AppendValue(const ExportRows::Column& column)
         m_buffer += View(m_invalidCell);
     } else if (column.whole) {
         std::array<char, ValueText::Capacity> digits;
-        m_buffer.append(digits.data(), std::to_chars(digits.begin(), digits.end(), *mean, std::chars_format::fixed, 0).ptr);
+        m_buffer.append(digits.data(),
+                        std::to_chars(digits.begin(), digits.end(), *mean, std::chars_format::fixed, 0).ptr);
     } else {
         AppendNumber(FormatExportValue(*mean, column.decimals).View());
     }

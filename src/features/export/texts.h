@@ -11,7 +11,6 @@ inline constexpr Text EndTime{1399, "End time"};
 inline constexpr Text LimitFiles{1609, "Limit files (*.xll)"};
 inline constexpr Text ExportLimitsTitle{1610, "Export limit exceedings"};
 inline constexpr Text NoLimitExceedings{1611, "No limit exceedings found!"};
-inline constexpr Text LotNumber{1905, "Lot number"};
 inline constexpr Text BatchName{1915, "Batch name"};
 inline constexpr Text Automation{1925, "Automation"};
 inline constexpr Text SettingsExport{2005, "Export"};

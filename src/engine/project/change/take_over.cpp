@@ -2,8 +2,10 @@
 
 #include "engine/project/change/take_over.h"
 
+#include "common/connector.h"
 #include "common/log/step_trace.h"
 #include "common/time/clock.h"
+#include "engine/hooks/automatic_export.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/resource_analyses.h"
 #include "engine/project/alarms/alarm_lines.h"
@@ -277,6 +279,7 @@ void ExchangeConfiguration(CProject& project, const CProject& source, bool takeP
 
 void WaitUntilUnused(const CProject& project)
 {
+    Connected<AutomaticExport>().FinishExports(project);
     const double end = GetPerformanceSeconds() + UseWaitSeconds;
     while (project.document.useCount > 0 && GetPerformanceSeconds() < end)
         SleepMilliseconds(1);

@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
+#include "engine/hooks/automatic_export.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/model/project.h"
@@ -65,6 +66,7 @@ QStringList ListDataFiles(const CProject& project)
 
 bool WaitForQueuedData(const CProject& project)
 {
+    Connected<AutomaticExport>().FinishExports(project);
     return TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
 }
 

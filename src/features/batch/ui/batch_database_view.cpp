@@ -14,6 +14,7 @@
 #include "engine/settings/users/users.h"
 #include "features/batch/database/display_filter.h"
 #include "features/batch/file/batch_project.h"
+#include "features/batch/ui/batch_export.h"
 #include "features/window_layouts/project_window_manager.h"
 #include "toolkit/controls/control_id.h"
 #include "toolkit/style/icons.h"
@@ -106,6 +107,7 @@ BatchDatabaseView::BatchDatabaseView(QMainWindow& mainFrame)
     m_tree->setHeaderHidden(true);
     m_list->setModel(m_model);
     m_list->setRootIsDecorated(false);
+    m_list->setSelectionMode(QAbstractItemView::ExtendedSelection);
     m_list->setUniformRowHeights(true);
     m_list->sortByColumn(BatchListModel::StartColumn, Qt::DescendingOrder);
     m_list->setSortingEnabled(true);
@@ -223,6 +225,11 @@ void BatchDatabaseView::ShowContextMenu(const QPoint& position)
     QMenu menu;
     menu.addAction(LoadIcon(Icon::Open), "Load batch", [record] { ShowBatch(*record); })
         ->setEnabled(record && HasRight(Right::LoadBatchFile));
+    std::vector<BatchFileInfo> selected;
+    for (const QModelIndex& index : m_list->selectionModel()->selectedRows())
+        selected.push_back(m_model->Record(index.row()));
+    menu.addAction(LoadIcon(Icon::Export), "Export...", [selected] { ExportBatches(selected); })
+        ->setEnabled(!selected.empty() && HasRight(Right::LoadBatchFile) && HasRight(Right::ExportPrint));
     menu.addAction(LoadIcon(Icon::Close), "Close batch data base", [this] { close(); })
         ->setEnabled(HasRight(Right::CloseBatchDatabase));
     menu.addSeparator();

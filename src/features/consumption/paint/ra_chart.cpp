@@ -37,7 +37,8 @@ QFont ChartFont(int height)
 }
 
 /// Labels each stretch of `seconds` with its number, counted from 0.
-void LabelStretches(XCross& cross, int barCount, double barSeconds, double seconds, const std::function<QString(int)>& label)
+void LabelStretches(XCross& cross, int barCount, double barSeconds, double seconds,
+                    const std::function<QString(int)>& label)
 {
     cross.flags.Set(ChartFlag::CategoryLabels);
     cross.x.tickEvery = std::max(TruncateToInt(seconds / barSeconds), 1);
@@ -95,8 +96,10 @@ void RAChart::Draw(QPainter& painter, const Rect& rect, std::optional<int> print
     painter.setClipRect(rect.ToQRect(), Qt::IntersectClip);
     painter.setFont(fontOf(TitlePoints, DialogFont()));
     const int line = GetTextHeight(painter);
-    FillGradientRect(painter, {rect.left, rect.top, rect.right, rect.top + 2 * line}, GradientTop, Background, Qt::Vertical);
-    FillGradientRect(painter, {rect.left, rect.top + 2 * line, rect.right, rect.bottom}, GradientTop, Background, Qt::Vertical);
+    FillGradientRect(painter, {rect.left, rect.top, rect.right, rect.top + 2 * line}, GradientTop, Background,
+                     Qt::Vertical);
+    FillGradientRect(painter, {rect.left, rect.top + 2 * line, rect.right, rect.bottom}, GradientTop, Background,
+                     Qt::Vertical);
 
     QString title = period.title + "    " + analysis.windowTitle;
     m_axisBand = {};
@@ -120,7 +123,8 @@ void RAChart::Draw(QPainter& painter, const Rect& rect, std::optional<int> print
         title += Format("    %s: %1.2f %s", text::ConsumptionTotal, total, analysis.display.unit);
     }
     painter.setPen(ToQColor(Ink));
-    TextOutString(painter, rect.left + std::max((rect.Width() - GetTextWidth(painter, title)) / 2, 0), rect.top + line / 2, title);
+    TextOutString(painter, rect.left + std::max((rect.Width() - GetTextWidth(painter, title)) / 2, 0),
+                  rect.top + line / 2, title);
 }
 
 void RAChart::SetUpXAxis(XCross& cross) const
@@ -140,7 +144,8 @@ void RAChart::SetUpXAxis(XCross& cross) const
     const double bar = BarSeconds(analysis);
     const auto numberFrom = [](int origin) { return [origin](int index) { return QString::number(origin + index); }; };
     if (range == RARange::Week) {
-        LabelStretches(cross, count, bar, SecondsPerDay, [](int day) { return LoadResourceText(DayNames[day % DaysPerWeek]); });
+        LabelStretches(cross, count, bar, SecondsPerDay,
+                       [](int day) { return LoadResourceText(DayNames[day % DaysPerWeek]); });
     } else if (range == RARange::Month && analysis.unit >= RAUnit::Days) {
         LabelStretches(cross, count, bar, SecondsPerDay, numberFrom(1));
     } else if (range == RARange::Day && analysis.unit == RAUnit::Minutes) {
@@ -185,10 +190,14 @@ void RAChart::DrawBars(QPainter& painter, const XCross& cross, const std::map<in
 {
     const ChartLayout& layout = cross.layout;
     const XCrossMarker& axis = cross.curves.front();
-    const auto edge = [&](int index) { return RoundUp(layout.plotLeft + index * double(layout.plotWidth) / cross.x.divisions); };
+    const auto edge = [&](int index) {
+        return layout.plotLeft + TruncateToInt(std::ceil(index * double(layout.plotWidth) / cross.x.divisions));
+    };
     for (const auto& [index, value] : values) {
         const double share = std::clamp((value - axis.axisMinimum) / (axis.axisMaximum - axis.axisMinimum), 0.0, 1.0);
-        FillBar(painter, {edge(index), layout.plotBottom - TruncateToInt(share * layout.plotHeight), edge(index + 1), layout.plotBottom},
+        FillBar(painter,
+                {edge(index), layout.plotBottom - TruncateToInt(share * layout.plotHeight), edge(index + 1),
+                 layout.plotBottom},
                 analysis.display.color, cross.x.tickEvery == 1);
     }
 }
@@ -206,8 +215,9 @@ bool RAChartPage::PrintPage(QPainter& painter, const OutputArea& area, int /*pag
 bool SaveRAChartImage(CProject& project, const RAImageRequest& request, bool live)
 {
     const std::vector<ResourceAnalysisInfo>& analyses = project.settings.analyses;
-    const auto found = std::ranges::find_if(
-        analyses, [&](const ResourceAnalysisInfo& analysis) { return analysis.name.contains(request.name, Qt::CaseInsensitive); });
+    const auto found = std::ranges::find_if(analyses, [&](const ResourceAnalysisInfo& analysis) {
+        return analysis.name.contains(request.name, Qt::CaseInsensitive);
+    });
     QImage image(request.width, request.height, QImage::Format_RGB32);
     if (found == analyses.end() || image.isNull())
         return false;

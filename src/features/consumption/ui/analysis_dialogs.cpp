@@ -21,14 +21,15 @@ DialogRAViewConfig::DialogRAViewConfig(RADisplaySettings& display) : XDialog("Se
 {
     Form scaling = Body().Group("Scaling:");
     const Bound<bool> manual = FlagBit(display.options, RADisplayOption::ManualScale);
-    const auto mode = scaling.Radios({}, {manual.get, manual.set}, {{IdAutomatic, "Automatically"}, {IdManual, "Manually"}},
-                                     Qt::Horizontal);
+    const auto mode = scaling.Radios({}, {manual.get, manual.set},
+                                     {{IdAutomatic, "Automatically"}, {IdManual, "Manually"}}, Qt::Horizontal);
     scaling.Number(IdMaximum, "Maximum value:", display.maximum, NumberRule::For<float>()).EnabledIf(mode->Button(1));
     scaling.Number(IdMinimum, "Minimum value:", display.minimum, NumberRule::For<float>()).EnabledIf(mode->Button(1));
     scaling.Number(IdLines, "Lines:", display.lines).Range(2, MostLines).EnabledIf(mode->Button(1));
 
     Form drawing = Body().Group("Drawing:");
-    drawing.Check(IdHorizontalLines, "Show horizontal lines", FlagBit(display.options, RADisplayOption::HorizontalLines));
+    drawing.Check(IdHorizontalLines, "Show horizontal lines",
+                  FlagBit(display.options, RADisplayOption::HorizontalLines));
     drawing.Edit(IdUnit, "Unit:", display.unit).MaxLength(LongestUnit);
     drawing.Number(IdDivisor, "Divisor:", display.divisor).Range(SmallestDivisor, LargestDivisor);
     drawing.Colour(IdColor, "Color:", display.color);
@@ -54,7 +55,8 @@ DialogResourceAnalysisSettings::DialogResourceAnalysisSettings(CProject& project
         .Choice(IdUnit, {}, analysis.unit, {"Month(s)", "Week(s)", "Day(s)", "Hour(s)", "Minute(s)", "Second(s)"});
     AddCounterThreshold(form, analysis.ignoreCounters);
     Form buttons = form.Row();
-    buttons.Button(IdChannels, "Define channels...", [this, &project] { SelectSignedChannels(project, analysis.channels); });
+    buttons.Button(IdChannels, "Define channels...",
+                   [this, &project] { SelectSignedChannels(project, analysis.channels); });
     buttons.Button(IdDisplay, "Display settings...", [this] { EditRADisplaySettings(analysis.display); });
 }
 

@@ -17,7 +17,8 @@ public:
         if (index < 0 || index >= std::ssize(project.settings.reports))
             return std::nullopt;
         const RAReportInfo& report = project.settings.reports[index];
-        return ReportPrintJobInfo{report.print, report.writeFile, report.name, report.printLayout, report.printer, report.exportFile};
+        return ReportPrintJobInfo{report.print,       report.writeFile, report.name,
+                                  report.printLayout, report.printer,   report.exportFile};
     }
 
     std::optional<ReportPrintSettings> ComputeReport(CProject& project, const QString& name, TimeRange range) override

@@ -105,9 +105,13 @@ public:
             return;
         for (const ConsumptionCostsValueInfo& value : m_type()->values) {
             const auto& [first, second] = value.tariffs;
-            const int row = AddRow({QString::number(GetItemCount() + 1), FormatDateTime(value.validFrom, TimeLayout::Date),
-                                    FloatToString(static_cast<float>(first.costs)), FormatElapsedTime(first.start), {},
-                                    FloatToString(static_cast<float>(second.costs)), FormatElapsedTime(second.start)});
+            const int row = AddRow({QString::number(GetItemCount() + 1),
+                                    FormatDateTime(value.validFrom, TimeLayout::Date),
+                                    FloatToString(static_cast<float>(first.costs)),
+                                    FormatElapsedTime(first.start),
+                                    {},
+                                    FloatToString(static_cast<float>(second.costs)),
+                                    FormatElapsedTime(second.start)});
             SetCellCheck(row, NumberColumn, 0);
             SetCellCheck(row, Active2Column, second.active);
             for (const int column : {DateColumn, TimeColumn, Time2Column})
@@ -195,9 +199,10 @@ DialogConsumptionCosts::DialogConsumptionCosts(ConsumptionCosts preset, QString 
         m_costs.types = StandardTypes();
     AddTypeControls();
     AddValueControls();
-    m_folderEdit = AddPathField(Body().Group("Directory for cost definition file:"), IdFolder, IdBrowse, {}, m_folder,
-                                [] { return SelectFolder(); })
-                       .EnabledIf([this] { return m_fixedFile.isEmpty(); });
+    m_folderEdit =
+        AddPathField(Body().Group("Directory for cost definition file:"), IdFolder, IdBrowse, {}, m_folder, [] {
+            return SelectFolder();
+        }).EnabledIf([this] { return m_fixedFile.isEmpty(); });
     Body().Edit(IdCurrency, "Currency:", m_costs.currency).Width(10);
     FillTypeList(0);
 }
@@ -211,7 +216,7 @@ void DialogConsumptionCosts::AddTypeControls()
 {
     const Condition hasType([this] { return CurrentType() != nullptr; });
     Form form = Body();
-    m_types = form.Add(IdTypes, new XComboBox, "Current cost type:").EnabledIf(hasType);
+    m_types = form.Add(IdTypes, new XComboBox, "Current cost type:").Width(40).EnabledIf(hasType);
     connect(m_types, &QComboBox::currentIndexChanged, SignalContext(), [this] { SelectType(); });
     Form buttons = form.Row();
     buttons.Button(IdAddType, "Add cost type", [this] {

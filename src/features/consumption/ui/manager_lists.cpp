@@ -43,7 +43,8 @@ void ReloadWindowsOf(const CProject& project, const ResourceAnalysisInfo& analys
 } // namespace
 
 RAManagerView::RAManagerView(CProject& project)
-    : DefinitionListView(WindowKind::AnalysisManager, project, Right::ResourceAnalysis, text::ResourceAnalyzerTopic, Icon::Bars)
+    : DefinitionListView(WindowKind::AnalysisManager, project, Right::ResourceAnalysis, text::ResourceAnalyzerTopic,
+                         Icon::Bars)
 {
 }
 
@@ -117,7 +118,8 @@ void RAReportManagerView::Run(int row)
         return ServiceMessage(text::NoDataAvailable);
     const TimeRange recorded = RecordedRange(project, true);
     const TimeValue monthStart = ComputeRAPeriod({.range = RARange::Month}, recorded.last).range.first;
-    const auto range = SelectTimeRange(project, {std::max(monthStart, recorded.first), recorded.last}, {.wholeRecording = true});
+    const auto range =
+        SelectTimeRange(project, {std::max(monthStart, recorded.first), recorded.last}, {.wholeRecording = true});
     const auto output = range ? BuildReport(project, report, *range, true) : std::nullopt;
     if (!output || project.document.closing)
         return;

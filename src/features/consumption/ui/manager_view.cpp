@@ -24,6 +24,7 @@ DefinitionListView::DefinitionListView(WindowKind kind, CProject& project, Right
 {
     constexpr int Margin = 16;
     SetProject(m_project);
+    setFocusProxy(m_list);
     m_list->highlightSelection = true;
     m_list->setSelectionMode(QAbstractItemView::SingleSelection);
     m_list->AddColumn("#", 0);
@@ -70,7 +71,8 @@ void DefinitionListView::AddButton(int id, Text caption, Icon icon, Condition en
 
 void DefinitionListView::AddConfigurationButton(int id, Text caption, std::function<void()> action)
 {
-    AddButton(id, caption, Icon::None, [this] { return May(Right::ResourceAnalysisConfiguration); }, std::move(action));
+    AddButton(
+        id, caption, Icon::None, [this] { return May(Right::ResourceAnalysisConfiguration); }, std::move(action));
 }
 
 std::unique_ptr<MDIFrame> DefinitionListView::Framed(std::unique_ptr<DefinitionListView> view, Text title)
@@ -84,7 +86,8 @@ std::unique_ptr<MDIFrame> DefinitionListView::Framed(std::unique_ptr<DefinitionL
     frame->setWindowIcon(NamedIcon("office-chart-pie"));
     frame->SetView(std::move(view));
     frame->setMinimumSize(Smallest.boundedTo(area));
-    frame->Place(CenterRect({0, 0, area.width(), area.height()}, Rect::FromQRect({{}, size.boundedTo(area)})).ToQRect());
+    frame->Place(
+        CenterRect({0, 0, area.width(), area.height()}, Rect::FromQRect({{}, size.boundedTo(area)})).ToQRect());
     return frame;
 }
 
@@ -103,7 +106,8 @@ void DefinitionListView::OnUpdate(Flags<ProjectViewHint> hints)
 
 void DefinitionListView::OnDraw(QPainter& painter)
 {
-    FillGradientRect(painter, ToRect(rect()), ToColor(DialogGradientTop()), ToColor(DialogGradientBottom()), Qt::Vertical);
+    FillGradientRect(painter, ToRect(rect()), ToColor(DialogGradientTop()), ToColor(DialogGradientBottom()),
+                     Qt::Vertical);
 }
 
 bool DefinitionListView::May(Right right) const
@@ -124,6 +128,8 @@ void DefinitionListView::FillList(int selectedRow)
         m_list->SetCellBitmap(m_list->AddRow({name}), 0, m_icon);
     m_list->SelectRow(std::min(selectedRow, m_list->GetItemCount() - 1));
     m_host.UpdateRules();
+    if (isAncestorOf(QApplication::focusWidget()))
+        m_list->setFocus(); // Without it the selection is hard to see.
 }
 
 void DefinitionListView::OnEdit(Change change)

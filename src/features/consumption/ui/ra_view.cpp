@@ -10,6 +10,7 @@
 #include "features/consumption/texts.h"
 #include "features/consumption/ui/analysis_dialogs.h"
 #include "toolkit/dialogs/time_dialog.h"
+#include "toolkit/frames/mdi_client.h"
 #include "toolkit/menus/command_ids.h"
 #include "workbench/main/window_openers.h"
 
@@ -32,8 +33,10 @@ public:
 
 } // namespace
 
-RAView::RAView(CProject& project, const ResourceAnalysisInfo& analysis, const LiveWindowOptions<RAViewSettings>& options)
-    : LiveView(WindowKind::ResourceAnalysis, project, options.headlines, text::ResourceMonitor, text::ResourceAnalyzerTopic),
+RAView::RAView(CProject& project, const ResourceAnalysisInfo& analysis,
+               const LiveWindowOptions<RAViewSettings>& options)
+    : LiveView(WindowKind::ResourceAnalysis, project, options.headlines, text::ResourceMonitor,
+               text::ResourceAnalyzerTopic),
       m_chart(analysis), m_settings(options.settings)
 {
     AddCommands();
@@ -49,8 +52,9 @@ void RAView::AddCommands()
     Handle(Earlier, stepBy(-1));
     Handle(Later, stepBy(1));
     Handle(Now, [this] { SetPeriod(GetLocalTimeSeconds()); });
-    Handle(AutomaticUpdate, [this] { m_settings.automaticUpdate = !m_settings.automaticUpdate; },
-           [this] { return m_settings.automaticUpdate; });
+    Handle(
+        AutomaticUpdate, [this] { m_settings.automaticUpdate = !m_settings.automaticUpdate; },
+        [this] { return m_settings.automaticUpdate; });
     HandleLock(LockWindow, [this] { m_settings.locked = !m_settings.locked; });
     HandleHeadlines(EditHeadlines);
     Handle(Print, [this] { OnPrint(); });
@@ -155,7 +159,8 @@ void RAView::OnConfigure()
     RADisplaySettings display = m_chart.analysis.display;
     if (!EditRADisplaySettings(display))
         return;
-    if (ResourceAnalysisInfo* analysis = FindAnalysis(m_project, m_chart.analysis); analysis && !m_project.document.closing) {
+    if (ResourceAnalysisInfo* analysis = FindAnalysis(m_project, m_chart.analysis);
+        analysis && !m_project.document.closing) {
         analysis->display = display;
         SaveConfiguration(m_project);
     }
@@ -172,7 +177,8 @@ void RAView::OnSetStartTime()
 
 void RAView::OnPrint()
 {
-    if (GetLayoutSelection(m_layout, {.project = &m_project, .slot = PrintLayoutSlot::ResourceAnalysis, .singleFrameOnly = true}))
+    if (GetLayoutSelection(m_layout,
+                           {.project = &m_project, .slot = PrintLayoutSlot::ResourceAnalysis, .singleFrameOnly = true}))
         PrintRAChart(m_project, m_chart, m_layout.get());
 }
 
@@ -190,7 +196,7 @@ std::unique_ptr<MDIFrame> MakeRAFrame(const WindowRequest& request)
     const bool isBatch = project.settings.origin == ProjectOrigin::BatchFile;
     auto frame = std::make_unique<RAFrame>(std::make_unique<RAView>(project, *analysis, *options),
                                            LoadIcon(isBatch ? Icon::Database : Icon::Bars));
-    frame->resize(DefaultSize);
+    frame->resize(TheMDIClient() ? DefaultSize.boundedTo(TheMDIClient()->viewport()->size()) : DefaultSize);
     return project.document.closing ? nullptr : std::move(frame);
 }
 
@@ -207,5 +213,6 @@ bool PrintRAChart(CProject& project, const RAChart& chart, const PageLayout* lay
     PrintScope scope = MakePrintScope(&project, chart.period.range);
     scope.printId = printId.value_or(scope.printId);
     RAChartPage page(chart);
-    return PrintDocument({.name = StampedDocumentName("ZELK RA"), .layout = layout, .printer = std::move(printer)}, page, scope);
+    return PrintDocument({.name = StampedDocumentName("ZELK RA"), .layout = layout, .printer = std::move(printer)},
+                         page, scope);
 }

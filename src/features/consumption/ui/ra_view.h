@@ -66,5 +66,5 @@ std::unique_ptr<MDIFrame> MakeRAFrame(const WindowRequest& request);
 MDIFrame* OpenRAWindow(CProject& project, const RAViewSettings& settings);
 
 /// Without a printer the user is asked for one. False when nothing was printed.
-bool PrintRAChart(CProject& project, const RAChart& chart, const PageLayout* layout, std::optional<QString> printer = {},
-                  std::optional<QString> printId = {});
+bool PrintRAChart(CProject& project, const RAChart& chart, const PageLayout* layout,
+                  std::optional<QString> printer = {}, std::optional<QString> printId = {});

@@ -33,8 +33,8 @@ public:
     {
         gridLines = keyboardNavigation = true;
         AddColumn("#", 50, Qt::AlignHCenter);
-        AddColumn(LoadResourceText(text::TextInReport), 230);
-        AddColumn(LoadResourceText(text::SourceChannelsColumn), 160);
+        AddColumn(LoadResourceText(text::TextInReport), 210);
+        AddColumn(LoadResourceText(text::SourceChannelsColumn), 140);
         AddColumn(LoadResourceText(text::Unit), 55);
         AddColumn(LoadResourceText(text::GridFormula), 110);
         AddColumn(LoadResourceText(text::GridAlarmGroup), 70);
@@ -53,7 +53,8 @@ public:
         const QStringList groups = QStringList(LoadResourceText(text::None)) + NumberTexts(1, DistributionGroupCount);
         DeleteAllRowsAndData();
         for (const RAReportItemInfo& item : m_items) {
-            const int row = AddRow({QString::number(GetItemCount() + 1), item.text, ChannelsText(item), item.unit, item.formula});
+            const int row =
+                AddRow({QString::number(GetItemCount() + 1), item.text, ChannelsText(item), item.unit, item.formula});
             SetCellCheck(row, NumberColumn, 0);
             SetCellCheckColor(row, NumberColumn, RemovalMark);
             SetCellButton(row, ChannelsColumn, ButtonZone::RightEnd);
@@ -98,7 +99,7 @@ private:
 DialogRAReportSettings::DialogRAReportSettings(CProject& project, RAReportInfo preset)
     : XDialog("Report settings"), report(std::move(preset)), m_list(new RARListCtrl(project, report.items))
 {
-    SetInitialSize(850, 520);
+    SetInitialSize(790, 520);
     Body().Edit(IdName, "Report name:", report.name);
     Body().Edit(IdTitle, "Report title:", report.title);
     Form groups = Body().Group("Measurement groups in this report:");
@@ -114,7 +115,7 @@ DialogRAReportSettings::DialogRAReportSettings(CProject& project, RAReportInfo p
         if (DialogRARAutomation dialog(project, report); dialog.DoModal() == IdOk)
             report = dialog.report;
     };
-    Body().Group("Automatic actions:").Button(IdAutomation, "Automatic reports", editAutomation, Icon::Settings);
+    Body().Group("Automatic actions:").Row().Button(IdAutomation, "Automatic reports", editAutomation, Icon::Settings);
     AddCounterThreshold(Body(), report.ignoreCounters);
 }
 
@@ -123,8 +124,8 @@ void DialogRAReportSettings::InsertGroup()
     constexpr int LongestPosition = 10;
     m_list->GetListData();
     const auto count = std::ssize(report.items);
-    const std::optional<QString> answer =
-        ShowInputWindow({.caption = text::InsertPosition, .maxLength = LongestPosition, .preset = QString::number(count + 1)});
+    const std::optional<QString> answer = ShowInputWindow(
+        {.caption = text::InsertPosition, .maxLength = LongestPosition, .preset = QString::number(count + 1)});
     if (!answer)
         return;
     const int position = LeadingInt(*answer);

@@ -100,10 +100,11 @@ void ExportListing::AddChannelTable(const std::vector<const Channel*>& channels,
     for (const Channel* channel : channels) {
         const ChannelSettings& settings = channel->settings;
         const QString name = channel->IsStored() ? settings.inputName.rightJustified(MaxInputNameLength) : "   ";
-        m_header.push_back({Format("%3d/%s %-10s %-6s %s %s", channel->number, name, GetDeviceTypeName(settings.deviceType),
-                                   settings.unit, items.comment ? settings.comment.leftJustified(commentWidth) : " ",
-                                   items.tag ? settings.tag.leftJustified(tagWidth) : " "),
-                            {.room = TableLineRoom}});
+        m_header.push_back(
+            {Format("%3d/%s %-10s %-6s %s %s", channel->number, name, GetDeviceTypeName(settings.deviceType),
+                    settings.unit, items.comment ? settings.comment.leftJustified(commentWidth) : " ",
+                    items.tag ? settings.tag.leftJustified(tagWidth) : " "),
+             {.room = TableLineRoom}});
     }
 }
 
@@ -127,8 +128,9 @@ void ExportListing::AddBatch(const CProject& project)
     room = static_cast<int>(batch->signatures.size());
     for (const BatchSignatureTexts& signature : batch->signatures) {
         const bool isSigned = !signature.time.isEmpty();
-        m_header.push_back({Format(isSigned ? "*%s: %s --> %s" : "*%s: %s", signature.title, signature.state, signature.time),
-                            {.room = std::exchange(room, 1)}});
+        m_header.push_back(
+            {Format(isSigned ? "*%s: %s --> %s" : "*%s: %s", signature.title, signature.state, signature.time),
+             {.room = std::exchange(room, 1)}});
         if (isSigned)
             m_header.push_back({signature.particulars});
     }

@@ -31,7 +31,8 @@ ExportDialog::ExportDialog(CProject* project, ExportJob preset)
 
     Form buttons = Body().Row();
     if (project)
-        buttons.Button(IdChannels, "Define output channels...", [this] { SelectChannels(*m_project, job.channels, 1); });
+        buttons.Button(IdChannels, "Define output channels...",
+                       [this] { SelectChannels(*m_project, job.channels, 1); });
     buttons.Button(IdSetDefault, "Set current settings as default", [this] { SaveAsDefault(); });
 
     OkButton()->setText("Export");

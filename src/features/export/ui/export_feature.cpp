@@ -51,7 +51,8 @@ public:
     {
         if (source == ExportSource::RecordedData)
             return ExportWithDialog(project, {});
-        return ExportWithDialog(project, {.dataFile = project.files.zeroMeasurementFile, .flags = ExportFlag::WholeFile});
+        return ExportWithDialog(project,
+                                {.dataFile = project.files.zeroMeasurementFile, .flags = ExportFlag::WholeFile});
     }
 
     bool ExportLimitExceedings(CProject& project) override { return ExportLimitViolations(project); }

@@ -48,7 +48,7 @@ struct ImportInfo {
 
 /// Sections of the project file that are kept as they were read, key line included; empty when the file had none.
 struct KeptSections {
-    QByteArray screenItems;      ///< "#~SWITEMS:"
+    QByteArray screenItems; ///< "#~SWITEMS:"
 };
 
 /// All that the project file stores, apart from the channels, the scan devices, the block length and the variables.

@@ -23,7 +23,7 @@ private:
     void AddStatisticPrintouts();
     void AddAlarmPrintouts();
     void AddRow(Form group, RowIds ids, const UiText& caption, Bound<bool> on, std::function<void()> editOptions,
-                            ScheduleInfo* schedule = nullptr, bool optionsAlways = false);
+                ScheduleInfo* schedule = nullptr, bool optionsAlways = false);
     void EditGraphicOptions(GraphicPrintOptions& options);
     void EditStatisticOptions(StatisticPrintOptions& options, bool scheduled);
     void EditAlarmOptions(AlarmPrintOptions& options, bool forAutoFile);
@@ -75,4 +75,5 @@ public:
 };
 
 /// Changes `access.edited` on OK, and tells what differs. Nothing when cancelled.
-std::optional<AutomationResult> RunAutomationSheet(const SettingsAccess& access, std::vector<CVImageExportInfo>& images);
+std::optional<AutomationResult> RunAutomationSheet(const SettingsAccess& access,
+                                                   std::vector<CVImageExportInfo>& images);

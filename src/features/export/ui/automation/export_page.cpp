@@ -36,9 +36,12 @@ public:
         AddColumn(LoadResourceText(text::SettingsExport), 70, Qt::AlignHCenter);
         AddColumn(LoadResourceText(text::Device), 100);
         AddColumn(LoadResourceText(text::Options), 160);
-        AddColumn(LoadResourceText(text::FilenameColumn), 310);
+        AddColumn(LoadResourceText(text::FilenameColumn), 270);
         for (const CVImageExportInfo& image : images) {
-            const int row = AddRow({{}, GetDeviceName(image.device.type, image.device.specifier), OptionsText(image.settings), image.settings.fileName});
+            const int row = AddRow({{},
+                                    GetDeviceName(image.device.type, image.device.specifier),
+                                    OptionsText(image.settings),
+                                    image.settings.fileName});
             SetCellCheck(row, ExportColumn, image.settings.exportFlags.Has(ImageExportFlag::EachScan));
             SetCellButton(row, OptionsColumn, ButtonZone::RightEnd);
             SetCellButton(row, FileColumn, ButtonZone::RightEnd);
@@ -54,8 +57,8 @@ public:
             settings.exportFlags.Assign(ImageExportFlag::EachScan, IsCellChecked(row, ExportColumn));
             settings.fileName = GetCellText(row, FileColumn);
             if (!settings.fileName.isEmpty())
-                settings.fileName =
-                    RemoveFileExtension(settings.fileName) + (settings.format == ImageFileFormat::Jpg ? ".jpg" : ".bmp");
+                settings.fileName = RemoveFileExtension(settings.fileName) +
+                                    (settings.format == ImageFileFormat::Jpg ? ".jpg" : ".bmp");
         }
     }
 
@@ -98,11 +101,12 @@ DialogAutomationExport::DialogAutomationExport(AutomationSettings& settings, std
     AutoExportSettings& line = settings.autoExport;
     Form data = Body().Group("Export of channel data:");
     data.Check(IdAtStop, "Export on end of data acquisition", FlagBit(settings.flags, AUTOMATION_EXPORT_AT_STOP));
-    data.Check(IdAtAutoFile, "Export, if AutoFile has been finished", FlagBit(settings.flags, AUTOMATION_EXPORT_AT_AUTOFILE));
+    data.Check(IdAtAutoFile, "Export, if AutoFile has been finished",
+               FlagBit(settings.flags, AUTOMATION_EXPORT_AT_AUTOFILE));
     data.Separator();
     Form triggers = data.Row();
-    const auto eachScan =
-        triggers.Check(IdEachScan, "Export to file with each scan", FlagBit(settings.flags, AUTOMATION_EXPORT_EACH_SCAN));
+    const auto eachScan = triggers.Check(IdEachScan, "Export to file with each scan",
+                                         FlagBit(settings.flags, AUTOMATION_EXPORT_EACH_SCAN));
     const auto scheduled = triggers.Check(IdByScheduler, "Export scan based on scheduler", line.byScheduler);
     triggers.Button(IdSchedule, "Set scheduler...", [&line] { DialogScheduler(line.schedule).DoModal(); });
     AddLineSettings(data.Column().EnabledIf([=] { return eachScan->isChecked() || scheduled->isChecked(); }), line);
@@ -114,13 +118,14 @@ DialogAutomationExport::DialogAutomationExport(AutomationSettings& settings, std
 void DialogAutomationExport::AddLineSettings(Form form, AutoExportSettings& settings)
 {
     Form target = form.Row();
-    const auto path = target.Radios({}, settings.useFixedFile,
-                                    {{IdProjectPath, "Use project data path"}, {IdFixedFile, "Write to file:"}}, Qt::Horizontal);
+    const auto path =
+        target.Radios({}, settings.useFixedFile,
+                      {{IdProjectPath, "Use project data path"}, {IdFixedFile, "Write to file:"}}, Qt::Horizontal);
     target.Edit(IdFile, {}, settings.file).MaxLength(LongestFileName).EnabledIf(path->Button(1));
 
     Form format = form.Row();
     format.Radios({}, settings.overwrite, {{IdAppend, "Append data"}, {IdOverwrite, "Overwrite data"}}, Qt::Horizontal);
-    format.ChoiceOfValues(IdDelimiter, "Delimiter:", settings.delimiter, DelimiterChoices());
+    format.ChoiceOfValues(IdDelimiter, "Delimiter:", settings.delimiter, DelimiterChoices()).Width(10);
     format.Check(IdEvents, "Export events", settings.exportEvents);
 
     Form invalid = form.Row();

@@ -59,8 +59,8 @@ void DialogGraphicPrintOptions::AddPages()
 {
     Form group = Body().Group("Pages:");
     Form row = group.Row();
-    const auto mode =
-        row.Radios({}, options.pageMode, {{IdByCount, "Fixed number of pages:"}, {IdByTime, "Fixed time range per page:"}});
+    const auto mode = row.Radios({}, options.pageMode,
+                                 {{IdByCount, "Fixed number of pages:"}, {IdByTime, "Fixed time range per page:"}});
     Form values = row.Column();
     values.ChoiceOfValues(IdPages, {}, options.pageCount, NumberItems(1, MostPages)).EnabledIf(mode->Button(0));
     const auto time = values.Number(IdTimePerPage, {}, options.timeRange).EnabledIf(mode->Button(1));
@@ -77,7 +77,9 @@ void DialogGraphicPrintOptions::AddWindowLayouts(const CProject& document)
     QString& stored = options.windowLayout;
     const Bound<int> position{
         // A name alone is one of the project's.
-        [references, &stored] { return std::max<int>(references.indexOf(stored.contains(u'\t') ? stored : stored + "\t0"), 0); },
+        [references, &stored] {
+            return std::max<int>(references.indexOf(stored.contains(u'\t') ? stored : stored + "\t0"), 0);
+        },
         [references, &stored](int index) { stored = references.value(index); }};
 
     Form row = Body().Group("Window layout:").Row();
@@ -100,12 +102,13 @@ DialogAlarmPrintOptions::DialogAlarmPrintOptions(CProject& project, AlarmPrintOp
     Form items = groups.Group("Output items:");
     items.Check(IdTag, "Tag", FlagBit(options.items, AlarmPrintItem::Tag));
     items.Check(IdComment, "Comment", FlagBit(options.items, AlarmPrintItem::Comment));
-    groups.Group("Report type:").Radios({}, options.reportType, {{IdList, "Alarm list"}, {IdStatistics, "Alarm statistics"}});
+    groups.Group("Report type:")
+        .Radios({}, options.reportType, {{IdList, "Alarm list"}, {IdStatistics, "Alarm statistics"}});
 
     Form range = Body().Group("Time range:").Row();
-    const auto mode =
-        range.Radios({}, options.range.mode,
-                     {{IdSinceTrigger, forAutoFile ? "AutoFile" : "From last trigger"}, {IdLastPeriod, "Last"}}, Qt::Horizontal);
+    const auto mode = range.Radios(
+        {}, options.range.mode,
+        {{IdSinceTrigger, forAutoFile ? "AutoFile" : "From last trigger"}, {IdLastPeriod, "Last"}}, Qt::Horizontal);
     range.Number(IdPeriodCount, {}, options.range.count).Range(1, LongestPeriod).EnabledIf(mode->Button(1));
     range.Choice(IdPeriodUnit, {}, options.range.unit, {"Minutes", "Hours", "Days"}).EnabledIf(mode->Button(1));
     AddLayoutField(Body().Group("Print layout:"), options.printLayout);

@@ -34,7 +34,8 @@ void DialogAutomationPrint::AddGraphicPrintouts()
     constexpr RowIds AtStop{3816, 4127};
     constexpr RowIds AtAutoFile{3822, 4128};
     Form group = Body().Group("Graphic printouts:");
-    AddRow(group, AtStop, "Graphic printout on end of data acquisition", FlagBit(m_settings.flags, AUTOMATION_GRAPHIC_AT_STOP),
+    AddRow(group, AtStop, "Graphic printout on end of data acquisition",
+           FlagBit(m_settings.flags, AUTOMATION_GRAPHIC_AT_STOP),
            [this] { EditGraphicOptions(m_settings.graphicPrints[PrintAtStop]); });
     AddRow(group, AtAutoFile, "Graphic printout, when AutoFile has been finished",
            FlagBit(m_settings.flags, AUTOMATION_GRAPHIC_AT_AUTOFILE),
@@ -49,8 +50,9 @@ void DialogAutomationPrint::AddStatisticPrintouts()
     Form group = Body().Group("Statistic printouts:");
     for (int index = 0; index < std::ssize(Scheduled); ++index) {
         ScheduledStatisticPrint& entry = m_settings.scheduledStatisticPrints[index];
-        AddRow(group, Scheduled[index], SchedulerCaption(index), entry.enabled,
-               [this, &entry] { EditStatisticOptions(entry.options, true); }, &entry.schedule);
+        AddRow(
+            group, Scheduled[index], SchedulerCaption(index), entry.enabled,
+            [this, &entry] { EditStatisticOptions(entry.options, true); }, &entry.schedule);
     }
     AddRow(group, AtStop, "Statistic printout on end of data acquisition",
            FlagBit(m_settings.flags, AUTOMATION_STATISTIC_AT_STOP),
@@ -68,14 +70,17 @@ void DialogAutomationPrint::AddAlarmPrintouts()
     Form group = Body().Group("Alarm printouts:");
     for (int index = 0; index < std::ssize(Scheduled); ++index) {
         ScheduledAlarmPrint& entry = m_settings.scheduledAlarmPrints[index];
-        AddRow(group, Scheduled[index], SchedulerCaption(index), entry.enabled,
-               [this, &entry] { EditAlarmOptions(entry.options, false); }, &entry.schedule);
+        AddRow(
+            group, Scheduled[index], SchedulerCaption(index), entry.enabled,
+            [this, &entry] { EditAlarmOptions(entry.options, false); }, &entry.schedule);
     }
-    AddRow(group, AtStop, "Alarm printout on end of data acquisition", FlagBit(m_settings.flags, AUTOMATION_ALARM_AT_STOP),
-           [this] { EditAlarmOptions(m_settings.alarmPrints[PrintAtStop].options, false); }, nullptr, true);
-    AddRow(group, AtAutoFile, "Alarm printout, when AutoFile has been finished",
-           FlagBit(m_settings.flags, AUTOMATION_ALARM_AT_AUTOFILE),
-           [this] { EditAlarmOptions(m_settings.alarmPrints[PrintAtAutoFile].options, true); }, nullptr, true);
+    AddRow(
+        group, AtStop, "Alarm printout on end of data acquisition", FlagBit(m_settings.flags, AUTOMATION_ALARM_AT_STOP),
+        [this] { EditAlarmOptions(m_settings.alarmPrints[PrintAtStop].options, false); }, nullptr, true);
+    AddRow(
+        group, AtAutoFile, "Alarm printout, when AutoFile has been finished",
+        FlagBit(m_settings.flags, AUTOMATION_ALARM_AT_AUTOFILE),
+        [this] { EditAlarmOptions(m_settings.alarmPrints[PrintAtAutoFile].options, true); }, nullptr, true);
 }
 
 void DialogAutomationPrint::AddRow(Form group, RowIds ids, const UiText& caption, Bound<bool> on,

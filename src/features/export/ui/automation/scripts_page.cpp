@@ -15,7 +15,7 @@ namespace {
 constexpr int LongestNumber = 6;
 constexpr int LongestButtonText = 20;
 constexpr float ShortestLeadTime = 0.1f;
-constexpr QSize ListSize{770, 380};
+constexpr QSize ListSize{630, 380};
 
 struct EventRow {
     ScriptEvent event;
@@ -47,10 +47,10 @@ public:
     {
         gridLines = keyboardNavigation = true;
         setMinimumSize(ListSize);
-        AddColumn(LoadResourceText(text::ScriptTypeColumn), 175);
-        AddColumn(LoadResourceText(text::ScriptPathColumn), 300);
-        AddColumn(LoadResourceText(text::ScriptOptionsColumn), 175);
-        AddColumn(LoadResourceText(text::ScriptModeColumn), 95);
+        AddColumn(LoadResourceText(text::ScriptTypeColumn), 160);
+        AddColumn(LoadResourceText(text::ScriptPathColumn), 205);
+        AddColumn(LoadResourceText(text::ScriptOptionsColumn), 165);
+        AddColumn(LoadResourceText(text::ScriptModeColumn), 90);
         for (const EventRow& row : EventRows)
             AddEventRow(row);
     }
@@ -122,7 +122,8 @@ private:
         if (event == ScriptEvent::Scheduler) {
             DialogScheduler(m_settings.schedule).DoModal();
         } else if (event == ScriptEvent::EachScan) {
-            if (const auto answer = ask(text::EnterCallInterval, LongestNumber, IntToString(m_settings.scanCallInterval)))
+            if (const auto answer =
+                    ask(text::EnterCallInterval, LongestNumber, IntToString(m_settings.scanCallInterval)))
                 m_settings.scanCallInterval = std::max(LeadingInt(*answer), 1);
         } else if (event == ScriptEvent::BeforeScan) {
             if (const auto answer = ask(text::EnterTimeOffset, LongestNumber, FloatToString(m_settings.leadTime)))

@@ -1,0 +1,269 @@
+#include "features/consumption/metered_project.h"
+
+#include "engine/project/change/project_copy.h"
+#include "engine/project/change/take_over.h"
+#include "engine/project/dataops/deleting/data_deletion.h"
+#include "engine/project/file/sections/sections.h"
+#include "engine/project/groups/channel_removal.h"
+#include "features/consumption/consumption_report.h"
+#include "features/consumption/costs.h"
+#include "features/consumption/data_points.h"
+#include "features/consumption/resource_analysis.h"
+#include "support/scripted_prompts.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace {
+
+class Consumption : public MeteredProject {
+protected:
+    ResourceAnalysisInfo& AddAnalysis(SignedChannels channels)
+    {
+        return project->settings.analyses.emplace_back(ResourceAnalysisInfo{.name = "Gas", .channels = channels});
+    }
+
+    std::vector<double> Bars(const ResourceAnalysisInfo& analysis)
+    {
+        std::vector<double> totals;
+        for (const QString& key :
+             ResourceAnalysis(*project, analysis, ComputeRAPeriod(analysis, Monday).range).value_or(QStringList()))
+            totals.push_back(GetDataPointTotal(analysis, key));
+        return totals;
+    }
+
+    /// From 06:00 on 2, from 22:00 on 1; since the second day 5 all day.
+    ConsumptionCosts Prices() const
+    {
+        return {"EUR",
+                {{"Power",
+                  "",
+                  {{Monday + SecondsPerDay, {{{true, 5, 0}, {}}}},
+                   {At(2014, 1, 1), {{{true, 2, 6 * 3600}, {true, 1, 22 * 3600}}}}}}}};
+    }
+};
+
+} // namespace
+
+TEST_F(Consumption, KeysCountsAndTitlesOfPeriods)
+{
+    using enum RAUnit;
+    const struct {
+        RARange range;
+        RAUnit unit;
+        double interval;
+        TimeValue time;
+        int count;
+        QString key;
+        QString title;
+    } cases[] = {
+        {RARange::Year, Months, 2, At(2024, 12, 5), 6, "5_2024", "2024"},
+        {RARange::Year, Weeks, 1, At(2024, 12, 30), 52, "51_2024", "2024"},
+        {RARange::Year, Weeks, 1, At(2020, 12, 30), 53, "52_2020", "2020"},
+        {RARange::Year, Weeks, 1, At(2021, 1, 2), 52, "0_2021", "2021"},
+        {RARange::Month, Hours, 1, At(2024, 2, 2, 3), 696, "27_2024_2", "02.2024"},
+        {RARange::Month, Minutes, 1, At(2024, 2, 2), 0, "0_2024_2", "02.2024"},
+        {RARange::Week, Days, 1, At(2024, 12, 30), 7, "0_2024_53", "30.12.2024 - 05.01.2025 (CW1)"},
+        {RARange::Week, Hours, 6, At(2021, 1, 1, 7), 28, "17_2021_0", "28.12.2020 - 03.01.2021 (CW53)"},
+        {RARange::Week, Days, 0.5, At(2024, 1, 3), 0, "0_2024_1", "01.01.2024 - 07.01.2024 (CW1)"},
+        {RARange::Day, Minutes, 15, At(2024, 3, 1, 1, 20), 96, "5_2024_3_1", "01.03.2024"},
+        {RARange::Hour, Seconds, 10, At(2024, 3, 1, 13, 25, 37), 360, "153_2024_3_1_13", "01.03.2024 13:00 - 13:59"},
+    };
+    for (const auto& c : cases) {
+        const ResourceAnalysisInfo analysis{.range = c.range, .interval = c.interval, .unit = c.unit};
+        const RAPeriod period = ComputeRAPeriod(analysis, c.time);
+        EXPECT_EQ(CountPeriods(analysis, c.time), c.count) << qPrintable(c.key);
+        EXPECT_EQ(MakePeriodKey(analysis, c.time), c.key);
+        EXPECT_EQ(period.title, c.title);
+        if (c.count == 0)
+            continue;
+        const std::vector<RABar> bars = ListBars(analysis, period.range);
+        EXPECT_EQ(std::ssize(bars), c.count) << qPrintable(c.key);
+        for (const RABar& bar : std::span(bars).subspan(1))
+            ASSERT_EQ(StartOfKey(analysis, bar.key), bar.start) << qPrintable(bar.key);
+    }
+}
+
+TEST_F(Consumption, BarsOfACounterWithRollOverAndOfASubtractedRate)
+{
+    RecordMeters(0, 2 * ScansPerDay + 1);
+    EXPECT_THAT(Bars(AddAnalysis({{0}})), ElementsAre(480, 480, 0));
+    EXPECT_THAT(Bars(AddAnalysis({{1}, {1}})), ElementsAre(-172800, -172800, -3600)) << "the last scan opens a bar";
+    EXPECT_THAT(Bars(AddAnalysis({{0, 2, 77}, {0, 1}})), ElementsAre(432, 432, 0)) << "with a channel that is gone";
+    ResourceAnalysisInfo& aboveTen = AddAnalysis({{2}});
+    aboveTen.ignoreCounters = {true, 10};
+    EXPECT_THAT(Bars(aboveTen), ElementsAre(37, 48, 0));
+
+    RecordMeters(2 * ScansPerDay + 1, 5);
+    EXPECT_THAT(Bars(project->settings.analyses[0]), ElementsAre(480, 480, 50));
+}
+
+TEST_F(Consumption, FinishedBarsComeFromTheirFileUntilTheDataIsEdited)
+{
+    ScriptedPrompts user;
+    RecordMeters(0, 5 * ScansPerDay + 2);
+    Bars(AddAnalysis({{1}}));
+    service.SaveRADataPoints(*project);
+    TheSaveManager().Drain();
+    QByteArray file = ReadTestFile(TestPath("Plant.radp"));
+    EXPECT_EQ(file, "#ZELK RADP\r\n1,0,0,0\r\nGas\n\n0,0\n0_2024_53\n172800.000000\n1_2024_53\n172800.000000\n"
+                    "2_2025_1\n172800.000000\n3_2025_1\n172800.000000\n4_2025_1\n172800.000000\n!\n");
+
+    const auto restartWith = [&](const QByteArray& content) {
+        WriteTestFile(TestPath("Plant.radp"), content);
+        project->settings.analyses.clear();
+        AddAnalysis({{1}});
+        service.LoadRADataPoints(*project);
+        return Bars(project->settings.analyses[0]);
+    };
+    for (qsizetype length = 0; length < file.size(); length += 3)
+        ASSERT_THAT(restartWith(file.left(length)), ElementsAre(172800, 172800, 172800, 172800, 172800, 7200))
+            << length;
+    EXPECT_THAT(restartWith(file.replace("172800.", "7.")), ElementsAre(7, 7, 7, 7, 7, 7200));
+
+    const TimeValue noon = At(2025, 1, 3, 12);
+    user.answers = {REQ_CONFIRMED, REQ_CONFIRMED};
+    ASSERT_TRUE(DeleteDataRange(*project, {noon, noon + SecondsPerDay}, DeleteFlag::NoBackup));
+    EXPECT_THAT(Bars(project->settings.analyses[0]), ElementsAre(7, 7, 7, 172800, 86400));
+}
+
+TEST_F(Consumption, TheTimerServesOnlyWhatIsLookedAt)
+{
+    struct Window : AnalysisDisplay {
+        bool Shows(const ResourceAnalysisInfo& analysis) override { return analysis.name == "Gas"; }
+        bool UpdatesAutomatically() const override { return automatic; }
+        void ShowComputed(const RAPeriod&, const QStringList& computed) override { keys = computed; }
+        bool automatic = false;
+        QStringList keys;
+    } window;
+    RecordMeters(0, 10);
+    AddAnalysis({{0}}).name = "Unseen";
+    RAState& state = *AddAnalysis({{0}}).state;
+    const auto barsAfter = [&](double seconds) {
+        clock.Advance(seconds);
+        service.RunResourceAnalysisTimer(*project);
+        return std::exchange(window.keys, {}).size();
+    };
+    EXPECT_EQ(barsAfter(0) + barsAfter(1000), 0);
+    state.nextRunTime = RAState::DueAtOnce;
+    EXPECT_EQ(barsAfter(1), 1);
+    window.automatic = true;
+    EXPECT_EQ(barsAfter(860), 0) << "a hundredth of a day";
+    EXPECT_EQ(barsAfter(5), 1);
+    EXPECT_TRUE(project->settings.analyses[0].state->dataPoints.empty());
+}
+
+TEST_F(Consumption, AReportWithTwoTariffsAPriceChangeAndFormulas)
+{
+    ScriptedPrompts user;
+    RecordMeters(0, 2 * ScansPerDay + 1);
+    SetConsumptionCosts(Prices());
+    TheLocaleSettings().decimalSeparator = ',';
+    RAReportInfo report{
+        .title = "Site",
+        .items = {
+            {.channels = {{0}}, .text = "Hall", .unit = "kWh", .costType = "Power", .distributionGroup = 1},
+            {.channels = {{2}}, .text = "Lab", .formula = "x*0,5*EXP(0)", .costType = "Power", .distributionGroup = 1},
+            {.channels = {{}}, .text = "Both", .formula = "X1+M2;C1+C2"},
+            {.channels = {{}}, .text = "Staff", .formula = "?"},
+            {.channels = {{0, 2}, {0, 1}}, .text = "Per hour", .formula = "X/T*3600"}}};
+    const TimeRange range{Monday, Monday + 2 * SecondsPerDay};
+    EXPECT_FALSE(BuildReport(*project, report, range, true)) << "no answer";
+    user.inputs = {"12"};
+    const auto output = BuildReport(*project, report, range, true);
+    ASSERT_TRUE(output);
+
+    // The scan at which a price begins brings the first step at that price: of the counter's 96 steps,
+    // 11 + 4 cost 1, 32 cost 2 and 49 cost 5, which makes 324.
+    EXPECT_EQ(output->fileImage,
+              "Site: 30.12.2024 00:00:00 - 01.01.2025 00:00:00\r\n\r\nArea;Sum;Unit;Costs;%;Distribution;\r\n"
+              "Hall;960,00;kWh;3240 EUR;90,9%\r\nLab;48,00;;162 EUR;4,5%\r\nBoth;1008,00;;3402 EUR\r\n"
+              "Staff;12,00;\r\nPer hour;18,00;\r\n\r\nSum;;;3564 EUR\r\n;");
+    EXPECT_EQ(output->rows[0], "Hall\t\001960.00 \tkWh\t\0013240 EUR\t\00190.9%\t");
+    EXPECT_THAT(output->barCells, ElementsAre("0;5;95.2381;FF0000", "1;5;4.7619;FF0000"));
+    EXPECT_EQ(BuildReport(*project, report, range, false)->fileImage, output->fileImage) << "with the last answer";
+}
+
+TEST_F(Consumption, TheCostFileIsExactAndChecked)
+{
+    const QString path = TestPath("rescosts.cfg");
+    ASSERT_TRUE(SaveConsumptionCosts(Prices(), path));
+    EXPECT_EQ(ReadTestFile(path).chopped(14),
+              "\001#ZELK CC-FILE:\n1,2,0,0,\nEUR\n\n2,0,0,0,\nPower\n\n\n\n"
+              "1735621200.000000,0,0,\n\n1,5.000000,0,0,0,\n0,0.000000,0,0,0,\n"
+              "1388552400.000000,0,0,\n\n1,2.000000,21600,0,0,\n1,1.000000,79200,0,0,\n");
+    EXPECT_EQ(ReadConsumptionCosts(path), Prices());
+    FlipByte(path, 30);
+    EXPECT_EQ(ReadConsumptionCosts(path), std::nullopt);
+}
+
+TEST_F(Consumption, DefinitionsSurviveTheProjectFileAndDamagedSectionsDoNoHarm)
+{
+    RecordMeters(0, 4);
+    ProjectSettings settings;
+    settings.analyses = {{"Gas",
+                          "Boiler",
+                          {true, 1.5},
+                          {{2, 0}, {1, 0}},
+                          RARange::Day,
+                          15,
+                          RAUnit::Minutes,
+                          {RADisplayOption::ManualScale, 0x123456, -1, 7, 4, "m³", 1000}}};
+    settings.reports = {{"Week",
+                         "Site",
+                         {true, 2},
+                         false,
+                         {{{{1}, {1}}, "Hall", "kWh", "X*2;C", "Power", "3", 4}, {}},
+                         true,
+                         true,
+                         "Lab",
+                         "a4.ply",
+                         true,
+                         "week.csv"}};
+    settings.reports[0].schedule.entries[1] = {true, ScheduleKind::Weekly, 2, 6, 30};
+    const auto stored = [](const ProjectSettings& source) {
+        SectionWriter out;
+        WriteTrailingSections(out, source);
+        return out.TakeBytes();
+    };
+    const QByteArray text = stored(settings);
+    EXPECT_TRUE(
+        text.contains("RESOURCEANALYSES:\n1,0,0,0,0\n1,1.500000,3,1,15.000000,-1.000000,4,2,7.000000,4,1000.000000,"
+                      "0,0,0,0,0,0\nGas\nBoiler\n2,0;1,0\n0,123456,0,0,0,0,0\nm\xB3\n\n\n\n\n"));
+    ProjectSettings read;
+    ReadTrailingSections(SectionReader(text), read);
+    EXPECT_EQ(stored(read), text);
+    EXPECT_EQ(read.reports.at(0).items.at(0).costType, "Power");
+
+    for (const char* damage : {"2000000000", "-2147483648", "nan", "0", "\n"}) {
+        for (qsizetype at = text.indexOf("RESOURCEA"); at < text.indexOf("SETTINGS"); at += 3) {
+            const QByteArray damaged = QByteArray(text).replace(at, 1, damage);
+            ReadTrailingSections(SectionReader(damaged), project->settings);
+            if (!project->settings.analyses.empty())
+                Bars(project->settings.analyses[0]);
+            if (!project->settings.reports.empty())
+                BuildReport(*project, project->settings.reports[0], {Monday, Monday + 9999}, false);
+        }
+    }
+}
+
+TEST_F(Consumption, DefinitionsFollowTheirChannelsThroughTheConfiguration)
+{
+    RecordMeters(0, ScansPerDay + 1);
+    Bars(AddAnalysis({{2}}));
+    Bars(AddAnalysis({{0, 1, 2}, {0, 0, 1}}));
+    project->settings.reports = {{.name = "Week", .items = {{.channels = {{1, 2}}}}}};
+    const std::shared_ptr<CProject> copy = CreateCopy(*project);
+    RemoveMarkedChannels(*copy, {0, 1, 0}, true);
+    project->settings.reports[0].title = "Edited meanwhile";
+    TakeOverConfiguration(*project, *copy, TakeMath::No, false);
+
+    const std::vector<ResourceAnalysisInfo>& analyses = project->settings.analyses;
+    EXPECT_THAT(analyses[0].channels.positions, ElementsAre(1));
+    EXPECT_EQ(analyses[0].state->dataPoints.size(), 2u);
+    EXPECT_EQ(analyses[1].channels, (SignedChannels{{0, 1}, {0, 1}}));
+    EXPECT_TRUE(analyses[1].state->dataPoints.empty());
+    EXPECT_THAT(project->settings.reports[0].items[0].channels.positions, ElementsAre(1));
+    EXPECT_EQ(project->settings.reports[0].title, "Edited meanwhile");
+}

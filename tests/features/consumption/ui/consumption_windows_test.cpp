@@ -1,0 +1,205 @@
+#include "features/consumption/metered_project.h"
+
+#include "common/system/program_folders.h"
+#include "engine/hooks/analysis_printouts.h"
+#include "engine/settings/program/settings.h"
+#include "features/consumption/data_points.h"
+#include "features/consumption/ui/analysis_dialogs.h"
+#include "features/consumption/ui/consumption_feature.h"
+#include "features/consumption/ui/costs_dialog.h"
+#include "features/consumption/ui/manager_view.h"
+#include "features/consumption/ui/ra_view.h"
+#include "features/consumption/ui/report_dialogs.h"
+#include "support/logged_in_user.h"
+#include "support/test_engine.h"
+#include "support/ui/dialog_driver.h"
+#include "support/ui/list_driver.h"
+#include "support/ui/printouts.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+class ConsumptionWindows : public MeteredProject {
+protected:
+    ConsumptionWindows()
+    {
+        UseTestFolderForProgram();
+        RecordMeters(0, 5 * ScansPerDay + 20);
+        project->settings.analyses = {{.name = "Gas", .windowTitle = "Boiler", .display = {.unit = "m3"}}};
+    }
+
+    template <class View>
+    View& Show()
+    {
+        frame = std::make_unique<MDIFrame>();
+        frame->SetView(std::make_unique<View>(*project));
+        frame->resize(860, 425);
+        frame->show();
+        return static_cast<View&>(*frame->View());
+    }
+
+    const std::shared_ptr<void> feature = RegisterConsumption();
+    std::unique_ptr<MDIFrame> frame;
+    DialogDriver user;
+};
+
+} // namespace
+
+TEST_F(ConsumptionWindows, TheMonitorStepsOverTheYearEndAndObeysItsLockAndRight)
+{
+    project->settings.analyses[0].range = RARange::Month;
+    frame = MakeRAFrame({.project = project, .parameters = LiveWindowOptions<RAViewSettings>{{"Gas"}}});
+    frame->show();
+    auto& view = dynamic_cast<RAView&>(*frame->View());
+    const auto isEnabled = [&](CommandId id) { return (*view.Commands().FindRule(id))().enabled; };
+    const auto run = [&](CommandId id) { (*view.Commands().FindHandler(id))(); };
+    EXPECT_EQ(view.Chart().keys.size(), 4);
+    run(RAView::Earlier);
+    EXPECT_EQ(view.Chart().keys, QStringList({"29_2024_12", "30_2024_12"}));
+    EXPECT_EQ(view.CurrentSettings().time, At(2024, 12, 1));
+    run(RAView::Later);
+    EXPECT_EQ(view.Chart().period.title, "01.2025");
+
+    run(RAView::LockWindow);
+    EXPECT_TRUE(!isEnabled(RAView::Earlier) && isEnabled(RAView::LockWindow));
+    EXPECT_TRUE(frame->Locks().Has({FrameLock::Move, FrameLock::Close}));
+    run(RAView::LockWindow);
+    LogInWith({Right::OnlineWindows});
+    EXPECT_FALSE(isEnabled(RAView::Print) || isEnabled(RAView::LockWindow));
+    LogInWith({Right::ResourceMonitor});
+    EXPECT_TRUE(isEnabled(RAView::Print));
+}
+
+TEST_F(ConsumptionWindows, TheChartHasBarsOfTheRightHeightInAnImageAndOnPaper)
+{
+    ResourceAnalysisInfo& analysis = project->settings.analyses[0];
+    analysis.display.color = Rgb(255, 0, 0);
+    QByteArray file;
+    EXPECT_FALSE(SaveRAChartImage(*project, {.name = "Water", .time = Monday, .buffer = &file}, false));
+    ASSERT_TRUE(SaveRAChartImage(*project, {.name = "AS", .time = Monday, .buffer = &file}, false));
+    const QImage image = QImage::fromData(file);
+    std::vector<int> heights;
+    for (int x = 0, before = 0; x < image.width(); ++x) {
+        int height = 0;
+        for (int y = 0; y < image.height(); ++y)
+            height +=
+                qRed(image.pixel(x, y)) == 255 && qGreen(image.pixel(x, y)) <= 120 && qBlue(image.pixel(x, y)) <= 120;
+        if (std::exchange(before, height) < 20 && height >= 20)
+            heights.push_back(height);
+    }
+    ASSERT_EQ(heights.size(), 6u);
+    EXPECT_NEAR(heights[5], heights[0] * 190 / 480, 2);
+
+    const PdfPrinters printers;
+    ASSERT_TRUE(Connected<AnalysisPrintouts>().PrintResourceAnalysis(*project, {"GAS", Monday}, nullptr, {}));
+    EXPECT_THAT(
+        PdfPages(printers.documents.at(0).file).join(u'\f').toStdString(),
+        testing::AllOf(testing::HasSubstr("(CW1) Boiler Total: 2590.00 m3"), testing::HasSubstr("Mon Tue Wed")));
+}
+
+TEST_F(ConsumptionWindows, ACopiedAnalysisHasNoBarsAndOnlyASoundInterval)
+{
+    using enum DialogResourceAnalysisSettings::Id;
+    RAChart(project->settings.analyses[0]).SetPeriod(*project, Monday);
+    auto& view = Show<RAManagerView>();
+    user.OnDialog([](QWidget& dialog) {
+            Type(dialog, IdInterval, "0,5");
+            Click(dialog, IdOk);
+            Type(dialog, IdInterval, "1");
+            Choose(dialog, IdUnit, "Minute(s)");
+            Click(dialog, IdOk);
+            Choose(dialog, IdUnit, "Hour(s)");
+            Click(dialog, IdDisplay);
+            Click(dialog, IdOk);
+        })
+        .OnMessage("Invalid settings!")
+        .OnMessage("too many classes")
+        .OnDialog([](QWidget& dialog) {
+            Click(dialog, DialogRAViewConfig::IdManual);
+            Click(dialog, IdOk);
+        });
+    Click(view, DefinitionListView::IdCopy);
+    const std::vector<ResourceAnalysisInfo>& analyses = project->settings.analyses;
+    ASSERT_EQ(analyses.size(), 2u);
+    EXPECT_EQ(GetDataPoints(analyses[0]).size(), 6);
+    EXPECT_EQ(GetDataPoints(analyses[1]).size(), 0);
+    EXPECT_TRUE(analyses[1].display.options.Has(RADisplayOption::ManualScale));
+    EXPECT_TRUE(ReadTestFile(project->files.path).contains("Copy of Gas"));
+
+    LogInWith({Right::ResourceAnalysis});
+    Click(view, DefinitionListView::IdDelete);
+    EXPECT_EQ(analyses.size(), 2u);
+    EXPECT_TRUE(Control(view, DefinitionListView::IdRun).isEnabled());
+    EXPECT_FALSE(Control(view, DefinitionListView::IdAdd).isEnabled());
+}
+
+TEST_F(ConsumptionWindows, CostsAndReportsAreEditedAndAFailedWriteIsTold)
+{
+    auto& view = Show<RAReportManagerView>();
+    user.OnDialog([](QWidget& dialog) {
+            using enum DialogConsumptionCosts::Id;
+            Choose(dialog, IdTypes, "Water   ");
+            Type(dialog, IdName, "Steam");
+            TypeIntoCell(Control<XListCtrl>(dialog, IdValues), 0, 2, "1,5");
+            Choose(dialog, IdTypes, "Gas   ");
+            Click(dialog, IdDeleteType);
+            Type(dialog, IdFolder, TestPath("nowhere"));
+            Click(dialog, IdOk);
+            Type(dialog, IdFolder, TestFolder());
+            Click(dialog, IdOk);
+        })
+        .OnMessage("nowhere");
+    Click(view, DefinitionListView::IdCosts);
+    const ConsumptionCosts costs = GetConsumptionCosts();
+    ASSERT_EQ(costs.types.size(), 2u);
+    EXPECT_EQ(costs.Find("Steam")->PriceAt(Monday), 1.5);
+    EXPECT_EQ(ReadConsumptionCosts(TestPath("rescosts.cfg")), costs);
+
+    project->settings.reports = {{.name = "Week", .items = {{.text = "Old"}, {.costType = "Steam"}, {}}}};
+    view.CallUpdate(ProjectViewHint::SettingsChanged);
+    Control<XListCtrl>(view, DefinitionListView::IdList).SelectRow(0);
+    user.OnDialog([](QWidget& dialog) {
+            auto& list = Control<XListCtrl>(dialog, DialogRAReportSettings::IdList);
+            TypeIntoCell(list, 1, 1, "Typed");
+            list.SetCellCheck(0, 0, 1);
+            Click(dialog, DialogRAReportSettings::IdRemove);
+            Click(dialog, DialogRAReportSettings::IdAutomation);
+            Click(dialog, IdOk);
+        })
+        .OnDialog([](QWidget& dialog) {
+            Click(dialog, DialogRARAutomation::IdAutomatic);
+            Click(dialog, IdOk);
+        });
+    Click(view, DefinitionListView::IdConfigure);
+    const RAReportInfo& report = project->settings.reports[0];
+    ASSERT_EQ(report.items.size(), 2u);
+    EXPECT_TRUE(report.automatic && report.items[0].text == "Typed");
+    EXPECT_EQ(report.items[0].costType + report.items[1].costType, "Steam");
+}
+
+TEST_F(ConsumptionWindows, TheCostsOfAServerLeaveTheLocalOnesAlone)
+{
+    struct Server : RemoteConsumption {
+        RemoteAnswer FetchCostFile(CProject&, const QString& file) override
+        {
+            SaveConsumptionCosts({"USD", {{"Oil"}}}, file);
+            return RemoteAnswer::Done;
+        }
+        bool SendCostFile(CProject&, const QString& file) override
+        {
+            return bool(received = ReadConsumptionCosts(file));
+        }
+        std::optional<ConsumptionCosts> received;
+    } server;
+    const Connection<RemoteConsumption> link(server);
+    SetConsumptionCosts({"EUR"});
+    project->settings.origin = ProjectOrigin::RemoteView;
+    user.OnDialog([](QWidget& dialog) {
+        Type(dialog, DialogConsumptionCosts::IdCurrency, "CAD");
+        Click(dialog, IdOk);
+    });
+    EditConsumptionCosts(*project);
+    EXPECT_EQ(server.received, (ConsumptionCosts{"CAD", {{"Oil"}}}));
+    EXPECT_EQ(GetConsumptionCosts(), ConsumptionCosts{"EUR"});
+}

@@ -1,0 +1,94 @@
+#include "common/time/clock.h"
+#include "engine/acquisition/manager/da_manager.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/model/interfaces/window_layouts.h"
+#include "features/consumption/costs.h"
+#include "features/consumption/definitions.h"
+#include "features/consumption/ui/manager_view.h"
+#include "features/consumption/ui/ra_view.h"
+#include "support/child_process.h"
+#include "support/scripted_prompts.h"
+#include "support/ui/dialog_driver.h"
+#include "support/ui/running_program.h"
+#include "toolkit/lists/x_list_ctrl.h"
+#include "toolkit/lists/x_list_view.h"
+#include "workbench/main/view_closing.h"
+#include "workbench/main/window_openers.h"
+
+#include <QDirIterator>
+
+#include <gmock/gmock.h>
+
+namespace {
+
+constexpr int LongWait = 120'000;
+
+} // namespace
+
+TEST(ExportJourney, TheServiceExportsEveryScanWhenItStops)
+{
+    const ExampleFolder example("0.01");
+    const std::shared_ptr<CProject> project = MakeProject();
+    ASSERT_EQ(OpenProject(*project, example.Path("Demo.pro")), ProjectOpenResult::Opened);
+    project->settings.automation.flags = AUTOMATION_EXPORT_AT_STOP;
+    ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+
+    ChildProcess service(ProgramFolderOfBuild() + "/zelk", {"--ini", example.keyFile, "-SERVICE"});
+    ASSERT_TRUE(Eventually([&] { return !example.Data().isEmpty(); }));
+    ASSERT_EQ(service.Terminate(), 0);
+
+    QDirIterator files(example.folder, {"Demo_*.xls"}, QDir::Files, QDirIterator::Subdirectories);
+    ASSERT_TRUE(files.hasNext());
+    constexpr int HeaderLines = 2;
+    EXPECT_EQ(ReadTestFile(files.next()).count("\r\n"), std::ssize(example.Recorded().blocks) + HeaderLines);
+}
+
+TEST(ExportJourney, AnalysesAndReportsOpenFromTheMenuAndAReportWritesItself)
+{
+    RunningProgram program;
+    ScriptedPrompts user;
+    CProject& project = *program.project;
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !program.example.Data().isEmpty(); }, LongWait));
+    SetConsumptionCosts({"EUR", {{"Power", "", {{0, {{{true, 2, 0}, {}}}}}}}});
+    StoreAnalysis(project, {}, {.name = "Gas", .range = RARange::Hour, .unit = RAUnit::Minutes});
+    StoreReport(project, {},
+                {.name = "Week",
+                 .title = "Site",
+                 .items = {{.text = "Hall", .formula = "21;50", .costType = "Power", .distributionGroup = 1},
+                           {.channels = {{1}},
+                            .text = "Laboratory",
+                            .unit = "kWh",
+                            .formula = "7",
+                            .costType = "Power",
+                            .distributionGroup = 1}},
+                 .automatic = true,
+                 .writeFile = true,
+                 .exportFile = TestPath("week.csv")});
+
+    ASSERT_TRUE(RunCommand(Cmd::ResourceAnalyzer));
+    Click(*FindViewOfKind(&project, WindowKind::AnalysisManager), DefinitionListView::IdRun);
+    ASSERT_TRUE(RunCommand(RAView::LockWindow));
+    Connected<WindowLayouts>().AddLayout(&project, "Energy");
+    Connected<WindowLayouts>().LoadWindowLayouts(project);
+    CloseViewsIf(&project, [](WindowKind kind) { return kind != WindowKind::Base; });
+    ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(&project, "Energy"));
+    const auto* monitor = dynamic_cast<RAView*>(FindViewOfKind(&project, WindowKind::ResourceAnalysis));
+    ASSERT_TRUE(monitor && FindViewOfKind(&project, WindowKind::AnalysisManager));
+    EXPECT_TRUE(monitor->CurrentSettings().locked);
+
+    ASSERT_TRUE(RunCommand(Cmd::ResourceReporter));
+    user.timeRanges = {{GetLocalTimeSeconds() - SecondsPerHour, GetLocalTimeSeconds()}};
+    Click(*FindViewOfKind(&project, WindowKind::ReportManager), DefinitionListView::IdRun);
+    auto* report = dynamic_cast<XListView*>(FindViewOfKind(&project, WindowKind::Report));
+    ASSERT_TRUE(report);
+    EXPECT_EQ(WithoutAlignMarks(report->List().GetCellText(0, 3)), "50 EUR");
+
+    {
+        const std::scoped_lock lock(project.history.lock);
+        ScheduleInfo& schedule = project.settings.reports[0].schedule;
+        schedule.intervalOn = true;
+        schedule.Reset(GetLocalTimeSeconds() - SecondsPerHour);
+    }
+    ASSERT_TRUE(QTest::qWaitFor([] { return QFile::exists(TestPath("week.csv")); }, LongWait));
+    EXPECT_THAT(ReadTestFile(TestPath("week.csv")).toStdString(), testing::HasSubstr(";;50 EUR;"));
+}
