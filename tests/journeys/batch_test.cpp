@@ -10,8 +10,10 @@
 #include "features/batch/session/batch_manager.h"
 #include "features/batch/ui/batch_control_view.h"
 #include "features/batch/ui/batch_database_view.h"
+#include "features/batch/ui/batch_export.h"
 #include "features/batch/ui/batch_manager_sheet.h"
 #include "features/batch/ui/dialog_batch_input.h"
+#include "features/export/ui/export_dialog.h"
 #include "support/child_process.h"
 #include "support/logged_in_user.h"
 #include "support/peers.h"
@@ -89,6 +91,18 @@ TEST(BatchJourney, AUserSetsUpASessionRunsABatchAndOpensItFromTheDatabase)
     EXPECT_GT(batch->recorded.blockCount, 10);
     EXPECT_TRUE(FindViewOfKind(batch.get(), WindowKind::Graph));
     CloseProject(*batch);
+
+    prompts.files = {TestFolder()};
+    user.OnDialog([](QWidget& dialog) {
+        Click(dialog, ExportDialog::IdCsv);
+        Click(dialog, ExportDialog::IdBatchInfo);
+        Click(dialog, IdOk);
+    });
+    ExportBatches({static_cast<BatchListModel*>(list.model())->Record(0)});
+    const QByteArray exported = ReadTestFile(TestPath("Bread_1.csv"));
+    EXPECT_TRUE(exported.startsWith("Batch name;Bread_1\r\n") && exported.contains("Flour;\"Rye\""))
+        << exported.constData();
+    EXPECT_GT(exported.count("\r\n"), batch->recorded.blockCount);
 
     user.OnMessage("stop and close the batch manager");
     ASSERT_TRUE(RunCommand(Cmd::StopSession));

@@ -15,9 +15,9 @@
 #include "features/alarms/actions/action_manager.h"
 #include "features/alarms/logs/action_log_file.h"
 #include "features/alarms/sms/sms_control.h"
-#include "features/import/gaps/fgf_manager.h"
 #include "features/consumption/consumption_service.h"
 #include "features/export/export_queue.h"
+#include "features/import/gaps/fgf_manager.h"
 #include "features/import/import_readers.h"
 
 #include <optional>

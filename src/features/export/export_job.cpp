@@ -65,7 +65,8 @@ std::optional<ExportJob> PrepareExport(CProject& project, const ExportRequest& r
         job.settings.scansPerRow = request.everyNth;
     }
     // Where the clock was set back, the first and the last scan need not be the earliest and the latest.
-    job.wholeFileRange = request.range.first == 0 && request.range.last == 0 ? source : std::nullopt;
+    if (request.range.first == 0 && request.range.last == 0 && (job.IsSilent() || !project.IsMeasuring()))
+        job.wholeFileRange = source;
     return job;
 }
 

@@ -7,6 +7,8 @@
 #include "engine/project/saving/save_manager.h"
 #include "features/export/text_export.h"
 
+#include <QScopedValueRollback>
+
 namespace {
 
 /// Half of a tick.
@@ -99,6 +101,8 @@ void ExportQueue::FinishAll()
 
 ExportQueue::Entry* ExportQueue::FirstOf(const CProject* project)
 {
+    if (m_working)
+        return nullptr;
     const std::scoped_lock lock(m_mutex);
     const auto found =
         std::ranges::find_if(m_entries, [&](const Entry& entry) { return !project || &entry.project == project; });
@@ -116,6 +120,7 @@ void ExportQueue::FinishAllOf(const CProject* project)
 
 void ExportQueue::Work(Entry& entry, TextExport::Deadline deadline)
 {
+    const QScopedValueRollback working(m_working, true);
     const auto goesOn = [&] {
         if (!entry.writer && !entry.Begin())
             return false;

@@ -23,11 +23,12 @@ public:
 private:
     struct Entry;
 
-    /// Of any project when it is null.
+    /// Of any project when it is null. None while an export is at work further up the stack.
     Entry* FirstOf(const CProject* project);
     void FinishAllOf(const CProject* project);
     void Work(Entry& entry, std::chrono::steady_clock::time_point deadline);
 
     std::mutex m_mutex; ///< of the list and its entries' files to delete; only the GUI thread removes entries
     std::list<Entry> m_entries;
+    bool m_working = false;
 };

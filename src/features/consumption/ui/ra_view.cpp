@@ -19,6 +19,7 @@
 namespace {
 
 constexpr QSize DefaultSize{800, 480};
+constexpr int HeadlineHeight = 13;
 
 class RAFrame : public LiveFrame {
 public:
@@ -202,8 +203,9 @@ std::unique_ptr<MDIFrame> MakeRAFrame(const WindowRequest& request)
 
 MDIFrame* OpenRAWindow(CProject& project, const RAViewSettings& settings)
 {
-    return OpenProjectWindow(project, WindowKind::ResourceAnalysis, WindowReuse::AlwaysNew,
-                             LiveWindowOptions<RAViewSettings>{settings});
+    LiveWindowOptions<RAViewSettings> options{settings};
+    options.headlines.infoBar.font.height = HeadlineHeight;
+    return OpenProjectWindow(project, WindowKind::ResourceAnalysis, WindowReuse::AlwaysNew, options);
 }
 
 bool PrintRAChart(CProject& project, const RAChart& chart, const PageLayout* layout, std::optional<QString> printer,
