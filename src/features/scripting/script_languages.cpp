@@ -96,7 +96,7 @@ void ScriptLanguages::RunScript(ScriptInfo& script)
 {
     std::optional<vbs::Error> error;
     const bool ranThrough = Guarded("CMainFrame::RunScript", [&] {
-        const bool isJScript = Startup()->scriptLanguage == ScriptLanguage::JScript;
+        const bool isJScript = !script.isScriptPage && Startup()->scriptLanguage == ScriptLanguage::JScript;
         error = isJScript ? RunIn<JScriptEngine>(m_items, script.code) : RunIn<vbs::Interpreter>(m_items, script.code);
     });
     TheOfflineFiles().ReleaseProjects();

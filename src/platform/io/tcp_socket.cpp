@@ -29,6 +29,13 @@ std::optional<std::size_t> Transfer(int fd, short event, const Deadline& deadlin
     return 0;
 }
 
+std::optional<sockaddr_in> PeerOf(int fd)
+{
+    sockaddr_in peer{};
+    socklen_t size = sizeof peer;
+    return getpeername(fd, reinterpret_cast<sockaddr*>(&peer), &size) == 0 ? std::optional(peer) : std::nullopt;
+}
+
 } // namespace
 
 TcpSocket::TcpSocket() = default;
@@ -107,9 +114,13 @@ std::optional<int> TcpSocket::PendingError() const
 
 QString TcpSocket::PeerAddress() const
 {
-    sockaddr_in peer{};
-    socklen_t size = sizeof peer;
-    return getpeername(m_fd, reinterpret_cast<sockaddr*>(&peer), &size) == 0 ? DottedAddress(peer) : QString();
+    const std::optional<sockaddr_in> peer = PeerOf(m_fd);
+    return peer ? DottedAddress(*peer) : QString();
+}
+
+int TcpSocket::PeerPort() const
+{
+    return ntohs(PeerOf(m_fd).value_or(sockaddr_in{}).sin_port);
 }
 
 bool TcpSocket::StartTls(const TlsOptions& options, std::chrono::milliseconds limit)
@@ -117,9 +128,9 @@ bool TcpSocket::StartTls(const TlsOptions& options, std::chrono::milliseconds li
     return Handshake(TlsSession::ForClient(m_fd, options), limit);
 }
 
-bool TcpSocket::AcceptTls(const QString& certificateFile, const QString& keyFile, std::chrono::milliseconds limit)
+bool TcpSocket::AcceptTls(const TlsIdentity& identity, std::chrono::milliseconds limit)
 {
-    return Handshake(TlsSession::ForServer(m_fd, certificateFile, keyFile), limit);
+    return Handshake(TlsSession::ForServer(m_fd, identity), limit);
 }
 
 bool TcpSocket::Handshake(std::unique_ptr<TlsSession> session, std::chrono::milliseconds limit)

@@ -8,9 +8,11 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <variant>
 
 namespace platform {
 
+class TlsIdentity;
 class TlsSession;
 
 enum class ConnectProgress {
@@ -24,6 +26,16 @@ struct TlsOptions {
     bool verify = false;            ///< Check the certificate chain and the name.
     QString trustedCertificateFile; ///< PEM file of certificates trusted beside the system's; may be empty.
 };
+
+enum class TlsIdentityFault {
+    Certificate,
+    Key,
+    Mismatch
+};
+
+/// A server's certificate chain and key, read once from PEM files for any number of connections on any threads.
+std::variant<std::shared_ptr<const TlsIdentity>, TlsIdentityFault> LoadTlsIdentity(const QString& certificateFile,
+                                                                                   const QString& keyFile);
 
 /// An IPv4 TCP connection, optionally under TLS. No call waits longer than its limit or raises SIGPIPE.
 /// Any thread, one at a time; without TLS one thread may read while another writes.
@@ -51,11 +63,12 @@ public:
     /// The error that the system holds for the socket (0 for none); nothing when there is no socket to ask.
     std::optional<int> PendingError() const;
     QString PeerAddress() const;
+    int PeerPort() const;
 
     /// The client's side of the handshake.
     bool StartTls(const TlsOptions& options, std::chrono::milliseconds limit);
-    /// The server's side of the handshake, with PEM files.
-    bool AcceptTls(const QString& certificateFile, const QString& keyFile, std::chrono::milliseconds limit);
+    /// The server's side of the handshake, for TLS 1.2 or later.
+    bool AcceptTls(const TlsIdentity& identity, std::chrono::milliseconds limit);
     bool IsTlsActive() const { return m_tls != nullptr; }
     /// Why the last handshake failed.
     const QString& TlsError() const { return m_tlsError; }

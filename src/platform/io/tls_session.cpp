@@ -98,14 +98,32 @@ std::unique_ptr<TlsSession> TlsSession::ForClient(int fd, const TlsOptions& opti
     return result;
 }
 
-std::unique_ptr<TlsSession> TlsSession::ForServer(int fd, const QString& certificateFile, const QString& keyFile)
+class TlsIdentity {
+public:
+    Context context = NewContext(TLS_server_method());
+};
+
+std::variant<std::shared_ptr<const TlsIdentity>, TlsIdentityFault> LoadTlsIdentity(const QString& certificateFile,
+                                                                                   const QString& keyFile)
 {
-    const Context context = NewContext(TLS_server_method());
-    if (!context ||
-        SSL_CTX_use_certificate_chain_file(context.get(), QFile::encodeName(certificateFile).constData()) != 1 ||
-        SSL_CTX_use_PrivateKey_file(context.get(), QFile::encodeName(keyFile).constData(), SSL_FILETYPE_PEM) != 1)
-        return nullptr;
-    SSL* session = NewSession(context, fd);
+    const auto identity = std::make_shared<const TlsIdentity>();
+    SSL_CTX* context = identity->context.get();
+    if (!context || SSL_CTX_use_certificate_chain_file(context, QFile::encodeName(certificateFile).constData()) != 1)
+        return TlsIdentityFault::Certificate;
+    // Else a protected key would ask for its pass phrase on the terminal.
+    SSL_CTX_set_default_passwd_cb(context, [](char*, int, int, void*) { return 0; });
+    if (SSL_CTX_use_PrivateKey_file(context, QFile::encodeName(keyFile).constData(), SSL_FILETYPE_PEM) != 1)
+        return ERR_GET_LIB(ERR_peek_error()) == ERR_LIB_X509 ? TlsIdentityFault::Mismatch : TlsIdentityFault::Key;
+    if (SSL_CTX_check_private_key(context) != 1)
+        return TlsIdentityFault::Mismatch;
+    SSL_CTX_ctrl(context, SSL_CTRL_SET_MIN_PROTO_VERSION, TLS1_2_VERSION, nullptr);
+    return identity;
+}
+
+std::unique_ptr<TlsSession> TlsSession::ForServer(int fd, const TlsIdentity& identity)
+{
+    ERR_clear_error();
+    SSL* session = NewSession(identity.context, fd);
     if (!session)
         return nullptr;
     SSL_set_accept_state(session);

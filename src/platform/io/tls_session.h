@@ -13,7 +13,7 @@ class TlsSession {
 public:
     /// Null when the session cannot be set up, for instance with an unreadable file.
     static std::unique_ptr<TlsSession> ForClient(int fd, const TlsOptions& options);
-    static std::unique_ptr<TlsSession> ForServer(int fd, const QString& certificateFile, const QString& keyFile);
+    static std::unique_ptr<TlsSession> ForServer(int fd, const TlsIdentity& identity);
 
     /// Takes over the session.
     TlsSession(int fd, SSL* session);

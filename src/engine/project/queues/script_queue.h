@@ -31,8 +31,9 @@ struct ScriptInfo {
     QString code = {};
     QString fileName = {}; ///< without the folder
     ScriptContext context = {};
-    int runNumber = 0;     ///< given by the queue
-    int dialogNumber = -1; ///< of the script dialog that the run opened
+    bool isScriptPage = false; ///< is VBScript, whatever the start-up keys choose
+    int runNumber = 0;         ///< given by the queue
+    int dialogNumber = -1;     ///< of the script dialog that the run opened
 };
 
 /// Scripts wait here until the GUI thread runs them, one at a time and in order. A script stays queued while it runs.

@@ -206,7 +206,7 @@ void ReadFeatureKeys(const KeyText& text, StartupSettings& settings)
     settings.graphJoinFactor = std::max(text.Number("#GRAPHCONNECT:").value_or(settings.graphJoinFactor), 0);
     settings.exportHeaderLines = text.List("#EXPORTHEADER:");
     if (const QString address = text.Value("#LISTEN:").value_or(QString()).trimmed(); !address.isEmpty())
-        settings.listenAddress = address;
+        settings.listenAddress = settings.publicListenAddress = address;
 }
 
 } // namespace

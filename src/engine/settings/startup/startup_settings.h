@@ -82,8 +82,10 @@ struct StartupSettings {
     int graphJoinFactor = 10;    ///< a trend joins no points that are more scan intervals apart
     QStringList exportHeaderLines;
 
-    /// The dotted address on which the program's servers listen; "0.0.0.0" for every interface.
+    /// The dotted address on which the remote server listens; "0.0.0.0" for every interface.
     QString listenAddress = QStringLiteral("127.0.0.1");
+    /// The same for the servers that the user switches on, which take every interface unless the key names one.
+    QString publicListenAddress = QStringLiteral("0.0.0.0");
 
     bool startedForAutomation = false;
     bool screenSaverRequested = false; ///< the application is to start the screen saver at once

@@ -186,7 +186,8 @@ TEST(NetworkLink, AServerThatClosesLingeringDeliversAllOverTls)
     EXPECT_FALSE(platform::TcpListener().Listen(TcpPeer::Address, listener.Port()));
     const std::jthread server([&] {
         auto client = listener.Accept(Peer::Patience);
-        ASSERT_TRUE(client && client->AcceptTls(certificate.certificateFile, certificate.keyFile, Peer::Patience));
+        const auto identity = platform::LoadTlsIdentity(certificate.certificateFile, certificate.keyFile);
+        ASSERT_TRUE(client && client->AcceptTls(*std::get<0>(identity), Peer::Patience));
         EXPECT_EQ(client->PeerAddress(), "127.0.0.1");
         client->Write("answer\n", Peer::Patience);
         LingeringClose(*client);
