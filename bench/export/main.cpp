@@ -45,6 +45,7 @@ int main()
 {
     const QTemporaryDir folder;
     const auto project = Record(folder.filePath("Plant.pro"), SaveMode::FixedBlocks);
+    QFile(project->files.path).open(QIODevice::WriteOnly); // Without its file a project counts as empty.
     const ExportSettings settings{.type = ExportType::Csv};
     const QString file = folder.filePath("Plant.csv");
 

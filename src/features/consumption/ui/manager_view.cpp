@@ -26,6 +26,7 @@ DefinitionListView::DefinitionListView(WindowKind kind, CProject& project, Right
     SetProject(m_project);
     setFocusProxy(m_list);
     m_list->highlightSelection = true;
+    m_list->backgroundColor = Rgb(255, 255, 255);
     m_list->setSelectionMode(QAbstractItemView::SingleSelection);
     m_list->AddColumn("#", 0);
     m_list->horizontalHeader()->setStretchLastSection(true);
@@ -128,14 +129,13 @@ void DefinitionListView::FillList(int selectedRow)
         m_list->SetCellBitmap(m_list->AddRow({name}), 0, m_icon);
     m_list->SelectRow(std::min(selectedRow, m_list->GetItemCount() - 1));
     m_host.UpdateRules();
-    if (isAncestorOf(QApplication::focusWidget()))
-        m_list->setFocus(); // Without it the selection is hard to see.
 }
 
 void DefinitionListView::OnEdit(Change change)
 {
     if (const std::optional<int> row = Edit(change, SelectedRow())) {
         FillList(*row);
+        m_list->setFocus();
         SaveConfiguration(*m_project);
     }
 }
@@ -144,6 +144,7 @@ void DefinitionListView::OnDelete()
 {
     Remove(SelectedRow());
     FillList(INT_MAX);
+    m_list->setFocus();
     SaveConfiguration(*m_project);
 }
 
