@@ -12,6 +12,7 @@ std::shared_ptr<CProject> RunDeviceDownload(DeviceCommandBlock& block)
     if (block.text.isEmpty() || block.text == request)
         return nullptr;
     const std::shared_ptr<CProject> project = OpenDocumentFile(block.text);
-    TheAuditTrail().LogProjectAction(AuditAction::DataImported, project.get(), {GetDevice(block.deviceIndex).name});
+    if (project)
+        TheAuditTrail().LogProjectAction(AuditAction::DataImported, project.get(), {GetDevice(block.deviceIndex).name});
     return project;
 }
