@@ -470,6 +470,7 @@ TEST_F(ProjectFile, NoTextOfAUserIsTakenForAKey)
     for (const QString& key : keys) {
         SCOPED_TRACE(key.toStdString());
         settings.description.group = settings.description.operatorName = settings.description.comments[1] = key;
+        settings.userCurves.at(0).name = settings.automation.graphicPrints.at(0).printer = key;
         settings.groups->children.front().name = key.left(MaxGroupNameLength);
         project->scanDevices.at(0).identification = "Recorder\r\n" + QString(key).remove('\001') + "\r\n7";
         const QByteArray bytes = FormatProjectFile(*project, settings.guid);

@@ -183,7 +183,7 @@ void WriteAutomaticPrints(SectionWriter& out, const AutomationSettings& automati
     out.Section(ProjectKey::GraphicPrints, Reserved{1}, automation.graphicPrints.size(), Reserved{5});
     for (const GraphicPrintOptions& print : automation.graphicPrints) {
         out.Fields(Reserved{5});
-        out.Raw(print.Write());
+        out.Lines(print.Write());
     }
 
     out.Section(ProjectKey::StatisticPrints, automation.scheduledStatisticPrints.size(),

@@ -227,7 +227,10 @@ void WriteTrendLines(SectionWriter& out, const ProjectSettings& settings)
         out.Fields(line.active, line.reference, Fixed{line.value}, Hex{.value = line.color, .upperCase = true},
                    line.splitScreen, Reserved{3});
     }
-    out.Raw(WriteUserCurvesText(settings.userCurves));
+    const QByteArray curves = WriteUserCurvesText(settings.userCurves);
+    const qsizetype keyLength = curves.indexOf('\n') + 1;
+    out.Raw(curves.first(keyLength));
+    out.Lines(curves.sliced(keyLength));
 }
 
 void ReadTrendLines(const SectionReader& body, ProjectSettings& settings)

@@ -41,6 +41,12 @@ void SectionWriter::EmptyLines(int count)
         m_bytes.append(m_lineEnd);
 }
 
+void SectionWriter::Lines(QByteArray bytes)
+{
+    DisguiseKeyLines(bytes);
+    m_bytes.append(bytes);
+}
+
 void SectionWriter::PutInteger(std::int32_t value)
 {
     AppendNumber(m_bytes, value);

@@ -47,6 +47,8 @@ public:
     void TextLine(const QString& text) { Fields(text); }
     void EmptyLines(int count);
     void Raw(QByteArrayView bytes) { m_bytes.append(bytes); }
+    /// Finished lines that hold texts of the user, and no key.
+    void Lines(QByteArray bytes);
 
     /// One line of fields separated by commas.
     template <class First, class... Others>
