@@ -1,46 +1,21 @@
 #include "engine/acquisition/alarms/alarm_backup.h"
 
-#include "common/files/crc_trailer.h"
-#include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
-#include "common/files/text_cursor.h"
-#include "common/format.h"
-#include "common/numbers/number_scanner.h"
-#include "common/strings/identifiers.h"
-#include "common/strings/stored_text.h"
 #include "common/system/program_folders.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/alarms/online_alarms.h"
 #include "engine/acquisition/engine/zel.h"
+#include "engine/project/alarms/alarm_backup_file.h"
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/settings.h"
-#include "engine/settings/startup/startup_settings.h"
 
 namespace {
 
 constexpr double BackupPauseSeconds = 10;
-
-constexpr char FileHeader[] = "#ZELK CHANNEL_ALARM_FILE#\n";
-constexpr char ProjectNameKey[] = "#PROJECTNAME:\n";
-constexpr char ProjectIdKey[] = "#PROJECTID:\n";
-constexpr char AlarmsKey[] = "#ALARMS:\n";
-constexpr char AlarmsEndKey[] = "#ALARMSEND:\n";
-constexpr char ProjectEndKey[] = "#PROJECTEND:\n";
-
-struct AlarmBackupInfo {
-    int channelNumber = 0;
-    int level = 0;
-    bool active = false;
-    AckState ackState = AckState::None;
-    TimeValue raiseTime = 0;
-    TimeValue lastTime = 0;
-    float value = ValueNotSet;
-    bool gapFilled = false;
-};
 
 struct BackupState {
     std::mutex writeLock; ///< keeps an older backup from being queued behind a newer one
@@ -48,7 +23,7 @@ struct BackupState {
     std::atomic<double> nextWrite = 0;
 
     std::mutex loadedLock;
-    std::map<QUuid, std::vector<AlarmBackupInfo>> loaded;
+    AlarmBackup loaded;
 };
 
 BackupState& TheBackupState()
@@ -57,61 +32,26 @@ BackupState& TheBackupState()
     return state;
 }
 
-QString ProjectBackupPath(const CProject& project)
-{
-    return ReplaceFileExtension(project.files.path, QStringLiteral("abak"));
-}
-
 void AppendProjectBlock(QByteArray& text, const CProject& project)
 {
-    std::unique_lock lock(ChannelAlarmLock());
-    const std::vector<ChannelAlarmInfo> alarms = project.alarms.current;
-    lock.unlock();
-    if (alarms.empty())
-        return;
-
-    text += FormatStored("%s%s\n%s%s\n%s", ProjectNameKey, project.files.path.Get(), ProjectIdKey,
-                         FormatGuid(project.settings.guid), AlarmsKey);
-    for (const ChannelAlarmInfo& alarm : alarms) {
-        if (alarm.active || alarm.state != AckState::Acknowledged) {
-            text += FormatBytes("%d,%d,%lf,%lf,%d,%d,%f,%d\n", alarm.channelNumber, alarm.level, alarm.cameTime,
-                                alarm.wentTime, alarm.active, alarm.state, alarm.extremeValue, alarm.gapFilled);
-        }
-    }
-    text += AlarmsEndKey;
-    text += ProjectEndKey;
-}
-
-std::vector<AlarmBackupInfo> ReadAlarmLines(TextCursor& cursor)
-{
+    const std::scoped_lock lock(ChannelAlarmLock());
     std::vector<AlarmBackupInfo> alarms;
-    while (!cursor.AtEnd() && !cursor.StartsWith(AlarmsEndKey)) {
-        AlarmBackupInfo alarm;
-        ScanNumbers(cursor.TakeLine(), alarm.channelNumber, alarm.level, alarm.raiseTime, alarm.lastTime, alarm.active,
-                    alarm.ackState, alarm.value, alarm.gapFilled);
-        alarms.push_back(alarm);
+    for (const ChannelAlarmInfo& alarm : project.alarms.current) {
+        if (!alarm.active && alarm.state == AckState::Acknowledged)
+            continue;
+        const auto logged = project.alarms.loggedNumbers.find({alarm.channelId, alarm.level, alarm.cameTime});
+        alarms.push_back({.channelNumber = alarm.channelNumber,
+                          .level = alarm.level,
+                          .active = alarm.active,
+                          .ackState = alarm.state,
+                          .raiseTime = alarm.cameTime,
+                          .lastTime = alarm.wentTime,
+                          .value = alarm.extremeValue,
+                          .gapFilled = alarm.gapFilled,
+                          .loggedNumber = logged != project.alarms.loggedNumbers.end() ? logged->second : alarm.channelNumber});
     }
-    return alarms;
-}
-
-void ReadProjectBlocks(TextCursor cursor)
-{
-    BackupState& state = TheBackupState();
-    std::optional<QUuid> guid;
-    while (!cursor.AtEnd()) {
-        const TextCursor line = cursor;
-        cursor.SkipLine();
-        if (line.StartsWith(ProjectNameKey)) {
-            cursor.SkipLine();
-        } else if (line.StartsWith(ProjectIdKey)) {
-            guid = ParseGuid(cursor.TakeText());
-        } else if (line.StartsWith(ProjectEndKey)) {
-            guid.reset();
-        } else if (guid && line.StartsWith(AlarmsKey)) {
-            std::scoped_lock lock(state.loadedLock);
-            state.loaded[*guid] = ReadAlarmLines(cursor);
-        }
-    }
+    if (!project.alarms.current.empty())
+        text += FormatAlarmBackupBlock(project, alarms);
 }
 
 void RestoreAlarm(CProject& project, Channel& channel, const AlarmBackupInfo& alarm)
@@ -127,6 +67,8 @@ void RestoreAlarm(CProject& project, Channel& channel, const AlarmBackupInfo& al
                                       .active = alarm.active,
                                       .extremeValue = alarm.value,
                                       .gapFilled = alarm.gapFilled});
+
+    project.alarms.loggedNumbers[{channel.settings.uniqueId, alarm.level, alarm.raiseTime}] = alarm.loggedNumber;
 
     AlarmLevelState& state = channel.run.levels[alarm.level];
     ++state.raiseCount;
@@ -149,7 +91,7 @@ void RestoreAlarm(CProject& project, Channel& channel, const AlarmBackupInfo& al
 void SaveAlarmBackup(const CProject* project)
 {
     std::scoped_lock lock(TheBackupState().writeLock);
-    QByteArray text = FileHeader;
+    QByteArray text;
     if (project) {
         AppendProjectBlock(text, *project);
     } else {
@@ -157,25 +99,23 @@ void SaveAlarmBackup(const CProject* project)
         for (const std::shared_ptr<CProject>& each : *running)
             AppendProjectBlock(text, *each);
     }
-    text += MakeCrcTrailer(text);
     TheSaveManager().SaveData({.kind = SaveKind::AlarmBackup,
-                               .path = project ? ProjectBackupPath(*project)
+                               .path = project ? GetAlarmBackupPath(*project)
                                                : JoinPath(GetProgramFolders().work, QStringLiteral("#ALARMBACKUP.INF")),
-                               .data = text,
+                               .data = FormatAlarmBackup(text),
                                .flags = {SaveFlag::Rewrite, SaveFlag::Replaceable}});
 }
 
 void LoadAlarmBackup(const CProject& project)
 {
-    const QString path = ProjectBackupPath(project);
-    const std::optional<QByteArray> text = ReadWholeFile(path);
-    if (!text || !(VerifyBufferCrc(*text, CrcCheck::Full) || IsMasterControlOn()))
+    const std::optional<AlarmBackup> backup = ReadAlarmBackup(project);
+    if (!backup)
         return;
-    const qsizetype header = text->indexOf(FileHeader);
-    if (header < 0)
-        return;
-    ReadProjectBlocks(TextCursor(QByteArrayView(*text).sliced(header)));
-    RemoveFile(path);
+    RemoveFile(GetAlarmBackupPath(project));
+    BackupState& state = TheBackupState();
+    const std::scoped_lock lock(state.loadedLock);
+    for (const auto& [guid, alarms] : *backup)
+        state.loaded[guid] = alarms;
 }
 
 void RestoreProjectAlarms(CProject& project)

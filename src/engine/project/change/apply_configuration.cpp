@@ -10,6 +10,7 @@
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/thermal_images.h"
+#include "engine/project/alarms/alarm_backup_file.h"
 #include "engine/project/change/change_log.h"
 #include "engine/project/daf/daf_transfer.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
@@ -164,6 +165,7 @@ void Apply(CProject& project, const CProject& configuration, TakeMath takeMath)
 {
     const AutoFileMode oldMode = project.settings.autoFile.mode;
     const QString oldFile = project.files.onlineDataFile;
+    RenumberAlarmBackup(project, configuration);
     TakeOverConfiguration(project, configuration, takeMath, false);
     KeepAutoFilesInStep(project, oldMode);
     if (project.IsMeasuring() && project.settings.autoFile.IsOn() && project.files.onlineDataFile.Get() != oldFile)

@@ -113,6 +113,8 @@ void MoveStartIntoGap(CProject& project, Channel& channel, const GFALevelInfo& a
                                 .endTime = alarm.alarmStart});
         SaveAlarms(project, lines);
     }
+    const int loggedNumber = LoggedChannelNumber(project, channel, alarm.level, entry->cameTime);
+    project.alarms.loggedNumbers[{channel.settings.uniqueId, alarm.level, alarm.alarmStart}] = loggedNumber;
     entry->cameTime = alarm.alarmStart;
 }
 

@@ -1,0 +1,125 @@
+#include "engine/project/alarms/alarm_backup_file.h"
+
+#include "common/files/crc_trailer.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/files/text_cursor.h"
+#include "common/format.h"
+#include "common/numbers/number_scanner.h"
+#include "common/strings/identifiers.h"
+#include "common/strings/stored_text.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/settings/startup/startup_settings.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr char FileHeader[] = "#ZELK CHANNEL_ALARM_FILE#\n";
+constexpr char ProjectNameKey[] = "#PROJECTNAME:\n";
+constexpr char ProjectIdKey[] = "#PROJECTID:\n";
+constexpr char AlarmsKey[] = "#ALARMS:\n";
+constexpr char AlarmsEndKey[] = "#ALARMSEND:\n";
+constexpr char ProjectEndKey[] = "#PROJECTEND:\n";
+
+std::vector<AlarmBackupInfo> ReadAlarmLines(TextCursor& cursor)
+{
+    std::vector<AlarmBackupInfo> alarms;
+    while (!cursor.AtEnd() && !cursor.StartsWith(AlarmsEndKey)) {
+        AlarmBackupInfo alarm;
+        ScanNumbers(cursor.TakeLine(), alarm.channelNumber, alarm.level, alarm.raiseTime, alarm.lastTime, alarm.active,
+                    alarm.ackState, alarm.value, alarm.gapFilled, alarm.loggedNumber);
+        if (alarm.loggedNumber == 0)
+            alarm.loggedNumber = alarm.channelNumber;
+        alarms.push_back(alarm);
+    }
+    return alarms;
+}
+
+AlarmBackup ReadProjectBlocks(TextCursor cursor)
+{
+    AlarmBackup backup;
+    std::optional<QUuid> guid;
+    while (!cursor.AtEnd()) {
+        const TextCursor line = cursor;
+        cursor.SkipLine();
+        if (line.StartsWith(ProjectNameKey))
+            cursor.SkipLine();
+        else if (line.StartsWith(ProjectIdKey))
+            guid = ParseGuid(cursor.TakeText());
+        else if (line.StartsWith(ProjectEndKey))
+            guid.reset();
+        else if (guid && line.StartsWith(AlarmsKey))
+            backup[*guid] = ReadAlarmLines(cursor);
+    }
+    return backup;
+}
+
+int UniqueIdOf(const Channel& channel)
+{
+    return channel.settings.uniqueId;
+}
+
+} // namespace
+
+QString GetAlarmBackupPath(const CProject& project)
+{
+    return ReplaceFileExtension(project.files.path, QStringLiteral("abak"));
+}
+
+QByteArray FormatAlarmBackupBlock(const CProject& project, std::span<const AlarmBackupInfo> alarms)
+{
+    QByteArray text = FormatStored("%s%s\n%s%s\n%s", ProjectNameKey, project.files.path.Get(), ProjectIdKey,
+                                   FormatGuid(project.settings.guid), AlarmsKey);
+    for (const AlarmBackupInfo& alarm : alarms) {
+        text += FormatBytes("%d,%d,%lf,%lf,%d,%d,%f,%d", alarm.channelNumber, alarm.level, alarm.raiseTime,
+                            alarm.lastTime, alarm.active, alarm.ackState, alarm.value, alarm.gapFilled);
+        if (alarm.loggedNumber != alarm.channelNumber)
+            text += FormatBytes(",%d", alarm.loggedNumber);
+        text += '\n';
+    }
+    return text + AlarmsEndKey + ProjectEndKey;
+}
+
+QByteArray FormatAlarmBackup(const QByteArray& blocks)
+{
+    const QByteArray text = FileHeader + blocks;
+    return text + MakeCrcTrailer(text);
+}
+
+std::optional<AlarmBackup> ReadAlarmBackup(const CProject& project)
+{
+    const std::optional<QByteArray> text = ReadWholeFile(GetAlarmBackupPath(project));
+    if (!text || !(VerifyBufferCrc(*text, CrcCheck::Full) || IsMasterControlOn()))
+        return std::nullopt;
+    const qsizetype header = text->indexOf(FileHeader);
+    if (header < 0)
+        return std::nullopt;
+    return ReadProjectBlocks(TextCursor(QByteArrayView(*text).sliced(header)));
+}
+
+void RenumberAlarmBackup(const CProject& project, const CProject& configuration)
+{
+    if (project.IsMeasuring() || std::ranges::equal(project.channels, configuration.channels, {}, UniqueIdOf, UniqueIdOf))
+        return;
+    TheSaveManager().Drain();
+    std::optional<AlarmBackup> backup = ReadAlarmBackup(project);
+    if (!backup || !backup->contains(project.settings.guid))
+        return;
+    std::vector<AlarmBackupInfo> alarms;
+    for (AlarmBackupInfo& alarm : backup->at(project.settings.guid)) {
+        const Channel* old = project.channels.Find(alarm.channelNumber);
+        for (const Channel& channel : configuration.channels) {
+            if (old && UniqueIdOf(channel) == UniqueIdOf(*old)) {
+                alarm.channelNumber = channel.number;
+                alarms.push_back(alarm);
+            }
+        }
+    }
+    TheSaveManager().SaveData({.kind = SaveKind::AlarmBackup,
+                               .path = GetAlarmBackupPath(project),
+                               .data = FormatAlarmBackup(FormatAlarmBackupBlock(project, alarms)),
+                               .flags = SaveFlag::Rewrite});
+    TheSaveManager().Drain();
+}
