@@ -172,6 +172,36 @@ TEST_F(ChangedRecording, AnOpenAlarmStaysOneAlarmWhenChannelsAreInsertedAboveIt)
     EXPECT_THAT(history, Each(testing::Field(&AlarmHistoryListInfo::endTime, testing::Gt(0))));
 }
 
+TEST_F(ChangedRecording, AKeptAlarmFollowsItsChannelAcrossRestarts)
+{
+    ChangeSettings([](auto& settings) {
+        settings.alarms.logging = AlarmLogging::ProjectFile;
+        settings.alarms.backupConditions = true;
+    });
+    SetTestAlarm(project->channels[0], 0, ALARM_TYPE_H, "0.5").flags.Set(ALARM_FLAG_LOG);
+    project->channels[0].settings.levels[0].actions[0] = AddAction(*project, ALARM_ACTION_MESSAGE, "Hot");
+    Start();
+    Scan(2);
+    ASSERT_TRUE(InsertMathChannelAtTop());
+    ASSERT_EQ(project->alarms.current.size(), 1u);
+    Stop();
+    ASSERT_TRUE(InsertMathChannelAtTop());
+    project->alarms.loggedNumbers.clear(); // as in a new process
+    Start();
+    ASSERT_EQ(project->alarms.current.size(), 1u);
+    EXPECT_EQ(project->alarms.current[0].channelNumber, 3);
+    UpdateAlarmState(*project, project->alarms.current[0].alarmId, {});
+    meter.SetValues({0, 0});
+    Scan(2);
+    Stop();
+
+    AlarmHistory history;
+    ReadAlarmFile(GetAlarmFileName(*project), history, 0, 0, true);
+    ASSERT_EQ(history.size(), 1u);
+    EXPECT_NE(history[0].ackTime, 0);
+    EXPECT_NE(history[0].endTime, 0);
+}
+
 TEST_F(ChangedRecording, CombiningTakesTheZeroMeasurementAlongAndWarnsOfAnotherOne)
 {
     RecordThreeFiles();
@@ -260,6 +290,30 @@ TEST_F(ChangedRecording, GapsAreFilledFromEveryFileDeviceAndHeldValueOfAProject)
     for (const int number : {1, 2, 3})
         EXPECT_EQ(ReadBack(*gappy, number), std::vector<double>(12, number));
     EXPECT_THAT(user.shown, ElementsAre("Operation finished"));
+}
+
+TEST_F(ChangedRecording, EachPassThroughARepeatedHourIsFilledWithItsOwnReadings)
+{
+    // From 02:45 to 02:59 and then from 02:00 to 02:49, if `begin` is three o'clock.
+    const auto recordPasses = [this](float first, float second, ValueStatus status) {
+        project->settings.interval.seconds = SecondsPerMinute;
+        for (const auto& [minute, scans, value] : {std::tuple(-15, 15, first), std::tuple(-60, 50, second)}) {
+            meter.SetValue(0, value, status);
+            meter.SetValue(1, value, status);
+            engine.clock.Set(begin + minute * SecondsPerMinute);
+            Start();
+            while (project->run.scanCount < scans)
+                engine.Run(SecondsPerMinute, SecondsPerMinute / 2);
+            Stop();
+        }
+    };
+    recordPasses(0, 0, ValueStatus::NoData);
+    const auto gappy = std::exchange(project, engine.MakeProject(meter.Index(), "Logger"));
+    recordPasses(1, 2, {});
+
+    ASSERT_EQ(ImportGapData(*gappy, project->files.path, GapImportMode::Interactive), GapImportResult::Done);
+    EXPECT_EQ(ReadBack(*gappy, 1), ReadBack(*project, 1));
+    EXPECT_THAT(ReadBack(*gappy, 1), testing::IsSupersetOf({1, 2}));
 }
 
 TEST_F(ChangedRecording, EveryFileBeginsWithAllChannels)

@@ -40,15 +40,16 @@ void AppendProjectBlock(QByteArray& text, const CProject& project)
         if (!alarm.active && alarm.state == AckState::Acknowledged)
             continue;
         const auto logged = project.alarms.loggedNumbers.find({alarm.channelId, alarm.level, alarm.cameTime});
-        alarms.push_back({.channelNumber = alarm.channelNumber,
-                          .level = alarm.level,
-                          .active = alarm.active,
-                          .ackState = alarm.state,
-                          .raiseTime = alarm.cameTime,
-                          .lastTime = alarm.wentTime,
-                          .value = alarm.extremeValue,
-                          .gapFilled = alarm.gapFilled,
-                          .loggedNumber = logged != project.alarms.loggedNumbers.end() ? logged->second : alarm.channelNumber});
+        alarms.push_back(
+            {.channelNumber = alarm.channelNumber,
+             .level = alarm.level,
+             .active = alarm.active,
+             .ackState = alarm.state,
+             .raiseTime = alarm.cameTime,
+             .lastTime = alarm.wentTime,
+             .value = alarm.extremeValue,
+             .gapFilled = alarm.gapFilled,
+             .loggedNumber = logged != project.alarms.loggedNumbers.end() ? logged->second : alarm.channelNumber});
     }
     if (!project.alarms.current.empty())
         text += FormatAlarmBackupBlock(project, alarms);

@@ -48,7 +48,10 @@ void FindGaps(CProject& project, TimeValue end, GapTable& gaps, const std::stop_
 
     RecordedDataReader reader(project, {.range = TimeRange{start, end}, .evaluate = false});
     reader.SeekTime(start);
-    while (!stop.stop_requested() && reader.Next() && reader.Time() <= end) {
+    while (!stop.stop_requested() && reader.Next()) {
+        // A later time is of the first pass through a repeated hour; the second follows.
+        if (reader.Time() > end)
+            continue;
         const auto values = reader.StoredValues();
         for (std::size_t position = 0; position < std::min(devices.size(), values.size()); ++position) {
             if (devices[position] < 0 || !IsStatusNoData(values[position].status))

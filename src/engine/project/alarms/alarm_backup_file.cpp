@@ -101,7 +101,8 @@ std::optional<AlarmBackup> ReadAlarmBackup(const CProject& project)
 
 void RenumberAlarmBackup(const CProject& project, const CProject& configuration)
 {
-    if (project.IsMeasuring() || std::ranges::equal(project.channels, configuration.channels, {}, UniqueIdOf, UniqueIdOf))
+    if (project.IsMeasuring() ||
+        std::ranges::equal(project.channels, configuration.channels, {}, UniqueIdOf, UniqueIdOf))
         return;
     TheSaveManager().Drain();
     std::optional<AlarmBackup> backup = ReadAlarmBackup(project);

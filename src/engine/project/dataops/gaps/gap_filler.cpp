@@ -9,6 +9,7 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/writing/empty_blocks.h"
 #include "engine/project/runtime/texts.h"
 #include "engine/project/scan/time_base.h"
@@ -23,6 +24,8 @@ constexpr int PauseIntervals = 3;
 constexpr int FarthestReadingIntervals = 2;
 constexpr int SeekAfterIntervals = 1000;
 constexpr int BlocksPerPump = 64;
+/// A smaller step back only corrects a clock, and the other clock knows nothing of it.
+constexpr double LeastRepeatedSeconds = 10 * SecondsPerMinute;
 
 /// Between two recorded scans.
 struct Pause {
@@ -45,8 +48,8 @@ bool HasAlarmLevel(const Channel& channel)
 /// Goes on from `last`, the scan before this file, and leaves the file's own last one there.
 void FindPauses(BlockReader& reader, TimeRange range, double interval, Pause& last, std::vector<Pause>& pauses)
 {
-    for (std::int64_t number = std::max<std::int64_t>(reader.FindTime(range.first) - 1, 0); number < reader.Count();
-         ++number) {
+    const std::int64_t first = std::max<std::int64_t>(reader.FindTime(range.first - RepeatedSeconds) - 1, 0);
+    for (std::int64_t number = first; number < reader.Count(); ++number) {
         const BlockBytes block = reader.ValidBlock(number);
         if (block.empty())
             continue;
@@ -56,7 +59,7 @@ void FindPauses(BlockReader& reader, TimeRange range, double interval, Pause& la
             last.range.first < range.last)
             pauses.push_back(last);
         last = {reader.Path(), reader.Position(number + 1), {time, time}};
-        if (time > range.last)
+        if (time > range.last + RepeatedSeconds)
             return;
     }
 }
@@ -64,8 +67,8 @@ void FindPauses(BlockReader& reader, TimeRange range, double interval, Pause& la
 } // namespace
 
 GapFiller::GapFiller(CProject& project, int deviceSlot, CProject& gapData, bool overwrite)
-    : m_project(project), m_overwrite(overwrite), m_readingInterval(gapData.settings.interval.seconds),
-      m_readings(gapData, {.evaluate = false})
+    : m_project(project), m_gapData(gapData), m_overwrite(overwrite),
+      m_readingInterval(gapData.settings.interval.seconds), m_readings(gapData, {.evaluate = false})
 {
     for (const Channel& channel : project.channels) {
         if (channel.IsMath() || channel.prepared.scanDeviceSlot != deviceSlot)
@@ -81,8 +84,11 @@ GapFiller::GapFiller(CProject& project, int deviceSlot, CProject& gapData, bool 
 
 bool GapFiller::Open()
 {
-    const TimeRange readings = m_readings.Range();
-    m_range = {readings.first - m_project.settings.interval.seconds, readings.last + m_readingInterval / 2};
+    const auto widen = [this](TimeRange readings) {
+        return TimeRange{readings.first - m_project.settings.interval.seconds, readings.last + m_readingInterval / 2};
+    };
+    m_ends = widen(m_readings.Range());
+    m_range = widen(FindRecordedTimes(m_gapData, m_readings));
     return m_readings.HasData() && !m_links.empty();
 }
 
@@ -99,10 +105,10 @@ std::optional<QStringList> GapFiller::FilesAroundRange() const
     for (const AFInfo& entry : m_project.autoFiles.list) {
         if (!entry.IsUsable() || entry.scanCount == 0)
             continue;
-        if (entry.lastTime < m_range.first)
+        if (entry.lastTime < m_range.first - RepeatedSeconds)
             files.clear();
         files += entry.path;
-        if (entry.firstTime > m_range.last)
+        if (entry.firstTime > m_range.last + RepeatedSeconds)
             break;
     }
     return m_project.autoFiles.list.empty() ? std::nullopt : std::optional(files);
@@ -117,7 +123,11 @@ bool GapFiller::OpenUpPauses()
         BlockReader reader;
         if (!reader.Open(GetBlockFormat(m_project, file), file))
             return false;
+        const Pause before = last;
         FindPauses(reader, m_range, interval, last, pauses);
+        // No pause follows a file that ends before the one listed ahead of it.
+        if (last.range.first < before.range.first)
+            last = before;
     }
     // From the last to the first, so that the positions hold.
     return std::all_of(pauses.rbegin(), pauses.rend(), [&](const Pause& pause) {
@@ -157,8 +167,7 @@ bool GapFiller::FillFile(const QString& path, BlockSpan span)
         if (block.empty())
             continue;
         const TimeValue time = TimeOf(reader, block);
-        // The readings belong to one pass through a repeated hour.
-        if (m_filled && time <= m_filled->last)
+        if (!FollowClock(time))
             continue;
         m_progress.Set(time - m_range.first, m_range.last - m_range.first);
         if (!m_overwrite && !IsGap(format, block))
@@ -169,9 +178,34 @@ bool GapFiller::FillFile(const QString& path, BlockSpan span)
         SealBlock(format, changed);
         if (!file.WriteAt(reader.Position(number), QByteArrayView(changed.data(), std::ssize(changed))))
             return false;
-        m_filled = {m_filled ? m_filled->first : time, time};
+        m_filledUntil = time;
+        m_filled = m_filled ? TimeRange{std::min(m_filled->first, time), std::max(m_filled->last, time)}
+                            : TimeRange{time, time};
     }
     return file.Sync();
+}
+
+/// False for a scan that the readings are not for. Each pass through a repeated hour gets its own readings; those of
+/// one pass serve only one.
+bool GapFiller::FollowClock(TimeValue time)
+{
+    const TimeValue before = std::exchange(m_lastTime, time);
+    if (!m_secondPass && before - time > LeastRepeatedSeconds) {
+        m_secondPass = FindSecondPass({time, before});
+        m_before.reset();
+        m_filledUntil = m_secondPass ? -HUGE_VAL : m_filledUntil;
+    }
+    return time > m_filledUntil && (m_secondPass ? time <= m_ends.last : time >= m_ends.first);
+}
+
+std::optional<std::int64_t> GapFiller::FindSecondPass(TimeRange repeated)
+{
+    m_readings.SeekTime(repeated.first);
+    for (TimeValue before = 0; m_readings.Next() && m_readings.Time() < repeated.last + RepeatedSeconds;) {
+        if (std::exchange(before, m_readings.Time()) - m_readings.Time() > LeastRepeatedSeconds)
+            return m_readings.BlockNumber();
+    }
+    return std::nullopt;
 }
 
 bool GapFiller::IsGap(const BlockFormat& format, BlockBytes block) const
@@ -193,7 +227,7 @@ void GapFiller::ReadUpTo(TimeValue time)
     // Seeking is dear in a changed-value file, and most gap scans follow each other.
     if (!m_before || !m_after || time < m_before->time ||
         time > m_after->time + SeekAfterIntervals * m_readingInterval) {
-        m_readings.SeekTime(time);
+        m_readings.SeekBlock(std::max(m_readings.FindTime(time), m_secondPass.value_or(-1) + 1));
         m_readings.SeekPrevious();
         m_before.reset();
         m_after.reset();

@@ -5,6 +5,7 @@
 #include "engine/project/recording/format/stored_values.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 
+#include <cmath>
 #include <optional>
 #include <set>
 #include <vector>
@@ -45,6 +46,8 @@ private:
 
     std::optional<QStringList> FilesAroundRange() const;
     bool FillFile(const QString& path, BlockSpan span);
+    bool FollowClock(TimeValue time);
+    std::optional<std::int64_t> FindSecondPass(TimeRange repeated);
     bool IsGap(const BlockFormat& format, BlockBytes block) const;
     void ReadUpTo(TimeValue time);
     const Reading* NearestReading(TimeValue time);
@@ -52,9 +55,14 @@ private:
     bool MayFillSkipped();
 
     CProject& m_project;
+    CProject& m_gapData;
     const bool m_overwrite;
     const double m_readingInterval;
-    TimeRange m_range; ///< of the scans that are looked at
+    TimeRange m_range;        ///< of the scans that are looked at
+    TimeRange m_ends;         ///< the same from the first reading to the last, which a repeated hour may exceed
+    TimeValue m_lastTime = 0; ///< of the scan that was looked at last
+    std::optional<std::int64_t> m_secondPass; ///< where it begins in the readings, once the scans have reached it
+    TimeValue m_filledUntil = -HUGE_VAL;      ///< in this pass
     std::vector<Link> m_links;
     RecordedDataReader m_readings;
     std::optional<Reading> m_before; ///< the readings around the scan that was filled last

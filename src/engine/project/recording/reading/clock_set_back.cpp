@@ -4,6 +4,8 @@
 #include "engine/project/scan/time_base.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <functional>
 #include <numeric>
 
@@ -48,6 +50,31 @@ std::optional<TimeRange> FindRepeatedTimes(BlockSpan within, const TimeOfBlock& 
     return std::nullopt;
 }
 
+std::optional<TimeRange> FindRepeatedTimes(BlockSpan within, BlockReader& blocks)
+{
+    return FindRepeatedTimes(within, [&blocks](std::int64_t number) -> std::optional<TimeValue> {
+        const BlockBytes block = blocks.ValidBlock(number);
+        const TimeValue time = block.empty() ? 0 : DecodeBlockTime(blocks.Format().indexType, block).time;
+        return time > 0 ? std::optional(time) : std::nullopt;
+    });
+}
+
+bool IsSetBackNear(RecordedDataReader& reader, TimeValue time)
+{
+    // Automatic files go by their first times, so the short ones of two passes take turns.
+    const auto overlapNear = [time](const RecordedFile& file, const RecordedFile& next) {
+        return next.range.first < file.range.last && next.range.first <= time + RepeatedSeconds &&
+               file.range.last >= time - RepeatedSeconds;
+    };
+    if (std::ranges::adjacent_find(reader.Files(), overlapNear) != reader.Files().end())
+        return true;
+    const BlockSpan near{reader.FindTime(time - RepeatedSeconds), reader.FindTime(time + RepeatedSeconds)};
+    const auto timeOf = [&reader](std::int64_t number) {
+        return reader.SeekBlock(number) ? reader.UpcomingTime() : std::nullopt;
+    };
+    return FindRepeatedTimes(near, timeOf).has_value();
+}
+
 } // namespace
 
 TimeRange WidenBySetBacks(const CProject& project, const QString& dataFile, TimeRange range)
@@ -56,30 +83,56 @@ TimeRange WidenBySetBacks(const CProject& project, const QString& dataFile, Time
     BlockReader blocks;
     if (!blocks.Open(GetBlockFormat(project, dataFile), dataFile))
         return widened;
-    const auto timeOf = [&blocks](std::int64_t number) -> std::optional<TimeValue> {
-        const BlockBytes block = blocks.ValidBlock(number);
-        const TimeValue time = block.empty() ? 0 : DecodeBlockTime(blocks.Format().indexType, block).time;
-        return time > 0 ? std::optional(time) : std::nullopt;
-    };
     for (const BlockSpan end : {BlockSpan{0, blocks.FindTime(widened.first + 2 * RepeatedSeconds)},
                                 BlockSpan{blocks.FindTime(widened.last - 2 * RepeatedSeconds), blocks.Count()}}) {
         // A greater step is a damaged time, or a clock that was plainly wrong.
-        const std::optional<TimeRange> repeated = FindRepeatedTimes(end, timeOf);
+        const std::optional<TimeRange> repeated = FindRepeatedTimes(end, blocks);
         if (repeated && repeated->last - repeated->first <= RepeatedSeconds)
             widened = {std::min(widened.first, repeated->first), std::max(widened.last, repeated->last)};
     }
     return widened;
 }
 
+TimeRange FindRecordedTimes(const CProject& project, const RecordedDataReader& reader)
+{
+    const TimeRange ends = reader.Range();
+    TimeRange times = ends;
+    for (const RecordedFile& file : reader.Files()) {
+        if (file.range.first > ends.first + RepeatedSeconds && file.range.last < ends.last - RepeatedSeconds)
+            continue;
+        const TimeRange own = WidenBySetBacks(project, file.path, file.range);
+        times = {std::min(times.first, own.first), std::max(times.last, own.last)};
+    }
+    return times;
+}
+
+std::int64_t FindFirstPass(BlockReader& blocks, TimeValue time)
+{
+    const BlockSpan near{blocks.FindTime(time - RepeatedSeconds), blocks.FindTime(time + RepeatedSeconds)};
+    if (!FindRepeatedTimes(near, blocks))
+        return blocks.FindTime(time);
+    const BlockSpans later = blocks.FindSpans(time, HUGE_VAL, near);
+    return later.empty() ? near.end : later.front().first;
+}
+
 BlockSpan FindEnclosingBlocks(RecordedDataReader& reader, TimeRange range)
 {
-    const auto timeOf = [&reader](std::int64_t number) {
-        return reader.SeekBlock(number) ? reader.UpcomingTime() : std::nullopt;
-    };
-    const auto blocksAt = [&](TimeValue time) {
-        const BlockSpan near{reader.FindTime(time - RepeatedSeconds), reader.FindTime(time + RepeatedSeconds)};
-        const std::int64_t exact = reader.FindTime(time);
-        return FindRepeatedTimes(near, timeOf) ? near : BlockSpan{exact, exact};
-    };
-    return {blocksAt(range.first).first, blocksAt(range.last).end};
+    BlockSpan blocks{reader.FindTime(range.first), reader.FindTime(range.last)};
+    if (IsSetBackNear(reader, range.last)) {
+        const BlockSpans last = reader.FindSpans(
+            {std::max(range.first, range.last - RepeatedSeconds), std::nextafter(range.last, -HUGE_VAL)});
+        blocks.end = last.empty() ? blocks.end : std::max(blocks.end, last.back().end);
+    }
+    return blocks;
+}
+
+std::int64_t FindNearestPass(RecordedDataReader& reader, TimeValue time)
+{
+    if (IsSetBackNear(reader, time)) {
+        for (const double seconds : std::array<double, 3>{1, SecondsPerMinute, RepeatedSeconds}) {
+            if (const BlockSpans spans = reader.FindSpans({time, time + seconds}); !spans.empty())
+                return spans.front().first;
+        }
+    }
+    return reader.FindTime(time);
 }

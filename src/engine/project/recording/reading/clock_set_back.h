@@ -5,6 +5,7 @@
 
 #include <QString>
 
+class BlockReader;
 class CProject;
 class RecordedDataReader;
 
@@ -18,6 +19,15 @@ inline constexpr double RepeatedSeconds = SecondsPerHour + SecondsPerMinute;
 /// its ends. The first and the last scan of such a file do not enclose the others.
 TimeRange WidenBySetBacks(const CProject& project, const QString& dataFile, TimeRange range);
 
-/// From the first block at or after `range.first` to the one at or after `range.last`; but where the clock was set
-/// back near one of them, far enough to hold both passes. Seek the reader afterwards.
+/// The earliest and the latest time of all that the reader reads.
+TimeRange FindRecordedTimes(const CProject& project, const RecordedDataReader& reader);
+
+/// The first block of the file that is not earlier than `time`: of a time that it holds twice, the first pass.
+std::int64_t FindFirstPass(BlockReader& blocks, TimeValue time);
+
+// Seek the reader after each of these.
+
+/// The least span that holds every block from `range.first` on and before `range.last`, of both passes.
 BlockSpan FindEnclosingBlocks(RecordedDataReader& reader, TimeRange range);
+/// A block at `time` or soon after it, in whichever pass has one; `BlockCount()` when there is none.
+std::int64_t FindNearestPass(RecordedDataReader& reader, TimeValue time);

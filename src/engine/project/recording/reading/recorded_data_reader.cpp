@@ -54,13 +54,19 @@ std::vector<RecordedFile> ListAutoFiles(CProject& project, const QStringList& na
     return files;
 }
 
-void KeepFilesOfRange(std::vector<RecordedFile>& files, TimeRange range, bool oneMore)
+void KeepFilesOfRange(const CProject& project, std::vector<RecordedFile>& files, TimeRange range, bool oneMore)
 {
-    auto end = std::ranges::find_if(files, [&](const RecordedFile& file) { return file.range.first > range.last; });
-    if (oneMore && end != files.end())
-        ++end;
-    files.erase(end, files.end());
-    std::erase_if(files, [&](const RecordedFile& file) { return file.range.last < range.first; });
+    const auto overlaps = [range](TimeRange times, double margin) {
+        return times.first - margin <= range.last && times.last + margin >= range.first;
+    };
+    std::vector<RecordedFile> kept;
+    for (RecordedFile& file : files) {
+        if (overlaps(file.range, 0) ||
+            (overlaps(file.range, RepeatedSeconds) && overlaps(WidenBySetBacks(project, file.path, file.range), 0)) ||
+            (file.range.first > range.last && std::exchange(oneMore, false)))
+            kept.push_back(std::move(file));
+    }
+    files = std::move(kept);
 }
 
 } // namespace
@@ -82,7 +88,7 @@ void RecordedDataReader::ListFiles()
         m_files = ListAutoFiles(m_project, m_options.fileNames);
     if (!m_files.empty() && m_options.range) {
         const TimeValue from = LimitToTotalizerStart(m_decoder.Math().totalizers, m_options.range->first);
-        KeepFilesOfRange(m_files, {from, m_options.range->last}, m_options.oneFileMore);
+        KeepFilesOfRange(m_project, m_files, {from, m_options.range->last}, m_options.oneFileMore);
     } else if (m_files.empty() && (m_options.fileNames.isEmpty() || !m_project.settings.autoFile.IsOn())) {
         const QString path = m_options.file.isEmpty() ? m_project.files.dataFile.Get() : m_options.file;
         if (RecordedFile file = ExamineFile(m_project, path); file.blockCount > 0)
@@ -160,10 +166,17 @@ std::optional<TimeValue> RecordedDataReader::TimeOfBlock(std::int64_t number)
 
 std::int64_t RecordedDataReader::FindTime(TimeValue time)
 {
-    const auto file = std::ranges::find_if(m_files, [time](const RecordedFile& f) { return f.range.last >= time; });
-    if (file == m_files.end())
-        return BlockCount();
-    return file->firstBlock + (time <= file->range.first ? 0 : std::min(Probe(*file).FindTime(time), file->blockCount));
+    for (const RecordedFile& file : m_files) {
+        if (time <= file.range.first)
+            return file.firstBlock;
+        // A file that ends in the second pass through an hour holds later times than its last.
+        if (file.range.last + RepeatedSeconds < time)
+            continue;
+        if (const std::int64_t number = FindFirstPass(Probe(file), time);
+            number < std::min(m_probe.Count(), file.blockCount))
+            return file.firstBlock + number;
+    }
+    return BlockCount();
 }
 
 BlockSpans RecordedDataReader::FindSpans(TimeRange range)

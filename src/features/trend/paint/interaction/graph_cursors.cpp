@@ -1,6 +1,7 @@
 #include "features/trend/paint/interaction/graph_cursors.h"
 
 #include "engine/project/model/project.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "features/trend/paint/state/data_sources.h"
 #include "features/trend/paint/state/graph_axes.h"
@@ -42,6 +43,7 @@ bool ReadCursorScan(const GraphState& state, GraphCursor& cursor)
     }
     cursor.computing = !ready;
     cursor.time = ready ? reader.Time() : reader.UpcomingTime().value_or(cursor.time);
+    cursor.block = ready ? reader.BlockNumber() : cursor.block;
     cursor.scan.clear();
     for (const ComputedValue& value : ready ? reader.Values() : std::span<const ComputedValue>())
         cursor.scan.push_back(value.AsSlot());
@@ -57,9 +59,10 @@ bool StepCursor(GraphState& state, int index, bool forward)
     if (!cursor.reader && !MoveCursorTo(state, index, cursor.time))
         return false;
     RecordedDataReader& reader = *cursor.reader;
-    if (forward && cursor.computing)
-        return reader.SeekTime(std::nextafter(cursor.time, HUGE_VAL)) && ReadCursorScan(state, cursor);
-    return (forward || reader.SeekPrevious()) && ReadCursorScan(state, cursor);
+    if (forward ? cursor.computing && !reader.SeekBlock(cursor.block + 1) : !reader.SeekPrevious())
+        return false;
+    cursor.block += forward ? 1 : -1;
+    return ReadCursorScan(state, cursor);
 }
 
 TimeValue TimeAtPartOfPlot(const GraphState& state, double part)
@@ -95,7 +98,10 @@ bool MoveCursorTo(GraphState& state, int index, TimeValue time)
         cursor.reader.reset();
         return false;
     }
-    if (!reader->SeekTime(std::max(std::min(time, state.endTime), state.startTime)))
+    time = std::max(std::min(time, state.endTime), state.startTime);
+    if (!reader->SeekBlock(cursor.block) || reader->UpcomingTime() != time)
+        cursor.block = FindNearestPass(*reader, time);
+    if (!reader->SeekBlock(cursor.block))
         reader->SeekPrevious();
     return ReadCursorScan(state, cursor);
 }

@@ -57,6 +57,7 @@ struct GraphCursor {
     bool on = false;
     int channel = 1; ///< number
     TimeValue time = 0;
+    std::int64_t block = 0; ///< of its reader; tells the two passes through a repeated hour apart
     float value = 0;
     std::uint8_t status = 0;
     std::vector<ScanChannelInfo> scan;          ///< all channels, by position

@@ -3,6 +3,7 @@
 #include "common/numbers/value_format.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/project.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/settings/program/settings.h"
 #include "features/trend/paint/curves/recorded_alarms.h"
@@ -32,8 +33,8 @@ NumRecords::NumRecords(CProject& project, NumSource source) : m_project(&project
 RecordSpan NumRecords::BlocksOf(RecordedDataReader& reader, TimeRange times) const
 {
     const double tolerance = std::min(TimeTolerance, m_project->settings.interval.seconds / 2);
-    const std::int64_t first = reader.FindTime(times.first);
-    return {first, std::max<std::int64_t>(reader.FindTime(times.last + tolerance) - first, 0)};
+    const BlockSpan blocks = FindEnclosingBlocks(reader, {times.first, times.last + tolerance});
+    return {blocks.first, std::max<std::int64_t>(blocks.end - blocks.first, 0)};
 }
 
 RecordSpan NumRecords::AllBlocks(RecordedDataReader& reader) const
@@ -44,7 +45,7 @@ RecordSpan NumRecords::AllBlocks(RecordedDataReader& reader) const
 bool NumRecords::Update()
 {
     RecordedDataReader reader(*m_project, {.file = m_source.file, .evaluate = false});
-    m_times = reader.Range();
+    m_times = FindRecordedTimes(*m_project, reader);
     if (m_source.range) {
         const TimeValue first = std::max(m_times.first, m_source.range->first);
         m_times = {first, std::max(first, std::min(m_times.last, m_source.range->last))};
@@ -57,7 +58,7 @@ bool NumRecords::Update()
 void NumRecords::ExtendRange()
 {
     if (m_source.range)
-        m_source.range->last = RecordedDataReader(*m_project, {.evaluate = false}).Range().last;
+        m_source.range->last = FindRecordedTimes(*m_project, RecordedDataReader(*m_project, {.evaluate = false})).last;
 }
 
 std::int64_t NumRecords::FindRecord(TimeValue time) const
