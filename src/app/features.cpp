@@ -3,6 +3,7 @@
 #include "app/alarm_window_feature.h"
 #include "app/commands/commands.h"
 #include "app/login/desktop_login.h"
+#include "app/service/service_status.h"
 #include "features/acquisition_manager/ui/acquisition_windows.h"
 #include "features/alarms/actions/paint/picture_exporter.h"
 #include "features/alarms/ui/history/alarm_history_window.h"
@@ -16,6 +17,7 @@
 #include "features/printing/ui/printing_feature.h"
 #include "features/project_editor/ui/grid/config_window.h"
 #include "features/project_editor/ui/project/project_settings_dialogs.h"
+#include "features/remote/ui/remote_feature.h"
 #include "features/scripting/ui/scripting_feature.h"
 #include "features/settings_sheet/ui/config_sheet.h"
 #include "features/trend/ui/trend_feature.h"
@@ -61,6 +63,7 @@ Features::Features()
     Keep(RegisterImageExport());
     Keep(RegisterPrintLayouts());
     Keep(RegisterPrintQueue());
+    Keep(RegisterRemoteLink(IsServiceConnectionOpen));
 
     // Last: the commands that needed only a window kind or an interface of those above.
     HandleFeatureCommands();

@@ -14,14 +14,16 @@ namespace {
 // clang-format off
 const std::set<QString> Waiting{
 
+    "OpcReconnection",
+
+    "RemoteScreenActions",
 
 
 
 
-    "BatchRemoteLink",
 
 
-    "ChannelEventHome",
+
 
     "CloudUpload",
 
@@ -40,23 +42,16 @@ const std::set<QString> Waiting{
     "PluginHooks",
 
 
-    "RemoteClient",
 
-    "RemoteCommands",
 
-    "RemoteManager",
 
-    "RemoteScripts",
 
-    "RemoteServer",
 
-    "RemoteConsumption",
 
     "ScreenItems",
 
     "ScriptDialogs",
 
-    "ServerAlarms",
 
 
     "SqlLogging",

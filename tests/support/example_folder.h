@@ -11,13 +11,14 @@
 struct ExampleFolder {
     static constexpr int Channels = 10; ///< math channels are computed when read
 
-    const QString folder = TestPath("example");
+    const QString folder;
     const QString keyFile = folder + "/#zelk.ini";
 
-    explicit ExampleFolder(const QString& interval, const QStringList& options = {})
+    explicit ExampleFolder(const QString& interval, const QStringList& options = {}, const QString& name = "example")
+        : folder(TestPath(name))
     {
         QProcess::execute(ProgramFolderOfBuild() + "/make-example",
-                          QStringList{folder, "--interval", interval} + options);
+                          QStringList{folder, "--interval", interval, "--port", "0"} + options);
     }
 
     QString Path(const QString& name) const { return folder + '/' + name; }

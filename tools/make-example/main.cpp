@@ -50,6 +50,8 @@ struct Example {
     double interval = 1;
     std::optional<int> modbusPort;
     QString script; ///< runs when the measurement has started
+    int remotePort = 0;
+    bool client = false;
 
     QString KeyFile() const { return folder.filePath("#zelk.ini"); }
     QString ProjectFile() const { return folder.filePath("Demo.pro"); }
@@ -66,6 +68,9 @@ std::optional<Example> ReadArguments()
     parser.addOption({"interval", "The scan interval, from 0.001 on.", "SECONDS", "1"});
     parser.addOption({"modbus", "Modbus TCP devices at this port of 127.0.0.1, in place of simulated ones.", "PORT"});
     parser.addOption({"script", "A script to run when the measurement has started; *.js is JScript.", "FILE"});
+    parser.addOption({"port", "The port of the remote link; 0 for any that is free.", "PORT",
+                      QString::number(RemoteSettings().port)});
+    parser.addOption({"client", "A client of the server on this computer, which measures nothing itself."});
     parser.process(*QCoreApplication::instance());
 
     const Example example{QDir(QDir(parser.positionalArguments().value(0)).absolutePath()),
@@ -73,7 +78,9 @@ std::optional<Example> ReadArguments()
                           parser.value("channels").toInt(),
                           parser.value("interval").toDouble(),
                           parser.isSet("modbus") ? std::optional<int>(parser.value("modbus").toUShort()) : std::nullopt,
-                          parser.isSet("script") ? QDir().absoluteFilePath(parser.value("script")) : QString()};
+                          parser.isSet("script") ? QDir().absoluteFilePath(parser.value("script")) : QString(),
+                          parser.value("port").toUShort(),
+                          parser.isSet("client")};
     if (parser.positionalArguments().size() == 1 && example.devices >= 1 && example.devices <= MaxDevices &&
         example.channels >= 1 && example.channels <= MaxChannels / example.devices &&
         example.interval >= ShortestInterval && example.interval <= SecondsPerDay && example.modbusPort != 0)
@@ -209,10 +216,15 @@ bool WriteProject(const Example& example)
 bool WriteAutostart(const Example& example)
 {
     const ProjectList list{.entries = {{example.ProjectFile()}}, .file = example.folder.filePath("Demo.prl")};
-    ChangeSettings([&list](BaseConfigInfo& settings) {
-        settings.start.loadProjectList = settings.start.startProjectList = settings.start.openLayout = true;
+    ChangeSettings([&](BaseConfigInfo& settings) {
+        settings.start.loadProjectList = settings.start.startProjectList = settings.start.openLayout = !example.client;
         settings.start.projectListFile = list.file;
         settings.alarms.commentOnAcknowledge = true;
+        settings.remote.port = example.remotePort;
+        if (example.client) {
+            settings.general.operationMode = OperationMode::Client;
+            settings.remote.connections.front() = {true, "127.0.0.1", {}, {}};
+        }
     });
     ProgramFolders folders = GetProgramFolders();
     folders.projects = example.folder.path() + '/';

@@ -9,6 +9,7 @@
 #include "common/log/service_message.h"
 #include "common/strings/identifiers.h"
 #include "common/strings/stored_text.h"
+#include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/hooks/batch_session.h"
@@ -63,6 +64,13 @@ void WriteStartupSnapshot()
         Connected<WindowLayouts>().SaveLayoutToFile(JoinPath(folder, "ZSS.pwm"), "ZSS");
 }
 
+void LoadIntoServer()
+{
+    const int server = IsServiceClient() ? LocalServiceConnection : SelectProjectServer().value_or(NoConnection);
+    if (server != NoConnection)
+        Connected<RemoteCommands>().OnLoadProjectIntoServer(server);
+}
+
 void Unlock(CProject& project)
 {
     if (!Connected<RemoteCommands>().ZClientUnlockProject(project, ServerLock::Break))
@@ -76,8 +84,7 @@ void HandleServerCommands()
     HandleCommand(Cmd::OpenProjectList, OpenProjectList);
     HandleCommand(Cmd::StartupSnapshot, WriteStartupSnapshot);
     HandleCommand(Cmd::TestPort, [] { DialogTestPort().DoModal(); });
-    if (!IsConnected<RemoteCommands>())
-        return;
+    HandleCommand(Cmd::LoadIntoServer, LoadIntoServer);
     HandleCommand(Cmd::OpenFromServer, [] { Connected<RemoteCommands>().SelectOnlineProject(); });
     HandleCommand(Cmd::SetTargetComputer, [] { SelectProjectServer(true); });
     HandleProjectCommand(Cmd::UnlockProject, Unlock);

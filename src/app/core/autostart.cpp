@@ -9,6 +9,7 @@
 #include "common/files/paths.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
+#include "common/strings/identifiers.h"
 #include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
@@ -204,7 +205,7 @@ void ResumeAfterSmartQuit(bool alreadyResumed)
 void ConnectServersAtStart()
 {
     if (Settings()->alarms.openWindow)
-        Connected<RemoteClient>().ZClientReconnectServers();
+        Connected<RemoteClient>().ZClientReconnectServers(true);
     else if (Settings()->messages.openWindow)
         Connected<RemoteClient>().ZClientConnectServers();
 }
@@ -241,7 +242,7 @@ void RestoreZServSnapshot()
     }
     for (int line = HeadLines; line < lines.size() && !lines[line].startsWith(u'\x01'); line += LinesPerProject) {
         if (const std::optional<int> server = ServerIndexOf(lines[line]))
-            restored |= client.ZClientLoadOnlineProject(*server, QUuid(lines.value(line + 1)));
+            restored |= client.ZClientLoadOnlineProject(*server, ParseGuid(lines.value(line + 1)));
     }
     if (restored)
         Connected<WindowLayouts>().ShowLayoutOfFile(RemoveFileExtension(path) + ".pwm", "ZSS");

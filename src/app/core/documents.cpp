@@ -19,6 +19,7 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/program/settings.h"
+#include "engine/settings/startup/startup_settings.h"
 
 namespace {
 
@@ -104,7 +105,7 @@ std::optional<int> SelectProjectServer(bool alwaysAsk)
     std::optional<int> server = client.ChosenProjectServer();
     if (IsServiceClient())
         server = alwaysAsk ? AskServiceOrClient() : server.value_or(NoConnection);
-    else if (!IsDataAcquisitionServer() || !IsConnected<RemoteClient>())
+    else if (IsDataAcquisitionServer() && !(IsMasterControlOn() && AnyRemoteSessionEnabled()))
         server = NoConnection;
     else if (!server || alwaysAsk)
         server = AskRemoteServer(alwaysAsk);

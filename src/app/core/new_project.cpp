@@ -9,6 +9,7 @@
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
+#include "common/system/program_state.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/batch_files.h"
@@ -161,7 +162,8 @@ NewProjectResult CreateNewProject(std::optional<int> batchUnit)
     const std::optional<int> server = ChooseServer(batchUnit);
     if (!server)
         return NewProjectResult::Nothing;
-    if (!HasActiveDevice()) {
+    // A server has devices of its own.
+    if ((*server == NoConnection || IsServiceClient()) && !HasActiveDevice()) {
         ServiceMessage(text::NoActiveInstrument);
         return NewProjectResult::Nothing;
     }

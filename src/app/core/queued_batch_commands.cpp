@@ -9,6 +9,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/project.h"
 
 namespace {
 
@@ -39,6 +40,16 @@ CommandOutcome ConfigureUnitWhenOpen(BatchSession& session, MainFrameCommandInfo
         command.firstTryTime = now;
     command.dueTime = now + UnitRetrySeconds;
     return now - command.firstTryTime < UnitPatienceSeconds ? CommandOutcome::Retry : CommandOutcome::Done;
+}
+
+void StartBatch(BatchSession& session, MainFrameCommandInfo& command)
+{
+    const int unit = command.param4;
+    CollectedMessages().clear();
+    session.StartRequestedBatch(RequestFor(command, unit));
+    const std::shared_ptr<CProject> project = session.UnitProject(unit);
+    command.projectGuid = project ? project->settings.guid : QUuid();
+    ReplyToClient(command, ZCLIENT_MSG_START_RESULT, !session.RunningBatchName(unit).isEmpty(), CollectedMessages());
 }
 
 void RunRequestedSession(BatchSession& session, const MainFrameCommandInfo& command)
@@ -72,7 +83,7 @@ std::optional<CommandOutcome> RunBatchCommand(MainFrameCommandInfo& command)
     const QStringList lines = command.text1.split(u'\n');
     switch (command.code) {
     case MF_CMD_BATCH_START:
-        session.StartRequestedBatch(RequestFor(command, command.param4));
+        StartBatch(session, command);
         break;
     case MF_CMD_BATCH_STOP:
         session.StopRequestedBatch(RequestFor(command, command.param4));

@@ -45,9 +45,12 @@ void OpenProjectFile(const MainFrameCommandInfo& command)
         if (command.client != RemoteRequester::None)
             AssignBatchUnit(*loaded, request);
     } else {
+        CollectedMessages().clear();
         AddPendingOpen(request);
-        OpenDocumentFile(command.text1);
+        const bool opened = OpenDocumentFile(command.text1) != nullptr;
         TakePendingOpen(command.text1); // still there when the file was never read
+        if (!opened)
+            ReplyToClient(command, ZCLIENT_MSG_LOAD_RESULT, 0, CollectedMessages());
     }
     Connected<MainWindow>().ShowActiveProjectWindows(true);
 }
@@ -150,7 +153,7 @@ CommandOutcome RunProgramCommand(MainFrameCommandInfo& command)
         Connected<RemoteClient>().OpenServerProject(command.value, command.projectGuid, command.param2);
         break;
     case MF_CMD_ZSERV_PROJECT_LOST:
-        Connected<RemoteClient>().OnServerProjectLost(command.value, command.projectGuid);
+        Connected<RemoteClient>().OnServerProjectLost(command.value - 1, command.projectGuid);
         break;
     case MF_CMD_SAVE_LAST_LAYOUT:
         if (const auto project = FindProjectDocument(command.projectGuid, GuidMatch::OnServer))

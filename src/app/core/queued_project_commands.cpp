@@ -5,6 +5,7 @@
 #include "common/files/files.h"
 #include "common/log/message_log.h"
 #include "common/log/service_message.h"
+#include "common/numbers/number_scanner.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/manager_windows.h"
@@ -64,9 +65,12 @@ void StartProject(CProject& project, Command command)
     CollectedMessages().clear();
     ClearMessageLog();
     SetMessageLogging(true);
-    if (const QStringList lines = command.text1.split(u'\n'); lines.size() > 2) {
+    if (const QStringList lines = command.text1.split(u'\n'); lines.size() > 2 && !project.IsMeasuring()) {
+        project.autoFiles.number = std::max(LeadingInt(lines[0]), -1);
         project.files.dataBasePath = lines[1];
         project.autoFiles.nextName = lines[2];
+        if (const double interval = LeadingDouble(lines.value(3)); interval > 0)
+            project.autoFiles.intervalSeconds = interval;
     }
     const StartResult result = TheDAManager().Start({.project = &project,
                                                      .windows = Flags<StartWindowOption>::FromRaw(command.value),
@@ -93,6 +97,14 @@ void StopForClient(CProject& project, Command command)
     TheDAManager().RemoveProject(project);
     if (project.remote.requestedRemotely.exchange(false))
         ReplyToClient(command, ZCLIENT_MSG_STOP_RESULT, 0);
+}
+
+/// A test ends with its window, and that of a client's test is not here.
+void CloseWindows(CProject& project, Command)
+{
+    if (project.IsMeasuring() && project.run.kind.Has(RunKind::Test))
+        TheDAManager().RemoveProject(project);
+    Connected<ProjectViews>().CloseDataViews(project);
 }
 
 void BeginOnTrigger(CProject& project, Command command)
@@ -197,8 +209,7 @@ const std::map<MainFrameCommand, void (*)(CProject&, Command)> Handlers{
     {MF_CMD_REMOTE_STOP, StopForClient},
     {MF_CMD_RELOAD_CONFIGURATION, ReloadConfiguration},
     {MF_CMD_REMOTE_TEST, TestProject},
-    {MF_CMD_CLOSE_PROJECT_WINDOWS,
-     [](CProject& project, Command) { Connected<ProjectViews>().CloseDataViews(project); }},
+    {MF_CMD_CLOSE_PROJECT_WINDOWS, CloseWindows},
     {MF_CMD_NOTIFY_CONFIG_CHANGED, AnnounceChange},
     {MF_CMD_RELOAD_SCREEN_ITEMS, ReloadScreenItems},
     {MF_CMD_CLOSE_PROJECT_COMMAND,

@@ -35,7 +35,7 @@ QString BatchSessionPart()
 
 QString DataMark(const CProject& project)
 {
-    if (project.IsRemoteView() && project.remote.serverPath.isEmpty())
+    if (project.IsRemoteView() && project.files.derivedBasePath.IsEmpty())
         return {};
     if (!project.HasRecordedData())
         return "*";

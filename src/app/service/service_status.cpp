@@ -212,11 +212,22 @@ void SyncDeviceStatusFromService()
 {
     if (!IsServiceClient())
         return;
-    const QList<ServiceDeviceStatus> states = IsServiceConnectionOpen()
-                                                  ? Connected<RemoteCommands>().ZClientGetDeviceStatus()
-                                                  : QList<ServiceDeviceStatus>(DeviceCount());
-    for (int device = 0; device < DeviceCount() && device < states.size(); ++device)
-        GetDevice(device).serviceStatus = states[device].status;
+    const bool isRunning = IsServiceConnectionOpen();
+    const QList<ServiceDeviceStatus> states =
+        isRunning ? Connected<RemoteCommands>().ZClientGetDeviceStatus() : QList<ServiceDeviceStatus>(DeviceCount());
+    for (int index = 0; index < DeviceCount() && index < states.size(); ++index) {
+        const ServiceDeviceStatus& state = states[index];
+        DeviceInterfaceData& device = GetDevice(index);
+        device.serviceStatus = state.status;
+        device.inUseSecondary = state.status != 0;
+        if (!isRunning)
+            continue;
+        device.suspendAtStart = static_cast<SuspendMode>(state.suspendMode);
+        device.lastStatus = static_cast<DeviceStatus>(state.lastStatus);
+        device.gapActive = state.downloading;
+        device.gapCount = state.gapCount;
+        device.downloadProgress = state.downloadProgress;
+    }
 }
 
 void EnterServiceConfigurationMode()

@@ -2,9 +2,11 @@
 
 #include "engine/hooks/remote_messages.h"
 
-#include <QList>
+#include <QStringList>
 
+#include <memory>
 #include <optional>
+#include <vector>
 
 class CProject;
 
@@ -16,8 +18,12 @@ enum class ServerLock {
 };
 
 struct ServiceDeviceStatus {
-    int status = 0;
+    int status = 0;           ///< not 0 while the service measures with it
+    int suspendMode = 0;      ///< a `SuspendMode`
+    int lastStatus = 0;       ///< a `DeviceStatus`
     bool downloading = false; ///< an automatic download is in progress
+    int gapCount = 0;
+    int downloadProgress = 0;
 };
 
 /// What the menu commands ask of the server behind a remote view: `Connected<RemoteCommands>()`. Unconnected, no
@@ -38,6 +44,17 @@ public:
     virtual bool HasIdleServerProjects(int /*connection*/) { return false; }
     /// Lets the user choose a project of any server and opens it.
     virtual void SelectOnlineProject() {}
+    /// Each name is that of a project file without its extension, perhaps with a ';' and more. Returns the views.
+    virtual std::vector<std::shared_ptr<CProject>> OpenNamedProjects(int /*connection*/, const QStringList& /*names*/)
+    {
+        return {};
+    }
+    /// Lets the user choose the projects that this server, or the service, is to load.
+    virtual void OnLoadProjectIntoServer(int /*connection*/) {}
+    /// The project server reads that range of its device's memory into a project, whose view opens.
+    virtual void ZClientDownloadServerProject(int /*device*/, const QString& /*path*/, double /*start*/, double /*end*/)
+    {
+    }
 
     // The service on this computer.
     /// In the order of the device table; empty without an answer.

@@ -15,6 +15,7 @@
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/runtime/device_updates.h"
 #include "engine/project/runtime/runtime_support.h"
+#include "engine/settings/users/users.h"
 
 namespace {
 
@@ -46,6 +47,25 @@ QStringList ChangeLevel(CProject& project, Channel& channel, int level, const Al
     if (!lines.isEmpty())
         ResolveAlarmReferences(channel, project);
     return lines;
+}
+
+/// The server saves once, after the last of them.
+void SendToServer(const CProject& view, const Channel& channel, int level, const AlarmLevelChanges& changes)
+{
+    constexpr int NoSaveAndNoPause = 0x30000;
+    constexpr char DelayTag = '\x01';
+    const auto send = [&](const QString& value) {
+        Connected<RemoteClient>().ZClientSendMessage(
+            view.remote.serverConnection, ZSERV_MSG_SET_ALARM_SETTING,
+            {.projectGuid = view.settings.serverGuid,
+             .text = FormatBytes("%d,%d,%d,%d\n%s\n%s\n%s\n", channel.number, level | NoSaveAndNoPause,
+                                 changes.enabled ? int{*changes.enabled} : -1,
+                                 changes.type ? static_cast<int>(*changes.type) : -1, value, GetCurrentUserName(),
+                                 GetUserId())});
+    };
+    send(changes.valueText.value_or(QString()));
+    if (changes.delayText)
+        send(DelayTag + *changes.delayText);
 }
 
 void Announce(CProject& project, const Channel& channel, int level)
@@ -85,7 +105,9 @@ bool ApplyOperatorAlarmChanges(CProject& project, std::span<const int> channelNu
             const QStringList lines = ChangeLevel(project, *channel, level, changes[level]);
             for (const QString& line : lines)
                 TheAuditTrail().LogProjectAction(AuditAction::ProjectChanged, &project, {line});
-            if (!lines.isEmpty())
+            if (!lines.isEmpty() && project.IsRemoteView())
+                SendToServer(project, *channel, level, changes[level]);
+            else if (!lines.isEmpty())
                 Announce(project, *channel, level);
             changed |= !lines.isEmpty();
         }

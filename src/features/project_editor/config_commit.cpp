@@ -318,7 +318,10 @@ bool AwaitServer(const QUuid& projectGuid)
 bool SendToServer(const ConfigSession& session)
 {
     const CProject& project = *session.document;
-    RemotePayload payload{.value = project.batch.unitIndex, .text = ReadFileToBuffer(project.files.path)};
+    // The server may have the view closed and opened anew before it answers.
+    const ProjectUse use(*session.document);
+    RemotePayload payload{.extra = session.editingCopy ? 0 : project.batch.unitIndex,
+                          .text = ReadFileToBuffer(project.files.path)};
     if (session.editingCopy) {
         payload.projectGuid =
             project.settings.serverGuid.isNull() ? project.settings.guid : project.settings.serverGuid;

@@ -5,6 +5,7 @@
 #include "drivers/file_import/ui/texts.h"
 #include "drivers/kit/ui/marked_list_ctrl.h"
 #include "engine/settings/files/file_selection.h"
+#include "workbench/dialogs/texts.h"
 #include "workbench/project/dialog_import_ascii.h"
 
 #include <QHeaderView>

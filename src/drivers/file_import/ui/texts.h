@@ -3,7 +3,6 @@
 #include "common/text.h"
 
 namespace text {
-inline constexpr Text SearchPathColumn{1460, "Path"};
 inline constexpr Text SourceIdentifierColumn{2410, "Identifier"};
 inline constexpr Text SourceChannelsColumn{3098, "Channels"};
 inline constexpr Text SubfoldersColumn{3160, "SubDir"};

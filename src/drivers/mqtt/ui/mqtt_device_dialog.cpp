@@ -5,6 +5,7 @@
 #include "drivers/mqtt/ui/mqtt_channel_dialog.h"
 #include "drivers/mqtt/ui/texts.h"
 #include "engine/settings/files/file_selection.h"
+#include "workbench/dialogs/texts.h"
 
 namespace {
 

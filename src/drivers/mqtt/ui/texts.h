@@ -3,7 +3,6 @@
 #include "common/text.h"
 
 namespace text {
-inline constexpr Text InvalidInput{1644, "Invalid input!"};
 inline constexpr Text NotDefined{2381, "Not defined"};
 inline constexpr Text ItemColumn{3140, "Item"};
 inline constexpr Text TimeoutColumn{3745, "Timeout"};

@@ -207,7 +207,7 @@ void TellWatchingClients(CProject& project)
             connection.stopRequest = TransferStop::Requested;
     }
     const WaitCursor cursor;
-    Connected<RemoteServer>().ZServNotifyConfigChanged(project);
+    Connected<RemoteServer>().ZServNotifyProjectClients(project, ZCLIENT_MSG_CONFIG_CHANGED);
 }
 
 TimeRange LastFileTimes(const CProject& project)

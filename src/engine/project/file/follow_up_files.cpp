@@ -18,6 +18,8 @@
 
 namespace {
 
+constexpr int RemoteEventLogMode = 1;
+
 std::vector<platform::FileStatus> ListBeside(const QString& path, const QString& pattern)
 {
     const QString folder = path.chopped(GetFileNameOfPath(path).size());
@@ -130,7 +132,8 @@ void RemoveProjectData(CProject& project)
     }
     Connected<ProjectViews>().UpdateAllViews(project, ProjectViewHint::DataChanged);
     if (project.IsRemoteView()) {
-        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_DELETE_DATA,
-                                                     {.projectGuid = project.settings.serverGuid});
+        Connected<RemoteClient>().ZClientSendMessage(
+            project.remote.serverConnection, ZSERV_MSG_DELETE_DATA,
+            {.projectGuid = project.settings.serverGuid, .value = RemoteEventLogMode});
     }
 }

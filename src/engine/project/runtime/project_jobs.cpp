@@ -207,8 +207,8 @@ void ResumeSurveillance(CProject& project)
     if (!client.ZClientTakeMessage(settings.serverGuid.isNull() ? settings.guid : settings.serverGuid,
                                    ZCLIENT_MSG_FILE_RESULT))
         return;
+    project.remote.runsOnServer = true;
     client.ZClientStartProjectSurveillance(project);
-    project.run.state.Set(RunState::Measuring);
     UpdateDataFileInfo(project);
 }
 

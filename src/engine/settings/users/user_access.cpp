@@ -10,6 +10,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/texts.h"
+#include "engine/settings/users/directory_groups.h"
 #include "engine/settings/users/users.h"
 
 #include <algorithm>
@@ -29,9 +30,12 @@ struct Person {
     const LDAPUserInfo* directoryEntry = nullptr;
 };
 
+thread_local const LDAPUserInfo* statedUser = nullptr;
+
 Person PersonNamed(const UserAdministration& users, const QString& name, const QString& userId)
 {
-    return {name, userId, users.UserNamed(name), users.DirectoryUserNamed(name)};
+    const bool isStated = statedUser && !name.isEmpty() && statedUser->loginName == name;
+    return {name, userId, users.UserNamed(name), isStated ? statedUser : users.DirectoryUserNamed(name)};
 }
 
 Person PersonNamed(const UserAdministration& users, const QString& name)
@@ -289,4 +293,14 @@ bool CheckProjectAccessCached(int connection, const QUuid& projectGuid)
 void ClearProjectAccessCache()
 {
     TheProjectAccessCache().Clear();
+}
+
+StatedDirectoryGroups::StatedDirectoryGroups(const LDAPUserInfo& user)
+{
+    statedUser = &user;
+}
+
+StatedDirectoryGroups::~StatedDirectoryGroups()
+{
+    statedUser = nullptr;
 }

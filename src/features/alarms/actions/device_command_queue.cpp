@@ -15,6 +15,7 @@
 namespace {
 
 constexpr int MostReopenAttempts = 32;
+constexpr std::size_t MostWaitingCommands = 2000;
 
 void Reply(const AAMCommandInfo& command, int value, int extra = 0)
 {
@@ -43,7 +44,8 @@ void ChangeSuspension(const AAMCommandInfo& command)
 void DeviceCommandQueue::Add(const AAMCommandInfo& command)
 {
     std::scoped_lock lock(m_mutex);
-    m_commands.push_back(command);
+    if (m_commands.size() < MostWaitingCommands)
+        m_commands.push_back(command);
 }
 
 std::optional<AAMCommandInfo> DeviceCommandQueue::TakeFirst()

@@ -145,19 +145,6 @@ std::vector<ServerAlarmId> FindServerOccurrences(const RowPointers& rows, AlarmD
     return alarms;
 }
 
-void DropSettledAlarms(CProject& project)
-{
-    std::scoped_lock lock(ChannelAlarmLock());
-    for (Channel& channel : project.channels) {
-        for (AlarmLevelState& level : channel.run.levels) {
-            if (!level.active && level.ackState == AckState::Acknowledged)
-                level.ackState = AckState::None;
-        }
-    }
-    std::erase_if(project.alarms.current,
-                  [](const ChannelAlarmInfo& alarm) { return !alarm.active && alarm.state == AckState::Acknowledged; });
-}
-
 } // namespace
 
 std::shared_ptr<CProject> OpenProjectOf(const AlarmListInfo& row)
@@ -236,6 +223,19 @@ void InputUserEvent(const AlarmListInfo& row)
     }
     if (!saved)
         ServiceMessage(text::EventNotSaved);
+}
+
+void DropSettledAlarms(CProject& project)
+{
+    std::scoped_lock lock(ChannelAlarmLock());
+    for (Channel& channel : project.channels) {
+        for (AlarmLevelState& level : channel.run.levels) {
+            if (!level.active && level.ackState == AckState::Acknowledged)
+                level.ackState = AckState::None;
+        }
+    }
+    std::erase_if(project.alarms.current,
+                  [](const ChannelAlarmInfo& alarm) { return !alarm.active && alarm.state == AckState::Acknowledged; });
 }
 
 void RemoveSettledAlarms(std::span<const AlarmListInfo> rows)

@@ -27,3 +27,5 @@ std::shared_ptr<CProject> OpenProjectOf(const AlarmListInfo& row);
 
 /// The input window alone, which also takes an empty comment. Nothing when cancelled.
 std::optional<QString> InputAcknowledgeComment(const QStringList& choices, const QString& hint);
+/// The same in one project, without a new list.
+void DropSettledAlarms(CProject& project);

@@ -23,9 +23,27 @@ int CheckedIndex(int index, qsizetype count)
     return index;
 }
 
+bool IsPeerTime(double time)
+{
+    constexpr double Latest = 2e11;
+    return time >= 0 && time < Latest;
+}
+
 QByteArray WireText(const QString& text)
 {
     return ToStoredText(text) + '\0';
+}
+
+QByteArray WirePayload(const RemotePayload& payload)
+{
+    return payload.binary || payload.text.isEmpty() ? payload.text : payload.text + '\0';
+}
+
+RemotePayload NumberPayload(std::int32_t number)
+{
+    ByteWriter writer;
+    writer.Put(number);
+    return {.text = writer.Bytes(), .binary = true};
 }
 
 QByteArrayView BeforeZero(QByteArrayView payload)
@@ -67,6 +85,13 @@ QStringList PayloadReader::Lines(char separator)
 int PayloadReader::Int(char separator)
 {
     int number = 0;
+    RequireOfPeer(NumberScanner(RawLine(separator)).Read(number));
+    return number;
+}
+
+double PayloadReader::Double(char separator)
+{
+    double number = 0;
     RequireOfPeer(NumberScanner(RawLine(separator)).Read(number));
     return number;
 }

@@ -2,6 +2,7 @@
 
 #include "common/binary_io.h"
 #include "common/numbers/number_scanner.h"
+#include "engine/hooks/remote_messages.h"
 
 #include <QStringList>
 
@@ -17,9 +18,15 @@ public:
 void RequireOfPeer(bool condition);
 /// A number from a peer that is to lie in 0 to `count` - 1.
 int CheckedIndex(int index, qsizetype count);
+/// Whether a number from a peer is one that the calendar can take.
+bool IsPeerTime(double time);
 
 /// A text as it travels: in the code page, with its closing zero.
 QByteArray WireText(const QString& text);
+/// The bytes that go with a message or a request.
+QByteArray WirePayload(const RemotePayload& payload);
+/// For a request that carries four bytes.
+RemotePayload NumberPayload(std::int32_t number);
 /// The bytes before the first zero.
 QByteArrayView BeforeZero(QByteArrayView payload);
 
@@ -55,6 +62,7 @@ public:
     }
     /// The number at the start of a line.
     int Int(char separator = '\n');
+    double Double(char separator = '\n');
     /// The count of some things that follow, each of which takes a byte at least.
     int CheckedCount(int count) const { return CheckedIndex(count, m_rest.size() + 1); }
 

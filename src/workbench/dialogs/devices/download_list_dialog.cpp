@@ -6,7 +6,7 @@
 #include "common/strings/string_lists.h"
 #include "common/system/program_state.h"
 #include "common/time/time_text.h"
-#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/commands/queued_downloads.h"
 #include "engine/devices/table/device_gaps.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/remote_client.h"
@@ -38,21 +38,7 @@ QStringList QueuedDownloads()
             Connected<RemoteClient>().ZClientSendCommand(LocalServiceConnection, ZSERV_CMD_GET_DOWNLOAD_LISTS);
         return SplitString(FromCodePage(reply.value_or(QByteArray())), '\n');
     }
-    DeviceCommandBlock block(DEV_CMD_GET_DOWNLOAD_LIST);
-    for (int index = 0; index < DeviceCount(); ++index) {
-        block.deviceIndex = index;
-        ProcessDeviceCommand(nullptr, block);
-    }
-    return block.texts + ListDeviceGaps();
-}
-
-void CancelDownload(int deviceIndex, int id)
-{
-    if (RemoveDeviceGapById(id) || !IsConfiguredDevice(deviceIndex))
-        return;
-    DeviceCommandBlock block(DEV_CMD_DOWNLOAD_FILES, deviceIndex);
-    block.parameter = id;
-    ProcessDeviceCommand(nullptr, block);
+    return ListQueuedDownloads();
 }
 
 QString WholeSecondText(const QString& field)

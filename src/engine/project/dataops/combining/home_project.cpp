@@ -197,7 +197,17 @@ void ClearOutAlternativeProject(const QString& path, const QString& homePath)
     RemoveFile(path);
 }
 
-void SwitchBack(CProject& project, const QString& homePath)
+void LetServerSwitchBack(CProject& project, const QString& homePath)
+{
+    Connected<RemoteClient>().ZClientSendMessage(
+        project.remote.serverConnection, ZSERV_MSG_SET_PROJECT_PATH,
+        {.projectGuid = project.settings.serverGuid, .text = ToCodePage(homePath)});
+    project.run.jobs.Set(ProjectJob::CloseProject);
+}
+
+} // namespace
+
+void SwitchBackToHome(CProject& project, const QString& homePath)
 {
     const QString path = project.files.path;
     SetProjectPath(project, homePath);
@@ -217,16 +227,6 @@ void SwitchBack(CProject& project, const QString& homePath)
     // The settings may have changed while the project was away.
     project.run.jobs.Set({ProjectJob::RefreshTitles, ProjectJob::SaveProjectFile});
 }
-
-void LetServerSwitchBack(CProject& project, const QString& homePath)
-{
-    Connected<RemoteClient>().ZClientSendMessage(
-        project.remote.serverConnection, ZSERV_MSG_SET_PROJECT_PATH,
-        {.projectGuid = project.settings.serverGuid, .text = ToCodePage(homePath)});
-    project.run.jobs.Set(ProjectJob::CloseProject);
-}
-
-} // namespace
 
 bool CombineWithHomeProject(CProject& project, const QString& homePath, bool silent)
 {
@@ -252,7 +252,7 @@ bool CombineWithHomeProject(CProject& project, const QString& homePath, bool sil
         if (project.IsRemoteView())
             LetServerSwitchBack(project, homePath);
         else
-            SwitchBack(project, homePath);
+            SwitchBackToHome(project, homePath);
         if (!silent)
             TheAuditTrail().LogProjectAction(AuditAction::ProjectReturnedHome, &project);
     }

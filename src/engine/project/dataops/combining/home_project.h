@@ -7,3 +7,6 @@ class QString;
 /// there. A file is deleted only once it has arrived; after a failure the project stays where it is, and the next call
 /// goes on with what is left. Save thread or GUI thread, while no data of the project are being written.
 bool CombineWithHomeProject(CProject& project, const QString& homePath, bool silent);
+
+/// The last step of that, for a server whose client has brought the data home.
+void SwitchBackToHome(CProject& project, const QString& homePath);

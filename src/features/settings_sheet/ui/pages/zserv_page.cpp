@@ -82,6 +82,13 @@ private:
                    "configuration to be able to connect to the server (data acquisition computer)",
                    IdServerNote)
             .SetVisible(!ConnectsToServers());
+        form
+            .Label(Format(
+                "The server listens at the address %s, which the start-up key #LISTEN: sets. At 127.0.0.1 only "
+                "this computer and SSH tunnels to it reach the port. The link has no login: at any other address, "
+                "whoever reaches the port can read, change, start and stop all projects, whatever the user rights say.",
+                Startup()->listenAddress))
+            .SetVisible(IsDataAcquisitionServer());
         form.Label("Enter the port number, which has been defined on the server.", IdClientNote)
             .VisibleIf(ConnectsToServers);
     }

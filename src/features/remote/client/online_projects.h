@@ -1,0 +1,48 @@
+#pragma once
+
+#include "features/remote/wire/remote_records.h"
+
+#include <functional>
+#include <map>
+
+// Opening the projects of servers as remote views. GUI thread.
+
+class ZClient;
+
+/// By connection, the projects that the user may see, sorted by path.
+using ServerProjects = std::map<int, std::vector<ZServProjectInfo>>;
+
+struct ZPDSelectInfo {
+    int connection = 0;
+    int project = 0; ///< its place in that connection's list
+};
+
+enum class OnlineLoadFlag : unsigned {
+    ViewOnly = 0x1,       ///< without the access check of the opening
+    NoSurveillance = 0x2, ///< and without the windows that the view last had
+    NoFailureMessage = 0x4,
+    ListSilently = 0x8,
+};
+
+struct OnlineLoad {
+    std::optional<int> only = {};
+    // Of that server, those that are named by GUID, or by file name and perhaps a ';' and more.
+    std::vector<QUuid> guids = {};
+    QStringList names = {};
+    /// Without a server: lets the user choose.
+    std::function<std::vector<ZPDSelectInfo>(const ServerProjects&)> choose = {};
+    Flags<OnlineLoadFlag> flags = {};
+    bool audited = true;
+};
+
+/// Returns the views that were opened.
+std::vector<std::shared_ptr<CProject>> ZClientLoadOnlineProject(ZClient& client, const OnlineLoad& load);
+
+/// Points the view's data files at the project's own, or a copy's, if they can be reached from here.
+bool FindLocalProjectCopy(CProject& view, const QString& serverPath);
+
+/// Closes the view. With a connection it opens again when that server is back.
+void OnServerProjectLost(ZClient& client, const QUuid& serverGuid, std::optional<int> reopenOn);
+
+/// Has the project server read a device's memory into a project of that name, and opens its view.
+void ZClientDownloadServerProject(ZClient& client, int device, const QString& path, TimeValue start, TimeValue end);

@@ -1,0 +1,448 @@
+#include "features/remote/client/zclient.h"
+
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/system/program_state.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "common/time/waits.h"
+#include "engine/hooks/batch_session.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/window_layouts.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/project/queues/command_queue.h"
+#include "engine/settings/messages/messages.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "features/remote/client/online_projects.h"
+#include "features/remote/texts.h"
+#include "features/remote/wire/payload_reader.h"
+#include "features/remote/wire/remote_records.h"
+#include "platform/io/hosts.h"
+
+#include <QScopedValueRollback>
+
+#include <set>
+
+namespace {
+
+constexpr double ReconnectionPauseSeconds = 600;
+constexpr double PassSeconds = 15;
+constexpr double ReopenDelaySeconds = 20;
+/// A server that has just come back may still be loading its projects.
+constexpr int ReopenTries = 40;
+
+template <class... Code>
+std::set<int> CodeSet(Code... codes)
+{
+    return {static_cast<int>(codes)...};
+}
+
+bool ChangesNothing(int code)
+{
+    static const std::set<int> Questions =
+        CodeSet(ZSERV_CMD_CHECK_PROJECT_ACCESS, ZSERV_CMD_GET_USER_ADMINISTRATION, ZSERV_CMD_GET_PROJECT_COUNT,
+                ZSERV_CMD_GET_PROJECT_INFO, ZSERV_CMD_GET_PROJECT_FILE, ZSERV_CMD_CONNECT,
+                ZSERV_CMD_GET_BATCH_SESSION_FILE_SIZE, ZSERV_CMD_GET_BATCH_SESSION_FILE, ZSERV_CMD_GET_BATCH_UNIT_STATE,
+                ZSERV_CMD_LIST_DIRECTORY, ZSERV_CMD_GET_DEVICES, ZSERV_CMD_IS_PROJECT_LOADED,
+                ZSERV_CMD_GET_PROJECT_TEXTS, ZSERV_CMD_GET_FILE, ZSERV_CMD_GET_PRINTERS, ZSERV_CMD_GET_DA_PROJECTS,
+                ZSERV_CMD_GET_DEVICE_PROJECTS, ZSERV_CMD_GET_PROJECT_TREE_SETTINGS, ZSERV_CMD_GET_BATCH_UNIT_TIMES,
+                ZSERV_CMD_GET_DOWNLOAD_LISTS, ZSERV_MSG_GET_WINDOW_LAYOUTS, ZSERV_MSG_GET_ALARM_RANGES);
+    return Questions.contains(code);
+}
+
+/// The answers that come later. Those to an earlier request, for which nobody waited long enough, must go first.
+const std::multimap<ZServMessage, ZClientMessage> LaterAnswers{
+    {ZSERV_MSG_START_PROJECT, ZCLIENT_MSG_START_RESULT},
+    {ZSERV_MSG_DA_START_PROJECT, ZCLIENT_MSG_START_RESULT},
+    {ZSERV_MSG_START_BATCH, ZCLIENT_MSG_START_RESULT},
+    {ZSERV_MSG_START_PROJECT_LIST, ZCLIENT_MSG_START_RESULT},
+    {ZSERV_MSG_STOP_PROJECT, ZCLIENT_MSG_STOP_RESULT},
+    {ZSERV_MSG_REPLACE_PROJECT, ZCLIENT_MSG_CONFIG_RESULT},
+    {ZSERV_MSG_LOAD_PROJECT, ZCLIENT_MSG_OPEN_PROJECT},
+    {ZSERV_MSG_LOAD_PROJECT, ZCLIENT_MSG_LOAD_RESULT},
+    {ZSERV_MSG_START_BATCH_SESSION, ZCLIENT_MSG_SESSION_RESULT},
+    {ZSERV_MSG_DOWNLOAD_PROJECT, ZCLIENT_MSG_DOWNLOAD_RESULT},
+};
+
+/// Any thread.
+std::optional<platform::TcpSocket> OpenSocket(const QString& host)
+{
+    for (const QString& address : platform::HostAddresses(host)) {
+        platform::TcpSocket socket;
+        if (!socket.Create())
+            break;
+        socket.BeginConnect(address, Settings()->remote.port);
+        if (socket.WaitConnected(PeerTimeout()) == platform::ConnectProgress::Connected)
+            return socket;
+    }
+    return std::nullopt;
+}
+
+} // namespace
+
+std::vector<std::shared_ptr<CProject>> RemoteViewsOf(std::optional<int> connection)
+{
+    std::vector<std::shared_ptr<CProject>> views = ProjectDocuments();
+    std::erase_if(views, [=](const auto& project) {
+        const int server = project->remote.serverConnection;
+        return !project->IsRemoteView() || project->document.closing || server < 0 ||
+               connection.value_or(server) != server;
+    });
+    return views;
+}
+
+std::shared_ptr<CProject> FindRemoteOnlineProject(const QUuid& serverGuid, std::optional<int> connection)
+{
+    for (const std::shared_ptr<CProject>& view : RemoteViewsOf(connection)) {
+        if (view->settings.serverGuid == serverGuid)
+            return view;
+    }
+    return nullptr;
+}
+
+bool ZClient::IsEnabled(int connection)
+{
+    if (IsServiceClient())
+        return connection == LocalServiceConnection;
+    return connection >= 0 && connection < RemoteServerCount && (!IsDataAcquisitionServer() || IsMasterControlOn()) &&
+           Settings()->remote.connections[connection].enabled;
+}
+
+QString ZClient::AddressOf(int connection)
+{
+    const bool configured = connection >= 0 && connection < RemoteServerCount;
+    return configured ? Settings()->remote.connections[connection].computer : QStringLiteral("127.0.0.1");
+}
+
+std::shared_ptr<ServerLink> ZClient::LinkOf(int connection) const
+{
+    const std::scoped_lock lock(m_lock);
+    return connection >= 0 && connection < ConnectionCount ? m_servers[connection].link : nullptr;
+}
+
+bool ZClient::IsConnected(int connection) const
+{
+    const std::shared_ptr<ServerLink> link = LinkOf(connection);
+    return link && !link->IsBroken();
+}
+
+std::vector<int> ZClient::ConnectedServers() const
+{
+    std::vector<int> servers;
+    for (int connection = 0; connection < ConnectionCount; ++connection) {
+        if (IsConnected(connection))
+            servers.push_back(connection);
+    }
+    return servers;
+}
+
+// Connecting
+
+bool ZClient::ZClientConnectServers(Report report, std::optional<int> only)
+{
+    bool any = false;
+    for (int connection = 0; connection < ConnectionCount; ++connection) {
+        if (only.value_or(connection) == connection && IsEnabled(connection))
+            any |= ConnectServer(connection, IsServiceClient() ? Report::Silent : report);
+    }
+    return any;
+}
+
+bool ZClient::EnsureConnected(int connection)
+{
+    if (IsConnected(connection))
+        return true;
+    return IsEnabled(connection) && !m_history[connection].lost &&
+           GetPerformanceSeconds() >= m_history[connection].nextAttempt && ConnectServer(connection, Report::Silent);
+}
+
+bool ZClient::ConnectServer(int connection, Report report)
+{
+    if (LinkOf(connection)) {
+        if (Greet(connection, Report::Silent))
+            return true;
+        ZClientDisconnectServer(connection, true);
+    }
+    std::optional<platform::TcpSocket> socket;
+    {
+        std::optional<MessageWindow> window;
+        if (report == Report::Messages)
+            window.emplace(text::ZelkServiceMessage, Format(text::ConnectingToServer, AddressOf(connection)));
+        socket = OpenSocket(AddressOf(connection));
+    }
+    return Adopt(connection, std::move(socket), report);
+}
+
+bool ZClient::Adopt(int connection, std::optional<platform::TcpSocket> socket, Report report)
+{
+    if (LinkOf(connection))
+        return true;
+    LinkHistory& history = m_history[connection];
+    history.nextAttempt = GetPerformanceSeconds() + PassSeconds;
+    if (!socket) {
+        if (history.lost && !std::exchange(history.lostReported, true)) {
+            AddDeviceMessage(MessageKind::RemoteConnectionLost, AddressOf(connection));
+            WriteTrace("ZServ lost");
+        }
+        if (report == Report::Messages)
+            ShowMessage(Format(text::ComputerNotFound, AddressOf(connection)));
+        return false;
+    }
+    const auto link = std::make_shared<ServerLink>(
+        std::move(*socket), [this, connection](RemoteFrame frame) { return OnReceived(connection, std::move(frame)); });
+    {
+        const std::scoped_lock lock(m_lock);
+        m_servers[connection].link = link;
+    }
+    if (!Greet(connection, report))
+        return false;
+
+    history.nextAttempt = 0;
+    if (std::exchange(history.lostReported, false)) {
+        AddDeviceMessage(MessageKind::RemoteReconnected, AddressOf(connection));
+        WriteTrace("ZServ reconnect");
+    } else if (history.lost) {
+        WriteTrace("ZSERV Fast reconnect, no msg done");
+    }
+    if (std::exchange(history.lost, false) && Connected<BatchSession>().RemoteConnection() == connection)
+        PostCommand({.code = MF_CMD_CONNECT_BATCH_SESSION}, PostMode::UnlessQueued);
+    if (m_wantsAlarms) {
+        ZClientSendUpdateInterval(connection);
+        ZClientSendMessage(connection, ZSERV_MSG_SET_ALARM_TRANSMISSION, {.value = true});
+    }
+    ++m_alarmVersion;
+    Connected<ProjectViews>().RefreshProjectList();
+    return true;
+}
+
+/// Drops the link unless the server answers, and speaks this version.
+bool ZClient::Greet(int connection, Report report)
+{
+    const auto reply = ZClientTransact(connection, static_cast<int>(ZSERV_CMD_CONNECT), {.value = IsServiceClient()});
+    if (reply && reply->header.p5 == RemoteProtocolVersion)
+        return true;
+    DropLink(connection);
+    const QString address = AddressOf(connection);
+    if (report == Report::Messages)
+        ServiceMessageText(reply ? Format("%s: %s", address, text::ServerVersionDiffers)
+                                 : Format(text::ComputerNotResponding, address));
+    return false;
+}
+
+void ZClient::ZClientReconnectServers(bool force)
+{
+    if (!force && m_lastReconnection && GetPerformanceSeconds() - *m_lastReconnection <= ReconnectionPauseSeconds)
+        return;
+    m_lastReconnection = GetPerformanceSeconds();
+    ZClientConnectServers(Report::Messages);
+    for (const int connection : ConnectedServers())
+        ZClientSendUpdateInterval(connection);
+    ZClientSetAlarmTransmission();
+}
+
+void ZClient::DropLink(int connection)
+{
+    if (const std::shared_ptr<ServerLink> link = LinkOf(connection))
+        link->Close();
+    const std::scoped_lock lock(m_lock);
+    m_servers[connection] = {};
+    for (Received& waiting : m_received) {
+        if (waiting.connection == connection)
+            waiting.connection = NoConnection;
+    }
+    ++m_alarmVersion;
+}
+
+void ZClient::CloseLinks()
+{
+    for (int connection = 0; connection < ConnectionCount; ++connection)
+        DropLink(connection);
+}
+
+void ZClient::ZClientDisconnectServer(int connection, bool lost)
+{
+    if (connection < 0 || connection >= ConnectionCount)
+        return;
+    DropLink(connection);
+    m_history[connection].lost = lost;
+    std::erase_if(highestAlarms, [=](const auto& entry) { return entry.first.first == connection; });
+    if (!lost)
+        std::erase_if(m_reconnections, [=](const auto& entry) { return entry.connection == connection; });
+    for (const std::shared_ptr<CProject>& view : RemoteViewsOf(connection)) {
+        const QUuid guid = view->settings.serverGuid;
+        if (lost)
+            PostCommand({.code = MF_CMD_SAVE_LAST_LAYOUT, .projectGuid = guid});
+        PostCommand({.code = MF_CMD_ZSERV_PROJECT_LOST, .value = lost ? connection + 1 : 0, .projectGuid = guid});
+    }
+    Connected<BatchSession>().UpdateUnit(-1);
+    Connected<ProjectViews>().ScheduleControlBarUpdate(ControlBarDelay);
+}
+
+void ZClient::ReopenLater(int connection, const QUuid& serverProjectGuid)
+{
+    m_reconnections.push_back(
+        {connection, serverProjectGuid, GetPerformanceSeconds() + ReopenDelaySeconds, ReopenTries});
+}
+
+void ZClient::ZServOnTimer()
+{
+    HandleReceived();
+    for (int connection = 0; connection < ConnectionCount; ++connection) {
+        if (const std::shared_ptr<ServerLink> link = LinkOf(connection); link && link->IsBroken()) {
+            // Its last words may say that it has shut down.
+            HandleReceived();
+            ZClientDisconnectServer(connection, true);
+        }
+    }
+    if (m_reconnecting || Connected<ProjectViews>().IsShuttingDown())
+        return;
+    const QScopedValueRollback reconnecting(m_reconnecting, true);
+    Reconnect();
+}
+
+/// The attempts run in the background, as a server that is switched off takes the whole time-out.
+void ZClient::Reconnect()
+{
+    for (int connection = 0; connection < ConnectionCount; ++connection) {
+        LinkHistory& history = m_history[connection];
+        if (history.attempt.valid()) {
+            if (history.attempt.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+                continue;
+            std::optional<platform::TcpSocket> socket = history.attempt.get();
+            if (history.lost && IsEnabled(connection))
+                Adopt(connection, std::move(socket), Report::Silent);
+        } else if (history.lost && GetPerformanceSeconds() >= history.nextAttempt && IsEnabled(connection)) {
+            history.attempt = std::async(std::launch::async, OpenSocket, AddressOf(connection));
+        }
+        if (!m_reconnections.empty() && IsConnected(connection))
+            ReopenViews(connection);
+    }
+}
+
+void ZClient::ReopenViews(int connection)
+{
+    const double now = GetPerformanceSeconds();
+    OnlineLoad load{.only = connection,
+                    .flags = {OnlineLoadFlag::ViewOnly, OnlineLoadFlag::ListSilently, OnlineLoadFlag::NoFailureMessage},
+                    .audited = false};
+    for (ZServReconnectionInfo& entry : m_reconnections) {
+        if (entry.connection != connection || entry.nextTry > now)
+            continue;
+        entry.nextTry = now + PassSeconds;
+        --entry.triesLeft;
+        if (!FindRemoteOnlineProject(entry.serverProjectGuid))
+            load.guids.push_back(entry.serverProjectGuid);
+        else
+            entry.triesLeft = 0;
+    }
+    if (!load.guids.empty()) {
+        for (const std::shared_ptr<CProject>& view : ZClientLoadOnlineProject(*this, load))
+            std::erase_if(m_reconnections,
+                          [&](const auto& entry) { return entry.serverProjectGuid == view->settings.serverGuid; });
+    }
+    std::erase_if(m_reconnections, [](const auto& entry) { return entry.triesLeft <= 0; });
+}
+
+// Requests
+
+std::optional<RemoteFrame> ZClient::ZClientTransact(int connection, int code, const RemotePayload& request)
+{
+    const std::shared_ptr<ServerLink> link = LinkOf(connection);
+    constexpr std::uint32_t ReplyCapacity = 2'000'000;
+    const bool fetchesFile =
+        code == static_cast<int>(ZSERV_CMD_GET_PROJECT_FILE) || code == static_cast<int>(ZSERV_CMD_GET_FILE);
+    const RemoteFrameHeader header{.code = static_cast<std::uint32_t>(code),
+                                   .guid = request.projectGuid,
+                                   .p5 = request.value,
+                                   .p6 = request.extra,
+                                   .replyCapacity = fetchesFile ? MaxFramePayload : ReplyCapacity};
+    for (int attempts = ChangesNothing(code) ? 2 : 1; link && attempts > 0; --attempts) {
+        if (auto reply = link->ZClientTransact(header, WirePayload(request)); reply && reply->header.check == 0)
+            return reply;
+    }
+    return std::nullopt;
+}
+
+bool ZClient::ZClientSendMessage(int connection, ZServMessage message, const RemotePayload& request)
+{
+    for (auto [answer, end] = LaterAnswers.equal_range(message); answer != end; ++answer) {
+        while (ZClientTakeMessage(request.projectGuid, answer->second)) {
+        }
+    }
+    return ZClientTransact(connection, static_cast<int>(message), request).has_value();
+}
+
+std::optional<QByteArray> ZClient::ZClientSendCommand(int connection, ZServCommand command,
+                                                      const RemotePayload& request)
+{
+    const std::optional<RemoteFrame> reply = ZClientTransact(connection, static_cast<int>(command), request);
+    return reply ? std::optional(reply->payload) : std::nullopt;
+}
+
+void ZClient::SendToAll(ZServMessage message, const RemotePayload& request)
+{
+    for (const int connection : ConnectedServers())
+        ZClientSendMessage(connection, message, request);
+}
+
+void ZClient::ZClientSetAlarmTransmission()
+{
+    m_wantsAlarms = true;
+    SendToAll(ZSERV_MSG_SET_ALARM_TRANSMISSION, {.value = true});
+}
+
+void ZClient::ZClientSendUpdateInterval(int connection)
+{
+    ZClientSendMessage(connection, ZSERV_MSG_SET_UPDATE_INTERVAL, NumberPayload(Settings()->remote.updateSeconds));
+}
+
+void ZClient::ZClientSendHistoryScans(int connection)
+{
+    ZClientSendMessage(connection, ZSERV_MSG_SET_HISTORY_SCANS, NumberPayload(Settings()->remote.historyScans));
+}
+
+std::optional<ServiceAnswer> ZClient::AskService(ZServMessage message, const RemotePayload& request, double seconds)
+{
+    // The answer names no request, so only one may be open.
+    const std::scoped_lock asking(m_askingService);
+    const auto take = [this] { return m_inbox.ZServTakeMessageInfo({}, static_cast<int>(ZCLIENT_MSG_DEVICE_ANSWER)); };
+    while (take()) {
+    }
+    std::optional<RemotePayload> answer;
+    if (ZClientSendMessage(LocalServiceConnection, message, request))
+        WaitUntil([&] { return (answer = take()) || !IsConnected(LocalServiceConnection); }, seconds);
+    return answer ? std::optional(ServiceAnswer{answer->value, answer->extra}) : std::nullopt;
+}
+
+// What the servers have sent
+
+std::optional<RemotePayload> ZClient::ZClientTakeMessage(const QUuid& projectGuid, ZClientMessage message)
+{
+    return m_inbox.ZServTakeMessageInfo(projectGuid, static_cast<int>(message));
+}
+
+std::vector<ServerAlarmList> ZClient::AlarmLists() const
+{
+    std::vector<ServerAlarmList> lists;
+    for (const int connection : ConnectedServers()) {
+        const QString name = AddressOf(connection);
+        const std::scoped_lock lock(m_lock);
+        lists.push_back({connection, name, m_servers[connection].alarms});
+    }
+    return lists;
+}
+
+bool ZClient::IsOutputSet(int connection, const QString& name) const
+{
+    if (connection < 0 || connection >= ConnectionCount)
+        return false;
+    const std::scoped_lock lock(m_lock);
+    const ServerState& server = m_servers[connection];
+    const auto index = static_cast<int>(server.outputNames.indexOf(name));
+    return index >= 0 && TestBit(server.outputStates, index);
+}

@@ -1,0 +1,148 @@
+#pragma once
+
+#include "common/numbers/bit_buffer.h"
+#include "engine/hooks/remote_client.h"
+#include "features/alarms/online/server_alarms.h"
+#include "features/remote/client/server_link.h"
+#include "features/remote/message_inbox.h"
+
+#include <array>
+#include <map>
+
+inline constexpr int ConnectionCount = LocalServiceConnection + 1;
+
+/// A server that was lost, and perhaps a project of it whose view is to open again.
+struct ZServReconnectionInfo {
+    int connection = NoConnection;
+    QUuid serverProjectGuid = {};
+    double nextTry = 0; ///< on the steady clock
+    int triesLeft = 0;  ///< of opening the view, once the server is back
+};
+
+/// The remote client's connections to the servers, and what it has received over them. Any thread, where nothing else
+/// is said.
+class ZClient {
+public:
+    enum class Report {
+        Messages,
+        Silent,
+    };
+
+    ~ZClient() { CloseLinks(); }
+
+    static bool IsEnabled(int connection);
+    static QString AddressOf(int connection);
+    bool IsConnected(int connection) const;
+    std::vector<int> ConnectedServers() const;
+
+    // Connecting. GUI thread.
+    /// True when that server, or without one any, is connected afterwards.
+    bool ZClientConnectServers(Report report, std::optional<int> only = std::nullopt);
+    /// For what asks every second: a server that does not answer is tried again only after a while.
+    bool EnsureConnected(int connection);
+    void ZClientReconnectServers(bool force);
+    /// With `lost` it is connected again by itself, and its views reopen.
+    void ZClientDisconnectServer(int connection, bool lost);
+    void ReopenLater(int connection, const QUuid& serverProjectGuid);
+    /// For the main tick: applies what has come, notices lost servers and brings them back.
+    void ZServOnTimer();
+
+    // Requests
+    /// The reply of a request that succeeded. One that changes nothing is tried twice.
+    std::optional<RemoteFrame> ZClientTransact(int connection, int code, const RemotePayload& request = {});
+    bool ZClientSendMessage(int connection, ZServMessage message, const RemotePayload& request = {});
+    std::optional<QByteArray> ZClientSendCommand(int connection, ZServCommand command,
+                                                 const RemotePayload& request = {});
+    void SendToAll(ZServMessage message, const RemotePayload& request = {});
+    /// Asks every server for its alarms, also those that are connected later.
+    void ZClientSetAlarmTransmission();
+    void ZClientSendUpdateInterval(int connection);
+    void ZClientSendHistoryScans(int connection);
+    std::optional<ServiceAnswer> AskService(ZServMessage message, const RemotePayload& request, double seconds);
+
+    // What the servers have sent
+    std::optional<RemotePayload> ZClientTakeMessage(const QUuid& projectGuid, ZClientMessage message);
+    std::vector<ServerAlarmList> AlarmLists() const;
+    /// Moves on when a list or the set of connections changes.
+    std::uint64_t AlarmVersion() const { return m_alarmVersion; }
+    bool IsOutputSet(int connection, const QString& name) const;
+
+    /// Where projects are made and opened; nothing until that has been chosen.
+    std::atomic<std::optional<int>> projectServer{};
+    /// The server that has last asked for a script.
+    std::atomic<int> scriptConnection = NoConnection;
+    /// By connection and project, the latest alarm that was noticed. GUI thread.
+    std::map<std::pair<int, QUuid>, int> highestAlarms;
+
+private:
+    struct ServerState {
+        std::shared_ptr<ServerLink> link;
+        std::vector<AlarmMessageInfo> alarms;
+        BitBuffer outputStates;
+        QStringList outputNames;
+    };
+
+    /// GUI thread.
+    struct LinkHistory {
+        bool lost = false;
+        bool lostReported = false;
+        double nextAttempt = 0;
+        std::future<std::optional<platform::TcpSocket>> attempt;
+    };
+
+    struct Received {
+        int connection;
+        RemoteFrame frame;
+    };
+
+    std::shared_ptr<ServerLink> LinkOf(int connection) const;
+    bool ConnectServer(int connection, Report report);
+    bool Adopt(int connection, std::optional<platform::TcpSocket> socket, Report report);
+    bool Greet(int connection, Report report);
+    void DropLink(int connection);
+    void CloseLinks();
+    void Reconnect();
+    void ReopenViews(int connection);
+
+    // client_messages.cpp
+    bool OnReceived(int connection, RemoteFrame frame);
+    void HandleReceived();
+    void ZClientHandleMessage(int connection, const RemoteFrame& frame);
+    bool HandleServerMessage(int connection, const RemoteFrame& frame);
+    void AlarmToClient(int connection, const QByteArray& records);
+    void TakeOutputStates(int connection, const RemoteFrame& frame);
+    void Keep(const RemoteFrame& frame);
+
+    mutable std::mutex m_lock;
+    std::array<ServerState, ConnectionCount> m_servers;
+    std::deque<Received> m_received; ///< waits for the GUI thread
+    qsizetype m_receivedBytes = 0;
+    std::atomic<std::uint64_t> m_alarmVersion = 0;
+    MessageInbox m_inbox;
+    std::mutex m_askingService;
+
+    // GUI thread
+    std::array<LinkHistory, ConnectionCount> m_history;
+    std::vector<ZServReconnectionInfo> m_reconnections;
+    std::optional<double> m_lastReconnection;
+    bool m_wantsAlarms = false;
+    bool m_reconnecting = false;
+};
+
+/// While it lives the servers hold their data back, so that replies do not queue behind it.
+class ServerPause {
+public:
+    explicit ServerPause(ZClient& client) : m_client(client) { client.SendToAll(ZSERV_MSG_SUSPEND_THREADS); }
+    ~ServerPause() { m_client.SendToAll(ZSERV_MSG_RESUME_THREADS); }
+    ServerPause(const ServerPause&) = delete;
+    ServerPause& operator=(const ServerPause&) = delete;
+
+private:
+    ZClient& m_client;
+};
+
+/// The open views of one server, or of all. Any thread.
+std::vector<std::shared_ptr<CProject>> RemoteViewsOf(std::optional<int> connection = std::nullopt);
+/// Null when there is none, or it is closing.
+std::shared_ptr<CProject> FindRemoteOnlineProject(const QUuid& serverGuid,
+                                                  std::optional<int> connection = std::nullopt);

@@ -1,0 +1,315 @@
+// Listing, loading, starting, stopping and closing the server's projects.
+
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/strings/identifiers.h"
+#include "common/strings/stored_text.h"
+#include "common/system/program_folders.h"
+#include "common/time/clock.h"
+#include "engine/acquisition/engine/project_control.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/acquisition/manager/start_summary.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/hooks/batch_info.h"
+#include "engine/project/alarms/alarm_files.h"
+#include "engine/project/dataops/combining/home_project.h"
+#include "engine/project/dataops/data_operations.h"
+#include "engine/project/events/event_log.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/file/recording_lock.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/users/directory_groups.h"
+#include "engine/settings/users/user_access.h"
+#include "engine/settings/users/users.h"
+#include "features/batch/session/batch_manager.h"
+#include "features/remote/server/zserv_request.h"
+#include "features/remote/wire/peer_path.h"
+#include "features/remote/wire/remote_records.h"
+
+namespace {
+
+constexpr double ListStartDelaySeconds = 1;
+
+std::vector<std::shared_ptr<CProject>> ServedProjects()
+{
+    std::vector<std::shared_ptr<CProject>> projects = ProjectDocuments();
+    std::erase_if(projects, [](const auto& project) { return project->IsRemoteView(); });
+    return projects;
+}
+
+// Questions
+
+void OnCheckProjectAccess(ZServRequest& request)
+{
+    if (!IsUserAdministrationActive())
+        return request.ReplyNumber(true);
+    const std::shared_ptr<CProject> project = request.RequiredProject();
+    PayloadReader reader = request.Reader();
+    const QString user = reader.Line();
+    const QString userId = reader.Line();
+    if (!reader.AtTextEnd())
+        request.client->directoryUser = {user, PayloadReader(reader.RawLine()).Lines(FieldMark)};
+    const StatedDirectoryGroups groups(request.client->directoryUser);
+    request.ReplyNumber(CheckProjectAccess(project->settings.owners, user, userId));
+}
+
+void OnGetProjectCount(ZServRequest& request)
+{
+    const auto count = static_cast<std::int32_t>(ServedProjects().size());
+    WriteTrace(Format("ZSERV GPC: %d", count));
+    request.ReplyNumber(count);
+}
+
+ZServProjectInfo ZServFillProjectInfo(const CProject& project)
+{
+    return {.projectPath = project.files.path,
+            .channelCount = project.channels.Count(),
+            .startTime = project.run.startTime,
+            .fileSize = static_cast<std::uint32_t>(GetFileSize64(project.files.path)),
+            .projectGuid = project.settings.guid,
+            .projectFlags = project.run.condition.Raw(),
+            .hideFlags = (project.run.kind.Has(RunKind::Test) ? ZServProjectInfo::TestRun : 0) |
+                         (project.run.kind.Has(RunKind::Reference) ? ZServProjectInfo::ReferenceRun : 0),
+            .batchUnitName = project.batch.unitName,
+            .batchUnit = project.batch.linked ? project.batch.unitIndex : -1,
+            .documentKind = static_cast<int>(project.settings.origin),
+            .runFlags = project.run.state.Raw()};
+}
+
+void OnGetProjectInfo(ZServRequest& request)
+{
+    const auto index = request.Reader().Get<std::uint32_t>();
+    const auto projects = ServedProjects();
+    request.ReplyCapped(
+        EncodeProjectInfo(index < projects.size() ? ZServFillProjectInfo(*projects[index]) : ZServProjectInfo()));
+}
+
+void OnIsProjectLoaded(ZServRequest& request)
+{
+    const auto project = FindLoadedProject(RequiredPath(PeerProjectPath(request.Text())), ProjectMatch::EitherPath);
+    request.ReplyNumber(project ? 1 + project->IsMeasuring() : 0);
+}
+
+QString StatusLines(const CProject& project, const QString& user)
+{
+    const QStringList columns = FormatProjectStatus(project);
+    const auto holds = [&](Right right) { return CheckUserRight(right, &project, user); };
+    const bool mayControl = holds(Right::RemoteStartStop) && !project.batch.linked;
+    return Format("%s\n%s\n%d,%d,0,%d,%d,%d,%d,%d,%d,%d,%d\n", project.files.path.Get(),
+                  FormatGuid(project.settings.guid), static_cast<int>(columns.size()), project.run.state.Raw(),
+                  mayControl, mayControl, mayControl, holds(Right::OpenFromServer), holds(Right::ViewSettings),
+                  project.batch.linked, holds(Right::Any), project.settings.origin) +
+           JoinLines(columns);
+}
+
+void OnGetDAProjects(ZServRequest& request)
+{
+    const QString user = request.Reader().Line();
+    const StatedDirectoryGroups groups(request.client->directoryUser);
+    QString text = Format("DAM:\n%d\n", TheEngine().GetProjectCount());
+    for (const std::shared_ptr<CProject>& project : ServedProjects()) {
+        if (!project->remote.hiddenFromStatus && !project->run.condition.Has(ProjectState::NeverSaved))
+            text += StatusLines(*project, user);
+    }
+    request.ReplyCapped(WireText(text + FieldMark + "E\n"));
+}
+
+// Work for the main tick
+
+/// For the project that the request names, whose answer the client then awaits.
+void PostForProject(const ZServRequest& request, MainFrameCommandInfo command)
+{
+    if (const std::shared_ptr<CProject> project = request.Project()) {
+        command.projectGuid = request.header.guid;
+        request.Post(command);
+        project->remote.requestedRemotely = true;
+    }
+}
+
+bool IsDataPlaceOf(const CProject& project, const QString& path)
+{
+    const FolderSettings folders = Settings()->folders;
+    return IsAbsolutePeerPath(path) &&
+           (LiesInFolder(path, GetFileDirectory(project.files.path)) ||
+            LiesInFolder(path, GetProgramFolders().projects) ||
+            (folders.useAlternativeSaving && LiesInFolder(path, folders.alternativeSaving)));
+}
+
+/// The lines of a start: the number of the automatic file, the place of the data, the file's name and its interval.
+QString CheckedStartLines(const ZServRequest& request, const CProject& project)
+{
+    QStringList lines = request.Reader().Lines();
+    if (lines.size() < 3)
+        return {};
+    if (!IsDataPlaceOf(project, lines[1]) || IsSamePath(lines[1], project.files.path))
+        lines[1] = project.files.dataBasePath;
+    RequireOfPeer(std::ranges::none_of(lines[2], IsPathSeparator));
+    return JoinLines(lines);
+}
+
+void OnStartProject(ZServRequest& request)
+{
+    if (const std::shared_ptr<CProject> project = request.Project())
+        PostForProject(request,
+                       {.code = MF_CMD_START_PROJECT,
+                        .text1 = CheckedStartLines(request, *project),
+                        .param2 = StartOptionsOfRequest(request.header.p5) | static_cast<int>(StartOption::Silent)});
+}
+
+void OnLoadProject(ZServRequest& request)
+{
+    const QStringList lines = request.Reader().Lines();
+    const bool hasUser = lines.size() > 2;
+    request.Post({.code = MF_CMD_OPEN_PROJECT,
+                  .text1 = RequiredPath(PeerProjectPath(lines.value(0))),
+                  .text2 = hasUser ? lines[1] : QString(),
+                  .text3 = hasUser ? lines[2] : QString(),
+                  .value = request.header.p5});
+}
+
+void OnCloseProject(ZServRequest& request)
+{
+    std::shared_ptr<CProject> project;
+    const auto session = TheBatchManager().Snapshot();
+    if (const int unit = std::max(request.header.p5, 0) - 1;
+        session->HasUnit(unit) && session->units[unit].project.expired())
+        project = ZServFindProject(session->units[unit].projectGuid);
+    if (project || (project = request.Project()))
+        request.Post(
+            {.code = MF_CMD_CLOSE_PROJECT, .text1 = request.Text(), .value = 1, .param2 = 1, .document = project});
+}
+
+void OnStartProjectList(ZServRequest& request)
+{
+    constexpr int ListModeCount = 3;
+    PayloadReader reader = request.Reader();
+    const QString path = RequiredPath(PeerPath(reader.Line()));
+    request.Post({.code = MF_CMD_START_PROJECT_LIST,
+                  .text1 = path + u'\n' + reader.Text(),
+                  .value = CheckedIndex(request.header.p5, ListModeCount),
+                  .dueTime = GetLocalTimeSeconds() + ListStartDelaySeconds});
+}
+
+void OnCloseIdleProjects(ZServRequest& request)
+{
+    request.Post({.code = MF_CMD_CLOSE_ALL_PROJECTS, .text1 = request.Text(), .value = 1});
+}
+
+void OnStopProject(ZServRequest& request)
+{
+    PostForProject(request, {.code = MF_CMD_REMOTE_STOP, .param2 = 1});
+}
+
+void OnTestProject(ZServRequest& request)
+{
+    PostForProject(request, {.code = MF_CMD_REMOTE_TEST, .param2 = 1});
+}
+
+template <MainFrameCommand Code>
+void PostWithGuid(ZServRequest& request)
+{
+    request.Post({.code = Code, .projectGuid = request.header.guid});
+}
+
+// Changes that are made at once
+
+/// Without the project the request has no effect, and succeeds.
+template <void (*Change)(CProject&, ZServRequest&)>
+void WithProject(ZServRequest& request)
+{
+    if (const std::shared_ptr<CProject> project = request.Project())
+        Change(*project, request);
+}
+
+void ZServLogEvent(CProject& project, ZServRequest& request)
+{
+    PayloadReader reader = request.Reader();
+    const QString text = reader.Line();
+    RequireOfPeer(!project.saving.underMaintenance &&
+                  AddEventLogEntry(project, text, 0, {.userName = reader.Line(), .userId = reader.Line()}));
+}
+
+void Pause(CProject& project, ZServRequest& request)
+{
+    PayloadReader reader = request.Reader();
+    const bool pause = request.header.p5 != 0;
+    if (project.IsMeasuring() && (pause ? PauseProject(project) : ContinueProject(project)))
+        TheAuditTrail().LogProjectAction(pause ? AuditAction::MeasurementPaused : AuditAction::MeasurementContinued,
+                                         &project, {.user = reader.Line(), .userId = reader.Line()});
+}
+
+/// The client has brought the data home from the alternative saving folder.
+void SetPath(CProject& project, ZServRequest& request)
+{
+    const QString path = RequiredPath(PeerProjectPath(request.Text()));
+    const QString home = project.settings.home.path;
+    if (home.isEmpty() || IsSamePath(home, project.files.path))
+        return;
+    RequireOfPeer(IsSamePath(path, home) && !project.IsMeasuring());
+    SwitchBackToHome(project, home);
+}
+
+void UpdateFileInfo(CProject& project, ZServRequest&)
+{
+    UpdateDataFileInfo(project);
+}
+
+void DeleteData(CProject& project, ZServRequest& request)
+{
+    RequireOfPeer(!IsRecordedElsewhere(project));
+    if (request.header.p5 == DeleteEventLog)
+        RemoveProjectData(project);
+    else if (request.header.p5 == DeleteAlarmLogs)
+        DeleteAlarmFiles(project);
+}
+
+void SetManualSaving(CProject& project, ZServRequest& request)
+{
+    const ProjectLock lock(project);
+    project.recording.forcedSaves = CheckedIndex(request.header.p5, INT_MAX);
+}
+
+void RemoveReferenceData(CProject& project, ZServRequest&)
+{
+    RequireOfPeer(RemoveZeroMeasurement(project) && SaveConfiguration(project, true));
+}
+
+} // namespace
+
+void AddProjectRequests(RequestTable& table)
+{
+    using enum RequestHandler::Rule;
+    table.Add(ZSERV_CMD_CHECK_PROJECT_ACCESS, {OnCheckProjectAccess, OnGuiThread});
+    table.Add(ZSERV_CMD_GET_PROJECT_COUNT, {OnGetProjectCount, OnGuiThread});
+    table.Add(ZSERV_CMD_GET_PROJECT_INFO, {OnGetProjectInfo, OnGuiThread});
+    table.Add(ZSERV_CMD_IS_PROJECT_LOADED, {OnIsProjectLoaded, OnGuiThread});
+    table.Add(ZSERV_CMD_GET_DA_PROJECTS, {OnGetDAProjects, OnGuiThread});
+
+    table.Add(ZSERV_MSG_START_PROJECT, {OnStartProject, OnGuiThread});
+    table.Add(ZSERV_MSG_STOP_PROJECT, {OnStopProject, OnGuiThread});
+    table.Add(ZSERV_MSG_LOAD_PROJECT, {OnLoadProject});
+    table.Add(ZSERV_MSG_DA_START_PROJECT, {OnTestProject, OnGuiThread});
+    table.Add(ZSERV_MSG_CLOSE_PROJECT_WINDOWS, {PostWithGuid<MF_CMD_CLOSE_PROJECT_WINDOWS>});
+    table.Add(ZSERV_MSG_CLOSE_PROJECT, {OnCloseProject});
+    table.Add(ZSERV_MSG_START_PROJECT_LIST, {OnStartProjectList});
+    table.Add(ZSERV_MSG_CLOSE_IDLE_PROJECTS, {OnCloseIdleProjects});
+    table.Add(ZSERV_MSG_UPDATE_DEVICES, {PostWithGuid<MF_CMD_UPDATE_DEVICES>});
+
+    table.Add(ZSERV_MSG_LOG_EVENT, {WithProject<ZServLogEvent>, OnGuiThread});
+    table.Add(ZSERV_MSG_PAUSE_PROJECT, {WithProject<Pause>, OnGuiThread});
+    table.Add(ZSERV_MSG_SET_PROJECT_PATH, {WithProject<SetPath>, OnGuiThread});
+    table.Add(ZSERV_MSG_UPDATE_DATA_FILE_INFO, {WithProject<UpdateFileInfo>, OnGuiThread});
+    table.Add(ZSERV_MSG_DELETE_DATA, {WithProject<DeleteData>, OnGuiThread});
+    table.Add(ZSERV_MSG_SET_MANUAL_SAVING, {WithProject<SetManualSaving>, OnGuiThread});
+    table.Add(ZSERV_MSG_REMOVE_REFERENCE_DATA, {WithProject<RemoveReferenceData>, OnGuiThread});
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "engine/hooks/remote_messages.h"
+#include "engine/settings/users/user_records.h"
+
+#include <atomic>
+#include <mutex>
+#include <set>
+
+/// What the server knows of one client. Any thread, where nothing else is said.
+class ZServConnectionInfo {
+public:
+    ZServConnectionInfo(int clientId, bool onThisComputer) : id(clientId), isLocal(onThisComputer) {}
+
+    RemoteRequester Requester() const { return static_cast<RemoteRequester>(id + 1); }
+
+    /// Queues a frame for the connection's thread. A client that lets too much pile up is closed.
+    bool Queue(const QByteArray& frame)
+    {
+        const std::scoped_lock lock(m_lock);
+        if (m_queued.size() + frame.size() > MostQueuedBytes)
+            closing = true;
+        else
+            m_queued += frame;
+        return !closing;
+    }
+
+    QByteArray TakeQueued()
+    {
+        const std::scoped_lock lock(m_lock);
+        return std::exchange(m_queued, {});
+    }
+
+    const int id;
+    const bool isLocal;
+    std::atomic<int> maxScansPerPass = 100;
+    std::atomic<int> updateInterval = 0; ///< seconds; 0 for every scan
+    std::atomic<bool> alarmTransmission = false;
+    std::atomic<bool> alarmListChanged = false;
+    std::atomic<bool> outputsChanged = false;
+    std::atomic<bool> serviceCompanion = false;
+    std::atomic<bool> suspended = false; ///< it has asked for a pause of the pushed data
+    std::atomic<bool> closing = false;
+
+    LDAPUserInfo directoryUser; ///< its user's groups, as it states them; GUI thread
+
+    // The devices that it has taken from the measurement, which get back there when it goes. Its own thread.
+    std::multiset<int> suspendedDevices;
+    std::set<int> lockedDevices;
+
+private:
+    static constexpr qsizetype MostQueuedBytes = 16 << 20;
+
+    std::mutex m_lock;
+    QByteArray m_queued;
+};

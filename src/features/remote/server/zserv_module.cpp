@@ -1,0 +1,274 @@
+#include "features/remote/server/zserv_module.h"
+
+#include "common/busy.h"
+#include "common/log/guarded.h"
+#include "common/log/log.h"
+#include "common/strings/stored_text.h"
+#include "common/texts.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/settings/messages/messages.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "features/remote/server/connection_thread.h"
+#include "features/remote/server/zserv_request.h"
+#include "features/remote/texts.h"
+#include "features/remote/wire/remote_records.h"
+
+#include <future>
+#include <list>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int ServerTraceCategory = 1300;
+constexpr std::size_t MostClients = 100;
+constexpr auto StopPoll = 20ms;
+
+QByteArray MessageFrame(ZClientMessage message, const RemotePayload& payload)
+{
+    return EncodeFrame({.code = static_cast<std::uint32_t>(message),
+                        .guid = payload.projectGuid,
+                        .p5 = payload.value,
+                        .p6 = payload.extra},
+                       WirePayload(payload));
+}
+
+std::vector<int> WatchersOf(const CProject& project, int excludedClient)
+{
+    std::vector<int> clients;
+    const std::scoped_lock lock(project.remote.lock);
+    for (const ProjectConnectInfo& watcher : project.remote.connections) {
+        if (watcher.clientId != excludedClient)
+            clients.push_back(watcher.clientId);
+    }
+    return clients;
+}
+
+/// The watchers are no part of what a project's constness protects; they have their own lock.
+template <class Change>
+void ChangeWatchers(const CProject& project, Change change)
+{
+    const std::scoped_lock lock(project.remote.lock);
+    for (ProjectConnectInfo& watcher : const_cast<CProject&>(project).remote.connections)
+        change(watcher);
+}
+
+} // namespace
+
+template <class Visit>
+void ZServModule::ForEachClient(Visit visit)
+{
+    const std::scoped_lock lock(m_clientLock);
+    for (const auto& [id, client] : m_clients)
+        visit(*client);
+}
+
+std::size_t ZServModule::ClientCount()
+{
+    const std::scoped_lock lock(m_clientLock);
+    return m_clients.size();
+}
+
+int ZServModule::ZServFindClient(RemoteRequester requester)
+{
+    int found = NoClient;
+    ForEachClient(
+        [&](const ZServConnectionInfo& client) { found = client.Requester() == requester ? client.id : found; });
+    return found;
+}
+
+bool ZServModule::ZServSendToClient(int client, ZClientMessage message, const RemotePayload& payload)
+{
+    const QByteArray frame = MessageFrame(message, payload);
+    const std::scoped_lock lock(m_clientLock);
+    const auto found = m_clients.find(client);
+    return found != m_clients.end() && found->second->Queue(frame);
+}
+
+void ZServModule::ZServSendMessage(ZClientMessage message, const RemotePayload& payload)
+{
+    const QByteArray frame = MessageFrame(message, payload);
+    ForEachClient([&](ZServConnectionInfo& client) {
+        if (message != ZCLIENT_MSG_SERVICE_CHANGED || client.serviceCompanion)
+            client.Queue(frame);
+    });
+}
+
+void ZServModule::ZServNotifyProjectClients(const CProject& project, ZClientMessage message,
+                                            const RemotePayload& payload, int excludedClient)
+{
+    RemotePayload addressed = payload;
+    addressed.projectGuid = project.settings.guid;
+    for (const int client : WatchersOf(project, excludedClient))
+        ZServSendToClient(client, message, addressed);
+}
+
+void ZServModule::ZServNotifyConfigChanged(const CProject& project, int excludedClient)
+{
+    m_reopening[project.settings.guid] = WatchersOf(project, excludedClient);
+    ChangeWatchers(project, [=](ProjectConnectInfo& watcher) {
+        if (watcher.clientId != excludedClient)
+            watcher.stopRequest = TransferStop::Requested;
+    });
+    for (const auto message : {ZCLIENT_MSG_SAVE_LAYOUT, ZCLIENT_MSG_CONFIG_CHANGED, ZCLIENT_MSG_CLOSE_PROJECT})
+        ZServNotifyProjectClients(project, message, {}, excludedClient);
+}
+
+void ZServModule::ZServNotifyProjectClosed(const CProject& project, int excludedClient)
+{
+    const auto told = m_reopening.extract(project.settings.guid);
+    const int unit = project.batch.linked ? project.batch.unitIndex : -1;
+    for (const int client : told ? told.mapped() : WatchersOf(project, excludedClient))
+        ZServSendToClient(client, ZCLIENT_MSG_OPEN_PROJECT, {.projectGuid = project.settings.guid, .value = unit});
+}
+
+void ZServModule::StopOnline(const QUuid& projectGuid)
+{
+    if (const std::shared_ptr<CProject> project = ZServFindProject(projectGuid))
+        ChangeWatchers(*project, [](ProjectConnectInfo& watcher) { watcher.stopRequest = TransferStop::Requested; });
+}
+
+void ZServModule::MarkNewData(const CProject& project)
+{
+    ChangeWatchers(project, [](ProjectConnectInfo& watcher) { watcher.dataPending = true; });
+}
+
+void ZServModule::MarkAlarmListChanged()
+{
+    ForEachClient([](ZServConnectionInfo& client) { client.alarmListChanged = true; });
+}
+
+void ZServModule::MarkOutputsChanged()
+{
+    ForEachClient([](ZServConnectionInfo& client) { client.outputsChanged = true; });
+}
+
+void ZServModule::SendAlarmSettingChanges(CProject& project)
+{
+    std::unique_lock lock(AlarmChangeLock());
+    const std::vector<ChangedAlarmLevel> changes = std::exchange(project.alarms.changedLevels, {});
+    lock.unlock();
+
+    QString entries;
+    std::set<std::pair<int, int>> sent;
+    for (const auto& [number, level] : changes) {
+        if (const Channel* channel = project.channels.Find(number); channel && sent.emplace(number, level).second)
+            entries += FormatAlarmSettingChange(*channel, level);
+    }
+    if (!entries.isEmpty())
+        ZServNotifyProjectClients(project, ZCLIENT_MSG_ALARM_LEVEL, {.text = ToStoredText(entries)});
+}
+
+void ZServModule::SuspendClientThreads()
+{
+    TraceCategory(ServerTraceCategory, "ZSERV SuspendThreads");
+    std::unique_lock lock(m_gateLock);
+    ++m_suspendCount;
+    m_gateIdle.wait(lock, [this] { return m_busyThreads == 0; });
+}
+
+void ZServModule::ResumeClientThreads()
+{
+    TraceCategory(ServerTraceCategory, "ZSERV ResumeThreads");
+    const std::scoped_lock lock(m_gateLock);
+    m_suspendCount = std::max(m_suspendCount - 1, 0);
+}
+
+void ZServModule::UnlessSuspended(const std::function<void()>& work)
+{
+    std::unique_lock lock(m_gateLock);
+    if (m_suspendCount > 0)
+        return;
+    ++m_busyThreads;
+    lock.unlock();
+    Guarded("ZServThread", work);
+    lock.lock();
+    --m_busyThreads;
+    m_gateIdle.notify_all();
+}
+
+bool ZServModule::RunOnGuiThread(std::function<void()> work, const ZServConnectionInfo& client)
+{
+    const auto task = std::make_shared<std::packaged_task<void()>>(std::move(work));
+    const std::future<void> done = task->get_future();
+    // Once the waiter has gone, work that has not begun is dropped.
+    const auto run = [waiting = std::weak_ptr(task)] {
+        if (const auto wanted = waiting.lock())
+            (*wanted)();
+    };
+    QMetaObject::invokeMethod(&m_guiContext, run, Qt::QueuedConnection);
+    while (done.wait_for(StopPoll) != std::future_status::ready) {
+        if (client.closing)
+            return false;
+    }
+    return true;
+}
+
+void ZServModule::StartListener()
+{
+    // A client leaves the port free: it may be the near end of a tunnel to its server.
+    if (m_listener.joinable() || !IsDataAcquisitionServer())
+        return;
+    platform::TcpListener listener;
+    if (!listener.Listen(Startup()->listenAddress, Settings()->remote.port)) {
+        TraceCategory(ServerTraceCategory, "ZSERV server bind error!");
+        AddDeviceMessage(MessageKind::RemoteServerPortError);
+        return;
+    }
+    TraceCategory(ServerTraceCategory, "ZSERV server running!");
+    m_port = listener.Port();
+    m_listener = std::jthread([this, listener = std::move(listener)](const std::stop_token& stop) mutable {
+        Guarded("ZServListenThread", [&] { ZServListenThread(listener, stop); });
+    });
+}
+
+void ZServModule::StopListener()
+{
+    m_listener = {};
+    m_port = 0;
+}
+
+void ZServModule::ZServListenThread(platform::TcpListener& listener, const std::stop_token& stop)
+{
+    std::list<std::future<void>> threads;
+    const auto closeAll = qScopeGuard([this] { ForEachClient([](auto& client) { client.closing = true; }); });
+    while (!stop.stop_requested()) {
+        threads.remove_if([](const auto& thread) { return thread.wait_for(0s) == std::future_status::ready; });
+        std::optional<platform::TcpSocket> socket = listener.Accept(StopPoll);
+        if (!socket || threads.size() >= MostClients)
+            continue;
+        std::unique_lock lock(m_clientLock);
+        const Client client = m_clients[m_nextClientId] =
+            std::make_shared<ZServConnectionInfo>(m_nextClientId, socket->PeerAddress().startsWith(u"127."));
+        ++m_nextClientId;
+        lock.unlock();
+        threads.push_back(std::async(std::launch::async, [this, client, socket = std::move(*socket)]() mutable {
+            Guarded("ZServConnectionThread", [&] { ZServConnectionThread(*this, client, std::move(socket)); });
+            RemoveClient(client);
+        }));
+    }
+}
+
+void ZServModule::RemoveClient(const Client& client)
+{
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments())
+        RemoveWatcher(*project, client->id);
+    ReturnDevices(*client);
+    const std::scoped_lock lock(m_clientLock);
+    m_clients.erase(client->id);
+}
+
+void ZServModule::ZServSendShutdownMessage(double seconds)
+{
+    if (ClientCount() == 0)
+        return;
+    const MessageWindow window(text::ZelkMessage, text::DisconnectingClients);
+    ZServSendMessage(ZCLIENT_MSG_SHUTDOWN);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds);
+    while (ClientCount() > 0 && std::chrono::steady_clock::now() < end)
+        std::this_thread::sleep_for(StopPoll);
+    StopListener();
+}

@@ -1,0 +1,229 @@
+#include "features/remote/wire/remote_records.h"
+
+#include "common/format.h"
+#include "engine/project/model/channels/channel.h"
+#include "features/remote/wire/payload_reader.h"
+#include "features/remote/wire/remote_frame.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int PathSize = 300;
+constexpr int ProjectInfoGap = 8;
+constexpr int UnitNameSize = 100;
+
+constexpr int AlarmInfoSize = 96;
+
+constexpr int AlarmRecordSize = 1180;
+constexpr int NameSize = 261;
+constexpr int ChannelNameSize = 11;
+constexpr int TextSize = 51;
+constexpr int OptionsPadding = 2;
+constexpr int AlarmNameSize = 20;
+constexpr int BatchUnitSize = 101;
+constexpr int InfoLinkSize = 263;
+constexpr int MostDecimals = 20;
+
+template <class... Number>
+void PutInts(ByteWriter& writer, Number... numbers)
+{
+    (writer.Put(static_cast<std::int32_t>(numbers)), ...);
+}
+
+template <class... Number>
+void GetInts(ByteReader& reader, Number&... numbers)
+{
+    ((numbers = static_cast<Number>(reader.Get<std::int32_t>())), ...);
+}
+
+void PutAlarm(ByteWriter& writer, const AlarmMessageInfo& alarm)
+{
+    constexpr int Unused = 0;
+    PutInts(writer, Unused, alarm.channelNumber, alarm.level, alarm.actionIndex, alarm.valueStatus, alarm.active,
+            alarm.ackState, alarm.raiseCount, Unused, alarm.alarmId);
+    for (const float value : {alarm.currentValue, alarm.peakValue, alarm.limit})
+        writer.Put(value);
+    PutInts(writer, alarm.decimals, alarm.type, alarm.formatFlags);
+    writer.PutText(alarm.projectName, NameSize);
+    writer.PutText(alarm.channelName, ChannelNameSize);
+    writer.PutText(alarm.tag, TextSize);
+    writer.PutText(alarm.comment, TextSize);
+    writer.PutZeros(OptionsPadding);
+    writer.Put(alarm.levelFlags.Raw());
+    writer.PutText(alarm.alarmName, AlarmNameSize);
+    PutGuid(writer, alarm.projectGuid);
+    PutInts(writer, Unused); // the receiver's number of the connection
+    writer.Put(alarm.raiseTime);
+    writer.Put(alarm.lastTime);
+    writer.PutText(alarm.message, TextSize);
+    writer.PutText(alarm.batchUnit, BatchUnitSize);
+    writer.PutText(alarm.batchName, NameSize);
+    writer.PutText(alarm.infoLink, InfoLinkSize);
+    writer.Put(alarm.alarmGroups);
+}
+
+AlarmMessageInfo GetAlarm(ByteReader& reader)
+{
+    AlarmMessageInfo alarm;
+    int unused = 0;
+    int status = 0;
+    GetInts(reader, unused, alarm.channelNumber, alarm.level, alarm.actionIndex, status, alarm.active, alarm.ackState,
+            alarm.raiseCount, unused, alarm.alarmId);
+    alarm.valueStatus = StatusOf(static_cast<std::uint8_t>(status));
+    for (float* value : {&alarm.currentValue, &alarm.peakValue, &alarm.limit})
+        *value = reader.Get<float>();
+    GetInts(reader, alarm.decimals, alarm.type, alarm.formatFlags);
+    alarm.decimals = std::clamp(alarm.decimals, 0, MostDecimals);
+    alarm.projectName = reader.GetText(NameSize);
+    alarm.channelName = reader.GetText(ChannelNameSize);
+    alarm.tag = reader.GetText(TextSize);
+    alarm.comment = reader.GetText(TextSize);
+    reader.Skip(OptionsPadding);
+    alarm.levelFlags = Flags<AlarmLevelFlag>::FromRaw(reader.Get<std::uint32_t>());
+    alarm.alarmName = reader.GetText(AlarmNameSize);
+    alarm.projectGuid = GetGuid(reader);
+    GetInts(reader, unused);
+    alarm.raiseTime = reader.Get<double>();
+    alarm.lastTime = reader.Get<double>();
+    alarm.message = reader.GetText(TextSize);
+    alarm.batchUnit = reader.GetText(BatchUnitSize);
+    alarm.batchName = reader.GetText(NameSize);
+    alarm.infoLink = reader.GetText(InfoLinkSize);
+    alarm.alarmGroups = reader.Get<std::uint32_t>();
+    return alarm;
+}
+
+bool IsSound(const AlarmMessageInfo& alarm)
+{
+    return alarm.level >= 0 && alarm.level < AlarmLevelCount && alarm.type >= ALARM_TYPE_H &&
+           alarm.type <= ALARM_TYPE_DEVERR && alarm.ackState >= AckState::None &&
+           alarm.ackState <= AckState::Acknowledged && IsPeerTime(alarm.raiseTime) && IsPeerTime(alarm.lastTime);
+}
+
+} // namespace
+
+bool IsAnsweredWithText(ZServCommand command)
+{
+    constexpr ZServCommand Commands[] = {ZSERV_CMD_CONNECT,
+                                         ZSERV_CMD_PREPARE_BATCH_CONFIG,
+                                         ZSERV_CMD_GET_BATCH_UNIT_STATE,
+                                         ZSERV_CMD_LIST_DIRECTORY,
+                                         ZSERV_CMD_GET_DEVICES,
+                                         ZSERV_CMD_GET_PROJECT_TEXTS,
+                                         ZSERV_CMD_LOCK_PROJECT_EDIT,
+                                         ZSERV_CMD_GET_PRINTERS,
+                                         ZSERV_CMD_GET_DA_PROJECTS,
+                                         ZSERV_CMD_GET_DEVICE_PROJECTS,
+                                         ZSERV_CMD_GET_BATCH_UNIT_TIMES,
+                                         ZSERV_CMD_GET_DOWNLOAD_LISTS};
+    return std::ranges::count(Commands, command) > 0;
+}
+
+QByteArray EncodeProjectInfo(const ZServProjectInfo& info)
+{
+    ByteWriter writer;
+    writer.PutText(info.projectPath, PathSize);
+    PutInts(writer, info.channelCount);
+    writer.Put(info.startTime);
+    PutInts(writer, info.fileSize);
+    PutGuid(writer, info.projectGuid);
+    PutInts(writer, info.projectFlags, info.hideFlags);
+    writer.PutZeros(ProjectInfoGap);
+    writer.PutText(info.batchUnitName, UnitNameSize);
+    PutInts(writer, info.batchUnit, info.documentKind, info.runFlags);
+    writer.PutZeros(ZServProjectInfo::Size - writer.Size());
+    return writer.Bytes();
+}
+
+ZServProjectInfo ReadProjectInfo(PayloadReader& payload)
+{
+    ByteReader reader(payload.Bytes(ZServProjectInfo::Size));
+    ZServProjectInfo info{.projectPath = reader.GetText(PathSize)};
+    GetInts(reader, info.channelCount);
+    info.startTime = reader.Get<double>();
+    GetInts(reader, info.fileSize);
+    info.projectGuid = GetGuid(reader);
+    GetInts(reader, info.projectFlags, info.hideFlags);
+    reader.Skip(ProjectInfoGap);
+    info.batchUnitName = reader.GetText(UnitNameSize);
+    GetInts(reader, info.batchUnit, info.documentKind, info.runFlags);
+    RequireOfPeer(IsPeerTime(info.startTime));
+    return info;
+}
+
+QByteArray EncodeAlarmInfos(const std::vector<ZServAlarmInfo>& infos)
+{
+    ByteWriter writer;
+    for (const ZServAlarmInfo& info : infos) {
+        PutInts(writer, info.channel, info.activeLevels);
+        for (const float limit : info.limits)
+            writer.Put(limit);
+        for (const std::int32_t status : info.limitStatus)
+            writer.Put(status);
+    }
+    return writer.Bytes();
+}
+
+std::vector<ZServAlarmInfo> DecodeAlarmInfos(QByteArrayView bytes)
+{
+    std::vector<ZServAlarmInfo> infos(bytes.size() / AlarmInfoSize);
+    ByteReader reader(bytes);
+    for (ZServAlarmInfo& info : infos) {
+        GetInts(reader, info.channel, info.activeLevels);
+        for (float& limit : info.limits)
+            limit = reader.Get<float>();
+        for (std::int32_t& status : info.limitStatus)
+            GetInts(reader, status);
+    }
+    return infos;
+}
+
+QByteArray EncodeAlarmList(const std::vector<AlarmMessageInfo>& alarms)
+{
+    ByteWriter writer;
+    for (const AlarmMessageInfo& alarm : alarms)
+        PutAlarm(writer, alarm);
+    return writer.Bytes();
+}
+
+std::vector<AlarmMessageInfo> DecodeAlarmList(QByteArrayView bytes)
+{
+    std::vector<AlarmMessageInfo> alarms;
+    for (ByteReader reader(bytes); reader.Remaining() >= AlarmRecordSize;) {
+        if (AlarmMessageInfo alarm = GetAlarm(reader); IsSound(alarm))
+            alarms.push_back(std::move(alarm));
+    }
+    return alarms;
+}
+
+QString FormatAlarmSettingChange(const Channel& channel, int level)
+{
+    const AlarmLevelSettings& settings = channel.settings.levels[level];
+    const AlarmDelayInfo& delay = settings.extendedDelay;
+    return Format("%d\t%d\t%d\t%s\t%s\t%f\t%d\n", channel.number, level, settings.enabled, settings.valueText,
+                  settings.delayText, settings.hysteresis, settings.flags.Raw()) +
+           Format("%d,%d,%d,%d,%d,%d,%d,0,0,0\n", delay.useEventControl, delay.eventChannelIndex + 1, delay.delayAction,
+                  delay.delaySeconds, delay.eventKind, delay.retriggerOnEvent, delay.invertInput);
+}
+
+AlarmSettingChange ReadAlarmSettingChange(PayloadReader& reader)
+{
+    PayloadReader fields(reader.RawLine());
+    AlarmSettingChange change{fields.Int('\t'), CheckedIndex(fields.Int('\t'), AlarmLevelCount), {}};
+    AlarmLevelSettings& settings = change.settings;
+    settings.enabled = fields.Int('\t') != 0;
+    settings.valueText = fields.Line('\t');
+    settings.delayText = fields.Line('\t');
+    settings.hysteresis = static_cast<float>(fields.Double('\t'));
+    settings.flags.Store(Flags<AlarmLevelFlag>::FromRaw(fields.Int('\t')));
+
+    AlarmDelayInfo& delay = settings.extendedDelay;
+    int eventChannel = 0;
+    reader.Numbers(delay.useEventControl, eventChannel, delay.delayAction, delay.delaySeconds, delay.eventKind,
+                   delay.retriggerOnEvent, delay.invertInput);
+    delay.eventChannelIndex = std::max(eventChannel, 1) - 1;
+    CheckedIndex(static_cast<int>(delay.delayAction), static_cast<int>(AlarmDelayAction::Suspend) + 1);
+    CheckedIndex(static_cast<int>(delay.eventKind), static_cast<int>(AlarmEventKind::High) + 1);
+    return change;
+}

@@ -1,0 +1,465 @@
+// Two real instances: the service in a process of its own, and the desktop program in this one.
+
+#include "app/core/application.h"
+#include "app/core/main_window.h"
+#include "app/service/service_status.h"
+#include "engine/acquisition/manager/manager_commands.h"
+#include "engine/audit/audit_reader.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/hooks/remote_commands.h"
+#include "engine/project/events/channel_event_edit.h"
+#include "engine/project/events/event_log.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/project/scan/history_buffers.h"
+#include "engine/settings/program/config_file.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "features/acquisition_manager/ui/start_dialogs.h"
+#include "features/alarms/online/server_alarms.h"
+#include "features/alarms/operator_changes.h"
+#include "features/batch/session/batch_manager.h"
+#include "features/batch/ui/dialog_batch_input.h"
+#include "features/consumption/definitions.h"
+#include "features/project_editor/ui/grid/config_view.h"
+#include "features/remote/ui/file_requester.h"
+#include "features/remote/ui/zserv_project_dialog.h"
+#include "support/child_process.h"
+#include "support/logged_messages.h"
+#include "support/modbus_server.h"
+#include "support/peers.h"
+#include "support/scripted_prompts.h"
+#include "support/test_clock.h"
+#include "support/test_users.h"
+#include "support/ui/dialog_driver.h"
+#include "support/ui/grid_driver.h"
+#include "support/ui/running_program.h"
+#include "toolkit/lists/x_list_ctrl.h"
+#include "toolkit/trees/x_tree_ctrl.h"
+
+#include <QDirIterator>
+
+#include <gmock/gmock.h>
+
+namespace {
+
+bool Soon(const std::function<bool()>& condition)
+{
+    return QTest::qWaitFor(condition, 40000);
+}
+
+void Picture(QWidget& window, const QString& name)
+{
+    if (const QString folder = qEnvironmentVariable("ZELK_PICTURES"); !folder.isEmpty())
+        window.grab().save(folder + '/' + name + ".png");
+}
+
+/// Runs by itself, and skips ahead on request.
+class SkippingClock : public TestClock {
+public:
+    std::int64_t UtcMilliseconds() override { return QDateTime::currentMSecsSinceEpoch(); }
+    double MonotonicSeconds() override { return QDeadlineTimer::current().deadlineNSecs() / 1e9 + ahead; }
+    void Sleep(int milliseconds) override { QThread::msleep(milliseconds); }
+
+    std::atomic<int> ahead = 0;
+};
+
+class RemoteLink : public testing::Test {
+protected:
+    ~RemoteLink() override
+    {
+        if (app)
+            app->ExitInstance();
+    }
+
+    void MakeServer(const QStringList& options = {})
+    {
+        server.emplace("0.05", options + QStringList{"--port", QString::number(port)}, "server");
+    }
+
+    void StartService()
+    {
+        if (!server)
+            MakeServer();
+        const qsizetype recorded = server->Data().size();
+        service.emplace(ProgramFolderOfBuild() + "/zelk", QStringList{"--ini", server->keyFile, "-SERVICE"});
+        ASSERT_TRUE(Eventually([&] { return server->Data().size() > recorded; }));
+    }
+
+    void StartDesktop(const QString& keyFile)
+    {
+        app.emplace();
+        ASSERT_TRUE(app->InitInstance({"zelk", "--ini", keyFile}));
+    }
+
+    void StartClient(int serverPort = 0)
+    {
+        const QString number = QString::number(serverPort != 0 ? serverPort : port);
+        StartDesktop(ExampleFolder("1", {"--client", "--port", number}, "client").keyFile);
+    }
+
+    std::unique_ptr<ChildProcess> Peer(const QString& role, const QStringList& more = {}) const
+    {
+        const QString script = ProgramFolderOfBuild() + "/remote_peer.py";
+        return std::make_unique<ChildProcess>(ChildProcess::Python,
+                                              QStringList{script, role, QString::number(port)} + more);
+    }
+
+    static std::shared_ptr<CProject> View(const QString& name = "Demo")
+    {
+        for (const auto& project : ProjectDocuments()) {
+            if (project->IsRemoteView() && project->remote.serverPath.endsWith(name + ".pro"))
+                return project;
+        }
+        return nullptr;
+    }
+
+    static bool Follows(const QString& name = "Demo")
+    {
+        std::optional<int> first;
+        return Soon([&] {
+            const auto view = View(name);
+            if (view && !first && view->remote.scriptsAllowed)
+                first = view->run.scanCount;
+            return view && first && view->run.scanCount > *first + 3;
+        });
+    }
+
+    static void OpenFromServer()
+    {
+        DialogDriver windows;
+        windows.OnDialog([](QWidget& dialog) {
+            auto& tree = Control<XTreeCtrl>(dialog, ZServProjectDialog::IdTree);
+            EXPECT_FALSE(Control(dialog, IdOk).isEnabled());
+            tree.setCurrentItem(tree.topLevelItem(0)->child(0));
+            EXPECT_EQ(TextOf(dialog, ZServProjectDialog::IdChannels), "Channels: 12");
+            QTest::keyClick(&tree, Qt::Key_A, Qt::ControlModifier);
+            Picture(dialog, "projects");
+            Click(dialog, IdOk);
+        });
+        ASSERT_TRUE(RunCommand(Cmd::OpenFromServer));
+        ASSERT_TRUE(View());
+    }
+
+    void ExpectNoScanLost() const
+    {
+        const DecodedFile file = server->Recorded();
+        EXPECT_EQ(file.fault, "");
+        for (const DecodedBlock& block : file.blocks)
+            ASSERT_EQ(block.values.front()->status & 0xF, 0);
+    }
+
+    const int port = TcpPeer().Port();
+    std::optional<ExampleFolder> server;
+    std::optional<ChildProcess> service;
+    std::optional<CZelkApp> app;
+};
+
+} // namespace
+
+TEST_F(RemoteLink, AnIndependentClientGetsTheFramesThatItExpects)
+{
+    StartService();
+    EXPECT_EQ(Peer("watch")->ReadLine(), "ok");
+}
+
+TEST_F(RemoteLink, AHostileClientCrashesNothingAndTouchesNothingOutside)
+{
+    StartService();
+    WriteTestFile(TestPath("outside/kept.pro"), "kept");
+    EXPECT_EQ(Peer("hostile", {TestPath("outside")})->ReadLine(), "ok");
+    EXPECT_EQ(service->Terminate(), 0);
+    EXPECT_EQ(QDir(TestPath("outside")).entryList(QDir::Files), QStringList{"kept.pro"});
+    EXPECT_EQ(ReadTestFile(TestPath("outside/kept.pro")), "kept");
+    EXPECT_FALSE(QFile::exists(TestPath("x.pro")));
+}
+
+TEST_F(RemoteLink, AClientThatNeverReadsHoldsNobodyUp)
+{
+    StartService();
+    const auto crowd = Peer("crowd");
+    ASSERT_EQ(crowd->ReadLine(), "ok");
+    EXPECT_EQ(Peer("watch")->ReadLine(), "ok");
+    EXPECT_EQ(service->Terminate(), 0);
+    ExpectNoScanLost();
+}
+
+TEST_F(RemoteLink, AHostileServerCrashesNothing)
+{
+    StartService();
+    const auto proxy = Peer("spoil");
+    StartClient(proxy->ReadLine().toInt());
+    OpenFromServer();
+    ScriptedPrompts user;
+    RunCommand(Cmd::TrendWindow);
+    const auto isLast = [](const DAMessage& message) { return message.text.startsWith("Spoiled"); };
+    ASSERT_TRUE(Soon([&] { return std::ranges::any_of(TheMessageLog().Messages(), isLast); }));
+    qobject_cast<QWidget*>(TheToolkitContext().mainFrame)->grab();
+    for (int round = 0; round < 30; ++round) {
+        Connected<RemoteManager>().ReadRemoteStatus(0);
+        Connected<RemoteCommands>().OpenNamedProjects(0, {"Demo"});
+        Connected<RemoteClient>().ConnectToRemoteBatchSession(0);
+        Connected<ServerAlarms>().ZClientGetAckComments(0, {});
+        Connected<RemoteConsumption>().FetchCostFile(*View(), TestPath("costs"));
+    }
+}
+
+TEST_F(RemoteLink, AClientShowsWhatTheServerRecordsAndItsAcknowledgementReachesAll)
+{
+    MakeServer();
+    ProgramFolders folders;
+    folders.work = server->folder;
+    SetProgramFolders(folders);
+    WriteTestUsers({});
+    ChangeUsers([](UserAdministration& users) { users = {}; });
+    StartService();
+    const auto second = Peer("acknowledged");
+    ASSERT_EQ(second->ReadLine(), "ready");
+    StartClient();
+    ChangeUsers([](UserAdministration& users) { users.settings.administrators[0] = {"Boss1", "A1", {}}; });
+    SetLoginSession({.loggedIn = true, .administratorSlot = 0});
+    const TimeValue opened = GetLocalTimeSeconds();
+    OpenFromServer();
+    ASSERT_TRUE(Follows());
+    const auto view = View();
+    EXPECT_TRUE(Connected<RemoteCommands>().HasLocalDataFolder(*view));
+
+    ServerAlarms& alarms = Connected<ServerAlarms>();
+    ASSERT_TRUE(Soon([&] { return !alarms.Lists().at(0).records.empty(); }));
+    std::vector<ServerAlarmId> all;
+    const ServerAlarmList list = alarms.Lists().at(0);
+    for (const AlarmMessageInfo& alarm : list.records)
+        all.push_back({0, alarm.projectGuid, alarm.channelNumber, alarm.level, alarm.alarmId});
+    EXPECT_TRUE(alarms.ZClientAckAlarm(all, "Seen from afar"));
+    EXPECT_EQ(second->ReadLine(), "ok");
+
+    EXPECT_TRUE(AddEventLogEntry(*view, "Door open"));
+    EXPECT_TRUE(Soon([&] { return view->events.log.size() == 1; }));
+    AlarmBlockChanges changes;
+    changes[0].valueText = "4.25";
+    EXPECT_TRUE(ApplyOperatorAlarmChanges(*view, std::array{1}, changes));
+    EXPECT_TRUE(Soon([&] { return ReadTestFile(server->Path("Demo.pro")).contains("4.25"); }));
+
+    HistoryCursor cursor;
+    HistoryScans scans;
+    CopyScansSince(*view, ScanHistory::ShortTerm, cursor, scans);
+    EXPECT_EQ(service->Terminate(), 0);
+    EXPECT_LT(scans.times.front(), opened) << "the history";
+    const std::vector<DecodedBlock> blocks = server->Recorded().blocks;
+    auto block = std::ranges::find(blocks, scans.times.front(), &DecodedBlock::time);
+    ASSERT_GE(blocks.end() - block, scans.Count());
+    for (int scan = 0; scan < scans.Count(); ++scan, ++block) {
+        ASSERT_EQ(block->time, scans.times[scan]);
+        for (int channel = 0; channel < ExampleFolder::Channels; ++channel)
+            ASSERT_EQ(block->values[channel]->value, scans.Value(scan, channel).value);
+    }
+
+    std::vector<AuditRecord> records;
+    for (QDirIterator files(server->folder, {"*.at"}, QDir::Files, QDirIterator::Subdirectories); files.hasNext();)
+        records = DecodeAuditRecords(ReadTestFile(files.next()));
+    const auto record = std::ranges::find(records, AuditAction::AlarmAcknowledged, &AuditRecord::action);
+    ASSERT_NE(record, records.end());
+    EXPECT_EQ(record->texts.comment, "Seen from afar");
+    EXPECT_EQ(record->texts.userId, "A1");
+}
+
+TEST_F(RemoteLink, AClientMakesStartsChangesAndStopsAProjectOnTheServer)
+{
+    StartService();
+    QDir(server->folder).mkdir("Hall");
+    StartClient();
+    DialogDriver windows;
+    ScriptedPrompts user;
+    ASSERT_TRUE(RunCommand(Cmd::NewProject));
+    auto* editor = dynamic_cast<ConfigView*>(ActiveXView());
+    ASSERT_TRUE(editor);
+    Type(*editor, ConfigView::IdSampleRate, "0,05");
+    windows.OnDialog([](QWidget& dialog) {
+        auto& list = Control<XListCtrl>(dialog, DialogFileRequester::IdList);
+        Picture(dialog, "requester");
+        for (int row = 0; row < list.GetItemCount(); ++row) {
+            if (list.GetCellText(row, 0) == "Hall") {
+                QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, list.GetCellRect(row, 0).center());
+                QTest::mouseDClick(list.viewport(), Qt::LeftButton, {}, list.GetCellRect(row, 0).center());
+            }
+        }
+        EXPECT_EQ(list.GetCellText(0, 0), "..");
+        Type(dialog, DialogFileRequester::IdFileName, "Oven");
+        Click(dialog, IdOk);
+    });
+    Click(*editor, ConfigView::IdSave);
+    ASSERT_TRUE(Soon([] { return View("Oven") != nullptr; })) << qPrintable(user.shown.join('\n'));
+    const QString path = server->Path("Hall/Oven.pro");
+    EXPECT_EQ(View("Oven")->remote.serverPath, path);
+
+    windows.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); });
+    ASSERT_TRUE(RunCommand(Cmd::Start));
+    ASSERT_TRUE(Follows("Oven")) << qPrintable(user.shown.join('\n'));
+
+    ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
+    editor = dynamic_cast<ConfigView*>(ActiveXView());
+    ASSERT_TRUE(editor);
+    TypeInCell(editor->Grid(), 1, ConfigColumn::Tag, "Oven top");
+    Click(*editor, ConfigView::IdSave);
+    EXPECT_TRUE(ReadTestFile(path).contains("Oven top")) << qPrintable(user.shown.join('\n'));
+    ASSERT_TRUE(Follows("Oven"));
+
+    user.answers = {REQ_CONFIRMED};
+    ASSERT_TRUE(RunCommand(Cmd::Stop));
+    EXPECT_TRUE(Soon([] { return IsEnabled(Cmd::Start); })) << "the view stays";
+    EXPECT_EQ(ManagerCommands(0).ReadRunningProjects().size(), 1);
+    EXPECT_GT(ReadTestFile(server->Path("Hall/Oven.dat")).size(), 0);
+}
+
+TEST_F(RemoteLink, AnalysesReportsAndChannelEventsReachTheServersProject)
+{
+    StartService();
+    StartClient();
+    OpenFromServer();
+    ResourceAnalysisInfo analysis;
+    analysis.name = "Water";
+    analysis.channels = {{1, 4}, {0, 1}};
+    analysis.interval = 6;
+    analysis.display.divisor = 1000;
+    RAReportInfo report;
+    report.name = "Month";
+    report.items = {{.text = "Hall"}, {.text = "Yard", .distributionGroup = 3}};
+    RemoteConsumption& link = Connected<RemoteConsumption>();
+    EXPECT_EQ(link.ZClientSetResourceAnalysis(*View(), {}, analysis), RemoteAnswer::Done);
+    EXPECT_EQ(link.ZClientSetResourceReport(*View(), {}, report), RemoteAnswer::Done);
+    report.name = "May";
+    EXPECT_EQ(link.ZClientSetResourceReport(*View(), "Month", report), RemoteAnswer::Done);
+    if (const auto edit = ChannelEventEdit::Begin(*View())) {
+        edit->Add(2, GetLocalTimeSeconds());
+        EXPECT_TRUE(edit->Commit());
+    }
+
+    ASSERT_EQ(Connected<RemoteCommands>().OpenNamedProjects(0, {"demo;ignored"}).size(), 1);
+    const ProjectSettings& settings = View()->settings;
+    ASSERT_EQ(settings.analyses.size(), 1);
+    EXPECT_EQ(settings.analyses[0].channels, analysis.channels);
+    EXPECT_EQ(settings.analyses[0].interval * settings.analyses[0].display.divisor, 6000);
+    ASSERT_EQ(settings.reports.size(), 1);
+    EXPECT_EQ(settings.reports[0].name, "May");
+    EXPECT_EQ(settings.reports[0].items.at(1).distributionGroup, 3);
+    EXPECT_EQ(View()->channels[1].events.size(), 1);
+}
+
+TEST_F(RemoteLink, AClientPreparesStartsAndStopsABatchOfTheServersSession)
+{
+    StartService();
+    const ExampleFolder oven("0.05", {}, "oven");
+    BatchSessionInfo session;
+    session.file = server->Path("plant.bms");
+    session.name = "plant";
+    session.database = server->Path("plant.bdb");
+    session.folder = server->Path("batches");
+    session.units.emplace_back().name = "Oven";
+    session.units[0].projectName = oven.Path("Demo.pro");
+    BatchMaskField& flour = session.masks.emplace_back().fields[0];
+    flour.used = true;
+    flour.caption = "Flour";
+    ASSERT_TRUE(session.Save());
+    StartClient();
+    RemoteClient& client = Connected<RemoteClient>();
+    ASSERT_TRUE(client.ZClientConnectServers());
+    for (const ZServMessage message : {ZSERV_MSG_LOAD_BATCH_SESSION, ZSERV_MSG_START_BATCH_SESSION})
+        ASSERT_TRUE(client.ZClientSendMessage(0, message, {.text = session.file.toLatin1()}));
+    ASSERT_TRUE(Soon([&] { return client.ZClientTakeMessage({}, ZCLIENT_MSG_SESSION_RESULT).has_value(); }));
+
+    DialogDriver windows;
+    ASSERT_TRUE(RunCommand(Cmd::ConnectRemoteSession));
+    BatchManager& batches = TheBatchManager();
+    ASSERT_EQ(batches.RemoteConnection(), 0);
+    EXPECT_TRUE(batches.UnitProject(0) && batches.UnitProject(0) == View("oven/Demo"));
+    windows.OnDialog([](QWidget& input) {
+        Type(input, DialogBatchInput::IdBatch, "Bread");
+        Type(input, DialogBatchInput::IdFirstField, "Rye");
+        Click(input, IdOk);
+    });
+    batches.StartBatch(0, BatchTrigger::User);
+    ASSERT_TRUE(Soon([&] { return batches.RunningBatchName(0).startsWith("Bread"); }));
+    EXPECT_TRUE(Follows("oven/Demo"));
+    batches.StopBatch(0, BatchTrigger::User);
+    EXPECT_TRUE(
+        Soon([&] { return batches.RunningBatchCount() == 0 && ReadTestFile(session.database).contains("Rye"); }));
+    client.ZClientSendMessage(0, ZSERV_MSG_STOP_BATCH_SESSION);
+    EXPECT_TRUE(Soon([&] { return !batches.IsLoaded(); }));
+}
+
+TEST_F(RemoteLink, ASilentDeviceOfTheServerIsPutToTheClientsUser)
+{
+    ModbusServer device;
+    MakeServer({"--modbus", QString::number(device.Port())});
+    StartService();
+    StartClient();
+    OpenFromServer();
+    DialogDriver windows;
+    ScriptedPrompts user;
+    user.answers = {REQ_CONFIRMED};
+    ASSERT_TRUE(RunCommand(Cmd::Stop));
+    ASSERT_TRUE(Soon([] { return IsEnabled(Cmd::Start); }));
+    device.Stop();
+
+    windows.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); }).OnDialog([](QWidget& dialog) {
+        EXPECT_EQ(dialog.windowTitle(), "Communication error");
+        Picture(dialog, "silent");
+        Click(dialog, IdCancel);
+    });
+    RunCommand(Cmd::Start);
+    EXPECT_FALSE(View()->remote.runsOnServer);
+}
+
+TEST_F(RemoteLink, TheViewsOfAKilledServerOpenAgainByThemselves)
+{
+    SkippingClock clock;
+    StartService();
+    StartClient();
+    OpenFromServer();
+    ASSERT_TRUE(Follows());
+    const auto count = [](MessageKind kind) { return std::ranges::count(LoggedMessageKinds(), kind); };
+    const auto skipUntil = [&](const std::function<bool()>& condition) {
+        return Soon([&] { return ++clock.ahead, condition(); });
+    };
+
+    service->Kill();
+    ASSERT_TRUE(Soon([&] { return !View() && count(MessageKind::RemoteConnectionLost) > 0; }));
+    ASSERT_TRUE(skipUntil([&] { return clock.ahead > 50; }));
+    StartService();
+    ASSERT_TRUE(skipUntil([] { return View() != nullptr; }));
+    EXPECT_TRUE(Follows());
+    EXPECT_EQ(count(MessageKind::RemoteConnectionLost), 1);
+    EXPECT_EQ(count(MessageKind::RemoteReconnected), 1);
+}
+
+TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)
+{
+    StartService();
+    const ExampleFolder other("0.05", {}, "other");
+    StartDesktop(server->keyFile);
+    ASSERT_TRUE(
+        Soon([] { return Connected<RemoteClient>().IsCompanionConnected() && IsEnabled(Cmd::LoadIntoServer); }));
+    SyncDeviceStatusFromService();
+    EXPECT_TRUE(IsDeviceInUse(0));
+
+    DialogDriver windows;
+    ScriptedPrompts user;
+    user.files = {{other.Path("Demo.pro")}};
+    ASSERT_TRUE(RunCommand(Cmd::LoadIntoServer));
+    ASSERT_TRUE(Soon([] { return View("other/Demo") != nullptr; })) << qPrintable(user.shown.join('\n'));
+    windows.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); });
+    ASSERT_TRUE(RunCommand(Cmd::Start));
+    ASSERT_TRUE(Follows("other/Demo")) << qPrintable(user.shown.join('\n'));
+    EXPECT_EQ(ManagerCommands(LocalServiceConnection).ReadRunningProjects().size(), 2);
+
+    // A device that the companion has borrowed gets back into the measurement when it goes.
+    ASSERT_TRUE(Connected<RemoteClient>().AskService(ZSERV_MSG_RESUME_DEVICE, {.extra = 1}, 30));
+    Connected<RemoteClient>().ZClientDisconnectAll();
+    const auto blocks = server->Recorded().blocks.size();
+    EXPECT_TRUE(Eventually([&] {
+        const DecodedFile file = server->Recorded();
+        return file.blocks.size() > blocks + 20 && (file.blocks.back().values.front()->status & 0xF) == 0;
+    }));
+    EXPECT_EQ(service->Terminate(), 0);
+}
