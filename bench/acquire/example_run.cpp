@@ -1,5 +1,6 @@
 #include "acquire/example_run.h"
 
+#include "acquire/lateness_probe.h"
 #include "acquire/scan_tally.h"
 #include "app/engine/engine_services.h"
 #include "common/connector.h"
@@ -9,7 +10,6 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/config/device_config_file.h"
-#include "engine/hooks/plugin_hooks.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/project_jobs.h"
@@ -19,7 +19,6 @@
 #include "platform/process.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <stdexcept>
 
