@@ -1,3 +1,7 @@
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/open_projects.h"
+#include "features/batch/file/batch_project.h"
+#include "features/batch/file/electronic_record.h"
 #include "support/ui/printouts.h"
 
 #include "engine/acquisition/manager/da_manager.h"
@@ -177,6 +181,45 @@ TEST_F(Printouts, AFinishedFileAndTheStopEachPrintWithTheirOwnOptions)
     EXPECT_EQ(PdfPages(printers.documents[0].file).size(), 2);
     EXPECT_THAT(PdfPages(printers.documents[1].file).at(0).toStdString(), HasSubstr("Counts: 40"));
     EXPECT_THAT(PdfPages(printers.documents[3].file).at(0).toStdString(), HasSubstr("Counts: 20"));
+}
+
+TEST_F(Printouts, AProjectThatIsClosedFirstPrintsWhatItHasQueued)
+{
+    Record(20);
+    const int scans = project.recorded.blockCount;
+    ASSERT_TRUE(queue.QueueGraphicPrintJob(project, {}) && queue.QueueStatisticsPrintJob(project, {}, {}, {}));
+    EXPECT_FALSE(CloseProject(project));
+    ASSERT_TRUE(QTest::qWaitFor([] { return ProjectDocuments().empty(); }, Patience));
+    ASSERT_EQ(printers.documents.size(), 2u);
+    EXPECT_THAT(PdfPages(printers.documents[0].file).value(0).toStdString(), HasSubstr("Signal 1.1"));
+    EXPECT_THAT(PdfPages(printers.documents[1].file).value(0).toStdString(),
+                HasSubstr("Counts: " + std::to_string(scans)));
+}
+
+TEST_F(Printouts, AFileIsDeletedAfterItsFilingOnlyWhenItIsPrintedAndItsBatchBringsItsLayout)
+{
+    Record(20);
+    const int scans = project.recorded.blockCount;
+    project.settings.electronicRecords.deleteAutoFile = true;
+    ElectronicRecordRule rule;
+    rule.database = TestPath("all.bdb");
+    rule.folder = TestPath("batches");
+    rule.printout.usePrintLayout = true;
+    rule.printout.printLayoutPath = Saved(BookLayout(110, 110));
+    ASSERT_TRUE(queue.QueueStatisticsPrintJob(project, {}, {}, {}));
+    QString batchFile;
+    ASSERT_TRUE(MakeEresFile(project, {}, false, &rule, &batchFile));
+    AwaitQueue();
+    EXPECT_THAT(PdfPages(printers.documents.at(0).file).value(0).toStdString(),
+                HasSubstr("Counts: " + std::to_string(scans)));
+    EXPECT_FALSE(QFile::exists(program.example.Path("Demo.dat")));
+
+    QFile::remove(rule.printout.printLayoutPath);
+    const std::shared_ptr<CProject> batch = OpenBatchFile(batchFile);
+    ASSERT_TRUE(batch && queue.QueueGraphicPrintJob(*batch, {}));
+    AwaitQueue();
+    EXPECT_THAT(ReadBook(printers.documents.at(1).file).toStdString(), HasSubstr("Signal 1.1"));
+    EXPECT_THAT(printers.documents[1].name.toStdString(), HasSubstr("Demo"));
 }
 
 TEST(WaitingPrintouts, DoNotKeepTheProgramFromEnding)

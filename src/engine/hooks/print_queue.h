@@ -2,6 +2,7 @@
 
 #include "engine/hooks/print_requests.h"
 
+#include <functional>
 #include <memory>
 
 class CProject;
@@ -54,8 +55,13 @@ public:
     virtual QString PrintID() { return {}; }
     /// The one being printed among them. The program does not end while jobs wait.
     virtual int QueuedJobCount() { return 0; }
+    /// Each of them holds a `ProjectUse`.
+    virtual int JobCountOf(const CProject&) { return 0; }
 
     // GUI thread.
+    /// Runs `work` once the jobs that the project has queued so far are printed, and at once when there are none. Jobs
+    /// that are left when the program ends take their work with them.
+    virtual void AfterJobsOf(const CProject&, const std::function<void()>& work) { work(); }
     /// For the main tick: prints the next job when it is due.
     virtual void DispatchPrintQueue() {}
     /// Prints at once, past the queue. False when nothing was printed.

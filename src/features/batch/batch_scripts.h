@@ -16,7 +16,8 @@ struct ScriptBatchData {
 ScriptBatchData& TheScriptBatchData();
 
 /// Runs the file to its end; an empty name does nothing. The batch takes over the script's texts, path and fields.
-/// False when the script has asked to abandon what it was run for.
+/// False when the script has asked to abandon what it was run for. During another batch's script it runs
+/// only after that one, and has no say.
 bool RunBatchScript(const QString& file, ScriptKind kind, CProject& project, BatchInfo& batch);
 /// The same for the script of one of the project's events. False when there is none.
 bool RunBatchScriptEvent(CProject& project, ScriptEvent event, BatchInfo& batch);

@@ -93,7 +93,8 @@ QString MakeExportFileName(const CProject& project, const ExportJob& job)
 void ReportExportFailure(const CProject& project, bool silent, const QString& reason)
 {
     if (silent)
-        WriteLogLine(Format("The export of %s failed: %s", GetFileBaseName(project.files.path), reason.simplified()));
+        WriteLogLine(
+            Format("The export of %s failed: %s", GetFileBaseName(project.files.displayPath), reason.simplified()));
     else
         ServiceMessageText(reason);
 }
@@ -111,5 +112,5 @@ QString AskExportFile(const CProject& project, Text title, Text description, con
                        .description = description,
                        .pattern = "*." + extension,
                        .defaultExtension = extension,
-                       .initialName = GetFileBaseName(project.files.path)});
+                       .initialName = GetFileBaseName(project.files.displayPath)});
 }

@@ -76,7 +76,7 @@ QString PathLine(const CProject& project)
 void WriteIdentity(InfoWriter& out, const CProject& project)
 {
     const ProjectOrigin origin = project.settings.origin;
-    QString title = GetFileBaseName(project.files.path).toUpper();
+    QString title = GetFileBaseName(project.files.displayPath).toUpper();
     if (origin == ProjectOrigin::FileImport || origin == ProjectOrigin::DeviceDownload)
         title += Format(" (%s)", text::ImportedFileSuffix);
     out.Line(title);
@@ -188,7 +188,7 @@ void BaseView::UpdateTitle()
         return;
     const bool received = project->settings.origin == ProjectOrigin::ReceivedFile;
     const char* mark = project->IsRemoteView() ? "~" : received ? "#" : "";
-    ParentFrame()->setWindowTitle(mark + GetFileBaseName(project->files.path));
+    ParentFrame()->setWindowTitle(mark + GetFileBaseName(project->files.displayPath));
     ParentFrame()->setWindowIcon(LoadIcon(project->IsRemoteView() ? Icon::Server : Icon::Project));
 }
 

@@ -1,5 +1,6 @@
 #include "common/files/folders.h"
 #include "engine/hooks/plugin_hooks.h"
+#include "engine/hooks/script_host.h"
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
@@ -207,6 +208,21 @@ TEST_F(ElectronicRecord, ACutOrForgedFileIsCalledCorruptAndLeavesNothingBehind)
         EXPECT_THAT(prompts.shown.join('|').toStdString(), HasSubstr("Batchfile is corrupt!")) << &bytes - cases;
     }
     EXPECT_THAT(Unpacked(), testing::IsEmpty());
+}
+
+TEST_F(ElectronicRecord, AnOrdinaryProjectInABatchFileHasNoScriptLoaded)
+{
+    const QString path = RecordAndFile();
+    ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+    BatchMembers members;
+    ASSERT_TRUE(members.AddFile(batch_member::Project, project->files.path) && CopyBatchFile(path, path, members));
+    struct Scripts : ScriptHost {
+        bool LoadScripts(CProject&, bool) override { return loaded = true; }
+        bool loaded = false;
+    } scripts;
+    const Connection<ScriptHost> connection(scripts);
+    EXPECT_FALSE(OpenBatchFile(path));
+    EXPECT_FALSE(scripts.loaded);
 }
 
 TEST_F(ElectronicRecord, AMissingFileIsSoughtByThePathReplacement)

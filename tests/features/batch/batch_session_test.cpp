@@ -239,6 +239,31 @@ TEST_F(Session, RequiredInputsRightsTheRemoteLockAndAScriptCanRefuse)
     EXPECT_EQ(Listed().at(0).path, folder + "/named.BAF");
 }
 
+TEST_F(Session, AUnitThatStartsDuringAnothersScriptTakesNeitherItsBatchNorItsAnswer)
+{
+    struct Scripts : ScriptHost {
+        void StartScript(const ScriptRequest&) override
+        {
+            if (TheScriptBatchData().batch.unit == 0)
+                TheBatchManager().StartBatch(1, Silent);
+            seen += TheScriptBatchData().batch.name;
+            result = TheScriptBatchData().batch.unit;
+        }
+        int TakeScriptReturnValue() override { return std::exchange(result, 0); }
+        QStringList seen;
+        int result = 0;
+    } scripts;
+    const Connection<ScriptHost> connection(scripts);
+    const auto second = AddUnit(engine.devices.AddScripted(1), "Second");
+    session.startScript = "missing.zbs";
+    Start();
+    EXPECT_TRUE(manager.StartBatch(0, Silent));
+    EXPECT_THAT(scripts.seen, ElementsAre("Bread_1", "Bread_2"));
+    EXPECT_EQ(manager.RunningBatchName(0), "Bread_1");
+    EXPECT_EQ(manager.RunningBatchName(1), "Bread_2");
+    EXPECT_THAT(LoggedMessageKinds(), Contains(MessageKind::ScriptError));
+}
+
 TEST_F(Session, BatchesOfOneNameShareNeitherDataNorBatchFile)
 {
     session.masks[0].numbering.used = false;

@@ -1,6 +1,7 @@
 // Bringing the settings and channels of a configuration into a project.
 
 #include "engine/project/change/take_over.h"
+#include "engine/hooks/print_queue.h"
 
 #include "common/connector.h"
 #include "common/log/step_trace.h"
@@ -281,7 +282,8 @@ void WaitUntilUnused(const CProject& project)
 {
     Connected<AutomaticExport>().FinishExports(project);
     const double end = GetPerformanceSeconds() + UseWaitSeconds;
-    while (project.document.useCount > 0 && GetPerformanceSeconds() < end)
+    // Print jobs need this very thread to get done.
+    while (project.document.useCount > Connected<PrintQueue>().JobCountOf(project) && GetPerformanceSeconds() < end)
         SleepMilliseconds(1);
 }
 

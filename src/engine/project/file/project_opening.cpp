@@ -172,7 +172,10 @@ private:
 
         ResetProject();
         const bool hasOwners = file->ReadHead(m_project, m_options.flags.Has(ProjectOpenFlag::IgnoreOrigin));
-        if ((hasOwners && !CheckAccess()) || !CheckIdentity())
+        // As an ordinary project, the forged member of a batch file would have its scripts run.
+        const bool isForged =
+            !m_project.files.batchFilePath.IsEmpty() && m_project.settings.origin != ProjectOrigin::BatchFile;
+        if (isForged || (hasOwners && !CheckAccess()) || !CheckIdentity())
             return ProjectOpenResult::Refused;
         if (!file->ReadBody(m_project))
             return FailWith(Unreadable, IsAttended());

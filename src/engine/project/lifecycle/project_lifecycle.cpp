@@ -14,6 +14,7 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/batch_session.h"
+#include "engine/hooks/print_queue.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/resource_analyses.h"
@@ -248,6 +249,11 @@ bool CloseProject(CProject& project)
 {
     AssertProjectThread(project);
     const std::shared_ptr<CProject> keepAlive = project.shared_from_this();
+    // Nothing reads or draws the data of a project that is marked as closing.
+    if (Connected<PrintQueue>().JobCountOf(project) > 0) {
+        project.document.closePending = true;
+        return false;
+    }
     if (!project.document.closing.exchange(true))
         AnnounceClosing(project);
     Connected<ResourceAnalyses>().SaveRADataPoints(project);

@@ -31,6 +31,7 @@ namespace {
 
 constexpr char FunctionExtension[] = "mat";
 constexpr char PolynomialExtension[] = "pol";
+constexpr char PrintLayoutExtension[] = "bpl";
 
 std::mutex recordLock;
 std::map<std::weak_ptr<const CProject>, BatchFileInfo, std::owner_less<>> records;
@@ -69,9 +70,13 @@ bool UnpackMembers(const QString& batchFile, const BatchFileHeader& header, cons
 {
     using namespace batch_member;
     // The window layout is also the only one of the project's own list.
-    std::vector<std::pair<BatchMember, QString>> plain{
-        {Project, "pro"},     {Alarms, "alm"},       {EventLog, "log"},    {ChannelEvents, "pce"},
-        {PrintLayout, "bpl"}, {WindowLayout, "bwl"}, {WindowLayout, "pwm"}};
+    std::vector<std::pair<BatchMember, QString>> plain{{Project, "pro"},
+                                                       {Alarms, "alm"},
+                                                       {EventLog, "log"},
+                                                       {ChannelEvents, "pce"},
+                                                       {PrintLayout, PrintLayoutExtension},
+                                                       {WindowLayout, "bwl"},
+                                                       {WindowLayout, "pwm"}};
     for (int index = 0; index < MaxPackedFiles; ++index)
         plain.emplace_back(PluginFile(index), Format("dl%d", index + 1));
     const auto named = [&](const QString& extension) { return ReplaceFileExtension(projectFile, extension); };
@@ -91,20 +96,12 @@ void LocateData(CProject& project, const BatchFileHeader& header)
     project.recorded.indexLength = index.size;
 }
 
-/// Before it is read, so that a forged member is never run as an ordinary project.
-bool IsBatchProjectFile(const QString& path)
-{
-    const QByteArray text = ReadFileToBuffer(path);
-    const qsizetype key = text.indexOf("ORIGIN:");
-    return key >= 0 && text.mid(text.indexOf('\n', key) + 1, 1).toInt() == static_cast<int>(ProjectOrigin::BatchFile);
-}
-
 std::shared_ptr<CProject> ReadBatchProject(const QString& path, OpenKind kind)
 {
     const std::optional<BatchFileHeader> header = ReadBatchFileHeader(path);
     const bool hasSoundRecord = header && (header->Place(batch_member::Record).size == 0 || ReadBatchFileInfo(path));
     const QString projectFile = hasSoundRecord ? MakeTemporaryProjectFile() : QString();
-    if (!projectFile.isEmpty() && UnpackMembers(path, *header, projectFile) && IsBatchProjectFile(projectFile)) {
+    if (!projectFile.isEmpty() && UnpackMembers(path, *header, projectFile)) {
         const std::shared_ptr<CProject> project = MakeProject(kind);
         project->files.batchFilePath = path;
         project->files.localCopyAllowed = false;
@@ -112,8 +109,7 @@ std::shared_ptr<CProject> ReadBatchProject(const QString& path, OpenKind kind)
         project->document.openedWithoutView = kind != OpenKind::Visible;
         const ProjectOpenOptions options{.flags = {ProjectOpenFlag::Quiet, ProjectOpenFlag::SkipAccessCheck},
                                          .dataFilePath = path};
-        if (OpenProject(*project, projectFile, options) == ProjectOpenResult::Opened &&
-            project->settings.origin == ProjectOrigin::BatchFile)
+        if (OpenProject(*project, projectFile, options) == ProjectOpenResult::Opened)
             return project;
     }
     RemoveProjectFile(projectFile, true);
@@ -210,6 +206,9 @@ void UseBatchMembers(CProject& project)
         project.settings.functionFile = ReplaceFileExtension(project.files.path, FunctionExtension);
     if (header->Place(batch_member::Polynomials).size > 0)
         project.settings.polynomialFile = ReplaceFileExtension(project.files.path, PolynomialExtension);
+    if (header->Place(batch_member::PrintLayout).size > 0)
+        project.settings.defaultPrintLayouts.at(static_cast<int>(PrintLayoutSlot::OfflineGraphic)) =
+            ReplaceFileExtension(project.files.path, PrintLayoutExtension);
 }
 
 bool ReadStoredRecord(CProject& project)

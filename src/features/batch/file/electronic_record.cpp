@@ -11,7 +11,9 @@
 #include "common/log/service_message.h"
 #include "common/time/time_text.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/hooks/automatic_export.h"
 #include "engine/hooks/plugin_hooks.h"
+#include "engine/hooks/print_queue.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/model/project.h"
@@ -108,7 +110,8 @@ void DeleteSources(CProject& project, const QString& dataFile, const PackedBatch
     const bool isRecording = project.IsMeasuring() && IsSamePath(dataFile, project.files.onlineDataFile);
     if (isRecording || packed.dataSize != GetFileSize64(dataFile))
         return;
-    RemoveDataFileWithIndex(dataFile);
+    if (!Connected<AutomaticExport>().DeleteAfterExport(dataFile, {dataFile, MakeDeviceDataFileName(dataFile)}))
+        RemoveDataFileWithIndex(dataFile);
     for (const QString& file : packed.imageFiles)
         RemoveFile(file);
     project.run.serviceJobs.Set(ServiceJob::UpdateDataFileInfo);
@@ -175,7 +178,8 @@ bool MakeEresFile(CProject& project, const QString& suffix, bool interactive, co
         return Fail(Format("%s (%s)", record.path, rule.database));
     if (resultPath)
         *resultPath = record.path;
+    // The printouts of a finished automatic file are still to read it.
     if (project.settings.electronicRecords.deleteAutoFile)
-        DeleteSources(project, dataFile, *packed);
+        Connected<PrintQueue>().AfterJobsOf(project, [=, &project] { DeleteSources(project, dataFile, *packed); });
     return true;
 }

@@ -1,6 +1,8 @@
 // BatchManager: the session as a whole, and its units' projects.
 
 #include "features/batch/session/batch_manager.h"
+#include "common/system/program_state.h"
+#include "engine/acquisition/manager/unattended_start.h"
 
 #include "common/connector.h"
 #include "common/files/files.h"
@@ -206,7 +208,11 @@ bool BatchManager::OpenUnitProject(int unit, const QString& path)
     std::shared_ptr<CProject> project = FindLoadedProject(path);
     if (!project || project->document.openKind == OpenKind::Hidden)
         project = FileExists(path) ? OpenProjectDocument(path) : nullptr;
-    return project && SetUnitProject(*project, unit, false);
+    if (!project || project->document.closing || !SetUnitProject(*project, unit, false))
+        return false;
+    // The last session may have left it to be closed after its printouts.
+    project->document.closePending = false;
+    return true;
 }
 
 bool BatchManager::RunUnitProject(int unit, bool unattended)
@@ -225,6 +231,8 @@ bool BatchManager::RunUnitProject(int unit, bool unattended)
     if (TheDAManager().Start({.project = project.get(), .unattended = unattended, .options = options}) !=
         StartResult::Started)
         return false;
+    if (!unattended && !IsServiceMode() && project->settings.onlineLayout.enabled)
+        PostOnlineLayout(*project, 0);
     m_unitsToResume.erase(unit);
     WaitForBatch(unit);
     return true;

@@ -62,7 +62,8 @@ QString TimeText(const ExportRows& rows, RowTimeText& time, const ExportSettings
 } // namespace
 
 ExportListing::ExportListing(const CProject& project, const ExportSettings& settings, ExportRows& rows)
-    : m_projectName(GetFileBaseName(project.files.path)), m_withUnits(settings.items.number), m_columns(rows.Columns())
+    : m_projectName(GetFileBaseName(project.files.displayPath)), m_withUnits(settings.items.number),
+      m_columns(rows.Columns())
 {
     std::vector<const Channel*> marked;
     for (const int number : ExportMarkedChannels(project)) {

@@ -37,7 +37,7 @@ struct JobText {
 
 QString ListName(const char* list, const CProject& project)
 {
-    return StampedDocumentName(Format("ZELK %s %s", list, GetFileBaseName(project.files.path)));
+    return StampedDocumentName(Format("ZELK %s %s", list, GetFileBaseName(project.files.displayPath)));
 }
 
 std::vector<int> AllChannelNumbers(const CProject& project)

@@ -21,6 +21,7 @@
 
 #include <QScopedValueRollback>
 
+#include <algorithm>
 #include <cmath>
 
 namespace {
@@ -173,17 +174,40 @@ int PrintJobQueue::QueuedJobCount()
     return static_cast<int>(m_jobs.size());
 }
 
+int PrintJobQueue::JobCountOf(const CProject& project)
+{
+    const std::scoped_lock lock(m_lock);
+    return static_cast<int>(
+        std::ranges::count_if(m_jobs, [&](const AutoPrintInfo& job) { return job.project.get() == &project; }));
+}
+
+void PrintJobQueue::AfterJobsOf(const CProject& project, const std::function<void()>& work)
+{
+    {
+        const std::scoped_lock lock(m_lock);
+        const auto last = std::find_if(m_jobs.rbegin(), m_jobs.rend(),
+                                       [&](const AutoPrintInfo& job) { return job.project.get() == &project; });
+        if (last != m_jobs.rend())
+            return last->followUps.push_back(work);
+    }
+    work();
+}
+
 std::optional<PrintJobQueue::AutoPrintInfo> PrintJobQueue::FirstJob()
 {
     const std::scoped_lock lock(m_lock);
     return m_jobs.empty() ? std::nullopt : std::optional(m_jobs.front());
 }
 
-void PrintJobQueue::RemoveFirstJob()
+void PrintJobQueue::FinishFirstJob()
 {
     m_saveWait.reset();
-    const std::scoped_lock lock(m_lock);
+    std::unique_lock lock(m_lock);
+    const AutoPrintInfo job = std::move(m_jobs.front());
     m_jobs.pop_front();
+    lock.unlock();
+    for (const std::function<void()>& work : job.followUps)
+        work();
 }
 
 /// Only for those queued when the job's turn came: a project that saves all the time always has more.
@@ -223,7 +247,7 @@ void PrintJobQueue::DispatchPrintQueue()
         return;
 
     Guarded("DispatchPrintQueue", [&] { job->print(job->printId); });
-    RemoveFirstJob();
+    FinishFirstJob();
     m_lastFinish = GetLocalTimeSeconds();
     job->use.reset();
     if (job->closesProject)

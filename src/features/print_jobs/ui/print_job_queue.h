@@ -31,6 +31,8 @@ public:
     void SetPrintID(const QString& id) override { m_printId = id; }
     QString PrintID() override { return m_printId.Get(); }
     int QueuedJobCount() override;
+    int JobCountOf(const CProject& project) override;
+    void AfterJobsOf(const CProject& project, const std::function<void()>& work) override;
 
     void DispatchPrintQueue() override;
     bool PrintNumericTable(CProject& project, const NumericPrintRequest& request) override;
@@ -50,6 +52,7 @@ private:
         Printer print;
         QString printId;
         bool closesProject = false;
+        std::vector<std::function<void()>> followUps = {};
     };
 
     /// The saves that the first job waits for, and since when.
@@ -64,7 +67,7 @@ private:
         return QueuePrintJob(project, std::move(print), JobOptions());
     }
     std::optional<AutoPrintInfo> FirstJob();
-    void RemoveFirstJob();
+    void FinishFirstJob();
     bool WaitsForSaves(const CProject& project, TimeValue now);
     void LookForPrinters(TimeValue now);
 

@@ -91,7 +91,7 @@ QStringList BasicConfigurationLines(const CProject& project)
             lines << (label.isEmpty() ? value : label + ": " + value);
     };
 
-    add(text::Project, GetFileBaseName(project.files.path));
+    add(text::Project, GetFileBaseName(project.files.displayPath));
     lines << Format("%s %g %c", text::GridSampleRate, settings.interval.value, settings.interval.unit);
     add(text::GridFunctionFile, settings.functionFile);
     add(text::GridPolynomialFile, settings.polynomialFile);

@@ -200,7 +200,7 @@ private:
         if (!IsLiveView(kind) || project.IsMeasuring())
             return true;
         if (!m_showing.skipSilently && m_warned.insert(&project).second)
-            ServiceMessageText(Format("%s: %s\n%s", text::GapSourceProject, GetFileBaseName(project.files.path),
+            ServiceMessageText(Format("%s: %s\n%s", text::GapSourceProject, GetFileBaseName(project.files.displayPath),
                                       text::LayoutNeedsMeasurement));
         return false;
     }

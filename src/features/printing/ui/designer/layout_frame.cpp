@@ -100,7 +100,8 @@ MDIFrame* OpenLayoutDesigner()
     }
     auto frame = FrameWithToolBar(std::make_unique<LayoutFrame>(), "Layouter", std::move(owned), buttons);
     AddZoomBox(*frame->findChild<QToolBar*>(), view);
-    QRect place = TheMDIClient()->viewport()->rect();
+    // The grid may add a pixel, which would bring up the scroll bars of the area.
+    QRect place = TheMDIClient()->viewport()->rect().adjusted(0, 0, -1, -1);
     place.setWidth(std::min(place.width(), WidestFrame));
     return TheMDIClient()->AddFrame(std::move(frame), place);
 }

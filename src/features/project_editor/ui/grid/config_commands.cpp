@@ -132,7 +132,7 @@ void OnGetDeviceSettings(ConfigSession& session)
 
 void OnExportChannelTable(ConfigSession& session)
 {
-    const QString name = GetFileBaseName(session.editProject->files.path).remove(u'*');
+    const QString name = GetFileBaseName(session.editProject->files.displayPath).remove(u'*');
     const QString path = ChooseFile({.kind = FilePrompt::Kind::Save,
                                      .startFolder = GetProgramFolders().exports,
                                      .description = text::ExportFiles,

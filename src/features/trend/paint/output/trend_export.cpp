@@ -28,7 +28,7 @@ constexpr int LongestSide = 16384;
 
 QByteArray RenderMetafile(GraphState& state)
 {
-    Metafile metafile(MetafileSize, GetFileBaseName(state.project.files.path));
+    Metafile metafile(MetafileSize, GetFileBaseName(state.project.files.displayPath));
     {
         QPainter painter(&metafile);
         PaintTrend(state, painter, ToRect(QRect({}, MetafileSize)), GraphTarget::Image);

@@ -232,7 +232,7 @@ QString TrendPrintJobName(const CProject& project, const GraphicPrintJobInfo& re
 {
     if (!request.jobName.isEmpty())
         return ExpandTimePlaceholders(GetLocalTimeSeconds(), request.jobName);
-    const QString name = GetFileBaseName(project.files.path);
+    const QString name = ProjectName(project);
     if (project.settings.autoFile.IsOn() && !request.dataFile.isEmpty())
         return Format("ZELK trend %s~%s", name, GetFileTitleAfterTilde(request.dataFile, false));
     return Format("ZELK trend %s_%s", name, TimeStamp());

@@ -37,7 +37,7 @@ NumPrintout::NumPrintout(NumTable table, NumPrintJob job)
 
 QString NumPrintout::DocumentName(const CProject& project)
 {
-    return Format("ZELK Numeric %s %s", GetFileBaseName(project.files.path),
+    return Format("ZELK Numeric %s %s", GetFileBaseName(project.files.displayPath),
                   ExpandTimePlaceholders(GetLocalTimeSeconds(), "$Y2$M$D $H$I$S"));
 }
 

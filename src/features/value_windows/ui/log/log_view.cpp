@@ -32,7 +32,7 @@ std::unique_ptr<MDIFrame> OpenLogWindow(const WindowRequest& request)
 {
     if (!request.project)
         return nullptr;
-    const QString title = Format("%s: %s", text::EventLogTitle, GetFileBaseName(request.project->files.path));
+    const QString title = Format("%s: %s", text::EventLogTitle, GetFileBaseName(request.project->files.displayPath));
     std::unique_ptr<MDIFrame> frame =
         LogListView::MakeFrame(std::make_unique<LogView>(request.project), title, WindowSize);
     if (request.project->settings.origin == ProjectOrigin::BatchFile)

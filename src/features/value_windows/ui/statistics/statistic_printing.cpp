@@ -11,7 +11,7 @@ bool PrintStatistics(CProject& project, const MultiFramePrintJob& job, const QSt
                      const PageLayout* layout, const std::optional<QString>& printer)
 {
     const ProjectUse use(project);
-    const QString name = Format("ZELK Statistic %s %s", GetFileBaseName(project.files.path),
+    const QString name = Format("ZELK Statistic %s %s", GetFileBaseName(project.files.displayPath),
                                 ExpandTimePlaceholders(GetLocalTimeSeconds(), "$Y2$M$D $H$I$S"));
     StatisticPrintout printout(project, job);
     // An upright plain page would lose the last columns.

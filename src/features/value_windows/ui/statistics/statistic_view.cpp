@@ -189,7 +189,7 @@ void StatisticView::ExportStatistics()
                                      .description = text::FilterExcelFiles,
                                      .pattern = "*.xls",
                                      .defaultExtension = "xls",
-                                     .initialName = GetFileBaseName(m_project->files.path)});
+                                     .initialName = GetFileBaseName(m_project->files.displayPath)});
     if (!path.isEmpty() && !WriteWholeFile(path, content))
         ServiceMessage(text::OperationFailed);
 }
