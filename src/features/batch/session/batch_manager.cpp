@@ -247,6 +247,9 @@ bool BatchManager::SetUnitProject(CProject& project, int unit, bool refreshWindo
     if (!HasUnit(unit) || isOthers || runsByItself || project.settings.origin == ProjectOrigin::BatchFile ||
         (former && former.get() != &project && !ReleaseUnitProject(unit)))
         return false;
+    // It was listed as an ordinary project when it was opened.
+    if (!project.batch.linked && !project.IsRemoteView())
+        Connected<ProjectViews>().RemoveFromProjectList(project);
     project.batch = {
         .linked = true, .unitIndex = unit, .unitName = UnitName(unit), .batchName = RunningBatchName(unit)};
     ChangeUnit(unit, [&](BatchUnitInfo& info) {
