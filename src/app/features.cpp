@@ -18,6 +18,7 @@
 #include "features/project_editor/ui/grid/config_window.h"
 #include "features/project_editor/ui/project/project_settings_dialogs.h"
 #include "features/remote/ui/remote_feature.h"
+#include "features/screens/ui/screens_feature.h"
 #include "features/scripting/ui/scripting_feature.h"
 #include "features/settings_sheet/ui/config_sheet.h"
 #include "features/trend/ui/trend_feature.h"
@@ -54,6 +55,7 @@ Features::Features()
     Keep(RegisterBatchManager());
     RegisterConfigurationWindow();
     Keep(RegisterProjectSettings());
+    Keep(RegisterProcessScreens());
     Keep(std::make_shared<ScriptingFeature>());
     Keep(RegisterConfigSheet());
     Keep(RegisterAlarmWindowFeature());

@@ -6,9 +6,12 @@
 
 namespace text {
 inline constexpr Text MessageTimeColumn{1330, "Time"};
+inline constexpr Text GridColor{1337, "Color"};
 inline constexpr Text GridChannelName{1349, "Chn name"};
 inline constexpr Text EnterUserGroupName{1355, "Enter group name"};
+inline constexpr Text SearchPathColumn{1460, "Path"};
 inline constexpr Text OfflineDataTitle{1558, "Offline data"};
+inline constexpr Text InvalidInput{1644, "Invalid input!"};
 inline constexpr Text GridStandard{1688, "Standard"};
 inline constexpr Text GridType{1718, "Type"};
 inline constexpr Text RemoteOnlineProjectLabel{1765, "Remote online project"};
@@ -16,9 +19,11 @@ inline constexpr Text GridSourceChannel{1831, "Select source channel"};
 inline constexpr Text RecordModified{1834, "!!Data modified!!"};
 inline constexpr Text CloseEntireProject{1864, "Close entire project?"};
 inline constexpr Text ImportedFileSuffix{1906, "Imported file"};
+inline constexpr Text NotDefined{2381, "Not defined"};
 inline constexpr Text GridOutputs{2803, "Outputs"};
 inline constexpr Text ProjectCreatorLabel{2928, "Creator"};
 inline constexpr Text GridRow{2985, "Row"};
 inline constexpr Text GridMultipleFrames{
     3367, "The print layout contains multiple frames, which are not supported by this type of window or data"};
+inline constexpr Text ItemColumn{3140, "Item"};
 } // namespace text

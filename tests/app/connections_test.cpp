@@ -28,9 +28,7 @@ const std::set<QString> Waiting{
     "CloudUpload",
 
 
-    "DigitalOutputWatchers",
 
-    "DockingBars",
 
     "ExternalControlServer",
 
@@ -48,7 +46,6 @@ const std::set<QString> Waiting{
 
 
 
-    "ScreenItems",
 
     "ScriptDialogs",
 
@@ -60,7 +57,7 @@ const std::set<QString> Waiting{
 
     "ThermalRenderers",
 
-    "ToolBarScriptDialog",
+    "ScreenReports",
 
     "WebNotifications",
 

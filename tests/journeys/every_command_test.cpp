@@ -134,6 +134,7 @@ protected:
     {
         if (TheCommandRegistry().State(Cmd::LockMainFrame).checked.value_or(false))
             RunCommand(Cmd::LockMainFrame);
+        RunCommand(Cmd::EditorCancel);
         CloseAllViewsAndGlobalWindows();
         for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
             const bool isDemo = project->files.path.Get() == path && GetParam() != Situation::NoProject;

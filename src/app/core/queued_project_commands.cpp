@@ -175,7 +175,7 @@ void ReloadConfiguration(CProject& project, Command command)
 void ReloadScreenItems(CProject& project, Command command)
 {
     if (const std::shared_ptr<CProject> received = ReadReceivedProject(command.text1)) {
-        project.settings.keptSections.screenItems = received->settings.keptSections.screenItems;
+        ReplaceScreens(project, received->settings.screens);
         NotifyConfigurationChanged(project, ClientOf(command));
     }
 }

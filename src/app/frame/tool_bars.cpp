@@ -2,10 +2,13 @@
 
 #include "app/frame/top_band.h"
 #include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/format.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
+#include "toolkit/bars/texts.h"
 #include "toolkit/bars/user_tool_bar.h"
 #include "toolkit/frames/x_view.h"
 #include "toolkit/menus/command_ids.h"
@@ -13,6 +16,7 @@
 #include "toolkit/paint/di_bitmap.h"
 #include "toolkit/style/icons.h"
 #include "workbench/main/window_openers.h"
+#include "workbench/texts.h"
 
 #include <QAction>
 #include <QMainWindow>
@@ -146,12 +150,16 @@ void ToolBars::StoreLastSettings() const
 void LoadUserToolbarBitmaps()
 {
     const auto settings = Settings();
-    CommandId id = Cmd::FirstToolBarScript;
-    for (const QString& file : settings->userToolbar.images) {
+    for (int slot = 0; slot < UserToolbarSettings::ButtonCount; ++slot) {
+        const QString& script = settings->userToolbar.scripts[slot];
+        const QString& file = settings->userToolbar.images[slot];
         CDIBitmap picture;
         if (!file.isEmpty() && FileExists(file))
             picture.Load(file);
-        CommandInfo info = *TheCommandRegistry().Find(id++);
+        CommandInfo info = *TheCommandRegistry().Find(Cmd::FirstToolBarScript + slot);
+        info.toolTip = script.isEmpty() ? LoadResourceText(text::NotDefined)
+                                        : Format("%s: %s", LoadResourceText(text::ButtonRunScript1.id + slot),
+                                                 GetFileBaseName(script));
         info.icon = picture.Image().isNull() ? LoadIcon(Icon::Script) : QIcon(QPixmap::fromImage(picture.Image()));
         TheCommandRegistry().Define(info);
     }

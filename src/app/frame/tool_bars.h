@@ -42,5 +42,5 @@ private:
 
 inline constexpr int ShowSideToolBarCommand = 39001;
 
-/// Gives the script buttons of the user's toolbar the pictures that the settings name.
+/// Gives the script buttons of the user's toolbar their tool tips, and the pictures that the settings name.
 void LoadUserToolbarBitmaps();

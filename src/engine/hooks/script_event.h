@@ -27,6 +27,7 @@ enum class ScriptKind : int {
     FirstProjectEvent = 0,
     FirstMessageGroup = 100,
     DialogEnd = 240,
+    ScreenButton = 242,
     WebPage = 243,
     RequestWindow = 246,
     GlobalScheduler = 247,

@@ -28,7 +28,6 @@
 #include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/interfaces/project_views.h"
-#include "engine/project/model/interfaces/screen_items.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/runtime/device_updates.h"
@@ -372,7 +371,6 @@ CommitResult CommitConfiguration(ConfigSession& session)
         return CommitResult::Refused;
 
     Connected<PluginHooks>().ProjectConfigurationChanged(document);
-    Connected<ScreenItems>().RemoveItemsWithoutChannel(document);
     DeriveRunValues(document);
     const bool written = session.editingCopy ? SaveConfiguration(document) : WriteNewProject(document);
     if (!written || (IsOnServer(document) && !SendToServer(session))) {

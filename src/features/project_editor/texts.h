@@ -2,9 +2,9 @@
 
 #include "common/texts.h"
 #include "features/export/texts.h"
+#include "workbench/texts.h"
 
 namespace text {
-inline constexpr Text GridColor{1337, "Color"};
 inline constexpr Text GridYMin{1629, "YMin"};
 inline constexpr Text GridYMax{1630, "YMax"};
 inline constexpr Text GridText{1339, "Text"};

@@ -125,7 +125,7 @@ void CDkToolBar::RunCustomizeDialog()
 
 void CDkToolBar::OnContextMenu(const QPoint& screenPoint)
 {
-    if (m_buttons.empty() || isFloating())
+    if (m_buttons.empty() || isFloating() || !TheCommandRegistry().State(CustomizeCommand).enabled)
         return;
     QMenu menu;
     FillPopupMenu(menu, {{CustomizeCommand, "&Customize Toolbar"}});

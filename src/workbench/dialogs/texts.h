@@ -3,8 +3,6 @@
 #include "common/texts.h"
 
 namespace text {
-inline constexpr Text SearchPathColumn{1460, "Path"};
-inline constexpr Text InvalidInput{1644, "Invalid input!"};
 inline constexpr Text HexPasswordInvalid{1444, "The password \"%s\" is not valid.\nOnly character from A-F and 0-9 "
                                                "should be entered!\nPassword length is %d."};
 inline constexpr Text InterfaceUsedForAcquisition{1470, "This interface is used for data acquisition!"};

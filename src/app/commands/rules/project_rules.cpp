@@ -111,7 +111,7 @@ bool MayChangePassword()
 
 bool MayEditScreens(const CProject& project)
 {
-    return (project.HasRecordedData() || IsMasterControlOn()) &&
+    return (!project.IsMeasuring() || IsMasterControlOn()) &&
            !project.run.condition.Has(ProjectState::ConfigurationOpen) && OwnsItsFiles(project) &&
            !Connected<DockingBars>().IsScreenEditorOpen() && HasRight(Right::ProcessScreenEditor, project);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/text.h"
+#include "workbench/texts.h"
 
 namespace text {
 inline constexpr Text SourceIdentifierColumn{2410, "Identifier"};

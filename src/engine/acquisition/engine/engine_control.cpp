@@ -10,7 +10,7 @@
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/measurement/scan_assembly.h"
 #include "engine/devices/table/device_interface_data.h"
-#include "engine/project/model/interfaces/screen_items.h"
+#include "engine/project/model/screen_items.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/runtime/device_preparation.h"
 #include "engine/project/scan/scan_devices.h"
@@ -148,7 +148,7 @@ QSet<QString> EngineDeviceHooks::UsedAnalogOutputs()
                     names << output.outputName;
             }
         }
-        for (const QString& name : Connected<ScreenItems>().AnalogOutputNames(*project))
+        for (const QString& name : AnalogOutputNames(project->settings.screens))
             names << name;
     }
     names.remove({});

@@ -66,12 +66,6 @@ bool HasAlarmAnalogOutput(const CProject& project)
     return false;
 }
 
-/// Whether a section that is kept as it was read counts any entry; the count follows the key line.
-bool HasEntries(const QByteArray& section)
-{
-    return section.split('\n').value(1).split(',').value(0).trimmed().toInt() > 0;
-}
-
 bool PrintsAutomatically(const AutomationSettings& automation)
 {
     return automation.flags.HasAny({AUTOMATION_GRAPHIC_AT_STOP, AUTOMATION_GRAPHIC_AT_AUTOFILE,
@@ -114,7 +108,7 @@ QString FormatSpecialSettings(const CProject& project)
     add(text::SummaryPrintout,
         PrintsAutomatically(settings.automation) || Connected<ResourceAnalyses>().HasAutomaticReport(project));
     add(text::Output, actions.Has(TestAction::AnalogOutputs) || HasAlarmAnalogOutput(project));
-    add(text::SummaryProcessMonitoring, HasEntries(settings.keptSections.screenItems));
+    add(text::SummaryProcessMonitoring, !settings.screens.items.empty());
     add(text::SummaryAutoExport,
         settings.automation.flags.HasAny(
             {AUTOMATION_EXPORT_AT_STOP, AUTOMATION_EXPORT_AT_AUTOFILE, AUTOMATION_EXPORT_EACH_SCAN}));

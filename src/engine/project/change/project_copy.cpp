@@ -2,7 +2,6 @@
 
 #include "engine/hooks/resource_analyses.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
-#include "engine/project/model/interfaces/screen_items.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
@@ -88,7 +87,6 @@ std::shared_ptr<CProject> CreateCopy(CProject& project)
     copy->edit.controlOptions = project.edit.controlOptions;
     copy->remote.serverConnection = project.remote.serverConnection;
     copy->remote.serverPath = project.remote.serverPath;
-    Connected<ScreenItems>().TakeOverScreenItems(*copy, project, true);
     Connected<ResourceAnalyses>().TakeOverAnalyses(*copy, project, true);
     project.edit.workingCopy = copy;
     return copy;

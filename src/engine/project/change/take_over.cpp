@@ -13,10 +13,10 @@
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/math/zero_measurement.h"
 #include "engine/project/model/channels/alarm_values.h"
-#include "engine/project/model/interfaces/screen_items.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/project_thread.h"
+#include "engine/project/model/screen_items.h"
 #include "engine/project/model/state/math_state.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/project_variables.h"
@@ -121,6 +121,7 @@ void TakeSettings(CProject& project, const CProject& source, bool wholeLists)
         settings.home = old.home;
         settings.analyses = old.analyses;
         settings.reports = old.reports;
+        settings.screens = TakeOverScreenItems(old.screens, settings.screens);
     }
     if (project.IsMeasuring()) {
         settings.guid = old.guid;
@@ -133,6 +134,7 @@ void TakeSettings(CProject& project, const CProject& source, bool wholeLists)
         if (!settings.automation.scripts[event].script.isNull())
             project.run.scripts.running = false;
     }
+    RemoveItemsWithoutChannel(settings.screens, source.channels.Count());
     project.settings = std::move(settings);
 }
 
@@ -311,10 +313,23 @@ void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath t
     if (newMath)
         RestartMath(project, totalizers);
     TakeVariables(project, source);
-    Connected<ScreenItems>().TakeOverScreenItems(project, source, wholeLists);
+    project.views.screensChanged = true;
     Connected<ResourceAnalyses>().TakeOverAnalyses(project, source, wholeLists);
     project.run.condition.Set(ProjectState::ConfigurationTaken);
     ResetSchedules(project, GetLocalTimeSeconds());
+}
+
+void ReplaceScreens(CProject& project, ScreenDesign design)
+{
+    AssertProjectThread(project);
+    RemoveItemsWithoutChannel(design, project.channels.Count());
+    {
+        const ConfigurationLock lock(project);
+        project.settings.screens = std::move(design);
+    }
+    // The items have a say in the number of registers.
+    InitMath(project, true);
+    project.views.screensChanged = true;
 }
 
 void CopyRunState(Channel& channel, const Channel& source)

@@ -9,6 +9,7 @@
 #include "engine/project/runtime/start_options.h"
 
 class CProject;
+struct ScreenDesign;
 struct Channel;
 
 enum class TakeMath {
@@ -41,3 +42,6 @@ void CopyRunState(Channel& channel, const Channel& source);
 /// Gives long work on the project, such as reading its data, ten seconds to end; the two functions at the top begin
 /// with it. Channels that are replaced in spite of such work stay alive until it has ended.
 void WaitUntilUnused(const CProject& project);
+
+/// Gives the project, which may be measuring, other process screens. Saves nothing.
+void ReplaceScreens(CProject& project, ScreenDesign design);

@@ -5,6 +5,7 @@
 #include "engine/project/file/sections/file_versions.h"
 #include "engine/project/file/sections/sections.h"
 #include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/screen_items.h"
 #include "engine/project/scan/scan_devices.h"
 
 namespace {
@@ -134,6 +135,7 @@ bool ProjectText::ReadBody(CProject& project) const
     ReadSettings(body, project, *count);
     ReadChannels(project, *count);
     DropUnknownActions(project);
+    RemoveItemsWithoutChannel(project.settings.screens, *count);
     InitScanDevices(project);
     if (m_version > FileVersion::LastWithoutDeviceRows)
         ReadDeviceRows(body, project.scanDevices);

@@ -6,9 +6,9 @@
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/formula_references.h"
-#include "engine/project/model/interfaces/screen_items.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_thread.h"
+#include "engine/project/model/screen_items.h"
 #include "engine/project/scan/scan_devices.h"
 
 #include <algorithm>
@@ -155,7 +155,7 @@ void RenumberSettings(ProjectSettings& settings, const ChannelRenumbering& renum
 
 void ShiftForeignReferences(CProject& project, int number, int delta)
 {
-    Connected<ScreenItems>().ShiftScreenItemChannels(project, number, delta);
+    ShiftScreenItemChannels(project.settings.screens, number, delta);
     Connected<ResourceAnalyses>().ShiftAnalysisChannels(project, number - 1, delta);
 }
 

@@ -5,9 +5,9 @@
 #include "common/strings/number_lists.h"
 #include "engine/project/math/formula_compiler.h"
 #include "engine/project/model/channels/alarm_values.h"
-#include "engine/project/model/interfaces/screen_items.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/model/screen_items.h"
 #include "engine/project/queues/command_queue.h"
 
 #include <algorithm>
@@ -83,15 +83,13 @@ void ClearUnusedRegisters(MathState& math)
 /// Returns the number of registers.
 int SizeRunningRegisters(CProject& project, int highestInFormulas)
 {
-    const std::vector<int> itemRegisters = Connected<ScreenItems>().UsedRegisters(project);
+    const std::vector<int> itemRegisters = UsedRegisters(project.settings.screens);
     MathState& math = project.math;
     std::scoped_lock lock(math.lock);
     int count = highestInFormulas;
     for (const int number : itemRegisters) {
-        if (number >= 1 && number <= MaxRegisters) {
-            AddUniqueInt(math.scriptRegisters, number - 1, true);
-            count = std::max(count, number);
-        }
+        AddUniqueInt(math.scriptRegisters, number - 1, true);
+        count = std::max(count, number);
     }
     // A measurement that goes on with its formulas keeps their registers.
     const bool measuring = project.IsMeasuring();

@@ -8,9 +8,9 @@
 #include "engine/devices/table/driver_settings.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/project_channels.h"
-#include "engine/project/model/interfaces/screen_items.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_thread.h"
+#include "engine/project/model/screen_items.h"
 #include "engine/project/scan/unique_colors.h"
 
 #include <algorithm>
@@ -281,8 +281,10 @@ void CollectOutputDevices(CProject& project)
 
     for (const Channel& channel : project.channels)
         AddChannelOutputDevices(project, channel.settings);
-    for (const DeviceId device : Connected<ScreenItems>().OutputDevices(project))
-        AddScanDevice(project, FindDevice(device.type, device.specifier), ScanDeviceUse::None, true);
+    for (const QString& name : DigitalOutputNames(project.settings.screens))
+        AddScanDevice(project, DeviceOfPoint(DigitalOutputList(), FindDigitalOutput(name)), ScanDeviceUse::None, true);
+    for (const QString& name : AnalogOutputNames(project.settings.screens))
+        AddAnalogOutputDevice(project, name);
     for (const ShadowDeviceInfo& wish : project.shadowDevices)
         AddScanDevice(project, wish.deviceIndex, wish.use, wish.outputUse);
 }

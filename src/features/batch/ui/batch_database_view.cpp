@@ -34,9 +34,10 @@
 
 namespace {
 
-constexpr int NarrowestTree = 100;
-constexpr int DefaultTreeWidth = 190;
-constexpr int BarHeight = 210;
+constexpr int LowestTree = 100;
+constexpr int DefaultTreeHeight = 190;
+constexpr int DefaultBarWidth = 210;
+constexpr int MaximumBarWidth = 500;
 constexpr int DirectoryRole = Qt::UserRole;
 /// Other programs file into the database too.
 constexpr std::chrono::seconds WatchInterval{5};
@@ -96,7 +97,7 @@ void ShowBatch(const BatchFileInfo& record)
 }
 
 BatchDatabaseView::BatchDatabaseView(QMainWindow& mainFrame)
-    : QDockWidget(&mainFrame), m_mainFrame(mainFrame), m_splitter(new QSplitter(this)),
+    : QDockWidget(&mainFrame), m_mainFrame(mainFrame), m_splitter(new QSplitter(Qt::Vertical, this)),
       m_tree(new QTreeWidget(m_splitter)), m_list(new QTreeView(m_splitter)), m_model(new BatchListModel(this))
 {
     SetControlId(*this, IdBar);
@@ -117,6 +118,7 @@ BatchDatabaseView::BatchDatabaseView(QMainWindow& mainFrame)
     m_splitter->setStretchFactor(1, 1);
     m_splitter->setChildrenCollapsible(false);
     setWidget(m_splitter);
+    setMaximumWidth(MaximumBarWidth);
     hide();
 
     connect(m_tree, &QTreeWidget::currentItemChanged, this, [this] { FillList(); });
@@ -145,12 +147,13 @@ void BatchDatabaseView::Refresh()
     }
     setWindowTitle(Format("Batch data base: %s", database->Path()));
     if (isHidden()) {
-        m_mainFrame.addDockWidget(Qt::BottomDockWidgetArea, this);
+        const int savedWidth = LastSettings()->navigatorBarSize;
+        m_mainFrame.addDockWidget(Qt::RightDockWidgetArea, this);
         show();
-        m_mainFrame.resizeDocks({this}, {BarHeight}, Qt::Vertical);
+        m_mainFrame.resizeDocks({this}, {savedWidth > 0 ? savedWidth : DefaultBarWidth}, Qt::Horizontal);
         const int saved = LastSettings()->batchDatabaseSplitter;
-        const int treeWidth = saved == 0 ? DefaultTreeWidth : std::max(saved, NarrowestTree);
-        m_splitter->setSizes({treeWidth, std::max(m_mainFrame.width() - treeWidth, NarrowestTree)});
+        const int treeHeight = saved == 0 ? DefaultTreeHeight : std::max(saved, LowestTree);
+        m_splitter->setSizes({treeHeight, std::max(m_mainFrame.height() - treeHeight, LowestTree)});
     }
     BuildTree();
     m_tree->topLevelItem(0)->setText(0, GetFileBaseName(database->Path()));
@@ -240,6 +243,13 @@ void BatchDatabaseView::ShowContextMenu(const QPoint& position)
         });
     }
     menu.exec(mapToGlobal(position));
+}
+
+void BatchDatabaseView::resizeEvent(QResizeEvent* event)
+{
+    QDockWidget::resizeEvent(event);
+    if (isVisible() && event->oldSize().isValid() && event->oldSize().width() != width())
+        ChangeLastSettings([this](LastSettingsInfo& last) { last.navigatorBarSize = width(); });
 }
 
 void BatchDatabaseView::closeEvent(QCloseEvent* event)

@@ -31,6 +31,7 @@
 namespace {
 
 constexpr int DefaultWidth = 300;
+constexpr int MaximumWidth = 1000;
 constexpr std::chrono::seconds TickInterval{1};
 constexpr std::chrono::seconds RefreshInterval{30};
 
@@ -70,6 +71,7 @@ ProjectView::ProjectView(QMainWindow& mainFrame)
     toggleViewAction()->setVisible(false);
     SetControlId(*m_tree, IdTree);
     setWidget(m_tree);
+    setMaximumWidth(MaximumWidth);
     hide();
     m_tree->onArranged = [this] {
         StoreSettings();

@@ -2,12 +2,14 @@
 
 #include "features/project_editor/ui/grid/config_view.h"
 #include "features/scripting/script_languages.h"
+#include "features/scripting/script_state.h"
 #include "features/scripting/ui/window_methods.h"
 
 ScriptingFeature::ScriptingFeature()
 {
     ScriptObject& zelk = TheScriptLanguages().Zelk();
     zelk.AddMethods(script::WindowMethods());
+    zelk.AddMethods(script::StatusWindowMethods());
 }
 
 bool ScriptingFeature::EditConfiguration(const CProject& project, const std::function<void(ConfigSession&)>& change)
@@ -29,6 +31,11 @@ void ScriptingFeature::OpenRequestWindow(const RequestPrompt& prompt, const QStr
     m_requestWindow = CreateRequestWindow(prompt, [script] {
         Connected<ScriptHost>().StartScript({.file = script, .context = {.kind = ScriptKind::RequestWindow}});
     });
+}
+
+void ScriptingFeature::RaiseStatusWindowEvent(const std::array<int, 4>& values)
+{
+    TheScriptState().RaiseSelectionEvent(values);
 }
 
 ScriptingFeature& TheScriptingFeature()

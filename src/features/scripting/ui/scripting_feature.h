@@ -1,13 +1,14 @@
 #pragma once
 
 #include "common/connector.h"
+#include "features/screens/status_window_events.h"
 #include "features/scripting/script_windows.h"
 #include "toolkit/dialogs/request_dialog.h"
 
 #include <memory>
 
 /// The windows of scripts, connected while this lives. GUI thread.
-class ScriptingFeature final : public ScriptWindows {
+class ScriptingFeature final : public ScriptWindows, public StatusWindowEvents {
 public:
     /// Adds the methods that need widgets.
     ScriptingFeature();
@@ -20,9 +21,12 @@ public:
     XReqDialog* RequestWindow() const { return m_requestWindow.get(); }
     void CloseRequestWindow() override { m_requestWindow.reset(); }
 
+    void RaiseStatusWindowEvent(const std::array<int, 4>& values) override;
+
 private:
     std::unique_ptr<XReqDialog> m_requestWindow;
     Connection<ScriptWindows> m_connection{*this};
+    Connection<StatusWindowEvents> m_events{*this};
 };
 
 /// Only while there is one.

@@ -6,5 +6,6 @@ namespace script {
 
 // The tables of the methods that need widgets.
 ScriptMethods WindowMethods();
+ScriptMethods StatusWindowMethods();
 
 } // namespace script

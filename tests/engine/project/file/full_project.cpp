@@ -184,7 +184,8 @@ void FillDisplay(ProjectSettings& s)
         column = {!column.visible, column.width + 1, ConfigColumnCount - 1 - column.position};
     s.userColumns.fill({UserColumnType::List, 20, "Place", {"North", "South"}});
     s.tagManagement = {3, true, true};
-    s.keptSections = {"\001#~SWITEMS:\n1,0,0,0,0\n1,5,2\r\n\001odd.bmp\n\n"};
+    s.screens = {.items = {{.type = SWItemType::Bitmap, .text = "odd.bmp", .embeddedData = {"BM"}}},
+                 .pages = {{.name = "Plant"}}};
     s.analyses = {{.name = "Gas", .channels = {{0, 1}, {0, 1}}}};
     s.reports = {{.name = "Week", .items = {{.text = "Hall"}}}};
 }

@@ -106,7 +106,7 @@ TEST_F(ProjectFile, EverySettingSurvivesSaveOpenAndSave)
     EXPECT_EQ(settings.automation.scripts.buttonText, "Recipe");
     EXPECT_EQ(settings.alarms.actions[3].text, "Horn, east");
     EXPECT_EQ(settings.alarms.actions[4].text, "One\r\nTwo");
-    EXPECT_EQ(settings.keptSections.screenItems, project->settings.keptSections.screenItems);
+    EXPECT_EQ(settings.screens, project->settings.screens);
     EXPECT_EQ(settings.dynamicAlarmFiles[1].secondReferenceFile, TestPath("Read#Warm.ref2"));
     EXPECT_TRUE(opened->run.condition.Has(ProjectState::SetsDeviceAlarms));
 }

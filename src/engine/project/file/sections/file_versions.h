@@ -17,6 +17,7 @@ struct FileVersion {
     static constexpr double FirstWithTextChannels = 5.9;
     static constexpr double ThirtyTwoColumns = 6.25;
     static constexpr double FirstWithSavingTypes = 7.0;
+    static constexpr double FirstWithTextSources = 7.0;
     /// By how much a file may be newer than the program.
     static constexpr double Tolerance = 0.01;
 };

@@ -62,6 +62,11 @@ void ReadConsumption(QByteArrayView analyses, QByteArrayView reports, ProjectSet
 void WriteVariables(SectionWriter& out, const CProject& project);
 void ReadVariables(const SectionReader& body, CProject& project);
 
+// screen_section.cpp
+void WriteScreenItems(SectionWriter& out, const ScreenDesign& design);
+/// From the key line up to the next section.
+ScreenDesign ReadScreenItems(QByteArrayView section, float fileVersion);
+
 // trailing_sections.cpp
 void WriteTrailingSections(SectionWriter& out, const ProjectSettings& settings);
 void ReadTrailingSections(const SectionReader& body, ProjectSettings& settings);

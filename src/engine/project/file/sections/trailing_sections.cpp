@@ -6,7 +6,7 @@
 
 namespace {
 
-/// A section that is kept as it was read ends at the first of these.
+/// A section that is cut out ends at the first of these.
 constexpr std::array TrailingKeys = {
     ProjectKey::ScreenItems,      ProjectKey::TriggerDevice,   ProjectKey::Triggers,      ProjectKey::TimeSync,
     ProjectKey::SaveMode,         ProjectKey::SecondCopy,      ProjectKey::ImportInfo,    ProjectKey::TagManagement,
@@ -14,7 +14,7 @@ constexpr std::array TrailingKeys = {
     ProjectKey::Aliases,          ProjectKey::UserAlarmLevels, ProjectKey::ChangeComment, ProjectKey::MeasurementStarts,
 };
 
-QByteArray ReadKeptSection(const SectionReader& body, QByteArrayView key)
+QByteArray CutOutSection(const SectionReader& body, QByteArrayView key)
 {
     const qsizetype start = FindKeyLine(body.Rest(), key);
     if (start < 0)
@@ -26,15 +26,6 @@ QByteArray ReadKeptSection(const SectionReader& body, QByteArrayView key)
     }
     QByteArray section = key.toByteArray().append(content);
     return section.endsWith('\n') ? section : section.append('\n');
-}
-
-template <class... Values>
-void WriteKeptSection(SectionWriter& out, const QByteArray& kept, QByteArrayView key, const Values&... emptyForm)
-{
-    if (kept.isEmpty())
-        out.Section(key, emptyForm...);
-    else
-        out.Raw(kept);
 }
 
 /// Some keys count whatever follows their word.
@@ -133,10 +124,9 @@ void ReadMeasurementStarts(SectionReader& in, MeasurementStarts& starts)
 
 void WriteTrailingSections(SectionWriter& out, const ProjectSettings& settings)
 {
-    const KeptSections& kept = settings.keptSections;
     const TagManagement& tags = settings.tagManagement;
 
-    WriteKeptSection(out, kept.screenItems, ProjectKey::ScreenItems, Reserved{5});
+    WriteScreenItems(out, settings.screens);
     WriteTriggers(out, settings);
     out.Section(ProjectKey::SaveMode, settings.format.saveMode, Reserved{1});
     out.Section(ProjectKey::SecondCopy, settings.secondCopy.enabled, Reserved{1});
@@ -159,9 +149,9 @@ void WriteTrailingSections(SectionWriter& out, const ProjectSettings& settings)
 
 void ReadTrailingSections(const SectionReader& body, ProjectSettings& settings)
 {
-    settings.keptSections = {.screenItems = ReadKeptSection(body, ProjectKey::ScreenItems)};
-    ReadConsumption(ReadKeptSection(body, ProjectKey::ResourceAnalyses),
-                    ReadKeptSection(body, ProjectKey::ResourceReports), settings);
+    settings.screens = ReadScreenItems(CutOutSection(body, ProjectKey::ScreenItems), settings.fileVersion);
+    ReadConsumption(CutOutSection(body, ProjectKey::ResourceAnalyses),
+                    CutOutSection(body, ProjectKey::ResourceReports), settings);
     ReadTriggers(body, settings);
     body.Section(ProjectKey::SaveMode, settings.format.saveMode);
     if (auto in = body.Find(ProjectKey::SecondCopy)) {

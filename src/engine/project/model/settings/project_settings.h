@@ -10,6 +10,7 @@
 #include "engine/project/model/settings/display_settings.h"
 #include "engine/project/model/settings/grid_columns.h"
 #include "engine/project/model/settings/recording_settings.h"
+#include "engine/project/model/settings/screen_design.h"
 #include "engine/project/model/settings/user_curve.h"
 #include "engine/settings/users/project_owners.h"
 
@@ -44,11 +45,6 @@ struct ImportInfo {
     QString batchName;
     QString lotNumber;
     std::vector<IdentifierInfo> entries;
-};
-
-/// Sections of the project file that are kept as they were read, key line included; empty when the file had none.
-struct KeptSections {
-    QByteArray screenItems; ///< "#~SWITEMS:"
 };
 
 /// All that the project file stores, apart from the channels, the scan devices, the block length and the variables.
@@ -129,6 +125,6 @@ struct ProjectSettings {
     ColumnLayout columns = DefaultColumnLayout(); ///< by `ConfigColumn`
     std::array<UserColumnDef, UserColumnCount> userColumns;
     TagManagement tagManagement;
+    ScreenDesign screens; ///< "#~SWITEMS:"
 
-    KeptSections keptSections;
 };

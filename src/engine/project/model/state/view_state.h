@@ -26,6 +26,7 @@ struct ViewState {
     std::atomic<bool> readingRecordedData{false}; ///< a trend is reading; the repaint queue waits
     bool blinkRequested = false;                  ///< the status window wants a refresh every second
     TimeValue lastStatusRefresh = 0;
+    std::atomic<bool> screensChanged{false}; ///< the status window is to build the project's items anew
     // The names of the consumption analyses that are kept up to date for others than their own windows.
     QStringList statusWindowAnalyses;
     QStringList webAnalyses;

@@ -1,0 +1,149 @@
+#include "engine/project/model/screen_items.h"
+
+#include "common/numbers/number_text.h"
+#include "common/strings/number_lists.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace {
+
+using enum SWButtonAction;
+
+QStringList NamesOfActions(const ScreenDesign& design, std::initializer_list<SWButtonAction> ofButtons,
+                           std::optional<SWSliderAction> ofSliders)
+{
+    QStringList names;
+    for (const SWItemInfo& item : design.items) {
+        for (const SWActionInfo& action : item.actions) {
+            if (item.type == SWItemType::Slider ? action.SliderKind() == ofSliders
+                                                : std::ranges::count(ofButtons, action.ButtonKind()) > 0)
+                names += action.names;
+        }
+    }
+    return names;
+}
+
+struct ChannelShift {
+    int number;
+    int delta;
+
+    /// 0 for a removed channel.
+    int operator()(int channel) const
+    {
+        return channel < number ? channel : channel + delta < number ? 0 : channel + delta;
+    }
+
+    std::vector<int> operator()(std::vector<int> channels) const
+    {
+        for (int& channel : channels)
+            channel = (*this)(channel);
+        std::erase(channels, 0);
+        return channels;
+    }
+};
+
+void ShiftChannelLists(SWItemInfo& item, ChannelShift shift)
+{
+    item.channels = shift(item.channels);
+    for (QString& list : item.trend.screenChannels) {
+        if (list.startsWith(u'\\'))
+            continue;
+        const std::vector<int> numbers = ParseIntList(QString(list).remove(u' '));
+        if (const std::vector<int> shifted = shift(numbers); shifted != numbers)
+            list = JoinIntRanges(shifted);
+    }
+    for (SWActionInfo& action : item.actions) {
+        if (item.type == SWItemType::Button && action.ButtonKind() == Statistic)
+            action.names = JoinIntList(shift(ParseIntList(action.names.join(u',')))).split(u',', Qt::SkipEmptyParts);
+    }
+}
+
+} // namespace
+
+bool ShowsChannel(const SWItemInfo& item)
+{
+    using enum SWItemType;
+    if (item.type == Text)
+        return item.TextSource() == SWTextSource::Channel ||
+               (item.TextSource() == SWTextSource::Dynamic && !ShowsRegister(item));
+    if (item.type == Led)
+        return item.LedKind() == SWLedKind::Channel;
+    return item.type == BarGraph || item.type == AnalogMeter || item.type == MultiBitmap || item.type == Video;
+}
+
+bool ShowsRegister(const SWItemInfo& item)
+{
+    return item.type == SWItemType::Text &&
+           (item.TextSource() == SWTextSource::Register ||
+            (item.TextSource() == SWTextSource::Dynamic && item.values[SWItemInfo::FollowsRegister] == 1));
+}
+
+int RegisterNumberOf(const QString& name)
+{
+    const double number = ParseFloatValue(name);
+    return number >= 1 && number <= MaxScreenRegister ? static_cast<int>(number) : 0;
+}
+
+QStringList DigitalOutputNames(const ScreenDesign& design)
+{
+    return NamesOfActions(design, {SetOutputs, ClearOutputs, ToggleOutputs, PulseOutputs}, std::nullopt);
+}
+
+QStringList AnalogOutputNames(const ScreenDesign& design)
+{
+    return NamesOfActions(design, {SetAnalog, InputAnalog}, SWSliderAction::SetAnalog);
+}
+
+std::vector<int> UsedRegisters(const ScreenDesign& design)
+{
+    std::vector<int> numbers;
+    for (const QString& name : NamesOfActions(design, {SetRegister, InputRegister}, SWSliderAction::SetRegister))
+        numbers.push_back(RegisterNumberOf(name));
+    for (const SWItemInfo& item : design.items) {
+        if (ShowsRegister(item))
+            numbers.push_back(RegisterNumberOf(item.text));
+    }
+    std::erase(numbers, 0);
+    return numbers;
+}
+
+void ShiftScreenItemChannels(ScreenDesign& design, int number, int delta)
+{
+    const ChannelShift shift{number, delta};
+    std::erase_if(design.items, [shift](const SWItemInfo& item) {
+        return ShowsChannel(item) && item.channel > 0 && shift(item.channel) == 0;
+    });
+    for (SWItemInfo& item : design.items) {
+        item.channel = shift(item.channel);
+        ShiftChannelLists(item, shift);
+    }
+}
+
+void RemoveItemsWithoutChannel(ScreenDesign& design, int channelCount)
+{
+    std::erase_if(design.items,
+                  [channelCount](const SWItemInfo& item) { return item.channel > channelCount && ShowsChannel(item); });
+    for (SWItemInfo& item : design.items) {
+        if (item.channel > channelCount)
+            item.channel = 0;
+    }
+}
+
+ScreenDesign TakeOverScreenItems(ScreenDesign own, const ScreenDesign& source)
+{
+    if (!std::ranges::equal(own.items, source.items, {}, &SWItemInfo::type, &SWItemInfo::type))
+        return source;
+    for (std::size_t index = 0; index < own.items.size(); ++index) {
+        SWItemInfo& item = own.items[index];
+        const SWItemInfo& other = source.items[index];
+        item.channel = other.channel;
+        item.channels = other.channels;
+        item.trend.screenChannels = other.trend.screenChannels;
+        for (std::size_t place = 0; place < std::min(item.actions.size(), other.actions.size()); ++place) {
+            if (item.actions[place].ButtonKind() == Statistic && other.actions[place].ButtonKind() == Statistic)
+                item.actions[place].names = other.actions[place].names;
+        }
+    }
+    return own;
+}

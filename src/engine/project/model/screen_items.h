@@ -1,0 +1,26 @@
+#pragma once
+
+#include "engine/project/model/settings/screen_design.h"
+
+// What the items of a process screen refer to.
+
+/// Whether the item shows its `channel`. Others carry a number there too, which means nothing.
+bool ShowsChannel(const SWItemInfo& item);
+/// Whether the item is a text that follows the register which its `text` numbers.
+bool ShowsRegister(const SWItemInfo& item);
+/// The number in a register's name, from 1; 0 when it has none.
+int RegisterNumberOf(const QString& name);
+
+/// The outputs that buttons and sliders write.
+QStringList DigitalOutputNames(const ScreenDesign& design);
+QStringList AnalogOutputNames(const ScreenDesign& design);
+/// The 1-based numbers of the math registers that the items show or set.
+std::vector<int> UsedRegisters(const ScreenDesign& design);
+
+/// Channels were inserted at this number, or with a negative delta removed there. An item that shows a removed
+/// channel is deleted.
+void ShiftScreenItemChannels(ScreenDesign& design, int number, int delta);
+void RemoveItemsWithoutChannel(ScreenDesign& design, int channelCount);
+/// What a project keeps of its screens when it takes over a configuration: as many items as the source has stay, and
+/// only take its channels.
+ScreenDesign TakeOverScreenItems(ScreenDesign own, const ScreenDesign& source);

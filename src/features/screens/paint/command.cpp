@@ -1,0 +1,259 @@
+#include "features/screens/paint/command.h"
+
+#include "common/format.h"
+#include "common/geometry/logical_font.h"
+#include "common/numbers/value_format.h"
+#include "engine/devices/io_lists/digital_outputs.h"
+#include "engine/project/alarms/alarm_colors.h"
+#include "engine/project/model/channels/alarm_names.h"
+#include "engine/project/model/channels/alarm_values.h"
+#include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/project.h"
+#include "engine/project/tokens/text_tokens.h"
+#include "toolkit/paint/fonts.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int ValueTextWidth = 20;
+constexpr int BarTextWidth = 9;
+constexpr int LightWeight = 100;
+constexpr int DefaultFontHeight = -12;
+constexpr int LargestFontHeight = 2000;
+/// Of a math channel whose formula is off.
+constexpr ScanChannelInfo NoFormula{4, 0};
+
+bool IsUpperLimit(const AlarmLevelSettings& level)
+{
+    return level.type == ALARM_TYPE_H || level.type == ALARM_TYPE_H_OFL;
+}
+
+/// Nothing for a level that has no place on the channel's scale.
+std::optional<float> ScaleLimitOf(const CProject& project, const Channel& channel, int level)
+{
+    const AlarmLevelSettings& settings = channel.settings.levels[level];
+    if (!settings.enabled ||
+        !(IsUpperLimit(settings) || settings.type == ALARM_TYPE_L || settings.type == ALARM_TYPE_L_UFL))
+        return std::nullopt;
+    const AlarmValue limit = GetAlarmLimitValue(project, channel, level);
+    return limit.valid ? std::optional(limit.value) : std::nullopt;
+}
+
+void UpdateBarGraphAlarmMarks(BarGauge& gauge, const CProject& project, const Channel& channel)
+{
+    for (int level = 0; level < StandardLevelCount; ++level) {
+        const std::optional<float> limit = ScaleLimitOf(project, channel, level);
+        gauge.marks[level] =
+            limit ? BarGaugeMark{true, *limit, channel.settings.levels[level].colour, FormatAlarmName(channel, level)}
+                  : BarGaugeMark();
+    }
+}
+
+void UpdateMeterAlarmBands(AnalogMeter& meter, const CProject& project, const Channel& channel)
+{
+    using Kind = AnalogMeterAlarmInfo::Kind;
+    meter.alarmLimits.clear();
+    for (int level = 0; level < StandardLevelCount; ++level) {
+        const AlarmLevelSettings& settings = channel.settings.levels[level];
+        if (const std::optional<float> limit = ScaleLimitOf(project, channel, level))
+            meter.alarmLimits.push_back(
+                {*limit, settings.colour, {}, IsUpperLimit(settings) ? Kind::Upper : Kind::Lower});
+    }
+    meter.PrepareAlarmBands();
+}
+
+void ShowTableEntry(SWCommandInfo& command, float value, const CProject& project)
+{
+    if (command.itemList.empty()) {
+        command.text = QStringLiteral("???");
+        return;
+    }
+    const SWItemListInfo* shown = &command.itemList.front();
+    for (const SWItemListInfo& entry : command.itemList) {
+        if (value >= entry.threshold)
+            shown = &entry;
+    }
+    command.text = shown->text;
+    command.color = shown->color;
+    if (command.text.contains(u'$'))
+        EvaluateTextTokens(command.text, &project);
+}
+
+void ShowValueText(SWCommandInfo& command, ScanChannelInfo shown, const Channel& channel)
+{
+    command.text = FormatValueOrStatusString(shown.value, shown.status, ValueTextWidth, channel.settings.decimals,
+                                             GetFormatFlags(channel))
+                       .trimmed();
+    if (command.flags.Has(SWFlag::TextUnit))
+        command.text += u' ' + channel.settings.unit;
+}
+
+std::optional<double> RegisterOf(const CProject& project, int index)
+{
+    const std::scoped_lock lock(project.math.lock);
+    const std::vector<double>& registers = project.math.running.registers;
+    return index >= 0 && index < std::ssize(registers) ? std::optional(registers[index]) : std::nullopt;
+}
+
+} // namespace
+
+LogicalFont MakeItemFont(const QString& face, int height, Flags<SWFontStyle> style)
+{
+    return {.height = height == 0 ? DefaultFontHeight : std::clamp(height, -LargestFontHeight, LargestFontHeight),
+            .weight = style.Has(SWFontStyle::Bold) ? LogicalFont::BoldWeight : LightWeight,
+            .italic = style.Has(SWFontStyle::Italic),
+            .underline = style.Has(SWFontStyle::Underline),
+            .strikeOut = style.Has(SWFontStyle::StrikeOut),
+            .faceName = face.isEmpty() ? QStringLiteral("Tahoma") : face.left(LogicalFont::MaxFaceNameLength)};
+}
+
+SWPicture LoadPicture(const QString& file, const QByteArray& content)
+{
+    auto picture = std::make_shared<CDIBitmap>();
+    const bool loaded = content.isEmpty() ? !file.isEmpty() && picture->Load(file) : picture->LoadFromBytes(content);
+    return loaded ? picture : nullptr;
+}
+
+SWCommandInfo* SWCmdArrayInfo::Find(int id)
+{
+    const auto found = std::ranges::lower_bound(commands, id, {}, &SWCommandInfo::id);
+    return found != commands.end() && found->id == id ? &*found : nullptr;
+}
+
+void SWCommandInfo::SetFont(const QString& face, int fontHeight, int angle, Flags<SWFontStyle> style)
+{
+    LogicalFont logical = MakeItemFont(face, fontHeight, style);
+    // A hairline face, where one is installed, could not be read.
+    logical.weight = std::max(logical.weight, LogicalFont::NormalWeight);
+    font = MakeFont(logical);
+    fontAngle = angle;
+}
+
+void SWCommandInfo::AddLedThreshold(float threshold, Color thresholdColor)
+{
+    const auto greater = std::ranges::find_if(itemList, [=](const auto& entry) { return entry.threshold > threshold; });
+    itemList.insert(greater, {threshold, thresholdColor});
+}
+
+void SWCommandInfo::UpdateLedFromValue(float value)
+{
+    color = 0;
+    for (const SWItemListInfo& entry : itemList) {
+        if (!(value >= entry.threshold))
+            break;
+        color = entry.color;
+    }
+}
+
+void SWCommandInfo::UpdateBarGraph(float value, int status, int precision)
+{
+    if (!barGauge)
+        return;
+    barGauge->value = value;
+    barGauge->status = status & ValueStatusMask;
+    barGauge->valueText = barGauge->status != 0
+                              ? QStringLiteral("******")
+                              : FormatMeasurementValueString(value, BarTextWidth, precision).trimmed();
+}
+
+void SWCommandInfo::UpdateAnalogMeter(float value, int status)
+{
+    if (!meter)
+        return;
+    meter->value = value;
+    meter->status = status;
+}
+
+bool SWCommandInfo::UpdateMultiBitmap(float value)
+{
+    if (type != SWItemType::MultiBitmap)
+        return false;
+    std::optional<int> nearest;
+    for (int index = 0; index < std::ssize(itemList); ++index) {
+        const float threshold = itemList[index].threshold;
+        if (threshold <= value && (!nearest || threshold > itemList[*nearest].threshold))
+            nearest = index;
+    }
+    currentImage = nearest.value_or(0);
+    if (const SWPicture shown = itemList.empty() ? nullptr : itemList[currentImage].picture) {
+        width = shown->GetWidth();
+        height = shown->GetHeight();
+    }
+    return true;
+}
+
+void SWCommandInfo::UpdateLine(int x1, int y1, int x2, int y2)
+{
+    if (x1 >= 0)
+        x = x1;
+    if (y1 >= 0)
+        y = y1;
+    if (x2 >= 0)
+        width = x2 - x + 1;
+    if (y2 >= 0)
+        height = y2 - y + 1;
+}
+
+void SWCommandInfo::FollowScale(const CProject& project, const Channel& channel)
+{
+    const ChannelSettings& settings = channel.settings;
+    const bool logarithmic = settings.display.Has(DisplayFlag::Logarithmic);
+    if (barGauge) {
+        barGauge->flags.Assign(BarGaugeFlag::Logarithmic, logarithmic);
+        barGauge->scaleMin = static_cast<float>(settings.displayLow);
+        barGauge->scaleMax = static_cast<float>(settings.displayHigh);
+        UpdateBarGraphAlarmMarks(*barGauge, project, channel);
+    } else if (meter) {
+        meter->flags.Assign(AnalogMeterFlag::Logarithmic, logarithmic);
+        meter->minimum = static_cast<float>(settings.displayLow);
+        meter->maximum = static_cast<float>(settings.displayHigh);
+        meter->decimals = settings.decimals;
+        meter->unitText = settings.unit;
+        UpdateMeterAlarmBands(*meter, project, channel);
+    }
+}
+
+void SWCommandInfo::UpdateFromChannel(const CProject& project, const Channel& channel, std::optional<float> value)
+{
+    const bool isOff = !channel.IsStored() && !channel.settings.options.Has(ChannelOption::MathOn);
+    const ScanChannelInfo shown = value ? ScanChannelInfo{0, *value} : isOff ? NoFormula : channel.run.current;
+    const int status = static_cast<int>(shown.Status());
+    if (link.followsScale)
+        FollowScale(project, channel);
+    switch (type) {
+    case SWItemType::Text:
+        return textMode == SWTextSource::Dynamic ? ShowTableEntry(*this, shown.value, project)
+                                                 : ShowValueText(*this, shown, channel);
+    case SWItemType::Led:
+        return UpdateLedFromValue(shown.value);
+    case SWItemType::BarGraph:
+        if (link.followsScale)
+            barGauge->barColor = GetChannelAlarmColor(channel, {link.idleColor.value_or(channel.settings.color)}).color;
+        return UpdateBarGraph(shown.value, status, channel.settings.decimals);
+    case SWItemType::AnalogMeter:
+        return UpdateAnalogMeter(shown.value, status);
+    default:
+        if (shown.IsValid())
+            UpdateMultiBitmap(shown.value);
+    }
+}
+
+bool SWCommandInfo::RefreshValue(const CProject* project)
+{
+    if (!project || (textTemplate.isEmpty() && registerIndex < 0))
+        return false;
+    const std::pair before(text, color);
+    if (type == SWItemType::Led) {
+        UpdateLedFromValue(IsDigitalOutputSet(textTemplate, project) ? 1 : 0);
+    } else if (textMode == SWTextSource::Fixed) {
+        text = textTemplate;
+        EvaluateTextTokens(text, project);
+    } else if (const std::optional<double> value = RegisterOf(*project, registerIndex)) {
+        if (textMode == SWTextSource::Dynamic)
+            ShowTableEntry(*this, static_cast<float>(*value), *project);
+        else
+            text = Format("%1.*f", decimals, *value);
+    }
+    return before != std::pair(text, color);
+}
