@@ -3,7 +3,6 @@
 #include "common/log/log.h"
 #include "common/time/clock.h"
 #include "engine/project/model/project.h"
-#include "engine/project/queues/command_queue.h"
 #include "features/consumption/resource_analysis.h"
 
 #include <QScopedValueRollback>
@@ -24,8 +23,7 @@ std::vector<AnalysisDisplay*> DisplaysOf(const ResourceAnalysisInfo& analysis)
 
 bool IsShownElsewhere(const CProject& project, const ResourceAnalysisInfo& analysis)
 {
-    return analysis.state->webFlag || project.views.webAnalyses.contains(analysis.name) ||
-           project.views.statusWindowAnalyses.contains(analysis.name);
+    return analysis.state->webFlag || project.views.webAnalyses.contains(analysis.name);
 }
 
 } // namespace
@@ -75,6 +73,4 @@ void AnalysisTimer::Compute(CProject& project, ResourceAnalysisInfo analysis, bo
             window->ShowComputed(period, *keys);
     }
     WriteTrace(analysis.name, "RA End");
-    if (project.views.statusWindowAnalyses.contains(analysis.name))
-        PostCommand({.code = MF_CMD_UPDATE_STATUS_VIEW}, PostMode::UnlessQueued);
 }

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "engine/project/model/settings/screen_design.h"
+#include "features/screens/paint/report_renderer.h"
 #include "toolkit/paint/di_bitmap.h"
 #include "toolkit/paint/gauges/analog_meter.h"
 #include "toolkit/paint/gauges/bar_gauge.h"
-#include "workbench/paint/screen_reports.h"
 
 #include <QFont>
 

@@ -113,11 +113,11 @@ void DrawTrendPlaceholder(QPainter& painter, const QRect& rect)
     painter.drawPolyline(zigzag, std::size(zigzag));
 }
 
-void DrawReport(QPainter& painter, const SWCommandInfo& command, ScreenTarget target)
+void DrawReport(QPainter& painter, const SWCommandInfo& command)
 {
     const PainterState state(painter);
     painter.setClipRect(command.Bounds(), Qt::IntersectClip);
-    command.report->Draw(painter, command.Bounds(), target == ScreenTarget::Printer);
+    command.report->Draw(painter, command.Bounds());
 }
 
 void DrawCommand(QPainter& painter, const SWCommandInfo& command, ScreenTarget target, const QFont& defaultFont)
@@ -147,7 +147,7 @@ void DrawCommand(QPainter& painter, const SWCommandInfo& command, ScreenTarget t
     case SWItemType::Trend:
         return DrawTrendPlaceholder(painter, command.Bounds());
     case SWItemType::Report:
-        return DrawReport(painter, command, target);
+        return DrawReport(painter, command);
     default:
         return;
     }

@@ -48,7 +48,6 @@ public:
         }
         if (m_outputsChanged.exchange(false) && m_bar.RefreshValues())
             m_bar.Repaint();
-        m_bar.RefreshReports();
         m_bar.CheckReshow();
     }
 

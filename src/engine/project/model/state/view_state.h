@@ -27,9 +27,7 @@ struct ViewState {
     bool blinkRequested = false;                  ///< the status window wants a refresh every second
     TimeValue lastStatusRefresh = 0;
     std::atomic<bool> screensChanged{false}; ///< the status window is to build the project's items anew
-    // The names of the consumption analyses that are kept up to date for others than their own windows.
-    QStringList statusWindowAnalyses;
-    QStringList webAnalyses;
+    QStringList webAnalyses;                 ///< the consumption analyses that are kept up to date for web pages
     /// Replaced by a new configuration while the project was in use; freed once it is not.
     std::vector<ChannelList> retiredChannels;
 };

@@ -1,10 +1,9 @@
 #include "features/screens/ui/dialogs/editor_dialogs.h"
 
-#include "common/connector.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
+#include "features/screens/paint/report_renderer.h"
 #include "toolkit/dialogs/time_dialog.h"
-#include "workbench/paint/screen_reports.h"
 
 namespace {
 
@@ -31,7 +30,7 @@ DialogSWScriptOptions::DialogSWScriptOptions(SWActionInfo& action) : XDialog("Sc
 DialogSWBARA::DialogSWBARA(const CProject& project, const QString& presetName, AnalysisTimeChoice preset)
     : XDialog("Settings for resource analysis"), name(presetName), choice(preset)
 {
-    const QStringList names = Connected<ScreenReports>().AnalysisNames(project);
+    const QStringList names = AnalysisNames(project);
     if (!names.contains(name))
         name = names.value(0);
     if (choice.time == 0)

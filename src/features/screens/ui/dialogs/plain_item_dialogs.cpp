@@ -1,14 +1,13 @@
 #include "features/screens/ui/dialogs/plain_item_dialogs.h"
 
-#include "common/connector.h"
 #include "common/files/files.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/numbers/number_text.h"
 #include "common/texts.h"
 #include "features/screens/design_editor.h"
+#include "features/screens/paint/report_renderer.h"
 #include "features/screens/texts.h"
-#include "workbench/paint/screen_reports.h"
 
 namespace {
 
@@ -137,7 +136,7 @@ void DialogSWEditorBarGraph::Finish()
 DialogSWEditorRA::DialogSWEditorRA(const SWItemInfo& item, const ItemContext& context)
     : ItemDialog(text::ActionResourceAnalysis, item, context)
 {
-    const QStringList names = Connected<ScreenReports>().AnalysisNames(context.project);
+    const QStringList names = AnalysisNames(context.project);
     if (!names.contains(m_item.text))
         m_item.text = names.value(0);
     AddSize(AddPosition());

@@ -1,6 +1,5 @@
 #include "features/screens/ui/editor/screen_editor.h"
 
-#include "common/connector.h"
 #include "common/system/manual.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/program/settings.h"
@@ -85,7 +84,7 @@ void ScreenEditor::DefineCommands()
         {Cmd::EditorAddTrend, "Add trend", "office-chart-line", tool(Trend), idle},
         {Cmd::EditorAddVideo, "Add video", "camera-video", tool(Video), idle},
         {Cmd::EditorAddResourceAnalysis, "Add resource analysis", "office-chart-pie", tool(Report),
-         [this] { return IsIdle() && !Connected<ScreenReports>().AnalysisNames(*m_project).isEmpty(); }},
+         [this] { return IsIdle() && !AnalysisNames(*m_project).isEmpty(); }},
         {Cmd::EditorAddShape, "Add a line, circle or rectangle", "draw-ellipse", own(&ScreenEditor::ChooseShapeTool),
          idle},
         {},

@@ -1,6 +1,5 @@
 #include "features/screens/ui/window/item_commands.h"
 
-#include "common/connector.h"
 #include "common/format.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/screen_items.h"
@@ -137,10 +136,11 @@ SWCommandInfo* ItemCommandBuilder::Add(SWCmdArrayInfo& list, SWCommandInfo comma
         return &m_bar.AddCommand(list, std::move(command),
                                  m_designForm ? nullptr : std::make_unique<SWTrendView>(m_project, item.trend));
     case SWItemType::Report:
-        command.report = Connected<ScreenReports>().MakeRenderer(m_project, item.text);
-        if (!command.report)
-            return nullptr;
-        break;
+        if (const ResourceAnalysisInfo* analysis = FindAnalysis(m_project, item.text)) {
+            command.report = std::make_unique<RAReportRenderer>(m_project, *analysis);
+            break;
+        }
+        return nullptr;
     case SWItemType::TabControl:
         return nullptr;
     default:

@@ -9,6 +9,7 @@
 #include "engine/project/model/project.h"
 #include "engine/settings/users/user_access.h"
 #include "features/batch/session/batch_remote_link.h"
+#include "features/consumption/ui/ra_view.h"
 #include "features/screens/button_actions.h"
 #include "features/screens/texts.h"
 #include "features/screens/ui/window/item_windows.h"
@@ -74,8 +75,7 @@ void OpenStatistics(const SWActionInfo& action, CProject& project)
 
 void OpenAnalysis(const SWActionInfo& action, CProject& project)
 {
-    ScreenReports& reports = Connected<ScreenReports>();
-    if (action.names.isEmpty() || !reports.AnalysisNames(project).contains(action.names.front()))
+    if (action.names.isEmpty() || !FindAnalysis(project, action.names.front()))
         return;
     AnalysisTimeChoice choice = AnalysisTimeChoice::Of(action);
     if (!choice.fixed) {
@@ -83,7 +83,7 @@ void OpenAnalysis(const SWActionInfo& action, CProject& project)
         if (!RunTimeDialog(choice.time, end, {.flags = TimeDialogFlag::SinglePoint}))
             return;
     }
-    reports.OpenResourceAnalysisWindow(project, action.names.front(), choice.time);
+    OpenRAWindow(project, {.name = action.names.front(), .time = choice.time});
 }
 
 void JumpToPage(StatusWindowBar& bar, int handle, const QStringList& names)

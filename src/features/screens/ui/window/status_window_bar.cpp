@@ -170,22 +170,6 @@ void StatusWindowBar::Repaint()
     m_view.PageArea().update();
 }
 
-void StatusWindowBar::RefreshReports()
-{
-    const auto refresh = [this](const SWCmdArrayInfo& list) {
-        for (const SWCommandInfo& command : list.commands) {
-            if (command.report && command.page == list.currentPage && command.report->Refresh())
-                m_view.PageArea().update(command.Bounds());
-        }
-    };
-    if (m_edited)
-        return refresh(m_edited->list);
-    for (const SWCmdArrayInfo& list : m_lists) {
-        if (list.shown)
-            refresh(list);
-    }
-}
-
 void StatusWindowBar::DrawLists(QPainter& painter, bool printing) const
 {
     if (m_edited) {

@@ -50,7 +50,6 @@ public:
     void Redraw();
     /// Paints, without fetching anything.
     void Repaint();
-    void RefreshReports();
     void Print();
 
     // Lists, pages and tabs (command_lists.cpp)
