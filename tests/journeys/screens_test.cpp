@@ -325,6 +325,7 @@ TEST_F(ScreensJourney, ItemsFollowTheirChannelsAndArePrinted)
 {
     server.SetHolding(0, {1, 3});
     project.channels[0].settings.unit = "V";
+    project.settings.analyses = {{.name = "Gas"}};
     const auto ofAlarm = [](SWItemInfo& item) {
         item.alarmLevel = AllLevelsOfPicture;
         item.thresholds = {-1, 0.5f};
@@ -359,7 +360,9 @@ TEST_F(ScreensJourney, ItemsFollowTheirChannelsAndArePrinted)
                     item.text = "$PN";
                     item.fontAngle = 45;
                 }),
-           ButtonItem(5, "Pump", SWButtonAction::LogEvent), Item(Slider, {700, 10, 150, 40})},
+           ButtonItem(5, "Pump", SWButtonAction::LogEvent),
+           Item(Report, {940, 220, 320, 140}, [](SWItemInfo& item) { item.text = "Gas"; }),
+           Item(Slider, {700, 10, 150, 40})},
           {{"One"}, {"Two"}}});
     ASSERT_TRUE(Soon([&] { return Command(0).text == "1.0000 V"; })) << qPrintable(Command(0).text);
     EXPECT_EQ(ColorAt(170, 30), Qt::blue);
@@ -379,6 +382,8 @@ TEST_F(ScreensJourney, ItemsFollowTheirChannelsAndArePrinted)
         return std::ranges::count(trend.State().curveRecords, true,
                                   [](const auto& curve) { return curve != nullptr; }) == 2;
     }));
+
+    EXPECT_TRUE(Soon([&] { return project.settings.analyses[0].state->nextRunTime > 0; }));
 
     PdfPrinters printers;
     DialogDriver user;

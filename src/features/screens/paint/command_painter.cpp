@@ -9,12 +9,14 @@
 #include "toolkit/paint/widget_drawing.h"
 
 #include <QPainter>
+#include <QPixmapCache>
 
 namespace {
 
 constexpr int DefaultFontHeight = -15;
 constexpr int PlaceholderSize = 100;
 constexpr int ButtonBorder = 2;
+constexpr int LargestKept = 500;
 
 QRect Outline(const QRect& rect)
 {
@@ -113,6 +115,53 @@ void DrawTrendPlaceholder(QPainter& painter, const QRect& rect)
     painter.drawPolyline(zigzag, std::size(zigzag));
 }
 
+/// Shaded round shapes are dear, so a window keeps their pictures. `key` names all that `draw` depends on.
+void DrawKept(QPainter& painter, const QRect& rect, QString key, const std::function<void(QPainter&)>& draw)
+{
+    const qreal ratio = painter.device()->devicePixelRatioF();
+    key += QString::asprintf(" %d %d %g", rect.width(), rect.height(), ratio);
+    QPixmap picture;
+    if (!QPixmapCache::find(key, &picture)) {
+        picture = QPixmap(rect.size() * ratio);
+        picture.setDevicePixelRatio(ratio);
+        picture.fill(Qt::transparent);
+        QPainter onPicture(&picture);
+        onPicture.translate(-rect.topLeft());
+        draw(onPicture);
+        onPicture.end();
+        QPixmapCache::insert(key, picture);
+    }
+    painter.drawPixmap(rect.topLeft(), picture);
+}
+
+bool IsWorthKeeping(const QRect& rect, ScreenTarget target)
+{
+    return target == ScreenTarget::Window && !rect.isEmpty() && std::max(rect.width(), rect.height()) <= LargestKept;
+}
+
+void DrawLed(QPainter& painter, const SWCommandInfo& command, ScreenTarget target)
+{
+    const auto draw = [&command](QPainter& on) {
+        DrawBall(on, ToRect(command.Bounds()), command.color,
+                 command.rectangular ? BallStyle::Button : BallStyle::Ball);
+    };
+    if (command.rectangular || !IsWorthKeeping(command.Bounds(), target))
+        return draw(painter);
+    DrawKept(painter, command.Bounds(), QString::asprintf("led %x", command.color), draw);
+}
+
+void DrawMeter(QPainter& painter, AnalogMeter& meter, ScreenTarget target)
+{
+    const QRectF area = meter.Area();
+    if (!IsWorthKeeping(area.toAlignedRect(), target))
+        return meter.Draw(painter);
+    QString key = QString::asprintf("dial %.9g %.9g %d", meter.minimum, meter.maximum, meter.flags.Raw());
+    for (const AnalogMeterAlarmInfo& band : meter.alarmLimits)
+        key += QString::asprintf(" %.9g %x %d", band.limit, band.color, static_cast<int>(band.kind));
+    DrawKept(painter, area.toAlignedRect(), key, [&](QPainter& on) { meter.DrawDial(on, area); });
+    meter.DrawReading(painter, area);
+}
+
 void DrawReport(QPainter& painter, const SWCommandInfo& command)
 {
     const PainterState state(painter);
@@ -126,8 +175,7 @@ void DrawCommand(QPainter& painter, const SWCommandInfo& command, ScreenTarget t
     case SWItemType::Text:
         return DrawText(painter, command, defaultFont);
     case SWItemType::Led:
-        return DrawBall(painter, ToRect(command.Bounds()), command.color,
-                        command.rectangular ? BallStyle::Button : BallStyle::Ball);
+        return DrawLed(painter, command, target);
     case SWItemType::Line:
     case SWItemType::Rectangle:
     case SWItemType::Circle:
@@ -137,7 +185,7 @@ void DrawCommand(QPainter& painter, const SWCommandInfo& command, ScreenTarget t
     case SWItemType::BarGraph:
         return command.barGauge->Draw(painter);
     case SWItemType::AnalogMeter:
-        return command.meter->Draw(painter);
+        return DrawMeter(painter, *command.meter, target);
     case SWItemType::Button:
         return DrawButton(painter, command);
     case SWItemType::MultiBitmap:

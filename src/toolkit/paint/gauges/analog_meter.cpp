@@ -72,7 +72,7 @@ public:
         m_penBase = m_circle.width() / 80 + 6;
     }
 
-    void Draw()
+    void DrawDial()
     {
         DrawFace();
         DrawArc(Shrunk(m_circle, 0.3 * m_line), {242, 247, 255}, m_penBase - 1, ScaleStart - SegmentGap,
@@ -80,6 +80,10 @@ public:
         if (m_circle.width() >= SmallestWithTicks && m_circle.height() >= SmallestWithTicks)
             DrawTicks();
         DrawTrack();
+    }
+
+    void DrawReading()
+    {
         if (m_meter.status == 0)
             DrawNeedle();
         DrawValueText();
@@ -286,12 +290,29 @@ QString AnalogMeter::ValueText() const
     return Format("%1.*f E%+d", decimals, value / PowerOfTen(exponent), exponent) + unitText;
 }
 
+QRectF AnalogMeter::Area(int offsetX, int offsetY, float scale) const
+{
+    QRectF area(0, 0, std::max(rect.Width(), SmallestMeter) * scale, std::max(rect.Height(), SmallestMeter) * scale);
+    area.moveCenter(QRectF(rect.ToQRect()).center() * scale + QPointF(offsetX, offsetY));
+    return area;
+}
+
 void AnalogMeter::Draw(QPainter& painter, int offsetX, int offsetY, float scale)
+{
+    DrawDial(painter, Area(offsetX, offsetY, scale));
+    DrawReading(painter, Area(offsetX, offsetY, scale));
+}
+
+void AnalogMeter::DrawDial(QPainter& painter, const QRectF& area)
 {
     if (!m_bandsPrepared)
         PrepareAlarmBands();
-    QRectF area(0, 0, std::max(rect.Width(), SmallestMeter) * scale, std::max(rect.Height(), SmallestMeter) * scale);
-    area.moveCenter(QRectF(rect.ToQRect()).center() * scale + QPointF(offsetX, offsetY));
     const PainterState state(painter);
-    DialPainter(painter, *this, area).Draw();
+    DialPainter(painter, *this, area).DrawDial();
+}
+
+void AnalogMeter::DrawReading(QPainter& painter, const QRectF& area) const
+{
+    const PainterState state(painter);
+    DialPainter(painter, *this, area).DrawReading();
 }

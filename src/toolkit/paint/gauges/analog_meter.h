@@ -36,6 +36,10 @@ public:
     /// Call it after changing the limits or the range. The first Draw calls it by itself.
     void PrepareAlarmBands();
     void Draw(QPainter& painter, int offsetX = 0, int offsetY = 0, float scale = 1);
+    /// The same in two steps, for a caller that keeps the dial as a picture: it does not depend on the value.
+    QRectF Area(int offsetX = 0, int offsetY = 0, float scale = 1) const;
+    void DrawDial(QPainter& painter, const QRectF& area);
+    void DrawReading(QPainter& painter, const QRectF& area) const;
     /// What Draw writes below the centre.
     QString ValueText() const;
 
