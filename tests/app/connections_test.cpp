@@ -16,7 +16,6 @@ const std::set<QString> Waiting{
 
     "OpcReconnection",
 
-    "RemoteScreenActions",
 
 
 

@@ -19,6 +19,7 @@
 #include "features/export/export_queue.h"
 #include "features/import/gaps/fgf_manager.h"
 #include "features/import/import_readers.h"
+#include "features/screens/client_buttons.h"
 
 #include <optional>
 
@@ -45,6 +46,7 @@ struct EngineServices::Parts {
     Served<AutomaticActions, AAM> actions;
     Served<AutomaticExport, ExportQueue> exports;
     Served<ResourceAnalyses, ConsumptionService> analyses;
+    Served<RemoteScreenActions, ClientButtons> clientButtons;
 
     std::optional<MeasurementThread> measurementThread;
     GapThreads gapThreads;
