@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/texts.h"
+#include "workbench/texts.h"
 
 namespace text {
 inline constexpr Text HexPasswordInvalid{1444, "The password \"%s\" is not valid.\nOnly character from A-F and 0-9 "

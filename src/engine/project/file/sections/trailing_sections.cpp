@@ -150,8 +150,8 @@ void WriteTrailingSections(SectionWriter& out, const ProjectSettings& settings)
 void ReadTrailingSections(const SectionReader& body, ProjectSettings& settings)
 {
     settings.screens = ReadScreenItems(CutOutSection(body, ProjectKey::ScreenItems), settings.fileVersion);
-    ReadConsumption(CutOutSection(body, ProjectKey::ResourceAnalyses),
-                    CutOutSection(body, ProjectKey::ResourceReports), settings);
+    ReadConsumption(CutOutSection(body, ProjectKey::ResourceAnalyses), CutOutSection(body, ProjectKey::ResourceReports),
+                    settings);
     ReadTriggers(body, settings);
     body.Section(ProjectKey::SaveMode, settings.format.saveMode);
     if (auto in = body.Find(ProjectKey::SecondCopy)) {

@@ -126,5 +126,4 @@ struct ProjectSettings {
     std::array<UserColumnDef, UserColumnCount> userColumns;
     TagManagement tagManagement;
     ScreenDesign screens; ///< "#~SWITEMS:"
-
 };

@@ -5,6 +5,7 @@
 #include "common/numbers/number_text.h"
 #include "common/time/clock.h"
 #include "engine/hooks/batch_session.h"
+#include "engine/hooks/remote_client.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/users/user_access.h"
@@ -56,7 +57,12 @@ void ConfigureBatch(const CProject& project)
         if (Connected<BatchSession>().IsActive())
             Connected<BatchSession>().ConfigureUnitBatch(unit);
     } else if (CheckUserRight(Right::SetupBatch, &project)) {
-        Connected<BatchRemoteLink>().ConfigureUnit(project.remote.serverConnection, unit);
+        // The input masks are those of the server's session.
+        const int server = project.remote.serverConnection;
+        if (!Connected<BatchSession>().IsLoaded())
+            Connected<RemoteClient>().ConnectToRemoteBatchSession(server);
+        if (Connected<BatchSession>().RemoteConnection() == server && Connected<BatchSession>().HasUnit(unit))
+            Connected<BatchRemoteLink>().ConfigureUnit(server, unit);
     }
 }
 
