@@ -143,7 +143,10 @@ TEST(BatchJourney, AServiceGoesOnWithItsBatchAfterAKillAndAfterAStop)
     for (const bool kill : {true, false, true}) {
         ChildProcess service(ProgramFolderOfBuild() + "/zelk", {"--ini", example.keyFile, "-SERVICE"});
         const auto data = [&] { return ReadTestFile(example.Path("Demo~Bread.dat")); };
+        // A kill can tear the last block, which the next start cuts off.
+        constexpr int BlockLength = 61;
         recorded = data();
+        recorded.chop(recorded.size() % BlockLength);
         ASSERT_TRUE(Eventually([&] { return data().size() > recorded.size() + 200; }));
         if (kill)
             service.Kill();
