@@ -168,7 +168,12 @@ TEST_F(RemoteLink, AHostileClientCrashesNothingAndTouchesNothingOutside)
 {
     StartService();
     WriteTestFile(TestPath("outside/kept.pro"), "kept");
-    EXPECT_EQ(Peer("hostile", {TestPath("outside")})->ReadLine(), "ok");
+    const auto peer = Peer("hostile", {TestPath("outside")});
+    QByteArray progress;
+    QByteArray line;
+    while ((line = peer->ReadLine()).startsWith("survived"))
+        progress = line;
+    EXPECT_EQ(line, "ok") << progress.toStdString();
     EXPECT_EQ(service->Terminate(), 0);
     EXPECT_EQ(QDir(TestPath("outside")).entryList(QDir::Files), QStringList{"kept.pro"});
     EXPECT_EQ(ReadTestFile(TestPath("outside/kept.pro")), "kept");
@@ -217,7 +222,10 @@ TEST_F(RemoteLink, AClientShowsWhatTheServerRecordsAndItsAcknowledgementReachesA
     const auto second = Peer("acknowledged");
     ASSERT_EQ(second->ReadLine(), "ready");
     StartClient();
-    ChangeUsers([](UserAdministration& users) { users.settings.administrators[0] = {"Boss1", "A1", {}}; });
+    ChangeUsers([](UserAdministration& users) {
+        users.settings.administrators[0] = {"Boss1", "A1", {}};
+        users.settings.autoLogout = false;
+    });
     SetLoginSession({.loggedIn = true, .administratorSlot = 0});
     const TimeValue opened = GetLocalTimeSeconds();
     OpenFromServer();

@@ -104,6 +104,7 @@ TEST_F(Service, ACrashLeavesAReportAndTheListToResumeFrom)
 {
     const auto service = Start();
     ASSERT_TRUE(RecordsMoreThan(0));
+    ASSERT_TRUE(Eventually([this] { return ReadTestFile(example.Path("#autostart.inf")).contains("Demo.pro"); }));
     ::kill(service->Process().processId(), SIGSEGV);
     ASSERT_TRUE(service->Process().waitForFinished());
     EXPECT_EQ(service->Process().exitCode(), 1);

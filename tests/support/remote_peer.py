@@ -190,6 +190,7 @@ def hostile(port, outside):
         greedy = Client(port)
         greedy.socket.sendall(frame(code, length=(64 << 20) + 1) if code % 2 else frame(code, b"cut", length=1000))
         greedy.socket.close()
+        print("survived", code, flush=True)
     greedy = Client(port)
     greedy.socket.sendall(frame(119, length=2**32 - 1))
     assert [received for received in iter(lambda: greedy.stream.read(46), b"") if received[7] & 0x80] == []
