@@ -178,6 +178,7 @@ void ReloadScreenItems(CProject& project, Command command)
         ReplaceScreens(project, received->settings.screens);
         NotifyConfigurationChanged(project, ClientOf(command));
     }
+    RemoveFile(command.text1);
 }
 
 void AnnounceChange(CProject& project, Command command)

@@ -16,6 +16,12 @@ QStringList ScriptsOf(const CProject& project)
         if (action.type == ALARM_ACTION_SCRIPT)
             files += action.text;
     }
+    for (const SWItemInfo& item : project.settings.screens.items) {
+        for (const SWActionInfo& action : item.actions) {
+            if (action.ButtonKind() == SWButtonAction::Script)
+                files += action.names.mid(0, 1);
+        }
+    }
     return files;
 }
 

@@ -19,7 +19,6 @@
 namespace {
 
 constexpr ScriptKind ServerScriptKind{239};
-constexpr int ScriptButtonAction = 4;
 
 enum class SettingsPart {
     File = 0,
@@ -114,7 +113,7 @@ void OnScreenActions(ZServRequest& request)
     reader.Numbers(action.kind, count, action.value);
     action.lines = reader.Lines();
     CheckedIndex(count, action.lines.size() + 2);
-    if (action.kind == ScriptButtonAction && !action.lines.isEmpty())
+    if (static_cast<SWButtonAction>(action.kind) == SWButtonAction::Script && !action.lines.isEmpty())
         action.lines.first() = RequiredPath(PeerScriptPath(action.lines.first(), request.Project().get()));
     Connected<RemoteScreenActions>().ExecuteScreenAction(action, request.header.guid);
 }
