@@ -49,7 +49,8 @@ void AnalysisTimer::Run(CProject& project)
         if ((windows.empty() && !elsewhere) || analysis.state->busy)
             continue;
         const TimeValue& due = analysis.state->nextRunTime;
-        if (due == RAState::NotScheduled)
+        const bool clockWasSetBack = due > now + SecondsToNextRun(analysis);
+        if (due == RAState::NotScheduled || clockWasSetBack)
             ScheduleNextRun(analysis);
         const bool forced = due < 0;
         if (forced ||

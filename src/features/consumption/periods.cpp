@@ -235,9 +235,13 @@ std::vector<RABar> ListBars(const ResourceAnalysisInfo& analysis, TimeRange rang
     return bars;
 }
 
-void ScheduleNextRun(const ResourceAnalysisInfo& analysis)
+double SecondsToNextRun(const ResourceAnalysisInfo& analysis)
 {
     constexpr int RunsPerBar = 100;
-    analysis.state->nextRunTime =
-        GetLocalTimeSeconds() + std::max<double>(SecondsPerMinute, BarSeconds(analysis) / RunsPerBar);
+    return std::max<double>(SecondsPerMinute, BarSeconds(analysis) / RunsPerBar);
+}
+
+void ScheduleNextRun(const ResourceAnalysisInfo& analysis)
+{
+    analysis.state->nextRunTime = GetLocalTimeSeconds() + SecondsToNextRun(analysis);
 }

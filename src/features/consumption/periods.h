@@ -38,5 +38,7 @@ TimeValue StartOfKey(const ResourceAnalysisInfo& analysis, const QString& key);
 /// In their order. The first begins with the range.
 std::vector<RABar> ListBars(const ResourceAnalysisInfo& analysis, TimeRange range);
 
+/// How long after one automatic computation the next is due.
+double SecondsToNextRun(const ResourceAnalysisInfo& analysis);
 /// GUI thread.
 void ScheduleNextRun(const ResourceAnalysisInfo& analysis);

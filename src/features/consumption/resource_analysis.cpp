@@ -7,6 +7,7 @@
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/recording/texts.h"
+#include "features/analysis/recorded_pass.h"
 #include "features/consumption/data_points.h"
 
 #include <QScopedValueRollback>
@@ -30,9 +31,7 @@ public:
     /// A counter's reading ends the bar before it, so this comes before `Take`.
     void Read(const RecordedDataReader& reader)
     {
-        const ComputedValue& value = reader.Value(m_position);
-        const bool ignored = m_isCounter && m_threshold.enabled && value.value <= m_threshold.value;
-        m_value = IsStatusValid(value.status) && !ignored ? std::optional(value.value) : std::nullopt;
+        m_value = ValueIn(reader);
         if (!m_isCounter || !m_value)
             return;
         if (m_last) {
@@ -40,6 +39,16 @@ public:
             m_consumed += *m_value - *m_last + std::abs(top.value_or(0));
         }
         m_last = m_value;
+    }
+
+    /// Whether it is a counter without a reading in this scan.
+    bool LacksReading(const RecordedDataReader& reader) const { return m_isCounter && !ValueIn(reader); }
+
+    /// A counter goes on from the last reading that it is shown here.
+    void Recall(const RecordedDataReader& reader)
+    {
+        if (const std::optional<double> value = ValueIn(reader))
+            m_last = value;
     }
 
     /// A rate holds until the next scan. Within a bar, the last one stands in for those that are missing.
@@ -60,6 +69,13 @@ public:
     }
 
 private:
+    std::optional<double> ValueIn(const RecordedDataReader& reader) const
+    {
+        const ComputedValue& value = reader.Value(m_position);
+        const bool ignored = m_isCounter && m_threshold.enabled && value.value <= m_threshold.value;
+        return IsStatusValid(value.status) && !ignored ? std::optional(value.value) : std::nullopt;
+    }
+
     int m_position;
     bool m_isCounter;
     double m_maximum;
@@ -95,6 +111,7 @@ public:
         m_bars = bars;
         m_end = end;
         MakeMeters();
+        RecallMissingReadings(reader, range.first);
         ReadScans(reader, spans.back().end);
     }
 
@@ -114,6 +131,26 @@ private:
         for (std::size_t place = 0; place < channels.positions.size(); ++place) {
             if (const int position = channels.positions[place]; position >= 0 && position < m_project.channels.Count())
                 m_meters.emplace_back(m_project.channels[position], channels.Factor(place), m_analysis.ignoreCounters);
+        }
+    }
+
+    /// What a counter has counted while it could not be read belongs to the bar in which it returns, wherever the
+    /// computation begins. One that is missing in the first scan therefore goes on from the bar before.
+    void RecallMissingReadings(const RecordedDataReader& firstScan, TimeValue start)
+    {
+        std::vector<BarMeter*> lacking;
+        for (BarMeter& meter : m_meters) {
+            if (meter.LacksReading(firstScan))
+                lacking.push_back(&meter);
+        }
+        if (lacking.empty())
+            return;
+        const TimeRange before{start - BarSeconds(m_analysis), start - 1 + RestOfLastSecond};
+        RecordedDataReader reader(m_project, {.range = before, .channels = m_analysis.channels.positions});
+        RecordedPass pass(m_project, reader, before, std::nullopt);
+        while (pass.Next()) {
+            for (BarMeter* meter : lacking)
+                meter->Recall(reader);
         }
     }
 

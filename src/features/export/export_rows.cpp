@@ -52,11 +52,10 @@ ReadOptions ChooseSource(CProject& project, const ExportJob& job, const std::vec
     return options;
 }
 
-/// A whole file is taken with an hour to spare, for a clock that was set back at one of its ends.
+/// Where the clock was set back, the scans of a whole file may lie anywhere outside its first and last time.
 TimeRange PassRange(const ExportJob& job)
 {
-    const double margin = TakesWholeFile(job) ? SecondsPerHour : 0;
-    return {job.range.first - margin, job.range.last + margin};
+    return TakesWholeFile(job) ? TimeRange{0, TimeValueLimit} : job.range;
 }
 
 void PutDigits(char* end, int value, int count)

@@ -99,6 +99,16 @@ TEST_F(Consumption, BarsOfACounterWithRollOverAndOfASubtractedRate)
     EXPECT_THAT(Bars(project->settings.analyses[0]), ElementsAre(480, 480, 50));
 }
 
+TEST_F(Consumption, WhatACounterCountsInAnOutageOverMidnightStaysInTheNextBar)
+{
+    RecordMeters(0, ScansPerDay);
+    Scan(Monday + SecondsPerDay, {{}, {}, ScanChannelInfo::WithStatus(ValueStatus::Error)});
+    RecordMeters(ScansPerDay + 1, 2);
+    const ResourceAnalysisInfo& analysis = AddAnalysis({{2}});
+    EXPECT_THAT(Bars(analysis), ElementsAre(47, 3));
+    EXPECT_THAT(Bars(analysis), ElementsAre(47, 3)) << "when only the unfinished bar is read";
+}
+
 TEST_F(Consumption, FinishedBarsComeFromTheirFileUntilTheDataIsEdited)
 {
     ScriptedPrompts user;
@@ -151,6 +161,7 @@ TEST_F(Consumption, TheTimerServesOnlyWhatIsLookedAt)
     window.automatic = true;
     EXPECT_EQ(barsAfter(860), 0) << "a hundredth of a day";
     EXPECT_EQ(barsAfter(5), 1);
+    EXPECT_EQ(barsAfter(-3600) + barsAfter(865), 1) << "after the clock was set back";
     EXPECT_TRUE(project->settings.analyses[0].state->dataPoints.empty());
 }
 

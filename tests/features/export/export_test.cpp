@@ -4,9 +4,11 @@
 #include "common/time/locale_settings.h"
 #include "engine/hooks/batch_files.h"
 #include "engine/hooks/stored_batch.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/channels/alarm_values.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/recording_fixture.h"
 #include "features/export/export_queue.h"
 #include "features/export/limit_export.h"
@@ -194,6 +196,32 @@ TEST_F(Export, ARangeRunsThroughSeveralAutoFiles)
     EXPECT_EQ(
         Exported({.index = ExportIndex::None, .items = NoHeader}, {.range = {Start + 2, Start + 6}, .channels = {1}}),
         "2.0\r\n3.0\r\n4.0\r\n5.0\r\n6.0\r\n");
+}
+
+TEST_F(Export, ChosenAutoFilesLeaveOutThoseBetweenThem)
+{
+    RecordInAutoFiles(2, 8);
+    ScanAutoFiles(*project);
+    const std::vector<AFInfo> files = CopyAutoFileList(*project);
+    ASSERT_EQ(files.size(), 4u);
+    EXPECT_TRUE(WriteExportFile(*project,
+                                {.settings = {.index = ExportIndex::None, .items = NoHeader},
+                                 .range = {files[0].firstTime, files[2].lastTime},
+                                 .channels = {1},
+                                 .autoFiles = {files[0].name, files[2].name}},
+                                target));
+    EXPECT_EQ(ReadTestFile(target), "0.0\r\n1.0\r\n4.0\r\n5.0\r\n");
+}
+
+TEST_F(Export, AWholeFileHasEveryScanHoweverFarTheClockWasSetBack)
+{
+    Prepare();
+    float value = 0;
+    for (const TimeValue time : {Start, Start + 9000, Start - 9000, Start - 8000})
+        Scan(time, {{0, ++value}, {}});
+    Flush();
+    EXPECT_EQ(Exported({.index = ExportIndex::None, .items = NoHeader}, {.channels = {1}}),
+              "1.0\r\n2.0\r\n3.0\r\n4.0\r\n");
 }
 
 TEST_F(Export, FailuresAreReportedAndLeaveTheOldFile)

@@ -4,6 +4,7 @@
 #include "engine/project/import/device_file_scaling.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
+#include "engine/project/saving/save_manager.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "support/file_size_limit.h"
 
@@ -318,6 +319,19 @@ TEST_F(DeviceFormats, WildNumbersGiveAProjectThatOpensOrNone)
         }
     }
     EXPECT_THAT(ProjectDocuments(), IsEmpty());
+}
+
+TEST_F(DeviceFormats, ARunningProjectIsNoTarget)
+{
+    const auto running = engine.MakeProject(engine.devices.AddScripted(1).Index());
+    engine.Start(*running);
+    engine.Run(3);
+    TheSaveManager().Drain();
+    const QByteArray recorded = ReadTestFile(running->files.dataFile);
+    EXPECT_FALSE(ImportDataFile(Source(DxFile(), "in.bin"), running->files.path));
+    EXPECT_THAT(user.shown, ElementsAre("The import would overwrite a project that is being recorded!"));
+    EXPECT_EQ(ReadTestFile(running->files.dataFile), recorded);
+    engine.Stop(*running);
 }
 
 TEST_F(DeviceFormats, AProjectOfTheTargetsNameSurvivesCancelAndAFullDisk)

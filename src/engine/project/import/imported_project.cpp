@@ -9,6 +9,8 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/file/recording_lock.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/reading/data_file_state.h"
@@ -26,6 +28,12 @@ constexpr double SaveWaitSeconds = 300;
 constexpr std::uint8_t DownloadDisplayType = 16;
 constexpr int ImportSpecifier = 1;
 
+bool IsBeingRecorded(const QString& projectPath)
+{
+    const std::shared_ptr<CProject> loaded = FindLoadedProject(projectPath);
+    return (loaded && loaded->IsMeasuring()) || IsRecordedElsewhere(projectPath);
+}
+
 } // namespace
 
 QString AskImportTarget(const QString& filePath)
@@ -36,6 +44,12 @@ QString AskImportTarget(const QString& filePath)
 
 bool CheckImportTarget(const QString& filePath, const QString& projectPath, ImportOptions options)
 {
+    // Not every target has come through the dialog: scripts name theirs, and some importers derive several.
+    if (!options.Has(IMPORT_HEADER_ONLY) && IsBeingRecorded(projectPath)) {
+        if (!options.Has(IMPORT_QUIET))
+            ServiceMessageText("The import would overwrite a project that is being recorded!");
+        return false;
+    }
     const auto isSource = [&filePath](const QString& file) { return IsSamePath(file, filePath); };
     if (std::ranges::none_of(ListFollowUpFiles(projectPath, true), isSource))
         return true;

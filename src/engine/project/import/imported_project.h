@@ -14,7 +14,8 @@ inline constexpr int MaxImportChannels = 0xFFFF;
 
 /// Asks for the path of the project to be made of a file; empty when cancelled. GUI thread.
 QString AskImportTarget(const QString& filePath);
-/// False, after a message unless quiet, when a project at that path would take the place of the file.
+/// False, after a message unless quiet, when a project at that path would take the place of the file, or of one that is
+/// being recorded.
 bool CheckImportTarget(const QString& filePath, const QString& projectPath, ImportOptions options);
 
 /// The project that an importer is building. Until `Finish`, a project that has its path already stays as it is,

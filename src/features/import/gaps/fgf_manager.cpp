@@ -154,6 +154,9 @@ void FGFManager::RunTurn(const std::stop_token& stop)
     const TimeValue now = GetLocalTimeSeconds();
     if (IsMasterControlOn() && m_lastPass > now)
         m_lastPass = 0;
+    // The clock was set back.
+    if (m_lastPass > now + FirstPassDelaySeconds)
+        m_lastPass = now;
     // The companion of a service knows no gaps, and would take the files away from it.
     if (now - m_lastPass > PassIntervalSeconds && IsSwitchedOn() && !IsServiceClient()) {
         Guarded("FGFManagerThread", [&] { RunPass(stop); });
