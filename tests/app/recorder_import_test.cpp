@@ -116,6 +116,7 @@ TEST_F(RecorderFiles, ABadLineOrCardGivesAMessageAndNoFile)
         {FileBytes(card).Bytes(512 + 6, {2}), corrupt},                                        // a chain in a circle
         {FileBytes(card).Words(2048 + 26, {4000}), corrupt},                                   // outside the card
         {FileBytes(card).Bytes(512, {0}), "Cannot read directory"},                            // no FAT
+        {card.left(4000), "Cannot read directory"},                                            // too short
         {FileBytes(card).Text(2048, QByteArray(1536, 'A') + "INDATA  DAT"), "No data files!"}, // a full directory
     };
     for (const auto& [image, message] : cards) {
@@ -126,6 +127,12 @@ TEST_F(RecorderFiles, ABadLineOrCardGivesAMessageAndNoFile)
     {
         const PtyPeer silent(1);
         EXPECT_EQ(ImportFromCard(), "Device not ready");
+    }
+    {
+        PtyPeer endless(1);
+        endless.Serve([](const QByteArray&) { return QByteArray("\x06\x02" + QByteArray(1100, 'A')); }, {});
+        EXPECT_EQ(ImportFromCard(), "Device not ready") << "a frame without its end";
+        endless.StopServing();
     }
     const SimulatedCardReader reader(FileBytes(card).Text(2048, "../..\\UP"));
     EXPECT_EQ(ImportFromCard(), "");

@@ -107,6 +107,21 @@ TEST_F(Export, MillisecondsAcrossAMinute)
         "\"13:05:59.500\",202.0\r\n\"13:05:59.750\",203.0\r\n\"13:06:00.000\",204.0\r\n\"13:06:00.250\",205.0\r\n");
 }
 
+TEST_F(Export, RelativeTimesHaveOneColumnWhateverIsChosen)
+{
+    project->settings.format.indexType = IndexType::Relative;
+    project->settings.interval.seconds = 0.0005;
+    Prepare();
+    for (const float scan : {0, 1, 2})
+        Scan(scan * 0.0005, {{0, scan}, {}});
+    Flush();
+    const QByteArrayList rows = Exported({.type = ExportType::Csv, .items = NoHeader}, {.channels = {1}}).split('\n');
+    ASSERT_EQ(rows.size(), 4);
+    const QByteArrayList cells = rows[1].split(';');
+    EXPECT_EQ(QByteArray(cells.value(0)).replace('"', "").toDouble(), 0.0005) << rows[1].constData();
+    EXPECT_EQ(cells.value(1), "1.0\r");
+}
+
 TEST_F(Export, AveragingEndsWithExactlyThePendingScansAndThinningKeepsTheLastValidValue)
 {
     Prepare();

@@ -3,6 +3,7 @@
 #include "common/time/time_text.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/tokens/variables.h"
+#include "support/file_size_limit.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -37,6 +38,17 @@ TEST_F(LibraryFormats, EachSaysWhichLibraryIsMissing)
     for (const QString& message : user.shown)
         starts += message.section(' ', 0, 1);
     EXPECT_THAT(starts, ElementsAre("DX Advanced", "FX1000 runtime", "DXP import", "GX/GP runtime", "MX runtime"));
+}
+
+TEST_F(LibraryFormats, AFullDiskGivesNoProjectAndLeavesNoFile)
+{
+    Install();
+    const QStringList sources{Source("DXA", "a.dae"), Source("FX", "b.dse"), Source("u@ DXP", "c"),
+                              Source("GX", "d.gev"), Source("MX unit two", "e")};
+    const FileSizeLimit full(20);
+    for (const QString& source : sources)
+        EXPECT_FALSE(ImportDataFile(source, target)) << qPrintable(source);
+    EXPECT_THAT(OutputFiles(), IsEmpty());
 }
 
 TEST_F(LibraryFormats, DxAdvancedFileKeepsAnAlarmStartForEachChannelAndLevel)
