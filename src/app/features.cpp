@@ -28,6 +28,7 @@
 #include "features/value_windows/ui/statistics/statistic_window.h"
 #include "features/value_windows/ui/time_measurement/time_measurement_windows.h"
 #include "features/value_windows/ui/value_tool_bars.h"
+#include "features/web/paint/web_feature.h"
 #include "features/window_layouts/ui/layout_feature.h"
 #include "workbench/dialogs/devices/ftp_file_dialog.h"
 #include "workbench/project/dialog_import_ascii.h"
@@ -57,6 +58,7 @@ Features::Features()
     Keep(RegisterProjectSettings());
     Keep(RegisterProcessScreens());
     Keep(std::make_shared<ScriptingFeature>());
+    Keep(RegisterWebServer());
     Keep(RegisterConfigSheet());
     Keep(RegisterAlarmWindowFeature());
     RegisterAlarmHistoryWindow();

@@ -57,7 +57,6 @@ const std::set<QString> Waiting{
     "ThermalRenderers",
 
 
-    "WebNotifications",
 
 };
 // clang-format on

@@ -3,6 +3,7 @@
 #include "app/engine/engine_services.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
+#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/system/program_folders.h"
 #include "drivers/modbus/modbus_driver.h"
@@ -49,6 +50,7 @@ struct Example {
     int channels = 10; ///< of each device
     double interval = 1;
     std::optional<int> modbusPort;
+    std::optional<int> webPort;
     QString script; ///< runs when the measurement has started
     int remotePort = 0;
     bool client = false;
@@ -67,23 +69,28 @@ std::optional<Example> ReadArguments()
     parser.addOption({"channels", "Channels of each device; 30000 in all at most.", "N", "10"});
     parser.addOption({"interval", "The scan interval, from 0.001 on.", "SECONDS", "1"});
     parser.addOption({"modbus", "Modbus TCP devices at this port of 127.0.0.1, in place of simulated ones.", "PORT"});
+    parser.addOption({"web", "Switches the web server on at this port, without login, with the sample pages.", "PORT"});
     parser.addOption({"script", "A script to run when the measurement has started; *.js is JScript.", "FILE"});
     parser.addOption({"port", "The port of the remote link; 0 for any that is free.", "PORT",
                       QString::number(RemoteSettings().port)});
     parser.addOption({"client", "A client of the server on this computer, which measures nothing itself."});
     parser.process(*QCoreApplication::instance());
 
+    const auto port = [&parser](const char* option) {
+        return parser.isSet(option) ? std::optional<int>(parser.value(option).toUShort()) : std::nullopt;
+    };
     const Example example{QDir(QDir(parser.positionalArguments().value(0)).absolutePath()),
                           parser.value("devices").toInt(),
                           parser.value("channels").toInt(),
                           parser.value("interval").toDouble(),
-                          parser.isSet("modbus") ? std::optional<int>(parser.value("modbus").toUShort()) : std::nullopt,
+                          port("modbus"),
+                          port("web"),
                           parser.isSet("script") ? QDir().absoluteFilePath(parser.value("script")) : QString(),
                           parser.value("port").toUShort(),
                           parser.isSet("client")};
     if (parser.positionalArguments().size() == 1 && example.devices >= 1 && example.devices <= MaxDevices &&
         example.channels >= 1 && example.channels <= MaxChannels / example.devices &&
-        example.interval >= ShortestInterval && example.interval <= SecondsPerDay && example.modbusPort != 0)
+        example.interval >= ShortestInterval && example.interval <= SecondsPerDay && example.modbusPort != 0 && example.webPort != 0)
         return example;
     std::fputs(qPrintable(parser.helpText()), stderr);
     return std::nullopt;
@@ -212,6 +219,21 @@ bool WriteProject(const Example& example)
     return InitMath(*project) && WriteStartLayout(*project) && SaveProjectFile(*project) == SaveResult::Saved;
 }
 
+/// The samples lie beside this program.
+bool SetUpWebServer(int port)
+{
+    constexpr float RefreshSeconds = 1;
+    ChangeSettings([port](BaseConfigInfo& settings) {
+        settings.web.active = true;
+        settings.web.port = port;
+        settings.web.refreshSeconds = RefreshSeconds;
+    });
+    const QFileInfoList samples = QDir(QCoreApplication::applicationDirPath() + "/web").entryInfoList(QDir::Files);
+    return !samples.isEmpty() && std::ranges::all_of(samples, [](const QFileInfo& sample) {
+        return CopyFileRange(sample.filePath(), JoinPath(Settings()->web.rootFolder, sample.fileName())) == FILE_OK;
+    });
+}
+
 /// A project list rather than the file of running projects, which forgets a project once it was stopped.
 bool WriteAutostart(const Example& example)
 {
@@ -255,7 +277,7 @@ int main(int argc, char** argv)
 
     LoadStartupSettings({.arguments = {"--ini", example->KeyFile()}});
     const EngineServices engine;
-    if (!WriteDevices(*example) || !WriteProject(*example) || !WriteAutostart(*example))
+    if (!WriteDevices(*example) || !WriteProject(*example) || (example->webPort && !SetUpWebServer(*example->webPort)) || !WriteAutostart(*example))
         return Fail("could not complete", *example);
     std::printf("%s\n", qPrintable(example->KeyFile()));
     return 0;

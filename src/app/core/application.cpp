@@ -329,6 +329,7 @@ void CZelkApp::StopThreads()
     // A worker that waits for an answer would never end.
     m_state->prompts.StopAnsweringWorkers();
     m_state->scripts.ReleaseWaitingWorkers();
+    Connected<WebNotifications>().StopWebServer();
     Connected<ExternalControlServer>().Stop();
     Connected<FileImport>().StopImportManager();
     m_state->engine->Stop();

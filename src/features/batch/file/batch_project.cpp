@@ -25,6 +25,8 @@
 #include "features/batch/file/batch_paths.h"
 #include "features/batch/texts.h"
 
+#include <QScopeGuard>
+
 #include <map>
 
 namespace {
@@ -113,7 +115,6 @@ std::shared_ptr<CProject> ReadBatchProject(const QString& path, OpenKind kind)
             return project;
     }
     RemoveProjectFile(projectFile, true);
-    ReportCorrupt(path);
     return nullptr;
 }
 
@@ -152,8 +153,10 @@ std::shared_ptr<CProject> OpenBatchFile(const QString& storedPath, OpenKind kind
             return open;
     }
     const std::shared_ptr<CProject> project = ReadBatchProject(path, kind);
-    if (!project)
+    if (!project) {
+        ReportCorrupt(path);
         return nullptr;
+    }
     if (kind == OpenKind::Visible && !CheckProjectAccess(project->settings.owners)) {
         RemoveProjectFile(project->files.path, true);
         ServiceMessage(text::NoProjectAccess);
@@ -173,10 +176,20 @@ std::shared_ptr<CProject> OpenBatchFile(const QString& storedPath, OpenKind kind
 
 bool CanOpenBatchFile(const QString& path)
 {
+    const bool opened = LookIntoBatchFile(path, [](CProject&) {});
+    if (!opened)
+        ReportCorrupt(path);
+    return opened;
+}
+
+bool LookIntoBatchFile(const QString& path, const std::function<void(CProject&)>& work)
+{
     const std::shared_ptr<CProject> project = ReadBatchProject(path, OpenKind::Hidden);
-    if (project)
-        RemoveProjectFile(project->files.path, true);
-    return project != nullptr;
+    if (!project)
+        return false;
+    const auto cleanUp = qScopeGuard([&] { RemoveProjectFile(project->files.path, true); });
+    work(*project);
+    return true;
 }
 
 QString ExtractBatchProjectFile(const QString& storedPath)

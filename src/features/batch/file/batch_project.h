@@ -7,6 +7,7 @@
 #include "features/batch/database/batch_file_info.h"
 #include "features/batch/file/batch_header.h"
 
+#include <functional>
 #include <memory>
 
 class CProject;
@@ -16,6 +17,9 @@ class CProject;
 std::shared_ptr<CProject> OpenBatchFile(const QString& path, OpenKind kind = OpenKind::Frameless);
 /// Opens it and leaves no trace of that.
 bool CanOpenBatchFile(const QString& path);
+/// Opens it for that work alone, and tells nobody of a failure.
+bool LookIntoBatchFile(const QString& path, const std::function<void(CProject&)>& work);
+
 /// The batch's project as a temporary file, which the caller deletes; empty when the user was told of a failure.
 QString ExtractBatchProjectFile(const QString& path);
 

@@ -10,7 +10,7 @@
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "features/value_windows/ui/bar/bar_dialogs.h"
-#include "features/value_windows/ui/live/limit_levels.h"
+#include "features/value_windows/paint/gauge_limits.h"
 #include "features/value_windows/ui/live/texts.h"
 #include "toolkit/dialogs/select_lines_dialog.h"
 #include "toolkit/menus/command_ids.h"
@@ -124,12 +124,7 @@ BarGauge BarView::MakeGauge(const BarViewItemInfo& item, const Channel& channel,
         GetStatusColor(channel, info.status, m_settings.useChannelColor ? settings.color : m_settings.barColor);
     gauge.nameFontSize = m_settings.headerFontSize;
     gauge.valueFontSize = m_settings.valueFontSize;
-    for (int level = 0; level < StandardLevelCount; ++level) {
-        if (!HasScaleLimit(settings.levels[level]))
-            continue;
-        const AlarmValue limit = GetAlarmLimitValue(m_project, channel, level);
-        gauge.marks[level] = {limit.valid, limit.value, settings.levels[level].colour, FormatAlarmName(channel, level)};
-    }
+    SetBarGaugeAlarmBands(gauge, m_project, channel);
     return gauge;
 }
 

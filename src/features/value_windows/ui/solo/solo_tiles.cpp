@@ -6,7 +6,7 @@
 #include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/channels/channel.h"
 #include "engine/project/model/channels/channel_ops.h"
-#include "features/value_windows/ui/live/limit_levels.h"
+#include "features/value_windows/paint/gauge_limits.h"
 #include "toolkit/paint/fonts.h"
 #include "toolkit/paint/gauges/analog_meter.h"
 #include "toolkit/paint/primitives.h"
@@ -130,7 +130,6 @@ void DrawDigital(QPainter& painter, const QRect& area, const SoloViewSettings& s
 
 AnalogMeter MakeMeter(const CProject& project, const Channel& channel, ScanChannelInfo info)
 {
-    using Kind = AnalogMeterAlarmInfo::Kind;
     const ChannelSettings& settings = channel.settings;
     AnalogMeter meter;
     meter.flags.Assign(AnalogMeterFlag::Logarithmic, settings.display.Has(DisplayFlag::Logarithmic));
@@ -140,12 +139,7 @@ AnalogMeter MakeMeter(const CProject& project, const Channel& channel, ScanChann
     meter.status = static_cast<int>(info.Status());
     meter.decimals = settings.decimals;
     meter.unitText = settings.unit;
-    for (int index = 0; index < StandardLevelCount; ++index) {
-        const AlarmLevelSettings& level = settings.levels[index];
-        if (const AlarmValue limit = GetAlarmLimitValue(project, channel, index); limit.valid && HasScaleLimit(level))
-            meter.alarmLimits.push_back({limit.value, level.colour, FormatAlarmName(channel, index),
-                                         IsHighAlarmType(level.type) ? Kind::Upper : Kind::Lower});
-    }
+    SetMeterAlarmBands(meter, project, channel);
     return meter;
 }
 

@@ -1,0 +1,72 @@
+#pragma once
+
+// The requests that the web server understands, and its answers. Any thread.
+
+#include <QByteArray>
+#include <QString>
+
+#include <optional>
+
+inline constexpr int WebTraceCategory = 3000;
+inline constexpr int WebErrorTraceCategory = 3004;
+
+struct HttpRequest {
+    enum class Method {
+        Get,
+        Post
+    };
+
+    Method method = Method::Get;
+    QString path; ///< without the leading '/', with the query; decoded for a GET only
+    bool keepAlive = false;
+    int bodyLength = 0; ///< of a POST; 0 also when more is announced than the server takes
+    QByteArray head;
+    QByteArray body;
+    QString client; ///< its dotted address
+    bool secure = false;
+};
+
+/// With the empty line; nothing while that has yet to come.
+std::optional<qsizetype> FindHeadLength(const QByteArray& received);
+/// Nothing for a bad request line or an unknown method.
+std::optional<HttpRequest> ParseRequestHead(const QByteArray& head);
+/// The rest of the first line with that name, which is given in lower case.
+QByteArray FindHeaderLine(const QByteArray& head, const QByteArray& name);
+
+/// Browsers send UTF-8; what is not valid as such is taken to be in the code page.
+QString FromBrowserText(const QByteArray& bytes);
+/// Replaces each `mark` that has two hexadecimal digits behind it by that byte.
+QByteArray DecodeHexEscapes(const QByteArray& text, char mark);
+
+enum class HttpStatus {
+    Ok,
+    NoResponse,
+    Moved,
+    BadRequest,
+    Forbidden,
+    NotFound,
+    Timeout,
+    Abandoned, ///< the connection is closed without a word
+};
+
+struct HttpAnswer {
+    HttpStatus status = HttpStatus::Ok;
+    QByteArray body = {};
+    QByteArray lines = {}; ///< further lines of the head, each with its end
+    bool styleSheet = false;
+};
+
+QByteArray FormatAnswerHead(const HttpAnswer& answer, bool closing);
+
+enum class TargetForm {
+    Path, ///< every character stands for itself
+    Url,  ///< may have a query and escapes of its own
+};
+
+/// Sends the browser to a page of this server, or with "page.same" leaves it where it is.
+HttpAnswer BuildCommandAnswer(const QString& target, TargetForm form);
+
+/// For traces: without cookies, credentials and the login form's password.
+QString MaskSecrets(const QByteArray& text);
+/// In the web server's category, masked.
+void TraceWeb(const QString& module, const QByteArray& text);

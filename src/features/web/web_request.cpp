@@ -1,0 +1,300 @@
+#include "features/web/web_request.h"
+
+#include "common/files/file_content.h"
+#include "common/files/paths.h"
+#include "common/numbers/number_scanner.h"
+#include "common/strings/string_lists.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/devices/io_lists/digital_outputs.h"
+#include "engine/project/scripts/project_scripts.h"
+#include "engine/settings/program/settings.h"
+#include "features/web/live_data.h"
+#include "features/web/pages/page_markup.h"
+#include "features/web/scripts/script_pages.h"
+#include "features/web/web_files.h"
+#include "platform/code_page.h"
+
+namespace {
+
+constexpr char LiveDataName[] = "$PROJECTDATA.TXT";
+constexpr char CommandName[] = "$SENDCMD.TXT";
+constexpr char InformationName[] = "$INFODATA.TXT";
+
+enum class CommandKind {
+    SetVariable,
+    SetOutput,
+    ClearOutput,
+    ToggleOutput,
+    Script
+};
+
+struct QueryCommand {
+    CommandKind kind;
+    QString text; ///< behind the prefix
+};
+
+/// Unknown items are left out.
+std::vector<QueryCommand> ParseCommands(const QString& items)
+{
+    using enum CommandKind;
+    static constexpr std::pair<QStringView, CommandKind> Prefixes[] = {
+        {u"SSV:", SetVariable}, {u"SDO:", SetOutput}, {u"CDO:", ClearOutput}, {u"TDO:", ToggleOutput}, {u"SCRIPT:", Script}};
+    std::vector<QueryCommand> commands;
+    for (const QString& item : items.split(u'&')) {
+        for (const auto& [prefix, kind] : Prefixes) {
+            if (item.startsWith(prefix) && (kind != SetVariable || SplitString(item, u'=').size() == 2))
+                commands.push_back({kind, item.sliced(prefix.size())});
+        }
+    }
+    return commands;
+}
+
+class WebRequest {
+public:
+    WebRequest(const HttpRequest& request, WebServerParts& server)
+        : m_request(request), m_server(server), m_path(request.path.section(u'?', 0, 0)),
+          m_commands(ParseCommands(request.path.section(u'?', 1))), m_sessionId(GetSessionIdFromCookie(request.head)),
+          m_user(server.sessions.GetSessionUser(m_sessionId).value_or(WebUser())), m_admitted(IsAdmitted(m_user))
+    {
+    }
+
+    HttpAnswer Answer()
+    {
+        if (m_path.contains(QChar::Null))
+            return {HttpStatus::NotFound};
+        return m_request.method == HttpRequest::Method::Get ? AnswerGet() : AnswerPost();
+    }
+
+private:
+    HttpAnswer AnswerGet()
+    {
+        if (!m_admitted || m_commands.empty())
+            return AnswerPath();
+        RunQueryCommands(m_commands);
+        return BuildCommandAnswer(m_path, TargetForm::Path);
+    }
+
+    HttpAnswer AnswerPost()
+    {
+        if (m_admitted)
+            RunQueryCommands(m_commands);
+        const auto names = [this](const char* file) { return m_path.contains(file, Qt::CaseInsensitive); };
+        if (names(LiveDataName))
+            return Traced("WS POST ANSWER", LiveData());
+        if ((names(CommandName) || names(InformationName)) && !m_admitted)
+            return {HttpStatus::Forbidden};
+        if (names(CommandName)) {
+            RunQueryCommands(ParseCommands(FromBrowserText(m_request.body)));
+            return Traced("WS POST ANSWER SENDCMD", "OK\r\n");
+        }
+        if (names(InformationName))
+            return Traced("WS POST ANSWER INFODATA", Information());
+        if (m_path.compare(LoginFormName, Qt::CaseInsensitive) == 0)
+            return {.body = (LogIn() ? Settings()->web.startPage : LoginPageName).toUtf8()};
+        return AnswerPath();
+    }
+
+    static HttpAnswer Traced(const QString& module, const QByteArray& body)
+    {
+        TraceWeb(module, body);
+        return {.body = body};
+    }
+
+    HttpAnswer AnswerPath()
+    {
+        if (const std::optional<PageImage> image = ParseImageName(m_path)) {
+            if (!m_admitted)
+                return {HttpStatus::Forbidden};
+            if (const std::optional<QByteArray> picture = GeneratePageImage(*image))
+                return WithSession({.body = *picture});
+        }
+        const QString file = ResolveWebFile(m_path);
+        // A link may give a page another name.
+        const WebFileKind kind = std::max(KindOfWebFile(m_path), KindOfWebFile(file));
+        if (!m_admitted && (m_path.isEmpty() || kind != WebFileKind::Plain))
+            return AnswerFile(ResolveWebFile(LoginPageName), WebFileKind::Page);
+        if (!m_admitted && !m_commands.empty())
+            return {HttpStatus::Forbidden};
+        if (m_path.isEmpty())
+            return BuildCommandAnswer(Settings()->web.startPage, TargetForm::Url);
+        HttpAnswer answer = AnswerFile(file, kind);
+        answer.styleSheet = answer.status == HttpStatus::Ok && m_path.endsWith(".css", Qt::CaseInsensitive);
+        return answer;
+    }
+
+    std::optional<QByteArray> GeneratePageImage(const PageImage& image)
+    {
+        const std::scoped_lock lock(m_server.imageLock);
+        return m_server.gui.Ask([&] { return m_server.paintImage(image, m_server.projects, m_user); });
+    }
+
+    HttpAnswer AnswerFile(const QString& file, WebFileKind kind)
+    {
+        TraceWeb(m_request.client, file.toUtf8());
+        const std::optional<QByteArray> content = file.isEmpty() ? std::nullopt : ReadWholeFile(file);
+        if (!content)
+            return {HttpStatus::NotFound};
+        HttpAnswer answer = WithSession({.body = *content});
+        if (kind == WebFileKind::ScriptPage)
+            answer = RunScriptPage(file, answer);
+        if (kind != WebFileKind::Plain && answer.status == HttpStatus::Ok)
+            answer.body = FillInMarkup(answer.body);
+        return answer;
+    }
+
+    /// A browser gets its session with the first thing that it fetches.
+    HttpAnswer WithSession(HttpAnswer answer)
+    {
+        if (m_request.method != HttpRequest::Method::Get || m_server.sessions.SessionExists(m_sessionId))
+            return answer;
+        m_sessionId = m_server.sessions.AddSession();
+        if (!m_sessionId.isEmpty())
+            answer.lines += FormatSessionCookie(m_sessionId, m_request.secure);
+        return answer;
+    }
+
+    HttpAnswer RunScriptPage(const QString& file, const HttpAnswer& source)
+    {
+        const bool utf8 = IsUtf8Page(source.body);
+        ScriptInfo script = MakeScript(file, m_request.path);
+        script.isScriptPage = true;
+        ConvertAspToScript(utf8 ? QString::fromUtf8(source.body) : FromCodePage(source.body), script.code);
+        const std::shared_ptr<const ScriptResponse> response = m_server.scripts.Run(std::move(script), m_server.gui);
+        if (!response)
+            return {HttpStatus::Abandoned};
+        HttpAnswer answer{.body = utf8 ? response->output.toUtf8() : ToCodePage(response->output)};
+        TraceWeb("ASP output:", answer.body);
+        if (!response->redirectUrl.isEmpty())
+            answer = BuildCommandAnswer(response->redirectUrl, TargetForm::Url);
+        answer.lines += source.lines + response->cookies.GetCookieHeaders();
+        return answer;
+    }
+
+    QByteArray FillInMarkup(const QByteArray& page)
+    {
+        // The login page would be told to reload while the user types.
+        Polling polling = m_server.sessions.AsksForPolling(m_sessionId) ? Polling::Always : Polling::ForLiveItems;
+        if (!m_admitted)
+            polling = Polling::Never;
+        const QByteArray result =
+            m_server.gui.Ask([&] { return ProcessPageMarkup(page, m_server.projects, m_user, polling); });
+        TraceWeb("WS GET DATA", result);
+        return result;
+    }
+
+    bool LogIn()
+    {
+        if (!m_server.sessions.SessionExists(m_sessionId))
+            return false;
+        const std::optional<WebUser> user = CheckLoginForm(m_request.body);
+        if (!user || !m_server.sessions.SetSessionUser(m_sessionId, *user))
+            return false;
+        m_server.gui.Run([this] { m_server.projects.SelectDefaultProject(); });
+        TheAuditTrail().LogProjectAction(AuditAction::WebLogin, nullptr,
+                                         {.user = user->loginName, .userId = user->userId});
+        TraceWeb("AddLogin", "****" + user->loginName.toUtf8());
+        return true;
+    }
+
+    QByteArray LiveData()
+    {
+        if (!m_admitted)
+            return QByteArray::number(WS_FLAG_RELOAD_PAGE) + '\n';
+        const QByteArray values =
+            m_server.gui.Ask([this] { return FormatLiveData(m_request.body, m_server.projects, m_user); });
+        return QByteArray::number(m_server.sessions.TakeSessionFlags(m_sessionId)) + '\n' + values;
+    }
+
+    QByteArray Information()
+    {
+        enum Question {
+            BatchTimes = 0,
+            ScriptOutput = 1
+        };
+        constexpr QStringView Prefix = u"cmd=";
+        constexpr int NameKeyLength = 5;
+        const QStringList items = FromBrowserText(m_request.body).split(u'&');
+        const int question = items[0].startsWith(Prefix) ? LeadingInt(items[0].sliced(Prefix.size())) : -1;
+        if (question == BatchTimes && items.size() > 1)
+            return FormatBatchTimes(items[1].mid(NameKeyLength));
+        std::optional<ScriptInfo> script =
+            question == ScriptOutput && items.size() > 2 ? LoadScript(items[1], items[2]) : std::nullopt;
+        const auto response = script ? m_server.scripts.Run(std::move(*script), m_server.gui) : nullptr;
+        return response ? response->output.toUtf8() : QByteArray();
+    }
+
+    void RunQueryCommands(const std::vector<QueryCommand>& commands)
+    {
+        bool outputsChanged = false;
+        for (const auto& [kind, text] : commands) {
+            if (kind == CommandKind::SetVariable) {
+                m_server.sessions.SetSessionText(m_sessionId, text.section(u'=', 0, 0), text.section(u'=', 1, 1));
+            } else if (kind == CommandKind::Script) {
+                RunScriptCommand(text.split(u';'));
+            } else {
+                SetDigitalOutputByName(text, kind == CommandKind::ToggleOutput ? !IsDigitalOutputSet(text)
+                                                                               : kind == CommandKind::SetOutput);
+                outputsChanged = true;
+            }
+        }
+        if (outputsChanged)
+            SetDigitalOutputs();
+    }
+
+    /// The file, a text for it, its project and flags.
+    void RunScriptCommand(const QStringList& parts)
+    {
+        constexpr int WaitFlag = 0x1;
+        std::optional<ScriptInfo> script = LoadScript(parts[0], parts.value(1));
+        if (!script || (parts.size() > 2 && !m_server.gui.Ask([&] { return AssignProject(*script, parts[2]); })))
+            return;
+        if ((LeadingInt(parts.value(3)) & WaitFlag) != 0)
+            m_server.scripts.Run(std::move(*script), m_server.gui);
+        else
+            m_server.scripts.Enqueue(std::move(*script));
+    }
+
+    /// False for a project that is not this user's. GUI thread.
+    bool AssignProject(ScriptInfo& script, const QString& name) const
+    {
+        const std::shared_ptr<CProject> project = m_server.projects.FindWebProject(name, ProjectScope::Open);
+        script.context.project = project;
+        return !project || MaySeeProject(m_user, *project);
+    }
+
+    ScriptInfo MakeScript(const QString& file, const QString& argument) const
+    {
+        return {.fileName = GetFileBaseName(file),
+                .context = {.argument = argument, .text3 = m_sessionId, .text4 = m_request.client}};
+    }
+
+    std::optional<ScriptInfo> LoadScript(const QString& name, const QString& argument) const
+    {
+        const QString file = ResolveWebScript(name);
+        const std::optional<QString> code = file.isEmpty() ? std::nullopt : LoadScriptFile(file, true);
+        if (!code)
+            return std::nullopt;
+        ScriptInfo script = MakeScript(file, argument);
+        script.code = *code;
+        return script;
+    }
+
+    const HttpRequest& m_request;
+    WebServerParts& m_server;
+    const QString m_path; ///< without the query
+    const std::vector<QueryCommand> m_commands;
+    QString m_sessionId;
+    const WebUser m_user;
+    const bool m_admitted;
+};
+
+} // namespace
+
+HttpAnswer AnswerWebRequest(const HttpRequest& request, WebServerParts& server)
+{
+    try {
+        return WebRequest(request, server).Answer();
+    } catch (const GuiCalls::Cancelled&) {
+        return {HttpStatus::Abandoned};
+    }
+}

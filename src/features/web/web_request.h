@@ -1,0 +1,24 @@
+#pragma once
+
+#include "features/web/gui_calls.h"
+#include "features/web/http/http_message.h"
+#include "features/web/pages/image_names.h"
+#include "features/web/scripts/web_scripts.h"
+#include "features/web/web_projects.h"
+#include "features/web/web_sessions.h"
+
+/// Gives the encoded picture; nothing when the name is to be looked for among the files after all. GUI thread.
+using PageImagePainter = std::function<std::optional<QByteArray>(const PageImage&, WebProjects&, const WebUser&)>;
+
+/// What all requests share.
+struct WebServerParts {
+    WebSessions sessions;
+    WebProjects projects; ///< through `gui`
+    WebScripts scripts;
+    GuiCalls gui;
+    PageImagePainter paintImage;
+    std::mutex imageLock; ///< one picture at a time, so that the GUI thread does its own work in between
+};
+
+/// On the thread of the request's connection.
+HttpAnswer AnswerWebRequest(const HttpRequest& request, WebServerParts& server);

@@ -1,0 +1,172 @@
+#include "features/web/web_sessions.h"
+
+#include "common/strings/identifiers.h"
+#include "engine/acquisition/engine/zel.h"
+#include "features/web/http/http_message.h"
+
+#include <QRandomGenerator>
+#include <QUuid>
+
+#include <array>
+
+namespace {
+
+constexpr char CookieName[] = "ZELK_SESSION_ID";
+/// Of the names and texts in one session.
+constexpr qsizetype MostVariableCharacters = 50000;
+constexpr qsizetype CostOfVariable = 50;
+
+QString MakeSessionId()
+{
+    std::array<quint32, 4> words;
+    QRandomGenerator::system()->generate(words.begin(), words.end());
+    return FormatGuid(QUuid::fromRfc4122(QByteArrayView(reinterpret_cast<const char*>(words.data()), sizeof words)));
+}
+
+} // namespace
+
+QString GetSessionIdFromCookie(const QByteArray& head)
+{
+    const QByteArray line = FindHeaderLine(head, "cookie");
+    const qsizetype name = line.indexOf(CookieName);
+    const qsizetype skipped = std::ssize(QByteArrayView(CookieName)) + std::ssize(QByteArrayView("=\""));
+    return name < 0 ? QString() : QString::fromLatin1(line.mid(name + skipped)).section(u'"', 0, 0);
+}
+
+QByteArray FormatSessionCookie(const QString& sessionId, bool secure)
+{
+    return QByteArray("Set-Cookie: ") + CookieName + "=\"" + sessionId.toLatin1() +
+           "\";Version=\"1\";                       HttpOnly;Discard;Path=/;SameSite=Strict" +
+           (secure ? ";Secure\r\n" : "\r\n");
+}
+
+void WebSessions::SetRunning(bool running)
+{
+    const std::scoped_lock lock(m_sessionLock);
+    m_running = running;
+}
+
+WSSessionInfo* WebSessions::Find(const QString& id)
+{
+    const auto found = m_sessions.find(id);
+    return m_running && found != m_sessions.end() ? &found->second : nullptr;
+}
+
+void WebSessions::DropStalest()
+{
+    m_sessions.erase(std::ranges::min_element(m_sessions, {}, [](const auto& entry) {
+        return std::pair(entry.second.user.loggedIn, entry.second.lastAccessTime);
+    }));
+}
+
+QString WebSessions::AddSession()
+{
+    const QString id = MakeSessionId();
+    TraceWeb("AddSession", "****");
+    const std::scoped_lock lock(m_sessionLock);
+    if (!m_running)
+        return {};
+    if (std::ssize(m_sessions) >= MostSessions)
+        DropStalest();
+    WSSessionInfo& session = m_sessions[id];
+    session.createdTime = session.lastAccessTime = TheEngine().PublishedClock();
+    return id;
+}
+
+bool WebSessions::SessionExists(const QString& id) const
+{
+    const std::scoped_lock lock(m_sessionLock);
+    return m_sessions.contains(id);
+}
+
+bool WebSessions::RemoveSession(const QString& id)
+{
+    const std::scoped_lock lock(m_sessionLock);
+    return m_sessions.erase(id) > 0;
+}
+
+bool WebSessions::SetSessionUser(const QString& id, const WebUser& user)
+{
+    const std::scoped_lock lock(m_sessionLock);
+    WSSessionInfo* session = Find(id);
+    if (session) {
+        session->user = user;
+        session->lastAccessTime = TheEngine().PublishedClock();
+    }
+    return session != nullptr;
+}
+
+std::optional<WebUser> WebSessions::GetSessionUser(const QString& id)
+{
+    const std::scoped_lock lock(m_sessionLock);
+    WSSessionInfo* session = Find(id);
+    if (!session)
+        return std::nullopt;
+    session->lastAccessTime = TheEngine().PublishedClock();
+    if (session->user.loggedIn && !MayStayLoggedIn(session->user))
+        session->user = {};
+    return session->user;
+}
+
+int WebSessions::TakeSessionFlags(const QString& id)
+{
+    const std::scoped_lock lock(m_sessionLock);
+    WSSessionInfo* session = Find(id);
+    return session ? std::exchange(session->updateFlags, 0) : WS_FLAG_RELOAD_PAGE;
+}
+
+void WebSessions::SetSessionUpdateFlags(int bits)
+{
+    const std::scoped_lock lock(m_sessionLock);
+    if (!m_running)
+        return;
+    for (auto& [id, session] : m_sessions) {
+        if (bits != WS_FLAG_RELOAD_PAGE || session.pageRefresh != PageRefresh::Never)
+            session.updateFlags |= bits;
+    }
+}
+
+void WebSessions::SetSessionPageRefresh(const QString& id, PageRefresh refresh, bool reload)
+{
+    const std::scoped_lock lock(m_sessionLock);
+    if (WSSessionInfo* session = Find(id)) {
+        session->pageRefresh = refresh;
+        session->updateFlags |= reload ? WS_FLAG_RELOAD_PAGE : 0;
+    }
+}
+
+bool WebSessions::AsksForPolling(const QString& id)
+{
+    const std::scoped_lock lock(m_sessionLock);
+    const WSSessionInfo* session = Find(id);
+    return session && session->pageRefresh == PageRefresh::AlwaysPoll;
+}
+
+void WebSessions::SetSessionVariable(const QString& id, const QString& name, const VariableValue& value)
+{
+    const std::scoped_lock lock(m_sessionLock);
+    if (WSSessionInfo* session = Find(id); session && !name.isEmpty())
+        session->variables[name.toLower()] = value;
+}
+
+void WebSessions::SetSessionText(const QString& id, const QString& name, const QString& text)
+{
+    const std::scoped_lock lock(m_sessionLock);
+    WSSessionInfo* session = Find(id);
+    if (!session || name.isEmpty())
+        return;
+    const QString key = name.toLower();
+    qsizetype size = key.size() + text.size();
+    for (const auto& [other, value] : session->variables)
+        size += other == key ? 0 : CostOfVariable + other.size() + value.data.toString().size();
+    if (size <= MostVariableCharacters)
+        session->variables[key] = {VariableType::Text, text};
+}
+
+VariableValue WebSessions::GetSessionVariable(const QString& id, const QString& name)
+{
+    const std::scoped_lock lock(m_sessionLock);
+    const WSSessionInfo* session = Find(id);
+    return session && session->variables.contains(name.toLower()) ? session->variables.at(name.toLower())
+                                                                  : VariableValue();
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "common/time/time_value.h"
+#include "engine/project/model/state/project_variables.h"
+#include "features/web/web_user.h"
+
+#include <QHash>
+
+#include <map>
+#include <mutex>
+
+inline constexpr int WS_FLAG_RELOAD_PAGE = 0x1;
+inline constexpr int WS_FLAG_RELOAD_IMAGES = 0x2;
+
+enum class PageRefresh : int {
+    Never = 0, ///< is not reloaded when all pages are
+    Normal = 1,
+    AlwaysPoll = 2, ///< also pages without live items
+};
+
+struct WSSessionInfo {
+    WebUser user;
+    TimeValue createdTime = 0;
+    TimeValue lastAccessTime = 0;
+    std::map<QString, VariableValue> variables; ///< by their names in lower case
+    PageRefresh pageRefresh = PageRefresh::Normal;
+    int updateFlags = 0;
+};
+
+/// Empty when the request has none.
+QString GetSessionIdFromCookie(const QByteArray& head);
+QByteArray FormatSessionCookie(const QString& sessionId, bool secure);
+
+/// The browsers that the server knows, by the ids in their cookies. They outlast a restart of the server, but while it
+/// is stopped they can only be tested for and removed. Any thread.
+class WebSessions {
+public:
+    /// One more pushes out the one that was not used for longest; if possible one without a login.
+    static constexpr int MostSessions = 1000;
+
+    void SetRunning(bool running);
+
+    /// Gives its id; empty while the server is stopped.
+    QString AddSession();
+    bool SessionExists(const QString& id) const;
+    bool RemoveSession(const QString& id);
+
+    bool SetSessionUser(const QString& id, const WebUser& user);
+    /// Logs out a user who may no longer be logged in.
+    std::optional<WebUser> GetSessionUser(const QString& id);
+
+    /// An unknown session is told to reload its page.
+    int TakeSessionFlags(const QString& id);
+    void SetSessionUpdateFlags(int bits);
+    void SetSessionPageRefresh(const QString& id, PageRefresh refresh, bool reload);
+    bool AsksForPolling(const QString& id);
+
+    void SetSessionVariable(const QString& id, const QString& name, const VariableValue& value);
+    /// For a browser, which cannot make its session grow without end.
+    void SetSessionText(const QString& id, const QString& name, const QString& text);
+    VariableValue GetSessionVariable(const QString& id, const QString& name);
+
+private:
+    /// Under the lock.
+    WSSessionInfo* Find(const QString& id);
+    void DropStalest();
+
+    mutable std::mutex m_sessionLock;
+    std::map<QString, WSSessionInfo> m_sessions;
+    bool m_running = false;
+};
