@@ -29,11 +29,11 @@ constexpr int TickMilliseconds = 50;
 constexpr int HistoryScans = 100;
 constexpr double SettleSeconds = 12;
 
-void Tick(double seconds)
+void Tick(double seconds, const std::function<void(int)>& betweenTicks)
 {
     for (const double end = GetPerformanceSeconds() + seconds; GetPerformanceSeconds() < end;) {
         RunProjectTick();
-        SleepMilliseconds(TickMilliseconds);
+        betweenTicks ? betweenTicks(TickMilliseconds) : SleepMilliseconds(TickMilliseconds);
     }
 }
 
@@ -62,7 +62,7 @@ RunFigures RunFigures::FromLine(const QString& line)
     return {number(0), std::llround(number(1)), std::llround(number(2)), number(3), number(4), number(5) != 0};
 }
 
-RunFigures RunExample(const QString& folder, double seconds)
+RunFigures RunExample(const QString& folder, double seconds, const std::function<void(int)>& betweenTicks)
 {
     LoadStartupSettings({.arguments = {"--ini", folder + "/#zelk.ini"}});
     SetServiceMode(true);
@@ -74,7 +74,7 @@ RunFigures RunExample(const QString& folder, double seconds)
     ChangeSettings([](BaseConfigInfo& settings) { settings.projects.onlineHistoryScans = HistoryScans; });
     engine.Start();
     const std::shared_ptr<CProject> project = StartProject();
-    Tick(SettleSeconds);
+    Tick(SettleSeconds, betweenTicks);
 
     RunFigures figures;
     const TimeValue from = GetLocalTimeSeconds();
@@ -82,7 +82,7 @@ RunFigures RunExample(const QString& folder, double seconds)
     const double cpuBefore = platform::ProcessCpuSeconds();
     const auto memoryBefore = static_cast<double>(platform::ResidentMemory());
     probe.Begin();
-    Tick(seconds);
+    Tick(seconds, betweenTicks);
     figures.cpuShare = (platform::ProcessCpuSeconds() - cpuBefore) / (GetPerformanceSeconds() - start);
     figures.memoryGrowth = static_cast<double>(platform::ResidentMemory()) - memoryBefore;
 

@@ -3,6 +3,7 @@
 #include <QString>
 
 #include <cstdint>
+#include <functional>
 
 /// What one run of an example folder came to.
 struct RunFigures {
@@ -19,4 +20,5 @@ struct RunFigures {
 
 /// Starts the folder's project as the program does, lets it settle, measures for that long and stops it. Once in a
 /// process. Throws when the project does not start.
-RunFigures RunExample(const QString& folder, double seconds);
+/// `betweenTicks` passes so many milliseconds; without it the main thread sleeps.
+RunFigures RunExample(const QString& folder, double seconds, const std::function<void(int)>& betweenTicks = {});

@@ -22,7 +22,8 @@ projects = GetProjectField(&H31)
 <main>
   <section class="trend">
     <h2>The last minute</h2>
-    <img src="" alt="$TREND;;60;1-4;2" width="860" height="380">
+    <img class="wide" src="" alt="$TREND;;60;1-4;2" width="860" height="380">
+    <img class="narrow" src="" alt="$TREND;;60;1-4;2" width="340" height="260">
   </section>
   <section class="gauge">
     <h2>$CT(1;)</h2>

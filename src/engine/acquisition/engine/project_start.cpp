@@ -22,6 +22,7 @@
 #include "engine/hooks/data_logging.h"
 #include "engine/hooks/script_host.h"
 #include "engine/hooks/sms_sender.h"
+#include "engine/hooks/web_notifications.h"
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/daf/daf_file.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
@@ -334,5 +335,6 @@ void BeginRecording(CProject& project, bool waitForStart)
         run.state.Set({RunState::Polling, RunState::ScanArmed});
     run.jobs.Set(ProjectJob::RefreshTitles);
     Connected<AutomaticActions>().RereadSchedules();
+    Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects);
     Connected<EngineViews>().RefreshStatusBar();
 }

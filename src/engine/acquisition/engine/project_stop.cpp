@@ -27,6 +27,7 @@
 #include "engine/hooks/data_logging.h"
 #include "engine/hooks/resource_analyses.h"
 #include "engine/hooks/script_host.h"
+#include "engine/hooks/web_notifications.h"
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/daf/daf_streaming.h"
 #include "engine/project/file/file_names.h"
@@ -250,6 +251,7 @@ void LeaveRunningProjects(CProject& project, bool keepResumeFile)
     EndDeviceMeasurement(project);
     RemoveShadowDevices(project);
     TheDAManager().UpdateRunningProjects(keepResumeFile);
+    Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects);
     Connected<RemoteServer>().StopOnline(project.settings.guid);
     DeleteDAFields(project);
     MarkMathDevices();

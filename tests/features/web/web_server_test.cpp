@@ -1,0 +1,212 @@
+#include "support/web_rig.h"
+
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "engine/project/groups/channel_groups.h"
+#include "support/logged_messages.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+class Web : public WebRig {};
+
+} // namespace
+
+TEST_F(Web, ServesTheWebFolderAndNothingBesideIt)
+{
+    Put("sub/Style.CSS", "a{}$$");
+    Put("logo_Web.png", QByteArray("P\0G", 3));
+    WriteTestFile(TestPath("secret.txt"), "SECRET");
+    WriteTestFile(TestPath("www2/secret.txt"), "SECRET");
+    QFile::link(TestPath("secret.txt"), TestPath("www/link.txt"));
+    QFile::link(TestPath("www2"), TestPath("www/out"));
+
+    const WebReply sheet = Get("SUB/style.css?v=2");
+    EXPECT_EQ(sheet.body, "a{}$$");
+    EXPECT_TRUE(sheet.head.contains("Content-Type: text/css\n") && sheet.head.contains(";   ") &&
+                sheet.head.contains(" HttpOnly;") && sheet.head.contains("SameSite=Strict") && !sheet.head.contains("Secure"));
+    const WebReply picture = Get("logo_Web.png");
+    EXPECT_EQ(picture.body, QByteArray("P\0G", 3));
+    EXPECT_FALSE(picture.head.contains("Set-Cookie"));
+    EXPECT_TRUE(Get("").head.contains("Location: /index.asp\r\n"));
+
+    const QByteArray outside = TestPath("secret.txt").toUtf8();
+    for (const QByteArray& path : QByteArrayList{"../secret.txt", "%2e%2e%5csecret.txt", "sub/../logo_Web.png", "link.txt",
+                                                 "out/secret.txt", outside, "logo_Web.png%00.x", "sub", "logo*",
+                                                 "($WORKDIR)/secret.txt", "C:/secret.txt"}) {
+        EXPECT_EQ(Get(path).Status(), 404) << path.constData();
+        EXPECT_EQ(Ask("POST", path).Status(), 404) << path.constData();
+    }
+    ChangeSettings([](BaseConfigInfo& settings) { settings.web.rootFolder.clear(); });
+    EXPECT_EQ(Get(outside.mid(1)).Status(), 404);
+}
+
+TEST_F(Web, LiveDataAnswersEachCodeInOrder)
+{
+    EXPECT_EQ(Post("$ProjectData.txt", "plant\t1,0\n1"), "1\nN/A\nN/A\nN/A\n");
+    Served("");
+    Measure();
+    device.SetValue(2, 0, ValueStatus::Overflow);
+    Measure(2);
+    project->math.timers[1].accumulatedSeconds = 3723;
+    server.SetSessionUpdateFlags(WebUpdate::Projects);
+    EXPECT_THAT(Post("x/$PROJECTDATA.TXT", "3,1-2,4\n\nPLANT\t-101,-99999,-5,0\nNone\t1\n").toStdString(),
+                testing::MatchesRegex("[13]\n300.0\n1.5\nN/A\nN/A\n01:02:03\nN/A\nN/A\n00:00:0[45]\nN/A\n"));
+    EXPECT_THAT(Post("$PROJECTDATA.TXT", "None\t-1,-2").toStdString(),
+                testing::MatchesRegex("0\n[0-9.]{10}\n[0-9:]{8}\n"));
+    EXPECT_EQ(Post("$PROJECTDATA.TXT", "1-2147483647,-2147483648-5\n1-9").count('\n'), 10001);
+}
+
+TEST_F(Web, CommandsSwitchOutputsAndKeepVariables)
+{
+    Measure();
+    Served("");
+    const QByteArray output = FormatBytes("ADC - %d: DO", device.Record().specifier);
+    EXPECT_EQ(Post("$SENDCMD.TXT", "SDO:" + output + "1&what&TDO:" + output + "2"), "OK\r\n");
+    EXPECT_TRUE(device.DigitalOutput(1) && device.DigitalOutput(2));
+    EXPECT_EQ(Post("$PROJECTDATA.TXT", ""), "2\n");
+    EXPECT_EQ(Get("page.same?TDO:" + output.toPercentEncoding() + "2&SSV:Mode=1&SSV:bad=1=2").Status(), 204);
+    EXPECT_TRUE(device.DigitalOutput(1) && !device.DigitalOutput(2));
+    EXPECT_TRUE(Get("b%20c.htm?CDO:" + output.toPercentEncoding() + "1").head.contains("Location: /b%20c.htm\r\n"));
+    EXPECT_FALSE(device.DigitalOutput(1));
+
+    WebSessions& sessions = server.Parts().sessions;
+    EXPECT_EQ(sessions.GetSessionVariable(session, "mode").data, "1");
+    EXPECT_EQ(sessions.GetSessionVariable(session, "bad").type, VariableType::Empty);
+    Get("page.same?SSV:big=" + QByteArray(60000, 'x'));
+    EXPECT_EQ(sessions.GetSessionVariable(session, "big").type, VariableType::Empty);
+}
+
+TEST_F(Web, WithoutALoginNoSpellingGetsAPageAValueAPictureOrACommand)
+{
+    RequireLogin();
+    Measure();
+    for (const char* name : {"a.htm", "a.shtml", "a.asp", "a_asp_.css", "sub/b.HTML"})
+        Put(name, "SECRET");
+    Put("logo.png", "LOGO");
+    QFile::link(TestPath("www/a.htm"), TestPath("www/alias.png"));
+    WriteTestFile(TestPath("scripts/s.zbs"), "Response.Write \"SECRET\" : I1 = 1");
+    const QByteArray command = FormatBytes("SDO:ADC - %d: DO1&SCRIPT:s.zbs;;;1", device.Record().specifier);
+    const QByteArray query = '?' + command.toPercentEncoding("&:;");
+
+    for (const char* method : {"GET", "POST"}) {
+        for (const QByteArray& path : QByteArrayList{"", "a.htm", "A.HTM?x.png", "a.shtml", "a.asp", "a_asp_.css", "alias.png",
+                                                     "a-RELOAD.htm", "sub\\b.html", "./a.htm", "a.htm" + query, query})
+            EXPECT_EQ(Ask(method, path).body, "<body>LOGIN <nobr id=zelktext0>N/A</nobr> N/A</body>") << path.constData();
+        for (const QByteArray& path : QByteArrayList{"logo.png" + query, "page.same" + query, "BAR_3B_3B1_W9_H9~1.jpg"})
+            EXPECT_EQ(Ask(method, path).Status(), 403) << path.constData();
+        for (const char* path : {"a.htm/", "a.htm.", "a.htm%20", "a.%68tm", "a.htm%00.png", "a.htm\\.", "a.ht*"})
+            EXPECT_FALSE(Ask(method, path).body.contains("SECRET")) << path;
+        EXPECT_EQ(Ask(method, "logo.png?v=1").body, "LOGO");
+    }
+    EXPECT_EQ(Post("$PROJECTDATA.TXT" + query, "1,-1"), "1\n");
+    EXPECT_EQ(Ask("POST", "$SENDCMD.TXT", command).Status(), 403);
+    EXPECT_EQ(Ask("POST", "$INFODATA.TXT", "cmd=1&s.zbs&x").Status(), 403);
+    Post("ZELK_LOGIN.ASP" + query, "");
+    EXPECT_FALSE(device.DigitalOutput(1));
+    EXPECT_EQ(languages.Zelk().Invoke("i1", vbs::Access::Get, {}).Whole(), 0);
+}
+
+TEST_F(Web, ALoginLastsAsLongAsTheUserAndHisRight)
+{
+    EXPECT_EQ(DescrambleLoginField("100200297199297"), "abc");
+    EXPECT_EQ(DescrambleLoginField("1002002"), "");
+    RequireLogin();
+    EXPECT_FALSE(LogIn("Ann", "wrong") || LogIn("Eve") || LogIn("Nobody"));
+    EXPECT_NE(Served("SECRET"), "SECRET");
+
+    const std::function<void(UserAdministration&)> losses[] = {
+        [](auto& all) { all.users[0].rights.clear(); }, [](auto& all) { all.users.erase(all.users.begin()); },
+        [](auto& all) { all.users[0].flags.Set(UserFlag::USER_DEACTIVATED); }};
+    for (const auto& loss : losses) {
+        ASSERT_TRUE(LogIn("Ann"));
+        EXPECT_FALSE(LogIn("Bob", "wrong"));
+        EXPECT_EQ(server.FindSessionUser(session)->name, "Ann");
+        EXPECT_EQ(Served("SECRET"), "SECRET");
+        ChangeUsers(loss);
+        EXPECT_EQ(Post("$PROJECTDATA.TXT", "-1"), "1\n");
+        RequireLogin();
+        EXPECT_NE(Served("SECRET"), "SECRET");
+    }
+
+    ASSERT_TRUE(LogIn("Administrator", "Boss1", "A1"));
+    for (int count = 0; count < WebSessions::MostSessions; ++count)
+        server.Parts().sessions.AddSession();
+    server.StopWebServer();
+    EXPECT_EQ(server.FindSessionUser(session), std::nullopt);
+    server.StartWebServer();
+    EXPECT_EQ(Served("SECRET"), "SECRET");
+}
+
+TEST_F(Web, AUserSeesHisProjectsAndTheChannelsOfHisGroup)
+{
+    SetGroupChannels(*project, "Boilers", std::vector{1});
+    Measure();
+    RequireLogin();
+    ChangeUsers([](UserAdministration& all) { all.users[0].groupPath = "Users\001Boilers\001"; });
+    const auto seenBy = [this](const QByteArray& name) {
+        EXPECT_TRUE(LogIn(name));
+        return Post("$PROJECTDATA.TXT", "1,2,-100").mid(2) + Served("$CU(2;)");
+    };
+    project->channels[1].settings.unit = "bar";
+    EXPECT_EQ(seenBy("Bob"), "1.5\n20.0\n00:00:00\nbar");
+    ChangeSettings([](BaseConfigInfo& settings) { settings.web.channelAccessByGroup = true; });
+    EXPECT_EQ(seenBy("Ann"), "N/A\n20.0\n00:00:00\nbar");
+    EXPECT_EQ(seenBy("Bob"), "N/A\nN/A\n00:00:00\nN/A");
+    project->settings.owners.creatorName = "Eve";
+    EXPECT_EQ(seenBy("Ann"), "N/A\nN/A\nN/A\nN/A");
+}
+
+TEST_F(Web, TwoGoodFilesGiveTlsAndTwoBadOnesNoServer)
+{
+    const auto restart = [this] {
+        server.StopWebServer();
+        server.StartWebServer();
+        return server.Listener().State();
+    };
+    const QString certificate = JoinPath(GetProgramFolders().work, "cert/webserver-cert.pem");
+    const QString key = JoinPath(GetProgramFolders().work, "cert/webserver-key.pem");
+    const TestCertificate good = MakeTestCertificate();
+    WriteTestFile(certificate, ReadTestFile(good.certificateFile));
+    const QByteArray goodKey = ReadTestFile(good.keyFile);
+    EXPECT_EQ(restart(), WS_STATE_RUNNING);
+    Put("a.txt", "text");
+    EXPECT_EQ(Get("a.txt").body, "text");
+
+    for (const QByteArray& bad : {QByteArray("junk"), ReadTestFile(MakeTestCertificate().keyFile)}) {
+        WriteTestFile(key, bad);
+        EXPECT_EQ(restart(), WS_STATE_STOPPED);
+    }
+    EXPECT_THAT(LoggedMessageKinds(), testing::Contains(MessageKind::WebServerPortError));
+
+    WriteTestFile(key, goodKey);
+    EXPECT_EQ(restart(), WS_STATE_RUNNING);
+    const RawClient neverShakesHands(server.Listener().Port());
+    RawClient client(server.Listener().Port());
+    ASSERT_TRUE(client.socket.StartTls({"localhost", true, certificate}, Peer::Patience));
+    client.Send("GET /a.txt HTTP/1.1\r\n\r\n");
+    EXPECT_THAT(client.Read().toStdString(), testing::ContainsRegex(";Secure\r\n.*text$"));
+}
+
+TEST_F(Web, ATakenPortIsReportedAndStoppingReleasesWhoeverWaits)
+{
+    Put("a.htm", "SECRET");
+    Put("a.asp", "SECRET<% %>");
+    RawClient page(server.Listener().Port());
+    RawClient script(server.Listener().Port());
+    page.Send("GET /a.htm HTTP/1.1\r\n\r\n");
+    script.Send("GET /a.asp HTTP/1.1\r\n\r\n");
+    ASSERT_TRUE(Eventually([] { return !TheScriptQueue().IsEmpty(); }));
+    server.StopWebServer();
+    EXPECT_EQ(page.Read() + script.Read(), "");
+    EXPECT_FALSE(server.HasOpenConnections());
+    QCoreApplication::processEvents();
+    runner.RunNextQueuedScript();
+
+    const TcpPeer other;
+    ChangeSettings([&](BaseConfigInfo& settings) { settings.web.port = other.Port(); });
+    server.StartWebServer();
+    EXPECT_EQ(server.Listener().State(), WS_STATE_STOPPED);
+    EXPECT_THAT(LoggedMessageKinds(), testing::Contains(MessageKind::WebServerPortError));
+}

@@ -1,0 +1,163 @@
+// A real browser against the real program, which measures with a real Modbus server.
+
+#include "app/engine/engine_services.h"
+#include "drivers/modbus/modbus_driver.h"
+#include "engine/devices/config/device_config_file.h"
+#include "engine/settings/program/config_file.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "platform/io/tcp_socket.h"
+#include "support/child_process.h"
+#include "support/example_folder.h"
+#include "support/modbus_server.h"
+#include "support/peers.h"
+#include "support/test_users.h"
+
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QTest>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr int PatienceMilliseconds = 60000;
+
+QString FreePort()
+{
+    platform::TcpListener listener;
+    listener.Listen("127.0.0.1", 0);
+    return QString::number(listener.Port());
+}
+
+QByteArray Curl(const QStringList& arguments)
+{
+    QProcess curl;
+    curl.start("curl", QStringList{"--silent", "--insecure", "--noproxy", "*"} + arguments);
+    curl.waitForFinished(PatienceMilliseconds);
+    return curl.readAllStandardOutput();
+}
+
+/// Chromium, through its WebDriver server.
+class Browser {
+public:
+    Browser()
+    {
+        EXPECT_TRUE(QTest::qWaitFor([this] { return !Curl({m_url + "/status"}).isEmpty(); }, PatienceMilliseconds));
+        const QJsonArray arguments{"--headless", "--no-sandbox", "--disable-gpu", "--disable-dev-shm-usage",
+                                   // A browser on a pipe ends with its driver.
+                                   "--remote-debugging-pipe", "--no-proxy-server",
+                                   "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1"};
+        const QJsonObject wishes{{"acceptInsecureCerts", true}, {"goog:chromeOptions", QJsonObject{{"args", arguments}}}};
+        m_url += "/session";
+        m_url += '/' + Call("", {{"capabilities", QJsonObject{{"alwaysMatch", wishes}}}})["sessionId"].toString();
+    }
+
+    ~Browser() { Curl({"-X", "DELETE", m_url}); }
+
+    void Open(const QString& url) { Call("/url", {{"url", url}}); }
+    void Type(const QString& selector, const QString& text) { Call(Element(selector) + "/value", {{"text", text}}); }
+    void Click(const QString& selector) { Call(Element(selector) + "/click", {}); }
+
+    QJsonValue Evaluate(const QString& expression)
+    {
+        return Call("/execute/sync", {{"script", "return " + expression}, {"args", QJsonArray()}});
+    }
+
+    bool Sees(const QString& condition)
+    {
+        return QTest::qWaitFor([&] { return Evaluate(condition).toBool(); }, PatienceMilliseconds);
+    }
+
+private:
+    QJsonValue Call(const QString& path, const QJsonObject& request)
+    {
+        return QJsonDocument::fromJson(Curl({"--data-raw", QJsonDocument(request).toJson(), m_url + path}))["value"];
+    }
+
+    QString Element(const QString& selector)
+    {
+        const QJsonObject found = Call("/element", {{"using", "css selector"}, {"value", selector}}).toObject();
+        return "/element/" + found.value(found.keys().value(0)).toString();
+    }
+
+    const QString m_port = FreePort();
+    ChildProcess m_driver{"chromedriver", {"--port=" + m_port}};
+    QString m_url = "http://127.0.0.1:" + m_port;
+};
+
+/// Gives the example a coil, a user and a login.
+void Prepare(const ExampleFolder& example)
+{
+    WriteTestFile(example.keyFile, ReadTestFile(example.keyFile) + "#LISTEN:\r\n127.0.0.1\r\n");
+    LoadStartupSettings({.arguments = {"--ini", example.keyFile}});
+    const EngineServices engine;
+    ASSERT_TRUE(LoadBaseConfig() && LoadDeviceConfiguration());
+    ModbusDriver::SettingsOf(GetDevice(0)).writeList.push_back({.address = 1, .outputKind = ModbusOutputKind::Coil});
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.web.showLogin = true;
+        settings.web.refreshSeconds = 0.3f;
+    });
+    ASSERT_TRUE(SaveCfgFile() && SaveBaseConfig());
+    WriteTestUsers({MakeTestUser("Ann", "7", "Sécret€1", {Right::WebServer})});
+    WriteTestFile(example.Path("WebServer/pump.htm"),
+                  "<html><body><img src=\"pump.png\" width=50 height=50 alt=\"$CMD:SDO:MODBUS - 1: DO1\"></body></html>");
+}
+
+/// True for the service, with TLS.
+class WebJourney : public testing::TestWithParam<bool> {};
+
+} // namespace
+
+TEST_P(WebJourney, ABrowserLogsInWatchesSwitchesAndNoticesTheEnd)
+{
+    const bool service = GetParam();
+    ModbusServer plc;
+    const QString port = FreePort();
+    const ExampleFolder example("0.1", {"--web", port, "--modbus", QString::number(plc.Port())});
+    Prepare(example);
+    if (service) {
+        const TestCertificate certificate = MakeTestCertificate();
+        WriteTestFile(example.Path("cert/webserver-cert.pem"), ReadTestFile(certificate.certificateFile));
+        WriteTestFile(example.Path("cert/webserver-key.pem"), ReadTestFile(certificate.keyFile));
+    }
+    const QString site = (service ? "https://127.0.0.1:" : "http://127.0.0.1:") + port + '/';
+    QStringList arguments{"--ini", example.keyFile};
+    if (service)
+        arguments += "-SERVICE";
+    ChildProcess program(ProgramFolderOfBuild() + "/zelk", arguments);
+    Browser browser;
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Curl({site}).contains("Log in") && !example.Data().isNull(); },
+                                PatienceMilliseconds));
+
+    browser.Open(site);
+    browser.Type("#LOGIN", "Ann");
+    browser.Type("#USERID", "7");
+    browser.Type("#PASSWORD", "wrong\n");
+    ASSERT_TRUE(browser.Sees("message.textContent.includes('refused')"));
+    browser.Type("#PASSWORD", "Sécret€1\n");
+    ASSERT_TRUE(browser.Sees("document.querySelectorAll('li').length == 12"));
+
+    const QString gauge = "(image => { const canvas = new OffscreenCanvas(240, 240).getContext('2d');"
+                          "canvas.drawImage(image, 0, 0); return canvas.getImageData(0, 0, 240, 240).data"
+                          ".reduce((sum, byte) => (sum * 31 + byte) % 1000003, 0) })(document.querySelector('.gauge img'))";
+    ASSERT_TRUE(browser.Sees("(window.before = " + gauge + ") != 0"));
+    plc.SetHolding(0, {7});
+    EXPECT_TRUE(browser.Sees("parseFloat(document.querySelector('li b').textContent) == 7"));
+    EXPECT_TRUE(browser.Sees("![0, window.before].includes(" + gauge + ")"));
+
+    browser.Open(site + "pump.htm");
+    EXPECT_FALSE(plc.Coil(0));
+    browser.Click("img");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return plc.Coil(0); }, PatienceMilliseconds));
+
+    EXPECT_EQ(browser.Evaluate("document.body.style.backgroundColor"), "");
+    program.Process().terminate();
+    EXPECT_TRUE(program.Process().waitForFinished(PatienceMilliseconds));
+    EXPECT_EQ(program.Process().exitCode(), 0);
+    if (service)
+        EXPECT_TRUE(browser.Sees("document.body.style.backgroundColor == 'rgb(255, 0, 0)'"));
+}
+
+INSTANTIATE_TEST_SUITE_P(DesktopAndService, WebJourney, testing::Bool());
