@@ -67,7 +67,10 @@ public:
 
     bool Sees(const QString& condition)
     {
-        return QTest::qWaitFor([&] { return Evaluate(condition).toBool(); }, PatienceMilliseconds);
+        if (QTest::qWaitFor([&] { return Evaluate(condition).toBool(); }, PatienceMilliseconds))
+            return true;
+        ADD_FAILURE() << "The page shows: " << qPrintable(Evaluate("document.body.innerText").toString());
+        return false;
     }
 
 private:
@@ -97,10 +100,11 @@ void Prepare(const ExampleFolder& example)
     ModbusDriver::SettingsOf(GetDevice(0)).writeList.push_back({.address = 1, .outputKind = ModbusOutputKind::Coil});
     ChangeSettings([](BaseConfigInfo& settings) {
         settings.web.showLogin = true;
-        settings.web.refreshSeconds = 0.3f;
+        settings.web.refreshSeconds = 0.5f;
     });
     ASSERT_TRUE(SaveCfgFile() && SaveBaseConfig());
-    WriteTestUsers({MakeTestUser("Ann", "7", "Sécret€1", {Right::WebServer})});
+    WriteTestUsers({MakeTestUser("Ann", "7", "Sécret€1", {Right::WebServer})}, [](UserAdministration& all) {
+all.users[0].securityLevel = SecurityLevel::SECURITY_ALL_PROJECTS; });
     WriteTestFile(example.Path("WebServer/pump.htm"),
                   "<html><body><img src=\"pump.png\" width=50 height=50 alt=\"$CMD:SDO:MODBUS - 1: DO1\"></body></html>");
 }

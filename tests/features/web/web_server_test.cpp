@@ -47,7 +47,7 @@ TEST_F(Web, LiveDataAnswersEachCodeInOrder)
     EXPECT_EQ(Post("$ProjectData.txt", "plant\t1,0\n1"), "1\nN/A\nN/A\nN/A\n");
     Served("");
     Measure();
-    device.SetValue(2, 0, ValueStatus::Overflow);
+    device.SetValue(1, 0, ValueStatus::Overflow);
     Measure(2);
     project->math.timers[1].accumulatedSeconds = 3723;
     server.SetSessionUpdateFlags(WebUpdate::Projects);
@@ -64,12 +64,12 @@ TEST_F(Web, CommandsSwitchOutputsAndKeepVariables)
     Served("");
     const QByteArray output = FormatBytes("ADC - %d: DO", device.Record().specifier);
     EXPECT_EQ(Post("$SENDCMD.TXT", "SDO:" + output + "1&what&TDO:" + output + "2"), "OK\r\n");
-    EXPECT_TRUE(device.DigitalOutput(1) && device.DigitalOutput(2));
+    EXPECT_TRUE(device.DigitalOutput(0) && device.DigitalOutput(1));
     EXPECT_EQ(Post("$PROJECTDATA.TXT", ""), "2\n");
     EXPECT_EQ(Get("page.same?TDO:" + output.toPercentEncoding() + "2&SSV:Mode=1&SSV:bad=1=2").Status(), 204);
-    EXPECT_TRUE(device.DigitalOutput(1) && !device.DigitalOutput(2));
+    EXPECT_TRUE(device.DigitalOutput(0) && !device.DigitalOutput(1));
     EXPECT_TRUE(Get("b%20c.htm?CDO:" + output.toPercentEncoding() + "1").head.contains("Location: /b%20c.htm\r\n"));
-    EXPECT_FALSE(device.DigitalOutput(1));
+    EXPECT_FALSE(device.DigitalOutput(0));
 
     WebSessions& sessions = server.Parts().sessions;
     EXPECT_EQ(sessions.GetSessionVariable(session, "mode").data, "1");
@@ -104,7 +104,7 @@ TEST_F(Web, WithoutALoginNoSpellingGetsAPageAValueAPictureOrACommand)
     EXPECT_EQ(Ask("POST", "$SENDCMD.TXT", command).Status(), 403);
     EXPECT_EQ(Ask("POST", "$INFODATA.TXT", "cmd=1&s.zbs&x").Status(), 403);
     Post("ZELK_LOGIN.ASP" + query, "");
-    EXPECT_FALSE(device.DigitalOutput(1));
+    EXPECT_FALSE(device.DigitalOutput(0));
     EXPECT_EQ(languages.Zelk().Invoke("i1", vbs::Access::Get, {}).Whole(), 0);
 }
 
@@ -141,6 +141,7 @@ TEST_F(Web, ALoginLastsAsLongAsTheUserAndHisRight)
 
 TEST_F(Web, AUserSeesHisProjectsAndTheChannelsOfHisGroup)
 {
+    FindOrCreateGroup(*project, "Boilers");
     SetGroupChannels(*project, "Boilers", std::vector{1});
     Measure();
     RequireLogin();

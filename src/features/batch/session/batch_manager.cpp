@@ -15,6 +15,7 @@
 #include "common/time/time_text.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/hooks/plugin_hooks.h"
+#include "engine/hooks/web_notifications.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
@@ -373,6 +374,7 @@ void BatchManager::PublishChanges()
     }
     if (anySent) {
         Connected<PluginHooks>().DLLSessionStatus(statusTexts);
+        Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects);
         Connected<ProjectViews>().ScheduleControlBarUpdate(0);
     }
 }

@@ -129,7 +129,9 @@ HttpAnswer BuildCommandAnswer(const QString& target, TargetForm form)
     // Two slashes would name another host.
     static const QRegularExpression leadingSlashes("^/*");
     const QString path = QString(target).remove(leadingSlashes);
-    const QByteArray location = '/' + path.toUtf8().toPercentEncoding(form == TargetForm::Url ? "/?&=#%:;,+@$" : "/");
+    QByteArray location = '/' + path.toUtf8().toPercentEncoding(form == TargetForm::Url ? "/?&=#:;,+@$" : "/");
+    if (form == TargetForm::Url)
+        location.replace("%25", "%");
     return {HttpStatus::Moved,
             "<head><title>Object moved</title></head>\r\n<body><h1>Object Moved</h1>This object may be found <a HREF=\"" +
                 QByteArray(location).replace('&', "&amp;") + "\">here</a>.</body>",

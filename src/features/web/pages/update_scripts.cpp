@@ -43,6 +43,7 @@ var channeldata = [] ;
 window.setInterval(timer, %g);
 )";
 
+// An image that is still on its way is left alone, or on a slow line none would ever arrive.
 constexpr char TimerStart[] = R"(var loaderrors = 0;
 var watchdog = 0;
 var bgcol = document.body.style.backgroundColor;
@@ -53,7 +54,7 @@ function updateimage(id,src)
 {
 var counter = 0;
 var image = document.getElementById(id);
-if(!image) return ;
+if(!image || !image.complete) return ;
 image.onerror = function() { if(counter++ < 3) image.src = src ; else loaderrors++; };
 image.src = src;
 }

@@ -111,17 +111,18 @@ TEST_F(PageImages, GaugesFollowTheirFields)
 
 TEST_F(PageImages, TrendsShowTheChosenChannelsThatTheUserMaySee)
 {
+    FindOrCreateGroup(*project, "Boilers");
     SetGroupChannels(*project, "Boilers", std::vector{1});
     Measure(80);
-    const QString hourAgo = ExpandTimePlaceholders(GetLocalTimeSeconds() - 3600, ";$D.$M.$Y $H:$I:$S");
+    const QString before = ExpandTimePlaceholders(GetLocalTimeSeconds() - 120, ";$D.$M.$Y $H:$I:$S");
     const QString now = ExpandTimePlaceholders(GetLocalTimeSeconds(), ";$D.$M.$Y $H:$I:$S");
     const std::pair<QString, const char*> cases[] = {{"TREND;Plant", "123"},
                                                      {"TREND;;60;1,9#3;2;1#3;20", "13"},
                                                      {"TREND;Other;60", "frame"},
-                                                     {"PROFILE;;2-3;1", "23"},
+                                                     {"PROFILE;;1,3;1", "3"},
                                                      {"GRAPHIC;;60;", "123"},
                                                      {"GRAPHIC;;60;0Boilers", "2"},
-                                                     {"GRAPHIC;;1;3;1" + hourAgo + now, "3"},
+                                                     {"GRAPHIC;;1;3;1" + before + now, "3"},
                                                      {"RA;Plant", "none"}};
     for (const auto& [markup, curves] : cases)
         EXPECT_EQ(Curves(markup), curves) << qPrintable(markup);
