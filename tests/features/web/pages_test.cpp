@@ -75,6 +75,9 @@ TEST_F(WebPages, TheScriptsAddressEachItemByItsLineAndEachImageByItsId)
         EXPECT_THAT(page, HasSubstr(piece));
     EXPECT_THAT(page, Not(HasSubstr("'GRAPHIC")));
 
+    Measure();
+    EXPECT_THAT(Served("$CV(2;)$CV(1;)$TC()$DATE$T(2,)</body>").toStdString(), HasSubstr(R"("*\t-101,-1,0-2\n")"));
+
     EXPECT_EQ(Served("<body></body>"), "<body></body>");
     server.Parts().sessions.SetSessionPageRefresh(session, PageRefresh::AlwaysPoll, false);
     EXPECT_TRUE(Served("<body></body>").contains("setInterval"));

@@ -126,6 +126,15 @@ else return 1e30; }
 </script>
 )";
 
+/// They ascend. No range may begin with a negative one.
+QString FormatValueCodes(const std::vector<int>& codes)
+{
+    const auto zero = std::ranges::lower_bound(codes, 0);
+    QStringList lists{JoinIntList({codes.begin(), zero}), JoinIntRanges({zero, codes.end()})};
+    lists.removeAll(QString());
+    return lists.join(u',');
+}
+
 /// What a page asks for with each poll, and where it finds each item in the answer.
 class PollRequest {
 public:
@@ -143,7 +152,7 @@ public:
                 codes.push_back(code);
                 line = ++m_codeCount;
             }
-            m_body += Format("%s\\t%s\\n", EscapeForScript(key), JoinIntRanges(codes));
+            m_body += Format("%s\\t%s\\n", EscapeForScript(key), FormatValueCodes(codes));
         }
     }
 
