@@ -23,11 +23,17 @@ bool IsInScope(const CProject& project, ProjectScope scope)
 }
 
 /// The channel group that has the same path below its root as the user's group has below its own.
-bool IsInGroupOfUser(CProject& project, int number, const WebUser& user)
+bool IsInGroupOfUser(const CProject& project, int number, const WebUser& user)
 {
     const QStringList levels = GetUserGroupName(user.loginName).split(GroupPathSeparator, Qt::SkipEmptyParts);
-    const ChannelGroup* group = FindGroupByPath(project, levels.mid(1).join(u'\t'));
-    return group && TestBit(group->members, number - 1);
+    const ChannelGroup* group = &*project.settings.groups;
+    for (const QString& name : levels.mid(1)) {
+        const auto child = std::ranges::find(group->children, name, &ChannelGroup::name);
+        if (child == group->children.end())
+            return false;
+        group = &*child;
+    }
+    return levels.size() > 1 && TestBit(group->members, number - 1);
 }
 
 double TimeCounterOffset(const CProject& project)
@@ -99,7 +105,7 @@ bool MaySeeProject(const WebUser& user, const CProject& project)
                                                   CheckProjectAccess(project.settings.owners, user.loginName, user.userId)));
 }
 
-const Channel* FindWebChannel(CProject& project, int number, const WebUser& user)
+const Channel* FindWebChannel(const CProject& project, int number, const WebUser& user)
 {
     const Channel* channel = GetChannel(project, number);
     if (!channel || !MaySeeProject(user, project))

@@ -34,7 +34,7 @@ private:
 bool IsDelivering(const CProject& project);
 bool MaySeeProject(const WebUser& user, const CProject& project);
 /// Null also when he may not see the project, or his group may not see the channel.
-const Channel* FindWebChannel(CProject& project, int number, const WebUser& user);
+const Channel* FindWebChannel(const CProject& project, int number, const WebUser& user);
 
 // What a live element shows: a channel by its number, or one of these.
 inline constexpr int TimeCounterCode = 0;
