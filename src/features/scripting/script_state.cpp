@@ -42,6 +42,27 @@ ScriptState& TheScriptState()
     return state;
 }
 
+namespace {
+
+std::mutex offsetLock;
+std::map<std::weak_ptr<const CProject>, double, std::owner_less<>> timeCounterOffsets;
+
+} // namespace
+
+double GetTimeCounterOffset(const CProject& project)
+{
+    const std::scoped_lock lock(offsetLock);
+    const auto found = timeCounterOffsets.find(project.weak_from_this());
+    return found != timeCounterOffsets.end() ? found->second : 0;
+}
+
+void SetTimeCounterOffset(const CProject& project, double seconds)
+{
+    const std::scoped_lock lock(offsetLock);
+    std::erase_if(timeCounterOffsets, [](const auto& entry) { return entry.first.expired(); });
+    timeCounterOffsets[project.weak_from_this()] = seconds;
+}
+
 double GetTimeMeasurementElapsed(const TimerInfo& timer)
 {
     const double lap = timer.running ? Connected<MeasurementControl>().PublishedClock() - timer.startTime : 0;

@@ -8,6 +8,7 @@
 #include <array>
 #include <optional>
 
+class CProject;
 struct TimerInfo;
 
 enum class SelectionTarget : unsigned {
@@ -39,6 +40,10 @@ ScriptState& TheScriptState();
 
 /// The seconds on a stop watch, by the clock of the measurement thread.
 double GetTimeMeasurementElapsed(const TimerInfo& timer);
+
+/// What web pages add to the time for which the project has been measuring, in seconds. Any thread.
+double GetTimeCounterOffset(const CProject& project);
+void SetTimeCounterOffset(const CProject& project, double seconds);
 
 /// Returns once that run has left the script queue. Never on the GUI thread, which has to run it.
 void WaitForScriptRun(int runNumber);

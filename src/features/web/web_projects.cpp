@@ -36,12 +36,6 @@ bool IsInGroupOfUser(const CProject& project, int number, const WebUser& user)
     return levels.size() > 1 && TestBit(group->members, number - 1);
 }
 
-double TimeCounterOffset(const CProject& project)
-{
-    const std::scoped_lock lock(project.math.lock);
-    return 0; // OFFSET
-}
-
 std::optional<QString> FormatTimer(const CProject& project, std::int64_t index)
 {
     const std::scoped_lock lock(project.math.lock);
@@ -53,7 +47,7 @@ std::optional<QString> FormatTimer(const CProject& project, std::int64_t index)
 QString FormatTimeCounter(const CProject& project)
 {
     const TimeValue start = project.run.startTime;
-    return FormatDuration((start != 0 ? TheEngine().PublishedClock() - start : 0) + TimeCounterOffset(project));
+    return FormatDuration((start != 0 ? TheEngine().PublishedClock() - start : 0) + GetTimeCounterOffset(project));
 }
 
 std::optional<QString> FormatChannelValue(const Channel* channel)
@@ -133,5 +127,5 @@ std::optional<QString> FormatLiveValue(CProject* project, int code, const WebUse
 
 QString FormatTimeCounterOffset(const CProject& project)
 {
-    return FormatDuration(TimeCounterOffset(project));
+    return FormatDuration(GetTimeCounterOffset(project));
 }

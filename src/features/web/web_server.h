@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "engine/hooks/web_notifications.h"
 #include "features/web/http/http_listener.h"
+#include "features/web/scripts/sessions_for_scripts.h"
 #include "features/web/web_request.h"
 
 /// Serves the web folder to browsers. It is connected for as long as it lives, and listens once it is started.
@@ -28,6 +29,7 @@ public:
 
 private:
     WebServerParts m_parts;
+    SessionsForScripts m_forScripts{m_parts.sessions, m_parts.projects};
     HttpListener m_listener;
     Connection<WebNotifications> m_connection{*this};
 };
