@@ -85,9 +85,10 @@ RunFigures Measure(int browserCount, double seconds)
     run.waitForFinished(-1);
     const QString line = run.readAllStandardOutput().trimmed();
     const RunFigures figures = RunFigures::FromLine(line);
-    std::printf("%2d browsers: %5.1f %% of a core, %lld scans, %lld lost, 99 %% within %.2f ms, %s answers\n", browserCount,
-                figures.cpuShare * 100, static_cast<long long>(figures.scans), static_cast<long long>(figures.lostScans),
-                figures.lateness99 * 1000, qPrintable(line.section(' ', -1)));
+    std::printf("%2d browsers: %5.1f %% of a core, %lld scans, %lld lost, 99 %% within %.2f ms, %s answers\n",
+                browserCount, figures.cpuShare * 100, static_cast<long long>(figures.scans),
+                static_cast<long long>(figures.lostScans), figures.lateness99 * 1000,
+                qPrintable(line.section(' ', -1)));
     return figures;
 }
 

@@ -49,7 +49,8 @@ public:
                                    // A browser on a pipe ends with its driver.
                                    "--remote-debugging-pipe", "--no-proxy-server",
                                    "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1"};
-        const QJsonObject wishes{{"acceptInsecureCerts", true}, {"goog:chromeOptions", QJsonObject{{"args", arguments}}}};
+        const QJsonObject wishes{{"acceptInsecureCerts", true},
+                                 {"goog:chromeOptions", QJsonObject{{"args", arguments}}}};
         m_url += "/session";
         m_url += '/' + Call("", {{"capabilities", QJsonObject{{"alwaysMatch", wishes}}}})["sessionId"].toString();
     }
@@ -103,10 +104,11 @@ void Prepare(const ExampleFolder& example)
         settings.web.refreshSeconds = 0.5f;
     });
     ASSERT_TRUE(SaveCfgFile() && SaveBaseConfig());
-    WriteTestUsers({MakeTestUser("Ann", "7", "Sécret€1", {Right::WebServer})}, [](UserAdministration& all) {
-all.users[0].securityLevel = SecurityLevel::SECURITY_ALL_PROJECTS; });
-    WriteTestFile(example.Path("WebServer/pump.htm"),
-                  "<html><body><img src=\"pump.png\" width=50 height=50 alt=\"$CMD:SDO:MODBUS - 1: DO1\"></body></html>");
+    WriteTestUsers({MakeTestUser("Ann", "7", "Sécret€1", {Right::WebServer})},
+                   [](UserAdministration& all) { all.users[0].securityLevel = SecurityLevel::SECURITY_ALL_PROJECTS; });
+    WriteTestFile(
+        example.Path("WebServer/pump.htm"),
+        "<html><body><img src=\"pump.png\" width=50 height=50 alt=\"$CMD:SDO:MODBUS - 1: DO1\"></body></html>");
 }
 
 /// True for the service, with TLS.
@@ -143,9 +145,10 @@ TEST_P(WebJourney, ABrowserLogsInWatchesSwitchesAndNoticesTheEnd)
     browser.Type("#PASSWORD", "Sécret€1\n");
     ASSERT_TRUE(browser.Sees("document.querySelectorAll('li').length == 12"));
 
-    const QString gauge = "(image => { const canvas = new OffscreenCanvas(240, 240).getContext('2d');"
-                          "canvas.drawImage(image, 0, 0); return canvas.getImageData(0, 0, 240, 240).data"
-                          ".reduce((sum, byte) => (sum * 31 + byte) % 1000003, 0) })(document.querySelector('.gauge img'))";
+    const QString gauge =
+        "(image => { const canvas = new OffscreenCanvas(240, 240).getContext('2d');"
+        "canvas.drawImage(image, 0, 0); return canvas.getImageData(0, 0, 240, 240).data"
+        ".reduce((sum, byte) => (sum * 31 + byte) % 1000003, 0) })(document.querySelector('.gauge img'))";
     ASSERT_TRUE(browser.Sees("(window.before = " + gauge + ") != 0"));
     plc.SetHolding(0, {7});
     EXPECT_TRUE(browser.Sees("parseFloat(document.querySelector('li b').textContent) == 7"));
@@ -160,8 +163,7 @@ TEST_P(WebJourney, ABrowserLogsInWatchesSwitchesAndNoticesTheEnd)
     program.Process().terminate();
     EXPECT_TRUE(program.Process().waitForFinished(PatienceMilliseconds));
     EXPECT_EQ(program.Process().exitCode(), 0);
-    if (service)
-        EXPECT_TRUE(browser.Sees("document.body.style.backgroundColor == 'rgb(255, 0, 0)'"));
+    EXPECT_TRUE(browser.Sees("document.body.style.backgroundColor == 'rgb(255, 0, 0)'"));
 }
 
 INSTANTIATE_TEST_SUITE_P(DesktopAndService, WebJourney, testing::Bool());

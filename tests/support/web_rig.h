@@ -58,8 +58,9 @@ protected:
     {
         WebServer::PublishToScripts();
         ChangeStartupSettings([](StartupSettings& settings) { settings.publicListenAddress = "127.0.0.1"; });
-        ChangeSettings(
-            [](BaseConfigInfo& settings) { settings.web = {.active = true, .port = 0, .rootFolder = TestPath("www")}; });
+        ChangeSettings([](BaseConfigInfo& settings) {
+            settings.web = {.active = true, .port = 0, .rootFolder = TestPath("www")};
+        });
         ProgramFolders folders = GetProgramFolders();
         folders.scripts = TestPath("scripts");
         folders.batches = folder;
@@ -86,8 +87,9 @@ protected:
     {
         auto exchange = std::async(std::launch::async, [&] {
             RawClient client(server.Listener().Port());
-            client.Send(method + " /" + target + " HTTP/1.1\r\nCookie: other=1; ZELK_SESSION_ID=\"" + session.toLatin1() +
-                        "\"\r\nContent-Length: " + QByteArray::number(body.size()) + "\r\n\r\n" + body);
+            client.Send(method + " /" + target + " HTTP/1.1\r\nCookie: other=1; ZELK_SESSION_ID=\"" +
+                        session.toLatin1() + "\"\r\nContent-Length: " + QByteArray::number(body.size()) + "\r\n\r\n" +
+                        body);
             return client.Read();
         });
         while (exchange.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {

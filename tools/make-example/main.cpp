@@ -90,7 +90,8 @@ std::optional<Example> ReadArguments()
                           parser.isSet("client")};
     if (parser.positionalArguments().size() == 1 && example.devices >= 1 && example.devices <= MaxDevices &&
         example.channels >= 1 && example.channels <= MaxChannels / example.devices &&
-        example.interval >= ShortestInterval && example.interval <= SecondsPerDay && example.modbusPort != 0 && example.webPort != 0)
+        example.interval >= ShortestInterval && example.interval <= SecondsPerDay && example.modbusPort != 0 &&
+        example.webPort != 0)
         return example;
     std::fputs(qPrintable(parser.helpText()), stderr);
     return std::nullopt;
@@ -277,7 +278,8 @@ int main(int argc, char** argv)
 
     LoadStartupSettings({.arguments = {"--ini", example->KeyFile()}});
     const EngineServices engine;
-    if (!WriteDevices(*example) || !WriteProject(*example) || (example->webPort && !SetUpWebServer(*example->webPort)) || !WriteAutostart(*example))
+    if (!WriteDevices(*example) || !WriteProject(*example) ||
+        (example->webPort && !SetUpWebServer(*example->webPort)) || !WriteAutostart(*example))
         return Fail("could not complete", *example);
     std::printf("%s\n", qPrintable(example->KeyFile()));
     return 0;

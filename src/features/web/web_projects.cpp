@@ -95,8 +95,9 @@ bool IsDelivering(const CProject& project)
 
 bool MaySeeProject(const WebUser& user, const CProject& project)
 {
-    return !IsLoginGateOn() || (user.loggedIn && (user.administratorSlot ||
-                                                  CheckProjectAccess(project.settings.owners, user.loginName, user.userId)));
+    return !IsLoginGateOn() ||
+           (user.loggedIn &&
+            (user.administratorSlot || CheckProjectAccess(project.settings.owners, user.loginName, user.userId)));
 }
 
 const Channel* FindWebChannel(const CProject& project, int number, const WebUser& user)

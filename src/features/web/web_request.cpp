@@ -37,8 +37,11 @@ struct QueryCommand {
 std::vector<QueryCommand> ParseCommands(const QString& items)
 {
     using enum CommandKind;
-    static constexpr std::pair<QStringView, CommandKind> Prefixes[] = {
-        {u"SSV:", SetVariable}, {u"SDO:", SetOutput}, {u"CDO:", ClearOutput}, {u"TDO:", ToggleOutput}, {u"SCRIPT:", Script}};
+    static constexpr std::pair<QStringView, CommandKind> Prefixes[] = {{u"SSV:", SetVariable},
+                                                                       {u"SDO:", SetOutput},
+                                                                       {u"CDO:", ClearOutput},
+                                                                       {u"TDO:", ToggleOutput},
+                                                                       {u"SCRIPT:", Script}};
     std::vector<QueryCommand> commands;
     for (const QString& item : items.split(u'&')) {
         for (const auto& [prefix, kind] : Prefixes) {

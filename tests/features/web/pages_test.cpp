@@ -27,7 +27,8 @@ TEST_F(WebPages, TextElementsAreReplacedOnceAndEscaped)
         {"a$CV(2;plant)b", "a" + live("20.0") + "b"},
         {"$CV(9;*)", live("N/A")},
         {"$cv(1;)$CU(1;Other)", "N/AN/A"},
-        {"$CT(1;)|$CU(1;)|$CC(1;)", "x&#36;CT(1;)|\xC2\xB0" "C|&lt;b&gt;&#39;&quot;"},
+        {"$CT(1;)|$CU(1;)|$CC(1;)", "x&#36;CT(1;)|\xC2\xB0"
+                                    "C|&lt;b&gt;&#39;&quot;"},
         {"$CO(1;)$CO(7;)", "#0102AB#000000"},
         {"$T(1,)", live("00:00:00")},
         {"$T(0,Plant)", live("N/A")},
@@ -65,13 +66,14 @@ TEST_F(WebPages, TheScriptsAddressEachItemByItsLineAndEachImageByItsId)
                "<img src=x alt=\"$GRAPHIC;A\"><img src=x alt=\"$BAR;A;1\"><img alt=\"$LED;A;A1\"></Body>")
             .toStdString();
     EXPECT_THAT(page, testing::StartsWith("<BODY class=x>\r\n<SCRIPT LANGUAGE=\"JavaScript\">\r\nvar xmlHttpSend"));
-    for (const char* piece :
-         {R"x(<img id='zelkimg0' src=b.png  onmousedown="mousedown('SSV:id=a>\x27\x5C','zelkimg0')" onmouseup="mouseup('zelkimg0')">)x",
-          "window.setInterval(timer, 5000);", R"(var params = "A\t1,3\nB\x22\x3C\t2\n";)",
-          "('zelktext0').textContent = channeldata[2]", "('zelktext1').textContent = channeldata[3]",
-          "('zelktext2').textContent = channeldata[1]", "('zelktext3').textContent = channeldata[2]",
-          "srcfn = 'BAR_3BA_3B1_W32_H32~'+ myDate.getTime()+'.jpg';\r\nupdateimage('zelkimg2',srcfn) ;",
-          "('zelkimg3').src = 'LED_3BA_3BA1_W32_H32~'+"})
+    for (
+        const char* piece :
+        {R"x(<img id='zelkimg0' src=b.png  onmousedown="mousedown('SSV:id=a>\x27\x5C','zelkimg0')" onmouseup="mouseup('zelkimg0')">)x",
+         "window.setInterval(timer, 5000);", R"(var params = "A\t1,3\nB\x22\x3C\t2\n";)",
+         "('zelktext0').textContent = channeldata[2]", "('zelktext1').textContent = channeldata[3]",
+         "('zelktext2').textContent = channeldata[1]", "('zelktext3').textContent = channeldata[2]",
+         "srcfn = 'BAR_3BA_3B1_W32_H32~'+ myDate.getTime()+'.jpg';\r\nupdateimage('zelkimg2',srcfn) ;",
+         "('zelkimg3').src = 'LED_3BA_3BA1_W32_H32~'+"})
         EXPECT_THAT(page, HasSubstr(piece));
     EXPECT_THAT(page, Not(HasSubstr("'GRAPHIC")));
 
@@ -148,7 +150,8 @@ TEST_F(WebPages, OnlyScriptsOfTheTwoFoldersRunAndEachWritesToItsOwnBrowser)
     }
     EXPECT_EQ(Post("$INFODATA.TXT", "cmd=1&s.zbs"), "");
     EXPECT_EQ(Post("$INFODATA.TXT", "cmd=1&S.ZBS&x"), "out1");
-    EXPECT_EQ(Post("$INFODATA.TXT?SCRIPT:s.zbs&SCRIPT:w.zbs", "cmd=1&" + TestPath("www/w.zbs").toUtf8() + "&x"), "out4");
+    EXPECT_EQ(Post("$INFODATA.TXT?SCRIPT:s.zbs&SCRIPT:w.zbs", "cmd=1&" + TestPath("www/w.zbs").toUtf8() + "&x"),
+              "out4");
 
     WriteTestFile(TestPath("scripts/p.zbs"), "SetChannelTag 1, \"set\"");
     Post("$SENDCMD.TXT", "SCRIPT:p.zbs;text;Plant;1");

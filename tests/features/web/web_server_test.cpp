@@ -25,16 +25,17 @@ TEST_F(Web, ServesTheWebFolderAndNothingBesideIt)
     const WebReply sheet = Get("SUB/style.css?v=2");
     EXPECT_EQ(sheet.body, "a{}$$");
     EXPECT_TRUE(sheet.head.contains("Content-Type: text/css\n") && sheet.head.contains(";   ") &&
-                sheet.head.contains(" HttpOnly;") && sheet.head.contains("SameSite=Strict") && !sheet.head.contains("Secure"));
+                sheet.head.contains(" HttpOnly;") && sheet.head.contains("SameSite=Strict") &&
+                !sheet.head.contains("Secure"));
     const WebReply picture = Get("logo_Web.png");
     EXPECT_EQ(picture.body, QByteArray("P\0G", 3));
     EXPECT_FALSE(picture.head.contains("Set-Cookie"));
     EXPECT_TRUE(Get("").head.contains("Location: /index.asp\r\n"));
 
     const QByteArray outside = TestPath("secret.txt").toUtf8();
-    for (const QByteArray& path : QByteArrayList{"../secret.txt", "%2e%2e%5csecret.txt", "sub/../logo_Web.png", "link.txt",
-                                                 "out/secret.txt", outside, "logo_Web.png%00.x", "sub", "logo*",
-                                                 "($WORKDIR)/secret.txt", "C:/secret.txt"}) {
+    for (const QByteArray& path :
+         QByteArrayList{"../secret.txt", "%2e%2e%5csecret.txt", "sub/../logo_Web.png", "link.txt", "out/secret.txt",
+                        outside, "logo_Web.png%00.x", "sub", "logo*", "($WORKDIR)/secret.txt", "C:/secret.txt"}) {
         EXPECT_EQ(Get(path).Status(), 404) << path.constData();
         EXPECT_EQ(Ask("POST", path).Status(), 404) << path.constData();
     }
@@ -91,9 +92,11 @@ TEST_F(Web, WithoutALoginNoSpellingGetsAPageAValueAPictureOrACommand)
     const QByteArray query = '?' + command.toPercentEncoding("&:;");
 
     for (const char* method : {"GET", "POST"}) {
-        for (const QByteArray& path : QByteArrayList{"", "a.htm", "A.HTM?x.png", "a.shtml", "a.asp", "a_asp_.css", "alias.png",
-                                                     "a-RELOAD.htm", "sub\\b.html", "./a.htm", "a.htm" + query, query})
-            EXPECT_EQ(Ask(method, path).body, "<body>LOGIN <nobr id=zelktext0>N/A</nobr> N/A</body>") << path.constData();
+        for (const QByteArray& path :
+             QByteArrayList{"", "a.htm", "A.HTM?x.png", "a.shtml", "a.asp", "a_asp_.css", "alias.png", "a-RELOAD.htm",
+                            "sub\\b.html", "./a.htm", "a.htm" + query, query})
+            EXPECT_EQ(Ask(method, path).body, "<body>LOGIN <nobr id=zelktext0>N/A</nobr> N/A</body>")
+                << path.constData();
         for (const QByteArray& path : QByteArrayList{"logo.png" + query, "page.same" + query, "BAR_3B_3B1_W9_H9~1.jpg"})
             EXPECT_EQ(Ask(method, path).Status(), 403) << path.constData();
         for (const char* path : {"a.htm/", "a.htm.", "a.htm%20", "a.%68tm", "a.htm%00.png", "a.htm\\.", "a.ht*"})

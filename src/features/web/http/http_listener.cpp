@@ -96,7 +96,8 @@ bool HttpListener::MakeRoom()
         if (connection.HasEnded() || connection.IsInterrupted())
             continue;
         ++count;
-        if (const std::optional<double> since = connection.WaitingSince(); since && (!stalest || *since < stalestTime)) {
+        if (const std::optional<double> since = connection.WaitingSince();
+            since && (!stalest || *since < stalestTime)) {
             stalest = &connection;
             stalestTime = *since;
         }
@@ -118,6 +119,7 @@ void HttpListener::DropEndedConnections()
 
 void HttpListener::WaitForConnections(double seconds) const
 {
-    for (const double end = GetPerformanceSeconds() + seconds; ActiveConnections() > 0 && GetPerformanceSeconds() < end;)
+    for (const double end = GetPerformanceSeconds() + seconds;
+         ActiveConnections() > 0 && GetPerformanceSeconds() < end;)
         SleepMilliseconds(PauseMilliseconds);
 }

@@ -132,10 +132,11 @@ HttpAnswer BuildCommandAnswer(const QString& target, TargetForm form)
     QByteArray location = '/' + path.toUtf8().toPercentEncoding(form == TargetForm::Url ? "/?&=#:;,+@$" : "/");
     if (form == TargetForm::Url)
         location.replace("%25", "%");
-    return {HttpStatus::Moved,
-            "<head><title>Object moved</title></head>\r\n<body><h1>Object Moved</h1>This object may be found <a HREF=\"" +
-                QByteArray(location).replace('&', "&amp;") + "\">here</a>.</body>",
-            "Location: " + location + "\r\n"};
+    return {
+        HttpStatus::Moved,
+        "<head><title>Object moved</title></head>\r\n<body><h1>Object Moved</h1>This object may be found <a HREF=\"" +
+            QByteArray(location).replace('&', "&amp;") + "\">here</a>.</body>",
+        "Location: " + location + "\r\n"};
 }
 
 QString MaskSecrets(const QByteArray& text)

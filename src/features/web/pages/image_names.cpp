@@ -19,14 +19,10 @@ struct Keyword {
     PageImageKind kind;
 };
 
-constexpr Keyword Keywords[] = {{u"LED;", PageImageKind::Lamp},
-                                {u"TREND;", PageImageKind::Trend},
-                                {u"PROFILE;", PageImageKind::Profile},
-                                {u"BATCHGRAPHIC;", PageImageKind::BatchGraphic},
-                                {u"GRAPHIC;", PageImageKind::Graphic},
-                                {u"BAR;", PageImageKind::Bar},
-                                {u"ANALOG;", PageImageKind::Analog},
-                                {u"BATCHRA;", PageImageKind::BatchAnalysis},
+constexpr Keyword Keywords[] = {{u"LED;", PageImageKind::Lamp},        {u"TREND;", PageImageKind::Trend},
+                                {u"PROFILE;", PageImageKind::Profile}, {u"BATCHGRAPHIC;", PageImageKind::BatchGraphic},
+                                {u"GRAPHIC;", PageImageKind::Graphic}, {u"BAR;", PageImageKind::Bar},
+                                {u"ANALOG;", PageImageKind::Analog},   {u"BATCHRA;", PageImageKind::BatchAnalysis},
                                 {u"RA;", PageImageKind::Analysis}};
 
 std::atomic<unsigned> imageCounter = 0;

@@ -192,8 +192,9 @@ private:
     {
         const std::shared_ptr<CProject> project = ProjectNamed(key);
         if (project)
-            AddLiveText(TimeCounterCode, key,
-                        FormatLiveValue(project.get(), TimeCounterCode, m_user).value_or(FormatTimeCounterOffset(*project)));
+            AddLiveText(
+                TimeCounterCode, key,
+                FormatLiveValue(project.get(), TimeCounterCode, m_user).value_or(FormatTimeCounterOffset(*project)));
         return project != nullptr;
     }
 

@@ -191,10 +191,11 @@ QByteArray PaintBar(const PageImage& image, CProject* project, const WebUser& us
     gauge.valueText = FormatValueOrStatusString(value.value, value.status, GaugeValueWidth, channel->settings.decimals,
                                                 ValueFormat::LeftAligned);
     SetBarGaugeAlarmBands(gauge, *project, *channel);
-    return PaintCanvas(image, ReadHexField(fields.value(Options)).value_or(0), [&](QPainter& painter, const Rect& rect) {
-        gauge.rect = rect;
-        gauge.Draw(painter);
-    });
+    return PaintCanvas(image, ReadHexField(fields.value(Options)).value_or(0),
+                       [&](QPainter& painter, const Rect& rect) {
+                           gauge.rect = rect;
+                           gauge.Draw(painter);
+                       });
 }
 
 QByteArray PaintMeter(const PageImage& image, CProject* project, const WebUser& user)

@@ -65,7 +65,8 @@ QByteArray CCookieCollection::GetCookieHeaders() const
             cookie.SetVersion();
             cookie.attributes.Set("max-age", "0");
         }
-        if (const QByteArray text = ToCodePage(cookie.FormatCookie()); !cookie.name.isEmpty() && text.size() <= LongestCookie)
+        if (const QByteArray text = ToCodePage(cookie.FormatCookie());
+            !cookie.name.isEmpty() && text.size() <= LongestCookie)
             lines += "Set-Cookie: " + text + "\r\n";
     }
     return lines;

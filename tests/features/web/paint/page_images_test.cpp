@@ -105,7 +105,8 @@ TEST_F(PageImages, GaugesFollowTheirFields)
     EXPECT_NE(Picture("ANALOG;;2;0;25"), Picture("ANALOG;;2"));
     EXPECT_TRUE(Picture("BAR;;2;0;100;;;;8").hasAlphaChannel() && Picture("ANALOG;;2;0;0;0;8").hasAlphaChannel());
     EXPECT_FALSE(Picture("ANALOG;;2;;;;8").hasAlphaChannel());
-    for (const char* odd : {"BAR;;1;1e300;-1e300;;;FF", "ANALOG;;1;nan;inf;2", "ANALOG;;1;0;1e-40", "BAR;;1;0;1e30;;;20"})
+    for (const char* odd :
+         {"BAR;;1;1e300;-1e300;;;FF", "ANALOG;;1;nan;inf;2", "ANALOG;;1;0;1e-40", "BAR;;1;0;1e30;;;20"})
         EXPECT_FALSE(Picture(odd).isNull()) << odd;
 }
 
@@ -127,8 +128,8 @@ TEST_F(PageImages, TrendsShowTheChosenChannelsThatTheUserMaySee)
     for (const auto& [markup, curves] : cases)
         EXPECT_EQ(Curves(markup), curves) << qPrintable(markup);
     EXPECT_NE(Picture("PROFILE;;1-3;1;1;0;1000"), Picture("PROFILE;;1-3;1"));
-    for (const char* odd : {"TREND;;0", "TREND;;-5;1", "TREND;;2147483647;1;0;;FFFFFFFF", "GRAPHIC;;9;1;0;x;99.99.99999",
-                            "PROFILE;;1;7;0;5;5;C99"})
+    for (const char* odd : {"TREND;;0", "TREND;;-5;1", "TREND;;2147483647;1;0;;FFFFFFFF",
+                            "GRAPHIC;;9;1;0;x;99.99.99999", "PROFILE;;1;7;0;5;5;C99"})
         EXPECT_EQ(Get(MakeImageSource(MakeImageName(odd, 1, 1)).toUtf8()).Status(), 200) << odd;
 
     RequireLogin();

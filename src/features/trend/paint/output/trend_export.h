@@ -1,7 +1,7 @@
 #pragma once
 
-// Pictures of a trend for files, the clipboard and the web server. GUI thread, to which the server hands its requests. Whoever offers an export checks the
-// right to export and asks for the file.
+// Pictures of a trend for files, the clipboard and the web server. GUI thread, to which the server hands its requests.
+// Whoever offers an export checks the right to export and asks for the file.
 
 #include "features/trend/paint/state/graph_state.h"
 #include "toolkit/paint/images.h"
