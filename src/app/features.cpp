@@ -2,6 +2,7 @@
 
 #include "app/alarm_window_feature.h"
 #include "app/commands/commands.h"
+#include "app/core/program_requests.h"
 #include "app/login/desktop_login.h"
 #include "app/service/service_status.h"
 #include "features/acquisition_manager/ui/acquisition_windows.h"
@@ -13,6 +14,7 @@
 #include "features/device_manager/ui/device_manager.h"
 #include "features/explorer/ui/project_view.h"
 #include "features/export/ui/export_feature.h"
+#include "features/plugins/plugin.h"
 #include "features/print_jobs/ui/print_job_queue.h"
 #include "features/printing/ui/printing_feature.h"
 #include "features/project_editor/ui/grid/config_window.h"
@@ -59,6 +61,8 @@ Features::Features()
     Keep(RegisterProcessScreens());
     Keep(std::make_shared<ScriptingFeature>());
     Keep(RegisterWebServer());
+    Keep(std::make_shared<ProgramRequests>());
+    Keep(std::make_shared<Plugin>());
     Keep(RegisterConfigSheet());
     Keep(RegisterAlarmWindowFeature());
     RegisterAlarmHistoryWindow();

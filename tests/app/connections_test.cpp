@@ -34,9 +34,6 @@ const std::set<QString> Waiting{
 
     "KRSClient",
 
-    "PluginDeviceHooks",
-
-    "PluginHooks",
 
 
 
@@ -46,7 +43,7 @@ const std::set<QString> Waiting{
 
 
 
-    "ScriptDialogs",
+
 
 
 

@@ -51,6 +51,7 @@
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/users.h"
 #include "features/alarms/logs/admin_log_file.h"
+#include "features/automation/ui/tron_server.h"
 #include "features/scripting/script_languages.h"
 #include "platform/keyboard.h"
 #include "platform/lock_file.h"
@@ -126,6 +127,7 @@ struct CZelkApp::State {
     Shutdown shutdown;
     std::unique_ptr<MainWindowOwner> window;
     InputFilter inputFilter;
+    std::shared_ptr<void> tronServer;
 
     StartPhase startPhase = StartPhase::Starting;
     bool ownsWorkFolder = false;
@@ -226,6 +228,7 @@ bool CZelkApp::InitInstance(const QStringList& arguments)
         return false;
     }
     window.SetInputEnabled(true);
+    m_state->tronServer = RegisterTronServer();
     TraceStep("InitInstance9");
     RunStartupScriptAndLayout();
     SetServiceState(ServiceState::Running);
@@ -325,6 +328,7 @@ void CZelkApp::StopThreads()
 {
     if (!std::exchange(m_state->threadsRunning, false))
         return;
+    m_state->tronServer.reset();
     m_state->tick.Stop();
     // A worker that waits for an answer would never end.
     m_state->prompts.StopAnsweringWorkers();
@@ -352,7 +356,7 @@ void CZelkApp::FinishStart(bool resumed, bool firstStart)
 {
     constexpr std::chrono::seconds SnapshotDelay{1};
     TraceStep("InitInstance13");
-    Connected<PluginHooks>().OnStartupInformation();
+    Connected<PluginHooks>().ZELKLogin(GetCurrentUserName(), GetUserId());
     if (const BatchSettings batch = Settings()->batch; batch.loadDatabaseAtStart)
         Connected<BatchFiles>().OpenBatchDatabase(batch.startupDatabase);
     ShowStartupLayoutAfterLogin();

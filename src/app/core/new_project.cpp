@@ -19,6 +19,7 @@
 #include "engine/hooks/script_host.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/file/relocation.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/project.h"
@@ -76,7 +77,10 @@ bool IsBatchFileName(const QString& path)
 
 std::optional<QString> ChooseTemplate(std::optional<int> batchUnit)
 {
-    const PluginTemplate given = Connected<PluginHooks>().NewProjectTemplate(batchUnit);
+    const std::optional<PluginTemplate> answer = Connected<PluginHooks>().NewProject(batchUnit);
+    if (!answer)
+        return std::nullopt;
+    const PluginTemplate& given = *answer;
     if (given.flags.IsEmpty() || given.flags.Has(TemplateFlag::Choice))
         return AskTemplate(!given.flags.Has(TemplateFlag::NoEmptyProject));
     if (!given.flags.HasAny({TemplateFlag::ProjectFile, TemplateFlag::BatchFile}))
@@ -141,10 +145,11 @@ enum class NewProjectVerdict {
 NewProjectVerdict AskPluginAndScript(CProject& project)
 {
     using enum NewProjectVerdict;
-    if (!Connected<PluginHooks>().NewProjectCreated(project))
+    const std::optional<Flags<NewProjectWish>> wishes = Connected<PluginHooks>().NewProjectCreated(project);
+    if (!wishes)
         return Drop;
-    // A plug-in that names the project has made all its settings too.
-    const bool named = Connected<PluginHooks>().DefineProjectName(project);
+    if (wishes->Has(NewProjectWish::AskForName) && Connected<PluginHooks>().DefineProjectName(project))
+        ChangeProjectPath(project, project.files.path);
     ScriptHost& scripts = Connected<ScriptHost>();
     scripts.TakeScriptReturnValue();
     if (scripts.CallScriptEvent(project, ScriptEvent::NewProjectCreated, {.waitForScripts = true})) {
@@ -152,7 +157,7 @@ NewProjectVerdict AskPluginAndScript(CProject& project)
         if (verdict == Drop || verdict == Keep)
             return verdict;
     }
-    return named ? Keep : Configure;
+    return wishes->Has(NewProjectWish::Keep) ? Keep : Configure;
 }
 
 } // namespace

@@ -130,7 +130,7 @@ void Shutdown::OnClose()
         return;
     }
     m_quitTimer.stop();
-    if (!m_forced && !m_smartQuit && (IsRefused() || AskQuestion(text::QuitQuestion) != REQ_CONFIRMED))
+    if (!m_forced && !m_smartQuit && (IsRefused() || (!m_quiet && AskQuestion(text::QuitQuestion) != REQ_CONFIRMED)))
         return;
     BeginClosing();
 }

@@ -16,6 +16,8 @@ public:
     void OnClose();
     /// Quits so that the next start brings the running projects and the windows back.
     void OnSmartQuit();
+    /// From now on a close asks no question. It can still be refused.
+    void SetQuietExit() { m_quiet = true; }
     /// SIGTERM: stops every project and ends without a question.
     void OnStopRequest();
 
@@ -44,6 +46,7 @@ private:
     bool m_interrupted = false; ///< a signal has ended the measurements of a desktop instance
     bool m_begun = false;
     bool m_closingProjects = false;
+    bool m_quiet = false;
     bool m_forced = false;
     bool m_smartQuit = false;
     bool m_busy = false;

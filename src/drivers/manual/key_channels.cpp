@@ -71,6 +71,14 @@ void KeyChannelList::Set(KeyChannels channels)
     m_channels.swap(channels);
 }
 
+std::optional<float> KeyChannelList::ExchangeValue(int channel, float value)
+{
+    const std::scoped_lock lock(m_mutex);
+    if (channel < 0 || channel >= std::ssize(m_channels))
+        return std::nullopt;
+    return std::exchange(m_channels[channel].value, value);
+}
+
 void KeyChannelList::WriteScanValues(ScanRecord record, int count) const
 {
     const std::scoped_lock lock(m_mutex);

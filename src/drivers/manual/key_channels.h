@@ -37,6 +37,8 @@ public:
 
     KeyChannels Get() const;
     void Set(KeyChannels channels);
+    /// Counts from 0, and gives the value before; nothing for a channel that the list lacks.
+    std::optional<float> ExchangeValue(int channel, float value);
     /// Ignores the channels for which the record has no place; those that the list lacks have no value.
     void WriteScanValues(ScanRecord record, int count) const;
 

@@ -12,8 +12,31 @@
 
 /// What the library tells about a device that it serves.
 struct PluginHardwareInfo {
-    std::array<int, 10> numbers = {};
-    QString text;
+    int width = 0;
+    int height = 0;
+    int bytesPerValue = 0;
+    int valueEncoding = 0;
+    int lowerLimit = 0;
+    int upperLimit = 0;
+    float calibrationStep = 0;
+    float calibrationBase = 0;
+    float tableFactor = 0;
+    float tableOffset = 0;
+    QString serial;
+};
+
+/// A zone of a field image.
+struct PluginZone {
+    std::array<int, 4> corners = {}; ///< left, top, right, bottom
+    int computation = 0;
+    int kind = 0;
+};
+
+enum class PluginField {
+    NotHandled = 0,
+    Computed = 1,
+    Failed = 2,
+    Skip = 3,
 };
 
 /// The library's answer to a poll.
@@ -50,20 +73,24 @@ public:
 
     /// From `DLLGetAdditionalDeviceChannels2` where the library has that.
     virtual QStringList DLLGetAdditionalDeviceChannels(int /*device*/) { return {}; }
-    virtual void DLLGetAdditionalDeviceChannelData(int /*device*/, std::span<std::byte> /*values*/) {}
+    /// One value and one flag for each of those.
+    virtual void DLLGetAdditionalDeviceChannelData(int /*device*/, std::span<float> /*values*/,
+                                                   std::span<int> /*flags*/)
+    {
+    }
     /// The definition of a digital output.
     virtual std::optional<QString> DLLAddDO(int /*device*/) { return std::nullopt; }
     virtual void DLLSetDO(int /*device*/, int /*outputNumber*/, bool /*on*/) {}
 
     // The field image.
 
-    virtual void DLLDeviceZoneInfo(int /*device*/, const QStringList& /*texts*/, std::span<const int, 3> /*numbers*/) {}
-    /// Seven values for each zone.
-    virtual void DLLDV2DZoneInfo(int /*device*/, std::span<const float> /*zones*/) {}
-    /// True when the library has computed the field from the inputs.
-    virtual bool DLLF2D(std::span<const int, 5> /*numbers*/, std::span<float> /*inputs*/, std::span<float> /*field*/)
+    virtual void DLLDeviceZoneInfo(int /*device*/, std::span<const PluginZone>, int /*width*/, int /*height*/) {}
+    virtual void DLLDV2DZoneInfo(int /*device*/, std::span<const PluginZone>) {}
+    /// `numbers` are device type, specifier, columns, rows, and 1 in a replay.
+    virtual PluginField DLLF2D(std::span<const int, 5> /*numbers*/, std::span<float> /*inputs*/,
+                               std::span<float> /*field*/)
     {
-        return false;
+        return PluginField::NotHandled;
     }
     virtual bool DLLF2DInfo(int /*device*/, std::span<int, 2> /*values*/) { return false; }
 };

@@ -17,6 +17,7 @@ struct BatchInfo;
 struct Channel;
 class CProject;
 class QPainter;
+class QWidget;
 
 /// A value that the library wants on an output of a device.
 struct PluginOutputValue {
@@ -30,13 +31,19 @@ struct PluginOutputValue {
 struct PluginBatchField {
     QString caption;
     QString text;
-    int flags = 0;
+    bool used = false;
+    bool mustBeFilled = false;
 };
 
 /// What the library makes of a button of the cursor operations.
 struct PluginCursorButton {
     int handling = 0;
     QString caption;
+};
+
+struct PluginProfile {
+    std::vector<float> points;
+    int divisions = 0; ///< of the x axis
 };
 
 enum class TemplateFlag : unsigned {
@@ -50,6 +57,11 @@ enum class TemplateFlag : unsigned {
 struct PluginTemplate {
     Flags<TemplateFlag> flags = {};
     QString file = {};
+};
+
+enum class NewProjectWish : unsigned {
+    AskForName = 0x10000,
+    Keep = 0x40000, ///< no configuration window
 };
 
 /// The optional entry points of the user's custom library, named as it exports them. Each default is what happens
@@ -73,9 +85,9 @@ public:
 
     // The life of a project. Where the result is a bool, false vetoes.
 
-    /// A negative mode is the user's own command. The library may fill in the name.
-    virtual bool NewProject(int /*mode*/, QString& /*name*/) { return true; }
-    virtual bool NewProjectCreated(CProject&) { return true; }
+    /// Nothing vetoes.
+    virtual std::optional<PluginTemplate> NewProject(std::optional<int> /*batchUnit*/) { return PluginTemplate(); }
+    virtual std::optional<Flags<NewProjectWish>> NewProjectCreated(CProject&) { return Flags<NewProjectWish>(); }
     /// True when the library has set the project's path.
     virtual bool DefineProjectName(CProject&) { return false; }
     virtual void ProjectLoaded(CProject&) {}
@@ -100,10 +112,10 @@ public:
 
     // The configuration window. GUI thread.
     /// Of the library's button 0 or 1; empty for none.
-    virtual QString ConfigurationButtonCaption(int /*button*/) { return {}; }
+    virtual QString PC_AddCustomButtons(CProject&, int /*button*/) { return {}; }
     /// `marks` has an entry for each channel, 1 for a marked one.
-    virtual void ConfigurationButtonPressed(CProject&, int /*button*/, std::span<const int> /*marks*/) {}
-    virtual void CustomChannelsInserted(CProject&, int /*firstNumber*/, int /*count*/) {}
+    virtual void PC_CustomFunction(CProject&, int /*button*/, std::span<const int> /*marks*/) {}
+    virtual void PC_ChannelAdded(CProject&, int /*firstNumber*/, int /*count*/) {}
 
     // The scan. Measurement thread; the value hook also wherever recorded scans are read back.
 
@@ -116,7 +128,7 @@ public:
     virtual bool HasValueHook() { return false; }
     virtual void DLLModifyChannelRawData(CProject&, int /*channelNumber*/, double& /*rawValue*/) {}
     /// `values` is the scan's record of a status byte and a float for each channel.
-    virtual void ScanComplete(CProject&, TimeValue /*scanTime*/, std::span<std::byte> /*values*/) {}
+    virtual void ScanComplete(CProject&, TimeValue /*scanTime*/, int /*blockFlags*/, std::span<std::byte> /*values*/) {}
     virtual bool HasChannelAlarmHook() { return false; }
     /// For every level, counted from 0, in every alarm pass.
     virtual void ChannelAlarm(CProject&, const Channel&, int /*level*/) {}
@@ -159,7 +171,7 @@ public:
     /// The library's own lines for a text export, to follow the channel header.
     virtual QByteArray DLLExport(CProject&) { return {}; }
     /// A script's input dialog has applied its dependencies.
-    virtual void DLLUniversalInput(std::span<const int> /*items*/) {}
+    virtual void DLLUniversalInput(QWidget* /*dialog*/, std::span<const int> /*items*/) {}
 
     // Charts and images. GUI thread.
 
@@ -173,16 +185,14 @@ public:
     virtual void DLLDrawOptions(std::span<int, 3> /*options*/) {}
     /// Another command text for the thermal view.
     virtual std::optional<QString> DLLTVDrawCmd(std::span<const int, 3> /*numbers*/) { return std::nullopt; }
-    /// True when the library has supplied the profiles.
-    virtual bool DLLGetTVPInfo(CProject*, std::vector<std::vector<float>>& /*profiles*/) { return false; }
+    /// Another profile in place of the samples along a line.
+    virtual std::optional<PluginProfile> DLLGetTVPInfo(CProject*, std::span<const float> /*samples*/) { return {}; }
 
     // The life of the libraries. GUI thread.
     /// Loads the plug-in and the function libraries, and calls the functions configured for the start.
     virtual void LoadLibraries() {}
     /// After the list of function libraries was changed in the settings.
     virtual void ReloadFunctionLibraries() {}
-    virtual void OnStartupInformation() {}
     /// Calls the functions configured for the end, and frees the libraries.
     virtual void FreeLibraries() {}
-    virtual PluginTemplate NewProjectTemplate(std::optional<int> /*batchUnit*/) { return {}; }
 };

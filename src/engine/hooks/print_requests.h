@@ -26,6 +26,7 @@ struct TrendPrintJob {
     std::optional<bool> autoScaleX = {}; ///< else as in the window layout
     bool ignoreChannels = false;
     bool fastPrintout = false;
+    QString dafName = {}; ///< the dynamic alarm file whose bands are drawn; empty for the one in use
 };
 
 struct NumericPrintRequest {

@@ -185,7 +185,7 @@ bool InsertChannels(ConfigSession& session, InsertPosition position, const NewCh
     }
     Insert(session, *place, channels);
     for (int index = 0; index < wanted.count; ++index)
-        Connected<PluginHooks>().CustomChannelsInserted(*session.editProject, *place + 1, wanted.count);
+        Connected<PluginHooks>().PC_ChannelAdded(*session.editProject, *place + 1, wanted.count);
     return true;
 }
 

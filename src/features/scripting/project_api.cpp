@@ -1,11 +1,14 @@
 #include "features/scripting/project_api.h"
 
+#include "common/connector.h"
 #include "common/files/path_substitutions.h"
+#include "engine/hooks/print_queue.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/runtime_support.h"
+#include "features/scripting/script_windows.h"
 
 #include <cmath>
 
@@ -75,4 +78,12 @@ void ApiSetDataReduction(CProject& project, int mode, int intervalSeconds, int o
     reduction.alwaysSaveFirstScan = chosen.Has(ReductionOption::FirstScan);
     if (count > 0)
         reduction.minimumAlarmChannels = count;
+}
+
+bool ApiPrintTable(CProject* project, const QString& taggedText, int options)
+{
+    constexpr int AskForPrinter = 0x1;
+    const std::optional<QString> printer =
+        options & AskForPrinter ? Connected<ScriptWindows>().ChoosePrinter() : QString();
+    return printer && Connected<PrintQueue>().QueueTablePrintJob(project, taggedText, *printer);
 }

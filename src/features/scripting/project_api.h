@@ -15,3 +15,6 @@ bool ApiSetProjectInfoLine(CProject& project, int index, const QString& text);
 bool ApiSetProjectAdditionalInfo(CProject& project, int index, const QString& text);
 /// A mode outside 0 to 2, a negative interval and a count below 1 change nothing.
 void ApiSetDataReduction(CProject& project, int mode, int intervalSeconds, int options, int count);
+/// Queues a table in the tagged form of `QueueTablePrintJob`. The project may be null. Bit 0 of the options lets the
+/// user choose the printer.
+bool ApiPrintTable(CProject* project, const QString& taggedText, int options);

@@ -22,6 +22,16 @@ ScriptObject::ScriptObject()
     AddMethods(script::AlarmMethods());
     AddMethods(script::ToolMethods());
     AddMethods(script::GroupMethods());
+    AddMethods(script::DeviceMethods());
+    AddMethods(script::OutputMethods());
+    AddMethods(script::TimerMethods());
+    AddMethods(script::NetworkMethods());
+    AddMethods(script::WebMethods());
+    AddMethods(script::BatchDataMethods());
+    AddMethods(script::BatchUnitMethods());
+    AddMethods(script::BatchDatabaseMethods());
+    AddMethods(script::PrintMethods());
+    AddMethods(script::StatisticMethods());
 }
 
 void ScriptObject::AddMethods(ScriptMethods methods)

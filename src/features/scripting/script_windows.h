@@ -1,6 +1,9 @@
 #pragma once
 
+#include <QString>
+
 #include <functional>
+#include <optional>
 
 class CProject;
 struct ConfigSession;
@@ -17,6 +20,8 @@ public:
         return false;
     }
     virtual void CloseRequestWindow() {}
+    /// Runs the print dialog, beginning with the default printer. Nothing when it is cancelled.
+    virtual std::optional<QString> ChoosePrinter() { return std::nullopt; }
 };
 
 /// The input dialogs that scripts build: `Connected<ScriptDialogs>()`. GUI thread.

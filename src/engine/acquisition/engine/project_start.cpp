@@ -20,6 +20,7 @@
 #include "engine/devices/table/device_interface_data.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/data_logging.h"
+#include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/script_host.h"
 #include "engine/hooks/sms_sender.h"
 #include "engine/hooks/web_notifications.h"
@@ -331,6 +332,7 @@ void BeginRecording(CProject& project, bool waitForStart)
             UpdateLevelActionFlags(channel, project, level);
     }
 
+    Connected<PluginHooks>().ProjectStarted(project);
     if (!waitForStart)
         run.state.Set({RunState::Polling, RunState::ScanArmed});
     run.jobs.Set(ProjectJob::RefreshTitles);

@@ -25,6 +25,7 @@
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/data_logging.h"
+#include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/resource_analyses.h"
 #include "engine/hooks/script_host.h"
 #include "engine/hooks/web_notifications.h"
@@ -285,6 +286,8 @@ void StopProject(CProject& project, const StopOptions& options)
     if (recording)
         Guarded("ZEL:StopProject1", [&] { EndRecording(project); });
     Guarded("ZEL:StopProject2", [&] { MarkAsStopped(project, options.resetMath); });
+    if (recording)
+        Connected<PluginHooks>().ProjectStopped(project);
     if (recording && !TheEngine().keepStartTimes)
         SaveConfiguration(project, true);
 

@@ -93,7 +93,7 @@ void MakeChannelData(CProject& project, std::span<std::uint8_t> record, TimeValu
         step = ChannelStep::Logging;
         RequestLogging(project.run);
         step = ChannelStep::PluginHook;
-        Connected<PluginHooks>().ScanComplete(project, time, std::as_writable_bytes(std::span(row)));
+        Connected<PluginHooks>().ScanComplete(project, time, flags.Raw(), std::as_writable_bytes(std::span(row)));
         step = ChannelStep::Triggers;
         CheckStartStopTriggers(project);
         step = ChannelStep::Alarms;

@@ -163,16 +163,17 @@ std::optional<QByteArray> StringFromDevice(int index, int maxLength)
     return line;
 }
 
-void WriteDeviceBytes(int index, QByteArrayView data, bool withOptions)
+bool WriteDeviceBytes(int index, QByteArrayView data, bool withOptions)
 {
     const DeviceInterfaceData& device = GetDevice(index);
     if (withOptions)
         SendDeviceSendOptions(index);
     Rest(device.sendDelayBefore);
-    if (const std::shared_ptr<Port> port = GetDevicePort(index))
-        port->Write(data);
+    const std::shared_ptr<Port> port = GetDevicePort(index);
+    const bool written = port && port->Write(data);
     if (withOptions)
         Rest(device.sendOptionsValue);
+    return written;
 }
 
 bool ReadDeviceBytes(int index, std::span<std::uint8_t> buffer)

@@ -27,8 +27,8 @@ bool StringToDevice(int index, const QByteArray& text, TextSecrecy secrecy = Tex
 /// One reply line with its terminator, within the device's time-out.
 std::optional<QByteArray> StringFromDevice(int index, int maxLength);
 
-/// With `withOptions`, the device's prefix goes first and its rest follows. A failure shows as a missing reply.
-void WriteDeviceBytes(int index, QByteArrayView data, bool withOptions = false);
+/// With `withOptions`, the device's prefix goes first and its rest follows. False when the port refused.
+bool WriteDeviceBytes(int index, QByteArrayView data, bool withOptions = false);
 /// False when nothing came; a part of the buffer counts as success. True for an interface without a port.
 bool ReadDeviceBytes(int index, std::span<std::uint8_t> buffer);
 /// All of them, as long as bytes keep coming within the time-out; nothing when the device falls silent before.

@@ -221,7 +221,7 @@ void LoadStartupSettings(const StartupRequest& request)
 
     settings.temporaryFolder = SettleTemporaryFolder(keys.temporaryFolder, folders);
     if (settings.customLibrary.isEmpty())
-        settings.customLibrary = JoinPath(JoinPath(folders.program, "custom"), "custom.dll");
+        settings.customLibrary = JoinPath(JoinPath(folders.program, "custom"), "custom.so");
     ChangeStartupSettings([&](StartupSettings& published) { published = settings; });
 
     ChangeSettings([&](BaseConfigInfo& defaults) { DeriveSettingsFolders(defaults, folders.work); });

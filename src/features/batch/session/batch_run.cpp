@@ -88,13 +88,15 @@ void LetPluginComplete(CProject& project, BatchInfo& batch)
     PluginHooks& plugin = Connected<PluginHooks>();
     std::vector<PluginBatchField> fields;
     for (const BatchField& field : batch.fields)
-        fields.push_back({field.caption, field.value, field.used});
+        fields.push_back({field.caption, field.value, field.used, field.mustBeFilled});
     if (int number = batch.lotNumber.toInt(); plugin.ModifyBatchInfo(project, number, fields)) {
         if (number != batch.lotNumber.toInt())
             batch.lotNumber = QString::number(number);
         for (int index = 0; index < BatchFieldCount; ++index) {
             batch.fields[index].caption = fields[index].caption;
             batch.fields[index].value = fields[index].text;
+            batch.fields[index].used = fields[index].used;
+            batch.fields[index].mustBeFilled = fields[index].mustBeFilled;
         }
     }
     plugin.InitBatchDirectory(project, batch);

@@ -73,7 +73,10 @@ GraphicPrintJobInfo MakeGraphicRequest(CProject& project, const TrendPrintJob& j
     request.channels.assign(job.channels.begin(), job.channels.end());
     const AlarmSettings& alarms = project.settings.alarms;
     const std::vector<DAFInfo>& files = project.settings.dynamicAlarmFiles;
-    if (alarms.useDynamicAlarmFile && static_cast<std::size_t>(alarms.dynamicAlarmFileIndex) < files.size()) {
+    if (!job.dafName.isEmpty()) {
+        request.showDAFLimits = true;
+        request.dafName = job.dafName;
+    } else if (alarms.useDynamicAlarmFile && static_cast<std::size_t>(alarms.dynamicAlarmFileIndex) < files.size()) {
         request.showDAFLimits = true;
         request.dafName = files[alarms.dynamicAlarmFileIndex].name;
     }

@@ -20,5 +20,15 @@ ScriptMethods ChannelMethods();
 ScriptMethods AlarmMethods();
 ScriptMethods ToolMethods();
 ScriptMethods GroupMethods();
+ScriptMethods DeviceMethods();
+ScriptMethods OutputMethods();
+ScriptMethods TimerMethods();
+ScriptMethods NetworkMethods();
+ScriptMethods WebMethods();
+ScriptMethods BatchDataMethods();
+ScriptMethods BatchUnitMethods();
+ScriptMethods BatchDatabaseMethods();
+ScriptMethods PrintMethods();
+ScriptMethods StatisticMethods();
 
 } // namespace script

@@ -68,6 +68,12 @@ QString GetCurrentDataFile(CProject& project)
     return project.saving.inAlternativeFolder ? project.files.onlineDataFile : project.files.dataFile;
 }
 
+/// Whatever its name says: scripts rely on this result.
+QString GetHostnameByIP(CProject& project, const QString&, int)
+{
+    return GetCurrentDataFile(project);
+}
+
 bool SetAFOnlineRecordName(CProject& project, const QString& name, int)
 {
     if (!RequestAutoFileChange(project, name))
@@ -102,6 +108,7 @@ constexpr ScriptMethod Table[] = {
     SCRIPT_METHOD(AFLastCompletedFile),
     SCRIPT_METHOD(AFCurrentOnlineFile),
     SCRIPT_METHOD(GetCurrentDataFile),
+    SCRIPT_METHOD(GetHostnameByIP),
     SCRIPT_METHOD(SetAFOnlineRecordName),
     SCRIPT_METHOD(ClearSaveBuffer),
 };

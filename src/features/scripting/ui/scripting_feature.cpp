@@ -1,13 +1,20 @@
 #include "features/scripting/ui/scripting_feature.h"
 
+#include "common/system/program_state.h"
 #include "features/project_editor/ui/grid/config_view.h"
 #include "features/scripting/script_languages.h"
 #include "features/scripting/script_state.h"
 #include "features/scripting/ui/window_methods.h"
+#include "toolkit/printing/printers.h"
+
+#include <QPrinter>
 
 ScriptingFeature::ScriptingFeature()
 {
     ScriptObject& zelk = TheScriptLanguages().Zelk();
+    zelk.AddMethods(script::DialogMethods());
+    zelk.AddMethods(script::RequestMethods());
+    zelk.AddMethods(script::TrendMethods());
     zelk.AddMethods(script::WindowMethods());
     zelk.AddMethods(script::StatusWindowMethods());
 }
@@ -36,6 +43,15 @@ void ScriptingFeature::OpenRequestWindow(const RequestPrompt& prompt, const QStr
 void ScriptingFeature::RaiseStatusWindowEvent(const std::array<int, 4>& values)
 {
     TheScriptState().RaiseSelectionEvent(values);
+}
+
+std::optional<QString> ScriptingFeature::ChoosePrinter()
+{
+    QPrinter printer;
+    ThePrinters().SelectDefaultPrinter();
+    if (IsServiceMode() || !ThePrinters().SelectPrinter(printer, false))
+        return std::nullopt;
+    return printer.printerName();
 }
 
 ScriptingFeature& TheScriptingFeature()

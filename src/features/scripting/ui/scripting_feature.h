@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "features/screens/status_window_events.h"
 #include "features/scripting/script_windows.h"
+#include "features/scripting/ui/script_dialogs.h"
 #include "toolkit/dialogs/request_dialog.h"
 
 #include <memory>
@@ -20,6 +21,9 @@ public:
     /// Null while none is open.
     XReqDialog* RequestWindow() const { return m_requestWindow.get(); }
     void CloseRequestWindow() override { m_requestWindow.reset(); }
+    std::optional<QString> ChoosePrinter() override;
+
+    ScriptDialogList dialogs;
 
     void RaiseStatusWindowEvent(const std::array<int, 4>& values) override;
 

@@ -7,5 +7,8 @@ namespace script {
 // The tables of the methods that need widgets.
 ScriptMethods WindowMethods();
 ScriptMethods StatusWindowMethods();
+ScriptMethods DialogMethods();
+ScriptMethods RequestMethods();
+ScriptMethods TrendMethods();
 
 } // namespace script

@@ -142,10 +142,15 @@ public:
 
     bool ShowWindowLayout(CProject& project, const QString& reference, std::optional<TimeRange> range) override
     {
+        return ShowByReference(reference, {.project = &project, .range = range});
+    }
+
+    bool ShowByReference(const QString& reference, const LayoutShowing& showing)
+    {
+        CProject& project = *showing.project;
         const LayoutReference wanted = SplitLayoutReference(reference);
         const bool common = wanted.common || List(OwnList(project)).layouts.empty();
-        return Show(List(common ? ListKey{Common} : OwnList(project)).FindLayout(wanted.name),
-                    {.project = &project, .range = range});
+        return Show(List(common ? ListKey{Common} : OwnList(project)).FindLayout(wanted.name), showing);
     }
 
     std::shared_ptr<GraphSettings> GetLayoutGraphSettings(CProject& project, const QString& reference) override
@@ -352,4 +357,10 @@ private:
 std::shared_ptr<void> RegisterWindowLayouts()
 {
     return std::make_shared<LayoutLists>();
+}
+
+bool ShowWindowLayout(const QString& reference, const LayoutShowing& showing)
+{
+    auto* lists = dynamic_cast<LayoutLists*>(&Connected<WindowLayouts>());
+    return lists && lists->ShowByReference(reference, showing);
 }

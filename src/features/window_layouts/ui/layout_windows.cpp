@@ -253,6 +253,11 @@ private:
             return false;
         settings.title = headlines.title;
         settings.infoBar = headlines.infoBar;
+        if (!IsLiveView(request.kind)) {
+            const auto& given = m_showing.screenChannels;
+            for (std::size_t screen = 0; screen < std::min(given.size(), settings.screens.size()); ++screen)
+                settings.screens[screen].channels = given[screen];
+        }
         for (GraphScreenSettings& screen : settings.screens)
             ValidateChannelNumbers(*request.project, screen.channels);
         if (!IsLiveView(request.kind) && !ChooseRange(*request.project, settings))

@@ -14,6 +14,7 @@ struct LayoutShowing {
     CProject* project = nullptr;         ///< takes the place of the projects that the records name
     bool skipSilently = false;           ///< no warning about online windows of a project that does not measure
     std::optional<TimeRange> range = {}; ///< for the trends of recorded data
+    std::vector<std::vector<int>> screenChannels = {}; ///< for those too: the positions to show on each screen
 };
 
 /// Closes windows as the layout says and opens its own through the window registry. It takes a copy, since a question

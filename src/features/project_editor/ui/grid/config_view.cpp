@@ -194,7 +194,8 @@ QHBoxLayout* ConfigView::MakeButtonBand()
     });
     if (m_session->document->edit.controlOptions.Has(ControlOption::PluginButtons)) {
         for (int button = 0; button < CustomButtonCount; ++button) {
-            if (const QString caption = Connected<PluginHooks>().ConfigurationButtonCaption(button); !caption.isEmpty())
+            const QString caption = Connected<PluginHooks>().PC_AddCustomButtons(*m_session->editProject, button);
+            if (!caption.isEmpty())
                 AddButton(*band, IdFirstCustom + button, caption, [this, button] { OnCustomButton(button); });
         }
     }
@@ -333,7 +334,7 @@ void ConfigView::OnCustomButton(int button)
         std::vector<int> marks;
         for (const Channel& channel : session.Channels())
             marks.push_back(session.IsMarked(channel));
-        Connected<PluginHooks>().ConfigurationButtonPressed(*session.editProject, button, marks);
+        Connected<PluginHooks>().PC_CustomFunction(*session.editProject, button, marks);
     });
     if (open && m_session->editProject->edit.controlOptions.Has(ControlOption::HideCancel))
         ParentFrame()->SetLocks({FrameLock::Close});

@@ -1,0 +1,185 @@
+#include "features/automation/tron_call.h"
+
+#include "common/binary_io.h"
+#include "common/connector.h"
+#include "common/files/paths.h"
+#include "common/prompts.h"
+#include "common/system/program_state.h"
+#include "engine/acquisition/engine/project_control.h"
+#include "engine/acquisition/manager/da_manager.h"
+#include "engine/acquisition/manager/manager_commands.h"
+#include "engine/hooks/print_queue.h"
+#include "engine/project/daf/daf_file.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/project.h"
+#include "engine/project/recording/autofiles/auto_file_change.h"
+#include "engine/project/scan/daf_buffers.h"
+#include "features/scripting/project_api.h"
+
+namespace {
+
+/// For the methods to which an unknown project is no failure.
+template <void (*Work)(TronCall&, CProject&)>
+bool IfOpen(TronCall& call)
+{
+    if (const std::shared_ptr<CProject> project = call.Project())
+        Work(call, *project);
+    return true;
+}
+
+void GetProjectAlarmState(TronCall& call, CProject& project)
+{
+    call.SetInt("state", static_cast<int>(project.alarms.summary.Raw()));
+}
+
+bool OpenProject(TronCall& call)
+{
+    return ApiLoadProject(call.Text("path"));
+}
+
+bool StartProject(TronCall& call)
+{
+    const std::shared_ptr<CProject> project = call.Project();
+    if (!project || project->IsMeasuring())
+        return project != nullptr;
+    if (!IsEditable(*project))
+        return false;
+    const ProjectUse use(*project);
+    const bool started = TheDAManager().PrepareMeasurement(*project, {}, IsServiceMode()) == StartResult::Started &&
+                         AddProject(*project, IsServiceMode()) > StartResult::Refused;
+    TheDAManager().UpdateRunningProjects();
+    return started;
+}
+
+void RestartMeasurement(TronCall& call, CProject& project)
+{
+    constexpr int ClearWindows = 0x1;
+    constexpr int NewTimeAxis = 0x2;
+    if (!project.IsMeasuring() || project.IsRemoteView())
+        return;
+    if (call.Int("flags") & ClearWindows)
+        project.run.jobs.Set(ProjectJob::DataChanged);
+    if (call.Int("flags") & NewTimeAxis)
+        project.run.jobs.Set(ProjectJob::NewDataFile);
+    BeginRecording(project);
+}
+
+void StopRecording(TronCall&, CProject& project)
+{
+    if (project.IsMeasuring() && !project.IsRemoteView())
+        StopProject(project, {.resetMath = true});
+}
+
+void RequestStop(TronCall&, CProject& project)
+{
+    project.run.requests.Set(ScanRequest::Stop);
+}
+
+bool StopAll(TronCall&)
+{
+    StopAllProjects(false, false);
+    return true;
+}
+
+void Close(TronCall&, CProject& project)
+{
+    CloseProject(project);
+}
+
+bool CloseAllProjects(TronCall&)
+{
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments())
+        CloseProject(*project);
+    return true;
+}
+
+void SetControlOptions(TronCall& call, CProject& project)
+{
+    const ProjectLock lock(project);
+    project.edit.controlOptions = Flags<ControlOption>::FromRaw(call.Int("options"));
+    if (project.edit.controlOptions.Has(ControlOption::NamesAutoFiles))
+        project.settings.autoFile.mode = AutoFileMode::BatchManager;
+}
+
+void SetRecordName(TronCall& call, CProject& project)
+{
+    RequestAutoFileChange(project, call.Text("name"));
+}
+
+void SelectDAF(TronCall& call, CProject& project)
+{
+    const std::vector<DAFInfo>& files = project.settings.dynamicAlarmFiles;
+    const auto found = std::ranges::find_if(
+        files, [&](const DAFInfo& file) { return file.name.startsWith(call.Text("name"), Qt::CaseInsensitive); });
+    AlarmSettings& alarms = project.settings.alarms;
+    const ProjectLock lock(project);
+    alarms.useDynamicAlarmFile = found != files.end();
+    if (alarms.useDynamicAlarmFile)
+        alarms.dynamicAlarmFileIndex = static_cast<int>(found - files.begin());
+    if (alarms.useDynamicAlarmFile && LoadDAF(project, alarms.dynamicAlarmFileIndex)) {
+        InitDAFBuffers(project);
+    } else {
+        alarms.useDynamicAlarmFile = false;
+        FreeDAFBuffers(project);
+    }
+}
+
+bool SelectAndStartProject(TronCall& call)
+{
+    const ManagedProjects startable = ManagerCommands().StartableProjects();
+    QStringList names;
+    for (const ManagedProject& entry : startable)
+        names += entry.Name();
+    const int row = names.isEmpty() ? -1 : RunSelectionWindow(names, {}, 0);
+    if (const std::shared_ptr<CProject> project = row < 0 ? nullptr : FindProjectDocument(startable[row].guid)) {
+        SetControlOptions(call, *project);
+        if (TheDAManager().Start({.project = project.get()}) > StartResult::Refused)
+            call.SetText("path", project->files.path);
+    }
+    return true;
+}
+
+void PrintTrend(TronCall& call, CProject& project)
+{
+    TrendPrintJob job;
+    const QByteArray list = call.Bytes("channels");
+    for (ByteReader reader(list); reader.Remaining() >= qsizetype{sizeof(std::int32_t)};) {
+        const auto position = reader.Get<std::int32_t>();
+        if (position >= 0 && position < project.channels.Count())
+            job.channels.push_back(position + 1);
+    }
+    if (call.Int("hasFile"))
+        job.dataFile = GetFileTitleAfterTilde(call.Text("file"), false);
+    if (call.Int("hasDaf"))
+        job.dafName = call.Text("daf");
+    if (!job.channels.empty())
+        Connected<PrintQueue>().QueueGraphicPrintJob(project, job);
+}
+
+constexpr TronMethod Methods[] = {
+    {"GetProjectAlarmState", "project:s", "state:i", IfOpen<GetProjectAlarmState>},
+    {"OpenProject", "path:s", "", OpenProject},
+    {"StartProject", "project:s", "", StartProject},
+    {"RestartMeasurement", "project:s flags:i", "", IfOpen<RestartMeasurement>},
+    {"StopProject", "project:s", "", IfOpen<StopRecording>},
+    {"RequestStop", "project:s", "", IfOpen<RequestStop>},
+    {"StopAllProjects", "", "", StopAll},
+    {"CloseProject", "project:s", "", IfOpen<Close>},
+    {"CloseAllProjects", "", "", CloseAllProjects},
+    {"SetProjectOptions", "project:s options:i", "", IfOpen<SetControlOptions>},
+    {"SetRecordName", "project:s name:s", "", IfOpen<SetRecordName>},
+    {"SelectDAF", "project:s name:s", "", IfOpen<SelectDAF>},
+    {"SelectAndStartProject", "size:i options:i", "path:s", SelectAndStartProject},
+    {"PrintTrend", "project:s channels:ay hasFile:i file:s hasDaf:i daf:s", "", IfOpen<PrintTrend>},
+};
+
+} // namespace
+
+TronMethods TronProjectMethods()
+{
+    return Methods;
+}

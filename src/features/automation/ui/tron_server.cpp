@@ -1,0 +1,159 @@
+#include "features/automation/ui/tron_server.h"
+
+#include "common/format.h"
+#include "common/log/log.h"
+#include "engine/project/model/project.h"
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/settings/program/settings.h"
+#include "features/automation/tron_call.h"
+#include "workbench/main/window_openers.h"
+
+#include <QFileInfo>
+#include <QScopedValueRollback>
+#include <QtDBus/QDBusConnection>
+#include <QtDBus/QDBusConnectionInterface>
+#include <QtDBus/QDBusMessage>
+#include <QtDBus/QDBusVirtualObject>
+
+#include <deque>
+
+namespace {
+
+constexpr char BusName[] = "Tron.ZELK"; // also of the interface
+constexpr char ObjectPath[] = "/Tron";
+
+bool OpenTrendWindow(TronCall& call)
+{
+    constexpr int AlwaysNew = 0x1;
+    constexpr int Recorded = 0x2;
+    const std::shared_ptr<CProject> project = call.Project();
+    if (!project)
+        return true;
+    GraphSettings settings;
+    settings.displayFlags.Assign(GraphDisplayFlag::FastDisplay, Settings()->display.fastDisplay);
+    const bool online = !(call.Int("flags") & Recorded) && call.Double("from") <= 1;
+    if (!online) {
+        UpdateDataFileInfo(*project);
+        settings.start = call.Double("from");
+        settings.end = call.Double("to");
+        settings.timeRangeMode = project->settings.autoFile.IsOn();
+    }
+    // A window that is open shows another range.
+    const bool reuses = online && !(call.Int("flags") & AlwaysNew);
+    if (online ? project->IsMeasuring() : project->HasRecordedData())
+        OpenProjectWindow(*project, online ? WindowKind::Trend : WindowKind::Graph,
+                          reuses ? WindowReuse::BringBack : WindowReuse::AlwaysNew,
+                          GraphWindowOptions{.settings = settings});
+    return true;
+}
+
+std::vector<TronMethod> AllMethods()
+{
+    std::vector<TronMethod> all{{"OpenTrendWindow", "project:s flags:i from:d to:d", "", OpenTrendWindow}};
+    for (const TronMethods table :
+         {TronProgramMethods(), TronProjectMethods(), TronValueMethods(), TronBatchMethods(), TronCommandMethods()})
+        all.insert(all.end(), table.begin(), table.end());
+    return all;
+}
+
+QString ArgumentsXml(const char* parameters, const char* direction)
+{
+    QString xml;
+    for (const TronParameter& parameter : ParseTronParameters(parameters))
+        xml += Format("      <arg name=\"%s\" type=\"%s\" direction=\"%s\"/>\n", parameter.name, parameter.type,
+                      direction);
+    return xml;
+}
+
+/// Asked for a bus that is not there, the library would start one.
+bool HasSessionBus()
+{
+    return !qEnvironmentVariableIsEmpty("DBUS_SESSION_BUS_ADDRESS") ||
+           QFileInfo::exists(qEnvironmentVariable("XDG_RUNTIME_DIR") + "/bus");
+}
+
+class Tron final : public QDBusVirtualObject {
+public:
+    ~Tron() override
+    {
+        m_bus.unregisterObject(ObjectPath);
+        QDBusConnection::disconnectFromBus(BusName);
+    }
+
+    bool Register()
+    {
+        return m_bus.isConnected() && m_bus.registerVirtualObject(ObjectPath, this) && m_bus.registerService(BusName);
+    }
+
+    QString introspect(const QString&) const override { return TronInterfaceXml(); }
+
+    bool handleMessage(const QDBusMessage& message, const QDBusConnection&) override
+    {
+        if (!message.interface().isEmpty() && message.interface() != BusName)
+            return false;
+        // The bus's own thread may be the caller.
+        message.setDelayedReply(true);
+        QMetaObject::invokeMethod(
+            this, [this, message] { Serve(message); }, Qt::QueuedConnection);
+        return true;
+    }
+
+private:
+    /// One at a time, although a method may handle events while it waits.
+    void Serve(const QDBusMessage& message)
+    {
+        m_waiting.push_back(message);
+        if (m_serving)
+            return;
+        const QScopedValueRollback guard(m_serving, true);
+        for (; !m_waiting.empty(); m_waiting.pop_front())
+            m_bus.send(Answer(m_waiting.front()));
+    }
+
+    bool IsOwnUser(const QString& sender) const
+    {
+        const QDBusReply<uint> caller = m_bus.interface()->serviceUid(sender);
+        const QDBusReply<uint> own = m_bus.interface()->serviceUid(m_bus.baseService());
+        return caller.isValid() && own.isValid() && caller.value() == own.value();
+    }
+
+    QDBusMessage Answer(const QDBusMessage& message) const
+    {
+        if (!IsOwnUser(message.service()))
+            return message.createErrorReply(QDBusError::AccessDenied,
+                                            "Only the user who runs the program may call it.");
+        const auto method =
+            std::ranges::find_if(m_methods, [&](const TronMethod& known) { return message.member() == known.name; });
+        if (method == m_methods.end())
+            return message.createErrorReply(QDBusError::UnknownMethod, message.member());
+        if (const std::optional<QVariantList> results = TronCall::Run(*method, message.arguments()))
+            return message.createReply(*results);
+        return message.createErrorReply(QDBusError::InvalidArgs, Format("%s(%s)", method->name, method->inputs));
+    }
+
+    QDBusConnection m_bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, BusName);
+    const std::vector<TronMethod> m_methods = AllMethods();
+    std::deque<QDBusMessage> m_waiting;
+    bool m_serving = false;
+};
+
+} // namespace
+
+QString TronInterfaceXml()
+{
+    QString xml = Format("  <interface name=\"%s\">\n", BusName);
+    for (const TronMethod& method : AllMethods()) {
+        xml += Format("    <method name=\"%s\">\n", method.name) + ArgumentsXml(method.inputs, "in") +
+               ArgumentsXml("result:i", "out") + ArgumentsXml(method.outputs, "out") + "    </method>\n";
+    }
+    return xml + "  </interface>\n";
+}
+
+std::shared_ptr<void> RegisterTronServer()
+{
+    const auto server = HasSessionBus() ? std::make_shared<Tron>() : nullptr;
+    if (server && server->Register())
+        return server;
+    WriteTrace("No session bus, or the name is taken", "Tron");
+    return nullptr;
+}

@@ -1,0 +1,123 @@
+#include "features/scripting/methods/methods.h"
+
+#include "common/format.h"
+#include "common/numbers/number_scanner.h"
+#include "common/texts.h"
+#include "drivers/manual/key_channels.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/config/device_config_file.h"
+#include "engine/devices/io_lists/digital_outputs.h"
+#include "engine/devices/io_lists/io_lists.h"
+#include "features/scripting/methods/device_parameter.h"
+
+namespace script {
+
+namespace {
+
+bool SetDigitalOutput(const QString& name, int flags)
+{
+    constexpr int On = 0x1;
+    constexpr int Force = 0x2;
+    return SetDigitalOutputByName(name, flags & On, flags & Force);
+}
+
+bool GetDigitalOutputStatus(const QString& name)
+{
+    return IsDigitalOutputSet(name);
+}
+
+void UpdateDigitalOutputs()
+{
+    SetDigitalOutputs();
+}
+
+void UpdateDigitalOutputs2(int device, const QString& kind)
+{
+    constexpr int Everything = 0x1;
+    if (device == AllDevices || IsConfiguredDevice(device))
+        SetDigitalOutputs(device, LeadingInt(kind) & Everything ? OutputUpdate::All : OutputUpdate::Changes);
+}
+
+void SetDigitalOutputMode(const QString& name, int mode)
+{
+    SetDigitalOutputBlocking(name, Flags<OutputBlocking>::FromRaw(mode));
+}
+
+bool SetAnalogOutput(const QString& name, float value, int)
+{
+    return !name.isEmpty() && WriteAnalogOutputByName(name, value);
+}
+
+bool RequestTextWrite(int device, int item, const QString& text, int value)
+{
+    for (AnalogOutputInfo& output : AnalogOutputList()) {
+        if (output.deviceIndex != device || output.outputNumber != item || !output.takesText)
+            continue;
+        output.text = text;
+        output.rawValue = value;
+        output.status = {};
+        output.pending = true;
+        return true;
+    }
+    return false;
+}
+
+bool OPCSetString(ScriptDevice device, int channel, const QString& text, int value)
+{
+    const bool isOpc = device->type == DeviceType::OPC || device->type == DeviceType::OPCUA;
+    if (!isOpc || !RequestTextWrite(device.index, IndexOf(channel), text, value))
+        return false;
+    SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, device.index);
+    return true;
+}
+
+/// Gives the value before; nothing for another device or channel.
+std::optional<float> ExchangeManualValue(ScriptDevice device, int channel, float value)
+{
+    auto* channels = dynamic_cast<KeyChannelList*>(device->driverSettings.get());
+    return channels && channel <= device->channels ? channels->ExchangeValue(IndexOf(channel), value) : std::nullopt;
+}
+
+void SaveIfAsked(int flags)
+{
+    constexpr int Save = 0x1;
+    if (flags & Save)
+        SaveCfgFile();
+}
+
+bool SetKeyDrvValue(ScriptDevice device, int channel, float value, int flags)
+{
+    if (!ExchangeManualValue(device, channel, value))
+        return false;
+    SaveIfAsked(flags);
+    return true;
+}
+
+bool SetKeyDrvValueAT(ScriptDevice device, int channel, float value, const QString& user, const QString& userId,
+                      const QString& reason, int flags)
+{
+    const std::optional<float> before = ExchangeManualValue(device, channel, value);
+    if (!before || *before == value)
+        return false;
+    SaveIfAsked(flags);
+    TheAuditTrail().LogAction(AuditAction::ManualValueChanged, {},
+                              {Format("%s %s: %g (%g)", device->name, text::Channel, value, *before),
+                               reason.section('\n', 0, 0), user, userId});
+    return true;
+}
+
+constexpr ScriptMethod Methods[] = {
+    SCRIPT_METHOD(SetDigitalOutput),      SCRIPT_METHOD(GetDigitalOutputStatus), SCRIPT_METHOD(UpdateDigitalOutputs),
+    SCRIPT_METHOD(UpdateDigitalOutputs2), SCRIPT_METHOD(SetDigitalOutputMode),   SCRIPT_METHOD(SetAnalogOutput),
+    SCRIPT_METHOD(OPCSetString),          SCRIPT_METHOD(SetKeyDrvValue),         SCRIPT_METHOD(SetKeyDrvValueAT),
+};
+
+} // namespace
+
+ScriptMethods OutputMethods()
+{
+    return Methods;
+}
+
+} // namespace script

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "common/system/utf8.h"
+#include "platform/code_page.h"
+
+namespace script {
+
+/// Texts from web pages reach a script as UTF-8 bytes. One that is none stays as it is.
+inline QString DecodeWebText(const QString& text)
+{
+    QByteArray bytes = ToCodePage(text);
+    ConvertStringCodePage(bytes, Conversion::Utf8ToCodePage);
+    return FromCodePage(bytes);
+}
+
+} // namespace script
