@@ -2,31 +2,17 @@
 #include "features/project_editor/ui/grid/config_view.h"
 #include "features/scripting/script_runner.h"
 #include "features/scripting/ui/scripting_feature.h"
+#include "features/trend/ui/window/graph_view.h"
 #include "support/child_process.h"
 #include "support/scripted_prompts.h"
+#include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
+#include "support/ui/script_steps.h"
 
 #include <gmock/gmock.h>
 
 #include <QAbstractButton>
 #include <QTest>
-
-namespace {
-
-QString WriteScript(const QString& name, const QString& code)
-{
-    WriteTestFile(TestPath(name), code.toUtf8());
-    return TestPath(name);
-}
-
-QString Answer(const QString& code, const ScriptContext& context = {})
-{
-    TheApp().Scripts().StartScript({.file = WriteScript("test.zbs", code), .context = context});
-    TheApp().Scripts().WaitForQueuedScripts();
-    return TheApp().Scripts().TakeScriptResult({});
-}
-
-} // namespace
 
 TEST(ScriptJourney, TheServiceRunsTheExamplesScriptAndEndsAlthoughThatNeverDoes)
 {
@@ -46,30 +32,105 @@ TEST(ScriptJourney, ScriptsReachTheOpenWindows)
 {
     const RunningProgram program;
     ScriptedPrompts user;
-    ASSERT_TRUE(QTest::qWaitFor([] { return Answer("SetReturnString GetChannelAlarmStatus(1, 1)") == "1"; }, 60000));
+    ASSERT_TRUE(
+        QTest::qWaitFor([] { return ScriptAnswer("SetReturnString GetChannelAlarmStatus(1, 1)") == "1"; }, 60000));
     EXPECT_EQ(
-        Answer(
+        ScriptAnswer(
             "AckChannelAlarm 0, 0, 0, \"\", 0 : SetReturnString IsEmpty(GetAlarmField(4)) & GetCursorDataStatus(3, 1)"),
         "True4");
 
     ASSERT_TRUE(Connected<MainWindow>().OpenConfigurationView(*program.project));
     auto* view = dynamic_cast<ConfigView*>(FindViews(program.project.get(), WindowKind::Configuration).at(0));
     ConfigSession& session = view->Session();
-    EXPECT_EQ(Answer("SetChannelTag 2, \"New\" : SetChannelMathFormula 11, \"x3\" : PCSelectChannels \"2-3\", 0\n"
-                     "SetReturnString GetChannelTag(2) & GetChannelMathFormula(11) & SaveProjectConfiguration"),
+    EXPECT_EQ(ScriptAnswer("SetChannelTag 2, \"New\" : SetChannelMathFormula 11, \"x3\" : PCSelectChannels \"2-3\", 0\n"
+                           "SetReturnString GetChannelTag(2) & GetChannelMathFormula(11) & SaveProjectConfiguration"),
               "NewX1+X20");
     EXPECT_EQ(session.Channels()[1].settings.tag, "New");
     EXPECT_EQ(session.Channels()[10].settings.formula, "X3");
     EXPECT_EQ(session.MarkedChannels().size(), 2u);
     const QString add = "SetReturnString PCAddChannels(2, " + QString::number(static_cast<int>(DeviceType::MATH)) +
                         ", 1, \"\", 0) & GetProjectChannelCount";
-    EXPECT_EQ(Answer(add), "012");
-    EXPECT_EQ(Answer(add, {.kind = ScriptKindOf(ScriptEvent::ProjectConfiguration), .project = session.editProject}),
-              "114");
+    EXPECT_EQ(ScriptAnswer(add), "012");
+    EXPECT_EQ(
+        ScriptAnswer(add, {.kind = ScriptKindOf(ScriptEvent::ProjectConfiguration), .project = session.editProject}),
+        "114");
 
     TheScriptingFeature().OpenRequestWindow({.buttons = {"Go", ""}}, WriteScript("back.zbs", "I1 = GetScriptType"));
     TheScriptingFeature().RequestWindow()->findChild<QAbstractButton*>(QString::number(XReqDialog::IdFirst))->click();
-    EXPECT_TRUE(QTest::qWaitFor([] { return Answer("SetReturnString I1") == "246"; }, 60000));
-    Answer("Fail");
+    EXPECT_TRUE(QTest::qWaitFor([] { return ScriptAnswer("SetReturnString I1") == "246"; }, 60000));
+    ScriptAnswer("Fail");
     EXPECT_EQ(TheScriptingFeature().RequestWindow(), nullptr);
+}
+
+TEST(ScriptJourney, AScriptBuildsDialogsAndReadsTheAnswers)
+{
+    enum {
+        Edit = 8192,
+        Selection = 16384,
+        CheckBox = 20480
+    };
+    const QString build = R"(
+        DialogAddGroupBox d, 8, 4, 384, 176, "Sample", &H1000
+        DialogAddText d, "Lot number:", 20, 30, 100, 18, 0
+        e = DialogAddEdit(d, 130, 26, 120, 22, 1)
+        t = DialogAddDateTime(d, #2024-05-01 10:30#, 130, 56, 120, 22, 0)
+        DialogAddDateTime d, #2024-05-01 10:30#, 260, 56, 120, 22, 2
+        s = DialogAddSelection(d, 130, 86, 120, 200, 0)
+        For Each item In Array("Rye", "Wheat", "Spelt") : DialogAddSelectionString d, s, item : Next
+        c = DialogAddCheckBox(d, 20, 118, 200, 20, "Released", 0)
+        a = DialogAddRadioButton(d, 20, 146, 100, 20, "Day", 3)
+        b = DialogAddRadioButton(d, 130, 146, 100, 20, "Night", 0)
+        DialogDependency d, s, e, 1, 1, 0 : DialogDependency d, s, e, 3, 1, 0
+        DialogDependency d, e, c, 1, 2, 0 : DialogDependencyText d, e, b, "12", 3, 0
+    )";
+    const RunningProgram program;
+    DialogDriver user;
+    user.OnDialog([&](QWidget& dialog) {
+        dialog.grab().save("/tmp/automation-dialog.png"); // SHOT
+        EXPECT_FALSE(program.Frame().isEnabled());
+        EXPECT_FALSE(Control(dialog, CheckBox).isEnabled());
+        Choose(dialog, Selection, "Wheat");
+        EXPECT_FALSE(Control(dialog, Edit).isVisible());
+        Choose(dialog, Selection, "Spelt");
+        Type(dialog, Edit, "1x2");
+        Click(dialog, CheckBox);
+        Press(dialog, Qt::Key_Return);
+    });
+    EXPECT_EQ(ScriptAnswer("d = DialogCreate(\"Bakery\", 400, 230, 0)" + build + R"(
+        SetReturnString Join(Array(DialogRun(d), DialogGetEditText(d, e), ToolsFormatTime(DialogGetDate(d, t), "$D.$M $H:$I", 0), _
+            DialogGetSelection(d, s), DialogGetSelectionText(d, s), DialogGetCheckStatus(d, c), DialogGetRadioStatus(d, a), _
+            DialogGetRadioStatus(d, b), DialogGetCheckStatus(d, b), DialogGetEditText(9, e)), "|")
+        DialogRemove d)"),
+              "1|12|01.05 10:30|3|Spelt|1|0|1|0|");
+    EXPECT_TRUE(program.Frame().isEnabled());
+
+    const QString end =
+        WriteScript("end.zbs", "SetGlobalVariable \"end\", GetScriptData & DialogGetEditText(I1, 8192) & BatchGetName");
+    EXPECT_EQ(ScriptAnswer(
+                  "BatchSetName \"B\" : DialogCreate \"\", 0, 0, 1 : d = DialogCreate(\"Later\", 400, 230, 1)" + build +
+                  "DialogRemove 1 : I1 = d : DialogSetEditText d, e, \"5\" : DialogSetEndScript d, \"" + end +
+                  "\", \"x\", \"\", 0\n"
+                  "SetReturnString DialogRun(d) & DialogCreate(\"\", 0, 0, 1) : BatchSetName \"other\""),
+              "13");
+    QWidget& modeless = *TheScriptingFeature().dialogs.Find(2);
+    Type(modeless, Edit, "6");
+    Press(modeless, Qt::Key_Return);
+    EXPECT_TRUE(modeless.isVisible() && program.Frame().isEnabled());
+    Click(modeless, IdCancel);
+    EXPECT_TRUE(QTest::qWaitFor(
+        [] { return ScriptAnswer("SetReturnString GetGlobalVariable(\"end\")") == "0,0,0\nx5B"; }, 60000));
+}
+
+TEST(ScriptJourney, AScriptOpensATrendOfTheChannelsThatItNames)
+{
+    const RunningProgram program;
+    ASSERT_TRUE(QTest::qWaitFor([&] { return program.example.Recorded().blocks.size() > 5; }, 60000));
+    EXPECT_EQ(
+        ScriptAnswer("SetOnlineDefaultTimeSpan 30, 0, 1 : SetReturnString ShowOfflineTrend(0, 0, \"1,2#3\", \"\", 0) & "
+                     "SetOfflineDefaultTimeSpan(1, 3, 0) : RedrawTrend \"\", 0"),
+        "10");
+    const auto* trend = dynamic_cast<GraphView*>(FindViews(program.project.get(), WindowKind::Graph).at(0));
+    EXPECT_EQ(trend->State().screenCount, 2);
+    QTest::qWait(1500);
+    program.Frame().grab().save("/tmp/automation-trend.png"); // SHOT
 }

@@ -71,7 +71,7 @@ void PluginDevices::DLLDataComputations(int device, std::span<std::byte> data)
 {
     PluginCall call = Call("DLLDataComputations", device, {data.data()}, {std::ssize(data)});
     call.values.removeLast();
-    call.values.insert(0, reinterpret_cast<std::intptr_t>(data.data()));
+    call.values.insert(call.values.begin(), reinterpret_cast<std::intptr_t>(data.data()));
     call.Ask(nullptr);
 }
 

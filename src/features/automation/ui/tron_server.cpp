@@ -6,6 +6,7 @@
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/settings/program/settings.h"
 #include "features/automation/tron_call.h"
+#include "workbench/main/graph_window_options.h"
 #include "workbench/main/window_openers.h"
 
 #include <QFileInfo>
@@ -72,7 +73,7 @@ bool HasSessionBus()
            QFileInfo::exists(qEnvironmentVariable("XDG_RUNTIME_DIR") + "/bus");
 }
 
-class Tron final : public QDBusVirtualObject {
+class Tron final : public QDBusVirtualObject, public std::enable_shared_from_this<Tron> {
 public:
     ~Tron() override
     {
@@ -105,6 +106,7 @@ private:
         m_waiting.push_back(message);
         if (m_serving)
             return;
+        const std::shared_ptr<Tron> keepAlive = shared_from_this();
         const QScopedValueRollback guard(m_serving, true);
         for (; !m_waiting.empty(); m_waiting.pop_front())
             m_bus.send(Answer(m_waiting.front()));

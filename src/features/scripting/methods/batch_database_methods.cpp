@@ -1,6 +1,7 @@
 #include "features/scripting/methods/methods.h"
 
 #include "common/connector.h"
+#include "common/flags.h"
 #include "common/format.h"
 #include "common/strings/identifiers.h"
 #include "common/time/time_text.h"

@@ -8,6 +8,7 @@
 #include "features/trend/ui/window/graph_view.h"
 #include "features/window_layouts/ui/layout_feature.h"
 #include "features/window_layouts/ui/layout_windows.h"
+#include "workbench/main/graph_window_options.h"
 #include "workbench/main/window_openers.h"
 
 namespace script {
