@@ -1,7 +1,7 @@
 #include "app/core/main_window.h"
 #include "features/project_editor/ui/grid/config_view.h"
-#include "features/scripting/script_runner.h"
 #include "features/scripting/ui/scripting_feature.h"
+#include "features/scripting/ui/window_methods.h"
 #include "features/trend/ui/window/graph_view.h"
 #include "support/child_process.h"
 #include "support/scripted_prompts.h"
@@ -86,7 +86,6 @@ TEST(ScriptJourney, AScriptBuildsDialogsAndReadsTheAnswers)
     const RunningProgram program;
     DialogDriver user;
     user.OnDialog([&](QWidget& dialog) {
-        dialog.grab().save("/tmp/automation-dialog.png"); // SHOT
         EXPECT_FALSE(program.Frame().isEnabled());
         EXPECT_FALSE(Control(dialog, CheckBox).isEnabled());
         Choose(dialog, Selection, "Wheat");
@@ -124,13 +123,43 @@ TEST(ScriptJourney, AScriptBuildsDialogsAndReadsTheAnswers)
 TEST(ScriptJourney, AScriptOpensATrendOfTheChannelsThatItNames)
 {
     const RunningProgram program;
-    ASSERT_TRUE(QTest::qWaitFor([&] { return program.example.Recorded().blocks.size() > 5; }, 60000));
+    const auto hasData = [&] {
+        program.project->run.jobs.Set(ProjectJob::SaveNow);
+        return program.example.Recorded().blocks.size() > 5;
+    };
+    ASSERT_TRUE(QTest::qWaitFor(hasData, 60000));
     EXPECT_EQ(
         ScriptAnswer("SetOnlineDefaultTimeSpan 30, 0, 1 : SetReturnString ShowOfflineTrend(0, 0, \"1,2#3\", \"\", 0) & "
                      "SetOfflineDefaultTimeSpan(1, 3, 0) : RedrawTrend \"\", 0"),
         "10");
     const auto* trend = dynamic_cast<GraphView*>(FindViews(program.project.get(), WindowKind::Graph).at(0));
     EXPECT_EQ(trend->State().screenCount, 2);
-    QTest::qWait(1500);
-    program.Frame().grab().save("/tmp/automation-trend.png"); // SHOT
+    EXPECT_THAT(BitsToIntList(trend->State().screens[1].channelBits, 12), testing::ElementsAre(2));
+}
+
+TEST(ScriptJourney, RequestsAreAnsweredOnceAndBadNumbersDoNoHarm)
+{
+    const RunningProgram program;
+    ScriptedPrompts user;
+    user.answers = {REQ_ALTERNATIVE};
+    EXPECT_EQ(
+        ScriptAnswer(
+            R"(OpenRequestWindow "", "Wait", "Stop", "", "" : SetReturnString MessageRequest("", "?", "A", "B", "C", 0))"),
+        "2");
+    EXPECT_EQ(user.requests.at(0).caption, "ZELK Message");
+    Click(*TheScriptingFeature().RequestWindow(), IdOk);
+    EXPECT_EQ(ScriptAnswer("SetReturnString GetRequestStatus & GetRequestStatus"), "10");
+
+    // Dialog 1 exists for some of the calls.
+    QString calls = "DialogCreate \"\", 0, 0, 1\n";
+    for (const ScriptMethods table : {script::DialogMethods(), script::TrendMethods()}) {
+        for (const ScriptMethod& method : table) {
+            const QString name = method.name;
+            for (const char* number : {"0", "-1", "99999"}) {
+                if (name != "DialogRemove" && name != "ShowOfflineTrend")
+                    calls += name + " 1" + QString(", %1").arg(number).repeated(method.argumentCount - 1) + '\n';
+            }
+        }
+    }
+    EXPECT_EQ(ScriptAnswer(calls + "SetReturnString DialogRun(77) & UCClear(1, 0) & GetTripLineValue(1)"), "000");
 }

@@ -4,13 +4,6 @@
 
 #include <optional>
 
-#include <QStringList>
-
-#include <memory>
-#include <vector>
-
-class CProject;
-
 // The messages that scripts cause between instances of the program.
 
 inline constexpr ZServMessage AlarmSettingMessage{114};
@@ -27,9 +20,4 @@ public:
     virtual std::optional<RemotePayload> ZServTakeMessage(ZServMessage) { return std::nullopt; }
     /// On the client: the server that has asked last. Taking it forgets it.
     virtual int TakeScriptRequestConnection() { return NoConnection; }
-    /// On the client: opens the server's projects of these names as remote views, in the server's order.
-    virtual std::vector<std::shared_ptr<CProject>> ZClientLoadOnlineProjects(int /*connection*/, const QStringList&)
-    {
-        return {};
-    }
 };

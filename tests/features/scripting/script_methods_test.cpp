@@ -332,7 +332,7 @@ TEST_F(Scripts, DevicesGetCommandsAndOutputs)
 TEST_F(Scripts, TimersRegistersAndStatisticsFollowTheMeasurement)
 {
     project->channels[1].settings.options.Set(ChannelOption::MathOn);
-    ChangeMathString(project->channels[1], "RS2(R2) ; R2+1");
+    ChangeMathString(project->channels[1], "RS2(R2)+1");
     engine.Start(*project);
     engine.Run(1);
     EXPECT_EQ(

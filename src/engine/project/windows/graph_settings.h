@@ -58,8 +58,9 @@ struct GraphSettings {
     EventTextPosition eventTextPosition = EventTextPosition::AboveTrend;
     std::array<GraphScreenSettings, MaxGraphScreens> screens;
 
-    int timeRangeMode = 0; ///< not 0: the range runs over the automatic files
-    TimeValue start = 0;   ///< 0 for not given
+    bool channelsByScript = false; ///< the screens' channels hold without a group tree too; not stored
+    int timeRangeMode = 0;         ///< not 0: the range runs over the automatic files
+    TimeValue start = 0;           ///< 0 for not given
     TimeValue end = 0;
 
     QString dafName;

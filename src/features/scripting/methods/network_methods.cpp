@@ -12,7 +12,7 @@
 #include "engine/ftp/ftp_connection.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/external_control.h"
-#include "engine/hooks/remote_scripts.h"
+#include "engine/hooks/remote_commands.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/project.h"
@@ -100,7 +100,7 @@ int ZServOpenProject(int connection, const QString& projects, const QString&, in
     QStringList names;
     for (const QString& line : lines)
         names += line.section(';', 0, 0);
-    const auto opened = Connected<RemoteScripts>().ZClientLoadOnlineProjects(connection - 1, names);
+    const auto opened = Connected<RemoteCommands>().OpenNamedProjects(connection - 1, names);
 
     auto flags = Flags<OpeningLayout>::FromRaw(bits);
     for (const std::shared_ptr<CProject>& project : opened) {

@@ -31,6 +31,7 @@ bool ShowOfflineTrend(CProject& project, OleDate from, OleDate to, const QString
     settings.start = range.first;
     settings.end = range.last;
     settings.timeRangeMode = project.settings.autoFile.IsOn();
+    settings.channelsByScript = true;
     settings.screenCount = std::max<int>(std::ssize(screens), 1);
     for (std::size_t screen = 0; screen < screens.size(); ++screen)
         settings.screens[screen].channels = screens[screen];

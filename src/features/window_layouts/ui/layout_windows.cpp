@@ -255,6 +255,7 @@ private:
         settings.infoBar = headlines.infoBar;
         if (!IsLiveView(request.kind)) {
             const auto& given = m_showing.screenChannels;
+            settings.channelsByScript = !given.empty();
             for (std::size_t screen = 0; screen < std::min(given.size(), settings.screens.size()); ++screen)
                 settings.screens[screen].channels = given[screen];
         }

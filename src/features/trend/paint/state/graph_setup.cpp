@@ -147,6 +147,10 @@ void ApplyScreenSettings(GraphState& state, const GraphSettings& settings)
         if (!shown)
             continue;
         screen.screenKind = stored.kind;
+        if (settings.channelsByScript && !stored.channels.empty() && !HasChannelGroups(state.project)) {
+            screen.channelBits = AllocBitBuffer(state.project.channels.Count());
+            IntListToBits(stored.channels, screen.channelBits);
+        }
         screen.wishedAxes.assign(stored.axisChannels.begin(), stored.axisChannels.begin() + screen.axisCount);
     }
 }
