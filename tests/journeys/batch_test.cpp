@@ -53,6 +53,7 @@ TEST(BatchJourney, AUserSetsUpASessionRunsABatchAndOpensItFromTheDatabase)
 
     user.OnDialog([](QWidget& sheet) {
         Click(sheet, Sheet::IdAddUnit);
+        Choose(sheet, Sheet::IdBarSide, "Bottom");
         Control<QTabWidget>(sheet, Sheet::IdTabs).setCurrentIndex(1);
         QTableWidget& fields = Control<QTableWidget>(sheet, Sheet::IdFields);
         fields.item(0, Sheet::FieldCaption)->setText("Flour");
@@ -65,6 +66,7 @@ TEST(BatchJourney, AUserSetsUpASessionRunsABatchAndOpensItFromTheDatabase)
     ASSERT_TRUE(RunCommand(Cmd::NewSession));
     ASSERT_TRUE(RunCommand(Cmd::StartSession) && TheBatchManager().IsActive());
     EXPECT_TRUE(frame.windowTitle().contains("Batch session: plant"));
+    EXPECT_EQ(frame.dockWidgetArea(&Control<QDockWidget>(frame, Bar::IdBar)), Qt::BottomDockWidgetArea);
     EXPECT_FALSE(Control(frame, Bar::ButtonId(0, Bar::StopColumn)).isEnabled());
 
     user.OnDialog([](QWidget& input) {

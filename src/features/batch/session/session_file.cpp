@@ -97,7 +97,7 @@ void ReadMaskLine(const TaggedLine& line, BatchInputMask& mask)
 void ReadLine(const TaggedLine& line, BatchSessionInfo& session)
 {
     if (line.tag == "SESSION") {
-        Take(line, session.name, session.database, session.folder, session.startScript, session.stopScript);
+        Take(line, session.name, session.database, session.folder, session.startScript, session.stopScript, session.barSide, session.barFixed);
     } else if (line.tag == "UNIT") {
         BatchUnitInfo& unit = session.units.emplace_back();
         Take(line, unit.name, unit.projectName, unit.waitsForPreparedBatch);
@@ -128,7 +128,7 @@ bool BatchSessionInfo::Load(const QString& path)
 bool BatchSessionInfo::Save() const
 {
     QByteArray text = QByteArray(FirstLine) + "\r\n";
-    text += FormatTaggedLine("SESSION", {name, database, folder, startScript, stopScript});
+    text += FormatTaggedLine("SESSION", {name, database, folder, startScript, stopScript, barSide, barFixed});
     for (const BatchUnitInfo& unit : units)
         text += FormatTaggedLine("UNIT", {unit.name, unit.projectName, unit.waitsForPreparedBatch});
     for (const BatchInputMask& mask : masks)

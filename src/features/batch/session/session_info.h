@@ -15,6 +15,8 @@ struct BatchSessionInfo {
     QString folder; ///< of the batch files; may hold time placeholders
     QString startScript;
     QString stopScript;
+    int barSide = 0;       ///< of the units' bar: top, bottom, left, right
+    bool barFixed = false; ///< its edge cannot be dragged
     std::vector<BatchUnitInfo> units;
     std::vector<BatchInputMask> masks; ///< a loaded session has at least one
 

@@ -79,12 +79,27 @@ void BatchControlView::Show(bool shown)
         return m_timer.stop();
     const auto session = TheBatchManager().Snapshot();
     setWindowTitle(Format("Batch manager: %s", session->name));
-    m_mainFrame.addDockWidget(Qt::TopDockWidgetArea, this);
     UpdateUnit(AllUnits);
-    constexpr int RowsForTitleAndHeader = 2;
-    const int rows = std::min(m_table->rowCount(), MostRowsShownAtFirst) + RowsForTitleAndHeader;
-    m_mainFrame.resizeDocks({this}, {rows * RowHeight}, Qt::Vertical);
+    Dock(*session);
     m_timer.start(RefreshInterval);
+}
+
+void BatchControlView::Dock(const BatchSessionInfo& session)
+{
+    constexpr std::array Sides{Qt::TopDockWidgetArea, Qt::BottomDockWidgetArea, Qt::LeftDockWidgetArea, Qt::RightDockWidgetArea};
+    constexpr int RowsForTitleAndHeader = 2;
+    const Qt::DockWidgetArea side = Sides[std::clamp<int>(session.barSide, 0, Sides.size() - 1)];
+    const bool isBeside = side == Qt::LeftDockWidgetArea || side == Qt::RightDockWidgetArea;
+    const int rows = std::min(m_table->rowCount(), MostRowsShownAtFirst) + RowsForTitleAndHeader;
+    const int size = isBeside ? m_mainFrame.width() / 2 : rows * RowHeight;
+    const Qt::Orientation direction = isBeside ? Qt::Horizontal : Qt::Vertical;
+
+    setMinimumSize(0, 0);
+    setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
+    m_mainFrame.addDockWidget(side, this, direction);
+    m_mainFrame.resizeDocks({this}, {size}, direction);
+    if (session.barFixed)
+        isBeside ? setFixedWidth(size) : setFixedHeight(size);
 }
 
 void BatchControlView::AddRow(int unit)

@@ -34,6 +34,7 @@ public:
     void UpdateUnit(int unit);
 
 private:
+    void Dock(const BatchSessionInfo& session);
     void AddRow(int unit);
     void FillRow(const BatchSessionInfo& session, int unit);
     void EnableButtons(const BatchSessionInfo& session, int unit);

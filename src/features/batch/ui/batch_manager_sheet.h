@@ -20,6 +20,8 @@ public:
         IdBrowseStartScript,
         IdStopScript,
         IdBrowseStopScript,
+        IdBarSide,
+        IdBarFixed,
         IdUnits,
         IdAddUnit,
         IdChooseProject,
