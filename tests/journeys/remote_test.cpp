@@ -1,5 +1,6 @@
 // Two real instances: the service in a process of its own, and the desktop program in this one.
 
+#include "app/commands/rules/rules.h"
 #include "app/core/application.h"
 #include "app/core/main_window.h"
 #include "app/service/service_status.h"
@@ -8,8 +9,11 @@
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_commands.h"
+#include "engine/project/change/take_over.h"
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/events/event_log.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/history_buffers.h"
@@ -25,6 +29,7 @@
 #include "features/project_editor/ui/grid/config_view.h"
 #include "features/remote/ui/file_requester.h"
 #include "features/remote/ui/zserv_project_dialog.h"
+#include "features/screens/ui/window/status_window_bar.h"
 #include "support/child_process.h"
 #include "support/logged_messages.h"
 #include "support/modbus_server.h"
@@ -352,6 +357,38 @@ TEST_F(RemoteLink, AnalysesReportsAndChannelEventsReachTheServersProject)
     EXPECT_EQ(settings.reports[0].name, "May");
     EXPECT_EQ(settings.reports[0].items.at(1).distributionGroup, 3);
     EXPECT_EQ(View()->channels[1].events.size(), 1);
+}
+
+TEST_F(RemoteLink, AScreenReachesTheServersProjectAndOperatesIt)
+{
+    StartService();
+    StartClient();
+    OpenFromServer();
+    ASSERT_TRUE(Follows());
+    const std::shared_ptr<CProject> view = View();
+    const SWActionInfo setRegister{static_cast<int>(SWSliderAction::SetRegister), {"3"}};
+    const SWActionInfo stop{static_cast<int>(SWButtonAction::StopProject)};
+    ReplaceScreens(*view, {{{.mode = static_cast<int>(SWTextSource::Register), .text = "3"},
+                            {.type = SWItemType::Slider, .values = {0, 10, 5, 1, 4}, .actions = {setRegister}},
+                            {.type = SWItemType::Button, .text = "Halt", .actions = {stop}}},
+                           {}});
+    SaveProjectFile(*view, {.targetPath = TestPath("sent.pro")});
+    Connected<RemoteClient>().ZClientSendMessage(
+        view->remote.serverConnection, ZSERV_MSG_RELOAD_PROJECT,
+        {.projectGuid = view->settings.serverGuid, .text = ReadTestFile(TestPath("sent.pro"))});
+    ASSERT_TRUE(Soon([&] { return ReadTestFile(view->remote.serverPath).contains("Halt"); }));
+
+    // The start value stays here; what the user sets comes back from the server.
+    Connected<ProjectViews>().OpenStatusBarLinks(*view);
+    const auto command = [](int index) -> const SWCommandInfo& {
+        return TheStatusWindowBar().FirstShownProjectList()->commands.at(index);
+    };
+    ASSERT_TRUE(Follows());
+    EXPECT_EQ(command(0).text, "0");
+    QTest::keyClick(command(1).window.get(), Qt::Key_PageUp);
+    EXPECT_TRUE(Soon([&] { return command(0).text == "5"; }));
+    QTest::keyClick(command(2).window.get(), Qt::Key_Space);
+    EXPECT_TRUE(Soon([&] { return !IsMeasuringOnServer(*view); }));
 }
 
 TEST_F(RemoteLink, AClientPreparesStartsAndStopsABatchOfTheServersSession)

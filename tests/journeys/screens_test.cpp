@@ -7,9 +7,12 @@
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/sections/sections.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/math/math_preparation.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/settings/program/settings.h"
 #include "features/printing/ui/layout_selection.h"
+#include "features/project_editor/ui/grid/config_commands.h"
+#include "features/project_editor/ui/grid/config_view.h"
 #include "features/screens/design_editor.h"
 #include "features/screens/ui/dialogs/editor_dialogs.h"
 #include "features/screens/ui/dialogs/item_lists.h"
@@ -23,6 +26,7 @@
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/ui/dialog_driver.h"
+#include "support/ui/grid_driver.h"
 #include "support/ui/list_driver.h"
 #include "support/ui/printouts.h"
 #include "support/ui/running_program.h"
@@ -271,6 +275,8 @@ TEST_F(ScreensJourney, ItemsAreMovedResizedReorderedAndTakenBack)
         {{"One"}, {"Two"}}};
     ReplaceScreens(project, old);
     OpenEditor();
+    const QTabBar& pages = bar.ProcessView().PageTabs();
+    EXPECT_GT(pages.tabRect(1).width(), pages.tabRect(0).width() * 3 / 4);
     ScriptedPrompts prompts;
     ClickAt({20, 20});
     QTest::keyClick(&area, Qt::Key_Right);
@@ -466,6 +472,86 @@ TEST_F(ScreensJourney, ButtonsAndSlidersOperateThePlantForThoseWhoMay)
     EXPECT_TRUE(Soon([&] { return !project.IsMeasuring(); }));
 }
 
+TEST_F(ScreensJourney, EachActionGetsItsOptionsAndTheButtonRunsThem)
+{
+    TheDAManager().RemoveProject(project);
+    DeviceInterfaceData& device = GetDevice(0);
+    ModbusDriver::SettingsOf(device).writeList = {{.address = 3, .outputKind = ModbusOutputKind::Coil}};
+    InitDeviceIoLists();
+    project.settings.analyses = {{.name = "Gas"}};
+    using Kind = SWButtonAction;
+    SWItemInfo item = ButtonItem(0, "All", Kind::PulseOutputs);
+    for (const Kind kind : {Kind::SetRegister, Kind::InputAnalog, Kind::Script, Kind::ResourceAnalysis, Kind::Statistic})
+        item.actions.push_back({static_cast<int>(kind)});
+    ReplaceScreens(project, {{item}, {}});
+    OpenEditor();
+
+    ScriptedPrompts prompts;
+    prompts.inputs = {"1", "0,9", "7", "X+*", "X*2"};
+    WriteTestFile(TestPath("button.vaz"), "x = 1");
+    prompts.files = {{TestPath("button.vaz")}};
+    DialogDriver user;
+    user.OnDialog([](QWidget& button) {
+            auto& list = Control<XListCtrl>(button, ItemDialog::IdList);
+            for (const auto& [row, column] :
+                 {std::pair(0, 2), {0, 3}, {1, 2}, {1, 3}, {2, 3}, {2, 3}, {3, 2}, {3, 3}, {4, 2}, {5, 2}})
+                ClickCellAt(list, row, column, true);
+            Confirm(button);
+        })
+        .OnDialog([](QWidget& outputs) {
+            dynamic_cast<XListCtrl&>(*outputs.findChild<QTableView*>()).SetCellCheck(0, 0, 1);
+            Confirm(outputs);
+        })
+        .OnDialog([](QWidget& script) {
+            Type(script, DialogSWScriptOptions::IdInformation, "Αντλία");
+            Confirm(script);
+        })
+        .OnDialog([](QWidget& analysis) {
+            Click(analysis, DialogSWBARA::IdFixed);
+            Confirm(analysis);
+        })
+        .OnDialog(Confirm);
+    ClickAt({20, 20});
+    RunCommand(Cmd::EditorItemConfiguration);
+    RunCommand(Cmd::EditorSave);
+    EXPECT_THAT(prompts.shown, ElementsAre(testing::Truly([](const QString& line) { return line.endsWith("X+*"); })));
+    ScreenDesign saved = Saved();
+    std::vector<SWActionInfo>& actions = saved.items.at(0).actions;
+    EXPECT_THAT(actions.at(1).names, ElementsAre("1", "9"));
+    EXPECT_EQ(actions.at(2).text, "X*2");
+    EXPECT_EQ(actions.at(3).text, "Αντλία");
+    EXPECT_EQ(actions.at(5).text, "0,1,1,1,1,1,0");
+
+    actions.pop_back();
+    Show(project, {{saved.items[0], ButtonItem(1, "Start", Kind::StartProject)}, {}});
+    Push("Start");
+    prompts.inputs = {"1"};
+    Push("All");
+    EXPECT_TRUE(Soon([&] { return server.Coil(2); }));
+    EXPECT_TRUE(Soon([&] { return !server.Coil(2); }));
+    EXPECT_EQ(project.math.running.registers.at(8), 7);
+    EXPECT_EQ(std::ranges::count(AllViews(), WindowKind::ResourceAnalysis, &XView::viewKind), 1);
+}
+
+TEST_F(ScreensJourney, AChangedConfigurationMovesTheItemsAndOperatesNothing)
+{
+    Show(project, {{Item(BarGraph, {10, 10, 100, 200}, [](SWItemInfo& item) { item.channel = 3; }),
+                    Item(Trend, {200, 10, 300, 200}, [](SWItemInfo& item) { item.trend.screenChannels[0] = "2-4"; }),
+                    Item(Slider, {600, 10, 150, 40},
+                         [](SWItemInfo& item) { item.actions = {{static_cast<int>(SWSliderAction::SetRegister), {"1"}}}; })},
+                   {}});
+    SetRegister(project, 0, 8);
+    const ScriptedPrompts user;
+    ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
+    auto& view = dynamic_cast<ConfigView&>(*ActiveXView());
+    ClickCell(view.Grid(), 2, ConfigColumn::Number);
+    ASSERT_TRUE(RunCommand(ConfigCmd::Cut));
+    Click(view, ConfigView::IdSave);
+    ASSERT_TRUE(Soon([&] { return Command(0).link.channel == 2; })) << qPrintable(user.shown.join('\n'));
+    EXPECT_EQ(Saved().items.at(1).trend.screenChannels[0], "2-3");
+    EXPECT_EQ(project.math.running.registers.at(0), 8);
+}
+
 TEST_F(ScreensJourney, TwoProjectsShareTheWindowAndFullScreenGivesWay)
 {
     auto other = MakeDeviceProject(0, "Annex");
@@ -493,6 +579,9 @@ TEST_F(ScreensJourney, TwoProjectsShareTheWindowAndFullScreenGivesWay)
             view->ParentFrame()->close();
     }
     EXPECT_TRUE(Soon([&] { return bar.isVisible(); }));
+
+    ASSERT_TRUE(RunCommand(Cmd::MessageWindow));
+    EXPECT_TRUE(bar.isHidden());
 
     ChangeMonitor([](ProcessMonitorSettings& monitor) { monitor = {.side = DockSide::Left}; });
     tabs.setCurrentIndex(0);

@@ -35,7 +35,7 @@ using Command = const MainFrameCommandInfo&;
 /// The answers to a client that has sent a changed project file.
 enum class ReloadResult {
     Taken = 1,
-    NotWhileRunning = 2,
+    NotNow = 2,
     Unreadable = 3
 };
 
@@ -147,6 +147,9 @@ void ShowLayout(CProject& project, Command command)
 
 ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
 {
+    // The design that is being edited here would be saved with the old channel numbers.
+    if (project.run.condition.Has(ProjectState::ScreenEditorOpen))
+        return ReloadResult::NotNow;
     const std::shared_ptr<CProject> received = ReadReceivedProject(command.text1);
     if (!received)
         return ReloadResult::Unreadable;
@@ -160,7 +163,7 @@ ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
     if (!project.IsMeasuring())
         ApplyConfiguration(project, *received, takeMath, ChangeLogMode::Received);
     else if (ChangeRunningProject(project, *received, takeMath, ChangeLogMode::Received) != StartResult::Started)
-        return ReloadResult::NotWhileRunning;
+        return ReloadResult::NotNow;
     Connected<ProjectViews>().UpdateAllViews(project, ProjectViewHint::SettingsChanged);
     NotifyConfigurationChanged(project, sameChannels ? ClientOf(command) : RemoteServer::NoClient);
     return ReloadResult::Taken;

@@ -382,7 +382,7 @@ CommitResult CommitConfiguration(ConfigSession& session)
     document.edit.configModified = false;
     if (!IsOnServer(document))
         AnnounceLocalSave(session, usedDynamicAlarmFile);
-    Connected<ProjectViews>().OpenStatusBarLinks(document);
+    document.views.screensChanged = true;
     Connected<ScriptHost>().CallScriptEvent(document, ScriptEvent::ConfigurationSaved);
     document.edit.creationPending = false;
     return CommitResult::Saved;

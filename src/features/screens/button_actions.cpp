@@ -205,9 +205,9 @@ void RunSliderActions(const std::vector<SWActionInfo>& actions, float value, CPr
 {
     for (const SWActionInfo& action : actions) {
         if (action.SliderKind() == SWSliderAction::SetAnalog)
-            WriteAnalogOutputs(action.names, value);
+            RunButtonAction({static_cast<int>(Kind::SetAnalog), action.names, value}, project);
         else if (action.SliderKind() == SWSliderAction::SetRegister)
-            SetRegisters(project, action.names.mid(0, 1), value);
+            RunButtonAction({static_cast<int>(Kind::SetRegister), action.names.mid(0, 1), value}, project);
     }
 }
 

@@ -112,7 +112,8 @@ void ProjectPages::OpenStatusBarLinks(CProject& project)
         list.currentPage = first != list.pages.end() ? static_cast<int>(first - list.pages.begin()) : 0;
         m_bar.AddProjectTab(list, GetFileBaseName(project.files.displayPath.Get()));
     }
-    if (const SWCmdArrayInfo* list = ListOf(project))
+    // Somebody who only looks in from afar must not set the plant back.
+    if (const SWCmdArrayInfo* list = ListOf(project); list && !project.IsRemoteView())
         m_bar.ApplyListSliders(*list);
     m_bar.Redraw();
 }

@@ -40,8 +40,9 @@ void SWTabCtrl::SetTabs(const QStringList& names, int current)
     for (int index = 0; index < wanted; ++index) {
         if (index == count())
             addTab({});
-        setTabText(index, QString(names.value(index)).replace(u'&', QStringLiteral("&&")));
+        // In this order: setTabVisible makes a hidden strip forget that it has to be laid out.
         setTabVisible(index, index < names.size());
+        setTabText(index, QString(names.value(index)).replace(u'&', QStringLiteral("&&")));
     }
     setCurrentIndex(current < 0 ? wanted - 1 : current);
     update();

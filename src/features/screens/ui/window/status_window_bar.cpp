@@ -5,9 +5,12 @@
 #include "engine/settings/startup/last_settings.h"
 #include "features/screens/paint/command_painter.h"
 #include "features/screens/ui/window/status_view.h"
+#include "toolkit/frames/mdi_client.h"
+#include "toolkit/frames/mdi_frame.h"
 #include "toolkit/printing/print_document.h"
 #include "workbench/main/view_closing.h"
 
+#include <QChildEvent>
 #include <QMainWindow>
 
 namespace {
@@ -26,6 +29,13 @@ Qt::DockWidgetArea AreaOf(DockSide side)
     default:
         return Qt::BottomDockWidgetArea;
     }
+}
+
+/// Any but a project's base window.
+bool IsOtherFrame(const QObject* object)
+{
+    const auto* frame = dynamic_cast<const MDIFrame*>(object);
+    return frame && frame->View() && frame->View()->viewKind != WindowKind::Base;
 }
 
 } // namespace
@@ -49,6 +59,7 @@ StatusWindowBar::StatusWindowBar(QMainWindow& mainFrame)
     });
     connect(&m_view.PageTabs(), &QTabBar::currentChanged, this, &StatusWindowBar::OnPageTabChosen);
     mainFrame.centralWidget()->installEventFilter(this);
+    TheMDIClient()->viewport()->installEventFilter(this);
     FollowSettings();
 }
 
@@ -92,9 +103,7 @@ void StatusWindowBar::HideForView()
 
 void StatusWindowBar::CheckReshow()
 {
-    const auto isOtherWindow = [](const XView* view) {
-        return view->viewKind != WindowKind::Base && OwnFrameOf(*view);
-    };
+    const auto isOtherWindow = [](const XView* view) { return IsOtherFrame(OwnFrameOf(*view)); };
     if (!m_hiddenForView || std::ranges::any_of(AllViews(), isOtherWindow))
         return;
     m_hiddenForView = false;
@@ -141,6 +150,8 @@ bool StatusWindowBar::eventFilter(QObject* watched, QEvent* event)
 {
     if (event->type() == QEvent::Move || event->type() == QEvent::Resize)
         CoverClientArea();
+    else if (event->type() == QEvent::ChildAdded && IsOtherFrame(static_cast<QChildEvent*>(event)->child()))
+        HideForView();
     return BaseControlBar::eventFilter(watched, event);
 }
 
