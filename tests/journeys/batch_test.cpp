@@ -1,7 +1,9 @@
 // The batch manager in the whole program: through its windows, and as a service that is killed.
 
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/project/change/take_over.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/recorded_data.h"
@@ -14,6 +16,7 @@
 #include "features/batch/ui/batch_manager_sheet.h"
 #include "features/batch/ui/dialog_batch_input.h"
 #include "features/export/ui/export_dialog.h"
+#include "features/screens/ui/window/status_window_bar.h"
 #include "support/child_process.h"
 #include "support/logged_in_user.h"
 #include "support/peers.h"
@@ -68,6 +71,18 @@ TEST(BatchJourney, AUserSetsUpASessionRunsABatchAndOpensItFromTheDatabase)
     EXPECT_TRUE(frame.windowTitle().contains("Batch session: plant"));
     EXPECT_EQ(frame.dockWidgetArea(&Control<QDockWidget>(frame, Bar::IdBar)), Qt::BottomDockWidgetArea);
     EXPECT_FALSE(Control(frame, Bar::ButtonId(0, Bar::StopColumn)).isEnabled());
+
+    // A button of the unit's process screen leads to the same input.
+    const SWActionInfo configure{static_cast<int>(SWButtonAction::ConfigBatch)};
+    ReplaceScreens(*program.project, {{{.type = SWItemType::Button, .actions = {configure}}}, {}});
+    Connected<ProjectViews>().OpenStatusBarLinks(*program.project);
+    bool asked = false;
+    user.OnDialog([&asked](QWidget& input) {
+        asked = dynamic_cast<DialogBatchInput*>(&input) != nullptr;
+        Click(input, IdCancel);
+    });
+    QTest::keyClick(TheStatusWindowBar().FirstShownProjectList()->commands.at(0).window.get(), Qt::Key_Space);
+    EXPECT_TRUE(asked);
 
     user.OnDialog([](QWidget& input) {
             Type(input, DialogBatchInput::IdBatch, "Bread");

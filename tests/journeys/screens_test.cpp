@@ -11,7 +11,6 @@
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/settings/program/settings.h"
 #include "features/printing/ui/layout_selection.h"
-#include "features/project_editor/ui/grid/config_commands.h"
 #include "features/project_editor/ui/grid/config_view.h"
 #include "features/screens/design_editor.h"
 #include "features/screens/ui/dialogs/editor_dialogs.h"
@@ -26,7 +25,6 @@
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/ui/dialog_driver.h"
-#include "support/ui/grid_driver.h"
 #include "support/ui/list_driver.h"
 #include "support/ui/printouts.h"
 #include "support/ui/running_program.h"
@@ -481,16 +479,17 @@ TEST_F(ScreensJourney, EachActionGetsItsOptionsAndTheButtonRunsThem)
     project.settings.analyses = {{.name = "Gas"}};
     using Kind = SWButtonAction;
     SWItemInfo item = ButtonItem(0, "All", Kind::PulseOutputs);
-    for (const Kind kind : {Kind::SetRegister, Kind::InputAnalog, Kind::Script, Kind::ResourceAnalysis, Kind::Statistic})
+    for (const Kind kind :
+         {Kind::SetRegister, Kind::InputAnalog, Kind::Script, Kind::ResourceAnalysis, Kind::Statistic})
         item.actions.push_back({static_cast<int>(kind)});
     ReplaceScreens(project, {{item}, {}});
     OpenEditor();
 
+    DialogDriver user;
     ScriptedPrompts prompts;
     prompts.inputs = {"1", "0,9", "7", "X+*", "X*2"};
     WriteTestFile(TestPath("button.vaz"), "x = 1");
     prompts.files = {{TestPath("button.vaz")}};
-    DialogDriver user;
     user.OnDialog([](QWidget& button) {
             auto& list = Control<XListCtrl>(button, ItemDialog::IdList);
             for (const auto& [row, column] :
@@ -538,17 +537,20 @@ TEST_F(ScreensJourney, AChangedConfigurationMovesTheItemsAndOperatesNothing)
     Show(project, {{Item(BarGraph, {10, 10, 100, 200}, [](SWItemInfo& item) { item.channel = 3; }),
                     Item(Trend, {200, 10, 300, 200}, [](SWItemInfo& item) { item.trend.screenChannels[0] = "2-4"; }),
                     Item(Slider, {600, 10, 150, 40},
-                         [](SWItemInfo& item) { item.actions = {{static_cast<int>(SWSliderAction::SetRegister), {"1"}}}; })},
+                         [](SWItemInfo& item) {
+                             item.actions = {{static_cast<int>(SWSliderAction::SetRegister), {"1"}}};
+                         })},
                    {}});
     SetRegister(project, 0, 8);
-    const ScriptedPrompts user;
+    ScriptedPrompts user;
+    user.inputs = {"3"};
+    user.answers = {REQ_ALTERNATIVE};
     ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
     auto& view = dynamic_cast<ConfigView&>(*ActiveXView());
-    ClickCell(view.Grid(), 2, ConfigColumn::Number);
-    ASSERT_TRUE(RunCommand(ConfigCmd::Cut));
+    Click(view, ConfigView::IdAddSeveral);
     Click(view, ConfigView::IdSave);
-    ASSERT_TRUE(Soon([&] { return Command(0).link.channel == 2; })) << qPrintable(user.shown.join('\n'));
-    EXPECT_EQ(Saved().items.at(1).trend.screenChannels[0], "2-3");
+    ASSERT_TRUE(Soon([&] { return Command(0).link.channel == 6; })) << qPrintable(user.shown.join('\n'));
+    EXPECT_EQ(Saved().items.at(1).trend.screenChannels[0], "5-7");
     EXPECT_EQ(project.math.running.registers.at(0), 8);
 }
 

@@ -97,7 +97,8 @@ void ReadMaskLine(const TaggedLine& line, BatchInputMask& mask)
 void ReadLine(const TaggedLine& line, BatchSessionInfo& session)
 {
     if (line.tag == "SESSION") {
-        Take(line, session.name, session.database, session.folder, session.startScript, session.stopScript, session.barSide, session.barFixed);
+        Take(line, session.name, session.database, session.folder, session.startScript, session.stopScript,
+             session.barSide, session.barFixed);
     } else if (line.tag == "UNIT") {
         BatchUnitInfo& unit = session.units.emplace_back();
         Take(line, unit.name, unit.projectName, unit.waitsForPreparedBatch);

@@ -86,7 +86,8 @@ void BatchControlView::Show(bool shown)
 
 void BatchControlView::Dock(const BatchSessionInfo& session)
 {
-    constexpr std::array Sides{Qt::TopDockWidgetArea, Qt::BottomDockWidgetArea, Qt::LeftDockWidgetArea, Qt::RightDockWidgetArea};
+    constexpr std::array Sides{Qt::TopDockWidgetArea, Qt::BottomDockWidgetArea, Qt::LeftDockWidgetArea,
+                               Qt::RightDockWidgetArea};
     constexpr int RowsForTitleAndHeader = 2;
     const Qt::DockWidgetArea side = Sides[std::clamp<int>(session.barSide, 0, Sides.size() - 1)];
     const bool isBeside = side == Qt::LeftDockWidgetArea || side == Qt::RightDockWidgetArea;

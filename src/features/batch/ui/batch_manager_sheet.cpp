@@ -101,7 +101,8 @@ void BatchManagerSheet::AddFiles(Form form)
     AddPathField(form, IdStartScript, IdBrowseStartScript, "Script at batch start:", session.startScript,
                  SelectScriptFile);
     AddPathField(form, IdStopScript, IdBrowseStopScript, "Script at batch stop:", session.stopScript, SelectScriptFile);
-    const auto side = form.Choice(IdBarSide, "Position of the units:", session.barSide, {"Top", "Bottom", "Left", "Right"});
+    const auto side =
+        form.Choice(IdBarSide, "Position of the units:", session.barSide, {"Top", "Bottom", "Left", "Right"});
     form.Beside(side).Check(IdBarFixed, "Fixed size", session.barFixed);
 }
 
