@@ -204,6 +204,8 @@ bool Shutdown::CloseRemainingProjects()
 
 void Shutdown::StopMeasurements()
 {
+    // Else browsers would be told to reload, from a server that is about to go.
+    Connected<WebNotifications>().RequestWebServerStop();
     const std::shared_ptr<const RunningProjectList> running = TheEngine().RunningProjects();
     for (auto project = running->rbegin(); project != running->rend(); ++project)
         RemoveProject(**project, m_resumeLater);

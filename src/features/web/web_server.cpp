@@ -101,9 +101,15 @@ void WebServer::StartWebServer()
     ReportStartFailure(Format("Webserver bind error! %s:%d is taken, or needs a privilege", address, port));
 }
 
+void WebServer::RequestWebServerStop()
+{
+    m_listener.RequestStop();
+    m_parts.sessions.SetRunning(false);
+}
+
 void WebServer::StopWebServer()
 {
+    RequestWebServerStop();
     m_parts.gui.SetOpen(false);
     m_listener.Stop();
-    m_parts.sessions.SetRunning(false);
 }

@@ -21,7 +21,7 @@ public:
     void ReleaseProject(const CProject& project) override { m_parts.projects.OnProjectClosed(project); }
     void StartWebServer() override;
     void StopWebServer() override;
-    void RequestWebServerStop() override { m_listener.RequestStop(); }
+    void RequestWebServerStop() override;
     bool HasOpenConnections() override { return m_listener.ActiveConnections() > 0; }
 
     const HttpListener& Listener() const { return m_listener; }

@@ -111,6 +111,9 @@ std::optional<WebUser> WebSessions::GetSessionUser(const QString& id)
 int WebSessions::TakeSessionFlags(const QString& id)
 {
     const std::scoped_lock lock(m_sessionLock);
+    // A page that reloaded now would find no server.
+    if (!m_running)
+        return 0;
     WSSessionInfo* session = Find(id);
     return session ? std::exchange(session->updateFlags, 0) : WS_FLAG_RELOAD_PAGE;
 }

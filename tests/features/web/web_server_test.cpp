@@ -202,6 +202,8 @@ TEST_F(Web, ATakenPortIsReportedAndStoppingReleasesWhoeverWaits)
     page.Send("GET /a.htm HTTP/1.1\r\n\r\n");
     script.Send("GET /a.asp HTTP/1.1\r\n\r\n");
     ASSERT_TRUE(Eventually([] { return !TheScriptQueue().IsEmpty(); }));
+    server.RequestWebServerStop();
+    EXPECT_EQ(server.Parts().sessions.TakeSessionFlags("unknown"), 0);
     server.StopWebServer();
     EXPECT_EQ(page.Read() + script.Read(), "");
     EXPECT_FALSE(server.HasOpenConnections());
