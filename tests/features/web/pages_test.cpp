@@ -157,3 +157,15 @@ TEST_F(WebPages, OnlyScriptsOfTheTwoFoldersRunAndEachWritesToItsOwnBrowser)
     Post("$SENDCMD.TXT", "SCRIPT:p.zbs;text;Plant;1");
     EXPECT_EQ(project->channels[0].settings.tag, "set");
 }
+
+TEST_F(WebPages, ScriptsWorkOnTheSessionOfTheirBrowser)
+{
+    Measure();
+    RequireLogin();
+    ASSERT_TRUE(LogIn("Ann"));
+    Get("page.same?SSV:mode=4");
+    EXPECT_EQ(Served(R"(<% WSSetSessionVariable "n", WSGetSessionVariable("mode") + 1, 0 %><%= WSGetUser %>)", "a.asp"),
+              "Ann");
+    EXPECT_EQ(Served(R"(<%= WSGetSessionVariable("n") & WSRemoveSession(0) %>)", "a.asp"), "51");
+    EXPECT_TRUE(Served("SECRET").contains("LOGIN"));
+}
