@@ -10,6 +10,7 @@ pkg_check_modules(Lzo REQUIRED IMPORTED_TARGET lzo2)
 pkg_check_modules(Ldap REQUIRED IMPORTED_TARGET ldap lber)
 pkg_check_modules(Curl REQUIRED IMPORTED_TARGET libcurl)
 pkg_check_modules(FFmpeg REQUIRED libavformat libavcodec libswscale) # their headers; they are loaded when needed
+pkg_check_modules(Odbc REQUIRED IMPORTED_TARGET odbc)
 pkg_check_modules(Ffi REQUIRED IMPORTED_TARGET libffi)
 find_library(PAHO_MQTT paho-mqtt3as REQUIRED) # the asynchronous client with TLS
 # libbacktrace comes with GCC, in the folder of its own headers.

@@ -10,11 +10,13 @@
 #include "features/alarms/ui/history/alarm_history_window.h"
 #include "features/alarms/ui/logs/log_windows.h"
 #include "features/batch/ui/batch_feature.h"
+#include "features/cloud/cloud_feature.h"
 #include "features/consumption/ui/consumption_feature.h"
 #include "features/device_manager/ui/device_manager.h"
 #include "features/explorer/ui/project_view.h"
 #include "features/export/ui/export_feature.h"
 #include "features/plugins/plugin.h"
+#include "features/external_control/ecs_server.h"
 #include "features/print_jobs/ui/print_job_queue.h"
 #include "features/printing/ui/printing_feature.h"
 #include "features/project_editor/ui/grid/config_window.h"
@@ -23,6 +25,7 @@
 #include "features/screens/ui/screens_feature.h"
 #include "features/scripting/ui/scripting_feature.h"
 #include "features/settings_sheet/ui/config_sheet.h"
+#include "features/sql_logging/sql_feature.h"
 #include "features/trend/ui/trend_feature.h"
 #include "features/value_windows/ui/live/live_view.h"
 #include "features/value_windows/ui/log/log_view.h"
@@ -56,6 +59,9 @@ Features::Features()
     Keep(RegisterConsumption());
     Keep(RegisterWindowLayouts());
     Keep(RegisterBatchManager());
+    Keep(RegisterSqlLogging());
+    Keep(RegisterCloudUpload());
+    Keep(std::make_shared<ECS>());
     RegisterConfigurationWindow();
     Keep(RegisterProjectSettings());
     Keep(RegisterProcessScreens());

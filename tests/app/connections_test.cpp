@@ -24,12 +24,10 @@ const std::set<QString> Waiting{
 
 
 
-    "CloudUpload",
 
 
 
 
-    "ExternalControlServer",
 
 
     "KRSClient",
@@ -47,7 +45,6 @@ const std::set<QString> Waiting{
 
 
 
-    "SqlLogging",
 
     "ThermalImages",
 

@@ -4,8 +4,6 @@
 #include "engine/acquisition/messages/texts.h"
 #include "features/alarms/sms/gsm_modem.h"
 
-#include <QRegularExpression>
-
 QStringList MessageGroupNames()
 {
     return {LoadResourceText(text::MessageDeviceOk),          "Device error",
@@ -85,14 +83,4 @@ QString SmsInterfaceText(const SmsSettings& sms)
     DeviceSettings modem;
     SetModemInterface(modem, sms);
     return FormatDeviceInterface(modem);
-}
-
-QString MaskPasswords(QString connection)
-{
-    // In braces or quotes a value may hold semicolons; a doubled closing character stands for itself.
-    static const QRegularExpression keyword(
-        R"(((?:pwd|password)\s*=)\s*(?:\{(?:[^}]|\}\})*\}?|"(?:[^"]|"")*"?|'(?:[^']|'')*'?)?[^;]*)",
-        QRegularExpression::CaseInsensitiveOption);
-    static const QRegularExpression urlLogin(R"((://[^/:]*:)[^/]*@)");
-    return connection.replace(urlLogin, "\\1***@").replace(keyword, "\\1***");
 }

@@ -2,6 +2,7 @@
 
 #include "common/files/file_content.h"
 #include "common/format.h"
+#include "common/strings/mask_passwords.h"
 #include "common/strings/number_lists.h"
 #include "common/system/program_state.h"
 #include "engine/acquisition/watchdog/watchdog.h"

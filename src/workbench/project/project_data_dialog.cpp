@@ -7,6 +7,7 @@
 #include "common/numbers/number_text.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
+#include "engine/hooks/data_logging.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/thermal_images.h"
 #include "engine/project/dataops/autofiles/auto_file_records.h"
@@ -267,11 +268,13 @@ void PDDialog::AskReupload(TimeRange& pending)
 void PDDialog::OnPdoUpdateCloud()
 {
     AskReupload(m_project->remote.cloudReupload);
+    Connected<CloudUpload>().StartCloudUploadThread();
 }
 
 void PDDialog::OnPdoUpdateSql()
 {
     AskReupload(m_project->remote.sqlReupload);
+    Connected<SqlLogging>().StartSqlLoggingThread();
 }
 
 void PDDialog::OnPdoDeleteZeroMeasurement()

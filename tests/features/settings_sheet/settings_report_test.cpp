@@ -1,5 +1,6 @@
 #include "features/settings_sheet/settings_report.h"
 
+#include "common/strings/mask_passwords.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/users.h"
 #include "features/settings_sheet/setting_texts.h"

@@ -6,6 +6,7 @@
 #include "engine/acquisition/alarms/alarm_pass.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/hooks/plugin_hooks.h"
+#include "engine/project/logging/logging_means.h"
 #include "engine/project/math/formula_evaluator.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/math_state.h"
@@ -13,12 +14,7 @@
 #include "engine/project/runtime/triggers.h"
 #include "engine/project/scan/history_buffers.h"
 
-#include <cmath>
-
 namespace {
-
-constexpr double CloudPeriodSeconds = 60;
-constexpr double SqlPeriodSeconds = 10;
 
 enum class ChannelStep {
     Start = 301,
@@ -40,7 +36,6 @@ MathContext RunningContext(const CProject& project, TimeValue time)
 
 void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> record, std::span<std::uint8_t> row)
 {
-    const ProjectRunState& run = project.run;
     const DataReduction& reduction = project.settings.reduction;
     const bool savesMeans = reduction.type == ReductionType::Controlled && reduction.saveMeans;
     FormulaEvaluator evaluator(project, RunningContext(project, time));
@@ -56,25 +51,9 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
         StoreValueSlot(slot, value);
         slot += ValueSlotSize;
 
-        if (!value.IsValid())
-            continue;
-        if (savesMeans)
+        if (savesMeans && value.IsValid())
             state.savedMean.Add(value.value);
-        if (run.cloudActive)
-            state.cloudMean.Add(value.value);
-        if (run.sqlActive)
-            state.sqlMean.Add(value.value);
     }
-}
-
-void RequestLogging(ProjectRunState& run)
-{
-    // By distance, so that a clock set back does not silence them.
-    const TimeValue clock = TheEngine().PublishedClock();
-    if (run.cloudActive && std::abs(clock - run.lastCloudTime) >= CloudPeriodSeconds)
-        run.serviceJobs.Set(ServiceJob::CloudValuesDue);
-    if (run.sqlActive && std::abs(clock - run.lastSqlTime) >= SqlPeriodSeconds)
-        run.serviceJobs.Set(ServiceJob::SqlRowDue);
 }
 
 } // namespace
@@ -91,7 +70,7 @@ void MakeChannelData(CProject& project, std::span<std::uint8_t> record, TimeValu
         step = ChannelStep::Values;
         ComputeChannels(project, time, record, row);
         step = ChannelStep::Logging;
-        RequestLogging(project.run);
+        FeedLoggingMeans(project, TheEngine().PublishedClock());
         step = ChannelStep::PluginHook;
         Connected<PluginHooks>().ScanComplete(project, time, flags.Raw(), std::as_writable_bytes(std::span(row)));
         step = ChannelStep::Triggers;

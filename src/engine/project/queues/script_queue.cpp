@@ -57,6 +57,12 @@ bool ScriptQueue::HasScriptsOf(const CProject& project) const
         m_scripts, [&](const ScriptInfo& script) { return script.context.project.lock().get() == &project; });
 }
 
+QUuid ScriptQueue::CallerOfRunningScript() const
+{
+    const std::scoped_lock lock(m_mutex);
+    return m_running ? m_scripts.front().context.projectGuid : QUuid();
+}
+
 bool ScriptQueue::IsEmpty() const
 {
     const std::scoped_lock lock(m_mutex);

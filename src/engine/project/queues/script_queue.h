@@ -50,6 +50,8 @@ public:
     bool IsQueued(int runNumber) const;
     bool HasScriptsOf(const CProject& project) const;
     bool IsEmpty() const;
+    /// The `projectGuid` that it was started with; null while no script runs.
+    QUuid CallerOfRunningScript() const;
 
     /// GUI thread: hands the first script to `run` and then removes it. False when there is none, or one is running.
     bool RunNext(const std::function<void(ScriptInfo&)>& run);

@@ -81,6 +81,7 @@ struct StartupSettings {
     double printSkipSeconds = 0; ///< automatic alarm lists leave out active alarms older than this; 0 for no limit
     int graphJoinFactor = 10;    ///< a trend joins no points that are more scan intervals apart
     QStringList exportHeaderLines;
+    QString cloudPassword = QStringLiteral("513291"); ///< of the login at cloud data services
 
     /// The dotted address on which the remote server listens; "0.0.0.0" for every interface.
     QString listenAddress = QStringLiteral("127.0.0.1");

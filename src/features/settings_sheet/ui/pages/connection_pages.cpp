@@ -4,6 +4,7 @@
 #include "common/connector.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
+#include "common/strings/mask_passwords.h"
 #include "engine/hooks/data_logging.h"
 #include "engine/project/runtime/runtime_support.h"
 #include "features/settings_sheet/setting_texts.h"

@@ -1,0 +1,42 @@
+#include "common/system/gui_call.h"
+
+#include "common/log/guarded.h"
+#include "common/system/program_state.h"
+
+#include <QCoreApplication>
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+namespace {
+
+struct PendingCall {
+    std::mutex lock; ///< held while the work runs, so that its caller cannot leave meanwhile
+    std::condition_variable_any finished;
+    std::optional<bool> result;
+};
+
+} // namespace
+
+bool CallOnGuiThread(const std::stop_token& stop, const std::function<void()>& work)
+{
+    const auto run = [&work] { return Guarded("CallOnGuiThread", work); };
+    if (IsUserInterfaceThread())
+        return run();
+    if (stop.stop_requested())
+        return false;
+
+    const auto call = std::make_shared<PendingCall>();
+    QMetaObject::invokeMethod(QCoreApplication::instance(), [call, run] {
+        const std::scoped_lock lock(call->lock);
+        if (!call->result)
+            call->result = run();
+        call->finished.notify_all();
+    });
+    std::unique_lock lock(call->lock);
+    if (!call->finished.wait(lock, stop, [&] { return call->result.has_value(); }))
+        call->result = false;
+    return *call->result;
+}

@@ -1,0 +1,159 @@
+#include "engine/project/logging/catch_up.h"
+
+#include "common/log/guarded.h"
+#include "common/system/gui_call.h"
+#include "common/time/clock.h"
+#include "engine/project/dataops/data_operations.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/recording/reading/recorded_data_reader.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr double OutageLeadSeconds = 10;
+/// For data to reach the file, and for further gaps to be filled.
+constexpr double SettlingSeconds = 120;
+constexpr double LongestRunSeconds = 20;
+constexpr int RowPauseMilliseconds = 100;
+
+TimeRange& PendingRange(CProject& project, LoggingService service)
+{
+    return service == LoggingService::Cloud ? project.remote.cloudReupload : project.remote.sqlReupload;
+}
+
+bool HasSettled(TimeValue time)
+{
+    return std::abs(GetLocalTimeSeconds() - time) > SettlingSeconds;
+}
+
+void AdoptFilledGaps(CProject& project, LoggingService service)
+{
+    const std::scoped_lock lock(GapListLock());
+    RecalculationRange& filled = service == LoggingService::Cloud ? project.gaps.cloudRange : project.gaps.sqlRange;
+    if (filled.start == 0 || !HasSettled(filled.requestTime))
+        return;
+    WidenReupload(project, PendingRange(project, service), {filled.start, filled.end});
+    filled = {};
+}
+
+bool HasPendingRange(CProject& project, LoggingService service)
+{
+    AdoptFilledGaps(project, service);
+    const std::scoped_lock lock(project.remote.lock);
+    return PendingRange(project, service).first > 0;
+}
+
+TimeRange TakePendingRange(CProject& project, LoggingService service)
+{
+    const std::scoped_lock lock(project.remote.lock);
+    return std::exchange(PendingRange(project, service), {});
+}
+
+/// One run over the scans after `window.first`.
+struct MeansRun {
+    const CProject& project;
+    const std::stop_token& stop;
+    const CatchUp::Sender& send;
+    TimeRange window;
+    double period;
+    TimeValue reached = window.first; ///< all up to here has got through
+
+    /// False when it has ended early.
+    bool Read(RecordedDataReader& reader)
+    {
+        const double start = GetPerformanceSeconds();
+        std::vector<RunningSum> sums(reader.Values().size());
+        for (const BlockSpan& span : reader.FindSpans(window)) {
+            for (reader.SeekBlock(span.first); reader.Next() && reader.BlockNumber() < span.end;) {
+                if (stop.stop_requested() || project.edit.takingOver || project.document.closePending)
+                    return false;
+                if (reader.Time() <= window.first)
+                    continue;
+                AddScan(reader.Values(), sums);
+                if (std::abs(reader.Time() - reached) < period)
+                    continue;
+                if (!SendRow(reader.Time(), sums) || GetPerformanceSeconds() - start > LongestRunSeconds)
+                    return false;
+                SleepMilliseconds(RowPauseMilliseconds);
+            }
+        }
+        return true;
+    }
+
+    static void AddScan(std::span<const ComputedValue> values, std::vector<RunningSum>& sums)
+    {
+        for (std::size_t position = 0; position < sums.size(); ++position) {
+            if (IsStatusValid(values[position].status))
+                sums[position].Add(values[position].value);
+        }
+    }
+
+    bool SendRow(TimeValue time, std::vector<RunningSum>& sums)
+    {
+        MeanRow row{.time = time};
+        for (RunningSum& sum : sums)
+            row.means.push_back(TakeMean(sum));
+        if (!send(row))
+            return false;
+        reached = time;
+        return true;
+    }
+};
+
+} // namespace
+
+void CatchUp::BeginOutage(const CProject& project, TimeValue time)
+{
+    m_outageStarts.try_emplace(project.settings.guid, time - OutageLeadSeconds);
+}
+
+bool CatchUp::HasOutage(const CProject& project) const
+{
+    return m_outageStarts.contains(project.settings.guid);
+}
+
+bool CatchUp::EndOutage(CProject& project)
+{
+    const auto outage = m_outageStarts.extract(project.settings.guid);
+    if (outage.empty())
+        return false;
+    const TimeValue now = GetLocalTimeSeconds();
+    WidenReupload(project, PendingRange(project, m_service),
+                  {std::min(outage.mapped(), now), std::max(outage.mapped(), now)});
+    return true;
+}
+
+std::shared_ptr<CProject> CatchUp::NextProject(const std::function<bool(const CProject&)>& canServe)
+{
+    std::vector<std::shared_ptr<CProject>> projects = ProjectsToLog();
+    std::erase_if(projects, [&](const auto& project) {
+        return project->document.closePending || !canServe(*project) || !HasPendingRange(*project, m_service);
+    });
+    return projects.empty() ? nullptr : projects[m_turn++ % projects.size()];
+}
+
+void CatchUp::SendPending(CProject& project, const std::stop_token& stop, const std::function<void()>& describe,
+                          const Sender& send) const
+{
+    const TimeRange pending = TakePendingRange(project, m_service);
+    const double period = LoggingPeriod(m_service);
+    MeansRun run{project, stop, send, {pending.first - period, pending.last + period}, period};
+    std::optional<RecordedDataReader> reader;
+    CallOnGuiThread(stop, [&] {
+        if (project.edit.takingOver || project.document.closing)
+            return;
+        describe();
+        reader.emplace(project, ReadOptions{.range = run.window});
+    });
+
+    const bool readThrough = reader && reader->HasData() && Guarded("CatchUp", [&] { return run.Read(*reader); });
+    // The latest scans of a running project are still in its buffer.
+    const bool moreToCome =
+        reader && project.IsMeasuring() && reader->Range().last < pending.last && !HasSettled(pending.last);
+    if (moreToCome)
+        project.run.jobs.Set(ProjectJob::SaveNow);
+    if (!readThrough || moreToCome)
+        WidenReupload(project, PendingRange(project, m_service), {run.reached + period, pending.last});
+}

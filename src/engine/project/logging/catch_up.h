@@ -1,0 +1,37 @@
+#pragma once
+
+#include "engine/project/logging/logging_means.h"
+
+#include <QUuid>
+
+#include <functional>
+#include <map>
+#include <stop_token>
+
+/// Gives a service what it has missed, as means of the recorded data: its outages, filled gaps, and the ranges that
+/// users ask for. Only that service's thread uses it.
+class CatchUp {
+public:
+    /// Takes one row. False when that did not get through, which leaves it pending.
+    using Sender = std::function<bool(const MeanRow&)>;
+
+    explicit CatchUp(LoggingService service) : m_service(service) {}
+
+    /// What the project measures from ten seconds before `time` on does not get through. An earlier outage goes on.
+    void BeginOutage(const CProject& project, TimeValue time);
+    bool HasOutage(const CProject& project) const;
+    /// Makes the outage a pending range. False when there was none.
+    bool EndOutage(CProject& project);
+
+    /// One of the projects with a pending range that `canServe`. They take turns. Null for none.
+    std::shared_ptr<CProject> NextProject(const std::function<bool(const CProject&)>& canServe);
+    /// Sends the pending range for twenty seconds at most; the rest stays pending, as does a range without a readable
+    /// file. `describe` runs first, on the GUI thread, and sees the channels that the rows are of.
+    void SendPending(CProject& project, const std::stop_token& stop, const std::function<void()>& describe,
+                     const Sender& send) const;
+
+private:
+    LoggingService m_service;
+    std::map<QUuid, TimeValue> m_outageStarts; ///< by project
+    std::size_t m_turn = 0;
+};

@@ -1,0 +1,6 @@
+#pragma once
+
+#include <memory>
+
+/// Serves `CloudUpload` while the result lives.
+std::shared_ptr<void> RegisterCloudUpload();

@@ -1,0 +1,101 @@
+#include "features/cloud/cloud_uploader.h"
+
+#include "common/log/guarded.h"
+#include "common/system/gui_call.h"
+#include "common/time/clock.h"
+#include "engine/project/model/project.h"
+#include "features/cloud/cloud_messages.h"
+
+namespace {
+
+constexpr double RetrySeconds = 30;
+constexpr int ProjectPauseMilliseconds = 100;
+
+std::optional<int> ConnectionOf(const CProject& project)
+{
+    const int index = project.settings.cloudConnection;
+    return index >= 0 && index < BaseConfigInfo::LoggingConnectionCount ? std::optional(index) : std::nullopt;
+}
+
+} // namespace
+
+bool CloudUploader::Link::IsResting() const
+{
+    return failedAt && GetPerformanceSeconds() - *failedAt < RetrySeconds;
+}
+
+void CloudUploader::RunPass(const std::stop_token& stop)
+{
+    for (const std::shared_ptr<CProject>& project : ProjectsToLog()) {
+        const std::optional<int> index = ConnectionOf(*project);
+        const bool due = project->run.serviceJobs.HasAny({ServiceJob::StartCloudUpload, ServiceJob::CloudValuesDue}) ||
+                         m_catchUp.HasOutage(*project);
+        if (stop.stop_requested() || !due || !index || !Settings()->cloudConnections[*index].active)
+            continue;
+        const TimeValue begun = GetLocalTimeSeconds();
+        if (Guarded("CloudThread", [&] { return UploadDueMessages(*project, *index, stop); }))
+            m_catchUp.EndOutage(*project);
+        else
+            m_catchUp.BeginOutage(*project, begun);
+        SleepMilliseconds(ProjectPauseMilliseconds);
+    }
+
+    const auto canServe = [this](const CProject& project) {
+        const std::optional<int> index = ConnectionOf(project);
+        return index && !m_links[*index].IsResting();
+    };
+    if (const std::shared_ptr<CProject> project = m_catchUp.NextProject(canServe))
+        UploadCloudHistory(*project, stop);
+    for (Link& link : m_links)
+        link.connection.Disconnect();
+}
+
+bool CloudUploader::Login(int index, const std::stop_token& stop)
+{
+    Link& link = m_links[index];
+    if (link.IsResting())
+        return false;
+    if (!link.connection.Login(Settings()->cloudConnections[index].url, stop))
+        link.failedAt = GetPerformanceSeconds();
+    return link.connection.IsLoggedIn();
+}
+
+bool CloudUploader::Upload(int index, const QString& message)
+{
+    Link& link = m_links[index];
+    if (!link.connection.Upload(message))
+        link.failedAt = GetPerformanceSeconds();
+    return link.connection.IsLoggedIn();
+}
+
+bool CloudUploader::UploadDueMessages(CProject& project, int index, const std::stop_token& stop)
+{
+    if (!Login(index, stop))
+        return false;
+    QString settings, values;
+    CallOnGuiThread(stop, [&] {
+        if (project.edit.takingOver)
+            return;
+        if (project.run.serviceJobs.Take(ServiceJob::StartCloudUpload))
+            settings = BuildCloudSettings(project);
+        if (const std::optional<MeanRow> row = TakeDueMeans(project, LoggingService::Cloud))
+            values = BuildCloudValues(DescribeForCloud(project), *row);
+    });
+    if (!settings.isEmpty() && !Upload(index, settings)) {
+        project.run.serviceJobs.Set(ServiceJob::StartCloudUpload);
+        return false;
+    }
+    return values.isEmpty() || Upload(index, values);
+}
+
+void CloudUploader::UploadCloudHistory(CProject& project, const std::stop_token& stop)
+{
+    const std::optional<int> index = ConnectionOf(project);
+    if (!index)
+        return;
+    CloudProject described;
+    const auto describe = [&] { described = DescribeForCloud(project); };
+    m_catchUp.SendPending(project, stop, describe, [&](const MeanRow& row) {
+        return Login(*index, stop) && Upload(*index, BuildCloudValues(described, row));
+    });
+}

@@ -1,0 +1,87 @@
+#include "features/sql_logging/sql_connection.h"
+
+#include "common/log/log.h"
+#include "common/strings/mask_passwords.h"
+#include "common/time/clock.h"
+#include "engine/settings/messages/messages.h"
+
+namespace {
+
+constexpr double RetrySeconds = 10;
+
+} // namespace
+
+bool SqlConnection::Connect(const QString& connectionString, const OpenDatabase& open)
+{
+    if (std::exchange(m_connectionString, connectionString) != connectionString) {
+        Disconnect();
+        m_dialect.reset();
+        m_failedAt.reset();
+        ForgetError();
+    }
+    if (IsOpen() || IsResting())
+        return IsOpen();
+
+    QString error;
+    m_database = open(connectionString, error);
+    if (IsOpen() && !m_dialect)
+        ProbeDialect();
+    if (!IsOpen()) {
+        m_failedAt = GetPerformanceSeconds();
+        Report(error);
+    } else if (std::exchange(m_failedAt, std::nullopt)) {
+        // Only then: every pass connects anew, and would report a statement that keeps failing each time.
+        ForgetError();
+    }
+    return IsOpen();
+}
+
+bool SqlConnection::IsResting() const
+{
+    return m_failedAt && GetPerformanceSeconds() - *m_failedAt < RetrySeconds;
+}
+
+std::optional<QStringList> SqlConnection::Query(const SqlText& statement)
+{
+    if (!IsOpen())
+        return std::nullopt;
+    const SqlResult result = m_database->Run(statement);
+    if (!result.error) {
+        ForgetError();
+        return result.firstColumn;
+    }
+    Report(*result.error);
+    WriteTrace(statement.text);
+    CloseIfDropped();
+    return std::nullopt;
+}
+
+void SqlConnection::ProbeDialect()
+{
+    const SqlResult version = m_database->Run({"SELECT version();"});
+    if (!version.error) {
+        const bool postgre = version.firstColumn.join(u' ').contains("POSTGRE", Qt::CaseInsensitive);
+        m_dialect = postgre ? SqlDialect::PostgreSql : SqlDialect::MariaDb;
+        return;
+    }
+    CloseIfDropped();
+    if (IsOpen())
+        m_dialect = SqlDialect::SqlServer;
+}
+
+/// Drivers do not agree on the state code of a dropped link, so the server is asked something that cannot fail.
+void SqlConnection::CloseIfDropped()
+{
+    if (!m_database->Run({"SELECT 1;"}).error)
+        return;
+    Disconnect();
+    m_failedAt = GetPerformanceSeconds();
+}
+
+void SqlConnection::Report(const QString& error)
+{
+    const QString text = MaskPasswords(error);
+    WriteTrace(text);
+    if (!m_errorReported.exchange(true))
+        AddDeviceMessage(MessageKind::SqlError, text);
+}

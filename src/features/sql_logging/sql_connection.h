@@ -1,0 +1,46 @@
+#pragma once
+
+#include "features/sql_logging/sql_database.h"
+
+#include <atomic>
+#include <functional>
+
+enum class SqlDialect {
+    SqlServer,
+    MariaDb, ///< and MySQL
+    PostgreSql
+};
+
+using OpenDatabase = std::function<std::unique_ptr<SqlDatabase>(const QString& connectionString, QString& error)>;
+
+/// The link to one of the configured databases. Of a streak of errors only the first goes to the message log.
+/// The logging thread's, but for `ForgetError`.
+class SqlConnection {
+public:
+    /// True also when it is open already. For ten seconds after a failure it does not try.
+    bool Connect(const QString& connectionString, const OpenDatabase& open);
+    void Disconnect() { m_database.reset(); }
+    /// No longer once a statement has found the link dropped.
+    bool IsOpen() const { return m_database != nullptr; }
+    bool IsResting() const;
+    /// Of an open connection.
+    SqlDialect Dialect() const { return m_dialect.value_or(SqlDialect::SqlServer); }
+
+    /// The first column of the rows; nothing on failure.
+    std::optional<QStringList> Query(const SqlText& statement);
+    bool ExecuteStatement(const SqlText& statement) { return Query(statement).has_value(); }
+
+    /// The next error is reported again. Any thread.
+    void ForgetError() { m_errorReported = false; }
+
+private:
+    void ProbeDialect();
+    void CloseIfDropped();
+    void Report(const QString& error);
+
+    std::unique_ptr<SqlDatabase> m_database;
+    QString m_connectionString;
+    std::optional<SqlDialect> m_dialect;
+    std::optional<double> m_failedAt; ///< on the steady clock, while the database cannot be reached
+    std::atomic<bool> m_errorReported = false;
+};

@@ -1,0 +1,131 @@
+#include "features/sql_logging/sql_logger.h"
+
+#include "common/log/guarded.h"
+#include "common/system/gui_call.h"
+#include "common/time/clock.h"
+#include "engine/project/alarms/sql_alarms.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/settings/messages/messages.h"
+#include "features/sql_logging/sql_tables.h"
+
+namespace {
+
+constexpr int ProjectPauseMilliseconds = 100;
+
+std::optional<int> EnabledConnection(const CProject& project)
+{
+    const int index = project.settings.sqlConnection;
+    const bool enabled = index >= 0 && index < BaseConfigInfo::LoggingConnectionCount && Settings()->sqlConnections[index].active;
+    return enabled ? std::optional(index) : std::nullopt;
+}
+
+void CheckTables(SqlTables& tables)
+{
+    tables.UpdateTables();
+    tables.CheckAlarmTable();
+}
+
+} // namespace
+
+void SqlLogger::RunPass(const std::stop_token& stop)
+{
+    for (const std::shared_ptr<CProject>& project : ProjectsToLog()) {
+        const std::optional<int> index = EnabledConnection(*project);
+        if (stop.stop_requested() || !index || !HasWork(*project))
+            continue;
+        Guarded("SQLThread", [&] { Serve(*project, *index, stop); });
+        SleepMilliseconds(ProjectPauseMilliseconds);
+    }
+
+    const auto canServe = [this](const CProject& project) {
+        const std::optional<int> index = EnabledConnection(project);
+        return index && !m_connections[*index].IsResting();
+    };
+    if (const std::shared_ptr<CProject> project = m_catchUp.NextProject(canServe))
+        SQLWriteBacklog(*project, stop);
+    for (SqlConnection& connection : m_connections)
+        connection.Disconnect();
+}
+
+void SqlLogger::ForgetError(const CProject& project)
+{
+    if (const std::optional<int> index = EnabledConnection(project))
+        m_connections[*index].ForgetError();
+}
+
+bool SqlLogger::HasWork(const CProject& project) const
+{
+    if (project.run.serviceJobs.HasAny({ServiceJob::StartSqlLogging, ServiceJob::SqlRowDue}) ||
+        m_catchUp.HasOutage(project) || m_unsentAlarms.contains(project.settings.guid))
+        return true;
+    const std::scoped_lock lock(SqlAlarmLock());
+    return !project.alarms.sqlRecords.empty();
+}
+
+SqlConnection* SqlLogger::Connect(int index)
+{
+    SqlConnection& connection = m_connections[index];
+    return connection.Connect(Settings()->sqlConnections[index].connectionString, m_open) ? &connection : nullptr;
+}
+
+void SqlLogger::Serve(CProject& project, int index, const std::stop_token& stop)
+{
+    const TimeValue begun = GetLocalTimeSeconds();
+    SqlConnection* connection = Connect(index);
+    if (connection) {
+        if (m_catchUp.EndOutage(project))
+            AddDeviceMessage(MessageKind::SqlOk);
+        WriteDueRows(project, *connection, stop);
+    }
+    if (!connection || !connection->IsOpen())
+        m_catchUp.BeginOutage(project, begun);
+}
+
+void SqlLogger::WriteDueRows(CProject& project, SqlConnection& connection, const std::stop_token& stop)
+{
+    std::vector<SQLAlarmInfo>& alarms = m_unsentAlarms[project.settings.guid];
+    std::optional<SqlTables> tables;
+    std::optional<MeanRow> row;
+    bool checksTables = false;
+    CallOnGuiThread(stop, [&] {
+        if (project.edit.takingOver)
+            return;
+        checksTables = project.run.serviceJobs.Take(ServiceJob::StartSqlLogging);
+        std::ranges::move(TakeSqlAlarmRecords(project), std::back_inserter(alarms));
+        row = TakeDueMeans(project, LoggingService::Sql);
+        tables.emplace(project, connection, checksTables || !alarms.empty());
+    });
+
+    if (tables) {
+        if (checksTables)
+            CheckTables(*tables);
+        if (row)
+            tables->WriteScanRow(*row);
+        tables->WriteAlarmRows(alarms);
+    }
+    if (checksTables && !connection.IsOpen())
+        project.run.serviceJobs.Set(ServiceJob::StartSqlLogging);
+    if (alarms.empty())
+        m_unsentAlarms.erase(project.settings.guid);
+}
+
+void SqlLogger::SQLWriteBacklog(CProject& project, const std::stop_token& stop)
+{
+    const std::optional<int> index = EnabledConnection(project);
+    if (!index)
+        return;
+    SqlConnection& connection = m_connections[*index];
+    std::optional<SqlTables> tables;
+    // One that is not running may never have been logged.
+    bool tablesChecked = project.IsMeasuring() && !project.run.serviceJobs.Has(ServiceJob::StartSqlLogging);
+    const auto describe = [&] { tables.emplace(project, connection, !tablesChecked); };
+    m_catchUp.SendPending(project, stop, describe, [&](const MeanRow& row) {
+        if (!Connect(*index))
+            return false;
+        if (!std::exchange(tablesChecked, true))
+            CheckTables(*tables);
+        tables->WriteScanRow(row);
+        return connection.IsOpen();
+    });
+}

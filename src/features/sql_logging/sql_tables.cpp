@@ -1,0 +1,188 @@
+#include "features/sql_logging/sql_tables.h"
+
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "engine/project/model/channels/alarm_names.h"
+#include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/project.h"
+
+namespace {
+
+constexpr double NoValue = 1e31;
+
+SqlField NamedByUser(SqlField field)
+{
+    field.namedByUser = true;
+    return field;
+}
+
+SqlField WrittenOnce(SqlField field)
+{
+    field.updated = false;
+    return field;
+}
+
+/// A name that is taken would make the database reject the whole table.
+SqlFields WithoutRepeatedNames(SqlFields fields)
+{
+    QSet<QString> taken;
+    SqlFields kept;
+    for (SqlField& field : fields) {
+        const QString name = field.name.toLower();
+        if (!taken.contains(name))
+            kept.push_back(std::move(field));
+        taken.insert(name);
+    }
+    return kept;
+}
+
+QString MessageOfLevel(const CProject& project, const AlarmLevelSettings& level)
+{
+    for (const int index : level.actions) {
+        if (const AlarmActionInfo& action = project.settings.alarms.Action(index); action.type == ALARM_ACTION_MESSAGE)
+            return action.text;
+    }
+    return {};
+}
+
+SqlFields DetailFields(const CProject& project, const Channel& channel)
+{
+    SqlFields fields;
+    for (int number = 1; number <= StandardLevelCount; ++number) {
+        const AlarmLevelSettings& level = channel.settings.levels[number - 1];
+        fields.insert(fields.end(), {IntField(Format("AOn%d", number), level.enabled),
+                                     IntField(Format("AType%d", number), static_cast<int>(level.type)),
+                                     TextField(Format("ALimit%d", number), 50, level.valueText),
+                                     TextField(Format("ADelay%d", number), 50, level.delayText),
+                                     FloatField(Format("AHyst%d", number), level.hysteresis)});
+    }
+    for (int column = 0; column < UserColumnCount; ++column) {
+        const QString name = MakeSqlIdentifier(project.settings.userColumns[column].name);
+        if (!name.isEmpty())
+            fields.push_back(NamedByUser(TextField(name, 100, GetChannelColumnText(project, channel, column))));
+    }
+    return fields;
+}
+
+SqlChannel Describe(const CProject& project, const Channel& channel, bool inFull)
+{
+    const ChannelSettings& settings = channel.settings;
+    SqlChannel described{settings.sqlColumnName, {}, settings.inputName, settings.unit, settings.tag, settings.comment};
+    if (!inFull || described.column.isEmpty())
+        return described;
+    described.device = GetChannelDeviceName(channel);
+    described.details = DetailFields(project, channel);
+    for (int level = 0; level < AlarmLevelCount; ++level) {
+        described.alarmNames[level] = FormatAlarmName(channel, level);
+        described.alarmMessages[level] = MessageOfLevel(project, settings.levels[level]);
+    }
+    return described;
+}
+
+SqlFields ChannelFields(const SqlChannel& channel)
+{
+    SqlFields fields{TextField("ColumnName", 100, channel.column), TextField("Device", 50, channel.device),
+                     TextField("Channel", 50, channel.name),       TextField("Unit", 50, channel.unit),
+                     TextField("Tag", 100, channel.tag),           TextField("Comment", 100, channel.comment)};
+    fields.insert(fields.end(), channel.details.begin(), channel.details.end());
+    return WithoutRepeatedNames(std::move(fields));
+}
+
+} // namespace
+
+QString GetTableName(const CProject& project)
+{
+    QString name = project.settings.sqlTableName;
+    if (name.isEmpty())
+        name = "ZELK_" + GetFileBaseName(project.files.path);
+    return name.replace(u' ', u'_').replace(u'-', u'_').toLower();
+}
+
+SqlTables::SqlTables(const CProject& project, SqlConnection& connection, bool withDescriptions)
+    : m_connection(connection), m_scanTable(GetTableName(project)), m_channelTable(m_scanTable + "_channels"),
+      m_alarmTable(m_scanTable + "_ALARMS"), m_projectName(GetFileBaseName(project.files.path)),
+      m_withMilliseconds(project.settings.interval.seconds < 1)
+{
+    for (const Channel& channel : project.channels)
+        m_channels.push_back(Describe(project, channel, withDescriptions));
+    if (withDescriptions)
+        m_blankChannel.details = DetailFields(project, Channel());
+}
+
+void SqlTables::UpdateTables()
+{
+    CreateOrExtend(m_scanTable, ScanFields({.means = decltype(MeanRow::means)(m_channels.size())}));
+    CreateOrExtend(m_channelTable, ChannelFields(m_blankChannel));
+    for (const SqlChannel& channel : m_channels) {
+        if (!channel.column.isEmpty())
+            m_connection.ExecuteStatement(Statements().Upsert(m_channelTable, ChannelFields(channel)));
+    }
+}
+
+void SqlTables::CheckAlarmTable()
+{
+    CreateOrExtend(m_alarmTable, AlarmFields({}, m_blankChannel, true));
+}
+
+void SqlTables::WriteScanRow(const MeanRow& row)
+{
+    m_connection.ExecuteStatement(Statements().Upsert(m_scanTable, ScanFields(row)));
+}
+
+void SqlTables::WriteAlarmRows(std::vector<SQLAlarmInfo>& records)
+{
+    auto record = records.begin();
+    for (; record != records.end(); ++record) {
+        if (record->channelNumber < 1 || record->channelNumber > std::ssize(m_channels))
+            continue;
+        const SqlFields fields = AlarmFields(*record, m_channels[record->channelNumber - 1], record->ackTime != 0);
+        if (!m_connection.ExecuteStatement(Statements().Upsert(m_alarmTable, fields)) && !m_connection.IsOpen())
+            break;
+    }
+    records.erase(records.begin(), record);
+}
+
+void SqlTables::CreateOrExtend(const QString& table, SqlFields fields)
+{
+    const QStringList existing = m_connection.Query(Statements().ListColumns(table)).value_or(QStringList());
+    if (existing.isEmpty()) {
+        m_connection.ExecuteStatement(Statements().CreateTable(table, fields));
+        return;
+    }
+    std::erase_if(fields, [&](const SqlField& field) { return existing.contains(field.name, Qt::CaseInsensitive); });
+    if (!fields.empty())
+        m_connection.ExecuteStatement(Statements().AddColumns(table, fields));
+}
+
+SqlFields SqlTables::ScanFields(const MeanRow& row) const
+{
+    SqlFields fields{Statements().TimeField("scantime", row.time, m_withMilliseconds)};
+    for (std::size_t position = 0; position < m_channels.size(); ++position) {
+        if (const QString& column = m_channels[position].column; !column.isEmpty())
+            fields.push_back(NamedByUser(FloatField(column, row.means.at(position).value_or(NoValue))));
+    }
+    return WithoutRepeatedNames(std::move(fields));
+}
+
+SqlFields SqlTables::AlarmFields(const SQLAlarmInfo& record, const SqlChannel& channel, bool withAcknowledgement) const
+{
+    const SqlStatements statements = Statements();
+    SqlFields fields{TextField("alarmid", 300, record.key),
+                     WrittenOnce(statements.TimeField("starttime", record.startTime)),
+                     statements.TimeField("endtime", record.endTime),
+                     WrittenOnce(TextField("project", 256, m_projectName)),
+                     WrittenOnce(TextField("chnnr", 10, QString::number(record.channelNumber))),
+                     WrittenOnce(TextField("chnname", 30, channel.name)),
+                     WrittenOnce(IntField("level", record.level + 1)),
+                     WrittenOnce(TextField("tag", 100, channel.tag)),
+                     WrittenOnce(TextField("comment", 100, channel.comment)),
+                     WrittenOnce(TextField("at", 10, channel.alarmNames.at(record.level))),
+                     WrittenOnce(TextField("alimit", 40, record.limitText)),
+                     TextField("amaxvalue", 40, record.valueText),
+                     WrittenOnce(TextField("message", 256, channel.alarmMessages.at(record.level)))};
+    if (withAcknowledgement)
+        fields.insert(fields.end(),
+                      {statements.TimeField("acktime", record.ackTime), TextField("ackuser", 50, record.userName),
+                       TextField("ackuserid", 50, record.userId), TextField("ackcomment", 200, record.comment)});
+    return fields;
+}

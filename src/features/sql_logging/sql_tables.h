@@ -1,0 +1,54 @@
+#pragma once
+
+#include "engine/project/logging/logging_means.h"
+#include "engine/project/model/channels/alarm_level.h"
+#include "features/sql_logging/sql_statements.h"
+
+struct SQLAlarmInfo;
+
+/// What the tables say of a channel.
+struct SqlChannel {
+    QString column; ///< empty for one that is not logged
+    QString device;
+    QString name;
+    QString unit;
+    QString tag;
+    QString comment;
+    SqlFields details = {}; ///< its alarm levels and user columns
+    std::array<QString, AlarmLevelCount> alarmNames = {};
+    std::array<QString, AlarmLevelCount> alarmMessages = {};
+};
+
+/// The table name of the settings or else "ZELK_" and the project's name; in lower case, with '_' for blanks and '-'.
+QString GetTableName(const CProject& project);
+
+/// The three tables of a project: scans, channels and alarms. It holds a copy of what it needs of the project, so it is
+/// made on the GUI thread and then used on any. A statement that the database rejects is reported and passed over.
+class SqlTables {
+public:
+    /// The descriptions are needed for all but `WriteScanRow`, and cost time.
+    SqlTables(const CProject& project, SqlConnection& connection, bool withDescriptions);
+
+    /// Creates or extends the tables of scans and channels, and writes a row for each logged channel.
+    void UpdateTables();
+    void CheckAlarmTable();
+    /// A channel without a mean gets 1e31.
+    void WriteScanRow(const MeanRow& row);
+    /// Leaves those records in the list that a dropped link has kept out.
+    void WriteAlarmRows(std::vector<SQLAlarmInfo>& records);
+
+private:
+    SqlStatements Statements() const { return SqlStatements(m_connection.Dialect()); }
+    void CreateOrExtend(const QString& table, SqlFields fields);
+    SqlFields ScanFields(const MeanRow& row) const;
+    SqlFields AlarmFields(const SQLAlarmInfo& record, const SqlChannel& channel, bool withAcknowledgement) const;
+
+    SqlConnection& m_connection;
+    QString m_scanTable;
+    QString m_channelTable;
+    QString m_alarmTable;
+    QString m_projectName;
+    bool m_withMilliseconds;
+    std::vector<SqlChannel> m_channels;
+    SqlChannel m_blankChannel; ///< gives the columns
+};

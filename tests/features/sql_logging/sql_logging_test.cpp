@@ -1,0 +1,199 @@
+#include "engine/hooks/data_logging.h"
+#include "engine/project/alarms/sql_alarms.h"
+#include "engine/settings/program/settings.h"
+#include "features/sql_logging/sql_logger.h"
+#include "support/logged_messages.h"
+#include "support/recording_plant.h"
+#include "support/sql_server.h"
+
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+const QString Hostile = R"(x'); DROP TABLE t;--\)";
+
+class SqlPlant : public RecordingPlant, public SqlLogging {
+protected:
+    SqlPlant()
+    {
+        project->settings.sqlConnection = 2;
+        project->settings.sqlTableName = "Line-2 Oven";
+        ChannelSettings& first = project->channels[0].settings;
+        first.sqlColumnName = "Heat";
+        first.levels[1].flags.Set(ALARM_FLAG_LOG);
+    }
+
+    bool StartSqlLoggingThread() override { return true; }
+
+    static void Use(const QString& connectionString)
+    {
+        ChangeSettings([&](BaseConfigInfo& settings) { settings.sqlConnections[2] = {true, connectionString}; });
+    }
+
+    void Run(SqlLogger& logger, int seconds)
+    {
+        for (; seconds > 0; seconds -= 5) {
+            engine.Run(5, 0.5);
+            logger.RunPass();
+        }
+    }
+
+    void RaiseAlarm(float value, TimeValue ackTime = 0)
+    {
+        AddSqlAlarmRecord(*project, project->channels[0], 1, {begin, begin + value, 5, value, ackTime, "Ann", "7", Hostile});
+    }
+
+    static std::vector<MessageKind> SqlMessages()
+    {
+        std::vector<MessageKind> kinds = LoggedMessageKinds();
+        std::erase_if(kinds, [](MessageKind kind) { return kind != MessageKind::SqlError && kind != MessageKind::SqlOk; });
+        return kinds;
+    }
+
+    Connection<SqlLogging> connection{*this};
+};
+
+class RealDatabase : public SqlPlant, public testing::WithParamInterface<SqlServer::Kind> {
+protected:
+    RealDatabase() { Use(server.ConnectionString()); }
+
+    SqlServer server{GetParam()};
+};
+
+INSTANTIATE_TEST_SUITE_P(Both, RealDatabase, testing::Values(SqlServer::PostgreSql, SqlServer::MariaDb));
+
+TEST_P(RealDatabase, GetsThreeTablesThatGrowAndTextsAsTyped)
+{
+    // A table of that name elsewhere on the server must not pass for ours.
+    server.Ask("create schema other; create table other.line_2_oven (heat float)");
+    project->channels[0].settings.comment = Hostile;
+    project->channels[0].settings.tag = "Ω ü ?";
+    meter.SetValue(0, 1e-7f);
+    meter.SetValue(1, 1, ValueStatus::NoData);
+    SqlLogger logger;
+    Start();
+    RaiseAlarm(6);
+    Run(logger, 15);
+    EXPECT_THAT(server.Ask("select distinct round(heat * 1e9) from line_2_oven"), ElementsAre("100"));
+    EXPECT_THAT(server.Ask("select columnname, unit, tag, comment, alimit8 from line_2_oven_channels"),
+                ElementsAre("Heat|V|Ω ü ?|" + Hostile + "|0"));
+
+    RaiseAlarm(8, begin + 9);
+    ASSERT_TRUE(Edit([](ConfigSession& session) {
+        session.editProject->settings.userColumns[3].name = "2nd value";
+        ChannelSettings& second = session.editProject->channels[1].settings;
+        second.sqlColumnName = "order";
+        second.userColumns[3].text = QString(120, 'x');
+    }));
+    Run(logger, 15);
+    EXPECT_THAT(server.Ask("select distinct round(t.order / 1e30) from line_2_oven t where t.order > 0"), ElementsAre("10"));
+    EXPECT_THAT(server.Ask("select length(_2nd_value) from line_2_oven_channels order by 1"), ElementsAre("0", "100"));
+    EXPECT_THAT(server.Ask("select starttime, endtime, project, chnnr, level, at, alimit, amaxvalue, acktime, ackcomment "
+                           "from line_2_oven_ALARMS"),
+                ElementsAre("2024-12-24 13:05:09|2024-12-24 13:05:17|Plant|1|2|H2|5V|8V|2024-12-24 13:05:18|" + Hostile));
+    EXPECT_THAT(SqlMessages(), IsEmpty());
+}
+
+TEST_P(RealDatabase, AnOutageIsFilledFromTheDataFileAlsoWhenItBeginsInMidPass)
+{
+    bool dropsLink = false;
+    SqlLogger logger([&](const QString& connectionString, QString& error) {
+        auto database = OpenOdbcDatabase(connectionString, error);
+        if (std::exchange(dropsLink, false))
+            server.Stop();
+        return database;
+    });
+    Start();
+    Run(logger, 20);
+    meter.SetValues({7});
+    RaiseAlarm(6);
+    dropsLink = true;
+    Run(logger, 100);
+    meter.SetValues({9});
+    server.Start();
+    Run(logger, 30);
+
+    EXPECT_GE(server.Ask("select scantime from line_2_oven where heat = 7").size(), 9);
+    EXPECT_THAT(server.Ask("select amaxvalue from line_2_oven_ALARMS"), ElementsAre("6V"));
+    EXPECT_THAT(SqlMessages(), ElementsAre(MessageKind::SqlError, MessageKind::SqlOk));
+    EXPECT_EQ(project->remote.sqlReupload.first, 0);
+}
+
+/// Has no `version()`, as SQL Server.
+class ThirdDialect : public SqlPlant {
+protected:
+    struct StandIn : SqlDatabase {
+        explicit StandIn(ThirdDialect& test) : m_test(test) {}
+
+        SqlResult Run(const SqlText& statement) override
+        {
+            EXPECT_EQ(statement.text.count('?'), std::ssize(statement.values));
+            m_test.statements += statement.text;
+            if (statement.text == "SELECT version();" || (m_test.rejectsRows && statement.text.startsWith("IF")))
+                return {.error = "refused"};
+            return {.firstColumn = m_test.columns};
+        }
+
+        ThirdDialect& m_test;
+    };
+
+    ThirdDialect() { Use("DSN=plant"); }
+
+    QStringList statements;
+    QStringList columns;
+    bool rejectsRows = false;
+    SqlLogger logger{[this](const QString&, QString&) { return std::make_unique<StandIn>(*this); }};
+};
+
+TEST_F(ThirdDialect, IsWordedItsOwnWay)
+{
+    project->settings.sqlTableName = "a]b";
+    project->channels[1].settings.sqlColumnName = "Flow";
+    Start();
+    engine.Run(12);
+    project->run.scanTime = begin + 0.25;
+    logger.RunPass();
+    EXPECT_THAT(statements, Contains("CREATE TABLE dbo.[a]]b] (scantime datetime NOT NULL PRIMARY KEY,[Heat] float,[Flow] float);"));
+    EXPECT_EQ(statements.last(),
+              QString("IF EXISTS (SELECT * FROM [a]]b] WHERE scantime = %1) UPDATE [a]]b] SET [Heat]=?,[Flow]=? WHERE "
+                      "scantime = %1 ELSE INSERT INTO [a]]b] (scantime,[Heat],[Flow]) VALUES (%1,?,?);")
+                  .arg("'2024-12-24T13:05:09.000'"));
+
+    columns = {"SCANTIME"};
+    project->settings.interval.seconds = 0.5;
+    project->run.serviceJobs.Set({ServiceJob::StartSqlLogging, ServiceJob::SqlRowDue});
+    logger.RunPass();
+    EXPECT_THAT(statements, Contains("ALTER TABLE [a]]b] ADD [Heat] float,[Flow] float"));
+    EXPECT_TRUE(statements.last().contains("'2024-12-24T13:05:09.250'"));
+}
+
+TEST_F(ThirdDialect, RejectedRowsAreReportedOnceAndALongBacklogIsSentInSlices)
+{
+    Start();
+    Run(logger, 15);
+    rejectsRows = true;
+    Run(logger, 30);
+    EXPECT_THAT(SqlMessages(), ElementsAre(MessageKind::SqlError));
+    EXPECT_EQ(project->remote.sqlReupload.first, 0);
+
+    rejectsRows = false;
+    engine.Run(3000, 1);
+    Stop();
+    logger.RunPass();
+    project->gaps.sqlRange = {begin + 110, begin + 2890, GetLocalTimeSeconds()};
+    const auto rowsOfNextPass = [this] {
+        statements.clear();
+        logger.RunPass();
+        return statements.filter("(scantime,").size();
+    };
+    EXPECT_EQ(rowsOfNextPass(), 0) << "filled gaps wait for two minutes";
+    engine.clock.Advance(121);
+    const qsizetype first = rowsOfNextPass();
+    EXPECT_NEAR(first, 200, 3);
+    EXPECT_EQ(first + rowsOfNextPass(), 280);
+    EXPECT_EQ(rowsOfNextPass(), 0);
+}
+
+} // namespace

@@ -1,0 +1,104 @@
+// SQL logging, cloud upload and external control in the whole program, with their threads and real peers.
+
+#include "common/connector.h"
+#include "engine/acquisition/manager/da_manager.h"
+#include "engine/hooks/data_logging.h"
+#include "engine/hooks/external_control.h"
+#include "engine/project/queues/command_queue.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/startup_settings.h"
+#include "features/batch/session/batch_manager.h"
+#include "support/cloud_service.h"
+#include "support/sql_server.h"
+#include "support/test_users.h"
+#include "support/ui/running_program.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+bool Comes(const std::function<bool()>& condition)
+{
+    return QTest::qWaitFor(condition, 60'000);
+}
+
+class NetworkServices : public testing::Test {
+protected:
+    NetworkServices()
+    {
+        TheDAManager().RemoveProject(project);
+        ChangeStartupSettings([](StartupSettings& settings) { settings.publicListenAddress = "127.0.0.1"; });
+        ChangeSettings([this](BaseConfigInfo& settings) { settings.ecs.port = port; });
+        Connected<ExternalControlServer>().Start();
+    }
+
+    /// Writes the values, or without any reads one.
+    QByteArray Mbpoll(int address, const QStringList& values = {}, const QString& table = "4") const
+    {
+        ChildProcess poll("mbpoll", QStringList{"-0", "-1", "-o", "10", "-t", table, "-p", QString::number(port), "-r",
+                                                QString::number(address), "127.0.0.1"} + values);
+        poll.Process().waitForFinished();
+        EXPECT_EQ(poll.Process().exitCode(), 0);
+        return poll.Process().readAll().simplified().split(' ').last();
+    }
+
+    const RunningProgram program;
+    CProject& project = *program.project;
+    const int port = TcpPeer().Port();
+};
+
+TEST_F(NetworkServices, AControllerStartsAProjectThatLogsToADatabaseAndTheCloud)
+{
+    SqlServer database(SqlServer::PostgreSql);
+    const CloudService cloud;
+    EXPECT_EQ(Connected<SqlLogging>().TestConnection(database.ConnectionString()), std::nullopt);
+    EXPECT_THAT(Connected<SqlLogging>().TestConnection("DSN=none").value_or("").toStdString(), testing::HasSubstr("not found"));
+    ChangeSettings([&](BaseConfigInfo& settings) {
+        settings.sqlConnections[0] = {true, database.ConnectionString()};
+        settings.cloudConnections[0] = {true, cloud.Url()};
+    });
+    project.settings.sqlConnection = project.settings.cloudConnection = 0;
+    project.channels[0].settings.sqlColumnName = "first";
+
+    Mbpoll(0, {"1"});
+    EXPECT_TRUE(std::ranges::none_of(TheCommandQueue().Commands(), [](const auto& command) {
+        return command.code == MF_CMD_START_PROJECT;
+    })) << "no name, no project";
+    Mbpoll(0, {"1", "0", "0", "0x454D"});
+    ASSERT_TRUE(Comes([&] { return project.run.scanCount > 2 && project.IsMeasuring(); }));
+    project.run.serviceJobs.Set({ServiceJob::SqlRowDue, ServiceJob::CloudValuesDue});
+    EXPECT_TRUE(Comes([&] { return cloud.Messages().size() == 2; }));
+    EXPECT_TRUE(Comes([&] { return !database.Ask("select first from zelk_demo where first < 1e30").isEmpty(); }));
+    Mbpoll(0, {"2"});
+    EXPECT_TRUE(Comes([&] { return !project.IsMeasuring(); }));
+}
+
+TEST_F(NetworkServices, AControllerLogsAUserInAndRunsABatch)
+{
+    BatchSessionInfo session;
+    session.file = program.example.Path("plant.bms");
+    session.database = program.example.Path("all.bdb");
+    session.folder = program.example.Path("batches");
+    session.masks.emplace_back().presetText = "Bread";
+    session.units.emplace_back().projectName = project.files.path;
+    ASSERT_TRUE(TheBatchManager().Adopt(session) && TheBatchManager().StartSession());
+    ChangeUsers([](UserAdministration& all) {
+        all.users = {MakeTestUser("Al", "7", "pw", {Right::StartBatch, Right::StopBatch})};
+    });
+
+    Mbpoll(9, {"0x416C"});
+    Mbpoll(19, {"0x3700"});
+    Mbpoll(29, {"0x7077"});
+    Mbpoll(44, {"3"});
+    Mbpoll(39, {"1"});
+    EXPECT_EQ(Mbpoll(90), "1");
+    EXPECT_EQ(Mbpoll(1, {}, "0"), "1");
+    Mbpoll(1, {"1"});
+    ASSERT_TRUE(Comes([&] { return TheBatchManager().RunningBatchCount() == 1 && project.run.scanCount > 2; }));
+    EXPECT_EQ(Mbpoll(0, {}, "0"), "1");
+    Mbpoll(1, {"2"});
+    EXPECT_TRUE(Comes([] { return !TheBatchManager().HasBatches(); }));
+    TheBatchManager().Stop({}, {});
+}
+
+} // namespace

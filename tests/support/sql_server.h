@@ -1,0 +1,33 @@
+#pragma once
+
+#include "support/child_process.h"
+
+#include <QTemporaryDir>
+
+#include <memory>
+
+/// A real database server with an empty database, on a free loopback port.
+class SqlServer {
+public:
+    enum Kind {
+        PostgreSql,
+        MariaDb
+    };
+
+    explicit SqlServer(Kind kind);
+    ~SqlServer() { Stop(); }
+
+    /// Returns once it answers.
+    void Start();
+    void Stop();
+    QString ConnectionString() const;
+    /// Through the server's own client: a line for each row, with '|' between the fields.
+    QStringList Ask(const QString& query) const;
+
+private:
+    Kind m_kind;
+    int m_port;
+    /// Not in the test's folder, which the account that stands in for root cannot enter.
+    QTemporaryDir m_folder{"/tmp/zelk-sql-XXXXXX"};
+    std::unique_ptr<ChildProcess> m_process;
+};
