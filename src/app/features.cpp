@@ -2,6 +2,8 @@
 
 #include "app/alarm_window_feature.h"
 #include "app/commands/commands.h"
+#include "app/core/application.h"
+#include "app/core/main_tick.h"
 #include "app/core/program_requests.h"
 #include "app/login/desktop_login.h"
 #include "app/service/service_status.h"
@@ -15,12 +17,14 @@
 #include "features/device_manager/ui/device_manager.h"
 #include "features/explorer/ui/project_view.h"
 #include "features/export/ui/export_feature.h"
-#include "features/plugins/plugin.h"
 #include "features/external_control/ecs_server.h"
+#include "features/plugins/plugin.h"
 #include "features/print_jobs/ui/print_job_queue.h"
 #include "features/printing/ui/printing_feature.h"
 #include "features/project_editor/ui/grid/config_window.h"
 #include "features/project_editor/ui/project/project_settings_dialogs.h"
+#include "features/remote/central/ui/krs_feature.h"
+#include "features/remote/modem/ui/modem_feature.h"
 #include "features/remote/ui/remote_feature.h"
 #include "features/screens/ui/screens_feature.h"
 #include "features/scripting/ui/scripting_feature.h"
@@ -78,6 +82,8 @@ Features::Features()
     Keep(RegisterPrintLayouts());
     Keep(RegisterPrintQueue());
     Keep(RegisterRemoteLink(IsServiceConnectionOpen));
+    Keep(RegisterCentralServer([] { TheApp().Tick().RequestUserFileReload(); }));
+    Keep(RegisterModemConnection());
 
     // Last: the commands that needed only a window kind or an interface of those above.
     HandleFeatureCommands();

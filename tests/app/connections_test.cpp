@@ -30,7 +30,6 @@ const std::set<QString> Waiting{
 
 
 
-    "KRSClient",
 
 
 

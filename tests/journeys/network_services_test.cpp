@@ -1,13 +1,15 @@
-// SQL logging, cloud upload and external control in the whole program, with their threads and real peers.
+// SQL logging, cloud upload, external control and the central server in the whole program, with their threads.
 
 #include "common/connector.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/hooks/data_logging.h"
 #include "engine/hooks/external_control.h"
+#include "engine/hooks/krs_client.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "features/batch/session/batch_manager.h"
+#include "support/central_server.h"
 #include "support/cloud_service.h"
 #include "support/sql_server.h"
 #include "support/test_users.h"
@@ -36,7 +38,8 @@ protected:
     QByteArray Mbpoll(int address, const QStringList& values = {}, const QString& table = "4") const
     {
         ChildProcess poll("mbpoll", QStringList{"-0", "-1", "-o", "10", "-t", table, "-p", QString::number(port), "-r",
-                                                QString::number(address), "127.0.0.1"} + values);
+                                                QString::number(address), "127.0.0.1"} +
+                                        values);
         poll.Process().waitForFinished();
         EXPECT_EQ(poll.Process().exitCode(), 0);
         return poll.Process().readAll().simplified().split(' ').last();
@@ -52,7 +55,8 @@ TEST_F(NetworkServices, AControllerStartsAProjectThatLogsToADatabaseAndTheCloud)
     SqlServer database(SqlServer::PostgreSql);
     const CloudService cloud;
     EXPECT_EQ(Connected<SqlLogging>().TestConnection(database.ConnectionString()), std::nullopt);
-    EXPECT_THAT(Connected<SqlLogging>().TestConnection("DSN=none").value_or("").toStdString(), testing::HasSubstr("not found"));
+    EXPECT_THAT(Connected<SqlLogging>().TestConnection("DSN=none").value_or("").toStdString(),
+                testing::HasSubstr("not found"));
     ChangeSettings([&](BaseConfigInfo& settings) {
         settings.sqlConnections[0] = {true, database.ConnectionString()};
         settings.cloudConnections[0] = {true, cloud.Url()};
@@ -99,6 +103,17 @@ TEST_F(NetworkServices, AControllerLogsAUserInAndRunsABatch)
     Mbpoll(1, {"2"});
     EXPECT_TRUE(Comes([] { return !TheBatchManager().HasBatches(); }));
     TheBatchManager().Stop({}, {});
+}
+
+TEST(CentralServerJourney, AUserFileThatChangesThereIsReadAgain)
+{
+    const RunningProgram program;
+    CentralServer server;
+    server.Up();
+    ASSERT_TRUE(Connected<KRSClient>().Connect());
+    WriteTestUsers({MakeTestUser("Al", "7", "pw")});
+    ChangeUsers([](UserAdministration& all) { all.users.clear(); });
+    EXPECT_TRUE(Comes([] { return Users()->UserNamed("Al") != nullptr; }));
 }
 
 } // namespace

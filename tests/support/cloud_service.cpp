@@ -71,6 +71,7 @@ void CloudService::Set(Mood mood) const
 QStringList CloudService::Messages() const
 {
     const QString path = TestPath("cloud-messages");
-    return QFile::exists(path) ? QString::fromUtf8(QByteArrayView(ReadTestFile(path))).split(QChar::Null, Qt::SkipEmptyParts)
-                               : QStringList();
+    return QFile::exists(path)
+               ? QString::fromUtf8(QByteArrayView(ReadTestFile(path))).split(QChar::Null, Qt::SkipEmptyParts)
+               : QStringList();
 }

@@ -86,10 +86,11 @@ QString SqlServer::ConnectionString() const
 QStringList SqlServer::Ask(const QString& query) const
 {
     const QString port = QString::number(m_port);
-    QString output = OutputOf(m_kind == PostgreSql
-                                  ? QStringList{PostgresProgram("psql"), "-XAt", "-c", query,
-                                                "host=127.0.0.1 user=plant dbname=postgres client_encoding=UTF8 port=" + port}
-                                  : QStringList{"mariadb", "--no-defaults", "-BNr", "-h127.0.0.1", "-P" + port,
-                                                "--default-character-set=utf8mb4", "-e", query, "plant"});
+    QString output =
+        OutputOf(m_kind == PostgreSql
+                     ? QStringList{PostgresProgram("psql"), "-XAt", "-c", query,
+                                   "host=127.0.0.1 user=plant dbname=postgres client_encoding=UTF8 port=" + port}
+                     : QStringList{"mariadb", "--no-defaults", "-BNr", "-h127.0.0.1", "-P" + port,
+                                   "--default-character-set=utf8mb4", "-e", query, "plant"});
     return output.replace('\t', '|').split('\n', Qt::SkipEmptyParts);
 }

@@ -102,7 +102,7 @@ void MainTick::OnTimer()
     RunStep(TickStep::Windows, [&] { Connected<MainWindow>().OnMainTimer(fullSecond); });
     if (fullSecond)
         RunStep(TickStep::Supervision, [this] { ServeEverySecond(); });
-    if (std::exchange(m_reloadUserFile, false))
+    if (m_reloadUserFile.exchange(false))
         ReadUserFile();
     if (platform::IsStopRequested())
         TheApp().Closing().OnStopRequest();

@@ -6,6 +6,8 @@
 
 #include <QTimer>
 
+#include <atomic>
+
 /// The heartbeat of the GUI thread: every 50 ms it turns what the worker threads have flagged and queued into work.
 /// It goes on inside the event loops of dialogs, so a pass may be nested in another.
 class MainTick {
@@ -21,6 +23,7 @@ public:
     AlarmWatch& Alarms() { return m_alarms; }
     /// Whether a trend was still redrawing in steps at the last pass, which locks most commands.
     bool ProjectJobsPending() const { return m_projectJobsPending; }
+    /// Any thread.
     void RequestUserFileReload() { m_reloadUserFile = true; }
 
 private:
@@ -37,5 +40,5 @@ private:
     unsigned m_tickCount = 0;
     bool m_inProjectLoop = false;
     bool m_projectJobsPending = false;
-    bool m_reloadUserFile = false;
+    std::atomic<bool> m_reloadUserFile = false;
 };

@@ -106,10 +106,13 @@ void ConnectCentralServer()
     const UserFileSettings userFile = Settings()->userFile;
     if (!userFile.useKrs)
         return;
-    const bool connected = [] {
+    const bool startsAlongside = userFile.krsComputerName.compare(platform::ComputerName(), Qt::CaseInsensitive) == 0 &&
+                                 (Startup()->startDelaySeconds != 0 || Startup()->autostartDelaySeconds != 0);
+    const bool connected = [startsAlongside] {
         const WaitCursor cursor;
         const MessageWindow window(text::ZelkMessage, text::ConnectingToCentralServer);
-        return Connected<KRSClient>().Connect();
+        KRSClient& client = Connected<KRSClient>();
+        return startsAlongside ? client.ConnectWithRetries() : client.Connect();
     }();
     if (!connected && !TheDAManager().IsResuming())
         ServiceMessageFormat(text::KrsConnectionFailed, userFile.krsComputerName);

@@ -43,6 +43,7 @@
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
+#include "features/remote/modem/ui/modem_feature.h"
 #include "toolkit/dialogs/dismiss_dialog.h"
 #include "workbench/dialogs/texts.h"
 
@@ -151,7 +152,7 @@ bool Shutdown::IsRefused() const
     }
     if (!HasQuitRight())
         return true;
-    if (Connected<RemoteClient>().IsModemConnectionActive())
+    if (IsModemConnectionActive())
         return Refuse(text::RemoteConnectionStillActive);
     if (m_smartQuit)
         return false;

@@ -19,6 +19,7 @@
 #include "engine/settings/users/users.h"
 #include "features/alarms/ui/online/alarm_online_window.h"
 #include "features/printing/ui/designer/layout_frame.h"
+#include "features/remote/modem/ui/modem_feature.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/x_view.h"
@@ -346,8 +347,7 @@ void CMainFrame::OnPaneClicked(int pane)
 void CMainFrame::OnQueryEndSession(QSessionManager& session)
 {
     const bool measuring = TheEngine().GetProjectCount() > 0;
-    if (Settings()->general.allowShutdownWhileMeasuring ||
-        !(measuring || Connected<RemoteClient>().IsModemConnectionActive()))
+    if (Settings()->general.allowShutdownWhileMeasuring || !(measuring || IsModemConnectionActive()))
         return;
     if (session.allowsInteraction()) {
         ShowMessage(measuring ? text::AcquisitionStillActive : text::RemoteConnectionStillActive);

@@ -12,11 +12,13 @@ class KRSClient {
 public:
     virtual ~KRSClient() = default;
 
-    /// To the computer and port of the settings.
+    /// To the computer and port of the settings. Until `Disconnect`, a link that fails is brought back by itself.
     virtual bool Connect() { return false; }
+    /// The same, for a server that may still be starting.
+    virtual bool ConnectWithRetries() { return Connect(); }
     virtual void Disconnect() {}
-    /// Whether the link is up. The central server then administers the settings of the user administration.
-    virtual bool IsRunning() { return false; }
+    /// Whether the link is lost and being brought back. The user administration cannot be changed meanwhile.
+    virtual bool IsReconnecting() { return false; }
     /// Takes the sign of a failed request off the status bar.
     virtual void ClearError() {}
 
@@ -32,6 +34,10 @@ public:
     /// The files of a project's backup copy. True when the server has them all.
     virtual bool SendBackupFiles(const QString& /*name*/, const QStringList& /*paths*/) { return false; }
 
+    /// These two ask for what the audit trail names so; true when the server has the request. The files arrive in the
+    /// folder later, and a backup then opens by itself: name its folder "project##time".
+    virtual bool RequestBackupFile(const QString& /*path*/, const QString& /*folder*/) { return false; }
+    virtual bool RequestArchivedFile(const QString& /*name*/, const QString& /*folder*/) { return false; }
     /// The lines of one audit record. Any thread.
     virtual bool SendAuditRecord(const QByteArray& /*lines*/) { return false; }
     /// Copies the server's audit files for the months of a range, given as clock values, into the folder as "*.pnat".

@@ -116,7 +116,6 @@ public:
     virtual void ZClientReconnectService() {}
     virtual void ZClientDisconnectServer(int /*connection*/) {}
     virtual void ZClientDisconnectAll() {}
-    virtual bool IsModemConnectionActive() { return false; }
     /// Where projects are made and opened; nothing until that has been chosen.
     virtual std::optional<int> ChosenProjectServer() { return std::nullopt; }
     virtual void SetProjectServerConnection(int /*connection*/) {}

@@ -122,8 +122,9 @@ bool CloudConnection::OpenSession()
     if (sessionId.isEmpty())
         return false;
 
-    const QByteArray answer = Post(form, FormatBytes("username=#_ZELKData_#&userid=%d&password=", ComputeCrc16(sessionId)) +
-                                             FormValue(Startup()->cloudPassword));
+    const QByteArray answer =
+        Post(form, FormatBytes("username=#_ZELKData_#&userid=%d&password=", ComputeCrc16(sessionId)) +
+                       FormValue(Startup()->cloudPassword));
     CollectCookies(answer);
     m_dataPath = HeaderValue(answer, "Location:");
     return m_dataPath.toLower().contains("zelkdata") && !Get(m_dataPath).isEmpty();
@@ -131,12 +132,14 @@ bool CloudConnection::OpenSession()
 
 QByteArray CloudConnection::Exchange(const char* method, const QByteArray& path, const QByteArray& form)
 {
-    QByteArray request = method + (' ' + path) +
-                         FormatBytes(" HTTP/1.1\r\nHost: %s:%d\r\nConnection: keep-alive\r\n", m_address.host, m_address.port);
+    QByteArray request =
+        method + (' ' + path) +
+        FormatBytes(" HTTP/1.1\r\nHost: %s:%d\r\nConnection: keep-alive\r\n", m_address.host, m_address.port);
     if (!m_cookies.isEmpty())
         request += "Cookie: " + m_cookies.join("; ") + "\r\n";
     if (!form.isEmpty())
-        request += FormatBytes("Content-Type: application/x-www-form-urlencoded\r\nContent-Length: %d\r\n", form.size());
+        request +=
+            FormatBytes("Content-Type: application/x-www-form-urlencoded\r\nContent-Length: %d\r\n", form.size());
     request += "\r\n" + form;
     TraceExchange(request);
     const std::stop_callback wake(m_stop, [this] { m_net.Interrupt(); });

@@ -16,7 +16,8 @@ constexpr int ProjectPauseMilliseconds = 100;
 std::optional<int> EnabledConnection(const CProject& project)
 {
     const int index = project.settings.sqlConnection;
-    const bool enabled = index >= 0 && index < BaseConfigInfo::LoggingConnectionCount && Settings()->sqlConnections[index].active;
+    const bool enabled =
+        index >= 0 && index < BaseConfigInfo::LoggingConnectionCount && Settings()->sqlConnections[index].active;
     return enabled ? std::optional(index) : std::nullopt;
 }
 

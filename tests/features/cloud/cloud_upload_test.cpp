@@ -70,10 +70,11 @@ TEST_F(Cloud, GetsTheSettingsAndMinuteMeansUnchangedAndTheTraceNoSecret)
     Run(65);
 
     const QString rest = "V\nÖl & 5%+ x\n\n#0080FF\n0.000000\n100.000000\n4\n" + QString(19, '\n');
-    EXPECT_THAT(service.Messages(),
-                ElementsAre("\001PROJECTSETTINGS:\n1\nPlant\nABC123456789FE\n2\n\n\n\n\n\n\n\034HANNELSETTINGS:\nC41\n1\n" +
-                                rest + "C42\n2\n" + rest,
-                            "\001ZELKDATA:\n1\nABC123456789FE\n2024\n12\n24\n13\n6\n0\n0\nC41\n1e+06\nC42\nnull\n"));
+    EXPECT_THAT(
+        service.Messages(),
+        ElementsAre("\001PROJECTSETTINGS:\n1\nPlant\nABC123456789FE\n2\n\n\n\n\n\n\n\034HANNELSETTINGS:\nC41\n1\n" +
+                        rest + "C42\n2\n" + rest,
+                    "\001ZELKDATA:\n1\nABC123456789FE\n2024\n12\n24\n13\n6\n0\n0\nC41\n1e+06\nC42\nnull\n"));
 
     QByteArray trace;
     for (QDirIterator files(TestPath("logs"), QDir::Files); files.hasNext();)
@@ -95,7 +96,8 @@ TEST_F(Cloud, TheMinutesOfAnOutageOrARefusalComeFromTheDataFile)
         service.Set(CloudService::Mood::Working);
         meter.SetValues({9});
         Run(60);
-        EXPECT_THAT(Minutes().sliced(before), IsSupersetOf({QString("%1:7").arg(minute + 4), QString("%1:7").arg(minute + 5)}));
+        EXPECT_THAT(Minutes().sliced(before),
+                    IsSupersetOf({QString("%1:7").arg(minute + 4), QString("%1:7").arg(minute + 5)}));
         minute += 7;
     }
     const qsizetype sent = Minutes().size();

@@ -32,7 +32,8 @@ public:
     {
         std::vector<std::uint8_t> bytes(count);
         std::size_t filled = 0;
-        while (const std::size_t more = filled < bytes.size() ? m_socket.Read(std::span(bytes).subspan(filled), 30s).value_or(0) : 0)
+        while (const std::size_t more =
+                   filled < bytes.size() ? m_socket.Read(std::span(bytes).subspan(filled), 30s).value_or(0) : 0)
             filled += more;
         return QByteArrayView(bytes.data(), filled).toByteArray();
     }
@@ -111,7 +112,11 @@ TEST_F(Ecs, TextCommandsStartTheScriptWhoseReplyReachesItsOwnConnection)
         bool HasScriptEngine() override { return true; }
         Connection<ScriptHost> connection{*this};
     } host;
-    Listen({.protocol = EcsProtocol::Both, .commandEnd = EcsCommandEnd::Character, .endCharacter = ';', .runScript = true, .script = "ecs.vbs"});
+    Listen({.protocol = EcsProtocol::Both,
+            .commandEnd = EcsCommandEnd::Character,
+            .endCharacter = ';',
+            .runScript = true,
+            .script = "ecs.vbs"});
     Controller asking(server.Port());
     asking.Send("ab;c");
     const MainFrameCommandInfo command = NextCommand(MF_CMD_START_SCRIPT);

@@ -42,13 +42,15 @@ protected:
 
     void RaiseAlarm(float value, TimeValue ackTime = 0)
     {
-        AddSqlAlarmRecord(*project, project->channels[0], 1, {begin, begin + value, 5, value, ackTime, "Ann", "7", Hostile});
+        AddSqlAlarmRecord(*project, project->channels[0], 1,
+                          {begin, begin + value, 5, value, ackTime, "Ann", "7", Hostile});
     }
 
     static std::vector<MessageKind> SqlMessages()
     {
         std::vector<MessageKind> kinds = LoggedMessageKinds();
-        std::erase_if(kinds, [](MessageKind kind) { return kind != MessageKind::SqlError && kind != MessageKind::SqlOk; });
+        std::erase_if(kinds,
+                      [](MessageKind kind) { return kind != MessageKind::SqlError && kind != MessageKind::SqlOk; });
         return kinds;
     }
 
@@ -88,11 +90,13 @@ TEST_P(RealDatabase, GetsThreeTablesThatGrowAndTextsAsTyped)
         second.userColumns[3].text = QString(120, 'x');
     }));
     Run(logger, 15);
-    EXPECT_THAT(server.Ask("select distinct round(t.order / 1e30) from line_2_oven t where t.order > 0"), ElementsAre("10"));
+    EXPECT_THAT(server.Ask("select distinct round(t.order / 1e30) from line_2_oven t where t.order > 0"),
+                ElementsAre("10"));
     EXPECT_THAT(server.Ask("select length(_2nd_value) from line_2_oven_channels order by 1"), ElementsAre("0", "100"));
-    EXPECT_THAT(server.Ask("select starttime, endtime, project, chnnr, level, at, alimit, amaxvalue, acktime, ackcomment "
-                           "from line_2_oven_ALARMS"),
-                ElementsAre("2024-12-24 13:05:09|2024-12-24 13:05:17|Plant|1|2|H2|5V|8V|2024-12-24 13:05:18|" + Hostile));
+    EXPECT_THAT(
+        server.Ask("select starttime, endtime, project, chnnr, level, at, alimit, amaxvalue, acktime, ackcomment "
+                   "from line_2_oven_ALARMS"),
+        ElementsAre("2024-12-24 13:05:09|2024-12-24 13:05:17|Plant|1|2|H2|5V|8V|2024-12-24 13:05:18|" + Hostile));
     EXPECT_THAT(SqlMessages(), IsEmpty());
 }
 
@@ -155,7 +159,9 @@ TEST_F(ThirdDialect, IsWordedItsOwnWay)
     engine.Run(12);
     project->run.scanTime = begin + 0.25;
     logger.RunPass();
-    EXPECT_THAT(statements, Contains("CREATE TABLE dbo.[a]]b] (scantime datetime NOT NULL PRIMARY KEY,[Heat] float,[Flow] float);"));
+    EXPECT_THAT(
+        statements,
+        Contains("CREATE TABLE dbo.[a]]b] (scantime datetime NOT NULL PRIMARY KEY,[Heat] float,[Flow] float);"));
     EXPECT_EQ(statements.last(),
               QString("IF EXISTS (SELECT * FROM [a]]b] WHERE scantime = %1) UPDATE [a]]b] SET [Heat]=?,[Flow]=? WHERE "
                       "scantime = %1 ELSE INSERT INTO [a]]b] (scantime,[Heat],[Flow]) VALUES (%1,?,?);")

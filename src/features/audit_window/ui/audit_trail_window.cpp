@@ -1,13 +1,16 @@
 #include "features/audit_window/ui/audit_trail_window.h"
 
 #include "common/busy.h"
+#include "common/connector.h"
 #include "common/format.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/audit/audit_reader.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/hooks/krs_client.h"
 #include "engine/project/saving/save_manager.h"
+#include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
 #include "toolkit/dialogs/time_dialog.h"
 #include "toolkit/frames/mdi_client.h"
@@ -32,6 +35,18 @@ void AddRecord(XListCtrl& list, const AuditRecord& record)
                                  texts.comment.simplified()});
     for (int column = 0; record.modified && column < list.GetColumnCount(); ++column)
         list.SetCellTextColors(row, column, std::nullopt, AlteredText, AlteredBackground);
+}
+
+/// The central server's, if there is one. While it is away, those that this computer has made.
+auto ReadRecords(const QString& folder, TimeValue from, TimeValue to)
+{
+    AuditQuery query{folder, from, to};
+    const UserFileSettings users = Settings()->userFile;
+    if (users.useKrs && Connected<KRSClient>().FetchAuditFiles(folder, from, to))
+        query.extension = "pnat";
+    else if (users.useKrs)
+        ShowMessage(Format(text::KrsConnectionFailed, users.krsComputerName));
+    return ReadAuditTrail(query);
 }
 
 } // namespace
@@ -64,7 +79,7 @@ void AuditTrailView::Refresh()
     List().DeleteAllRowsAndData();
     const QString folder = TheAuditTrail().Folder();
     // A record may lie ahead of a clock that was set back.
-    auto records = ReadAuditTrail({folder, m_from, m_to.value_or(GetLocalTimeSeconds() + SecondsPerDay)});
+    auto records = ReadRecords(folder, m_from, m_to.value_or(GetLocalTimeSeconds() + SecondsPerDay));
     if (!records) {
         ShowMessage(Format("%s\n%s", LoadResourceText(text::OperationFailed), folder), PromptIcon::Error);
         return;

@@ -155,7 +155,7 @@ bool ConfigAdminPage::IsSlotEnabled(int slot) const
 
 void ConfigAdminPage::OnSetActive()
 {
-    m_readOnly = IsUsingBackupUserFile() || Connected<KRSClient>().IsRunning();
+    m_readOnly = IsUsingBackupUserFile() || Connected<KRSClient>().IsReconnecting();
     for (int slot = 0; slot < AdministratorSlotCount; ++slot)
         m_passwords[slot].Show(m_edit.shown.administrators[slot].password);
 }
