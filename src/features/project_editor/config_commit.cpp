@@ -56,6 +56,7 @@ constexpr char StoredChannelsFixed[] =
 constexpr double ServerWaitSeconds = 120;
 constexpr int ServerPollMilliseconds = 100;
 constexpr int ServerUpdateFailed = 2;
+constexpr int ServerCouldNotRead = 3;
 constexpr int MathModifiedBit = 0x1;
 constexpr int ChannelListChangedBit = 0x2;
 
@@ -305,7 +306,7 @@ bool AwaitServer(const QUuid& projectGuid)
     const WaitCursor waitCursor;
     for (double start = GetPerformanceSeconds(); GetPerformanceSeconds() - start < ServerWaitSeconds;) {
         if (const auto answer = Connected<RemoteClient>().ZClientTakeMessage(projectGuid, ZCLIENT_MSG_CONFIG_RESULT))
-            return answer->value != ServerUpdateFailed;
+            return answer->value != ServerUpdateFailed && answer->value != ServerCouldNotRead;
         PumpPendingMessages();
         SleepMilliseconds(ServerPollMilliseconds);
         if (Connected<ScriptHost>().TakeReplyWaitRestart())
