@@ -111,7 +111,8 @@ TEST(CentralServerJourney, AUserFileThatChangesThereIsReadAgain)
     CentralServer server;
     server.Up();
     ASSERT_TRUE(Connected<KRSClient>().Connect());
-    WriteTestUsers({MakeTestUser("Al", "7", "pw")});
+    // Without an administrator's password, so that nobody has to log in.
+    WriteTestUsers({MakeTestUser("Al", "7", "pw")}, [](UserAdministration& all) { all.settings.administrators = {}; });
     ChangeUsers([](UserAdministration& all) { all.users.clear(); });
     EXPECT_TRUE(Comes([] { return Users()->UserNamed("Al") != nullptr; }));
 }
