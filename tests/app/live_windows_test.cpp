@@ -235,7 +235,7 @@ TEST_F(LiveWindows, EveryKindOfWindowComesBackAsItWasSaved)
         ASSERT_TRUE(OpenWindow({.kind = kind}, WindowReuse::BringBack)) << int(kind);
     int offset = 0;
     for (const XView* view : AllViews()) {
-        if (offset += MDIFrame::GridStep; view->viewKind != Base)
+        if (offset += MDIFrame::GridStep; view->viewKind != Base && view->ParentFrame())
             view->ParentFrame()->Place({offset, offset / 2, 300, 200});
     }
     const auto openWindows = [this] {
