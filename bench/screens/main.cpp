@@ -5,6 +5,7 @@
 #include "features/screens/design_editor.h"
 #include "features/screens/ui/window/project_pages.h"
 #include "features/screens/ui/window/status_view.h"
+#include "toolkit/frames/mdi_client.h"
 #include "toolkit/paint/shared_fonts.h"
 #include "toolkit/style/toolkit_context.h"
 
@@ -52,7 +53,7 @@ int main(int argc, char** argv)
     }
 
     QMainWindow frame;
-    frame.setCentralWidget(new QWidget);
+    frame.setCentralWidget(new CMDIClient);
     frame.resize(WindowSize);
     StatusWindowBar bar(frame);
     bar.SetSize(WindowSize.height(), 0, false);
