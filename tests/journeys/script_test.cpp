@@ -2,6 +2,7 @@
 #include "features/project_editor/ui/grid/config_view.h"
 #include "features/scripting/ui/scripting_feature.h"
 #include "features/scripting/ui/window_methods.h"
+#include "features/trend/paint/interaction/graph_cursors.h"
 #include "features/trend/ui/window/graph_view.h"
 #include "support/child_process.h"
 #include "support/scripted_prompts.h"
@@ -135,6 +136,39 @@ TEST(ScriptJourney, AScriptOpensATrendOfTheChannelsThatItNames)
     const auto* trend = dynamic_cast<GraphView*>(FindViews(program.project.get(), WindowKind::Graph).at(0));
     EXPECT_EQ(trend->State().screenCount, 2);
     EXPECT_THAT(BitsToIntList(trend->State().screens[1].channelBits, 12), testing::ElementsAre(2));
+}
+
+TEST(ScriptJourney, RecordedDataIsExportedAndReadAtTheCursorsAndInTheChannelTrees)
+{
+    const RunningProgram program;
+    program.project->settings.analyses.emplace_back(ResourceAnalysisInfo{.name = "Gas"});
+    ASSERT_TRUE(QTest::qWaitFor(
+        [&] {
+            program.project->run.jobs.Set(ProjectJob::SaveNow);
+            return program.example.Recorded().blocks.size() > 20;
+        },
+        60000));
+    EXPECT_EQ(ScriptAnswer(
+                  "f = GetWorkDirectory & \"out.csv\" : SetReturnString Export2(f, 0, 0, \"\", \"2\" & vbLf & \"5\") & "
+                  "CreateObject(\"Scripting.FileSystemObject\").OpenTextFile(f).ReadLine"),
+              "1\"Channel number\"\t\"\"\t\"2\"");
+    EXPECT_THAT(ScriptAnswer("SetReturnString GetRAField(\"emo\", 0)(0) & IsEmpty(GetAlarmHistory(0, 0, \"\", 0))")
+                    .toStdString(),
+                testing::MatchesRegex("Gas\n2\n([0-9. :]+\n){3}False"));
+
+    ASSERT_EQ(
+        ScriptAnswer("GMAddChannels \"\\Oven\", \"1-3\" : SetReturnString ShowOfflineTrend(0, 0, \"1,2#3\", \"\", 0)"),
+        "1");
+    auto* trend = dynamic_cast<GraphView*>(FindViews(program.project.get(), WindowKind::Graph).at(0));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !trend->IsRedrawing(); }, 60000));
+    EXPECT_EQ(ScriptAnswer("SetReturnString Join(GMGetActiveChannels(0)) & IsEmpty(GMGetActiveChannels(1))"),
+              "1 2 -1 3True");
+    ASSERT_TRUE(SwitchCursorOn(trend->State(), 1, 3));
+    EXPECT_EQ(
+        ScriptAnswer(
+            "SetReturnString GetCursorDataCount(1) & GetCursorDataCount(2) & GetCursorChannel(2) & "
+            "(GetCursorData(2, 3) = GetCursorData(2, 1)) & GetCursorDataStatus(2, 13) & (GetCursorTime(2) > Now - 1)"),
+        "0123False4True");
 }
 
 TEST(ScriptJourney, RequestsAreAnsweredOnceAndBadNumbersDoNoHarm)

@@ -285,6 +285,13 @@ TEST_F(Scripts, JScriptHasTheSameMethodsAndObjects)
             "for (var e = new Enumerator(d); !e.atEnd(); e.moveNext()) s += e.item();"
             "SetReturnString(s + d.Count + d('a').n + d.Item('b').toArray()[1])"),
         "ab242");
+    EXPECT_EQ(Answer("var d = new ActiveXObject('Scripting.Dictionary'), f = function (x) { return (x) };\n"
+                     "d.Item(f('a')) = '(1) = 2'; d('b') = /(a) = [)\"]/.source /* f(1) = 2 */; d.item( 'n' ) = 4;\n"
+                     "if (f(1) == 1) d.Item('n') += f(2) / 2 // f(1) = 2\n"
+                     "SetReturnString([d('a'), d('b'), d('n')].join())"),
+              "(1) = 2,(a) = [)\"],5");
+    EXPECT_EQ(Answer("GetOnlineData(1) = 5"), "'test'  Line:1  Char:1 Wrong number of arguments or invalid property "
+                                              "assignment: 'GetOnlineData' \nGetOnlineData(1) = 5");
     EXPECT_EQ(Answer("var t = ToolsCombineDateTime(new Date(2024, 4, 1).getVarDate(), 0.5);"
                      "SetReturnString(t.getHours() + ToolsFormatTime(t, ' $D.$M', 0))"),
               "12 01.05");

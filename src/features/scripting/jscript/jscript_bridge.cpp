@@ -17,6 +17,29 @@ constexpr char Prelude[] = R"((function (global, bridge) {
         Object.defineProperty(object, name, {value: value, writable: true, configurable: true});
     };
     var handles = new Map();
+    var assigned = null; // the value of `d.Item(k) = v`, until the call takes it
+    var send = function (handle, name, items) {
+        var more = assigned;
+        assigned = null;
+        return bridge.invoke(handle, name, more !== null, more === null ? items : items.concat(more));
+    };
+    hidden(Function.prototype, "$at", function () {
+        var callee = this, items = arguments;
+        return {
+            get value() { return Reflect.apply(callee, undefined, items); },
+            set value(value) {
+                assigned = [value];
+                try {
+                    Reflect.apply(callee, undefined, items);
+                } finally {
+                    if (assigned !== null) {
+                        assigned = null;
+                        throw new ReferenceError("Cannot assign to a function result");
+                    }
+                }
+            }
+        };
+    });
     // Below the global object, so that a script's own variables hide these names.
     var host = Object.create(Object.getPrototypeOf(global));
     Object.setPrototypeOf(global, host);
@@ -61,19 +84,21 @@ constexpr char Prelude[] = R"((function (global, bridge) {
     return {
         proxy: function (handle) {
             var call = function (name) {
-                return function () { return bridge.invoke(handle, name, false, list(arguments)); };
+                return function () { return send(handle, name, list(arguments)); };
             };
             var own = call("");
             var proxy = new Proxy(own, {
                 get: function (target, name) {
                     if (typeof name === "symbol")
                         return name === Symbol.toPrimitive ? function () { return own(); } : undefined;
+                    if (name === "$at")
+                        return own.$at;
                     if (name === "toString" || name === "valueOf")
                         return function () { return name === "toString" ? String(own()) : own(); };
                     return bridge.isMethod(handle, name) ? call(name) : bridge.invoke(handle, name, false, []);
                 },
                 set: function (target, name, value) { bridge.invoke(handle, name, true, [value]); return true; },
-                apply: function (target, self, items) { return bridge.invoke(handle, "", false, items); }
+                apply: function (target, self, items) { return send(handle, "", items); }
             });
             handles.set(proxy, handle);
             return proxy;

@@ -20,6 +20,45 @@ QSet<QString> WordsOf(const QString& text)
     return words;
 }
 
+/// A call may stand to the left of "=", which the engine refuses: `d.Item(k) = v` becomes `d.Item.$at(k).value = v`.
+QString RewriteAssignedCalls(QString text)
+{
+    static const QRegularExpression assignment(R"(\)\s*(?:[-+*/%&|^]|<<|>>>?)?=(?![=>]))");
+    static const QRegularExpression token(
+        R"(//.*+|/\*(?s:.*?)(?:\*/|\z)|"(?:\\(?s:.)|[^"\\])*+"?|'(?:\\(?s:.)|[^'\\])*+'?|[\w$]++|\s++|(?s:.))");
+    static const QRegularExpression pattern(R"(/(?:\\.|\[(?:\\.|[^]\\\n])*+]|[^/\\\n[])++/\w*+)");
+    static const QRegularExpression beforeOperand(
+        R"(^(?:[^\w$)\]]|return|typeof|case|in|else|do|void|delete|throw|)$)");
+    constexpr auto Anchored = QRegularExpression::AnchorAtOffsetMatchOption;
+    if (!text.contains(assignment))
+        return text;
+
+    std::vector<std::pair<qsizetype, const char*>> insertions;
+    std::vector<std::optional<qsizetype>> open; // where the parentheses begin, if they call something
+    QString before;
+    for (qsizetype at = 0; at < text.size();) {
+        const bool atOperand = beforeOperand.match(before).hasMatch();
+        QRegularExpressionMatch match = pattern.match(text, at, QRegularExpression::NormalMatch, Anchored);
+        if (!atOperand || !match.hasMatch() || match.captured().startsWith("/*"))
+            match = token.match(text, at, QRegularExpression::NormalMatch, Anchored);
+        const QString word = match.captured();
+        if (word == '(') {
+            open.push_back(atOperand ? std::nullopt : std::optional(at));
+        } else if (word == ')' && !open.empty()) {
+            if (open.back() && assignment.match(text, at, QRegularExpression::NormalMatch, Anchored).hasMatch())
+                insertions.insert(insertions.end(), {{*open.back(), ".$at"}, {at + 1, ".value"}});
+            open.pop_back();
+        }
+        if (!word.trimmed().isEmpty() && !word.startsWith("//") && !word.startsWith("/*"))
+            before = word;
+        at = match.capturedEnd();
+    }
+    std::ranges::sort(insertions, std::greater());
+    for (const auto& [at, addition] : insertions)
+        text.insert(at, addition);
+    return text;
+}
+
 /// The frames are "function:line:column:file". The engine knows columns only for faults of the text; otherwise it is
 /// the start of the line's statement.
 vbs::Position PlaceOfError(const QStringList& frames, const QString& text)
@@ -63,7 +102,7 @@ std::optional<vbs::Error> JScriptEngine::Run(const QString& text)
     }
 
     QStringList frames;
-    const QJSValue thrown = m_bridge->Engine().evaluate(text, ScriptName, 1, &frames);
+    const QJSValue thrown = m_bridge->Engine().evaluate(RewriteAssignedCalls(text), ScriptName, 1, &frames);
     if (frames.isEmpty() || m_bridge->Engine().isInterrupted())
         return std::nullopt;
     vbs::Error error{.number = thrown.property("number").toInt() & UINT16_MAX,

@@ -170,7 +170,7 @@ bool Export2(CProject& project, const QString& output, OleDate from, OleDate to,
         project, {.range = {from.Clock(), to.Clock()},
                   .dataFile = file,
                   .outputFile = output,
-                  .flags = Flags<ExportFlag>::FromRaw(lines.value(2).toUInt()),
+                  .flags = Flags<ExportFlag>::FromRaw(lines.value(2).toUInt()) | ExportFlag::Silent,
                   .channels = ParseIntList(lines.value(0)),
                   .everyNth = lines.value(1).toInt()});
 }

@@ -15,7 +15,7 @@ const GraphState* FindCursorWindow(const CProject& project)
     const GraphState* found = nullptr;
     for (XView* view : FindViews(&project)) {
         const auto* trend = dynamic_cast<GraphView*>(view);
-        if (trend && trend->State().cursors.front().on) {
+        if (trend && std::ranges::any_of(trend->State().cursors, &GraphCursor::on)) {
             found = &trend->State();
             if (view == ActiveXView())
                 break;

@@ -2,6 +2,7 @@
 
 #include "features/vbscript/language/runtime.h"
 #include "features/vbscript/library/library.h"
+#include "features/vbscript/values/conversions.h"
 
 #include <QVarLengthArray>
 
@@ -247,10 +248,9 @@ Value MemberUse::Use(Frame& frame, Access access, Value* newValue)
 {
     Runtime::CheckStack();
     const Value object = m_object->Evaluate(frame);
-    if (!object.Is(Type::Object) || !object.AsObject())
-        Raise(Fault::ObjectRequired, m_object->Name());
-    ArgumentValues values(frame, arguments, TakesReferences(object), newValue);
-    return values.Finish(object.AsObject()->Invoke(m_key, access, values));
+    Object& holder = ToObject(object, m_object->Name());
+    ArgumentValues values(frame, arguments, holder.TakesReferences(), newValue);
+    return values.Finish(holder.Invoke(m_key, access, values));
 }
 
 Value IndexUse::Evaluate(Frame& frame)

@@ -25,15 +25,20 @@ Whole Rounded(double number)
     return static_cast<Whole>(rounded);
 }
 
+/// Numbers below 1 are written out as long as their digits fit: 1/30 is 3.33333333333333E-02.
 QString RealText(double number, int digits)
 {
     QString text = QString::number(number == 0 ? 0 : number, 'G', digits);
-    // Small numbers are written out as long as their digits fit.
-    if (const qsizetype mark = text.indexOf("E-"); mark >= 0) {
-        const qsizetype fraction = text.contains('.') ? mark - text.indexOf('.') - 1 : 0;
-        const int decimals = static_cast<int>(fraction) + text.mid(mark + 2).toInt();
-        if (decimals <= digits)
-            text = QString::number(number, 'f', decimals);
+    if (number != 0 && std::abs(number) < 1) {
+        text = QString::number(number, 'E', digits - 1);
+        const qsizetype mark = text.indexOf("E-");
+        QString mantissa = text.left(mark);
+        while (mantissa.endsWith('0'))
+            mantissa.chop(1);
+        const auto fraction = static_cast<int>(mantissa.size() - mantissa.indexOf('.') - 1);
+        const int decimals = fraction + text.mid(mark + 2).toInt();
+        text = decimals <= digits ? QString::number(number, 'f', decimals)
+                                  : mantissa.chopped(fraction == 0) + text.mid(mark);
     }
     return text.replace('.', CurrentLocale().Decimal());
 }
@@ -51,7 +56,7 @@ std::optional<double> ParseRadixNumber(const QString& text)
 {
     bool ok = false;
     const QChar mark = text.size() > 2 ? text[1].toUpper() : QChar();
-    const uint bits = text.mid(2).toUInt(&ok, mark == 'H' ? 16 : 8);
+    const uint bits = text.mid(2).chopped(text.endsWith('&')).toUInt(&ok, mark == 'H' ? 16 : 8);
     return ok && (mark == 'H' || mark == 'O') ? std::optional<double>(static_cast<int>(bits)) : std::nullopt;
 }
 
@@ -71,10 +76,12 @@ Value ToPlain(const Value& value)
     return plain;
 }
 
-Object& ToObject(const Value& value)
+Object& ToObject(const Value& value, const QString& name)
 {
-    if (!value.Is(Type::Object) || !value.AsObject())
-        Raise(Fault::ObjectRequired);
+    if (!value.Is(Type::Object))
+        Raise(Fault::ObjectRequired, name);
+    if (!value.AsObject())
+        Raise(Fault::ObjectNotSet, name);
     return *value.AsObject();
 }
 
@@ -160,7 +167,11 @@ std::uint8_t ToByte(const Value& value)
 
 std::int16_t ToInteger(const Value& value)
 {
-    return Rounded<std::int16_t>(ToDouble(value));
+    const double number = ToDouble(value);
+    // "&HFFFF" is -1, as the literal is.
+    if (value.Is(Type::String) && number > INT16_MAX && number <= UINT16_MAX && value.Text().trimmed().startsWith('&'))
+        return static_cast<std::int16_t>(static_cast<std::uint16_t>(number));
+    return Rounded<std::int16_t>(number);
 }
 
 int ToLong(const Value& value)

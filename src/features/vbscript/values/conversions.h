@@ -10,7 +10,8 @@
 namespace vbs {
 
 Value ToPlain(const Value& value);
-Object& ToObject(const Value& value);
+/// The name is for the error.
+Object& ToObject(const Value& value, const QString& name = {});
 
 bool ToBoolean(const Value& value);
 std::uint8_t ToByte(const Value& value);
