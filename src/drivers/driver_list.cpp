@@ -6,6 +6,7 @@
 #include "drivers/mqtt/mqtt_driver.h"
 #include "drivers/or_recorder/or_driver.h"
 #include "drivers/simulated/test_driver.h"
+#include "drivers/smart_dac/smart_dac_driver.h"
 #include "drivers/universal/universal_driver.h"
 
 #include <utility>
@@ -20,6 +21,7 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<ModbusDriver>());
     RegisterDriver(std::make_shared<MQTTDriver>());
     RegisterDriver(std::make_shared<ORDriver>());
+    RegisterDriver(std::make_shared<SmartDacDriver>());
     RegisterDriver(std::make_shared<TestDriver>());
     RegisterDriver(std::make_shared<UniversalDriver>());
 }

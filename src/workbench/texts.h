@@ -5,6 +5,7 @@
 #include "common/text.h"
 
 namespace text {
+inline constexpr Text GridFormula{1300, "MATH"};
 inline constexpr Text MessageTimeColumn{1330, "Time"};
 inline constexpr Text GridColor{1337, "Color"};
 inline constexpr Text GridChannelName{1349, "Chn name"};
@@ -19,7 +20,10 @@ inline constexpr Text GridSourceChannel{1831, "Select source channel"};
 inline constexpr Text RecordModified{1834, "!!Data modified!!"};
 inline constexpr Text CloseEntireProject{1864, "Close entire project?"};
 inline constexpr Text ImportedFileSuffix{1906, "Imported file"};
+inline constexpr Text ExtrasSheetCaption{1998, "Extras"};
 inline constexpr Text NotDefined{2381, "Not defined"};
+inline constexpr Text ScriptModeColumn{2611, "Mode"};
+inline constexpr Text DownloadRangeColumn{2612, "Range"};
 inline constexpr Text GridOutputs{2803, "Outputs"};
 inline constexpr Text ProjectCreatorLabel{2928, "Creator"};
 inline constexpr Text GridRow{2985, "Row"};

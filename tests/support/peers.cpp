@@ -251,6 +251,8 @@ bool TcpPeer::Accept(Limit limit)
         if (SSL_accept(m_session) != 1)
             Disconnect();
     }
+    if (!greeting.isEmpty() && m_client >= 0)
+        Write(greeting);
     return m_client >= 0;
 }
 

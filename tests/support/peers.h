@@ -95,6 +95,9 @@ public:
     explicit TcpPeer(const TestCertificate& certificate);
     ~TcpPeer() override;
 
+    /// Sent to every new client. Set it before the first.
+    QByteArray greeting;
+
     int Port() const { return m_port; }
     /// Waits for the next connection. Reading and writing do so by themselves when there is none.
     bool Accept(Limit limit = Patience);

@@ -29,5 +29,12 @@ inline constexpr Text ComputationStart{2265, "Computation start"};
 inline constexpr Text ComputationStop{2266, "Computation stop"};
 inline constexpr Text ComputationRestart{2267, "Computation restart"};
 inline constexpr Text ComputationClear{2268, "Computation clear"};
+inline constexpr Text UnableToReadConfiguration{1800, "Unable to read configuration!"};
+inline constexpr Text SendingStandardSetup{1845, "Sending standard setup..."};
+inline constexpr Text CannotSendBatchInfo{1898, "Cannot send batch info!"};
+inline constexpr Text AdministratorLoginNeeded{
+    2101, "For this operation you have to set the login in the device manager to administrator level"};
+inline constexpr Text LoginAccessChanged{2278, "Login access changed!"};
+inline constexpr Text RecordingMustStop{3220, "ZELK has to stop the active recording at the device first!"};
 inline constexpr Text AlarmTypeNotSupported{3543, "Alarm type not supported by device!"};
 } // namespace text

@@ -6,6 +6,7 @@
 #include "drivers/manual/ui/key_device_dialog.h"
 #include "drivers/modbus/ui/modbus_device_dialog.h"
 #include "drivers/mqtt/ui/mqtt_device_dialog.h"
+#include "drivers/smart_dac/ui/smart_dac_device_dialog.h"
 #include "drivers/universal/ui/ad_device_dialog.h"
 #include "engine/devices/table/device_type_rules.h"
 
@@ -42,4 +43,5 @@ void RegisterAllDriverDialogs()
     RegisterKeyDriverDialogs();
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::FILEDRV}, RunDialog<DialogFileDRV>);
     RegisterModbusDialogs();
+    RegisterSmartDacDialogs();
 }

@@ -1,9 +1,8 @@
 #pragma once
 
-#include "common/text.h"
+#include "workbench/texts.h"
 
 namespace text {
-inline constexpr Text GridFormula{1300, "MATH"};
 inline constexpr Text ExportCaption{1325, "Export..."};
 inline constexpr Text GridCompany{1326, "Company"};
 inline constexpr Text GridOperator{1328, "Operator"};
@@ -17,7 +16,6 @@ inline constexpr Text SettingsExport{2005, "Export"};
 inline constexpr Text GridZeroCorrection{2499, "Reference m."};
 inline constexpr Text ZeroOffsetType{2534, "ZM Offset type/Computation"};
 inline constexpr Text BatchDirectory{2566, "Directory"};
-inline constexpr Text ScriptModeColumn{2611, "Mode"};
 inline constexpr Text EventProjectOpened{2634, "Project opened"};
 inline constexpr Text EventProjectClosed{2635, "Project closed"};
 inline constexpr Text EventStartMeasurement{2636, "Start measurement"};

@@ -15,7 +15,6 @@ inline constexpr Text HandshakeSoftware{1552, "Software (Xon)"};
 inline constexpr Text ComPortChange{2252, "COM%d: %d,%s,%d,%s,%s (%d,%s,%d,%s,%s)"};
 inline constexpr Text ScalingNameColumn{2312, "Name"};
 inline constexpr Text FilterPrompt{2421, "Filter"};
-inline constexpr Text DownloadRangeColumn{2612, "Range"};
 inline constexpr Text NewProjectList{2705, "New list"};
 inline constexpr Text EditProjectList{2706, "Edit list"};
 inline constexpr Text ProjectListAdministration{2710, "Project list administration"};

@@ -335,7 +335,7 @@ std::optional<QString> ReceiveSetup(int index)
 
 TransferResult SendSetupFileToDevice(const QString& path, int index, const SendSetupOptions& options)
 {
-    if (!options.quiet && !ConfirmUseDuringMeasurement(index))
+    if (!options.quiet && !options.agreed && !ConfirmUseDuringMeasurement(index))
         return TransferResult::Cancelled;
     File file = OpenFileShared(path, OpenMode::Read);
     if (!file || file.Size() == 0)

@@ -38,6 +38,7 @@ TransferResult ReceiveSetupText(const QByteArray& request, int index, bool withH
 struct SendSetupOptions {
     std::optional<Text> caption = {};
     bool quiet = false;                  ///< No question about a device in use, and no report.
+    bool agreed = false;                 ///< The user has agreed to disturb a running measurement.
     bool refresh = false;                ///< Reads the device information afterwards.
     QByteArrayList acceptedReplies = {}; ///< A reply that begins with one of these is no error.
     QString displayName = {};            ///< Named in the report instead of the path.

@@ -47,8 +47,6 @@ DeviceStatus AlarmLevelProtocol::SendAlarmLevels(const DriverCall& call)
 void AlarmLevelProtocol::UpdateLevel(const DriverCall& call, DeviceUpdateInfo& level)
 {
     level.alarmType = PlainType(level.alarmType);
-    if (level.valueOnly)
-        return;
     if (level.alarmType < 0 || level.alarmType >= TypeLetters.size()) {
         level.status = DEV_STATUS_EXCEPTION;
         level.message = LoadResourceText(text::AlarmTypeNotSupported);
@@ -57,8 +55,9 @@ void AlarmLevelProtocol::UpdateLevel(const DriverCall& call, DeviceUpdateInfo& l
     const std::optional<int> decimals = ReadLevel(call, level);
     if (!decimals)
         return;
-    level.typeText = level.on ? TypeText(level) : QString();
-    if (IsHeldAlready(level, *decimals))
+    level.typeText = !level.on ? QString() : level.valueOnly ? level.deviceTypeText : TypeText(level);
+    const bool keepsSwitch = level.valueOnly && level.on != level.deviceOn;
+    if (keepsSwitch || IsHeldAlready(level, *decimals))
         level.status = DEV_STATUS_UNCHANGED;
     else if (const RecorderReply reply = SendLevel(call, level, RawLimit(level.limit, *decimals)); !reply.IsAccepted())
         NoteFailure(level, reply);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/texts.h"
+#include "workbench/texts.h"
 
 namespace text {
 inline constexpr Text InvalidAutoFileInterval{1526, "Interval time is invalid!\nDays 0-999, Hours 0-23, Minutes 0-59."};
@@ -9,7 +10,6 @@ inline constexpr Text InvalidAutoFileEnd{1528, "Invalid end number! (0-99999)"};
 inline constexpr Text InvalidAutoFileRestart{1529, "Invalid restart number! (0-99999)"};
 inline constexpr Text DefaultSheetCaption{1821, "Project default settings"};
 inline constexpr Text TriggerStops{1881, "Stop"};
-inline constexpr Text ExtrasSheetCaption{1998, "Extras"};
 inline constexpr Text NoDataSaved{2650, "This setting will save no data!!!"};
 inline constexpr Text ProjectPathsTopic{3426, "Project_Pathes"};
 inline constexpr Text AutoFileTopic{3427, "AutoFile_setup"};

@@ -1,0 +1,212 @@
+#include "drivers/smart_dac/smart_dac_poll.h"
+
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "common/time/time_text.h"
+#include "drivers/kit/device_jobs.h"
+#include "drivers/kit/downloads/downloaded_scans.h"
+#include "drivers/kit/recorder/recorder_clock.h"
+#include "drivers/smart_dac/smart_dac_block.h"
+#include "drivers/smart_dac/smart_dac_recording.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/device_io.h"
+
+namespace {
+
+constexpr int PollTraceCategory = 110;
+constexpr double ClockTolerance = 20;
+constexpr double RecoveryPause = 5;
+constexpr int MostFailedFills = 3;
+
+// The recorder's memory of its last scans. Each has a position, which only grows.
+constexpr QByteArrayView MemoryStateQuery = "FFifoCur,1,1\r\n";
+constexpr int MemoryStateSize = 40;
+constexpr int PositionsOffset = 24;
+constexpr int MostScansPerBlock = 9999;
+
+struct MemoryState {
+    std::int64_t oldest = 0;
+    std::int64_t newest = 0;
+};
+
+MemoryState ParseMemoryState(QByteArrayView reply)
+{
+    RecorderBlockReader reader(reply);
+    reader.Skip(PositionsOffset);
+    const auto oldest = reader.Get<std::int64_t>();
+    const auto newest = reader.Get<std::int64_t>();
+    return {std::max<std::int64_t>(oldest, 0), std::max<std::int64_t>(newest, 0)};
+}
+
+std::optional<MemoryState> ReadMemoryState(int index)
+{
+    FlushDeviceInput(index);
+    if (!StringToDevice(index, MemoryStateQuery.toByteArray()))
+        return std::nullopt;
+    const std::optional<QByteArray> reply = ReadDeviceExactly(index, MemoryStateSize);
+    return reply ? std::optional(ParseMemoryState(*reply)) : std::nullopt;
+}
+
+/// "0101,A010": all that is asked for.
+QByteArray UsedRange(const DeviceInterfaceData& device)
+{
+    qsizetype last = std::min<qsizetype>(std::ssize(device.channelInfo), device.channelNames.size()) - 1;
+    while (last > 0 && !device.channelInfo[last].used)
+        --last;
+    return ToCodePage(device.channelNames.value(0) + ',' + device.channelNames.value(std::max<qsizetype>(last, 0)));
+}
+
+QByteArray MemoryRequest(const DeviceInterfaceData& device, std::int64_t position, int scans)
+{
+    return FormatBytes("FFifoCur,0,1,%s,%I64d,-1,%d\r\n", UsedRange(device), position, scans);
+}
+
+int ScansOfPoll(const DeviceInterfaceData& device)
+{
+    // A device that runs by itself may have no project.
+    const double interval = device.autoRun.autoRunMode == AutoRunMode::Off ? device.sampleInterval.load() : 0;
+    return CountScansInSpan(std::max(device.catchUpSpan, interval), device.deviceScanInterval, SmartDacPoll::MostScans);
+}
+
+/// False for a block that cannot be read.
+bool AddScans(const DeviceInterfaceData& device, SmartDacBlockReader& reader, GapScans& gap)
+{
+    std::vector<ScanChannelInfo> cells(device.channelNames.size());
+    for (int scan = 0; scan < reader.ScanCount(); ++scan) {
+        const std::optional<TimeValue> time = reader.NextScan();
+        if (!time || reader.ChannelCount() > std::ssize(cells))
+            return false;
+        std::ranges::fill(cells, ScanChannelInfo::WithStatus(ValueStatus::NoData));
+        for (int channel = 0; channel < reader.ChannelCount(); ++channel) {
+            const SmartDacValue taken = reader.NextValue();
+            cells[channel] = ScanChannelInfo::WithStatus(taken.status, taken.value);
+        }
+        if (!gap.AddScan(*time, cells))
+            return false;
+    }
+    return true;
+}
+
+/// All scans from the position on, which moves behind them. False when there are none.
+bool FetchScans(const DriverCall& call, std::int64_t& position, GapScans& gap, const std::stop_token& stop)
+{
+    for (int count = MostScansPerBlock; count == MostScansPerBlock && !stop.stop_requested(); position += count) {
+        FlushDeviceInput(call.index);
+        StringToDevice(call.index, MemoryRequest(call.device, position, MostScansPerBlock));
+        const auto block = ReadRecorderBlock(call.index, SmartDacBlockSize(MostScansPerBlock, call.device.channels));
+        if (!block)
+            break;
+        SmartDacBlockReader reader(*block, call.device.channelInfo);
+        count = reader.ScanCount();
+        if (!AddScans(call.device, reader, gap))
+            return false;
+    }
+    return gap.Count() > 0 && !stop.stop_requested();
+}
+
+} // namespace
+
+SmartDacPoll::SmartDacPoll(const SmartDacDeviceInfo& settings)
+    : SteppedPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}), m_backupMode(settings.backupMode),
+      m_setsClock(settings.userLevel.load() == RecorderUserLevel::Administrator), m_start(GetLocalTimeSeconds())
+{
+}
+
+SteppedPoll::Request SmartDacPoll::MakeRequest(const DriverCall& call, int number)
+{
+    if (number == 0) {
+        m_scans = ScansOfPoll(call.device);
+        if (m_scans > 1)
+            return {MemoryStateQuery, MemoryStateSize};
+    }
+    if (m_scans <= 1)
+        m_request = "FData,1," + UsedRange(call.device) + "\r\n";
+    if (IsTraceCategoryOn(PollTraceCategory))
+        TraceCategory(PollTraceCategory, FromCodePage(m_request), call.device.name);
+    return {m_request, SmartDacBlockSize(m_scans, call.device.channels)};
+}
+
+SteppedPoll::Reply SmartDacPoll::TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord)
+{
+    if (number > 0 || m_scans <= 1)
+        return TakeScans(call, received);
+    if (received.size() < MemoryStateSize)
+        return received.startsWith("E1") && received.contains('\n') ? Reply::Invalid : Reply::Incomplete;
+    const MemoryState memory = ParseMemoryState(received);
+    m_scans = static_cast<int>(std::clamp<std::int64_t>(memory.newest, 1, m_scans));
+    m_request = MemoryRequest(call.device, memory.newest - m_scans, m_scans);
+    return Reply::Taken;
+}
+
+SteppedPoll::Reply SmartDacPoll::TakeScans(const DriverCall& call, QByteArrayView received)
+{
+    const RecorderBlockState state = JudgeRecorderBlock(received, SmartDacBlockSize(m_scans, call.device.channels));
+    if (state != RecorderBlockState::Complete)
+        return state == RecorderBlockState::Incomplete ? Reply::Incomplete : Reply::Invalid;
+    SmartDacBlockReader reader(received.first(RecorderBlockSize(received)), call.device.channelInfo);
+    if (!reader || reader.ChannelCount() > call.device.scanChannelCount)
+        return Reply::Invalid;
+    for (int scan = 0; scan < reader.ScanCount(); ++scan) {
+        const std::optional<TimeValue> time = reader.NextScan();
+        const std::optional<TimedRecord> record = time ? AddRecord(call, *time) : std::nullopt;
+        if (!record)
+            return Reply::Invalid;
+        for (int channel = 0; channel < reader.ChannelCount(); ++channel) {
+            const SmartDacValue taken = reader.NextValue();
+            SetScanValue(record->values, channel, taken.status, taken.value);
+            record->alarmWords[channel] = taken.alarms;
+        }
+    }
+    return Reply::TakenLast;
+}
+
+void SmartDacPoll::ScanDone(const DriverCall& call)
+{
+    m_failedFills = 0;
+    // What the recorder has added since the recovery. The next poll waits for so short a job.
+    if (HasMissedScans() && m_fillPosition)
+        StartDeviceJob(call.index,
+                       [this](const DriverCall& job, const std::stop_token& stop) { return FillGap(job, stop); });
+    else if (m_setsClock)
+        FollowScanClock(call, ClockTolerance, SetSmartDacClock);
+}
+
+bool SmartDacPoll::Recover(const DriverCall& call, std::stop_token stop)
+{
+    m_fillPosition.reset();
+    if (!PrepareSmartDacForScans(call, m_backupMode))
+        return false;
+    if (call.device.interfaceType != InterfaceType::ETHERNET || !IsGapFillingAfterReconnectOn() ||
+        (FindGap(call) && FillGap(call, stop)))
+        return true;
+    TraceCategory(PollTraceCategory, "Gap filling failed", call.device.name);
+    // Rather a gap than no more scans at all.
+    return ++m_failedFills >= MostFailedFills;
+}
+
+bool SmartDacPoll::FindGap(const DriverCall& call)
+{
+    const DeviceInterfaceData& device = call.device;
+    const double begin = LastDeliveryTime() > 0 ? LastDeliveryTime() : m_start;
+    const int missed = CountScansInSpan(GetLocalTimeSeconds() - begin + device.deviceScanInterval,
+                                        device.deviceScanInterval, MostScansPerBlock);
+    const std::optional<MemoryState> memory = ReadMemoryState(call.index);
+    if (!memory)
+        return false;
+    TraceCategory(PollTraceCategory,
+                  Format("%s: %s,%f,%d,%I64d,%I64d", device.name, FormatDateTime(begin), device.deviceScanInterval,
+                         missed, memory->oldest, memory->newest),
+                  "GX Fifo");
+    m_fillPosition = std::max(memory->newest - missed, memory->oldest);
+    return true;
+}
+
+bool SmartDacPoll::FillGap(const DriverCall& call, const std::stop_token& stop)
+{
+    const std::optional<MemoryState> memory = ReadMemoryState(call.index);
+    if (!memory || *m_fillPosition >= memory->newest)
+        return memory.has_value();
+    GapScans gap(call.device.channelNames);
+    return FetchScans(call, *m_fillPosition, gap, stop) && gap.Deliver(call.index, call.device.deviceScanInterval);
+}
