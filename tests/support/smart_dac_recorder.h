@@ -136,7 +136,7 @@ private:
             recording = request.endsWith('0');
         else if (request.startsWith("OSetTime,"))
             clockError = 0;
-        return request.startsWith('O') && !request.contains("Unknown");
+        return request == "FSysConf,1" || (request.startsWith('O') && !request.contains("Unknown"));
     }
 
     /// The fields that tell which setting a line is, in a form that can be compared.

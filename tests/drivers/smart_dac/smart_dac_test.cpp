@@ -282,6 +282,38 @@ TEST_F(SmartDacRecording, AWrongClockIsSetWhileTheScansGoOn)
     EXPECT_TRUE(std::ranges::all_of(blocks, [](const DecodedBlock& block) { return block.values.back() == Steady; }));
 }
 
+TEST_F(SmartDacRecording, NoGarbledBlockGivesAValue)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.afterReconnect = false; });
+    Start();
+    Record(2);
+    const QByteArray head = QByteArray::fromHex("45420d0a");
+    const QByteArray content(90, '\x11');
+    const QByteArray replies[] = {
+        "E1,2\r\n",
+        QByteArray(200, '\x01'),
+        head + QByteArray::fromHex("7fffffff") + content,
+        head + QByteArray::fromHex("00000004") + content,
+        head + QByteArray::fromHex("0000005a") + content,
+        head + QByteArray::fromHex("0000005a0000000000000000ffff0000") + content.first(82),
+        head + QByteArray::fromHex("0000005a000000000000000000010000180c1f0a0b0c0000") + content.first(74),
+    };
+    for (const double interval : {1.0, 10.0}) {
+        for (const QByteArray& reply : replies) {
+            recorder.peer.Serve([&reply](const QByteArray&) { return reply; });
+            GetDevice(index).sampleInterval = interval;
+            const int before = project->run.scanCount;
+            Record(3);
+            EXPECT_GT(project->run.scanCount, before);
+            EXPECT_FALSE(project->channels[0].run.current.IsValid()) << reply.toHex().constData();
+        }
+    }
+    recorder.Serve();
+    Record(20);
+    EXPECT_TRUE(project->channels[0].run.current.IsValid());
+    engine.Stop(*project);
+}
+
 TEST_F(SmartDacRecording, ASlowProjectGetsTheScansSinceItsLast)
 {
     Start();

@@ -15,11 +15,13 @@
 #include "engine/devices/device_messages.h"
 #include "toolkit/lists/x_list_ctrl.h"
 
+#include <QHeaderView>
+
 namespace {
 
 constexpr int CredentialLength = 30;
 constexpr int NumberColumnWidth = 40;
-constexpr int ModuleColumnWidth = 500;
+constexpr int ModuleColumnWidth = 300;
 constexpr int SlotsPerUnit = 10;
 constexpr double ReconstructionTimeout = 30;
 constexpr QSize ListSize(420, 170);
@@ -68,6 +70,7 @@ DialogSmartDacDevice::DialogSmartDacDevice(int deviceIndex)
     m_configuration->setMinimumSize(ListSize);
     m_configuration->AddColumn("#", NumberColumnWidth, Qt::AlignHCenter);
     m_configuration->AddColumn(LoadResourceText(text::ModuleColumn), ModuleColumnWidth);
+    m_configuration->horizontalHeader()->setStretchLastSection(true);
     m_configuration->setEnabled(!readOnly);
     FillModuleList();
 
@@ -148,6 +151,20 @@ void DialogSmartDacDevice::LogModeChanges(const SmartDacDeviceInfo& before) cons
     };
     log(AuditAction::DeviceBackupModeChanged, BackupModes, m_settings.backupMode, before.backupMode);
     log(AuditAction::DeviceAlarmAcknowledgementChanged, AlarmAckModes, m_settings.alarmAckMode, before.alarmAckMode);
+}
+
+/// The recorder may be of another type than the device so far, with specifiers of its own.
+bool DialogSmartDacDevice::CheckInterface()
+{
+    if (m_settings.deviceType != DeviceType::None && m_settings.deviceType != device.type) {
+        const DeviceType before = std::exchange(device.type, m_settings.deviceType);
+        const bool isUnique =
+            CheckSpecifierUnique(index, FindControl<XComboBox>(*this, IdSpecifier)->currentIndex() + 1);
+        device.type = before;
+        if (!isUnique)
+            return false;
+    }
+    return DeviceDialog::CheckInterface();
 }
 
 void DialogSmartDacDevice::StoreSettings()

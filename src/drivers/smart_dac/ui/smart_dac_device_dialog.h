@@ -30,6 +30,7 @@ public:
     QStringList changeNotes;
 
 protected:
+    bool CheckInterface() override;
     void StoreSettings() override;
     void PrepareTest() override;
     void OnCancel() override;

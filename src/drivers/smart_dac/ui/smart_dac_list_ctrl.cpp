@@ -48,7 +48,7 @@ std::vector<ColumnLook> AlarmColumns()
         columns.push_back({LoadResourceText(text::GridType) + QString::number(level), 50});
         columns.push_back({LoadResourceText(text::Value), 60});
         columns.push_back({LoadResourceText(text::AlarmHysteresis), 65});
-        columns.push_back({LoadResourceText(text::AlarmRelay), 65});
+        columns.push_back({LoadResourceText(text::AlarmRelay), 72});
     }
     columns.push_back({LoadResourceText(text::AlarmDelay), 45});
     return columns;

@@ -19,7 +19,8 @@
 
 namespace {
 
-constexpr QSize PageSize(930, 480);
+constexpr QSize SizeForPages(1000, 620);
+constexpr QSize LeastPageSize(500, 250);
 constexpr int ChannelPages = 3;
 
 } // namespace
@@ -30,6 +31,7 @@ DialogSmartDacEditSetup::DialogSmartDacEditSetup(SmartDacSetupInfo& setup, int d
       m_readOnly(readOnly)
 {
     SetCaption();
+    SetInitialSize(SizeForPages.width(), SizeForPages.height());
     m_tabs = Body().Add(IdTabs, new QTabWidget);
     AddPage(SmartDacPage::Input, IdInputPage, text::InputRangePage);
     AddPage(SmartDacPage::Alarms, IdAlarmPage, text::AlarmSettingsPage);
@@ -57,7 +59,7 @@ void DialogSmartDacEditSetup::AddPage(SmartDacPage page, int id, const Text& tit
     auto* const list =
         new SmartDacListCtrl(m_editing, page, m_readOnly, [this, page](int row) { RefreshOtherPages(page, row); });
     SetControlId(*list, id);
-    list->setMinimumSize(PageSize);
+    list->setMinimumSize(LeastPageSize);
     m_tabs->addTab(list, LoadResourceText(title));
     m_pages.push_back(list);
 }
