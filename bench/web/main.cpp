@@ -1,6 +1,8 @@
 // What twenty browsers that poll values and pictures every second do to a measurement of 100 scans a second.
 //
 //     scripts/bench web [SECONDS]    without and with them; fails when a scan is lost or scans start twice as late
+//
+// Each of the two runs settles for 12 seconds before it measures.
 
 #include "acquire/example_run.h"
 #include "common/time/clock.h"
@@ -20,7 +22,7 @@
 
 namespace {
 
-constexpr double DefaultSeconds = 30;
+constexpr double DefaultSeconds = 10;
 constexpr int Browsers = 20;
 constexpr std::chrono::milliseconds Patience{10000};
 
@@ -89,6 +91,7 @@ RunFigures Measure(int browserCount, double seconds)
                 browserCount, figures.cpuShare * 100, static_cast<long long>(figures.scans),
                 static_cast<long long>(figures.lostScans), figures.lateness99 * 1000,
                 qPrintable(line.section(' ', -1)));
+    std::fflush(stdout);
     return figures;
 }
 

@@ -19,7 +19,8 @@ constexpr int DateLength = 10;
 
 bool IsInScope(const CProject& project, ProjectScope scope)
 {
-    return !project.document.closing && (scope == ProjectScope::Open || project.IsMeasuring());
+    return !project.document.closing &&
+           (scope == ProjectScope::Open || project.IsMeasuring() || project.remote.runsOnServer);
 }
 
 /// The channel group that has the same path below its root as the user's group has below its own.
@@ -90,7 +91,7 @@ void WebProjects::OnProjectClosed(const CProject& project)
 
 bool IsDelivering(const CProject& project)
 {
-    return project.run.state.Has(RunState::Polling);
+    return project.run.state.Has(RunState::Polling) || project.remote.surveillanceRunning;
 }
 
 bool MaySeeProject(const WebUser& user, const CProject& project)

@@ -30,7 +30,7 @@ private:
     std::weak_ptr<CProject> m_current;
 };
 
-/// Started, and neither waiting nor paused.
+/// Started, and neither waiting nor paused; or watched on a remote server.
 bool IsDelivering(const CProject& project);
 bool MaySeeProject(const WebUser& user, const CProject& project);
 /// Null also when he may not see the project, or his group may not see the channel.

@@ -1,5 +1,6 @@
 #include "support/web_rig.h"
 
+#include "engine/project/groups/channel_groups.h"
 #include "features/web/scripts/script_pages.h"
 
 #include <gmock/gmock.h>
@@ -168,4 +169,25 @@ TEST_F(WebPages, ScriptsWorkOnTheSessionOfTheirBrowser)
               "Ann");
     EXPECT_EQ(Served(R"(<%= WSGetSessionVariable("n") & WSRemoveSession(0) %>)", "a.asp"), "51");
     EXPECT_TRUE(Served("SECRET").contains("LOGIN"));
+}
+
+TEST_F(WebPages, ScriptsListWhatTheUserMaySeeAndMoveTheTimeCounter)
+{
+    FindOrCreateGroup(*project, "Boilers");
+    SetGroupChannels(*project, "Boilers", std::vector{1});
+    Measure();
+    RequireLogin();
+    ChangeUsers([](UserAdministration& all) { all.users[0].groupPath = "Users\001Boilers\001"; });
+    ChangeSettings([](BaseConfigInfo& settings) { settings.web.channelAccessByGroup = true; });
+    ASSERT_TRUE(LogIn("Ann"));
+    WriteTestFile(TestPath("scripts/s.zbs"), R"(SetTimeCounterOffset 3600, 0
+        For Each n In WSGetProjectChannelField("", 0) : seen = seen & n : Next
+        WSSetSessionVariable "seen", seen, 0)");
+    Post("$SENDCMD.TXT", "SCRIPT:s.zbs;;Plant;1");
+    EXPECT_THAT(Served(R"(<%= WSGetSessionVariable("seen") %>$TC())", "a.asp").toStdString(),
+                testing::StartsWith("2<nobr id=zelktext0>01:00:0"));
+    const QByteArray tree = Served(R"(<%= WSMakeGMString("Plant", "g" & vbLf & "c" & vbLf & "pick", 0) %>)", "a.asp");
+    EXPECT_TRUE(tree.contains("<li class='g'>") && tree.contains("Boilers")) << tree.constData();
+    engine.Stop(*project);
+    EXPECT_EQ(Served("$TC(Plant)"), "<nobr id=zelktext0>01:00:00</nobr>");
 }

@@ -59,6 +59,18 @@ TEST_F(Web, LiveDataAnswersEachCodeInOrder)
     EXPECT_EQ(Post("$PROJECTDATA.TXT", "1-2147483647,-2147483648-5\n1-9").count('\n'), 10001);
 }
 
+TEST_F(Web, AProjectWatchedOnAServerIsShownForAsLongAsItsScansArrive)
+{
+    const auto isValid = [this] { return Post("$PROJECTDATA.TXT", "2") == "0\n7.0\n"; };
+    Served("");
+    project->channels[1].run.current = ScanChannelInfo::WithStatus(ValueStatus::Valid, 7);
+    EXPECT_FALSE(isValid());
+    project->remote.runsOnServer = project->remote.surveillanceRunning = true;
+    EXPECT_TRUE(isValid());
+    project->remote.surveillanceRunning = false;
+    EXPECT_FALSE(isValid());
+}
+
 TEST_F(Web, CommandsSwitchOutputsAndKeepVariables)
 {
     Measure();

@@ -73,18 +73,25 @@ struct AlarmSummary {
     bool activeUnacknowledged = false;
     bool goneUnacknowledged = false;
 
-    /// A negative level stands for all.
+    /// A negative level stands for all. Among a channel's active levels, the most important one decides.
     void Add(const Channel& channel, int level)
     {
         const std::scoped_lock lock(ChannelAlarmLock());
+        int highestPriority = -1;
+        bool unacknowledged = false;
         for (int index = 0; index < AlarmLevelCount; ++index) {
             const AlarmLevelState& state = channel.run.levels[index];
-            if (!channel.settings.levels[index].enabled || (level >= 0 && index != level))
+            const AlarmLevelSettings& settings = channel.settings.levels[index];
+            if (!settings.enabled || (level >= 0 && index != level))
                 continue;
+            if (state.active && settings.priority > highestPriority) {
+                highestPriority = settings.priority;
+                unacknowledged = state.ackState != AckState::Acknowledged;
+            }
             active |= state.active;
-            activeUnacknowledged |= state.active && state.ackState != AckState::Acknowledged;
             goneUnacknowledged |= !state.active && state.ackState == AckState::Unacknowledged;
         }
+        activeUnacknowledged |= unacknowledged;
     }
 };
 

@@ -82,6 +82,9 @@ TEST_F(PageImages, LampsShowAlarmsAndOutputs)
     EXPECT_EQ(lamp(";A2,9;0;11;22;1"), 0x660000u);
     set(1, true, AckState::Acknowledged);
     set(2, false, AckState::Unacknowledged);
+    project->channels[1].settings.levels[1].priority = 9;
+    project->channels[1].settings.levels[2].enabled = project->channels[1].run.levels[2].active = true;
+    project->channels[1].settings.levels[2].priority = 8;
     EXPECT_EQ(lamp(";A1-3;0" + colors), 0x440000u);
     EXPECT_EQ(lamp(";A1,3;0" + colors), 0x330000u);
     EXPECT_EQ(qAlpha(Picture("LED;;A1;0;11;22;8").pixel(0, 0)), 0);
@@ -128,6 +131,8 @@ TEST_F(PageImages, TrendsShowTheChosenChannelsThatTheUserMaySee)
     for (const auto& [markup, curves] : cases)
         EXPECT_EQ(Curves(markup), curves) << qPrintable(markup);
     EXPECT_NE(Picture("PROFILE;;1-3;1;1;0;1000"), Picture("PROFILE;;1-3;1"));
+    EXPECT_EQ(Picture("TREND;;60;1##2,3;1;1##3"), Picture("TREND;;60;1#2,3;1;1#3"));
+    EXPECT_NE(Picture("TREND;;60;1#2,3;1;1#3"), Picture("TREND;;60;1#2,3;1;1#2"));
     for (const char* odd : {"TREND;;0", "TREND;;-5;1", "TREND;;2147483647;1;0;;FFFFFFFF",
                             "GRAPHIC;;9;1;0;x;99.99.99999", "PROFILE;;1;7;0;5;5;C99"})
         EXPECT_EQ(Get(MakeImageSource(MakeImageName(odd, 1, 1)).toUtf8()).Status(), 200) << odd;

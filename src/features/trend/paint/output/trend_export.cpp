@@ -149,9 +149,12 @@ bool SaveOnlineTrend(CProject& project, const TrendImageRequest& request)
         state.sectionStart = request.start;
         state.sectionEnd = request.end;
         state.screens.front().grid = request.grid;
+        int screen = 0;
         for (int index = 0; index < MaxGraphScreens; ++index) {
-            state.screens[index].axisCount = std::clamp(request.axisCounts[index], 1, MaxValueAxes);
-            state.screens[index].wishedAxes = request.axisChannels[index];
+            if (index > 0 && request.channels[index].empty())
+                continue;
+            state.screens[screen].axisCount = std::clamp(request.axisCounts[index], 1, MaxValueAxes);
+            state.screens[screen++].wishedAxes = request.axisChannels[index];
         }
     });
 }
