@@ -35,7 +35,9 @@ TEST(PluginJourney, ALibraryTakesPartFromTheStartToTheEnd)
         EXPECT_NE(ScriptAnswer("SetReturnString GetOnlineData(3)"), "1203");
 
         Connected<MainWindow>().UpdateExtrasMenu();
+        project.run.jobs.Set(ProjectJob::RefreshTitles);
         ASSERT_TRUE(RunCommand(Cmd::FirstMenuScript));
+        EXPECT_TRUE(project.run.jobs.Has(ProjectJob::RefreshTitles)) << "the library's word is its own";
         TheDAManager().RemoveProject(project);
         EXPECT_LE(TheDAManager().Start({.project = &project, .unattended = true}), StartResult::Refused);
 

@@ -61,9 +61,10 @@ int32_t AppendExtrasMenu(const char**, intptr_t*, uint32_t*, ZelkList* items)
     return 1;
 }
 
-int32_t ExtrasMenuItem(const char**, intptr_t*, uint32_t*, int32_t item)
+int32_t ExtrasMenuItem(const char**, intptr_t*, uint32_t* requests, int32_t item)
 {
     vetoes = item == 0;
+    *requests = 0;
     return 1;
 }
 

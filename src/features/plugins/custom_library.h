@@ -22,6 +22,7 @@
  *   time      a double: local seconds since 1970, plus five hours
  *   [R]       the requests are carried out after a result other than 0
  *   [J]       the word is the project's job word: bits set in it become jobs, whatever the result
+ *   [J0]      the same, but the word starts at 0, so that none of the project's jobs can be taken from it
  */
 #ifndef ZELK_CUSTOM_LIBRARY_H
 #define ZELK_CUSTOM_LIBRARY_H
@@ -100,7 +101,7 @@ ZelkEntry IndicatorText;  /* texts: buffer for the status bar */
 ZelkEntry CTStart;        /* [R] the toolbar's "Start", for the active project */
 int32_t CTStartEnable(ZELK_ARGUMENTS, int32_t* enable);    /* [R] */
 int32_t AppendExtrasMenu(ZELK_ARGUMENTS, ZelkList* items); /* texts: buffer to work in. Ten items at most. */
-/* [J] texts: path, guid, batch text; values: mode, unit, the unit's number or 3, channels, origin */
+/* [J0] texts: path, guid, batch text; values: mode, unit, the unit's number or 3, channels, origin */
 int32_t ExtrasMenuItem(ZELK_ARGUMENTS, int32_t item);
 /* [R] texts: path, guid; values: mode, unit, origin, item. Out: values[0] enables it. */
 ZelkEntry DLLExtrasEnableMenuItem;
@@ -146,7 +147,7 @@ int32_t MakeBatchFile(ZELK_ARGUMENTS, ZelkList* files);
 int32_t InitBatchDirectory(ZELK_ARGUMENTS, const char** batchName, const char** batchFile, ZelkList* captions,
                            ZelkList* inputs);
 /* [J] texts: path, batch database; values: mode */
-int32_t ModifyBatchFileInfo(ZELK_ARGUMENTS, const char** batchName, const char** batchText, const char** batchFile,
+int32_t ModifyBatchFileInfo(ZELK_ARGUMENTS, const char** batchText, const char** batchName, const char** batchFile,
                             const char** directory, const char** lotNumber, const char** unit, double* startTime,
                             double* endTime, int32_t* signatures, int32_t* mustBeSigned, ZelkList* names,
                             ZelkList* inputs);
@@ -154,7 +155,7 @@ int32_t ModifyBatchFileInfo(ZELK_ARGUMENTS, const char** batchName, const char**
  * ZELK_BATCH_FIELDS flags, bit 0 means used and bit 1 must be filled. */
 int32_t ModifyBatchInfo(ZELK_ARGUMENTS, const char** unitName, const char** batchName, ZelkList* captions,
                         ZelkList* inputs, int32_t* flags);
-ZelkEntry BatchConfigSetA; /* [J] texts: path, batch text; values: mode, unit, batch number, channels */
+ZelkEntry BatchConfigSetA; /* [J0] texts: path, batch text; values: mode, unit, batch number, channels */
 ZelkEntry ConfigBatch;     /* [J] texts: path; values: mode, two numbers of the batch manager */
 /* texts: the selected entry; values: 1 for a batch. The items go to the end of the database's menu. */
 int32_t BDVAppendBatchMenu(ZELK_ARGUMENTS, ZelkList* items, int32_t position);
@@ -181,8 +182,8 @@ ZelkEntry DLLModifyChannelRawData;
 /* [J] texts: path, guid, time*; values: mode, channels */
 int32_t ScanComplete(const char** texts, intptr_t* values, const ZelkScanHeader* header, ZelkValue* channels,
                      uint32_t* requests);
-/* texts: path, guid; values: mode, channel number, level from 0, alarm type, the type when the alarm began, 1 in
- * alarm, 1 unacknowledged or 2 acknowledged */
+/* For each level that is on or in alarm. texts: path, guid; values: mode, channel number, level from 0, alarm type,
+ * 1 while the alarm is delayed or 2 once it was raised, 1 in alarm, 1 unacknowledged or 2 acknowledged */
 ZelkEntry ChannelAlarm;
 /* [R] texts: path, guid, a line "on,type,state,limit" for each level in alarm; values: mode. Out: values[0] is the
  * mask. */
@@ -220,7 +221,7 @@ int32_t DLLF2DInfo(ZELK_ARGUMENTS, void* image);
 /* texts: path, data file; values: mode. Out: values[0] = 0 leaves the file out. */
 ZelkEntry DLLCheckDataFile;
 /* [R] texts: QPainter*, int32_t[] numbers of the chart, their int32_t count; values: window kind, the first five of
- * those numbers, 1 when printing */
+ * those numbers, 1 when printing. Of a resource analysis (27) they are left, top, width and height. */
 ZelkEntry DLLDraw;
 ZelkEntry DLLDrawOptions; /* values: three options (also out) */
 ZelkEntry DLLTVDrawCmd;   /* [R] values: three numbers of the thermal view. Out: texts[0] has the drawing commands. */

@@ -61,7 +61,7 @@ QStringList Plugin::MakeBatchFile(CProject& project)
     PluginCall call = m_library.Call("MakeBatchFile", {Text::Path(&project)}, {ModeOf(project)});
     call.Run(files.Address());
     // As a job, the list's bit would end the measurement.
-    project.run.jobs.Set(Flags<ProjectJob>::FromRaw(call.requests & ~ZELK_LIST_OF_FILES));
+    call.AddJobs(project, ZELK_LIST_OF_FILES);
     return call.requests & ZELK_LIST_OF_FILES ? files.Texts() : QStringList();
 }
 
@@ -71,7 +71,7 @@ void Plugin::ModifyBatchFileInfo(CProject& project, BatchFileInfo& record, const
     if (!call.Exists())
         return;
     BatchFileInfo changed = record;
-    const std::array fields{&changed.name,      &changed.batchText, &changed.path,
+    const std::array fields{&changed.batchText, &changed.name,      &changed.path,
                             &changed.directory, &changed.lotNumber, &changed.unit};
     std::array<Text, std::tuple_size_v<decltype(fields)>> texts;
     std::ranges::transform(fields, texts.begin(), [](const QString* field) { return Text(*field); });
@@ -157,7 +157,7 @@ void Plugin::BatchConfigSetA(CProject& project, int batchNumber)
     m_library
         .Call("BatchConfigSetA", {Text::Path(&project), BatchTextOf(project)},
               {ModeOf(project), project.batch.linked, project.batch.unitIndex, batchNumber, project.channels.Count()})
-        .RunOnJobs(project);
+        .RunForJobs(project);
 }
 
 void Plugin::ConfigBatch(CProject& project, std::span<const int, 2> numbers)

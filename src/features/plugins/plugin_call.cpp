@@ -102,6 +102,11 @@ PluginCall::PluginCall(void* function, const char* name, std::span<const PluginT
         values.append(0);
 }
 
+void PluginCall::AddJobs(CProject& project, std::uint32_t except) const
+{
+    project.run.jobs.Set(Flags<ProjectJob>::FromRaw(requests & ~except));
+}
+
 void PluginCall::LendJobs(const CProject& project)
 {
     requests = m_lentJobs = project.run.jobs.Raw();
@@ -130,7 +135,7 @@ void PluginCall::ProcessPluginRequests(CProject* target, int device) const
         DiscardScansOf(device);
     // Saving is a job too, and so is left to the GUI thread.
     if (target)
-        target->run.jobs.Set(Flags<ProjectJob>::FromRaw(requests & ~ProgramRequests));
+        AddJobs(*target, ProgramRequests);
 }
 
 QString PluginCall::Text(int index) const

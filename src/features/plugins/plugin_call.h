@@ -108,6 +108,15 @@ public:
         return result;
     }
 
+    /// With a word that starts at 0, and whose bits become jobs.
+    template <class... Arguments>
+    void RunForJobs(CProject& project, Arguments... further)
+    {
+        Run(further...);
+        AddJobs(project);
+    }
+    void AddJobs(CProject& project, std::uint32_t except = 0) const;
+
     // The library gets a copy, as other threads change the word meanwhile. Only its own changes go back.
     void LendJobs(const CProject& project);
     void TakeJobsBack(CProject& project) const;

@@ -74,7 +74,7 @@ void Plugin::ExtrasMenuItem(CProject* active, int item)
         .Call("ExtrasMenuItem", {Text::Path(active), Text::Guid(active), BatchTextOf(*active)},
               {ModeOf(*active), unit.linked, unit.unitIndex, unit.linked ? BatchNumberOf(*active) : NumberWithoutUnit,
                active->channels.Count(), OriginOf(*active)})
-        .RunOnJobs(*active, item);
+        .RunForJobs(*active, item);
 }
 
 bool Plugin::DLLExtrasEnableMenuItem(CProject* active, int item)

@@ -90,12 +90,11 @@ bool Plugin::HasChannelAlarmHook()
 
 void Plugin::ChannelAlarm(CProject& project, const Channel& channel, int level)
 {
-    const AlarmType type = channel.settings.levels[level].type;
     const AlarmLevelState& state = channel.run.levels[level];
     m_library
         .Call("ChannelAlarm", {Text::Path(&project), Text::Guid(&project)},
-              {ModeOf(project), channel.number, level, static_cast<int>(type),
-               static_cast<int>(state.latchedType.value_or(type)), state.active, static_cast<int>(state.ackState)})
+              {ModeOf(project), channel.number, level, static_cast<int>(channel.settings.levels[level].type),
+               static_cast<int>(state.phase), state.active, static_cast<int>(state.ackState)})
         .Run();
 }
 

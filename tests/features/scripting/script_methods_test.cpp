@@ -1,5 +1,6 @@
 #include "features/scripting/script_languages.h"
 
+#include "engine/acquisition/alarms/alarm_action_queue.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/hooks/automatic_actions.h"
@@ -9,11 +10,13 @@
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/scan_devices.h"
+#include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "features/batch/batch_services.h"
 #include "features/batch/session/batch_manager.h"
 #include "support/data_file_decoder.h"
 #include "support/ftp_server.h"
+#include "support/peers.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
@@ -356,6 +359,34 @@ TEST_F(Scripts, TimersRegistersAndStatisticsFollowTheMeasurement)
             "Join(Array(GetTimer(1, 0), StatisticRun(0, 0, 7, \"\", 0), StatisticGetMaxValue(2), StatisticGetMeanValue(0), "
             "StatisticCount = StatisticGetValidScans(1), DateDiff(\"s\", StatisticRealStartTime, StatisticRealEndTime) + 1 = StatisticCount))"),
         "15 1 1 0 True True");
+}
+
+TEST_F(Scripts, TextsGoOverTheLineOfADeviceAndToPhones)
+{
+    TcpPeer meter;
+    meter.Serve([](const QByteArray& line) { return "re:" + line; });
+    const int index = engine.devices.Add(DeviceType::ALLDRV);
+    DeviceInterfaceData& device = GetDevice(index);
+    device.interfaceType = InterfaceType::ETHERNET;
+    device.netAddress = TcpPeer::Address;
+    device.address = meter.Port();
+    EXPECT_EQ(Answer("d = " + QString::number(index) +
+                     " : SetReturnString OpenDevice(d) & StringToDevice(d, \"ID\" & vbLf) & StringFromDevice(d) & "
+                     "BinDataToDevice(d, \"41420a\") & BinDataFromDevice(d, 6) & CloseDevice(d) & StringFromDevice(d)"),
+              "11re:ID\n172653A41420A1");
+
+    TcpPeer modem;
+    modem.Serve([](const QByteArray& request) { return request.contains("AT+CMGS") ? "\r\n> " : "\r\nOK\r\n"; }, {});
+    ChangeSettings([&](BaseConfigInfo& settings) {
+        settings.sms.portType = static_cast<int>(InterfaceType::ETHERNET);
+        settings.sms.networkAddress = TcpPeer::Address;
+        settings.sms.port = modem.Port();
+    });
+    EXPECT_EQ(Value("SMSSEnd(\"\", \"Hot\", \"\", 0) & SMSSEnd(\"111\" & vbLf & \"222\", \"Hot\", \"\", 0)"), "01");
+    EXPECT_TRUE(Eventually([&] {
+        TheAlarmActionQueue().RunCycle();
+        return modem.Received().contains("\"111\"") && modem.Received().endsWith("Hot\x1A");
+    })) << modem.Received().constData();
 }
 
 TEST_F(Scripts, MailsAndUploadsLeaveOrSayThatTheyDidNot)

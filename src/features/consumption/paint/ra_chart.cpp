@@ -208,7 +208,9 @@ bool RAChartPage::PrintPage(QPainter& painter, const OutputArea& area, int /*pag
         const PainterState state(painter);
         m_chart.Draw(painter, ToRect(ScaleToArea(painter, area, PageDotsPerInch)), PageDotsPerInch);
     }
-    Connected<PluginHooks>().DLLDraw(painter, static_cast<int>(WindowKind::ResourceAnalysis), {}, true);
+    const PainterState state(painter);
+    const std::array place{area.rect.left(), area.rect.top(), area.rect.width(), area.rect.height()};
+    Connected<PluginHooks>().DLLDraw(painter, static_cast<int>(WindowKind::ResourceAnalysis), place, true);
     return true;
 }
 

@@ -14,6 +14,7 @@
 #include "engine/hooks/external_control.h"
 #include "engine/hooks/remote_commands.h"
 #include "engine/hooks/remote_server.h"
+#include "engine/hooks/sms_sender.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/texts.h"
@@ -53,6 +54,9 @@ bool SMSSEnd(const QString& numbers, const QString& message, const QString&, int
     action.text = DecodeWebText(message);
     for (int line = 0; line < SmsNumberCount; ++line)
         action.smsNumbers[line] = numbers.section('\n', line, line).trimmed();
+    // No project with such an action may have started, which would have prepared the modem.
+    if (Settings()->sms.active)
+        Connected<SmsSender>().Init(false);
     TheAlarmActionQueue().Add(action, {.alarmId = ++serial});
     return true;
 }
