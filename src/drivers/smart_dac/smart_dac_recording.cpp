@@ -30,14 +30,15 @@ std::optional<Recording> ReadRecording(int index)
     return fields[1].trimmed() == "0" ? Recording::On : Recording::Off;
 }
 
-bool AwaitRecording(int index, Recording wanted, int pauseMilliseconds)
+/// A recorder that is in the wanted state already may refuse the command.
+bool SwitchRecording(int index, Recording wanted, int pauseMilliseconds)
 {
+    const bool accepted = AskRecorder(index, wanted == Recording::On ? "ORec,0" : "ORec,1").IsAccepted();
     for (int query = 0; query < MostStateQueries; ++query) {
-        if (query > 0)
-            SleepMilliseconds(pauseMilliseconds);
         const std::optional<Recording> state = ReadRecording(index);
-        if (!state || state == wanted)
-            return state.has_value();
+        if (!state || state == wanted || !accepted)
+            return state == wanted;
+        SleepMilliseconds(pauseMilliseconds);
     }
     return false;
 }
@@ -50,8 +51,7 @@ bool StartSmartDacBackup(int index)
     WriteTrace("SmartDac StartBackup", GetDevice(index).name);
     // A recorder without math channels refuses the first.
     AskRecorder(index, "OMath,0");
-    const bool started =
-        AskRecorder(index, "ORec,0").IsAccepted() && AwaitRecording(index, Recording::On, StartPauseMilliseconds);
+    const bool started = SwitchRecording(index, Recording::On, StartPauseMilliseconds);
     // A clock that is set now would split the recording.
     GetDevice(index).lastClockSetTime = GetLocalTimeSeconds();
     WriteTrace("SmartDac DAQStarted", GetDevice(index).name);
@@ -62,9 +62,8 @@ bool StopSmartDacBackup(int index)
 {
     const RaisedTimeout timeout(index, RecordingTimeout);
     WriteTrace("SmartDac StopBackup", GetDevice(index).name);
-    const std::optional<Recording> state = ReadRecording(index);
-    const bool stopped = state == Recording::Off || (state && AskRecorder(index, "ORec,1").IsAccepted() &&
-                                                     AwaitRecording(index, Recording::Off, StopPauseMilliseconds));
+    const bool stopped =
+        ReadRecording(index) == Recording::Off || SwitchRecording(index, Recording::Off, StopPauseMilliseconds);
     AskRecorder(index, "OMath,1");
     WriteTrace("SmartDac DAQStopped", GetDevice(index).name);
     return stopped;

@@ -18,11 +18,12 @@ namespace {
 constexpr int LoginTraceCategory = 1000;
 constexpr double TextTimeout = 10;
 constexpr int LongestText = 32;
+constexpr int LongestComment = 50;
 
 /// Its place in a command ends with an apostrophe.
-QByteArray TextForCommand(const QString& text)
+QByteArray TextForCommand(const QString& text, int longest = LongestText)
 {
-    return CleanCommandText(text.left(LongestText), "'");
+    return CleanCommandText(text.left(longest), "'");
 }
 
 bool SendText(const DriverCall& call, const QByteArray& command)
@@ -44,7 +45,7 @@ QByteArrayList BatchCommands(const QStringList& texts)
     else if (!name.isEmpty())
         commands += "OBatName,1,'" + name + "'";
     for (int comment = 1; comment <= 3; ++comment) {
-        const QByteArray text = TextForCommand(texts.value(1 + comment));
+        const QByteArray text = TextForCommand(texts.value(1 + comment), LongestComment);
         if (!text.isEmpty())
             commands += "OBatComment,1," + QByteArray::number(comment) + ",'" + text + "'";
     }

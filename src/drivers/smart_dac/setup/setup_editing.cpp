@@ -385,7 +385,7 @@ SmartDacCell SmartDacSetupEditing::Cell(SmartDacPage page, int row, int column) 
 {
     switch (page) {
     case SmartDacPage::Input:
-        return IsInput(m_rows[row]) ? InputCell(m_rows[row], column) : OutputCell(m_rows[row], column);
+        return InputCell(m_rows[row], column);
     case SmartDacPage::Alarms:
         return AlarmCell(row, column);
     case SmartDacPage::Extras:
@@ -420,19 +420,23 @@ SmartDacCell SmartDacSetupEditing::InputCell(const Row& row, int column) const
         return ChoiceCell(channel.isForeign ? "?" : ModesOf(row)[channel.mode].name, ModeNames(row));
     if (IsSkipped(row) || channel.isForeign)
         return {};
+    if (column == Column::Range) {
+        const QStringList labels = RangeLabels(row);
+        return labels.isEmpty() ? SmartDacCell() : ChoiceCell(labels.value(channel.range), labels);
+    }
+    if (column == Column::SpanMin || column == Column::SpanMax)
+        return TextCell(Shown(column == Column::SpanMin ? channel.spanMin : channel.spanMax), true);
+    return IsInput(row) ? ScalingCell(row, column) : OutputCell(row, column);
+}
+
+SmartDacCell SmartDacSetupEditing::ScalingCell(const Row& row, int column) const
+{
+    const Channel& channel = row.channel;
     const bool scaled = UsesScale(row);
     const auto scaleText = [&](double value) {
         return TextCell(QString::number(value, IsSmartDacLog(channel.calculation) ? 'E' : 'f', channel.decimals), true);
     };
     switch (column) {
-    case Column::Range: {
-        const QStringList labels = RangeLabels(row);
-        return labels.isEmpty() ? SmartDacCell() : ChoiceCell(labels.value(channel.range), labels);
-    }
-    case Column::SpanMin:
-        return TextCell(Shown(channel.spanMin), true);
-    case Column::SpanMax:
-        return TextCell(Shown(channel.spanMax), true);
     case Column::Calculation: {
         const QStringList names = CalculationNames(row);
         return names.isEmpty() ? SmartDacCell() : ChoiceCell(SmartDacCalculationName(channel.calculation), names);
@@ -456,27 +460,11 @@ SmartDacCell SmartDacSetupEditing::InputCell(const Row& row, int column) const
 
 SmartDacCell SmartDacSetupEditing::OutputCell(const Row& row, int column) const
 {
-    const Channel& channel = row.channel;
-    if (column == Column::Mode)
-        return ChoiceCell(channel.isForeign ? "?" : ModesOf(row)[channel.mode].name, ModeNames(row));
-    if (IsSkipped(row) || channel.isForeign)
-        return {};
-    switch (column) {
-    case Column::Range: {
-        const QStringList labels = RangeLabels(row);
-        return labels.isEmpty() ? SmartDacCell() : ChoiceCell(labels.value(channel.range), labels);
-    }
-    case Column::SpanMin:
-        return TextCell(Shown(channel.spanMin), true);
-    case Column::SpanMax:
-        return TextCell(Shown(channel.spanMax), true);
-    case Column::Reference:
-        return IsSmartDacTransmission(channel) ? ChoiceCell(ReferenceName(channel), m_references) : SmartDacCell();
-    case Column::Bias:
-        return channel.direction == AnalogOutput ? TextCell(Shown(channel.preset), true) : SmartDacCell();
-    default:
-        return {};
-    }
+    if (column == Column::Reference && IsSmartDacTransmission(row.channel))
+        return ChoiceCell(ReferenceName(row.channel), m_references);
+    if (column == Column::Bias && row.channel.direction == AnalogOutput)
+        return TextCell(Shown(row.channel.preset), true);
+    return {};
 }
 
 SmartDacCell SmartDacSetupEditing::AlarmCell(int row, int column) const
@@ -520,8 +508,7 @@ void SmartDacSetupEditing::SetCell(SmartDacPage page, int row, int column, const
         m_rows[row].edited = true;
     switch (page) {
     case SmartDacPage::Input:
-        return IsInput(m_rows[row]) ? SetInputCell(m_rows[row], column, value)
-                                    : SetOutputCell(m_rows[row], column, value);
+        return SetInputCell(m_rows[row], column, value);
     case SmartDacPage::Alarms:
         return SetAlarmCell(row, column, value);
     case SmartDacPage::Extras:
@@ -536,20 +523,29 @@ void SmartDacSetupEditing::SetCell(SmartDacPage page, int row, int column, const
 void SmartDacSetupEditing::SetInputCell(Row& row, int column, const QString& value)
 {
     Channel& channel = row.channel;
+    if (column == Column::Mode) {
+        SetMode(row, FindSmartDacEntry(ModesOf(row), value.toLatin1()));
+    } else if (column == Column::Range) {
+        channel.range = std::max<int>(RangeLabels(row).indexOf(value), 0);
+        TakeRangeLimits(row);
+    } else if (column == Column::SpanMin || column == Column::SpanMax) {
+        (column == Column::SpanMin ? channel.spanMin : channel.spanMax) = ClampToSpan(row, ParseFloatValue(value));
+    } else if (IsInput(row)) {
+        SetScalingCell(row, column, value);
+    } else if (column == Column::Bias) {
+        channel.preset = std::clamp(ParseFloatValue(value), 0.0, MostPreset);
+    } else {
+        channel.source = value.startsWith('A') ? "Math" : value.startsWith('C') ? "Com" : "Input";
+        channel.referenceChannel = ParseFirstInt(value);
+    }
+}
+
+void SmartDacSetupEditing::SetScalingCell(Row& row, int column, const QString& value)
+{
+    Channel& channel = row.channel;
     const double number = ParseFloatValue(value);
     const double mostBias = LargestRaw / SpanFactor(row);
     switch (column) {
-    case Column::Mode:
-        return SetMode(row, FindSmartDacEntry(ModesOf(row), value.toLatin1()));
-    case Column::Range:
-        channel.range = std::max<int>(RangeLabels(row).indexOf(value), 0);
-        return TakeRangeLimits(row);
-    case Column::SpanMin:
-        channel.spanMin = ClampToSpan(row, number);
-        return;
-    case Column::SpanMax:
-        channel.spanMax = ClampToSpan(row, number);
-        return;
     case Column::Calculation:
         return SetCalculation(row, FindSmartDacCalculation(value.toLatin1()).value_or(channel.calculation));
     case Column::Decimals:
@@ -592,27 +588,6 @@ void SmartDacSetupEditing::SetCalculation(Row& row, SmartDacCalculation calculat
     for (SmartDacAlarmInfo& alarm : channel.alarms) {
         if (std::ranges::count(kinds, alarm.kind) == 0)
             alarm.kind = SmartDacAlarmKind::Off;
-    }
-}
-
-void SmartDacSetupEditing::SetOutputCell(Row& row, int column, const QString& value)
-{
-    Channel& channel = row.channel;
-    const double number = ParseFloatValue(value);
-    if (column == Column::Mode) {
-        SetMode(row, FindSmartDacEntry(ModesOf(row), value.toLatin1()));
-    } else if (column == Column::Range) {
-        channel.range = std::max<int>(RangeLabels(row).indexOf(value), 0);
-        TakeRangeLimits(row);
-    } else if (column == Column::SpanMin) {
-        channel.spanMin = ClampToSpan(row, number);
-    } else if (column == Column::SpanMax) {
-        channel.spanMax = ClampToSpan(row, number);
-    } else if (column == Column::Bias) {
-        channel.preset = std::clamp(number, 0.0, MostPreset);
-    } else {
-        channel.source = value.startsWith('A') ? "Math" : value.startsWith('C') ? "Com" : "Input";
-        channel.referenceChannel = ParseFirstInt(value);
     }
 }
 

@@ -101,10 +101,11 @@ public:
 
 private:
     SmartDacCell InputCell(const Row& row, int column) const;
+    SmartDacCell ScalingCell(const Row& row, int column) const;
     SmartDacCell OutputCell(const Row& row, int column) const;
     SmartDacCell AlarmCell(int row, int column) const;
     void SetInputCell(Row& row, int column, const QString& value);
-    void SetOutputCell(Row& row, int column, const QString& value);
+    void SetScalingCell(Row& row, int column, const QString& value);
     void SetCalculation(Row& row, SmartDacCalculation calculation);
     void SetAlarmCell(int row, int column, const QString& value);
     std::optional<SmartDacCell> OfferInput(const Row& first, int column) const;

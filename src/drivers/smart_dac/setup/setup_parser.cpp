@@ -19,6 +19,7 @@ using enum SmartDacDirection;
 constexpr char ModuleTableKey[] = "#MT,";
 constexpr double MicroamperesPerMilliampere = 1000;
 constexpr int FirstReflashRelay = 4;
+constexpr int MostDecimals = 9;
 
 /// A line's fields, the keyword being number 0. Missing ones are empty.
 class SetupLine {
@@ -83,7 +84,7 @@ void ReadScale(const SetupLine& line, int field, SmartDacSetupChannelInfo& chann
         channel.referenceChannel = std::max(line.Int(field), 1);
     if (!HasSmartDacScale(channel.calculation))
         return;
-    channel.decimals = line.Int(field);
+    channel.decimals = std::clamp(line.Int(field), 0, MostDecimals);
     channel.scaleMin = line.Number(field + 1);
     channel.scaleMax = line.Number(field + 2);
     channel.unit = line.Text(field + 3);
@@ -191,7 +192,7 @@ void ReadMathChannel(const SetupLine& line, SmartDacSetupInfo& setup)
         return;
     }
     channel.expression = line.Text(4);
-    channel.decimals = line.Int(5);
+    channel.decimals = std::clamp(line.Int(5), 0, MostDecimals);
     channel.spanMin = line.Number(6) / PowerOfTenInt(channel.decimals);
     channel.spanMax = line.Number(7) / PowerOfTenInt(channel.decimals);
     channel.unit = line.Text(8);

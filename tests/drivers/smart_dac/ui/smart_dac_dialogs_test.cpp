@@ -2,20 +2,26 @@
 #include "drivers/smart_dac/ui/smart_dac_setup_dialog.h"
 
 #include "common/files/folders.h"
+#include "common/system/program_folders.h"
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/setup_transfer.h"
 #include "drivers/smart_dac/smart_dac_driver.h"
 #include "drivers/ui/driver_dialog_list.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/ftp/ftp_connection.h"
 #include "support/audit_lines.h"
+#include "support/ftp_server.h"
 #include "support/scripted_prompts.h"
 #include "support/smart_dac_recorder.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/list_driver.h"
+#include "toolkit/dialogs/x_tree_select.h"
+#include "workbench/dialogs/devices/ftp_file_dialog.h"
 
 #include <QHeaderView>
+#include <QTreeWidget>
 
 #include <gmock/gmock.h>
 
@@ -129,6 +135,29 @@ TEST_F(SmartDacDialogs, AnEditedSetupIsSavedUnderItsName)
     EditSetup(index, {});
     EXPECT_TRUE(ReadTestFile(first).contains("SRangeAI,0001,Volt,2V,Off,-20000,20000,0\r\n"));
     EXPECT_TRUE(ReadTestFile(second).contains("SRangeAI,0001,Volt,2V,Off,-15000,15000,0\r\n"));
+}
+
+TEST_F(SmartDacDialogs, DataFilesComeFromTheRecordersServer)
+{
+    const FtpServer server("ftp", "geheim");
+    const platform::MovedPort port(FTPConnection::DefaultPort, server.Port());
+    const QByteArray data(300'000, '\x1A');
+    WriteTestFile(FtpServer::Root() + "/MEM0/DATA/000001_241224_130509.GDS", data);
+    WriteTestFile(FtpServer::Root() + "/MEM0/DATA/report.txt", "no data");
+    QDir().mkpath(TestPath("imports"));
+    SetProgramFolders({.imports = TestPath("imports")});
+    const auto registration = RegisterFTPFileDialog();
+    SmartDacDriver::SettingsOf(GetDevice(index)).credentials = {.ftpUser = "ftp", .ftpPassword = "geheim"};
+    user.OnDialog([](QWidget& dialog) {
+        auto& tree = Control<QTreeWidget>(dialog, XTreeSelect::IdTree);
+        tree.expandAll();
+        const QList<QTreeWidgetItem*> files = tree.findItems("KB)", Qt::MatchEndsWith | Qt::MatchRecursive);
+        ASSERT_EQ(files.size(), 1);
+        QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.visualItemRect(files[0]).center());
+        Click(dialog, XTreeSelect::IdSecondButton);
+    });
+    SendDeviceCommand(DEV_CMD_DOWNLOAD, index);
+    EXPECT_EQ(ReadTestFile(TestPath("imports/000001_241224_130509.GDS")), data);
 }
 
 TEST_F(SmartDacDialogs, TheCommandsDialogReachesTheRecorder)
