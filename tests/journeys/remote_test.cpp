@@ -30,6 +30,7 @@
 #include "features/remote/ui/file_requester.h"
 #include "features/remote/ui/zserv_project_dialog.h"
 #include "features/screens/ui/window/status_window_bar.h"
+#include "platform/process.h"
 #include "support/child_process.h"
 #include "support/logged_messages.h"
 #include "support/modbus_server.h"
@@ -40,12 +41,15 @@
 #include "support/ui/dialog_driver.h"
 #include "support/ui/grid_driver.h"
 #include "support/ui/running_program.h"
+#include "support/ui/script_steps.h"
 #include "toolkit/lists/x_list_ctrl.h"
 #include "toolkit/trees/x_tree_ctrl.h"
 
 #include <QDirIterator>
 
 #include <gmock/gmock.h>
+
+#include <csignal>
 
 namespace {
 
@@ -78,9 +82,9 @@ protected:
             app->ExitInstance();
     }
 
-    void MakeServer(const QStringList& options = {})
+    void MakeServer(const QStringList& options = {}, const QString& interval = "0.05")
     {
-        server.emplace("0.05", options + QStringList{"--port", QString::number(port)}, "server");
+        server.emplace(interval, options + QStringList{"--port", QString::number(port)}, "server");
     }
 
     void StartService()
@@ -187,12 +191,27 @@ TEST_F(RemoteLink, AHostileClientCrashesNothingAndTouchesNothingOutside)
 
 TEST_F(RemoteLink, AClientThatNeverReadsHoldsNobodyUp)
 {
+    // A busy virtual machine wakes no thread at all for a tenth of a second now and then.
+    MakeServer({}, "0.1");
     StartService();
     const auto crowd = Peer("crowd");
     ASSERT_EQ(crowd->ReadLine(), "ok");
     EXPECT_EQ(Peer("watch")->ReadLine(), "ok");
     EXPECT_EQ(service->Terminate(), 0);
     ExpectNoScanLost();
+}
+
+TEST_F(RemoteLink, WhatConcernsTheComputerIsRefusedToOtherHosts)
+{
+    QString address;
+    for (const platform::NetworkAdapter& adapter : platform::ListNetworkAdapters())
+        address = adapter.ipAddresses.value(0, address);
+    if (address.isEmpty())
+        GTEST_SKIP() << "this computer has no address but loopback";
+    MakeServer();
+    WriteTestFile(server->keyFile, ReadTestFile(server->keyFile) + "#LISTEN:\r\n" + address.toLatin1() + "\r\n");
+    StartService();
+    EXPECT_EQ(Peer("stranger", {address})->ReadLine(), "ok");
 }
 
 TEST_F(RemoteLink, AHostileServerCrashesNothing)
@@ -454,6 +473,75 @@ TEST_F(RemoteLink, ASilentDeviceOfTheServerIsPutToTheClientsUser)
     });
     RunCommand(Cmd::Start);
     EXPECT_FALSE(View()->remote.runsOnServer);
+}
+
+TEST_F(RemoteLink, TheClientsUserHasASilentDeviceSuspendedAndStartsWithoutIt)
+{
+    ModbusServer device;
+    MakeServer({"--modbus", QString::number(device.Port())});
+    const QString configuration = server->Path("program2.cfg");
+    LoadBaseConfig(configuration);
+    ChangeSettings([](BaseConfigInfo& settings) { settings.devices.allowSuspensionAtStart = true; });
+    ASSERT_TRUE(SaveBaseConfig(configuration));
+    StartService();
+    StartClient();
+    OpenFromServer();
+    DialogDriver windows;
+    const auto restart = [&](const QString& question, const QString& picture) {
+        {
+            ScriptedPrompts user;
+            user.answers = {REQ_CONFIRMED};
+            ASSERT_TRUE(RunCommand(Cmd::Stop));
+            ASSERT_TRUE(Soon([] { return IsEnabled(Cmd::Start); }));
+        }
+        device.Stop();
+        windows.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); }).OnDialog([=](QWidget& dialog) {
+            EXPECT_EQ(dialog.windowTitle(), question);
+            Picture(dialog, picture);
+            Click(dialog, IdOk);
+        });
+        ASSERT_TRUE(RunCommand(Cmd::Start));
+        ASSERT_TRUE(Follows());
+    };
+    restart("Communication error", "suspend");
+    restart("Device information", "suspended");
+}
+
+TEST_F(RemoteLink, ServerAndClientRunEachOthersScripts)
+{
+    MakeServer();
+    WriteTestFile(server->Path("Scripts/ask.zbs"), "LogEvent 0, RunClientScript(\"reply.zbs\", \"door\", \"b\", 7), 1");
+    StartService();
+    StartClient();
+    WriteTestFile(TestPath("client/Scripts/reply.zbs"), "SendResponseToServer GetScriptData & \" open\", \"\", 0");
+    OpenFromServer();
+    ASSERT_TRUE(Follows());
+    const std::shared_ptr<CProject> view = View();
+    EXPECT_EQ(ScriptAnswer("SetReturnString RunServerScript(-1, \"ask.zbs\", \"\", 0)", {.project = view}), "1");
+    ASSERT_TRUE(Soon([&] { return !view->events.log.empty(); }));
+    EXPECT_EQ(view->events.log.front().text, "door open");
+}
+
+TEST_F(RemoteLink, AServerThatFallsSilentIsDroppedAndHoldsNoWindowUp)
+{
+    SkippingClock clock;
+    StartService();
+    StartClient();
+    OpenFromServer();
+    ASSERT_TRUE(Follows());
+    const auto pid = static_cast<pid_t>(service->Process().processId());
+    ASSERT_EQ(kill(pid, SIGSTOP), 0);
+    Connected<RemoteManager>().ReadRemoteStatus(0);
+    const QDeadlineTimer soon(1000);
+    for (int question = 0; question < 10; ++question)
+        Connected<RemoteManager>().ReadRemoteStatus(0);
+    EXPECT_FALSE(soon.hasExpired());
+    EXPECT_TRUE(View());
+    ASSERT_TRUE(Soon([&] { return ++clock.ahead, !View(); }));
+    EXPECT_GE(clock.ahead, 30);
+    ASSERT_EQ(kill(pid, SIGCONT), 0);
+    ASSERT_TRUE(Soon([&] { return ++clock.ahead, View() != nullptr; }));
+    EXPECT_TRUE(Follows());
 }
 
 TEST_F(RemoteLink, TheViewsOfAKilledServerOpenAgainByThemselves)

@@ -2,6 +2,7 @@
 
     remote_peer.py watch PORT            checks the replies and the pushed frames of the example project
     remote_peer.py acknowledged PORT     says "ready", then waits until an alarm is acknowledged
+    remote_peer.py stranger PORT ADDRESS asks, by that address, for what only the server's own computer may have
     remote_peer.py hostile PORT FOLDER   sends nonsense under every code, and paths that lead out of FOLDER
     remote_peer.py spoil PORT            a proxy that prints its own port, and spoils what the server sends
     remote_peer.py crowd PORT            ten watching clients and one that never reads
@@ -62,8 +63,8 @@ class Frame:
 
 
 class Client:
-    def __init__(self, port):
-        self.socket = socket.create_connection(("127.0.0.1", port), 60)
+    def __init__(self, port, host="127.0.0.1"):
+        self.socket = socket.create_connection((host, port), 60)
         self.stream = self.socket.makefile("rb")
         self.pushed = []
 
@@ -147,6 +148,20 @@ def watch(port):
         pass
     assert received.payload.startswith(b"1\t0\t1\t4.5\t0\t") and received.payload.endswith(b",0,0,0\n\0")
 
+    # Both are answered, although the second comes before the first is carried out. It names another project's data.
+    client.pushed.clear()
+    other = b"-1\n" + path.replace(b"Demo", b"Other") + b"\n\n60\n\0"
+    assert client.ask(121, guid=guid).check == client.ask(120, other, guid=guid).check == 0
+    results = {}
+    while len(results) < 2:
+        if (received := client.next()).code in (21, 22):
+            results[received.code] = received.p5
+    assert results == {22: 0, 21: 1}, results
+    client.ask(107, guid=guid)
+    while (received := client.next()).code != 3:
+        pass
+    assert received.payload.endswith(b"Demo.dat\0")
+
 
 def acknowledged(port):
     client = Client(port)
@@ -154,6 +169,13 @@ def acknowledged(port):
     print("ready", flush=True)
     while (received := client.next()).code != 17 or all(alarm[24] != 2 for alarm in received.alarms()):
         pass
+
+
+def stranger(port, address):
+    client = Client(port, address)
+    assert (client.ask(7).check, client.ask(7, p5=1).check) == (0, 1)
+    companion = [*range(132, 137), *range(143, 147), *range(148, 151), 161]
+    assert [client.ask(code, b"0,0\n\0", p5=1).check for code in companion] == [1] * len(companion)
 
 
 def nonsense(dice, real=b""):

@@ -72,12 +72,12 @@ void StartProject(CProject& project, Command command)
         if (const double interval = LeadingDouble(lines.value(3)); interval > 0)
             project.autoFiles.intervalSeconds = interval;
     }
+    project.remote.requestedRemotely = command.client != RemoteRequester::None;
     const StartResult result = TheDAManager().Start({.project = &project,
                                                      .windows = Flags<StartWindowOption>::FromRaw(command.value),
                                                      .options = StartOptions::FromRaw(command.param2)});
+    project.remote.requestedRemotely = false;
     SetMessageLogging(false);
-    if (!project.remote.requestedRemotely.exchange(false))
-        return;
     QString messages = CollectedMessages().isEmpty() ? QString() : CollectedMessages() + '\n';
     for (const QString& message : GetMessageLog())
         messages += message + '\n';
@@ -88,15 +88,13 @@ void TestProject(CProject& project, Command command)
 {
     CollectedMessages().clear();
     const bool started = TheDAManager().StartTestMeasurement(project, true);
-    if (project.remote.requestedRemotely.exchange(false))
-        ReplyToClient(command, ZCLIENT_MSG_START_RESULT, started, CollectedMessages());
+    ReplyToClient(command, ZCLIENT_MSG_START_RESULT, started, CollectedMessages());
 }
 
 void StopForClient(CProject& project, Command command)
 {
     TheDAManager().RemoveProject(project);
-    if (project.remote.requestedRemotely.exchange(false))
-        ReplyToClient(command, ZCLIENT_MSG_STOP_RESULT, 0);
+    ReplyToClient(command, ZCLIENT_MSG_STOP_RESULT, 0);
 }
 
 /// A test ends with its window, and that of a client's test is not here.

@@ -51,13 +51,16 @@ public:
         return true;
     }
 
-    bool AcceptSuspendedDevices() const
+    StartResult AcceptSuspendedDevices() const
     {
+        if (m_suspended.isEmpty())
+            return StartResult::Started;
         if (!m_quiet)
-            return m_suspended.isEmpty() || Connected<StartDialogs>().ConfirmSuspendedDevices(m_suspended);
+            return Connected<StartDialogs>().ConfirmSuspendedDevices(m_suspended) ? StartResult::Started
+                                                                                  : StartResult::Cancelled;
         for (const QString& name : m_suspended)
             AddMessageLogEntry(name, SuspendedDeviceNote);
-        return true;
+        return m_options.Has(StartOption::RemoteRequest) ? StartResult::SuspendedDevices : StartResult::Started;
     }
 
     bool ResolveChannel(Channel& channel) const
@@ -192,8 +195,8 @@ StartResult ResolveProjectDevices(CProject& project, StartOptions options, std::
                 return StartResult::Failed;
         }
     }
-    if (!resolution.AcceptSuspendedDevices())
-        return StartResult::Cancelled;
+    if (const StartResult accepted = resolution.AcceptSuspendedDevices(); accepted != StartResult::Started)
+        return accepted;
 
     WriteTrace({}, "PM13");
     for (Channel& channel : project.channels) {

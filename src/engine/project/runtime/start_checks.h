@@ -44,7 +44,8 @@ struct StartState {
 StartState& TheStartState();
 
 /// Finds the project's scan devices, or checks the given ones, and the devices of all channels in the device table.
-/// `Started`, `Failed` when one is missing or inactive, or `Cancelled` by the user because of suspended ones.
+/// `Started`, `Failed` when one is missing or inactive, or because of suspended ones `Cancelled` by the user, or
+/// `SuspendedDevices` for a remote caller, who has yet to be asked.
 StartResult ResolveProjectDevices(CProject& project, StartOptions options = {}, std::span<const int> devices = {});
 
 enum class DataTest : unsigned {

@@ -9,8 +9,10 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto ReceivePause = 100ms;
-constexpr auto KeepAliveSilence = 30s;
+constexpr double KeepAliveSilenceSeconds = 30;
 constexpr int MostKeepAliveFailures = 4;
+/// After that many requests without a reply nobody waits any more for a server that says nothing at all.
+constexpr int MostTimeouts = 2;
 constexpr std::size_t MostOutstanding = 1000;
 /// Of a server that reads nothing, and yet asks for acknowledgements.
 constexpr qsizetype MostUnsent = 2 * qsizetype{MaxFramePayload};
@@ -52,8 +54,13 @@ std::future<ServerLink::Reply> ServerLink::SendRequest(RemoteFrameHeader request
 
 std::optional<RemoteFrame> ServerLink::ZClientTransact(const RemoteFrameHeader& request, QByteArrayView payload)
 {
+    if (m_timeouts >= MostTimeouts)
+        return std::nullopt;
     std::future<Reply> reply = SendRequest(request, payload);
-    return reply.wait_for(PeerTimeout()) == std::future_status::ready ? reply.get() : std::nullopt;
+    if (reply.wait_for(PeerTimeout()) == std::future_status::ready)
+        return reply.get();
+    ++m_timeouts;
+    return std::nullopt;
 }
 
 void ServerLink::ZClientConnectionThread()
@@ -81,6 +88,7 @@ bool ServerLink::Receive()
         Complete(frame.header.code, std::nullopt);
         break;
     case FrameChannel::Event::Frame:
+        m_timeouts = 0;
         if (!frame.header.IsReply())
             return TakeMessage(std::move(frame));
         Complete(frame.header.code, frame);
@@ -116,10 +124,11 @@ bool ServerLink::TakeMessage(RemoteFrame frame)
 /// Any byte from the server is a sign of life, the reply to the question among them.
 bool ServerLink::KeepAlive()
 {
-    const auto silence = m_channel.Silence();
-    if (silence < KeepAliveSilence) {
+    const double silence = m_channel.Silence();
+    const auto patience = static_cast<double>(m_keepAliveFailures * PeerTimeout().count());
+    if (silence < KeepAliveSilenceSeconds) {
         m_keepAliveFailures = 0;
-    } else if (silence >= KeepAliveSilence + m_keepAliveFailures * PeerTimeout()) {
+    } else if (silence >= KeepAliveSilenceSeconds + patience) {
         if (m_keepAliveFailures > 0)
             TraceCategory(KeepAliveTraceCategory, "ZSERV_MSG_KEEP_ALIVE failed");
         SendRequest({.code = static_cast<std::uint32_t>(ZSERV_MSG_KEEP_ALIVE)}, {});

@@ -45,6 +45,7 @@ private:
     std::mutex m_lock;
     std::deque<Outstanding> m_outstanding;
     std::atomic<bool> m_broken = false;
+    std::atomic<int> m_timeouts = 0; ///< since the server last said anything
     int m_keepAliveFailures = 0;
     std::once_flag m_closed;
     std::thread m_thread;

@@ -6,6 +6,7 @@
 #include "common/format.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/script_host.h"
+#include "engine/project/alarms/alarm_periods.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/channels/alarm_values.h"
@@ -22,7 +23,6 @@ namespace {
 
 using Frame = const RemoteFrame&;
 
-constexpr std::size_t MostAlarmRanges = 1'000'000;
 /// Scans between two looks at a data file that is still empty.
 constexpr int ScansPerDataFileCheck = 10;
 
@@ -123,6 +123,8 @@ void OnAlarmRanges(CProject& view, Frame frame)
     }
     const std::scoped_lock lock(ChannelAlarmLock());
     view.alarms.ranges = std::move(ranges);
+    view.alarms.presentNow = (frame.header.p5 & AlarmPresentNow) != 0;
+    view.alarms.presentBefore = (frame.header.p5 & AlarmPresentBefore) != 0;
     view.run.jobs.Set(ProjectJob::AlarmBandsChanged);
 }
 
@@ -269,14 +271,6 @@ const std::map<ZClientMessage, void (*)(CProject&, Frame)> Updates{
     {ZCLIENT_MSG_ALARM_LEVEL, ApplyAlarmSettingChange},
 };
 
-void ExtendAlarmRanges(ProjectAlarms& alarms, AlarmRangeInfo active)
-{
-    if (!alarms.ranges.empty() && (alarms.presentBefore || active.start <= alarms.ranges.back().end))
-        alarms.ranges.back().end = std::max(alarms.ranges.back().end, active.end);
-    else if (alarms.ranges.size() < MostAlarmRanges)
-        alarms.ranges.push_back(active);
-}
-
 } // namespace
 
 void UpdateView(CProject& view, ZClientMessage message, const RemoteFrame& frame)
@@ -315,7 +309,7 @@ void TakeAlarmsOfView(CProject& view, const std::vector<AlarmMessageInfo>& alarm
     view.alarms.summary.Store(summary);
     view.alarms.presentBefore = std::exchange(view.alarms.presentNow, active.has_value());
     if (active)
-        ExtendAlarmRanges(view.alarms, *active);
+        AddAlarmRange(view, active->start, active->end);
     if (view.alarms.presentNow != view.alarms.presentBefore)
         view.run.jobs.Set(ProjectJob::AlarmBandsChanged);
 }

@@ -83,6 +83,14 @@ std::optional<platform::TcpSocket> OpenSocket(const QString& host)
     return std::nullopt;
 }
 
+/// The version that the server speaks. Any thread.
+std::optional<int> Greet(ServerLink& link)
+{
+    const auto reply =
+        link.ZClientTransact({.code = static_cast<std::uint32_t>(ZSERV_CMD_CONNECT), .p5 = IsServiceClient()}, {});
+    return reply && reply->header.check == 0 ? std::optional(reply->header.p5) : std::nullopt;
+}
+
 } // namespace
 
 std::vector<std::shared_ptr<CProject>> RemoteViewsOf(std::optional<int> connection)
@@ -163,44 +171,54 @@ bool ZClient::EnsureConnected(int connection)
 
 bool ZClient::ConnectServer(int connection, Report report)
 {
-    if (LinkOf(connection)) {
-        if (Greet(connection, Report::Silent))
+    if (const std::shared_ptr<ServerLink> link = LinkOf(connection)) {
+        if (Greet(*link))
             return true;
         ZClientDisconnectServer(connection, true);
     }
-    std::optional<platform::TcpSocket> socket;
+    Attempt attempt;
     {
         std::optional<MessageWindow> window;
         if (report == Report::Messages)
             window.emplace(text::ZelkServiceMessage, Format(text::ConnectingToServer, AddressOf(connection)));
-        socket = OpenSocket(AddressOf(connection));
+        attempt = TryServer(connection);
     }
-    return Adopt(connection, std::move(socket), report);
+    return Adopt(connection, attempt, report);
 }
 
-bool ZClient::Adopt(int connection, std::optional<platform::TcpSocket> socket, Report report)
+ZClient::Attempt ZClient::TryServer(int connection)
+{
+    std::optional<platform::TcpSocket> socket = OpenSocket(AddressOf(connection));
+    if (!socket)
+        return {};
+    const auto link = std::make_shared<ServerLink>(
+        std::move(*socket), [this, connection](RemoteFrame frame) { return OnReceived(connection, std::move(frame)); });
+    return {link, Greet(*link)};
+}
+
+/// Leaves the link alone unless the server has answered, and speaks this version.
+bool ZClient::Adopt(int connection, const Attempt& attempt, Report report)
 {
     if (LinkOf(connection))
         return true;
     LinkHistory& history = m_history[connection];
     history.nextAttempt = GetPerformanceSeconds() + PassSeconds;
-    if (!socket) {
-        if (history.lost && !std::exchange(history.lostReported, true)) {
-            AddDeviceMessage(MessageKind::RemoteConnectionLost, AddressOf(connection));
+    if (attempt.version != RemoteProtocolVersion) {
+        const QString address = AddressOf(connection);
+        if (!attempt.version && history.lost && !std::exchange(history.lostReported, true)) {
+            AddDeviceMessage(MessageKind::RemoteConnectionLost, address);
             WriteTrace("ZServ lost");
         }
         if (report == Report::Messages)
-            ShowMessage(Format(text::ComputerNotFound, AddressOf(connection)));
+            ShowMessage(!attempt.link      ? Format(text::ComputerNotFound, address)
+                        : !attempt.version ? Format(text::ComputerNotResponding, address)
+                                           : Format("%s: %s", address, text::ServerVersionDiffers));
         return false;
     }
-    const auto link = std::make_shared<ServerLink>(
-        std::move(*socket), [this, connection](RemoteFrame frame) { return OnReceived(connection, std::move(frame)); });
     {
         const std::scoped_lock lock(m_lock);
-        m_servers[connection].link = link;
+        m_servers[connection].link = attempt.link;
     }
-    if (!Greet(connection, report))
-        return false;
 
     history.nextAttempt = 0;
     if (std::exchange(history.lostReported, false)) {
@@ -218,20 +236,6 @@ bool ZClient::Adopt(int connection, std::optional<platform::TcpSocket> socket, R
     ++m_alarmVersion;
     Connected<ProjectViews>().RefreshProjectList();
     return true;
-}
-
-/// Drops the link unless the server answers, and speaks this version.
-bool ZClient::Greet(int connection, Report report)
-{
-    const auto reply = ZClientTransact(connection, static_cast<int>(ZSERV_CMD_CONNECT), {.value = IsServiceClient()});
-    if (reply && reply->header.p5 == RemoteProtocolVersion)
-        return true;
-    DropLink(connection);
-    const QString address = AddressOf(connection);
-    if (report == Report::Messages)
-        ServiceMessageText(reply ? Format("%s: %s", address, text::ServerVersionDiffers)
-                                 : Format(text::ComputerNotResponding, address));
-    return false;
 }
 
 void ZClient::ZClientReconnectServers(bool force)
@@ -313,11 +317,11 @@ void ZClient::Reconnect()
         if (history.attempt.valid()) {
             if (history.attempt.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
                 continue;
-            std::optional<platform::TcpSocket> socket = history.attempt.get();
+            const Attempt attempt = history.attempt.get();
             if (history.lost && IsEnabled(connection))
-                Adopt(connection, std::move(socket), Report::Silent);
+                Adopt(connection, attempt, Report::Silent);
         } else if (history.lost && GetPerformanceSeconds() >= history.nextAttempt && IsEnabled(connection)) {
-            history.attempt = std::async(std::launch::async, OpenSocket, AddressOf(connection));
+            history.attempt = std::async(std::launch::async, [this, connection] { return TryServer(connection); });
         }
         if (!m_reconnections.empty() && IsConnected(connection))
             ReopenViews(connection);

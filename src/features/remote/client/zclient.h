@@ -82,12 +82,18 @@ private:
         QStringList outputNames;
     };
 
+    /// What came of trying to reach a server.
+    struct Attempt {
+        std::shared_ptr<ServerLink> link = {}; ///< null when nobody listens there
+        std::optional<int> version = {};       ///< of its protocol; nothing when it does not answer
+    };
+
     /// GUI thread.
     struct LinkHistory {
         bool lost = false;
         bool lostReported = false;
         double nextAttempt = 0;
-        std::future<std::optional<platform::TcpSocket>> attempt;
+        std::future<Attempt> attempt;
     };
 
     struct Received {
@@ -97,8 +103,9 @@ private:
 
     std::shared_ptr<ServerLink> LinkOf(int connection) const;
     bool ConnectServer(int connection, Report report);
-    bool Adopt(int connection, std::optional<platform::TcpSocket> socket, Report report);
-    bool Greet(int connection, Report report);
+    /// Any thread.
+    Attempt TryServer(int connection);
+    bool Adopt(int connection, const Attempt& attempt, Report report);
     void DropLink(int connection);
     void CloseLinks();
     void Reconnect();

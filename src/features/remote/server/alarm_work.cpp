@@ -274,6 +274,8 @@ void OnGetAlarmRanges(ZServRequest& request)
         writer.Put(range.end);
     }
     request.reply = writer.Bytes();
+    request.valueA =
+        (project->alarms.presentNow ? AlarmPresentNow : 0) | (project->alarms.presentBefore ? AlarmPresentBefore : 0);
 }
 
 void OnGetProjectTexts(ZServRequest& request)

@@ -129,17 +129,18 @@ void OnGetDAProjects(ZServRequest& request)
 /// For the project that the request names, whose answer the client then awaits.
 void PostForProject(const ZServRequest& request, MainFrameCommandInfo command)
 {
-    if (const std::shared_ptr<CProject> project = request.Project()) {
-        command.projectGuid = request.header.guid;
-        request.Post(command);
-        project->remote.requestedRemotely = true;
-    }
+    if (!request.Project())
+        return;
+    command.projectGuid = request.header.guid;
+    request.Post(command);
 }
 
+/// Under another name it could be the data of another project.
 bool IsDataPlaceOf(const CProject& project, const QString& path)
 {
     const FolderSettings folders = Settings()->folders;
-    return IsAbsolutePeerPath(path) &&
+    const QString name = GetFileNameOfPath(project.files.path);
+    return IsAbsolutePeerPath(path) && GetFileNameOfPath(path).compare(name, Qt::CaseInsensitive) == 0 &&
            (LiesInFolder(path, GetFileDirectory(project.files.path)) ||
             LiesInFolder(path, GetProgramFolders().projects) ||
             (folders.useAlternativeSaving && LiesInFolder(path, folders.alternativeSaving)));

@@ -127,6 +127,9 @@ public:
 
     bool ZClientConnectServers(std::optional<int> connection) override
     {
+        // A companion asks every second.
+        if (connection == LocalServiceConnection)
+            return m_client.EnsureConnected(LocalServiceConnection);
         return m_client.ZClientConnectServers(ZClient::Report::Messages, connection);
     }
 

@@ -71,11 +71,11 @@ FrameChannel::Event FrameChannel::Receive(RemoteFrame& frame, std::chrono::milli
     if (!count)
         return Event::Closed;
     if (*count > 0) {
-        m_lastInput = steady_clock::now();
+        m_lastInput = GetPerformanceSeconds();
         m_reader.Append({buffer.data(), static_cast<qsizetype>(*count)});
         return NextEvent(frame);
     }
-    if (!m_reader.Pending() || Silence() <= PeerTimeout())
+    if (!m_reader.Pending() || Silence() <= static_cast<double>(PeerTimeout().count()))
         return Event::Idle;
     frame = {.header = *m_reader.Pending()};
     m_reader.Discard();

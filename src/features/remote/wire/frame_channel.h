@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/time/clock.h"
 #include "features/remote/wire/remote_frame.h"
 #include "platform/io/tcp_socket.h"
 
@@ -28,8 +29,8 @@ public:
     Event Receive(RemoteFrame& frame, std::chrono::milliseconds wait, qsizetype mostUnsent);
     /// Forgets what has arrived, so as to find the start of a frame again.
     void Discard() { m_reader.Discard(); }
-    /// Since bytes last came.
-    std::chrono::steady_clock::duration Silence() const { return std::chrono::steady_clock::now() - m_lastInput; }
+    /// Seconds since bytes last came.
+    double Silence() const { return GetPerformanceSeconds() - m_lastInput; }
 
 private:
     /// False when the connection has ended, or the peer has long taken nothing.
@@ -38,7 +39,7 @@ private:
 
     platform::TcpSocket m_socket;
     FrameReader m_reader;
-    std::chrono::steady_clock::time_point m_lastInput = std::chrono::steady_clock::now();
+    double m_lastInput = GetPerformanceSeconds();
 
     mutable std::mutex m_outputLock;
     QByteArray m_output;

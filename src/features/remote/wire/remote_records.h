@@ -47,6 +47,10 @@ inline constexpr int AnswerAndOpen = 0x2;
 inline constexpr int DeleteEventLog = 1;
 inline constexpr int DeleteAlarmLogs = 2;
 
+/// With the time ranges in which a project had alarms.
+inline constexpr int AlarmPresentNow = 0x1;
+inline constexpr int AlarmPresentBefore = 0x2;
+
 /// In a unit's status message.
 inline constexpr int BatchSessionEnded = 0x1;
 
