@@ -9,6 +9,7 @@
 #include "common/connector.h"
 #include "common/files/paths.h"
 #include "common/log/service_message.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
@@ -80,7 +81,7 @@ void StartSession()
         Audit(AuditAction::BatchSessionStarted);
         Connected<RemoteClient>().ConnectToRemoteBatchSession(LocalServiceConnection);
     } else if (answer) {
-        ServiceMessageText(FromCodePage(answer->text));
+        ServiceMessageText(FromStoredText(answer->text));
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "app/commands/rules/rules.h"
 #include "common/connector.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/model/interfaces/window_layouts.h"
@@ -21,7 +22,7 @@ void DeleteMachineLayout(LayoutList list)
     const QString file = FreshLayouts().SelectAndDeleteLayout(list, nullptr);
     if (!file.isEmpty() && IsServiceClient())
         Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_WINDOW_LAYOUTS,
-                                                     {.value = list == LayoutList::Common, .text = ToCodePage(file)});
+                                                     {.value = list == LayoutList::Common, .text = ToStoredText(file)});
 }
 
 } // namespace

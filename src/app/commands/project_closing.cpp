@@ -8,6 +8,7 @@
 #include "common/format.h"
 #include "common/log/step_trace.h"
 #include "common/prompts.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
@@ -34,7 +35,7 @@ constexpr auto CloseInServiceQuestion = "Close also project in service?";
 
 QByteArray UserLines()
 {
-    return FormatBytes("%s\n%s\n", GetCurrentUserName(), GetUserId());
+    return FormatStored("%s\n%s\n", GetCurrentUserName(), GetUserId());
 }
 
 QString OriginText(const CProject& project)

@@ -7,6 +7,7 @@
 #include "common/connector.h"
 #include "common/log/guarded.h"
 #include "common/log/service_message.h"
+#include "common/strings/stored_text.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/audit/audit_trail.h"
@@ -213,7 +214,7 @@ void ReplyToClient(const MainFrameCommandInfo& command, ZClientMessage reply, in
     RemoteServer& server = Connected<RemoteServer>();
     if (const int client = server.ZServFindClient(command.client); client != RemoteServer::NoClient)
         server.ZServSendToClient(client, reply,
-                                 {.projectGuid = command.projectGuid, .value = result, .text = ToCodePage(message)});
+                                 {.projectGuid = command.projectGuid, .value = result, .text = ToStoredText(message)});
 }
 
 CommandOutcome RunQueuedCommand(MainFrameCommandInfo& command)

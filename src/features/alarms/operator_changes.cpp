@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/format.h"
+#include "common/strings/stored_text.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/change/texts.h"
@@ -58,10 +59,10 @@ void SendToServer(const CProject& view, const Channel& channel, int level, const
         Connected<RemoteClient>().ZClientSendMessage(
             view.remote.serverConnection, ZSERV_MSG_SET_ALARM_SETTING,
             {.projectGuid = view.settings.serverGuid,
-             .text = FormatBytes("%d,%d,%d,%d\n%s\n%s\n%s\n", channel.number, level | NoSaveAndNoPause,
-                                 changes.enabled ? int{*changes.enabled} : -1,
-                                 changes.type ? static_cast<int>(*changes.type) : -1, value, GetCurrentUserName(),
-                                 GetUserId())});
+             .text = FormatStored("%d,%d,%d,%d\n%s\n%s\n%s\n", channel.number, level | NoSaveAndNoPause,
+                                  changes.enabled ? int{*changes.enabled} : -1,
+                                  changes.type ? static_cast<int>(*changes.type) : -1, value, GetCurrentUserName(),
+                                  GetUserId())});
     };
     send(changes.valueText.value_or(QString()));
     if (changes.delayText)

@@ -5,6 +5,7 @@
 #include "common/formula/upn.h"
 #include "common/numbers/number_text.h"
 #include "common/strings/number_lists.h"
+#include "common/strings/stored_text.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/io_lists/digital_outputs.h"
@@ -166,7 +167,7 @@ void SendToServer(const SWActionInfo& action, const CProject& project)
     const auto send = [&project](const QString& block) {
         Connected<RemoteClient>().ZClientSendMessage(
             project.remote.serverConnection, ZSERV_MSG_SCREEN_ACTIONS,
-            {.projectGuid = project.settings.serverGuid, .text = FormatBytes("0,0,0\n%s", block)});
+            {.projectGuid = project.settings.serverGuid, .text = FormatStored("0,0,0\n%s", block)});
     };
     const Kind kind = action.ButtonKind();
     if (kind == Kind::StartProject || kind == Kind::StopProject)

@@ -3,6 +3,7 @@
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/format.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/remote_client.h"
@@ -95,5 +96,5 @@ void Printers::DoPrinterSetup(QWidget* parent)
     TheAuditTrail().LogAction(AuditAction::PrinterChanged, {}, {.text = Format("%s (%s)", m_default.name, previous)});
     if (IsServiceClient())
         Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_SELECT_PRINTER,
-                                                     {.text = ToCodePage(m_default.name) + '\0'});
+                                                     {.text = ToStoredText(m_default.name)});
 }

@@ -4,6 +4,7 @@
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
+#include "common/strings/stored_text.h"
 #include "common/strings/string_lists.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/mail/email_address.h"
@@ -38,7 +39,7 @@ QStringList PrinterNames(const CProject* project)
     if (project && project->remote.serverConnection >= 0) {
         const auto reply =
             Connected<RemoteClient>().ZClientSendCommand(project->remote.serverConnection, ZSERV_CMD_GET_PRINTERS);
-        return SplitString(FromCodePage(reply.value_or(QByteArray())), '\n');
+        return SplitString(FromStoredText(reply.value_or(QByteArray())), '\n');
     }
     CEnumPrinters printers;
     printers.Refresh(!Startup()->options.Has(ProgramOption::LocalPrintersOnly));

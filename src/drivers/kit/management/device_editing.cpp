@@ -4,6 +4,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "drivers/kit/driver_dialogs.h"
@@ -369,7 +370,7 @@ QStringList FindProjectsUsingDevices(const std::vector<int>& indexes)
     for (const int index : indexes)
         request += FormatBytes("%d\n", index);
     const auto reply = client.ZClientSendCommand(server, ZSERV_CMD_GET_DEVICE_PROJECTS, {.text = request});
-    return reply && !reply->isEmpty() ? FromCodePage(*reply).split('\n') : QStringList();
+    return reply && !reply->isEmpty() ? FromStoredText(*reply).split('\n') : QStringList();
 }
 
 void QueryDeviceInfo(int index)

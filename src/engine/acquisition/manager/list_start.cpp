@@ -11,6 +11,7 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/log/step_trace.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
@@ -59,7 +60,7 @@ std::optional<int> AwaitServerResult(ProjectListMode mode)
         if (answer && answer->value != ProgressReport)
             return answer->value;
         if (answer)
-            window.SetText(FromCodePage(answer->text));
+            window.SetText(FromStoredText(answer->text));
         if (Connected<ScriptHost>().TakeReplyWaitRestart() || answer)
             lastSign = GetPerformanceSeconds();
     }
@@ -69,7 +70,7 @@ std::optional<int> AwaitServerResult(ProjectListMode mode)
 void StartListOnServer(const ProjectListRequest& request)
 {
     const RemotePayload payload{.value = static_cast<int>(request.mode),
-                                .text = FormatBytes("%s\n%s\n%s\n", request.path, GetCurrentUserName(), GetUserId())};
+                                .text = FormatStored("%s\n%s\n%s\n", request.path, GetCurrentUserName(), GetUserId())};
     if (Connected<RemoteClient>().ZClientSendMessage(request.remoteServer, ZSERV_MSG_START_PROJECT_LIST, payload) &&
         AwaitServerResult(request.mode).value_or(-1) < 0)
         ServiceMessage(text::OperationFailed);
@@ -179,7 +180,7 @@ private:
 
         TellClient(m_request, {.projectGuid = project->settings.guid,
                                .value = ProgressReport,
-                               .text = ToCodePage(GetFileBaseName(project->files.path))});
+                               .text = ToStoredText(GetFileBaseName(project->files.path))});
         return !starts || Start(*project, entry.path);
     }
 

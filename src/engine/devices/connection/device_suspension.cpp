@@ -5,6 +5,7 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
@@ -44,7 +45,7 @@ bool SuspendInService(int index, SuspendMode mode)
     WriteTrace("SuspendDevice");
     const RemotePayload request{.value = index,
                                 .extra = static_cast<int>(mode),
-                                .text = FormatBytes("%s\n%s", GetUserId(), GetCurrentUserName())};
+                                .text = FormatStored("%s\n%s", GetUserId(), GetCurrentUserName())};
     if (mode == SuspendMode::Running) {
         const ServiceAnswer answer = AskService(ZSERV_MSG_SUSPEND_DEVICE, request).value_or(ServiceAnswer());
         const bool resumed = answer.value > 0;

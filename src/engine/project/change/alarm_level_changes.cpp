@@ -1,6 +1,7 @@
 #include "engine/project/change/alarm_level_changes.h"
 
 #include "common/format.h"
+#include "common/strings/stored_text.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_scripts.h"
 #include "engine/project/alarms/current_alarms.h"
@@ -46,8 +47,8 @@ bool TellServer(const AlarmLevelRef& target, const QString& value, int on = 0, i
     return Connected<RemoteClient>().ZClientSendMessage(
         project.remote.serverConnection, AlarmSettingMessage,
         {.projectGuid = project.settings.serverGuid,
-         .text = FormatBytes("%d,%d,%d,%d\n%s\n%s\n%s\n", target.channel, target.level, on, type, line, user.name,
-                             user.userId)});
+         .text = FormatStored("%d,%d,%d,%d\n%s\n%s\n%s\n", target.channel, target.level, on, type, line, user.name,
+                              user.userId)});
 }
 
 bool TellServer(const AlarmLevelRef& target, Tag tag, const QString& value)

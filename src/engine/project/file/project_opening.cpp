@@ -7,6 +7,7 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/hooks/batch_files.h"
@@ -148,7 +149,7 @@ private:
         RemoteServer& server = Connected<RemoteServer>();
         const int client = server.ZServFindClient(m_project.document.openInfo.remoteClient);
         if (client != RemoteServer::NoClient && IsUserInterfaceThread())
-            server.ZServSendToClient(client, ZCLIENT_MSG_LOAD_RESULT, {.text = ToCodePage(CollectedMessages())});
+            server.ZServSendToClient(client, ZCLIENT_MSG_LOAD_RESULT, {.text = ToStoredText(CollectedMessages())});
         return ProjectOpenResult::Failed;
     }
 

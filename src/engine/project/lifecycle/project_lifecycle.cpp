@@ -9,6 +9,7 @@
 #include "common/log/log.h"
 #include "common/log/message_log.h"
 #include "common/prompts.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/config/device_config_file.h"
@@ -216,7 +217,7 @@ void AssignBatchUnit(CProject& project, const ProjectOpenInfo& request)
                                  {.projectGuid = project.settings.guid,
                                   .value = unit,
                                   .extra = request.clientValue,
-                                  .text = ToCodePage(project.files.path.Get())});
+                                  .text = ToStoredText(project.files.path.Get())});
     }
 }
 

@@ -5,6 +5,7 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/prompt_pictures.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
@@ -308,7 +309,8 @@ void NotifyChannelTexts(const CProject& project, bool withTexts)
     if (withTexts) {
         for (const Channel& channel : project.channels) {
             const ChannelSettings& settings = channel.settings;
-            notice += FormatBytes("%s\n%s\n%s\n%d\n", settings.unit, settings.tag, settings.comment, settings.decimals);
+            notice +=
+                FormatStored("%s\n%s\n%s\n%d\n", settings.unit, settings.tag, settings.comment, settings.decimals);
         }
     }
     Connected<RemoteServer>().ZServNotifyProjectClients(project, ZCLIENT_MSG_CHANNEL_TEXTS, {.text = notice});

@@ -8,6 +8,7 @@
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
 #include "common/prompts.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -43,7 +44,7 @@ bool SendToServer(const CProject& project, ZServMessage message, const QString& 
 {
     return Connected<RemoteClient>().ZClientSendMessage(
         project.remote.serverConnection, message,
-        {.projectGuid = project.settings.serverGuid, .text = ToCodePage(request)});
+        {.projectGuid = project.settings.serverGuid, .text = ToStoredText(request)});
 }
 
 /// What both requests to a server say of the alarm and the user.

@@ -5,6 +5,7 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
+#include "common/strings/stored_text.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "engine/hooks/remote_client.h"
@@ -163,7 +164,7 @@ void PVTree::OnCloseProject()
     }
     Connected<RemoteClient>().ZClientSendMessage(
         LocalServiceConnection, ZServMessage::ZSERV_MSG_CLOSE_PROJECT,
-        {.projectGuid = node.id, .text = FormatBytes("%s\n%s\n", GetCurrentUserName(), GetUserId())});
+        {.projectGuid = node.id, .text = FormatStored("%s\n%s\n", GetCurrentUserName(), GetUserId())});
     Connected<ProjectExplorer>().RemoveProjectNode(node.id);
 }
 

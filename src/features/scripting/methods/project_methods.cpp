@@ -5,6 +5,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/strings/number_lists.h"
+#include "common/strings/stored_text.h"
 #include "common/time/clock.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/remote_client.h"
@@ -132,7 +133,7 @@ bool SaveProjectConfigurationEx(CProject& project, const QString& path, int flag
         return ChangeProjectPath(project, path, Flags<PathChange>::FromRaw(flags));
     return Connected<RemoteClient>().ZClientSendMessage(
         project.remote.serverConnection, ZSERV_MSG_CONFIG_CHANGED,
-        {.projectGuid = project.settings.serverGuid, .text = FormatBytes("%s\n%d", path, flags)});
+        {.projectGuid = project.settings.serverGuid, .text = FormatStored("%s\n%d", path, flags)});
 }
 
 bool CopyProject(const QString& path, const QString& newPath, const QString&, int)

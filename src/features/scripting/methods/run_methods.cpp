@@ -6,6 +6,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_folders.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/messages/message_log.h"
@@ -130,7 +131,7 @@ bool RunServerScript(int connection, const QString& file, const QString& data, i
     const QUuid guid = isRemote ? project->settings.serverGuid : project ? project->settings.guid : QUuid();
     return client.IsServerConnected(connection) &&
            client.ZClientSendMessage(connection, ServerScriptMessage,
-                                     {.projectGuid = guid, .text = FormatBytes("%s\n%s\n\n", file, data)});
+                                     {.projectGuid = guid, .text = FormatStored("%s\n%s\n\n", file, data)});
 }
 
 QString RunClientScript(CProject& project, const QString& file, const QString& first, const QString& second, int number)
@@ -138,20 +139,23 @@ QString RunClientScript(CProject& project, const QString& file, const QString& f
     constexpr double PatienceSeconds = 600;
     constexpr int SlicesPerLook = 4;
     RemoteServer& server = Connected<RemoteServer>();
+    RemoteScripts& answers = Connected<RemoteScripts>();
     // Without a client nobody can answer, and the wait would hold up all other scripts.
     if (project.settings.origin != ProjectOrigin::Local || !HasConnectedClients(project))
         return {};
+    // One that came too late for an earlier call is not the answer to this one.
+    while (answers.ZServTakeMessage(ScriptAnswerMessage)) {
+    }
     server.ZServNotifyProjectClients(project, ClientScriptMessage,
-                                     {.text = FormatBytes("%s\001%s\001%s\001%d", file, first, second, number)});
+                                     {.text = FormatStored("%s\001%s\001%s\001%d", file, first, second, number)});
     const double end = GetPerformanceSeconds() + PatienceSeconds;
     for (int slice = 1; GetPerformanceSeconds() < end && !platform::IsStopRequested(); ++slice) {
         SleepMilliseconds(WaitSliceMilliseconds);
         PumpOneMessage();
         if (slice % SlicesPerLook != 0)
             continue;
-        if (const std::optional<RemotePayload> answer =
-                Connected<RemoteScripts>().ZServTakeMessage(ScriptAnswerMessage))
-            return FromCodePage(answer->text);
+        if (const std::optional<RemotePayload> answer = answers.ZServTakeMessage(ScriptAnswerMessage))
+            return FromStoredText(answer->text);
     }
     return {};
 }
@@ -162,7 +166,7 @@ bool SendResponseToServer(const QString& text, const QString&, int)
     const int connection = Connected<RemoteScripts>().TakeScriptRequestConnection();
     if (connection == NoConnection)
         return false;
-    client.ZClientSendMessage(connection, ScriptAnswerMessage, {.text = ToCodePage(text)});
+    client.ZClientSendMessage(connection, ScriptAnswerMessage, {.text = ToStoredText(text)});
     return true;
 }
 

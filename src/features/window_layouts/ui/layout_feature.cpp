@@ -6,6 +6,7 @@
 #include "common/log/guarded.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/hooks/remote_client.h"
@@ -56,7 +57,7 @@ void NotifyService(const ListKey& key)
         {.projectGuid = key.project ? key.project->settings.serverGuid : QUuid(),
          .value = static_cast<int>(key.kind),
          .extra = start.enabled,
-         .text = FormatBytes("%s\n%s\n", key.File(), start.reference)});
+         .text = FormatStored("%s\n%s\n", key.File(), start.reference)});
 }
 
 /// False when the user cancels or gives no name.

@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
+#include "common/strings/stored_text.h"
 #include "common/strings/string_lists.h"
 #include "common/system/program_state.h"
 #include "common/time/time_text.h"
@@ -36,7 +37,7 @@ QStringList QueuedDownloads()
     if (IsServiceClient()) {
         const auto reply =
             Connected<RemoteClient>().ZClientSendCommand(LocalServiceConnection, ZSERV_CMD_GET_DOWNLOAD_LISTS);
-        return SplitString(FromCodePage(reply.value_or(QByteArray())), '\n');
+        return SplitString(FromStoredText(reply.value_or(QByteArray())), '\n');
     }
     return ListQueuedDownloads();
 }

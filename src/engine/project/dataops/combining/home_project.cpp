@@ -7,6 +7,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/batch_files.h"
@@ -201,7 +202,7 @@ void LetServerSwitchBack(CProject& project, const QString& homePath)
 {
     Connected<RemoteClient>().ZClientSendMessage(
         project.remote.serverConnection, ZSERV_MSG_SET_PROJECT_PATH,
-        {.projectGuid = project.settings.serverGuid, .text = ToCodePage(homePath)});
+        {.projectGuid = project.settings.serverGuid, .text = ToStoredText(homePath)});
     project.run.jobs.Set(ProjectJob::CloseProject);
 }
 
