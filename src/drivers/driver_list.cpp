@@ -1,5 +1,6 @@
 #include "drivers/driver_list.h"
 
+#include "drivers/dx/dx_driver.h"
 #include "drivers/file_import/file_driver.h"
 #include "drivers/manual/key_driver.h"
 #include "drivers/modbus/modbus_driver.h"
@@ -16,6 +17,7 @@ void RegisterAllDrivers()
     static bool registered = false;
     if (std::exchange(registered, true))
         return;
+    RegisterDriver(std::make_shared<DXDriver>());
     RegisterDriver(std::make_shared<FileDriver>());
     RegisterDriver(std::make_shared<KeyDriver>());
     RegisterDriver(std::make_shared<ModbusDriver>());

@@ -1,5 +1,6 @@
 #include "drivers/ui/driver_dialog_list.h"
 
+#include "drivers/dx/ui/dx_device_dialog.h"
 #include "drivers/file_import/ui/dialog_file_drv.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/ui/standard_dialogs.h"
@@ -44,4 +45,5 @@ void RegisterAllDriverDialogs()
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::FILEDRV}, RunDialog<DialogFileDRV>);
     RegisterModbusDialogs();
     RegisterSmartDacDialogs();
+    RegisterDXDialogs();
 }

@@ -3,7 +3,6 @@
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/path_substitutions.h"
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
@@ -11,39 +10,9 @@
 #include "common/texts.h"
 #include "engine/ftp/ftp_file_chooser.h"
 #include "engine/ftp/texts.h"
-#include "engine/project/import/data_import.h"
-#include "engine/project/import/texts.h"
-#include "engine/settings/files/file_selection.h"
+#include "engine/project/import/fetched_files.h"
 
 #include <QScopeGuard>
-
-namespace {
-
-/// Files of one name in two remote folders must not replace each other: the later get "_2" and so on.
-QString LocalPathFor(const QString& remotePath, const QString& localFolder, const QStringList& taken)
-{
-    const QString name = GetFileNameOfPath(remotePath);
-    const qsizetype dot = name.contains(u'.') ? name.lastIndexOf(u'.') : name.size();
-    for (int number = 1;; ++number) {
-        QString path = localFolder;
-        AppendWithSeparator(path, QString(name).insert(dot, number > 1 ? Format("_%d", number) : QString()), "/");
-        if (!taken.contains(path, Qt::CaseInsensitive))
-            return path;
-    }
-}
-
-QString ImportFetchedFiles(const QStringList& files)
-{
-    const std::optional<QString> baseProject = AskImportMode();
-    if (!baseProject)
-        return {};
-    const ImportFilesResult result = ImportFilesIntoProject({.files = files, .baseProjectPath = *baseProject});
-    if (result.failed)
-        ServiceMessage(text::ImportError);
-    return result.path;
-}
-
-} // namespace
 
 QString FTPConnection::DownloadAndImport(const QString& folder, const QString& pattern, const QString& localFolder)
 {
@@ -90,7 +59,7 @@ bool FTPConnection::FetchChosen(const std::vector<FTPFileInfo>& chosen, const QS
         WriteTrace(status);
         if (!window->Update(done, status))
             return false;
-        const QString localPath = LocalPathFor(file.name, localFolder, fetched);
+        const QString localPath = PathForFetchedFile(file.name, localFolder, fetched);
         if (!Fetch(file.name, localPath, false)) {
             window.reset();
             if (!m_cancelled)

@@ -30,7 +30,9 @@
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
 #include "platform/code_page.h"
+#include "platform/path_mapper.h"
 
+#include <QProcess>
 #include <QScopeGuard>
 
 #include <map>
@@ -407,6 +409,27 @@ ExternalEdit& TheExternalEdit()
 {
     static ExternalEdit edit;
     return edit;
+}
+
+bool StartExternalEdit(const QString& program, ExternalEdit edit)
+{
+    // It goes on when this program ends.
+    auto* const process = new QProcess;
+    QObject::connect(process, &QProcess::finished, process, [process] {
+        process->deleteLater();
+        OnExternalEditDone();
+    });
+    process->setStandardOutputFile(QProcess::nullDevice());
+    process->setStandardErrorFile(QProcess::nullDevice());
+    edit.toolFileTime = GetFileTimeValue(edit.toolFile);
+    // There is no window handle to report to; its end is the report.
+    process->start(platform::MapPath(program), {"/PWH=0", platform::MapPath(edit.toolFile)});
+    if (!process->waitForStarted()) {
+        delete process;
+        return false;
+    }
+    TheExternalEdit() = std::move(edit);
+    return true;
 }
 
 void OnExternalEditDone()

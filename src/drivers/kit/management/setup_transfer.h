@@ -69,5 +69,7 @@ struct ExternalEdit {
 };
 
 ExternalEdit& TheExternalEdit();
+/// Starts the maker's program with the edit's tool file. False, and nothing is noted, when there is no such program.
+bool StartExternalEdit(const QString& program, ExternalEdit edit);
 /// The program or the camera dialog has ended: takes over what it changed.
 void OnExternalEditDone();

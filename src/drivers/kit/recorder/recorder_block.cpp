@@ -61,7 +61,7 @@ qsizetype RecorderBlockSize(QByteArrayView head)
     return RecorderBlockHeadSize + qsizetype{reader.Get<std::uint32_t>() & LengthMask};
 }
 
-std::optional<QByteArray> ReadRecorderBlock(int index, qsizetype longest)
+std::optional<QByteArray> ReadRecorderBlock(int index, qsizetype longest, bool* refused)
 {
     // In two reads, since a refusal can be shorter than a head.
     const std::optional<QByteArray> mark = ReadDeviceExactly(index, BlockMark.size());
@@ -70,6 +70,8 @@ std::optional<QByteArray> ReadRecorderBlock(int index, qsizetype longest)
         if (const std::optional<QByteArray> rest = ReadDeviceExactly(index, size - RecorderBlockHeadSize))
             return *mark + *head + *rest;
     }
+    if (refused)
+        *refused = mark == "E1" || mark == "E2";
     if (mark)
         DrainDeviceInput(index);
     return std::nullopt;

@@ -26,8 +26,9 @@ enum class RecorderBlockState {
 RecorderBlockState JudgeRecorderBlock(QByteArrayView received, qsizetype longest);
 /// The whole length that a head announces. The top bit of the number is no part of it.
 qsizetype RecorderBlockSize(QByteArrayView head);
-/// Waits for a whole block, head included, from the open device. Nothing for any other answer, which is discarded.
-std::optional<QByteArray> ReadRecorderBlock(int index, qsizetype longest);
+/// Waits for a whole block, head included, from the open device. Nothing for any other answer, which is discarded;
+/// `refused` tells whether that was a refusal.
+std::optional<QByteArray> ReadRecorderBlock(int index, qsizetype longest, bool* refused = nullptr);
 
 /// Reads the fields of a block one after another. Past the end it gives zeros and becomes false.
 class RecorderBlockReader {

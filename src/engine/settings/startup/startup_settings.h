@@ -83,6 +83,8 @@ struct StartupSettings {
     QStringList exportHeaderLines;
     QString cloudPassword = QStringLiteral("513291"); ///< of the login at cloud data services
 
+    QString recorderPassword = QStringLiteral("0"); ///< where the user leaves that of a DX recorder empty
+
     /// The dotted address on which the remote server listens; "0.0.0.0" for every interface.
     QString listenAddress = QStringLiteral("127.0.0.1");
     /// The same for the servers that the user switches on, which take every interface unless the key names one.

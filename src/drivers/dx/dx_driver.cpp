@@ -1,0 +1,179 @@
+#include "drivers/dx/dx_driver.h"
+
+#include "drivers/dx/dx_alarm_levels.h"
+#include "drivers/dx/dx_batch_texts.h"
+#include "drivers/dx/dx_clock.h"
+#include "drivers/dx/dx_identification.h"
+#include "drivers/dx/dx_link.h"
+#include "drivers/dx/dx_outputs.h"
+#include "drivers/dx/dx_poll.h"
+#include "drivers/dx/dx_setup.h"
+#include "drivers/kit/device_channels.h"
+#include "engine/devices/connection/device_connection.h"
+#include "engine/devices/connection/network_links.h"
+#include "engine/devices/table/device_table.h"
+
+namespace {
+
+constexpr int DefaultChannels = 10;
+constexpr double ReopenGap = 0.2;
+constexpr double SelectWaitSeconds = 30;
+
+/// Outputs can be written without a measurement, so the first use makes one.
+DXPoll& PollOf(const DriverCall& call)
+{
+    if (!dynamic_cast<DXPoll*>(call.device.driverRuntime.get()))
+        call.own.driverRuntime = std::make_unique<DXPoll>();
+    return static_cast<DXPoll&>(*call.device.driverRuntime);
+}
+
+} // namespace
+
+DXDriver::DXDriver()
+    : DriverWithSettings("DX-Recorder",
+                         {DeviceType::DX100, DeviceType::DX200, DeviceType::MV100, DeviceType::MV200,
+                          DeviceType::CX1000, DeviceType::CX2000, DeviceType::DX100P, DeviceType::DX200P,
+                          DeviceType::FX100, DeviceType::DX1000, DeviceType::DX2000, DeviceType::MV1000,
+                          DeviceType::MV2000})
+{
+}
+
+DriverAnswer DXDriver::SetDefaults(const DriverCall& call)
+{
+    call.own.driverSettings = std::make_unique<DXSettingsInfo>(call.device.type);
+    call.ChangeSettings().channels = DefaultChannels;
+    PresetDeviceNetworkAddress(call.index);
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer DXDriver::ReadLocalConfig(const DriverCall& call)
+{
+    // A running measurement keeps the settings with which it was prepared.
+    if (call.device.inUse)
+        return DEV_STATUS_CONTINUE;
+    auto settings = std::make_unique<DXSettingsInfo>(call.device.type);
+    LocalLinesReader lines(call.block.bytes);
+    settings->Read(lines);
+    settings->analogCount = call.device.channels;
+    call.own.driverSettings = std::move(settings);
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer DXDriver::GetChannelNames(const DriverCall& call)
+{
+    if (!call.device.driverSettings)
+        call.own.driverSettings = std::make_unique<DXSettingsInfo>(call.device.type);
+    if (!call.device.inUse)
+        SettingsOf(call.own).analogCount = std::max(call.device.channels, 0);
+    call.own.channelNames = MakeDXChannelNames(SettingsOf(call.own));
+    call.own.reopenGap = ReopenGap;
+    call.own.suspendSupported = true;
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer DXDriver::Login(const DriverCall& call)
+{
+    return LogInToDX(call);
+}
+
+DriverAnswer DXDriver::TestDevice(const DriverCall& call)
+{
+    return TestDX(call);
+}
+
+DriverAnswer DXDriver::GetDeviceInfo(const DriverCall& call)
+{
+    return call.device.deviceInfoRead ? DEV_STATUS_CONTINUE : ReadDXDeviceInfo(call);
+}
+
+DriverAnswer DXDriver::PrepareMeasurement(const DriverCall& call)
+{
+    if (call.device.openState != OpenState::Closed && !call.device.scanValues.empty())
+        return DEV_STATUS_CONTINUE;
+    const DXSettingsInfo& settings = SettingsOf(call.own);
+    if (OpenWithScanRecords(call, {DXPoll::MostScans, true, settings.EntryCount()}) != DEV_STATUS_CONTINUE)
+        return DEV_STATUS_ERROR;
+    if (SelectDevice(call.index, SelectWaitSeconds) != OpenResult::Ok) {
+        CloseAndFreeScanRecords(call);
+        return DEV_STATUS_ERROR;
+    }
+    SetClockAtStart(call, SetDXClock);
+    auto poll = std::make_unique<DXPoll>();
+    poll->ReadScanInterval(call.index);
+    DeselectDevice(call.index);
+    if (call.device.channelInfo.empty())
+        call.own.channelInfo = MakeDXChannelTable(settings);
+    call.own.driverRuntime = std::move(poll);
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer DXDriver::GetData(const DriverCall& call)
+{
+    return PollOf(call).Step(call);
+}
+
+DriverAnswer DXDriver::EndMeasurement(const DriverCall& call)
+{
+    CloseAndFreeScanRecords(call);
+    RestartDXRecording(call);
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer DXDriver::ListDigitalOutputs(const DriverCall& call)
+{
+    return ListDXDigitalOutputs(call);
+}
+
+DriverAnswer DXDriver::ListAnalogOutputs(const DriverCall& call)
+{
+    return ListDXAnalogOutputs(call);
+}
+
+DriverAnswer DXDriver::SwitchDigitalOutputs(const DriverCall& call)
+{
+    return QueueDigitalOutputJob(call);
+}
+
+DriverAnswer DXDriver::WriteOutputValue(const DriverCall& call)
+{
+    return QueueAnalogOutputJob(call);
+}
+
+DriverAnswer DXDriver::WriteOutputs(const DriverCall& call)
+{
+    const DeviceStatus status =
+        WriteOutputJobs(call, [&](DeviceOutputInfo& job) { return PollOf(call).outputs.Step(call, job); });
+    if (status != DEV_STATUS_NOT_AVAILABLE && call.device.scanValues.empty())
+        call.own.driverRuntime.reset();
+    return status;
+}
+
+DriverAnswer DXDriver::OtherCommand(const DriverCall& call)
+{
+    switch (call.block.code) {
+    case DEV_CMD_SETUP_EXPORT:
+        return ReceiveDXSetup(call);
+    case DEV_CMD_SETUP_RESTORE:
+        return SendDXSetup(call);
+    case DEV_CMD_SETUP_EDIT:
+        return EditDXSetup(call);
+    case DEV_CMD_SETUP_ITEMS:
+        return ReadDXSetupItems(call);
+    case DEV_CMD_SET_RECORDING:
+        return SetDXRecording(call);
+    case DEV_CMD_SET_BATCH_TEXT:
+        return SendDXBatchTexts(call);
+    case DEV_CMD_SEND_PROJECT_TEXT:
+        return SendDXProjectText(call);
+    case DEV_CMD_SET_DEVICE_PARAMETERS:
+        return DXAlarmLevels().SendAlarmLevels(call);
+    case DEV_CMD_SET_CLOCK:
+        return SetClockWhenDue(call, SetDXClock);
+    case DEV_CMD_ALARM_ACK:
+        return AcknowledgeDXAlarms(call);
+    case DEV_CMD_USER_COMMAND:
+        return RunDXUserCommand(call);
+    default:
+        return NotHandled;
+    }
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "drivers/dx/dx_settings.h"
+#include "drivers/kit/driver_with_settings.h"
+
+/// The paperless recorders DX, MV, FX and CX, over their text protocol on the network, a serial line or the bus.
+class DXDriver : public DriverWithSettings<DXSettingsInfo> {
+public:
+    DXDriver();
+
+protected:
+    DriverAnswer SetDefaults(const DriverCall& call) override;
+    DriverAnswer ReadLocalConfig(const DriverCall& call) override;
+    DriverAnswer GetChannelNames(const DriverCall& call) override;
+    DriverAnswer Login(const DriverCall& call) override;
+    DriverAnswer TestDevice(const DriverCall& call) override;
+    DriverAnswer GetDeviceInfo(const DriverCall& call) override;
+    DriverAnswer PrepareMeasurement(const DriverCall& call) override;
+    DriverAnswer GetData(const DriverCall& call) override;
+    DriverAnswer EndMeasurement(const DriverCall& call) override;
+    DriverAnswer ListDigitalOutputs(const DriverCall& call) override;
+    DriverAnswer SwitchDigitalOutputs(const DriverCall& call) override;
+    DriverAnswer ListAnalogOutputs(const DriverCall& call) override;
+    DriverAnswer WriteOutputValue(const DriverCall& call) override;
+    DriverAnswer WriteOutputs(const DriverCall& call) override;
+    DriverAnswer OtherCommand(const DriverCall& call) override;
+};

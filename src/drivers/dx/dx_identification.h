@@ -1,0 +1,27 @@
+#pragma once
+
+// What a recorder says of itself: its equipment, its serial number and its channels. It waits for the recorder.
+
+#include "drivers/dx/dx_settings.h"
+#include "drivers/kit/driver_call.h"
+
+/// By which projects know the channels.
+QStringList MakeDXChannelNames(const DXConfiguration& configuration);
+/// The channels as they are before the recorder has described them.
+std::vector<DeviceChannelInfo> MakeDXChannelTable(const DXConfiguration& configuration);
+/// For requests, which name the channels from the first to the last.
+QString DXLastChannelName(const DeviceInterfaceData& device);
+
+/// Tests the recorder and reads its system file.
+std::optional<DXConfiguration> GetDXConfig(int index, bool quiet = false);
+/// The answer to `DEV_CMD_GET_DEVICE_INFO`.
+DeviceStatus ReadDXDeviceInfo(const DriverCall& call);
+/// One line about the recorder, for the user. Nothing when it does not answer.
+std::optional<QString> DescribeDX(int index);
+
+/// The kinds of the channel table.
+enum DXChannelKind {
+    DXValue16 = 0,
+    DXValue32 = 1,
+    DXLogScale16 = 2
+};

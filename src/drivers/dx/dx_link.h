@@ -1,0 +1,37 @@
+#pragma once
+
+// The connection to a recorder: its login, its test and its own recording. All of it waits.
+
+#include "drivers/dx/dx_settings.h"
+#include "drivers/kit/recorder/recorder_exchange.h"
+
+#include <optional>
+
+/// The answer to `DEV_CMD_LOGIN`. On the network a recorder greets, and its greeting says what it asks for.
+DeviceStatus LogInToDX(const DriverCall& call);
+/// The answer to `DEV_CMD_TEST_DEVICE`. It also learns whether the login is an administrator's.
+DeviceStatus TestDX(const DriverCall& call);
+
+// For the open device.
+
+/// Nothing when the recorder does not tell.
+std::optional<Flags<DXState>> DXReadStatus(int index);
+/// Looks once a second, `attempts` times at most, until none of the states is left.
+bool AwaitDXStateEnd(int index, Flags<DXState> states, int attempts);
+
+/// Stops the recording and the computation if they run. Returns the status before.
+Flags<DXState> DXStopDAQ(int index);
+/// Starts those of the two that are given. False when the recorder does not confirm the recording.
+bool DXStartDAQ(const DriverCall& call, Flags<DXState> states);
+
+/// The answer to `DEV_CMD_SET_RECORDING`: `DEV_STATUS_ERROR` also when the recorder refuses or does not confirm.
+DeviceStatus SetDXRecording(const DriverCall& call);
+/// The answer to `DEV_CMD_USER_COMMAND`, with which a script stops and restarts the recorder.
+DeviceStatus RunDXUserCommand(const DriverCall& call);
+
+/// For a recorder that takes new settings only in its engineering mode.
+bool NeedsEngineeringMode(const DriverCall& call);
+/// Asks for that mode, and again while the recorder is not ready for it. The last answer tells.
+RecorderReply EnterEngineeringMode(int index, int attempts, int pauseMilliseconds);
+/// Stores the settings and leaves the mode.
+void LeaveEngineeringMode(const DriverCall& call);

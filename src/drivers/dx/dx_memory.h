@@ -1,0 +1,65 @@
+#pragma once
+
+// The files in a recorder's memory and on its card. It waits for the open device. GUI thread.
+
+#include "common/busy.h"
+#include "drivers/dx/dx_models.h"
+#include "platform/file.h"
+
+#include <QByteArrayList>
+
+#include <optional>
+
+enum class DXMemoryKind {
+    Display,
+    Event,
+    TLog,
+    Card
+};
+
+struct DXMemoryFile {
+    DXMemoryKind kind = DXMemoryKind::Display;
+    QString name;
+    QString extension;  ///< Of its copy, where the name has none.
+    QByteArray request; ///< By which the recorder hands it out.
+};
+
+struct DXMemoryFolder {
+    QString name;
+    std::vector<DXMemoryFolder> folders = {};
+    std::vector<DXMemoryFile> files = {};
+};
+
+class DXMemory {
+public:
+    explicit DXMemory(int index);
+
+    /// Whether the recorder sends its files over the interface at hand. Tells the user when not.
+    bool CheckOutput() const;
+    /// The internal memory and the card, each with a folder for each kind of file. Nothing when the recorder fails,
+    /// after a message if it says why.
+    std::optional<std::vector<DXMemoryFolder>> List(MessageWindow& window);
+
+    /// Copies one file. A part of it is removed. A refusal is shown.
+    bool DXReceiveFile(const DXMemoryFile& file, const QString& localPath);
+    /// Whether the recorder still answered at the last failure.
+    bool IsAnswering() const { return m_answering; }
+
+private:
+    /// The lines of a directory. Nothing for any other answer, which `m_refusal` holds.
+    std::optional<QByteArrayList> ReadDirectory(const QByteArray& command);
+    bool DXReceiveDir(const QByteArray& command, DXMemoryKind kind, DXMemoryFolder& folder);
+    std::optional<DXMemoryFolder> ListInternal();
+    std::optional<DXMemoryFolder> ListCard();
+    bool ReceiveBlocks(const DXMemoryFile& file, platform::File& target);
+
+    const int m_index;
+    const DeviceType m_type;
+    const bool m_large;
+    MessageWindow* m_window = nullptr;
+    int m_internalFiles = 0;
+    int m_cardFiles = 0;
+    QByteArray m_refusal;
+    bool m_answering = true;
+    bool m_displayListed = false;
+};

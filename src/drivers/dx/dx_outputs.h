@@ -1,0 +1,17 @@
+#pragma once
+
+// The recorder's communication inputs, which the program writes as its outputs.
+
+#include "drivers/kit/recorder/output_commands.h"
+
+DeviceStatus ListDXDigitalOutputs(const DriverCall& call);
+DeviceStatus ListDXAnalogOutputs(const DriverCall& call);
+
+/// Writes the outputs of a job together, as far as a command has room.
+class DXOutputWriter : public OutputCommandWriter {
+protected:
+    QByteArray TakeCommand(const DriverCall& call, DeviceOutputInfo& job) override;
+};
+
+/// The answer to `DEV_CMD_ALARM_ACK`.
+DeviceStatus AcknowledgeDXAlarms(const DriverCall& call);

@@ -1,0 +1,143 @@
+#include "drivers/dx/dx_poll.h"
+
+#include "common/log/log.h"
+#include "common/numbers/number_scanner.h"
+#include "common/time/clock.h"
+#include "drivers/dx/dx_clock.h"
+#include "drivers/dx/dx_driver.h"
+#include "drivers/dx/dx_identification.h"
+#include "drivers/dx/dx_scans.h"
+#include "drivers/kit/downloads/downloaded_scans.h"
+#include "drivers/kit/opened_device.h"
+#include "drivers/kit/recorder/recorder_exchange.h"
+#include "engine/devices/commands/command_processor.h"
+
+namespace {
+
+constexpr int RequestTraceCategory = 110;
+constexpr double RecoveryPause = 5;
+constexpr double ClockTolerance = 20;
+constexpr double GapTimeout = 3;
+
+/// Of the newest scans, the oldest first. The older models hand each scan out once.
+QByteArray MakeScansCommand(const DeviceInterfaceData& device, int scans)
+{
+    return FormatBytes(IsLargeDX(device.type) ? "FF GET,1,%s,%d\r\n" : "FF GETNEW,1,%s,%d\r\n",
+                       DXLastChannelName(device), scans);
+}
+
+/// How many scans the recorder keeps for a request.
+int MostGapScans(const DXSettingsInfo& settings, DeviceType type)
+{
+    const bool isSmall = IsInFamilies(type, {DeviceType::DX100, DeviceType::DX1000});
+    const bool hasFewInputs = settings.analogCount < (isSmall ? 5 : 9);
+    if (IsLargeDX(type))
+        return settings.extChannelCount != 0 ? 30 : hasFewInputs ? 1200 : 180;
+    return hasFewInputs && !IsCX(type) ? 240 : 60;
+}
+
+} // namespace
+
+DXPoll::DXPoll() : SteppedPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}) {}
+
+bool DXPoll::ReadScanInterval(int index)
+{
+    AskRecorder(index, "BO 0");
+    // "XV125ms,..." or "XV1s"
+    const QByteArray answer = AskRecorder(index, "XV?").Data().value_or(QByteArray()).split(',').front().trimmed();
+    int number = 0;
+    if (!answer.startsWith("XV") || !NumberScanner(QByteArrayView(answer).sliced(2)).Read(number) || number <= 0)
+        return false;
+    constexpr double MillisecondsPerSecond = 1000;
+    m_scanInterval = answer.toUpper().contains("MS") ? number / MillisecondsPerSecond : number;
+    AskRecorder(index, "FR" + answer.sliced(2));
+    return true;
+}
+
+SteppedPoll::Request DXPoll::MakeRequest(const DriverCall& call, int)
+{
+    call.own.deviceScanInterval = m_scanInterval;
+    const int scans = CountScansInSpan(call.device.catchUpSpan, m_scanInterval, MostScans);
+    m_command = call.device.catchUpSpan > 0 ? MakeScansCommand(call.device, scans)
+                                            : FormatBytes("FD 1,1,%s\r\n", DXLastChannelName(call.device));
+    m_longestReply = DXScanReader::BlockSize(call.device, scans);
+    if (IsTraceCategoryOn(RequestTraceCategory))
+        TraceCategory(RequestTraceCategory, FromCodePage(m_command), call.device.name);
+    return {.bytes = m_command, .longestReply = static_cast<int>(m_longestReply)};
+}
+
+SteppedPoll::Reply DXPoll::TakeReply(const DriverCall& call, int, QByteArrayView received, ScanRecord)
+{
+    if (const RecorderBlockState state = JudgeRecorderBlock(received, m_longestReply);
+        state != RecorderBlockState::Complete)
+        return state == RecorderBlockState::Incomplete ? Reply::Incomplete : Reply::Invalid;
+    DXScanReader scans(received.first(RecorderBlockSize(received)), call.device);
+    if (!scans.Fits())
+        return Reply::Invalid;
+    for (int scan = 0; scan < scans.Count(); ++scan) {
+        const std::optional<TimeValue> time = scans.TakeTime();
+        const std::optional<TimedRecord> record = time ? AddRecord(call, *time) : std::nullopt;
+        if (!record)
+            return Reply::Invalid;
+        for (int channel = 0; channel < std::ssize(call.device.channelInfo); ++channel) {
+            const DXScanReader::Entry entry = scans.TakeEntry(call.device.channelInfo[channel]);
+            SetScanValue(record->values, channel, entry.value.status, entry.value.value);
+            if (channel < std::ssize(record->alarmWords))
+                record->alarmWords[channel] = entry.alarmWord;
+        }
+    }
+    return scans.Count() > 0 ? Reply::TakenLast : Reply::NothingNew;
+}
+
+void DXPoll::ScanDone(const DriverCall& call)
+{
+    FollowScanClock(call, ClockTolerance, SetDXClock);
+}
+
+bool DXPoll::Recover(const DriverCall& call, std::stop_token stop)
+{
+    if (!ReadScanInterval(call.index))
+        return false;
+    const bool isWanted = call.device.interfaceType == InterfaceType::ETHERNET && IsGapFillingAfterReconnectOn() &&
+                          LastDeliveryTime() > 0 && !stop.stop_requested();
+    if (!isWanted)
+        return true;
+    const double missed = GetLocalTimeSeconds() - LastDeliveryTime() + m_scanInterval;
+    const DXSettingsInfo& settings = DXDriver::SettingsOf(call.own);
+    return FillGap(call, CountScansInSpan(missed, m_scanInterval, MostGapScans(settings, call.device.type)));
+}
+
+bool DXPoll::FillGap(const DriverCall& call, int scans) const
+{
+    const RaisedTimeout timeout(call.index, GapTimeout);
+    const double requestTime = GetLocalTimeSeconds();
+    const QByteArray command = MakeScansCommand(call.device, scans);
+    WriteTrace(FromCodePage(command), call.device.name);
+    StringToDevice(call.index, command);
+    bool refused = false;
+    const std::optional<QByteArray> block =
+        ReadRecorderBlock(call.index, DXScanReader::BlockSize(call.device, scans), &refused);
+    if (!block)
+        return refused;
+    DXScanReader reader(*block, call.device);
+    if (!reader.Fits())
+        return false;
+
+    QStringList names;
+    for (const DeviceChannelInfo& channel : call.device.channelInfo)
+        names += channel.name;
+    GapScans gap(names);
+    std::vector<ScanChannelInfo> cells(names.size());
+    for (int age = reader.Count(); age-- > 0;) {
+        reader.TakeTime();
+        for (std::size_t channel = 0; channel < cells.size(); ++channel) {
+            const DeviceScanValue value = reader.TakeEntry(call.device.channelInfo[channel]).value;
+            cells[channel] = ScanChannelInfo::WithStatus(value.status, value.value);
+        }
+        // The recorder's clock may differ from the program's.
+        gap.AddScan(requestTime - age * m_scanInterval, cells);
+    }
+    if (!gap.Deliver(call.index, m_scanInterval))
+        WriteLogLine(call.device.name + ": the scans that were missed could not be stored");
+    return true;
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "drivers/dx/dx_outputs.h"
+#include "drivers/kit/stepped_poll.h"
+
+/// Polls a recorder for its newest scans, and fetches those that were missed once its connection is back.
+class DXPoll : public SteppedPoll {
+public:
+    static constexpr int MostScans = 20;
+
+    DXPoll();
+
+    /// Waits. Also sets the interval at which the recorder hands out scans. False when it does not answer.
+    bool ReadScanInterval(int index);
+
+    DXOutputWriter outputs;
+
+protected:
+    Request MakeRequest(const DriverCall& call, int number) override;
+    Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override;
+    void ScanDone(const DriverCall& call) override;
+    bool Recover(const DriverCall& call, std::stop_token stop) override;
+
+private:
+    bool FillGap(const DriverCall& call, int scans) const;
+
+    QByteArray m_command;
+    qsizetype m_longestReply = 0;
+    double m_scanInterval = 0;
+};

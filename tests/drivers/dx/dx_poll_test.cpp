@@ -1,0 +1,237 @@
+#include "common/time/clock.h"
+#include "drivers/kit/device_jobs.h"
+#include "dx_rig.h"
+#include "engine/devices/last_device_error.h"
+#include "support/data_file_decoder.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+/// "12.5 (4) 7:0021" stands for a value, one with that status, and one with alarms.
+QString ValuesOf(DeviceInterfaceData& device, int scan)
+{
+    QStringList texts;
+    for (int channel = 0; channel < device.scanChannelCount; ++channel) {
+        const DeviceScanValue value = GetScanValue(GetScanRecord(device, scan), channel);
+        const int alarms = GetScanStatusValues(device, scan)[channel];
+        texts += value.status == ValueStatus::Valid ? QString::number(value.value)
+                                                    : Format("(%d)", static_cast<int>(value.status));
+        if (alarms != 0)
+            texts.last() += Format(":%04x", alarms);
+    }
+    return texts.join(' ');
+}
+
+TEST(DXSettings, SurviveTheirLinesAndReadTheOlderForm)
+{
+    DXSettingsInfo settings(DeviceType::CX2000);
+    settings.mathCount = 12;
+    settings.userName = "Müller";
+    settings.userId = "7";
+    settings.password = "geheim";
+    settings.commInputUse[29] = CommInputUse::AnalogOutput;
+    settings.options = DXOption::SetClockWhileRecording;
+    settings.loopCount = 6;
+    LocalLinesWriter writer;
+    settings.Write(writer);
+    EXPECT_FALSE(writer.Bytes().contains("geheim"));
+    DXSettingsInfo copy(DeviceType::CX2000);
+    LocalLinesReader reader(writer.Bytes());
+    copy.Read(reader);
+    EXPECT_EQ(copy.userName + copy.userId + copy.password, "Müller7geheim");
+    EXPECT_EQ(copy.commInputUse, settings.commInputUse);
+    EXPECT_EQ(copy.options, settings.options);
+    EXPECT_EQ(copy.EntryCount(), settings.EntryCount());
+
+    const QByteArray older = "4,0,0,0,0\r\nbfpms\r\nce\r\n3,1,0,0,0\r\n1;2;0;\r\n\r\n\r\n";
+    LocalLinesReader olderReader(older);
+    DXSettingsInfo old(DeviceType::DX100);
+    old.Read(olderReader);
+    EXPECT_EQ(old.userName + old.password + old.userId, "adminab");
+    EXPECT_EQ(old.commInputUse[1], CommInputUse::AnalogOutput);
+}
+
+class DXPolls : public DXRig {};
+
+TEST_F(DXPolls, DeliverTheValuesStatusesAlarmsAndTimesOfEveryModel)
+{
+    using Channel = DXRecorder::Channel;
+    const std::vector<Channel> measuring = {
+        {.number = 1, .raw = 125},
+        {.number = 2, .alarms = 0x0021, .raw = -5},
+        {.number = 3, .decimals = 7, .raw = 0x7FFF},
+        {.number = 4, .raw = 0x8002},
+        {.number = 5, .skipped = true, .raw = 5},
+        {.number = 6, .range = "6VLog,0,6000,-2,4", .raw = 3000},
+    };
+    const std::tuple<const char*, int, bool, const char*> cases[] = {
+        {"DX2000", 101, false, "12.5 -0.5:0021 (2) (4) (4) 10 -100000:0005"},
+        {"MV200", 31, true, "12.5 -0.5:0021 (2) (4) (4) 0.0794328 -100000:0005"},
+        {"CX2000", 31, false, "12.5 -0.5:0021 (2) (4) (4) 0.0794328 -100000:0005"},
+    };
+    for (const auto& [model, computed, littleEndian, expected] : cases) {
+        SCOPED_TRACE(model);
+        recorder.model = model;
+        recorder.littleEndian = littleEndian;
+        recorder.channels = measuring;
+        recorder.channels.push_back({.number = computed, .decimals = 2, .alarms = 0x0009, .raw = -10000000});
+        Prepare();
+        ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+        EXPECT_EQ(ValuesOf(device(), 0), expected);
+        EXPECT_EQ(device().serial, IsLargeDX(device().type) ? "S5X001" : "77A9");
+        EXPECT_NEAR(GetScanTime(GetScanRecord(device(), 0)), GetLocalTimeSeconds(), 1.5);
+        SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+        peer.StopServing();
+    }
+}
+
+TEST_F(DXPolls, AskForAsManyScansAsAreDue)
+{
+    recorder.model = "DX1000";
+    Prepare();
+    const std::pair<double, int> cases[] = {{0, 1}, {0.4, 1}, {3.5, 3}, {400, 20}};
+    for (const auto& [span, scans] : cases) {
+        device().catchUpSpan = span;
+        ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+        EXPECT_EQ(device().scanCount, scans);
+    }
+    EXPECT_THAT(recorder.TakeCommands({"FD", "FF"}),
+                ElementsAre("FD 1,1,101", "FF GET,1,101,1", "FF GET,1,101,3", "FF GET,1,101,20"));
+    const auto last = static_cast<std::int64_t>(GetScanTime(GetScanRecord(device(), 19)));
+    EXPECT_EQ(GetScanTime(GetScanRecord(device(), 0)), last - 19);
+    EXPECT_EQ(GetScanValue(GetScanRecord(device(), 19), 0).value, DXRecorder::RawAt(last) / 10.0f);
+}
+
+TEST_F(DXPolls, TakeNoValueFromABadReply)
+{
+    Prepare();
+    device().retries = 0;
+    const QByteArray head = QByteArray::fromHex("4542 0d0a 00000028 00000000 0001 0000 180c180d0509 0000 0000");
+    const QByteArray good = head + QByteArray::fromHex("40400000 0001 40400000 0002 40400000 00000003 0000");
+    const auto changed = [&good](qsizetype at, char byte) { return QByteArray(good).replace(at, 1, &byte, 1); };
+    const std::pair<const char*, QByteArray> cases[] = {
+        {"refused", "E1 201 Not now\r\n"},  {"short", good.first(30)},
+        {"longer than it may be", changed(7, '\x7f')}, {"shorter than its scans", changed(7, '\x20')},
+        {"two scans in place of one", changed(13, '\2')}, {"no such month", changed(17, '\x0d')},
+        {"garbage", QByteArray("EB\xff\xff\xff\xff\xff\xff").repeated(9)},
+    };
+    for (const auto& [name, reply] : cases) {
+        SCOPED_TRACE(name);
+        Edit([&](DXRecorder& each) { each.answers["FD"] = reply; });
+        // The connection is made anew behind each.
+        EXPECT_TRUE(Eventually([this] {
+            engine.clock.Advance(6);
+            PollDevice(index);
+            return !recorder.TakeCommands({"FD"}).isEmpty();
+        }));
+        EXPECT_EQ(device().scanCount, 0);
+    }
+    Edit([&](DXRecorder& each) { each.answers["FD"] = good; });
+    EXPECT_TRUE(Eventually([this] {
+        engine.clock.Advance(6);
+        return PollDevice(index) == DEV_STATUS_DONE;
+    }));
+    EXPECT_EQ(ValuesOf(device(), 0), "0.1 0.2 0.3");
+}
+
+/// The recording lacks no second, and holds none twice.
+TEST_F(DXPolls, AGapIsFilledFromTheRecordersMemoryOnlyWhenTheOptionIsOn)
+{
+    Connect();
+    ScriptedDevice& neighbour = engine.devices.AddScripted(1);
+    for (const bool fillsGaps : {false, true}) {
+        SCOPED_TRACE(fillsGaps);
+        ChangeSettings([=](auto& settings) { settings.gapFilling.afterReconnect = fillsGaps; });
+        const auto project = engine.MakeProject(index, fillsGaps ? "Filled" : "Open");
+        AddDeviceChannels(*project, neighbour.Index());
+        ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+        const auto scan = [&](int count) {
+            for (const int wanted = project->run.scanCount + count; project->run.scanCount < wanted;) {
+                engine.Run(0.05, 0.05);
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+        };
+        scan(5);
+        peer.Vanish();
+        scan(30);
+        peer.Return();
+        recorder.Serve(peer);
+        scan(20);
+        engine.Stop(*project);
+
+        const DecodedFile file = DataFileDecoder({.channels = 4}).Decode(ReadTestFile(project->files.dataFile));
+        int missing = 0;
+        double last = 0;
+        for (const DecodedBlock& block : file.blocks) {
+            EXPECT_GT(block.time, last);
+            last = block.time;
+            EXPECT_EQ(block.values[3]->status, 0);
+            if (block.values[0]->status != 0)
+                ++missing;
+            else
+                EXPECT_NEAR(block.values[0]->value, DXRecorder::RawAt(std::int64_t(block.time)) / 10.0, 0.11);
+        }
+        EXPECT_EQ(file.fault, "");
+        EXPECT_GT(file.blocks.size(), 50u);
+        EXPECT_EQ(missing > 25, !fillsGaps) << missing;
+        EXPECT_EQ(missing == 0, fillsGaps) << missing;
+    }
+}
+
+TEST_F(DXPolls, LogInAsEachModelAsksFor)
+{
+    struct Case {
+        const char* model;
+        QList<std::pair<QByteArray, QByteArray>> prompts;
+        DeviceStatus status = DEV_STATUS_CONTINUE;
+        bool secure = false;
+    };
+    const Case cases[] = {
+        {"DX1000", {{"E1 402 Name", "joe"}, {"E1 401 Password", "secret"}}},
+        {"DX100P", {{"E1 402 Mode", "monitor"}, {"E1 400", "joe"}, {"E1 405", "id7"}, {"E1 401", "secret"}},
+         DEV_STATUS_CONTINUE, true},
+        {"DX2000", {{"E1 406 Mode", "monitor"}, {"E1 400", "joe"}, {"E1 401", "secret"}}, DEV_STATUS_CONTINUE, true},
+        {"DX200", {{"E1 421 Full", ""}}, DEV_STATUS_REFUSED},
+        {"DX200", {{"E1 400", "joe"}, {"E1 401", "other"}}, DEV_STATUS_REFUSED},
+    };
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.model);
+        recorder.model = each.model;
+        recorder.prompts = each.prompts;
+        Connect();
+        Settings().userName = "joe";
+        Settings().userId = "id7";
+        Settings().password = "secret";
+        Settings().administrator = false;
+        EXPECT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, index), each.status);
+        EXPECT_EQ(Settings().administrator, each.status == DEV_STATUS_CONTINUE);
+        EXPECT_EQ(Settings().secureLogin, each.secure);
+        peer.StopServing();
+    }
+    EXPECT_EQ(LastDeviceError(), "E1 404 Refused");
+}
+
+TEST_F(DXPolls, DescribeTheChannelsAndLowerWhatTheRecorderLacks)
+{
+    recorder.channels = {{.number = 1, .unit = "^C", .decimals = 3}, {.number = 2, .unit = "\xE3V", .skipped = true}};
+    Connect();
+    device().channels = 20;
+    Settings().mathCount = 60;
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    EXPECT_EQ(device().channelNames.size(), 80);
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_CONTINUE);
+    EXPECT_THAT(device().channelNames, ElementsAre("1", "2"));
+    EXPECT_EQ(device().channelInfo[0].unit + device().channelInfo[1].unit, u"°CSkip");
+    EXPECT_EQ(device().channelInfo[0].factor, 1000);
+    EXPECT_EQ(device().serial, "S5X001");
+
+    // A channel more than the user has configured.
+    Edit([](DXRecorder& each) { each.channels = {{1}, {2}, {3}}, each.answers["_C"] = "MODEL\r\nDX2000\r\nCH:\r\nANALOG 2\r\nEND\r\n"; });
+    Edit([](DXRecorder& each) { each.answers["FE 1"] = "EA\r\n" + QByteArray("  001V      ,1\r\n").repeated(3) + "EN\r\n"; });
+    EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_EXCEPTION);
+    EXPECT_TRUE(user.shown.join('\n').contains("not correctly configured"));
+}
+
+} // namespace

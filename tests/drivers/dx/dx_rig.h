@@ -1,0 +1,81 @@
+#pragma once
+
+#include "drivers/dx/dx_driver.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/wired_devices.h"
+#include "engine/settings/program/settings.h"
+#include "platform/io/fixed_ports.h"
+#include "platform/io/udp_socket.h"
+#include "support/dx_recorder.h"
+#include "support/logged_messages.h"
+#include "support/scripted_prompts.h"
+#include "support/test_engine.h"
+#include "support/test_folder.h"
+
+#include <gmock/gmock.h>
+
+/// A recorder on the network, set up as a device of the program. The clock stands still.
+class DXRig : public testing::Test {
+protected:
+    ~DXRig() override { SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index); }
+
+    /// For the recorder's model, with its channels.
+    void Connect()
+    {
+        const DeviceType type = FindDeviceTypeByName(recorder.model);
+        index = engine.devices.Add(type, 1);
+        DXSettingsInfo& settings = Settings();
+        settings = DXSettingsInfo(type);
+        settings.userName = "admin";
+        settings.administrator = true;
+        const int firstComputed = IsLargeDX(type) ? 101 : 31;
+        settings.mathCount = static_cast<int>(
+            std::ranges::count_if(recorder.channels, [=](const auto& c) { return c.number >= firstComputed; }));
+        device().channels = static_cast<int>(recorder.channels.size()) - settings.mathCount;
+        WireToTcp(index, peer);
+        SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+        recorder.Serve(peer);
+    }
+
+    void Prepare()
+    {
+        Connect();
+        ASSERT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_CONTINUE);
+        ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
+    }
+
+    DeviceCommandBlock Send(DeviceCommandBlock block)
+    {
+        block.deviceIndex = index;
+        ProcessDeviceCommand(nullptr, block);
+        return block;
+    }
+
+    DeviceInterfaceData& device() const { return GetDevice(index); }
+    DXSettingsInfo& Settings() const { return DXDriver::SettingsOf(GetDevice(index)); }
+
+    template <class Change>
+    void Edit(const Change& change)
+    {
+        const std::scoped_lock lock(recorder.mutex);
+        change(recorder);
+    }
+
+    ScriptedPrompts user;
+    TestEngine engine;
+    DXRecorder recorder;
+    TcpPeer peer;
+    const platform::MovedPort moved{34260, peer.Port()};
+    int index = 0;
+
+private:
+    platform::UdpSocket m_information;
+    const platform::MovedPort m_movedInformation{34264, (m_information.Bind(TcpPeer::Address, 0), m_information.Port())};
+    std::jthread m_informing{[this](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            const auto request = m_information.Receive(std::chrono::milliseconds(20));
+            if (request && request->data.startsWith("serial\r\n"))
+                m_information.Send(request->address, request->port, "\1serial = 77A9\r\nmodel = DX\r\n");
+        }
+    }};
+};
