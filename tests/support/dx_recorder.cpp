@@ -102,8 +102,8 @@ QByteArray DXRecorder::Answer(const QByteArray& command)
         return NextBlock();
     if (directories.contains(command))
         return List(directories[command]);
-    const bool asks = command.endsWith('?') || QByteArrayList{"FD", "FE", "FF", "FU", "IS", "_C", "*I"}.contains(
-                                                   command.left(2));
+    const bool asks =
+        command.endsWith('?') || QByteArrayList{"FD", "FE", "FF", "FU", "IS", "_C", "*I"}.contains(command.left(2));
     return asks ? AnswerQuery(command) : Store(command);
 }
 
@@ -157,9 +157,9 @@ QByteArray DXRecorder::Store(const QByteArray& command)
         state = command == "TL0" ? state | Computing : state & ~Computing;
     else if (command.startsWith("SD"))
         clockError = 0;
-    static const QByteArrayList words = {"AK", "BA", "BB", "BC", "BD", "BE", "BH", "BJ", "BO", "BT", "BU",
-                                         "CM", "DS", "EE", "FR", "IF", "MS", "PS", "SA", "SC", "SD", "SG",
-                                         "SR", "ST", "TL", "UD", "XE"};
+    static const QByteArrayList words = {"AK", "BA", "BB", "BC", "BD", "BE", "BH", "BJ", "BO",
+                                         "BT", "BU", "CM", "DS", "EE", "FR", "IF", "MS", "PS",
+                                         "SA", "SC", "SD", "SG", "SR", "ST", "TL", "UD", "XE"};
     return words.contains(command.left(2)) ? Accepted : "E1 002 Unknown command\r\n";
 }
 
@@ -209,8 +209,9 @@ QByteArray DXRecorder::Scans(const QByteArray& lastNumber, int count) const
         for (const Channel& channel : UpTo(lastNumber)) {
             const unsigned a = channel.alarms;
             // A byte for each level, in pairs the other way round; or a digit for each level.
-            scans += IsCX() ? QByteArray("@@") + char(a >> 4 & 15) + char(a & 15) + char(a >> 12 & 15) + char(a >> 8 & 15)
-                            : "@@" + Number(a, 2, true);
+            scans += IsCX()
+                         ? QByteArray("@@") + char(a >> 4 & 15) + char(a & 15) + char(a >> 12 & 15) + char(a >> 8 & 15)
+                         : "@@" + Number(a, 2, true);
             scans += Number(channel.raw.value_or(RawAt(second)), IsComputed(channel.number) ? 4 : 2, littleEndian);
         }
     }

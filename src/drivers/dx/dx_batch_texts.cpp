@@ -83,8 +83,7 @@ bool WritePHeaders(int index, const DXBatchSettings& settings, RecorderReply& re
         return false;
     QByteArrayList commands;
     for (const QString& header : settings.headers)
-        commands += FormatBytes("BH%d,%s", commands.size() + 1,
-                                Clean(header).leftJustified(PHeaderLength, ' ', true));
+        commands += FormatBytes("BH%d,%s", commands.size() + 1, Clean(header).leftJustified(PHeaderLength, ' ', true));
     const bool sent = Send(index, commands, reply);
     const RaisedTimeout timeout(index, StoreTimeout);
     const RecorderReply stored = AskRecorder(index, "BE STORE");

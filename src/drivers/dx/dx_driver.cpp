@@ -29,15 +29,6 @@ DXPoll& PollOf(const DriverCall& call)
 
 } // namespace
 
-DXDriver::DXDriver()
-    : DriverWithSettings("DX-Recorder",
-                         {DeviceType::DX100, DeviceType::DX200, DeviceType::MV100, DeviceType::MV200,
-                          DeviceType::CX1000, DeviceType::CX2000, DeviceType::DX100P, DeviceType::DX200P,
-                          DeviceType::FX100, DeviceType::DX1000, DeviceType::DX2000, DeviceType::MV1000,
-                          DeviceType::MV2000})
-{
-}
-
 DriverAnswer DXDriver::SetDefaults(const DriverCall& call)
 {
     call.own.driverSettings = std::make_unique<DXSettingsInfo>(call.device.type);

@@ -6,7 +6,7 @@
 /// The paperless recorders DX, MV, FX and CX, over their text protocol on the network, a serial line or the bus.
 class DXDriver : public DriverWithSettings<DXSettingsInfo> {
 public:
-    DXDriver();
+    DXDriver() : DriverWithSettings("DX-Recorder", DXTypes()) {}
 
 protected:
     DriverAnswer SetDefaults(const DriverCall& call) override;

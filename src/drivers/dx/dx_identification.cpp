@@ -107,8 +107,7 @@ QByteArray AskInfoPort(const DeviceSettings& device, const QByteArray& word, int
     if (device.interfaceType != InterfaceType::ETHERNET)
         return {};
     const QByteArray request = QByteArray(word + "\r\n").leftJustified(requestSize, '\0');
-    const QByteArray answer =
-        UdpRequest(device.netAddress, InfoPort, request, LongestInfo).value_or(QByteArray());
+    const QByteArray answer = UdpRequest(device.netAddress, InfoPort, request, LongestInfo).value_or(QByteArray());
     const qsizetype at = answer.indexOf(word);
     if (at < 0)
         return {};
@@ -158,8 +157,7 @@ LineVerdict TakeChannelLine(const QByteArray& line, DeviceType type, DeviceChann
 
 DeviceStatus ReadChannelTable(const DriverCall& call, std::vector<DeviceChannelInfo>& table)
 {
-    const RecorderReply list =
-        AskRecorder(call.index, FormatBytes("FE 1,1,%s", DXLastChannelName(call.device)));
+    const RecorderReply list = AskRecorder(call.index, FormatBytes("FE 1,1,%s", DXLastChannelName(call.device)));
     if (!list.IsList())
         return DEV_STATUS_ERROR;
     if (list.lines.size() > std::ssize(table)) {

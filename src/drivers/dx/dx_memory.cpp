@@ -63,15 +63,16 @@ QByteArray FolderNameOf(const QByteArray& line, bool large)
 }
 
 /// Those files of a folder on the card whose names end so.
-std::vector<DXMemoryFile> FilesOfType(const QByteArray& folder, const QByteArrayList& lines, const QByteArrayList& types,
-                                      bool large)
+std::vector<DXMemoryFile> FilesOfType(const QByteArray& folder, const QByteArrayList& lines,
+                                      const QByteArrayList& types, bool large)
 {
     std::vector<DXMemoryFile> files;
     for (const QByteArray& line : lines) {
         const auto isOfType = [&line](const QByteArray& type) { return line.contains(type); };
         if (std::ranges::none_of(types, isOfType))
             continue;
-        const QByteArray name = large ? line : TrimmedEnd(line.first(std::min<qsizetype>(ShortNameLength, line.size())));
+        const QByteArray name =
+            large ? line : TrimmedEnd(line.first(std::min<qsizetype>(ShortNameLength, line.size())));
         const QByteArray extension = large ? QByteArray() : '.' + types.front();
         const QByteArray path = (large ? "/DRV0/" : "/") + folder + '/' + name + extension;
         files.push_back({DXMemoryKind::Card, FromCodePage(name), FromCodePage(extension), "ME GET," + path});
@@ -179,13 +180,13 @@ std::optional<DXMemoryFolder> DXMemory::ListInternal()
     DXMemoryFolder display{LoadResourceText(text::DXDisplayFiles)};
     DXMemoryFolder events{LoadResourceText(text::DXEventFiles)};
     DXMemoryFolder logs{LoadResourceText(text::DXTLogFiles)};
-    const bool listed =
-        m_large ? DXReceiveDir("ME DIR,/MEM0/DATA/*.DAD", Display, display) &&
-                      DXReceiveDir("ME DIR,/MEM0/DATA/*.DSD", Display, display) &&
-                      DXReceiveDir("ME DIR,/MEM0/DATA/*.DAE", Event, events) &&
-                      DXReceiveDir("ME DIR,/MEM0/DATA/*.DSE", Event, events)
-                : DXReceiveDir(DisplayDirectory, Display, display) && DXReceiveDir("MI DIR,EVENT", Event, events) &&
-                      DXReceiveDir("MO DIR,TLOG", TLog, logs);
+    const bool listed = m_large ? DXReceiveDir("ME DIR,/MEM0/DATA/*.DAD", Display, display) &&
+                                      DXReceiveDir("ME DIR,/MEM0/DATA/*.DSD", Display, display) &&
+                                      DXReceiveDir("ME DIR,/MEM0/DATA/*.DAE", Event, events) &&
+                                      DXReceiveDir("ME DIR,/MEM0/DATA/*.DSE", Event, events)
+                                : DXReceiveDir(DisplayDirectory, Display, display) &&
+                                      DXReceiveDir("MI DIR,EVENT", Event, events) &&
+                                      DXReceiveDir("MO DIR,TLOG", TLog, logs);
     if (!listed)
         return std::nullopt;
     DXMemoryFolder memory{LoadResourceText(text::DXInternalMemory), {std::move(display), std::move(events)}};

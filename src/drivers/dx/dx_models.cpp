@@ -2,6 +2,13 @@
 
 using enum DeviceType;
 
+const std::vector<DeviceType>& DXTypes()
+{
+    static const std::vector<DeviceType> types = {DX100,  DX200, MV100,  MV200,  CX1000, CX2000, DX100P,
+                                                  DX200P, FX100, DX1000, DX2000, MV1000, MV2000};
+    return types;
+}
+
 int DXCommInputCount(DeviceType type)
 {
     switch (GetDeviceFamily(type)) {

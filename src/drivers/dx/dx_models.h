@@ -4,6 +4,11 @@
 
 #include "engine/devices/table/device_type_rules.h"
 
+#include <vector>
+
+/// All that the driver serves.
+const std::vector<DeviceType>& DXTypes();
+
 /// DX1000, DX2000, MV1000 and MV2000, whose memory is a file system.
 inline bool IsLargeDX(DeviceType type)
 {

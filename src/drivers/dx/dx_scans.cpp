@@ -91,9 +91,8 @@ DXScanReader::Entry DXScanReader::TakeEntry(const DeviceChannelInfo& channel)
         const ValueStatus status = raw == NoValue ? ValueStatus::NoData : RecorderValueStatus16(raw);
         const auto number = static_cast<std::int16_t>(raw);
         const double scaled = number / double{channel.factor};
-        entry.value = MakeValue(status, channel.kind == DXLogScale16
-                                            ? FromLogScale(channel, IsLargeDX(m_type) ? number : scaled)
-                                            : scaled);
+        entry.value = MakeValue(
+            status, channel.kind == DXLogScale16 ? FromLogScale(channel, IsLargeDX(m_type) ? number : scaled) : scaled);
     }
     return channel.used ? entry : Entry();
 }

@@ -8,7 +8,7 @@
 #include <array>
 
 enum class DXOption : unsigned {
-    AcknowledgeOnRecorder = 0x1,    ///< An alarm acknowledged in the program is acknowledged there too.
+    AcknowledgeOnRecorder = 0x1,  ///< An alarm acknowledged in the program is acknowledged there too.
     SetClockWhileRecording = 0x2, ///< Of a P model, whose recording is then stopped and started again.
 };
 
@@ -55,7 +55,7 @@ struct DXSettingsInfo : DriverData, DXConfiguration {
     // What the last login and the last test have shown.
     bool administrator = false;
     bool secureLogin = false;
-    int refusedLogins = 0; ///< In a row.
+    int refusedLogins = 0;          ///< In a row.
     Flags<DXState> stoppedForClock; ///< What is to be started again.
 
     /// For a recorder of the `model` that it has.

@@ -147,8 +147,7 @@ TransferResult SendPart(int index, const QByteArray& part, Text caption, bool re
         return TransferResult::Failed;
     // The recorder refuses the settings of equipment that it lacks.
     return SendSetupFileToDevice(
-        path, index,
-        {.caption = caption, .agreed = true, .refresh = refresh, .acceptedReplies = {"E1 398"}});
+        path, index, {.caption = caption, .agreed = true, .refresh = refresh, .acceptedReplies = {"E1 398"}});
 }
 
 TransferResult SendBasePart(int index, const QByteArray& part)
@@ -286,8 +285,7 @@ DeviceStatus ReadDXSetupItems(const DriverCall& call)
 
 DeviceStatus SendDXSetup(const DriverCall& call)
 {
-    if (IsDeviceInUse(call.index) &&
-        AskQuestion(Format(text::SetupOfDeviceInUse, call.device.name)) != REQ_CONFIRMED)
+    if (IsDeviceInUse(call.index) && AskQuestion(Format(text::SetupOfDeviceInUse, call.device.name)) != REQ_CONFIRMED)
         return DEV_STATUS_CANCELLED;
     const QString path = SelectDeviceSetupFile(call.index, text::SendSetup, MakerPatterns(call.device.type));
     if (path.isEmpty())

@@ -34,14 +34,13 @@ protected:
 
 TEST_F(DXControl, AlarmLimitsReachTheRecorderWithTheDecimalsOfTheirRange)
 {
-    recorder.channels = {{.number = 1, .range = "TC,K,-200,1370"},
-                         {.number = 2, .range = "VOLT,2V,-20000,20000"},
-                         {.number = 3, .range = "VOLT,20MV,0,20000"},
-                         {.number = 4, .range = "SCALE,VOLT,20V,0,10,0,100,3,bar"},
-                         {.number = 5, .range = "DI,LEVEL,0,1"},
-                         {.number = 101, .range = "ON,01+02,0,100,1,V"}};
-    recorder.settings = {{"SA1,1", "OFF"}, {"SA2,2", "ON,H,15000"}, {"SA3,1", "ON,L,1500"},   {"SA4,1", "OFF"},
-                         {"SA5,1", "OFF"}, {"SA101,1", "ON,H,5"},   {"BD1", "0"}, {"BD3", "0"}, {"BD101", "0"}};
+    recorder.channels = {
+        {.number = 1, .range = "TC,K,-200,1370"},    {.number = 2, .range = "VOLT,2V,-20000,20000"},
+        {.number = 3, .range = "VOLT,20MV,0,20000"}, {.number = 4, .range = "SCALE,VOLT,20V,0,10,0,100,3,bar"},
+        {.number = 5, .range = "DI,LEVEL,0,1"},      {.number = 101, .range = "ON,01+02,0,100,1,V"}};
+    recorder.settings = {{"SA1,1", "OFF"}, {"SA2,2", "ON,H,15000"}, {"SA3,1", "ON,L,1500"}, {"SA4,1", "OFF"},
+                         {"SA5,1", "OFF"}, {"SA101,1", "ON,H,5"},   {"BD1", "0"},           {"BD3", "0"},
+                         {"BD101", "0"}};
     Prepare();
     std::vector<DeviceUpdateInfo> levels = {Level(0, 0, 150, 5), Level(1, 1, 1.5f), Level(2, 0, 1.5f),
                                             Level(3, 0, 1.5f),   Level(4, 0, 1),    Level(5, 0, 7)};
@@ -141,7 +140,8 @@ TEST_F(DXControl, OutputsAreWrittenTogetherAndByTheirOwnNumbers)
     const auto write = [this] {
         recorder.TakeCommands();
         DeviceStatus status = DEV_STATUS_NOT_AVAILABLE;
-        Eventually([&] { return (status = SendDeviceCommand(DEV_CMD_WRITE_OUTPUTS, index)) != DEV_STATUS_NOT_AVAILABLE; });
+        Eventually(
+            [&] { return (status = SendDeviceCommand(DEV_CMD_WRITE_OUTPUTS, index)) != DEV_STATUS_NOT_AVAILABLE; });
         return std::pair(status, recorder.TakeCommands({"CM"}));
     };
     DeviceCommandBlock digital(DEV_CMD_SET_DIGITAL_OUTPUTS);
@@ -183,9 +183,7 @@ TEST_F(DXControl, BatchTextsAreCutToTheModelAndCannotAddACommand)
         {"DX100P",
          {"BBPump PS1  Pump PS1  Pump PS1  Pu,123456", "BC2,two", "UD0"},
          {"BJ 8,Pump PS1  Pump PS1  Pump PS1  Pu"}},
-        {"DX100",
-         {"BBPump PS1  Pump P,1234,OFF,BATCH", "BC2,two", "UD0"},
-         {"SG 8,Pump PS1  Pump P", "UD0", "MS 8"}},
+        {"DX100", {"BBPump PS1  Pump P,1234,OFF,BATCH", "BC2,two", "UD0"}, {"SG 8,Pump PS1  Pump P", "UD0", "MS 8"}},
     };
     for (const auto& [model, batch, message] : cases) {
         SCOPED_TRACE(model);

@@ -90,10 +90,9 @@ TEST_F(DXFiles, TheLargeModelsHaveAFileSystem)
     const OpenedDevice opened(index);
     DXMemory memory(index);
     const auto listed = List(memory).value();
-    EXPECT_THAT(PathsOf(listed),
-                ElementsAre("Internal memory/Display files/000001_Boiler house.DAD",
-                            "External memory/Display files/DATA0/../../evil.DAD",
-                            "External memory/Event files/DATA0/b.DSE"));
+    EXPECT_THAT(PathsOf(listed), ElementsAre("Internal memory/Display files/000001_Boiler house.DAD",
+                                             "External memory/Display files/DATA0/../../evil.DAD",
+                                             "External memory/Event files/DATA0/b.DSE"));
     const DXMemoryFile& file = listed[0].folders[0].files[0];
     EXPECT_TRUE(memory.DXReceiveFile(file, TestPath("a.DAD")));
     EXPECT_EQ(ReadTestFile(TestPath("a.DAD")), SomeBytes(250));

@@ -112,9 +112,12 @@ TEST_F(DXPolls, TakeNoValueFromABadReply)
     const QByteArray good = head + QByteArray::fromHex("40400000 0001 40400000 0002 40400000 00000003 0000");
     const auto changed = [&good](qsizetype at, char byte) { return QByteArray(good).replace(at, 1, &byte, 1); };
     const std::pair<const char*, QByteArray> cases[] = {
-        {"refused", "E1 201 Not now\r\n"},  {"short", good.first(30)},
-        {"longer than it may be", changed(7, '\x7f')}, {"shorter than its scans", changed(7, '\x20')},
-        {"two scans in place of one", changed(13, '\2')}, {"no such month", changed(17, '\x0d')},
+        {"refused", "E1 201 Not now\r\n"},
+        {"short", good.first(30)},
+        {"longer than it may be", changed(7, '\x7f')},
+        {"shorter than its scans", changed(7, '\x20')},
+        {"two scans in place of one", changed(13, '\2')},
+        {"no such month", changed(17, '\x0d')},
         {"garbage", QByteArray("EB\xff\xff\xff\xff\xff\xff").repeated(9)},
     };
     for (const auto& [name, reply] : cases) {
@@ -190,8 +193,10 @@ TEST_F(DXPolls, LogInAsEachModelAsksFor)
     };
     const Case cases[] = {
         {"DX1000", {{"E1 402 Name", "joe"}, {"E1 401 Password", "secret"}}},
-        {"DX100P", {{"E1 402 Mode", "monitor"}, {"E1 400", "joe"}, {"E1 405", "id7"}, {"E1 401", "secret"}},
-         DEV_STATUS_CONTINUE, true},
+        {"DX100P",
+         {{"E1 402 Mode", "monitor"}, {"E1 400", "joe"}, {"E1 405", "id7"}, {"E1 401", "secret"}},
+         DEV_STATUS_CONTINUE,
+         true},
         {"DX2000", {{"E1 406 Mode", "monitor"}, {"E1 400", "joe"}, {"E1 401", "secret"}}, DEV_STATUS_CONTINUE, true},
         {"DX200", {{"E1 421 Full", ""}}, DEV_STATUS_REFUSED},
         {"DX200", {{"E1 400", "joe"}, {"E1 401", "other"}}, DEV_STATUS_REFUSED},
@@ -228,8 +233,12 @@ TEST_F(DXPolls, DescribeTheChannelsAndLowerWhatTheRecorderLacks)
     EXPECT_EQ(device().serial, "S5X001");
 
     // A channel more than the user has configured.
-    Edit([](DXRecorder& each) { each.channels = {{1}, {2}, {3}}, each.answers["_C"] = "MODEL\r\nDX2000\r\nCH:\r\nANALOG 2\r\nEND\r\n"; });
-    Edit([](DXRecorder& each) { each.answers["FE 1"] = "EA\r\n" + QByteArray("  001V      ,1\r\n").repeated(3) + "EN\r\n"; });
+    Edit([](DXRecorder& each) {
+        each.channels = {{1}, {2}, {3}}, each.answers["_C"] = "MODEL\r\nDX2000\r\nCH:\r\nANALOG 2\r\nEND\r\n";
+    });
+    Edit([](DXRecorder& each) {
+        each.answers["FE 1"] = "EA\r\n" + QByteArray("  001V      ,1\r\n").repeated(3) + "EN\r\n";
+    });
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_EXCEPTION);
     EXPECT_TRUE(user.shown.join('\n').contains("not correctly configured"));
 }

@@ -70,7 +70,8 @@ protected:
 
 private:
     platform::UdpSocket m_information;
-    const platform::MovedPort m_movedInformation{34264, (m_information.Bind(TcpPeer::Address, 0), m_information.Port())};
+    const platform::MovedPort m_movedInformation{34264,
+                                                 (m_information.Bind(TcpPeer::Address, 0), m_information.Port())};
     std::jthread m_informing{[this](const std::stop_token& stop) {
         while (!stop.stop_requested()) {
             const auto request = m_information.Receive(std::chrono::milliseconds(20));

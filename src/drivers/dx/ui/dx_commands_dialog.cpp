@@ -68,6 +68,7 @@ void DialogDXCommands::SendCommand(const QByteArray& command, std::optional<Text
 
 DialogDXBatchSettings::DialogDXBatchSettings(DXBatchSettings& settings, bool isPModel) : XDialog("Batch settings")
 {
+    constexpr int DialogWidth = 420;
     constexpr std::array Labels{"Application:", "Supervisor:", "Manager:"};
     constexpr std::array Ids{IdFirstHeader, IdSecondHeader, IdThirdHeader};
     const int headerLength = isPModel ? 64 : 16;
@@ -80,13 +81,13 @@ DialogDXBatchSettings::DialogDXBatchSettings(DXBatchSettings& settings, bool isP
     Body().Edit(IdBatch, "Batch:", settings.batch).MaxLength(nameLength);
     Body().Number(IdLot, "Lot number:", settings.lot).Range(0, highestLot);
     OkButton()->setText("Send");
+    SetInitialSize(DialogWidth);
 }
 
 void DXEditBatchSettings(int index)
 {
     const DeviceType type = GetDevice(index).type;
-    if (IsDeviceInUse(index) &&
-        AskQuestion(Format(text::DeviceIsAcquiring, GetDeviceTypeName(type))) != REQ_CONFIRMED)
+    if (IsDeviceInUse(index) && AskQuestion(Format(text::DeviceIsAcquiring, GetDeviceTypeName(type))) != REQ_CONFIRMED)
         return;
     if (!CheckDeviceCommunication(index, TestReport::OnFailure))
         return;

@@ -78,10 +78,9 @@ DXDeviceDialog::DXDeviceDialog(int deviceIndex)
 void DXDeviceDialog::AddLogin(Form form)
 {
     form.Edit(IdLogin, "Login:", m_settings.userName).MaxLength(LongestUser).SetEnabled(!readOnly);
-    form.Edit(IdUserId, "User id:", m_settings.userId)
-        .MaxLength(LongestUser)
-        .SetEnabled(!readOnly)
-        .VisibleIf([this] { return IsDXP(device.type) || IsLargeDX(device.type); });
+    form.Edit(IdUserId, "User id:", m_settings.userId).MaxLength(LongestUser).SetEnabled(!readOnly).VisibleIf([this] {
+        return IsDXP(device.type) || IsLargeDX(device.type);
+    });
     form.Password(IdPassword, "Password:", m_settings.password).MaxLength(LongestPassword).SetEnabled(!readOnly);
 }
 
@@ -90,9 +89,9 @@ void DXDeviceDialog::AddEquipment(Form form)
     const auto isCX = [this] { return IsCX(device.type); };
     AddChannelCountEdit(form, IdChannels, MostChannels);
     form.Check(IdMath, "Math", m_math).SetEnabled(!readOnly);
-    form.Check(IdExternalChannels, "External channels", m_externalChannels)
-        .SetEnabled(!readOnly)
-        .VisibleIf([this] { return device.type == DeviceType::DX2000; });
+    form.Check(IdExternalChannels, "External channels", m_externalChannels).SetEnabled(!readOnly).VisibleIf([this] {
+        return device.type == DeviceType::DX2000;
+    });
     const Bound<int> loops{[this] { return m_settings.loopCount / LoopsPerStep; },
                            [this](int position) { m_settings.loopCount = position * LoopsPerStep; }};
     form.Choice(IdInternalLoops, "Internal loops", loops, LoopCountTexts(m_settings.loopCount))
@@ -118,7 +117,8 @@ void DXDeviceDialog::AddCommInputs(Form form)
 
 void DXDeviceDialog::FillCommInputs()
 {
-    const QStringList modes = {"-----", LoadResourceText(text::DXDigitalOutput), LoadResourceText(text::DXAnalogOutput)};
+    const QStringList modes = {"-----", LoadResourceText(text::DXDigitalOutput),
+                               LoadResourceText(text::DXAnalogOutput)};
     m_commInputs->DeleteAllRowsAndData();
     for (int input = 0; input < m_settings.commInputCount; ++input) {
         const int row = m_commInputs->AddRow({QString::number(input + 1), {}});
@@ -225,10 +225,10 @@ void DXDeviceDialog::Detect()
         UpdateRules();
     }
     const bool isCX = IsCX(device.type);
-    const bool differs = (found->mathCount != 0) != m_math || (found->extChannelCount != 0) != m_externalChannels ||
-                         found->analogCount != channels ||
-                         (isCX && ((found->extLoopCount != 0) != m_externalLoops ||
-                                   found->loopCount != m_settings.loopCount));
+    const bool differs =
+        (found->mathCount != 0) != m_math || (found->extChannelCount != 0) != m_externalChannels ||
+        found->analogCount != channels ||
+        (isCX && ((found->extLoopCount != 0) != m_externalLoops || found->loopCount != m_settings.loopCount));
     const QString type = GetDeviceTypeName(device.type);
     if (!differs)
         ShowMessage(Format(text::DXConfigurationsAreEqual, type), PromptIcon::Information);
@@ -261,18 +261,15 @@ void DXDeviceDialog::ShowInfo()
 
 void RegisterDXDialogs()
 {
-    using enum DeviceType;
-    const std::vector<DeviceType> types = {DX100,  DX200, MV100,  MV200,  CX1000, CX2000, DX100P,
-                                           DX200P, FX100, DX1000, DX2000, MV1000, MV2000};
-    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, types, [](const DriverCall& call) {
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, DXTypes(), [](const DriverCall& call) {
         DXDeviceDialog dialog(call.index);
         const bool accepted = dialog.DoModal() == IdOk;
         call.block.texts += dialog.Changes();
         return accepted;
     });
-    RegisterDriverDialog(DEV_CMD_SEND_USER_COMMAND, types, [](const DriverCall& call) {
+    RegisterDriverDialog(DEV_CMD_SEND_USER_COMMAND, DXTypes(), [](const DriverCall& call) {
         DialogDXCommands(call.index).DoModal();
         return true;
     });
-    RegisterDriverDialog(DEV_CMD_DOWNLOAD, types, DownloadDXMemory);
+    RegisterDriverDialog(DEV_CMD_DOWNLOAD, DXTypes(), DownloadDXMemory);
 }

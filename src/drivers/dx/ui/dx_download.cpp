@@ -86,9 +86,6 @@ Download Choose(const std::vector<DXMemoryFolder>& memories, const QString& capt
         if (entry.flags == XTreeSelectInfo::Chosen)
             choice.files.push_back(std::any_cast<DXMemoryFile>(entry.data));
     }
-    // Their numbers have to be listed again, right before the first.
-    std::ranges::stable_partition(choice.files,
-                                  [](const DXMemoryFile& file) { return file.kind != DXMemoryKind::Display; });
     return choice;
 }
 
@@ -125,6 +122,11 @@ Download ChooseAndReceive(const DriverCall& call)
     if (!memories)
         return {.failed = true};
     Download download = Choose(*memories, call.device.name);
+    // The numbers of display files have to be listed again, right before the first.
+    if (!IsLargeDX(call.device.type)) {
+        std::ranges::stable_partition(download.files,
+                                      [](const DXMemoryFile& file) { return file.kind != DXMemoryKind::Display; });
+    }
     Receive(memory, download);
     return download;
 }

@@ -24,6 +24,7 @@ protected:
     DXDialogs()
     {
         RegisterAllDriverDialogs();
+        TheAuditTrail().SetActive(true);
         Connect();
     }
 
@@ -122,11 +123,10 @@ TEST_F(DXDialogs, CopyFilesOfTheMemoryOutOfTheTree)
     ScriptedPrompts prompts;
     prompts.files = {{TestFolder()}, {TestFolder()}};
     const auto chooseAll = [](QWidget& dialog) {
-        QTreeWidget& tree = *dialog.findChild<QTreeWidget*>();
+        auto& tree = Control<QTreeWidget>(dialog, XTreeSelect::IdTree);
         tree.expandAll();
-        tree.clearSelection();
-        for (QTreeWidgetItemIterator item(&tree); *item; ++item)
-            (*item)->setSelected((*item)->text(0) == "a.DAD");
+        for (QTreeWidgetItem* item : tree.findItems("a.DAD", Qt::MatchExactly | Qt::MatchRecursive))
+            QTest::mouseClick(tree.viewport(), Qt::LeftButton, Qt::ControlModifier, tree.visualItemRect(item).center());
         Click(dialog, XTreeSelect::IdSecondButton);
     };
     windows.OnDialog(chooseAll);
