@@ -7,7 +7,6 @@
 #include "drivers/dx/dx_driver.h"
 #include "drivers/dx/dx_identification.h"
 #include "drivers/dx/dx_scans.h"
-#include "drivers/kit/downloads/downloaded_scans.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "engine/devices/commands/command_processor.h"
@@ -18,6 +17,7 @@ constexpr int RequestTraceCategory = 110;
 constexpr double RecoveryPause = 5;
 constexpr double ClockTolerance = 20;
 constexpr double GapTimeout = 3;
+constexpr int MostGapTransfers = 5;
 
 /// Of the newest scans, the oldest first. The older models hand each scan out once.
 QByteArray MakeScansCommand(const DeviceInterfaceData& device, int scans)
@@ -44,10 +44,11 @@ bool DXPoll::ReadScanInterval(int index)
 {
     AskRecorder(index, "BO 0");
     // "XV125ms,..." or "XV1s"
-    const QByteArray answer = AskRecorder(index, "XV?").Data().value_or(QByteArray()).split(',').front().trimmed();
+    const RecorderReply reply = AskRecorder(index, "XV?");
+    const QByteArray answer = reply.Data().value_or(QByteArray()).split(',').front().trimmed();
     int number = 0;
     if (!answer.startsWith("XV") || !NumberScanner(QByteArrayView(answer).sliced(2)).Read(number) || number <= 0)
-        return false;
+        return reply.kind != RecorderReply::Kind::None;
     constexpr double MillisecondsPerSecond = 1000;
     m_scanInterval = answer.toUpper().contains("MS") ? number / MillisecondsPerSecond : number;
     AskRecorder(index, "FR" + answer.sliced(2));
@@ -100,17 +101,35 @@ bool DXPoll::Recover(const DriverCall& call, std::stop_token stop)
         return false;
     const bool isWanted = call.device.interfaceType == InterfaceType::ETHERNET && IsGapFillingAfterReconnectOn() &&
                           LastDeliveryTime() > 0 && !stop.stop_requested();
-    if (!isWanted)
-        return true;
-    const double missed = GetLocalTimeSeconds() - LastDeliveryTime() + m_scanInterval;
-    const DXSettingsInfo& settings = DXDriver::SettingsOf(call.own);
-    return FillGap(call, CountScansInSpan(missed, m_scanInterval, MostGapScans(settings, call.device.type)));
+    return !isWanted || FillGap(call, stop);
 }
 
-bool DXPoll::FillGap(const DriverCall& call, int scans) const
+bool DXPoll::FillGap(const DriverCall& call, const std::stop_token& stop) const
 {
+    QStringList names;
+    for (const DeviceChannelInfo& channel : call.device.channelInfo)
+        names += channel.name;
+    GapScans gap(names);
     const RaisedTimeout timeout(call.index, GapTimeout);
-    const double requestTime = GetLocalTimeSeconds();
+    bool answers = true;
+    double covered = LastDeliveryTime();
+    // The polls wait meanwhile, so that a long transfer leaves a new gap behind it.
+    for (int transfer = 0; transfer < MostGapTransfers && answers && !stop.stop_requested(); ++transfer) {
+        const double now = GetLocalTimeSeconds();
+        if (transfer > 0 && now - covered < m_scanInterval / 2)
+            break;
+        answers = FetchScans(call, {covered, now}, gap);
+        covered = now;
+    }
+    if (!gap.Deliver(call.index, m_scanInterval))
+        WriteLogLine(call.device.name + ": the scans that were missed could not be stored");
+    return answers;
+}
+
+bool DXPoll::FetchScans(const DriverCall& call, TimeRange missed, GapScans& gap) const
+{
+    const int most = MostGapScans(DXDriver::SettingsOf(call.own), call.device.type);
+    const int scans = CountScansInSpan(missed.last - missed.first + m_scanInterval, m_scanInterval, most);
     const QByteArray command = MakeScansCommand(call.device, scans);
     WriteTrace(FromCodePage(command), call.device.name);
     StringToDevice(call.index, command);
@@ -120,24 +139,17 @@ bool DXPoll::FillGap(const DriverCall& call, int scans) const
     if (!block)
         return refused;
     DXScanReader reader(*block, call.device);
-    if (!reader.Fits())
-        return false;
-
-    QStringList names;
-    for (const DeviceChannelInfo& channel : call.device.channelInfo)
-        names += channel.name;
-    GapScans gap(names);
-    std::vector<ScanChannelInfo> cells(names.size());
-    for (int age = reader.Count(); age-- > 0;) {
+    std::vector<ScanChannelInfo> cells(call.device.channelInfo.size());
+    for (int age = reader.Fits() ? reader.Count() : 0; age-- > 0;) {
         reader.TakeTime();
         for (std::size_t channel = 0; channel < cells.size(); ++channel) {
             const DeviceScanValue value = reader.TakeEntry(call.device.channelInfo[channel]).value;
             cells[channel] = ScanChannelInfo::WithStatus(value.status, value.value);
         }
         // The recorder's clock may differ from the program's.
-        gap.AddScan(requestTime - age * m_scanInterval, cells);
+        const double time = missed.last - age * m_scanInterval;
+        if (gap.Count() == 0 || time > missed.first + m_scanInterval / 2)
+            gap.AddScan(time, cells);
     }
-    if (!gap.Deliver(call.index, m_scanInterval))
-        WriteLogLine(call.device.name + ": the scans that were missed could not be stored");
-    return true;
+    return reader.Fits();
 }

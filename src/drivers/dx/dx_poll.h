@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/dx/dx_outputs.h"
+#include "drivers/kit/downloads/downloaded_scans.h"
 #include "drivers/kit/stepped_poll.h"
 
 /// Polls a recorder for its newest scans, and fetches those that were missed once its connection is back.
@@ -22,7 +23,9 @@ protected:
     bool Recover(const DriverCall& call, std::stop_token stop) override;
 
 private:
-    bool FillGap(const DriverCall& call, int scans) const;
+    // False when the recorder has fallen silent.
+    bool FillGap(const DriverCall& call, const std::stop_token& stop) const;
+    bool FetchScans(const DriverCall& call, TimeRange missed, GapScans& gap) const;
 
     QByteArray m_command;
     qsizetype m_longestReply = 0;

@@ -43,6 +43,8 @@ protected:
 
 TEST_F(DXFiles, TheOlderModelsNumberTheirFiles)
 {
+    line = std::make_unique<PtyPeer>(ComNumber);
+    recorder.output = "Serial";
     const QByteArray display = SomeBytes(1000);
     recorder.model = "CX1000";
     recorder.directories = {

@@ -1,6 +1,7 @@
 #include "common/time/clock.h"
 #include "drivers/kit/device_jobs.h"
 #include "dx_rig.h"
+#include "engine/devices/connection/network_links.h"
 #include "engine/devices/last_device_error.h"
 #include "support/data_file_decoder.h"
 
@@ -153,7 +154,11 @@ TEST_F(DXPolls, AGapIsFilledFromTheRecordersMemoryOnlyWhenTheOptionIsOn)
         const auto scan = [&](int count) {
             for (const int wanted = project->run.scanCount + count; project->run.scanCount < wanted;) {
                 engine.Run(0.05, 0.05);
-                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                // The clock must not outrun a recorder that is there.
+                for (int step = 0; step < 500 && device().pollStart && IsNetDeviceConnected(index); ++step) {
+                    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                    engine.Pass();
+                }
             }
         };
         scan(5);

@@ -32,9 +32,9 @@ protected:
         settings.mathCount = static_cast<int>(
             std::ranges::count_if(recorder.channels, [=](const auto& c) { return c.number >= firstComputed; }));
         device().channels = static_cast<int>(recorder.channels.size()) - settings.mathCount;
-        WireToTcp(index, peer);
+        line ? WireToCom(index, ComNumber) : WireToTcp(index, peer);
         SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
-        recorder.Serve(peer);
+        recorder.Serve(line ? static_cast<Peer&>(*line) : peer);
     }
 
     void Prepare()
@@ -65,6 +65,8 @@ protected:
     TestEngine engine;
     DXRecorder recorder;
     TcpPeer peer;
+    static constexpr int ComNumber = 9;
+    std::unique_ptr<PtyPeer> line; ///< Set before `Connect`: a serial line in place of the network.
     const platform::MovedPort moved{34260, peer.Port()};
     int index = 0;
 
