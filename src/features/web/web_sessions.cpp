@@ -52,11 +52,16 @@ WSSessionInfo* WebSessions::Find(const QString& id)
     return m_running && found != m_sessions.end() ? &found->second : nullptr;
 }
 
+void WebSessions::Touch(WSSessionInfo& session)
+{
+    session.lastAccessTime = TheEngine().PublishedClock();
+    session.lastUse = ++m_uses;
+}
+
 void WebSessions::DropStalest()
 {
-    m_sessions.erase(std::ranges::min_element(m_sessions, {}, [](const auto& entry) {
-        return std::pair(entry.second.user.loggedIn, entry.second.lastAccessTime);
-    }));
+    m_sessions.erase(std::ranges::min_element(
+        m_sessions, {}, [](const auto& entry) { return std::pair(entry.second.user.loggedIn, entry.second.lastUse); }));
 }
 
 QString WebSessions::AddSession()
@@ -69,7 +74,8 @@ QString WebSessions::AddSession()
     if (std::ssize(m_sessions) >= MostSessions)
         DropStalest();
     WSSessionInfo& session = m_sessions[id];
-    session.createdTime = session.lastAccessTime = TheEngine().PublishedClock();
+    Touch(session);
+    session.createdTime = session.lastAccessTime;
     return id;
 }
 
@@ -91,7 +97,7 @@ bool WebSessions::SetSessionUser(const QString& id, const WebUser& user)
     WSSessionInfo* session = Find(id);
     if (session) {
         session->user = user;
-        session->lastAccessTime = TheEngine().PublishedClock();
+        Touch(*session);
     }
     return session != nullptr;
 }
@@ -102,7 +108,7 @@ std::optional<WebUser> WebSessions::GetSessionUser(const QString& id)
     WSSessionInfo* session = Find(id);
     if (!session)
         return std::nullopt;
-    session->lastAccessTime = TheEngine().PublishedClock();
+    Touch(*session);
     if (session->user.loggedIn && !MayStayLoggedIn(session->user))
         session->user = {};
     return session->user;

@@ -22,6 +22,7 @@ struct WSSessionInfo {
     WebUser user;
     TimeValue createdTime = 0;
     TimeValue lastAccessTime = 0;
+    std::uint64_t lastUse = 0;                  ///< counts up, whatever the clock does
     std::map<QString, VariableValue> variables; ///< by their names in lower case
     PageRefresh pageRefresh = PageRefresh::Normal;
     int updateFlags = 0;
@@ -63,9 +64,11 @@ public:
 private:
     /// Under the lock.
     WSSessionInfo* Find(const QString& id);
+    void Touch(WSSessionInfo& session);
     void DropStalest();
 
     mutable std::mutex m_sessionLock;
     std::map<QString, WSSessionInfo> m_sessions;
+    std::uint64_t m_uses = 0;
     bool m_running = false;
 };

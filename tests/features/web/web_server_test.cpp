@@ -154,6 +154,18 @@ TEST_F(Web, ALoginLastsAsLongAsTheUserAndHisRight)
     EXPECT_EQ(Served("SECRET"), "SECRET");
 }
 
+TEST_F(Web, AClockSetBackCostsNoNewBrowserItsSession)
+{
+    WebSessions& sessions = server.Parts().sessions;
+    for (int count = 0; count < WebSessions::MostSessions; ++count)
+        sessions.AddSession();
+    engine.clock.SetZoneOffset(-3600);
+    engine.Pass();
+    const QString browser = sessions.AddSession();
+    sessions.AddSession();
+    EXPECT_TRUE(sessions.SessionExists(browser));
+}
+
 TEST_F(Web, AUserSeesHisProjectsAndTheChannelsOfHisGroup)
 {
     FindOrCreateGroup(*project, "Boilers");
