@@ -1,6 +1,8 @@
 #include "support/web_rig.h"
 
 #include "engine/project/groups/channel_groups.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "features/batch/session/batch_manager.h"
 #include "features/web/scripts/script_pages.h"
 
 #include <gmock/gmock.h>
@@ -190,4 +192,27 @@ TEST_F(WebPages, ScriptsListWhatTheUserMaySeeAndMoveTheTimeCounter)
     EXPECT_TRUE(tree.contains("<li class='g'>") && tree.contains("Boilers")) << tree.constData();
     engine.Stop(*project);
     EXPECT_EQ(Served("$TC(Plant)"), "<nobr id=zelktext0>01:00:00</nobr>");
+}
+
+TEST_F(WebPages, AProjectIsOpenedInTheNameOfTheBrowsersUserAndOnlyThen)
+{
+    BatchSessionInfo units;
+    units.file = TestPath("plant.bms");
+    units.database = database;
+    units.folder = folder;
+    units.units.resize(1);
+    ASSERT_TRUE(TheBatchManager().Adopt(units));
+    RequireLogin();
+    ASSERT_TRUE(LogIn("Ann"));
+    const QString path = TestPath("Second.pro");
+    const QByteArray page =
+        "<% On Error Resume Next : BatchSetUnitProject 1, \"" + path.toUtf8() + "\", \"\", \"\", 0 %>";
+    Served(page, "a.asp");
+    EXPECT_FALSE(TakePendingOpen(path));
+
+    ASSERT_TRUE(SaveProjectFileAs(*project, path));
+    Served(page, "a.asp");
+    const std::shared_ptr<CProject> opened = FindLoadedProject(path);
+    ASSERT_TRUE(opened);
+    EXPECT_EQ(opened->document.openInfo.auditUser, "Ann");
 }
