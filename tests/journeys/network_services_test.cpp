@@ -1,21 +1,29 @@
 // SQL logging, cloud upload, external control and the central server in the whole program, with their threads.
 
+#include "app/engine/engine_services.h"
 #include "common/connector.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/hooks/data_logging.h"
 #include "engine/hooks/external_control.h"
 #include "engine/hooks/krs_client.h"
+#include "engine/hooks/plugin_hooks.h"
+#include "engine/project/file/project_file.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/settings/program/config_file.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "features/batch/session/batch_manager.h"
+#include "platform/io/tcp_socket.h"
 #include "support/central_server.h"
 #include "support/cloud_service.h"
 #include "support/sql_server.h"
 #include "support/test_users.h"
 #include "support/ui/running_program.h"
+#include "support/ui/script_steps.h"
 
 #include <gmock/gmock.h>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -105,6 +113,34 @@ TEST_F(NetworkServices, AControllerLogsAUserInAndRunsABatch)
     TheBatchManager().Stop({}, {});
 }
 
+TEST_F(NetworkServices, AScriptAndThePluginAnswerATextCommandOverItsOwnConnection)
+{
+    ChangeStartupSettings([](StartupSettings& settings) { settings.customLibrary = STANDIN_DIR + "/libcustom.so"; });
+    Connected<PluginHooks>().LoadLibraries();
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.ecs.protocol = EcsProtocol::Ascii;
+        settings.ecs.commandEnd = EcsCommandEnd::Character;
+        settings.ecs.endCharacter = ';';
+        settings.ecs.runScript = true;
+        settings.ecs.script = WriteScript("ecs.zbs", "ECSReply \"<\" & GetScriptData() & GetScriptType() & \">\"");
+    });
+    platform::TcpSocket asking;
+    asking.Create();
+    asking.BeginConnect("127.0.0.1", port);
+    ASSERT_EQ(asking.WaitConnected(30s), platform::ConnectProgress::Connected);
+    asking.Write("level;", 30s);
+    QByteArray answer;
+    EXPECT_TRUE(Comes([&] {
+        std::array<std::uint8_t, 100> bytes;
+        answer += QByteArrayView(bytes.data(), asking.Read(bytes, 1ms).value_or(0));
+        return answer.size() >= 17;
+    }));
+    EXPECT_EQ(answer, "level;<level;245>") << "first the plug-in, then the script";
+
+    Connected<ExternalControlServer>().Stop();
+    EXPECT_EQ(ReadTestFile(program.example.Path("calls.txt")), "Shutdown\n");
+}
+
 TEST(CentralServerJourney, AUserFileThatChangesThereIsReadAgain)
 {
     const RunningProgram program;
@@ -117,4 +153,56 @@ TEST(CentralServerJourney, AUserFileThatChangesThereIsReadAgain)
     EXPECT_TRUE(Comes([] { return Users()->UserNamed("Al") != nullptr; }));
 }
 
+/// Waits long enough for a real service under a sanitizer.
+template <typename Condition>
+bool HappensInService(Condition condition)
+{
+    return QTest::qWaitFor(condition, 120'000);
+}
+
 } // namespace
+
+TEST(ServiceNetworkServices, AllOfThemServeWithoutADesktop)
+{
+    const ExampleFolder example("0.1");
+    const int port = TcpPeer().Port();
+    const CloudService cloud;
+    CentralServer central;
+    central.Up();
+    SqlServer database(SqlServer::MariaDb);
+    WriteTestFile(example.keyFile, ReadTestFile(example.keyFile) + "#LISTEN:\r\n127.0.0.1\r\n");
+    {
+        const UserFileSettings atServer = Settings()->userFile;
+        LoadStartupSettings({.arguments = {"--ini", example.keyFile}});
+        const EngineServices engine;
+        ASSERT_TRUE(LoadBaseConfig());
+        ChangeSettings([&](BaseConfigInfo& settings) {
+            settings.userFile = atServer;
+            settings.ecs = {.active = true, .port = port};
+            settings.sqlConnections[0] = {true, database.ConnectionString()};
+            settings.cloudConnections[0] = {true, cloud.Url()};
+        });
+        ASSERT_TRUE(SaveBaseConfig());
+        const std::shared_ptr<CProject> project = MakeProject();
+        ASSERT_EQ(OpenProject(*project, example.Path("Demo.pro")), ProjectOpenResult::Opened);
+        project->settings.sqlConnection = project->settings.cloudConnection = 0;
+        project->channels[0].settings.sqlColumnName = "first";
+        ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+    }
+
+    ChildProcess service(ProgramFolderOfBuild() + "/zelk", {"--ini", example.keyFile, "-SERVICE"});
+    EXPECT_TRUE(
+        HappensInService([&] { return !database.Ask("select first from zelk_demo where first < 1e30").isEmpty(); }));
+    EXPECT_TRUE(HappensInService([&] { return !cloud.Messages().isEmpty(); }));
+    EXPECT_TRUE(HappensInService([&] { return !central.Received().filter("4 ").isEmpty(); })) << "the audit trail";
+
+    ChildProcess poll("mbpoll", {"-0", "-1", "-o", "10", "-p", QString::number(port), "-r", "0", "127.0.0.1", "2", "0",
+                                 "0", "0x4465"});
+    EXPECT_TRUE(poll.Process().waitForFinished() && poll.Process().exitCode() == 0);
+    EXPECT_TRUE(HappensInService([&] {
+        const qsizetype size = example.Data().size();
+        QTest::qWait(1000);
+        return example.Data().size() == size;
+    })) << "the controller has stopped the project";
+    EXPECT_EQ(service.Terminate(), 0);
+}

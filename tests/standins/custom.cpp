@@ -7,6 +7,8 @@
 #include <stdexcept>
 #include <string>
 
+#include <unistd.h>
+
 namespace {
 
 std::string logFile;
@@ -85,6 +87,16 @@ int32_t Template(const char** texts, intptr_t* values, uint32_t* requests)
     texts[0] = "DEMO";
     values[0] = 0;
     *requests = ZELK_START_PROJECT;
+    return 1;
+}
+
+/// Answers over the controller's own connection, whose number it gets.
+int32_t DLLECS(const char** texts, intptr_t* values, uint32_t*)
+{
+    if (values[0] == 0)
+        Note(texts[0] + 1);
+    else
+        write(int(values[0]), texts[0], std::strlen(texts[0]));
     return 1;
 }
 

@@ -76,6 +76,15 @@ void SqlServer::Stop()
     m_process->Process().waitForFinished(PatienceMilliseconds);
 }
 
+void SqlServer::Freeze(bool frozen) const
+{
+    const QString id = QString::number(m_process->Process().processId());
+    QFile children(QString("/proc/%1/task/%1/children").arg(id));
+    EXPECT_TRUE(children.open(QFile::ReadOnly));
+    for (const QByteArray& process : (id.toLatin1() + ' ' + children.readAll()).simplified().split(' '))
+        kill(process.toInt(), frozen ? SIGSTOP : SIGCONT);
+}
+
 QString SqlServer::ConnectionString() const
 {
     return QString("Driver={%1 Unicode};Server=127.0.0.1;Port=%2;Database=%3;UID=plant;PWD=secret")

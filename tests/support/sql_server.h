@@ -20,6 +20,8 @@ public:
     /// Returns once it answers.
     void Start();
     void Stop();
+    /// It keeps its connections and says nothing more, as a computer that has gone; or it goes on.
+    void Freeze(bool frozen) const;
     QString ConnectionString() const;
     /// Through the server's own client: a line for each row, with '|' between the fields.
     QStringList Ask(const QString& query) const;

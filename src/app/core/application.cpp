@@ -3,6 +3,7 @@
 #include "app/core/autostart.h"
 #include "app/core/input_filter.h"
 #include "app/core/main_tick.h"
+#include "app/core/network_servers.h"
 #include "app/core/preparation.h"
 #include "app/core/shutdown.h"
 #include "app/core/texts.h"
@@ -311,12 +312,8 @@ void CZelkApp::StartThreads()
     Connected<AutomaticActions>().Start();
     m_state->threadsRunning = true;
     if (IsNormalMode()) {
-        if (Settings()->ecs.active)
-            Connected<ExternalControlServer>().Start();
-        if (Settings()->web.active)
-            Connected<WebNotifications>().StartWebServer();
+        StartNetworkServers();
         Connected<FileImport>().StartImportManager();
-        Connected<RemoteServer>().StartListener();
     }
     Connected<PluginHooks>().LoadLibraries();
     TraceStep("InitInstance7");

@@ -1,6 +1,7 @@
 #include "app/service/service_operations.h"
 
 #include "app/core/main_window.h"
+#include "app/core/network_servers.h"
 #include "app/core/texts.h"
 #include "app/service/service_status.h"
 #include "app/service/texts.h"
@@ -24,7 +25,6 @@
 #include "engine/hooks/data_logging.h"
 #include "engine/hooks/file_import.h"
 #include "engine/hooks/remote_client.h"
-#include "engine/hooks/web_notifications.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/settings/startup/startup_settings.h"
@@ -129,7 +129,7 @@ bool ServiceOperations::Install()
 void ServiceOperations::ReleaseForService()
 {
     const WaitCursor wait;
-    Connected<WebNotifications>().StopWebServer();
+    StopNetworkServers();
     Connected<CloudUpload>().StopCloudUploadThread();
     Connected<SqlLogging>().StopSqlLoggingThread();
     Connected<FileImport>().StopImportManager();
@@ -147,6 +147,7 @@ void ServiceOperations::TakeBack()
     UpdateAllDevices();
     InitAutoRunDevices();
     Connected<FileImport>().StartImportManager();
+    StartNetworkServers();
 }
 
 bool ServiceOperations::Start()

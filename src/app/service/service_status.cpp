@@ -1,6 +1,7 @@
 #include "app/service/service_status.h"
 
 #include "app/core/main_window.h"
+#include "app/core/network_servers.h"
 #include "app/core/texts.h"
 #include "common/connector.h"
 #include "common/format.h"
@@ -12,11 +13,8 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/batch_session.h"
-#include "engine/hooks/external_control.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_commands.h"
-#include "engine/hooks/remote_server.h"
-#include "engine/hooks/web_notifications.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/settings/startup/instance_folders.h"
 #include "platform/path_mapper.h"
@@ -234,8 +232,6 @@ void EnterServiceConfigurationMode()
 {
     SetProgramMode(ProgramMode::ServiceClient);
     UseCompanionTemporaryFolder();
-    Connected<WebNotifications>().StopWebServer();
-    Connected<RemoteServer>().StopListener();
-    Connected<ExternalControlServer>().Stop();
+    StopNetworkServers();
     Connected<MainWindow>().SetInfoText(LoadResourceText(text::ServiceConfigurationMode), Red);
 }

@@ -15,6 +15,7 @@ constexpr int HttpsPort = 443;
 constexpr float AnswerSeconds = 20;
 constexpr int LongestLine = 10000;
 constexpr int LongestHead = 10 * LongestLine;
+constexpr qint64 LongestBody = 100 * LongestLine;
 
 QByteArrayList HeaderValues(const QByteArray& head, const QByteArray& name)
 {
@@ -167,18 +168,22 @@ bool CloudConnection::SkipBody(const QByteArray& head)
     if (!HeaderValue(head, "Transfer-Encoding:").toLower().contains("chunked"))
         return SkipBytes(HeaderValue(head, "Content-Length:").toLongLong());
     constexpr int Hexadecimal = 16;
-    for (;;) {
+    for (qint64 total = 0; total <= LongestBody;) {
         bool valid = false;
         const int size = Before(m_net.ReadLine(LongestLine).value_or(""), ';').trimmed().toInt(&valid, Hexadecimal);
         if (!valid || !SkipBytes(size) || !m_net.ReadLine(LongestLine))
             return false;
         if (size == 0)
             return true;
+        total += size;
     }
+    return false;
 }
 
 bool CloudConnection::SkipBytes(qint64 count)
 {
+    if (count < 0 || count > LongestBody)
+        return false;
     std::array<std::uint8_t, LongestLine> scratch;
     for (; count > 0; count -= LongestLine) {
         const std::span piece(scratch.data(), static_cast<std::size_t>(std::min<qint64>(count, LongestLine)));

@@ -78,7 +78,8 @@ bool CloudUploader::UploadDueMessages(CProject& project, int index, const std::s
             return;
         if (project.run.serviceJobs.Take(ServiceJob::StartCloudUpload))
             settings = BuildCloudSettings(project);
-        if (const std::optional<MeanRow> row = TakeDueMeans(project, LoggingService::Cloud))
+        // After an outage it would be the mean of all that time. The data file gives the minutes.
+        if (const auto row = TakeDueMeans(project, LoggingService::Cloud); row && !m_catchUp.HasOutage(project))
             values = BuildCloudValues(DescribeForCloud(project), *row);
     });
     if (!settings.isEmpty() && !Upload(index, settings)) {

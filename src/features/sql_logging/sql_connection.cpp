@@ -16,6 +16,7 @@ bool SqlConnection::Connect(const QString& connectionString, const OpenDatabase&
     if (std::exchange(m_connectionString, connectionString) != connectionString) {
         Disconnect();
         m_dialect.reset();
+        m_refusedColumns.clear();
         m_failedAt.reset();
         ForgetError();
     }

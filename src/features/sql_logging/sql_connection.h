@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <functional>
+#include <map>
 
 enum class SqlDialect {
     SqlServer,
@@ -26,6 +27,9 @@ public:
     /// Of an open connection.
     SqlDialect Dialect() const { return m_dialect.value_or(SqlDialect::SqlServer); }
 
+    /// Columns that the database has refused. Rows go without them.
+    QStringList& RefusedColumns(const QString& table) { return m_refusedColumns[table]; }
+
     /// The first column of the rows; nothing on failure.
     std::optional<QStringList> Query(const SqlText& statement);
     bool ExecuteStatement(const SqlText& statement) { return Query(statement).has_value(); }
@@ -41,6 +45,7 @@ private:
     std::unique_ptr<SqlDatabase> m_database;
     QString m_connectionString;
     std::optional<SqlDialect> m_dialect;
-    std::optional<double> m_failedAt; ///< on the steady clock, while the database cannot be reached
+    std::map<QString, QStringList> m_refusedColumns; ///< by table
+    std::optional<double> m_failedAt;                ///< on the steady clock, while the database cannot be reached
     std::atomic<bool> m_errorReported = false;
 };

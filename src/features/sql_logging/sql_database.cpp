@@ -1,6 +1,12 @@
 #include "features/sql_logging/sql_database.h"
 
+#include <QSet>
+
 #include <array>
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <thread>
 
 #include <sql.h>
 #include <sqlext.h>
@@ -91,9 +97,12 @@ QStringList FetchFirstColumn(SQLHANDLE statement)
     return texts;
 }
 
-class OdbcDatabase final : public SqlDatabase {
+class OdbcConnection {
 public:
-    ~OdbcDatabase() override { SQLDisconnect(m_connection); }
+    OdbcConnection() = default;
+    ~OdbcConnection() { SQLDisconnect(m_connection); }
+    OdbcConnection(const OdbcConnection&) = delete;
+    OdbcConnection& operator=(const OdbcConnection&) = delete;
 
     bool Open(const QString& connectionString, QString& error)
     {
@@ -106,7 +115,7 @@ public:
         return false;
     }
 
-    SqlResult Run(const SqlText& statement) override
+    SqlResult Run(const SqlText& statement)
     {
         std::vector<SQLLEN> lengths(statement.values.size());
         const OdbcHandle handle(SQL_HANDLE_STMT, m_connection);
@@ -126,10 +135,81 @@ private:
     OdbcHandle m_connection{SQL_HANDLE_DBC, m_environment};
 };
 
+/// Where the threads of the driver's calls meet those that wait for them.
+struct CallDesk {
+    std::mutex lock;
+    std::condition_variable answered;
+    QSet<QString> silentServers; ///< for whose answer a call still waits, though nobody waits for the call
+};
+
+/// Drivers wait without end for a server that has gone without a word, whatever time limit they are given. So each call
+/// has a thread of its own, which is left behind then, and until it returns that server is not tried again.
+class OdbcDatabase final : public SqlDatabase {
+public:
+    OdbcDatabase(QString connectionString, std::chrono::seconds patience)
+        : m_connectionString(std::move(connectionString)), m_patience(patience)
+    {
+    }
+
+    SqlResult Open()
+    {
+        return Call([text = m_connectionString](OdbcConnection& connection) {
+            QString error;
+            return connection.Open(text, error) ? SqlResult() : SqlResult{.error = error};
+        });
+    }
+
+    SqlResult Run(const SqlText& statement) override
+    {
+        return Call([statement](OdbcConnection& connection) { return connection.Run(statement); });
+    }
+
+private:
+    SqlResult Call(std::function<SqlResult(OdbcConnection&)> work)
+    {
+        struct Answer {
+            std::optional<SqlResult> result;
+            bool isAwaited = true;
+        };
+        static const auto desk = std::make_shared<CallDesk>();
+        const auto answer = std::make_shared<Answer>();
+        std::unique_lock lock(desk->lock);
+        if (!desk->silentServers.contains(m_connectionString)) {
+            std::thread([=, desk = desk, connection = m_connection, server = m_connectionString]() mutable {
+                SqlResult result = work(*connection);
+                connection.reset();
+                const std::scoped_lock lock(desk->lock);
+                answer->result = std::move(result);
+                if (!answer->isAwaited)
+                    desk->silentServers.remove(server);
+                desk->answered.notify_all();
+            }).detach();
+            if (desk->answered.wait_for(lock, m_patience, [&] { return answer->result.has_value(); }))
+                return *answer->result;
+            answer->isAwaited = false;
+            desk->silentServers.insert(m_connectionString);
+        }
+        return {.error = "The database server does not answer."};
+    }
+
+    const QString m_connectionString;
+    const std::chrono::seconds m_patience;
+    std::shared_ptr<OdbcConnection> m_connection = std::make_shared<OdbcConnection>();
+};
+
 } // namespace
 
 std::unique_ptr<SqlDatabase> OpenOdbcDatabase(const QString& connectionString, QString& error)
 {
-    auto database = std::make_unique<OdbcDatabase>();
-    return database->Open(connectionString, error) ? std::move(database) : nullptr;
+    constexpr std::chrono::seconds Patience{StatementSeconds + LoginSeconds};
+    return OpenOdbcDatabaseWithin(Patience, connectionString, error);
+}
+
+std::unique_ptr<SqlDatabase> OpenOdbcDatabaseWithin(std::chrono::seconds patience, const QString& connectionString,
+                                                    QString& error)
+{
+    auto database = std::make_unique<OdbcDatabase>(connectionString, patience);
+    const SqlResult opened = database->Open();
+    error = opened.error.value_or(QString());
+    return opened.error ? nullptr : std::move(database);
 }

@@ -2,6 +2,7 @@
 
 #include <QStringList>
 
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <variant>
@@ -39,3 +40,6 @@ public:
 
 /// Through the ODBC driver manager, without any dialog. Null on failure, with the driver's message in `error`.
 std::unique_ptr<SqlDatabase> OpenOdbcDatabase(const QString& connectionString, QString& error);
+/// The same for a server that answers any call within that time, or counts as gone.
+std::unique_ptr<SqlDatabase> OpenOdbcDatabaseWithin(std::chrono::seconds patience, const QString& connectionString,
+                                                    QString& error);

@@ -58,7 +58,7 @@ void SqlLogger::ForgetError(const CProject& project)
 bool SqlLogger::HasWork(const CProject& project) const
 {
     if (project.run.serviceJobs.HasAny({ServiceJob::StartSqlLogging, ServiceJob::SqlRowDue}) ||
-        m_catchUp.HasOutage(project) || m_unsentAlarms.contains(project.settings.guid))
+        m_catchUp.HasOutage(project))
         return true;
     const std::scoped_lock lock(SqlAlarmLock());
     return !project.alarms.sqlRecords.empty();
@@ -75,17 +75,19 @@ void SqlLogger::Serve(CProject& project, int index, const std::stop_token& stop)
     const TimeValue begun = GetLocalTimeSeconds();
     SqlConnection* connection = Connect(index);
     if (connection) {
-        if (m_catchUp.EndOutage(project))
+        const bool wasAway = m_catchUp.EndOutage(project);
+        if (wasAway)
             AddDeviceMessage(MessageKind::SqlOk);
-        WriteDueRows(project, *connection, stop);
+        WriteDueRows(project, *connection, wasAway, stop);
     }
     if (!connection || !connection->IsOpen())
         m_catchUp.BeginOutage(project, begun);
 }
 
-void SqlLogger::WriteDueRows(CProject& project, SqlConnection& connection, const std::stop_token& stop)
+void SqlLogger::WriteDueRows(CProject& project, SqlConnection& connection, bool afterOutage,
+                             const std::stop_token& stop)
 {
-    std::vector<SQLAlarmInfo>& alarms = m_unsentAlarms[project.settings.guid];
+    std::vector<SQLAlarmInfo> alarms;
     std::optional<SqlTables> tables;
     std::optional<MeanRow> row;
     bool checksTables = false;
@@ -93,7 +95,7 @@ void SqlLogger::WriteDueRows(CProject& project, SqlConnection& connection, const
         if (project.edit.takingOver)
             return;
         checksTables = project.run.serviceJobs.Take(ServiceJob::StartSqlLogging);
-        std::ranges::move(TakeSqlAlarmRecords(project), std::back_inserter(alarms));
+        alarms = TakeSqlAlarmRecords(project);
         row = TakeDueMeans(project, LoggingService::Sql);
         tables.emplace(project, connection, checksTables || !alarms.empty());
     });
@@ -101,14 +103,14 @@ void SqlLogger::WriteDueRows(CProject& project, SqlConnection& connection, const
     if (tables) {
         if (checksTables)
             CheckTables(*tables);
-        if (row)
+        // After an outage it would be the mean of all that time. The data file gives the rows.
+        if (row && !afterOutage)
             tables->WriteScanRow(*row);
         tables->WriteAlarmRows(alarms);
     }
     if (checksTables && !connection.IsOpen())
         project.run.serviceJobs.Set(ServiceJob::StartSqlLogging);
-    if (alarms.empty())
-        m_unsentAlarms.erase(project.settings.guid);
+    ReturnSqlAlarmRecords(project, std::move(alarms));
 }
 
 void SqlLogger::SQLWriteBacklog(CProject& project, const std::stop_token& stop)

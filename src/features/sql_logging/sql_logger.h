@@ -20,11 +20,10 @@ private:
     /// Null when the database cannot be reached.
     SqlConnection* Connect(int index);
     void Serve(CProject& project, int index, const std::stop_token& stop);
-    void WriteDueRows(CProject& project, SqlConnection& connection, const std::stop_token& stop);
+    void WriteDueRows(CProject& project, SqlConnection& connection, bool afterOutage, const std::stop_token& stop);
     void SQLWriteBacklog(CProject& project, const std::stop_token& stop);
 
     OpenDatabase m_open;
     std::array<SqlConnection, BaseConfigInfo::LoggingConnectionCount> m_connections;
     CatchUp m_catchUp{LoggingService::Sql};
-    std::map<QUuid, std::vector<SQLAlarmInfo>> m_unsentAlarms; ///< by project
 };

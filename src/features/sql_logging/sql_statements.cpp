@@ -1,6 +1,7 @@
 #include "features/sql_logging/sql_statements.h"
 
 #include "common/format.h"
+#include "common/numbers/crc16.h"
 
 #include <cmath>
 
@@ -63,7 +64,7 @@ SqlText SqlStatements::ListColumns(const QString& table) const
                         : m_dialect == SqlDialect::MariaDb  ? "table_schema = DATABASE()"
                                                             : "table_catalog = DB_NAME()";
     return {Format("select column_name from information_schema.columns where table_name = ? and %s;", place),
-            {Folded(table)}};
+            {StoredName(table)}};
 }
 
 SqlText SqlStatements::CreateTable(const QString& table, const SqlFields& fields) const
@@ -108,25 +109,47 @@ SqlText SqlStatements::Upsert(const QString& table, const SqlFields& fields) con
     if (m_dialect == SqlDialect::MariaDb)
         return insert + SqlText{" ON DUPLICATE KEY UPDATE "} + assignments + end;
     if (m_dialect == SqlDialect::PostgreSql)
-        return insert + SqlText{Format(" ON CONFLICT (%s) DO UPDATE SET ", Folded(key.name))} + assignments + end;
+        return insert + SqlText{Format(" ON CONFLICT (%s) DO UPDATE SET ", StoredName(key.name))} + assignments + end;
     const SqlText where = SqlText{Format(" WHERE %s = ", key.name)} + key.value;
     return SqlText{"IF EXISTS (SELECT * FROM " + name} + where + SqlText{Format(") UPDATE %s SET ", name)} +
            assignments + where + SqlText{" ELSE "} + insert + end;
 }
 
-/// As the server stores a name that comes without quotes, so that users' queries need none.
-QString SqlStatements::Folded(QString name) const
+QString SqlStatements::StoredName(QString name) const
 {
     for (QChar& character : name) {
         if (m_dialect == SqlDialect::PostgreSql && character >= u'A' && character <= u'Z')
             character = character.toLower();
     }
+    return Cut(name, LongestName());
+}
+
+QString SqlStatements::TableBase(const QString& name) const
+{
+    constexpr int LongestSuffix = 9, MarkLength = 5;
+    const int room = LongestName() - LongestSuffix;
+    return Cut(name, room) == name ? name : Cut(name, room - MarkLength) + Format("_%04x", ComputeCrc16(name.toUtf8()));
+}
+
+int SqlStatements::LongestName() const
+{
+    return m_dialect == SqlDialect::PostgreSql ? 63 : m_dialect == SqlDialect::MariaDb ? 64 : 128;
+}
+
+QString SqlStatements::Cut(QString name, qsizetype length) const
+{
+    // PostgreSQL counts bytes.
+    const auto isTooLong = [&] {
+        return (m_dialect == SqlDialect::PostgreSql ? name.toUtf8().size() : name.size()) > length;
+    };
+    while (isTooLong() || (!name.isEmpty() && name.back().isHighSurrogate()))
+        name.chop(1);
     return name;
 }
 
 QString SqlStatements::Quoted(const QString& name) const
 {
     const QString marks = m_dialect == SqlDialect::PostgreSql ? "\"\"" : m_dialect == SqlDialect::MariaDb ? "``" : "[]";
-    return marks.front() + Folded(name).remove(QChar::Null).replace(marks.back(), QString(2, marks.back())) +
+    return marks.front() + StoredName(name).remove(QChar::Null).replace(marks.back(), QString(2, marks.back())) +
            marks.back();
 }

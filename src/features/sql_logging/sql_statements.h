@@ -28,6 +28,12 @@ class SqlStatements {
 public:
     explicit SqlStatements(SqlDialect dialect) : m_dialect(dialect) {}
 
+    /// As the server keeps a name that comes without quotes, so that users' queries need none: folded, and cut to what
+    /// it takes.
+    QString StoredName(QString name) const;
+    /// Short enough for the names of all three tables, and still another one for each project.
+    QString TableBase(const QString& name) const;
+
     SqlField TimeField(const QString& name, TimeValue time, bool withMilliseconds = false) const;
 
     /// Gives the names of the table's columns, and none for a table that the current database lacks.
@@ -38,7 +44,8 @@ public:
     SqlText Upsert(const QString& table, const SqlFields& fields) const;
 
 private:
-    QString Folded(QString name) const;
+    int LongestName() const;
+    QString Cut(QString name, qsizetype length) const;
     QString Quoted(const QString& name) const;
     QString NameOf(const SqlField& field) const { return field.namedByUser ? Quoted(field.name) : field.name; }
 

@@ -6,6 +6,8 @@
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/project.h"
 
+#include <QSet>
+
 namespace {
 
 constexpr double NoValue = 1e31;
@@ -20,20 +22,6 @@ SqlField WrittenOnce(SqlField field)
 {
     field.updated = false;
     return field;
-}
-
-/// A name that is taken would make the database reject the whole table.
-SqlFields WithoutRepeatedNames(SqlFields fields)
-{
-    QSet<QString> taken;
-    SqlFields kept;
-    for (SqlField& field : fields) {
-        const QString name = field.name.toLower();
-        if (!taken.contains(name))
-            kept.push_back(std::move(field));
-        taken.insert(name);
-    }
-    return kept;
 }
 
 QString MessageOfLevel(const CProject& project, const AlarmLevelSettings& level)
@@ -79,15 +67,6 @@ SqlChannel Describe(const CProject& project, const Channel& channel, bool inFull
     return described;
 }
 
-SqlFields ChannelFields(const SqlChannel& channel)
-{
-    SqlFields fields{TextField("ColumnName", 100, channel.column), TextField("Device", 50, channel.device),
-                     TextField("Channel", 50, channel.name),       TextField("Unit", 50, channel.unit),
-                     TextField("Tag", 100, channel.tag),           TextField("Comment", 100, channel.comment)};
-    fields.insert(fields.end(), channel.details.begin(), channel.details.end());
-    return WithoutRepeatedNames(std::move(fields));
-}
-
 } // namespace
 
 QString GetTableName(const CProject& project)
@@ -99,8 +78,7 @@ QString GetTableName(const CProject& project)
 }
 
 SqlTables::SqlTables(const CProject& project, SqlConnection& connection, bool withDescriptions)
-    : m_connection(connection), m_scanTable(GetTableName(project)), m_channelTable(m_scanTable + "_channels"),
-      m_alarmTable(m_scanTable + "_ALARMS"), m_projectName(GetFileBaseName(project.files.path)),
+    : m_connection(connection), m_baseName(GetTableName(project)), m_projectName(GetFileBaseName(project.files.path)),
       m_withMilliseconds(project.settings.interval.seconds < 1)
 {
     for (const Channel& channel : project.channels)
@@ -111,22 +89,22 @@ SqlTables::SqlTables(const CProject& project, SqlConnection& connection, bool wi
 
 void SqlTables::UpdateTables()
 {
-    CreateOrExtend(m_scanTable, ScanFields({.means = decltype(MeanRow::means)(m_channels.size())}));
-    CreateOrExtend(m_channelTable, ChannelFields(m_blankChannel));
+    CreateOrExtend(ScanTable(), ScanFields({.means = decltype(MeanRow::means)(m_channels.size())}));
+    CreateOrExtend(ChannelTable(), ChannelFields(m_blankChannel));
     for (const SqlChannel& channel : m_channels) {
         if (!channel.column.isEmpty())
-            m_connection.ExecuteStatement(Statements().Upsert(m_channelTable, ChannelFields(channel)));
+            WriteRow(ChannelTable(), ChannelFields(channel));
     }
 }
 
 void SqlTables::CheckAlarmTable()
 {
-    CreateOrExtend(m_alarmTable, AlarmFields({}, m_blankChannel, true));
+    CreateOrExtend(AlarmTable(), AlarmFields({}, m_blankChannel, true));
 }
 
 void SqlTables::WriteScanRow(const MeanRow& row)
 {
-    m_connection.ExecuteStatement(Statements().Upsert(m_scanTable, ScanFields(row)));
+    WriteRow(ScanTable(), ScanFields(row));
 }
 
 void SqlTables::WriteAlarmRows(std::vector<SQLAlarmInfo>& records)
@@ -136,22 +114,73 @@ void SqlTables::WriteAlarmRows(std::vector<SQLAlarmInfo>& records)
         if (record->channelNumber < 1 || record->channelNumber > std::ssize(m_channels))
             continue;
         const SqlFields fields = AlarmFields(*record, m_channels[record->channelNumber - 1], record->ackTime != 0);
-        if (!m_connection.ExecuteStatement(Statements().Upsert(m_alarmTable, fields)) && !m_connection.IsOpen())
+        if (!WriteRow(AlarmTable(), fields) && !m_connection.IsOpen())
             break;
     }
     records.erase(records.begin(), record);
 }
 
-void SqlTables::CreateOrExtend(const QString& table, SqlFields fields)
+void SqlTables::CreateOrExtend(const QString& table, const SqlFields& wanted)
 {
-    const QStringList existing = m_connection.Query(Statements().ListColumns(table)).value_or(QStringList());
+    const SqlStatements statements = Statements();
+    const auto columns = [&] { return m_connection.Query(statements.ListColumns(table)).value_or(QStringList()); };
+    QStringList& refused = m_connection.RefusedColumns(table);
+    refused.clear();
+    QStringList existing = columns();
     if (existing.isEmpty()) {
-        m_connection.ExecuteStatement(Statements().CreateTable(table, fields));
-        return;
+        if (m_connection.ExecuteStatement(statements.CreateTable(table, wanted)) ||
+            !m_connection.ExecuteStatement(statements.CreateTable(table, {wanted.front()})))
+            return;
+        existing = {wanted.front().name};
     }
-    std::erase_if(fields, [&](const SqlField& field) { return existing.contains(field.name, Qt::CaseInsensitive); });
-    if (!fields.empty())
-        m_connection.ExecuteStatement(Statements().AddColumns(table, fields));
+    const SqlFields missing = FieldsMissingIn(existing, wanted);
+    if (missing.empty() || m_connection.ExecuteStatement(statements.AddColumns(table, missing)))
+        return;
+
+    // One that the database does not take must not keep the others out.
+    for (const SqlField& field : missing)
+        m_connection.ExecuteStatement(statements.AddColumns(table, {field}));
+    existing = columns();
+    for (const SqlField& field : existing.isEmpty() ? SqlFields() : FieldsMissingIn(existing, missing))
+        refused += field.name;
+}
+
+SqlFields SqlTables::FieldsMissingIn(const QStringList& columns, const SqlFields& wanted) const
+{
+    SqlFields missing = wanted;
+    std::erase_if(missing, [&](const SqlField& field) {
+        return columns.contains(Statements().StoredName(field.name), Qt::CaseInsensitive);
+    });
+    return missing;
+}
+
+SqlFields SqlTables::WithoutRepeatedNames(SqlFields fields) const
+{
+    QSet<QString> taken;
+    SqlFields kept;
+    for (SqlField& field : fields) {
+        const QString name = Statements().StoredName(field.name).toLower();
+        if (!taken.contains(name))
+            kept.push_back(std::move(field));
+        taken.insert(name);
+    }
+    return kept;
+}
+
+bool SqlTables::WriteRow(const QString& table, SqlFields fields)
+{
+    const QStringList& refused = m_connection.RefusedColumns(table);
+    std::erase_if(fields, [&](const SqlField& field) { return refused.contains(field.name); });
+    return m_connection.ExecuteStatement(Statements().Upsert(table, fields));
+}
+
+SqlFields SqlTables::ChannelFields(const SqlChannel& channel) const
+{
+    SqlFields fields{TextField("ColumnName", 100, channel.column), TextField("Device", 50, channel.device),
+                     TextField("Channel", 50, channel.name),       TextField("Unit", 50, channel.unit),
+                     TextField("Tag", 100, channel.tag),           TextField("Comment", 100, channel.comment)};
+    fields.insert(fields.end(), channel.details.begin(), channel.details.end());
+    return WithoutRepeatedNames(std::move(fields));
 }
 
 SqlFields SqlTables::ScanFields(const MeanRow& row) const

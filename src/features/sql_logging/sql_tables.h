@@ -39,14 +39,22 @@ public:
 
 private:
     SqlStatements Statements() const { return SqlStatements(m_connection.Dialect()); }
-    void CreateOrExtend(const QString& table, SqlFields fields);
+    // The dialect, on which the names depend, is known once the connection is open.
+    QString ScanTable() const { return Statements().TableBase(m_baseName); }
+    QString ChannelTable() const { return ScanTable() + "_channels"; }
+    QString AlarmTable() const { return ScanTable() + "_ALARMS"; }
+
+    void CreateOrExtend(const QString& table, const SqlFields& wanted);
+    SqlFields FieldsMissingIn(const QStringList& columns, const SqlFields& wanted) const;
+    /// A name that is taken would make the database reject the whole table or row.
+    SqlFields WithoutRepeatedNames(SqlFields fields) const;
+    bool WriteRow(const QString& table, SqlFields fields);
+    SqlFields ChannelFields(const SqlChannel& channel) const;
     SqlFields ScanFields(const MeanRow& row) const;
     SqlFields AlarmFields(const SQLAlarmInfo& record, const SqlChannel& channel, bool withAcknowledgement) const;
 
     SqlConnection& m_connection;
-    QString m_scanTable;
-    QString m_channelTable;
-    QString m_alarmTable;
+    QString m_baseName;
     QString m_projectName;
     bool m_withMilliseconds;
     std::vector<SqlChannel> m_channels;

@@ -3,6 +3,7 @@
 #include "engine/settings/program/settings.h"
 #include "features/sql_logging/sql_logger.h"
 #include "support/logged_messages.h"
+#include "support/peers.h"
 #include "support/recording_plant.h"
 #include "support/sql_server.h"
 
@@ -100,6 +101,33 @@ TEST_P(RealDatabase, GetsThreeTablesThatGrowAndTextsAsTyped)
     EXPECT_THAT(SqlMessages(), IsEmpty());
 }
 
+TEST_P(RealDatabase, ARefusedColumnCostsOnlyItselfAndLongNamesStayApart)
+{
+    // The one has a column of that name itself, the other takes no blank at the end.
+    const QString refused = GetParam() == SqlServer::PostgreSql ? "xmin" : "Flow ";
+    const auto other = engine.MakeProject(meter.Index(), "Other");
+    const QString name(70, u'Ω');
+    project->settings.sqlTableName = name + "1";
+    project->channels[1].settings.sqlColumnName = refused;
+    other->settings.sqlConnection = 2;
+    other->settings.sqlTableName = name + "2";
+    other->channels[0].settings.sqlColumnName = "Heat";
+    SqlLogger logger;
+    Start();
+    Start(*other);
+    Run(logger, 15);
+    // The check of a table that is there.
+    other->channels[1].settings.sqlColumnName = refused;
+    other->run.serviceJobs.Set(ServiceJob::StartSqlLogging);
+    Run(logger, 15);
+
+    const QStringList tables = server.Ask("select table_name from information_schema.tables where table_name like 'ω%' "
+                                          "order by 1");
+    ASSERT_EQ(tables.size(), 6);
+    for (const QString& table : {tables[0], tables[3]})
+        EXPECT_GE(server.Ask("select heat from " + table).size(), 3) << table.toStdString();
+}
+
 TEST_P(RealDatabase, AnOutageIsFilledFromTheDataFileAlsoWhenItBeginsInMidPass)
 {
     bool dropsLink = false;
@@ -115,14 +143,30 @@ TEST_P(RealDatabase, AnOutageIsFilledFromTheDataFileAlsoWhenItBeginsInMidPass)
     RaiseAlarm(6);
     dropsLink = true;
     Run(logger, 100);
+    ASSERT_TRUE(InsertMathChannelAtTop());
     meter.SetValues({9});
     server.Start();
     Run(logger, 30);
 
     EXPECT_GE(server.Ask("select scantime from line_2_oven where heat = 7").size(), 9);
-    EXPECT_THAT(server.Ask("select amaxvalue from line_2_oven_ALARMS"), ElementsAre("6V"));
+    EXPECT_THAT(server.Ask("select heat from line_2_oven where heat > 7 and heat < 7.15"), IsEmpty())
+        << "the mean of the whole outage";
+    EXPECT_THAT(server.Ask("select chnnr, chnname, amaxvalue from line_2_oven_ALARMS"), ElementsAre("2|1|6V"));
     EXPECT_THAT(SqlMessages(), ElementsAre(MessageKind::SqlError, MessageKind::SqlOk));
     EXPECT_EQ(project->remote.sqlReupload.first, 0);
+}
+
+TEST_P(RealDatabase, OneThatFallsSilentHoldsNobodyUpForLong)
+{
+    using namespace std::chrono_literals;
+    QString error;
+    const auto database = OpenOdbcDatabaseWithin(2s, server.ConnectionString(), error);
+    ASSERT_TRUE(database && !database->Run({"SELECT 1;"}).error) << error.toStdString();
+    server.Freeze(true);
+    EXPECT_TRUE(database->Run({"SELECT 1;"}).error);
+    EXPECT_FALSE(OpenOdbcDatabase(server.ConnectionString(), error)) << "not tried while the first still waits";
+    server.Freeze(false);
+    EXPECT_TRUE(Eventually([&] { return OpenOdbcDatabase(server.ConnectionString(), error) != nullptr; }));
 }
 
 /// Has no `version()`, as SQL Server.
@@ -135,6 +179,8 @@ protected:
         {
             EXPECT_EQ(statement.text.count('?'), std::ssize(statement.values));
             m_test.statements += statement.text;
+            if (m_test.onStatement)
+                m_test.onStatement();
             if (statement.text == "SELECT version();" || (m_test.rejectsRows && statement.text.startsWith("IF")))
                 return {.error = "refused"};
             return {.firstColumn = m_test.columns};
@@ -148,6 +194,7 @@ protected:
     QStringList statements;
     QStringList columns;
     bool rejectsRows = false;
+    std::function<void()> onStatement;
     SqlLogger logger{[this](const QString&, QString&) { return std::make_unique<StandIn>(*this); }};
 };
 
@@ -196,9 +243,12 @@ TEST_F(ThirdDialect, RejectedRowsAreReportedOnceAndALongBacklogIsSentInSlices)
     };
     EXPECT_EQ(rowsOfNextPass(), 0) << "filled gaps wait for two minutes";
     engine.clock.Advance(121);
+    onStatement = InterruptCatchUps;
+    EXPECT_EQ(rowsOfNextPass(), 1) << "whoever changes the configuration need not wait for all of them";
+    onStatement = {};
     const qsizetype first = rowsOfNextPass();
     EXPECT_NEAR(first, 200, 3);
-    EXPECT_EQ(first + rowsOfNextPass(), 280);
+    EXPECT_EQ(1 + first + rowsOfNextPass(), 280);
     EXPECT_EQ(rowsOfNextPass(), 0);
 }
 

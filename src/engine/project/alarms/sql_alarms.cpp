@@ -5,6 +5,8 @@
 #include "common/strings/identifiers.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
+#include "engine/project/alarms/alarm_lines.h"
+#include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 
@@ -15,9 +17,10 @@ QString WithUnit(float value, const Channel& channel)
     return Format("%g%s", value, channel.settings.unit);
 }
 
-SQLAlarmInfo NewRecord(const CProject& project, const Channel& channel, int level, const SqlAlarmUpdate& update)
+SQLAlarmInfo NewRecord(const CProject& project, const Channel& channel, int loggedNumber, int level,
+                       const SqlAlarmUpdate& update)
 {
-    const QString identity = Format("%d_%d_%s", channel.number, level, FormatDateTime(update.startTime));
+    const QString identity = Format("%d_%d_%s", loggedNumber, level, FormatDateTime(update.startTime));
     return {.key = FormatGuid(project.settings.guid) + QLatin1String(TextToHex(identity)),
             .channelNumber = channel.number,
             .level = level,
@@ -47,6 +50,14 @@ void UpdateRecord(SQLAlarmInfo& record, const Channel& channel, const SqlAlarmUp
     record.comment = update.comment;
 }
 
+/// Of several for one occurrence, the last gets the updates. Under the lock.
+void IndexRecords(ProjectAlarms& alarms)
+{
+    alarms.sqlPositions.clear();
+    for (std::size_t position = 0; const SQLAlarmInfo& record : alarms.sqlRecords)
+        alarms.sqlPositions.insert_or_assign({record.channelNumber, record.level, record.startTime}, position++);
+}
+
 } // namespace
 
 void AddSqlAlarmRecord(CProject& project, const Channel& channel, int level, const SqlAlarmUpdate& update)
@@ -55,12 +66,14 @@ void AddSqlAlarmRecord(CProject& project, const Channel& channel, int level, con
         !channel.settings.levels[level].flags.Has(ALARM_FLAG_LOG))
         return;
 
+    // The row's key, which stays the same when channels are inserted meanwhile.
+    const int loggedNumber = LoggedChannelNumber(project, channel, level, update.startTime);
     std::scoped_lock lock(SqlAlarmLock());
     std::vector<SQLAlarmInfo>& records = project.alarms.sqlRecords;
     const auto [position, isNew] =
         project.alarms.sqlPositions.try_emplace({channel.number, level, update.startTime}, records.size());
     if (isNew)
-        records.push_back(NewRecord(project, channel, level, update));
+        records.push_back(NewRecord(project, channel, loggedNumber, level, update));
     else
         UpdateRecord(records.at(position->second), channel, update);
 }
@@ -70,4 +83,25 @@ std::vector<SQLAlarmInfo> TakeSqlAlarmRecords(CProject& project)
     std::scoped_lock lock(SqlAlarmLock());
     project.alarms.sqlPositions.clear();
     return std::exchange(project.alarms.sqlRecords, {});
+}
+
+void ReturnSqlAlarmRecords(CProject& project, std::vector<SQLAlarmInfo> records)
+{
+    if (records.empty())
+        return;
+    std::scoped_lock lock(SqlAlarmLock());
+    std::ranges::move(project.alarms.sqlRecords, std::back_inserter(records));
+    project.alarms.sqlRecords = std::move(records);
+    IndexRecords(project.alarms);
+}
+
+void RenumberSqlAlarmRecords(CProject& project, std::span<const int> formerIds)
+{
+    std::scoped_lock lock(SqlAlarmLock());
+    std::erase_if(project.alarms.sqlRecords, [&](SQLAlarmInfo& record) {
+        const Channel* channel = FindChannelById(project, formerIds[record.channelNumber - 1]);
+        record.channelNumber = channel ? channel->number : 0;
+        return !channel;
+    });
+    IndexRecords(project.alarms);
 }

@@ -4,6 +4,8 @@
 
 #include "engine/project/model/state/project_alarms.h"
 
+#include <span>
+
 class CProject;
 struct Channel;
 
@@ -24,3 +26,7 @@ void AddSqlAlarmRecord(CProject& project, const Channel& channel, int level, con
 
 /// Empties the list; oldest first.
 std::vector<SQLAlarmInfo> TakeSqlAlarmRecords(CProject& project);
+/// Puts those back that did not get through.
+void ReturnSqlAlarmRecords(CProject& project, std::vector<SQLAlarmInfo> records);
+/// Has the records follow their channels, whose former unique ids are given by position. Those of removed channels go.
+void RenumberSqlAlarmRecords(CProject& project, std::span<const int> formerIds);

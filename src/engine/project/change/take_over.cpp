@@ -10,6 +10,8 @@
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/resource_analyses.h"
 #include "engine/project/alarms/alarm_lines.h"
+#include "engine/project/alarms/sql_alarms.h"
+#include "engine/project/logging/catch_up.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/math/zero_measurement.h"
 #include "engine/project/model/channels/alarm_values.h"
@@ -257,6 +259,8 @@ void ExchangeConfiguration(CProject& project, const CProject& source, bool takeP
     const bool sameShape = HasSameShape(project, source);
     const bool sameBuffers = sameShape && HasSameBuffers(project.settings, source.settings);
 
+    std::vector<int> formerIds;
+    std::ranges::transform(project.channels, std::back_inserter(formerIds), UniqueIdOf);
     TakeSettings(project, source, wholeLists);
     TakeScanDevices(project, source);
     if (!sameShape)
@@ -264,8 +268,10 @@ void ExchangeConfiguration(CProject& project, const CProject& source, bool takeP
     TakeChannels(project, source);
     if (takePreparedMath)
         TakePreparedMath(project, source);
-    if (!sameShape)
+    if (!sameShape) {
         RenumberCurrentAlarms(project);
+        RenumberSqlAlarmRecords(project, formerIds);
+    }
     InitScanDevices(project);
     UpdateOutputUseFlag(project);
     if (!project.IsMeasuring())
@@ -282,6 +288,7 @@ void ExchangeConfiguration(CProject& project, const CProject& source, bool takeP
 
 void WaitUntilUnused(const CProject& project)
 {
+    InterruptCatchUps();
     Connected<AutomaticExport>().FinishExports(project);
     const double end = GetPerformanceSeconds() + UseWaitSeconds;
     // Print jobs need this very thread to get done.

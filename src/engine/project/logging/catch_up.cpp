@@ -8,6 +8,7 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 
+#include <atomic>
 #include <cmath>
 
 namespace {
@@ -17,6 +18,8 @@ constexpr double OutageLeadSeconds = 10;
 constexpr double SettlingSeconds = 120;
 constexpr double LongestRunSeconds = 20;
 constexpr int RowPauseMilliseconds = 100;
+
+std::atomic<int> interruptions = 0;
 
 TimeRange& PendingRange(CProject& project, LoggingService service)
 {
@@ -58,6 +61,7 @@ struct MeansRun {
     const CatchUp::Sender& send;
     TimeRange window;
     double period;
+    int interruptionsBefore = interruptions;
     TimeValue reached = window.first; ///< all up to here has got through
 
     /// False when it has ended early.
@@ -67,7 +71,7 @@ struct MeansRun {
         std::vector<RunningSum> sums(reader.Values().size());
         for (const BlockSpan& span : reader.FindSpans(window)) {
             for (reader.SeekBlock(span.first); reader.Next() && reader.BlockNumber() < span.end;) {
-                if (stop.stop_requested() || project.edit.takingOver || project.document.closePending)
+                if (stop.stop_requested() || IsInTheWay())
                     return false;
                 if (reader.Time() <= window.first)
                     continue;
@@ -80,6 +84,11 @@ struct MeansRun {
             }
         }
         return true;
+    }
+
+    bool IsInTheWay() const
+    {
+        return project.edit.takingOver || interruptions != interruptionsBefore || project.document.closePending;
     }
 
     static void AddScan(std::span<const ComputedValue> values, std::vector<RunningSum>& sums)
@@ -103,6 +112,11 @@ struct MeansRun {
 };
 
 } // namespace
+
+void InterruptCatchUps()
+{
+    ++interruptions;
+}
 
 void CatchUp::BeginOutage(const CProject& project, TimeValue time)
 {

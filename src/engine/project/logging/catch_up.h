@@ -8,6 +8,10 @@
 #include <map>
 #include <stop_token>
 
+/// Has the runs that are under way end early and begin anew later. For whoever is about to replace a configuration:
+/// after that, the values would go under the names of other channels.
+void InterruptCatchUps();
+
 /// Gives a service what it has missed, as means of the recorded data: its outages, filled gaps, and the ranges that
 /// users ask for. Only that service's thread uses it.
 class CatchUp {

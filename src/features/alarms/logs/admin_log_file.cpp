@@ -46,10 +46,9 @@ QByteArray MakeLine(const QString& message)
 void WriteAdminLogLine(const QString& message)
 {
     QByteArray lines = MakeLine(message);
-    if (Settings()->userFile.useKrs) {
-        Connected<KRSClient>().SendAdminLogLine(lines);
+    // While the server is away, they stay here.
+    if (Settings()->userFile.useKrs && Connected<KRSClient>().SendAdminLogLine(lines))
         return;
-    }
     // The new trailer vouches for the whole file, so what was wrong with it has to be put on record now.
     const QString path = GetAdminLogFileName();
     if (!VerifyFileCrc(path, CrcCheck::Full))
@@ -78,7 +77,7 @@ QByteArray FetchServerLog()
 {
     const QString copy = MakeTempFileName();
     const bool fetched = !copy.isEmpty() && Connected<KRSClient>().FetchAdminLog(copy);
-    const QByteArray content = fetched ? ReadFileToBuffer(copy) : QByteArray();
+    const QByteArray content = ReadFileToBuffer(fetched ? copy : GetAdminLogFileName());
     RemoveFile(copy);
     if (!fetched)
         ServiceMessage(text::OperationFailed);

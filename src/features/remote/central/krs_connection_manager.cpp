@@ -14,6 +14,8 @@
 #include "features/remote/central/texts.h"
 #include "platform/process.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr std::int32_t ProtocolVersion = 2;
@@ -22,6 +24,8 @@ constexpr int RetryMilliseconds = 5000;
 constexpr double PingSeconds = 5;
 constexpr double TrustedSeconds = 10;
 constexpr std::chrono::seconds PassPause{10};
+
+constexpr std::chrono::milliseconds ConnectGlance{100};
 
 const KrsRequest VersionRequest{.code = KrsCode::GetVersion, .replyCapacity = sizeof(ProtocolVersion)};
 
@@ -91,7 +95,7 @@ bool KRSConnectionManager::Connect(int attempts)
     }
 
     m_lastTest = GetPerformanceSeconds();
-    m_failed = m_echoSeen = false;
+    m_failed = m_echoSeen = m_versionReported = false;
     TheNotificationStatus().centralServerError = false;
     if (m_lossReported.exchange(false))
         AddDeviceMessage(MessageKind::CentralServerOk);
@@ -107,7 +111,11 @@ bool KRSConnectionManager::OpenLink()
     socket.Create();
     socket.SetKeepAlive();
     socket.BeginConnect(ResolveHostAddress(settings.krsComputerName), settings.krsPort);
-    if (socket.WaitConnected(timeout) != platform::ConnectProgress::Connected) {
+    using enum platform::ConnectProgress;
+    platform::ConnectProgress progress = Pending;
+    for (std::chrono::milliseconds left = timeout; progress == Pending && left > 0s && m_started; left -= ConnectGlance)
+        progress = socket.WaitConnected(ConnectGlance);
+    if (progress != Connected) {
         WriteTraceText("Cannot open TCPIP port on KRS computer");
         return false;
     }
@@ -120,7 +128,8 @@ bool KRSConnectionManager::OpenLink()
     if (!version || ByteReader(*version).Get<std::int32_t>() == ProtocolVersion)
         return version.has_value();
     WriteTrace("Wrong KRS server version");
-    ServiceMessage(text::CentralServerWrongVersion);
+    if (!m_versionReported.exchange(true))
+        ServiceMessage(text::CentralServerWrongVersion);
     return false;
 }
 
@@ -133,7 +142,10 @@ bool KRSConnectionManager::EnsureConnected()
         return Connect(1);
     if (GetPerformanceSeconds() - m_lastTest < TrustedSeconds)
         return true;
-    if (AnswersPing() && link->KRSTcpTransact(VersionRequest)) {
+    KrsRequest test = VersionRequest;
+    test.waitsForTurn = false;
+    // It stays open when another request is under way, which is as good a test.
+    if (AnswersPing() && (link->KRSTcpTransact(test) || link->IsOpen())) {
         m_lastTest = GetPerformanceSeconds();
         return true;
     }

@@ -49,6 +49,7 @@ private:
     std::atomic<bool> m_usesPing = true;
     std::atomic<bool> m_echoSeen = false; ///< in this outage
     std::atomic<bool> m_lossReported = false;
+    std::atomic<bool> m_versionReported = false;
     std::atomic<double> m_lastTest = 0; ///< on the steady clock
 
     std::mutex m_threadLock;

@@ -38,8 +38,8 @@ void KRSLink::Close()
 
 std::optional<QByteArray> KRSLink::KRSTcpTransact(const KrsRequest& request)
 {
-    const std::scoped_lock turn(m_requestLock);
-    if (!m_open || request.payload.size() > qsizetype{MaxKrsPayload})
+    const std::unique_lock turn(m_requestLock, request.waitsForTurn ? m_timeout : std::chrono::seconds());
+    if (!turn || !m_open || request.payload.size() > qsizetype{MaxKrsPayload})
         return std::nullopt;
     {
         const std::scoped_lock lock(m_replyLock);

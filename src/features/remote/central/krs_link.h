@@ -37,6 +37,7 @@ struct KrsRequest {
     QByteArray payload = {};
     int nameLength = 0; ///< of the name before a file's content, with its zero
     int replyCapacity = 0;
+    bool waitsForTurn = true; ///< otherwise it fails at once while another is under way
 };
 
 /// What the server sends by itself.
@@ -69,7 +70,8 @@ public:
     void Close();
 
     /// The reply's payload, cut to the capacity. Without a reply in time the connection is closed: replies carry no
-    /// number, and a late one would pass for that of the next request.
+    /// number, and a late one would pass for that of the next request. It stays open when the request's turn does not
+    /// come in time, behind a long transfer.
     std::optional<QByteArray> KRSTcpTransact(const KrsRequest& request);
 
 private:
@@ -84,7 +86,7 @@ private:
     const std::chrono::seconds m_timeout;
     const MessageHandler m_handler;
     std::atomic<bool> m_open = true;
-    std::mutex m_requestLock;
+    std::timed_mutex m_requestLock;
     std::mutex m_sendLock;
 
     std::mutex m_replyLock; ///< for the next three

@@ -109,8 +109,10 @@ bool KRSOperations::RequestArchivedFile(const QString& name, const QString& fold
 
 bool KRSOperations::SendAuditRecord(const QByteArray& lines)
 {
-    // A worker, which may be the measurement thread, waits for no server: its record goes by way of the spool file.
-    return IsUserInterfaceThread() && Send(KrsCode::AuditText, lines);
+    // A worker, which may be the measurement thread, waits for no server: its record goes by way of the spool file. So
+    // does one that would have to wait for a transfer.
+    return IsUserInterfaceThread() &&
+           m_manager.Request({.code = KrsCode::AuditText, .payload = lines, .waitsForTurn = false});
 }
 
 bool KRSOperations::FetchAuditFiles(const QString& folder, double from, double to)

@@ -157,12 +157,39 @@ TEST_F(Krs, TakesOnlyTheFilesItAskedForAndOnlyIntoTheirFolder)
     EXPECT_EQ(ReadTestFile(TestPath("in/Meter##1.set")), "setup");
 }
 
+TEST_F(Krs, ALongTransferHoldsUpNoAuditRecord)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.userFile.krsTimeoutSeconds = 2; });
+    Connect();
+    server.Store("mute", "102");
+    WriteTestFile(TestPath("Meter.set"), "x");
+    std::jthread worker([this] { client.SendArchivedFile(TestPath("Meter.set")); });
+    ASSERT_TRUE(Eventually([this] { return !server.Received().isEmpty(); }));
+    engine.clock.Advance(11);
+    EXPECT_FALSE(client.SendAuditRecord("x"));
+    EXPECT_FALSE(client.IsReconnecting()) << "the server is busy, not gone";
+}
+
+TEST_F(Krs, TheProgramsStartWaitsForAServerThatDoesNotAnswerYet)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.userFile.krsTimeoutSeconds = 1; });
+    server.Store("mute", "208");
+    server.Up();
+    const std::jthread starting([this, before = engine.clock.SleepCount()] {
+        EXPECT_TRUE(Eventually([&] { return engine.clock.SleepCount() > before; })) << "the pause between two attempts";
+        server.Store("mute", {});
+    });
+    EXPECT_TRUE(client.ConnectWithRetries());
+}
+
 TEST_F(Krs, AServerOfAnotherVersionIsRefused)
 {
     server.Store("version", "3");
     server.Up();
-    EXPECT_FALSE(client.Connect());
-    EXPECT_THAT(user.shown, Contains("The KRS has the wrong version."));
+    EXPECT_FALSE(client.ConnectWithRetries());
+    for (int pass = 0; pass < 3; ++pass)
+        client.Manager().RunPass();
+    EXPECT_THAT(user.shown, ElementsAre("The KRS has the wrong version."));
     EXPECT_FALSE(client.SendAuditRecord("x"));
 }
 

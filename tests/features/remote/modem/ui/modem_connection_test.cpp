@@ -1,6 +1,8 @@
 #include "engine/settings/startup/program_paths.h"
+#include "features/remote/modem/ui/modem_feature.h"
 #include "features/remote/modem/ui/remote_dialog.h"
 #include "support/audit_lines.h"
+#include "support/logged_in_user.h"
 #include "support/peers.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
@@ -120,19 +122,42 @@ TEST_F(ModemConnection, ReportsBusyConnectsAndHangsUp)
     EXPECT_THAT(AuditLines(AuditAction::ModemDisconnected), ElementsAre("Mill"));
 }
 
-TEST_F(ModemConnection, ACallThatTheFarEndEndsIsDropped)
+TEST_F(ModemConnection, TheBookOpensByItselfWhenTheFarEndHangsUp)
 {
-    int hangUps = 0;
-    control.onHungUp = [&] { ++hangUps; };
-    control.phoneBook.push_back({"Mill", "Modem (COM2)", "12"});
-    ASSERT_TRUE(control.InitLines() && control.StartCall(0));
-    ASSERT_TRUE(QTest::qWaitFor([&] { return control.AnyConnectionActive(); }, 30'000));
+    WriteTestFile(File(), head + "Mill\r\nModem (COM2)\r\n12\r\n");
+    const auto calls = std::static_pointer_cast<RemoteControl>(RegisterModemConnection());
+    ASSERT_TRUE(calls->InitLines());
+    calls->LoadPhoneBook();
+    ASSERT_TRUE(calls->StartCall(0));
+    ASSERT_TRUE(QTest::qWaitFor([] { return IsModemConnectionActive(); }, 30'000));
+
+    bool shown = false;
+    user.OnDialog([&](QWidget& book) {
+        EXPECT_EQ(TextOf(book, Book::IdStatus) + Enabled(book), "DisconnectedConnect New Delete Change");
+        shown = true;
+        Click(book, IdCancel);
+    });
     // A pseudo terminal has no carrier to lose.
-    const int call = control.phoneBook[0].callId;
-    control.RemoteLineCallback(call, CallState::Disconnected);
-    control.RemoteLineCallback(call, CallState::Connected);
-    EXPECT_EQ(hangUps, 1);
-    EXPECT_FALSE(control.AnyConnectionActive() || control.phoneBook[0].call);
+    const int call = calls->phoneBook[0].callId;
+    calls->RemoteLineCallback(call, CallState::Disconnected);
+    calls->RemoteLineCallback(call, CallState::Connected);
+    EXPECT_FALSE(IsModemConnectionActive() || calls->phoneBook[0].call);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return shown; }, 30'000));
+}
+
+TEST_F(ModemConnection, CallingAndEditingNeedTheirRights)
+{
+    WriteTestFile(File(), head + "Mill\r\nModem (COM2)\r\n12\r\n");
+    const std::pair<std::vector<Right>, QString> users[] = {
+        {{}, ""}, {{Right::RemoteConnect}, "Connect"}, {{Right::RemoteConfiguration}, "New Delete Change"}};
+    for (const auto& [rights, enabled] : users) {
+        LogInWith(rights);
+        user.OnDialog([&](QWidget& book) {
+            EXPECT_EQ(Enabled(book), enabled);
+            Click(book, IdCancel);
+        });
+        OpenConnectionDialog(control);
+    }
 }
 
 } // namespace
