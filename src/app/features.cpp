@@ -2,8 +2,6 @@
 
 #include "app/alarm_window_feature.h"
 #include "app/commands/commands.h"
-#include "app/core/application.h"
-#include "app/core/main_tick.h"
 #include "app/core/program_requests.h"
 #include "app/login/desktop_login.h"
 #include "app/service/service_status.h"
@@ -82,7 +80,7 @@ Features::Features()
     Keep(RegisterPrintLayouts());
     Keep(RegisterPrintQueue());
     Keep(RegisterRemoteLink(IsServiceConnectionOpen));
-    Keep(RegisterCentralServer([] { TheApp().Tick().RequestUserFileReload(); }));
+    RegisterCentralServerSettings();
     Keep(RegisterModemConnection());
 
     // Last: the commands that needed only a window kind or an interface of those above.

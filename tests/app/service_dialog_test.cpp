@@ -3,6 +3,8 @@
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/hooks/external_control.h"
+#include "engine/settings/program/settings.h"
 #include "support/scripted_prompts.h"
 #include "support/test_clock.h"
 #include "support/test_folder.h"
@@ -41,6 +43,15 @@ protected:
         return actions;
     }
 
+    /// The service needs its port.
+    struct Controllers : ExternalControlServer {
+        void Start() override { listens = true; }
+        void Stop() override { listens = false; }
+
+        bool listens = true;
+        Connection<ExternalControlServer> connection{*this};
+    } controllers;
+
     const QString systemctl = TestPath("systemctl");
     const QString unitFile = TestPath("units/ZELK-Service.service");
     ScriptedPrompts prompts;
@@ -48,6 +59,7 @@ protected:
     bool ownsFolder = true;
     ServiceOperations operations{{systemctl, TestPath("units"), true}, [this](bool owner) {
                                      ownsFolder = owner;
+                                     EXPECT_TRUE(owner || !controllers.listens);
                                      return true;
                                  }};
 };
@@ -76,8 +88,9 @@ TEST_F(ServiceDialog, InstallsAndUninstallsAndLeavesNoUnitAfterAFailure)
 TEST_F(ServiceDialog, OnlyWhatHappenedIsAudited)
 {
     ASSERT_TRUE(operations.Install());
+    ChangeSettings([](BaseConfigInfo& settings) { settings.ecs.active = true; });
     EXPECT_FALSE(operations.Start()) << "the service publishes no status";
-    EXPECT_TRUE(ownsFolder);
+    EXPECT_TRUE(ownsFolder && controllers.listens);
 
     SetServiceMode(true);
     CreateServiceConnection();

@@ -122,7 +122,7 @@ TEST_F(NetworkServices, AScriptAndThePluginAnswerATextCommandOverItsOwnConnectio
         settings.ecs.commandEnd = EcsCommandEnd::Character;
         settings.ecs.endCharacter = ';';
         settings.ecs.runScript = true;
-        settings.ecs.script = WriteScript("ecs.zbs", "ECSReply \"<\" & GetScriptData() & GetScriptType() & \">\"");
+        settings.ecs.script = WriteScript("ecs.zbs", "ECSReply \"<\" & GetScriptData() & GetScriptType() & \">\", 0");
     });
     platform::TcpSocket asking;
     asking.Create();
@@ -176,6 +176,9 @@ TEST(ServiceNetworkServices, AllOfThemServeWithoutADesktop)
         LoadStartupSettings({.arguments = {"--ini", example.keyFile}});
         const EngineServices engine;
         ASSERT_TRUE(LoadBaseConfig());
+        WriteTestUsers({MakeTestUser("Al", "7", "pw")});
+        central.Store("user.inf", ReadTestFile(UserFilePath()));
+        ASSERT_TRUE(QFile::remove(UserFilePath()));
         ChangeSettings([&](BaseConfigInfo& settings) {
             settings.userFile = atServer;
             settings.ecs = {.active = true, .port = port};

@@ -53,6 +53,7 @@
 #include "engine/settings/users/users.h"
 #include "features/alarms/logs/admin_log_file.h"
 #include "features/automation/ui/tron_server.h"
+#include "features/remote/central/krs_operations.h"
 #include "features/scripting/script_languages.h"
 #include "platform/keyboard.h"
 #include "platform/lock_file.h"
@@ -125,6 +126,8 @@ struct CZelkApp::State {
     std::optional<Connection<ScriptHost>> scriptsConnection;
     KeepAlive keepAlive;
     MainTick tick;
+    /// The start reads the users from it, long before there is a window.
+    KRSOperations centralServer{[this] { tick.RequestUserFileReload(); }};
     Shutdown shutdown;
     std::unique_ptr<MainWindowOwner> window;
     InputFilter inputFilter;
