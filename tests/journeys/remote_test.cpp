@@ -13,6 +13,7 @@
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
@@ -253,8 +254,11 @@ TEST_F(RemoteLink, AClientShowsWhatTheServerRecordsAndItsAcknowledgementReachesA
     SetLoginSession({.loggedIn = true, .administratorSlot = 0});
     const TimeValue opened = GetLocalTimeSeconds();
     OpenFromServer();
+    ASSERT_TRUE(CloseProject(*View()));
+    EXPECT_EQ(ScriptAnswer("SetReturnString ZServOpenProject(1, \"none\" & vbLf & \"demo\", \"\", 0)"), "1");
     ASSERT_TRUE(Follows());
     const auto view = View();
+    EXPECT_EQ(ScriptAnswer("SetReturnString IsClientOperation & ZServOpenProject(0, \"Demo\", \"\", 0)"), "10");
     EXPECT_TRUE(Connected<RemoteCommands>().HasLocalDataFolder(*view));
 
     ServerAlarms& alarms = Connected<ServerAlarms>();

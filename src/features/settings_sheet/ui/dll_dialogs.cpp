@@ -41,7 +41,7 @@ DialogDLLFunction::DialogDLLFunction(DLLFunctionInfo& function, QWidget* parent)
     for (int index = 0; index < MaxDllParameters; ++index) {
         const auto type =
             table.Cell(index / TypesPerRow, index % TypesPerRow)
-                .Choice(IdFirstType + index, Format("%02d:", index + 1), m_types[index], DllParameterTypeNames())
+                .Choice(IdFirstType + index, Format("%d:", index + 1), m_types[index], DllParameterTypeNames())
                 .VisibleIf([count, index] { return index < count->currentIndex(); });
         // The dialog keeps its size as the lists come and go.
         QSizePolicy policy = type.State().cell->sizePolicy();
@@ -110,12 +110,19 @@ void DialogDLLStartup::AddCall(int index)
 {
     DllStartupEntry& call = m_library.startupEntries[index];
     QStringList names = {QString()};
-    for (const DLLFunctionInfo& function : m_library.functions)
+    // The call finds its function without regard to case.
+    QString declaredName;
+    for (const DLLFunctionInfo& function : m_library.functions) {
         names.append(function.name);
+        if (declaredName.isEmpty() && function.name.compare(call.functionName, Qt::CaseInsensitive) == 0)
+            declaredName = function.name;
+    }
 
     Form group = Body().Group(Format("Function %d:", index + 1));
     Form row = group.Row();
-    const auto functions = row.ChoiceOfTexts(IdFirstCall + index, {}, call.functionName, names);
+    const auto functions = row.ChoiceOfTexts(
+        IdFirstCall + index, {},
+        {[declaredName] { return declaredName; }, [&call](const QString& name) { call.functionName = name; }}, names);
     row.Check(IdFirstAtStartup + index, "Run at startup", call.runAtStartup);
     row.Check(IdFirstAtShutdown + index, "Run at shutdown", call.runAtShutdown);
 

@@ -760,6 +760,19 @@ TEST_F(SettingsSheet, WhatTheDialogsOfThePagesCommitIsKept)
         });
     Click(libraries, 3932);
     Click(libraries, 3144);
+
+    // A function that is spelled otherwise keeps its calls.
+    user.OnDialog([&](QWidget& dialog) {
+            Click(dialog, 3661);
+            ok(dialog);
+        })
+        .OnDialog([&](QWidget& dialog) {
+            Type(dialog, 2759, "INIT");
+            ok(dialog);
+        })
+        .OnDialog(ok);
+    Click(libraries, 3932);
+    Click(libraries, 3144);
     ASSERT_TRUE(Leave(sheet));
     EXPECT_THAT(NewAudits(), ElementsAre("DLL functionality"));
 
@@ -769,13 +782,13 @@ TEST_F(SettingsSheet, WhatTheDialogsOfThePagesCommitIsKept)
     for (const char* lines :
          {"**Scheduler:|On|Script||1.vaz|On|Script|weekly|3.vaz||**Bar code:|*Prefix:|2|",
           "**ECS:|On|*Port:|502|*Modbus:|On|*Ascii:|On|*EOL:|EOL character (13)|", "*Interface:|Ethernet: 10.0.0.9|",
-          "*Functions:|Init (long)|*Parameters:|double|string|DLL 2"})
+          "*Functions:|INIT (long)|*Parameters:|double|string|DLL 2"})
         EXPECT_TRUE(Report().contains(lines)) << lines;
     const auto settings = Settings();
     const ScheduleEntry& weekly = settings->globalSchedulers.at(1).schedule.entries[1];
     EXPECT_EQ(std::pair(weekly.day, weekly.hour), std::pair(2, 12));
     const DllStartupEntry& call = settings->dllSlots[0].startupEntries[1];
-    EXPECT_TRUE(call.runAtShutdown && call.functionName == "Init" && call.parameters[1] == "text");
+    EXPECT_TRUE(call.runAtShutdown && call.functionName == "INIT" && call.parameters[1] == "text");
     EXPECT_EQ(settings->sms.port, 4001);
 }
 

@@ -1,0 +1,40 @@
+#include "features/automation/tron_call.h"
+
+#include "engine/project/model/project.h"
+#include "support/scripted_prompts.h"
+#include "support/test_engine.h"
+
+#include <gtest/gtest.h>
+
+TEST(TronMethods, SurviveWhateverAClientSends)
+{
+    ScriptedPrompts user;
+    TestEngine engine;
+    const std::shared_ptr<CProject> project = engine.MakeProject(engine.devices.AddScripted(2).Index());
+    const QByteArray path = project->files.path.Get().toLatin1();
+    const auto argument = [&](const TronParameter& parameter, int number, const QByteArray& text) -> QVariant {
+        if (parameter.type == "i")
+            return number;
+        if (parameter.type == "d")
+            return 1.0 * number;
+        if (parameter.name == "project")
+            return path;
+        return parameter.name == "guid" ? GuidBytes(project->settings.guid) : text;
+    };
+    for (const TronMethods table :
+         {TronProjectMethods(), TronValueMethods(), TronProgramMethods(), TronBatchMethods(), TronCommandMethods()}) {
+        for (const TronMethod& method : table) {
+            for (const int number : {INT_MIN, -1, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, INT_MAX}) {
+                for (const QByteArray& text :
+                     {QByteArray(), path, path + "\n1,2,3\n;;\t4", QByteArray("1;2,3"), QByteArray(500, '\xFF')}) {
+                    QVariantList arguments;
+                    for (const TronParameter& parameter : ParseTronParameters(method.inputs))
+                        arguments += argument(parameter, number, text);
+                    // Nothing would reach a closed project.
+                    if (!QByteArray(method.name).startsWith("Close"))
+                        ASSERT_TRUE(TronCall::Run(method, arguments)) << method.name;
+                }
+            }
+        }
+    }
+}
