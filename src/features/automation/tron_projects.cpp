@@ -5,6 +5,7 @@
 #include "common/files/paths.h"
 #include "common/prompts.h"
 #include "common/system/program_state.h"
+#include "common/texts.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/manager_commands.h"
@@ -135,7 +136,7 @@ bool SelectAndStartProject(TronCall& call)
     QStringList names;
     for (const ManagedProject& entry : startable)
         names += entry.Name();
-    const int row = names.isEmpty() ? -1 : RunSelectionWindow(names, {}, 0);
+    const int row = names.isEmpty() ? -1 : RunSelectionWindow(names, text::SelectProject, 0);
     if (const std::shared_ptr<CProject> project = row < 0 ? nullptr : FindProjectDocument(startable[row].guid)) {
         SetControlOptions(call, *project);
         if (TheDAManager().Start({.project = project.get()}) > StartResult::Refused)

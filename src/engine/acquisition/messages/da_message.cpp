@@ -145,7 +145,7 @@ MessageTexts FormatMessage(const DAMessage& message)
 {
     const KindInfo info = InfoOfKind(message.kind);
     MessageTexts texts{FormatDateTime(message.time), LoadResourceText(info.text), message.text};
-    if (info.namesDevice)
+    if (info.namesDevice && message.deviceType != 0)
         texts.text.prepend(
             Format("%s-%d ", GetDeviceTypeName(static_cast<DeviceType>(message.deviceType)), message.deviceNumber));
     if (message.kind == MessageKind::Autostart)

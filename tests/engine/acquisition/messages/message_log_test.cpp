@@ -87,6 +87,8 @@ TEST_F(Messages, AreStoredByteForByte)
     EXPECT_EQ(Reloaded(file), log.Messages());
     EXPECT_EQ(FormatMessage(log.Messages()[0]).text, "DA100-3  (Hall) noreply");
     EXPECT_EQ(FormatMessage(log.Messages()[1]).kind, "*** Autostart ***");
+    EXPECT_EQ(FormatMessage({.kind = MessageKind::DeviceReportsError, .text = "of an unknown device"}).text,
+              "of an unknown device");
 }
 
 TEST_F(Messages, KeepOnlyTheNewest)
