@@ -348,6 +348,28 @@ TEST_F(RemoteLink, AClientMakesStartsChangesAndStopsAProjectOnTheServer)
     EXPECT_GT(ReadTestFile(server->Path("Hall/Oven.dat")).size(), 0);
 }
 
+TEST_F(RemoteLink, AScriptOfTheClientRunsOneOnTheServerWhichAsksTheClientBack)
+{
+    StartService();
+    WriteTestFile(
+        server->Path("Scripts/go.zbs"),
+        "a = RunClientScript(\"back.zbs\", \"one\", \"two\", 3)\n"
+        "Set f = CreateObject(\"Scripting.FileSystemObject\")\n"
+        "f.CreateTextFile(GetWorkDirectory & \"\\answer.txt\").Write GetScriptType & GetScriptData & \"|\" & a");
+    StartClient();
+    OpenFromServer();
+    ASSERT_TRUE(Follows());
+    ProgramFolders folders = GetProgramFolders();
+    QDir().mkpath(folders.scripts);
+    WriteTestFile(folders.scripts + "/back.zbs",
+                  "SendResponseToServer GetScriptType & GetScriptData & GetActiveProjectName, \"\", 0\n"
+                  "SetGlobalVariable \"again\", SendResponseToServer(\"\", \"\", 0)");
+    EXPECT_EQ(ScriptAnswer("SetReturnString RunServerScript(-1, \"go.zbs\", \"data\", 0)"), "1");
+    EXPECT_TRUE(Soon([&] { return ReadTestFile(server->Path("answer.txt")).size() > 0; }));
+    EXPECT_EQ(ReadTestFile(server->Path("answer.txt")), "239data|0oneDemo");
+    EXPECT_EQ(ScriptAnswer("SetReturnString GetGlobalVariable(\"again\")"), "0");
+}
+
 TEST_F(RemoteLink, AnalysesReportsAndChannelEventsReachTheServersProject)
 {
     StartService();

@@ -84,6 +84,12 @@ TEST_F(Scripts, ArgumentsAreConvertedOrRefused)
     EXPECT_EQ(Answer("On Error Resume Next\nGetOnlineData \"a\" : s = Err : GetOnlineData : s = s & \",\" & Err\n"
                      "I1 = 3e9 : SetReturnString s & \",\" & Err"),
               "13,450,6");
+    EXPECT_EQ(
+        Answer(
+            QString(
+                "f = \"%1\" & ChrW(937) : LogProjectVariables f, \"\", \"\", 0 : SetReturnString GetNumberOfLinesInFile(f, 0)")
+                .arg(TestPath(""))),
+        "4");
     Answer("I10 = 2.5 : ZELK.d1 = 0.5");
     EXPECT_EQ(Answer("Option Explicit : Dim I1 : I1 = \"own\" : SetReturnString I10 + D1 & I1 & ZELK.I1"), "2.5own0");
 }

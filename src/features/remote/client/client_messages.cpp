@@ -95,7 +95,6 @@ void RunServersScript(const RemoteFrame& frame, const CProject* view)
           .text1 = *file,
           .text2 = reader.Line(separator),
           .text3 = reader.Line(separator),
-          .value = 1,
           .projectGuid = view ? view->settings.guid : QUuid()});
 }
 

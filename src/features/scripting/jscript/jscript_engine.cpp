@@ -41,6 +41,8 @@ QString RewriteAssignedCalls(QString text)
         QRegularExpressionMatch match = pattern.match(text, at, QRegularExpression::NormalMatch, Anchored);
         if (!atOperand || !match.hasMatch() || match.captured().startsWith("/*"))
             match = token.match(text, at, QRegularExpression::NormalMatch, Anchored);
+        if (!match.hasMatch())
+            return text; // no sound UTF-16
         const QString word = match.captured();
         if (word == '(') {
             open.push_back(atOperand ? std::nullopt : std::optional(at));
