@@ -611,6 +611,9 @@ TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)
     ASSERT_TRUE(RunCommand(Cmd::Start));
     ASSERT_TRUE(Follows("other/Demo")) << qPrintable(user.shown.join('\n'));
     EXPECT_EQ(ManagerCommands(LocalServiceConnection).ReadRunningProjects().size(), 2);
+    auto& frame = *qobject_cast<QWidget*>(TheToolkitContext().mainFrame);
+    frame.resize(1400, 700);
+    Picture(frame, "companion");
 
     // A device that the companion has borrowed gets back into the measurement when it goes.
     ASSERT_TRUE(Connected<RemoteClient>().AskService(ZSERV_MSG_RESUME_DEVICE, {.extra = 1}, 30));

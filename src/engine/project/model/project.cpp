@@ -2,8 +2,14 @@
 
 #include "common/files/files.h"
 #include "engine/project/model/open_projects.h"
+#include "platform/priority_inheritance.h"
 
-CProject::CProject() = default;
+CProject::CProject()
+{
+    // The measurement thread takes these with every scan, while windows and remote clients read.
+    for (std::recursive_mutex* lock : {&history.lock, &remote.lock, &math.lock})
+        platform::InheritPriority(*lock);
+}
 
 CProject::~CProject()
 {

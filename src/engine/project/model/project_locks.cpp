@@ -1,9 +1,15 @@
 #include "engine/project/model/project_locks.h"
 
+#include "platform/priority_inheritance.h"
+
 std::recursive_mutex& ChannelAlarmLock()
 {
-    static std::recursive_mutex lock;
-    return lock;
+    // The measurement thread takes it with every scan.
+    static struct InheritingLock {
+        InheritingLock() { platform::InheritPriority(lock); }
+        std::recursive_mutex lock;
+    } alarms;
+    return alarms.lock;
 }
 
 std::recursive_mutex& SqlAlarmLock()
