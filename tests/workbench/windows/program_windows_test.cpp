@@ -8,6 +8,8 @@
 #include "features/acquisition_manager/ui/manager_window.h"
 #include "features/acquisition_manager/ui/message_window.h"
 #include "features/audit_window/ui/audit_trail_window.h"
+#include "features/remote/central/krs_operations.h"
+#include "support/central_server.h"
 #include "support/scripted_prompts.h"
 #include "support/test_folder.h"
 #include "support/test_project.h"
@@ -119,6 +121,24 @@ TEST_F(ProgramWindows, TheAuditTrailMarksAlteredRecords)
     ASSERT_EQ(list.GetItemCount(), 2);
     EXPECT_EQ(list.GetCellText(0, 1), "ALTERED");
     EXPECT_EQ(list.GetCellText(1, 1), "");
+}
+
+TEST_F(ProgramWindows, TheAuditTrailOfACentralServerIsFetchedFromThere)
+{
+    CentralServer server;
+    server.Up();
+    KRSOperations client([] {});
+    ASSERT_TRUE(client.Connect());
+    TheAuditTrail().SetFolder(TestPath("audit"));
+    const TimeValue now = GetLocalTimeSeconds();
+    for (const QString user : {"Ann", "Bea"}) {
+        const QByteArray record = EncodeAuditRecord({now, AuditAction::ProjectSaved, "Kiln.pro", {}, {.user = user}});
+        WriteTestFile(TestPath((user == "Ann" ? "audit/" : "krs/") + AuditFileName(now)), record);
+    }
+    OpenAuditTrailWindow();
+    const XListCtrl& list = FindOpenView<AuditTrailView>()->List();
+    ASSERT_EQ(list.GetItemCount(), 1);
+    EXPECT_EQ(list.GetCellText(0, 2), "Bea");
 }
 
 } // namespace
