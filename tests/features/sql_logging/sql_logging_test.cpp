@@ -195,7 +195,8 @@ protected:
     QStringList columns;
     bool rejectsRows = false;
     std::function<void()> onStatement;
-    SqlLogger logger{[this](const QString&, QString&) { return std::make_unique<StandIn>(*this); }};
+    bool isDown = false;
+    SqlLogger logger{[this](const QString&, QString&) { return isDown ? nullptr : std::make_unique<StandIn>(*this); }};
 };
 
 TEST_F(ThirdDialect, IsWordedItsOwnWay)
@@ -250,6 +251,20 @@ TEST_F(ThirdDialect, RejectedRowsAreReportedOnceAndALongBacklogIsSentInSlices)
     EXPECT_NEAR(first, 200, 3);
     EXPECT_EQ(1 + first + rowsOfNextPass(), 280);
     EXPECT_EQ(rowsOfNextPass(), 0);
+}
+
+TEST_F(ThirdDialect, AnOutageInWhichTheClockIsSetBackIsFilledToo)
+{
+    Start();
+    Run(logger, 15);
+    isDown = true;
+    Run(logger, 30);
+    engine.clock.Set(begin - SecondsPerHour);
+    Run(logger, 30);
+    isDown = false;
+    Run(logger, 30);
+    for (const char* time : {"VALUES ('2024-12-24T13:05:4", "VALUES ('2024-12-24T12:05:2"})
+        EXPECT_FALSE(statements.filter(time).isEmpty()) << time;
 }
 
 } // namespace

@@ -120,22 +120,23 @@ void InterruptCatchUps()
 
 void CatchUp::BeginOutage(const CProject& project, TimeValue time)
 {
-    m_outageStarts.try_emplace(project.settings.guid, time - OutageLeadSeconds);
+    TimeRange& outage = m_outages.try_emplace(project.settings.guid, TimeRange{time, time}).first->second;
+    outage = {std::min(outage.first, time - OutageLeadSeconds), std::max(outage.last, time)};
 }
 
 bool CatchUp::HasOutage(const CProject& project) const
 {
-    return m_outageStarts.contains(project.settings.guid);
+    return m_outages.contains(project.settings.guid);
 }
 
 bool CatchUp::EndOutage(CProject& project)
 {
-    const auto outage = m_outageStarts.extract(project.settings.guid);
+    const auto outage = m_outages.extract(project.settings.guid);
     if (outage.empty())
         return false;
     const TimeValue now = GetLocalTimeSeconds();
-    WidenReupload(project, PendingRange(project, m_service),
-                  {std::min(outage.mapped(), now), std::max(outage.mapped(), now)});
+    const TimeRange times = outage.mapped();
+    WidenReupload(project, PendingRange(project, m_service), {std::min(times.first, now), std::max(times.last, now)});
     return true;
 }
 

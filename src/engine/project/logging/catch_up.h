@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/time/calendar.h"
 #include "engine/project/logging/logging_means.h"
 
 #include <QUuid>
@@ -21,7 +22,8 @@ public:
 
     explicit CatchUp(LoggingService service) : m_service(service) {}
 
-    /// What the project measures from ten seconds before `time` on does not get through. An earlier outage goes on.
+    /// What the project measures from ten seconds before `time` on does not get through. Call it in every pass of the
+    /// outage, which is how a clock that is set back meanwhile is noticed.
     void BeginOutage(const CProject& project, TimeValue time);
     bool HasOutage(const CProject& project) const;
     /// Makes the outage a pending range. False when there was none.
@@ -36,6 +38,6 @@ public:
 
 private:
     LoggingService m_service;
-    std::map<QUuid, TimeValue> m_outageStarts; ///< by project
+    std::map<QUuid, TimeRange> m_outages; ///< by project
     std::size_t m_turn = 0;
 };
