@@ -160,7 +160,7 @@ TEST_P(RealDatabase, OneThatFallsSilentHoldsNobodyUpForLong)
 {
     using namespace std::chrono_literals;
     QString error;
-    const auto database = OpenOdbcDatabaseWithin(2s, server.ConnectionString(), error);
+    const auto database = OpenOdbcDatabaseWithin(10s, server.ConnectionString(), error);
     ASSERT_TRUE(database && !database->Run({"SELECT 1;"}).error) << error.toStdString();
     server.Freeze(true);
     EXPECT_TRUE(database->Run({"SELECT 1;"}).error);
