@@ -5,6 +5,7 @@
 #include "common/time/waits.h"
 #include "drivers/dx/dx_driver.h"
 #include "drivers/kit/opened_device.h"
+#include "engine/devices/connection/network_links.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/table/device_table.h"
 
@@ -107,7 +108,7 @@ std::optional<Flags<DXState>> DXReadStatus(int index)
 
 bool AwaitDXStateEnd(int index, Flags<DXState> states, int attempts)
 {
-    for (int attempt = 0; attempt < attempts; ++attempt) {
+    for (int attempt = 0; attempt < attempts && IsNetDeviceConnected(index); ++attempt) {
         if (const auto status = DXReadStatus(index); status && !status->HasAny(states))
             return true;
         SleepMilliseconds(StatusPause);
@@ -141,7 +142,7 @@ bool DXStartDAQ(const DriverCall& call, Flags<DXState> states)
     if (states.Has(DXState::Computing))
         AskRecorder(call.index, "TL0");
     bool started = !states.Has(DXState::Recording);
-    for (int attempt = 0; attempt < MostAttempts && !started; ++attempt) {
+    for (int attempt = 0; attempt < MostAttempts && !started && IsNetDeviceConnected(call.index); ++attempt) {
         AskRecorder(call.index, "PS0");
         SleepMilliseconds(StartPause);
         const auto status = DXReadStatus(call.index);
@@ -149,7 +150,7 @@ bool DXStartDAQ(const DriverCall& call, Flags<DXState> states)
     }
     call.own.lastClockSetTime = GetLocalTimeSeconds();
     WriteTrace(started ? "DXDAQStarted" : "The recording does not start", call.device.name);
-    if (!started)
+    if (!started && IsNetDeviceConnected(call.index))
         WriteLogLine(call.device.name + ": the recorder did not start its recording again");
     return started;
 }

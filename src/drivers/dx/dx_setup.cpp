@@ -68,6 +68,14 @@ DeviceStatus ToStatus(TransferResult result)
     return result == TransferResult::Cancelled ? DEV_STATUS_CANCELLED : DEV_STATUS_EXCEPTION;
 }
 
+/// Of a transfer that is given up.
+void DropRest(int index)
+{
+    constexpr double SilenceSeconds = 0.5;
+    SetDeviceTimeout(index, SilenceSeconds);
+    DrainDeviceInput(index);
+}
+
 TransferResult ReceiveData(int index, qsizetype size, QByteArray& setup)
 {
     BusyWindow window(text::ReceivingSetup, static_cast<double>(size));
@@ -78,7 +86,7 @@ TransferResult ReceiveData(int index, qsizetype size, QByteArray& setup)
             return TransferResult::Failed;
         setup += *chunk;
         if (!window.Update(static_cast<double>(setup.size()))) {
-            DrainDeviceInput(index);
+            DropRest(index);
             return TransferResult::Cancelled;
         }
     }
@@ -98,7 +106,7 @@ TransferResult DXExportSetup(const DriverCall& call, QByteArray& setup)
         return TransferResult::Failed;
     const std::optional<DXTransferHead> head = ReadDXTransferHead(call.index);
     if (!head || head->dataSize == 0 || head->dataSize > LongestSetup) {
-        DrainDeviceInput(call.index);
+        DropRest(call.index);
         return TransferResult::Failed;
     }
     return ReceiveData(call.index, head->dataSize, setup);

@@ -97,9 +97,26 @@ TEST_F(DXControl, TheClockOfARecordingPModelIsSetOnlyWithTheOption)
     EXPECT_THAT(LoggedMessageKinds(), ElementsAre(MessageKind::TimeSet));
 
     // It must record again whatever happens.
-    recorder.clockError = 9;
-    recorder.answers = {{"SD2", "E1 300\r\n"}, {"EE", "E1 150\r\n"}};
+    Edit([](DXRecorder& each) { each.clockError = 9; });
+    Edit([](DXRecorder& each) { each.answers = {{"SD2", "E1 300\r\n"}, {"EE", "E1 150\r\n"}}; });
     setClock();
+    EXPECT_EQ(recorder.state, DXRecorder::Recording);
+}
+
+TEST_F(DXControl, ARecordingThatStoodForTheClockGoesOnWhenTheMeasurementEnds)
+{
+    ChangeSettings([](auto& settings) { settings.devices.autoSetTime = true; });
+    recorder.model = "DX100P";
+    recorder.state = DXRecorder::Recording;
+    recorder.answers = {{"BE STORE", ""}};
+    Prepare();
+    Settings().options = DXOption::SetClockWhileRecording;
+    Edit([](DXRecorder& each) { each.clockError = 9; });
+    Send(DeviceCommandBlock(DEV_CMD_SET_CLOCK));
+    QByteArrayList commands;
+    ASSERT_TRUE(Eventually([&] { return (commands += recorder.TakeCommands()).contains("BE STORE"); }));
+    EXPECT_EQ(recorder.state, 0);
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
     EXPECT_EQ(recorder.state, DXRecorder::Recording);
 }
 

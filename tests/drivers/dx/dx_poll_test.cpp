@@ -143,6 +143,8 @@ TEST_F(DXPolls, TakeNoValueFromABadReply)
 /// The recording lacks no second, and holds none twice.
 TEST_F(DXPolls, AGapIsFilledFromTheRecordersMemoryOnlyWhenTheOptionIsOn)
 {
+    recorder.model = "DX200";
+    recorder.channels = {{1}, {2}, {31}};
     Connect();
     ScriptedDevice& neighbour = engine.devices.AddScripted(1);
     for (const bool fillsGaps : {false, true}) {
