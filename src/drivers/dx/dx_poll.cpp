@@ -18,6 +18,7 @@ constexpr double RecoveryPause = 5;
 constexpr double ClockTolerance = 20;
 constexpr double GapTimeout = 3;
 constexpr int MostGapTransfers = 5;
+constexpr int MostFailedFills = 3;
 
 /// Of the newest scans, the oldest first. The older models hand each scan out once.
 QByteArray MakeScansCommand(const DeviceInterfaceData& device, int scans)
@@ -38,7 +39,10 @@ int MostGapScans(const DXSettingsInfo& settings, DeviceType type)
 
 } // namespace
 
-DXPoll::DXPoll() : SteppedPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}) {}
+DXPoll::DXPoll()
+    : SteppedPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}), m_start(GetLocalTimeSeconds())
+{
+}
 
 bool DXPoll::ReadScanInterval(int index)
 {
@@ -92,6 +96,7 @@ SteppedPoll::Reply DXPoll::TakeReply(const DriverCall& call, int, QByteArrayView
 
 void DXPoll::ScanDone(const DriverCall& call)
 {
+    m_failedFills = 0;
     FollowScanClock(call, ClockTolerance, SetDXClock);
 }
 
@@ -99,9 +104,10 @@ bool DXPoll::Recover(const DriverCall& call, std::stop_token stop)
 {
     if (!ReadScanInterval(call.index))
         return false;
-    const bool isWanted = call.device.interfaceType == InterfaceType::ETHERNET && IsGapFillingAfterReconnectOn() &&
-                          LastDeliveryTime() > 0 && !stop.stop_requested();
-    return !isWanted || FillGap(call, stop);
+    if (call.device.interfaceType != InterfaceType::ETHERNET || !IsGapFillingAfterReconnectOn() || FillGap(call, stop))
+        return true;
+    // Rather a gap than no more scans at all.
+    return ++m_failedFills >= MostFailedFills;
 }
 
 bool DXPoll::FillGap(const DriverCall& call, const std::stop_token& stop) const
@@ -112,7 +118,7 @@ bool DXPoll::FillGap(const DriverCall& call, const std::stop_token& stop) const
     GapScans gap(names);
     const RaisedTimeout timeout(call.index, GapTimeout);
     bool answers = true;
-    double covered = LastDeliveryTime();
+    double covered = LastDeliveryTime() > 0 ? LastDeliveryTime() : m_start;
     // The polls wait meanwhile, so that a long transfer leaves a new gap behind it.
     for (int transfer = 0; transfer < MostGapTransfers && answers && !stop.stop_requested(); ++transfer) {
         const double now = GetLocalTimeSeconds();

@@ -27,6 +27,8 @@ private:
     bool FillGap(const DriverCall& call, const std::stop_token& stop) const;
     bool FetchScans(const DriverCall& call, TimeRange missed, GapScans& gap) const;
 
+    const double m_start;
+    int m_failedFills = 0; ///< In a row.
     QByteArray m_command;
     qsizetype m_longestReply = 0;
     double m_scanInterval = 0;

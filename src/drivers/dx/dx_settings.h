@@ -53,8 +53,8 @@ struct DXSettingsInfo : DriverData, DXConfiguration {
     Flags<DXOption> options;
 
     // What the last login and the last test have shown.
-    bool administrator = false;
-    bool secureLogin = false;
+    SharedValue<bool> administrator = false;
+    SharedValue<bool> secureLogin = false;
     int refusedLogins = 0;          ///< In a row.
     Flags<DXState> stoppedForClock; ///< What is to be started again.
 

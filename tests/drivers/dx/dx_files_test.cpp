@@ -150,7 +150,9 @@ TEST_F(DXSetups, GoOutAndBackInTheirParts)
     EXPECT_EQ(status, DEV_STATUS_EXCEPTION) << "it has no base part";
     EXPECT_TRUE(user.shown.filter("SC1").isEmpty());
 
-    Edit([](DXRecorder& each) { each.answers = {{"SC1", "E1 211 Not equipped\r\n"}, {"FE 4", "EB\r\n\x7f\xff\xff\xff\1\1\1\1"}}; });
+    Edit([](DXRecorder& each) {
+        each.answers = {{"SC1", "E1 211 Not equipped\r\n"}, {"FE 4", "EB\r\n\x7f\xff\xff\xff\1\1\1\1"}};
+    });
     SendSetup("SC1\r\n", REQ_YES);
     EXPECT_TRUE(user.shown.join('\n').contains("sent.pdl")) << "the user learns of rejected lines";
     EXPECT_EQ(Send(DeviceCommandBlock(DEV_CMD_SETUP_EXPORT)).status, DEV_STATUS_EXCEPTION);
