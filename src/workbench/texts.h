@@ -20,6 +20,7 @@ inline constexpr Text GridSourceChannel{1831, "Select source channel"};
 inline constexpr Text RecordModified{1834, "!!Data modified!!"};
 inline constexpr Text CloseEntireProject{1864, "Close entire project?"};
 inline constexpr Text ImportedFileSuffix{1906, "Imported file"};
+inline constexpr Text ItemAlreadyExists{1930, "Item already exists!"};
 inline constexpr Text ExtrasSheetCaption{1998, "Extras"};
 inline constexpr Text NotDefined{2381, "Not defined"};
 inline constexpr Text ScriptModeColumn{2611, "Mode"};

@@ -17,6 +17,20 @@ Entry MakePoint(int deviceIndex, const QString& ownName)
     return entry;
 }
 
+bool SwitchAnalogTwin(int deviceIndex, int outputNumber, bool on)
+{
+    for (AnalogOutputInfo& output : AnalogOutputList()) {
+        if (output.deviceIndex == deviceIndex && output.outputNumber == outputNumber) {
+            output.value = on;
+            output.status = ValueStatus::Valid;
+            output.rawValue = 0;
+            output.pending = true;
+            return true;
+        }
+    }
+    return false;
+}
+
 } // namespace
 
 DigitalInputInfo MakeDigitalInput(int deviceIndex, int inputNumber)
@@ -38,4 +52,17 @@ AnalogOutputInfo MakeAnalogOutput(int deviceIndex, int outputNumber, const QStri
     auto output = MakePoint<AnalogOutputInfo>(deviceIndex, channelText);
     output.outputNumber = outputNumber;
     return output;
+}
+
+bool SwitchAnalogTwins(const DriverCall& call)
+{
+    const DigitalOutputGroup& group = call.block.outputs;
+    const auto outputs = DigitalOutputList();
+    bool switched = false;
+    for (int position = 0; position < group.count; ++position) {
+        const DigitalOutputInfo* output = outputs.Find(group.first + position);
+        if (output && output->deviceIndex == call.index && TestBit(group.setMask, position))
+            switched |= SwitchAnalogTwin(call.index, output->outputNumber, TestBit(group.states, position));
+    }
+    return switched;
 }

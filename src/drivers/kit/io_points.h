@@ -2,6 +2,7 @@
 
 // Entries for the program-wide I/O lists, named as users know them, for a driver to complete and register.
 
+#include "drivers/kit/driver_call.h"
 #include "engine/devices/io_lists/io_lists.h"
 
 /// "TESTDRV - 1: DI1" for input number 0.
@@ -10,3 +11,7 @@ DigitalInputInfo MakeDigitalInput(int deviceIndex, int inputNumber);
 DigitalOutputInfo MakeDigitalOutput(int deviceIndex, int outputNumber);
 /// "MODBUS - 1: " and the channel text.
 AnalogOutputInfo MakeAnalogOutput(int deviceIndex, int outputNumber, const QString& channelText);
+
+/// For a driver whose digital outputs are its analog ones under another name. Makes the values 0 and 1 that
+/// `DEV_CMD_SET_DIGITAL_OUTPUTS` asks for pending there. False when there are none.
+bool SwitchAnalogTwins(const DriverCall& call);

@@ -1,5 +1,6 @@
 #include "drivers/kit/local_lines.h"
 
+#include "common/strings/hex_text.h"
 #include "common/strings/stored_text.h"
 
 #include <algorithm>
@@ -9,9 +10,19 @@ void LocalLinesWriter::TextLine(QString text)
     m_bytes.append(ToStoredText(text.replace('\r', ' ').replace('\n', ' '))).append("\r\n");
 }
 
+void LocalLinesWriter::HexLine(const QString& text)
+{
+    m_bytes.append(BytesToHex(ToStoredText(text))).append("\r\n");
+}
+
 void LocalLinesWriter::EmptyLines(int count)
 {
     m_bytes.append(QByteArray("\r\n").repeated(count));
+}
+
+QString LocalLinesReader::TakeHexText()
+{
+    return FromStoredText(HexToBytes(TakeLine()));
 }
 
 void LocalLinesReader::SkipLines(int count)

@@ -16,6 +16,8 @@ public:
         TextLine(Format(pattern, arguments...));
     }
     void TextLine(QString text);
+    /// A text of any letters, as hexadecimal digits.
+    void HexLine(const QString& text);
     void EmptyLines(int count);
     /// For the lines of a format that end otherwise than with CR LF.
     void Raw(QByteArrayView bytes) { m_bytes.append(bytes); }
@@ -41,6 +43,7 @@ public:
         scanner.Skip('#');
         return scanner.ReadList(',', fields...);
     }
+    QString TakeHexText();
     void SkipLines(int count);
     /// A count of entries that the text announced, cut to as many as the rest of it has begun.
     int LimitCount(int announced, int linesPerEntry) const;

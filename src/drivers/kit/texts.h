@@ -12,6 +12,11 @@ inline constexpr Text ProgramModuleAddress{1568, "This will program a new ip add
 inline constexpr Text LoadSetupTitle{2412, "Load setup"};
 inline constexpr Text InsertLinesAt{2413, "Insert lines (position,count)"};
 inline constexpr Text ReadChannelsTab{2497, "Read channels"};
+inline constexpr Text WriteChannelsTab{2498, "Write channels"};
+inline constexpr Text DuplicatedReadChannelName{3385, "Line %d: Duplicated read channel name <%s>"};
+inline constexpr Text DuplicatedWriteChannelName{3386, "Line %d: Duplicated write channel name <%s>"};
+inline constexpr Text ArrayChannelNameTooLong{
+    3387, "Line %d: Channel name <%s> too long for array variable! Index is added automatically and needs space."};
 inline constexpr Text ReceivingSetup{1582, "Receiving setup..."};
 inline constexpr Text DeactivateInterfaceUser{2749, "The interface is used by %s!\nDeactivate this device ?"};
 inline constexpr Text TopicInterfaceSelection{3450, "Interface_selection"};

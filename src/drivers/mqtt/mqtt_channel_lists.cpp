@@ -3,11 +3,8 @@
 #include "common/files/text_cursor.h"
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
-#include "common/numbers/numeric.h"
 #include "common/strings/stored_text.h"
 #include "common/strings/string_lists.h"
-#include "drivers/kit/device_channels.h"
-#include "drivers/mqtt/texts.h"
 
 namespace {
 
@@ -22,13 +19,6 @@ enum FileField {
     Unit,
     Timeout
 };
-
-bool LeavesRoomForIndex(const MQTTChannelInfo& channel)
-{
-    constexpr int SeparatorAndFirstDigit = 2;
-    const int indexLength = DecimalExponent(channel.arraySize2 - 1.0) + SeparatorAndFirstDigit;
-    return channel.arraySize1 == 0 || channel.name.size() + indexLength <= MaxChannelTextLength;
-}
 
 } // namespace
 
@@ -62,22 +52,4 @@ MQTTChannels ParseChannelListFile(QByteArrayView text)
         channels.push_back(channel);
     }
     return channels;
-}
-
-QString FindChannelNameFault(const MQTTChannels& readChannels, const MQTTChannels& writeChannels)
-{
-    QStringList names;
-    for (const MQTTChannelInfo& channel : readChannels) {
-        const int line = static_cast<int>(names.size()) + 1;
-        if (!AddUniqueString(names, channel.name))
-            return Format(text::DuplicatedReadChannelName, line, channel.name);
-        if (!LeavesRoomForIndex(channel))
-            return Format(text::ArrayChannelNameTooLong, line, channel.name);
-    }
-    names.clear();
-    for (const MQTTChannelInfo& channel : writeChannels) {
-        if (!AddUniqueString(names, channel.name))
-            return Format(text::DuplicatedWriteChannelName, static_cast<int>(names.size()) + 1, channel.name);
-    }
-    return {};
 }

@@ -8,6 +8,3 @@
 QByteArray FormatChannelListFile(const MQTTChannels& channels);
 /// Up to the first line with fewer than eight fields. A line without a time-out keeps that of the line before.
 MQTTChannels ParseChannelListFile(QByteArrayView text);
-
-/// The message about the first name that is used twice or leaves no room for an array index; empty when all are right.
-QString FindChannelNameFault(const MQTTChannels& readChannels, const MQTTChannels& writeChannels);

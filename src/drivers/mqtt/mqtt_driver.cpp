@@ -27,20 +27,6 @@ bool IsPrepared(const DeviceInterfaceData& device)
     return !device.scanValues.empty();
 }
 
-/// Each write channel is also an analog output, which stands for the digital one. False when there is none.
-bool SetAnalogTwin(int deviceIndex, int outputNumber, bool on)
-{
-    for (AnalogOutputInfo& output : AnalogOutputList()) {
-        if (output.deviceIndex == deviceIndex && output.outputNumber == outputNumber) {
-            output.value = on;
-            output.rawValue = 0;
-            output.pending = true;
-            return true;
-        }
-    }
-    return false;
-}
-
 } // namespace
 
 MQTTSession* MQTTDriver::SessionOf(const DeviceInterfaceData& device)
@@ -173,15 +159,7 @@ DriverAnswer MQTTDriver::SwitchDigitalOutputs(const DriverCall& call)
         return DEV_STATUS_CONTINUE;
     if (call.device.serverLost)
         return DEV_STATUS_ERROR;
-    const DigitalOutputGroup& group = call.block.outputs;
-    const auto outputs = DigitalOutputList();
-    bool marked = false;
-    for (int position = 0; position < group.count; ++position) {
-        const DigitalOutputInfo* output = outputs.Find(group.first + position);
-        if (output && output->deviceIndex == call.index && TestBit(group.setMask, position))
-            marked |= SetAnalogTwin(call.index, output->outputNumber, TestBit(group.states, position));
-    }
-    return marked ? WriteOutputValue(call) : DEV_STATUS_CONTINUE;
+    return SwitchAnalogTwins(call) ? WriteOutputValue(call) : DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer MQTTDriver::WriteOutputValue(const DriverCall& call)

@@ -14,39 +14,17 @@ constexpr int LinesPerChannel = 8;
 constexpr int SpareDeviceLines = 4;
 constexpr int SpareReadLines = 3;
 constexpr int SpareWriteLines = 4;
-/// The array sizes come from a file, and must not exhaust the memory.
-constexpr int MostChannelNames = 100000;
-
-void WriteHexLine(LocalLinesWriter& writer, const QString& text)
-{
-    writer.Raw(TextToHex(text) + "\r\n");
-}
-
-QString TakeHexLine(LocalLinesReader& reader)
-{
-    return HexToText(reader.TakeLine());
-}
 
 void WriteNameAndSource(LocalLinesWriter& writer, const MQTTChannelInfo& channel)
 {
     for (const QString& text : {channel.name, channel.topic, channel.item})
-        WriteHexLine(writer, text);
+        writer.HexLine(text);
 }
 
 void TakeNameAndSource(LocalLinesReader& reader, MQTTChannelInfo& channel)
 {
     for (QString* text : {&channel.name, &channel.topic, &channel.item})
-        *text = TakeHexLine(reader);
-}
-
-void AppendElementNames(QStringList& names, const MQTTChannelInfo& array)
-{
-    const auto hasRoom = [&] { return array.arraySize2 > 0 && names.size() < MostChannelNames; };
-    for (int outer = 0; outer < array.arraySize1 && hasRoom(); ++outer) {
-        const QString stem = array.arraySize1 == 1 ? array.name : Format("%s_%d", array.name, outer);
-        for (int inner = 0; inner < array.arraySize2 && hasRoom(); ++inner)
-            names += Format("%s_%d", stem, inner);
-    }
+        *text = reader.TakeHexText();
 }
 
 } // namespace
@@ -60,7 +38,7 @@ float MQTTChannelInfo::Scale(float raw) const
 
 void MQTTDeviceSettings::Read(LocalLinesReader& reader)
 {
-    access.brokerUrl = TakeHexLine(reader);
+    access.brokerUrl = reader.TakeHexText();
     int version = 0;
     int readCount = 0;
     int writeCount = 0;
@@ -70,7 +48,7 @@ void MQTTDeviceSettings::Read(LocalLinesReader& reader)
     scriptText = reader.TakeText();
     access.userName = UnscrambleFromHex(reader.TakeLine());
     access.password = UnscrambleFromHex(reader.TakeLine());
-    access.caFile = TakeHexLine(reader);
+    access.caFile = reader.TakeHexText();
     reader.SkipLines(SpareDeviceLines);
 
     // A number that is missing keeps the value of the channel before.
@@ -79,7 +57,7 @@ void MQTTDeviceSettings::Read(LocalLinesReader& reader)
         reader.TakeNumbers(channel.type, channel.trigger, channel.arraySize1, channel.arraySize2, channel.x1,
                            channel.y1, channel.x2, channel.y2, channel.decimals, channel.timeout);
         TakeNameAndSource(reader, channel);
-        channel.unit = TakeHexLine(reader);
+        channel.unit = reader.TakeHexText();
         reader.SkipLines(SpareReadLines);
         readChannels.push_back(channel);
     }
@@ -94,13 +72,13 @@ void MQTTDeviceSettings::Read(LocalLinesReader& reader)
 
 void MQTTDeviceSettings::Write(LocalLinesWriter& writer) const
 {
-    WriteHexLine(writer, access.brokerUrl);
+    writer.HexLine(access.brokerUrl);
     writer.Line("%d,%d,%d,%d,%d,%d,0,0,0,0,0", FormatVersion, static_cast<int>(readChannels.size()),
                 static_cast<int>(writeChannels.size()), storedValue2, storedValue1, access.verifyCertificate ? 0 : 1);
     writer.TextLine(scriptText);
     writer.TextLine(ScrambleToHex(access.userName));
     writer.TextLine(ScrambleToHex(access.password));
-    WriteHexLine(writer, access.caFile);
+    writer.HexLine(access.caFile);
     writer.EmptyLines(SpareDeviceLines);
 
     for (const MQTTChannelInfo& channel : readChannels) {
@@ -108,7 +86,7 @@ void MQTTDeviceSettings::Write(LocalLinesWriter& writer) const
                                channel.trigger, channel.arraySize1, channel.arraySize2, channel.x1, channel.y1,
                                channel.x2, channel.y2, channel.decimals, channel.timeout));
         WriteNameAndSource(writer, channel);
-        WriteHexLine(writer, channel.unit);
+        writer.HexLine(channel.unit);
         writer.Raw(QByteArray(SpareReadLines, '\n'));
     }
     for (const MQTTChannelInfo& channel : writeChannels) {
@@ -128,12 +106,13 @@ QStringList MQTTDeviceSettings::Topics() const
 
 QStringList MQTTDeviceSettings::ChannelNames() const
 {
-    QStringList names;
-    for (const MQTTChannelInfo& channel : readChannels) {
-        if (channel.arraySize1 == 0)
-            names += channel.name;
-        else
-            AppendElementNames(names, channel);
-    }
+    return ExpandChannelNames(NamesOf(readChannels));
+}
+
+std::vector<ChannelName> NamesOf(const MQTTChannels& channels)
+{
+    std::vector<ChannelName> names;
+    for (const MQTTChannelInfo& channel : channels)
+        names.push_back({channel.name, channel.arraySize1, channel.arraySize2});
     return names;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "drivers/kit/channel_names.h"
 #include "engine/devices/table/device_interface_data.h"
 
 class LocalLinesReader;
@@ -36,6 +37,8 @@ struct MQTTChannelInfo {
 };
 
 using MQTTChannels = std::vector<MQTTChannelInfo>;
+
+std::vector<ChannelName> NamesOf(const MQTTChannels& channels);
 
 /// How a broker is reached.
 struct MQTTBrokerAccess {

@@ -96,8 +96,8 @@ TEST(MQTTChannelLists, NamesMustBeUniqueAndLeaveRoomForAnIndex)
     EXPECT_EQ(FindChannelNameFault({{"T1"}, {"t1"}}, {{"T1"}}), "");
     EXPECT_EQ(FindChannelNameFault({{"T1"}, {"T1"}}, {}), "Line 2: Duplicated read channel name <T1>");
     EXPECT_EQ(FindChannelNameFault({}, {{"P"}, {"P"}}), "Line 2: Duplicated write channel name <P>");
-    EXPECT_EQ(FindChannelNameFault({{.name = "12345678", .arraySize1 = 1, .arraySize2 = 10}}, {}), "");
-    EXPECT_TRUE(FindChannelNameFault({{.name = "12345678", .arraySize1 = 1, .arraySize2 = 11}}, {}).contains("long"));
+    EXPECT_EQ(FindChannelNameFault({{"12345678", 1, 10}}, {}), "");
+    EXPECT_TRUE(FindChannelNameFault({{"12345678", 1, 11}}, {}).contains("long"));
 }
 
 } // namespace

@@ -12,12 +12,13 @@ enum class TransferResult {
     Cancelled = 2
 };
 
-/// The window for the lines that a device rejected.
+/// The windows for what a device rejected.
 class SetupReports {
 public:
     virtual ~SetupReports() = default;
 
     virtual void ShowErrors(const QStringList& /*lines*/) {}
+    virtual void ShowUnsupportedTags(const QStringList& /*tags*/) {}
 };
 
 // The device manager's commands. They ask the driver first, report to the user and write the audit trail.

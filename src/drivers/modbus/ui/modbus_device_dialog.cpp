@@ -147,7 +147,7 @@ void DialogModbusDevice::AddLists(Form form)
     SetControlId(*m_writeList, IdWriteList);
     m_readList->setMinimumSize(ListSize);
     m_tabs->addTab(m_readList, LoadResourceText(text::ReadChannelsTab));
-    m_tabs->addTab(m_writeList, LoadResourceText(text::ModbusWriteChannels));
+    m_tabs->addTab(m_writeList, LoadResourceText(text::WriteChannelsTab));
     const auto commitEdits = [this] {
         m_readList->CommitEdit();
         m_writeList->CommitEdit();

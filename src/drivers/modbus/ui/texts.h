@@ -3,7 +3,6 @@
 #include "common/text.h"
 
 namespace text {
-inline constexpr Text ModbusWriteChannels{2498, "Write channels"};
 inline constexpr Text ModbusMaximum{2788, "Maximum"};
 inline constexpr Text ModbusMinimum{2789, "Minimum"};
 inline constexpr Text ModbusLow{2855, "Low"};

@@ -109,7 +109,7 @@ bool MQTTChannelDialog::OnValidate()
 {
     if (!m_list->ApplyListEdits())
         return false;
-    const QString fault = FindChannelNameFault(m_settings.readChannels, m_settings.writeChannels);
+    const QString fault = FindChannelNameFault(NamesOf(m_settings.readChannels), NamesOf(m_settings.writeChannels));
     if (!fault.isEmpty())
         ServiceMessageText(fault);
     return fault.isEmpty();

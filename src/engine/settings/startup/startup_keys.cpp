@@ -201,6 +201,7 @@ void ReadFeatureKeys(const KeyText& text, StartupSettings& settings)
         std::max(text.Number("#BISLEEP:").value_or(0), StartupSettings::MinBatchImportSeconds);
     settings.cloudPassword = text.Value("#CLOUDPASSWORD:").value_or(settings.cloudPassword);
     settings.recorderPassword = text.Value("#RECORDERPASSWORD:").value_or(settings.recorderPassword);
+    settings.opcUaKeyPassPhrase = text.Value("#OPCUAKEYPASSWORD:").value_or(QString());
     settings.scanConnectDevices = text.List("#SCANCONNECT:");
     settings.newFonts = text.IsOn("#NEWFONT:", settings.newFonts);
     settings.printSkipSeconds = static_cast<double>(text.Number("#APMSKIPTIME:").value_or(0)) * SecondsPerDay;

@@ -70,6 +70,7 @@ struct StartupSettings {
     Flags<DeviceMode> deviceMode;
     bool masterControl = false; ///< files are read although their CRC does not match
     bool opcSynchronous = false;
+    QString opcUaKeyPassPhrase;     ///< of the private key with which OPC UA devices log in
     QStringList scanConnectDevices; ///< names of devices that are opened for each request only
     bool alarmsOfFilledGaps = false;
     int batchImportSeconds = MinBatchImportSeconds;

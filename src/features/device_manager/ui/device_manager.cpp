@@ -6,6 +6,7 @@
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/setup_transfer.h"
 #include "drivers/kit/management/texts.h"
+#include "drivers/opc/texts.h"
 #include "drivers/ui/driver_dialog_list.h"
 #include "engine/acquisition/manager/manager_windows.h"
 #include "engine/devices/connection/communication_test.h"
@@ -65,14 +66,20 @@ protected:
 
 class SetupErrorWindow : public SetupReports {
 public:
-    void ShowErrors(const QStringList& lines) override
+    void ShowErrors(const QStringList& lines) override { Show(LoadResourceText(text::SetupErrorColumn), lines); }
+
+    void ShowUnsupportedTags(const QStringList& tags) override
     {
-        const QString heading = LoadResourceText(text::SetupErrorColumn);
+        Show(LoadResourceText(text::TagsNotSupportedByOpcServer), tags);
+    }
+
+private:
+    static void Show(const QString& heading, const QStringList& lines)
+    {
         OpenReportWindow(
             {.title = heading, .headers = {heading}, .columnWidths = {180}, .rows = lines, .size = {750, 350}});
     }
 
-private:
     Connection<SetupReports> m_connection{*this};
 };
 

@@ -3,7 +3,6 @@
 #include "common/text.h"
 
 namespace text {
-inline constexpr Text ItemAlreadyExists{1930, "Item already exists!"};
 inline constexpr Text BatchManagerRoot{1971, "Batch manager"};
 inline constexpr Text DatabaseRoot{2056, "Data base"};
 } // namespace text

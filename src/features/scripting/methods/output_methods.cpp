@@ -51,11 +51,13 @@ bool SetAnalogOutput(const QString& name, float value, int)
 
 bool RequestTextWrite(int device, int item, const QString& text, int value)
 {
+    constexpr int Once = 0x1;
     for (AnalogOutputInfo& output : AnalogOutputList()) {
         if (output.deviceIndex != device || output.outputNumber != item || !output.takesText)
             continue;
         output.text = text;
         output.rawValue = value;
+        output.textOnce = (value & Once) != 0;
         output.status = {};
         output.pending = true;
         return true;

@@ -1,0 +1,21 @@
+#pragma once
+
+// The names that a user gives to the channels of a device. Any thread.
+
+#include <QStringList>
+
+#include <vector>
+
+/// An array stands for one channel to each of its elements.
+struct ChannelName {
+    QString name;
+    int outerSize = 0; ///< 0 for a plain channel, 1 for an ordinary array.
+    int innerSize = 0;
+};
+
+/// "T" for a plain channel, "T_0", "T_1"... for an array. Sizes from a file cannot exhaust the memory.
+QStringList ExpandChannelNames(const std::vector<ChannelName>& channels);
+
+/// The message about the first name that is used twice or leaves no room for an array index; empty when all are right.
+QString FindChannelNameFault(const std::vector<ChannelName>& readChannels,
+                             const std::vector<ChannelName>& writeChannels);

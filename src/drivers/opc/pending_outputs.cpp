@@ -1,0 +1,33 @@
+#include "drivers/opc/pending_outputs.h"
+
+#include "engine/devices/io_lists/io_lists.h"
+
+#include <utility>
+
+OPCPendingOutputs TakePendingOutputs(int deviceIndex, const OPCInvalidDataInfo& definitions)
+{
+    OPCPendingOutputs taken;
+    const auto list = AnalogOutputList();
+    for (int index = 0; index < list.Count(); ++index) {
+        AnalogOutputInfo& entry = *list.Find(index);
+        if (entry.deviceIndex != deviceIndex || !std::exchange(entry.pending, false))
+            continue;
+        OPCPendingOutput output{.item = {index, entry.outputNumber, entry.outputKind, entry.value, entry.status},
+                                .isText = entry.takesText,
+                                .number = entry.value};
+        if (entry.takesText) {
+            output.item.text = entry.text;
+            if (std::exchange(entry.textOnce, false)) {
+                entry.text.clear();
+                entry.pending = taken.needsAnotherWrite = true;
+            }
+        } else if (entry.status != ValueStatus::Valid) {
+            const std::optional<float> substitute = definitions.Substitute(entry.status);
+            if (!substitute)
+                continue;
+            output.number = *substitute;
+        }
+        taken.outputs.push_back(std::move(output));
+    }
+    return taken;
+}
