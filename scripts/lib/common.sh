@@ -18,6 +18,17 @@ install_packages() {
     "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}"
 }
 
+# Installs the servers that tests start under Node.js, into the build folder.
+install_node_peers() {
+    local source=$root/tests/support/node target=$root/build
+    ! cmp -s "$source/package-lock.json" "$target/installed-lock.json" || return 0
+    command -v npm >/dev/null || install_packages <(printf '%s\n' nodejs npm)
+    mkdir -p "$target"
+    cp "$source"/package*.json "$target"
+    (cd "$target" && npm ci --ignore-scripts --no-audit --no-fund --loglevel error)
+    cp "$source/package-lock.json" "$target/installed-lock.json"
+}
+
 # Builds the given targets, or everything.
 build() {
     install_packages <(sed '/^# Only for running the tests/,$d' "$root/scripts/packages.txt")

@@ -7,6 +7,7 @@
 #include "common/format.h"
 #include "common/system/program_folders.h"
 #include "drivers/modbus/modbus_driver.h"
+#include "drivers/opc_ua/opc_ua_driver.h"
 #include "engine/acquisition/manager/project_list.h"
 #include "engine/devices/commands/device_wide_commands.h"
 #include "engine/devices/config/device_config_file.h"
@@ -50,6 +51,7 @@ struct Example {
     int channels = 10; ///< of each device
     double interval = 1;
     std::optional<int> modbusPort;
+    std::optional<int> opcUaPort;
     std::optional<int> webPort;
     QString script; ///< runs when the measurement has started
     int remotePort = 0;
@@ -69,6 +71,8 @@ std::optional<Example> ReadArguments()
     parser.addOption({"channels", "Channels of each device; 30000 in all at most.", "N", "10"});
     parser.addOption({"interval", "The scan interval, from 0.001 on.", "SECONDS", "1"});
     parser.addOption({"modbus", "Modbus TCP devices at this port of 127.0.0.1, in place of simulated ones.", "PORT"});
+    parser.addOption(
+        {"opcua", "OPC UA devices at this port of 127.0.0.1, which read the nodes ns=1;s=v1, v2...", "PORT"});
     parser.addOption({"web", "Switches the web server on at this port, without login, with the sample pages.", "PORT"});
     parser.addOption({"script", "A script to run when the measurement has started; *.js is JScript.", "FILE"});
     parser.addOption({"port", "The port of the remote link; 0 for any that is free.", "PORT",
@@ -84,6 +88,7 @@ std::optional<Example> ReadArguments()
                           parser.value("channels").toInt(),
                           parser.value("interval").toDouble(),
                           port("modbus"),
+                          port("opcua"),
                           port("web"),
                           parser.isSet("script") ? QDir().absoluteFilePath(parser.value("script")) : QString(),
                           parser.value("port").toUShort(),
@@ -91,7 +96,7 @@ std::optional<Example> ReadArguments()
     if (parser.positionalArguments().size() == 1 && example.devices >= 1 && example.devices <= MaxDevices &&
         example.channels >= 1 && example.channels <= MaxChannels / example.devices &&
         example.interval >= ShortestInterval && example.interval <= SecondsPerDay && example.modbusPort != 0 &&
-        example.webPort != 0)
+        example.opcUaPort != 0 && example.webPort != 0)
         return example;
     std::fputs(qPrintable(parser.helpText()), stderr);
     return std::nullopt;
@@ -117,16 +122,33 @@ void PointAtModbusServer(DeviceInterfaceData& device, int port)
         ModbusDriver::SettingsOf(device).readList.push_back({.address = FirstHoldingRegister + channel});
 }
 
+void PointAtOpcUaServer(DeviceInterfaceData& device, int port)
+{
+    OPCUADeviceInfo& settings = OpcUADriver::SettingsOf(device);
+    settings.access.serverUrl = Format("opc.tcp://127.0.0.1:%d", port);
+    for (int channel = 1; channel <= device.channels; ++channel)
+        settings.readChannels.push_back({.name = QString::number(channel), .nodeId = {1, QString("v%1").arg(channel)}});
+}
+
+DeviceType TypeOfDevices(const Example& example)
+{
+    if (example.opcUaPort)
+        return DeviceType::OPCUA;
+    return example.modbusPort ? DeviceType::MODBUS : DeviceType::TESTDRV;
+}
+
 bool WriteDevices(const Example& example)
 {
     for (int index = 0; index < example.devices; ++index) {
         DeviceInterfaceData& device = GetDevice(index);
-        SetDeviceIdentity(device, {example.modbusPort ? DeviceType::MODBUS : DeviceType::TESTDRV, index + 1});
+        SetDeviceIdentity(device, {TypeOfDevices(example), index + 1});
         device.active = true;
         device.interfaceType = InterfaceType::NOPORT;
         device.address = device.secAddress = 1;
         device.channels = example.channels;
-        if (example.modbusPort)
+        if (example.opcUaPort)
+            PointAtOpcUaServer(device, *example.opcUaPort);
+        else if (example.modbusPort)
             PointAtModbusServer(device, *example.modbusPort);
     }
     SetDeviceCount(example.devices);

@@ -7,6 +7,7 @@
 #include "drivers/manual/ui/key_device_dialog.h"
 #include "drivers/modbus/ui/modbus_device_dialog.h"
 #include "drivers/mqtt/ui/mqtt_device_dialog.h"
+#include "drivers/opc_ua/ui/opc_ua_device_dialog.h"
 #include "drivers/smart_dac/ui/smart_dac_device_dialog.h"
 #include "drivers/universal/ui/ad_device_dialog.h"
 #include "engine/devices/table/device_type_rules.h"
@@ -41,6 +42,9 @@ void RegisterAllDriverDialogs()
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::TESTDRV, DeviceType::MBM}, RunDialog<TestDrvDialog>);
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::ALLDRV}, RunDialog<ADDeviceDialog>);
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::MQTT}, RunDialog<DialogMQTTDevice>);
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::OPCUA}, [](const DriverCall& call) {
+        return DialogOpcUADevice(call.index, call.block).DoModal() == IdOk;
+    });
     RegisterKeyDriverDialogs();
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::FILEDRV}, RunDialog<DialogFileDRV>);
     RegisterModbusDialogs();

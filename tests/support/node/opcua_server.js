@@ -1,0 +1,106 @@
+// An OPC UA server for tests: opcua_server.js FOLDER PORT [OPTIONS as JSON]. It keeps its keys in the folder, and says
+// "ready" when it serves. Each change of a value gives the line "wrote NODE TYPE JSON". The line "set NODE NUMBER" on its
+// input changes a number.
+const path = require("path");
+const readline = require("readline");
+const opcua = require("node-opcua");
+
+const { DataType, StatusCodes, VariantArrayType } = opcua;
+const [folder, port, json] = process.argv.slice(2);
+const options = { values: 3, user: null, securedOnly: false, tokenLifetime: 600000, tokenPolicy: null, ...JSON.parse(json || "{}") };
+
+const store = (name) =>
+    new opcua.OPCUACertificateManager({ rootFolder: path.join(folder, name), automaticallyAcceptUnknownCertificate: true });
+
+const server = new opcua.OPCUAServer({
+    host: "127.0.0.1",
+    hostname: "127.0.0.1",
+    port: Number(port),
+    serverCertificateManager: store("server-keys"),
+    userCertificateManager: store("user-keys"),
+    allowAnonymous: !options.user,
+    defaultSecureTokenLifetime: options.tokenLifetime,
+    userManager: { isValidUser: (name, password) => !!options.user && name === options.user[0] && password === options.user[1] },
+    ...(options.securedOnly && { securityModes: [opcua.MessageSecurityMode.Sign, opcua.MessageSecurityMode.SignAndEncrypt] }),
+});
+
+const nodes = [];
+
+const scalars = {
+    Boolean: true,
+    SByte: -100,
+    Byte: 200,
+    Int16: -30000,
+    UInt16: 60000,
+    Int32: -100000,
+    UInt32: 4000000000,
+    Int64: [0xffffffff, 0xfffffff0], // -16
+    UInt64: [1, 0], // 2 to the power of 32
+    Float: 1.5,
+    Double: -2.25,
+    String: "12.5 bar",
+    DateTime: new Date("2020-02-03T13:05:30Z"),
+    Guid: "72962B91-FA75-4AE6-8D28-B404DC7DAF63",
+};
+
+function addNodes(space) {
+    const own = space.getOwnNamespace();
+    const plant = own.addFolder("ObjectsFolder", { browseName: "Plant" });
+    const add = (parent, name, dataType, value, extra = {}) => {
+        const isArray = typeof value === "object" && !(value instanceof Date) && !dataType.endsWith("Int64");
+        const node = own.addVariable({
+            organizedBy: parent,
+            browseName: name,
+            nodeId: `s=${name}`,
+            dataType,
+            ...(isArray && { valueRank: 1, arrayDimensions: [0] }),
+            value: { dataType: DataType[dataType], value, arrayType: isArray ? VariantArrayType.Array : VariantArrayType.Scalar },
+            ...extra,
+        });
+        nodes.push(node);
+        return node;
+    };
+
+    const values = own.addFolder(plant, { browseName: "Values" });
+    for (let number = 1; number <= options.values; ++number) add(values, `v${number}`, "Double", number + 0.5);
+
+    const types = own.addFolder(plant, { browseName: "Types" });
+    for (const [type, value] of Object.entries(scalars)) add(types, type, type, value);
+    add(types, "Numbers", "Int32", Int32Array.from([7, 8, 9]));
+    add(types, "Reals", "Double", Float64Array.from([0.5, 1.5]));
+    add(types, "Texts", "String", ["a", "b"]);
+    add(types, "Fixed", "Double", 3, { accessLevel: "CurrentRead", userAccessLevel: "CurrentRead" });
+    const range = own.addVariable({ organizedBy: types, browseName: "Structure", nodeId: "s=Structure", dataType: "Range" });
+    range.setValueFromSource({ dataType: DataType.ExtensionObject, value: new opcua.Range({ low: 1, high: 2 }) });
+    const bad = add(types, "Broken", "Double", 1);
+    bad.setValueFromSource({ dataType: DataType.Double, value: 1 }, StatusCodes.BadSensorFailure);
+    const uncertain = add(types, "Doubtful", "Double", 1);
+    uncertain.setValueFromSource({ dataType: DataType.Double, value: 1 }, StatusCodes.UncertainLastUsableValue);
+
+    const line = own.addFolder(plant, { browseName: "Zeile \u00c4\u03a9" });
+    add(line, "Temp", "Double", 21.5);
+
+    readline.createInterface({ input: process.stdin }).on("line", (command) => {
+        const [, name, number] = command.split(" ");
+        own.findNode(`s=${name}`).setValueFromSource({ dataType: DataType.Double, value: Number(number) });
+    });
+}
+
+async function run() {
+    await server.initialize();
+    addNodes(server.engine.addressSpace);
+    for (const node of nodes)
+        node.on("value_changed", ({ value }) =>
+            console.log("wrote", node.browseName.name, DataType[value.dataType], JSON.stringify(value.value)));
+    await server.start();
+    console.log("ready");
+}
+
+process.on("SIGTERM", async () => {
+    await server.shutdown(0);
+    process.exit(0);
+});
+run().catch((error) => {
+    console.error(error);
+    process.exit(1);
+});
