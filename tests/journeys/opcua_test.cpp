@@ -58,16 +58,16 @@ TEST(OpcUaJourney, NodesPickedFromTheTreeAreRecorded)
         .OnDialog([](QWidget& dialog) {
             Click(dialog, OPCUAChannelDialog::IdAddFromServer);
             auto& list = Control<XListCtrl>(dialog, OPCUAChannelDialog::IdReadList);
-            EXPECT_EQ(list.GetCellText(1, 2), "Plant\\Types\\Numbers");
+            EXPECT_EQ(list.GetCellText(2, 2), "Plant\\Types\\Numbers");
             TypeIntoCell(list, 0, 1, "Level");
             Click(dialog, IdOk);
         })
-        .OnDialog(PickNodes({"Plant", "Types"}, {"Int16", "Numbers", "Double"}))
+        .OnDialog(PickNodes({"Plant", "Types"}, {"Int16", "Double", "Numbers"}))
         .OnMessage("Connection to device is OK!");
     ASSERT_TRUE(RunCommand(Cmd::DeviceConfiguration));
     ASSERT_TRUE(TheCommandRegistry().Execute(DeviceCmd::Add, &FindOpenView<DMView>()->Commands()));
     const int index = DeviceCount() - 1;
-    EXPECT_EQ(GetDevice(index).channelNames, QStringList({"Level", "2_0", "2_1", "2_2", "3"}));
+    EXPECT_EQ(GetDevice(index).channelNames, QStringList({"Level", "2", "3_0", "3_1", "3_2"}));
 
     const std::shared_ptr<CProject> project = StartProjectWith(user, index, program.example.Path("Boiler.pro"));
     ASSERT_TRUE(QTest::qWaitFor([&] { return project->run.scanCount > 3; }, 30000));
@@ -78,8 +78,8 @@ TEST(OpcUaJourney, NodesPickedFromTheTreeAreRecorded)
     const DecodedFile file = DataFileDecoder({.channels = 5}).Decode(ReadTestFile(program.example.Path("Boiler.dat")));
     ASSERT_FALSE(file.blocks.empty());
     EXPECT_THAT(file.blocks.back().values,
-                testing::ElementsAre(DecodedValue{0, -30000}, DecodedValue{0, 7}, DecodedValue{0, 8},
-                                     DecodedValue{0, 9}, DecodedValue{0, -2.25f}));
+                testing::ElementsAre(DecodedValue{0, -30000}, DecodedValue{0, -2.25f}, DecodedValue{0, 7},
+                                     DecodedValue{0, 8}, DecodedValue{0, 9}));
 }
 
 } // namespace
