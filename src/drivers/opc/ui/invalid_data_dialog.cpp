@@ -1,10 +1,17 @@
 #include "drivers/opc/ui/invalid_data_dialog.h"
 
+namespace {
+
+constexpr int MarkerCaptionWidth = 130;
+
+} // namespace
+
 DialogOPCDataDefinition::DialogOPCDataDefinition(OPCInvalidDataInfo& definitions) : XDialog("Data definitions")
 {
     Form input = Body().Group("Input definitions:");
     const auto addMarker = [&input](int checkId, int valueId, const char* caption, bool& enabled, float& value) {
         const auto check = input.Check(checkId, caption, enabled);
+        check->setMinimumWidth(MarkerCaptionWidth); // so that the numbers stand below each other
         input.Beside(check).Number(valueId, {}, value).EnabledIf(check);
     };
     addMarker(IdOverflowEnabled, IdOverflowValue, "Overflow value:", definitions.overflowEnabled,
