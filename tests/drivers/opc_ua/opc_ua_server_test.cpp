@@ -383,6 +383,12 @@ TEST_F(OpcUa, ThousandsOfNodesArriveWholeAndDamagedRepliesDoNoHarm)
         opcua::EndpointResults(opcua::DecodeReply(opcua::Service::GetEndpoints, Damaged(endpoints, random)));
     }
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+
+    // A device that is only written to is never busy.
+    Use(server, {});
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
 }
 
 TEST(OpcUaClient, ValuesThatNestTooDeeplyOrClaimTooMuchAreRefused)

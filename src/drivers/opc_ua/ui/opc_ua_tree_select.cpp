@@ -23,6 +23,20 @@ void TraceReference(const opcua::Reference& reference)
                    "refDescription");
 }
 
+void TraceReferenceType(const opcua::NodeId& type)
+{
+    const std::pair<const opcua::NodeId&, const char*> names[] = {
+        {opcua::Organizes, "Organizes"},
+        {opcua::HierarchicalReferences, "HierarchicalReferences"},
+        {opcua::HasChild, "HasChild"},
+        {opcua::HasComponent, "HasComponent"},
+    };
+    for (const auto& [known, name] : names) {
+        if (known == type)
+            WriteTrace(Format("Setting ReferenceTypeId_%s", name));
+    }
+}
+
 } // namespace
 
 OPCUATreeSelect::OPCUATreeSelect(opcua::Session& session, bool forWriting)
@@ -69,6 +83,9 @@ std::vector<OPCUATreeSelect::Branch> OPCUATreeSelect::AddChildren(const std::vec
                 nodes.push_back(branches[index].node);
             }
         }
+        if (nodes.empty())
+            break;
+        TraceReferenceType(type);
         std::vector<std::vector<opcua::Reference>> references = opcua::Browse(m_session, nodes, type);
         for (std::size_t index = 0; index < empty.size(); ++index)
             found[empty[index]] = std::move(references[index]);
