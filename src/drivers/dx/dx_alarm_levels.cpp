@@ -54,7 +54,7 @@ std::optional<int> DecimalsOfRange(const QByteArray& line, DeviceType type)
 }
 
 /// The "ENG" user is named once the mode is in force.
-void AwaitEngineeringUser(int index)
+void DXWaitForEngineeringMode(int index)
 {
     constexpr int UserLine = 1;
     constexpr int UserWord = 2;
@@ -151,7 +151,7 @@ RecorderReply DXAlarmLevels::EnsureEngineeringMode(const DriverCall& call)
         if (!m_engineering->IsRefused() && m_engineering->kind != RecorderReply::Kind::None) {
             SleepMilliseconds(ModePause);
             if (IsDXP(call.device.type))
-                AwaitEngineeringUser(call.index);
+                DXWaitForEngineeringMode(call.index);
         }
     }
     return *m_engineering;

@@ -94,7 +94,7 @@ bool WritePHeaders(int index, const DXBatchSettings& settings, RecorderReply& re
 
 } // namespace
 
-DeviceStatus SendDXBatchTexts(const DriverCall& call)
+DeviceStatus DXSendBatchTexts(const DriverCall& call)
 {
     const QStringList& texts = call.block.texts;
     const DeviceType type = call.device.type;
@@ -125,7 +125,7 @@ DeviceStatus SendDXBatchTexts(const DriverCall& call)
     return call.block.status;
 }
 
-DeviceStatus SendDXProjectText(const DriverCall& call)
+DeviceStatus DXSendProjectText(const DriverCall& call)
 {
     const OpenedDevice opened(call.index, TextTimeout);
     if (!opened)

@@ -7,9 +7,9 @@
 #include <array>
 
 /// The answer to `DEV_CMD_SET_BATCH_TEXT`.
-DeviceStatus SendDXBatchTexts(const DriverCall& call);
+DeviceStatus DXSendBatchTexts(const DriverCall& call);
 /// The answer to `DEV_CMD_SEND_PROJECT_TEXT`: the recorder's message 8.
-DeviceStatus SendDXProjectText(const DriverCall& call);
+DeviceStatus DXSendProjectText(const DriverCall& call);
 
 /// What the user edits in the recorder.
 struct DXBatchSettings {

@@ -29,7 +29,7 @@ bool SendClock(const DriverCall& call)
 
 } // namespace
 
-bool SetDXClock(const DriverCall& call, bool query, const std::stop_token&)
+bool DXSetClock(const DriverCall& call, bool query, const std::stop_token&)
 {
     DXSettingsInfo& settings = DXDriver::SettingsOf(call.own);
     if (!settings.administrator)

@@ -64,17 +64,17 @@ DriverAnswer DXDriver::GetChannelNames(const DriverCall& call)
 
 DriverAnswer DXDriver::Login(const DriverCall& call)
 {
-    return LogInToDX(call);
+    return DXLogin(call);
 }
 
 DriverAnswer DXDriver::TestDevice(const DriverCall& call)
 {
-    return TestDX(call);
+    return DXTestDevice(call);
 }
 
 DriverAnswer DXDriver::GetDeviceInfo(const DriverCall& call)
 {
-    return call.device.deviceInfoRead ? DEV_STATUS_CONTINUE : ReadDXDeviceInfo(call);
+    return call.device.deviceInfoRead ? DEV_STATUS_CONTINUE : DXGetDeviceInfo(call);
 }
 
 DriverAnswer DXDriver::PrepareMeasurement(const DriverCall& call)
@@ -88,9 +88,9 @@ DriverAnswer DXDriver::PrepareMeasurement(const DriverCall& call)
         CloseAndFreeScanRecords(call);
         return DEV_STATUS_ERROR;
     }
-    SetClockAtStart(call, SetDXClock);
+    SetClockAtStart(call, DXSetClock);
     auto poll = std::make_unique<DXPoll>();
-    poll->ReadScanInterval(call.index);
+    poll->DXReadScanInterval(call.index);
     DeselectDevice(call.index);
     if (call.device.channelInfo.empty())
         call.own.channelInfo = MakeDXChannelTable(settings);
@@ -112,12 +112,12 @@ DriverAnswer DXDriver::EndMeasurement(const DriverCall& call)
 
 DriverAnswer DXDriver::ListDigitalOutputs(const DriverCall& call)
 {
-    return ListDXDigitalOutputs(call);
+    return DXGetDigitalOutputNames(call);
 }
 
 DriverAnswer DXDriver::ListAnalogOutputs(const DriverCall& call)
 {
-    return ListDXAnalogOutputs(call);
+    return DXGetAnalogOutputNames(call);
 }
 
 DriverAnswer DXDriver::SwitchDigitalOutputs(const DriverCall& call)
@@ -145,25 +145,25 @@ DriverAnswer DXDriver::OtherCommand(const DriverCall& call)
     case DEV_CMD_SETUP_EXPORT:
         return ReceiveDXSetup(call);
     case DEV_CMD_SETUP_RESTORE:
-        return SendDXSetup(call);
+        return DXRestoreSetup(call);
     case DEV_CMD_SETUP_EDIT:
-        return EditDXSetup(call);
+        return DXEditSetup(call);
     case DEV_CMD_SETUP_ITEMS:
-        return ReadDXSetupItems(call);
+        return DXGetSetupItems(call);
     case DEV_CMD_SET_RECORDING:
-        return SetDXRecording(call);
+        return DXSetRecording(call);
     case DEV_CMD_SET_BATCH_TEXT:
-        return SendDXBatchTexts(call);
+        return DXSendBatchTexts(call);
     case DEV_CMD_SEND_PROJECT_TEXT:
-        return SendDXProjectText(call);
+        return DXSendProjectText(call);
     case DEV_CMD_SET_DEVICE_PARAMETERS:
         return DXAlarmLevels().SendAlarmLevels(call);
     case DEV_CMD_SET_CLOCK:
-        return SetClockWhenDue(call, SetDXClock);
+        return SetClockWhenDue(call, DXSetClock);
     case DEV_CMD_ALARM_ACK:
-        return AcknowledgeDXAlarms(call);
+        return DXAcknowledgeAlarms(call);
     case DEV_CMD_USER_COMMAND:
-        return RunDXUserCommand(call);
+        return DXUserCommand(call);
     default:
         return NotHandled;
     }

@@ -82,7 +82,7 @@ std::optional<DXConfiguration> ParseSystemFile(const QByteArray& content, Device
 }
 
 /// Nothing unless it came to its end.
-std::optional<QByteArray> ReceiveSystemFile(int index)
+std::optional<QByteArray> DXDownloadSystemInfo(int index)
 {
     const OpenedDevice opened(index, InfoTimeout);
     if (!opened)
@@ -279,7 +279,7 @@ std::optional<DXConfiguration> GetDXConfig(int index, bool quiet)
 {
     if (!CheckDeviceCommunication(index, quiet ? TestReport::Never : TestReport::OnFailure))
         return std::nullopt;
-    const std::optional<QByteArray> content = ReceiveSystemFile(index);
+    const std::optional<QByteArray> content = DXDownloadSystemInfo(index);
     if (!content) {
         if (!quiet)
             ServiceMessage(text::DeviceNotReady);
@@ -289,7 +289,7 @@ std::optional<DXConfiguration> GetDXConfig(int index, bool quiet)
     return ParseSystemFile(*content, GetDevice(index).type);
 }
 
-DeviceStatus ReadDXDeviceInfo(const DriverCall& call)
+DeviceStatus DXGetDeviceInfo(const DriverCall& call)
 {
     const std::optional<DXConfiguration> found = GetDXConfig(call.index, call.block.quiet);
     if (!found)

@@ -15,7 +15,7 @@ QString DXLastChannelName(const DeviceInterfaceData& device);
 /// Tests the recorder and reads its system file.
 std::optional<DXConfiguration> GetDXConfig(int index, bool quiet = false);
 /// The answer to `DEV_CMD_GET_DEVICE_INFO`.
-DeviceStatus ReadDXDeviceInfo(const DriverCall& call);
+DeviceStatus DXGetDeviceInfo(const DriverCall& call);
 /// One line about the recorder, for the user. Nothing when it does not answer.
 std::optional<QString> DescribeDX(int index);
 

@@ -72,7 +72,7 @@ DeviceStatus JudgeRefusal(const DriverCall& call, DXSettingsInfo& settings, cons
 
 } // namespace
 
-DeviceStatus LogInToDX(const DriverCall& call)
+DeviceStatus DXLogin(const DriverCall& call)
 {
     if (call.device.interfaceType != InterfaceType::ETHERNET)
         return DEV_STATUS_CONTINUE;
@@ -89,7 +89,7 @@ DeviceStatus LogInToDX(const DriverCall& call)
     return JudgeRefusal(call, settings, reply);
 }
 
-DeviceStatus TestDX(const DriverCall& call)
+DeviceStatus DXTestDevice(const DriverCall& call)
 {
     RecorderUserLevel level = RecorderUserLevel::Unknown;
     const DeviceStatus status = TestRecorder(call, &level);
@@ -155,7 +155,7 @@ bool DXStartDAQ(const DriverCall& call, Flags<DXState> states)
     return started;
 }
 
-DeviceStatus SetDXRecording(const DriverCall& call)
+DeviceStatus DXSetRecording(const DriverCall& call)
 {
     const bool start = call.block.parameter != 0;
     const OpenedDevice opened(call.index);
@@ -169,7 +169,7 @@ DeviceStatus SetDXRecording(const DriverCall& call)
                                                                                      : DEV_STATUS_ERROR;
 }
 
-DeviceStatus RunDXUserCommand(const DriverCall& call)
+DeviceStatus DXUserCommand(const DriverCall& call)
 {
     enum Command {
         Stop = 0,

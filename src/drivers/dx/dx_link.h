@@ -8,9 +8,9 @@
 #include <optional>
 
 /// The answer to `DEV_CMD_LOGIN`. On the network a recorder greets, and its greeting says what it asks for.
-DeviceStatus LogInToDX(const DriverCall& call);
+DeviceStatus DXLogin(const DriverCall& call);
 /// The answer to `DEV_CMD_TEST_DEVICE`. It also learns whether the login is an administrator's.
-DeviceStatus TestDX(const DriverCall& call);
+DeviceStatus DXTestDevice(const DriverCall& call);
 
 // For the open device.
 
@@ -25,9 +25,9 @@ Flags<DXState> DXStopDAQ(int index);
 bool DXStartDAQ(const DriverCall& call, Flags<DXState> states);
 
 /// The answer to `DEV_CMD_SET_RECORDING`: `DEV_STATUS_ERROR` also when the recorder refuses or does not confirm.
-DeviceStatus SetDXRecording(const DriverCall& call);
+DeviceStatus DXSetRecording(const DriverCall& call);
 /// The answer to `DEV_CMD_USER_COMMAND`, with which a script stops and restarts the recorder.
-DeviceStatus RunDXUserCommand(const DriverCall& call);
+DeviceStatus DXUserCommand(const DriverCall& call);
 
 /// For a recorder that takes new settings only in its engineering mode.
 bool NeedsEngineeringMode(const DriverCall& call);

@@ -75,7 +75,7 @@ std::vector<DXMemoryFile> FilesOfType(const QByteArray& folder, const QByteArray
             large ? line : TrimmedEnd(line.first(std::min<qsizetype>(ShortNameLength, line.size())));
         const QByteArray extension = large ? QByteArray() : '.' + types.front();
         const QByteArray path = (large ? "/DRV0/" : "/") + folder + '/' + name + extension;
-        files.push_back({DXMemoryKind::Card, FromCodePage(name), FromCodePage(extension), "ME GET," + path});
+        files.push_back({MemoryFileKind::Card, FromCodePage(name), FromCodePage(extension), "ME GET," + path});
     }
     return files;
 }
@@ -136,7 +136,7 @@ std::optional<QByteArrayList> DXMemory::ReadDirectory(const QByteArray& command)
     return std::nullopt;
 }
 
-bool DXMemory::DXReceiveDir(const QByteArray& command, DXMemoryKind kind, DXMemoryFolder& folder)
+bool DXMemory::DXReceiveDir(const QByteArray& command, MemoryFileKind kind, DXMemoryFolder& folder)
 {
     std::optional<QByteArrayList> lines = ReadDirectory(command);
     if (!lines && m_large && m_refusal.startsWith("E1 214"))
@@ -161,10 +161,10 @@ bool DXMemory::DXReceiveDir(const QByteArray& command, DXMemoryKind kind, DXMemo
             scanner.SkipWhiteSpace();
             const QString name = FromCodePage(scanner.Rest().toByteArray().split(' ').front());
             const bool cx = IsCX(m_type);
-            if (kind == DXMemoryKind::Display)
+            if (kind == MemoryFileKind::Display)
                 folder.files.push_back(
                     {kind, name, cx ? ".CDS" : ".DDS", FormatBytes("MI GET,DISPLAY,%d,FILE", number)});
-            else if (kind == DXMemoryKind::Event)
+            else if (kind == MemoryFileKind::Event)
                 folder.files.push_back({kind, name, cx ? ".CEV" : ".DEV", FormatBytes("MI GET,EVENT,%d,FILE", number)});
             else
                 folder.files.push_back({kind, name, ".DTG", FormatBytes("MO GET,TLOG,%d", number)});
@@ -176,7 +176,7 @@ bool DXMemory::DXReceiveDir(const QByteArray& command, DXMemoryKind kind, DXMemo
 
 std::optional<DXMemoryFolder> DXMemory::ListInternal()
 {
-    using enum DXMemoryKind;
+    using enum MemoryFileKind;
     DXMemoryFolder display{LoadResourceText(text::DXDisplayFiles)};
     DXMemoryFolder events{LoadResourceText(text::DXEventFiles)};
     DXMemoryFolder logs{LoadResourceText(text::DXTLogFiles)};
@@ -241,7 +241,7 @@ std::optional<DXMemoryFolder> DXMemory::ListCard()
 bool DXMemory::DXReceiveFile(const DXMemoryFile& file, const QString& localPath)
 {
     // The numbers of display files hold from one listing to the next.
-    if (!m_large && file.kind == DXMemoryKind::Display && !std::exchange(m_displayListed, true))
+    if (!m_large && file.kind == MemoryFileKind::Display && !std::exchange(m_displayListed, true))
         ReadDirectory(DisplayDirectory);
     platform::File target = OpenFileShared(localPath, OpenMode::Write);
     if (!target)
@@ -258,9 +258,9 @@ bool DXMemory::DXReceiveFile(const DXMemoryFile& file, const QString& localPath)
 
 bool DXMemory::ReceiveBlocks(const DXMemoryFile& file, platform::File& target)
 {
-    const char* const next = m_large || file.kind == DXMemoryKind::Card ? "ME NEXT\r\n"
-                             : file.kind == DXMemoryKind::TLog          ? "MO NEXT\r\n"
-                                                                        : "MI NEXT\r\n";
+    const char* const next = m_large || file.kind == MemoryFileKind::Card ? "ME NEXT\r\n"
+                             : file.kind == MemoryFileKind::TLog          ? "MO NEXT\r\n"
+                                                                          : "MI NEXT\r\n";
     for (;; StringToDevice(m_index, next)) {
         PumpOneMessage();
         const std::optional<QByteArray> answer = StringFromDevice(m_index, LongestLine);

@@ -10,7 +10,7 @@
 
 #include <optional>
 
-enum class DXMemoryKind {
+enum class MemoryFileKind {
     Display,
     Event,
     TLog,
@@ -18,7 +18,7 @@ enum class DXMemoryKind {
 };
 
 struct DXMemoryFile {
-    DXMemoryKind kind = DXMemoryKind::Display;
+    MemoryFileKind kind = MemoryFileKind::Display;
     QString name;
     QString extension;  ///< Of its copy, where the name has none.
     QByteArray request; ///< By which the recorder hands it out.
@@ -48,7 +48,7 @@ public:
 private:
     /// The lines of a directory. Nothing for any other answer, which `m_refusal` holds.
     std::optional<QByteArrayList> ReadDirectory(const QByteArray& command);
-    bool DXReceiveDir(const QByteArray& command, DXMemoryKind kind, DXMemoryFolder& folder);
+    bool DXReceiveDir(const QByteArray& command, MemoryFileKind kind, DXMemoryFolder& folder);
     std::optional<DXMemoryFolder> ListInternal();
     std::optional<DXMemoryFolder> ListCard();
     bool ReceiveBlocks(const DXMemoryFile& file, platform::File& target);

@@ -42,7 +42,7 @@ QByteArray TakeSetting(DeviceOutputInfo& job)
 
 } // namespace
 
-DeviceStatus ListDXDigitalOutputs(const DriverCall& call)
+DeviceStatus DXGetDigitalOutputNames(const DriverCall& call)
 {
     ForEachInput(call, CommInputUse::DigitalOutput, [&call](int input, const QString& name) {
         DigitalOutputInfo output = MakeDigitalOutput(call.index, input);
@@ -52,7 +52,7 @@ DeviceStatus ListDXDigitalOutputs(const DriverCall& call)
     return DEV_STATUS_CONTINUE;
 }
 
-DeviceStatus ListDXAnalogOutputs(const DriverCall& call)
+DeviceStatus DXGetAnalogOutputNames(const DriverCall& call)
 {
     call.own.analogOutputCount = 0;
     ForEachInput(call, CommInputUse::AnalogOutput, [&call](int input, const QString& name) {
@@ -74,7 +74,7 @@ QByteArray DXOutputWriter::TakeCommand(const DriverCall&, DeviceOutputInfo& job)
     return command;
 }
 
-DeviceStatus AcknowledgeDXAlarms(const DriverCall& call)
+DeviceStatus DXAcknowledgeAlarms(const DriverCall& call)
 {
     if (!DXDriver::SettingsOf(call.own).options.Has(DXOption::AcknowledgeOnRecorder))
         return DEV_STATUS_CONTINUE;

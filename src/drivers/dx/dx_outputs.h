@@ -4,8 +4,8 @@
 
 #include "drivers/kit/recorder/output_commands.h"
 
-DeviceStatus ListDXDigitalOutputs(const DriverCall& call);
-DeviceStatus ListDXAnalogOutputs(const DriverCall& call);
+DeviceStatus DXGetDigitalOutputNames(const DriverCall& call);
+DeviceStatus DXGetAnalogOutputNames(const DriverCall& call);
 
 /// Writes the outputs of a job together, as far as a command has room.
 class DXOutputWriter : public OutputCommandWriter {
@@ -14,4 +14,4 @@ protected:
 };
 
 /// The answer to `DEV_CMD_ALARM_ACK`.
-DeviceStatus AcknowledgeDXAlarms(const DriverCall& call);
+DeviceStatus DXAcknowledgeAlarms(const DriverCall& call);

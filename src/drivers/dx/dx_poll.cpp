@@ -44,7 +44,7 @@ DXPoll::DXPoll()
 {
 }
 
-bool DXPoll::ReadScanInterval(int index)
+bool DXPoll::DXReadScanInterval(int index)
 {
     AskRecorder(index, "BO 0");
     // "XV125ms,..." or "XV1s"
@@ -97,12 +97,12 @@ SteppedPoll::Reply DXPoll::TakeReply(const DriverCall& call, int, QByteArrayView
 void DXPoll::ScanDone(const DriverCall& call)
 {
     m_failedFills = 0;
-    FollowScanClock(call, ClockTolerance, SetDXClock);
+    FollowScanClock(call, ClockTolerance, DXSetClock);
 }
 
 bool DXPoll::Recover(const DriverCall& call, std::stop_token stop)
 {
-    if (!ReadScanInterval(call.index))
+    if (!DXReadScanInterval(call.index))
         return false;
     if (call.device.interfaceType != InterfaceType::ETHERNET || !IsGapFillingAfterReconnectOn() || FillGap(call, stop))
         return true;

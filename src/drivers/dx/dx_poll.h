@@ -12,7 +12,7 @@ public:
     DXPoll();
 
     /// Waits. Also sets the interval at which the recorder hands out scans. False when it does not answer.
-    bool ReadScanInterval(int index);
+    bool DXReadScanInterval(int index);
 
     DXOutputWriter outputs;
 

@@ -268,7 +268,7 @@ DeviceStatus ReceiveDXSetup(const DriverCall& call)
     return call.block.status;
 }
 
-DeviceStatus ReadDXSetupItems(const DriverCall& call)
+DeviceStatus DXGetSetupItems(const DriverCall& call)
 {
     QByteArray setup;
     if (call.block.parameter != 0 && !call.device.lockedSetup.isEmpty())
@@ -291,7 +291,7 @@ DeviceStatus ReadDXSetupItems(const DriverCall& call)
     return DEV_STATUS_CONTINUE;
 }
 
-DeviceStatus SendDXSetup(const DriverCall& call)
+DeviceStatus DXRestoreSetup(const DriverCall& call)
 {
     if (IsDeviceInUse(call.index) && AskQuestion(Format(text::SetupOfDeviceInUse, call.device.name)) != REQ_CONFIRMED)
         return DEV_STATUS_CANCELLED;
@@ -319,7 +319,7 @@ DeviceStatus SendDXSetup(const DriverCall& call)
                               : SendSetupFileToDevice(path, call.index, {.agreed = true, .refresh = true}));
 }
 
-DeviceStatus EditDXSetup(const DriverCall& call)
+DeviceStatus DXEditSetup(const DriverCall& call)
 {
     const DeviceType type = call.block.fileName.isEmpty() ? call.device.type : call.block.deviceType;
     const QString program =

@@ -7,8 +7,8 @@
 /// The answer to `DEV_CMD_SETUP_EXPORT`.
 DeviceStatus ReceiveDXSetup(const DriverCall& call);
 /// The answer to `DEV_CMD_SETUP_RESTORE`: the whole setup, or one of its two parts.
-DeviceStatus SendDXSetup(const DriverCall& call);
+DeviceStatus DXRestoreSetup(const DriverCall& call);
 /// The answer to `DEV_CMD_SETUP_EDIT`.
-DeviceStatus EditDXSetup(const DriverCall& call);
+DeviceStatus DXEditSetup(const DriverCall& call);
 /// The answer to `DEV_CMD_SETUP_ITEMS`: the channels' tags.
-DeviceStatus ReadDXSetupItems(const DriverCall& call);
+DeviceStatus DXGetSetupItems(const DriverCall& call);

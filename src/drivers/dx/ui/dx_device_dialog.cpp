@@ -271,5 +271,5 @@ void RegisterDXDialogs()
         DialogDXCommands(call.index).DoModal();
         return true;
     });
-    RegisterDriverDialog(DEV_CMD_DOWNLOAD, DXTypes(), DownloadDXMemory);
+    RegisterDriverDialog(DEV_CMD_DOWNLOAD, DXTypes(), DXDownloadMemory);
 }

@@ -125,7 +125,7 @@ Download ChooseAndReceive(const DriverCall& call)
     // The numbers of display files have to be listed again, right before the first.
     if (!IsLargeDX(call.device.type)) {
         std::ranges::stable_partition(download.files,
-                                      [](const DXMemoryFile& file) { return file.kind != DXMemoryKind::Display; });
+                                      [](const DXMemoryFile& file) { return file.kind != MemoryFileKind::Display; });
     }
     Receive(memory, download);
     return download;
@@ -141,7 +141,7 @@ QStringList Importable(const QStringList& files)
 
 } // namespace
 
-bool DownloadDXMemory(const DriverCall& call)
+bool DXDownloadMemory(const DriverCall& call)
 {
     if (!CheckDeviceCommunication(call.index, TestReport::OnFailure))
         return false;
