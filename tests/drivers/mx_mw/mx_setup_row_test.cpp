@@ -83,9 +83,10 @@ TEST(MXSetupRow, RangeCodesOfEveryModuleAreReadBack)
             }
         }
     }
-    const std::tuple<Kind, int, int> contacts[] = {{Kind::DigitalInputs5V, 259, 260},  {Kind::DigitalInputs24V, 261, 257},
-                                                   {Kind::Universal10, 256, 258}, {Kind::Vtd, 256, 258},
-                                                   {Kind::Universal4, 256, 257},  {Kind::FourWire, 256, 257}};
+    const std::tuple<Kind, int, int> contacts[] = {
+        {Kind::DigitalInputs5V, 259, 260}, {Kind::DigitalInputs24V, 261, 257},
+        {Kind::Universal10, 256, 258},     {Kind::Vtd, 256, 258},
+        {Kind::Universal4, 256, 257},      {Kind::FourWire, 256, 257}};
     for (const auto& [module, level, contact] : contacts) {
         EXPECT_EQ(MXRangeCode(module, MXMode::DigitalInput, 0), level);
         EXPECT_EQ(MXRangeCode(module, MXMode::DigitalInput, 1), contact);

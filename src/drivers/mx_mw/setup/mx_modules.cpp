@@ -1,9 +1,9 @@
 #include "drivers/mx_mw/setup/mx_modules.h"
 
-#include "common/format.h"
 #include "drivers/mx_mw/texts.h"
 
 #include <algorithm>
+#include <array>
 
 namespace {
 
@@ -43,44 +43,4 @@ MXModuleKind MXFindModule(QByteArrayView model)
 MXModuleKind MXFindModule(std::uint32_t code)
 {
     return FindKind([code](const MXModule& module) { return code == module.code; });
-}
-
-QString MXSampleRateName(int rate)
-{
-    constexpr int Second = 1000;
-    const int milliseconds = MXSampleMilliseconds.at(rate);
-    return milliseconds < Second ? Format("%dms", milliseconds) : Format("%ds", milliseconds / Second);
-}
-
-int MXEquipment::InputChannelCount() const
-{
-    int count = 0;
-    for (const Slot& slot : slots)
-        count += MXModuleChannelCount(slot.module);
-    return count;
-}
-
-std::vector<int> MXEquipment::InputChannels() const
-{
-    std::vector<int> channels;
-    for (int slot = 0; slot < MXSlotCount; ++slot) {
-        for (int position = 0; position < MXModuleChannelCount(slots[slot].module); ++position)
-            channels.push_back(MXFirstChannelOfSlot(slot) + position);
-    }
-    return channels;
-}
-
-bool MXEquipment::HasModule(MXModuleKind kind) const
-{
-    return std::ranges::find(slots, kind, &Slot::module) != slots.end();
-}
-
-bool MXEquipment::HasSameModules(const MXEquipment& other) const
-{
-    return std::ranges::equal(slots, other.slots, {}, &Slot::module, &Slot::module);
-}
-
-bool MXEquipment::HasSameOutputs(const MXEquipment& other) const
-{
-    return digitalOutputs == other.digitalOutputs && analogOutputs == other.analogOutputs;
 }

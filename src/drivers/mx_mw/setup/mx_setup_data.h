@@ -7,12 +7,15 @@
 
 #include <QString>
 
+#include <array>
+#include <vector>
+
 inline constexpr int MXAlarmLevelCount = 4; ///< The MX100 uses the first two.
 
 struct MXSetupAlarm {
-    int type = 0;    ///< Position in "Off", "H", "L", "DH", "DL", "RH", "RL", "TH", "TL".
-    int value = 0;   ///< Both are in the unit's integers.
-    int release = 0; ///< The value less the hysteresis.
+    int type = 0;                 ///< Position in "Off", "H", "L", "DH", "DL", "RH", "RL", "TH", "TL".
+    int value = 0;                ///< Both are in the unit's integers.
+    int release = 0;              ///< The value less the hysteresis.
     std::vector<unsigned> relays; ///< Their channel numbers. The MW100 takes one.
 
     bool operator==(const MXSetupAlarm&) const = default;
@@ -73,14 +76,12 @@ struct MXSetupModule {
 struct MXSetupData {
     DeviceType deviceType = DeviceType::None;
     int temperatureUnit = 0; ///< MX100 only.
-    /// The MW100 can transmit a chosen channel by its analog outputs.
-    bool hasTransmissionSource = false;
     QString serialNumber;
     std::array<MXSetupModule, MXSlotCount> modules;
     std::vector<MXSetupChannelInfo> channels;
     std::vector<MXMathChannelInfo> mathChannels;
     std::vector<float> constants;
-    QByteArray text; ///< The MW100's setup lines, as they were read.
+    QByteArray text; ///< The MW100's whole setup file, whose lines a save replaces.
 
     /// Of the slot that the channel lies in.
     MXModuleKind ModuleOfChannel(int channel) const

@@ -126,8 +126,7 @@ void StoreAnalogOutputRow(const MXSetupRow& row, MXSetupChannelInfo& channel)
     channel.active = row.mode != MXMode::Skip;
     channel.range = MXRangeCode(row.module, row.mode, row.range);
     if (channel.active)
-        channel.kind =
-            row.mode == MXMode::Program ? MXChannelKind::ProgramOutput : MXChannelKind::TransmittingOutput;
+        channel.kind = row.mode == MXMode::Program ? MXChannelKind::ProgramOutput : MXChannelKind::TransmittingOutput;
     StoreSpan(row, channel);
     channel.powerOnChoice = row.powerOnChoice;
     channel.errorChoice = row.errorChoice;
@@ -138,8 +137,8 @@ void StoreAnalogOutputRow(const MXSetupRow& row, MXSetupChannelInfo& channel)
 
 int MXToLevel(double value, int decimals)
 {
-    // A relative error of the last digits, as in 0.29 * 100.
-    constexpr double RoundingError = 1e-9;
+    // That of a `float`, as in 0.29 * 100.
+    constexpr double RoundingError = 1e-7;
     const double number = value * PowerOfTenInt(decimals);
     const double nearest = std::round(number);
     const bool isWhole = std::abs(number - nearest) <= RoundingError * std::max(1.0, std::abs(number));
