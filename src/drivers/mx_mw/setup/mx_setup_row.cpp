@@ -30,7 +30,8 @@ double FromNumber(int number, int decimals)
 
 MXModeAndRange ModeOf(const MXSetupChannelInfo& channel)
 {
-    return channel.active ? MXDecodeRange(channel.range, channel.kind) : MXModeAndRange{};
+    const bool isKnown = channel.active && channel.foreignLine.isEmpty();
+    return isKnown ? MXDecodeRange(channel.range, channel.kind) : MXModeAndRange{};
 }
 
 int AlarmDecimals(const MXSetupRow& row)
