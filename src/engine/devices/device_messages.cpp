@@ -18,7 +18,11 @@ void ShowDeviceNotConfiguredMessage(int deviceIndex)
 
 bool AskReceiveDeviceConfiguration(int deviceIndex, bool different)
 {
-    const QString& name = GetDevice(deviceIndex).name;
+    return AskReceiveConfiguration(GetDevice(deviceIndex).name, different);
+}
+
+bool AskReceiveConfiguration(const QString& name, bool different)
+{
     if (different)
         return AskQuestion(Format(text::ReceiveDifferentConfiguration, name)) == REQ_CONFIRMED;
     ShowMessage(Format(text::ConfigurationsAreEqual, name), PromptIcon::Information);

@@ -4,7 +4,6 @@
 
 namespace text {
 inline constexpr Text InvalidSettings{1570, "Invalid settings!"};
-inline constexpr Text NoDataAvailable{1807, "No data available!"};
 inline constexpr Text AddButton{1853, "Add"};
 inline constexpr Text ConfigurationButton{1999, "Configuration"};
 inline constexpr Text CopyOf{2518, "Copy of "};

@@ -10,6 +10,7 @@ inline constexpr Text FilterPrinterLayouts{1519, "Printer layouts (*.ply)"};
 inline constexpr Text DefaultImportCaption{1740, "Default import"};
 inline constexpr Text TitleSelectBaseProject{1741, "Select base project"};
 inline constexpr Text ImportModeQuestion{1758, "Import mode?"};
+inline constexpr Text NoDataAvailable{1807, "No data available!"};
 inline constexpr Text FilterScripts{1836, "ZELK script files (*.vaz)"};
 inline constexpr Text FilterBatchDatabases{1916, "Batch data base file (*.bdb)"};
 inline constexpr Text FilterTemplates{2556, "Template files (*.tml)"};

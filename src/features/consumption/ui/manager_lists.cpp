@@ -5,6 +5,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/runtime/printouts.h"
+#include "engine/settings/files/texts.h"
 #include "features/consumption/consumption_report.h"
 #include "features/consumption/texts.h"
 #include "features/consumption/ui/analysis_dialogs.h"

@@ -1,0 +1,40 @@
+#include "drivers/cards/ui/card_channels_dialog.h"
+
+#include "common/prompts.h"
+#include "drivers/cards/texts.h"
+
+namespace {
+
+constexpr QSize LeastSize(480, 420);
+
+} // namespace
+
+CardChannelsDialog::CardChannelsDialog(const CardFamily& family, const Card& edited, bool viewOnly)
+    : XDialog("Channel setup"), card(edited), readOnly(viewOnly), m_family(family),
+      m_list(new CardChannelList(family, card, viewOnly))
+{
+    m_list->setMinimumSize(LeastSize);
+    Body().Add(IdList, m_list);
+    OkButton()->setVisible(!readOnly);
+}
+
+void CardChannelsDialog::OnOK()
+{
+    m_list->CommitEdit();
+    SkipSenseChannels(m_family, card);
+    XDialog::OnOK();
+}
+
+std::optional<int> SelectCardSlot(const CardFamily& family, std::span<const Card> cards)
+{
+    std::vector<int> offered;
+    QStringList texts;
+    for (int slot = 0; slot < std::ssize(cards); ++slot) {
+        if (family.ModelOf(cards[slot]).channels == 0)
+            continue;
+        offered.push_back(slot);
+        texts += QString::number(slot + 1);
+    }
+    const int choice = texts.isEmpty() ? -1 : RunSelectionWindow(texts, text::SelectSlot);
+    return choice < 0 ? std::nullopt : std::optional(offered[choice]);
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "drivers/cards/ui/card_channel_list.h"
+#include "drivers/kit/driver_call.h"
+#include "toolkit/dialogs/x_dialog.h"
+
+/// "Channel setup": how the channels of one card measure. It works on a copy. A driver derives from it to add buttons
+/// and fields of its own. GUI thread.
+class CardChannelsDialog : public XDialog {
+public:
+    static constexpr int IdList = 2959;
+
+    CardChannelsDialog(const CardFamily& family, const Card& edited, bool readOnly);
+
+    /// The result after OK.
+    const Card& Result() const { return card; }
+
+protected:
+    void OnOK() override;
+
+    Card card;
+    const bool readOnly;
+
+private:
+    const CardFamily& m_family;
+    CardChannelList* m_list;
+};
+
+/// The slot that the user picks among those with a channel setup; nothing when he cancels or there is none.
+std::optional<int> SelectCardSlot(const CardFamily& family, std::span<const Card> cards);

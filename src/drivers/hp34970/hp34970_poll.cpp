@@ -1,0 +1,91 @@
+#include "drivers/hp34970/hp34970_poll.h"
+
+#include "drivers/hp34970/hp34970_driver.h"
+#include "drivers/hp34970/hp34970_setup.h"
+
+namespace {
+
+constexpr int LongestScan = 30000;
+constexpr int LongestAnswer = 200;
+/// The instrument reports an overflow as 9.9E37.
+constexpr double Overflow = 1e30;
+
+void StoreValue(const DriverCall& call, ScanRecord record, const QString& input, double value)
+{
+    const auto& table = call.device.channelInfo;
+    const auto channel = std::ranges::find(table, input, &DeviceChannelInfo::name);
+    if (channel == table.end())
+        return;
+    const bool isValid = std::abs(value) < Overflow;
+    SetScanValue(record, static_cast<int>(channel - table.begin()), isValid ? ValueStatus::Valid : ValueStatus::Error,
+                 isValid ? static_cast<float>(value) : 0);
+}
+
+/// The value, the channel and its alarm of each reading, then ";" and their number.
+bool TakeScan(const DriverCall& call, QByteArrayView line, ScanRecord record)
+{
+    const HPDeviceSettings& settings = HP34970Driver::SettingsOf(call.own);
+    const qsizetype end = line.indexOf(';');
+    if (end < 0)
+        return false;
+    NumberScanner scanner(line.first(end));
+    for (int count = LeadingInt(line.sliced(end + 1)); count > 0; --count) {
+        double value = 0;
+        int number = 0;
+        int alarm = 0;
+        if (scanner.ReadList(',', value, number, alarm) != 3)
+            return false;
+        StoreValue(call, record, settings.NameOfInput(number), value);
+        scanner.Skip(',');
+    }
+    return scanner.AtEnd();
+}
+
+} // namespace
+
+HP34970Poll::HP34970Poll() : SteppedPoll({.timeoutRestarts = true}) {}
+
+std::vector<HP34970Poll::Query> HP34970Poll::QueriesOf(const HPDeviceSettings& settings)
+{
+    constexpr std::array Queries = {"DIG:DATA:BYTE? (@%d)\r\n", "DIG:DATA:BYTE? (@%d)\r\n", "TOT:DATA? (@%d)\r\n"};
+    std::vector<Query> queries;
+    for (const Card& card : settings.cards) {
+        for (std::size_t position = 0; position < std::min(Queries.size(), card.channels.size()); ++position) {
+            const int number = card.channels[position].number;
+            if (card.type == MultifunctionCard)
+                queries.push_back({FormatBytes(Queries[position], number), settings.NameOfInput(number)});
+        }
+    }
+    return queries;
+}
+
+SteppedPoll::Request HP34970Poll::MakeRequest(const DriverCall& call, int number)
+{
+    if (number > 0)
+        return {.bytes = m_queries[number - 1].command, .longestReply = LongestAnswer};
+    m_queries = QueriesOf(HP34970Driver::SettingsOf(call.own));
+    return {.bytes = "INIT\r\nFETCH?;:ROUT:SCAN:SIZE?\r\n", .longestReply = LongestScan};
+}
+
+SteppedPoll::Reply HP34970Poll::TakeReply(const DriverCall& call, int number, QByteArrayView received,
+                                          ScanRecord record)
+{
+    const qsizetype end = received.indexOf('\n');
+    if (end < 0)
+        return Reply::Incomplete;
+    const QByteArrayView line = received.first(end).trimmed();
+    if (number == 0) {
+        if (!TakeScan(call, line, record))
+            return Reply::Invalid;
+    } else if (NumberScanner scanner(line); const std::optional<double> value = scanner.ReadDouble()) {
+        StoreValue(call, record, m_queries[number - 1].input, *value);
+    } else {
+        return Reply::Invalid;
+    }
+    return number < std::ssize(m_queries) ? Reply::Taken : Reply::TakenLast;
+}
+
+void HP34970Poll::Reconnected(const DriverCall& call)
+{
+    SendHP34970ScanFormat(call.index);
+}

@@ -1,0 +1,150 @@
+#include "drivers/hp34970/hp34970_setup.h"
+
+#include "common/log/service_message.h"
+#include "common/time/clock.h"
+#include "drivers/cards/card_setup.h"
+#include "drivers/cards/texts.h"
+#include "drivers/kit/device_channels.h"
+#include "drivers/kit/opened_device.h"
+#include "engine/devices/connection/device_io.h"
+
+namespace {
+
+constexpr int LongestReply = 30000;
+constexpr double FirstStatusTimeout = 1;
+constexpr double SetupTimeout = 5;
+constexpr double ResetPause = 0.5;
+constexpr double LocalPause = 0.1;
+
+struct Reading {
+    int number = 0;
+    QString unit;
+};
+
+/// "+2.61E+01 C,101,..."
+std::vector<Reading> ParseTrialScan(const QByteArray& reply)
+{
+    std::vector<Reading> readings;
+    const QByteArrayList items = reply.split(',');
+    for (qsizetype item = 0; item + 1 < items.size(); item += 2) {
+        const QByteArray value = items[item].trimmed();
+        const qsizetype blank = value.indexOf(' ');
+        readings.push_back({LeadingInt(items[item + 1]),
+                            blank < 0 ? QString() : FromCodePage(QByteArrayView(value).sliced(blank)).trimmed()});
+    }
+    return readings;
+}
+
+/// The multifunction cards come first, as their values are asked for apart.
+std::vector<DeviceChannelInfo> MakeChannelTable(const HPDeviceSettings& settings, const std::vector<Reading>& readings)
+{
+    std::vector<DeviceChannelInfo> table;
+    for (const Card& card : settings.cards) {
+        for (const CardChannel& channel : card.channels) {
+            if (card.type == MultifunctionCard)
+                table.push_back(MakeChannelInfo(settings.NameOfInput(channel.number), {}));
+        }
+    }
+    for (const Reading& reading : readings)
+        table.push_back(MakeChannelInfo(settings.NameOfInput(reading.number), reading.unit));
+    return table;
+}
+
+DeviceStatus ReadChannels(const DriverCall& call, const HPDeviceSettings& settings)
+{
+    CardSetup setup(call.index);
+    StringToDevice(call.index, "*IDN?\n");
+    if (!setup.ReadLine())
+        return DEV_STATUS_ERROR;
+    if (!InitHP(call.index, settings)) {
+        call.block.text = "The instrument did not confirm the setup of its channels.";
+        return DEV_STATUS_ERROR;
+    }
+    setup.Wait(ResetPause);
+    setup.Send("ROUT:SCAN (@" + settings.Family().MakeScanRuns(settings.cards) + ")");
+    for (const char* command : {"FORM:READ:CHAN ON", "FORM:READ:TIME OFF", "FORM:READ:UNIT ON", "FORM:READ:ALARM OFF",
+                                "TRIG:COUNT 1", "TRIG:SOUR IMM"})
+        setup.Send(command);
+
+    const double timeout = GetDeviceTimeout(call.index);
+    const RaisedTimeout raised(call.index, call.device.channels);
+    const std::optional<QByteArray> size = setup.Ask(":ROUT:SCAN:SIZE?");
+    if (!size)
+        return DEV_STATUS_ERROR;
+    if (LeadingInt(*size) <= 0) {
+        call.block.text = "No channels configured!";
+        return DEV_STATUS_CONFIG_PROBLEM;
+    }
+    const double start = GetPerformanceSeconds();
+    setup.Send("INIT");
+    const std::vector<Reading> readings = ParseTrialScan(setup.Ask("FETCH?", LongestReply).value_or(QByteArray()));
+    if (GetPerformanceSeconds() - start > timeout) {
+        call.own.channelInfo.clear();
+        ServiceMessageText("The timeout in ZELK is too low for the current configuration of the instrument. The "
+                           "scanning cycle needs more time.");
+        return DEV_STATUS_CONFIG_PROBLEM;
+    }
+    if (std::ssize(readings) != settings.Family().CountScannedChannels(settings.cards))
+        return DEV_STATUS_ERROR;
+    call.own.channelInfo = MakeChannelTable(settings, readings);
+    return DEV_STATUS_CONTINUE;
+}
+
+} // namespace
+
+bool InitHP(int index, const HPDeviceSettings& settings)
+{
+    CardSetup setup(index);
+    const double timeout = SetDeviceTimeout(index, FirstStatusTimeout);
+    setup.Send("*RST");
+    setup.Wait(ResetPause);
+    setup.Ask("STAT:QUES?");
+    SetDeviceTimeout(index, timeout);
+
+    const RaisedTimeout raised(index, SetupTimeout);
+    if (!setup.SetUpChannels(settings.Family(), settings.cards, {}, "STAT:QUES?") || !setup.Ask("*IDN?"))
+        return false;
+    for (const QString& command : settings.additionalCommands)
+        setup.Send(ToCodePage(command));
+    return true;
+}
+
+DeviceStatus HP34970ReadDeviceInfo(const DriverCall& call, const HPDeviceSettings& settings)
+{
+    if (call.device.deviceInfoRead)
+        return DEV_STATUS_CONTINUE;
+    const OpenedDevice opened(call.index);
+    if (!opened)
+        return opened.FailureStatus();
+    const DeviceStatus status = ReadChannels(call, settings);
+    // A measurement may be going on, which a user has interrupted to change its channels.
+    if (call.device.inUse) {
+        StartHP34970Scans(call.index, settings);
+    } else if (call.device.interfaceType != InterfaceType::GPIB) {
+        StringToDevice(call.index, "SYSTEM:LOCAL\r\n");
+        CardSetup(call.index).Wait(LocalPause);
+    }
+    return status;
+}
+
+void SendHP34970ScanFormat(int index)
+{
+    StringToDevice(index, "FORM:READ:CHAN ON\r\n"
+                          "FORM:READ:TIME OFF\r\n"
+                          "FORM:READ:UNIT OFF\r\n"
+                          "FORM:READ:ALARM ON\r\n"
+                          "TRIG:COUNT 1\r\n"
+                          "TRIG:SOUR IMM\r\n");
+}
+
+void StartHP34970Scans(int index, const HPDeviceSettings& settings)
+{
+    constexpr std::size_t TotalizerPosition = 2;
+    SendHP34970ScanFormat(index);
+    for (const Card& card : settings.cards) {
+        if (card.type != MultifunctionCard || card.channels.size() <= TotalizerPosition)
+            continue;
+        const int number = card.channels[TotalizerPosition].number;
+        StringToDevice(index, FormatBytes("SENS:TOT:TYPE READ,(@%d)\r\nSENS:TOT:START (@%d)\r\n", number, number));
+    }
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+// Setting the instrument up, and what it then measures.
+
+#include "drivers/hp34970/hp34970_settings.h"
+#include "drivers/kit/driver_call.h"
+
+/// Sets up all channels of the selected device. False when it does not confirm them. It may wait for half a minute.
+bool InitHP(int index, const HPDeviceSettings& settings);
+
+/// The answer to `DEV_CMD_GET_DEVICE_INFO`: sets the instrument up and makes a trial scan, which tells the units.
+DeviceStatus HP34970ReadDeviceInfo(const DriverCall& call, const HPDeviceSettings& settings);
+
+/// One form of a reading for all scans. Any thread that has the device selected; it does not wait.
+void SendHP34970ScanFormat(int index);
+/// After it was set up: the form of the readings, and the totalizers.
+void StartHP34970Scans(int index, const HPDeviceSettings& settings);
