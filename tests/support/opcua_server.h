@@ -19,10 +19,11 @@ public:
     {
         m_process.emplace("node", QStringList{QCoreApplication::applicationDirPath() + "/opcua_server.js",
                                               TestFolder() + "/opcua", QString::number(m_port), m_options});
+        // On a busy machine the library takes its time.
+        constexpr int MostSilences = 5;
         QByteArray line;
-        do
+        for (int silences = 0; line != "ready" && silences < MostSilences; silences += line.isEmpty())
             line = m_process->ReadLine();
-        while (!line.isEmpty() && line != "ready");
         // scripts/test installs its library.
         ASSERT_EQ(line, "ready");
     }

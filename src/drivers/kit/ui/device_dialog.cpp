@@ -7,12 +7,15 @@
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/connection/network_links.h"
 #include "workbench/dialogs/devices/side_banner.h"
+#include "workbench/texts.h"
 
 namespace {
 
 constexpr int CommentLength = 50;
 constexpr int ChannelCountDigits = 3;
 constexpr int NumberWidth = 8;
+constexpr int TimeoutLength = 4;
+constexpr int TimeoutWidth = 6;
 
 /// A text that is no number leaves the value as it was.
 Bound<QString> LenientNumber(float& value)
@@ -70,6 +73,23 @@ Field<XEdit> DeviceDialog::AddChannelCountEdit(Form form, int id, int maximum)
         [this] { return QString::number(channels); },
         [this, maximum](const QString& typed) { channels = ParseIntValue(typed, nullptr, 0, maximum); }};
     return form.Edit(id, "Channels:", count).MaxLength(ChannelCountDigits).Width(NumberWidth).SetEnabled(!readOnly);
+}
+
+Field<XEdit> DeviceDialog::AddTimeoutEdit(Form form)
+{
+    m_timeout = FloatToString(static_cast<float>(device.timeout));
+    const auto timeout = form.Edit(IdTimeout, "Timeout:", m_timeout);
+    const auto isNumber = [timeout] {
+        bool valid = true;
+        ParseFloatValue(timeout->text(), &valid);
+        return valid;
+    };
+    return timeout.MaxLength(TimeoutLength).Width(TimeoutWidth).Unit("s").Check(isNumber, text::InvalidInput);
+}
+
+void DeviceDialog::StoreTimeout()
+{
+    device.timeout = static_cast<float>(ParseFloatValue(m_timeout));
 }
 
 void DeviceDialog::AddInterfaceButton(Form form, const InterfaceOptions& options)

@@ -15,6 +15,7 @@ public:
     static constexpr int IdInterface = 2994;
     static constexpr int IdSampling = 3967;
     static constexpr int IdTest = 3011;
+    static constexpr int IdTimeout = 4183;
 
 protected:
     DeviceDialog(const UiText& title, int deviceIndex, bool viewOnly = false);
@@ -24,6 +25,9 @@ protected:
     void AddSpecifierCombo(Form form, int id);
     void AddCommentEdit(Form form, int id);
     Field<XEdit> AddChannelCountEdit(Form form, int id, int maximum);
+    /// For a device whose connection has no dialog of its own. Its `StoreSettings` calls `StoreTimeout`.
+    Field<XEdit> AddTimeoutEdit(Form form);
+    void StoreTimeout();
     void AddInterfaceButton(Form form, const InterfaceOptions& options);
     Field<XButton> AddSamplingButton(Form form);
     void AddTestButton(const UiText& caption = "Test device");
@@ -53,6 +57,7 @@ private:
     bool m_suspended;
     int m_specifierPosition;
     QString m_comment;
+    QString m_timeout;
     DeviceCommonSettings m_sampling;
 };
 

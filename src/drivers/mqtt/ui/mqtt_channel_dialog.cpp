@@ -1,16 +1,14 @@
 #include "drivers/mqtt/ui/mqtt_channel_dialog.h"
 
-#include "common/files/file_content.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
-#include "common/system/program_folders.h"
 #include "common/texts.h"
 #include "drivers/kit/texts.h"
+#include "drivers/kit/ui/channel_files.h"
 #include "drivers/mqtt/mqtt_channel_lists.h"
 #include "drivers/mqtt/ui/mqtt_read_list_ctrl.h"
 #include "drivers/mqtt/ui/texts.h"
-#include "engine/settings/files/file_selection.h"
 #include "toolkit/lists/texts.h"
 
 #include <QTabWidget>
@@ -20,16 +18,6 @@ namespace {
 constexpr QSize ListSize(965, 300);
 constexpr int PositionLength = 5;
 constexpr int PositionAndCountLength = 6;
-
-QString SelectChannelListFile(const QString& folder, FileUse use)
-{
-    return SelectFile(folder, "Text-Files", "txt", use);
-}
-
-void ShowFileFailure(const QString& path)
-{
-    ShowMessage(Format("%s\n%s", text::OperationFailed, path));
-}
 
 } // namespace
 
@@ -83,26 +71,24 @@ void MQTTChannelDialog::OnImportChannels()
 {
     if (!m_list->ApplyListEdits())
         return;
-    const QString path = SelectChannelListFile(GetProgramFolders().imports, FileUse::Open);
+    const QString path = SelectChannelFile(FileUse::Open);
     if (path.isEmpty())
         return;
     const QString end = QString::number(m_list->GetItemCount() + 1);
     const QString position = ShowInputWindow({text::InsertPosition, PositionLength, XSI_NARROW, end}).value_or("");
     if (position.isEmpty())
         return;
-    if (const std::optional<QByteArray> content = ReadWholeFile(path))
+    if (const std::optional<QByteArray> content = ReadChannelFile(path))
         m_list->InsertChannels(LeadingInt(position) - 1, ParseChannelListFile(*content));
-    else
-        ShowFileFailure(path);
 }
 
 void MQTTChannelDialog::OnExportChannels()
 {
     if (!m_list->ApplyListEdits())
         return;
-    const QString path = SelectChannelListFile(GetProgramFolders().exports, FileUse::Save);
-    if (!path.isEmpty() && !WriteWholeFile(path, FormatChannelListFile(m_list->MarkedOrAllChannels())))
-        ShowFileFailure(path);
+    const QString path = SelectChannelFile(FileUse::Save);
+    if (!path.isEmpty())
+        WriteChannelFile(path, FormatChannelListFile(m_list->MarkedOrAllChannels()));
 }
 
 bool MQTTChannelDialog::OnValidate()

@@ -1,6 +1,5 @@
 #include "drivers/mqtt/ui/mqtt_device_dialog.h"
 
-#include "common/numbers/number_text.h"
 #include "drivers/mqtt/mqtt_driver.h"
 #include "drivers/mqtt/ui/mqtt_channel_dialog.h"
 #include "drivers/mqtt/ui/texts.h"
@@ -10,14 +9,12 @@
 namespace {
 
 constexpr int DialogWidth = 520;
-constexpr int TimeoutLength = 4;
-constexpr int TimeoutWidth = 6;
 
 } // namespace
 
 DialogMQTTDevice::DialogMQTTDevice(int deviceIndex)
     : DeviceDialog(GetDeviceTypeName(DeviceType::MQTT), deviceIndex), m_settings(MQTTDriver::SettingsOf(device)),
-      m_oldAccess(m_settings.access), m_timeoutText(FloatToString(static_cast<float>(device.timeout)))
+      m_oldAccess(m_settings.access)
 {
     SetHelpContext(text::TopicMqtt.id);
     SetInitialSize(DialogWidth);
@@ -58,13 +55,7 @@ void DialogMQTTDevice::AddSecuritySettings(Form form)
 
 void DialogMQTTDevice::AddOptions(Form form)
 {
-    const auto timeout = form.Edit(IdTimeout, "Timeout:", m_timeoutText);
-    const auto isNumber = [timeout] {
-        bool valid = true;
-        ParseFloatValue(timeout->text(), &valid);
-        return valid;
-    };
-    timeout.MaxLength(TimeoutLength).Width(TimeoutWidth).Unit("s").Check(isNumber, text::InvalidInput);
+    AddTimeoutEdit(form);
 }
 
 void DialogMQTTDevice::OnChannelConfiguration()
@@ -83,7 +74,7 @@ void DialogMQTTDevice::PrepareTest()
 
 void DialogMQTTDevice::StoreSettings()
 {
-    device.timeout = static_cast<float>(ParseFloatValue(m_timeoutText));
+    StoreTimeout();
     if (readOnly)
         return;
     MQTTDriver::SettingsOf(device) = m_settings;

@@ -18,7 +18,6 @@ public:
         IdVerifyCertificate = 3370,
         IdCaFile = 3371,
         IdBrowseCaFile = 3372,
-        IdTimeout = 4183,
     };
 
     explicit DialogMQTTDevice(int deviceIndex);
@@ -37,6 +36,5 @@ private:
 
     MQTTDeviceSettings m_settings;
     const MQTTBrokerAccess m_oldAccess;
-    QString m_timeoutText;
     Field<XStatic> m_channelCount;
 };

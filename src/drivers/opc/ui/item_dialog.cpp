@@ -1,12 +1,8 @@
 #include "drivers/opc/ui/item_dialog.h"
 
-#include "common/files/file_content.h"
-#include "common/format.h"
-#include "common/system/program_folders.h"
-#include "common/texts.h"
 #include "drivers/kit/texts.h"
+#include "drivers/kit/ui/channel_files.h"
 #include "drivers/opc/ui/invalid_data_dialog.h"
-#include "engine/settings/files/file_selection.h"
 #include "toolkit/lists/texts.h"
 
 #include <QScopedValueRollback>
@@ -16,16 +12,6 @@ namespace {
 
 constexpr QSize ListSize(905, 300);
 constexpr int PositionLength = 5;
-
-QString SelectItemFile(const QString& folder, FileUse use)
-{
-    return SelectFile(folder, "Text-Files", "txt", use);
-}
-
-void ShowFileFailure(const QString& path)
-{
-    ShowMessage(Format("%s\n%s", text::OperationFailed, path));
-}
 
 } // namespace
 
@@ -112,28 +98,25 @@ void OPCItemDialog::ImportItems()
 {
     if (!VisibleList().ApplyListEdits())
         return;
-    const QString path = SelectItemFile(GetProgramFolders().imports, FileUse::Open);
+    const QString path = SelectChannelFile(FileUse::Open);
     const std::optional<int> position = path.isEmpty() ? std::nullopt : AskForPosition();
     if (!position)
         return;
-    if (const std::optional<QByteArray> content = ReadWholeFile(path))
+    if (const std::optional<QByteArray> content = ReadChannelFile(path))
         InsertFileLines(*content, *position);
-    else
-        ShowFileFailure(path);
 }
 
 void OPCItemDialog::ExportItems()
 {
     if (!VisibleList().ApplyListEdits())
         return;
-    const QString path = SelectItemFile(GetProgramFolders().exports, FileUse::Save);
+    const QString path = SelectChannelFile(FileUse::Save);
     if (path.isEmpty())
         return;
     QByteArray content;
     for (const int row : VisibleList().MarkedOrAllRows())
         content += FileLine(row) + "\r\n";
-    if (!WriteWholeFile(path, content))
-        ShowFileFailure(path);
+    WriteChannelFile(path, content);
 }
 
 bool OPCItemDialog::OnValidate()

@@ -1,6 +1,5 @@
 #include "drivers/opc_ua/ui/opc_ua_device_dialog.h"
 
-#include "common/numbers/number_text.h"
 #include "drivers/opc/texts.h"
 #include "drivers/opc_ua/opc_ua_driver.h"
 #include "drivers/opc_ua/ui/opc_ua_channel_dialog.h"
@@ -10,15 +9,12 @@
 namespace {
 
 constexpr int DialogWidth = 520;
-constexpr int TimeoutLength = 4;
-constexpr int TimeoutWidth = 6;
 
 } // namespace
 
 DialogOpcUADevice::DialogOpcUADevice(int deviceIndex, DeviceCommandBlock& command)
     : DeviceDialog(GetDeviceTypeName(DeviceType::OPCUA), deviceIndex), m_command(command),
-      m_settings(OpcUADriver::SettingsOf(device)), m_oldAccess(m_settings.access),
-      m_timeoutText(FloatToString(static_cast<float>(device.timeout)))
+      m_settings(OpcUADriver::SettingsOf(device)), m_oldAccess(m_settings.access)
 {
     SetHelpContext(text::TopicOpcUa.id);
     SetInitialSize(DialogWidth);
@@ -56,14 +52,7 @@ void DialogOpcUADevice::AddSecuritySettings(Form form)
 
 void DialogOpcUADevice::AddOptions(Form form)
 {
-    const auto timeout = form.Edit(IdTimeout, "Timeout:", m_timeoutText);
-    const auto isNumber = [timeout] {
-        bool valid = true;
-        ParseFloatValue(timeout->text(), &valid);
-        return valid;
-    };
-    timeout.MaxLength(TimeoutLength).Width(TimeoutWidth).Unit("s").Check(isNumber, text::InvalidInput);
-    AddSamplingButton(form.Beside(timeout));
+    AddSamplingButton(form.Beside(AddTimeoutEdit(form)));
 }
 
 void DialogOpcUADevice::OnChannelConfiguration()
@@ -84,7 +73,7 @@ void DialogOpcUADevice::PrepareTest()
 
 void DialogOpcUADevice::StoreSettings()
 {
-    device.timeout = static_cast<float>(ParseFloatValue(m_timeoutText));
+    StoreTimeout();
     if (readOnly)
         return;
     OPCUADeviceInfo& stored = OpcUADriver::SettingsOf(device);

@@ -17,7 +17,6 @@ public:
         IdLoginMethod = 2786,
         IdUserName = 3182,
         IdPassword = 3369,
-        IdTimeout = 4183,
     };
 
     /// Notes what changed in `command`, if that asks for it.
@@ -38,6 +37,5 @@ private:
     DeviceCommandBlock& m_command;
     OPCUADeviceInfo m_settings;
     const OPCUAServerAccess m_oldAccess;
-    QString m_timeoutText;
     Field<XStatic> m_channelCount;
 };
