@@ -3,6 +3,7 @@
 #include "drivers/dx/dx_driver.h"
 #include "drivers/file_import/file_driver.h"
 #include "drivers/hp34970/hp34970_driver.h"
+#include "drivers/ke2700/ke2700_driver.h"
 #include "drivers/manual/key_driver.h"
 #include "drivers/modbus/modbus_driver.h"
 #include "drivers/mqtt/mqtt_driver.h"
@@ -22,6 +23,7 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<DXDriver>());
     RegisterDriver(std::make_shared<FileDriver>());
     RegisterDriver(std::make_shared<HP34970Driver>());
+    RegisterDriver(std::make_shared<KE2700Driver>());
     RegisterDriver(std::make_shared<KeyDriver>());
     RegisterDriver(std::make_shared<ModbusDriver>());
     RegisterDriver(std::make_shared<MQTTDriver>());

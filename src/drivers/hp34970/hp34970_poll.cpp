@@ -28,6 +28,8 @@ bool TakeScan(const DriverCall& call, QByteArrayView line, ScanRecord record)
     const qsizetype end = line.indexOf(';');
     if (end < 0)
         return false;
+    for (int channel = 0; channel < call.device.scanChannelCount; ++channel)
+        SetScanValue(record, channel, ValueStatus::Error, 0);
     NumberScanner scanner(line.first(end));
     for (int count = LeadingInt(line.sliced(end + 1)); count > 0; --count) {
         double value = 0;

@@ -35,18 +35,20 @@ std::vector<Reading> ParseTrialScan(const QByteArray& reply)
     return readings;
 }
 
-/// The multifunction cards come first, as their values are asked for apart.
+/// Every input has its place, also one that is skipped, so that a running measurement can go on behind a new setup.
 std::vector<DeviceChannelInfo> MakeChannelTable(const HPDeviceSettings& settings, const std::vector<Reading>& readings)
 {
     std::vector<DeviceChannelInfo> table;
     for (const Card& card : settings.cards) {
         for (const CardChannel& channel : card.channels) {
-            if (card.type == MultifunctionCard)
-                table.push_back(MakeChannelInfo(settings.NameOfInput(channel.number), {}));
+            DeviceChannelInfo info = MakeChannelInfo(settings.NameOfInput(channel.number), "SKIP");
+            const auto reading = std::ranges::find(readings, channel.number, &Reading::number);
+            info.used = card.type == MultifunctionCard || reading != readings.end();
+            if (info.used)
+                info.unit = reading == readings.end() ? QString() : reading->unit;
+            table.push_back(info);
         }
     }
-    for (const Reading& reading : readings)
-        table.push_back(MakeChannelInfo(settings.NameOfInput(reading.number), reading.unit));
     return table;
 }
 

@@ -3,6 +3,7 @@
 #include "drivers/dx/ui/dx_device_dialog.h"
 #include "drivers/file_import/ui/dialog_file_drv.h"
 #include "drivers/hp34970/ui/hp34970_device_dialog.h"
+#include "drivers/ke2700/ui/ke2700_device_dialog.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/ui/standard_dialogs.h"
 #include "drivers/manual/ui/key_device_dialog.h"
@@ -52,4 +53,5 @@ void RegisterAllDriverDialogs()
     RegisterSmartDacDialogs();
     RegisterDXDialogs();
     RegisterHP34970Dialogs();
+    RegisterKE2700Dialogs();
 }

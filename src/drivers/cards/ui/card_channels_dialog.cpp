@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr QSize LeastSize(480, 420);
+constexpr QSize LeastSize(520, 420);
 
 } // namespace
 

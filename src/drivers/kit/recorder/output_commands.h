@@ -22,6 +22,8 @@ protected:
     /// the job has no more. See `CurrentDigitalSwitch` and `CurrentAnalogItem`.
     virtual QByteArray TakeCommand(const DriverCall& call, DeviceOutputInfo& job) = 0;
     virtual bool IsAcceptance(QByteArrayView line) { return line.startsWith("E0"); }
+    /// Seconds.
+    virtual double AnswerTimeout(const DriverCall& call) { return call.device.timeout; }
     /// On the bus the recorders answer no command.
     virtual bool IsAnswered(const DriverCall& call) { return call.device.interfaceType != InterfaceType::GPIB; }
 

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "drivers/cards/card_driver.h"
+#include "drivers/ke2700/ke2700_outputs.h"
+#include "drivers/ke2700/ke2700_settings.h"
+
+#include <map>
+
+/// The multimeters 2700, 2701 and 2750 with their scanner cards.
+class KE2700Driver : public CardDriver<KE2700SetupInfo> {
+public:
+    KE2700Driver();
+
+    static const std::vector<DeviceType>& Types();
+
+protected:
+    DriverAnswer SetDefaults(const DriverCall& call) override;
+    DriverAnswer TestDevice(const DriverCall& call) override;
+    DriverAnswer GetDeviceInfo(const DriverCall& call) override;
+    DriverAnswer PrepareMeasurement(const DriverCall& call) override;
+    DriverAnswer GetData(const DriverCall& call) override;
+    DriverAnswer EndMeasurement(const DriverCall& call) override;
+
+    DriverAnswer ListDigitalOutputs(const DriverCall& call) override;
+    DriverAnswer SwitchDigitalOutputs(const DriverCall& call) override;
+    DriverAnswer ListAnalogOutputs(const DriverCall& call) override;
+    DriverAnswer WriteOutputValue(const DriverCall& call) override;
+    DriverAnswer WriteOutputs(const DriverCall& call) override;
+
+    DriverAnswer OtherCommand(const DriverCall& call) override;
+
+private:
+    std::map<int, KE2700OutputWriter> m_outputWriters; ///< By device. Measurement thread.
+};

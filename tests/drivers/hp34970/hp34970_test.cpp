@@ -1,0 +1,186 @@
+#include "drivers/hp34970/hp34970_driver.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/wired_devices.h"
+#include "platform/io/fixed_ports.h"
+#include "support/data_file_decoder.h"
+#include "support/scan_texts.h"
+#include "support/scpi_instrument.h"
+#include "support/scripted_prompts.h"
+#include "support/test_engine.h"
+#include "support/test_folder.h"
+
+#include <gmock/gmock.h>
+
+using testing::IsEmpty;
+
+namespace {
+
+constexpr int VoltageCard = 1;
+
+class SwitchUnits : public testing::Test {
+protected:
+    ~SwitchUnits() override { SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index); }
+
+    void Connect(DeviceType type = DeviceType::Model34970A)
+    {
+        index = WireToTcp(engine.devices.Add(type, 1), peer);
+        Settings() = HPDeviceSettings(type);
+        unit.cards = {{1, "34901A"}, {3, "34907A"}};
+        SetCard(0, VoltageCard);
+        SetCard(2, MultifunctionCard);
+        unit.Serve(peer);
+    }
+
+    void SetCard(int slot, int type)
+    {
+        Settings().cards[slot] = Settings().Family().MakeCard(slot, type);
+        UpdateInputs();
+    }
+
+    void UpdateInputs()
+    {
+        SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+        GetDevice(index).channels = static_cast<int>(GetDevice(index).channelNames.size());
+    }
+
+    void KeepChannels(int count)
+    {
+        Settings().cards[0].channels.resize(count);
+        UpdateInputs();
+    }
+
+    DeviceStatus Prepare()
+    {
+        const DeviceStatus status = SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index);
+        return status == DEV_STATUS_CONTINUE ? SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index) : status;
+    }
+
+    DeviceCommandBlock Download()
+    {
+        DeviceCommandBlock block(DEV_CMD_DOWNLOAD, index);
+        ProcessDeviceCommand(nullptr, block);
+        return block;
+    }
+
+    HPDeviceSettings& Settings() { return HP34970Driver::SettingsOf(GetDevice(index)); }
+    CardChannel& Channel(int position) { return Settings().cards[0].channels[position]; }
+
+    ScriptedPrompts user;
+    TestEngine engine;
+    SwitchUnit unit;
+    TcpPeer peer;
+    const platform::MovedPort moved{5025, peer.Port()};
+    int index = 0;
+};
+
+} // namespace
+
+TEST_F(SwitchUnits, MeasureWhatTheyWereSetUpForAndTheMultifunctionCards)
+{
+    Connect();
+    const CardFamily& family = Settings().Family();
+    for (int function = 1; function < std::ssize(family.voltageFunctions); ++function) {
+        CardChannel& channel = Channel(function - 1);
+        channel.function = function;
+        channel.range = 1;
+        family.LimitIndexes(channel);
+    }
+    Channel(10).function = 0;
+    Channel(21).function = 2;
+    family.LimitIndexes(Channel(21));
+    unit.values = {{102, 9.9e37}, {101, -1.5}};
+    unit.inSingleBytes = true;
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE) << user.shown.join('\n').toStdString();
+    EXPECT_THAT(unit.TakeRefused(), IsEmpty());
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(
+        ScanText(GetDevice(index)),
+        "101VDC:-1.5 102VAC:(1) 103OHM:103 104OHM:104 105C:105 106C:106 107C:107 108HZ:108 "
+        "109C:109 110VDC:110 111SKIP:(1) 112VDC:112 113VDC:113 114VDC:114 115VDC:115 116VDC:116 117VDC:117 118VDC:118 "
+        "119VDC:119 120VDC:120 121ADC:121 122AAC:122 "
+        "301:5 302:5 303:1234");
+    EXPECT_THAT(unit.TakeRefused(), IsEmpty());
+}
+
+TEST_F(SwitchUnits, NameTheInputsOfALargeFrameWithFourDigits)
+{
+    Connect(DeviceType::Model34980A);
+    KeepChannels(2);
+    EXPECT_EQ(GetDevice(index).channelNames.first(2).join(' '), "1001 1002");
+    EXPECT_EQ(GetDevice(index).channelNames.last(), "3003");
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ScanText(GetDevice(index)), "1001VDC:101 1002VDC:102 3001:5 3002:5 3003:1234");
+}
+
+TEST_F(SwitchUnits, DoNotStartWithoutAConfirmedSetupOrWithoutChannels)
+{
+    Connect();
+    KeepChannels(0);
+    EXPECT_EQ(Prepare(), DEV_STATUS_CONFIG_PROBLEM);
+    SetCard(0, VoltageCard);
+    unit.unanswered = {"STAT:QUES?"};
+    GetDevice(index).timeout = ShortTimeout;
+    EXPECT_EQ(Prepare(), DEV_STATUS_ERROR);
+}
+
+TEST_F(SwitchUnits, AreMeasuredAgainWhenTheyComeBack)
+{
+    Connect();
+    KeepChannels(1);
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    GetDevice(index).timeout = 1;
+    peer.Vanish();
+    EXPECT_EQ(PollDevice(index), DEV_STATUS_ERROR);
+    peer.Return();
+    unit.Serve(peer);
+    EXPECT_TRUE(Eventually([&] {
+        engine.clock.Advance(1);
+        return PollDevice(index) == DEV_STATUS_DONE;
+    }));
+    EXPECT_EQ(ScanText(GetDevice(index)), "101VDC:101 301:5 302:5 303:1234");
+}
+
+TEST_F(SwitchUnits, TheirMemoryBecomesAProjectWithItsOwnTimes)
+{
+    Connect();
+    const auto store = [this](const QList<double>& seconds) {
+        QByteArrayList readings;
+        for (const double second : seconds) {
+            for (const char* reading : {"+2.15E+01 C,2026,3,29,11,59,%1,101", "+9.9E+37 VDC,2026,3,29,11,59,%1,102"})
+                readings += QString(reading).arg(second).toLatin1();
+        }
+        unit.memory = readings.join(',');
+        unit.memoryPoints = static_cast<int>(readings.size());
+    };
+    const auto decode = [] { return DataFileDecoder({.channels = 2}).Decode(ReadTestFile(TestPath("Memory.dat"))); };
+
+    unit.memoryPoints = 0;
+    Download();
+    EXPECT_THAT(user.shown, testing::Contains("No data available!"));
+
+    store({0.25, 0.5, 0.75});
+    user.answers = {REQ_YES};
+    user.files = {{TestPath("Memory.pro")}};
+    EXPECT_EQ(Download().text, TestPath("Memory.pro")) << user.shown.join('\n').toStdString();
+    DecodedFile file = decode();
+    ASSERT_EQ(file.blocks.size(), 3) << file.fault;
+    EXPECT_EQ(file.blocks[0].values[0], (DecodedValue{0, 21.5}));
+    EXPECT_EQ(file.blocks[0].values[1]->status, static_cast<int>(ValueStatus::Error));
+    EXPECT_DOUBLE_EQ(file.blocks[2].time - file.blocks[0].time, 0.5);
+
+    // One that is cancelled leaves that project as it is; one that breaks off keeps the whole scans.
+    store({1, 2, 3, 4});
+    user.answers = {REQ_YES, REQ_YES};
+    user.files = {{TestPath("Memory.pro")}};
+    user.cancelAtPercent = 0;
+    EXPECT_EQ(Download().text, "");
+    EXPECT_EQ(decode().blocks.size(), 3);
+    user.cancelAtPercent.reset();
+    unit.memory.chop(40);
+    user.answers = {REQ_YES, REQ_YES};
+    user.files = {{TestPath("Memory.pro")}};
+    EXPECT_NE(Download().text, "");
+    EXPECT_EQ(decode().blocks.size(), 3);
+    EXPECT_THAT(unit.TakeRefused(), IsEmpty());
+}

@@ -1,0 +1,279 @@
+#include "drivers/ke2700/ke2700_driver.h"
+#include "drivers/kit/device_jobs.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/io_lists/digital_outputs.h"
+#include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/last_device_error.h"
+#include "platform/io/fixed_ports.h"
+#include "support/data_file_decoder.h"
+#include "support/scan_texts.h"
+#include "support/scpi_instrument.h"
+#include "support/scripted_prompts.h"
+#include "support/test_engine.h"
+#include "support/test_folder.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr int ComNumber = 9;
+constexpr int SmallCard = 1;
+
+class ScannerMultimeters : public testing::Test {
+protected:
+    ~ScannerMultimeters() override { SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index); }
+
+    void Connect(const std::vector<int>& cards, DeviceType type = DeviceType::KE2701, bool onNetwork = true)
+    {
+        index = engine.devices.Add(type, 1);
+        if (onNetwork) {
+            WireToTcp(index, peer);
+        } else {
+            line.emplace(ComNumber);
+            WireToCom(index, ComNumber);
+        }
+        Settings() = KE2700SetupInfo(type);
+        QByteArrayList models;
+        for (int slot = 0; slot < std::ssize(cards); ++slot) {
+            Settings().cards[slot] = Settings().Family().MakeCard(slot, cards[slot]);
+            models += cards[slot] == 0 ? "NONE" : Settings().Family().models[cards[slot]].name;
+        }
+        instrument.cards = models.join(',');
+        instrument.identification.replace("2700", QByteArray(GetDeviceTypeName(type).toLatin1()).sliced(2));
+        UpdateInputs();
+        instrument.Serve(onNetwork ? static_cast<Peer&>(peer) : *line);
+    }
+
+    void UpdateInputs()
+    {
+        SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+        GetDevice(index).channels = static_cast<int>(GetDevice(index).channelNames.size());
+        InitDeviceIoLists();
+    }
+
+    void KeepChannels(int slot, int count)
+    {
+        auto& channels = Settings().cards[slot].channels;
+        channels.resize(count);
+        UpdateInputs();
+    }
+
+    DeviceStatus Prepare()
+    {
+        const DeviceStatus status = SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index);
+        return status == DEV_STATUS_CONTINUE ? SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index) : status;
+    }
+
+    /// As the measurement does for a device whose outputs wait.
+    void WriteOutputs()
+    {
+        EXPECT_TRUE(Eventually([this] {
+            engine.clock.Advance(0.01);
+            return SendDeviceCommand(DEV_CMD_WRITE_OUTPUTS, index) != DEV_STATUS_NOT_AVAILABLE;
+        }));
+    }
+
+    void Switch(bool on)
+    {
+        for (const char* output : {"DO1", "DO5", "R201", "R202", "R205", "D303", "D408"})
+            EXPECT_TRUE(SetDigitalOutputByName(Name(output), on, true)) << output;
+        SetDigitalOutputs(index);
+        WriteOutputs();
+    }
+
+    QString Name(const char* output) const { return GetDevice(index).name + ": " + output; }
+    KE2700SetupInfo& Settings() { return KE2700Driver::SettingsOf(GetDevice(index)); }
+
+    ScriptedPrompts user;
+    TestEngine engine;
+    ScannerMultimeter instrument;
+    TcpPeer peer;
+    const platform::MovedPort moved{1394, peer.Port()};
+    std::optional<PtyPeer> line;
+    int index = 0;
+};
+
+} // namespace
+
+TEST_F(ScannerMultimeters, MeasureEveryFunctionTheTotalizerAndTheDigitalInputs)
+{
+    Connect({SmallCard, InputOutputCard, DigitalCard}, DeviceType::KE2750);
+    const CardFamily& family = Settings().Family();
+    auto& channels = Settings().cards[0].channels;
+    for (int function = 1; function < std::ssize(family.voltageFunctions); ++function) {
+        channels[function - 1].function = function;
+        channels[function - 1].range = 1;
+        channels[function - 1].averaging = function % 3;
+        family.LimitIndexes(channels[function - 1]);
+    }
+    channels[8].function = 0;
+    channels[21].function = 2;
+    family.LimitIndexes(channels[21]);
+    Settings().cards[1].counter = {.enabled = 1, .width = 2};
+    Settings().cards[2].portUse = 4;
+    KeepChannels(1, 1);
+    KeepChannels(2, 0);
+    instrument.values = {{102, 9.9e37}, {201, -2.5}};
+    instrument.inSingleBytes = true;
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE) << user.shown.join('\n').toStdString();
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ScanText(GetDevice(index)),
+              "101V:101 102V:(1) 103Ohm:103 104Ohm:104 105°C:105 106°C:106 107Hz:107 108°C:108 109SKIP:(4) 110V:110 "
+              "111V:111 112V:112 113V:113 114V:114 115V:115 116V:116 117V:117 118V:118 119V:119 120V:120 121A:121 "
+              "122A:122 201V:-2.5 225:4464 D301:1 D302:0 D303:0 D304:0 D305:0 D306:0 D307:0 D308:0");
+    EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
+}
+
+TEST_F(ScannerMultimeters, StartOnlyWithTheConfiguredCardsAndAtTheRearInputs)
+{
+    Connect({SmallCard, 0});
+    KeepChannels(0, 2);
+    instrument.cards = "7700,7701";
+    EXPECT_EQ(Prepare(), DEV_STATUS_CONFIG_DIFFERS);
+    instrument.cards = "7700,NONE";
+    instrument.frontInputs = true;
+    EXPECT_EQ(Prepare(), DEV_STATUS_CANCELLED);
+    user.answers = {REQ_CONFIRMED};
+    instrument.values[0] = 7;
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ScanText(GetDevice(index)), "101:7 102SKIP:(4)");
+    Settings().cards[0].channels.clear();
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+    EXPECT_EQ(Prepare(), DEV_STATUS_EXCEPTION);
+}
+
+TEST_F(ScannerMultimeters, AreSetUpAnewWhenTheyComeBack)
+{
+    Connect({SmallCard});
+    KeepChannels(0, 2);
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    GetDevice(index).timeout = 1;
+    TcpPeer resetPort;
+    const platform::MovedPort movedReset(2701, resetPort.Port());
+    peer.Vanish();
+    EXPECT_EQ(PollDevice(index), DEV_STATUS_ERROR);
+    EXPECT_EQ(resetPort.Read(6), "KI2701");
+    const int setups = instrument.CountOf("*RST");
+    peer.Return();
+    instrument.Serve(peer);
+    EXPECT_TRUE(Eventually([&] {
+        engine.clock.Advance(1);
+        return PollDevice(index) == DEV_STATUS_DONE;
+    }));
+    EXPECT_EQ(instrument.CountOf("*RST"), setups + 1);
+    EXPECT_EQ(ScanText(GetDevice(index)), "101V:101 102V:102");
+}
+
+TEST_F(ScannerMultimeters, SwitchTheirOutputsDuringAndOutsideAMeasurement)
+{
+    Connect({SmallCard, RelayCard, InputOutputCard, DigitalCard}, DeviceType::KE2750);
+    Settings().cards[3].portUse = 2;
+    KeepChannels(0, 2);
+    KeepChannels(2, 0);
+    KeepChannels(3, 0);
+    for (const bool measuring : {false, true}) {
+        SCOPED_TRACE(measuring);
+        if (measuring) {
+            ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+            GetDevice(index).inUse = true;
+            ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+        }
+        Switch(true);
+        EXPECT_EQ(instrument.pattern, 14);
+        EXPECT_THAT(instrument.closedRelays, ElementsAre(201, 202, 205));
+        EXPECT_EQ(instrument.ports[321], 4);
+        EXPECT_EQ(instrument.ports[414], 0x80);
+        ASSERT_TRUE(WriteAnalogOutputByName(Name("A302"), 2.5F));
+        WriteOutputs();
+        EXPECT_EQ(instrument.ports[324], 2500);
+        Switch(false);
+        EXPECT_THAT(instrument.closedRelays, IsEmpty());
+        EXPECT_EQ(instrument.ports[414], 0);
+    }
+    EXPECT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    GetDevice(index).inUse = false;
+    EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
+}
+
+TEST_F(ScannerMultimeters, PassTheirTestAlsoWithAnotherLineEndOrModel)
+{
+    Connect({SmallCard}, DeviceType::KE2700, false);
+    EXPECT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, index), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(LastDeviceError(), "");
+    instrument.identification = "KEITHLEY,MODEL 2750";
+    EXPECT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, index), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(LastDeviceError(), "Device sent wrong identification!");
+    GetDevice(index).timeout = 0.3;
+    line->Serve([](const QByteArray& command) { return command.startsWith("*IDN?") ? "KEITHLEY,MODEL 2700\r" : ""; });
+    ClearLastDeviceError();
+    EXPECT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, index), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(LastDeviceError(), "");
+}
+
+TEST_F(ScannerMultimeters, TheirBufferBecomesAProjectAndIsThenCleared)
+{
+    Connect({SmallCard}, DeviceType::KE2700);
+    const auto fill = [this](int scans) {
+        instrument.buffer.clear();
+        for (int scan = 0; scan < scans; ++scan) {
+            for (const char* reading :
+                 {"+2.15E+01VDC;12:34:0%1.78,26-Dec-2026;101", "+9.9E+37OHM;12:34:0%1.90,26-Dec-2026;102"})
+                instrument.buffer += QString(reading).arg(scan).toLatin1();
+        }
+    };
+    const auto download = [this](std::deque<RequestResult> answers) {
+        user.answers = std::move(answers);
+        user.files = {{TestPath("Buffer.pro")}};
+        DeviceCommandBlock block(DEV_CMD_DOWNLOAD, index);
+        ProcessDeviceCommand(nullptr, block);
+        return block.text;
+    };
+    const auto blocks = [] {
+        return DataFileDecoder({.channels = 2}).Decode(ReadTestFile(TestPath("Buffer.dat"))).blocks;
+    };
+
+    fill(3);
+    EXPECT_EQ(download({REQ_YES, REQ_CONFIRMED}), TestPath("Buffer.pro")) << user.shown.join('\n').toStdString();
+    ASSERT_EQ(blocks().size(), 3);
+    EXPECT_EQ(blocks()[0].values[0], (DecodedValue{0, 21.5}));
+    EXPECT_EQ(blocks()[0].values[1]->status, static_cast<int>(ValueStatus::Error));
+    EXPECT_DOUBLE_EQ(blocks()[1].time - blocks()[0].time, 1);
+    EXPECT_TRUE(Eventually([&] { return instrument.CountOf("TRACe:FEED:CONTrol NEXT") == 1; }));
+    EXPECT_THAT(instrument.buffer, IsEmpty());
+
+    // One that breaks off keeps its scans, and the instrument its readings.
+    fill(4);
+    instrument.bufferStops = 4;
+    GetDevice(index).timeout = 0.3;
+    EXPECT_NE(download({REQ_YES, REQ_YES, REQ_CONFIRMED}), "");
+    EXPECT_EQ(blocks().size(), 2);
+    EXPECT_EQ(instrument.buffer.size(), 8);
+    EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
+}
+
+TEST(KE2700Settings, TheirLinesKeepTheirForm)
+{
+    KE2700SetupInfo settings(DeviceType::KE2750);
+    settings.cards.fill({});
+    settings.triggerDelay = 0.5;
+    settings.options = KEOption::EmulatingDAQ;
+    const QByteArray empty = "0,0,1,0,0,0,0,0\r\n0,0,0,0,0,0,0,0\r\n";
+    const QByteArray windows = QByteArray("0.100000,0,0\r\n").repeated(7);
+    EXPECT_EQ(FormatLocalLines(settings), "5,0,0.500000,2,7,0,0,0,0\r\n" + empty.repeated(5) + windows);
+    settings.cards[1].type = RelayCard;
+    settings.cards[4] = settings.Family().MakeCard(4, SmallCard);
+    settings.cards[4].channels[0] = {
+        .number = 501, .function = 4, .range = 9, .time = 13, .averaging = 100, .dryCircuit = true};
+    const QByteArray lines = FormatLocalLines(settings);
+    EXPECT_TRUE(lines.contains("\r\n501,1,4,9,13,2,100,0,0,0,0\r\n"));
+    KE2700SetupInfo copy(DeviceType::KE2750);
+    LocalLinesReader reader(lines);
+    copy.Read(reader);
+    EXPECT_EQ(copy.cards, settings.cards);
+    EXPECT_EQ(FormatLocalLines(copy), lines);
+}
