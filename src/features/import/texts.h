@@ -20,9 +20,6 @@ inline constexpr Text SignatureLabel{2425, "Signature"};
 inline constexpr Text DxpLibraryMissing{2458, "DXP import dll not found. Please reinstall latest ZELK version."};
 inline constexpr Text InvalidImportFormat{2465, "Invalid format!"};
 inline constexpr Text CardFileCorrupt{2487, "Unable to download file! Maybe file is corrupt."};
-inline constexpr Text MxLibraryMissing{
-    2582, "MX runtime DLL (daqmx.dll / daqhandler.dll / daqmxinitcomm.dll / dllmxfileaccess.dll) not found!\n"
-          "Please install latest ZELK version (full installation, not servicepack)."};
 inline constexpr Text DxAdvancedLibraryMissing{
     2962, "DX Advanced runtime DLL (DllDXADVFileAccess.dll) not found!\n"
           "Please install latest ZELK version (full installation, not servicepack)."};

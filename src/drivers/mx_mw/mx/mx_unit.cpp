@@ -1,0 +1,151 @@
+#include "drivers/mx_mw/mx/mx_unit.h"
+
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/log/service_message.h"
+#include "common/system/program_folders.h"
+#include "drivers/mx_mw/mx/texts.h"
+#include "engine/devices/ports/network.h"
+#include "engine/devices/table/device_table.h"
+#include "platform/code_page.h"
+#include "platform/library.h"
+
+#include <array>
+#include <cstring>
+
+namespace {
+
+constexpr double TimeoutMargin = 0.99;
+constexpr double LeastTimeout = 5;
+
+/// Tried anew until it is there, since the user may install it meanwhile.
+template <class Functions>
+class FunctionTable {
+public:
+    FunctionTable(QString fileName, const char* entry) : m_fileName(std::move(fileName)), m_entry(entry) {}
+
+    const Functions* Load()
+    {
+        const std::scoped_lock lock(m_mutex);
+        if (m_functions)
+            return m_functions;
+        const Functions* (*getFunctions)() = nullptr;
+        const QString folder = GetProgramFolders().program;
+        if (folder.isEmpty() || !m_library.Load(JoinPath(folder, m_fileName)))
+            return nullptr;
+        const Functions* functions = m_library.Resolve(m_entry, getFunctions) ? getFunctions() : nullptr;
+        if (functions && functions->interfaceVersion == ZELK_MX_INTERFACE)
+            m_functions = functions;
+        else
+            WriteLogLine(m_fileName + " does not fit this program");
+        return m_functions;
+    }
+    const Functions* Loaded()
+    {
+        const std::scoped_lock lock(m_mutex);
+        return m_functions;
+    }
+
+private:
+    std::mutex m_mutex;
+    const QString m_fileName;
+    const char* const m_entry;
+    platform::Library m_library;
+    const Functions* m_functions = nullptr;
+};
+
+FunctionTable<ZelkMxFunctions>& UnitLibrary()
+{
+    static FunctionTable<ZelkMxFunctions> table("daqmx.so", "ZelkMxGetFunctions");
+    return table;
+}
+
+FunctionTable<ZelkMxSearchFunctions>& SearchLibrary()
+{
+    static FunctionTable<ZelkMxSearchFunctions> table("daqmxinitcomm.so", "ZelkMxGetSearchFunctions");
+    return table;
+}
+
+} // namespace
+
+bool LoadMXLibraries()
+{
+    if (UnitLibrary().Load() && SearchLibrary().Load())
+        return true;
+    ServiceMessage(text::MxLibraryMissing);
+    return false;
+}
+
+const ZelkMxSearchFunctions* MXSearchFunctions()
+{
+    return SearchLibrary().Loaded();
+}
+
+const ZelkMxFunctions* MXUnit::Functions()
+{
+    return UnitLibrary().Loaded();
+}
+
+MXUnit& MXUnit::Of(int index)
+{
+    // The libraries must outlive the units.
+    UnitLibrary();
+    static std::array<MXUnit, MaxDevices + 1> units;
+    return units.at(index);
+}
+
+int MXUnit::Connect(const DeviceInterfaceData& device)
+{
+    if (!LoadMXLibraries())
+        return ZELK_MX_NOT_CONNECTED;
+    const QByteArray address = ResolveHostAddress(device.netAddress).toLatin1();
+    const ZelkMxFunctions& functions = *Functions();
+    const std::scoped_lock lock(m_mutex);
+    if (m_unit)
+        return 0;
+    ZelkMxUnit* const unit = functions.create();
+    const int result = unit ? functions.open(unit, address.constData(), Port) : int{ZELK_MX_NOT_CONNECTED};
+    if (result == 0) {
+        m_unit = unit;
+        return 0;
+    }
+    if (unit)
+        functions.destroy(unit);
+    WriteTrace(Format("MX Error %d", result));
+    WriteTrace(Format("API %d.%d", functions.version, functions.revision));
+    return result;
+}
+
+void MXUnit::Disconnect()
+{
+    const std::scoped_lock lock(m_mutex);
+    if (!m_unit)
+        return;
+    if (const int result = Functions()->close(m_unit); result != 0)
+        WriteTrace(Format("MX Close error: %d", result));
+    Functions()->destroy(std::exchange(m_unit, nullptr));
+}
+
+bool MXUnit::IsConnected()
+{
+    const std::scoped_lock lock(m_mutex);
+    return m_unit != nullptr;
+}
+
+bool MXUnit::RestoreTimeout(const DeviceInterfaceData& device)
+{
+    return Call(&ZelkMxFunctions::setTimeout, static_cast<int>(std::max(device.timeout + TimeoutMargin, LeastTimeout)));
+}
+
+QString MXText(const char (&text)[ZELK_MX_TEXT])
+{
+    return FromCodePage(QByteArrayView(text, static_cast<qsizetype>(strnlen(text, ZELK_MX_TEXT))));
+}
+
+void SetMXText(char (&target)[ZELK_MX_TEXT], const QString& text)
+{
+    const QByteArray bytes = ToCodePage(text).left(ZELK_MX_TEXT - 1);
+    std::ranges::fill(target, '\0');
+    std::ranges::copy(bytes, target);
+}
