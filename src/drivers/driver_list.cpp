@@ -1,5 +1,6 @@
 #include "drivers/driver_list.h"
 
+#include "drivers/dl/dl_driver.h"
 #include "drivers/dx/dx_driver.h"
 #include "drivers/file_import/file_driver.h"
 #include "drivers/hp34970/hp34970_driver.h"
@@ -10,9 +11,11 @@
 #include "drivers/mx_mw/mx/mx_driver.h"
 #include "drivers/opc_ua/opc_ua_driver.h"
 #include "drivers/or_recorder/or_driver.h"
+#include "drivers/pc_link/pc_link_driver.h"
 #include "drivers/simulated/test_driver.h"
 #include "drivers/smart_dac/smart_dac_driver.h"
 #include "drivers/universal/universal_driver.h"
+#include "drivers/wt/wt_driver.h"
 
 #include <utility>
 
@@ -21,6 +24,7 @@ void RegisterAllDrivers()
     static bool registered = false;
     if (std::exchange(registered, true))
         return;
+    RegisterDriver(std::make_shared<DLDriver>());
     RegisterDriver(std::make_shared<DXDriver>());
     RegisterDriver(std::make_shared<FileDriver>());
     RegisterDriver(std::make_shared<HP34970Driver>());
@@ -31,7 +35,9 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<MXDriver>());
     RegisterDriver(std::make_shared<OpcUADriver>());
     RegisterDriver(std::make_shared<ORDriver>());
+    RegisterDriver(std::make_shared<PCLinkDriver>());
     RegisterDriver(std::make_shared<SmartDacDriver>());
     RegisterDriver(std::make_shared<TestDriver>());
     RegisterDriver(std::make_shared<UniversalDriver>());
+    RegisterDriver(std::make_shared<WTDriver>());
 }

@@ -13,7 +13,6 @@ inline constexpr Text EnterUserGroupName{1355, "Enter group name"};
 inline constexpr Text SearchPathColumn{1460, "Path"};
 inline constexpr Text OfflineDataTitle{1558, "Offline data"};
 inline constexpr Text InvalidInput{1644, "Invalid input!"};
-inline constexpr Text GridStandard{1688, "Standard"};
 inline constexpr Text GridType{1718, "Type"};
 inline constexpr Text RemoteOnlineProjectLabel{1765, "Remote online project"};
 inline constexpr Text GridSourceChannel{1831, "Select source channel"};

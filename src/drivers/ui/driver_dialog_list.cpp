@@ -12,6 +12,7 @@
 #include "drivers/opc_ua/ui/opc_ua_device_dialog.h"
 #include "drivers/smart_dac/ui/smart_dac_device_dialog.h"
 #include "drivers/universal/ui/ad_device_dialog.h"
+#include "drivers/wt/ui/wt_setup_dialogs.h"
 #include "engine/devices/table/device_type_rules.h"
 
 namespace {
@@ -54,4 +55,5 @@ void RegisterAllDriverDialogs()
     RegisterDXDialogs();
     RegisterHP34970Dialogs();
     RegisterKE2700Dialogs();
+    RegisterWTDialogs();
 }

@@ -3,8 +3,10 @@
 #include "common/files/files.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
+#include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/texts.h"
+#include "common/time/time_text.h"
 #include "engine/project/dataops/copying/target_choice.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
@@ -17,7 +19,9 @@
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/scan_devices.h"
+#include "engine/project/scan/time_base.h"
 #include "engine/settings/files/texts.h"
+#include "engine/texts.h"
 
 #include <algorithm>
 
@@ -27,6 +31,7 @@ constexpr qsizetype WriteSize = 256 * 1024;
 constexpr double SaveWaitSeconds = 300;
 constexpr std::uint8_t DownloadDisplayType = 16;
 constexpr int ImportSpecifier = 1;
+constexpr double ShortestClockInterval = 0.001;
 
 bool IsBeingRecorded(const QString& projectPath)
 {
@@ -73,6 +78,24 @@ void ImportedProject::MarkAsDownload()
     ProjectSettings& settings = m_project->settings;
     settings.origin = settings.storedOrigin = ProjectOrigin::DeviceDownload;
     settings.displayType = DownloadDisplayType;
+}
+
+TimeValue ImportedProject::ChooseTimeBase(TimeValue firstScan, double interval)
+{
+    SetScanInterval(*m_project, interval);
+    if (interval >= ShortestClockInterval)
+        return firstScan;
+    m_project->settings.format.indexType = IndexType::Relative;
+    return 0;
+}
+
+void ImportedProject::DescribeTrigger(TimeValue trigger, double position, std::optional<TimeValue> firstScan)
+{
+    auto& comments = m_project->settings.description.comments;
+    comments[0] =
+        Format("%s: %s (%g)", text::TriggerTypeColumn, FormatDateTime(trigger, TimeLayout::Milliseconds), position);
+    if (firstScan)
+        comments[1] = Format("%s: %s", text::FirstScanLabel, FormatDateTime(*firstScan, TimeLayout::Milliseconds));
 }
 
 bool ImportedProject::Begin(std::vector<ImportChannelInfo> channels, double progressTotal)

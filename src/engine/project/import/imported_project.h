@@ -33,6 +33,11 @@ public:
     std::span<ImportChannelInfo> Channels() { return m_channels; }
     /// The project comes from a device's memory, not from a file.
     void MarkAsDownload();
+    /// Sets the scan interval, before the first scan. Below a millisecond the times count from the first scan. Returns
+    /// the time that this has then.
+    TimeValue ChooseTimeBase(TimeValue firstScan, double interval);
+    /// A comment line for a recording that was triggered, and one for its first scan unless that has no time.
+    void DescribeTrigger(TimeValue trigger, double position, std::optional<TimeValue> firstScan);
 
     /// `progressTotal` is what `ShowProgress` counts up to. False when the data file cannot be made.
     bool Begin(std::vector<ImportChannelInfo> channels, double progressTotal);

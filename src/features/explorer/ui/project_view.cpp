@@ -16,6 +16,7 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
 #include "engine/settings/users/user_access.h"
+#include "engine/texts.h"
 #include "features/explorer/ui/pv_nodes.h"
 #include "features/explorer/ui/pv_tree.h"
 #include "features/explorer/ui/texts.h"

@@ -6,7 +6,6 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/system/program_state.h"
-#include "common/time/time_text.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/groups/channel_groups.h"
@@ -14,8 +13,6 @@
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/program/base_config_info.h"
-#include "engine/texts.h"
-#include "features/import/texts.h"
 
 #include <bit>
 #include <cmath>
@@ -25,7 +22,6 @@ namespace {
 
 constexpr int MostShownDecimals = 9;
 constexpr Color ColourBits = 0xFFFFFF;
-constexpr double ShortestClockInterval = 0.001;
 
 /// What a damaged header says must not reach the project file.
 void MakeShowable(ImportChannelInfo& channel)
@@ -36,6 +32,11 @@ void MakeShowable(ImportChannelInfo& channel)
         channel.minValue = channel.maxValue = 0;
         channel.hasRange = channel.exactRange = false;
     }
+}
+
+void ExpectInterval(double seconds)
+{
+    ExpectInFile(seconds > 0 && seconds < TimeValueLimit, "impossible scan interval");
 }
 
 int LevelOf(const RecorderAlarm& alarm)
@@ -66,25 +67,19 @@ ProjectSettings& RecorderProject::Settings() const
 
 void RecorderProject::SetInterval(double seconds)
 {
-    ExpectInFile(seconds > 0 && seconds < TimeValueLimit, "impossible scan interval");
+    ExpectInterval(seconds);
     SetScanInterval(Project(), seconds);
 }
 
 void RecorderProject::DescribeTrigger(TimeValue trigger, double position, TimeValue firstScan)
 {
-    auto& comments = Settings().description.comments;
-    comments[0] =
-        Format("%s: %s (%g)", text::TriggerTypeColumn, FormatDateTime(trigger, TimeLayout::Milliseconds), position);
-    comments[1] = Format("%s: %s", text::FirstScanLabel, FormatDateTime(firstScan, TimeLayout::Milliseconds));
+    m_target.DescribeTrigger(trigger, position, firstScan);
 }
 
 TimeValue RecorderProject::ChooseTimeBase(TimeValue firstScan, double interval)
 {
-    SetInterval(interval);
-    if (interval >= ShortestClockInterval)
-        return firstScan;
-    Settings().format.indexType = IndexType::Relative;
-    return 0;
+    ExpectInterval(interval);
+    return m_target.ChooseTimeBase(firstScan, interval);
 }
 
 void RecorderProject::Begin(ImportChannels channels, double progressTotal)

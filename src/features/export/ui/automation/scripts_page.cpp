@@ -5,6 +5,7 @@
 #include "common/numbers/number_text.h"
 #include "common/texts.h"
 #include "engine/settings/files/file_selection.h"
+#include "engine/texts.h"
 #include "features/export/texts.h"
 #include "toolkit/lists/x_list_ctrl.h"
 #include "workbench/dialogs/scheduler_dialog.h"

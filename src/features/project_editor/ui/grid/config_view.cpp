@@ -9,6 +9,7 @@
 #include "engine/project/model/texts.h"
 #include "engine/settings/program/base_config_info.h"
 #include "engine/settings/program/settings.h"
+#include "engine/texts.h"
 #include "features/project_editor/channel_insertion.h"
 #include "features/project_editor/config_commit.h"
 #include "features/project_editor/paint/texts.h"
