@@ -176,7 +176,8 @@ std::optional<DLRecording> ReadDescription(const DriverCall& call)
     const std::optional<double> rate = AskNumber(call.index, "TIMEBASE?");
     const std::optional<TimeValue> trigger = ReadTriggerTime(call.index);
     const std::optional<double> position = AskNumber(call.index, "WAV:TRIG?");
-    if (!rate || !(*rate > 0) || !std::isfinite(*rate) || !std::isfinite(1 / *rate) || !trigger || !position || !std::isfinite(*position))
+    if (!rate || !(*rate > 0) || !std::isfinite(*rate) || !std::isfinite(1 / *rate) || !trigger || !position ||
+        !std::isfinite(*position))
         return std::nullopt;
     recording.interval = 1 / *rate;
     recording.trigger = *trigger;
@@ -213,10 +214,11 @@ bool IsHeadOf(const QByteArray& head, qsizetype dataSize)
 /// Nothing unless all samples came.
 std::optional<QByteArray> ReadSamples(int index, int trace, std::int64_t first, int count)
 {
+    // In one write: a network holds a second one back until the scope has confirmed the first.
     StringToDevice(index, FormatBytes("WAVEFORM:TRACE %d;FORMAT WORD;BYTEORDER LSBFIRST;RECORD 0; START %I64d; "
                                       "END %I64d\r\n",
-                                      trace, first, first + count - 1));
-    StringToDevice(index, "WAVEFORM:SEND?\r\n");
+                                      trace, first, first + count - 1) +
+                              "WAVEFORM:SEND?\r\n");
     const std::optional<QByteArray> head = ReadDeviceExactly(index, BlockHeadSize);
     if (!head || !IsHeadOf(*head, static_cast<qsizetype>(count) * SampleSize))
         return std::nullopt;
@@ -239,8 +241,8 @@ DeviceStatus FetchSamples(int index, const DLRecording& recording, TimeValue fir
         }
         for (int scan = 0; scan < count; ++scan) {
             for (std::size_t trace = 0; trace < cells.size(); ++trace) {
-                const auto sample =
-                    qFromLittleEndian<std::uint16_t>(samples[trace].constData() + static_cast<qsizetype>(scan) * SampleSize);
+                const auto sample = qFromLittleEndian<std::uint16_t>(samples[trace].constData() +
+                                                                     static_cast<qsizetype>(scan) * SampleSize);
                 cells[trace] = {.value = ToValue(recording.traces[trace], sample)};
             }
             if (!project.AddScan(firstScan + static_cast<double>(start + scan) * recording.interval, cells))

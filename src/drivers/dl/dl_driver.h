@@ -10,5 +10,6 @@ public:
 protected:
     DriverAnswer GetChannelNames(const DriverCall& call) override;
     DriverAnswer TestDevice(const DriverCall& call) override;
+    DriverAnswer GetData(const DriverCall&) override { return DEV_STATUS_ERROR; }
     DriverAnswer OtherCommand(const DriverCall& call) override;
 };

@@ -143,8 +143,8 @@ private:
     Request MakeRequest(const DriverCall& call, int number) override
     {
         const PCLinkController& controller = ControllerOf(call.own);
-        m_request = PCLinkFrame(call.device.secAddress, ValueCommands[ValueOf(controller, number)],
-                                controller.needsChecksum);
+        m_request =
+            PCLinkFrame(call.device.secAddress, ValueCommands[ValueOf(controller, number)], controller.needsChecksum);
         return {m_request, LongestReply};
     }
 

@@ -3,9 +3,8 @@
 #include "common/text.h"
 
 namespace text {
-inline constexpr Text PowerMeterAddressMode{
-    1453, "Connection ok, but cannot receive setup!\n"
-          "Please check, if powermeter is set to interface ADDRESS MODE A !"};
+inline constexpr Text PowerMeterAddressMode{1453, "Connection ok, but cannot receive setup!\n"
+                                                  "Please check, if powermeter is set to interface ADDRESS MODE A !"};
 inline constexpr Text OtherPowerMeterModel{1546, "The connected instrument is not a %s."};
 inline constexpr Text InvalidDeviceLogin{1724, "Invalid login or password!"};
 inline constexpr Text WrongIdentification{1729, "Device sent wrong identification!"};

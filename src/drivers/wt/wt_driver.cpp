@@ -90,9 +90,8 @@ void LockPanel(const DriverCall& call, bool lock)
 {
     if (call.device.type == DPM2531 || call.device.interfaceType == InterfaceType::GPIB)
         return;
-    const QByteArrayList commands =
-        lock ? QByteArrayList{"COMMUNICATE:LOCKOUT ON\r\n", "COMMUNICATE:REMOTE ON\r\n"}
-             : QByteArrayList{"COMMUNICATE:REMOTE OFF\r\n", "COMMUNICATE:LOCKOUT OFF\r\n"};
+    const QByteArrayList commands = lock ? QByteArrayList{"COMMUNICATE:LOCKOUT ON\r\n", "COMMUNICATE:REMOTE ON\r\n"}
+                                         : QByteArrayList{"COMMUNICATE:REMOTE OFF\r\n", "COMMUNICATE:LOCKOUT OFF\r\n"};
     for (const QByteArray& command : commands)
         WTSendCommand(call.index, command, WTAcknowledge::Expected);
 }
@@ -149,10 +148,7 @@ DriverAnswer WTDriver::ReadLocalConfig(const DriverCall& call)
 {
     if (!IsNewerWT(call.device.type))
         return NotHandled;
-    const DriverAnswer answer = DriverWithSettings::ReadLocalConfig(call);
-    if (!call.device.inUse)
-        call.ChangeSettings().usbId = SettingsOf(call.own).usbId;
-    return answer;
+    return DriverWithSettings::ReadLocalConfig(call);
 }
 
 DriverAnswer WTDriver::CopySettings(const DriverCall& call, DeviceInterfaceData& target)
@@ -165,6 +161,7 @@ DriverAnswer WTDriver::GetChannelNames(const DriverCall& call)
     const DeviceType type = call.device.type;
     if (IsNewerWT(type)) {
         call.own.channelNames = MakeWTChannelNames(type, SettingsOf(call.own));
+        call.ChangeSettings().usbId = SettingsOf(call.own).usbId;
     } else if (IsWT1030Family(type)) {
         call.own.channelNames = WTItemCodeTable(type);
     } else {
@@ -190,7 +187,7 @@ DriverAnswer WTDriver::Open(const DriverCall& call)
     InitNetworkDevice(call.index);
     link = TakesMessages(call.device) ? TmcLink::Open(call.device, SettingsOf(call.own).usbId) : nullptr;
     if (!link)
-        WriteTrace("The instrument cannot be reached", call.device.name);
+        WriteTrace("TMC Init Error", call.device.name);
     return link ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
 }
 
@@ -208,7 +205,7 @@ DriverAnswer WTDriver::Login(const DriverCall& call)
     constexpr int LongestLine = 200;
     const DeviceInterfaceData& device = call.device;
     if (!IsNewerWT(device.type) || device.interfaceType != InterfaceType::ETHERNET ||
-        device.protocol == LinkProtocol::Rs232Converter)
+        device.protocol == LinkProtocol::Rs232Converter || WTTransportOf(device) == WTTransport::Messages)
         return DEV_STATUS_CONTINUE;
     const WTSettings& settings = SettingsOf(call.own);
     const auto answer = [&](const QString& text) {

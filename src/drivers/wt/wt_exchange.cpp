@@ -53,6 +53,9 @@ std::optional<QByteArray> ReceiveListFromPort(int index, int fields, BusyWindow*
             SleepMilliseconds(BusyPollMilliseconds);
     }
     FlushDeviceInput(index);
+    // What is still to come must not pass for the next reply.
+    if (!complete)
+        DrainDeviceInput(index);
     buffer.truncate(count);
     return complete ? std::optional(buffer) : std::nullopt;
 }

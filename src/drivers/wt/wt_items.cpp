@@ -322,8 +322,7 @@ QStringList MakeWTChannelNames(DeviceType type, const WTSettings& settings)
 DeviceStatus ReadWTDeviceInfo(const DriverCall& call)
 {
     call.own.lastStatus = DEV_STATUS_ERROR;
-    const DeviceStatus status =
-        IsNewerWT(call.device.type) ? GetWT1600DeviceInfo(call) : ReadOlderDeviceInfo(call);
+    const DeviceStatus status = IsNewerWT(call.device.type) ? GetWT1600DeviceInfo(call) : ReadOlderDeviceInfo(call);
     if (status == DEV_STATUS_CONTINUE)
         call.own.lastStatus = status;
     return status;

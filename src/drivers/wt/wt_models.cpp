@@ -56,9 +56,9 @@ const QStringList& WTItemCodeTable(DeviceType type)
 QString WTItemCodeUnit(const QString& code)
 {
     static const std::map<QString, const char*> units = {
-        {"V", "V"},    {"Vpk", "V"},  {"A", "A"},    {"Apk", "A"},  {"W", "W"},    {"VA", "VA"},
-        {"Var", "var"}, {"PF", "PF"},  {"DEG", "deg"}, {"HM", "h"},   {"Wh", "Wh"},  {"Wh+", "Wh"},
-        {"Wh-", "Wh"}, {"Ah", "Ah"},  {"Ah+", "Ah"}, {"Ah-", "Ah"}, {"HzV", "Hz"}, {"HzA", "Hz"}};
+        {"V", "V"},     {"Vpk", "V"}, {"A", "A"},     {"Apk", "A"},  {"W", "W"},    {"VA", "VA"},
+        {"Var", "var"}, {"PF", "PF"}, {"DEG", "deg"}, {"HM", "h"},   {"Wh", "Wh"},  {"Wh+", "Wh"},
+        {"Wh-", "Wh"},  {"Ah", "Ah"}, {"Ah+", "Ah"},  {"Ah-", "Ah"}, {"HzV", "Hz"}, {"HzA", "Hz"}};
     const QString quantity = code.back().isDigit() ? code.chopped(1).trimmed() : code;
     const auto unit = units.find(quantity);
     return unit == units.end() ? QString() : unit->second;
@@ -98,9 +98,9 @@ QString WTFunctionUnit(const QByteArray& function)
 QString WTFunctionCodeUnit(int code)
 {
     static const std::map<int, const char*> units = {
-        {0, "N/A"}, {1, "V"},   {2, "A"},       {3, "W"},       {4, "var"}, {5, "VA"},   {6, "PF"},   {7, "HZ"},
-        {8, "HZ"},  {9, "Wh"},  {10, "Ah"},     {11, "deg"},    {12, "V Peak"}, {13, "A peak"}, {29, "Nm"},
-        {30, "rpm"}, {31, "rpm"}, {32, "%"},     {33, "W"},      {34, "%"},  {35, "%"}};
+        {0, "N/A"}, {1, "V"},    {2, "A"},    {3, "W"},   {4, "var"},  {5, "VA"},      {6, "PF"},
+        {7, "HZ"},  {8, "HZ"},   {9, "Wh"},   {10, "Ah"}, {11, "deg"}, {12, "V Peak"}, {13, "A peak"},
+        {29, "Nm"}, {30, "rpm"}, {31, "rpm"}, {32, "%"},  {33, "W"},   {34, "%"},      {35, "%"}};
     const auto unit = units.find(code);
     return unit == units.end() ? QString() : unit->second;
 }

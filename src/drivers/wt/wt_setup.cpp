@@ -85,8 +85,12 @@ private:
 struct WTItemSetup {
     WTItemKind kind = WTItemKind::Normal;
     QByteArrayList items = {};
-    bool cancelled = false; ///< The choice between the two kinds; it is a standard setup then.
 };
+
+DeviceStatus StatusOfFailure(BusyWindow& window)
+{
+    return window.Update(0) ? DEV_STATUS_EXCEPTION : DEV_STATUS_CANCELLED;
+}
 
 enum class ListChoice {
     Ask,
@@ -94,15 +98,15 @@ enum class ListChoice {
     List
 };
 
-/// Nothing when the instrument does not answer or the user cancels.
-std::optional<WTItemSetup> ReceiveItems(const DriverCall& call, ListChoice choice)
+/// Who cancels the choice between the two kinds gets a standard setup, and `DEV_STATUS_CANCELLED`.
+DeviceStatus ReceiveItems(const DriverCall& call, ListChoice choice, WTItemSetup& setup)
 {
     const WTSettings& settings = WTDriver::SettingsOf(call.own);
     const OpenedDevice opened(call.index, ReceiveTimeout);
     if (!opened)
-        return std::nullopt;
+        return DEV_STATUS_EXCEPTION;
     const bool hasHarmonics = PrepareWTHarmonics(call, settings) && settings.harmonics;
-    WTItemSetup setup;
+    DeviceStatus status = DEV_STATUS_CONTINUE;
     if (hasHarmonics && call.device.type == WT1600) {
         setup.kind = WTItemKind::Harmonics;
     } else if (hasHarmonics && choice != ListChoice::Standard) {
@@ -110,7 +114,8 @@ std::optional<WTItemSetup> ReceiveItems(const DriverCall& call, ListChoice choic
             choice == ListChoice::List
                 ? REQ_NO
                 : ShowRequestDialog(text::ZelkMessage, text::TypeOfSetup, text::GridStandard, text::HarmonicSetup);
-        setup.cancelled = answer == REQ_CANCEL;
+        if (answer == REQ_CANCEL)
+            status = DEV_STATUS_CANCELLED;
         setup.kind = answer == REQ_NO ? WTItemKind::List : WTItemKind::Normal;
     }
     const KeptItemCount kept(call.index, setup.kind);
@@ -118,10 +123,10 @@ std::optional<WTItemSetup> ReceiveItems(const DriverCall& call, ListChoice choic
     const BusySection busy;
     const std::optional<QByteArrayList> items = ReadWTItems(call.index, setup.kind, &window);
     if (!items)
-        return std::nullopt;
+        return StatusOfFailure(window);
     for (const QByteArray& item : *items)
         setup.items += WithWholeSumNames(item);
-    return setup;
+    return status;
 }
 
 QByteArray ToFileData(const WTItemSetup& setup)
@@ -132,21 +137,19 @@ QByteArray ToFileData(const WTItemSetup& setup)
     return data;
 }
 
-/// Nothing when the listing breaks off or the user cancels.
-std::optional<QByteArray> ReceiveListing(const DriverCall& call)
+DeviceStatus ReceiveListing(const DriverCall& call, QByteArray& data)
 {
     constexpr int UsualLines = 100;
     BusyWindow window(text::ReceivingSetup, UsualLines);
     const OpenedDevice opened(call.index, ReceiveTimeout, &window);
     if (!opened)
-        return std::nullopt;
+        return StatusOfFailure(window);
     const BusySection busy;
     WTSendCommand(call.index, "OS\n");
-    QByteArray data;
     for (int count = 0; count < MostListingLines; ++count) {
         const std::optional<QByteArray> line = WTReceiveReply(call.index, LongestLine);
         if (!line || !window.Update(std::min(count, UsualLines)))
-            return std::nullopt;
+            return StatusOfFailure(window);
         data += line->split('\n').front() + '\n';
         if (line->startsWith("EN"))
             break;
@@ -157,7 +160,7 @@ std::optional<QByteArray> ReceiveListing(const DriverCall& call)
             break;
         data += function->trimmed() + "\r\n";
     }
-    return data;
+    return DEV_STATUS_CONTINUE;
 }
 
 // Sending
@@ -296,20 +299,18 @@ void AddListItems(const QByteArrayList& items, int highestOrder, QStringList& te
 
 DeviceStatus ReceiveWTSetup(const DriverCall& call)
 {
-    std::optional<QByteArray> data;
-    bool cancelled = false;
+    QByteArray data;
     if (IsNewerWT(call.device.type)) {
-        if (const std::optional<WTItemSetup> setup = ReceiveItems(call, ListChoice::Ask)) {
-            data = ToFileData(*setup);
-            cancelled = setup->cancelled;
-        }
+        WTItemSetup setup;
+        call.block.status = ReceiveItems(call, ListChoice::Ask, setup);
+        data = ToFileData(setup);
     } else {
-        data = ReceiveListing(call);
+        call.block.status = ReceiveListing(call, data);
     }
     const QString path = ReceivedSetupPath();
-    const bool stored = data && WriteDeviceSetupFile(path, call.device.type, *data);
+    if (!WriteDeviceSetupFile(path, call.device.type, data))
+        call.block.status = DEV_STATUS_EXCEPTION;
     UnlockRemoteDevice(call.index);
-    call.block.status = !stored ? DEV_STATUS_EXCEPTION : cancelled ? DEV_STATUS_CANCELLED : DEV_STATUS_CONTINUE;
     AskDeviceSetupFileName(call.block, path);
     return call.block.status;
 }
@@ -334,20 +335,22 @@ DeviceStatus SendWTSetup(const DriverCall& call)
 DeviceStatus ReadWTSetupItems(const DriverCall& call)
 {
     const WTSettings& settings = WTDriver::SettingsOf(call.own);
+    WTItemSetup received;
     QByteArrayList normal;
     QByteArrayList list;
     if (call.block.parameter != 0 && !call.device.lockedSetup.isEmpty()) {
         const QByteArray content = ReadWholeFile(call.device.lockedSetup).value_or(QByteArray());
         const QByteArray data = FindDeviceSetupData(content).value_or(QByteArrayView()).toByteArray();
         (data.startsWith(WTListMarker) && call.device.type != WT1600 ? list : normal) = ItemsOf(data);
-    } else if (const auto setup = ReceiveItems(call, ListChoice::Standard)) {
-        normal = setup->items;
-    } else {
-        return DEV_STATUS_EXCEPTION;
+    } else if (const DeviceStatus status = ReceiveItems(call, ListChoice::Standard, received);
+               status != DEV_STATUS_CONTINUE) {
+        return status;
     }
+    normal += received.items;
     if (list.isEmpty() && settings.harmonics && call.device.type != WT1600) {
-        if (const auto setup = ReceiveItems(call, ListChoice::List); setup && setup->kind == WTItemKind::List)
-            list = setup->items;
+        WTItemSetup harmonic;
+        if (ReceiveItems(call, ListChoice::List, harmonic) == DEV_STATUS_CONTINUE && harmonic.kind == WTItemKind::List)
+            list = harmonic.items;
     }
     QStringList texts;
     for (const QByteArray& item : normal)

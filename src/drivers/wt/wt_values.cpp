@@ -141,7 +141,8 @@ void ConvertWTBlock(QByteArrayView values, const DeviceInterfaceData& device, in
     for (int channel = first; channel < end; ++channel, bytes += ValueSize) {
         if (!device.channelInfo[channel].used)
             continue;
-        const auto bits = isLittleEndian ? qFromLittleEndian<std::uint32_t>(bytes) : qFromBigEndian<std::uint32_t>(bytes);
+        const auto bits =
+            isLittleEndian ? qFromLittleEndian<std::uint32_t>(bytes) : qFromBigEndian<std::uint32_t>(bytes);
         StoreValue(record, channel, std::bit_cast<float>(bits));
     }
 }

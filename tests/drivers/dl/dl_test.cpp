@@ -32,9 +32,8 @@ struct Scope {
     {
         const QString command = QString::fromLatin1(line).trimmed();
         const std::map<QString, QByteArray> texts = {
-            {"*IDN?", "YOKOGAWA,701830"},       {"WAVEFORM:LENGTH?", QByteArray::number(length)},
-            {"TIMEBASE?", timeBase},            {"SYSTEM:DATE?", "\"24/12/24\""},
-            {"HISTORY:TIME? 0", "\"  0 13:05:09\""}, {"WAV:TRIG?", "500"}};
+            {"*IDN?", "YOKOGAWA,701830"},     {"WAVEFORM:LENGTH?", QByteArray::number(length)}, {"TIMEBASE?", timeBase},
+            {"SYSTEM:DATE?", "\"24/12/24\""}, {"HISTORY:TIME? 0", "\"  0 13:05:09\""},          {"WAV:TRIG?", "500"}};
         if (texts.contains(command))
             return texts.at(command) + "\n";
         static const QRegularExpression known(
@@ -146,6 +145,25 @@ TEST_F(DLScope, AFastOneCountsItsTimesFromTheFirstSample)
     ASSERT_EQ(file.blocks.size(), 2500u);
     EXPECT_EQ(file.blocks[0].time, 0);
     EXPECT_DOUBLE_EQ(file.blocks[2499].time, 2499 * 0.0005);
+}
+
+/// In MiB.
+double PeakMemory()
+{
+    const QByteArray status = ReadTestFile("/proc/self/status");
+    return status.mid(status.indexOf("VmHWM:") + 6).trimmed().split(' ').front().toInt() / 1024.0;
+}
+
+TEST_F(DLScope, AMillionSamplesAreNotHeldInMemory)
+{
+    scope.hiddenChannel = 2;
+    scope.length = 1000;
+    ASSERT_TRUE(Download());
+    const double before = PeakMemory();
+    scope.length = 1'000'000;
+    ASSERT_TRUE(Download());
+    EXPECT_EQ(QFileInfo(TestPath("wave.dat")).size(), 16'000'000);
+    EXPECT_LT(PeakMemory() - before, 8);
 }
 
 TEST_F(DLScope, AFailedDownloadLeavesTheOldProjectAndMakesNoData)

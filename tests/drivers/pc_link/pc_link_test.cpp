@@ -149,7 +149,8 @@ TEST_F(PCLink, TwoLoopsBehindChecksumsAreFoundAlsoWhenTheControllerIsSilentWitho
 {
     controller.model = "UT750";
     controller.wantsChecksum = true;
-    controller.registers = {{1230, 0}, {1231, 2}, {1234, 5}, {1235, 0}, {2, 0}, {3, 1234}, {18, 0x10}, {19, 9}, {301, 50}};
+    controller.registers = {{1230, 0}, {1231, 2},  {1234, 5}, {1235, 0}, {2, 0},
+                            {3, 1234}, {18, 0x10}, {19, 9},   {301, 50}};
     for (const bool silent : {false, true}) {
         controller.isSilentWithout = silent;
         Prepare();
@@ -165,10 +166,14 @@ TEST_F(PCLink, ABadAnswerIsNoValue)
 {
     Prepare();
     const QByteArrayList answers = {"\r",
-                                    "\x02" "0501OK\x03\r",
-                                    "\x02" "0501ER4202\x03\r",
-                                    "\x02" "0501OK00zz00EB\x03\r",
-                                    "\x02" "0501OK000000EB00EB00EB\x03\r",
+                                    "\x02"
+                                    "0501OK\x03\r",
+                                    "\x02"
+                                    "0501ER4202\x03\r",
+                                    "\x02"
+                                    "0501OK00zz00EB\x03\r",
+                                    "\x02"
+                                    "0501OK000000EB00EB00EB\x03\r",
                                     "0501OK000000EB\x03\r"};
     for (const QByteArray& answer : answers) {
         SCOPED_TRACE(answer.toStdString());

@@ -7,8 +7,8 @@
 #include <bit>
 #include <map>
 
-/// A power meter with a choice of items, played from the description of its commands. It shares no code with the driver,
-/// and notes what it does not know.
+/// A power meter with a choice of items, played from the description of its commands. It shares no code with the
+/// driver, and notes what it does not know.
 class PowerMeter {
 public:
     QByteArray identification = "YOKOGAWA,760203,91K225898,F2.01";
@@ -79,7 +79,8 @@ private:
     {
         QByteArray list = head + QByteArray::number(count) + ";" + further;
         if (!sendsHeaders)
-            list = further.isEmpty() ? "FLOAT;" + QByteArray::number(count) + ";" : QByteArray::number(count) + ";3;ALL;";
+            list =
+                further.isEmpty() ? "FLOAT;" + QByteArray::number(count) + ";" : QByteArray::number(count) + ";3;ALL;";
         for (int item = 0; item < count; ++item)
             list += (sendsHeaders ? "ITEM" + QByteArray::number(item + 1) + " " : QByteArray()) +
                     items.value(item, "NONE") + ";";
@@ -92,9 +93,9 @@ private:
     {
         QByteArray data;
         for (int value = 0; value < items * width; ++value) {
-            const float number = width > 1             ? 1 + value / width + value % width * 0.1f
+            const float number = width > 1                    ? 1 + value / width + value % width * 0.1f
                                  : value < std::ssize(values) ? values[value]
-                                                         : 0;
+                                                              : 0;
             const auto bits = std::bit_cast<quint32>(number);
             for (int byte = 0; byte < 4; ++byte)
                 data += static_cast<char>(bits >> 8 * (littleEndian ? byte : 3 - byte));

@@ -6,8 +6,8 @@
 #include "drivers/wt/wt_values.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/setup_file.h"
-#include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/last_device_error.h"
 #include "platform/io/usbtmc_device.h"
 #include "power_meter.h"
@@ -172,7 +172,10 @@ TEST_F(PowerMeters, AreFoundOnUsbByTheirSerialNumber)
     device().channels = 2;
     device().channelInfo.resize(2);
     ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
-    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    // The terminal takes its time, which the test's clock would run through.
+    device().pollStep = 0;
+    EXPECT_TRUE(Eventually([this] { return SendDeviceCommand(DEV_CMD_GET_DATA, index) != DEV_STATUS_BUSY; }));
+    EXPECT_EQ(device().scanCount, 1);
     EXPECT_EQ(ValuesOf(device(), 0, 2), "230.5 0");
     StringToDevice(index, "*IDN?\r\n");
     EXPECT_EQ(StringFromDevice(index, 12), "YOKOGAWA,760");
@@ -191,8 +194,15 @@ TEST_F(PowerMeters, TakeNoValueFromABadBlock)
     Vxi11Server server([this](const QByteArray& message) { return meter.Answer(message); });
     AddNetworkMeter();
     Prepare();
-    const QByteArrayList blocks = {"#", "#0", "#x000004abcd\n", "#6000000\n", "#6000003abc\n", "no block at all\n",
-                                   "#9999999999abcd\n", "#6000016abcd\n", QByteArray(4000, '#')};
+    const QByteArrayList blocks = {"#",
+                                   "#0",
+                                   "#x000004abcd\n",
+                                   "#6000000\n",
+                                   "#6000003abc\n",
+                                   "no block at all\n",
+                                   "#9999999999abcd\n",
+                                   "#6000016abcd\n",
+                                   QByteArray(4000, '#')};
     for (const QByteArray& block : blocks) {
         SCOPED_TRACE(block.left(20).toStdString());
         {
@@ -310,7 +320,8 @@ TEST_F(PowerMeters, SetupsGoOutAndBack)
     ASSERT_TRUE(ReceiveSetup(index));
     const QByteArray setup = ReadTestFile(path);
     const QByteArray data = FindDeviceSetupData(setup).value_or("").toByteArray();
-    EXPECT_TRUE(data.startsWith("ITEM1 URMS,1\nITEM2 NONE\nITEM3 IRMS,SIGMA\nITEM4 P,2\nITEM5 NONE\n")) << data.left(99).constData();
+    EXPECT_TRUE(data.startsWith("ITEM1 URMS,1\nITEM2 NONE\nITEM3 IRMS,SIGMA\nITEM4 P,2\nITEM5 NONE\n"))
+        << data.left(99).constData();
     EXPECT_EQ(data.count('\n'), 255);
     EXPECT_EQ(meter.TakeReceived().last(), ":NUMERIC:NORMAL:NUMBER 15") << "as before";
 

@@ -178,7 +178,7 @@ WTSetupDialog::WTSetupDialog(WTChannelFunctions& setup, const DriverCall& call, 
     OkButton().SetVisible(!readOnly);
     if (readOnly)
         return;
-    AddButton(IdSaveAs, "Save as...", [this] { OnSaveAs(); });
+    AddButton(IdSaveAs, "SaveAs", [this] { OnSaveAs(); });
     AddButton(IdSendRanges, "Send range settings", [this] { SendRanges(); });
 }
 
@@ -193,8 +193,7 @@ void WTSetupDialog::SendRanges()
     const QString path = ReceivedSetupPath();
     if (!SaveFields())
         return;
-    if (!WriteWholeFile(path, m_setup.Lines()) ||
-        SendSetupFileToDevice(path, m_call.index) == TransferResult::Failed)
+    if (!WriteWholeFile(path, m_setup.Lines()) || SendSetupFileToDevice(path, m_call.index) == TransferResult::Failed)
         ServiceMessage(text::DeviceNotReady);
 }
 

@@ -58,13 +58,13 @@ TEST_F(WTDialogs, AMeterIsTestedAndStoredWithItsLogin)
     PowerMeter meter;
     Vxi11Server server([&meter](const QByteArray& message) { return meter.Answer(message); });
     const int index = engine.devices.Add(DeviceType::WT500);
+    GetDevice(index).interfaceType = InterfaceType::ETHERNET;
     GetDevice(index).netAddress = TcpPeer::Address;
     user.OnDialog([](QWidget& dialog) {
         Type(dialog, StandardDeviceDialog::IdLogin, "joe");
         Click(dialog, StandardDeviceDialog::IdHarmonics);
         Choose(dialog, StandardDeviceDialog::IdHarmonicOrder, "7");
         Click(dialog, StandardDeviceDialog::IdTest);
-        dialog.grab().save(TestPath("device.png"));
         Click(dialog, IdOk);
     });
     ASSERT_TRUE(EditDeviceSettings(index));
@@ -76,8 +76,8 @@ TEST_F(WTDialogs, AMeterIsTestedAndStoredWithItsLogin)
 
 TEST_F(WTDialogs, ItemsAreEditedByCellAndByColumn)
 {
-    const QString path = MakeSetup(DeviceType::WT5000,
-                                   "ITEM1 URMS,1\nITEM2 NONE\nITEM3 NEWFUNC,9,Q\nITEM4 DU1,SIGMC\nITEM5 UK,7,499\n");
+    const QString path =
+        MakeSetup(DeviceType::WT5000, "ITEM1 URMS,1\nITEM2 NONE\nITEM3 NEWFUNC,9,Q\nITEM4 DU1,SIGMC\nITEM5 UK,7,499\n");
     const int index = engine.devices.Add(DeviceType::WT5000);
     prompts.choices = {9, 2};
     user.OnDialog([](QWidget& dialog) {
@@ -89,7 +89,6 @@ TEST_F(WTDialogs, ItemsAreEditedByCellAndByColumn)
         EXPECT_EQ(row(0) + " " + row(1) + " " + row(2) + " " + row(3) + " " + row(4),
                   "URMS/1/ NONE// NEWFUNC/9/Q DU1/SIGMC/ UK/7/499");
         EXPECT_EQ(list.GetCellInfo(3, 2)->choices->entries, (QStringList{"SIGMA", "SIGMB", "SIGMC"}));
-        dialog.grab().save(TestPath("items.png"));
         // The function of the marked rows, and then their element.
         for (const int marked : {1, 3})
             list.SetCellCheck(marked, 0, 1);
@@ -125,7 +124,6 @@ TEST_F(WTDialogs, TheFunctionsOfAnOlderMeterAreEditedAndSent)
         EXPECT_EQ(TextOf(dialog, WTSetupDialog::FunctionIds[0]), "Volt (V)");
         EXPECT_EQ(TextOf(dialog, WTSetupDialog::ElementIds[0]), "2");
         Choose(dialog, WTSetupDialog::FunctionIds[2], "Peak current (A)");
-        dialog.grab().save(TestPath("functions.png"));
         Click(dialog, WTSetupDialog::IdSendRanges);
         Click(dialog, IdOk);
     });
