@@ -3,7 +3,6 @@
 #include "common/text.h"
 
 namespace text {
-inline constexpr Text WrongIdentification{1729, "Device sent wrong identification!"};
 inline constexpr Text NoChannelsAvailable{2633, "No channels available!\n%s"};
 inline constexpr Text SelectSlot{2747, "Select slot"};
 inline constexpr Text FourWireInFirstHalf{2750, "Only the first half of channels can be used for 4 wire measurements!"};

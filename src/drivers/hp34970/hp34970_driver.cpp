@@ -7,6 +7,7 @@
 #include "drivers/hp34970/hp34970_setup.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
+#include "drivers/kit/texts.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/last_device_error.h"

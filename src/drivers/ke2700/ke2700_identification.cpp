@@ -2,6 +2,7 @@
 
 #include "drivers/cards/texts.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
+#include "drivers/kit/texts.h"
 #include "engine/devices/last_device_error.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #include "common/time/waits.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
+#include "drivers/kit/texts.h"
 #include "drivers/wt/texts.h"
 #include "drivers/wt/wt_exchange.h"
 #include "drivers/wt/wt_items.h"
