@@ -3,6 +3,7 @@
 #include "drivers/dl/dl_driver.h"
 #include "drivers/dx/dx_driver.h"
 #include "drivers/file_import/file_driver.h"
+#include "drivers/gl_logger/gl_driver.h"
 #include "drivers/hp34970/hp34970_driver.h"
 #include "drivers/ke2700/ke2700_driver.h"
 #include "drivers/manual/key_driver.h"
@@ -27,6 +28,7 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<DLDriver>());
     RegisterDriver(std::make_shared<DXDriver>());
     RegisterDriver(std::make_shared<FileDriver>());
+    RegisterDriver(std::make_shared<GLDriver>());
     RegisterDriver(std::make_shared<HP34970Driver>());
     RegisterDriver(std::make_shared<KE2700Driver>());
     RegisterDriver(std::make_shared<KeyDriver>());

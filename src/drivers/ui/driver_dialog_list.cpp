@@ -2,6 +2,7 @@
 
 #include "drivers/dx/ui/dx_device_dialog.h"
 #include "drivers/file_import/ui/dialog_file_drv.h"
+#include "drivers/gl_logger/ui/gl_device_dialog.h"
 #include "drivers/hp34970/ui/hp34970_device_dialog.h"
 #include "drivers/ke2700/ui/ke2700_device_dialog.h"
 #include "drivers/kit/driver_dialogs.h"
@@ -53,6 +54,7 @@ void RegisterAllDriverDialogs()
     RegisterModbusDialogs();
     RegisterSmartDacDialogs();
     RegisterDXDialogs();
+    RegisterGLDialogs();
     RegisterHP34970Dialogs();
     RegisterKE2700Dialogs();
     RegisterWTDialogs();

@@ -123,12 +123,12 @@ std::optional<QByteArray> ReadLineFromPort(int index, int maxLength)
     return line;
 }
 
-QByteArray ReadLineFromDriver(int index, int maxLength)
+std::optional<QByteArray> ReadLineFromDriver(int index, int maxLength)
 {
     DeviceCommandBlock block(DEV_CMD_RECEIVE_STRING, index);
     block.parameter = maxLength;
     ProcessDeviceCommand(nullptr, block);
-    return block.bytes.left(maxLength);
+    return block.bytes.isEmpty() ? std::nullopt : std::optional(block.bytes.left(maxLength));
 }
 
 } // namespace

@@ -8,7 +8,7 @@
 #include <vector>
 
 /// The serial number of every GL100, which has none of its own.
-inline constexpr char GL100Identifier[] = "GL100-UNIT";
+inline constexpr char GL100Identifier[] = "GL100-0000";
 
 /// The settings of a device whose files hold unscaled values: a GL100 logger or a WAGO 750 controller.
 struct ScaledDeviceSettings : DriverData {
