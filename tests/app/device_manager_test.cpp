@@ -1,6 +1,7 @@
 #include "drivers/modbus/modbus_driver.h"
 #include "drivers/modbus/ui/modbus_device_dialog.h"
 #include "drivers/modbus/ui/modbus_list_ctrl.h"
+#include "engine/devices/commands/driver_registry.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "features/device_manager/ui/device_manager.h"
@@ -104,6 +105,7 @@ TEST_F(DeviceManager, AddsAModbusDeviceSetsItsRegistersAndTestsIt)
 
 TEST_F(DeviceManager, RefusesATypeWithoutDriverAndForgetsACancelledDevice)
 {
+    ClaimDeviceType(DeviceType::DX200, BuiltInDriverIndex);
     {
         DialogDriver user;
         user.OnDialog(PickModel("DX200")).OnMessage("no driver for devices of the type DX200");

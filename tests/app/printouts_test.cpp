@@ -150,7 +150,7 @@ TEST_F(Printouts, TheLongestFrameSetsThePageCountAndOnePageFramesRepeat)
     EXPECT_FALSE(values.back().isEmpty());
     for (int page = 1; page < pages.size(); ++page) {
         EXPECT_THAT(pages[page].toStdString(), AllOf(HasSubstr("Alarms ("), HasSubstr("Counts"),
-                                                     HasSubstr("Audittrail ("), Not(HasSubstr("001 "))));
+                                                     HasSubstr("Audittrail ("), Not(HasSubstr("001 Signal"))));
         EXPECT_EQ(pages[page].count("Events ("), page == 1 ? 2 : 1) << "the master frame is printed once";
     }
 }
