@@ -9,6 +9,7 @@
 #include "drivers/manual/key_driver.h"
 #include "drivers/modbus/modbus_driver.h"
 #include "drivers/mqtt/mqtt_driver.h"
+#include "drivers/mx_mw/mw/mw_driver.h"
 #include "drivers/mx_mw/mx/mx_driver.h"
 #include "drivers/opc_ua/opc_ua_driver.h"
 #include "drivers/or_recorder/or_driver.h"
@@ -34,6 +35,7 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<KeyDriver>());
     RegisterDriver(std::make_shared<ModbusDriver>());
     RegisterDriver(std::make_shared<MQTTDriver>());
+    RegisterDriver(std::make_shared<MWDriver>());
     RegisterDriver(std::make_shared<MXDriver>());
     RegisterDriver(std::make_shared<OpcUADriver>());
     RegisterDriver(std::make_shared<ORDriver>());

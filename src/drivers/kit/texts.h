@@ -41,6 +41,8 @@ inline constexpr Text CannotSendBatchInfo{1898, "Cannot send batch info!"};
 inline constexpr Text AdministratorLoginNeeded{
     2101, "For this operation you have to set the login in the device manager to administrator level"};
 inline constexpr Text LoginAccessChanged{2278, "Login access changed!"};
+inline constexpr Text ReconstructionSuccessful{2894,
+                                               "Reconstruction successful. Press <AutoDetect> to update settings."};
 inline constexpr Text RecordingMustStop{3220, "ZELK has to stop the active recording at the device first!"};
 inline constexpr Text AlarmTypeNotSupported{3543, "Alarm type not supported by device!"};
 } // namespace text

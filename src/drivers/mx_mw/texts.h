@@ -13,5 +13,7 @@ inline constexpr Text AnalogOutputsModule{2898, "Analog outputs\n8 channels"};
 inline constexpr Text DigitalInputs24VModule{2918, "Digital inputs\n10 channels\n24V"};
 inline constexpr Text VtdModule{3115, "VTD module block\n30 channels\n500ms"};
 inline constexpr Text PulseModule{4345, "Pulse module\n10 channels\n100ms"};
+inline constexpr Text JunctionInternal{2629, "Internal"};
+inline constexpr Text JunctionExternal{2630, "External"};
 inline constexpr Text NoCardAvailable{2467, "No card available!"};
 } // namespace text

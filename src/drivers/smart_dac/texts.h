@@ -3,8 +3,6 @@
 #include "drivers/kit/texts.h"
 
 namespace text {
-inline constexpr Text ReconstructionSuccessful{2894,
-                                               "Reconstruction successful. Press <AutoDetect> to update settings."};
 inline constexpr Text OldSetupNotEditable{
     3369, "This is an old setup and can not be edited. Please download setup into a new file."};
 } // namespace text

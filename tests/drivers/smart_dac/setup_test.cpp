@@ -129,8 +129,8 @@ TEST_F(SmartDacSetup, AChoiceBringsItsLimits)
 TEST_F(SmartDacSetup, AColumnGoesToTheMarkedRowsThatCanHaveIt)
 {
     const auto set = [this](SmartDacPage page, int column, const std::vector<int>& marked, const char* value) {
-        const std::optional<SmartDacCell> offer = editing.OfferForColumn(page, column, marked);
-        if (!offer || (offer->kind == SmartDacCell::Kind::Choice && !offer->choices.contains(value)))
+        const std::optional<SetupCell> offer = editing.OfferForColumn(page, column, marked);
+        if (!offer || (offer->kind == SetupCell::Kind::Choice && !offer->choices.contains(value)))
             return false;
         editing.SetColumn(page, column, marked, value);
         return true;

@@ -10,7 +10,7 @@ namespace {
 
 using enum SmartDacDirection;
 using Column = SmartDacColumn;
-using Cell = SmartDacCell;
+using Cell = SetupCell;
 using Row = SmartDacSetupEditing::Row;
 using Channel = SmartDacSetupChannelInfo;
 
@@ -27,21 +27,6 @@ constexpr int TypedLength = 50;
 constexpr int SoftwareSwitches = 100;
 constexpr int ContactMode = 4;
 constexpr int ResistanceMode = 5;
-
-Cell TextCell(const QString& text, bool editable, int maxLength = 0)
-{
-    return editable ? Cell{Cell::Kind::Text, text, {}, true, maxLength} : Cell{Cell::Kind::Text, text};
-}
-
-Cell ChoiceCell(const QString& text, const QStringList& choices)
-{
-    return {Cell::Kind::Choice, text, choices, true};
-}
-
-Cell CheckCell(bool on, bool editable)
-{
-    return {Cell::Kind::Check, on ? "1" : "0", {}, editable};
-}
 
 QString Shown(double value)
 {
@@ -275,16 +260,16 @@ Cell ExtrasCell(const Row& row, int column)
     const Channel& channel = row.channel;
     switch (column) {
     case Column::Tag:
-        return TextCell(channel.tag, true, TagLength);
+        return Cell::MakeText(channel.tag, true, TagLength);
     case Column::TagNumber:
-        return TextCell(channel.tagNumber, true, TagNumberLength);
+        return Cell::MakeText(channel.tagNumber, true, TagNumberLength);
     case Column::Filter:
-        return row.moduleKind == SmartDacModuleKind::Pulse ? CheckCell(channel.filter, true) : Cell();
+        return row.moduleKind == SmartDacModuleKind::Pulse ? Cell::MakeCheck(channel.filter, true) : Cell();
     case Column::Burnout:
-        return channel.burnout < 0 ? Cell() : ChoiceCell(BurnoutChoices.value(channel.burnout), BurnoutChoices);
+        return channel.burnout < 0 ? Cell() : Cell::MakeChoice(BurnoutChoices.value(channel.burnout), BurnoutChoices);
     default:
         return channel.movingAverage == 0 ? Cell()
-                                          : TextCell(QString::number(channel.movingAverage), true, AverageLength);
+                                          : Cell::MakeText(QString::number(channel.movingAverage), true, AverageLength);
     }
 }
 
@@ -306,20 +291,20 @@ void SetExtrasCell(Row& row, int column, const QString& value)
 Cell MathCell(const SmartDacMathChannelInfo& channel, int column)
 {
     if (column == Column::On)
-        return CheckCell(channel.on, true);
+        return Cell::MakeCheck(channel.on, true);
     if (!channel.on)
         return {};
     switch (column) {
     case Column::Expression:
-        return TextCell(channel.expression, true);
+        return Cell::MakeText(channel.expression, true);
     case Column::MathDecimals:
-        return ChoiceCell(QString::number(channel.decimals), DecimalsChoices());
+        return Cell::MakeChoice(QString::number(channel.decimals), DecimalsChoices());
     case Column::Low:
-        return TextCell(Shown(channel.spanMin), true);
+        return Cell::MakeText(Shown(channel.spanMin), true);
     case Column::High:
-        return TextCell(Shown(channel.spanMax), true);
+        return Cell::MakeText(Shown(channel.spanMax), true);
     default:
-        return TextCell(channel.unit, true);
+        return Cell::MakeText(channel.unit, true);
     }
 }
 
@@ -342,7 +327,7 @@ void SetMathCell(SmartDacMathChannelInfo& channel, int column, const QString& va
 /// What a dialog asks for in place of the cell itself.
 Cell TypedOffer(int maxLength = TypedLength)
 {
-    return TextCell({}, true, maxLength);
+    return Cell::MakeText({}, true, maxLength);
 }
 
 } // namespace
@@ -381,7 +366,7 @@ int SmartDacSetupEditing::RowCount(SmartDacPage page) const
 
 // Cells
 
-SmartDacCell SmartDacSetupEditing::Cell(SmartDacPage page, int row, int column) const
+SetupCell SmartDacSetupEditing::Cell(SmartDacPage page, int row, int column) const
 {
     switch (page) {
     case SmartDacPage::Input:
@@ -389,11 +374,11 @@ SmartDacCell SmartDacSetupEditing::Cell(SmartDacPage page, int row, int column) 
     case SmartDacPage::Alarms:
         return AlarmCell(row, column);
     case SmartDacPage::Extras:
-        return IsInput(m_rows[row]) ? ExtrasCell(m_rows[row], column) : SmartDacCell();
+        return IsInput(m_rows[row]) ? ExtrasCell(m_rows[row], column) : SetupCell();
     case SmartDacPage::Math:
         return MathCell(m_mathChannels[row], column);
     default:
-        return TextCell(Shown(m_constants[row]), true);
+        return Cell::MakeText(Shown(m_constants[row]), true);
     }
 }
 
@@ -411,63 +396,64 @@ QStringList SmartDacSetupEditing::ModeNames(const Row& row) const
     return names;
 }
 
-SmartDacCell SmartDacSetupEditing::InputCell(const Row& row, int column) const
+SetupCell SmartDacSetupEditing::InputCell(const Row& row, int column) const
 {
     const Channel& channel = row.channel;
     if (ModesOf(row).empty())
         return {};
     if (column == Column::Mode)
-        return ChoiceCell(channel.isForeign ? "?" : ModesOf(row)[channel.mode].name, ModeNames(row));
+        return Cell::MakeChoice(channel.isForeign ? "?" : ModesOf(row)[channel.mode].name, ModeNames(row));
     if (IsSkipped(row) || channel.isForeign)
         return {};
     if (column == Column::Range) {
         const QStringList labels = RangeLabels(row);
-        return labels.isEmpty() ? SmartDacCell() : ChoiceCell(labels.value(channel.range), labels);
+        return labels.isEmpty() ? SetupCell() : Cell::MakeChoice(labels.value(channel.range), labels);
     }
     if (column == Column::SpanMin || column == Column::SpanMax)
-        return TextCell(Shown(column == Column::SpanMin ? channel.spanMin : channel.spanMax), true);
+        return Cell::MakeText(Shown(column == Column::SpanMin ? channel.spanMin : channel.spanMax), true);
     return IsInput(row) ? ScalingCell(row, column) : OutputCell(row, column);
 }
 
-SmartDacCell SmartDacSetupEditing::ScalingCell(const Row& row, int column) const
+SetupCell SmartDacSetupEditing::ScalingCell(const Row& row, int column) const
 {
     const Channel& channel = row.channel;
     const bool scaled = UsesScale(row);
     const auto scaleText = [&](double value) {
-        return TextCell(QString::number(value, IsSmartDacLog(channel.calculation) ? 'E' : 'f', channel.decimals), true);
+        return Cell::MakeText(QString::number(value, IsSmartDacLog(channel.calculation) ? 'E' : 'f', channel.decimals),
+                              true);
     };
     switch (column) {
     case Column::Calculation: {
         const QStringList names = CalculationNames(row);
-        return names.isEmpty() ? SmartDacCell() : ChoiceCell(SmartDacCalculationName(channel.calculation), names);
+        return names.isEmpty() ? SetupCell() : Cell::MakeChoice(SmartDacCalculationName(channel.calculation), names);
     }
     case Column::Decimals:
-        return scaled ? ChoiceCell(QString::number(channel.decimals), DecimalsChoices()) : SmartDacCell();
+        return scaled ? Cell::MakeChoice(QString::number(channel.decimals), DecimalsChoices()) : SetupCell();
     case Column::ScaleMin:
-        return scaled ? scaleText(channel.scaleMin) : SmartDacCell();
+        return scaled ? scaleText(channel.scaleMin) : SetupCell();
     case Column::ScaleMax:
-        return scaled ? scaleText(channel.scaleMax) : SmartDacCell();
+        return scaled ? scaleText(channel.scaleMax) : SetupCell();
     case Column::Unit:
-        return scaled ? TextCell(channel.unit, true) : SmartDacCell();
+        return scaled ? Cell::MakeText(channel.unit, true) : SetupCell();
     case Column::Reference:
         return channel.calculation == SmartDacCalculation::Delta
-                   ? ChoiceCell(Format("%04d", channel.referenceChannel), m_inputs)
-                   : SmartDacCell();
+                   ? Cell::MakeChoice(Format("%04d", channel.referenceChannel), m_inputs)
+                   : SetupCell();
     default:
-        return HasBias(row) ? TextCell(Shown(channel.bias), true) : SmartDacCell();
+        return HasBias(row) ? Cell::MakeText(Shown(channel.bias), true) : SetupCell();
     }
 }
 
-SmartDacCell SmartDacSetupEditing::OutputCell(const Row& row, int column) const
+SetupCell SmartDacSetupEditing::OutputCell(const Row& row, int column) const
 {
     if (column == Column::Reference && IsSmartDacTransmission(row.channel))
-        return ChoiceCell(ReferenceName(row.channel), m_references);
+        return Cell::MakeChoice(ReferenceName(row.channel), m_references);
     if (column == Column::Bias && row.channel.direction == AnalogOutput)
-        return TextCell(Shown(row.channel.preset), true);
+        return Cell::MakeText(Shown(row.channel.preset), true);
     return {};
 }
 
-SmartDacCell SmartDacSetupEditing::AlarmCell(int row, int column) const
+SetupCell SmartDacSetupEditing::AlarmCell(int row, int column) const
 {
     const bool isMath = row >= std::ssize(m_rows);
     const SmartDacMathChannelInfo* const math = isMath ? &m_mathChannels[row - m_rows.size()] : nullptr;
@@ -476,7 +462,7 @@ SmartDacCell SmartDacSetupEditing::AlarmCell(int row, int column) const
                : (!IsInput(*input) || IsSkipped(*input) || input->channel.isForeign || ModesOf(*input).empty()))
         return {};
     if (column == Column::Delay)
-        return TextCell(QString::number(isMath ? math->alarmDelay : input->channel.alarmDelay), true);
+        return Cell::MakeText(QString::number(isMath ? math->alarmDelay : input->channel.alarmDelay), true);
 
     const bool isShort = isMath || HasShortKinds(input->channel);
     const int place = column - Column::FirstLevel;
@@ -484,17 +470,17 @@ SmartDacCell SmartDacSetupEditing::AlarmCell(int row, int column) const
         (isMath ? math->alarms : input->channel.alarms).at(place / Column::ColumnsPerLevel);
     const int part = place % Column::ColumnsPerLevel;
     if (part == Column::AlarmKind)
-        return ChoiceCell(SmartDacAlarmKindName(alarm.kind), KindNames(isShort));
+        return Cell::MakeChoice(SmartDacAlarmKindName(alarm.kind), KindNames(isShort));
     if (alarm.kind == SmartDacAlarmKind::Off)
         return {};
     const auto number = [&](double value) {
         return !isMath && isShort ? QString::number(value, 'E', 3) : Shown(value);
     };
     if (part == Column::AlarmValue)
-        return TextCell(number(alarm.value), true);
+        return Cell::MakeText(number(alarm.value), true);
     if (part == Column::Hysteresis)
-        return TextCell(number(alarm.hysteresis), isShort || HasHysteresis(alarm.kind));
-    return ChoiceCell(alarm.relay, m_relays);
+        return Cell::MakeText(number(alarm.hysteresis), isShort || HasHysteresis(alarm.kind));
+    return Cell::MakeChoice(alarm.relay, m_relays);
 }
 
 // Edits
@@ -608,8 +594,8 @@ void SmartDacSetupEditing::SetAlarmCell(int row, int column, const QString& valu
 
 // One value for many rows
 
-std::optional<SmartDacCell> SmartDacSetupEditing::OfferForColumn(SmartDacPage page, int column,
-                                                                 const std::vector<int>& marked) const
+std::optional<SetupCell> SmartDacSetupEditing::OfferForColumn(SmartDacPage page, int column,
+                                                              const std::vector<int>& marked) const
 {
     if (marked.empty())
         return std::nullopt;
@@ -619,30 +605,30 @@ std::optional<SmartDacCell> SmartDacSetupEditing::OfferForColumn(SmartDacPage pa
         return TypedOffer();
     if (page == SmartDacPage::Math) {
         if (column == Column::On)
-            return CheckCell(false, true);
-        return column == Column::MathDecimals ? ChoiceCell({}, DecimalsChoices()) : TypedOffer();
+            return Cell::MakeCheck(false, true);
+        return column == Column::MathDecimals ? Cell::MakeChoice({}, DecimalsChoices()) : TypedOffer();
     }
     if (page == SmartDacPage::Extras) {
         if (column == Column::Filter)
-            return CheckCell(false, true);
+            return Cell::MakeCheck(false, true);
         if (column == Column::Burnout)
-            return ChoiceCell({}, BurnoutChoices);
+            return Cell::MakeChoice({}, BurnoutChoices);
         return TypedOffer(column == Column::Tag         ? TagLength
                           : column == Column::TagNumber ? TagNumberLength
                                                         : AverageLength);
     }
     const int place = column - Column::FirstLevel;
     if (column != Column::Delay && place % Column::ColumnsPerLevel == Column::Relay)
-        return ChoiceCell({}, m_relays);
-    const SmartDacCell first =
+        return Cell::MakeChoice({}, m_relays);
+    const SetupCell first =
         AlarmCell(marked.front(), column == Column::Delay ? column : column - place % Column::ColumnsPerLevel);
-    if (first == SmartDacCell())
+    if (first == SetupCell())
         return std::nullopt;
     const bool isKind = column != Column::Delay && place % Column::ColumnsPerLevel == Column::AlarmKind;
     return isKind ? first : TypedOffer();
 }
 
-std::optional<SmartDacCell> SmartDacSetupEditing::OfferInput(const Row& first, int column) const
+std::optional<SetupCell> SmartDacSetupEditing::OfferInput(const Row& first, int column) const
 {
     const bool isOutput = !IsInput(first);
     const SmartDacModuleKind kind = first.moduleKind;
@@ -656,12 +642,13 @@ std::optional<SmartDacCell> SmartDacSetupEditing::OfferInput(const Row& first, i
         const QStringList choices = column == Column::Range ? RangeLabels(first) : CalculationNames(first);
         const bool hasOneRange = column == Column::Range && kind == SmartDacModuleKind::Current;
         const bool isFixed = column == Column::Calculation && kind == SmartDacModuleKind::Resistance;
-        return choices.isEmpty() || hasOneRange || isFixed ? std::nullopt : std::optional(ChoiceCell({}, choices));
+        return choices.isEmpty() || hasOneRange || isFixed ? std::nullopt
+                                                           : std::optional(Cell::MakeChoice({}, choices));
     }
     case Column::Decimals:
-        return ChoiceCell({}, DecimalsChoices());
+        return Cell::MakeChoice({}, DecimalsChoices());
     case Column::Reference:
-        return isOutput ? std::nullopt : std::optional(ChoiceCell({}, m_inputs));
+        return isOutput ? std::nullopt : std::optional(Cell::MakeChoice({}, m_inputs));
     default:
         return TypedOffer();
     }
@@ -708,8 +695,8 @@ void SmartDacSetupEditing::SetColumn(SmartDacPage page, int column, const std::v
                 SetCell(page, index, column, value);
             continue;
         }
-        const SmartDacCell cell = Cell(page, index, column);
-        if (!cell.editable || (cell.kind == SmartDacCell::Kind::Choice && !cell.choices.contains(value)))
+        const SetupCell cell = Cell(page, index, column);
+        if (!cell.editable || (cell.kind == SetupCell::Kind::Choice && !cell.choices.contains(value)))
             continue;
         const bool isLimit = page == SmartDacPage::Alarms && index < std::ssize(m_rows) && column != Column::Delay &&
                              (column - Column::FirstLevel) % Column::ColumnsPerLevel == Column::AlarmValue;

@@ -1,8 +1,7 @@
 #pragma once
 
+#include "drivers/kit/setup_cell.h"
 #include "drivers/smart_dac/setup/setup_model.h"
-
-#include <QStringList>
 
 enum class SmartDacPage {
     Input,
@@ -56,23 +55,6 @@ struct SmartDacColumn {
     static constexpr int Constant = 1;
 };
 
-/// How a cell looks, and what can be done with it.
-struct SmartDacCell {
-    enum class Kind {
-        Text,
-        Choice,
-        Check
-    };
-
-    Kind kind = Kind::Text;
-    QString text; ///< "1" or "0" for a check box.
-    QStringList choices = {};
-    bool editable = false;
-    int maxLength = 0;
-
-    bool operator==(const SmartDacCell&) const = default;
-};
-
 /// Edits a setup as a table, in the units that users know. Nothing reaches the setup before `StoreEdits`. GUI thread.
 class SmartDacSetupEditing {
 public:
@@ -88,27 +70,27 @@ public:
     int MathNumber(int position) const { return m_mathChannels.at(position).number; }
     /// On the alarm page the math channels follow the others.
     int RowCount(SmartDacPage page) const;
-    SmartDacCell Cell(SmartDacPage page, int row, int column) const;
+    SetupCell Cell(SmartDacPage page, int row, int column) const;
     /// Takes what the user chose or typed, as near as the channel allows.
     void SetCell(SmartDacPage page, int row, int column, const QString& value);
 
     /// What the user is asked when one value shall go to all marked rows; nothing when the column has none for them.
-    std::optional<SmartDacCell> OfferForColumn(SmartDacPage page, int column, const std::vector<int>& marked) const;
+    std::optional<SetupCell> OfferForColumn(SmartDacPage page, int column, const std::vector<int>& marked) const;
     /// Sets it in those of the rows that can have it.
     void SetColumn(SmartDacPage page, int column, const std::vector<int>& marked, const QString& value);
 
     void StoreEdits();
 
 private:
-    SmartDacCell InputCell(const Row& row, int column) const;
-    SmartDacCell ScalingCell(const Row& row, int column) const;
-    SmartDacCell OutputCell(const Row& row, int column) const;
-    SmartDacCell AlarmCell(int row, int column) const;
+    SetupCell InputCell(const Row& row, int column) const;
+    SetupCell ScalingCell(const Row& row, int column) const;
+    SetupCell OutputCell(const Row& row, int column) const;
+    SetupCell AlarmCell(int row, int column) const;
     void SetInputCell(Row& row, int column, const QString& value);
     void SetScalingCell(Row& row, int column, const QString& value);
     void SetCalculation(Row& row, SmartDacCalculation calculation);
     void SetAlarmCell(int row, int column, const QString& value);
-    std::optional<SmartDacCell> OfferInput(const Row& first, int column) const;
+    std::optional<SetupCell> OfferInput(const Row& first, int column) const;
     bool TakesColumn(const Row& first, const Row& row, int column, const QString& value) const;
     QStringList ModeNames(const Row& row) const;
 

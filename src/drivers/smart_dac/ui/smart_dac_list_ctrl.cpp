@@ -4,7 +4,6 @@
 #include "common/texts.h"
 #include "drivers/smart_dac/ui/texts.h"
 #include "engine/devices/texts.h"
-#include "toolkit/dialogs/selection_dialogs.h"
 
 namespace {
 
@@ -17,8 +16,6 @@ constexpr Color InputColor{0x00FF00};
 constexpr Color OutputColor{0x0000FF};
 constexpr Color MathColor{0xFFFFFF};
 constexpr Color Black{0x000000};
-
-constexpr int VisibleChoices = 12;
 
 struct ColumnLook {
     QString heading;
@@ -93,12 +90,10 @@ Color ColorOf(const SmartDacSetupEditing::Row& row)
 
 } // namespace
 
-SmartDacListCtrl::SmartDacListCtrl(SmartDacSetupEditing& editing, SmartDacPage page, bool readOnly,
+SmartDacListCtrl::SmartDacListCtrl(SmartDacSetupEditing& editing, SmartDacPage page, bool isReadOnly,
                                    std::function<void(int)> onEdit)
-    : m_editing(editing), m_page(page), m_readOnly(readOnly), m_onEdit(std::move(onEdit))
+    : SetupListCtrl(isReadOnly, std::move(onEdit)), m_editing(editing), m_page(page)
 {
-    stripedRows = true;
-    keyboardNavigation = true;
     AddColumns();
     for (int row = 0; row < m_editing.RowCount(page); ++row) {
         AddNumberedRow();
@@ -107,6 +102,11 @@ SmartDacListCtrl::SmartDacListCtrl(SmartDacSetupEditing& editing, SmartDacPage p
             ShowChannel(row);
         RefreshRow(row);
     }
+}
+
+int SmartDacListCtrl::FirstEditedColumn() const
+{
+    return m_page == SmartDacPage::Constants ? Column::Constant : Column::Channel + 1;
 }
 
 void SmartDacListCtrl::AddColumns()
@@ -129,100 +129,5 @@ void SmartDacListCtrl::ShowChannel(int row)
     } else {
         SetCellTextColors(row, Column::Channel, Format("%04d", channels[row].channel.number), Black,
                           ColorOf(channels[row]));
-    }
-}
-
-void SmartDacListCtrl::RefreshRow(int row)
-{
-    for (int column = m_page == SmartDacPage::Constants ? Column::Constant : Column::Channel + 1;
-         column < GetColumnCount(); ++column)
-        ShowCell(row, column);
-}
-
-void SmartDacListCtrl::RefreshAll()
-{
-    for (int row = 0; row < GetItemCount(); ++row)
-        RefreshRow(row);
-}
-
-void SmartDacListCtrl::ShowCell(int row, int column)
-{
-    const SmartDacCell cell = m_editing.Cell(m_page, row, column);
-    const bool editable = cell.editable && !m_readOnly;
-    const bool isCheck = cell.kind == SmartDacCell::Kind::Check;
-    SetCellCombo(row, column, cell.kind == SmartDacCell::Kind::Choice, cell.choices, VisibleChoices,
-                 static_cast<int>(cell.choices.indexOf(cell.text)));
-    EnableCellDropDown(row, column, editable);
-    SetCellCheck(row, column, isCheck ? cell.text.toInt() : ListCellInfo::NoCheckBox);
-    EnableCellCheck(row, column, editable);
-    SetCellEditable(row, column, editable && cell.kind == SmartDacCell::Kind::Text);
-    if (cell.maxLength > 0)
-        SetCellTextLimit(row, column, cell.maxLength);
-    SetCellText(row, column, isCheck ? QString() : cell.text);
-}
-
-void SmartDacListCtrl::Edit(int row, int column, const QString& value)
-{
-    m_editing.SetCell(m_page, row, column, value);
-    RefreshRow(row);
-    m_onEdit(row);
-}
-
-void SmartDacListCtrl::OnCellChoiceSelected(int row, int column, int index)
-{
-    Edit(row, column, m_editing.Cell(m_page, row, column).choices.value(index));
-}
-
-void SmartDacListCtrl::OnCellCheckChanged(int row, int column, bool checked)
-{
-    if (column != MarkColumn)
-        Edit(row, column, checked ? "1" : "0");
-}
-
-bool SmartDacListCtrl::OnCellEditEnd(int row, int column, QString& typed)
-{
-    Edit(row, column, typed);
-    typed = m_editing.Cell(m_page, row, column).text;
-    return true;
-}
-
-bool SmartDacListCtrl::OnColumnClick(int column)
-{
-    if (m_readOnly)
-        return false;
-    CommitEdit();
-    if (column == MarkColumn)
-        AskForMarks();
-    else if (column > Column::Channel || m_page == SmartDacPage::Constants)
-        SetColumnOfMarked(column);
-    return false;
-}
-
-void SmartDacListCtrl::SetColumnOfMarked(int column)
-{
-    std::vector<int> marked;
-    for (int row = 0; row < GetItemCount(); ++row) {
-        if (IsMarked(row))
-            marked.push_back(row);
-    }
-    const std::optional<SmartDacCell> offer = m_editing.OfferForColumn(m_page, column, marked);
-    if (!offer)
-        return;
-    std::optional<QString> value;
-    if (offer->kind == SmartDacCell::Kind::Check) {
-        if (const std::optional<bool> on = RunCheckDialog())
-            value = *on ? "1" : "0";
-    } else if (offer->kind == SmartDacCell::Kind::Choice) {
-        if (const int choice = RunSelectionWindow(offer->choices, GetColumnHeading(column)); choice >= 0)
-            value = offer->choices[choice];
-    } else {
-        value = ShowInputWindow({GetColumnHeading(column), offer->maxLength});
-    }
-    if (!value)
-        return;
-    m_editing.SetColumn(m_page, column, marked, *value);
-    for (const int row : marked) {
-        RefreshRow(row);
-        m_onEdit(row);
     }
 }

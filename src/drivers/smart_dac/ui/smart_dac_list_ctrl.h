@@ -1,33 +1,31 @@
 #pragma once
 
-#include "drivers/kit/ui/marked_list_ctrl.h"
+#include "drivers/kit/ui/setup_list_ctrl.h"
 #include "drivers/smart_dac/setup/setup_editing.h"
 
-/// A page of the setup editor. A click on a heading sets that column in all marked rows. GUI thread.
-class SmartDacListCtrl : public MarkedListCtrl {
+/// A page of the setup editor. GUI thread.
+class SmartDacListCtrl : public SetupListCtrl {
 public:
-    /// `onEdit` shows an edited row on the other pages; -1 stands for several.
     SmartDacListCtrl(SmartDacSetupEditing& editing, SmartDacPage page, bool readOnly,
                      std::function<void(int row)> onEdit);
 
-    void RefreshRow(int row);
-    void RefreshAll();
-
 protected:
-    void OnCellChoiceSelected(int row, int column, int index) override;
-    void OnCellCheckChanged(int row, int column, bool checked) override;
-    bool OnCellEditEnd(int row, int column, QString& typed) override;
-    bool OnColumnClick(int column) override;
+    int FirstEditedColumn() const override;
+    SetupCell Cell(int row, int column) const override { return m_editing.Cell(m_page, row, column); }
+    void SetCell(int row, int column, const QString& value) override { m_editing.SetCell(m_page, row, column, value); }
+    std::optional<SetupCell> OfferForColumn(int column, const std::vector<int>& marked) const override
+    {
+        return m_editing.OfferForColumn(m_page, column, marked);
+    }
+    void SetColumn(int column, const std::vector<int>& marked, const QString& value) override
+    {
+        m_editing.SetColumn(m_page, column, marked, value);
+    }
 
 private:
     void AddColumns();
     void ShowChannel(int row);
-    void ShowCell(int row, int column);
-    void Edit(int row, int column, const QString& value);
-    void SetColumnOfMarked(int column);
 
     SmartDacSetupEditing& m_editing;
     const SmartDacPage m_page;
-    const bool m_readOnly;
-    const std::function<void(int)> m_onEdit;
 };

@@ -1,4 +1,5 @@
 #include "drivers/smart_dac/ui/smart_dac_device_dialog.h"
+#include "drivers/smart_dac/ui/smart_dac_list_ctrl.h"
 #include "drivers/smart_dac/ui/smart_dac_setup_dialog.h"
 
 #include "common/files/folders.h"

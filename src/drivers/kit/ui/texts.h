@@ -1,0 +1,18 @@
+#pragma once
+
+// Of the setup editors.
+
+#include "common/text.h"
+
+namespace text {
+inline constexpr Text SpanMinimum{2613, "Span min"};
+inline constexpr Text SpanMaximum{2614, "Span max"};
+inline constexpr Text ScaleMinimum{2616, "Scale min"};
+inline constexpr Text ScaleMaximum{2617, "Scale max"};
+inline constexpr Text ReferenceChannel{2619, "Ref chn"};
+inline constexpr Text InputRangePage{2621, "Input/range"};
+inline constexpr Text AlarmSettingsPage{2623, "Alarm settings"};
+inline constexpr Text AlarmHysteresis{2625, "Hysteresis"};
+inline constexpr Text AlarmRelay{2627, "Relay"};
+inline constexpr Text ConstantsPage{3228, "Constants"};
+} // namespace text

@@ -1,0 +1,56 @@
+#include "drivers/mx_mw/mw/mw_outputs.h"
+
+#include "common/format.h"
+#include "drivers/kit/driver_with_settings.h"
+#include "drivers/kit/io_points.h"
+#include "drivers/mx_mw/mw/mw_settings.h"
+#include "drivers/mx_mw/setup/mx_setup_row.h"
+
+namespace {
+
+/// Of every output range.
+constexpr int UsualDecimals = 3;
+
+} // namespace
+
+void RegisterMWDigitalOutputs(const DriverCall& call, const MWDeviceConfig& settings)
+{
+    for (int number = 0; number < std::ssize(settings.digitalOutputs); ++number) {
+        DigitalOutputInfo output = MakeDigitalOutput(call.index, number);
+        output.name = Format("%s: R%02d", call.device.name, settings.digitalOutputs[number]);
+        RegisterDigitalOutput(output);
+    }
+}
+
+void RegisterMWAnalogOutputs(const DriverCall& call, const MWDeviceConfig& settings)
+{
+    for (int number = 0; number < std::ssize(settings.analogOutputs); ++number)
+        AddAnalogOutput(MakeAnalogOutput(call.index, number, Format("A%02d", settings.analogOutputs[number])));
+    call.own.analogOutputCount = static_cast<int>(settings.analogOutputs.size());
+}
+
+QByteArray MWOutputWriter::TakeCommand(const DriverCall& call, DeviceOutputInfo& job)
+{
+    const MWDeviceConfig& settings = DriverWithSettings<MWDeviceConfig>::SettingsOf(call.own);
+    if (job.kind == DeviceOutputInfo::Kind::Digital) {
+        while (const std::optional<DigitalSwitch> output = CurrentDigitalSwitch(job)) {
+            ++job.position;
+            if (output->outputNumber < std::ssize(settings.digitalOutputs))
+                return FormatBytes("VD %02d,%s", settings.digitalOutputs[output->outputNumber],
+                                   output->on ? "ON" : "OFF");
+        }
+        return {};
+    }
+    while (const AnalogOutputItem* item = CurrentAnalogItem(job)) {
+        const std::size_t number = item->outputNumber;
+        if (number < settings.analogOutputs.size()) {
+            ++job.position;
+            const bool isKnown = number < settings.analogOutputDecimals.size();
+            return FormatBytes("SP %02d,%d", settings.analogOutputs[number],
+                               MXToLevel(item->value, isKnown ? settings.analogOutputDecimals[number] : UsualDecimals));
+        }
+        // Taken out, so that it does not count as sent.
+        job.analog.erase(job.analog.begin() + job.position);
+    }
+    return {};
+}

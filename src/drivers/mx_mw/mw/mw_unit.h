@@ -1,0 +1,21 @@
+#pragma once
+
+// What an MW100 tells about itself. These wait for the unit.
+
+#include "drivers/kit/driver_call.h"
+#include "drivers/mx_mw/mw/mw_settings.h"
+#include "engine/devices/connection/communication_test.h"
+
+#include <optional>
+
+/// The settings with the equipment that the unit has now. Nothing when it cannot be read whole, of which the user is
+/// told as `report` says.
+std::optional<MWDeviceConfig> GetMWConfig(int index, const MWDeviceConfig& settings,
+                                          TestReport report = TestReport::OnFailure);
+
+/// The answer to `DEV_CMD_GET_DEVICE_INFO`: reads the channel table. `DEV_STATUS_CONFIG_DIFFERS` when the unit has
+/// other modules than the settings say.
+DeviceStatus GetMWDeviceInfo(const DriverCall& call, MWDeviceConfig& settings);
+
+/// The decimals in a line of the channel list; nothing in a line without them.
+std::optional<int> MWChannelDecimals(QByteArrayView line);
