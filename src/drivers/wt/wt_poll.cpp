@@ -100,6 +100,7 @@ SteppedPoll::Reply WTPoll::TakeValues(const DriverCall& call, bool isList, QByte
 void WTPoll::Transmit(const DriverCall& call, QByteArrayView bytes, int longestReply)
 {
     m_gathered = 0;
+    m_messageTaken = false;
     if (m_transport != WTTransport::Messages)
         return SteppedPoll::Transmit(call, bytes, longestReply);
     if (!link)
@@ -119,9 +120,12 @@ QByteArrayView WTPoll::Collected(const DriverCall& call)
     if (call.device.interfaceType != InterfaceType::GPIB)
         return SteppedPoll::Collected(call);
     std::vector<std::uint8_t>& buffer = call.own.scanBuffer;
+    // Not before it turns out that more has to come: a read keeps the bus from the others.
+    if (std::exchange(m_messageTaken, false))
+        SetDeviceReceiveBuffer(call.index, std::span(buffer).subspan(m_gathered));
     if (const int count = PollDeviceReceiveBuffer(call.index); count > 0) {
         m_gathered = std::min(m_gathered + count, static_cast<int>(buffer.size()));
-        SetDeviceReceiveBuffer(call.index, std::span(buffer).subspan(m_gathered));
+        m_messageTaken = true;
     }
     return {buffer.data(), m_gathered};
 }

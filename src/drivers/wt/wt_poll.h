@@ -34,6 +34,7 @@ private:
     QByteArray m_request;
     WTItemCounts m_counts;
     int m_valuesPerListItem = 1;
-    /// The bus delivers one message at a time.
+    // The bus delivers one message at a time.
     int m_gathered = 0;
+    bool m_messageTaken = false;
 };

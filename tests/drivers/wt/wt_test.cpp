@@ -9,7 +9,9 @@
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/ports/xgpib.h"
 #include "platform/io/usbtmc_device.h"
+#include "platform/library.h"
 #include "power_meter.h"
 #include "support/data_file_decoder.h"
 #include "support/scripted_prompts.h"
@@ -168,7 +170,8 @@ TEST_F(PowerMeters, AreFoundOnUsbByTheirSerialNumber)
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, index), DEV_STATUS_ERROR);
     Settings().usbId = "91k225898";
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, index), DEV_STATUS_CONTINUE);
-    // The list of all items is too long for a terminal.
+    // A terminal runs messages together unless each is answered, and the list of all items is too long for it.
+    Settings().remoteLockout = false;
     device().channels = 2;
     device().channelInfo.resize(2);
     ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
@@ -293,6 +296,41 @@ TEST_F(PowerMeters, TheOlderOnesAnswerInTexts)
     EXPECT_EQ(WTItemCodeTable(DeviceType::WT1030M).size(), 79);
     EXPECT_EQ(WTItemCodeTable(DeviceType::WT2030).size(), 72);
     EXPECT_EQ(WTItemCodeTable(DeviceType::WT2010).size(), 25);
+}
+
+/// The library that stands in for the bus sends back what it was sent, so the test writes the reply.
+TEST_F(PowerMeters, AReplyMayTakeSeveralReadsOfTheBus)
+{
+    const QString library = STANDIN_DIR + "/libgpib.so";
+    qputenv("ZELK_GPIB_LIBRARY", library.toUtf8());
+    platform::Library standIn;
+    void (*holdReads)(bool) = nullptr;
+    ASSERT_TRUE(standIn.Load(library) && standIn.Resolve("StandInHoldReads", holdReads));
+    Add(DeviceType::WT130);
+    WireToCom(index, 5, InterfaceType::GPIB);
+    device().channels = 3;
+    device().channelInfo.resize(3);
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
+    StringToDevice(index, "V1  N 12.50,V2  N 7,");
+    device().pollStep = 0;
+    const auto poll = [this] { return SendDeviceCommand(DEV_CMD_GET_DATA, index) != DEV_STATUS_BUSY; };
+    const auto pollAWhile = [&poll] {
+        for (int step = 0; step < 20; ++step, std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+            ASSERT_FALSE(poll());
+    };
+    holdReads(true);
+    pollAWhile();
+    // The first read ends while nobody asks for it, so that the next cannot come too early.
+    holdReads(false);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    holdReads(true);
+    pollAWhile();
+    StringToDevice(index, "\r\nEND\r\n");
+    holdReads(false);
+    EXPECT_TRUE(Eventually(poll));
+    EXPECT_EQ(ValuesOf(device(), 0, 3), "12.5 7 (1)");
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+    ShutdownPorts();
 }
 
 TEST_F(PowerMeters, AnotherModelIsRefused)
