@@ -10,6 +10,7 @@
 #include "drivers/manual/ui/key_device_dialog.h"
 #include "drivers/modbus/ui/modbus_device_dialog.h"
 #include "drivers/mqtt/ui/mqtt_device_dialog.h"
+#include "drivers/mx_mw/mx/ui/mx_device_dialog.h"
 #include "drivers/mx_mw/ui/mw_dialogs.h"
 #include "drivers/opc_ua/ui/opc_ua_device_dialog.h"
 #include "drivers/smart_dac/ui/smart_dac_device_dialog.h"
@@ -54,6 +55,7 @@ void RegisterAllDriverDialogs()
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::FILEDRV}, RunDialog<DialogFileDRV>);
     RegisterModbusDialogs();
     RegisterMWDialogs();
+    RegisterMXDialogs();
     RegisterSmartDacDialogs();
     RegisterDXDialogs();
     RegisterGLDialogs();

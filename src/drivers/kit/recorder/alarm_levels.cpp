@@ -16,14 +16,13 @@ int RawLimit(float limit, int decimals)
     return TruncateToInt(std::round(limit * PowerOfTenInt(decimals)));
 }
 
-/// A recorder knows no "or overflow".
-int PlainType(int alarmType)
+} // namespace
+
+int PlainAlarmType(int alarmType)
 {
     const auto type = static_cast<AlarmType>(alarmType);
     return static_cast<int>(type == ALARM_TYPE_H_OFL ? ALARM_TYPE_H : type == ALARM_TYPE_L_UFL ? ALARM_TYPE_L : type);
 }
-
-} // namespace
 
 DeviceStatus AlarmLevelProtocol::SendAlarmLevels(const DriverCall& call)
 {
@@ -46,7 +45,7 @@ DeviceStatus AlarmLevelProtocol::SendAlarmLevels(const DriverCall& call)
 
 void AlarmLevelProtocol::UpdateLevel(const DriverCall& call, DeviceUpdateInfo& level)
 {
-    level.alarmType = PlainType(level.alarmType);
+    level.alarmType = PlainAlarmType(level.alarmType);
     if (level.alarmType < 0 || level.alarmType >= TypeLetters.size()) {
         level.status = DEV_STATUS_EXCEPTION;
         level.message = LoadResourceText(text::AlarmTypeNotSupported);

@@ -5,6 +5,9 @@
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "engine/devices/commands/device_update_info.h"
 
+/// Of a project's type. An instrument knows no "or overflow".
+int PlainAlarmType(int alarmType);
+
 /// What a family says and is told about one level. Its functions talk to the open device.
 class AlarmLevelProtocol {
 public:

@@ -12,6 +12,7 @@
 #include "drivers/mx_mw/mw/mw_poll.h"
 #include "drivers/mx_mw/mw/mw_setup_transfer.h"
 #include "drivers/mx_mw/mw/mw_unit.h"
+#include "drivers/mx_mw/setup/mx_output_lists.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/network_links.h"
 
@@ -173,14 +174,14 @@ DriverAnswer MWDriver::EndMeasurement(const DriverCall& call)
 DriverAnswer MWDriver::ListDigitalOutputs(const DriverCall& call)
 {
     if (call.device.active)
-        RegisterMWDigitalOutputs(call, SettingsOf(call.own));
+        RegisterMXDigitalOutputs(call, SettingsOf(call.own));
     return DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer MWDriver::ListAnalogOutputs(const DriverCall& call)
 {
     if (call.device.active)
-        RegisterMWAnalogOutputs(call, SettingsOf(call.own));
+        RegisterMXAnalogOutputs(call, SettingsOf(call.own));
     return DEV_STATUS_CONTINUE;
 }
 

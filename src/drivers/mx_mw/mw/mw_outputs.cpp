@@ -2,7 +2,6 @@
 
 #include "common/format.h"
 #include "drivers/kit/driver_with_settings.h"
-#include "drivers/kit/io_points.h"
 #include "drivers/mx_mw/mw/mw_settings.h"
 #include "drivers/mx_mw/setup/mx_setup_row.h"
 
@@ -12,22 +11,6 @@ namespace {
 constexpr int UsualDecimals = 3;
 
 } // namespace
-
-void RegisterMWDigitalOutputs(const DriverCall& call, const MWDeviceConfig& settings)
-{
-    for (int number = 0; number < std::ssize(settings.digitalOutputs); ++number) {
-        DigitalOutputInfo output = MakeDigitalOutput(call.index, number);
-        output.name = Format("%s: R%02d", call.device.name, settings.digitalOutputs[number]);
-        RegisterDigitalOutput(output);
-    }
-}
-
-void RegisterMWAnalogOutputs(const DriverCall& call, const MWDeviceConfig& settings)
-{
-    for (int number = 0; number < std::ssize(settings.analogOutputs); ++number)
-        AddAnalogOutput(MakeAnalogOutput(call.index, number, Format("A%02d", settings.analogOutputs[number])));
-    call.own.analogOutputCount = static_cast<int>(settings.analogOutputs.size());
-}
 
 QByteArray MWOutputWriter::TakeCommand(const DriverCall& call, DeviceOutputInfo& job)
 {

@@ -3,13 +3,12 @@
 #include "common/numbers/numeric.h"
 #include "common/time/waits.h"
 #include "drivers/kit/opened_device.h"
+#include "drivers/kit/recorder/alarm_levels.h"
 #include "drivers/kit/texts.h"
 #include "drivers/mx_mw/mx/mx_setup_transfer.h"
 #include "drivers/mx_mw/mx/mx_unit.h"
 #include "drivers/mx_mw/setup/mx_setup_row.h"
-#include "engine/devices/commands/device_update_info.h"
 #include "engine/devices/table/device_table.h"
-#include "engine/project/model/channels/channel_settings.h"
 
 namespace {
 
@@ -22,17 +21,10 @@ QString TypeText(int type)
     return type >= 0 && type < TypeLetters.size() ? QString(TypeLetters[type]) : QString();
 }
 
-/// A unit knows no "or overflow".
-int PlainType(int alarmType)
-{
-    const auto type = static_cast<AlarmType>(alarmType);
-    return static_cast<int>(type == ALARM_TYPE_H_OFL ? ALARM_TYPE_H : type == ALARM_TYPE_L_UFL ? ALARM_TYPE_L : type);
-}
-
 /// True when the configuration has been changed.
 bool UpdateLevel(const DriverCall& call, DeviceUpdateInfo& level, ZelkMxConfig& config)
 {
-    level.alarmType = PlainType(level.alarmType);
+    level.alarmType = PlainAlarmType(level.alarmType);
     if (level.alarmType < 0 || level.alarmType >= TypeLetters.size()) {
         level.status = DEV_STATUS_EXCEPTION;
         level.message = LoadResourceText(text::AlarmTypeNotSupported);

@@ -12,6 +12,7 @@
 #include "drivers/mx_mw/mx/mx_clock.h"
 #include "drivers/mx_mw/mx/mx_configuration.h"
 #include "drivers/mx_mw/mx/mx_setup_transfer.h"
+#include "drivers/mx_mw/setup/mx_output_lists.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 
@@ -164,14 +165,14 @@ DriverAnswer MXDriver::EndMeasurement(const DriverCall& call)
 DriverAnswer MXDriver::ListDigitalOutputs(const DriverCall& call)
 {
     if (call.device.active)
-        ListMXDigitalOutputs(call, SettingsOf(call.own));
+        RegisterMXDigitalOutputs(call, SettingsOf(call.own));
     return DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer MXDriver::ListAnalogOutputs(const DriverCall& call)
 {
     if (call.device.active)
-        ListMXAnalogOutputs(call, SettingsOf(call.own));
+        RegisterMXAnalogOutputs(call, SettingsOf(call.own));
     return DEV_STATUS_CONTINUE;
 }
 

@@ -1,9 +1,8 @@
 #include "drivers/mx_mw/mx/mx_outputs.h"
 
-#include "common/format.h"
 #include "drivers/kit/device_jobs.h"
 #include "drivers/kit/driver_with_settings.h"
-#include "drivers/kit/io_points.h"
+#include "drivers/mx_mw/mx/mx_settings.h"
 #include "drivers/mx_mw/mx/mx_unit.h"
 
 #include <QScopeGuard>
@@ -89,22 +88,6 @@ bool WriteValues(const DriverCall& call, const OutputValues& outputs)
 }
 
 } // namespace
-
-void ListMXDigitalOutputs(const DriverCall& call, const MXDeviceConfig& settings)
-{
-    for (int number = 0; number < std::ssize(settings.digitalOutputs); ++number) {
-        DigitalOutputInfo output = MakeDigitalOutput(call.index, number);
-        output.name = Format("%s: R%02d", call.device.name, settings.digitalOutputs[number]);
-        RegisterDigitalOutput(output);
-    }
-}
-
-void ListMXAnalogOutputs(const DriverCall& call, const MXDeviceConfig& settings)
-{
-    for (int number = 0; number < std::ssize(settings.analogOutputs); ++number)
-        AddAnalogOutput(MakeAnalogOutput(call.index, number, Format("A%02d", settings.analogOutputs[number])));
-    call.own.analogOutputCount = static_cast<int>(settings.analogOutputs.size());
-}
 
 OutputProgress MXOutputWriter::Step(const DriverCall& call, DeviceOutputInfo& job)
 {

@@ -222,8 +222,10 @@ DeviceStatus MXRestoreSetup(const DriverCall& call)
     SuspendOnline(index);
     const auto resume = qScopeGuard([index] { ResumeDevice(index); });
     const DeviceStatus status = SendToUnit(index, setup);
-    if (status == DEV_STATUS_CONTINUE) {
+    // The unit may have taken a part of it.
+    if (status != DEV_STATUS_ERROR)
         QueryDeviceInfo(index);
+    if (status == DEV_STATUS_CONTINUE) {
         ServiceMessage(text::SetupWasSent);
     } else {
         AddDeviceMessage(MessageKind::SetupSendError, path, index);

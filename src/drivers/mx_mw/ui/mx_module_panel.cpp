@@ -55,6 +55,10 @@ void MXModulePanel::AddSlot(Form form, int slot, bool readOnly)
     m_modules[slot]->setMinimumSize(ModuleSize);
     const int id = IdSlotRates + 2 * slot;
     m_rates[slot] = group.Radios({}, {}, {{id, "1:"}, {id + 1, "2:"}}).SetEnabled(!readOnly);
+    // Or it would squeeze the module when it appears in the open dialog.
+    QSizePolicy policy = m_rates[slot]->Button(1)->sizePolicy();
+    policy.setRetainSizeWhenHidden(true);
+    m_rates[slot]->Button(1)->setSizePolicy(policy);
     QObject::connect(m_rates[slot], &RadioGroup::IndexChanged, m_rates[slot],
                      [this, slot](int index) { m_equipment.modules[slot].usesSecondRate = index == 1; });
 }
