@@ -38,7 +38,8 @@ bool MemoryImport::AddScan(TimeValue time, ImportCells cells)
 {
     if (m_project.ScanCount() == 1)
         m_interval = time - m_project.FirstTime();
-    return m_project.AddScan(time, cells) && m_project.ShowProgress(static_cast<double>(m_project.ScanCount()));
+    m_isCancelled = !m_project.ShowProgress(static_cast<double>(m_project.ScanCount()));
+    return !m_isCancelled && m_project.AddScan(time, cells);
 }
 
 bool MemoryImport::Finish()

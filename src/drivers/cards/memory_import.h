@@ -24,6 +24,7 @@ public:
     bool Begin(const std::vector<DeviceChannelInfo>& channels, double progressTotal);
     /// False once the user has cancelled, or when the data cannot be written.
     bool AddScan(TimeValue time, ImportCells cells);
+    bool IsCancelled() const { return m_isCancelled; }
     /// Stores the project, and leaves its path in the block. False when there are no scans, or when it cannot be
     /// stored.
     bool Finish();
@@ -33,4 +34,5 @@ private:
     const MemoryImportTarget m_target;
     DownloadedProject m_project;
     std::optional<double> m_interval;
+    bool m_isCancelled = false;
 };

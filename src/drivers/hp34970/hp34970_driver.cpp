@@ -51,6 +51,8 @@ DriverAnswer HP34970Driver::SetDefaults(const DriverCall& call)
     call.ChangeSettings().interfaceType = InterfaceType::ETHERNET;
     call.ChangeSettings().address = NetworkPort;
     call.ChangeSettings().timeout = DefaultTimeout;
+    if (call.device.type == DeviceType::Model34970A)
+        call.ChangeSettings().protocol = LinkProtocol::Rs232Converter;
     return CardDriver::SetDefaults(call);
 }
 

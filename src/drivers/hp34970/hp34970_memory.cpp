@@ -6,6 +6,8 @@
 #include "drivers/cards/card_setup.h"
 #include "drivers/cards/memory_import.h"
 #include "drivers/cards/texts.h"
+#include "drivers/hp34970/hp34970_driver.h"
+#include "drivers/hp34970/hp34970_setup.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
 #include "engine/devices/connection/device_io.h"
@@ -105,13 +107,12 @@ std::optional<int> CountReadings(CardSetup& setup)
     return points ? std::optional(static_cast<int>(LeadingDouble(*points))) : std::nullopt;
 }
 
-bool MakeProject(const DriverCall& call, const MemoryImportTarget& target, const std::vector<StoredReading>& readings)
+bool MakeProject(MemoryImport& import, const std::vector<StoredReading>& readings)
 {
     const std::vector<DeviceChannelInfo> channels = ChannelsOf(readings);
     if (channels.empty())
         return false;
     const std::size_t scans = readings.size() / channels.size();
-    MemoryImport import(call, target);
     if (!import.Begin(channels, static_cast<double>(scans)))
         return false;
     std::vector<ScanChannelInfo> cells(channels.size());
@@ -140,11 +141,18 @@ DeviceStatus HP34970DownloadMemory(const DriverCall& call)
             ServiceMessage(points ? text::NoDataAvailable : text::DeviceNotReady);
         else if (target = AskMemoryImportTarget(call); target)
             memory = FetchMemory(call.index, *points, cancelled);
+        // A measurement goes on behind it.
+        if (points && call.device.inUse)
+            StartHP34970Scans(call.index, HP34970Driver::SettingsOf(call.own));
     }
     call.block.text.clear();
     if (!target || cancelled)
         return DEV_STATUS_CANCELLED;
-    if (!memory || !MakeProject(call, *target, ParseReadings(*memory)))
+    MemoryImport import(call, *target);
+    if (!memory || !MakeProject(import, ParseReadings(*memory))) {
+        if (import.IsCancelled())
+            return DEV_STATUS_CANCELLED;
         ServiceMessage(text::OperationFailed);
+    }
     return DEV_STATUS_CONTINUE;
 }

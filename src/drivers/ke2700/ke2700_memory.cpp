@@ -6,6 +6,7 @@
 #include "common/time/clock.h"
 #include "drivers/cards/card_setup.h"
 #include "drivers/cards/memory_import.h"
+#include "drivers/ke2700/ke2700_setup.h"
 #include "drivers/ke2700/texts.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
@@ -13,6 +14,8 @@
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/texts.h"
 #include "engine/settings/files/texts.h"
+
+#include <QScopeGuard>
 
 namespace {
 
@@ -141,7 +144,7 @@ ImportResult ImportScans(CardSetup& setup, MemoryImport& import, int points)
         if (!scan)
             return number > 0 ? ImportResult::BrokenOff : ImportResult::Failed;
         if (!import.AddScan(scan->time, scan->cells))
-            return ImportResult::Cancelled;
+            return import.IsCancelled() ? ImportResult::Cancelled : ImportResult::Failed;
     }
     return ImportResult::Complete;
 }
@@ -157,6 +160,10 @@ DeviceStatus KE2700DownloadBuffer(const DriverCall& call)
     const OpenedDevice opened(call.index);
     CardSetup setup(call.index);
     const std::optional<int> points = opened ? CountReadings(setup, call.device.type) : std::nullopt;
+    const auto resume = qScopeGuard([&] {
+        if (points && call.device.inUse)
+            setup.Send(KE2700ScanFormat);
+    });
     if (!points || *points <= 0) {
         call.block.text.clear();
         ServiceMessage(points ? text::NoDataAvailable : text::DeviceNotReady);

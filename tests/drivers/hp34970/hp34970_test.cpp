@@ -102,6 +102,23 @@ TEST_F(SwitchUnits, MeasureWhatTheyWereSetUpForAndTheMultifunctionCards)
     EXPECT_THAT(unit.TakeRefused(), IsEmpty());
 }
 
+TEST(HPDeviceSettings, TheirLinesKeepTheirForm)
+{
+    const QByteArray empty = "0,0,1,0,0,0,0,0\r\n0,0,0,0,0,0,0,0\r\n";
+    const QByteArray floats = QByteArray("0.100000,0,0\n").repeated(7);
+    HPDeviceSettings settings(DeviceType::DAQ970A);
+    EXPECT_EQ(FormatLocalLines(settings), "8,0,0.000000,0,7,0,0,0,0\r\n" + empty.repeated(8) + floats);
+    settings.cards[1] = settings.Family().MakeCard(1, 3);
+    settings.additionalCommands = {"DISP OFF", "*CLS"};
+    const QByteArray lines = FormatLocalLines(settings);
+    EXPECT_TRUE(lines.contains("\r\n220,1,1,0,6,0,0,0,0,0,0\r\n")) << lines.toStdString();
+    EXPECT_TRUE(lines.endsWith("DISP OFF\n*CLS\n"));
+    HPDeviceSettings copy(DeviceType::DAQ970A);
+    LocalLinesReader reader(lines);
+    copy.Read(reader);
+    EXPECT_EQ(FormatLocalLines(copy), lines);
+}
+
 TEST_F(SwitchUnits, NameTheInputsOfALargeFrameWithFourDigits)
 {
     Connect(DeviceType::Model34980A);

@@ -147,6 +147,26 @@ TEST_F(ScannerMultimeters, StartOnlyWithTheConfiguredCardsAndAtTheRearInputs)
     EXPECT_EQ(Prepare(), DEV_STATUS_EXCEPTION);
 }
 
+TEST_F(ScannerMultimeters, TakeTheTimeAndTheChannelsThatAScriptSends)
+{
+    Connect({SmallCard});
+    KeepChannels(0, 2);
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_CONTINUE);
+    DeviceCommandBlock start(DEV_CMD_PREPARE_MEASUREMENT, index);
+    start.setClock = true;
+    ProcessDeviceCommand(nullptr, start);
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(instrument.CountOf("SYSTem:DATE 2024,12,24"), 1);
+
+    DeviceCommandBlock block(DEV_CMD_DEVICE_CONFIGURATION, index);
+    block.text = "101,0\n102,7,99,-1\n999,1,1,1\n";
+    block.parameter = 1;
+    ProcessDeviceCommand(nullptr, block);
+    EXPECT_EQ(Settings().cards[0].channels[1], (CardChannel{.number = 102, .function = 7, .range = 4, .time = 0}));
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ScanText(GetDevice(index)), "101SKIP:(4) 102Hz:102");
+}
+
 TEST_F(ScannerMultimeters, AreSetUpAnewWhenTheyComeBack)
 {
     Connect({SmallCard});

@@ -65,7 +65,9 @@ void CardDeviceDialog::AddSlots(Form form)
                               [this, slot](int chosen) { ChangeCard(slot, chosen); }};
         const auto isShown = [this, slot] { return slot < SlotCount(); };
         const auto list = form.ChoiceOfValues(IdOfSlot(slot), Format("Slot %d:", slot + 1), type, ItemsOf(Family()));
-        list.SetEnabled(!readOnly).VisibleIf(isShown);
+        list.VisibleIf(isShown);
+        // Not the field, which has the button beside it: channels can be changed while they are measured.
+        list->setEnabled(!readOnly);
         list.OnChange([this, slot, list] {
             ChangeCard(slot, list->currentData().toInt());
             UpdateRules();

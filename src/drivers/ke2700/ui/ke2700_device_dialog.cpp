@@ -62,6 +62,7 @@ DialogKE2700::DialogKE2700(int deviceIndex)
     Form left = top.Column();
     InterfaceOptions interfaces;
     interfaces.kinds = {InterfaceKind::Rs232, InterfaceKind::Gpib, InterfaceKind::Ethernet};
+    interfaces.portEditable = true;
     AddCommonFields(left.Group("Common settings:"), IdActive, IdSpecifier, IdComment, interfaces);
     AddOptions(left.Group("Options:"));
     Form right = top.Column();

@@ -9,8 +9,10 @@
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/setup_transfer.h"
 #include "drivers/ui/driver_dialog_list.h"
+#include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "platform/io/fixed_ports.h"
+#include "support/scan_texts.h"
 #include "support/scpi_instrument.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
@@ -57,15 +59,17 @@ protected:
         SetTempDirectory(TestFolder());
     }
 
-    int Add(DeviceType type, ScpiInstrument& instrument)
+    int Add(DeviceType type, ScpiInstrument& wired)
     {
-        instrument.Serve(peer);
+        wired.Serve(peer);
         return WireToTcp(engine.devices.Add(type, 1), peer);
     }
 
     TestEngine engine;
     DialogDriver user;
     ScriptedPrompts prompts;
+    SwitchUnit unit;
+    ScannerMultimeter instrument;
     TcpPeer peer;
     const platform::MovedPort movedSwitchUnit{5025, peer.Port()};
     const platform::MovedPort movedMultimeter{1394, peer.Port()};
@@ -75,7 +79,6 @@ protected:
 
 TEST_F(CardDialogs, CardsOfASwitchUnitAreDetectedAndTheirChannelsSetUp)
 {
-    SwitchUnit unit;
     unit.cards = {{1, "34901A"}, {3, "34907A"}};
     const int index = Add(DeviceType::Model34970A, unit);
     prompts.answers = {REQ_CONFIRMED};
@@ -137,7 +140,6 @@ TEST_F(CardDialogs, CardsOfASwitchUnitAreDetectedAndTheirChannelsSetUp)
 
 TEST_F(CardDialogs, AMultimeterTakesOverModelCardsAndOptions)
 {
-    ScannerMultimeter instrument;
     instrument.identification = "KEITHLEY INSTRUMENTS INC.,MODEL 2750,1,A";
     instrument.cards = "7702,7706,7707,NONE,NONE";
     const int index = Add(DeviceType::KE2701, instrument);
@@ -204,7 +206,6 @@ TEST_F(CardDialogs, AMultimeterTakesOverModelCardsAndOptions)
 
 TEST_F(CardDialogs, AMultimeterScansOnItsOwn)
 {
-    ScannerMultimeter instrument;
     const int index = Add(DeviceType::KE2700, instrument);
     prompts.answers = {REQ_CANCEL, REQ_CONFIRMED};
     instrument.buffer = {"a"};
@@ -226,4 +227,32 @@ TEST_F(CardDialogs, AMultimeterScansOnItsOwn)
     EXPECT_THAT(prompts.shown, testing::Contains("No data acquisition running (idle status)"));
     EXPECT_THAT(instrument.buffer, IsEmpty());
     EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
+}
+
+TEST_F(CardDialogs, ChannelsCanBeChangedWhileTheyAreMeasured)
+{
+    const int index = Add(DeviceType::KE2701, instrument);
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_CONTINUE);
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
+    GetDevice(index).inUse = true;
+    prompts.choices = {0}; // SKIP
+    prompts.answers = {REQ_CONFIRMED};
+    user.OnDialog([](QWidget& dialog) {
+            EXPECT_FALSE(Control(dialog, CardDeviceDialog::IdOfSlot(0)).isEnabled());
+            Click(dialog, CardDeviceDialog::IdOfChannelButton(0));
+            Click(dialog, IdOk);
+        })
+        .OnDialog([](QWidget& dialog) {
+            auto& list = Control<CardChannelList>(dialog, CardChannelsDialog::IdList);
+            Mark(list, {0});
+            ClickHeading(list, Column::Function);
+            Click(dialog, IdOk);
+        });
+    EXPECT_TRUE(EditDeviceSettings(index)) << prompts.shown.join('\n').toStdString();
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_TRUE(ScanText(GetDevice(index)).startsWith("101SKIP:(4) 102V:102"))
+        << ScanText(GetDevice(index)).toStdString();
+    GetDevice(index).inUse = false;
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
 }
