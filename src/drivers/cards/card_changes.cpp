@@ -1,6 +1,7 @@
 #include "drivers/cards/card_changes.h"
 
 #include "common/connector.h"
+#include "drivers/kit/device_jobs.h"
 #include "drivers/kit/management/device_editing.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/device_hooks.h"
@@ -14,6 +15,8 @@ void ChangeCardSettings(int deviceIndex, const std::function<void()>& change)
     auto& measurement = Connected<DeviceMeasurementHooks>();
     measurement.SuspendOnline(deviceIndex);
     const auto resume = qScopeGuard([&] { measurement.ResumeDevice(deviceIndex); });
+    // It may be setting the instrument up.
+    FinishDeviceJob(deviceIndex);
     change();
 }
 

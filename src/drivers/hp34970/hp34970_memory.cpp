@@ -21,6 +21,7 @@ constexpr double AbortPause = 1;
 constexpr int LongestPiece = 199;
 constexpr int TypicalReading = 47;
 constexpr int LongestReading = 100;
+constexpr int MostReadings = 1'000'000;
 
 struct StoredReading {
     double value = 0;
@@ -104,7 +105,8 @@ std::optional<int> CountReadings(CardSetup& setup)
                                 "FORMat:READing:ALARM OFF", "FORMat:READing:TIME:TYPE ABS"})
         setup.Send(command);
     const std::optional<QByteArray> points = setup.Ask("DATA:POINTS?");
-    return points ? std::optional(static_cast<int>(LeadingDouble(*points))) : std::nullopt;
+    return points ? std::optional(static_cast<int>(std::clamp<double>(LeadingDouble(*points), 0, MostReadings)))
+                  : std::nullopt;
 }
 
 bool MakeProject(MemoryImport& import, const std::vector<StoredReading>& readings)

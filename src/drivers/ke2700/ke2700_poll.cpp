@@ -122,7 +122,7 @@ SteppedPoll::Request KE2700Poll::MakeRequest(const DriverCall& call, int number)
     m_triggerTime = GetPerformanceSeconds();
     return {.bytes = settings.options.Has(KEOption::EmulatingDAQ) ? "ROUT:SCAN:LSEL INT\r\nREAD?\r\n" : "READ?\r\n",
             .longestReply = std::max(call.device.scanChannelCount * BytesPerReading, LeastReplySize),
-            .extraSeconds = settings.scanTime};
+            .extraSeconds = std::max(settings.scanTime, m_longestScan)};
 }
 
 SteppedPoll::Reply KE2700Poll::TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record)
@@ -135,8 +135,7 @@ SteppedPoll::Reply KE2700Poll::TakeReply(const DriverCall& call, int number, QBy
         WriteTrace(QString::fromLatin1(line), call.device.name);
         if (!TakeScan(call, line, record))
             return Reply::Invalid;
-        double& scanTime = KE2700Driver::SettingsOf(call.own).scanTime;
-        scanTime = std::max(scanTime, GetPerformanceSeconds() - m_triggerTime);
+        m_longestScan = std::max(m_longestScan, GetPerformanceSeconds() - m_triggerTime);
         return m_queries.empty() ? Reply::TakenLast : Reply::Taken;
     }
 

@@ -28,6 +28,7 @@ private:
 
     std::vector<Query> m_queries;
     double m_triggerTime = 0;
+    double m_longestScan = 0; ///< Seconds.
 
     std::atomic<bool> m_isResetting = false;
     /// A 2701 that has lost its connection accepts no other one until it is asked to give that up.
