@@ -17,7 +17,7 @@ struct SetupCell {
     bool editable = false;
     int maxLength = 0;
 
-    /// An empty cell unless it is editable, as what cannot be edited has no choices either.
+    /// The length limits what can be typed.
     static SetupCell MakeText(const QString& text, bool editable, int maxLength = 0)
     {
         return {Kind::Text, text, {}, editable, editable ? maxLength : 0};

@@ -132,7 +132,7 @@ SteppedPoll::Reply MWPoll::TakeRange(QByteArrayView received)
     if (++m_group < m_groups.groups.size())
         return Reply::Taken;
     m_group = 0;
-    if (m_span > 0)
+    if (m_span > 0 && !m_groups.groups.front().places.empty())
         return AwaitRecords();
     m_stage = Stage::Latest;
     return Reply::Taken;

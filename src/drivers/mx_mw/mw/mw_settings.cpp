@@ -23,8 +23,8 @@ void MWDeviceConfig::Write(LocalLinesWriter& writer) const
     writer.Raw("\n\n");
     const LineCounts counts;
     writer.Raw(FormatBytes("%d,%d,%d,%d,%d,%d,%d,%d,%d,0,0,0,0,0,0\n", counts.modules, counts.rates,
-                           digitalOutputs.size(), cardBackup, mathChannels, analogOutputs.size(), keepsRunning,
-                           noKeyLock, fileLength));
+                           digitalOutputs.size(), cardBackup, mathChannels, analogOutputs.size(), keepsRunning.load(),
+                           noKeyLock.load(), fileLength));
     MXEquipment::Write(writer);
 }
 

@@ -25,8 +25,9 @@ struct MWDeviceConfig : DriverData, MXEquipment {
     int fileLength = 0;
     QString user;
     QString password;
-    bool keepsRunning = false; ///< The end of a measurement does not stop the unit.
-    bool noKeyLock = false;    ///< Its keys stay free while it is polled.
+    // These can change during a measurement.
+    SharedValue<bool> keepsRunning = false; ///< The end of a measurement does not stop the unit.
+    SharedValue<bool> noKeyLock = false;    ///< Its keys stay free while it is polled.
 
     // Known from the unit only.
     float firmware = 0;
