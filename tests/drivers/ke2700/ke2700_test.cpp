@@ -5,6 +5,8 @@
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/project/model/open_projects.h"
+#include "engine/project/model/settings/alarm_action.h"
 #include "platform/io/fixed_ports.h"
 #include "support/data_file_decoder.h"
 #include "support/scan_texts.h"
@@ -12,6 +14,7 @@
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
+#include "support/test_project.h"
 
 #include <gmock/gmock.h>
 
@@ -217,6 +220,40 @@ TEST_F(ScannerMultimeters, SwitchTheirOutputsDuringAndOutsideAMeasurement)
     }
     EXPECT_EQ(PollDevice(index), DEV_STATUS_DONE);
     GetDevice(index).inUse = false;
+    EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
+}
+
+TEST_F(ScannerMultimeters, SwitchRelaysForAlarmsOfTheirOwnAndOfOtherDevices)
+{
+    Connect({SmallCard, RelayCard});
+    KeepChannels(0, 1);
+    ScriptedDevice& other = engine.devices.AddScripted(1);
+    for (const int measured : {other.Index(), index}) {
+        SCOPED_TRACE(measured == index ? "inside its measurement" : "outside a measurement");
+        const auto project = engine.MakeProject(measured);
+        SetTestAlarm(project->channels[0], 0, ALARM_TYPE_H, "5").actions[0] =
+            AddAlarmAction(project->settings.alarms, {.type = ALARM_ACTION_OUTPUT, .text = Name("R203")});
+        const auto showValue = [&](float value) {
+            other.SetValues({value});
+            const std::scoped_lock lock(instrument.mutex);
+            instrument.values[101] = value;
+        };
+        const auto becomes = [&](bool closed) {
+            return Eventually([&] {
+                engine.Run(0.25);
+                const std::scoped_lock lock(instrument.mutex);
+                return instrument.closedRelays.contains(203) == closed;
+            });
+        };
+        showValue(1);
+        ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+        showValue(6);
+        EXPECT_TRUE(becomes(true));
+        showValue(1);
+        EXPECT_TRUE(becomes(false));
+        engine.Stop(*project);
+        DropProjectDocument(*project);
+    }
     EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
 }
 
