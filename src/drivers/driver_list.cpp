@@ -1,5 +1,6 @@
 #include "drivers/driver_list.h"
 
+#include "drivers/darwin/darwin_driver.h"
 #include "drivers/dl/dl_driver.h"
 #include "drivers/dx/dx_driver.h"
 #include "drivers/file_import/file_driver.h"
@@ -16,6 +17,7 @@
 #include "drivers/pc_link/pc_link_driver.h"
 #include "drivers/simulated/test_driver.h"
 #include "drivers/smart_dac/smart_dac_driver.h"
+#include "drivers/standard_recorder/recorder_driver.h"
 #include "drivers/universal/universal_driver.h"
 #include "drivers/wt/wt_driver.h"
 
@@ -26,6 +28,7 @@ void RegisterAllDrivers()
     static bool registered = false;
     if (std::exchange(registered, true))
         return;
+    RegisterDriver(std::make_shared<DarwinDriver>());
     RegisterDriver(std::make_shared<DLDriver>());
     RegisterDriver(std::make_shared<DXDriver>());
     RegisterDriver(std::make_shared<FileDriver>());
@@ -44,4 +47,5 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<TestDriver>());
     RegisterDriver(std::make_shared<UniversalDriver>());
     RegisterDriver(std::make_shared<WTDriver>());
+    RegisterDriver(std::make_shared<YRecorderDriver>());
 }

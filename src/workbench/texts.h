@@ -30,4 +30,6 @@ inline constexpr Text GridRow{2985, "Row"};
 inline constexpr Text GridMultipleFrames{
     3367, "The print layout contains multiple frames, which are not supported by this type of window or data"};
 inline constexpr Text ItemColumn{3140, "Item"};
+inline constexpr Text ChannelCountLabel{1297, "Channels"};
+inline constexpr Text ScalingMode{1603, "Scaling"};
 } // namespace text

@@ -14,7 +14,7 @@
 #include "drivers/dx/dx_link.h"
 #include "drivers/dx/dx_transfer.h"
 #include "drivers/dx/texts.h"
-#include "drivers/kit/management/setup_transfer.h"
+#include "drivers/kit/management/maker_setups.h"
 #include "drivers/kit/management/texts.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/texts.h"
@@ -24,7 +24,6 @@
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/texts.h"
-#include "engine/project/file/texts.h"
 #include "engine/settings/program/settings.h"
 
 #include <QScopeGuard>
@@ -59,13 +58,6 @@ QString MakerExtension(DeviceType type, bool secure = false)
 QString MakerPatterns(DeviceType type)
 {
     return IsLargeDX(type) ? ";*.pdl;*.pel" : ";*." + MakerExtension(type);
-}
-
-DeviceStatus ToStatus(TransferResult result)
-{
-    if (result == TransferResult::Done)
-        return DEV_STATUS_CONTINUE;
-    return result == TransferResult::Cancelled ? DEV_STATUS_CANCELLED : DEV_STATUS_EXCEPTION;
 }
 
 /// Of a transfer that is given up.
@@ -176,28 +168,6 @@ TransferResult SendBasePart(int index, const QByteArray& part)
     return opened && AskRecorder(index, "XE STORE").IsAccepted() ? TransferResult::Done : TransferResult::Failed;
 }
 
-enum class SetupPart {
-    None,
-    Complete,
-    Standard,
-    Base
-};
-
-SetupPart AskSetupPart()
-{
-    switch (ShowRequestDialog3(text::ZelkMessage, text::DXSetupPart, text::DXCompleteSetup, text::DXStandardSetup,
-                               text::DXBaseSetup)) {
-    case REQ_YES:
-        return SetupPart::Complete;
-    case REQ_ALTERNATIVE:
-        return SetupPart::Standard;
-    case REQ_NO:
-        return SetupPart::Base;
-    default:
-        return SetupPart::None;
-    }
-}
-
 TransferResult SendParts(int index, const QByteArray& setup, SetupPart part)
 {
     const qsizetype base = setup.indexOf(BasePart);
@@ -237,21 +207,6 @@ std::optional<Flags<DXState>> AskToStopRecording(int index)
     return running;
 }
 
-// Editing
-
-/// A setup file of this program's own form is handed over without its header.
-std::optional<ExternalEdit> MakeExternalEdit(const QString& path, DeviceType type)
-{
-    ExternalEdit edit{ExternalEditState::FileInPlace, type, NoDevice, path, path};
-    if (GetFileExtension(path).compare(GetDeviceTypeInfo(type).setupExtension, Qt::CaseInsensitive) != 0)
-        return edit;
-    const std::optional<QByteArray> content = ReadWholeFile(path);
-    const std::optional<QByteArrayView> data = content ? FindDeviceSetupData(*content) : std::nullopt;
-    edit.externalState = ExternalEditState::ConvertedFile;
-    edit.toolFile = GetTempDirectory() + GetFileBaseName(path) + '.' + MakerExtension(type);
-    return data && WriteWholeFile(edit.toolFile, *data) ? std::optional(edit) : std::nullopt;
-}
-
 } // namespace
 
 DeviceStatus ReceiveDXSetup(const DriverCall& call)
@@ -262,7 +217,7 @@ DeviceStatus ReceiveDXSetup(const DriverCall& call)
     if (result == TransferResult::Done && !WriteWholeFile(path, setup))
         result = TransferResult::Failed;
     UnlockRemoteDevice(call.index);
-    call.block.status = ToStatus(result);
+    call.block.status = ToDeviceStatus(result);
     const bool secure = DXDriver::SettingsOf(call.own).secureLogin;
     AskDeviceSetupFileName(call.block, path, {.extension = MakerExtension(call.device.type, secure)});
     return call.block.status;
@@ -274,7 +229,7 @@ DeviceStatus DXGetSetupItems(const DriverCall& call)
     if (call.block.parameter != 0 && !call.device.lockedSetup.isEmpty())
         setup = ReadWholeFile(call.device.lockedSetup).value_or(QByteArray());
     else if (const TransferResult result = DXExportSetup(call, setup); result != TransferResult::Done)
-        return ToStatus(result);
+        return ToDeviceStatus(result);
     const qsizetype first = setup.indexOf(FirstTag);
     if (first < 0)
         return DEV_STATUS_CONTINUE;
@@ -315,32 +270,17 @@ DeviceStatus DXRestoreSetup(const DriverCall& call)
     const RestingRecorder resting(call, *running);
     if (!resting)
         return DEV_STATUS_EXCEPTION;
-    return ToStatus(isDivided ? SendParts(call.index, setup, part)
-                              : SendSetupFileToDevice(path, call.index, {.agreed = true, .refresh = true}));
+    return ToDeviceStatus(isDivided ? SendParts(call.index, setup, part)
+                                    : SendSetupFileToDevice(path, call.index, {.agreed = true, .refresh = true}));
 }
 
 DeviceStatus DXEditSetup(const DriverCall& call)
 {
     const DeviceType type = call.block.fileName.isEmpty() ? call.device.type : call.block.deviceType;
-    const QString program =
-        JoinPath(Settings()->folders.dxSetupProgram, IsLargeDX(type) ? "DXADVConfigE.exe" : "DXConfigE.exe");
-    if (!FileExists(program)) {
-        ShowMessage(LoadResourceText(text::DXSetupProgramNotFound) + program);
-        return DEV_STATUS_EXCEPTION;
-    }
-    if (call.block.fileName.isEmpty())
-        call.block.fileName = SelectDeviceSetupFile(call.index, text::EditSetup, MakerPatterns(type));
-    if (call.block.fileName.isEmpty())
-        return DEV_STATUS_CANCELLED;
-    const QString& path = call.block.fileName;
-    const std::optional<ExternalEdit> edit = FileExists(path) ? MakeExternalEdit(path, type) : std::nullopt;
-    if (!edit) {
-        ServiceMessageText(Format("%s\n%s", text::CannotOpenFile, path));
-        return DEV_STATUS_EXCEPTION;
-    }
-    if (!StartExternalEdit(program, *edit)) {
-        ShowMessage(LoadResourceText(text::DXSetupProgramNotFound) + program);
-        return DEV_STATUS_EXCEPTION;
-    }
-    return DEV_STATUS_CANCELLED;
+    const QString program = IsLargeDX(type) ? "DXADVConfigE.exe" : "DXConfigE.exe";
+    return EditInMakerProgram(call, type,
+                              {.path = JoinPath(Settings()->folders.dxSetupProgram, program),
+                               .notFound = text::DXSetupProgramNotFound,
+                               .extension = MakerExtension(type),
+                               .patterns = MakerPatterns(type)});
 }

@@ -1,5 +1,6 @@
 #include "drivers/ui/driver_dialog_list.h"
 
+#include "drivers/darwin/ui/darwin_dialog.h"
 #include "drivers/dx/ui/dx_device_dialog.h"
 #include "drivers/file_import/ui/dialog_file_drv.h"
 #include "drivers/gl_logger/ui/gl_device_dialog.h"
@@ -14,6 +15,7 @@
 #include "drivers/mx_mw/ui/mw_dialogs.h"
 #include "drivers/opc_ua/ui/opc_ua_device_dialog.h"
 #include "drivers/smart_dac/ui/smart_dac_device_dialog.h"
+#include "drivers/standard_recorder/ui/std_channel_setup_dialog.h"
 #include "drivers/universal/ui/ad_device_dialog.h"
 #include "drivers/wt/ui/wt_setup_dialogs.h"
 #include "engine/devices/table/device_type_rules.h"
@@ -51,6 +53,8 @@ void RegisterAllDriverDialogs()
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::OPCUA}, [](const DriverCall& call) {
         return DialogOpcUADevice(call.index, call.block).DoModal() == IdOk;
     });
+    RegisterDarwinDialogs();
+    RegisterYRecorderDialogs();
     RegisterKeyDriverDialogs();
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::FILEDRV}, RunDialog<DialogFileDRV>);
     RegisterModbusDialogs();

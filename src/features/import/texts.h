@@ -6,8 +6,6 @@ namespace text {
 inline constexpr Text CannotOverwriteSource{1303, "Cannot overwrite source file!"};
 inline constexpr Text NoHeaderFile{1308, "No header file found! Load another one?"};
 inline constexpr Text LoadHeaderFile{1309, "Load header file"};
-inline constexpr Text NoDataFilesOnCard{1573, "No data files!"};
-inline constexpr Text EnterSampleRate{1751, "Please enter sample rate manually."};
 inline constexpr Text ApplicationLabel{1902, "Application"};
 inline constexpr Text SupervisorLabel{1903, "Supervisor"};
 inline constexpr Text ManagerLabel{1904, "Manager"};

@@ -4,7 +4,6 @@
 
 namespace text {
 inline constexpr Text ReplaceServerFileQuestion{1290, "File already exists. Overwrite?"};
-inline constexpr Text ChannelCountLabel{1297, "Channels"};
 inline constexpr Text ReplaceServerFile{1533, "Overwrite"};
 inline constexpr Text ConnectingToServer{1761, "Connecting to data acquisition server %s ..."};
 inline constexpr Text DisconnectingClients{1762, "Disconnecting online clients..."};

@@ -22,7 +22,6 @@
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/ports/xnet.h"
 #include "engine/devices/table/device_type_rules.h"
-#include "engine/devices/table/driver_settings.h"
 #include "engine/devices/texts.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/model/interfaces/measurement_control.h"
@@ -76,8 +75,6 @@ void SetBuiltInDefaults(DeviceInterfaceData& device)
         device.protocol = LinkProtocol::Rs485Converter;
     }
     device.channels = GetDefaultChannelCount(device.type);
-    if (GetDeviceFamily(device.type) == DeviceType::DA100)
-        device.driverSettings = CreateRecorderSettings(device.type);
 }
 
 bool PrepareRecord(int index, DeviceType type, NewDevice kind)

@@ -6,6 +6,10 @@ namespace text {
 inline constexpr Text SendingSetup{1583, "Sending setup..."};
 inline constexpr Text SetupOfDeviceInUse{
     1592, "The device %s is used for data acquisition. Any setup operation can cause loss of data during this time."};
+inline constexpr Text SelectSetupPart{1802, "Select setup part to send"};
+inline constexpr Text StandardSetup{1803, "Standard setup"};
+inline constexpr Text BaseSetup{1804, "Base setup"};
+inline constexpr Text CompleteSetup{1843, "Complete setup"};
 inline constexpr Text SetupErrorColumn{1947, "Error"};
 inline constexpr Text DeviceActiveChanged{2272, "%s: Active: %s (%s)"};
 inline constexpr Text DeviceSpecifierChanged{2273, "%s: Specifier: %d (%d)"};

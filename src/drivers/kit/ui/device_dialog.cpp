@@ -121,6 +121,14 @@ void DeviceDialog::AddTestButton(const UiText& caption)
     }).SetEnabled(!readOnly);
 }
 
+bool DeviceDialog::CheckSpecifierAs(DeviceType type) const
+{
+    const DeviceType before = std::exchange(device.type, type);
+    const bool isUnique = CheckSpecifierUnique(index, m_specifierPosition + 1);
+    device.type = before;
+    return isUnique;
+}
+
 bool DeviceDialog::OnValidate()
 {
     if (!readOnly && IsDeviceInUse(index))

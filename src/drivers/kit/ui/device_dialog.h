@@ -34,6 +34,8 @@ protected:
 
     /// On OK of an active device. False keeps the dialog open.
     virtual bool CheckInterface() { return CheckInterfaceConflicts(index); }
+    /// For an instrument that proved to be of another type, with specifiers of its own.
+    bool CheckSpecifierAs(DeviceType type) const;
     virtual void StoreSettings() {}
     virtual void OnInterfaceEdited(InterfaceType /*before*/) {}
     /// Writes what the test needs into the record; `OnCancel` must take it back.

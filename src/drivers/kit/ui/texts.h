@@ -5,6 +5,7 @@
 #include "common/text.h"
 
 namespace text {
+inline constexpr Text SelectModuleType{1428, "Select new module type"};
 inline constexpr Text SpanMinimum{2613, "Span min"};
 inline constexpr Text SpanMaximum{2614, "Span max"};
 inline constexpr Text ScaleMinimum{2616, "Scale min"};

@@ -5,7 +5,6 @@
 #include "workbench/texts.h"
 
 namespace text {
-inline constexpr Text SelectModuleType{1428, "Select new module type"};
 inline constexpr Text SelectRelays{2628, "Select relays"};
 inline constexpr Text CardFormatted{2653, "Formatting successful"};
 inline constexpr Text CardWillBeErased{2654, "This will delete all data on memory card!!!"};

@@ -153,18 +153,10 @@ void DialogSmartDacDevice::LogModeChanges(const SmartDacDeviceInfo& before) cons
     log(AuditAction::DeviceAlarmAcknowledgementChanged, AlarmAckModes, m_settings.alarmAckMode, before.alarmAckMode);
 }
 
-/// The recorder may be of another type than the device so far, with specifiers of its own.
 bool DialogSmartDacDevice::CheckInterface()
 {
-    if (m_settings.deviceType != DeviceType::None && m_settings.deviceType != device.type) {
-        const DeviceType before = std::exchange(device.type, m_settings.deviceType);
-        const bool isUnique =
-            CheckSpecifierUnique(index, FindControl<XComboBox>(*this, IdSpecifier)->currentIndex() + 1);
-        device.type = before;
-        if (!isUnique)
-            return false;
-    }
-    return DeviceDialog::CheckInterface();
+    const bool isOther = m_settings.deviceType != DeviceType::None && m_settings.deviceType != device.type;
+    return (!isOther || CheckSpecifierAs(m_settings.deviceType)) && DeviceDialog::CheckInterface();
 }
 
 void DialogSmartDacDevice::StoreSettings()

@@ -4,28 +4,12 @@
 
 namespace {
 
-constexpr int UniversalInputModule = 1;
-constexpr int UniversalInputChannels = 10;
-
 ThermalDriverSettings* FindThermalSettings(int index)
 {
     return dynamic_cast<ThermalDriverSettings*>(GetDevice(index).driverSettings.get());
 }
 
 } // namespace
-
-std::unique_ptr<DarwinSystemInfo> CreateRecorderSettings(DeviceType type)
-{
-    auto system = std::make_unique<DarwinSystemInfo>();
-    system->model = type;
-    system->expandable = type == DeviceType::DR232 || type == DeviceType::DR242;
-    system->subunitCount = 1;
-    system->subunits[0].modules[0] = UniversalInputModule;
-    system->totalChannels = UniversalInputChannels;
-    for (int number = 0; number < DarwinSystemInfo::MaxSubunits; ++number)
-        system->subunits[number].number = number;
-    return system;
-}
 
 ThermoViewSettings* GetDeviceSettingsRecord(int index)
 {

@@ -8,36 +8,6 @@
 
 struct ThermoViewSettings;
 
-/// The modules of a system of the DA100 family.
-struct DarwinSystemInfo : DriverData {
-    static constexpr int SlotCount = 6;
-    static constexpr int MaxSubunits = 10;
-    static constexpr int RetransmissionOutputCount = 60;
-
-    struct Subunit {
-        std::array<int, SlotCount> modules = {};
-        bool fourSlots = false;
-        int softwareRelays = 0;
-        int number = 0;
-    };
-
-    DeviceType model = DeviceType::None;
-    bool expandable = false; ///< A main unit with subunits; otherwise the unit is subunit 0.
-    std::array<int, SlotCount> mainUnitModules = {};
-    int mainUnitSoftwareRelays = 0;
-    std::array<Subunit, MaxSubunits> subunits = {};
-    int subunitCount = 0;
-    int options = 0;
-    int measuredChannels = 0;
-    int mathChannels = 0;
-    int totalChannels = 0;
-    bool transmitAlarms = false;
-    std::array<int, RetransmissionOutputCount> retransmissionOutputs = {};
-};
-
-/// A system of one unit with one ten-channel module.
-std::unique_ptr<DarwinSystemInfo> CreateRecorderSettings(DeviceType type);
-
 struct DeviceLocalConfigA5000 : DriverData {
     static constexpr int ValueCount = 8;
 

@@ -12,4 +12,6 @@ inline constexpr Text CopyCalibrationData{
     2795, "The default project contains calibration data. Copy these data to import project?"};
 inline constexpr Text ImportSerialNumberMismatch{3076, "Import error due to serial number mismatch!"};
 inline constexpr Text TopicAsciiFormat{3455, "Ascii_format"};
+inline constexpr Text NoDataFiles{1573, "No data files!"};
+inline constexpr Text EnterSampleRate{1751, "Please enter sample rate manually."};
 } // namespace text

@@ -19,7 +19,6 @@ inline constexpr Text PasswordUsedWithName{
 inline constexpr Text PasswordUsedWithId{
     2097, "Combination of User ID and Password has been used in the past and is not allowed anymore!"};
 inline constexpr Text CloseAllConfigurationWindows{2446, "Please close all configuration windows!"};
-inline constexpr Text PasswordChangeRequired{2649, "The system requires, that you\nchange your current password!"};
 inline constexpr Text PasswordBlocked{2690, "This password is blocked by the administrator and cannot be used!"};
 inline constexpr Text PasswordNeedsBothCases{2742, "Password must contain uppercase and lowercase letters!"};
 inline constexpr Text PasswordNeedsLettersAndDigits{2743, "Password must contain letters and digits!"};

@@ -9,6 +9,7 @@
 #include "engine/devices/ports/xcom.h"
 #include "engine/devices/texts.h"
 #include "engine/ftp/texts.h"
+#include "engine/project/import/texts.h"
 #include "engine/texts.h"
 #include "features/import/texts.h"
 #include "platform/atomic_file.h"
@@ -68,7 +69,7 @@ QString ChooseAndCopy(CardLink& link)
         return Refuse(text::CannotReadCardDirectory);
     std::erase_if(*files, [](const CardFileEntry& file) { return !file.name.contains(u".DAT", Qt::CaseInsensitive); });
     if (files->empty())
-        return Refuse(text::NoDataFilesOnCard);
+        return Refuse(text::NoDataFiles);
 
     QStringList names;
     for (const CardFileEntry& file : *files)

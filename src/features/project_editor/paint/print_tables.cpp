@@ -213,7 +213,7 @@ PrintTable MakeOutputTable(const ConfigSession& session)
     };
     PrintTable table{text::GridOutputs,
                      {NumberColumn(NumberWidth), OutputColumn(text::Output, 30, name),
-                      OutputColumn(text::GridScaling, 40, scaling),
+                      OutputColumn(text::ScalingMode, 40, scaling),
                       OutputColumn(text::GridDeadBandHeading, 10, deadBand)},
                      {}};
     for (const Channel* channel : session.MarkedOrAllChannels()) {

@@ -48,7 +48,6 @@ inline constexpr Text GridSync{3134, "Sync"};
 inline constexpr Text GridRetrigger{3135, "Retrigger"};
 inline constexpr Text GridLink{3018, "Link"};
 inline constexpr Text GridAlarmActions{3246, "Alarm actions"};
-inline constexpr Text GridScaling{1603, "Scaling"};
 inline constexpr Text GridDeadBandHeading{3136, "Dead band"};
 inline constexpr Text GridIntegrator{3634, "Integrator"};
 inline constexpr Text GridFormat{3487, "Format"};

@@ -12,6 +12,7 @@
 #include "toolkit/controls/x_button.h"
 #include "toolkit/style/icons.h"
 #include "toolkit/trees/x_tree_ctrl.h"
+#include "workbench/texts.h"
 
 #include <QKeyEvent>
 

@@ -11,7 +11,7 @@ DialogUpdatePassword::DialogUpdatePassword(bool forced) : XDialog("New password"
     constexpr int MaxPasswordLength = 30;
     constexpr int DialogWidth = 360;
     SetInitialSize(DialogWidth);
-    Body().Label(text::PasswordChangeRequired, IdForcedText).SetVisible(forced);
+    Body().Label("The system requires, that you\nchange your current password!", IdForcedText).SetVisible(forced);
     m_password = Body().Password(IdNewPassword, "New password:").MaxLength(MaxPasswordLength);
     m_verification = Body().Password(IdVerification, "Verification:").MaxLength(MaxPasswordLength);
     CancelButton().SetVisible(!forced);

@@ -1,0 +1,27 @@
+#pragma once
+
+// What the recorders with the older command sets have in common: the line in which they tell their status, and the list
+// of their channels. All of it waits.
+
+#include "drivers/kit/driver_call.h"
+
+/// The answer to `DEV_CMD_TEST_DEVICE` of an instrument that answers ESC S with a line that begins with "ER".
+DeviceStatus TestByStatusLine(const DriverCall& call);
+/// Sends ESC S to the open device and returns the answer; nothing when it is silent.
+std::optional<QByteArray> AskStatusLine(int index);
+
+/// Where a line of the list has its fields, as in "NS001mV    ,2". The first character of a line is 'S' for a skipped
+/// channel, and the second is 'E' in the last line.
+struct ChannelLineColumns {
+    int length = 13;
+    int name = 2;
+    int nameLength = 3;
+    int unit = 5;
+    int decimals = 12;
+};
+
+/// Nothing for a line of another form.
+std::optional<DeviceChannelInfo> ParseChannelLine(QByteArrayView line, const ChannelLineColumns& columns);
+/// Fills the table from the list that the open device is about to send. `DEV_STATUS_EXCEPTION`, after a message, when
+/// the device has more channels than the table.
+DeviceStatus ReadChannelList(int index, const ChannelLineColumns& columns, std::vector<DeviceChannelInfo>& table);

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "drivers/kit/recorder/alarm_levels.h"
+
+/// For a recorder that lists the settings of a range of channels: they are read once, before the first level.
+class ListedAlarmLevels : public AlarmLevelProtocol {
+protected:
+    /// For the channels from `first` to `last`, which count from 0. Its answer ends with "EN".
+    virtual QByteArray MakeListRequest(const DriverCall& call, int first, int last) = 0;
+
+    bool Begin(const DriverCall& call) override;
+    /// The recorder releases the port only after a moment.
+    void End(const DriverCall& call) override;
+
+    /// The first line of the list that begins so; empty when there is none.
+    QByteArray FindLine(const QByteArray& start) const;
+    /// Empty for a channel that the device does not have.
+    static QString ChannelNameOf(const DriverCall& call, const DeviceUpdateInfo& level);
+    /// Nothing unless the field, counted from 0, is a number.
+    static std::optional<int> DecimalsInField(const QByteArray& line, int field);
+
+private:
+    QByteArrayList m_settings;
+};

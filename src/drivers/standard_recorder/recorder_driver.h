@@ -1,0 +1,19 @@
+#pragma once
+
+#include "drivers/kit/driver.h"
+
+/// The HR, LR, DA2500, µR and VR recorders, over their text protocol on a serial line or the bus.
+class YRecorderDriver : public Driver {
+public:
+    YRecorderDriver();
+
+protected:
+    DriverAnswer CopySettings(const DriverCall& call, DeviceInterfaceData& target) override;
+    DriverAnswer GetChannelNames(const DriverCall& call) override;
+    DriverAnswer TestDevice(const DriverCall& call) override;
+    DriverAnswer GetDeviceInfo(const DriverCall& call) override;
+    DriverAnswer PrepareMeasurement(const DriverCall& call) override;
+    DriverAnswer GetData(const DriverCall& call) override;
+    DriverAnswer EndMeasurement(const DriverCall& call) override;
+    DriverAnswer OtherCommand(const DriverCall& call) override;
+};

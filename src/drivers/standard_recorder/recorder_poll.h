@@ -1,0 +1,21 @@
+#pragma once
+
+#include "drivers/kit/stepped_poll.h"
+
+#include <stop_token>
+
+/// Polls a standard recorder for its present values.
+class YRecorderPoll : public SteppedPoll {
+protected:
+    Request MakeRequest(const DriverCall& call, int number) override;
+    Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override;
+    void ScanDone(const DriverCall& call) override;
+    void Transmit(const DriverCall& call, QByteArrayView bytes, int longestReply) override;
+
+private:
+    QByteArray m_request;
+    int m_replyLength = 0;
+};
+
+/// A `ClockSetter`.
+bool SetYRecorderClock(const DriverCall& call, bool query, const std::stop_token& stop);
