@@ -308,6 +308,23 @@ TEST_F(MW100Recording, AFastUnitLosesAndDoublesNoRecord)
     }
 }
 
+TEST_F(MW100Recording, EachFastScanHasTheValuesThatWereCurrentInTheSlowGroup)
+{
+    Settings().modules[1].usesSecondRate = true;
+    Start(Rate1s, Rate10ms, 0.01);
+    Record(4, 0.07);
+    const std::vector<DecodedBlock> blocks = StopAndDecode();
+    ASSERT_GE(blocks.size(), 350u);
+    for (std::size_t scan = 0; scan < blocks.size(); ++scan) {
+        const double fast = blocks[scan].values[10]->value;
+        ASSERT_NEAR(fast, blocks[0].values[10]->value + scan, 1e-3) << scan;
+        // The first record of a group comes one interval after the start.
+        if (fast >= 100) {
+            ASSERT_NEAR(blocks[scan].values[0]->value * 10, std::floor(fast / 100), 1e-3) << scan;
+        }
+    }
+}
+
 TEST_F(MW100Recording, AnInterruptionIsFilledFromTheUnitsMemory)
 {
     Settings().modules[1].usesSecondRate = true;
