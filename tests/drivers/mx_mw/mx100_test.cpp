@@ -223,6 +223,7 @@ TEST_F(MX100Recording, ASilentUnitHoldsNobodyUp)
 
 TEST_F(MX100Recording, AnInterruptionIsFilledFromTheUnitsMemoryIfWanted)
 {
+    unit->fifoCapacity = 10000;
     for (const bool fillsGaps : {true, false}) {
         SCOPED_TRACE(fillsGaps);
         ChangeSettings([=](auto& settings) { settings.gapFilling.afterReconnect = fillsGaps; });
@@ -236,7 +237,7 @@ TEST_F(MX100Recording, AnInterruptionIsFilledFromTheUnitsMemoryIfWanted)
         int missing = 0;
         for (std::size_t scan = 1; scan < blocks.size(); ++scan) {
             EXPECT_NEAR(blocks[scan].time - blocks[scan - 1].time, 1, 1e-3);
-            if (blocks[scan].values[0]->status != 0)
+            if (blocks[scan].values[0]->status != 0 || blocks[scan].values[13]->status != 0)
                 ++missing;
             else if (scan > 1 && blocks[scan - 1].values[0]->status == 0)
                 EXPECT_NEAR(ScanOf(blocks[scan], 0) - ScanOf(blocks[scan - 1], 0), 5, 1) << scan;
@@ -280,7 +281,8 @@ TEST_F(MX100Recording, ItsOutputsFollowDuringAndOutsideAMeasurement)
     const auto write = [&](bool on, float value) {
         SetDigitalOutputByName(name + ": R22", on, true);
         SetDigitalOutputs(index);
-        WriteAnalogOutputByName(name + ": A31", value);
+        for (const char* output : {": A31", ": A32"})
+            WriteAnalogOutputByName(name + output, value);
         SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, index);
         Eventually([&] {
             engine.Pass();
@@ -291,6 +293,7 @@ TEST_F(MX100Recording, ItsOutputsFollowDuringAndOutsideAMeasurement)
     EXPECT_TRUE(unit->relays[21]);
     EXPECT_FALSE(unit->relays[20]);
     EXPECT_EQ(unit->analogValues[30], 2500);
+    EXPECT_EQ(unit->analogValues[31], 2501); // by its own range
     EXPECT_EQ(GetDevice(index).openState, OpenState::Closed);
 
     Start();
@@ -298,6 +301,7 @@ TEST_F(MX100Recording, ItsOutputsFollowDuringAndOutsideAMeasurement)
     write(false, -1);
     EXPECT_FALSE(unit->relays[21]);
     EXPECT_EQ(unit->analogValues[30], -1000);
+    EXPECT_EQ(unit->analogValues[31], -999);
     unit->refusesOutputs = true;
     write(true, 3);
     EXPECT_TRUE(GetDevice(index).outputFailed);

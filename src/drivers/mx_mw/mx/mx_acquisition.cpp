@@ -1,13 +1,12 @@
 #include "drivers/mx_mw/mx/mx_acquisition.h"
 
-#include "common/format.h"
 #include "common/log/log.h"
 #include "common/time/clock.h"
 #include "drivers/kit/device_jobs.h"
-#include "drivers/kit/downloads/downloaded_scans.h"
 #include "drivers/kit/recorder/recorder_block.h"
 #include "drivers/mx_mw/mx/mx_clock.h"
 #include "drivers/mx_mw/mx/mx_configuration.h"
+#include "drivers/mx_mw/mx/mx_gap.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/ports/network.h"
 
@@ -357,53 +356,13 @@ bool MXAcquisition::Reconnect(const DriverCall& call, const std::stop_token& sto
 
 void MXAcquisition::FillGap(const DriverCall& call, const std::stop_token& stop)
 {
+    MXGap gap;
+    bool complete = true;
     for (MXFifo& fifo : m_fifos) {
-        if (fifo.delivered >= 0 && !FillGap(call, fifo, stop))
-            WriteLogLine(call.device.name + ": not all the scans that were missed could be fetched");
+        if (fifo.delivered >= 0)
+            complete &= gap.Fetch(MXUnit::Of(call.index), fifo, stop);
     }
+    if (!gap.Deliver(call.index) || !complete)
+        WriteLogLine(call.device.name + ": not all the scans that were missed could be fetched");
     m_newestOnly = true;
-}
-
-bool MXAcquisition::FillGap(const DriverCall& call, MXFifo& fifo, const std::stop_token& stop)
-{
-    constexpr std::int64_t MostScansPerRequest = 1000;
-    QStringList names;
-    for (const int channel : fifo.channels)
-        names += Format("%02d", channel);
-    GapScans gap(names);
-    std::vector<ScanChannelInfo> cells(names.size());
-    const auto clearCells = [&cells] { std::ranges::fill(cells, ScanChannelInfo::WithStatus(ValueStatus::NoData)); };
-    clearCells();
-
-    MXUnit& unit = MXUnit::Of(call.index);
-    bool complete = fifo.Update(unit);
-    const double now = GetLocalTimeSeconds();
-    const std::int64_t newest = fifo.last;
-    // A unit that was switched off has begun to count anew.
-    std::int64_t next = newest < fifo.delivered ? fifo.first : std::max(fifo.first, fifo.delivered + 1);
-    while (complete && next <= fifo.last && !stop.stop_requested()) {
-        const std::int64_t end = std::min(fifo.last, next + MostScansPerRequest - 1);
-        std::int64_t open = next;
-        const auto closeScan = [&] {
-            gap.AddScan(now - static_cast<double>(newest - open) * fifo.interval, cells);
-            clearCells();
-        };
-        complete = fifo.Read(unit, next, end, [&](const ZelkMxValue& value) {
-            if (value.number > open)
-                closeScan();
-            open = value.number;
-            const auto cell = std::ranges::find(fifo.channels, value.channel);
-            const DeviceScanValue converted = ConvertMXDataValue(value);
-            if (cell != fifo.channels.end())
-                cells[cell - fifo.channels.begin()] = ScanChannelInfo::WithStatus(converted.status, converted.value);
-        });
-        if (!complete)
-            break;
-        closeScan();
-        fifo.delivered = end;
-        next = end + 1;
-        // The unit has gone on meanwhile.
-        complete = fifo.Update(unit);
-    }
-    return gap.Deliver(call.index, fifo.interval) && complete;
 }

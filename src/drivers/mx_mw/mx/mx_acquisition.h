@@ -68,7 +68,6 @@ private:
     void PlanRecords(double span, double sampleInterval, double time);
     bool Reconnect(const DriverCall& call, const std::stop_token& stop);
     void FillGap(const DriverCall& call, const std::stop_token& stop);
-    bool FillGap(const DriverCall& call, MXFifo& fifo, const std::stop_token& stop);
     void RetryAfter(double seconds);
 
     int m_device = 0;

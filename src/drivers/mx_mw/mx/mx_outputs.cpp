@@ -12,7 +12,7 @@ namespace {
 struct OutputValue {
     int channel = 0;
     double value = 0;
-    int range = 0;
+    int range = 0; ///< Of an analog output; 0: not known.
 };
 
 struct OutputValues {
@@ -62,11 +62,16 @@ bool WriteRelays(MXUnit& unit, const std::vector<OutputValue>& values)
 bool WriteAnalogValues(MXUnit& unit, const std::vector<OutputValue>& values)
 {
     ZelkMxAnalogOutputs outputs{};
-    if (!unit.Call(&ZelkMxFunctions::getAnalogOutputs, &outputs))
+    ZelkMxConfig config{};
+    // Nobody may have read the ranges since the outputs were listed.
+    const bool knowsRanges = std::ranges::find(values, 0, &OutputValue::range) == values.end();
+    if ((!knowsRanges && !unit.Call(&ZelkMxFunctions::getConfig, &config)) ||
+        !unit.Call(&ZelkMxFunctions::getAnalogOutputs, &outputs))
         return false;
     for (const OutputValue& output : values) {
+        const int range = knowsRanges ? output.range : config.channels[output.channel - 1].range;
         outputs.isSet[output.channel - 1] = 1;
-        outputs.values[output.channel - 1] = MXUnit::Functions()->toOutputValue(output.value, output.range);
+        outputs.values[output.channel - 1] = MXUnit::Functions()->toOutputValue(output.value, range);
     }
     return unit.Call(&ZelkMxFunctions::setAnalogOutputs, &outputs);
 }

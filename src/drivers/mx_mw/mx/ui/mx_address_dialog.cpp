@@ -23,7 +23,7 @@ void AskAllUnits(const std::function<bool(const ZelkMxFoundUnit&)>& take)
         return;
     const auto close = qScopeGuard([search] { search->close(); });
     search->query();
-    for (ZelkMxFoundUnit answer{}; search->takeAnswer(&answer) == 0;) {
+    for (ZelkMxFoundUnit answer{}; search->takeAnswer(&answer) == 0; PumpOneMessage()) {
         if (take(answer))
             return;
     }
