@@ -11,6 +11,7 @@
 #include <QRegularExpression>
 
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -147,6 +148,23 @@ TEST_F(DLScope, AFastOneCountsItsTimesFromTheFirstSample)
     EXPECT_DOUBLE_EQ(file.blocks[2499].time, 2499 * 0.0005);
 }
 
+TEST_F(DLScope, TheUserNamesTheProjectAndMayCancel)
+{
+    user.files = {{path}, {path}, {path}};
+    const auto download = [this] { return SendDeviceCommand(DEV_CMD_DOWNLOAD, index); };
+    EXPECT_EQ(download(), DEV_STATUS_CONTINUE);
+    const QByteArray data = ReadTestFile(TestPath("wave.dat"));
+    EXPECT_FALSE(data.isEmpty());
+    EXPECT_THAT(user.progressCaptions, testing::Contains("Import"));
+    user.cancelAtPercent = 50;
+    user.answers = {REQ_CONFIRMED};
+    EXPECT_EQ(download(), DEV_STATUS_CANCELLED);
+    EXPECT_TRUE(ReadTestFile(TestPath("wave.dat")) == data);
+    scope.length = -1;
+    EXPECT_EQ(download(), DEV_STATUS_CANCELLED);
+    EXPECT_THAT(user.shown, testing::Contains("No data available!"));
+}
+
 /// In MiB.
 double PeakMemory()
 {
@@ -163,7 +181,9 @@ TEST_F(DLScope, AMillionSamplesAreNotHeldInMemory)
     scope.length = 1'000'000;
     ASSERT_TRUE(Download());
     EXPECT_EQ(QFileInfo(TestPath("wave.dat")).size(), 16'000'000);
-    EXPECT_LT(PeakMemory() - before, 8);
+    // The allocator of a sanitizer, which has no such figures, keeps what was freed.
+    if (mallinfo2().arena > 0)
+        EXPECT_LT(PeakMemory() - before, 8);
 }
 
 TEST_F(DLScope, AFailedDownloadLeavesTheOldProjectAndMakesNoData)
