@@ -167,11 +167,12 @@ TEST_F(PowerMeters, AreFoundOnUsbByTheirSerialNumber)
     Add(DeviceType::WT500);
     device().interfaceType = InterfaceType::USB;
     Settings().usbId = "91k7";
+    // A terminal runs messages together unless each is answered.
+    Settings().remoteLockout = false;
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, index), DEV_STATUS_ERROR);
     Settings().usbId = "91k225898";
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, index), DEV_STATUS_CONTINUE);
-    // A terminal runs messages together unless each is answered, and the list of all items is too long for it.
-    Settings().remoteLockout = false;
+    // The list of all items is too long for a terminal.
     device().channels = 2;
     device().channelInfo.resize(2);
     ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
