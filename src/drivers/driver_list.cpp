@@ -7,6 +7,8 @@
 #include "drivers/gl_logger/gl_driver.h"
 #include "drivers/hp34970/hp34970_driver.h"
 #include "drivers/ke2700/ke2700_driver.h"
+#include "drivers/ke3706/ke3706_driver.h"
+#include "drivers/m300/m300_driver.h"
 #include "drivers/manual/key_driver.h"
 #include "drivers/modbus/modbus_driver.h"
 #include "drivers/mqtt/mqtt_driver.h"
@@ -35,7 +37,9 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<GLDriver>());
     RegisterDriver(std::make_shared<HP34970Driver>());
     RegisterDriver(std::make_shared<KE2700Driver>());
+    RegisterDriver(std::make_shared<KE3700Driver>());
     RegisterDriver(std::make_shared<KeyDriver>());
+    RegisterDriver(std::make_shared<M300Driver>());
     RegisterDriver(std::make_shared<ModbusDriver>());
     RegisterDriver(std::make_shared<MQTTDriver>());
     RegisterDriver(std::make_shared<MWDriver>());

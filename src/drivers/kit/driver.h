@@ -36,6 +36,7 @@ protected:
     virtual DriverAnswer GetChannelNames(const DriverCall&) { return NotHandled; }
 
     // The connection. Unhandled, the device layer uses the port of the device's interface.
+    /// With a `parameter`, it must not wait: `DEV_STATUS_BUSY` while it is still connecting.
     virtual DriverAnswer Open(const DriverCall&) { return NotHandled; }
     /// It may wait. When a `SteppedPoll` has to reconnect, the kit calls it on a thread of its own.
     virtual DriverAnswer Login(const DriverCall&) { return NotHandled; }

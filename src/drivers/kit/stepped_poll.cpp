@@ -65,6 +65,8 @@ DeviceStatus SteppedPoll::Step(const DriverCall& call)
         return Settle(call);
     case Phase::AwaitJob:
         return AwaitJob(call);
+    case Phase::SettleAndProceed:
+        return SettleAndProceed(call);
     case Phase::Finished:
         break;
     }
@@ -292,7 +294,16 @@ DeviceStatus SteppedPoll::CheckTimeOut(const DriverCall& call, QByteArrayView re
         ReplyBrokeOff(call, received);
     if (!m_rules.numberedReplies && !m_rules.connectionPerRequest)
         m_lateReplies.NoteTimeOut(call.device, !received.isEmpty());
+    if (connected && m_request.canGoUnanswered) {
+        m_reply = TakeReplyAside(call, {});
+        return Enter(call, Phase::SettleAndProceed);
+    }
     return FailAttempt(call, received.isEmpty() ? PollError::NoReply : PollError::IncompleteReply);
+}
+
+DeviceStatus SteppedPoll::SettleAndProceed(const DriverCall& call)
+{
+    return m_lateReplies.HasSettled(DiscardInput(call)) ? Proceed(call) : DEV_STATUS_BUSY;
 }
 
 DeviceStatus SteppedPoll::CheckForLateReply(const DriverCall& call)

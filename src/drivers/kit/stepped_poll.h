@@ -43,6 +43,9 @@ protected:
         double extraSeconds = 0;
         /// A text with the markers of `StringToDevice`. Their waits and pauses become steps.
         bool hasMarkers = false;
+        /// The scan goes on without its answer: after the time-out `TakeReply` gets no bytes and only says what
+        /// follows.
+        bool canGoUnanswered = false;
     };
 
     enum class Reply {
@@ -111,6 +114,7 @@ private:
         CheckForLateReply,
         Settle,
         AwaitJob,
+        SettleAndProceed,
     };
 
     DeviceStatus StartScan(const DriverCall& call);
@@ -128,6 +132,7 @@ private:
     void BeginRecords(const DriverCall& call);
     void SwapRecords(DeviceScans& scans);
     DeviceStatus CheckTimeOut(const DriverCall& call, QByteArrayView received);
+    DeviceStatus SettleAndProceed(const DriverCall& call);
     DeviceStatus CheckForLateReply(const DriverCall& call);
     DeviceStatus Proceed(const DriverCall& call);
     DeviceStatus Deliver(const DriverCall& call);

@@ -6,8 +6,10 @@
 #include "drivers/gl_logger/ui/gl_device_dialog.h"
 #include "drivers/hp34970/ui/hp34970_device_dialog.h"
 #include "drivers/ke2700/ui/ke2700_device_dialog.h"
+#include "drivers/ke3706/ui/ke3706_device_dialog.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/ui/standard_dialogs.h"
+#include "drivers/m300/ui/m300_device_dialog.h"
 #include "drivers/manual/ui/key_device_dialog.h"
 #include "drivers/modbus/ui/modbus_device_dialog.h"
 #include "drivers/mqtt/ui/mqtt_device_dialog.h"
@@ -65,5 +67,7 @@ void RegisterAllDriverDialogs()
     RegisterGLDialogs();
     RegisterHP34970Dialogs();
     RegisterKE2700Dialogs();
+    RegisterKE3706Dialogs();
+    RegisterM300Dialogs();
     RegisterWTDialogs();
 }

@@ -6,6 +6,7 @@
 #include "drivers/driver_list.h"
 #include "drivers/kit/device_jobs.h"
 #include "drivers/kit/management/device_editing.h"
+#include "drivers/m300/m300_driver.h"
 #include "drivers/modbus/modbus_driver.h"
 #include "drivers/ui/driver_dialog_list.h"
 #include "drivers/universal/universal_driver.h"
@@ -46,6 +47,9 @@ void Equip(DeviceInterfaceData& device)
         lines[0].type = ADLineType::Send;
         lines[1].type = ADLineType::Receive;
         lines[2] = {.type = ADLineType::Evaluate, .channelName = "A", .position = "0", .length = 8};
+    } else if (device.type == DeviceType::M300) {
+        M300Driver::SettingsOf(device).cards[1] = M300Family().MakeCard(1, 2);
+        device.channels = 20;
     }
 }
 

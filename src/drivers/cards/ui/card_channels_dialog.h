@@ -2,6 +2,7 @@
 
 #include "drivers/cards/ui/card_channel_list.h"
 #include "drivers/kit/driver_call.h"
+#include "drivers/kit/setup_data.h"
 #include "toolkit/dialogs/x_dialog.h"
 
 /// "Channel setup": how the channels of one card measure. It works on a copy. A driver derives from it to add buttons
@@ -28,3 +29,20 @@ private:
 
 /// The slot that the user picks among those with a channel setup; nothing when he cancels or there is none.
 std::optional<int> SelectCardSlot(const CardFamily& family, std::span<const Card> cards);
+
+/// The answer to `DEV_CMD_SETUP_EDIT`: shows the channels of a card from the setup file, which stays as it is. False,
+/// as nothing was changed.
+template <class Settings>
+bool ShowCardSetup(const DriverCall& call, const CardFamily& family)
+{
+    const std::optional<QByteArray> data =
+        call.block.fileName.isEmpty() ? std::nullopt : ReadSetupData(call.block.fileName, call.block.deviceType);
+    if (!data)
+        return false;
+    Settings settings(call.block.deviceType);
+    LocalLinesReader reader(*data);
+    settings.Read(reader);
+    if (const std::optional<int> slot = SelectCardSlot(family, settings.cards))
+        CardChannelsDialog(family, settings.cards[*slot], true).DoModal();
+    return false;
+}

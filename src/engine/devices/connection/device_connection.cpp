@@ -44,6 +44,8 @@ OpenResult ToOpenResult(DeviceStatus status)
 {
     if (status == DEV_STATUS_CONTINUE)
         return OpenResult::Ok;
+    if (status == DEV_STATUS_BUSY)
+        return OpenResult::Connecting;
     return status == DEV_STATUS_REFUSED ? OpenResult::LoginRefused : OpenResult::Failed;
 }
 
@@ -162,6 +164,7 @@ OpenResult OpenThroughDriverOrPort(int index, const OpenOptions& options)
         return OpenResult::Ok;
     Trace("OpenDevice5");
     DeviceCommandBlock block(DEV_CMD_OPEN, index);
+    block.parameter = options.flags.Has(OpenFlag::NoWait);
     ProcessDeviceCommand(nullptr, block);
     Trace("OpenDevice6");
     return block.handled ? ToOpenResult(block.status) : OpenPort(index, options);

@@ -1,0 +1,97 @@
+#include "drivers/cards/card_inputs.h"
+
+#include "drivers/kit/device_channels.h"
+
+namespace {
+
+constexpr int LinesOfByte = 8;
+constexpr int LinesOfWord = 16;
+constexpr int LinesOfDoubleWord = 32;
+constexpr int NumbersPerSlot = 100;
+/// Of the lowest port of a card. The next ones follow.
+constexpr int FirstPortNumber = 11;
+
+int BitsOf(const CardCounter& counter)
+{
+    constexpr std::array Bits = {32, 24, 16};
+    return counter.width >= 0 && counter.width < std::ssize(Bits) ? Bits[counter.width] : Bits.front();
+}
+
+/// Reads as many of the lines from `line` on as one query can.
+CardQuery MakePortQuery(int slot, int line, int lineCount, int firstInput)
+{
+    const int port = (slot + 1) * NumbersPerSlot + FirstPortNumber + line / LinesOfByte;
+    const int missing = lineCount - line;
+    if (missing >= LinesOfDoubleWord)
+        return {FormatBytes("SENS:DIG:DATA:DWORD? (@%d)", port), firstInput, LinesOfDoubleWord};
+    if (missing >= LinesOfWord)
+        return {FormatBytes("SENS:DIG:DATA:WORD? (@%d)", port), firstInput, LinesOfWord};
+    return {FormatBytes("SENS:DIG:DATA:BYTE? (@%d)", port), firstInput, LinesOfByte};
+}
+
+std::optional<std::uint32_t> ReadPortValue(QByteArrayView answer)
+{
+    constexpr qsizetype PrefixLength = 2; // "#H"
+    std::uint32_t value = 0;
+    if (answer.size() <= PrefixLength || !NumberScanner(answer.sliced(PrefixLength)).ReadHex(value))
+        return std::nullopt;
+    return value;
+}
+
+} // namespace
+
+std::vector<DeviceChannelInfo> MakeCardChannelTable(std::span<const Card> cards,
+                                                    const std::function<QString(const CardChannel&)>& unitOf)
+{
+    std::vector<DeviceChannelInfo> table;
+    for (const CardInput& input : ListCardInputs(cards)) {
+        const bool isMeasured = !input.channel || input.channel->IsMeasured();
+        QString unit;
+        if (input.channel)
+            unit = isMeasured ? unitOf(*input.channel) : "SKIP";
+        DeviceChannelInfo info = MakeChannelInfo(input.name, unit);
+        info.kind = static_cast<int>(input.kind);
+        info.used = isMeasured;
+        table.push_back(info);
+    }
+    return table;
+}
+
+bool IsReading(const DeviceChannelInfo& channel)
+{
+    return channel.used && channel.kind == static_cast<int>(CardInput::Kind::Reading);
+}
+
+std::vector<CardQuery> MakeCardQueries(std::span<const Card> cards)
+{
+    std::vector<CardQuery> queries;
+    const std::vector<CardInput> inputs = ListCardInputs(cards);
+    for (int position = 0; position < std::ssize(inputs); ++position) {
+        const CardInput& input = inputs[position];
+        const Card& card = cards[input.slot];
+        if (input.kind == CardInput::Kind::Counter) {
+            queries.push_back({.command = FormatBytes("SENSE:TOT:DATA? (@%s)", input.name),
+                               .firstInput = position,
+                               .counterBits = BitsOf(card.counter)});
+        } else if (input.kind == CardInput::Kind::DigitalLine) {
+            queries.push_back(MakePortQuery(input.slot, input.line, DigitalInputBits(card.portUse), position));
+            position += queries.back().lines - 1;
+        }
+    }
+    return queries;
+}
+
+void StoreCardAnswer(const CardQuery& query, QByteArrayView answer, ScanRecord record)
+{
+    if (query.lines == 0) {
+        std::int64_t count = 0;
+        if (NumberScanner(answer).Read(count)) {
+            const std::int64_t mask = (std::int64_t{1} << query.counterBits) - 1;
+            SetScanValue(record, query.firstInput, ValueStatus::Valid, static_cast<float>(count & mask));
+        }
+        return;
+    }
+    const std::optional<std::uint32_t> port = ReadPortValue(answer);
+    for (int line = 0; port && line < query.lines; ++line)
+        SetScanValue(record, query.firstInput + line, ValueStatus::Valid, static_cast<float>(*port >> line & 1));
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+// The inputs of cards in the scan records of an instrument: readings, totalizers and digital lines.
+
+#include "drivers/cards/card_settings.h"
+#include "engine/devices/table/device_interface_data.h"
+#include "engine/devices/table/scan_record.h"
+
+#include <functional>
+
+/// The channel table, with the kinds of `CardInput::Kind`. `unitOf` gives the unit of each measured channel, in order.
+std::vector<DeviceChannelInfo> MakeCardChannelTable(std::span<const Card> cards,
+                                                    const std::function<QString(const CardChannel&)>& unitOf);
+
+/// Whether the instrument's scan brings a value for it.
+bool IsReading(const DeviceChannelInfo& channel);
+
+/// What is no part of the instrument's scan has a question of its own: each totalizer, and the lines of digital ports.
+struct CardQuery {
+    static constexpr int LongestAnswer = 80;
+
+    QByteArray command;
+    int firstInput = 0;  ///< In the scan record.
+    int lines = 0;       ///< 0: a totalizer.
+    int counterBits = 0; ///< Of a totalizer.
+};
+
+std::vector<CardQuery> MakeCardQueries(std::span<const Card> cards);
+/// Without a number in the answer, its inputs keep having no value.
+void StoreCardAnswer(const CardQuery& query, QByteArrayView answer, ScanRecord record);

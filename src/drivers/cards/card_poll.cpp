@@ -1,0 +1,41 @@
+#include "drivers/cards/card_poll.h"
+
+#include "common/time/clock.h"
+
+SteppedPoll::Request CardPoll::MakeRequest(const DriverCall& call, int number)
+{
+    if (number == 0) {
+        m_readings = static_cast<int>(std::ranges::count_if(call.device.channelInfo, IsReading));
+        m_queries = MakeCardQueries(CardsOf(call));
+        m_scanStart = GetPerformanceSeconds();
+    }
+    if (m_readings > 0 && number == 0) {
+        Request request = MakeScanRequest(call, m_readings);
+        request.extraSeconds = m_scanSeconds;
+        return request;
+    }
+    const std::size_t query = number - (m_readings > 0 ? 1 : 0);
+    if (query >= m_queries.size())
+        return {.longestReply = 1};
+    m_command = m_queries[query].command + "\r\n";
+    return {.bytes = m_command, .longestReply = CardQuery::LongestAnswer, .canGoUnanswered = true};
+}
+
+SteppedPoll::Reply CardPoll::TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record)
+{
+    const bool isScan = m_readings > 0 && number == 0;
+    const std::size_t query = number - (m_readings > 0 ? 1 : 0);
+    if (isScan) {
+        if (const Reply reply = TakeReadings(call, received, record); reply != Reply::Taken)
+            return reply;
+        m_scanSeconds = std::max(m_scanSeconds, GetPerformanceSeconds() - m_scanStart);
+        return m_queries.empty() ? Reply::TakenLast : Reply::Taken;
+    }
+    if (query >= m_queries.size())
+        return Reply::Invalid;
+    // Nothing at all means that the time is up.
+    if (!received.isEmpty() && !received.contains(call.device.terminator))
+        return Reply::Incomplete;
+    StoreCardAnswer(m_queries[query], received.trimmed(), record);
+    return query + 1 < m_queries.size() ? Reply::Taken : Reply::TakenLast;
+}

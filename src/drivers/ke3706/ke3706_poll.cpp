@@ -1,0 +1,52 @@
+#include "drivers/ke3706/ke3706_poll.h"
+
+#include "drivers/ke3706/ke3706_driver.h"
+#include "drivers/ke3706/ke3706_setup.h"
+
+#include <cstring>
+
+namespace {
+
+constexpr double RecoveryPause = 5;
+
+} // namespace
+
+KE3700Poll::KE3700Poll(const KE3700SetupInfo& settings)
+    : CardPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}, settings.scanTime)
+{
+}
+
+std::span<const Card> KE3700Poll::CardsOf(const DriverCall& call) const
+{
+    return KE3700Driver::SettingsOf(call.own).cards;
+}
+
+SteppedPoll::Request KE3700Poll::MakeScanRequest(const DriverCall&, int readings)
+{
+    if (std::exchange(m_readings, readings) != readings)
+        m_request = MakeKE3700ScanRequest(readings);
+    return {.bytes = m_request, .longestReply = static_cast<int>(LongestKE3700Reply(readings))};
+}
+
+SteppedPoll::Reply KE3700Poll::TakeReadings(const DriverCall& call, QByteArrayView received, ScanRecord record)
+{
+    const KE3700Reply reply = ParseKE3700Reply(received, m_readings);
+    if (reply.state != KE3700Reply::State::Complete)
+        return reply.state == KE3700Reply::State::Invalid ? Reply::Invalid : Reply::Incomplete;
+    const char* next = reply.readings.data();
+    for (int position = 0; position < std::ssize(call.device.channelInfo); ++position) {
+        const DeviceChannelInfo& channel = call.device.channelInfo[position];
+        if (!IsReading(channel))
+            continue;
+        float value = 0;
+        std::memcpy(&value, next, sizeof value);
+        next += sizeof value;
+        SetScanValue(record, position, std::abs(value) < Overflow ? ValueStatus::Valid : ValueStatus::Error, value);
+    }
+    return Reply::Taken;
+}
+
+bool KE3700Poll::Recover(const DriverCall& call, std::stop_token stop)
+{
+    return InitKE3700(call.index, KE3700Driver::SettingsOf(call.own), std::move(stop));
+}

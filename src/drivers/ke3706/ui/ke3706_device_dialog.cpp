@@ -1,0 +1,78 @@
+#include "drivers/ke3706/ui/ke3706_device_dialog.h"
+
+#include "common/busy.h"
+#include "common/log/log.h"
+#include "drivers/cards/card_setup.h"
+#include "drivers/ke3706/ke3706_driver.h"
+#include "drivers/ke3706/ke3706_setup.h"
+#include "drivers/ke3706/ui/ke3706_channels_dialog.h"
+#include "drivers/kit/driver_dialogs.h"
+#include "drivers/kit/opened_device.h"
+
+DialogKE3700::DialogKE3700(int deviceIndex)
+    : CardDeviceDialog(deviceIndex), m_settings(KE3700Driver::SettingsOf(device))
+{
+    Form columns = Body().Row();
+    Form left = columns.Column();
+    AddCommonFields(left.Group("Common settings:"), IdActive, IdSpecifier, IdComment, {});
+    Form options = left.Group("Options:");
+    AddTemperatureUnit(options, m_settings.temperatureUnit);
+    AddSetupButtons(options);
+    AddSlots(columns.Group("Available modules:"));
+    AddTestButton();
+    AddDetectButton();
+    AddHelpButton();
+}
+
+void DialogKE3700::EditChannels(Card& card)
+{
+    DialogKE3700Setup dialog(card, m_settings.userRtds);
+    if (dialog.DoModal() == IdOk)
+        card = dialog.Result();
+}
+
+QByteArray DialogKE3700::EditedData()
+{
+    return FormatLocalLines(m_settings);
+}
+
+QByteArray DialogKE3700::StoredData()
+{
+    return FormatLocalLines(KE3700Driver::SettingsOf(device));
+}
+
+void DialogKE3700::LoadData(QByteArrayView data)
+{
+    LocalLinesReader reader(data);
+    m_settings.Read(reader);
+}
+
+void DialogKE3700::TakeOver()
+{
+    KE3700Driver::SettingsOf(device) = m_settings;
+    device.channels = static_cast<int>(m_settings.ChannelNames().size());
+}
+
+std::optional<CardDeviceDialog::Detected> DialogKE3700::Detect()
+{
+    const WaitCursor waitCursor;
+    const OpenedDevice opened(index, 5);
+    if (!opened)
+        return std::nullopt;
+    CardSetup setup(index);
+    setup.Send("localnode.prompts=0");
+    const QByteArray identification = setup.Ask("*IDN?").value_or(QByteArray()).toUpper();
+    if (!identification.contains("KEITHLEY") || !identification.contains("MODEL 3706")) {
+        WriteTrace("Autodetect: Invalid answer", device.name);
+        return std::nullopt;
+    }
+    return Detected{device.type, ReadKE3700SlotModels(index)};
+}
+
+void RegisterKE3706Dialogs()
+{
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::KE3706},
+                         [](const DriverCall& call) { return DialogKE3700(call.index).DoModal() == IdOk; });
+    RegisterDriverDialog(DEV_CMD_SETUP_EDIT, {DeviceType::KE3706},
+                         [](const DriverCall& call) { return ShowCardSetup<KE3700SetupInfo>(call, KE3706Family()); });
+}

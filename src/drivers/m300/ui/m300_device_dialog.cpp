@@ -1,0 +1,68 @@
+#include "drivers/m300/ui/m300_device_dialog.h"
+
+#include "common/busy.h"
+#include "common/log/log.h"
+#include "drivers/cards/ui/card_channels_dialog.h"
+#include "drivers/kit/driver_dialogs.h"
+#include "drivers/kit/opened_device.h"
+#include "drivers/m300/m300_driver.h"
+#include "drivers/m300/m300_setup.h"
+
+DialogM300::DialogM300(int deviceIndex) : CardDeviceDialog(deviceIndex), m_settings(M300Driver::SettingsOf(device))
+{
+    Form columns = Body().Row();
+    Form left = columns.Column();
+    AddCommonFields(left.Group("Common settings:"), IdActive, IdSpecifier, IdComment,
+                    {.kinds = InterfaceKind::Ethernet});
+    Form options = left.Group("Options:");
+    AddTemperatureUnit(options, m_settings.temperatureUnit);
+    AddSetupButtons(options);
+    AddSlots(columns.Group("Available modules:"));
+    AddTestButton();
+    AddDetectButton();
+    AddHelpButton();
+}
+
+QByteArray DialogM300::EditedData()
+{
+    return FormatLocalLines(m_settings);
+}
+
+QByteArray DialogM300::StoredData()
+{
+    return FormatLocalLines(M300Driver::SettingsOf(device));
+}
+
+void DialogM300::LoadData(QByteArrayView data)
+{
+    LocalLinesReader reader(data);
+    m_settings.Read(reader);
+}
+
+void DialogM300::TakeOver()
+{
+    M300Driver::SettingsOf(device) = m_settings;
+    device.channels = static_cast<int>(m_settings.ChannelNames().size());
+}
+
+std::optional<CardDeviceDialog::Detected> DialogM300::Detect()
+{
+    const WaitCursor waitCursor;
+    const OpenedDevice opened(index);
+    if (!opened)
+        return std::nullopt;
+    M300Setup setup(index);
+    if (!setup.Ask("*IDN?").value_or(QByteArray()).contains("M300")) {
+        WriteTrace("Autodetect: Invalid answer", device.name);
+        return std::nullopt;
+    }
+    return Detected{device.type, ReadM300Cards(setup)};
+}
+
+void RegisterM300Dialogs()
+{
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::M300},
+                         [](const DriverCall& call) { return DialogM300(call.index).DoModal() == IdOk; });
+    RegisterDriverDialog(DEV_CMD_SETUP_EDIT, {DeviceType::M300},
+                         [](const DriverCall& call) { return ShowCardSetup<M300SetupInfo>(call, M300Family()); });
+}
