@@ -14,6 +14,7 @@
 #include "drivers/mqtt/mqtt_driver.h"
 #include "drivers/mx_mw/mw/mw_driver.h"
 #include "drivers/mx_mw/mx/mx_driver.h"
+#include "drivers/opc_da/opc_da_driver.h"
 #include "drivers/opc_ua/opc_ua_driver.h"
 #include "drivers/or_recorder/or_driver.h"
 #include "drivers/pc_link/pc_link_driver.h"
@@ -44,6 +45,7 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<MQTTDriver>());
     RegisterDriver(std::make_shared<MWDriver>());
     RegisterDriver(std::make_shared<MXDriver>());
+    RegisterDriver(std::make_shared<OPCDriver>());
     RegisterDriver(std::make_shared<OpcUADriver>());
     RegisterDriver(std::make_shared<ORDriver>());
     RegisterDriver(std::make_shared<PCLinkDriver>());

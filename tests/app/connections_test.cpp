@@ -14,7 +14,7 @@ namespace {
 // clang-format off
 const std::set<QString> Waiting{
 
-    "OpcReconnection",
+
 
 
 

@@ -15,6 +15,7 @@
 #include "drivers/mqtt/ui/mqtt_device_dialog.h"
 #include "drivers/mx_mw/mx/ui/mx_device_dialog.h"
 #include "drivers/mx_mw/ui/mw_dialogs.h"
+#include "drivers/opc_da/ui/opc_da_device_dialog.h"
 #include "drivers/opc_ua/ui/opc_ua_device_dialog.h"
 #include "drivers/smart_dac/ui/smart_dac_device_dialog.h"
 #include "drivers/standard_recorder/ui/std_channel_setup_dialog.h"
@@ -52,6 +53,9 @@ void RegisterAllDriverDialogs()
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::TESTDRV, DeviceType::MBM}, RunDialog<TestDrvDialog>);
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::ALLDRV}, RunDialog<ADDeviceDialog>);
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::MQTT}, RunDialog<DialogMQTTDevice>);
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::OPC}, [](const DriverCall& call) {
+        return OPCDeviceDialog(call.index, call.block).DoModal() == IdOk;
+    });
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::OPCUA}, [](const DriverCall& call) {
         return DialogOpcUADevice(call.index, call.block).DoModal() == IdOk;
     });

@@ -17,6 +17,7 @@
 #include "engine/devices/connection/device_io.h"
 #include "features/device_manager/ui/device_catalogue.h"
 #include "platform/io/fixed_ports.h"
+#include "support/opc_da_server.h"
 #include "support/peers.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
@@ -95,6 +96,11 @@ protected:
             }
             Click(dialog, IdOk);
         });
+        if (type == DeviceType::OPC) {
+            opcServer.emplace();
+            prompts.answers = {REQ_YES};
+            prompts.choices = {0};
+        }
         const int index = AddDevice(type);
         if (index == NoDevice)
             throw std::runtime_error("the defaults are refused: " + prompts.shown.join('\n').toStdString());
@@ -179,6 +185,7 @@ protected:
     TestEngine engine;
     DialogDriver user;
     ScriptedPrompts prompts;
+    std::optional<OpcDaServer> opcServer;
     std::vector<DeviceType> types;
 };
 

@@ -41,7 +41,7 @@ void OPCItemListCtrl::Fill()
             if (look.kind == Kind::Choice) {
                 SetCellCombo(row, cell, !m_readOnly, look.choices, static_cast<int>(look.choices.size()), 0);
             } else {
-                SetCellEditable(row, cell, !m_readOnly);
+                SetCellEditable(row, cell, !m_readOnly && !look.isFixed);
                 SetCellTextLimit(row, cell, look.maxLength);
             }
             SetCellText(row, cell, TextOf(row, column));

@@ -18,6 +18,7 @@ struct ItemColumnLook {
     int maxLength = 0;        ///< Of a text or a number; 0 for no limit.
     QStringList choices = {}; ///< Of a choice.
     bool setsMarked = true;   ///< A click on the heading sets the column in all marked rows.
+    bool isFixed = false;     ///< Not to be typed into.
 };
 
 /// Shows the items of a device and edits them in place. GUI thread.
