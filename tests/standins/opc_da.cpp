@@ -166,12 +166,16 @@ std::vector<ZelkOpcGroup::Entry> EntriesOf(const ZelkOpcGroup& group, const std:
     return entries;
 }
 
-/// In reverse order, as a server may.
-void TellValues(const std::vector<ZelkOpcGroup::Entry>& entries, std::uint32_t transaction, const ZelkOpcSink& sink)
+std::map<std::string, OpcPlant::Item> PresentItems()
 {
-    std::unique_lock lock(thePlant.mutex);
-    const std::map<std::string, OpcPlant::Item> items = thePlant.items;
-    lock.unlock();
+    const Lock lock(thePlant.mutex);
+    return thePlant.items;
+}
+
+/// In reverse order, as a server may.
+void TellValues(const std::vector<ZelkOpcGroup::Entry>& entries, const std::map<std::string, OpcPlant::Item>& items,
+                std::uint32_t transaction, const ZelkOpcSink& sink)
+{
     std::vector<ZelkOpcItemState> states;
     for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
         const OpcPlant::Item& item = items.at(entry->id);
@@ -203,7 +207,7 @@ std::vector<ZelkOpcItemResult> TakeValues(const std::vector<ZelkOpcGroup::Entry>
 std::int32_t Read(ZelkOpcGroup* group, const std::uint32_t* handles, std::int32_t count, std::uint32_t transaction,
                   const ZelkOpcSink* sink)
 {
-    TellValues(EntriesOf(*group, handles, count), transaction, *sink);
+    TellValues(EntriesOf(*group, handles, count), PresentItems(), transaction, *sink);
     return Answered();
 }
 
@@ -227,17 +231,18 @@ std::int32_t BeginRead(ZelkOpcGroup* group, const std::uint32_t* handles, std::i
                        std::uint32_t* cancelId)
 {
     *cancelId = transaction;
-    group->replies.emplace_back(
-        [entries = EntriesOf(*group, handles, count), transaction, sink = group->sink](const std::stop_token& stop) {
-            const auto isHeld = [] {
-                const Lock lock(thePlant.mutex);
-                return thePlant.holdsReplies;
-            };
-            while (isHeld() && !stop.stop_requested())
-                std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            if (!stop.stop_requested())
-                TellValues(entries, transaction, sink);
-        });
+    group->replies.emplace_back([entries = EntriesOf(*group, handles, count), items = PresentItems(), transaction,
+                                 sink = group->sink](const std::stop_token& stop) {
+        const auto isHeld = [] {
+            const Lock lock(thePlant.mutex);
+            return thePlant.holdsReplies;
+        };
+        while (isHeld() && !stop.stop_requested())
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        if (!stop.stop_requested())
+            TellValues(entries, items, transaction, sink);
+    });
+    ++thePlant.laterReads;
     return ZELK_OPC_OK;
 }
 

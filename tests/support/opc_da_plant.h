@@ -34,6 +34,7 @@ struct OpcPlant {
     std::atomic<int> servers = 0; ///< That exist now.
     std::atomic<int> groups = 0;
     std::atomic<int> created = 0;
+    std::atomic<int> laterReads = 0;
     std::atomic<int> cancelled = 0;
     std::string lastComputer;
 };

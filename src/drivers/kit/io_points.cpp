@@ -54,6 +54,15 @@ AnalogOutputInfo MakeAnalogOutput(int deviceIndex, int outputNumber, const QStri
     return output;
 }
 
+void RegisterDigitalTwins(int deviceIndex, int count)
+{
+    for (int number = 0; number < count; ++number) {
+        auto output = MakePoint<DigitalOutputInfo>(deviceIndex, QString::number(number + 1));
+        output.outputNumber = number;
+        RegisterDigitalOutput(std::move(output));
+    }
+}
+
 bool SwitchAnalogTwins(const DriverCall& call)
 {
     const DigitalOutputGroup& group = call.block.outputs;

@@ -12,6 +12,8 @@ DigitalOutputInfo MakeDigitalOutput(int deviceIndex, int outputNumber);
 /// "MODBUS - 1: " and the channel text.
 AnalogOutputInfo MakeAnalogOutput(int deviceIndex, int outputNumber, const QString& channelText);
 
-/// For a driver whose digital outputs are its analog ones under another name. Makes the values 0 and 1 that
-/// `DEV_CMD_SET_DIGITAL_OUTPUTS` asks for pending there. False when there are none.
+// For a driver whose digital outputs are its analog ones under another name.
+/// Registers "MQTT - 1: 1" and so on.
+void RegisterDigitalTwins(int deviceIndex, int count);
+/// Makes the values 0 and 1 that `DEV_CMD_SET_DIGITAL_OUTPUTS` asks for pending there. False when there are none.
 bool SwitchAnalogTwins(const DriverCall& call);

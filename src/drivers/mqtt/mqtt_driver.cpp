@@ -133,11 +133,7 @@ DriverAnswer MQTTDriver::EndMeasurement(const DriverCall& call)
 
 DriverAnswer MQTTDriver::ListDigitalOutputs(const DriverCall& call)
 {
-    for (int number = 0; number < std::ssize(SettingsOf(call.own).writeChannels); ++number) {
-        DigitalOutputInfo output = MakeDigitalOutput(call.index, number);
-        output.name = Format("%s: %d", call.device.name, number + 1);
-        RegisterDigitalOutput(std::move(output));
-    }
+    RegisterDigitalTwins(call.index, static_cast<int>(SettingsOf(call.own).writeChannels.size()));
     return DEV_STATUS_CONTINUE;
 }
 

@@ -241,11 +241,7 @@ DriverAnswer OpcUADriver::ListDigitalOutputs(const DriverCall& call)
 {
     if (!call.device.active)
         return DEV_STATUS_CONTINUE;
-    for (int number = 0; number < std::ssize(SettingsOf(call.own).writeChannels); ++number) {
-        DigitalOutputInfo output = MakeDigitalOutput(call.index, number);
-        output.name = Format("%s: %d", call.device.name, number + 1);
-        RegisterDigitalOutput(std::move(output));
-    }
+    RegisterDigitalTwins(call.index, static_cast<int>(SettingsOf(call.own).writeChannels.size()));
     return DEV_STATUS_CONTINUE;
 }
 

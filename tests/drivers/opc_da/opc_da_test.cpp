@@ -227,10 +227,7 @@ TEST_P(OpcDa, RejectedItemsAreNamedAndFailTheStart)
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
 }
 
-class OpcDaLate : public OpcDa {};
-INSTANTIATE_TEST_SUITE_P(, OpcDaLate, testing::Values(true));
-
-TEST_P(OpcDaLate, AReplyAfterItsTimeIsNotTakenForTheNextScan)
+TEST_P(OpcDa, AHangingServerCostsItsOwnPollsAndLateValuesCountNoMore)
 {
     Read({"Tank.Level"});
     device.timeout = 1;
@@ -240,18 +237,26 @@ TEST_P(OpcDaLate, AReplyAfterItsTimeIsNotTakenForTheNextScan)
         device.pollStep = 0;
         return step();
     };
-    server.Locked([](OpcPlant& plant) { plant.holdsReplies = true; });
-    EXPECT_EQ(startPoll(), DEV_STATUS_BUSY);
-    engine.clock.Advance(2);
-    EXPECT_EQ(step(), DEV_STATUS_ERROR);
-    EXPECT_EQ(startPoll(), DEV_STATUS_BUSY);
-    EXPECT_TRUE(Eventually([&] { return server->cancelled == 1; }));
-    server.Locked([](OpcPlant& plant) {
-        plant.holdsReplies = false;
-        plant.items["Tank.Level"].number = 9;
+    server.Locked([&](OpcPlant& plant) { // no call returns meanwhile
+        EXPECT_EQ(startPoll(), DEV_STATUS_BUSY);
+        engine.clock.Advance(2);
+        EXPECT_EQ(step(), DEV_STATUS_ERROR);
+        plant.holdsReplies = true;
     });
+    if (GetParam()) {
+        EXPECT_EQ(startPoll(), DEV_STATUS_BUSY);
+        EXPECT_TRUE(Eventually([&] { return server->laterReads > 0; }));
+        engine.clock.Advance(2);
+        EXPECT_EQ(step(), DEV_STATUS_ERROR);
+    }
+    const int readsBefore = server->laterReads;
+    server.Locked([](OpcPlant& plant) { plant.items["Tank.Level"].number = 9; });
+    EXPECT_EQ(startPoll(), DEV_STATUS_BUSY);
+    EXPECT_TRUE(Eventually([&] { return !GetParam() || server->laterReads > readsBefore; }));
+    server.Locked([](OpcPlant& plant) { plant.holdsReplies = false; });
     EXPECT_TRUE(Eventually([&] { return step() == DEV_STATUS_DONE; }));
     EXPECT_EQ(GetScanValue(GetScanRecord(device, 0), 0).value, 9);
+    EXPECT_EQ(server->cancelled > 0, GetParam());
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
 }
 
