@@ -156,7 +156,8 @@ TEST_F(StandardRecorders, HaveTheirClockSetOnlyWithTheOption)
     ChangeSettings([](auto& settings) { settings.devices.autoSetTime = true; });
     Prepare();
     EXPECT_EQ(recorder.clockError, 0);
-    EXPECT_THAT(recorder.TakeCommands(), Contains("UD0"));
+    // It has no answer to wait for.
+    EXPECT_TRUE(Eventually([this] { return recorder.TakeCommands().contains("UD0"); }));
 }
 
 // Setups
