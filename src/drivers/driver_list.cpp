@@ -21,6 +21,7 @@
 #include "drivers/simulated/test_driver.h"
 #include "drivers/smart_dac/smart_dac_driver.h"
 #include "drivers/standard_recorder/recorder_driver.h"
+#include "drivers/topass/topass_driver.h"
 #include "drivers/universal/universal_driver.h"
 #include "drivers/wt/wt_driver.h"
 
@@ -51,6 +52,7 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<PCLinkDriver>());
     RegisterDriver(std::make_shared<SmartDacDriver>());
     RegisterDriver(std::make_shared<TestDriver>());
+    RegisterDriver(std::make_shared<ToPassDriver>());
     RegisterDriver(std::make_shared<UniversalDriver>());
     RegisterDriver(std::make_shared<WTDriver>());
     RegisterDriver(std::make_shared<YRecorderDriver>());

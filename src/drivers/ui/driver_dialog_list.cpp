@@ -19,6 +19,7 @@
 #include "drivers/opc_ua/ui/opc_ua_device_dialog.h"
 #include "drivers/smart_dac/ui/smart_dac_device_dialog.h"
 #include "drivers/standard_recorder/ui/std_channel_setup_dialog.h"
+#include "drivers/topass/ui/topass_device_dialog.h"
 #include "drivers/universal/ui/ad_device_dialog.h"
 #include "drivers/wt/ui/wt_setup_dialogs.h"
 #include "engine/devices/table/device_type_rules.h"
@@ -73,5 +74,6 @@ void RegisterAllDriverDialogs()
     RegisterKE2700Dialogs();
     RegisterKE3706Dialogs();
     RegisterM300Dialogs();
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::TOPASS}, RunDialog<DialogToPassDevice>);
     RegisterWTDialogs();
 }

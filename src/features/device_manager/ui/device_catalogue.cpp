@@ -37,6 +37,7 @@ Group CommonModels()
                  {"OPCDA", OPC},
                  {"OPCUA", OPCUA},
                  {"TESTDRV", TESTDRV},
+                 {"TOPASS", TOPASS},
                  {"WITS", WITS}}};
     if (!IsDirectory(QDir(GetProgramFolders().program).filePath("IRDemo")))
         std::erase_if(group.models, [](const Model& model) { return model.type == IRDEMO; });

@@ -1,0 +1,161 @@
+#include "drivers/topass/topass_driver.h"
+
+#include "common/numbers/crc16.h"
+#include "drivers/kit/device_channels.h"
+#include "drivers/kit/opened_device.h"
+#include "drivers/kit/recorder/recorder_exchange.h"
+#include "drivers/kit/stepped_poll.h"
+#include "engine/devices/connection/device_io.h"
+
+#include <QHash>
+
+namespace {
+
+constexpr int DefaultPort = 23000;
+constexpr char ReportRequest[] = "O\n";
+constexpr char IdentificationRequest[] = "I\n";
+constexpr int LongestIdentification = 80;
+constexpr int LongestLine = 200;
+constexpr int LongestReport = 0x10000;
+constexpr QByteArrayView EndMark = "\x01"
+                                   "END";
+constexpr QByteArrayView ChecksumMark = "\x01"
+                                        "CRC:";
+
+/// Fetches the report in every poll.
+class ToPassPoll : public SteppedPoll {
+public:
+    explicit ToPassPoll(const ToPassDeviceList& settings)
+    {
+        int place = 0;
+        for (const ToPassDeviceInfo& device : settings.devices) {
+            for (const ToPassChannelInfo& channel : device.channels)
+                m_places.insert({device.name, channel.name}, place++);
+        }
+    }
+
+private:
+    Request MakeRequest(const DriverCall&, int) override { return {ReportRequest, LongestReport}; }
+
+    Reply TakeReply(const DriverCall&, int, QByteArrayView received, ScanRecord record) override
+    {
+        const qsizetype end = received.indexOf(EndMark);
+        const qsizetype checksumAt = end < 0 ? -1 : received.indexOf(ChecksumMark, end);
+        if (checksumAt < 0)
+            return Reply::Incomplete;
+        const QByteArrayView report = received.first(checksumAt);
+        const QByteArrayView digits = received.sliced(checksumAt + ChecksumMark.size());
+        const std::optional<std::int64_t> checksum = NumberScanner(digits).ReadHexInteger();
+        if (!checksum || static_cast<std::uint16_t>(*checksum) != ComputeCrc16(report)) {
+            constexpr int ChecksumDigits = 4;
+            return digits.size() < ChecksumDigits && !digits.contains('\n') ? Reply::Incomplete : Reply::Invalid;
+        }
+        if (const auto devices = ToPassParseReply(report))
+            StoreValues(*devices, record);
+        return Reply::TakenLast;
+    }
+
+    /// By the whole names, since two labels that were cut may be equal.
+    void StoreValues(const std::vector<ToPassDeviceInfo>& devices, ScanRecord record) const
+    {
+        for (const ToPassDeviceInfo& device : devices) {
+            for (const ToPassChannelInfo& channel : device.channels) {
+                if (std::isfinite(channel.value))
+                    SetScanValue(record, m_places.value({device.name, channel.name}, -1), ValueStatus::Valid,
+                                 channel.value);
+            }
+        }
+    }
+
+    QHash<std::pair<QString, QString>, int> m_places;
+};
+
+} // namespace
+
+DriverAnswer ToPassDriver::SetDefaults(const DriverCall& call)
+{
+    DeviceSettings& device = call.ChangeSettings();
+    device.channels = 1;
+    device.secAddress = 1;
+    device.interfaceType = InterfaceType::ETHERNET;
+    device.netAddress = "0.0.0.0";
+    device.address = DefaultPort;
+    return DriverWithSettings::SetDefaults(call);
+}
+
+DriverAnswer ToPassDriver::GetChannelNames(const DriverCall& call)
+{
+    QStringList names;
+    for (const ToPassDeviceInfo& device : SettingsOf(call.own).devices) {
+        for (const ToPassChannelInfo& channel : device.channels)
+            names += ToPassMakeChannelLabel(device.name, channel.name, static_cast<int>(device.channels.size()));
+    }
+    names.resize(std::max(call.device.channels, 0));
+    call.own.channelNames = names;
+    call.own.suspendSupported = true;
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer ToPassDriver::GetDeviceInfo(const DriverCall& call)
+{
+    if (call.device.deviceInfoRead)
+        return DEV_STATUS_CONTINUE;
+    QStringList units;
+    for (const ToPassDeviceInfo& device : SettingsOf(call.own).devices) {
+        for (const ToPassChannelInfo& channel : device.channels)
+            units += channel.unit;
+    }
+    call.own.channelInfo.clear();
+    for (int channel = 0; channel < call.device.channels; ++channel) {
+        DeviceChannelInfo info = MakeChannelInfo(call.device.channelNames.value(channel), units.value(channel));
+        info.decimals = 1;
+        call.own.channelInfo.push_back(info);
+    }
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer ToPassDriver::TestDevice(const DriverCall& call)
+{
+    return TestOpenedDevice(call, [index = call.index] {
+        StringToDevice(index, IdentificationRequest);
+        return StringFromDevice(index, LongestIdentification).has_value();
+    });
+}
+
+DriverAnswer ToPassDriver::PrepareMeasurement(const DriverCall& call)
+{
+    if (call.device.openState != OpenState::Closed && call.device.driverRuntime)
+        return DEV_STATUS_CONTINUE;
+    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
+        return DEV_STATUS_ERROR;
+    call.own.driverRuntime = std::make_unique<ToPassPoll>(SettingsOf(call.own));
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer ToPassDriver::GetData(const DriverCall& call)
+{
+    auto* const poll = dynamic_cast<ToPassPoll*>(call.device.driverRuntime.get());
+    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
+}
+
+DriverAnswer ToPassDriver::EndMeasurement(const DriverCall& call)
+{
+    return CloseAndFreeScanRecords(call);
+}
+
+std::optional<std::vector<ToPassDeviceInfo>> ToPassReadDeviceList(int index)
+{
+    const OpenedDevice opened(index);
+    if (!opened)
+        return std::nullopt;
+    FlushDeviceInput(index);
+    StringToDevice(index, ReportRequest);
+    QByteArray report;
+    while (report.size() < LongestReport) {
+        const std::optional<QByteArray> line = StringFromDevice(index, LongestLine);
+        report += line.value_or(QByteArray());
+        if (!line || line->startsWith(EndMark))
+            break;
+    }
+    return ToPassParseReply(report);
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "drivers/kit/driver_with_settings.h"
+#include "drivers/topass/topass_settings.h"
+
+/// Units that answer a request with a report of all their sub-devices, channels and values.
+class ToPassDriver : public DriverWithSettings<ToPassDeviceList> {
+public:
+    ToPassDriver() : DriverWithSettings("ToPass", {DeviceType::TOPASS}) {}
+
+protected:
+    DriverAnswer SetDefaults(const DriverCall& call) override;
+    DriverAnswer GetChannelNames(const DriverCall& call) override;
+    DriverAnswer TestDevice(const DriverCall& call) override;
+    DriverAnswer GetDeviceInfo(const DriverCall& call) override;
+    DriverAnswer PrepareMeasurement(const DriverCall& call) override;
+    DriverAnswer GetData(const DriverCall& call) override;
+    DriverAnswer EndMeasurement(const DriverCall& call) override;
+    DriverAnswer ListDigitalOutputs(const DriverCall&) override { return DEV_STATUS_CONTINUE; }
+};
+
+/// Asks the unit for its report, outside a poll. Nothing when it cannot be opened or sends none; a report that breaks
+/// off counts as far as it came. It waits for the unit.
+std::optional<std::vector<ToPassDeviceInfo>> ToPassReadDeviceList(int index);
