@@ -23,7 +23,7 @@ struct OpcPlant {
     /// By item ID; dots separate the branches.
     std::map<std::string, Item> items;
     std::vector<std::string> written; ///< "Id=12.5", a text in quotes.
-    bool isThere = true;              ///< It can be created, and answers.
+    std::atomic<bool> isThere = true; ///< It can be created, and answers.
     int state = 1;
     bool takesLaterCalls = true;
     bool holdsReplies = false; ///< Until it is cleared.

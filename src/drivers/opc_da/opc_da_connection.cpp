@@ -400,9 +400,11 @@ OPCConnection::Delivery OPCConnection::StoreValues(ScanRecord record, OPCItemVal
         if (read.status == ValueStatus::Error)
             continue;
         delivery.hasValue = true;
-        const bool hasChanged = read.text.isNull() ? before.status == ValueStatus::Valid && before.value != read.value
-                                                   : latest.TextOf(channel) != read.text;
-        if (m_readItems[channel].trigger && hasChanged)
+        const auto hasChanged = [&] {
+            return read.text.isNull() ? before.status == ValueStatus::Valid && before.value != read.value
+                                      : latest.TextOf(channel) != read.text;
+        };
+        if (m_readItems[channel].trigger && hasChanged())
             changed.push_back(channel + 1);
     }
     OPCItemValues::Update update(latest, m_values.size());

@@ -1,8 +1,11 @@
+#include "common/connector.h"
+#include "common/system/program_state.h"
 #include "drivers/opc_da/opc_da_driver.h"
 #include "drivers/opc_da/opc_da_library.h"
 #include "drivers/opc_da/ui/opc_da_channel_dialog.h"
 #include "drivers/opc_da/ui/opc_da_device_dialog.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/hooks/remote_client.h"
 #include "support/opc_da_server.h"
 #include "support/peers.h"
 #include "support/scripted_prompts.h"
@@ -11,6 +14,7 @@
 #include "support/ui/list_driver.h"
 #include "toolkit/dialogs/x_tree_select.h"
 
+#include <QScopeGuard>
 #include <QTabWidget>
 
 namespace {
@@ -131,6 +135,27 @@ TEST_F(OpcDaChannelDialog, ADeviceInUseIsOnlyShownAndCanBeReconnected)
     EXPECT_TRUE(Eventually([&] { return !device.serverLost; }));
     device.inUse = false;
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+}
+
+TEST_F(OpcDaChannelDialog, TheDesktopOfAServiceHasThatReconnect)
+{
+    struct : RemoteClient {
+        bool ZClientSendMessage(int, ZServMessage message, const RemotePayload& payload) override
+        {
+            sent.emplace_back(message, payload.value);
+            return true;
+        }
+        std::vector<std::pair<ZServMessage, int>> sent;
+    } service;
+    const Connection<RemoteClient> connection(service);
+    SetProgramMode(ProgramMode::ServiceClient);
+    const auto backToNormal = qScopeGuard([] { SetProgramMode(ProgramMode::Normal); });
+    GetDevice(index).inUseSecondary = true;
+    GetDevice(index).lastStatus = DEV_STATUS_ERROR;
+    user.OnDialog([](QWidget& dialog) { Click(dialog, OPCDeviceDialog::IdReconnect); });
+    DeviceCommandBlock block(DEV_CMD_SETTINGS_DIALOG, index);
+    EXPECT_EQ(OPCDeviceDialog(index, block).DoModal(), IdOk);
+    EXPECT_EQ(service.sent, (std::vector{std::pair{ZSERV_MSG_START_OPC_BROWSE, index}}));
 }
 
 } // namespace
