@@ -40,21 +40,24 @@ std::optional<std::uint32_t> ReadPortValue(QByteArrayView answer)
 
 } // namespace
 
-std::vector<DeviceChannelInfo> MakeCardChannelTable(std::span<const Card> cards,
-                                                    const std::function<QString(const CardChannel&)>& unitOf)
+std::vector<DeviceChannelInfo> MakeCardChannelTable(std::span<const Card> cards)
 {
     std::vector<DeviceChannelInfo> table;
     for (const CardInput& input : ListCardInputs(cards)) {
-        const bool isMeasured = !input.channel || input.channel->IsMeasured();
-        QString unit;
-        if (input.channel)
-            unit = isMeasured ? unitOf(*input.channel) : "SKIP";
-        DeviceChannelInfo info = MakeChannelInfo(input.name, unit);
+        DeviceChannelInfo info = MakeChannelInfo(input.name, input.channel ? "SKIP" : "");
         info.kind = static_cast<int>(input.kind);
-        info.used = isMeasured;
+        info.used = !input.channel;
+        if (input.kind == CardInput::Kind::DigitalLine)
+            info.decimals = 0;
         table.push_back(info);
     }
     return table;
+}
+
+void MarkAsMeasured(DeviceChannelInfo& channel, const QString& unit)
+{
+    channel.used = true;
+    channel.unit = unit.left(MaxChannelTextLength);
 }
 
 bool IsReading(const DeviceChannelInfo& channel)
@@ -94,4 +97,18 @@ void StoreCardAnswer(const CardQuery& query, QByteArrayView answer, ScanRecord r
     const std::optional<std::uint32_t> port = ReadPortValue(answer);
     for (int line = 0; port && line < query.lines; ++line)
         SetScanValue(record, query.firstInput + line, ValueStatus::Valid, static_cast<float>(*port >> line & 1));
+}
+
+std::optional<CardReading> TakeCardReading(QByteArrayView& reply)
+{
+    if (reply.isEmpty())
+        return std::nullopt;
+    const auto takeItem = [&reply] {
+        const qsizetype comma = reply.indexOf(',');
+        const QByteArrayView item = comma < 0 ? reply : reply.first(comma);
+        reply = comma < 0 ? QByteArrayView() : reply.sliced(comma + 1);
+        return item.trimmed();
+    };
+    const QByteArrayView value = takeItem();
+    return CardReading{value, takeItem()};
 }

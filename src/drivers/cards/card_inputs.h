@@ -6,11 +6,9 @@
 #include "engine/devices/table/device_interface_data.h"
 #include "engine/devices/table/scan_record.h"
 
-#include <functional>
-
-/// The channel table, with the kinds of `CardInput::Kind`. `unitOf` gives the unit of each measured channel, in order.
-std::vector<DeviceChannelInfo> MakeCardChannelTable(std::span<const Card> cards,
-                                                    const std::function<QString(const CardChannel&)>& unitOf);
+/// The channel table, with the kinds of `CardInput::Kind`. A channel counts as skipped until `MarkAsMeasured`.
+std::vector<DeviceChannelInfo> MakeCardChannelTable(std::span<const Card> cards);
+void MarkAsMeasured(DeviceChannelInfo& channel, const QString& unit);
 
 /// Whether the instrument's scan brings a value for it.
 bool IsReading(const DeviceChannelInfo& channel);
@@ -28,3 +26,10 @@ struct CardQuery {
 std::vector<CardQuery> MakeCardQueries(std::span<const Card> cards);
 /// Without a number in the answer, its inputs keep having no value.
 void StoreCardAnswer(const CardQuery& query, QByteArrayView answer, ScanRecord record);
+
+struct CardReading {
+    QByteArrayView value; ///< The number, with its unit if the instrument adds that.
+    QByteArrayView channel;
+};
+/// Takes the next one off "1.25E+00 VDC,101,..."; nothing at the end.
+std::optional<CardReading> TakeCardReading(QByteArrayView& reply);

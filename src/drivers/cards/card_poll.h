@@ -11,22 +11,27 @@ public:
     static constexpr double Overflow = 1e30;
 
 protected:
-    /// `scanSeconds`: how long the instrument takes for its scan. It grows with slower ones.
-    CardPoll(const PollRules& rules, double scanSeconds) : SteppedPoll(rules), m_scanSeconds(scanSeconds) {}
+    using SteppedPoll::SteppedPoll;
 
     virtual std::span<const Card> CardsOf(const DriverCall& call) const = 0;
+    /// How long the instrument took for its trial scan. A longer one since then counts in its place.
+    virtual double TrialScanSeconds(const DriverCall& call) const = 0;
     /// For so many readings.
     virtual Request MakeScanRequest(const DriverCall& call, int readings) = 0;
     /// `Taken` when all is there.
     virtual Reply TakeReadings(const DriverCall& call, QByteArrayView received, ScanRecord record) = 0;
 
-    double ScanSeconds() const { return m_scanSeconds; }
+    /// Hands the values of a reply with their channels (`TakeCardReading`) to `store`, with their places in the record.
+    /// False when there is none.
+    static bool TakeNamedReadings(const DriverCall& call, QByteArrayView line, ScanRecord record,
+                                  void (*store)(ScanRecord record, int channel, double value));
+    double ScanSeconds(const DriverCall& call) const { return std::max(TrialScanSeconds(call), m_longestScan); }
 
 private:
     Request MakeRequest(const DriverCall& call, int number) final;
     Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) final;
 
-    double m_scanSeconds;
+    double m_longestScan = 0; ///< Seconds.
     double m_scanStart = 0;
     int m_readings = 0;
     std::vector<CardQuery> m_queries;

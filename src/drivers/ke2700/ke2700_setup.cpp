@@ -3,6 +3,7 @@
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/time/clock.h"
+#include "drivers/cards/card_inputs.h"
 #include "drivers/cards/card_setup.h"
 #include "drivers/cards/texts.h"
 #include "drivers/ke2700/ke2700_outputs.h"
@@ -140,29 +141,13 @@ bool HasConfiguredCards(CardSetup& setup, const KE2700SetupInfo& settings)
     return true;
 }
 
-std::vector<DeviceChannelInfo> MakeChannelTable(const KE2700SetupInfo& settings)
-{
-    std::vector<DeviceChannelInfo> table;
-    for (const CardInput& input : ListCardInputs(settings.cards)) {
-        DeviceChannelInfo info = MakeChannelInfo(input.name, {});
-        info.kind = static_cast<int>(input.kind);
-        info.used = input.kind != CardInput::Kind::Reading;
-        info.unit = info.used ? QString() : "SKIP";
-        if (input.kind == CardInput::Kind::DigitalLine)
-            info.decimals = 0;
-        table.push_back(info);
-    }
-    return table;
-}
-
 /// Marks the channels that the trial scan has read. False when there are none.
 bool TakeTrialScan(const QByteArray& reply, const KE2700SetupInfo& settings, std::vector<DeviceChannelInfo>& table)
 {
     if (settings.frontInputs) {
         if (table.empty() || !NumberScanner(reply).ReadDouble())
             return false;
-        table.front().used = true;
-        table.front().unit.clear();
+        MarkAsMeasured(table.front(), {});
         return true;
     }
     bool any = false;
@@ -173,9 +158,7 @@ bool TakeTrialScan(const QByteArray& reply, const KE2700SetupInfo& settings, std
         const auto input = std::ranges::find(inputs, name, &CardInput::name);
         if (input == inputs.end() || !input->channel)
             continue;
-        DeviceChannelInfo& info = table[input - inputs.begin()];
-        info.used = true;
-        info.unit = GetKE2700ChannelUnit(settings, *input->channel);
+        MarkAsMeasured(table[input - inputs.begin()], GetKE2700ChannelUnit(settings, *input->channel));
         any = true;
     }
     return any;
@@ -201,7 +184,7 @@ DeviceStatus ReadChannels(const DriverCall& call, KE2700SetupInfo& settings)
     const std::optional<QByteArray> reply = setup.Ask("READ?", std::max(channels * BytesPerReading, LeastReplySize));
     settings.scanTime = GetPerformanceSeconds() - start + settings.triggerDelay;
     call.own.busyWaitTimeout = static_cast<float>(settings.scanTime + WaitBeyondScan);
-    std::vector<DeviceChannelInfo> table = MakeChannelTable(settings);
+    std::vector<DeviceChannelInfo> table = MakeCardChannelTable(settings.cards);
     if (!reply || !TakeTrialScan(*reply, settings, table)) {
         if (call.device.interfaceType == InterfaceType::COMPORT)
             setup.Send("SYSTEM:LOCAL");

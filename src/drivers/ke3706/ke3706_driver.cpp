@@ -49,7 +49,7 @@ DriverAnswer KE3700Driver::PrepareMeasurement(const DriverCall& call)
         return DEV_STATUS_CONTINUE;
     if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
         return DEV_STATUS_ERROR;
-    call.own.driverRuntime = std::make_unique<KE3700Poll>(SettingsOf(call.own));
+    call.own.driverRuntime = std::make_unique<KE3700Poll>();
     return DEV_STATUS_CONTINUE;
 }
 

@@ -11,14 +11,16 @@ constexpr double RecoveryPause = 5;
 
 } // namespace
 
-KE3700Poll::KE3700Poll(const KE3700SetupInfo& settings)
-    : CardPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}, settings.scanTime)
-{
-}
+KE3700Poll::KE3700Poll() : CardPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}) {}
 
 std::span<const Card> KE3700Poll::CardsOf(const DriverCall& call) const
 {
     return KE3700Driver::SettingsOf(call.own).cards;
+}
+
+double KE3700Poll::TrialScanSeconds(const DriverCall& call) const
+{
+    return KE3700Driver::SettingsOf(call.own).scanTime;
 }
 
 SteppedPoll::Request KE3700Poll::MakeScanRequest(const DriverCall&, int readings)

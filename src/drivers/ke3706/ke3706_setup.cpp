@@ -170,10 +170,13 @@ DeviceStatus ReadChannels(const DriverCall& call, KE3700SetupInfo& settings, int
             return DEV_STATUS_ERROR;
         units = *answer;
     }
-    const auto takeUnit = [&units](const CardChannel&) {
-        return units.isEmpty() ? QString() : UnitOf(units.takeFirst());
-    };
-    call.own.channelInfo = MakeCardChannelTable(settings.cards, takeUnit);
+    std::vector<DeviceChannelInfo>& table = call.own.channelInfo;
+    table = MakeCardChannelTable(settings.cards);
+    const std::vector<CardInput> inputs = ListCardInputs(settings.cards);
+    for (std::size_t position = 0; position < inputs.size(); ++position) {
+        if (inputs[position].channel && inputs[position].channel->IsMeasured())
+            MarkAsMeasured(table[position], units.isEmpty() ? QString() : UnitOf(units.takeFirst()));
+    }
     return DEV_STATUS_CONTINUE;
 }
 

@@ -69,7 +69,7 @@ DriverAnswer M300Driver::PrepareMeasurement(const DriverCall& call)
     if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
         return DEV_STATUS_ERROR;
     TalkTo(call, StartM300Scans);
-    call.own.driverRuntime = std::make_unique<M300Poll>(SettingsOf(call.own));
+    call.own.driverRuntime = std::make_unique<M300Poll>();
     return DEV_STATUS_CONTINUE;
 }
 

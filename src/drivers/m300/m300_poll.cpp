@@ -4,11 +4,25 @@
 #include "drivers/m300/m300_link.h"
 #include "drivers/m300/m300_setup.h"
 
-M300Poll::M300Poll(const M300SetupInfo& settings) : CardPoll({.recoveryPause = 0}, settings.scanTime) {}
+namespace {
+
+void StoreReading(ScanRecord record, int channel, double value)
+{
+    const bool isValid = std::abs(value) < CardPoll::Overflow;
+    SetScanValue(record, channel, isValid ? ValueStatus::Valid : ValueStatus::Error,
+                 isValid ? static_cast<float>(value) : 0);
+}
+
+} // namespace
 
 std::span<const Card> M300Poll::CardsOf(const DriverCall& call) const
 {
     return M300Driver::SettingsOf(call.own).cards;
+}
+
+double M300Poll::TrialScanSeconds(const DriverCall& call) const
+{
+    return M300Driver::SettingsOf(call.own).scanTime;
 }
 
 SteppedPoll::Request M300Poll::MakeScanRequest(const DriverCall& call, int)
@@ -21,27 +35,7 @@ SteppedPoll::Reply M300Poll::TakeReadings(const DriverCall& call, QByteArrayView
     const qsizetype end = received.indexOf(call.device.terminator);
     if (end < 0)
         return Reply::Incomplete;
-    QByteArrayView line = received.first(end);
-    // The readings come in the order of the channels.
-    const std::vector<DeviceChannelInfo>& table = call.device.channelInfo;
-    int position = 0;
-    bool isAnyTaken = false;
-    while (const std::optional<M300Reading> reading = TakeM300Reading(line)) {
-        int next = position;
-        while (next < std::ssize(table) &&
-               !(IsReading(table[next]) && table[next].name == QLatin1StringView(reading->channel)))
-            ++next;
-        if (next == std::ssize(table))
-            continue;
-        position = next + 1;
-        isAnyTaken = true;
-        if (const std::optional<double> value = NumberScanner(reading->value).ReadDouble()) {
-            const bool isValid = std::abs(*value) < Overflow;
-            SetScanValue(record, next, isValid ? ValueStatus::Valid : ValueStatus::Error,
-                         isValid ? static_cast<float>(*value) : 0);
-        }
-    }
-    return isAnyTaken ? Reply::Taken : Reply::Invalid;
+    return TakeNamedReadings(call, received.first(end), record, StoreReading) ? Reply::Taken : Reply::Invalid;
 }
 
 void M300Poll::Reconnected(const DriverCall& call)
@@ -61,7 +55,7 @@ bool M300Poll::Recover(const DriverCall& call, std::stop_token stop)
 void M300Poll::Transmit(const DriverCall& call, QByteArrayView bytes, int longestReply)
 {
     Vxi11Client& client = M300Link::Of(call.index).client;
-    client.SetTimeout(call.device.timeout + ScanSeconds());
+    client.SetTimeout(call.device.timeout + ScanSeconds(call));
     // Each command is a message of its own.
     while (!bytes.isEmpty()) {
         const qsizetype end = bytes.indexOf('\n') + 1;

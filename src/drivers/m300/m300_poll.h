@@ -6,10 +6,11 @@
 /// A scan, whose readings come as one line. After a failure the instrument is set up anew.
 class M300Poll : public CardPoll {
 public:
-    explicit M300Poll(const M300SetupInfo& settings);
+    M300Poll() : CardPoll({.recoveryPause = 0}) {}
 
 protected:
     std::span<const Card> CardsOf(const DriverCall& call) const override;
+    double TrialScanSeconds(const DriverCall& call) const override;
     Request MakeScanRequest(const DriverCall& call, int readings) override;
     Reply TakeReadings(const DriverCall& call, QByteArrayView received, ScanRecord record) override;
     void Reconnected(const DriverCall& call) override;

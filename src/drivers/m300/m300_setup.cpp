@@ -45,23 +45,14 @@ QString UnitOf(QByteArrayView value)
     return unit == "C" || unit == "F" ? "°" + unit : unit;
 }
 
-/// A channel that the trial scan did not bring is not measured.
 void MakeChannelTable(const DriverCall& call, const M300SetupInfo& settings, QByteArrayView reply)
 {
-    call.own.channelInfo = MakeCardChannelTable(settings.cards, [](const CardChannel&) { return QString(); });
     std::vector<DeviceChannelInfo>& table = call.own.channelInfo;
-    for (DeviceChannelInfo& channel : table) {
-        if (IsReading(channel)) {
-            channel.used = false;
-            channel.unit = "SKIP";
-        }
-    }
-    while (const std::optional<M300Reading> reading = TakeM300Reading(reply)) {
+    table = MakeCardChannelTable(settings.cards);
+    while (const std::optional<CardReading> reading = TakeCardReading(reply)) {
         const auto channel = std::ranges::find(table, FromCodePage(reading->channel), &DeviceChannelInfo::name);
-        if (channel == table.end())
-            continue;
-        channel->used = true;
-        channel->unit = UnitOf(reading->value);
+        if (channel != table.end())
+            MarkAsMeasured(*channel, UnitOf(reading->value));
     }
 }
 
@@ -196,19 +187,6 @@ DeviceStatus M300GetDeviceInfo(const DriverCall& call, M300SetupInfo& settings)
     }
     const OpenedDevice opened(call.index);
     return opened ? ReadChannels(call, settings) : opened.FailureStatus();
-}
-
-std::optional<M300Reading> TakeM300Reading(QByteArrayView& reply)
-{
-    const qsizetype valueEnd = reply.indexOf(',');
-    if (valueEnd < 0)
-        return std::nullopt;
-    const QByteArrayView rest = reply.sliced(valueEnd + 1);
-    const qsizetype channelEnd = rest.indexOf(',');
-    const M300Reading reading{reply.first(valueEnd).trimmed(),
-                              (channelEnd < 0 ? rest : rest.first(channelEnd)).trimmed()};
-    reply = channelEnd < 0 ? QByteArrayView() : rest.sliced(channelEnd + 1);
-    return reading;
 }
 
 int LongestM300Reply(int channels)

@@ -34,11 +34,5 @@ std::vector<std::optional<int>> ReadM300Cards(M300Setup& setup);
 /// tells the units and how long a scan takes.
 DeviceStatus M300GetDeviceInfo(const DriverCall& call, M300SetupInfo& settings);
 
-struct M300Reading {
-    QByteArrayView value; ///< The number, and its unit behind a blank.
-    QByteArrayView channel;
-};
-/// Takes the next one off a reply of "1.25E+00 VDC,101,..."; nothing at its end.
-std::optional<M300Reading> TakeM300Reading(QByteArrayView& reply);
 /// Of a reply with all readings.
 int LongestM300Reply(int channels);

@@ -30,19 +30,28 @@ private:
 /// The slot that the user picks among those with a channel setup; nothing when he cancels or there is none.
 std::optional<int> SelectCardSlot(const CardFamily& family, std::span<const Card> cards);
 
-/// The answer to `DEV_CMD_SETUP_EDIT`: shows the channels of a card from the setup file, which stays as it is. False,
-/// as nothing was changed.
+/// The settings in the setup file that `DEV_CMD_SETUP_EDIT` names, if it can be read.
+template <class Settings>
+std::optional<Settings> ReadCardSetup(const DriverCall& call)
+{
+    const DeviceType type = call.block.deviceType == DeviceType::None ? call.device.type : call.block.deviceType;
+    const std::optional<QByteArray> data =
+        call.block.fileName.isEmpty() ? std::nullopt : ReadSetupData(call.block.fileName, type);
+    if (!data)
+        return std::nullopt;
+    Settings settings(type);
+    LocalLinesReader reader(*data);
+    settings.Read(reader);
+    return settings;
+}
+
+/// Shows the channels of a card from that file. False, since the file stays as it is.
 template <class Settings>
 bool ShowCardSetup(const DriverCall& call, const CardFamily& family)
 {
-    const std::optional<QByteArray> data =
-        call.block.fileName.isEmpty() ? std::nullopt : ReadSetupData(call.block.fileName, call.block.deviceType);
-    if (!data)
-        return false;
-    Settings settings(call.block.deviceType);
-    LocalLinesReader reader(*data);
-    settings.Read(reader);
-    if (const std::optional<int> slot = SelectCardSlot(family, settings.cards))
-        CardChannelsDialog(family, settings.cards[*slot], true).DoModal();
+    const std::optional<Settings> settings = ReadCardSetup<Settings>(call);
+    const std::optional<int> slot = settings ? SelectCardSlot(family, settings->cards) : std::nullopt;
+    if (slot)
+        CardChannelsDialog(family, settings->cards[*slot], true).DoModal();
     return false;
 }

@@ -38,17 +38,10 @@ std::optional<DeviceType> TypeOfModel(const QByteArray& identification)
 /// Shows the channels of one card of a setup file.
 bool ShowSetupFile(const DriverCall& call)
 {
-    const DeviceType type = call.block.deviceType == DeviceType::None ? call.device.type : call.block.deviceType;
-    const QString path = call.block.fileName;
-    const std::optional<QByteArray> data = path.isEmpty() ? std::nullopt : ReadSetupData(path, type);
-    if (!data)
-        return false;
-    KE2700SetupInfo settings(type);
-    LocalLinesReader reader(*data);
-    settings.Read(reader);
-    const std::optional<int> slot = SelectCardSlot(settings.Family(), settings.cards);
+    const std::optional<KE2700SetupInfo> settings = ReadCardSetup<KE2700SetupInfo>(call);
+    const std::optional<int> slot = settings ? SelectCardSlot(settings->Family(), settings->cards) : std::nullopt;
     if (slot)
-        DialogKE2700Setup(settings.Family(), settings.cards[*slot], call.block.parameter != 0).DoModal();
+        DialogKE2700Setup(settings->Family(), settings->cards[*slot], call.block.parameter != 0).DoModal();
     return false;
 }
 
