@@ -3,6 +3,8 @@
 #include "features/device_manager/ui/device_manager.h"
 #include "features/device_manager/ui/dm_view.h"
 #include "platform/io/fixed_ports.h"
+#include "support/ke3706_instrument.h"
+#include "support/m300_instrument.h"
 #include "support/scpi_instrument.h"
 #include "support/test_engine.h"
 #include "support/ui/device_catalogue_driver.h"
@@ -91,4 +93,24 @@ TEST_F(CardInstrumentsInTheProgram, AMultimeterThatVanishesHoldsNoOtherDeviceUp)
     instrument.Serve(peer);
     EXPECT_TRUE(IsRecorded(1, 3.5F));
     EXPECT_GE(program.project->run.scanCount - scansBefore, time.elapsed() / 1000.0 / ExampleInterval * 0.95 - 2);
+}
+
+TEST_F(CardInstrumentsInTheProgram, ASwitchWithAMultimeterIsDetectedAndRecorded)
+{
+    KE3706Instrument system;
+    system.cards = {{1, 3721}};
+    system.values = {{1002, 2.5F}};
+    const platform::MovedPort moved(5025, system.peer.Port());
+    AddAndStart("KE3706", 42);
+    EXPECT_TRUE(IsRecorded(1, 2.5F));
+    EXPECT_EQ(system.TakeState().refused, QStringList());
+}
+
+TEST_F(CardInstrumentsInTheProgram, AnInstrumentBehindVxi11IsDetectedAndRecorded)
+{
+    M300Instrument system;
+    system.values = {{202, 2.5}};
+    AddAndStart("M300", 20);
+    EXPECT_TRUE(IsRecorded(1, 2.5F));
+    EXPECT_EQ(system.TakeState().refused, QStringList());
 }

@@ -64,3 +64,28 @@ private:
 
     const DeviceType m_oldType;
 };
+
+/// Edits a copy of the settings that the driver keeps for the device.
+template <class Driver>
+class CardSettingsDialog : public CardDeviceDialog {
+protected:
+    explicit CardSettingsDialog(int deviceIndex) : CardDeviceDialog(deviceIndex), settings(Driver::SettingsOf(device))
+    {
+    }
+
+    std::span<Card> Cards() override { return settings.cards; }
+    QByteArray EditedData() override { return FormatLocalLines(settings); }
+    QByteArray StoredData() override { return FormatLocalLines(Driver::SettingsOf(device)); }
+    void LoadData(QByteArrayView data) override
+    {
+        LocalLinesReader reader(data);
+        settings.Read(reader);
+    }
+    void TakeOver() override
+    {
+        Driver::SettingsOf(device) = settings;
+        device.channels = static_cast<int>(settings.ChannelNames().size());
+    }
+
+    std::remove_cvref_t<decltype(Driver::SettingsOf(std::declval<DeviceInterfaceData&>()))> settings;
+};

@@ -4,7 +4,6 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "drivers/cards/card_setup.h"
-#include "drivers/hp34970/hp34970_driver.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/opened_device.h"
 #include "toolkit/lists/dialogs/setting_table_dialog.h"
@@ -34,8 +33,7 @@ int CardTypeOf(const CardFamily& family, const QByteArray& reply)
 
 } // namespace
 
-HP34970ADeviceDialog::HP34970ADeviceDialog(int deviceIndex)
-    : CardDeviceDialog(deviceIndex), m_settings(HP34970Driver::SettingsOf(device))
+HP34970ADeviceDialog::HP34970ADeviceDialog(int deviceIndex) : CardSettingsDialog(deviceIndex)
 {
     Form columns = Body().Row();
     AddCommonFields(columns.Group("Common settings:"), IdActive, IdSpecifier, IdComment, {});
@@ -46,34 +44,12 @@ HP34970ADeviceDialog::HP34970ADeviceDialog(int deviceIndex)
 
 void HP34970ADeviceDialog::EditChannels(Card& card)
 {
-    QStringList commands = m_settings.additionalCommands;
+    QStringList commands = settings.additionalCommands;
     DialogHPSetup dialog(Family(), card, commands);
     if (dialog.DoModal() != IdOk)
         return;
     card = dialog.Result();
-    m_settings.additionalCommands = commands;
-}
-
-QByteArray HP34970ADeviceDialog::EditedData()
-{
-    return FormatLocalLines(m_settings);
-}
-
-QByteArray HP34970ADeviceDialog::StoredData()
-{
-    return FormatLocalLines(HP34970Driver::SettingsOf(device));
-}
-
-void HP34970ADeviceDialog::LoadData(QByteArrayView data)
-{
-    LocalLinesReader reader(data);
-    m_settings.Read(reader);
-}
-
-void HP34970ADeviceDialog::TakeOver()
-{
-    HP34970Driver::SettingsOf(device) = m_settings;
-    device.channels = static_cast<int>(m_settings.ChannelNames().size());
+    settings.additionalCommands = commands;
 }
 
 std::optional<CardDeviceDialog::Detected> HP34970ADeviceDialog::Detect()

@@ -2,10 +2,10 @@
 
 #include "drivers/cards/ui/card_channels_dialog.h"
 #include "drivers/cards/ui/card_device_dialog.h"
-#include "drivers/hp34970/hp34970_settings.h"
+#include "drivers/hp34970/hp34970_driver.h"
 
 /// The settings of a device of the 34970A family. GUI thread.
-class HP34970ADeviceDialog : public CardDeviceDialog {
+class HP34970ADeviceDialog : public CardSettingsDialog<HP34970Driver> {
 public:
     enum : int {
         IdActive = 3208,
@@ -16,18 +16,10 @@ public:
     explicit HP34970ADeviceDialog(int deviceIndex);
 
 protected:
-    const CardFamily& Family() const override { return m_settings.Family(); }
-    std::span<Card> Cards() override { return m_settings.cards; }
+    const CardFamily& Family() const override { return settings.Family(); }
     bool HasChannelSetup(int slot) const override { return slot < HPDeviceSettings::UsedSlots; }
     void EditChannels(Card& card) override;
-    QByteArray EditedData() override;
-    QByteArray StoredData() override;
-    void LoadData(QByteArrayView data) override;
-    void TakeOver() override;
     std::optional<Detected> Detect() override;
-
-private:
-    HPDeviceSettings m_settings;
 };
 
 /// The channels of a card, and the commands that the instrument gets beside their setup.

@@ -3,20 +3,18 @@
 #include "common/busy.h"
 #include "common/log/log.h"
 #include "drivers/cards/card_setup.h"
-#include "drivers/ke3706/ke3706_driver.h"
 #include "drivers/ke3706/ke3706_setup.h"
 #include "drivers/ke3706/ui/ke3706_channels_dialog.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/opened_device.h"
 
-DialogKE3700::DialogKE3700(int deviceIndex)
-    : CardDeviceDialog(deviceIndex), m_settings(KE3700Driver::SettingsOf(device))
+DialogKE3700::DialogKE3700(int deviceIndex) : CardSettingsDialog(deviceIndex)
 {
     Form columns = Body().Row();
     Form left = columns.Column();
     AddCommonFields(left.Group("Common settings:"), IdActive, IdSpecifier, IdComment, {});
     Form options = left.Group("Options:");
-    AddTemperatureUnit(options, m_settings.temperatureUnit);
+    AddTemperatureUnit(options, settings.temperatureUnit);
     AddSetupButtons(options);
     AddSlots(columns.Group("Available modules:"));
     AddTestButton();
@@ -26,31 +24,9 @@ DialogKE3700::DialogKE3700(int deviceIndex)
 
 void DialogKE3700::EditChannels(Card& card)
 {
-    DialogKE3700Setup dialog(card, m_settings.userRtds);
+    DialogKE3700Setup dialog(card, settings.userRtds);
     if (dialog.DoModal() == IdOk)
         card = dialog.Result();
-}
-
-QByteArray DialogKE3700::EditedData()
-{
-    return FormatLocalLines(m_settings);
-}
-
-QByteArray DialogKE3700::StoredData()
-{
-    return FormatLocalLines(KE3700Driver::SettingsOf(device));
-}
-
-void DialogKE3700::LoadData(QByteArrayView data)
-{
-    LocalLinesReader reader(data);
-    m_settings.Read(reader);
-}
-
-void DialogKE3700::TakeOver()
-{
-    KE3700Driver::SettingsOf(device) = m_settings;
-    device.channels = static_cast<int>(m_settings.ChannelNames().size());
 }
 
 std::optional<CardDeviceDialog::Detected> DialogKE3700::Detect()

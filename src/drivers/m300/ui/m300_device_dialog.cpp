@@ -5,44 +5,21 @@
 #include "drivers/cards/ui/card_channels_dialog.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/opened_device.h"
-#include "drivers/m300/m300_driver.h"
 #include "drivers/m300/m300_setup.h"
 
-DialogM300::DialogM300(int deviceIndex) : CardDeviceDialog(deviceIndex), m_settings(M300Driver::SettingsOf(device))
+DialogM300::DialogM300(int deviceIndex) : CardSettingsDialog(deviceIndex)
 {
     Form columns = Body().Row();
     Form left = columns.Column();
     AddCommonFields(left.Group("Common settings:"), IdActive, IdSpecifier, IdComment,
                     {.kinds = InterfaceKind::Ethernet});
     Form options = left.Group("Options:");
-    AddTemperatureUnit(options, m_settings.temperatureUnit);
+    AddTemperatureUnit(options, settings.temperatureUnit);
     AddSetupButtons(options);
     AddSlots(columns.Group("Available modules:"));
     AddTestButton();
     AddDetectButton();
     AddHelpButton();
-}
-
-QByteArray DialogM300::EditedData()
-{
-    return FormatLocalLines(m_settings);
-}
-
-QByteArray DialogM300::StoredData()
-{
-    return FormatLocalLines(M300Driver::SettingsOf(device));
-}
-
-void DialogM300::LoadData(QByteArrayView data)
-{
-    LocalLinesReader reader(data);
-    m_settings.Read(reader);
-}
-
-void DialogM300::TakeOver()
-{
-    M300Driver::SettingsOf(device) = m_settings;
-    device.channels = static_cast<int>(m_settings.ChannelNames().size());
 }
 
 std::optional<CardDeviceDialog::Detected> DialogM300::Detect()

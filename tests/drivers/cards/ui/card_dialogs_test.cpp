@@ -18,6 +18,7 @@
 #include "support/test_engine.h"
 #include "support/test_folder.h"
 #include "support/ui/dialog_driver.h"
+#include "support/ui/dialog_picture.h"
 #include "support/ui/list_driver.h"
 #include "toolkit/dialogs/selection_dialogs.h"
 #include "toolkit/lists/dialogs/setting_table_dialog.h"
@@ -31,13 +32,6 @@ using testing::IsEmpty;
 using Column = CardChannelList::Column;
 
 namespace {
-
-/// With the environment variable, pictures of the dialogs are left there.
-void Grab(QWidget& dialog, const char* name)
-{
-    if (const QString folder = qEnvironmentVariable("ZELK_TEST_PICTURES"); !folder.isEmpty())
-        dialog.grab().save(folder + "/" + name + ".png");
-}
 
 void ClickHeading(CardChannelList& list, Column column)
 {
