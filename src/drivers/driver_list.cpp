@@ -18,6 +18,7 @@
 #include "drivers/opc_ua/opc_ua_driver.h"
 #include "drivers/or_recorder/or_driver.h"
 #include "drivers/pc_link/pc_link_driver.h"
+#include "drivers/pwx700/pwx_driver.h"
 #include "drivers/simulated/test_driver.h"
 #include "drivers/smart_dac/smart_dac_driver.h"
 #include "drivers/standard_recorder/recorder_driver.h"
@@ -50,6 +51,7 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<OpcUADriver>());
     RegisterDriver(std::make_shared<ORDriver>());
     RegisterDriver(std::make_shared<PCLinkDriver>());
+    RegisterDriver(std::make_shared<PWXDriver>());
     RegisterDriver(std::make_shared<SmartDacDriver>());
     RegisterDriver(std::make_shared<TestDriver>());
     RegisterDriver(std::make_shared<ToPassDriver>());

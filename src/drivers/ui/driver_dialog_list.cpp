@@ -17,6 +17,7 @@
 #include "drivers/mx_mw/ui/mw_dialogs.h"
 #include "drivers/opc_da/ui/opc_da_device_dialog.h"
 #include "drivers/opc_ua/ui/opc_ua_device_dialog.h"
+#include "drivers/pwx700/ui/pwx_device_dialog.h"
 #include "drivers/smart_dac/ui/smart_dac_device_dialog.h"
 #include "drivers/standard_recorder/ui/std_channel_setup_dialog.h"
 #include "drivers/topass/ui/topass_device_dialog.h"
@@ -70,6 +71,7 @@ void RegisterAllDriverDialogs()
     RegisterSmartDacDialogs();
     RegisterDXDialogs();
     RegisterGLDialogs();
+    RegisterPWXDialogs();
     RegisterHP34970Dialogs();
     RegisterKE2700Dialogs();
     RegisterKE3706Dialogs();

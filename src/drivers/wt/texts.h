@@ -1,12 +1,11 @@
 #pragma once
 
-#include "common/text.h"
+#include "drivers/kit/texts.h"
 
 namespace text {
 inline constexpr Text PowerMeterAddressMode{1453, "Connection ok, but cannot receive setup!\n"
                                                   "Please check, if powermeter is set to interface ADDRESS MODE A !"};
 inline constexpr Text OtherPowerMeterModel{1546, "The connected instrument is not a %s."};
-inline constexpr Text InvalidDeviceLogin{1724, "Invalid login or password!"};
 inline constexpr Text PowerMeterElement{2769, "Element"};
 inline constexpr Text HarmonicOrder{2809, "Order"};
 inline constexpr Text AdjustNumericDisplay{2810, "Adjust numeric display of instrument to setup items?"};

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "drivers/kit/driver_with_settings.h"
+#include "drivers/pwx700/pwx_settings.h"
+
+/// The data logger PWX700 on the network. It fills gaps from the logger's memory.
+class PWXDriver : public DriverWithSettings<PWXConfig> {
+public:
+    PWXDriver();
+
+protected:
+    DriverAnswer SetDefaults(const DriverCall& call) override;
+    DriverAnswer GetChannelNames(const DriverCall& call) override;
+    DriverAnswer TestDevice(const DriverCall& call) override;
+
+    DriverAnswer GetDeviceInfo(const DriverCall& call) override;
+    DriverAnswer PrepareMeasurement(const DriverCall& call) override;
+    DriverAnswer GetData(const DriverCall& call) override;
+    DriverAnswer KeepAlive(const DriverCall& call) override;
+    DriverAnswer EndMeasurement(const DriverCall& call) override;
+
+    DriverAnswer OtherCommand(const DriverCall& call) override;
+
+private:
+    DeviceStatus Download(const DriverCall& call);
+};

@@ -1,0 +1,152 @@
+#include "drivers/pwx700/pwx_poll.h"
+
+#include "common/format.h"
+#include "common/numbers/crc16.h"
+#include "common/numbers/number_scanner.h"
+#include "common/time/clock.h"
+#include "drivers/kit/downloads/gap_downloader.h"
+#include "drivers/opc/item_values.h"
+#include "drivers/pwx700/pwx_link.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/device_connection.h"
+#include "engine/devices/connection/device_io.h"
+
+#include <QtEndian>
+
+namespace {
+
+// "gd" and four digits of CRC; then the values.
+constexpr int HeaderSize = 6;
+constexpr int ValueSize = 8;
+
+constexpr double GapLead = 500;
+constexpr double GapTail = 60;
+
+constexpr double IdleSeconds = 10;
+constexpr QByteArrayView KeepAliveRequest("\x00\x01\x00\x00\x00\x05\x00\x64\x00\x00\x01", 11);
+constexpr int KeepAliveHeader = 11;
+constexpr int KeepAliveCountOffset = 8;
+constexpr int MostKeepAliveData = 200;
+constexpr int KeepAliveRequests = 2;
+
+ValueStatus PWXClassifyValue(double value)
+{
+    // The logger's marks are powers of ten, from 1e31 on.
+    constexpr std::pair<double, ValueStatus> Limits[] = {{9.9e30, ValueStatus::Valid},
+                                                         {1.01e31, ValueStatus::Error},
+                                                         {1.001e32, ValueStatus::Overflow},
+                                                         {1.0001e33, ValueStatus::Underflow},
+                                                         {1.00001e34, ValueStatus::NoData}};
+    for (const auto& [limit, status] : Limits) {
+        if (value < limit)
+            return status;
+    }
+    return ValueStatus::Error;
+}
+
+} // namespace
+
+PWXPoll::PWXPoll(const PWXConfig& settings)
+    : m_settings(settings), m_channels(settings.Channels()), m_start(GetLocalTimeSeconds()),
+      m_values(m_channels.size()), m_lastAccess(GetPerformanceSeconds())
+{
+}
+
+SteppedPoll::Request PWXPoll::MakeRequest(const DriverCall& call, int)
+{
+    m_lastAccess = GetPerformanceSeconds();
+    QByteArrayList identifiers;
+    for (const PWXChannelInfo& channel : m_channels)
+        identifiers += ToCodePage(channel.identifier);
+    const QByteArray list = identifiers.join('\n');
+    m_request = MakePWXRequest(call.index, m_settings.login.Get(), FormatBytes("GD\n%d", list.size())) + list;
+    return {m_request, std::max(HeaderSize + ValueSize * static_cast<int>(m_channels.size()), PWXTextHeaderSize)};
+}
+
+SteppedPoll::Reply PWXPoll::TakeReply(const DriverCall&, int, QByteArrayView received, ScanRecord record)
+{
+    if (received.startsWith("pwx")) {
+        // A text, such as a refusal.
+        const auto header = received.size() >= PWXTextHeaderSize ? ParsePWXTextHeader(received) : std::nullopt;
+        return header && received.size() >= PWXTextHeaderSize + header->length ? Reply::Misfit : Reply::Incomplete;
+    }
+    const qsizetype size = HeaderSize + ValueSize * std::ssize(m_channels);
+    if (received.size() < size)
+        return Reply::Incomplete;
+    std::uint16_t crc = 0;
+    NumberScanner scanner(received.first(HeaderSize));
+    if (!scanner.Skip("gd") || !scanner.ReadHex(crc) ||
+        crc != ComputeCrc16(received.sliced(HeaderSize, size - HeaderSize)))
+        return Reply::Invalid;
+    TakeValues(received.sliced(HeaderSize), record);
+    return Reply::TakenLast;
+}
+
+void PWXPoll::TakeValues(QByteArrayView values, ScanRecord record)
+{
+    m_changed.clear();
+    for (int channel = 0; channel < std::ssize(m_channels); ++channel) {
+        const double value = qFromLittleEndian<double>(values.data() + static_cast<qsizetype>(channel) * ValueSize);
+        const ValueStatus status = PWXClassifyValue(value);
+        const DeviceScanValue taken{status, status == ValueStatus::Valid ? static_cast<float>(value) : 0};
+        const DeviceScanValue before = std::exchange(m_values[channel], taken);
+        if (m_channels[channel].isTrigger && before.status == ValueStatus::Valid && before.value != taken.value)
+            m_changed.push_back(channel + 1);
+        SetScanValue(record, channel, taken.status, taken.value);
+    }
+}
+
+void PWXPoll::ScanDone(const DriverCall& call)
+{
+    StartTriggerScript(m_settings.triggerScript, m_changed);
+    const bool hasGap = std::exchange(m_connectionFailed, false) || HasMissedScans();
+    if (!hasGap || !IsGapFillingAfterReconnectOn())
+        return;
+    const double lastData = LastDeliveryTime() > 0 ? LastDeliveryTime() : m_start;
+    GapDownloader::Of(call.device.type)
+        ->Queue(call.index, {lastData - GapLead, GetLocalTimeSeconds() + GapTail}, GapTail);
+}
+
+void PWXPoll::KeepAlive(const DriverCall& call)
+{
+    const DeviceInterfaceData& device = call.device;
+    if (device.requestBusy != 0) {
+        const QByteArrayView received(device.scanBuffer.data(), std::max(PollDeviceReceiveBuffer(call.index), 0));
+        const int announced = received.size() < KeepAliveHeader
+                                  ? MostKeepAliveData
+                                  : qFromLittleEndian<std::uint16_t>(received.data() + KeepAliveCountOffset);
+        if (received.size() >= KeepAliveHeader + std::min(announced, MostKeepAliveData))
+            return EndKeepAlive(call);
+        if (GetPerformanceSeconds() - m_lastAccess <= device.timeout)
+            return;
+        if (device.requestBusy < KeepAliveRequests)
+            return SendKeepAlive(call);
+        EndKeepAlive(call);
+        m_connectionFailed = true;
+        ReconnectDevice(call.index);
+        return;
+    }
+    const bool isIdle = GetPerformanceSeconds() - m_lastAccess >= IdleSeconds && !device.selected &&
+                        device.onlineSuspendCount == 0 && device.openState == OpenState::Open &&
+                        device.interfaceType == InterfaceType::ETHERNET;
+    if (isIdle && SelectDevice(call.index) == OpenResult::Ok)
+        SendKeepAlive(call);
+}
+
+void PWXPoll::SendKeepAlive(const DriverCall& call)
+{
+    FlushDeviceInput(call.index);
+    WriteDeviceBytes(call.index, KeepAliveRequest, true);
+    call.own.scanBuffer.resize(KeepAliveHeader + MostKeepAliveData);
+    SetDeviceReceiveBuffer(call.index, call.own.scanBuffer);
+    call.own.requestBusy = call.device.requestBusy + 1;
+    m_lastAccess = GetPerformanceSeconds();
+}
+
+void PWXPoll::EndKeepAlive(const DriverCall& call)
+{
+    SetDeviceReceiveBuffer(call.index, {});
+    DeselectDevice(call.index);
+    call.own.requestBusy = 0;
+    m_lastAccess = GetPerformanceSeconds();
+}

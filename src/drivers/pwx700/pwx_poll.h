@@ -1,0 +1,32 @@
+#pragma once
+
+#include "drivers/kit/stepped_poll.h"
+#include "drivers/pwx700/pwx_settings.h"
+
+/// Fetches the present values of all channels. Once the logger answers again after a failure, it queues the download of
+/// what was missed.
+class PWXPoll : public SteppedPoll {
+public:
+    explicit PWXPoll(const PWXConfig& settings);
+
+    /// One step of the exchange that keeps an idle connection open.
+    void KeepAlive(const DriverCall& call);
+
+private:
+    Request MakeRequest(const DriverCall& call, int number) override;
+    Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override;
+    void ScanDone(const DriverCall& call) override;
+
+    void TakeValues(QByteArrayView values, ScanRecord record);
+    void SendKeepAlive(const DriverCall& call);
+    void EndKeepAlive(const DriverCall& call);
+
+    const PWXConfig& m_settings; ///< Of the device, which keeps them during the measurement.
+    const std::vector<PWXChannelInfo> m_channels;
+    const double m_start;
+    QByteArray m_request;
+    std::vector<DeviceScanValue> m_values; ///< Of the last scan.
+    std::vector<int> m_changed;            ///< The trigger channels with a new value, from 1.
+    bool m_connectionFailed = false;       ///< Found between two scans.
+    double m_lastAccess;
+};
