@@ -24,6 +24,7 @@
 #include "drivers/standard_recorder/recorder_driver.h"
 #include "drivers/topass/topass_driver.h"
 #include "drivers/universal/universal_driver.h"
+#include "drivers/wits/wits_driver.h"
 #include "drivers/wt/wt_driver.h"
 
 #include <utility>
@@ -56,6 +57,7 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<TestDriver>());
     RegisterDriver(std::make_shared<ToPassDriver>());
     RegisterDriver(std::make_shared<UniversalDriver>());
+    RegisterDriver(std::make_shared<WITSDriver>());
     RegisterDriver(std::make_shared<WTDriver>());
     RegisterDriver(std::make_shared<YRecorderDriver>());
 }

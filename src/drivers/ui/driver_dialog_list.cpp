@@ -22,6 +22,7 @@
 #include "drivers/standard_recorder/ui/std_channel_setup_dialog.h"
 #include "drivers/topass/ui/topass_device_dialog.h"
 #include "drivers/universal/ui/ad_device_dialog.h"
+#include "drivers/wits/ui/wits_device_dialog.h"
 #include "drivers/wt/ui/wt_setup_dialogs.h"
 #include "engine/devices/table/device_type_rules.h"
 
@@ -77,5 +78,6 @@ void RegisterAllDriverDialogs()
     RegisterKE3706Dialogs();
     RegisterM300Dialogs();
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::TOPASS}, RunDialog<DialogToPassDevice>);
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::WITS}, RunDialog<DialogWITSDevice>);
     RegisterWTDialogs();
 }

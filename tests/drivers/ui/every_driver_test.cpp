@@ -10,6 +10,7 @@
 #include "drivers/modbus/modbus_driver.h"
 #include "drivers/ui/driver_dialog_list.h"
 #include "drivers/universal/universal_driver.h"
+#include "drivers/wits/wits_driver.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/driver_registry.h"
 #include "engine/devices/config/config_text.h"
@@ -43,6 +44,9 @@ void Equip(DeviceInterfaceData& device)
 {
     if (device.type == DeviceType::MODBUS) {
         ModbusDriver::SettingsOf(device).readList.resize(device.channels = 2);
+    } else if (device.type == DeviceType::WITS) {
+        WITSDriver::SettingsOf(device).readItems = {{.code = 108}, {.code = 110}};
+        device.channels = 2;
     } else if (device.type == DeviceType::ALLDRV) {
         auto& lines = UniversalDriver::SettingsOf(device).commands;
         lines[0].type = ADLineType::Send;
