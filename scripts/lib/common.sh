@@ -25,7 +25,13 @@ install_node_peers() {
     command -v npm >/dev/null || install_packages <(printf '%s\n' nodejs npm)
     mkdir -p "$target"
     cp "$source"/package*.json "$target"
-    (cd "$target" && npm ci --ignore-scripts --no-audit --no-fund --loglevel error)
+    (
+        cd "$target"
+        npm ci --ignore-scripts --no-audit --no-fund --loglevel error
+        # The S7 server is a library that is compiled here, against the headers that come with Debian's npm.
+        npm_config_build_from_source=true npm_config_nodedir=/usr JOBS=${JOBS:-$(nproc)} \
+            npm rebuild node-snap7 --loglevel error
+    )
     cp "$source/package-lock.json" "$target/installed-lock.json"
 }
 

@@ -19,6 +19,7 @@
 #include "drivers/or_recorder/or_driver.h"
 #include "drivers/pc_link/pc_link_driver.h"
 #include "drivers/pwx700/pwx_driver.h"
+#include "drivers/s7/s7_driver.h"
 #include "drivers/simulated/test_driver.h"
 #include "drivers/smart_dac/smart_dac_driver.h"
 #include "drivers/standard_recorder/recorder_driver.h"
@@ -53,6 +54,7 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<ORDriver>());
     RegisterDriver(std::make_shared<PCLinkDriver>());
     RegisterDriver(std::make_shared<PWXDriver>());
+    RegisterDriver(std::make_shared<S7Driver>());
     RegisterDriver(std::make_shared<SmartDacDriver>());
     RegisterDriver(std::make_shared<TestDriver>());
     RegisterDriver(std::make_shared<ToPassDriver>());

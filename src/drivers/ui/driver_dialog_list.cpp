@@ -18,6 +18,7 @@
 #include "drivers/opc_da/ui/opc_da_device_dialog.h"
 #include "drivers/opc_ua/ui/opc_ua_device_dialog.h"
 #include "drivers/pwx700/ui/pwx_device_dialog.h"
+#include "drivers/s7/ui/s7_device_dialog.h"
 #include "drivers/smart_dac/ui/smart_dac_device_dialog.h"
 #include "drivers/standard_recorder/ui/std_channel_setup_dialog.h"
 #include "drivers/topass/ui/topass_device_dialog.h"
@@ -62,6 +63,7 @@ void RegisterAllDriverDialogs()
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::OPCUA}, [](const DriverCall& call) {
         return DialogOpcUADevice(call.index, call.block).DoModal() == IdOk;
     });
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::S7}, RunDialog<DialogS7Device>);
     RegisterDarwinDialogs();
     RegisterYRecorderDialogs();
     RegisterKeyDriverDialogs();

@@ -6,6 +6,7 @@
 //     const int index = AddModbusDevice(user, server.Port(), {.count = 2, .address = 40001});
 //     const auto project = StartProjectWith(user, index, program.example.Path("Boiler.pro"));
 
+#include "drivers/kit/ui/insert_channels_dialog.h"
 #include "drivers/modbus/ui/modbus_device_dialog.h"
 #include "drivers/modbus/ui/modbus_list_ctrl.h"
 #include "features/device_manager/ui/device_manager.h"
@@ -27,9 +28,9 @@ struct RegisterRun {
 inline DialogDriver::Step InsertRun(const RegisterRun& run)
 {
     return [run](QWidget& dialog) {
-        Type(dialog, DialogModbusInsertChannels::IdCount, QString::number(run.count));
-        Type(dialog, DialogModbusInsertChannels::IdAddress, QString::number(run.address));
-        Choose(dialog, DialogModbusInsertChannels::IdFormat, run.format);
+        Type(dialog, DialogInsertChannels::IdCount, QString::number(run.count));
+        Type(dialog, DialogInsertChannels::IdAddress, QString::number(run.address));
+        Choose(dialog, DialogInsertChannels::IdFormat, run.format);
         Click(dialog, IdOk);
     };
 }

@@ -3,6 +3,7 @@
 #include "common/numbers/number_text.h"
 #include "common/texts.h"
 #include "drivers/kit/texts.h"
+#include "drivers/kit/ui/insert_channels_dialog.h"
 #include "drivers/modbus/ui/texts.h"
 #include "workbench/texts.h"
 
@@ -12,7 +13,6 @@ using Column = ModbusListCtrl::Column;
 using enum ModbusListCtrl::Column;
 
 constexpr char NoValue[] = "---";
-constexpr int MostNewChannels = 256;
 constexpr int HighestAddress = 999999;
 constexpr int FirstOutputAddress = 1;
 
@@ -229,19 +229,10 @@ void ModbusListCtrl::ChangeMarked(const std::function<void(ModbusChannelInfo&)>&
     }
 }
 
-int ModbusListCtrl::FirstMarkedRow() const
-{
-    int row = 0;
-    while (row < GetItemCount() && !IsMarked(row))
-        ++row;
-    return row;
-}
-
 void ModbusListCtrl::InsertChannels()
 {
     CommitEdit();
-    DialogModbusInsertChannels dialog;
-    ModbusChannelInfo& entry = dialog.first;
+    ModbusChannelInfo entry;
     if (m_entries.empty()) {
         entry.format = ModbusFormat::FLOAT;
         if (m_direction == Direction::Write)
@@ -250,12 +241,14 @@ void ModbusListCtrl::InsertChannels()
         const ModbusChannelInfo& last = m_entries.back();
         entry = {.address = last.address + last.RegisterCount(), .format = last.format, .isSigned = last.isSigned};
     }
+    DialogInsertChannels dialog(entry.address, static_cast<int>(entry.format), LookOf(Type).choices);
     if (dialog.DoModal() != IdOk)
         return;
 
-    using enum DialogModbusInsertChannels::Position;
-    int row = dialog.position == AtStart ? 0 : dialog.position == BeforeMarked ? FirstMarkedRow() : GetItemCount();
+    entry.address = dialog.address;
+    entry.format = static_cast<ModbusFormat>(dialog.format);
     entry.isSigned &= HasValue(entry, Sign);
+    int row = dialog.RowIn(*this);
     for (int made = 0; made < dialog.count; ++made, entry.address += entry.RegisterCount())
         m_entries.insert(m_entries.begin() + row++, entry);
     Fill();
@@ -266,17 +259,4 @@ void ModbusListCtrl::DeleteMarkedChannels()
     CommitEdit();
     EraseMarked(m_entries);
     Fill();
-}
-
-DialogModbusInsertChannels::DialogModbusInsertChannels() : XDialog("Insert channels")
-{
-    Body().Number(IdCount, "Number of channels:", count).Range(1, MostNewChannels);
-    Body()
-        .Group("Position")
-        .Radios({}, position,
-                {{IdAtStart, "Before first channel"},
-                 {IdBeforeMarked, "Before first marked channel"},
-                 {IdAtEnd, "After last channel"}});
-    Body().Number(IdAddress, "Start address:", first.address).Range(0, HighestAddress);
-    Body().Choice(IdFormat, "Data format:", first.format, LookOf(Type).choices);
 }

@@ -2,7 +2,6 @@
 
 #include "drivers/kit/ui/marked_list_ctrl.h"
 #include "drivers/modbus/modbus_settings.h"
-#include "toolkit/dialogs/x_dialog.h"
 
 /// Shows the read list or the write list of a Modbus device, and writes every edit into it at once. A click on a
 /// heading sets that column in all marked rows. GUI thread.
@@ -44,34 +43,9 @@ private:
     bool HasValue(const ModbusChannelInfo& entry, Column column) const;
     void SetChoice(ModbusChannelInfo& entry, Column column, int choice) const;
     void ChangeMarked(const std::function<void(ModbusChannelInfo&)>& change);
-    int FirstMarkedRow() const;
 
     const Direction m_direction;
     const std::vector<Column> m_columns;
     std::vector<ModbusChannelInfo>& m_entries;
     const bool m_readOnly;
-};
-
-/// Asks for a run of entries with consecutive addresses. Set the fields, and read them after IdOk.
-class DialogModbusInsertChannels : public XDialog {
-public:
-    enum : int {
-        IdCount = 3219,
-        IdAtStart = 2971,
-        IdBeforeMarked = 3797,
-        IdAtEnd = 2973,
-        IdAddress = 3018,
-        IdFormat = 3532
-    };
-    enum class Position {
-        AtStart,
-        BeforeMarked,
-        AtEnd
-    };
-
-    DialogModbusInsertChannels();
-
-    int count = 1;
-    Position position = Position::AtEnd;
-    ModbusChannelInfo first;
 };

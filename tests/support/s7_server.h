@@ -1,0 +1,55 @@
+#pragma once
+
+#include "drivers/s7/client/s7_client.h"
+#include "platform/io/fixed_ports.h"
+#include "support/child_process.h"
+#include "support/peers.h"
+
+#include <QCoreApplication>
+
+#include <gtest/gtest.h>
+#include <optional>
+
+/// An S7 PLC on loopback, made of software that shares no code with the program. Clients reach it at their usual port.
+class S7PlcServer {
+public:
+    S7PlcServer() : m_port(TcpPeer().Port()), m_moved(s7::Client::Port, m_port) { Start(); }
+
+    void Start()
+    {
+        m_process.emplace("node", QStringList{QCoreApplication::applicationDirPath() + "/s7_server.js",
+                                              QString::number(m_port), QString::number(TcpPeer().Port())});
+        // scripts/test installs its library.
+        ASSERT_EQ(m_process->ReadLine(), "ready");
+    }
+    void Stop() { m_process.reset(); }
+
+    /// The areas are I, O, M and D, the data block 1.
+    void Set(char area, int address, const QByteArray& hex)
+    {
+        Ask(QByteArray("set ") + area + ' ' + QByteArray::number(address) + ' ' + hex);
+    }
+    QByteArray Get(char area, int address, int length)
+    {
+        return Ask(QByteArray("get ") + area + ' ' + QByteArray::number(address) + ' ' + QByteArray::number(length));
+    }
+    /// Since the last call.
+    int RequestCount() { return Ask("requests").toInt(); }
+    /// How often the clock was set, as far as the other calls have come by it.
+    int ClockCount() const { return m_clockCount; }
+
+private:
+    QByteArray Ask(const QByteArray& command)
+    {
+        m_process->Process().write(command + '\n');
+        QByteArray line = m_process->ReadLine();
+        for (; !line.isEmpty() && !line.startsWith("= "); line = m_process->ReadLine())
+            m_clockCount += line == "clock";
+        return line.mid(2);
+    }
+
+    const int m_port;
+    platform::MovedPort m_moved;
+    std::optional<ChildProcess> m_process;
+    int m_clockCount = 0;
+};
