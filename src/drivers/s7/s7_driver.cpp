@@ -212,6 +212,8 @@ DriverAnswer S7Driver::GetDeviceInfo(const DriverCall& call)
     S7Session* session = SessionOf(call.device);
     if (!opened || !session)
         return opened ? DEV_STATUS_ERROR : opened.FailureStatus();
+    if (!session->WaitForConnect())
+        return FailWith(session->Error());
     const S7DeviceInfo& settings = SettingsOf(call.own);
     QString serial;
     if (!settings.IsNewFamily()) {
@@ -239,7 +241,8 @@ DriverAnswer S7Driver::PrepareMeasurement(const DriverCall& call)
     const S7DeviceInfo& settings = SettingsOf(call.own);
     const DeviceStatus status = OpenWithScanRecords(call, {.channels = static_cast<int>(settings.readChannels.size())});
     S7Session* session = SessionOf(call.device);
-    if (status != DEV_STATUS_CONTINUE || !session)
+    // An output may just have opened the device.
+    if (status != DEV_STATUS_CONTINUE || !session || !session->WaitForConnect())
         return DEV_STATUS_ERROR;
     session->Prepare(settings);
     if (!settings.IsNewFamily()) {

@@ -16,7 +16,6 @@ namespace {
 
 constexpr QSize ListSize(930, 220);
 constexpr int HighestSlot = 31;
-constexpr int HighestStation = 126;
 constexpr int PositionLength = 5;
 
 } // namespace
@@ -55,7 +54,7 @@ void DialogS7Device::AddConnection(Form form)
     settings.Number(IdCpuSlot, "CPU slot:", m_settings.cpuSlot).Range(0, HighestSlot);
     settings.Choice(IdProtocol, "Protocol:", m_settings.protocol, {"TCPIP", "NetLink", "NetLinkPro"})
         .VisibleIf(onNetwork);
-    settings.Number(IdMpiAddress, "MPI address:", m_settings.mpiAddress).Range(0, HighestStation);
+    settings.Number(IdMpiAddress, "MPI address:", m_settings.mpiAddress).Range(0, LastStation);
     settings
         .Choice(IdBaudRate, "Baud rate:", m_settings.baudRate,
                 {"Auto", "9,6", "19,2", "45,45", "93,74", "*187,5", "500", "1500", "3000", "6000", "12000"})
