@@ -115,7 +115,7 @@ std::vector<s7::WriteItem> TakeItems(const S7Channels& channels, DeviceOutputInf
 OutputProgress StepOutputs(const DriverCall& call, DeviceOutputInfo& job)
 {
     S7Session* session = SessionOf(call.device);
-    if (!session || call.device.EffectiveSuspendMode() == SuspendMode::Suspended)
+    if (!session || call.device.EffectiveSuspendMode() != SuspendMode::Running)
         return OutputProgress::Failed;
     if (!job.awaitingAnswer) {
         bool hasMisfit = false;
@@ -165,7 +165,7 @@ DriverAnswer S7Driver::Open(const DriverCall& call)
         session->BeginOpen();
         return DEV_STATUS_CONTINUE;
     }
-    auto session = std::make_unique<S7Session>(ConnectOptionsOf(call.device, settings));
+    auto session = std::make_unique<S7Session>(call.index, ConnectOptionsOf(call.device, settings));
     // For outputs outside a measurement, perhaps on the measurement thread. Their job waits for the connection.
     const bool isForOutputs = call.device.busyMark && !call.device.inUse;
     if (!isForOutputs && !session->WaitForConnect())

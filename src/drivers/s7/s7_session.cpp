@@ -4,6 +4,7 @@
 #include "common/log/log.h"
 #include "common/time/clock.h"
 #include "drivers/s7/s7_values.h"
+#include "engine/devices/table/device_table.h"
 #include "platform/process.h"
 
 using namespace std::chrono_literals;
@@ -34,8 +35,9 @@ bool CheckResults(const std::vector<s7::ItemResult>& results, const char* step)
 
 } // namespace
 
-S7Session::S7Session(s7::ConnectOptions options)
-    : m_options(std::move(options)), m_thread([this](const std::stop_token& stop) { Serve(stop); })
+S7Session::S7Session(int deviceIndex, s7::ConnectOptions options)
+    : m_deviceIndex(deviceIndex), m_options(std::move(options)),
+      m_thread([this](const std::stop_token& stop) { Serve(stop); })
 {
 }
 
@@ -134,7 +136,8 @@ void S7Session::Serve(const std::stop_token& stop)
 
 bool S7Session::IsConnectDue() const
 {
-    return m_link == Link::Connecting || (m_link == Link::Lost && GetPerformanceSeconds() >= m_reconnectTime);
+    return m_link == Link::Connecting || (m_link == Link::Lost && GetPerformanceSeconds() >= m_reconnectTime &&
+                                          GetDevice(m_deviceIndex).EffectiveSuspendMode() == SuspendMode::Running);
 }
 
 void S7Session::Connect(s7::Client& client)

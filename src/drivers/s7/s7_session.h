@@ -11,7 +11,7 @@
 #include <thread>
 
 /// What an open device holds: a thread that owns the connection and talks to the PLC, so that nobody else waits. After
-/// a loss it connects again by itself. Any thread, unless told otherwise.
+/// a loss it connects again by itself, unless the device is suspended. Any thread, unless told otherwise.
 class S7Session : public DriverData {
 public:
     enum class TaskState {
@@ -25,7 +25,7 @@ public:
     using Task = std::function<bool(s7::Client&)>;
 
     /// Begins to connect.
-    explicit S7Session(s7::ConnectOptions options);
+    S7Session(int deviceIndex, s7::ConnectOptions options);
 
     bool HasTriedToConnect() const;
     bool IsConnected() const;
@@ -81,6 +81,7 @@ private:
     void RunTasks(s7::Client& client);
     bool IsConnectDue() const;
 
+    const int m_deviceIndex;
     const s7::ConnectOptions m_options;
 
     mutable std::mutex m_mutex;

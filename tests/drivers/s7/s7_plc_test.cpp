@@ -3,6 +3,7 @@
 #include "drivers/s7/s7_driver.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/communication_test.h"
+#include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/last_device_error.h"
@@ -232,6 +233,17 @@ TEST_F(S7, APlcThatRestartsLeavesAMarkedGapAndNoOtherDeviceLosesAScan)
     plc.Start();
     plc.Set('D', 0, "0009");
     ASSERT_TRUE(RunUntil([&] { return scan.IsValid() && scan.value == 9; }));
+
+    // One that is suspended meanwhile is left alone until it is resumed.
+    plc.Stop();
+    ASSERT_TRUE(RunUntil([&] { return !scan.IsValid(); }));
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Skipped));
+    plc.Start();
+    ASSERT_TRUE(RunUntil([&, scans = project->run.scanCount + 30] { return project->run.scanCount >= scans; }));
+    EXPECT_EQ(plc.RequestCount(), 0);
+    plc.Set('D', 0, "000a");
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Running));
+    ASSERT_TRUE(RunUntil([&] { return scan.IsValid() && scan.value == 10; }));
     engine.Stop(*project);
     for (const DecodedBlock& block :
          DataFileDecoder({.channels = 2}).Decode(ReadTestFile(TestPath("Plant.dat"))).blocks)
