@@ -22,8 +22,10 @@
 #include "drivers/s7/s7_driver.h"
 #include "drivers/simulated/test_driver.h"
 #include "drivers/smart_dac/smart_dac_driver.h"
+#include "drivers/sms_receiver/sms_driver.h"
 #include "drivers/standard_recorder/recorder_driver.h"
 #include "drivers/topass/topass_driver.h"
+#include "drivers/umb/umb_driver.h"
 #include "drivers/universal/universal_driver.h"
 #include "drivers/wits/wits_driver.h"
 #include "drivers/wt/wt_driver.h"
@@ -56,8 +58,10 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<PWXDriver>());
     RegisterDriver(std::make_shared<S7Driver>());
     RegisterDriver(std::make_shared<SmartDacDriver>());
+    RegisterDriver(std::make_shared<SMSDriver>());
     RegisterDriver(std::make_shared<TestDriver>());
     RegisterDriver(std::make_shared<ToPassDriver>());
+    RegisterDriver(std::make_shared<UMBDriver>());
     RegisterDriver(std::make_shared<UniversalDriver>());
     RegisterDriver(std::make_shared<WITSDriver>());
     RegisterDriver(std::make_shared<WTDriver>());

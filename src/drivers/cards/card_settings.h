@@ -69,12 +69,3 @@ struct CardInput {
 
 /// In the order of the scan record.
 std::vector<CardInput> ListCardInputs(std::span<const Card> cards);
-
-/// A driver's settings as lines.
-template <class Settings>
-QByteArray FormatLocalLines(const Settings& settings)
-{
-    LocalLinesWriter writer;
-    settings.Write(writer);
-    return writer.Bytes();
-}

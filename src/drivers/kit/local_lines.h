@@ -28,6 +28,15 @@ private:
     QByteArray m_bytes;
 };
 
+/// A driver's settings as lines.
+template <class Settings>
+QByteArray FormatLocalLines(const Settings& settings)
+{
+    LocalLinesWriter writer;
+    settings.Write(writer);
+    return writer.Bytes();
+}
+
 /// Takes CR LF and LF alike. Past the end it gives empty lines, so that a short text leaves the defaults.
 class LocalLinesReader : public TextCursor {
 public:

@@ -11,6 +11,7 @@ inline constexpr Text SecondaryAddressAlreadyUsed{1450, "The secondary address i
 inline constexpr Text ProgramModuleAddress{1568, "This will program a new ip address to the ethernet module!!!"};
 inline constexpr Text LoadSetupTitle{2412, "Load setup"};
 inline constexpr Text InsertLinesAt{2413, "Insert lines (position,count)"};
+inline constexpr Text Length{3131, "Length"};
 inline constexpr Text ReadChannelsTab{2497, "Read channels"};
 inline constexpr Text WriteChannelsTab{2498, "Write channels"};
 inline constexpr Text DuplicatedReadChannelName{3385, "Line %d: Duplicated read channel name <%s>"};

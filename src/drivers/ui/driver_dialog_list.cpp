@@ -20,8 +20,10 @@
 #include "drivers/pwx700/ui/pwx_device_dialog.h"
 #include "drivers/s7/ui/s7_device_dialog.h"
 #include "drivers/smart_dac/ui/smart_dac_device_dialog.h"
+#include "drivers/sms_receiver/ui/sms_device_dialog.h"
 #include "drivers/standard_recorder/ui/std_channel_setup_dialog.h"
 #include "drivers/topass/ui/topass_device_dialog.h"
+#include "drivers/umb/ui/umb_device_dialog.h"
 #include "drivers/universal/ui/ad_device_dialog.h"
 #include "drivers/wits/ui/wits_device_dialog.h"
 #include "drivers/wt/ui/wt_setup_dialogs.h"
@@ -75,6 +77,8 @@ void RegisterAllDriverDialogs()
     RegisterDXDialogs();
     RegisterGLDialogs();
     RegisterPWXDialogs();
+    RegisterSMSDialogs();
+    RegisterUMBDialogs();
     RegisterHP34970Dialogs();
     RegisterKE2700Dialogs();
     RegisterKE3706Dialogs();

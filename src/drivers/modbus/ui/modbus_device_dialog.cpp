@@ -51,13 +51,6 @@ std::optional<ModbusSettings> ReadSetupFile(const QString& path)
     return settings;
 }
 
-QByteArray SetupDataOf(const ModbusSettings& settings)
-{
-    LocalLinesWriter writer;
-    settings.Write(writer);
-    return writer.Bytes();
-}
-
 bool DifferInReading(const ModbusSettings& first, const ModbusSettings& second)
 {
     const auto meaning = [](const ModbusChannelInfo& entry) {
@@ -240,7 +233,7 @@ void DialogModbusDevice::LoadSetup()
 void DialogModbusDevice::SaveSetup()
 {
     if (SaveFields())
-        SaveSetupDataAs(index, SetupDataOf(m_settings));
+        SaveSetupDataAs(index, FormatLocalLines(m_settings));
 }
 
 void DialogModbusDevice::PrepareTest()
@@ -282,7 +275,7 @@ void DialogModbusDevice::StoreSettings()
     if (IsFifoOffered() && stored.useFifo)
         device.timeout = stored.samplePeriod * SamplePeriodsPerTimeout;
     if (TheAuditTrail().IsActive() && DifferInReading(stored, m_oldSettings))
-        ArchiveSetupData(index, SetupDataOf(stored));
+        ArchiveSetupData(index, FormatLocalLines(stored));
 }
 
 void DialogModbusDevice::OnCancel()

@@ -1,6 +1,7 @@
 #include "drivers/universal/ui/ad_command_rows.h"
 
 #include "common/texts.h"
+#include "drivers/kit/texts.h"
 #include "drivers/universal/ad_editing.h"
 #include "drivers/universal/ui/ad_option_dialogs.h"
 #include "drivers/universal/ui/texts.h"
@@ -143,8 +144,7 @@ void ADCommandRows::AddRow(QGridLayout& grid, int row)
     controls.name = addEntry(ids.nameLabel, ids.name, NameLabelColumn,
                              {Caption(text::ScalingNameColumn), Caption(text::ADStartChannel)}, LongestName);
     controls.start = addEntry(ids.startLabel, ids.start, StartLabelColumn, {Caption(text::Start)}, LongestPosition);
-    controls.length =
-        addEntry(ids.lengthLabel, ids.length, LengthLabelColumn, {Caption(text::ADLength)}, LongestLength);
+    controls.length = addEntry(ids.lengthLabel, ids.length, LengthLabelColumn, {Caption(text::Length)}, LongestLength);
     controls.unit = addEntry(ids.unitLabel, ids.unit, UnitLabelColumn,
                              {Caption(text::Unit), Caption(text::ADEndChannel)}, LongestName);
     controls.options = Place(grid, new XButton("Options..."), ids.options, row, OptionsColumn);
@@ -174,7 +174,7 @@ void ADCommandRows::ShowRow(int row)
     const QString nameCaption = evaluates ? Caption(isSeries ? text::ADStartChannel : text::ScalingNameColumn) : "";
     controls.name.Show(evaluates || line.type == ADLineType::Wait, nameCaption, texts.name);
     controls.start.Show(evaluates, hasParameters ? "P1:" : Caption(text::Start), texts.start);
-    controls.length.Show(evaluates, hasParameters ? "P2:" : Caption(text::ADLength), texts.length);
+    controls.length.Show(evaluates, hasParameters ? "P2:" : Caption(text::Length), texts.length);
     controls.unit.Show(evaluates, Caption(isSeries ? text::ADEndChannel : text::Unit), texts.unit);
     controls.options->setVisible(line.type == ADLineType::Send || line.type == ADLineType::Receive || isSeries ||
                                  (evaluates && libraryEvaluates));

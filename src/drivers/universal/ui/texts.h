@@ -19,7 +19,6 @@ inline constexpr Text ADTagStart{3080, "Tag start"};
 inline constexpr Text ADTagEnd{3081, "Tag end"};
 inline constexpr Text ADTagWithoutPattern{
     3082, "Error in tag list line %d: Tag start and stop identifier must not be empty!"};
-inline constexpr Text ADLength{3131, "Length"};
 inline constexpr Text ADNoTestCommand{
     3326, "Now test command string defined! Only basic interface test without communication is possible!"};
 inline constexpr Text ADHelpTopic{3393, "AllDrv"};

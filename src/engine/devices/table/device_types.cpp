@@ -1,4 +1,5 @@
 #include "engine/devices/table/device_types.h"
+#include "engine/devices/table/sms_receiver_type.h"
 
 #include <QRegularExpression>
 
@@ -204,6 +205,7 @@ const DeviceTypeInfo DeviceTypes[] = {
     {PyroSpot, "PyroSpot", PyroSpot, "PYS"},
     {PWX700, "PWX700", PWX700, "PWX700"},
     {MQTT, "MQTT", MQTT, "MQTT"},
+    {SMSReceiverType, "SMSDRV", SMSReceiverType, "SMS"},
 };
 
 constexpr std::array InterfaceTypeNames = {"COMPORT", "GPIB",     "INTERN", "NOPORT", "RS422A",

@@ -29,6 +29,7 @@
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/menus/command_registry.h"
 #include "toolkit/style/control_look.h"
+#include "workbench/dialogs/texts.h"
 #include "workbench/texts.h"
 
 #include <QBoxLayout>
@@ -343,7 +344,7 @@ void ConfigView::OnCustomButton(int button)
 
 void ConfigView::OnSearch()
 {
-    InputPrompt prompt{.caption = text::GridSearchText,
+    InputPrompt prompt{.caption = text::SearchText,
                        .maxLength = MaxSearchLength,
                        .choices = m_search.History(),
                        .hint = LoadResourceText(text::GridSearchHint)};

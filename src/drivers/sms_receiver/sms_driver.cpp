@@ -1,0 +1,106 @@
+#include "drivers/sms_receiver/sms_driver.h"
+
+#include "common/log/log.h"
+#include "common/texts.h"
+#include "drivers/kit/device_channels.h"
+#include "drivers/kit/recorder/recorder_exchange.h"
+#include "drivers/sms_receiver/sms_modem.h"
+#include "drivers/sms_receiver/sms_poll.h"
+#include "drivers/sms_receiver/texts.h"
+#include "engine/devices/connection/device_connection.h"
+#include "engine/devices/connection/network_links.h"
+#include "engine/devices/last_device_error.h"
+
+namespace {
+
+constexpr int DefaultPort = 502;
+constexpr double DefaultTimeout = 5;
+constexpr double ReopenGapSeconds = 1;
+constexpr double PortWaitSeconds = 5;
+
+SMSPoll* PollOf(const DeviceInterfaceData& device)
+{
+    return dynamic_cast<SMSPoll*>(device.driverRuntime.get());
+}
+
+} // namespace
+
+SMSDriver::SMSDriver() : DriverWithSettings("SMSDriver", {SMSReceiverType}) {}
+
+DriverAnswer SMSDriver::SetDefaults(const DriverCall& call)
+{
+    PresetDeviceNetworkAddress(call.index);
+    DeviceSettings& device = call.ChangeSettings();
+    device.channels = 0;
+    device.secAddress = 0;
+    device.address = DefaultPort;
+    device.timeout = DefaultTimeout;
+    return DriverWithSettings::SetDefaults(call);
+}
+
+DriverAnswer SMSDriver::GetChannelNames(const DriverCall& call)
+{
+    call.own.channelNames.clear();
+    for (const SMSDRVChannelInfo& channel : SettingsOf(call.own).channels)
+        call.own.channelNames += channel.name;
+    call.ChangeSettings().channels = static_cast<int>(call.device.channelNames.size());
+    call.own.reopenGap = ReopenGapSeconds;
+    call.own.suspendSupported = true;
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer SMSDriver::TestDevice(const DriverCall& call)
+{
+    WriteTrace("TestDeviceConnection", call.device.name);
+    bool isRefused = false;
+    const DeviceStatus status = TestOpenedDevice(call, [&] {
+        const std::optional<QByteArray> answer = PrepareSMSModem(call.index);
+        isRefused = answer && !answer->contains("OK");
+        if (isRefused) {
+            WriteTrace(QString::fromLatin1(*answer), call.device.name);
+            SetLastDeviceError(LoadResourceText(text::ModemInitialisationFailed));
+        }
+        return answer && !isRefused;
+    });
+    return isRefused ? DEV_STATUS_EXCEPTION : status;
+}
+
+DriverAnswer SMSDriver::GetDeviceInfo(const DriverCall& call)
+{
+    if (call.device.deviceInfoRead)
+        return DEV_STATUS_CONTINUE;
+    call.own.lastStatus = DEV_STATUS_CONTINUE;
+    call.own.channelInfo.clear();
+    for (const SMSDRVChannelInfo& channel : SettingsOf(call.own).channels) {
+        DeviceChannelInfo info = MakeChannelInfo(channel.name, channel.unit);
+        info.decimals = channel.decimals;
+        call.own.channelInfo.push_back(std::move(info));
+    }
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer SMSDriver::PrepareMeasurement(const DriverCall& call)
+{
+    if (call.device.openState != OpenState::Closed && PollOf(call.device))
+        return DEV_STATUS_CONTINUE;
+    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
+        return DEV_STATUS_ERROR;
+    if (SelectDevice(call.index, PortWaitSeconds) == OpenResult::Ok) {
+        if (PrepareSMSModem(call.index))
+            AskSMSModem(call.index, "AT+CMGD=0,4");
+        DeselectDevice(call.index);
+    }
+    call.own.driverRuntime = std::make_unique<SMSPoll>(call, SettingsOf(call.own));
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer SMSDriver::GetData(const DriverCall& call)
+{
+    SMSPoll* const poll = PollOf(call.device);
+    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
+}
+
+DriverAnswer SMSDriver::EndMeasurement(const DriverCall& call)
+{
+    return CloseAndFreeScanRecords(call);
+}

@@ -1,0 +1,60 @@
+#include "drivers/sms_receiver/sms_settings.h"
+
+#include "common/format.h"
+#include "common/numbers/number_scanner.h"
+#include "common/strings/stored_text.h"
+#include "drivers/kit/local_lines.h"
+
+namespace {
+
+constexpr int LinesPerChannel = 6;
+
+} // namespace
+
+std::optional<float> SMSDRVChannelInfo::FindValue(const QString& sender, const QString& message) const
+{
+    if (!senderId.isEmpty() && !sender.contains(senderId) && !message.contains(senderId, Qt::CaseInsensitive))
+        return std::nullopt;
+    qsizetype at = 0;
+    for (int found = 0; !searchText.isEmpty() && found < count; ++found) {
+        at = message.indexOf(searchText, at);
+        if (at < 0)
+            return std::nullopt;
+        at += searchText.size();
+    }
+    const QByteArray value = message.mid(at + start, length).toLatin1();
+    const std::optional<double> number = NumberScanner(value).ReadDouble();
+    return number ? std::optional(static_cast<float>(*number)) : std::nullopt;
+}
+
+void SMSDeviceSettings::Write(LocalLinesWriter& writer) const
+{
+    writer.Line("%d,%d,%f,0,0,0", channels.size(), int{holdValues}, timeoutHours);
+    for (const SMSDRVChannelInfo& channel : channels) {
+        writer.Raw(FormatBytes("%d,%d,%d,%g,%g,%g,%g,%d,%d,0,0\n", channel.count, channel.start, channel.length,
+                               channel.x1, channel.x2, channel.y1, channel.y2, channel.decimals,
+                               channel.differenceMode));
+        for (const QString& text : {channel.name, channel.senderId, channel.searchText, channel.unit})
+            writer.Raw(ToStoredText(text) + '\n');
+        writer.Raw("\n");
+    }
+}
+
+void SMSDeviceSettings::Read(LocalLinesReader& reader)
+{
+    int channelCount = 0;
+    reader.TakeNumbers(channelCount, holdValues, timeoutHours);
+    for (int left = reader.LimitCount(channelCount, LinesPerChannel); left > 0; --left) {
+        SMSDRVChannelInfo& channel = channels.emplace_back();
+        reader.TakeNumbers(channel.count, channel.start, channel.length, channel.x1, channel.x2, channel.y1, channel.y2,
+                           channel.decimals, channel.differenceMode);
+        channel.start = std::max(channel.start, 0);
+        channel.length = std::max(channel.length, 0);
+        channel.decimals = std::clamp(channel.decimals, 0, SMSDRVChannelInfo::MaxDecimals);
+        if (channel.differenceMode < SMSDifferenceMode::Off || channel.differenceMode > SMSDifferenceMode::PerDay)
+            channel.differenceMode = SMSDifferenceMode::Off;
+        for (QString* text : {&channel.name, &channel.senderId, &channel.searchText, &channel.unit})
+            *text = reader.TakeText();
+        reader.SkipLine();
+    }
+}
