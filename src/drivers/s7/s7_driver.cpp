@@ -119,7 +119,7 @@ OutputProgress StepOutputs(const DriverCall& call, DeviceOutputInfo& job)
         return OutputProgress::Failed;
     if (!job.awaitingAnswer) {
         bool hasMisfit = false;
-        std::vector<s7::WriteItem> items = TakeItems(S7Driver::SettingsOf(call.own).writeChannels, job, hasMisfit);
+        std::vector<s7::WriteItem> items = TakeItems(session->Outputs(), job, hasMisfit);
         if (items.empty())
             return hasMisfit ? OutputProgress::Failed : OutputProgress::Finished;
         session->StartWrite(std::move(items), hasMisfit);
@@ -165,7 +165,8 @@ DriverAnswer S7Driver::Open(const DriverCall& call)
         session->BeginOpen();
         return DEV_STATUS_CONTINUE;
     }
-    auto session = std::make_unique<S7Session>(call.index, ConnectOptionsOf(call.device, settings));
+    auto session =
+        std::make_unique<S7Session>(call.index, ConnectOptionsOf(call.device, settings), settings.writeChannels);
     // For outputs outside a measurement, perhaps on the measurement thread. Their job waits for the connection.
     const bool isForOutputs = call.device.busyMark && !call.device.inUse;
     if (!isForOutputs && !session->WaitForConnect())

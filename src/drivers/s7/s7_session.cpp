@@ -35,8 +35,8 @@ bool CheckResults(const std::vector<s7::ItemResult>& results, const char* step)
 
 } // namespace
 
-S7Session::S7Session(int deviceIndex, s7::ConnectOptions options)
-    : m_deviceIndex(deviceIndex), m_options(std::move(options)),
+S7Session::S7Session(int deviceIndex, s7::ConnectOptions options, S7Channels outputs)
+    : m_deviceIndex(deviceIndex), m_options(std::move(options)), m_outputs(std::move(outputs)),
       m_thread([this](const std::stop_token& stop) { Serve(stop); })
 {
 }

@@ -25,7 +25,10 @@ public:
     using Task = std::function<bool(s7::Client&)>;
 
     /// Begins to connect.
-    S7Session(int deviceIndex, s7::ConnectOptions options);
+    S7Session(int deviceIndex, s7::ConnectOptions options, S7Channels outputs);
+
+    /// As they were when the device was opened. Its settings may be edited while an output is written.
+    const S7Channels& Outputs() const { return m_outputs; }
 
     bool HasTriedToConnect() const;
     bool IsConnected() const;
@@ -83,6 +86,7 @@ private:
 
     const int m_deviceIndex;
     const s7::ConnectOptions m_options;
+    const S7Channels m_outputs;
 
     mutable std::mutex m_mutex;
     std::condition_variable_any m_changed;
