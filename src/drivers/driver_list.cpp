@@ -3,6 +3,7 @@
 #include "drivers/darwin/darwin_driver.h"
 #include "drivers/dl/dl_driver.h"
 #include "drivers/dx/dx_driver.h"
+#include "drivers/easybus/easybus_driver.h"
 #include "drivers/file_import/file_driver.h"
 #include "drivers/gl_logger/gl_driver.h"
 #include "drivers/hp34970/hp34970_driver.h"
@@ -19,11 +20,14 @@
 #include "drivers/or_recorder/or_driver.h"
 #include "drivers/pc_link/pc_link_driver.h"
 #include "drivers/pwx700/pwx_driver.h"
+#include "drivers/pyro_spot/pyro_spot_driver.h"
 #include "drivers/s7/s7_driver.h"
+#include "drivers/senso_torq/senso_torq_driver.h"
 #include "drivers/simulated/test_driver.h"
 #include "drivers/smart_dac/smart_dac_driver.h"
 #include "drivers/sms_receiver/sms_driver.h"
 #include "drivers/standard_recorder/recorder_driver.h"
+#include "drivers/testo/testo_driver.h"
 #include "drivers/topass/topass_driver.h"
 #include "drivers/umb/umb_driver.h"
 #include "drivers/universal/universal_driver.h"
@@ -40,6 +44,7 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<DarwinDriver>());
     RegisterDriver(std::make_shared<DLDriver>());
     RegisterDriver(std::make_shared<DXDriver>());
+    RegisterDriver(std::make_shared<EasybusDriver>());
     RegisterDriver(std::make_shared<FileDriver>());
     RegisterDriver(std::make_shared<GLDriver>());
     RegisterDriver(std::make_shared<HP34970Driver>());
@@ -55,11 +60,14 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<OpcUADriver>());
     RegisterDriver(std::make_shared<ORDriver>());
     RegisterDriver(std::make_shared<PCLinkDriver>());
+    RegisterDriver(std::make_shared<PyroSpotDriver>());
+    RegisterDriver(std::make_shared<SensoTorqDriver>());
     RegisterDriver(std::make_shared<PWXDriver>());
     RegisterDriver(std::make_shared<S7Driver>());
     RegisterDriver(std::make_shared<SmartDacDriver>());
     RegisterDriver(std::make_shared<SMSDriver>());
     RegisterDriver(std::make_shared<TestDriver>());
+    RegisterDriver(std::make_shared<TestoDriver>());
     RegisterDriver(std::make_shared<ToPassDriver>());
     RegisterDriver(std::make_shared<UMBDriver>());
     RegisterDriver(std::make_shared<UniversalDriver>());

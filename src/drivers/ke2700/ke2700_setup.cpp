@@ -5,10 +5,10 @@
 #include "common/time/clock.h"
 #include "drivers/cards/card_inputs.h"
 #include "drivers/cards/card_setup.h"
-#include "drivers/cards/texts.h"
 #include "drivers/ke2700/ke2700_outputs.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
+#include "drivers/kit/texts.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_io.h"
 

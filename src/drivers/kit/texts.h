@@ -47,4 +47,7 @@ inline constexpr Text ReconstructionSuccessful{2894,
                                                "Reconstruction successful. Press <AutoDetect> to update settings."};
 inline constexpr Text RecordingMustStop{3220, "ZELK has to stop the active recording at the device first!"};
 inline constexpr Text AlarmTypeNotSupported{3543, "Alarm type not supported by device!"};
+inline constexpr Text NoChannelsAvailable{2633, "No channels available!\n%s"};
+inline constexpr Text InputNewValue{2751, "Input new value"};
+inline constexpr Text SerialNumber{2463, "Serial no."};
 } // namespace text

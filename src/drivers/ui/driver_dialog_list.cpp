@@ -2,6 +2,7 @@
 
 #include "drivers/darwin/ui/darwin_dialog.h"
 #include "drivers/dx/ui/dx_device_dialog.h"
+#include "drivers/easybus/ui/eb_device_dialog.h"
 #include "drivers/file_import/ui/dialog_file_drv.h"
 #include "drivers/gl_logger/ui/gl_device_dialog.h"
 #include "drivers/hp34970/ui/hp34970_device_dialog.h"
@@ -18,6 +19,7 @@
 #include "drivers/opc_da/ui/opc_da_device_dialog.h"
 #include "drivers/opc_ua/ui/opc_ua_device_dialog.h"
 #include "drivers/pwx700/ui/pwx_device_dialog.h"
+#include "drivers/pyro_spot/ui/pyro_spot_device_dialog.h"
 #include "drivers/s7/ui/s7_device_dialog.h"
 #include "drivers/smart_dac/ui/smart_dac_device_dialog.h"
 #include "drivers/sms_receiver/ui/sms_device_dialog.h"
@@ -75,6 +77,7 @@ void RegisterAllDriverDialogs()
     RegisterMXDialogs();
     RegisterSmartDacDialogs();
     RegisterDXDialogs();
+    RegisterEasybusDialogs();
     RegisterGLDialogs();
     RegisterPWXDialogs();
     RegisterSMSDialogs();
@@ -85,5 +88,6 @@ void RegisterAllDriverDialogs()
     RegisterM300Dialogs();
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::TOPASS}, RunDialog<DialogToPassDevice>);
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::WITS}, RunDialog<DialogWITSDevice>);
+    RegisterPyroSpotDialogs();
     RegisterWTDialogs();
 }

@@ -4,6 +4,7 @@
 #include "common/log/log.h"
 #include "common/time/clock.h"
 #include "drivers/driver_list.h"
+#include "drivers/easybus/easybus_driver.h"
 #include "drivers/kit/device_jobs.h"
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/m300/m300_driver.h"
@@ -55,6 +56,8 @@ void Equip(DeviceInterfaceData& device)
     } else if (device.type == DeviceType::M300) {
         M300Driver::SettingsOf(device).cards[1] = M300Family().MakeCard(1, 2);
         device.channels = 20;
+    } else if (device.type == DeviceType::Easybus) {
+        EasybusDriver::SettingsOf(device).channels.resize(device.channels = 1);
     }
 }
 

@@ -113,6 +113,7 @@ std::vector<Group> LegacyMakers()
         {"InfraTec", {{"VarioCam", VARIOCAM}, {"VarioScan", VARIOSCAN}, {"VarioTherm", VARIOTHERM}}},
         {"IOTech", {{"PersonalDAQ", PDAQ}}},
         {"SensoPlan", {{"SensoTorq", STorq}}},
+        {"Testo", {{"TESTO645", TESTO645}}},
         {"Walcher", {{"WATCH32", WATCH32}}},
     };
 }

@@ -34,13 +34,9 @@ struct ListColumnInfo {
 };
 
 constexpr ListColumnInfo Columns[] = {
-    {text::Device, 150},
-    {text::ProjectActive, 50},
-    {text::DeviceSuspendedColumn, 80},
-    {text::InterfacePort, 100},
-    {text::InterfaceAddress, 150},
-    {text::Comment, 200},
-    {text::DeviceSerialColumn, 100},
+    {text::Device, 150},        {text::ProjectActive, 50},     {text::DeviceSuspendedColumn, 80},
+    {text::InterfacePort, 100}, {text::InterfaceAddress, 150}, {text::Comment, 200},
+    {text::SerialNumber, 100},
 };
 
 bool IsSortedByType()

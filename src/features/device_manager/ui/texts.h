@@ -10,7 +10,6 @@ inline constexpr Text DeviceManagerTitle{1547, "Device manager"};
 inline constexpr Text ExternalSetupWillBeLost{
     1801, "If you close the device manager, changes of the external setup program will have no effect in ZELK!"};
 inline constexpr Text AddNewDevice{1869, "Add new device"};
-inline constexpr Text DeviceSerialColumn{2463, "Serial no."};
 inline constexpr Text CloseThermoWindowFirst{2792, "You have to close thermo window first!"};
 inline constexpr Text TrueColorNeeded{
     2930, "The system should be set to at least 24bit colors (true color) to run the infrared module of ZELK."};

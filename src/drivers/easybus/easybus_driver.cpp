@@ -1,0 +1,196 @@
+#include "drivers/easybus/easybus_driver.h"
+
+#include "common/time/clock.h"
+#include "drivers/easybus/easybus_logger.h"
+#include "drivers/easybus/easybus_memory.h"
+#include "drivers/easybus/easybus_names.h"
+#include "drivers/kit/device_channels.h"
+#include "drivers/kit/opened_device.h"
+#include "drivers/kit/recorder/recorder_clock.h"
+#include "drivers/kit/recorder/recorder_exchange.h"
+#include "drivers/kit/stepped_poll.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/communication_test.h"
+
+namespace {
+
+constexpr double DefaultTimeout = 1;
+constexpr double PortWaitSeconds = 30;
+/// The logger needs it to store what the gap ends with.
+constexpr double GapDelay = 30;
+constexpr double RequestedGapDelay = 10;
+constexpr double RequestedGapLead = 300;
+
+class EasybusPoll : public SteppedPoll {
+public:
+    explicit EasybusPoll(bool hasLogger) : m_hasLogger(hasLogger) {}
+
+private:
+    Request MakeRequest(const DriverCall& call, int) override
+    {
+        m_request = MakeEasybusFrame(call.device.secAddress, EasybusCommand::ReadValue);
+        return {m_request, LongestEasybusReply};
+    }
+
+    Reply TakeReply(const DriverCall&, int, QByteArrayView received, ScanRecord record) override
+    {
+        const EasybusReply reply(received);
+        if (reply.kind == EasybusReply::Kind::Incomplete)
+            return Reply::Incomplete;
+        const std::optional<EasybusValue> value = EasybusValue::FromReply(reply);
+        if (!value)
+            return Reply::Invalid;
+        SetScanValue(record, 0, value->isError ? ValueStatus::Error : ValueStatus::Valid,
+                     static_cast<float>(value->value));
+        return Reply::TakenLast;
+    }
+
+    void ScanDone(const DriverCall& call) override
+    {
+        if (!HasMissedScans() || !m_hasLogger || !IsGapFillingAfterReconnectOn())
+            return;
+        const TimeValue start = LastDeliveryTime() > 0 ? LastDeliveryTime() : m_start;
+        if (GapDownloader* const gaps = GapDownloader::Of(call.device.type))
+            gaps->Queue(call.index, {start, 0}, GapDelay);
+    }
+
+    const bool m_hasLogger;
+    const TimeValue m_start = GetLocalTimeSeconds();
+    QByteArray m_request;
+};
+
+std::vector<DeviceChannelInfo> MakeChannelTable(const EBDeviceSettings& module, int count)
+{
+    std::vector<DeviceChannelInfo> table;
+    for (int position = 0; position < std::ssize(module.channels); ++position) {
+        const EBChannelInfo& channel = module.channels[position];
+        if (!channel.active || std::ssize(table) >= count)
+            continue;
+        table.push_back(MakeChannelInfo(QString::number(position + 1), EasybusUnitName(channel.unit)));
+        table.back().decimals = 0;
+    }
+    return table;
+}
+
+} // namespace
+
+EasybusDriver::EasybusDriver() : DriverWithSettings("EASYBUS", {DeviceType::Easybus})
+{
+    EnableGapDownloads({.threadName = "EBThread",
+                        .fetch = FetchEasybusGap,
+                        .restBetweenGaps = 10,
+                        .longestPiece = SecondsPerDay,
+                        .pieceSpacing = 30});
+}
+
+DriverAnswer EasybusDriver::SetDefaults(const DriverCall& call)
+{
+    call.ChangeSettings().interfaceType = InterfaceType::RS422A;
+    call.ChangeSettings().channels = 0;
+    call.ChangeSettings().timeout = DefaultTimeout;
+    return DriverWithSettings::SetDefaults(call);
+}
+
+DriverAnswer EasybusDriver::ReadLocalConfig(const DriverCall& call)
+{
+    const DriverAnswer answer = DriverWithSettings::ReadLocalConfig(call);
+    if (!call.device.inUse)
+        SettingsOf(call.own).serialNumber = call.device.serial;
+    return answer;
+}
+
+DriverAnswer EasybusDriver::GetChannelNames(const DriverCall& call)
+{
+    const EBDeviceSettings& module = SettingsOf(call.own);
+    call.own.channelNames.clear();
+    for (int position = 0; position < std::ssize(module.channels); ++position) {
+        if (module.channels[position].active)
+            call.own.channelNames += QString::number(position + 1);
+    }
+    call.own.suspendSupported = true;
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer EasybusDriver::TestDevice(const DriverCall& call)
+{
+    return TestOpenedDevice(call, [&] { return EasybusLink(call.index).Ask(EasybusCommand::ReadValue).IsFrame(); });
+}
+
+DriverAnswer EasybusDriver::GetDeviceInfo(const DriverCall& call)
+{
+    if (call.device.deviceInfoRead)
+        return DEV_STATUS_CONTINUE;
+    if (!CheckDeviceCommunication(call.index, TestReport::OnFailure))
+        return DEV_STATUS_ERROR;
+    const std::optional<EBDeviceSettings> found = [&] {
+        const OpenedDevice opened(call.index);
+        return opened ? ReadEasybusDeviceInfo(EasybusLink(call.index)) : std::nullopt;
+    }();
+    if (!found)
+        return DEV_STATUS_ERROR;
+    EBDeviceSettings& module = SettingsOf(call.own);
+    if (!found->IsSameModule(module))
+        return DEV_STATUS_CONFIG_DIFFERS;
+    module = *found;
+    call.own.channelInfo = MakeChannelTable(module, call.device.channels);
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer EasybusDriver::PrepareMeasurement(const DriverCall& call)
+{
+    if (call.device.openState != OpenState::Closed && call.device.driverRuntime)
+        return DEV_STATUS_CONTINUE;
+    if (OpenWithScanRecords(call, {.channels = std::max(call.device.channels, 1)}) != DEV_STATUS_CONTINUE)
+        return DEV_STATUS_ERROR;
+    if (SelectDevice(call.index, PortWaitSeconds) != OpenResult::Ok) {
+        CloseAndFreeScanRecords(call);
+        return DEV_STATUS_ERROR;
+    }
+    const EBDeviceSettings& module = SettingsOf(call.own);
+    StartEasybusLogger(call, module);
+    SetClockAtStart(call, SetEasybusClock);
+    DeselectDevice(call.index);
+    call.own.driverRuntime = std::make_unique<EasybusPoll>(module.hasLogger);
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer EasybusDriver::GetData(const DriverCall& call)
+{
+    auto* const poll = dynamic_cast<EasybusPoll*>(call.device.driverRuntime.get());
+    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
+}
+
+DriverAnswer EasybusDriver::EndMeasurement(const DriverCall& call)
+{
+    if (call.device.openState == OpenState::Open && SelectDevice(call.index, PortWaitSeconds) == OpenResult::Ok) {
+        EndEasybusLogging(call.index);
+        DeselectDevice(call.index);
+    }
+    return CloseAndFreeScanRecords(call);
+}
+
+DriverAnswer EasybusDriver::OtherCommand(const DriverCall& call)
+{
+    const EBDeviceSettings& module = SettingsOf(call.own);
+    switch (call.block.code) {
+    case DEV_CMD_DOWNLOAD:
+        return DownloadEasybusToProject(call, Gaps());
+    case DEV_CMD_SETUP_ITEMS:
+        for (const EBChannelInfo& channel : module.channels) {
+            if (channel.active)
+                call.own.setupItems += channel.name;
+        }
+        return DEV_STATUS_CONTINUE;
+    case DEV_CMD_FILL_GAP:
+        if (module.hasLogger)
+            Gaps().Queue(call.index, {call.block.rangeStart - RequestedGapLead, call.block.rangeEnd},
+                         RequestedGapDelay);
+        return DEV_STATUS_CONTINUE;
+    case DEV_CMD_MEMORY_IMPORT:
+        call.block.parameter = module.hasLogger;
+        call.block.secondParameter = 0;
+        return DEV_STATUS_CONTINUE;
+    default:
+        return NotHandled;
+    }
+}

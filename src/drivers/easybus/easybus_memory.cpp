@@ -1,0 +1,196 @@
+#include "drivers/easybus/easybus_memory.h"
+
+#include "common/busy.h"
+#include "common/log/service_message.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
+#include "drivers/easybus/easybus_names.h"
+#include "drivers/kit/downloads/downloaded_scans.h"
+#include "drivers/kit/opened_device.h"
+#include "engine/devices/connection/communication_test.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/texts.h"
+
+namespace {
+
+constexpr char ChannelName[] = "1";
+constexpr int UnitLength = 4;
+constexpr int MostRecordsPerBlock = 10;
+constexpr int FirstRecord = 9; ///< In a reply.
+constexpr std::uint32_t NoRecord = 0xFFFFFFFF;
+/// What the measurement gets between two blocks.
+constexpr int GiveWayMilliseconds = 200;
+
+using Result = EasybusMemoryResult;
+
+/// The records count back from the newest, which is number 0. Seconds are those of the module's clock, which knows no
+/// daylight saving.
+struct StoredRecords {
+    std::int64_t count = 0;
+    std::int64_t newest = 0;
+    std::int64_t interval = 1;
+
+    static std::int64_t SecondsOf(TimeValue time) { return ToEasybusTime(time).value_or(0); }
+    /// The first record that is not younger than the time.
+    std::int64_t At(TimeValue time) const
+    {
+        return (newest - std::min(SecondsOf(time), newest) + interval - 1) / interval;
+    }
+    TimeValue TimeOf(std::int64_t record) const
+    {
+        return FromEasybusTime(static_cast<double>(newest - record * interval));
+    }
+};
+
+/// `Done` when the module has no such records.
+Result FindRecords(const EasybusLink& link, std::optional<StoredRecords>& stored)
+{
+    // A module that refuses has no memory; one that is silent may have.
+    const auto without = [](const EasybusReply& reply) {
+        return reply.kind == EasybusReply::Kind::Refused ? Result::Done : Result::Failed;
+    };
+    const EasybusReply size = link.Ask(EasybusCode::MemorySize);
+    if (!size.IsFrame())
+        return Result::Failed;
+    if (size.IsData())
+        link.AskWithWord(EasybusCode::MemoryEnd, size.Word() - 1);
+    const EasybusReply interval = link.Ask(EasybusCode::Interval);
+    if (!interval.IsData())
+        return without(interval);
+    if (interval.Word() == 0)
+        return Result::Failed;
+    link.AskWithDoubleWord(EasybusCode::SelectRecord, NoRecord);
+    const EasybusReply count = link.Ask(EasybusCode::RecordCount);
+    if (!count.IsData())
+        return without(count);
+    const EasybusReply newest = link.Ask(EasybusCode::LoggerTime);
+    if (!newest.DoubleWord())
+        return without(newest);
+    const StoredRecords found{.count = count.DoubleWord().value_or(count.Word()),
+                              .newest = *newest.DoubleWord(),
+                              .interval = interval.Word()};
+    if (found.count > 0)
+        stored = found;
+    return Result::Done;
+}
+
+EasybusReply SelectRecord(const EasybusLink& link, std::int64_t record)
+{
+    const EasybusReply reply = link.AskWithDoubleWord(EasybusCode::SelectRecord, static_cast<std::uint32_t>(record));
+    return reply.kind == EasybusReply::Kind::Refused
+               ? link.AskWithWord(EasybusCode::SelectRecord, static_cast<int>(record))
+               : reply;
+}
+
+Result ReadRecords(const EasybusLink& link, const StoredRecords& stored, TimeRange range,
+                   const EasybusProgress& progress, std::vector<EasybusRecord>& records)
+{
+    const std::int64_t last = range.last == 0 ? 0 : stored.At(range.last);
+    const std::int64_t oldest = std::min(stored.At(range.first), stored.count - 1);
+    if (last >= stored.count)
+        return Result::Done;
+    const std::int64_t first = std::max(oldest, last);
+    for (std::int64_t next = first; next >= last;) {
+        if (!progress(static_cast<double>(first - next), static_cast<double>(first - last + 1)))
+            return Result::Cancelled;
+        const EasybusReply selected = SelectRecord(link, next);
+        if (!selected.IsData())
+            return selected.kind == EasybusReply::Kind::Refused ? Result::Done : Result::Failed;
+        const int count = static_cast<int>(std::min<std::int64_t>(next - last + 1, MostRecordsPerBlock));
+        const int length = FirstRecord + count * EasybusBlockSize;
+        const EasybusReply block = link.AskWithWord(EasybusCode::ReadRecords, 0, count, length);
+        if (!block.IsData() || block.Size() != length)
+            return Result::Failed;
+        for (int at = FirstRecord; at < length; at += EasybusBlockSize, --next) {
+            const EasybusValue value = EasybusValue::FromWord(block.Byte(at) << 8 | block.Byte(at + 1));
+            records.push_back({stored.TimeOf(next), value.isError
+                                                        ? ScanChannelInfo::WithStatus(ValueStatus::Error)
+                                                        : ScanChannelInfo{0, static_cast<float>(value.value)}});
+        }
+    }
+    return Result::Done;
+}
+
+Result ReadForUser(int index, TimeRange range, bool quiet, EasybusMemory& memory)
+{
+    std::optional<BusyWindow> window;
+    const auto progress = [&](double done, double total) {
+        if (!quiet && !window)
+            window.emplace(text::GapSourceDownload, total);
+        return !window || window->Update(done);
+    };
+    if (!CheckDeviceCommunication(index, quiet ? TestReport::Never : TestReport::OnFailure))
+        return Result::Cancelled; // and the user knows why
+    const OpenedDevice opened(index);
+    const Result result = opened ? ReadEasybusMemory(index, range, progress, memory) : Result::Failed;
+    if (result == Result::Failed && !quiet)
+        ServiceMessage(text::OperationFailed);
+    return result;
+}
+
+} // namespace
+
+EasybusMemoryResult ReadEasybusMemory(int index, TimeRange range, const EasybusProgress& progress,
+                                      EasybusMemory& memory)
+{
+    const EasybusLink link(index);
+    const std::optional<EBDeviceSettings> module = ReadEasybusDeviceInfo(link);
+    if (!module)
+        return Result::Failed;
+    memory.module = *module;
+    std::optional<StoredRecords> stored;
+    const Result found = FindRecords(link, stored);
+    if (!stored || StoredRecords::SecondsOf(range.first) > stored->newest)
+        return found;
+    memory.interval = static_cast<int>(stored->interval);
+    return ReadRecords(link, *stored, range, progress, memory.records);
+}
+
+GapOutcome FetchEasybusGap(const GapFetch& fetch)
+{
+    const int index = fetch.gap.deviceIndex;
+    std::optional<OpenedDevice> opened(std::in_place, index);
+    if (!*opened)
+        return GapOutcome::Postponed;
+    const auto progress = [&](double done, double total) {
+        fetch.ShowProgress(done, total);
+        if (GetDevice(index).wanted) {
+            opened.reset();
+            SleepMilliseconds(GiveWayMilliseconds);
+            opened.emplace(index);
+        }
+        return *opened && !fetch.IsCancelled();
+    };
+    EasybusMemory memory;
+    if (ReadEasybusMemory(index, {fetch.gap.start, fetch.gap.end}, progress, memory) != Result::Done)
+        return GapOutcome::Failed;
+    GapScans scans({ChannelName});
+    for (const EasybusRecord& record : memory.records)
+        scans.AddScan(record.time, std::span(&record.value, 1));
+    return scans.Deliver(index, memory.interval) ? GapOutcome::Done : GapOutcome::Failed;
+}
+
+DeviceStatus DownloadEasybusToProject(const DriverCall& call, GapDownloader& gaps)
+{
+    const bool quiet = !call.block.text.isEmpty();
+    const auto hold = gaps.HoldForManualDownload(quiet);
+    const std::optional<DownloadRequest> request = hold ? AskDownloadRequest(call) : std::nullopt;
+    call.block.text.clear();
+    if (!request)
+        return DEV_STATUS_CANCELLED;
+    EasybusMemory memory;
+    const Result result = ReadForUser(call.index, request->range, quiet, memory);
+    if (result != Result::Done)
+        return result == Result::Failed ? DEV_STATUS_ERROR : DEV_STATUS_CANCELLED;
+
+    DownloadedProject project(request->projectPath);
+    const int unit = memory.module.channels.empty() ? 0 : memory.module.channels.front().unit;
+    if (!project.Begin({{.unit = EasybusUnitName(unit).left(UnitLength), .channelName = ChannelName, .decimals = 1}},
+                       static_cast<double>(memory.records.size())))
+        return DEV_STATUS_ERROR;
+    for (const EasybusRecord& record : memory.records) {
+        if (!project.AddScan(record.time, std::span(&record.value, 1)))
+            return DEV_STATUS_ERROR;
+    }
+    return project.FinishDownload(call, memory.interval, memory.module.serialNumber);
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "drivers/kit/driver_with_settings.h"
+#include "drivers/senso_torq/senso_torq_quantities.h"
+
+/// Which quantities are measured. Only the configuration file can change that.
+struct SensoTorqSettings : DriverData {
+    SensoTorqSettings() { isOn.fill(true); }
+
+    std::array<bool, SensoTorqQuantities.size()> isOn;
+
+    void Read(LocalLinesReader& reader);
+    void Write(LocalLinesWriter& writer) const;
+};
+
+/// The torque and power meters SensoTorq, over their text protocol.
+class SensoTorqDriver : public DriverWithSettings<SensoTorqSettings> {
+public:
+    SensoTorqDriver() : DriverWithSettings("SensoTorq ", {DeviceType::STorq}) {}
+
+protected:
+    DriverAnswer SetDefaults(const DriverCall& call) override;
+    DriverAnswer GetChannelNames(const DriverCall& call) override;
+    DriverAnswer TestDevice(const DriverCall& call) override;
+    DriverAnswer GetDeviceInfo(const DriverCall& call) override;
+    DriverAnswer PrepareMeasurement(const DriverCall& call) override;
+    DriverAnswer GetData(const DriverCall& call) override;
+    DriverAnswer EndMeasurement(const DriverCall& call) override;
+};

@@ -1,0 +1,118 @@
+#include "drivers/testo/testo_driver.h"
+
+#include "common/format.h"
+#include "common/log/service_message.h"
+#include "drivers/kit/device_channels.h"
+#include "drivers/kit/opened_device.h"
+#include "drivers/kit/recorder/recorder_exchange.h"
+#include "drivers/kit/stepped_poll.h"
+#include "drivers/kit/texts.h"
+#include "drivers/testo/testo_reply.h"
+#include "engine/devices/connection/device_io.h"
+
+#include <limits>
+
+namespace {
+
+constexpr char RequestBytes[] = "\x12\x00\x00\x00\x01\x01\x55\xD1\xB7";
+constexpr QByteArrayView ValuesRequest(RequestBytes, sizeof RequestBytes - 1);
+constexpr int LongestReply = 500;
+constexpr int MostDecimals = 9;
+
+class TestoPoll : public SteppedPoll {
+    Request MakeRequest(const DriverCall&, int) override { return {ValuesRequest, LongestReply}; }
+
+    Reply TakeReply(const DriverCall&, int, QByteArrayView received, ScanRecord record) override
+    {
+        if (received.size() < TestoReply::HeadSize)
+            return Reply::Incomplete;
+        const std::optional<int> length = TestoReply::LengthOf(received);
+        if (length && received.size() < *length)
+            return Reply::Incomplete;
+        const auto readings = length ? TestoReply::Read(received.first(*length)) : std::nullopt;
+        if (!readings)
+            return Reply::Invalid;
+        int channel = 0;
+        for (const TestoReading& reading : *readings) {
+            const double value = reading.Value();
+            const bool isValid = std::abs(value) <= std::numeric_limits<float>::max();
+            SetScanValue(record, channel++, isValid ? ValueStatus::Valid : ValueStatus::Overflow,
+                         isValid ? static_cast<float>(value) : 0);
+        }
+        return Reply::TakenLast;
+    }
+};
+
+std::optional<std::vector<TestoReading>> ReadChannels(int index)
+{
+    DrainDeviceInput(index);
+    WriteDeviceBytes(index, ValuesRequest, true);
+    std::optional<QByteArray> reply = ReadDeviceExactly(index, TestoReply::HeadSize);
+    const std::optional<int> length = reply ? TestoReply::LengthOf(*reply) : std::nullopt;
+    const std::optional<QByteArray> rest =
+        length ? ReadDeviceExactly(index, *length - TestoReply::HeadSize) : std::nullopt;
+    return rest ? TestoReply::Read(*reply + *rest) : std::nullopt;
+}
+
+} // namespace
+
+DriverAnswer TestoDriver::SetDefaults(const DriverCall& call)
+{
+    call.ChangeSettings().channels = 1;
+    call.ChangeSettings().interfaceType = InterfaceType::COMPORT;
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer TestoDriver::GetChannelNames(const DriverCall& call)
+{
+    return PublishNumberedChannels(call);
+}
+
+DriverAnswer TestoDriver::TestDevice(const DriverCall& call)
+{
+    return TestOpenedDevice(call, [&] { return ReadChannels(call.index).has_value(); });
+}
+
+DriverAnswer TestoDriver::GetDeviceInfo(const DriverCall& call)
+{
+    if (call.device.deviceInfoRead)
+        return DEV_STATUS_CONTINUE;
+    const auto readings = [&] {
+        const OpenedDevice opened(call.index);
+        return opened ? ReadChannels(call.index) : std::nullopt;
+    }();
+    if (!readings)
+        return DEV_STATUS_ERROR;
+    if (readings->empty()) {
+        ServiceMessageText(Format(text::NoChannelsAvailable, call.device.name));
+        return DEV_STATUS_EXCEPTION;
+    }
+    call.own.channelInfo.clear();
+    for (const TestoReading& reading : *readings) {
+        call.own.channelInfo.push_back(
+            MakeChannelInfo(QString::number(call.device.channelInfo.size() + 1), reading.unit));
+        call.own.channelInfo.back().decimals = std::clamp(-reading.exponent, 0, MostDecimals);
+    }
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer TestoDriver::PrepareMeasurement(const DriverCall& call)
+{
+    if (call.device.openState != OpenState::Closed && call.device.driverRuntime)
+        return DEV_STATUS_CONTINUE;
+    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
+        return DEV_STATUS_ERROR;
+    call.own.driverRuntime = std::make_unique<TestoPoll>();
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer TestoDriver::GetData(const DriverCall& call)
+{
+    auto* const poll = dynamic_cast<TestoPoll*>(call.device.driverRuntime.get());
+    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
+}
+
+DriverAnswer TestoDriver::EndMeasurement(const DriverCall& call)
+{
+    return CloseAndFreeScanRecords(call);
+}

@@ -1,0 +1,234 @@
+#include "easybus_rig.h"
+
+#include "common/time/clock.h"
+#include "drivers/kit/downloads/gap_downloader.h"
+#include "engine/devices/commands/device_command_block.h"
+#include "engine/devices/connection/device_io.h"
+#include "support/device_recording.h"
+#include "support/scan_texts.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+
+namespace {
+
+/// 24.12.2024 13:05:09, counted from 1997.
+constexpr quint32 Now = (27 * 365 + 6 + 358) * 86400 + 47109;
+
+TEST(EasybusFrames, CarryValuesInTwoWidths)
+{
+    EXPECT_EQ(EasybusCheckByte(0, 0), 0xFF);
+    EXPECT_EQ(EasybusCheckByte(0x61, 0x62), 0x36);
+    EXPECT_EQ(MakeEasybusFrame(1, EasybusCommand::ReadValue).toHex(), "fe003d");
+    struct Case {
+        const char* data;
+        bool isError;
+        double value;
+    };
+    for (const Case& each : {Case{"0102"
+                                  "0800",
+                                  false, 0},
+                             Case{"0102"
+                                  "47D0",
+                                  false, -4.8},
+                             Case{"0102"
+                                  "3FE5",
+                                  true, 5},
+                             Case{"0104"
+                                  "7E003039",
+                                  false, 1234.5},
+                             Case{"0104"
+                                  "7DFFFFFF",
+                                  false, -0.1}}) {
+        const EasybusReply reply(EasybusModule::Frame(QByteArray::fromHex(each.data)));
+        const std::optional<EasybusValue> value = EasybusValue::FromReply(reply);
+        ASSERT_TRUE(value) << each.data;
+        EXPECT_EQ(value->isError, each.isError) << each.data;
+        EXPECT_DOUBLE_EQ(value->value, each.value) << each.data;
+    }
+    EXPECT_FALSE(ToEasybusTime(MakeTimeValue({.day = 31, .month = 12, .year = 1996})));
+    EXPECT_EQ(ToEasybusTime(MakeTimeValue({.day = 2, .month = 1, .year = 1997})), 86400u);
+}
+
+class Easybus : public EasybusRig {
+protected:
+    QByteArrayList Prepare()
+    {
+        SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+        module.TakeRequests();
+        DeviceCommandBlock block(DEV_CMD_PREPARE_MEASUREMENT, index);
+        block.setClock = true;
+        ProcessDeviceCommand(nullptr, block);
+        EXPECT_EQ(block.status, DEV_STATUS_CONTINUE);
+        return module.TakeRequests();
+    }
+
+    /// The memory of the last `seconds`.
+    DeviceStatus Download(int seconds)
+    {
+        DeviceCommandBlock block(DEV_CMD_DOWNLOAD, index);
+        const TimeValue now = GetLocalTimeSeconds();
+        block.text = QString("%1\n%2\n%3").arg(TestPath("Log.pro")).arg(now - seconds, 0, 'f').arg(now, 0, 'f');
+        ProcessDeviceCommand(nullptr, block);
+        EXPECT_EQ(block.text.isEmpty(), block.status != DEV_STATUS_CONTINUE);
+        return block.status;
+    }
+
+    static DecodedFile ReadDownload()
+    {
+        return DataFileDecoder({.channels = 1}).Decode(ReadTestFile(TestPath("Log.dat")));
+    }
+};
+
+TEST_F(Easybus, RecordsTheValueOfTheModuleThatWasDetected)
+{
+    Detect();
+    EXPECT_EQ(EasybusDriver::SettingsOf(device).idText, "GMH 3710");
+    EXPECT_EQ(RecordDevice(engine, index), "-4.8");
+    EXPECT_EQ(device.channelInfo[0].unit, "°C");
+    EXPECT_EQ(device.serial, "12345678");
+    Edit([](EasybusModule& each) { each.unit = 2; });
+    EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_CONFIG_DIFFERS);
+}
+
+TEST_F(Easybus, AFaultOfTheModuleIsNoValueAndADamagedReplyIsAskedForAgain)
+{
+    Detect();
+    Prepare();
+    Edit([](EasybusModule& each) { each.value = QByteArray::fromHex("3FE5"); });
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(GetScanValue(GetScanRecord(device, 0), 0).status, ValueStatus::Error);
+
+    line.Serve(
+        [calls = 0](const QByteArray&) mutable {
+            QByteArray reply = EasybusModule::Frame(QByteArray::fromHex("010247D0"));
+            if (calls++ == 0)
+                reply[4] = 0;
+            return reply;
+        },
+        "");
+    EXPECT_TRUE(Eventually([this] {
+        engine.clock.Advance(1);
+        return PollDevice(index) == DEV_STATUS_DONE;
+    }));
+    EXPECT_FLOAT_EQ(GetScanValue(GetScanRecord(device, 0), 0).value, -4.8f);
+}
+
+TEST_F(Easybus, TheLoggerIsStartedAsItsModeNeedsAndTheClockIsSet)
+{
+    Detect();
+    const QByteArrayList left = Prepare();
+    ASSERT_EQ(left.size(), 5);
+    EXPECT_THAT(left.first(4), ElementsAre("32:0031", "160:802f", "160:8030", "233"));
+    EXPECT_NEAR(module.clock, Now, 3);
+
+    Edit([](EasybusModule& each) { each.configuration = 0x4000; });
+    Detect();
+    const auto setsTime = testing::Truly([](const QByteArray& request) { return request.startsWith("232:"); });
+    EXPECT_THAT(Prepare(), ElementsAre("32:0031", "227:0000", "227:e000", "160:8031", "231", setsTime, "227:c000",
+                                       "160:802f", "160:8030", "233"));
+}
+
+TEST_F(Easybus, TheLoggerOfALargerDeviceIsFoundByItsSerialNumber)
+{
+    EasybusModule base;
+    base.address = 3;
+    base.serialNumber = "12345676";
+    Edit([](EasybusModule& each) {
+        each.address = 5;
+        each.place = -2;
+        each.isLogging = false;
+    });
+    device.secAddress = 5;
+    line.Serve([&](const QByteArray& bytes) { return base.Take(bytes) + module.Take(bytes); }, "");
+    Detect();
+    Prepare();
+    EXPECT_THAT(base.TakeRequests(), Contains("160:8031"));
+    EXPECT_EQ(device.timeout, LongTimeout);
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+    line.StopServing();
+}
+
+TEST_F(Easybus, TheMemoryBecomesAProject)
+{
+    Detect();
+    Edit([](EasybusModule& each) {
+        each.newest = Now;
+        for (int record = 0; record < 1000; ++record)
+            each.records.push_back(record == 3 ? 0x3FE1 : quint16(2048 + record));
+    });
+    for (const bool isNarrow : {false, true}) {
+        Edit([=](EasybusModule& each) { each.isNarrow = isNarrow; });
+        ASSERT_EQ(Download(600), DEV_STATUS_CONTINUE);
+        const DecodedFile file = ReadDownload();
+        ASSERT_EQ(file.blocks.size(), 11u) << file.fault;
+        EXPECT_EQ(file.blocks[0].values[0], (DecodedValue{0, 10}));
+        EXPECT_EQ(file.blocks[7].values[0]->status, 1);
+        EXPECT_DOUBLE_EQ(file.blocks[10].time - file.blocks[0].time, 600);
+    }
+    ASSERT_EQ(Download(100'000), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(ReadDownload().blocks.size(), 1000u);
+
+    const QByteArray before = ReadTestFile(TestPath("Log.dat"));
+    Edit([](EasybusModule& each) { each.damagesRecords = true; });
+    EXPECT_EQ(Download(600), DEV_STATUS_ERROR);
+    Edit([](EasybusModule& each) { each.damagesRecords = false; });
+    device.timeout = ShortTimeout;
+    for (const int code : {208, 224, 225, 228, 230, 231, 237}) {
+        Edit([=](EasybusModule& each) { each.silent = {code}; });
+        EXPECT_EQ(Download(600), DEV_STATUS_ERROR) << code;
+    }
+    EXPECT_TRUE(ReadTestFile(TestPath("Log.dat")) == before);
+}
+
+TEST_F(Easybus, TheGapOfAnInterruptionIsFilledInTheDataFile)
+{
+    Detect();
+    const auto project = engine.MakeProject(index);
+    project->settings.format = {.saveMode = SaveMode::FixedBlocks, .blockCrc = true};
+    const TimeValue start = MakeTimeValue({.day = 24, .month = 12, .year = 2024, .hour = 13, .minute = 5, .second = 9});
+    bool isServed = true;
+    const auto runUntil = [&](const std::function<bool()>& condition) {
+        return Eventually([&] {
+            // The clock stands while the module is being asked.
+            const bool isAsked = isServed && (device.pollStart || device.foreignUse);
+            engine.clock.Advance(isAsked ? 0 : 0.25);
+            engine.Pass();
+            // In place of the download thread, for which the clock would not stand still.
+            GapDownloader& gaps = *GapDownloader::Of(device.type);
+            gaps.Stop();
+            if (!device.pollStart)
+                gaps.RunPass();
+            return condition();
+        });
+    };
+    const auto scans = [&](int count) {
+        return [&, end = project->run.scanCount + count] { return project->run.scanCount >= end; };
+    };
+    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+    ASSERT_TRUE(runUntil(scans(3)));
+    line.StopServing();
+    isServed = false;
+    SetDeviceTimeout(index, 1);
+    ASSERT_TRUE(runUntil(scans(20)));
+
+    Edit([start](EasybusModule& each) {
+        each.interval = 5;
+        each.records.assign(100, 2048 + 100);
+        each.newest = Now + quint32(GetLocalTimeSeconds() - start);
+    });
+    module.Serve(line);
+    isServed = true;
+    SetDeviceTimeout(index, LongTimeout);
+    const auto filled = [] {
+        const DecodedFile file = DataFileDecoder({.channels = 1}).Decode(ReadTestFile(TestPath("Plant.dat")));
+        return std::ranges::count_if(file.blocks, [](const DecodedBlock& block) {
+            return block.values[0] == DecodedValue{0, 100};
+        });
+    };
+    EXPECT_TRUE(runUntil([&] { return filled() > 0; }));
+    engine.Stop(*project);
+    EXPECT_GE(filled(), 3);
+}
+
+} // namespace
