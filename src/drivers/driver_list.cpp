@@ -19,6 +19,7 @@
 #include "drivers/opc_ua/opc_ua_driver.h"
 #include "drivers/or_recorder/or_driver.h"
 #include "drivers/pc_link/pc_link_driver.h"
+#include "drivers/pms/pms_driver.h"
 #include "drivers/pwx700/pwx_driver.h"
 #include "drivers/pyro_spot/pyro_spot_driver.h"
 #include "drivers/s7/s7_driver.h"
@@ -27,10 +28,13 @@
 #include "drivers/smart_dac/smart_dac_driver.h"
 #include "drivers/sms_receiver/sms_driver.h"
 #include "drivers/standard_recorder/recorder_driver.h"
+#include "drivers/t6000/t6000_driver.h"
 #include "drivers/testo/testo_driver.h"
 #include "drivers/topass/topass_driver.h"
+#include "drivers/tr7/tr7_driver.h"
 #include "drivers/umb/umb_driver.h"
 #include "drivers/universal/universal_driver.h"
+#include "drivers/watch32/watch32_driver.h"
 #include "drivers/wits/wits_driver.h"
 #include "drivers/wt/wt_driver.h"
 
@@ -60,17 +64,21 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<OpcUADriver>());
     RegisterDriver(std::make_shared<ORDriver>());
     RegisterDriver(std::make_shared<PCLinkDriver>());
-    RegisterDriver(std::make_shared<PyroSpotDriver>());
-    RegisterDriver(std::make_shared<SensoTorqDriver>());
+    RegisterDriver(std::make_shared<PMSDriver>());
     RegisterDriver(std::make_shared<PWXDriver>());
+    RegisterDriver(std::make_shared<PyroSpotDriver>());
     RegisterDriver(std::make_shared<S7Driver>());
+    RegisterDriver(std::make_shared<SensoTorqDriver>());
     RegisterDriver(std::make_shared<SmartDacDriver>());
     RegisterDriver(std::make_shared<SMSDriver>());
+    RegisterDriver(std::make_shared<T6000Driver>());
     RegisterDriver(std::make_shared<TestDriver>());
     RegisterDriver(std::make_shared<TestoDriver>());
     RegisterDriver(std::make_shared<ToPassDriver>());
+    RegisterDriver(std::make_shared<TR7Driver>());
     RegisterDriver(std::make_shared<UMBDriver>());
     RegisterDriver(std::make_shared<UniversalDriver>());
+    RegisterDriver(std::make_shared<Watch32Driver>());
     RegisterDriver(std::make_shared<WITSDriver>());
     RegisterDriver(std::make_shared<WTDriver>());
     RegisterDriver(std::make_shared<YRecorderDriver>());

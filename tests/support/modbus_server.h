@@ -6,6 +6,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <functional>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -59,6 +60,13 @@ public:
         return action(*m_objects);
     }
 
+    /// For an instrument that changes its objects by itself.
+    void AfterEachReply(std::function<void(modbus_mapping_t&)> action)
+    {
+        const std::scoped_lock lock(m_lock);
+        m_afterReply = std::move(action);
+    }
+
     void SetHolding(int address, const std::vector<std::uint16_t>& values)
     {
         With([&](modbus_mapping_t& objects) { std::ranges::copy(values, objects.tab_registers + address); });
@@ -89,7 +97,10 @@ private:
         modbus_set_socket(m_context, descriptor);
         const int length = modbus_receive(m_context, request);
         const std::scoped_lock lock(m_lock);
-        return length == 0 || (length > 0 && modbus_reply(m_context, request, length, m_objects) >= 0);
+        const bool answered = length == 0 || (length > 0 && modbus_reply(m_context, request, length, m_objects) >= 0);
+        if (m_afterReply)
+            m_afterReply(*m_objects);
+        return answered;
     }
 
     void Listen(const std::stop_token& stop, int listener)
@@ -109,5 +120,6 @@ private:
     modbus_mapping_t* m_objects = modbus_mapping_new(Objects, Objects, Objects, Objects);
     int m_port = 0;
     std::mutex m_lock;
+    std::function<void(modbus_mapping_t&)> m_afterReply;
     std::jthread m_thread;
 };

@@ -18,15 +18,19 @@
 #include "drivers/mx_mw/ui/mw_dialogs.h"
 #include "drivers/opc_da/ui/opc_da_device_dialog.h"
 #include "drivers/opc_ua/ui/opc_ua_device_dialog.h"
+#include "drivers/pms/ui/pms_device_dialog.h"
 #include "drivers/pwx700/ui/pwx_device_dialog.h"
 #include "drivers/pyro_spot/ui/pyro_spot_device_dialog.h"
 #include "drivers/s7/ui/s7_device_dialog.h"
 #include "drivers/smart_dac/ui/smart_dac_device_dialog.h"
 #include "drivers/sms_receiver/ui/sms_device_dialog.h"
 #include "drivers/standard_recorder/ui/std_channel_setup_dialog.h"
+#include "drivers/t6000/ui/t6000_device_dialog.h"
 #include "drivers/topass/ui/topass_device_dialog.h"
+#include "drivers/tr7/ui/tr7_device_dialog.h"
 #include "drivers/umb/ui/umb_device_dialog.h"
 #include "drivers/universal/ui/ad_device_dialog.h"
+#include "drivers/watch32/ui/watch32_device_dialog.h"
 #include "drivers/wits/ui/wits_device_dialog.h"
 #include "drivers/wt/ui/wt_setup_dialogs.h"
 #include "engine/devices/table/device_type_rules.h"
@@ -88,6 +92,10 @@ void RegisterAllDriverDialogs()
     RegisterM300Dialogs();
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::TOPASS}, RunDialog<DialogToPassDevice>);
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::WITS}, RunDialog<DialogWITSDevice>);
+    RegisterPMSDialogs();
     RegisterPyroSpotDialogs();
+    RegisterT6000Dialogs();
+    RegisterTR7Dialogs();
     RegisterWTDialogs();
+    RegisterWatch32Dialogs();
 }

@@ -13,6 +13,7 @@
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/texts.h"
+#include "drivers/kit/ui/texts.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/device_messages.h"
 #include "toolkit/lists/x_list_ctrl.h"
@@ -96,7 +97,7 @@ void DialogEBDevice::ChangeInterval()
 {
     if (const GapDownloader* const gaps = GapDownloader::Of(device.type); gaps && gaps->HasGaps())
         return ServiceMessage(text::AutomaticDownloadRunning);
-    if (AskQuestion(text::EasybusBufferWillBeCleared) != REQ_CONFIRMED)
+    if (AskQuestion(text::DeviceBufferWillBeCleared) != REQ_CONFIRMED)
         return;
     const std::optional<int> interval = TalkTo(index, [this] { return ReadEasybusInterval(index); });
     if (!interval)

@@ -1,6 +1,6 @@
 #pragma once
 
-// Of the setup editors.
+// Of the setup editors and the settings dialogs.
 
 #include "common/text.h"
 
@@ -15,5 +15,6 @@ inline constexpr Text InputRangePage{2621, "Input/range"};
 inline constexpr Text AlarmSettingsPage{2623, "Alarm settings"};
 inline constexpr Text AlarmHysteresis{2625, "Hysteresis"};
 inline constexpr Text AlarmRelay{2627, "Relay"};
+inline constexpr Text DeviceBufferWillBeCleared{3499, "Warning! Device buffer will be cleared sample rate!!!"};
 inline constexpr Text ConstantsPage{3228, "Constants"};
 } // namespace text

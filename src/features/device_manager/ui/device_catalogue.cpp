@@ -153,6 +153,7 @@ std::vector<Group> Makers()
         {"SensorTherm", {{"Metis", Metis}}},
         {"Siemens", {{"S7", S7}}},
         {"TandD", {{"TR7", TR7}}},
+        {"Testo", {{"T6351", T6351}, {"T6651", T6651}, {"T6681", T6681}}},
         {"Wago", {{"W750", W750}}},
         {"Yokogawa", {}, YokogawaSeries()},
         {"<Legacy>", {}, LegacyMakers()},
