@@ -12,7 +12,9 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <stdexcept>
+#include <thread>
 
 namespace {
 
@@ -295,7 +297,10 @@ DeviceStatus PollDevice(int index)
     device.errorDetail = PollError::NoReply;
     device.callStart = device.requestTime = GetLocalTimeSeconds();
     DeviceStatus status = SendDeviceCommand(DEV_CMD_GET_DATA, index);
-    for (; status == DEV_STATUS_BUSY; status = SendDeviceCommand(DEV_CMD_GET_DATA, index))
+    for (; status == DEV_STATUS_BUSY; status = SendDeviceCommand(DEV_CMD_GET_DATA, index)) {
         SleepMilliseconds(1);
+        // The test's clock must not run away from a peer that takes its real time.
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
     return status;
 }
