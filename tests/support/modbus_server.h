@@ -53,6 +53,13 @@ public:
 
     int Port() const { return m_port; }
 
+    /// For a device that uses more than the first thousand registers.
+    void UseAllRegisters()
+    {
+        const std::scoped_lock lock(m_lock);
+        modbus_mapping_free(std::exchange(m_objects, modbus_mapping_new(Objects, Objects, 0x10000, 0x10000)));
+    }
+
     /// Reads or changes the objects between two requests.
     auto With(auto action)
     {

@@ -219,11 +219,11 @@ inline QByteArray WagoRecord(QByteArray payload)
 }
 
 /// "W42" with AI1, AI2, a power module, M1, CI1, DI1, DI2 and from version 2.0 on two alarm bits: three scans.
-inline FileBytes WagoFile(std::int16_t version = 20)
+inline FileBytes WagoFile(std::int16_t version = 20, const QByteArray& serialNumber = "W42")
 {
     const int numbers = version >= 17 ? 28 : 16;
     const auto length = static_cast<std::int16_t>(18 + 4 * numbers + 1 + (version >= 20 ? 8 : 0));
-    FileBytes header("W\x02W42");
+    FileBytes header("W\x02" + serialNumber);
     header.Words(20, {2, 2, 1, 1, length, 452, 461, 1, version, 2, 1}).Bytes(42, {0x25}).Words(43, {2, 0x4003});
     header.Text(47, "\x02kW").Words(50, {2}).Text(52, "\x01K");
     const auto scan = [&](std::uint8_t second, float first, float other, float alarm) {

@@ -60,6 +60,12 @@ ModbusFraming ModbusFraming::Of(int deviceIndex)
             .checkHeader = !Startup()->deviceMode.Has(DeviceMode::ModbusNoReplyHeaderCheck)};
 }
 
+bool HasNumberedModbusReplies(int deviceIndex)
+{
+    const ModbusFraming framing = ModbusFraming::Of(deviceIndex);
+    return !framing.rtu && framing.checkHeader && !Startup()->deviceMode.Has(DeviceMode::ModbusTransactionIdZero);
+}
+
 ModbusExchange::ModbusExchange(ModbusFraming framing, std::uint16_t transaction, ModbusFunction function, int address)
     : m_framing(framing), m_replyBody(EchoBody)
 {
@@ -165,7 +171,7 @@ void TraceModbus(int deviceIndex, const char* what, QByteArrayView frame)
         WriteTrace(QString(what) + QString::fromLatin1(BytesToHex(frame)), GetDevice(deviceIndex).name);
 }
 
-ModbusReply RunModbusExchange(int deviceIndex, const ModbusExchange& exchange)
+ModbusReply RunModbusExchange(int deviceIndex, const ModbusExchange& exchange, TextSecrecy secrecy)
 {
     // Other devices of the line or the gateway may be measuring.
     const bool holdsPort = GetDevice(deviceIndex).selected;
@@ -176,7 +182,8 @@ ModbusReply RunModbusExchange(int deviceIndex, const ModbusExchange& exchange)
     FlushDeviceInput(deviceIndex);
     std::array<std::uint8_t, ModbusExchange::MaxFrameSize> buffer{};
     WriteDeviceBytes(deviceIndex, exchange.Request(), true);
-    TraceModbus(deviceIndex, "Modbus sent:", exchange.Request());
+    if (secrecy == TextSecrecy::Plain)
+        TraceModbus(deviceIndex, "Modbus sent:", exchange.Request());
     SetDeviceReceiveBuffer(deviceIndex, std::span(buffer).first(exchange.ReplyLength()));
 
     const double deadline = GetPerformanceSeconds() + GetDevice(deviceIndex).timeout;

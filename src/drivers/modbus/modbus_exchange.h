@@ -2,7 +2,8 @@
 
 // Requests and replies of Modbus TCP and Modbus RTU.
 
-#include <QByteArray>
+#include "engine/devices/connection/device_io.h"
+
 #include <QByteArrayView>
 
 #include <array>
@@ -37,6 +38,9 @@ struct ModbusFraming {
     /// By the device's Modbus settings or, for a device of another driver, by its interface.
     static ModbusFraming Of(int deviceIndex);
 };
+
+/// Whether a device's replies name their requests, so that a late one can be told.
+bool HasNumberedModbusReplies(int deviceIndex);
 
 /// One request, and the judge of its reply. Allocates nothing.
 class ModbusExchange {
@@ -87,7 +91,8 @@ struct ModbusReply {
 
 /// Sends the request to an open device and waits for its reply, at most for the device's time-out. It
 /// also waits for the port unless the device is selected, which on the measurement thread it must be.
-ModbusReply RunModbusExchange(int deviceIndex, const ModbusExchange& exchange);
+ModbusReply RunModbusExchange(int deviceIndex, const ModbusExchange& exchange,
+                              TextSecrecy secrecy = TextSecrecy::Plain);
 
 /// Under the device's name, while tracing is on.
 void TraceModbus(int deviceIndex, const char* what, QByteArrayView frame = {});

@@ -13,23 +13,17 @@ namespace {
 
 constexpr int FifoPeriodRegister = 255;
 constexpr double MillisecondsPerSecond = 1000;
-constexpr double IdleSeconds = 20;
-constexpr int KeepAliveRequests = 2;
-
-bool HasNumberedReplies(int deviceIndex)
-{
-    const ModbusFraming framing = ModbusFraming::Of(deviceIndex);
-    return !framing.rtu && framing.checkHeader && !Startup()->deviceMode.Has(DeviceMode::ModbusTransactionIdZero);
-}
 
 } // namespace
 
 ModbusSession::ModbusSession(int deviceIndex, const ModbusSettings& settings)
-    : SteppedPoll({.numberedReplies = HasNumberedReplies(deviceIndex)}), m_settings(settings),
+    : SteppedPoll({.numberedReplies = HasNumberedModbusReplies(deviceIndex)}), m_settings(settings),
       m_framing(ModbusFraming::Of(deviceIndex)),
       m_fifo(settings.useFifo && Startup()->deviceMode.Has(DeviceMode::ModbusFifoMode)),
       m_countsTransactions(!Startup()->deviceMode.Has(DeviceMode::ModbusTransactionIdZero)),
-      m_blocks(MakeModbusBlocks(settings.readList, m_fifo ? MaxFifoSamples : 1)), m_lastAccess(GetPerformanceSeconds()),
+      m_blocks(MakeModbusBlocks(settings.readList, m_fifo ? MaxFifoSamples : 1)),
+      m_writer(!settings.readList.empty(),
+               [=, this](DeviceOutputInfo& job) { return TakeModbusOutputFrame(deviceIndex, m_settings, job); }),
       m_history(deviceIndex, settings)
 {
 }
@@ -63,7 +57,7 @@ DeviceStatus ModbusSession::GetData(const DriverCall& call)
         Reconnected(call);
     }
     if (status != DEV_STATUS_BUSY)
-        NoteAccess(call.own);
+        m_keepAlive.NoteAccess(call.own);
     return status;
 }
 
@@ -109,7 +103,8 @@ SteppedPoll::Reply ModbusSession::TakeReply(const DriverCall& call, int number, 
                verdict == Answered ? std::optional(m_exchange.Data(received)) : std::nullopt);
     if (number + 1 < std::ssize(m_blocks))
         return Reply::Taken;
-    // Only now that the device has answered: the writes wait, and must not hold the other devices up in vain.
+    // Only now that the device has answered: the writes wait, and must not hold
+    // the other devices up in vain.
     if (std::exchange(m_coilsDue, false))
         WriteModbusCoilList(call.index, m_settings.coilsAtStart, CoilSelection::AfterReconnection);
     return Reply::TakenLast;
@@ -140,74 +135,22 @@ OutputProgress ModbusSession::WriteOutputs(const DriverCall& call, DeviceOutputI
 {
     if (!job.awaitingAnswer && m_history.IsReading())
         return OutputProgress::Running;
-    NoteAccess(call.own);
-    return m_writer.Step(call, m_settings, job);
-}
-
-void ModbusSession::NoteAccess(const DriverState& device)
-{
-    m_lastAccess = GetPerformanceSeconds();
-    device.lastAccessTime = static_cast<std::int64_t>(GetLocalTimeSeconds());
+    m_keepAlive.NoteAccess(call.own);
+    return m_writer.Step(call, job);
 }
 
 void ModbusSession::KeepAlive(const DriverCall& call)
 {
-    if (call.device.requestBusy != 0) {
-        AwaitKeepAlive(call);
-        return;
-    }
-    if (call.device.autoRun.openOnDemand != 0 || GetPerformanceSeconds() - m_lastAccess < IdleSeconds)
-        return;
-    if (call.device.selected || call.device.onlineSuspendCount > 0 ||
-        call.device.EffectiveSuspendMode() != SuspendMode::Running)
-        return;
-    if (call.device.openState == OpenState::Blocked) {
-        if (ReconnectDevice(call.index) == OpenResult::Ok) {
-            TraceModbus(call.index, "Reconnected by KeepAlive");
-            m_history.MarkDue();
-            // On this thread nobody may wait for the port; the next scan writes them then.
-            m_coilsDue = SelectDevice(call.index) != OpenResult::Ok;
-            if (!m_coilsDue)
-                WriteModbusCoilList(call.index, m_settings.coilsAtStart, CoilSelection::AfterReconnection);
-            DeselectDevice(call.index);
-        }
-        NoteAccess(call.own);
-    } else if (call.device.openState == OpenState::Open && call.device.interfaceType == InterfaceType::ETHERNET &&
-               !m_history.IsPending() && SelectDevice(call.index) != OpenResult::Busy) {
-        SendKeepAlive(call);
-    }
-}
-
-void ModbusSession::SendKeepAlive(const DriverCall& call)
-{
-    m_exchange = ModbusExchange::Read(m_framing, m_countsTransactions, {ModbusFunction::ReadInputRegisters, 0}, 1);
-    FlushDeviceInput(call.index);
-    WriteDeviceBytes(call.index, m_exchange.Request(), true);
-    call.own.scanBuffer.resize(m_exchange.ReplyLength());
-    SetDeviceReceiveBuffer(call.index, call.own.scanBuffer);
-    call.own.requestBusy = call.device.requestBusy + 1;
-    NoteAccess(call.own);
-}
-
-void ModbusSession::AwaitKeepAlive(const DriverCall& call)
-{
-    const QByteArrayView received(call.device.scanBuffer.data(), std::max(PollDeviceReceiveBuffer(call.index), 0));
-    // Any whole reply shows that the device lives, a refusal too.
-    const bool alive = m_exchange.Judge(received) != ModbusExchange::Verdict::Incomplete;
-    if (!alive && GetPerformanceSeconds() - m_lastAccess <= call.device.timeout)
-        return;
-    if (!alive && call.device.requestBusy < KeepAliveRequests) {
-        SendKeepAlive(call);
-        return;
-    }
-    SetDeviceReceiveBuffer(call.index, {});
-    DeselectDevice(call.index);
-    call.own.requestBusy = 0;
-    if (!alive) {
-        TraceModbus(call.index,
-                    IsNetDeviceConnected(call.index) ? "KeepAlive failed" : "KeepAlive failed connection down");
-        ReconnectDevice(call.index);
+    const ModbusKeepAlive::Event event = m_keepAlive.Step(call, !m_history.IsPending());
+    if (event == ModbusKeepAlive::Event::Lost) {
         Reconnected(call);
+    } else if (event == ModbusKeepAlive::Event::Reconnected) {
+        m_history.MarkDue();
+        // On this thread nobody may wait for the port; the next scan writes them
+        // then.
+        m_coilsDue = SelectDevice(call.index) != OpenResult::Ok;
+        if (!m_coilsDue)
+            WriteModbusCoilList(call.index, m_settings.coilsAtStart, CoilSelection::AfterReconnection);
+        DeselectDevice(call.index);
     }
-    NoteAccess(call.own);
 }

@@ -2,10 +2,13 @@
 
 #include "drivers/kit/stepped_poll.h"
 #include "drivers/modbus/modbus_history.h"
+#include "drivers/modbus/modbus_keep_alive.h"
+#include "drivers/modbus/modbus_output_writer.h"
 #include "drivers/modbus/modbus_outputs.h"
 #include "drivers/modbus/modbus_values.h"
 
-/// One Modbus device while it is in use, with the settings that it had at the start. Measurement thread, once made.
+/// One Modbus device while it is in use, with the settings that it had at the
+/// start. Measurement thread, once made.
 class ModbusSession : public SteppedPoll {
 public:
     /// A device with a FIFO gives up to this many samples for one request.
@@ -13,10 +16,12 @@ public:
 
     ModbusSession(int deviceIndex, const ModbusSettings& settings);
 
-    /// For the open device: the FIFO's period, the presets and the coils of the start list.
+    /// For the open device: the FIFO's period, the presets and the coils of the
+    /// start list.
     void Begin(int deviceIndex);
     DeviceStatus GetData(const DriverCall& call);
-    /// Asks an idle network device for one register now and then, and reconnects one that is lost.
+    /// Asks an idle network device for one register now and then, and reconnects
+    /// one that is lost.
     void KeepAlive(const DriverCall& call);
     OutputProgress WriteOutputs(const DriverCall& call, DeviceOutputInfo& job);
     void GiveUpHistory() { m_history.Cancel(); }
@@ -30,9 +35,6 @@ protected:
 
 private:
     void StoreBlock(DeviceScans& device, const ModbusBlock& block, std::optional<QByteArrayView> data) const;
-    void SendKeepAlive(const DriverCall& call);
-    void AwaitKeepAlive(const DriverCall& call);
-    void NoteAccess(const DriverState& device);
 
     const ModbusSettings m_settings;
     const ModbusFraming m_framing;
@@ -43,7 +45,7 @@ private:
     std::uint16_t m_transaction = 0;
     int m_samples = 1;
     bool m_coilsDue = false;
-    double m_lastAccess = 0;
+    ModbusKeepAlive m_keepAlive;
     ModbusOutputWriter m_writer;
     ModbusHistory m_history;
 };

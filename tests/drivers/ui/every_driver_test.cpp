@@ -11,6 +11,8 @@
 #include "drivers/modbus/modbus_driver.h"
 #include "drivers/ui/driver_dialog_list.h"
 #include "drivers/universal/universal_driver.h"
+#include "drivers/w750/w750_driver.h"
+#include "drivers/w750/w750_layout.h"
 #include "drivers/wits/wits_driver.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/driver_registry.h"
@@ -58,6 +60,9 @@ void Equip(DeviceInterfaceData& device)
         device.channels = 20;
     } else if (device.type == DeviceType::Easybus) {
         EasybusDriver::SettingsOf(device).channels.resize(device.channels = 1);
+    } else if (device.type == DeviceType::W750) {
+        W750Driver::SettingsOf(device).modules = {{.identifier = 467}};
+        BuildModuleLayout(W750Driver::SettingsOf(device));
     }
 }
 
