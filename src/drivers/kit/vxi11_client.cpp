@@ -117,8 +117,9 @@ Vxi11Client::Progress Vxi11Client::Advance()
 
 void Vxi11Client::Abandon()
 {
-    m_calls.clear();
-    m_callStart.reset();
+    std::erase_if(m_calls, [](const Call& call) { return call.procedure > Procedure::CreateLink; });
+    if (m_calls.empty())
+        m_callStart.reset();
     m_received.resize(0);
 }
 
@@ -277,6 +278,7 @@ Vxi11Client::Progress Vxi11Client::Break()
     m_socket.Close();
     m_link.reset();
     m_outgoing.clear();
+    m_calls.clear();
     Abandon();
     return Progress::Failed;
 }

@@ -34,6 +34,7 @@ public:
     /// What the last read has brought so far.
     const QByteArray& Received() const { return m_received; }
     /// Drops the queued calls and what was received. The reply to a call that is under way is never taken for another.
+    /// An opening goes on.
     void Abandon();
 
     bool IsOpen() const { return m_link.has_value(); }

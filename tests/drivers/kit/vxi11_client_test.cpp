@@ -48,7 +48,11 @@ TEST(Vxi11, MovesLongMessagesAndNeverTakesAnAbandonedReply)
     client.Close();
     EXPECT_TRUE(Eventually([&] { return server.OpenLinks() == 0; }));
 
-    ASSERT_TRUE(client.Open("127.0.0.1"));
+    client.BeginOpen("127.0.0.1");
+    // As a poll does before each step.
+    const auto isOpened = [&] { return client.Abandon(), client.Advance() == Progress::Done; };
+    EXPECT_TRUE(Eventually(isOpened));
+    ASSERT_TRUE(client.IsOpen());
     server.Vanish();
     EXPECT_FALSE(client.Write("x"));
     EXPECT_FALSE(client.IsOpen());

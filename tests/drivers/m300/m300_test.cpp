@@ -144,8 +144,7 @@ TEST_F(M300, RefusesOtherModulesAndOutputs)
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_SET_DIGITAL_OUTPUTS, index), DEV_STATUS_ERROR);
 }
 
-// Off: on a quiet computer the instrument does not come back in this test, for a reason not yet found.
-TEST_F(M300, DISABLED_IsSetUpAnewAfterAnOutageThatCostsOthersNothing)
+TEST_F(M300, IsSetUpAnewAfterAnOutageThatCostsOthersNothing)
 {
     Equip({DcVolt, DcVolt});
     GetDevice(index).timeout = 1;
