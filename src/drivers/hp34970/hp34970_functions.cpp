@@ -1,5 +1,6 @@
 // How the instruments of this family measure, and what they are told for it.
 
+#include "drivers/cards/common_functions.h"
 #include "drivers/hp34970/hp34970_settings.h"
 
 namespace {
@@ -14,8 +15,6 @@ const MeasuringChoices Voltages{{"Auto", ":AUTO ON"}, {"100 mV", " 0.1"}, {"1 V"
 const MeasuringChoices FrequencyVoltages{
     {"100mV", "0.1"}, {"1V", "1"}, {"10V", "10"}, {"100V", "100"}, {"300V", "750"}};
 const MeasuringChoices RtdTypes{{"PT100", "100"}, {"PT1000", "1000"}};
-const MeasuringChoices Thermocouples{{"B", "B"}, {"E", "E"}, {"J", "J"}, {"K", "K"},
-                                     {"N", "N"}, {"R", "R"}, {"S", "S"}, {"T", "T"}};
 const MeasuringChoices Thermistors{{"2252", "2252"}, {"5000", "5000"}, {"10000", "10000"}};
 
 const MeasuringChoices Resistances{{"Auto", ":AUTO ON"},  {"100 Ohm", " 100"},     {"1 KOhm", " 1000"},
@@ -80,7 +79,7 @@ std::vector<MeasuringFunction> VoltageFunctions(const MeasuringChoices& resistan
                       {":SENSe:TEMP:NPLC {time},(@{n})"}},
          .isFourWire = true},
         {.name = "TC",
-         .ranges = Thermocouples,
+         .ranges = ThermocoupleTypes(),
          .times = Cycles,
          .commands = {{":SENSe:FUNC 'TEMP',(@{n})"},
                       {":SENSe:TEMP:TRAN:TC:TYPE {range},(@{n})"},

@@ -86,7 +86,8 @@ DeviceStatus ReadChannels(const DriverCall& call, const HPDeviceSettings& settin
                            "scanning cycle needs more time.");
         return DEV_STATUS_CONFIG_PROBLEM;
     }
-    if (std::ssize(readings) != settings.Family().CountScannedChannels(settings.cards))
+    // It leaves out channels that serve others as sense wires.
+    if (std::ssize(readings) != LeadingInt(*size))
         return DEV_STATUS_ERROR;
     call.own.channelInfo = MakeChannelTable(settings, readings);
     return DEV_STATUS_CONTINUE;

@@ -1,5 +1,6 @@
 // How the instruments of this family measure, and what they are told for it.
 
+#include "drivers/cards/common_functions.h"
 #include "drivers/ke2700/ke2700_settings.h"
 #include "engine/settings/startup/startup_settings.h"
 
@@ -19,12 +20,7 @@ const MeasuringChoices AlternatingVoltages{{"Auto", ":AUTO ON"}, {"100 mV", " 0.
 const MeasuringChoices Thresholds{{"100mV", " 0.1"}, {"1V", " 1"}, {"10V", " 10"}, {"100V", " 100"}, {"750V", " 750"}};
 const MeasuringChoices RtdTypes{
     {"PT100", "PT100"}, {"D100", "D100"}, {"F100", "F100"}, {"PT3916", "PT3916"}, {"PT385", "PT385"}};
-const MeasuringChoices Thermocouples{{"B", "B"}, {"E", "E"}, {"J", "J"}, {"K", "K"},
-                                     {"N", "N"}, {"R", "R"}, {"S", "S"}, {"T", "T"}};
 const MeasuringChoices Thermistors{{"2252", "2252"}, {"5000", "5000"}, {"10000", "10000"}};
-const MeasuringChoices DirectCurrents{
-    {"Auto", ":AUTO ON"}, {"20mA", " 0.02"}, {"100mA", " 0.1"}, {"1A", " 1"}, {"3A", " 3"}};
-const MeasuringChoices AlternatingCurrents{{"Auto", ":AUTO ON"}, {"1A", " 1"}, {"3A", " 3"}};
 
 /// The 2750 has smaller ranges as well.
 MeasuringChoices Resistances(const MeasuringChoices& smallRanges = {})
@@ -137,7 +133,7 @@ CardFamily MakeFamily(bool is2750)
                               .isFourWire = true,
                               .hasAveraging = true},
                              {.name = "TC",
-                              .ranges = Thermocouples,
+                              .ranges = ThermocoupleTypes(),
                               .times = Cycles,
                               .commands = {{":SENSe:FUNCTion 'TEMP',(@{n})\r\n:SENSE:TEMP:TRAN TC,(@{n})"},
                                            {":SENSe:TEMP:TC:TYPE {range},(@{n})"},
@@ -161,26 +157,7 @@ CardFamily MakeFamily(bool is2750)
                                            {":SENS:TEMP:AVER:COUN {average}", IsFiltered},
                                            {":SENS:TEMP:AVER:STAT ON,(@{n})", IsFiltered}},
                               .hasAveraging = true}},
-        .currentFunctions = {{.name = "SKIP"},
-                             {.name = "DC-Current",
-                              .ranges = DirectCurrents,
-                              .times = Cycles,
-                              .commands = {{":SENSe:FUNCTion 'CURRENT:DC',(@{n})"},
-                                           {":SENSe:CURRENT:DC:RANGe{range},(@{n})"},
-                                           {":SENSe:CURRENT:DC:NPLC {time},(@{n})"},
-                                           {":SENS:CURR:DC:AVER:COUN {average}", IsFiltered},
-                                           {":SENS:CURR:DC:AVER:STAT ON,(@{n})", IsFiltered}},
-                              .hasAveraging = true},
-                             {.name = "AC-Current",
-                              .ranges = AlternatingCurrents,
-                              .times = Bandwidths,
-                              .commands = {{":SENSe:FUNCTion 'CURRENT:AC',(@{n})"},
-                                           {":SENSe:CURRENT:AC:RANGe{range},(@{n})"},
-                                           {":SENSe:CURRENT:AC:DET:BAND {time},(@{n})"},
-                                           {":SENS:CURR:AC:AVER:COUN {average}", IsFiltered},
-                                           {":SENS:CURR:AC:AVER:STAT ON,(@{n})", IsFiltered}},
-                              .hasAveraging = true,
-                              .firstTime = 0}},
+        .currentFunctions = MakeCurrentFunctions(Cycles, Bandwidths, true),
         .options = CardOption::Averaging,
         .firstTime = 6};
     if (is2750)

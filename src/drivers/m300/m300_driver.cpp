@@ -2,6 +2,7 @@
 
 #include "drivers/cards/card_changes.h"
 #include "drivers/kit/device_channels.h"
+#include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "drivers/m300/m300_link.h"
 #include "drivers/m300/m300_poll.h"
@@ -23,6 +24,13 @@ void TalkTo(const DriverCall& call, const std::function<void(M300Setup&)>& talk)
     const auto deselect = qScopeGuard([&call] { DeselectDevice(call.index); });
     M300Setup setup(call.index);
     talk(setup);
+}
+
+/// A script need not open a device that is being measured. The measurement is off the link while this lives.
+std::unique_ptr<OpenedDevice> BorrowForScript(const DriverCall& call)
+{
+    const bool isMeasured = call.device.inUse && call.device.onlineSuspendCount == 0;
+    return isMeasured ? std::make_unique<OpenedDevice>(call.index) : nullptr;
 }
 
 } // namespace
@@ -98,9 +106,12 @@ DriverAnswer M300Driver::OtherCommand(const DriverCall& call)
         return static_cast<DeviceStatus>(M300Link::Of(call.index).Reconnect(call));
     case DEV_CMD_DEVICE_CONFIGURATION:
         return ConfigureCardChannels(call, M300Family(), SettingsOf(call.own).cards);
-    case DEV_CMD_SCRIPT_SEND_STRING:
+    case DEV_CMD_SCRIPT_SEND_STRING: {
+        const auto borrowed = BorrowForScript(call);
         return M300Setup(call.index).Write(call.block.bytes) ? DEV_STATUS_CONTINUE : DEV_STATUS_CONFIG_PROBLEM;
+    }
     case DEV_CMD_SCRIPT_RECEIVE_STRING: {
+        const auto borrowed = BorrowForScript(call);
         const std::optional<QByteArray> reply = M300Setup(call.index).ReadLine(std::max(call.block.parameter, 1));
         call.block.bytes = reply.value_or(QByteArray());
         return reply ? DEV_STATUS_CONTINUE : DEV_STATUS_CONFIG_PROBLEM;

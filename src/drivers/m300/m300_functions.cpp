@@ -1,5 +1,6 @@
 // How this instrument measures, and what it is told for it.
 
+#include "drivers/cards/common_functions.h"
 #include "drivers/m300/m300_settings.h"
 
 namespace {
@@ -19,18 +20,8 @@ const MeasuringChoices FrequencyVoltages{
 const MeasuringChoices Resistances{{"Auto", ":AUTO ON"},    {"200 Ohm", " 200"},      {"2KOhm", " 2000"},
                                    {"20KOhm", " 20000"},    {"200KOhm", " 200000"},   {"1MOhm", " 1000000"},
                                    {"10MOhm", " 10000000"}, {"100MOhm", " 100000000"}};
-const MeasuringChoices DirectCurrents{
-    {"Auto", ":AUTO ON"}, {"20mA", " 0.02"}, {"100mA", " 0.1"}, {"1A", " 1"}, {"3A", " 3"}};
-const MeasuringChoices AlternatingCurrents{{"Auto", ":AUTO ON"}, {"1A", " 1"}, {"3A", " 3"}};
 const MeasuringChoices RtdTypes{{"85", "85"}, {"89", "89"}, {"91", "91"}, {"92", "92"}};
-const MeasuringChoices Thermocouples{{"B", "B"}, {"E", "E"}, {"J", "J"}, {"K", "K"},
-                                     {"N", "N"}, {"R", "R"}, {"S", "S"}, {"T", "T"}};
 const MeasuringChoices Thermistors{{"2200 Ohm", "2200"}, {"5000 Ohm", "5000"}, {"10000 Ohm", "10000"}};
-
-bool IsAveraged(const CardChannel& channel)
-{
-    return channel.averaging != 0;
-}
 
 std::vector<MeasuringFunction> VoltageFunctions()
 {
@@ -86,7 +77,7 @@ std::vector<MeasuringFunction> VoltageFunctions()
          .isFourWire = true,
          .hasOffsetCompensation = true},
         {.name = "TC",
-         .ranges = Thermocouples,
+         .ranges = ThermocoupleTypes(),
          .times = Cycles,
          .commands = {{":SENSe:FUNCTion 'TEMP',(@{n})\r\n:SENSE:TEMP:TRAN:TYPE TC,(@{n})"},
                       {":TEMP:TRAN:TC:TYPE {range},(@{n})"},
@@ -108,30 +99,6 @@ std::vector<MeasuringFunction> VoltageFunctions()
     };
 }
 
-std::vector<MeasuringFunction> CurrentFunctions()
-{
-    return {
-        {.name = "SKIP"},
-        {.name = "DC-Current",
-         .ranges = DirectCurrents,
-         .times = Cycles,
-         .commands = {{":SENSe:FUNCTion 'CURRENT:DC',(@{n})"},
-                      {":SENSe:CURRENT:DC:RANGe{range},(@{n})"},
-                      {":SENSe:CURRENT:DC:NPLC {time},(@{n})"},
-                      {":SENS:CURR:DC:AVER:COUN {average}", IsAveraged},
-                      {":SENS:CURR:DC:AVER:STAT ON,(@{n})", IsAveraged}}},
-        {.name = "AC-Current",
-         .ranges = AlternatingCurrents,
-         .times = CurrentBandwidths,
-         .commands = {{":SENSe:FUNCTion 'CURRENT:AC',(@{n})"},
-                      {":SENSe:CURRENT:AC:RANGe{range},(@{n})"},
-                      {":SENSe:CURRENT:AC:DET:BAND {time},(@{n})"},
-                      {":SENS:CURR:AC:AVER:COUN {average}", IsAveraged},
-                      {":SENS:CURR:AC:AVER:STAT ON,(@{n})", IsAveraged}},
-         .firstTime = 0},
-    };
-}
-
 constexpr int TwoCycles = 3;
 
 } // namespace
@@ -146,7 +113,7 @@ const CardFamily& M300Family()
                                               {.name = "3232", .channels = 32},
                                               {.name = "3264", .channels = 64}},
                                    .voltageFunctions = VoltageFunctions(),
-                                   .currentFunctions = CurrentFunctions(),
+                                   .currentFunctions = MakeCurrentFunctions(Cycles, CurrentBandwidths, false),
                                    .firstTime = TwoCycles};
     return family;
 }

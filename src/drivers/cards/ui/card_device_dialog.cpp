@@ -103,6 +103,20 @@ void CardDeviceDialog::AddHelpButton()
     AddButton(IdHelp, "Help", [this] { OnHelp(); })->SetBitmap(Icon::Help);
 }
 
+void CardDeviceDialog::AddAllFields(int& temperatureUnit, const InterfaceOptions& interfaces)
+{
+    Form columns = Body().Row();
+    Form left = columns.Column();
+    AddCommonFields(left.Group("Common settings:"), IdActive, IdSpecifier, IdComment, interfaces);
+    Form options = left.Group("Options:");
+    AddTemperatureUnit(options, temperatureUnit);
+    AddSetupButtons(options);
+    AddSlots(columns.Group("Available modules:"));
+    AddTestButton();
+    AddDetectButton();
+    AddHelpButton();
+}
+
 void CardDeviceDialog::ChangeCard(int slot, int type)
 {
     if (Cards()[slot].type != type)

@@ -8,6 +8,9 @@
 class CardDeviceDialog : public DeviceDialog {
 public:
     enum : int {
+        IdActive = 2704,
+        IdSpecifier = 2706,
+        IdComment = 2720,
         IdAutoDetect = 2749,
         IdLoadSetup = 3355,
         IdSaveSetup = 3356,
@@ -49,6 +52,8 @@ protected:
     void AddSetupButtons(Form form);
     void AddDetectButton();
     void AddHelpButton();
+    /// All of these.
+    void AddAllFields(int& temperatureUnit, const InterfaceOptions& interfaces);
 
     bool CheckInterface() override;
     void StoreSettings() override;

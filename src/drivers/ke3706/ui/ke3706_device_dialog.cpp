@@ -10,16 +10,7 @@
 
 DialogKE3700::DialogKE3700(int deviceIndex) : CardSettingsDialog(deviceIndex)
 {
-    Form columns = Body().Row();
-    Form left = columns.Column();
-    AddCommonFields(left.Group("Common settings:"), IdActive, IdSpecifier, IdComment, {});
-    Form options = left.Group("Options:");
-    AddTemperatureUnit(options, settings.temperatureUnit);
-    AddSetupButtons(options);
-    AddSlots(columns.Group("Available modules:"));
-    AddTestButton();
-    AddDetectButton();
-    AddHelpButton();
+    AddAllFields(settings.temperatureUnit, {});
 }
 
 void DialogKE3700::EditChannels(Card& card)

@@ -6,12 +6,6 @@
 /// The settings of a 3706. GUI thread.
 class DialogKE3700 : public CardSettingsDialog<KE3700Driver> {
 public:
-    enum : int {
-        IdActive = 2704,
-        IdSpecifier = 2706,
-        IdComment = 2720,
-    };
-
     explicit DialogKE3700(int deviceIndex);
 
 protected:

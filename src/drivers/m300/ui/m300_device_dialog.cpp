@@ -9,17 +9,7 @@
 
 DialogM300::DialogM300(int deviceIndex) : CardSettingsDialog(deviceIndex)
 {
-    Form columns = Body().Row();
-    Form left = columns.Column();
-    AddCommonFields(left.Group("Common settings:"), IdActive, IdSpecifier, IdComment,
-                    {.kinds = InterfaceKind::Ethernet});
-    Form options = left.Group("Options:");
-    AddTemperatureUnit(options, settings.temperatureUnit);
-    AddSetupButtons(options);
-    AddSlots(columns.Group("Available modules:"));
-    AddTestButton();
-    AddDetectButton();
-    AddHelpButton();
+    AddAllFields(settings.temperatureUnit, {.kinds = InterfaceKind::Ethernet});
 }
 
 std::optional<CardDeviceDialog::Detected> DialogM300::Detect()

@@ -6,12 +6,6 @@
 /// The settings of an M300. GUI thread.
 class DialogM300 : public CardSettingsDialog<M300Driver> {
 public:
-    enum : int {
-        IdActive = 2704,
-        IdSpecifier = 2706,
-        IdComment = 2720,
-    };
-
     explicit DialogM300(int deviceIndex);
 
 protected:

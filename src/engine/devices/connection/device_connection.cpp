@@ -40,6 +40,12 @@ void WaitOutReopenGap(const DeviceInterfaceData& device)
     SleepSeconds(device.reopenGap - std::max(GetLocalTimeSeconds() - device.closeTime, 0.0));
 }
 
+bool IsInReopenGap(const DeviceInterfaceData& device)
+{
+    const double sinceClose = GetLocalTimeSeconds() - device.closeTime;
+    return sinceClose >= 0 && sinceClose < device.reopenGap;
+}
+
 OpenResult ToOpenResult(DeviceStatus status)
 {
     if (status == DEV_STATUS_CONTINUE)
@@ -174,6 +180,8 @@ OpenResult OpenAndSelect(int index, const OpenOptions& options)
 {
     DeviceInterfaceData& device = GetDevice(index);
     Trace("OpenDevice3");
+    if (options.flags.Has(OpenFlag::NoWait) && IsInReopenGap(device))
+        return OpenResult::Connecting;
     WaitOutReopenGap(device);
     Trace("OpenDevice4");
     OpenResult result = OpenThroughDriverOrPort(index, options);

@@ -151,6 +151,10 @@ TEST_F(DeviceConnection, TheReopenGapIsWaitedOutButNeverLonger)
         OpenDevice(index);
         EXPECT_NEAR(clock.MonotonicSeconds() - start, wait, 0.002);
     }
+    CloseDevice(index);
+    const double start = clock.MonotonicSeconds();
+    EXPECT_EQ(OpenDevice(index, OpenWithoutWaiting), OpenResult::Connecting);
+    EXPECT_EQ(clock.MonotonicSeconds(), start);
 }
 
 TEST_F(DeviceConnection, ADeviceBorrowedFromTheMeasurementIsAlwaysGivenBackOpen)
