@@ -15,7 +15,6 @@ inline constexpr Text FileHeaderLabel{2317, "File header"};
 inline constexpr Text NoImportData{2398, "No valid import data available!"};
 inline constexpr Text SignatureLabel{2425, "Signature"};
 inline constexpr Text DxpLibraryMissing{2458, "DXP import dll not found. Please reinstall latest ZELK version."};
-inline constexpr Text InvalidImportFormat{2465, "Invalid format!"};
 inline constexpr Text CardFileCorrupt{2487, "Unable to download file! Maybe file is corrupt."};
 inline constexpr Text DxAdvancedLibraryMissing{
     2962, "DX Advanced runtime DLL (DllDXADVFileAccess.dll) not found!\n"

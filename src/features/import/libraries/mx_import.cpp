@@ -1,4 +1,5 @@
 #include "common/files/paths.h"
+#include "common/files/texts.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "drivers/mx_mw/mx/texts.h"
@@ -285,6 +286,6 @@ ImportResult Import(const ImportJob& job)
 ImportResult ImportMXFile(const QString& source, const QString& target, ImportOptions options)
 {
     constexpr ImporterRules Rules{
-        .name = "ImportMXFile", .errorMessage = text::InvalidImportFormat, .acceptsNoScans = true};
+        .name = "ImportMXFile", .errorMessage = text::InvalidFileFormat, .acceptsNoScans = true};
     return RunImporter({Rules, source, target, options}, Import);
 }
