@@ -16,6 +16,7 @@ struct SetupCell {
     QStringList choices = {};
     bool editable = false;
     int maxLength = 0;
+    bool hasButton = false; ///< Beside what it is by its kind.
 
     /// The length limits what can be typed.
     static SetupCell MakeText(const QString& text, bool editable, int maxLength = 0)

@@ -30,6 +30,7 @@
 #include "drivers/tr7/ui/tr7_device_dialog.h"
 #include "drivers/umb/ui/umb_device_dialog.h"
 #include "drivers/universal/ui/ad_device_dialog.h"
+#include "drivers/w750/ui/w750_device_dialog.h"
 #include "drivers/watch32/ui/watch32_device_dialog.h"
 #include "drivers/wits/ui/wits_device_dialog.h"
 #include "drivers/wt/ui/wt_setup_dialogs.h"
@@ -96,6 +97,7 @@ void RegisterAllDriverDialogs()
     RegisterPyroSpotDialogs();
     RegisterT6000Dialogs();
     RegisterTR7Dialogs();
+    RegisterW750Dialogs();
     RegisterWTDialogs();
     RegisterWatch32Dialogs();
 }

@@ -1,5 +1,7 @@
 #include "drivers/w750/w750_driver.h"
 
+#include "common/format.h"
+#include "common/log/log.h"
 #include "common/numbers/number_scanner.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/io_points.h"
@@ -7,6 +9,8 @@
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/output_jobs.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
+#include "drivers/w750/qorn/qorn_commands.h"
+#include "drivers/w750/setup/setup_transfer.h"
 #include "drivers/w750/w750_alarms.h"
 #include "drivers/w750/w750_detection.h"
 #include "drivers/w750/w750_download.h"
@@ -49,6 +53,13 @@ bool DetectQorn(int index, W750DeviceInfo& settings)
 }
 
 /// Outside a measurement, finds out where the outputs go.
+void StartBackup(const DriverCall& call, W750DeviceInfo& settings)
+{
+    const int result = SendQornBackupCommand(call.index, settings, QornBackupAction::Start);
+    if (result != QornAnswer::Done)
+        WriteLogLine(Format("%s: The controller has not started its backup (%d)", call.device.name, result));
+}
+
 void DetectBeforeOutputs(const DriverCall& call)
 {
     W750DeviceInfo& settings = W750Driver::SettingsOf(call.own);
@@ -225,7 +236,10 @@ DriverAnswer W750Driver::GetDeviceInfo(const DriverCall& call)
         if (const DeviceStatus status = CompareWithDevice(call, settings); status != DEV_STATUS_CONTINUE)
             return status;
     }
-    FillW750ChannelTable(call, settings);
+    W750SetupUnits units;
+    if (const DeviceStatus status = ReadW750SetupUnits(call, units); status != DEV_STATUS_CONTINUE)
+        return status;
+    FillW750ChannelTable(call, settings, units);
     return DEV_STATUS_CONTINUE;
 }
 
@@ -234,7 +248,11 @@ DriverAnswer W750Driver::PrepareMeasurement(const DriverCall& call)
     if (call.device.openState != OpenState::Closed && !call.device.scanValues.empty())
         return DEV_STATUS_CONTINUE;
     W750DeviceInfo& settings = SettingsOf(call.own);
-    if (!DetectQorn(call.index, settings) || OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
+    if (!DetectQorn(call.index, settings))
+        return DEV_STATUS_ERROR;
+    if (settings.isQorn && settings.autoBackup)
+        StartBackup(call, settings);
+    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
         return DEV_STATUS_ERROR;
     call.own.requestBusy = 0;
     call.own.driverRuntime.reset();
@@ -344,6 +362,12 @@ DriverAnswer W750Driver::OtherCommand(const DriverCall& call)
             Gaps().Queue(call.index, {call.block.rangeStart, call.block.rangeEnd},
                          call.block.parameter == 0 ? GapDelay : 0);
         return DEV_STATUS_CONTINUE;
+    case DEV_CMD_SETUP_EXPORT:
+        return ReceiveW750Setup(call);
+    case DEV_CMD_SETUP_RESTORE:
+        return SendW750Setup(call);
+    case DEV_CMD_QORN_TRANSFER:
+        return TransferQornConfiguration(call.index, call.block.fileName);
     default:
         return NotHandled;
     }

@@ -1,6 +1,7 @@
 // Couplers and controllers while they measure, against libmodbus.
 
 #include "drivers/kit/opened_device.h"
+#include "drivers/w750/setup/setup_image.h"
 #include "drivers/w750/w750_detection.h"
 #include "drivers/w750/w750_download.h"
 #include "drivers/w750/w750_driver.h"
@@ -14,6 +15,7 @@
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/scan_record.h"
 #include "platform/io/fixed_ports.h"
+#include "support/ftp_server.h"
 #include "support/peers.h"
 #include "support/test_clock.h"
 #include "support/test_devices.h"
@@ -320,12 +322,20 @@ TEST_F(W750Network, AQornControllerThatRefusesThePasswordStopsTheDetection)
 
 TEST_F(W750Network, AQornControllerDeliversAllItsAreas)
 {
+    const FtpServer files("admin", "pmrx");
+    W750SetupImage setup;
+    setup.channels[1].scaled = true;
+    setup.channels[1].unit = "bar";
+    setup.mathChannels[0].unit = "kW";
     QByteArrayList commands;
-    unit->StartQorn(W750Unit::PlainCommands, [&commands](const QByteArray& command) {
+    unit->StartQorn(W750Unit::PlainCommands, [&](const QByteArray& command) {
         commands += command.first(10);
-        return command[0] == 4 ? IdentityAnswer() : QByteArray("\xFF\x00", 2);
+        if (QFile file(FtpServer::Root() + "/A:\\QORN\\SETUP.BIN"); command[0] == 6 && file.open(QIODevice::WriteOnly))
+            file.write(setup.Bytes());
+        return command[0] == 4 ? IdentityAnswer() : QByteArray(2, '\0');
     });
     SetModules(881, {{.identifier = 467}, {.identifier = 493, .variant = 1}});
+    settings.ftpPort = files.Port();
     settings.qornPassword = "abc";
     settings.useSetupFunctions = settings.mathChannels = true;
     settings.markerCount = 61;
@@ -339,6 +349,8 @@ TEST_F(W750Network, AQornControllerDeliversAllItsAreas)
                                             "ba c\0\0\0\0",
                                             10));
     EXPECT_TRUE(settings.isQorn);
+    EXPECT_TRUE(ChannelTable().startsWith("AI1:V:4 AI2:bar:4 ")) << ChannelTable().toStdString();
+    EXPECT_TRUE(ChannelTable().contains(" A001:kW:2 A002::2 "));
     const QStringList cells = Scan().split(' ');
     EXPECT_EQ(cells.first(5).join(' '), "AI1=1.5 AI2=#1 U1=230 I1=#1 P1=3");
     EXPECT_EQ(cells.mid(74, 3).join(' '), "M61=61 A001=7 A002=#6");

@@ -8,7 +8,6 @@
 #include "drivers/easybus/easybus_driver.h"
 #include "drivers/easybus/easybus_logger.h"
 #include "drivers/easybus/easybus_names.h"
-#include "drivers/easybus/ui/texts.h"
 #include "drivers/kit/downloads/gap_downloader.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/opened_device.h"
@@ -73,7 +72,7 @@ void DialogEBDevice::FillInformation()
     const auto addRow = [this](const Text& name, const QString& value) {
         m_information->AddRow({LoadResourceText(name) + ':', value});
     };
-    addRow(text::EasybusId, m_settings.idText);
+    addRow(text::StationId, m_settings.idText);
     addRow(text::SerialNumber, m_settings.serialNumber);
     for (const EBChannelInfo& channel : m_settings.channels)
         addRow(text::Channel, Format("%s [%s]", EasybusTypeName(channel.type), EasybusUnitName(channel.unit)));

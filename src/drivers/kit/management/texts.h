@@ -17,6 +17,7 @@ inline constexpr Text DeviceChannelsChanged{2274, "%s: Channels: %d (%d)"};
 inline constexpr Text DeviceInterfaceChanged{2275, "%s: Interface: %s (%s)"};
 inline constexpr Text DeviceAddressChanged{2276, "%s: Device address: %d (%d)"};
 inline constexpr Text DeviceCommentChanged{2277, "%s: Comment: %s (%s)"};
+inline constexpr Text SetupWasSent{2890, "Setup has been sent"};
 inline constexpr Text SetupAuditComment{2721, "Audittrail comment"};
 inline constexpr Text UnlockSetupFile{2887, "Unlock setup file?\n%s"};
 inline constexpr Text DeviceTimeoutChanged{3525, "%s: Timeout: %g (%g)"};

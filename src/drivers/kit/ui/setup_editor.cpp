@@ -42,13 +42,13 @@ void SetupEditorDialog::SetCaption()
         setWindowTitle(Format("%s: %s", GetDeviceTypeName(m_type), GetFileBaseName(m_path)));
 }
 
-void SetupEditorDialog::AddPage(SetupListCtrl* list, int id, const Text& title, bool hasChannels)
+void SetupEditorDialog::AddPage(SetupListCtrl* list, int id, const UiText& title, bool hasChannels)
 {
     SetControlId(*list, id);
     list->setMinimumSize(LeastPageSize);
     m_pages.push_back(list);
     m_channelPages += hasChannels ? 1 : 0;
-    m_tabs->addTab(list, LoadResourceText(title));
+    m_tabs->addTab(list, title);
 }
 
 QString SetupEditorDialog::PageTitle(int page) const
@@ -74,13 +74,16 @@ void SetupEditorDialog::OnSave()
 {
     CommitEdits();
     StoreEdits();
-    EndDialog(IdOk);
+    if (CheckEdits())
+        EndDialog(IdOk);
 }
 
 void SetupEditorDialog::OnSaveAs()
 {
     CommitEdits();
     StoreEdits();
+    if (!CheckEdits())
+        return;
     const QString copy = MakeTempFileName();
     const auto removeCopy = qScopeGuard([&copy] { RemoveFile(copy); });
     DeviceCommandBlock block(DEV_CMD_SETUP_EXPORT, m_deviceIndex);

@@ -27,12 +27,14 @@ protected:
     SetupEditorDialog(const UiText& title, DeviceType type, int deviceIndex, const QString& path, bool readOnly);
 
     /// The pages with channels come first, and show the same rows.
-    void AddPage(SetupListCtrl* list, int id, const Text& title, bool hasChannels);
+    void AddPage(SetupListCtrl* list, int id, const UiText& title, bool hasChannels);
     const std::vector<SetupListCtrl*>& Pages() const { return m_pages; }
     QString PageTitle(int page) const;
     void CommitEdits();
 
     virtual void StoreEdits() = 0;
+    /// After `StoreEdits`. False, after telling the user, keeps a setup that is not right from being saved.
+    virtual bool CheckEdits() { return true; }
     virtual bool WriteFile(const QString& path) = 0;
     /// Whether "Save" goes to the file of the last "Save as..." too.
     virtual bool FollowsSaveAs() const { return true; }

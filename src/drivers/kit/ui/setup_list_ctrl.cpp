@@ -32,7 +32,7 @@ void SetupListCtrl::ShowCell(int row, int column)
     EnableCellDropDown(row, column, editable);
     SetCellCheck(row, column, isCheck ? cell.text.toInt() : ListCellInfo::NoCheckBox);
     EnableCellCheck(row, column, editable);
-    SetCellButton(row, column, isSelection ? ButtonZone::RightEnd : ButtonZone::None);
+    SetCellButton(row, column, isSelection || cell.hasButton ? ButtonZone::RightEnd : ButtonZone::None);
     EnableCellButton(row, column, editable);
     SetCellEditable(row, column, editable && cell.kind == SetupCell::Kind::Text);
     if (cell.maxLength > 0)
@@ -95,13 +95,13 @@ std::optional<QString> SetupListCtrl::AskValue(const SetupCell& offer, int colum
         return on ? std::optional<QString>(*on ? "1" : "0") : std::nullopt;
     }
     case SetupCell::Kind::Choice: {
-        const int choice = RunSelectionWindow(offer.choices, GetColumnHeading(column));
+        const int choice = RunSelectionWindow(offer.choices, ColumnPrompt(column));
         return choice >= 0 ? std::optional(offer.choices[choice]) : std::nullopt;
     }
     case SetupCell::Kind::Selection:
         return AskSelection(offer);
     default:
-        return ShowInputWindow({GetColumnHeading(column), offer.maxLength});
+        return ShowInputWindow({ColumnPrompt(column), offer.maxLength});
     }
 }
 

@@ -20,6 +20,8 @@ protected:
     /// What the user is asked when one value shall go to all marked rows; nothing when the column has none for them.
     virtual std::optional<SetupCell> OfferForColumn(int column, const std::vector<int>& marked) const = 0;
     virtual void SetColumn(int column, const std::vector<int>& marked, const QString& value) = 0;
+    /// The caption of the question for such a value.
+    virtual QString ColumnPrompt(int column) const { return GetColumnHeading(column); }
     /// For cells of the kind `Selection`. Nothing when the user cancels.
     virtual std::optional<QString> AskSelection(const SetupCell&) { return std::nullopt; }
 

@@ -16,5 +16,11 @@ inline constexpr Text AlarmSettingsPage{2623, "Alarm settings"};
 inline constexpr Text AlarmHysteresis{2625, "Hysteresis"};
 inline constexpr Text AlarmRelay{2627, "Relay"};
 inline constexpr Text DeviceBufferWillBeCleared{3499, "Warning! Device buffer will be cleared sample rate!!!"};
+inline constexpr Text AlarmDelay{3372, "Delay"};
+inline constexpr Text InputErrorInLine{1739, "Input error in line %d"};
+inline constexpr Text SearchCount{2526, "Count"};
+inline constexpr Text StationId{3486, "ID"};
+inline constexpr Text CardBackupActive{3270, "Backup active"};
+inline constexpr Text CardBackupInactive{3271, "Backup not active!"};
 inline constexpr Text ConstantsPage{3228, "Constants"};
 } // namespace text

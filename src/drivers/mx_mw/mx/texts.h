@@ -7,5 +7,4 @@ inline constexpr Text MxLibraryMissing{2582,
                                        "MX runtime DLL (daqmx.dll / daqhandler.dll / daqmxinitcomm.dll / "
                                        "dllmxfileaccess.dll) not found!\nPlease install latest ZELK version (full "
                                        "installation, not servicepack)."};
-inline constexpr Text SetupWasSent{2890, "Setup has been sent"};
 } // namespace text

@@ -12,7 +12,5 @@ inline constexpr Text FirmwareAndSerial{2893, "Firmware:\t%g\nSerial number:\t%s
 inline constexpr Text OnlyOneRelay{2901, "Only one relay can be selected!"};
 inline constexpr Text AcquisitionStart{3243, "DAQ Start"};
 inline constexpr Text AcquisitionStop{3244, "DAQ Stop"};
-inline constexpr Text CardBackupActive{3270, "Backup active"};
-inline constexpr Text CardBackupInactive{3271, "Backup not active!"};
 inline constexpr Text TopicMXMW{3398, "MX100_MW100"};
 } // namespace text

@@ -6,6 +6,5 @@
 
 namespace text {
 inline constexpr Text ModuleColumn{3096, "Module"};
-inline constexpr Text AlarmDelay{3372, "Delay"};
 inline constexpr Text TopicSmartDac{3402, "SmartDac"};
 } // namespace text

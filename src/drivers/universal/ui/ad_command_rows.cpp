@@ -216,7 +216,7 @@ bool ADCommandRows::ADReadEditorRows()
     for (int row = 0; row < RowCount; ++row) {
         // What the user cannot mend must not stand in the way.
         if (!ReadRow(row) && m_rowArea->isEnabled()) {
-            ShowMessage(Format(text::ADInputErrorInLine, row + 1));
+            ShowMessage(Format(text::InputErrorInLine, row + 1));
             return false;
         }
     }

@@ -1,13 +1,12 @@
 #pragma once
 
-#include "common/text.h"
+#include "drivers/kit/ui/texts.h"
 
 namespace text {
 inline constexpr Text ADSendData{1734, "Send data"};
 inline constexpr Text ADReceiveData{1735, "Receive data"};
 inline constexpr Text ADEvaluateChannelValue{1736, "Evaluate channel value"};
 inline constexpr Text ADNoOperation{1737, "No operation"};
-inline constexpr Text ADInputErrorInLine{1739, "Input error in line %d"};
 inline constexpr Text ADWait{1883, "Wait"};
 inline constexpr Text ADSendCommands{2049, "Send commands"};
 inline constexpr Text ADReadField{2311, "Read field"};

@@ -8,6 +8,7 @@
 #include "drivers/kit/management/texts.h"
 #include "drivers/opc/texts.h"
 #include "drivers/ui/driver_dialog_list.h"
+#include "drivers/w750/w750_driver.h"
 #include "engine/acquisition/manager/manager_windows.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/table/device_type_rules.h"
@@ -137,10 +138,22 @@ void ListProjectsUsingDevices(const std::vector<int>& selected)
                       .size = {550, 350}});
 }
 
+/// Only some of these controllers have a setup.
+bool HasControllerSetup(int index)
+{
+    DeviceInterfaceData& device = GetDevice(index);
+    return device.type == DeviceType::W750 && W750Driver::SettingsOf(device).useSetupFunctions;
+}
+
+CommandState CanTransferSetup(int index)
+{
+    return CanTransferSetupOf(GetDevice(index).type) || HasControllerSetup(index);
+}
+
 bool CanEditSetup(int index)
 {
     const DeviceType type = GetDevice(index).type;
-    return HasOwnSetupEditor(type) ||
+    return HasOwnSetupEditor(type) || HasControllerSetup(index) ||
            (HasExternalSetupEditor(type) && TheExternalEdit().externalState == ExternalEditState::None);
 }
 
@@ -187,8 +200,8 @@ void HandleCommandsOfOneDevice(DMView& view)
         });
     };
     handle(DeviceCmd::Copy, Right::HandleDevices, ForTypes(CanCopyDeviceType), CopyDevice);
-    handle(DeviceCmd::ReceiveSetup, Right::ReceiveSetup, ForTypes(CanTransferSetupOf), ReceiveAndOfferEditing);
-    handle(DeviceCmd::SendSetup, Right::SendSetup, ForTypes(CanTransferSetupOf), SendSetup);
+    handle(DeviceCmd::ReceiveSetup, Right::ReceiveSetup, CanTransferSetup, ReceiveAndOfferEditing);
+    handle(DeviceCmd::SendSetup, Right::SendSetup, CanTransferSetup, SendSetup);
     handle(DeviceCmd::EditSetup, Right::EditSetup, CanEditSetup, [](int index) { EditSetup(index, {}); });
     handle(DeviceCmd::LockSetup, Right::LockSetup, LockState, ToggleSetupLock);
     handle(DeviceCmd::Test, Right::TestDevice, CanTest,
