@@ -22,6 +22,7 @@
 #include "drivers/pms/pms_driver.h"
 #include "drivers/pwx700/pwx_driver.h"
 #include "drivers/pyro_spot/pyro_spot_driver.h"
+#include "drivers/rms/rms_driver.h"
 #include "drivers/s7/s7_driver.h"
 #include "drivers/senso_torq/senso_torq_driver.h"
 #include "drivers/simulated/test_driver.h"
@@ -68,6 +69,7 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<PMSDriver>());
     RegisterDriver(std::make_shared<PWXDriver>());
     RegisterDriver(std::make_shared<PyroSpotDriver>());
+    RegisterDriver(std::make_shared<RMSDriver>());
     RegisterDriver(std::make_shared<S7Driver>());
     RegisterDriver(std::make_shared<SensoTorqDriver>());
     RegisterDriver(std::make_shared<SmartDacDriver>());

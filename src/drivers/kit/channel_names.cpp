@@ -41,6 +41,16 @@ QStringList ExpandChannelNames(const std::vector<ChannelName>& channels)
     return names;
 }
 
+QString MakeUniqueChannelName(const QString& name, const QStringList& inUse)
+{
+    QString unique = name.left(MaxChannelTextLength);
+    for (qsizetype number = inUse.size() + 1; unique.isEmpty() || inUse.contains(unique); ++number) {
+        const QString digits = QString::number(number);
+        unique = name.left(MaxChannelTextLength - digits.size()) + digits;
+    }
+    return unique;
+}
+
 QString FindChannelNameFault(const std::vector<ChannelName>& readChannels,
                              const std::vector<ChannelName>& writeChannels)
 {

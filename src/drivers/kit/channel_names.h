@@ -16,6 +16,10 @@ struct ChannelName {
 /// "T" for a plain channel, "T_0", "T_1"... for an array. Sizes from a file cannot exhaust the memory.
 QStringList ExpandChannelNames(const std::vector<ChannelName>& channels);
 
+/// The name as projects keep it; with a number at its end when it is empty or in use. Two channels of one name would
+/// record the same value.
+QString MakeUniqueChannelName(const QString& name, const QStringList& inUse);
+
 /// The message about the first name that is used twice or leaves no room for an array index; empty when all are right.
 QString FindChannelNameFault(const std::vector<ChannelName>& readChannels,
                              const std::vector<ChannelName>& writeChannels);

@@ -120,7 +120,7 @@ DriverAnswer PWXDriver::GetData(const DriverCall& call)
 DriverAnswer PWXDriver::KeepAlive(const DriverCall& call)
 {
     if (PWXPoll* const poll = PollOf(call.device))
-        poll->KeepAlive(call);
+        poll->keepAlive.Step(call);
     return DEV_STATUS_CONTINUE;
 }
 

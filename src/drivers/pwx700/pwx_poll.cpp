@@ -8,8 +8,6 @@
 #include "drivers/opc/item_values.h"
 #include "drivers/pwx700/pwx_link.h"
 #include "engine/devices/commands/command_processor.h"
-#include "engine/devices/connection/device_connection.h"
-#include "engine/devices/connection/device_io.h"
 
 #include <QtEndian>
 
@@ -21,13 +19,6 @@ constexpr int ValueSize = 8;
 
 constexpr double GapLead = 500;
 constexpr double GapTail = 60;
-
-constexpr double IdleSeconds = 10;
-constexpr QByteArrayView KeepAliveRequest("\x00\x01\x00\x00\x00\x05\x00\x64\x00\x00\x01", 11);
-constexpr int KeepAliveHeader = 11;
-constexpr int KeepAliveCountOffset = 8;
-constexpr int MostKeepAliveData = 200;
-constexpr int KeepAliveRequests = 2;
 
 ValueStatus PWXClassifyValue(double value)
 {
@@ -47,14 +38,13 @@ ValueStatus PWXClassifyValue(double value)
 } // namespace
 
 PWXPoll::PWXPoll(const PWXConfig& settings)
-    : m_settings(settings), m_channels(settings.Channels()), m_start(GetLocalTimeSeconds()),
-      m_values(m_channels.size()), m_lastAccess(GetPerformanceSeconds())
+    : m_settings(settings), m_channels(settings.Channels()), m_start(GetLocalTimeSeconds()), m_values(m_channels.size())
 {
 }
 
 SteppedPoll::Request PWXPoll::MakeRequest(const DriverCall& call, int)
 {
-    m_lastAccess = GetPerformanceSeconds();
+    keepAlive.NoteAccess();
     QByteArrayList identifiers;
     for (const PWXChannelInfo& channel : m_channels)
         identifiers += ToCodePage(channel.identifier);
@@ -99,54 +89,10 @@ void PWXPoll::TakeValues(QByteArrayView values, ScanRecord record)
 void PWXPoll::ScanDone(const DriverCall& call)
 {
     StartTriggerScript(m_settings.triggerScript, m_changed);
-    const bool hasGap = std::exchange(m_connectionFailed, false) || HasMissedScans();
+    const bool hasGap = keepAlive.TakeFailure() || HasMissedScans();
     if (!hasGap || !IsGapFillingAfterReconnectOn())
         return;
     const double lastData = LastDeliveryTime() > 0 ? LastDeliveryTime() : m_start;
     GapDownloader::Of(call.device.type)
         ->Queue(call.index, {lastData - GapLead, GetLocalTimeSeconds() + GapTail}, GapTail);
-}
-
-void PWXPoll::KeepAlive(const DriverCall& call)
-{
-    const DeviceInterfaceData& device = call.device;
-    if (device.requestBusy != 0) {
-        const QByteArrayView received(device.scanBuffer.data(), std::max(PollDeviceReceiveBuffer(call.index), 0));
-        const int announced = received.size() < KeepAliveHeader
-                                  ? MostKeepAliveData
-                                  : qFromLittleEndian<std::uint16_t>(received.data() + KeepAliveCountOffset);
-        if (received.size() >= KeepAliveHeader + std::min(announced, MostKeepAliveData))
-            return EndKeepAlive(call);
-        if (GetPerformanceSeconds() - m_lastAccess <= device.timeout)
-            return;
-        if (device.requestBusy < KeepAliveRequests)
-            return SendKeepAlive(call);
-        EndKeepAlive(call);
-        m_connectionFailed = true;
-        ReconnectDevice(call.index);
-        return;
-    }
-    const bool isIdle = GetPerformanceSeconds() - m_lastAccess >= IdleSeconds && !device.selected &&
-                        device.onlineSuspendCount == 0 && device.openState == OpenState::Open &&
-                        device.interfaceType == InterfaceType::ETHERNET;
-    if (isIdle && SelectDevice(call.index) == OpenResult::Ok)
-        SendKeepAlive(call);
-}
-
-void PWXPoll::SendKeepAlive(const DriverCall& call)
-{
-    FlushDeviceInput(call.index);
-    WriteDeviceBytes(call.index, KeepAliveRequest, true);
-    call.own.scanBuffer.resize(KeepAliveHeader + MostKeepAliveData);
-    SetDeviceReceiveBuffer(call.index, call.own.scanBuffer);
-    call.own.requestBusy = call.device.requestBusy + 1;
-    m_lastAccess = GetPerformanceSeconds();
-}
-
-void PWXPoll::EndKeepAlive(const DriverCall& call)
-{
-    SetDeviceReceiveBuffer(call.index, {});
-    DeselectDevice(call.index);
-    call.own.requestBusy = 0;
-    m_lastAccess = GetPerformanceSeconds();
 }

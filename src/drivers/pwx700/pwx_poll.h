@@ -1,5 +1,6 @@
 #pragma once
 
+#include "drivers/kit/keep_alive_exchange.h"
 #include "drivers/kit/stepped_poll.h"
 #include "drivers/pwx700/pwx_settings.h"
 
@@ -9,8 +10,7 @@ class PWXPoll : public SteppedPoll {
 public:
     explicit PWXPoll(const PWXConfig& settings);
 
-    /// One step of the exchange that keeps an idle connection open.
-    void KeepAlive(const DriverCall& call);
+    KeepAliveExchange keepAlive;
 
 private:
     Request MakeRequest(const DriverCall& call, int number) override;
@@ -18,8 +18,6 @@ private:
     void ScanDone(const DriverCall& call) override;
 
     void TakeValues(QByteArrayView values, ScanRecord record);
-    void SendKeepAlive(const DriverCall& call);
-    void EndKeepAlive(const DriverCall& call);
 
     const PWXConfig& m_settings; ///< Of the device, which keeps them during the measurement.
     const std::vector<PWXChannelInfo> m_channels;
@@ -27,6 +25,4 @@ private:
     QByteArray m_request;
     std::vector<DeviceScanValue> m_values; ///< Of the last scan.
     std::vector<int> m_changed;            ///< The trigger channels with a new value, from 1.
-    bool m_connectionFailed = false;       ///< Found between two scans.
-    double m_lastAccess;
 };

@@ -1,6 +1,7 @@
 #include "drivers/topass/topass_driver.h"
 
 #include "common/numbers/crc16.h"
+#include "drivers/kit/channel_names.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
@@ -30,7 +31,7 @@ public:
         int place = 0;
         for (const ToPassDeviceInfo& device : settings.devices) {
             for (const ToPassChannelInfo& channel : device.channels)
-                m_places.insert({device.name, channel.name}, place++);
+                m_places[{device.name, channel.name}] += place++;
         }
     }
 
@@ -55,19 +56,23 @@ private:
         return Reply::TakenLast;
     }
 
-    /// By the whole names, since two labels that were cut may be equal.
+    /// By the whole names, since the report may lack a sub-device. Those of one name are told apart by their order.
     void StoreValues(const std::vector<ToPassDeviceInfo>& devices, ScanRecord record) const
     {
+        QHash<std::pair<QString, QString>, int> repeats;
         for (const ToPassDeviceInfo& device : devices) {
             for (const ToPassChannelInfo& channel : device.channels) {
+                const auto places = m_places.constFind({device.name, channel.name});
+                if (places == m_places.constEnd())
+                    continue;
+                const int repeat = places->size() > 1 ? repeats[places.key()]++ : 0;
                 if (std::isfinite(channel.value))
-                    SetScanValue(record, m_places.value({device.name, channel.name}, -1), ValueStatus::Valid,
-                                 channel.value);
+                    SetScanValue(record, places->value(repeat, -1), ValueStatus::Valid, channel.value);
             }
         }
     }
 
-    QHash<std::pair<QString, QString>, int> m_places;
+    QHash<std::pair<QString, QString>, QList<int>> m_places;
 };
 
 } // namespace
@@ -88,7 +93,8 @@ DriverAnswer ToPassDriver::GetChannelNames(const DriverCall& call)
     QStringList names;
     for (const ToPassDeviceInfo& device : SettingsOf(call.own).devices) {
         for (const ToPassChannelInfo& channel : device.channels)
-            names += ToPassMakeChannelLabel(device.name, channel.name, static_cast<int>(device.channels.size()));
+            names += MakeUniqueChannelName(
+                ToPassMakeChannelLabel(device.name, channel.name, static_cast<int>(device.channels.size())), names);
     }
     names.resize(std::max(call.device.channels, 0));
     call.own.channelNames = names;

@@ -21,6 +21,7 @@
 #include "drivers/pms/ui/pms_device_dialog.h"
 #include "drivers/pwx700/ui/pwx_device_dialog.h"
 #include "drivers/pyro_spot/ui/pyro_spot_device_dialog.h"
+#include "drivers/rms/ui/rms_device_dialog.h"
 #include "drivers/s7/ui/s7_device_dialog.h"
 #include "drivers/smart_dac/ui/smart_dac_device_dialog.h"
 #include "drivers/sms_receiver/ui/sms_device_dialog.h"
@@ -95,6 +96,7 @@ void RegisterAllDriverDialogs()
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::WITS}, RunDialog<DialogWITSDevice>);
     RegisterPMSDialogs();
     RegisterPyroSpotDialogs();
+    RegisterRMSDialogs();
     RegisterT6000Dialogs();
     RegisterTR7Dialogs();
     RegisterW750Dialogs();

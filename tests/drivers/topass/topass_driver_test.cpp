@@ -3,6 +3,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "support/device_recording.h"
 #include "support/scan_texts.h"
 #include "support/test_engine.h"
 #include "support/topass_unit.h"
@@ -44,12 +45,21 @@ TEST_F(ToPassUnits, GiveEachChannelItsOwnValue)
     unit.subDevices.push_back({"Temperature B", {{"1", "K", "400"}}});
     unit.lineEnd = "\r\n";
     Connect();
-    EXPECT_EQ(Poll(), "Oven1°C:21.5 Oven2°C:22.5 Temperatu1K:300 Temperatu1K:400");
+    EXPECT_EQ(Poll(), "Oven1°C:21.5 Oven2°C:22.5 Temperatu1K:300 Temperatu4K:400");
 
     unit.subDevices.erase(unit.subDevices.begin() + 1);
     unit.subDevices[0].channels[0].value = "-.-";
     unit.subDevices[0].channels.push_back({"3", "V", "5"});
-    EXPECT_EQ(Poll(), "Oven1°C:(4) Oven2°C:22.5 Temperatu1K:(4) Temperatu1K:400");
+    EXPECT_EQ(Poll(), "Oven1°C:(4) Oven2°C:22.5 Temperatu1K:(4) Temperatu4K:400");
+}
+
+TEST_F(ToPassUnits, RecordTheValuesOfSubDevicesWithOneName)
+{
+    unit.subDevices.push_back(unit.subDevices[0]);
+    unit.subDevices[1].channels[0].value = "30";
+    Connect();
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+    EXPECT_EQ(RecordDevice(engine, index), "21.5 22.5 30 22.5");
 }
 
 TEST_F(ToPassUnits, MaySendALongReportInPieces)

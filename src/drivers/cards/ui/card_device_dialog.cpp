@@ -47,17 +47,6 @@ CardDeviceDialog::CardDeviceDialog(int deviceIndex)
 {
 }
 
-void CardDeviceDialog::AddCommonFields(Form form, int idActive, int idSpecifier, int idComment,
-                                       const InterfaceOptions& options)
-{
-    Form switches = form.Row();
-    AddActiveCheck(switches, idActive);
-    AddSuspendCheck(switches);
-    AddSpecifierCombo(form, idSpecifier);
-    AddInterfaceButton(form, options);
-    AddCommentEdit(form, idComment);
-}
-
 void CardDeviceDialog::AddSlots(Form form)
 {
     for (int slot = 0; slot < std::ssize(Cards()); ++slot) {

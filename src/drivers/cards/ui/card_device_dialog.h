@@ -46,7 +46,6 @@ protected:
     /// Asks the instrument, which has answered the test. Nothing, after a message if one is due, when it is another.
     virtual std::optional<Detected> Detect() = 0;
 
-    void AddCommonFields(Form form, int idActive, int idSpecifier, int idComment, const InterfaceOptions& options);
     void AddSlots(Form form);
     void AddTemperatureUnit(Form form, int& unit);
     void AddSetupButtons(Form form);

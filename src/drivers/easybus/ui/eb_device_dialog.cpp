@@ -41,16 +41,11 @@ DialogEBDevice::DialogEBDevice(int deviceIndex)
       m_settings(EasybusDriver::SettingsOf(device))
 {
     m_settings.serialNumber = device.serial;
-    Form common = Body().Group("Common settings:");
-    Form switches = common.Row();
-    AddActiveCheck(switches, IdActive);
-    AddSuspendCheck(switches);
-    AddSpecifierCombo(common, IdSpecifier);
-    AddInterfaceButton(common, {.kinds = {InterfaceKind::Rs485, InterfaceKind::Ethernet},
-                                .portEditable = true,
-                                .converters = ConverterKind::Rs485,
-                                .converterShown = true});
-    AddCommentEdit(common, IdComment);
+    AddCommonFields(Body().Group("Common settings:"), IdActive, IdSpecifier, IdComment,
+                    {.kinds = {InterfaceKind::Rs485, InterfaceKind::Ethernet},
+                     .portEditable = true,
+                     .converters = ConverterKind::Rs485,
+                     .converterShown = true});
 
     Form information = Body().Group("Device information:");
     m_information = information.Add(IdInformation, new XListCtrl);

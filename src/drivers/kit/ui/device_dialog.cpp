@@ -67,6 +67,17 @@ void DeviceDialog::AddCommentEdit(Form form, int id)
     form.Edit(id, "Comment:", m_comment).MaxLength(CommentLength);
 }
 
+void DeviceDialog::AddCommonFields(Form form, int idActive, int idSpecifier, int idComment,
+                                   const InterfaceOptions& options)
+{
+    Form switches = form.Row();
+    AddActiveCheck(switches, idActive);
+    AddSuspendCheck(switches);
+    AddSpecifierCombo(form, idSpecifier);
+    AddInterfaceButton(form, options);
+    AddCommentEdit(form, idComment);
+}
+
 Field<XEdit> DeviceDialog::AddChannelCountEdit(Form form, int id, int maximum)
 {
     const Bound<QString> count{

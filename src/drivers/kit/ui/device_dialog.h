@@ -20,6 +20,8 @@ public:
 protected:
     DeviceDialog(const UiText& title, int deviceIndex, bool viewOnly = false);
 
+    /// The next four and the interface, as most dialogs begin.
+    void AddCommonFields(Form form, int idActive, int idSpecifier, int idComment, const InterfaceOptions& options);
     Field<QCheckBox> AddActiveCheck(Form form, int id);
     void AddSuspendCheck(Form form);
     void AddSpecifierCombo(Form form, int id);

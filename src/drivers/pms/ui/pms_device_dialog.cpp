@@ -7,13 +7,7 @@ DialogPMSDevice::DialogPMSDevice(int deviceIndex)
     : DeviceDialog(GetDeviceTypeName(GetDevice(deviceIndex).type), deviceIndex),
       m_settings(PMSDriver::SettingsOf(device))
 {
-    Form common = Body().Group("Common settings:");
-    Form switches = common.Row();
-    AddActiveCheck(switches, IdActive);
-    AddSuspendCheck(switches);
-    AddSpecifierCombo(common, IdSpecifier);
-    AddInterfaceButton(common, {.portEditable = true});
-    AddCommentEdit(common, IdComment);
+    AddCommonFields(Body().Group("Common settings:"), IdActive, IdSpecifier, IdComment, {.portEditable = true});
     Form sampling = Body().Group("Device settings:");
     sampling.Number(IdSampleRate, "Sample rate [s]:", m_settings.sampleRate)
         .Range(0, PMSDeviceInfo::LongestSampleRate)

@@ -29,16 +29,11 @@ DialogPyroSpotDevice::DialogPyroSpotDevice(int deviceIndex)
     : DeviceDialog(GetDeviceTypeName(GetDevice(deviceIndex).type), deviceIndex),
       m_settings(PyroSpotDriver::SettingsOf(device))
 {
-    Form common = Body().Group("Common settings:");
-    Form switches = common.Row();
-    AddActiveCheck(switches, IdActive);
-    AddSuspendCheck(switches);
-    AddSpecifierCombo(common, IdSpecifier);
-    AddInterfaceButton(common, {.kinds = {InterfaceKind::Rs232, InterfaceKind::Rs485, InterfaceKind::Ethernet},
-                                .portEditable = true,
-                                .converters = ConverterKind::Rs485,
-                                .converterShown = true});
-    AddCommentEdit(common, IdComment);
+    AddCommonFields(Body().Group("Common settings:"), IdActive, IdSpecifier, IdComment,
+                    {.kinds = {InterfaceKind::Rs232, InterfaceKind::Rs485, InterfaceKind::Ethernet},
+                     .portEditable = true,
+                     .converters = ConverterKind::Rs485,
+                     .converterShown = true});
 
     const auto type =
         Body()

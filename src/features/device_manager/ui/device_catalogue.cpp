@@ -149,7 +149,7 @@ std::vector<Group> Makers()
         {"Optris", {{"CT", CT}, {"PI", PI}}},
         {"PMS", {{"PMS", PMS}}},
         {"Rigol", {{"M300", M300}}},
-        {"Rotronic", {{"HygroLogNT", HLNT}, {"HygroFlex", HYGROFLEX}, {"RMSLOGL", RMSLOGL}}},
+        {"Rotronic", {{"HygroLogNT", HLNT}, {"HygroFlex", HYGROFLEX}, {"RMSLOGL", RMSLOGL}, {"RMSLOGR", RMSLOGR}}},
         {"SensorTherm", {{"Metis", Metis}}},
         {"Siemens", {{"S7", S7}}},
         {"TandD", {{"TR7", TR7}}},

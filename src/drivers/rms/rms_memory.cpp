@@ -1,0 +1,134 @@
+#include "drivers/rms/rms_memory.h"
+
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/log/service_message.h"
+#include "drivers/kit/downloads/downloaded_scans.h"
+#include "drivers/kit/opened_device.h"
+#include "drivers/kit/texts.h"
+#include "drivers/rms/rms_driver.h"
+#include "drivers/rms/rms_logger.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/devices/texts.h"
+#include "engine/hooks/remote_commands.h"
+#include "engine/settings/files/texts.h"
+#include "engine/texts.h"
+
+namespace {
+
+constexpr double DownloadTimeout = 5;
+constexpr double LeastProjectInterval = 10;
+
+/// The memory does not hold the battery's level.
+std::vector<ScanChannelInfo> CellsOf(const RMSSample& sample, qsizetype count)
+{
+    std::vector<ScanChannelInfo> cells;
+    for (const DeviceScanValue& value : sample.values)
+        cells.push_back(ScanChannelInfo::WithStatus(value.status, value.value));
+    cells.resize(count, ScanChannelInfo::WithStatus(ValueStatus::NoData));
+    return cells;
+}
+
+DeviceStatus MakeProject(const DriverCall& call, const QString& path, const RMSInformation& information,
+                         const std::vector<RMSSample>& samples)
+{
+    RMSDeviceSettings logger;
+    logger.quantities = information.quantities;
+    std::vector<ImportChannelInfo> channels;
+    for (const RMSChannel& channel : logger.Channels(DeviceType::RMSLOGL)) {
+        if (channel.quantity != RMSBattery)
+            channels.push_back({.unit = RMSQuantityUnit(channel.quantity),
+                                .channelName = channel.name,
+                                .decimals = RMSDriver::Decimals});
+    }
+    DownloadedProject target(path);
+    if (!target.Begin(channels, 0))
+        return DEV_STATUS_ERROR;
+    double interval = LeastProjectInterval;
+    for (std::size_t number = 0; number < samples.size(); ++number) {
+        if (number > 0)
+            interval = std::max(interval, samples[number].time - samples[number - 1].time);
+        if (!target.AddScan(samples[number].time, CellsOf(samples[number], std::ssize(channels))))
+            return DEV_STATUS_ERROR;
+    }
+    return target.FinishDownload(call, interval, information.serialNumber);
+}
+
+DeviceStatus Download(const DriverCall& call, const DownloadRequest& request)
+{
+    std::optional<RMSInformation> information;
+    std::optional<std::vector<RMSSample>> samples;
+    bool cancelled = false;
+    {
+        const OpenedDevice opened(call.index, DownloadTimeout);
+        information = opened ? ReadRMSInformation(call.index) : std::nullopt;
+        if (!information)
+            return DEV_STATUS_ERROR;
+        std::optional<BusyWindow> window;
+        samples = ReadRMSSamples(call.index, request.range, [&](double done, double total) {
+            if (!window && !request.quiet)
+                window.emplace(text::GapSourceDownload, total);
+            cancelled = window && !window->Update(done);
+            return !cancelled;
+        });
+    }
+    if (!samples)
+        return cancelled ? DEV_STATUS_CANCELLED : DEV_STATUS_ERROR;
+    if (!samples->empty())
+        return MakeProject(call, request.projectPath, *information, *samples);
+    if (!request.quiet)
+        ServiceMessage(text::NoDataAvailable);
+    return DEV_STATUS_CANCELLED;
+}
+
+} // namespace
+
+GapOutcome FetchRMSGap(const GapFetch& fetch)
+{
+    const int index = fetch.gap.deviceIndex;
+    std::optional<std::vector<RMSSample>> samples;
+    {
+        const OpenedDevice opened(index, DownloadTimeout);
+        if (!opened)
+            return GapOutcome::Postponed;
+        samples = ReadRMSSamples(index, {fetch.gap.start, fetch.gap.end}, [&fetch](double done, double total) {
+            fetch.ShowProgress(done, total);
+            return !fetch.IsCancelled();
+        });
+    }
+    if (!samples)
+        return GapOutcome::Failed;
+    const QStringList names = GetDevice(index).channelNames.mid(1);
+    GapScans scans(names);
+    for (const RMSSample& sample : *samples)
+        scans.AddScan(sample.time, CellsOf(sample, names.size()));
+    return scans.Deliver(index) ? GapOutcome::Done : GapOutcome::Failed;
+}
+
+DeviceStatus DownloadRMSMemory(const DriverCall& call, GapDownloader& gaps)
+{
+    const bool quiet = !call.block.text.isEmpty();
+    if (gaps.HasGaps()) {
+        if (!quiet)
+            ServiceMessage(text::AutomaticDownloadRunning);
+        call.block.text.clear();
+        return DEV_STATUS_CANCELLED;
+    }
+    const std::optional<DownloadRequest> request = AskDownloadRequest(call);
+    call.block.text.clear();
+    if (!request)
+        return DEV_STATUS_CANCELLED;
+    // The service has the logger.
+    if (call.block.parameter != 0) {
+        Connected<RemoteCommands>().ZClientDownloadServerProject(call.index, request->projectPath, request->range.first,
+                                                                 request->range.last);
+        return DEV_STATUS_CONTINUE;
+    }
+    const auto hold = gaps.HoldForManualDownload(quiet);
+    if (!hold)
+        return DEV_STATUS_CANCELLED;
+    const DeviceStatus status = Download(call, *request);
+    if (status == DEV_STATUS_ERROR && !quiet)
+        ServiceMessage(text::DeviceNotReady);
+    return status;
+}
