@@ -75,7 +75,8 @@ void StartEasybusLogger(const DriverCall& call, const EBDeviceSettings& module)
     const int mode = module.loggerConfiguration & EBDeviceSettings::LoggerModeBits;
     const bool mayStop = StopsAndRestarts(mode) || mode == ContinuousMode;
     bool restart = StopsAndRestarts(mode);
-    EasybusLink base(call.index);
+    const EasybusLink own(call.index);
+    EasybusLink base = own;
     if ((state.Word() & LoggingBit) == 0 || restart) {
         const std::optional<int> address = FindBaseAddress(call, module);
         if (!address)
@@ -86,9 +87,9 @@ void StartEasybusLogger(const DriverCall& call, const EBDeviceSettings& module)
         base.AskWithWord(EasybusCode::LoggerSwitch, LoggingOn);
     }
     if (restart || !mayStop) {
-        base.Ask(EasybusCode::LoggerTime);
+        own.Ask(EasybusCode::LoggerTime);
         if (const std::optional<std::uint32_t> now = ToEasybusTime(GetLocalTimeSeconds()))
-            base.AskWithDoubleWord(EasybusCode::SetLoggerTime, *now);
+            own.AskWithDoubleWord(EasybusCode::SetLoggerTime, *now);
         base.AskWithWord(EasybusCode::LoggerControl, RunLogger);
     }
     base.AskWithWord(EasybusCode::LoggerSwitch, MeasurementBegins);

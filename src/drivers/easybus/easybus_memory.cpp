@@ -9,6 +9,7 @@
 #include "drivers/kit/opened_device.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/settings/files/texts.h"
 #include "engine/texts.h"
 
 namespace {
@@ -183,6 +184,11 @@ DeviceStatus DownloadEasybusToProject(const DriverCall& call, GapDownloader& gap
     if (result != Result::Done)
         return result == Result::Failed ? DEV_STATUS_ERROR : DEV_STATUS_CANCELLED;
 
+    if (memory.records.empty()) {
+        if (!quiet)
+            ServiceMessage(text::NoDataAvailable);
+        return DEV_STATUS_CANCELLED;
+    }
     DownloadedProject project(request->projectPath);
     const int unit = memory.module.channels.empty() ? 0 : memory.module.channels.front().unit;
     if (!project.Begin({{.unit = EasybusUnitName(unit).left(UnitLength), .channelName = ChannelName, .decimals = 1}},

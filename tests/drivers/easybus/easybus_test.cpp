@@ -170,6 +170,7 @@ TEST_F(Easybus, TheMemoryBecomesAProject)
     EXPECT_EQ(ReadDownload().blocks.size(), 1000u);
 
     const QByteArray before = ReadTestFile(TestPath("Log.dat"));
+    EXPECT_EQ(Download(-3600), DEV_STATUS_CANCELLED);
     Edit([](EasybusModule& each) { each.damagesRecords = true; });
     EXPECT_EQ(Download(600), DEV_STATUS_ERROR);
     Edit([](EasybusModule& each) { each.damagesRecords = false; });
