@@ -13,6 +13,7 @@
 namespace {
 
 constexpr int LoggerPort = 502;
+constexpr double ReopenGap = 0.5;
 constexpr double GapDelay = 10;
 
 bool IsGateway(const DriverCall& call)
@@ -58,7 +59,7 @@ RMSDriver::RMSDriver() : DriverWithSettings("RMS", {DeviceType::RMSLOGL, DeviceT
 
 void RMSDriver::FollowDevice(int index)
 {
-    TheRMSReports().KeepDevice(index);
+    TheRMSReports().FollowDevices(index);
     m_server.Start();
 }
 
@@ -77,7 +78,7 @@ DriverAnswer RMSDriver::SetDefaults(const DriverCall& call)
 
 DriverAnswer RMSDriver::FreeDeviceData(const DriverCall& call)
 {
-    TheRMSReports().ForgetDevice(call.index);
+    TheRMSReports().FollowDevices(call.index, true);
     return DriverWithSettings::FreeDeviceData(call);
 }
 
@@ -92,6 +93,7 @@ DriverAnswer RMSDriver::GetChannelNames(const DriverCall& call)
 {
     call.own.channelNames = SettingsOf(call.own).ChannelNames(call.device.type).mid(0, call.device.channels);
     call.own.suspendSupported = true;
+    call.own.reopenGap = ReopenGap;
     FollowDevice(call.index);
     return DEV_STATUS_CONTINUE;
 }

@@ -99,6 +99,8 @@ GapOutcome FetchRMSGap(const GapFetch& fetch)
     if (!samples)
         return GapOutcome::Failed;
     const QStringList names = GetDevice(index).channelNames.mid(1);
+    if (names.isEmpty())
+        return GapOutcome::Done;
     GapScans scans(names);
     for (const RMSSample& sample : *samples)
         scans.AddScan(sample.time, CellsOf(sample, names.size()));

@@ -21,12 +21,14 @@ constexpr auto BusyPause = 5ms;
 
 void RMSPushServer::Start()
 {
+    const std::scoped_lock lock(m_threadMutex);
     if (!m_thread.joinable())
         m_thread = std::jthread([this](const std::stop_token& stop) { Run(stop); });
 }
 
 void RMSPushServer::Stop()
 {
+    const std::scoped_lock lock(m_threadMutex);
     m_thread = {};
 }
 

@@ -2,6 +2,7 @@
 
 #include "drivers/rms/rms_push_connection.h"
 
+#include <mutex>
 #include <thread>
 #include <vector>
 
@@ -9,7 +10,7 @@
 /// configured port by itself.
 class RMSPushServer {
 public:
-    /// Nothing when it runs already. GUI thread, as `Stop`.
+    /// Nothing when it runs already. Any thread, as `Stop`.
     void Start();
     void Stop();
 
@@ -22,5 +23,6 @@ private:
     int m_port = 0;
     int m_reportedPort = 0;
     std::vector<RMSPushConnection> m_connections; ///< The oldest first.
-    std::jthread m_thread;                        ///< Last, since it uses the rest.
+    std::mutex m_threadMutex;
+    std::jthread m_thread; ///< Last, since it uses the rest.
 };

@@ -1,20 +1,18 @@
 #include "drivers/rms/rms_reports.h"
 
-#include "drivers/rms/rms_driver.h"
 #include "engine/devices/table/device_table.h"
 
-void RMSReports::KeepDevice(int index)
+void RMSReports::FollowDevices(int changed, bool isGoing)
 {
-    DeviceInterfaceData& device = GetDevice(index);
-    const RMSDeviceSettings& settings = RMSDriver::SettingsOf(device);
+    std::vector<Device> devices;
+    for (int index = 0; index < std::max(DeviceCount(), changed + 1); ++index) {
+        const DeviceInterfaceData& device = GetDevice(index);
+        const auto* const settings = dynamic_cast<const RMSDeviceSettings*>(device.driverSettings.get());
+        if (settings && (index != changed || !isGoing))
+            devices.push_back({device.serial, {settings->sampleInterval, settings->onlineActive}});
+    }
     const std::scoped_lock lock(m_mutex);
-    m_devices[index] = {device.serial, {settings.sampleInterval, settings.onlineActive}};
-}
-
-void RMSReports::ForgetDevice(int index)
-{
-    const std::scoped_lock lock(m_mutex);
-    m_devices.erase(index);
+    m_devices = std::move(devices);
     if (m_devices.empty())
         m_reports.clear();
 }
@@ -28,11 +26,8 @@ bool RMSReports::HasDevices() const
 std::optional<RMSReports::Orders> RMSReports::OrdersFor(const QString& serialNumber) const
 {
     const std::scoped_lock lock(m_mutex);
-    for (const auto& [index, device] : m_devices) {
-        if (device.serialNumber == serialNumber)
-            return device.orders;
-    }
-    return std::nullopt;
+    const auto device = std::ranges::find(m_devices, serialNumber, &Device::serialNumber);
+    return device == m_devices.end() ? std::nullopt : std::optional(device->orders);
 }
 
 void RMSReports::NoteBattery(const QString& serialNumber, int percent)
@@ -74,7 +69,7 @@ std::vector<GWDeviceInfo> RMSReports::ProbesOf(const QString& gateway) const
 
 bool RMSReports::IsKnown(const QString& serialNumber) const
 {
-    return std::ranges::any_of(m_devices, [&](const auto& entry) { return entry.second.serialNumber == serialNumber; });
+    return std::ranges::count(m_devices, serialNumber, &Device::serialNumber) > 0;
 }
 
 RMSReports& TheRMSReports()

@@ -14,10 +14,8 @@ public:
         bool onlineActive = true;
     };
 
-    // For the driver, on the GUI thread.
-    /// After every change of the device's settings.
-    void KeepDevice(int index);
-    void ForgetDevice(int index);
+    /// For the driver: after every change of a device, which may be one that is still being set up, or goes.
+    void FollowDevices(int changed, bool isGoing = false);
 
     // For the push server.
     bool HasDevices() const;
@@ -44,7 +42,7 @@ private:
     bool IsKnown(const QString& serialNumber) const;
 
     mutable std::mutex m_mutex;
-    std::map<int, Device> m_devices; ///< By their index.
+    std::vector<Device> m_devices;
     /// Of each serial number, by the probe's address, which is empty for a logger itself.
     std::map<QString, std::map<QString, Report>> m_reports;
 };

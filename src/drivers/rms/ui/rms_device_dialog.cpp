@@ -54,7 +54,7 @@ DialogRMSDevice::DialogRMSDevice(int deviceIndex)
     : DeviceDialog(GetDeviceTypeName(GetDevice(deviceIndex).type), deviceIndex),
       m_settings(RMSDriver::SettingsOf(device)), m_serverPort(TheDeviceManagerSettings().rmsGatewayPort)
 {
-    AddCommonFields(Body().Group("Common settings:"), IdActive, IdSpecifier, IdComment, {.kinds = InterfaceKind::Ethernet, .portEditable = true});
+    AddCommonFields(Body().Group("Common settings:"), IdActive, IdSpecifier, IdComment, {.portEditable = true});
 
     Form settings = Body().Group("Device settings:");
     settings
