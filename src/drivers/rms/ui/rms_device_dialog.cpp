@@ -21,6 +21,8 @@
 #include "engine/project/recording/texts.h"
 #include "toolkit/lists/x_list_ctrl.h"
 
+#include <QHeaderView>
+
 namespace {
 
 constexpr int NumberWidth = 8;
@@ -83,6 +85,7 @@ void DialogRMSDevice::AddProbeList()
     m_probes->AddColumn(LoadResourceText(text::InterfaceAddress), AddressWidth);
     m_probes->AddColumn(LoadResourceText(text::SerialNumber), SerialWidth);
     m_probes->AddColumn(LoadResourceText(text::Channel), ChannelsWidth);
+    m_probes->horizontalHeader()->setStretchLastSection(true);
     ShowProbes();
 }
 
