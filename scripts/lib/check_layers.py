@@ -8,7 +8,7 @@ import sys
 # In each of these lists an entry may use only those before it.
 FLOORS = ["platform", "common", "engine", "toolkit", "workbench", "drivers", "features", "app"]
 TARGETS = ["platform", "common", "engine", "paint", "ui", "app"]
-ENGINE_FOLDERS = ["devices", "project", "acquisition"]
+ENGINE_FOLDERS = ["thermal", "devices", "project", "acquisition"]
 FEATURES = [
     "vbscript",
     "printing",
