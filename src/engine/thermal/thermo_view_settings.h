@@ -172,6 +172,9 @@ enum class ThermalAxis {
 };
 
 struct ThermoViewSettings : ThermalCalibration {
+    static constexpr int LeastDivisions = 2;
+    static constexpr int MostDivisions = 20;
+
     // The image
     int width = 0; ///< as shown, after rotation
     int height = 0;
@@ -203,7 +206,7 @@ struct ThermoViewSettings : ThermalCalibration {
     float xAxisLast = 10.0f;
     float yAxisFirst = 0; ///< the value of the first row
     float yAxisLast = 10.0f;
-    int xDivisions = 10; ///< 2 to 20
+    int xDivisions = 10;
     int yDivisions = 10;
     QString overlayImagePath;
     Color transparencyColor = 0; ///< of the overlay: black or white
@@ -234,6 +237,8 @@ struct ThermoViewSettings : ThermalCalibration {
 
     /// Of an image, in bytes; 0 for a size that no image has.
     std::size_t FrameSize() const;
+    /// Its rows are the columns of the camera.
+    bool IsTurned() const;
     /// Takes the size as the camera delivers it.
     void SetImageSize(int sensorColumns, int sensorRows);
     /// 1: "°F", 2: "K", any other "°C".

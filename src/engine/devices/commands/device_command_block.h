@@ -14,6 +14,7 @@
 class CProject;
 struct DeviceUpdateInfo;
 struct RecordedDataState;
+struct ThermoViewSettings;
 
 /// One copy to make of a device.
 struct DeviceCopyInfo {
@@ -65,6 +66,7 @@ struct DeviceCommandBlock {
     ChannelRange* channelRange = nullptr;
     std::vector<DeviceUpdateInfo>* deviceUpdates = nullptr;
     int recorder = 0; ///< The camera driver's handle of a thermal recording.
+    ThermoViewSettings* image = nullptr;
 
     /// Files, positions, buffers and the private math state of the recorded-data commands, from the open to the close.
     /// Defined by the project layer, which serves those commands.

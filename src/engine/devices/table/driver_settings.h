@@ -58,6 +58,8 @@ struct Adam6000Options : DriverData {
 struct ThermalDriverSettings : DriverData {
     virtual ThermoViewSettings& ImageSettings() = 0;
     virtual void CopyImageSettingsTo(ThermoViewSettings& target) const = 0;
+    /// False for images that are computed from recorded values whenever they are shown.
+    virtual bool RecordsImages() const { return true; }
     /// The devices from whose values a combining device builds its image.
     virtual std::vector<DeviceId> InputDevices() const { return {}; }
 };

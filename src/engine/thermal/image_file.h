@@ -1,0 +1,32 @@
+#pragma once
+
+// Thermal image files (".IRDX"): tagged records with the device, the calibration, and each image with its time. See
+// also `ThermoViewSettings`, which finds and reads the images. Any thread.
+
+#include "engine/thermal/thermo_view_settings.h"
+
+inline constexpr char ThermalFileExtension[] = ".IRDX";
+
+/// What goes before the pixels of an image, once the file has its header.
+inline constexpr int ThermalImageHeadSize = 64;
+
+/// 16 bytes: date and time with milliseconds.
+QByteArray EncodeTimeStamp(TimeValue time);
+TimeValue DecodeTimeStamp(QByteArrayView bytes);
+
+/// The first bytes of a file, with the header of its first image.
+QByteArray WriteThermalFileHeader(const ThermoViewSettings& settings, const QString& deviceName, TimeValue time);
+/// What begins the block of pixels.
+QByteArray WriteThermalDataHead(const ThermoViewSettings& settings);
+/// The header of a further image and the beginning of its pixels.
+QByteArray WriteThermalImageHeaders(const ThermoViewSettings& settings, TimeValue time);
+
+enum class ImageDeletion {
+    Failed,
+    NothingToDelete, ///< no image of that time
+    Done,
+    FileDeleted, ///< it held no others
+};
+
+/// Removes the images of that time.
+ImageDeletion DeleteImageRange(const QString& path, TimeValue from, TimeValue to);
