@@ -1,12 +1,10 @@
 #pragma once
 
-#include "common/time/time_value.h"
-
-#include <QStringList>
+#include <QString>
 
 class CProject;
 
-/// The images of infrared cameras. Unconnected, there are none.
+/// The windows with images of infrared cameras. Unconnected, there are none.
 class ThermalImages {
 public:
     virtual ~ThermalImages() = default;
@@ -18,10 +16,4 @@ public:
     virtual void RefreshThermalZones(CProject&, int /*firstSet*/ = 0) {}
     /// Drops the zone sets whose windows have closed. GUI thread.
     virtual void RemoveMarkedThermalZones(CProject&) {}
-    /// Cuts the images of a time range out of an image file. True when that was done.
-    virtual bool RemoveImages(const QString& /*imageFile*/, TimeValue /*from*/, TimeValue /*to*/) { return false; }
-    /// The image files that belong to a data file. Any thread.
-    virtual QStringList ListIRImageFiles(const CProject&, const QString& /*dataFile*/) { return {}; }
-    /// Names the image file of each camera after the online data file, and with `tellDevices` has it used at once.
-    virtual void SetIRImageFileNames(CProject&, bool /*tellDevices*/) {}
 };

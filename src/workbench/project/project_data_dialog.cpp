@@ -9,7 +9,6 @@
 #include "common/time/clock.h"
 #include "engine/hooks/data_logging.h"
 #include "engine/hooks/remote_client.h"
-#include "engine/hooks/thermal_images.h"
 #include "engine/project/dataops/autofiles/auto_file_records.h"
 #include "engine/project/dataops/combining/home_project.h"
 #include "engine/project/dataops/combining/project_combining.h"
@@ -26,6 +25,7 @@
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/repair/data_validation.h"
 #include "engine/project/recording/writing/empty_blocks.h"
+#include "engine/project/thermal/image_file_names.h"
 #include "engine/settings/files/file_selection.h"
 #include "engine/settings/users/user_access.h"
 #include "platform/file_error.h"
@@ -163,7 +163,7 @@ void PDDialog::AddFileSizes(Form form)
     dataFile->setText(FormatByteSize(GetFileSize64(m_project->files.dataFile)));
 
     QStringList images;
-    for (const QString& file : Connected<ThermalImages>().ListIRImageFiles(*m_project, m_project->files.dataFile))
+    for (const QString& file : ListIRImageFiles(m_project->files.dataFile))
         images.append(GetFileNameOfPath(file) + ": " + FormatByteSize(GetFileSize64(file)));
     if (!images.isEmpty())
         form.Display(IdImageFileSizes, "Current image file size:", images.join('\n'));

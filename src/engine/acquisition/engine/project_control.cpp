@@ -12,6 +12,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/scan_history.h"
 #include "engine/project/recording/writing/save_data.h"
+#include "engine/project/thermal/image_file_names.h"
 
 #include <algorithm>
 
@@ -72,8 +73,9 @@ bool ContinueProject(CProject& project)
 
 void StartIRRecording(CProject& project)
 {
+    StopIRRecording(project);
+    AssignIRImageFiles(project, ImageFileChange::NamesOnly);
     for (ScanDeviceEntry& entry : project.scanDevices) {
-        StopRecorder(project, entry);
         if (entry.deviceIndex < 0 || entry.thermalImageFile.isEmpty())
             continue;
         DeviceCommandBlock block(DEV_CMD_IR_START_RECORDING, entry.deviceIndex);

@@ -9,7 +9,6 @@
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
-#include "engine/hooks/thermal_images.h"
 #include "engine/project/alarms/alarm_backup_file.h"
 #include "engine/project/change/change_log.h"
 #include "engine/project/daf/daf_transfer.h"
@@ -29,6 +28,7 @@
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/daf_buffers.h"
+#include "engine/project/thermal/image_file_names.h"
 #include "engine/settings/messages/messages.h"
 
 #include <QScopeGuard>
@@ -97,7 +97,7 @@ void RenameToFirstFile(CProject& project)
         return;
 
     const auto marked = [dot](QString path) { return path.insert(dot, FirstFileMark); };
-    const QStringList images = Connected<ThermalImages>().ListIRImageFiles(project, dataFile);
+    const QStringList images = ListIRImageFiles(dataFile);
     if (!allSaved || !RenameWithIndex(dataFile, marked(dataFile))) {
         ReportFailedRename(dataFile);
         return;

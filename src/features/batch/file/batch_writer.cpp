@@ -13,7 +13,6 @@
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/batch_info.h"
 #include "engine/hooks/plugin_hooks.h"
-#include "engine/hooks/thermal_images.h"
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/change/project_copy.h"
 #include "engine/project/dataops/combining/alarm_combining.h"
@@ -28,6 +27,7 @@
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/saving/save_manager.h"
+#include "engine/project/thermal/image_file_names.h"
 #include "features/batch/database/batch_file_info.h"
 #include "features/batch/file/batch_packing.h"
 #include "features/batch/file/batch_paths.h"
@@ -224,8 +224,7 @@ private:
         const QStringList cameras = GetThermalDevices(m_project);
         if (cameras.isEmpty())
             return true;
-        m_packed.imageFiles =
-            Connected<ThermalImages>().ListIRImageFiles(m_project, m_dataFile).mid(0, batch_member::MaxPackedFiles);
+        m_packed.imageFiles = ListIRImageFiles(m_dataFile).mid(0, batch_member::MaxPackedFiles);
         for (int index = 0; index < m_packed.imageFiles.size(); ++index) {
             const QString& file = m_packed.imageFiles[index];
             if (!m_members.AddFile(batch_member::Images(index), file))

@@ -9,7 +9,6 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/external_control.h"
 #include "engine/hooks/plugin_hooks.h"
-#include "engine/hooks/thermal_images.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
@@ -19,6 +18,7 @@
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/runtime/triggers.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/project/thermal/image_file_names.h"
 #include "engine/settings/users/rights.h"
 #include "features/batch/batch_scripts.h"
 #include "features/batch/file/batch_paths.h"
@@ -64,7 +64,7 @@ void RecordInto(CProject& project, const QString& dataName)
     if (dataName.isEmpty())
         return;
     InitAutoFile(project, AutoFileStart::Continue);
-    Connected<ThermalImages>().SetIRImageFileNames(project, true);
+    AssignIRImageFiles(project, ImageFileChange::Continue);
 }
 
 void BeginScanning(CProject& project, TriggerKind awaited)

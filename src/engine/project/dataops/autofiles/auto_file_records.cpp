@@ -7,7 +7,6 @@
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/resource_analyses.h"
-#include "engine/hooks/thermal_images.h"
 #include "engine/project/dataops/autofiles/auto_file_choice.h"
 #include "engine/project/dataops/copying/companion_files.h"
 #include "engine/project/dataops/copying/range_copy.h"
@@ -26,6 +25,7 @@
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/reading/checkpoints.h"
 #include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/thermal/image_file_names.h"
 
 #include <algorithm>
 
@@ -38,7 +38,7 @@ bool DeleteRecord(CProject& project, const AFInfo& record)
         return false;
     }
     const std::optional<QString> archive = BackupDataFile(project, record.path);
-    const QStringList images = Connected<ThermalImages>().ListIRImageFiles(project, record.path);
+    const QStringList images = ListIRImageFiles(record.path);
     if (archive)
         RemoveDataFileWithIndex(record.path);
     if (!archive || FileExists(record.path)) {

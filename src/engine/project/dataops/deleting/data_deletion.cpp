@@ -9,7 +9,6 @@
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/resource_analyses.h"
-#include "engine/hooks/thermal_images.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/dataops/deleting/block_removal.h"
@@ -33,6 +32,8 @@
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/project/thermal/image_file_names.h"
+#include "engine/thermal/image_file.h"
 
 namespace {
 
@@ -275,10 +276,10 @@ bool DeleteDataRange(CProject& project, TimeRange range, DeleteFlags flags)
         return Fail();
     }
     // From the last to the first, so that the numbers hold.
-    const bool complete = std::all_of(blocks.rbegin() + 1, blocks.rend(),
-                                      [&](BlockSpan span) { return RemoveBlocks(project, dataFile, span); });
-    for (const QString& images : Connected<ThermalImages>().ListIRImageFiles(project, dataFile))
-        Connected<ThermalImages>().RemoveImages(images, range.first, range.last);
+    bool complete = std::all_of(blocks.rbegin() + 1, blocks.rend(),
+                                [&](BlockSpan span) { return RemoveBlocks(project, dataFile, span); });
+    for (const QString& images : ListIRImageFiles(dataFile))
+        complete &= DeleteImageRange(images, range.first, range.last) != ImageDeletion::Failed;
     ReplaceStarts(project, cut, newStart);
     FinishDeletion(project, deletion, flags);
     return complete || Fail();

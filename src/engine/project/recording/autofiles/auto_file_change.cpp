@@ -10,7 +10,6 @@
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/script_host.h"
-#include "engine/hooks/thermal_images.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/math/math_preparation.h"
@@ -28,6 +27,7 @@
 #include "engine/project/runtime/printouts.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/daf_buffers.h"
+#include "engine/project/thermal/image_file_names.h"
 
 #include <algorithm>
 #include <cmath>
@@ -178,15 +178,17 @@ void BeginFile(CProject& project, const QString& oldFile, TimeValue now)
     MakeOnlineDataPath(project);
     if (project.settings.autoFile.mode == AutoFileMode::Extended)
         PassFinishedFiles(project, oldFile);
-    Connected<ThermalImages>().SetIRImageFileNames(project, true);
     if (Connected<PluginHooks>().AutoFileCreated(project, project.files.onlineDataFile, oldFile))
         MakeOnlineDataPath(project);
 
     // A standard name comes round again only when the clock was set back, and then its file is not an old one.
     const QString newFile = project.files.onlineDataFile;
     const AutoFileMode mode = project.settings.autoFile.mode;
-    if (mode == AutoFileMode::Extended || (mode == AutoFileMode::BatchManager && !IsSamePath(newFile, oldFile)))
+    const bool replaces =
+        mode == AutoFileMode::Extended || (mode == AutoFileMode::BatchManager && !IsSamePath(newFile, oldFile));
+    if (replaces)
         DeleteEarlierFileOfName(project, newFile);
+    AssignIRImageFiles(project, replaces ? ImageFileChange::Replace : ImageFileChange::Continue);
 
     project.run.fileScanCount = 1;
     project.math.origin = now;
@@ -222,7 +224,7 @@ void DeleteOldestFiles(CProject& project, const QString& oldFile)
             files.append(MakeDeviceDataFileName(path));
         if (!Connected<AutomaticExport>().DeleteAfterExport(path, files))
             std::ranges::for_each(files, QueueDeletion);
-        for (const QString& imageFile : Connected<ThermalImages>().ListIRImageFiles(project, path))
+        for (const QString& imageFile : ListIRImageFiles(path))
             QueueDeletion(imageFile);
     }
 }

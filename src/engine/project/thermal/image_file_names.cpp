@@ -1,0 +1,70 @@
+#include "engine/project/thermal/image_file_names.h"
+
+#include "common/files/file_listing.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/commands/device_command_block.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/devices/table/driver_settings.h"
+#include "engine/project/model/project.h"
+#include "engine/thermal/image_file.h"
+
+namespace {
+
+/// Before the device's name, where a project has several cameras.
+constexpr QChar DeviceMark = u'§';
+
+bool RecordsImages(const ScanDeviceEntry& entry)
+{
+    if (entry.use != ScanDeviceUse::Channels || !IsThermalCameraType(entry.deviceType) ||
+        !IsConfiguredDevice(entry.deviceIndex))
+        return false;
+    const DeviceInterfaceData& device = GetDevice(entry.deviceIndex);
+    const auto* settings = dynamic_cast<const ThermalDriverSettings*>(device.driverSettings.get());
+    return device.combiningDevice < 0 && settings && settings->RecordsImages();
+}
+
+void ChangeRecordingFile(CProject& project, const ScanDeviceEntry& entry, ImageFileChange change)
+{
+    DeviceCommandBlock block(DEV_CMD_IR_SAVE_IMAGE, entry.deviceIndex);
+    block.fileName = entry.thermalImageFile;
+    block.recorder = entry.thermalRecorder;
+    block.parameter = change == ImageFileChange::Continue && FileExists(entry.thermalImageFile);
+    ProcessDeviceCommand(&project, block);
+}
+
+} // namespace
+
+QStringList ListIRImageFiles(const QString& dataFile)
+{
+    const QString base = GetFileBaseName(dataFile);
+    QString single;
+    QStringList ofDevices;
+    for (const FoundFile& file :
+         ListFiles(GetFileDirectory(dataFile), QStringLiteral("*") + ThermalFileExtension, false)) {
+        const QString name = GetFileBaseName(file.path);
+        if (name.compare(base, Qt::CaseInsensitive) == 0)
+            single = file.path;
+        else if (name.startsWith(base + DeviceMark, Qt::CaseInsensitive))
+            ofDevices.append(file.path);
+    }
+    ofDevices.sort();
+    return single.isEmpty() ? ofDevices : QStringList(single);
+}
+
+void AssignIRImageFiles(CProject& project, ImageFileChange change)
+{
+    const auto cameras = std::ranges::count_if(project.scanDevices, RecordsImages);
+    const QString base = RemoveFileExtension(project.files.onlineDataFile);
+    for (ScanDeviceEntry& entry : project.scanDevices) {
+        if (!RecordsImages(entry)) {
+            entry.thermalImageFile.clear();
+            continue;
+        }
+        const QString device = cameras > 1 ? DeviceMark + GetDevice(entry.deviceIndex).name : QString();
+        entry.thermalImageFile = base + device + ThermalFileExtension;
+        if (change != ImageFileChange::NamesOnly && entry.thermalRecorder != 0)
+            ChangeRecordingFile(project, entry, change);
+    }
+}

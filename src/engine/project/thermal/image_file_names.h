@@ -1,0 +1,19 @@
+#pragma once
+
+// The files in which a project records the images of its thermal cameras, named after its data files.
+
+#include <QStringList>
+
+class CProject;
+
+/// The image files that belong to a data file. Any thread.
+QStringList ListIRImageFiles(const QString& dataFile);
+
+enum class ImageFileChange {
+    NamesOnly, ///< no recording is running
+    Continue,  ///< recordings go on behind the images that their new file may hold
+    Replace,   ///< a new file takes the place of an old one of its name
+};
+
+/// Names the image file of each camera after the online data file.
+void AssignIRImageFiles(CProject& project, ImageFileChange change);

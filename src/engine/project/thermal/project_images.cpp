@@ -1,0 +1,93 @@
+#include "engine/project/thermal/project_images.h"
+
+#include "common/connector.h"
+#include "common/files/paths.h"
+#include "common/strings/stored_text.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/commands/device_command_block.h"
+#include "engine/devices/table/device_types.h"
+#include "engine/hooks/batch_files.h"
+#include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/project.h"
+#include "engine/project/thermal/image_file_names.h"
+
+#include <algorithm>
+
+namespace {
+
+bool IsOfDevice(const StoredImages& images, const QString& deviceName)
+{
+    return !images.device.isEmpty() && deviceName.contains(images.device);
+}
+
+/// The exact name wins, since that of another device may begin with it.
+QString FileOfDevice(const QStringList& files, const QString& deviceName)
+{
+    const auto find = [&](auto matches) {
+        const auto found = std::ranges::find_if(files, matches);
+        return found == files.end() ? QString() : *found;
+    };
+    const QString exact = find([&](const QString& file) { return GetFileBaseName(file).endsWith(deviceName); });
+    return exact.isEmpty() ? find([&](const QString& file) { return GetFileNameOfPath(file).contains(deviceName); })
+                           : exact;
+}
+
+const ScanDeviceEntry* FindEntry(const CProject& project, const QString& deviceName)
+{
+    const auto isDevice = [&](const ScanDeviceEntry& entry) {
+        return entry.use == ScanDeviceUse::Channels && GetDeviceName(entry.deviceType, entry.specifier) == deviceName;
+    };
+    const auto found = std::ranges::find_if(project.scanDevices, isDevice);
+    return found == project.scanDevices.end() ? nullptr : &*found;
+}
+
+/// The driver reads them from the text that it gave when the project was recorded.
+void TakeDeviceSettings(ThermoViewSettings& settings)
+{
+    const ScanDeviceEntry* entry = settings.project ? FindEntry(*settings.project, settings.deviceName) : nullptr;
+    if (!entry)
+        return;
+    DeviceCommandBlock block(DEV_CMD_READ_LOCAL_CONFIG, NoDevice);
+    block.deviceType = entry->deviceType;
+    block.bytes = ToStoredText(entry->identification);
+    block.image = &settings;
+    ProcessDeviceCommand(settings.project, block);
+}
+
+void LocateInBatchFile(ThermoViewSettings& settings)
+{
+    if (!settings.project || settings.project->settings.origin != ProjectOrigin::BatchFile)
+        return;
+    for (const StoredImages& images : Connected<BatchFiles>().ImagesOf(*settings.project)) {
+        if (IsOfDevice(images, settings.containerEntryName)) {
+            settings.readStart = images.offset;
+            settings.readLength = images.size;
+            return;
+        }
+    }
+}
+
+} // namespace
+
+QString FindImageFile(const CProject& project, const QString& deviceName)
+{
+    if (project.settings.origin == ProjectOrigin::BatchFile) {
+        const std::vector<StoredImages> images = Connected<BatchFiles>().ImagesOf(project);
+        const auto isWanted = [&](const StoredImages& entry) { return IsOfDevice(entry, deviceName); };
+        return std::ranges::any_of(images, isWanted) ? project.files.dataFile.Get() : QString();
+    }
+    const QStringList files = ListIRImageFiles(project.files.dataFile);
+    return files.size() == 1 && GetThermalDevices(project).size() == 1 ? files.first()
+                                                                       : FileOfDevice(files, deviceName);
+}
+
+ImageIndexResult LoadProjectImages(ThermoViewSettings& settings, bool countOnly)
+{
+    TakeDeviceSettings(settings);
+    if (settings.sourceKind == ThermalSourceKind::FieldData) {
+        settings.imageCount = settings.fieldSource ? settings.fieldSource->ImageCount() : 0;
+        return settings.fieldSource ? ImageIndexResult::Ok : ImageIndexResult::Failed;
+    }
+    LocateInBatchFile(settings);
+    return settings.LoadImageIndex(countOnly);
+}
