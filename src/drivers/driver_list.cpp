@@ -7,6 +7,7 @@
 #include "drivers/file_import/file_driver.h"
 #include "drivers/gl_logger/gl_driver.h"
 #include "drivers/hp34970/hp34970_driver.h"
+#include "drivers/ir_demo/ir_demo_driver.h"
 #include "drivers/ke2700/ke2700_driver.h"
 #include "drivers/ke3706/ke3706_driver.h"
 #include "drivers/m300/m300_driver.h"
@@ -54,6 +55,7 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<FileDriver>());
     RegisterDriver(std::make_shared<GLDriver>());
     RegisterDriver(std::make_shared<HP34970Driver>());
+    RegisterDriver(std::make_shared<IRDemoDriver>());
     RegisterDriver(std::make_shared<KE2700Driver>());
     RegisterDriver(std::make_shared<KE3700Driver>());
     RegisterDriver(std::make_shared<KeyDriver>());

@@ -6,6 +6,7 @@
 #include "drivers/file_import/ui/dialog_file_drv.h"
 #include "drivers/gl_logger/ui/gl_device_dialog.h"
 #include "drivers/hp34970/ui/hp34970_device_dialog.h"
+#include "drivers/ir_demo/ui/ir_demo_dialog.h"
 #include "drivers/ke2700/ui/ke2700_device_dialog.h"
 #include "drivers/ke3706/ui/ke3706_device_dialog.h"
 #include "drivers/kit/driver_dialogs.h"
@@ -89,6 +90,7 @@ void RegisterAllDriverDialogs()
     RegisterSMSDialogs();
     RegisterUMBDialogs();
     RegisterHP34970Dialogs();
+    RegisterIRDemoDialog();
     RegisterKE2700Dialogs();
     RegisterKE3706Dialogs();
     RegisterM300Dialogs();

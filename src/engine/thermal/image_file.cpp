@@ -408,6 +408,23 @@ bool ThermoViewSettings::ReadImage(std::int64_t number, ThermalFrame& frame) con
     return true;
 }
 
+bool PrepareToAppendImages(const QString& path)
+{
+    ThermoViewSettings images;
+    images.sourcePath = path;
+    if (GetFileSize64(path) == 0 || images.LoadImageIndex(true) == ImageIndexResult::Cancelled)
+        return GetFileSize64(path) > 0;
+    if (images.imageCount == 0)
+        return false;
+    const std::int64_t lastBlock = images.firstDataBlockPos + (images.imageCount - 1) * images.imageStride;
+    const std::int64_t end = lastBlock + DataHeadSize + static_cast<std::int64_t>(images.FrameSize());
+    // Only when all images are alike is that the end of the last one.
+    const File file = OpenFileShared(path, OpenMode::Read);
+    const auto last = ReadRecordHead(file, lastBlock, file.Size());
+    const bool isRegular = last && last->tag == Tag::ImageData && last->End() == end;
+    return !isRegular || file.Size() == end || SetFileLength(path, end);
+}
+
 namespace {
 
 /// Removes the images `first` to `last`. The first image's header is a part of the file's.

@@ -21,6 +21,9 @@ QByteArray WriteThermalDataHead(const ThermoViewSettings& settings);
 /// The header of a further image and the beginning of its pixels.
 QByteArray WriteThermalImageHeaders(const ThermoViewSettings& settings, TimeValue time);
 
+/// Whether images can follow in the file. Removes the part of an image that a power cut may have left at its end.
+bool PrepareToAppendImages(const QString& path);
+
 enum class ImageDeletion {
     Failed,
     NothingToDelete, ///< no image of that time

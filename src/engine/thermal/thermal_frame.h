@@ -31,6 +31,13 @@ public:
     void Store(const ThermalFrame& frame);
     /// False, and nothing is copied, before the first image.
     bool CopyTo(ThermalFrame& target) const;
+    /// Calls `read` with the image, which may be empty, in place. It must be quick.
+    template <class Reader>
+    void Read(Reader read) const
+    {
+        const std::scoped_lock lock(m_mutex);
+        read(m_frame);
+    }
     /// Counts the stored images, so that one can tell a new one without copying it.
     std::uint64_t Number() const;
 

@@ -14,7 +14,6 @@
 class CProject;
 struct DeviceUpdateInfo;
 struct RecordedDataState;
-struct ThermoViewSettings;
 
 /// One copy to make of a device.
 struct DeviceCopyInfo {
@@ -66,7 +65,6 @@ struct DeviceCommandBlock {
     ChannelRange* channelRange = nullptr;
     std::vector<DeviceUpdateInfo>* deviceUpdates = nullptr;
     int recorder = 0; ///< The camera driver's handle of a thermal recording.
-    ThermoViewSettings* image = nullptr;
 
     /// Files, positions, buffers and the private math state of the recorded-data commands, from the open to the close.
     /// Defined by the project layer, which serves those commands.

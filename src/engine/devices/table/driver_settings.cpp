@@ -1,12 +1,22 @@
 #include "engine/devices/table/driver_settings.h"
 
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/table/device_table.h"
+
+#include <map>
 
 namespace {
 
 ThermalDriverSettings* FindThermalSettings(int index)
 {
     return dynamic_cast<ThermalDriverSettings*>(GetDevice(index).driverSettings.get());
+}
+
+std::map<DeviceType, ImageSettingsReader>& ImageSettingsReaders()
+{
+    static std::map<DeviceType, ImageSettingsReader> readers;
+    return readers;
 }
 
 } // namespace
@@ -23,4 +33,32 @@ bool CopyDeviceUpdateInfo(int index, ThermoViewSettings& target)
     if (settings)
         settings->CopyImageSettingsTo(target);
     return settings != nullptr;
+}
+
+DeviceStatus SendImageCommand(DeviceCommand code, int index, ThermoViewSettings& window, int parameter)
+{
+    ThermalDriverSettings* const settings = FindThermalSettings(index);
+    if (!settings)
+        return DEV_STATUS_ERROR;
+    settings->window = &window;
+    DeviceCommandBlock block(code, index);
+    block.parameter = parameter;
+    ProcessDeviceCommand(nullptr, block);
+    if (ThermalDriverSettings* const present = FindThermalSettings(index))
+        present->window = nullptr;
+    return block.status;
+}
+
+void RegisterImageSettingsReader(DeviceType type, ImageSettingsReader reader)
+{
+    ImageSettingsReaders()[type] = std::move(reader);
+}
+
+bool ReadImageSettings(DeviceType type, const QByteArray& lines, ThermoViewSettings& target)
+{
+    const auto found = ImageSettingsReaders().find(type);
+    if (found == ImageSettingsReaders().end())
+        return false;
+    found->second(lines, target);
+    return true;
 }

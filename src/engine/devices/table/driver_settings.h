@@ -5,6 +5,7 @@
 #include "engine/devices/table/device_interface_data.h"
 
 #include <array>
+#include <functional>
 
 struct ThermoViewSettings;
 
@@ -62,9 +63,23 @@ struct ThermalDriverSettings : DriverData {
     virtual bool RecordsImages() const { return true; }
     /// The devices from whose values a combining device builds its image.
     virtual std::vector<DeviceId> InputDevices() const { return {}; }
+
+    /// During `SendImageCommand`, the window's copy.
+    ThermoViewSettings* window = nullptr;
 };
 
 /// The image settings of a thermal camera; null for any other device.
 ThermoViewSettings* GetDeviceSettingsRecord(int index);
 /// False, and nothing is copied, when the device has none.
 bool CopyDeviceUpdateInfo(int index, ThermoViewSettings& target);
+
+/// One of the commands of the window in which the user draws a camera's zones: `DEV_CMD_IR_CONNECT`, which tells size
+/// and scale, and so on. `window` is its own copy of the image settings. New images go to their `frameBuffer`. GUI
+/// thread.
+DeviceStatus SendImageCommand(DeviceCommand code, int index, ThermoViewSettings& window, int parameter = 0);
+
+/// Reads from the lines of a camera's settings how it shows its images.
+using ImageSettingsReader = std::function<void(const QByteArray& lines, ThermoViewSettings& target)>;
+void RegisterImageSettingsReader(DeviceType type, ImageSettingsReader reader);
+/// False for a type that has none.
+bool ReadImageSettings(DeviceType type, const QByteArray& lines, ThermoViewSettings& target);

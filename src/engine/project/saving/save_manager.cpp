@@ -192,7 +192,9 @@ bool SaveManager::HasPendingSave(const CProject& project, SaveKind kind, std::ui
 
 bool SaveManager::WaitForProjectSaved(const CProject& project, double seconds)
 {
-    const auto isSaved = [&] { return !HasPendingSave(project, SaveKind::ProjectData); };
+    const auto isSaved = [&] {
+        return !HasPendingSave(project, SaveKind::ProjectData) && !HasPendingSave(project, SaveKind::ThermalImages);
+    };
     if (!m_state->running && !isSaved()) {
         Drain();
         return isSaved();

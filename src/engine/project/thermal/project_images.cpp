@@ -3,9 +3,7 @@
 #include "common/connector.h"
 #include "common/files/paths.h"
 #include "common/strings/stored_text.h"
-#include "engine/devices/commands/command_processor.h"
-#include "engine/devices/commands/device_command_block.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/driver_settings.h"
 #include "engine/hooks/batch_files.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
@@ -47,11 +45,7 @@ void TakeDeviceSettings(ThermoViewSettings& settings)
     const ScanDeviceEntry* entry = settings.project ? FindEntry(*settings.project, settings.deviceName) : nullptr;
     if (!entry)
         return;
-    DeviceCommandBlock block(DEV_CMD_READ_LOCAL_CONFIG, NoDevice);
-    block.deviceType = entry->deviceType;
-    block.bytes = ToStoredText(entry->identification);
-    block.image = &settings;
-    ProcessDeviceCommand(settings.project, block);
+    ReadImageSettings(entry->deviceType, ToStoredText(entry->identification), settings);
 }
 
 void LocateInBatchFile(ThermoViewSettings& settings)

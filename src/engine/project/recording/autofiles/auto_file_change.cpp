@@ -184,11 +184,13 @@ void BeginFile(CProject& project, const QString& oldFile, TimeValue now)
     // A standard name comes round again only when the clock was set back, and then its file is not an old one.
     const QString newFile = project.files.onlineDataFile;
     const AutoFileMode mode = project.settings.autoFile.mode;
-    const bool replaces =
-        mode == AutoFileMode::Extended || (mode == AutoFileMode::BatchManager && !IsSamePath(newFile, oldFile));
-    if (replaces)
+    bool goesOn = std::ranges::any_of(CopyAutoFileList(project),
+                                      [&](const AFInfo& file) { return IsSamePath(file.path, newFile); });
+    if (mode == AutoFileMode::Extended || (mode == AutoFileMode::BatchManager && !IsSamePath(newFile, oldFile))) {
         DeleteEarlierFileOfName(project, newFile);
-    AssignIRImageFiles(project, replaces ? ImageFileChange::Replace : ImageFileChange::Continue);
+        goesOn = false;
+    }
+    AssignIRImageFiles(project, goesOn ? ImageFileChange::Continue : ImageFileChange::Replace);
 
     project.run.fileScanCount = 1;
     project.math.origin = now;

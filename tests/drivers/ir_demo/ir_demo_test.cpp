@@ -1,0 +1,211 @@
+#include "drivers/ir_demo/ir_demo_driver.h"
+
+#include "common/system/program_folders.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/config/local_config.h"
+#include "engine/project/dataops/deleting/data_deletion.h"
+#include "engine/project/thermal/image_file_names.h"
+#include "engine/project/thermal/project_images.h"
+#include "support/child_process.h"
+#include "support/recording_plant.h"
+#include "support/test_folder.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::SizeIs;
+
+namespace {
+
+QByteArrayList Lines(const QString& script, const QStringList& arguments)
+{
+    ChildProcess python(ChildProcess::Python, QStringList(ProgramFolderOfBuild() + '/' + script) + arguments);
+    EXPECT_TRUE(python.Process().waitForFinished(60'000));
+    EXPECT_EQ(python.Process().exitCode(), 0);
+    QByteArrayList lines = python.Process().readAllStandardOutput().split('\n');
+    lines.removeLast();
+    return lines;
+}
+
+ZoneInfo Zone(ZoneKind kind, std::array<float, 4> ends, ZoneComputation computation, float emissivity = 1)
+{
+    ZoneInfo zone;
+    zone.kind = kind;
+    zone.SetRect(ends[0], ends[1], ends[2], ends[3]);
+    zone.computation = computation;
+    zone.emissivity = emissivity;
+    return zone;
+}
+
+class IRDemo : public RecordingPlant {
+protected:
+    static constexpr int Frames = 3;
+
+    IRDemo()
+    {
+        ProgramFolders folders = GetProgramFolders();
+        folders.program = TestFolder();
+        SetProgramFolders(folders);
+        WriteTestFile(TestPath("IRDemo/a.IDF"), {});
+        Lines("make_idf.py", {sequence, "--size", "64x48", "--frames", QString::number(Frames)});
+        Settings().fileName = "a.idf";
+        Settings().ReadHeader();
+    }
+
+    IRDemoSettings& Settings() const { return IRDemoDriver::SettingsOf(GetDevice(camera)); }
+
+    const QString sequence = TestPath("IRDemo/a.IDF");
+    const int camera = engine.devices.Add(DeviceType::IRDEMO);
+};
+
+} // namespace
+
+TEST_F(IRDemo, ZonesHaveTheValuesThatNumpyFinds)
+{
+    using enum ZoneKind;
+    using enum ZoneComputation;
+    std::vector<ZoneInfo> zones = {
+        Zone(Rectangle, {3, 5, 40, 30}, Mean),    Zone(Rectangle, {10, 8, 20, 20}, Ignore),
+        Zone(Line, {2, 40, 45, 12}, Maximum),     Zone(Line, {41, 2, 45, 40}, Mean),
+        Zone(Spot, {30, 31, 0, 0}, Minimum),      Zone(Rectangle, {0, 42, 47, 46}, Mean, 0.8f),
+        Zone(Rectangle, {2, 2, 46, 39}, Maximum), Zone(Rectangle, {2, 2, 46, 39}, Minimum)};
+    zones[6].extremeMode = ExtremeMode::AverageOfCount;
+    zones[7].extremeMode = ExtremeMode::AverageOfPercent;
+    QStringList descriptions;
+    for (const ZoneInfo& zone : zones)
+        descriptions +=
+            Format("%d,%g,%g,%g,%g,%d,%d,%d,%d,%g", zone.kind, zone.x1, zone.y1, zone.x2, zone.y2, zone.computation,
+                   zone.extremeMode, zone.extremeCount, zone.extremePercent, zone.emissivity);
+
+    using enum ThermalImageFlag;
+    const std::vector<std::pair<QString, Flags<ThermalImageFlag>>> orientations = {
+        {"-", {}},
+        {"h", FlipHorizontal},
+        {"v", FlipVertical},
+        {"l", RotateLeft},
+        {"hvr", {FlipHorizontal, FlipVertical, RotateRight}}};
+    for (const auto& [letters, flags] : orientations) {
+        Settings().image.imageFlags = flags;
+        Settings().image.zones = zones;
+        SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, camera);
+        EXPECT_THAT(GetDevice(camera).channelNames, ElementsAre("Z1", "Z3", "Z4", "Z5", "Z6", "Z7", "Z8"));
+        ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, camera), DEV_STATUS_CONTINUE);
+        for (int image = 0; image <= Frames; ++image) {
+            ASSERT_EQ(PollDevice(camera), DEV_STATUS_DONE);
+            if (image != 1 && image != Frames)
+                continue;
+            const QByteArrayList expected =
+                Lines("thermal_reference.py",
+                      QStringList{"zones", sequence, QString::number(image % Frames), letters} + descriptions);
+            ASSERT_THAT(expected, SizeIs(7));
+            for (int zone = 0; zone < 7; ++zone) {
+                const DeviceScanValue value = GetScanValue(GetScanRecord(GetDevice(camera), 0), zone);
+                EXPECT_EQ(value.status, ValueStatus::Valid);
+                EXPECT_NEAR(value.value, expected[zone].toDouble(), 2e-3) << letters.toStdString() << zone;
+            }
+        }
+        SendDeviceCommand(DEV_CMD_END_MEASUREMENT, camera);
+    }
+}
+
+TEST_F(IRDemo, RefusesDamagedSequences)
+{
+    const QByteArray sound = ReadTestFile(sequence);
+    const auto spoilt = [&](qsizetype position, char value) {
+        return QByteArray(sound).replace(position, 1, {&value, 1});
+    };
+    for (const QByteArray& bytes :
+         {QByteArray(), sound.first(21), spoilt(20, 1), spoilt(5, 0x7F), spoilt(3, 0x7F), spoilt(0, 0)}) {
+        WriteTestFile(sequence, bytes);
+        EXPECT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, camera), DEV_STATUS_ERROR);
+        EXPECT_EQ(SendDeviceCommand(DEV_CMD_IR_CONNECT, camera), DEV_STATUS_ERROR);
+        EXPECT_EQ(GetDevice(camera).openState, OpenState::Closed);
+        EXPECT_EQ(Settings().image.width, 64);
+    }
+    // The header alone is right, but there is no image.
+    WriteTestFile(sequence, sound.first(100));
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, camera), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(PollDevice(camera), DEV_STATUS_ERROR);
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, camera);
+}
+
+TEST_F(IRDemo, AWindowShowsImagesAndItsZonesBecomeTheChannels)
+{
+    ThermoViewSettings window = Settings().image;
+    const auto send = [&](DeviceCommand code) { return SendImageCommand(code, camera, window); };
+    const auto firstPixel = [&] {
+        ThermalFrame frame;
+        EXPECT_TRUE(window.frameBuffer->CopyTo(frame));
+        return window.PixelTemperature(frame.pixels, 0, 0);
+    };
+    ASSERT_EQ(send(DEV_CMD_IR_CONNECT), DEV_STATUS_CONTINUE);
+    ASSERT_EQ(send(DEV_CMD_IR_GET_FRAME), DEV_STATUS_DONE);
+    const float uncorrected = firstPixel();
+    window.zones[0].emissivity = 0.5f;
+    for (int image = 0; image < Frames; ++image)
+        ASSERT_EQ(send(DEV_CMD_IR_GET_FRAME), DEV_STATUS_DONE);
+    EXPECT_FLOAT_EQ(firstPixel(), 2 * uncorrected);
+
+    // A measurement takes the camera over, and the window goes on with its images.
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, camera), DEV_STATUS_CONTINUE);
+    send(DEV_CMD_IR_GET_FRAME);
+    EXPECT_EQ(send(DEV_CMD_IR_GET_FRAME), DEV_STATUS_BUSY);
+    ASSERT_EQ(PollDevice(camera), DEV_STATUS_DONE);
+    EXPECT_EQ(send(DEV_CMD_IR_GET_FRAME), DEV_STATUS_DONE);
+    send(DEV_CMD_IR_DISCONNECT);
+    EXPECT_EQ(PollDevice(camera), DEV_STATUS_DONE);
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, camera);
+    EXPECT_EQ(GetDevice(camera).openState, OpenState::Closed);
+
+    Settings().image.zones = {ZoneInfo(), ZoneInfo()};
+    Settings().image.zoneSaveState = ZoneSaveState::Saved;
+    send(DEV_CMD_IR_UPDATE_CONFIG);
+    EXPECT_THAT(GetDevice(camera).channelNames, ElementsAre("Z1", "Z2"));
+    for (ZoneInfo& zone : Settings().image.zones)
+        zone.computation = ZoneComputation::Ignore;
+    Settings().image.zoneSaveState = ZoneSaveState::Saved;
+    send(DEV_CMD_IR_UPDATE_CONFIG);
+    EXPECT_FALSE(GetDevice(camera).active);
+}
+
+TEST_F(IRDemo, RecordsAnImageWithEachScanInTheFileOfItsData)
+{
+    const auto recorder = engine.MakeProject(camera, "Images");
+    UseNumberedFiles(*recorder);
+    Start(*recorder);
+    Scan(*recorder, 3);
+    recorder->run.jobs.Set(ProjectJob::ChangeAutoFile);
+    Scan(*recorder, 4);
+    engine.Stop(*recorder);
+
+    std::size_t images = 0;
+    ScanAutoFiles(*recorder);
+    const std::vector<AFInfo> files = CopyAutoFileList(*recorder);
+    ASSERT_THAT(files, SizeIs(2));
+    for (const AFInfo& file : files) {
+        const QStringList imageFiles = ListIRImageFiles(file.path);
+        ASSERT_THAT(imageFiles, SizeIs(1));
+        const QByteArrayList decoded = Lines("thermal_reference.py", {"decode", imageFiles[0]});
+        EXPECT_EQ(decoded[0], "IRDEMO - 1");
+        ThermoViewSettings replay;
+        replay.project = recorder.get();
+        replay.deviceName = "IRDEMO - 1";
+        replay.sourcePath = imageFiles[0];
+        ASSERT_EQ(LoadProjectImages(replay), ImageIndexResult::Ok);
+        EXPECT_THAT(replay.zones, SizeIs(1));
+        ASSERT_EQ(replay.imageCount, decoded.size() - 1);
+        ASSERT_EQ(replay.imageCount, GetDataFileTimes(*recorder, file.path).blockCount);
+        for (int number = 0; number < replay.imageCount; ++number) {
+            ThermalFrame frame;
+            ASSERT_TRUE(replay.ReadImage(number, frame));
+            EXPECT_TRUE(decoded[number + 1].startsWith(
+                TimeValueToDateTime(frame.time).toString("yyyy-MM-dd HH:mm:ss.zzz").toLatin1() + " 64x48 3 "))
+                << decoded[number + 1].toStdString();
+            std::vector<ZoneValue> mean;
+            replay.ComputeZoneValues(frame.pixels, mean);
+            EXPECT_NEAR(mean.at(0).value, decoded[number + 1].split(' ').last().toDouble(), 2e-3);
+        }
+        images += replay.imageCount;
+    }
+    EXPECT_EQ(images, 8u);
+}
