@@ -2,8 +2,9 @@
 
     thermal_reference.py decode FILE.IRDX
         Accounts for every byte, and prints for each image: its time, size, pixel type, minimum, maximum and mean.
-    thermal_reference.py zones FILE.IDF IMAGE ORIENTATION ZONE...
-        Prints the value of each measuring zone. ORIENTATION has the letters h and v (flips), l and r (rotation).
+    thermal_reference.py zones FILE.IDF IMAGE,... ORIENTATION,... ZONE...
+        Prints the value of each measuring zone, for each image in each orientation. An ORIENTATION has the letters h and
+        v (flips), l and r (rotation).
         A ZONE is kind,x1,y1,x2,y2,computation,mode,count,percent,emissivity.
 """
 import struct
@@ -91,4 +92,6 @@ def zones(path, number, orientation, descriptions):
 if sys.argv[1] == "decode":
     decode(sys.argv[2])
 else:
-    zones(sys.argv[2], int(sys.argv[3]), sys.argv[4], sys.argv[5:])
+    for letters in sys.argv[4].split(","):
+        for image in sys.argv[3].split(","):
+            zones(sys.argv[2], int(image), letters, sys.argv[5:])

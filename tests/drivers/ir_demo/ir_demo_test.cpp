@@ -3,7 +3,10 @@
 #include "common/system/program_folders.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/thermal/image_file_names.h"
 #include "engine/project/thermal/project_images.h"
 #include "support/child_process.h"
@@ -48,6 +51,8 @@ protected:
         SetProgramFolders(folders);
         WriteTestFile(TestPath("IRDemo/a.IDF"), {});
         Lines("make_idf.py", {sequence, "--size", "64x48", "--frames", QString::number(Frames)});
+        SendDeviceCommand(DEV_CMD_SET_DEFAULTS, camera);
+        SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, camera);
         Settings().fileName = "a.idf";
         Settings().ReadHeader();
     }
@@ -84,6 +89,10 @@ TEST_F(IRDemo, ZonesHaveTheValuesThatNumpyFinds)
         {"v", FlipVertical},
         {"l", RotateLeft},
         {"hvr", {FlipHorizontal, FlipVertical, RotateRight}}};
+    const QByteArrayList expected =
+        Lines("thermal_reference.py", QStringList{"zones", sequence, "0,1,2,0", "-,h,v,l,hvr"} + descriptions);
+    auto next = expected.begin();
+    ASSERT_THAT(expected, SizeIs(5 * 4 * 7));
     for (const auto& [letters, flags] : orientations) {
         Settings().image.imageFlags = flags;
         Settings().image.zones = zones;
@@ -92,16 +101,10 @@ TEST_F(IRDemo, ZonesHaveTheValuesThatNumpyFinds)
         ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, camera), DEV_STATUS_CONTINUE);
         for (int image = 0; image <= Frames; ++image) {
             ASSERT_EQ(PollDevice(camera), DEV_STATUS_DONE);
-            if (image != 1 && image != Frames)
-                continue;
-            const QByteArrayList expected =
-                Lines("thermal_reference.py",
-                      QStringList{"zones", sequence, QString::number(image % Frames), letters} + descriptions);
-            ASSERT_THAT(expected, SizeIs(7));
             for (int zone = 0; zone < 7; ++zone) {
                 const DeviceScanValue value = GetScanValue(GetScanRecord(GetDevice(camera), 0), zone);
                 EXPECT_EQ(value.status, ValueStatus::Valid);
-                EXPECT_NEAR(value.value, expected[zone].toDouble(), 2e-3) << letters.toStdString() << zone;
+                EXPECT_NEAR(value.value, (next++)->toDouble(), 2e-3) << letters.toStdString() << zone;
             }
         }
         SendDeviceCommand(DEV_CMD_END_MEASUREMENT, camera);
@@ -111,11 +114,12 @@ TEST_F(IRDemo, ZonesHaveTheValuesThatNumpyFinds)
 TEST_F(IRDemo, RefusesDamagedSequences)
 {
     const QByteArray sound = ReadTestFile(sequence);
-    const auto spoilt = [&](qsizetype position, char value) {
-        return QByteArray(sound).replace(position, 1, {&value, 1});
+    const auto spoilt = [&](qsizetype position) {
+        QByteArray bytes = sound;
+        bytes[position] = static_cast<char>(~bytes[position]);
+        return bytes;
     };
-    for (const QByteArray& bytes :
-         {QByteArray(), sound.first(21), spoilt(20, 1), spoilt(5, 0x7F), spoilt(3, 0x7F), spoilt(0, 0)}) {
+    for (const QByteArray& bytes : {QByteArray(), sound.first(21), spoilt(20), spoilt(5), spoilt(3), spoilt(0)}) {
         WriteTestFile(sequence, bytes);
         EXPECT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, camera), DEV_STATUS_ERROR);
         EXPECT_EQ(SendDeviceCommand(DEV_CMD_IR_CONNECT, camera), DEV_STATUS_ERROR);
@@ -184,7 +188,7 @@ TEST_F(IRDemo, RecordsAnImageWithEachScanInTheFileOfItsData)
     ASSERT_THAT(files, SizeIs(2));
     for (const AFInfo& file : files) {
         const QStringList imageFiles = ListIRImageFiles(file.path);
-        ASSERT_THAT(imageFiles, SizeIs(1));
+        ASSERT_THAT(imageFiles, SizeIs(1)) << file.path.toStdString();
         const QByteArrayList decoded = Lines("thermal_reference.py", {"decode", imageFiles[0]});
         EXPECT_EQ(decoded[0], "IRDEMO - 1");
         ThermoViewSettings replay;

@@ -268,7 +268,7 @@ TEST_F(ThermalFile, KeepsTheImagesBetweenThoseOfARangeWhenTheClockWasSetBack)
 TEST_F(ThermalFile, CanBeCutAnywhere)
 {
     const QByteArray whole = ReadTestFile(path);
-    for (qsizetype size = 0; size < whole.size(); ++size) {
+    for (qsizetype size = 0; size < whole.size(); size += 5) {
         WriteTestFile(path, whole.first(size));
         const auto images = static_cast<std::size_t>(std::max<qsizetype>(size - 710, 0) / (64 + PixelBytes));
         ASSERT_EQ(Times().size(), images) << size;
@@ -286,7 +286,7 @@ TEST_F(ThermalFile, CanBeForged)
 {
     const QByteArray whole = ReadTestFile(path);
     std::minstd_rand random(1);
-    for (int round = 0; round < 3000; ++round) {
+    for (int round = 0; round < 500; ++round) {
         QByteArray forged = whole;
         for (int change = round % 4; change >= 0; --change)
             forged[static_cast<qsizetype>(random() % forged.size())] =

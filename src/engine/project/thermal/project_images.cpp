@@ -43,7 +43,7 @@ const ScanDeviceEntry* FindEntry(const CProject& project, const QString& deviceN
 void TakeDeviceSettings(ThermoViewSettings& settings)
 {
     const ScanDeviceEntry* entry = settings.project ? FindEntry(*settings.project, settings.deviceName) : nullptr;
-    if (!entry)
+    if (!entry || entry->identification.isEmpty())
         return;
     ReadImageSettings(entry->deviceType, ToStoredText(entry->identification), settings);
 }

@@ -174,11 +174,13 @@ void TellThermalRecorders(CProject& project, DeviceCommand command)
     }
 }
 
-/// True when the recordings are to be written out.
-bool RecordImagesOnAlarm(CProject& project)
+/// With every saved scan, or only while there is an alarm. True when the recordings are to be written out.
+bool RecordImages(CProject& project)
 {
-    if (!project.settings.reduction.imagesOnAlarm)
+    if (!project.settings.reduction.imagesOnAlarm) {
+        TellThermalRecorders(project, DEV_CMD_IR_RECORD_FRAME);
         return false;
+    }
     const bool isOn = IsListedAlarmActive(project);
     const bool wasOn = std::exchange(project.recording.imageAlarmWasOn, isOn);
     const bool oneShot = project.settings.reduction.imageMode == AlarmImageSaving::OneShot;
@@ -211,7 +213,7 @@ void Save(CProject& project, SaveOptions options, SaveStep& step)
             BuildChangedValueBlock(project, options.reduced);
         else
             CommitFixedRecord(project);
-        syncImages |= RecordImagesOnAlarm(project);
+        syncImages |= RecordImages(project);
     }
 
     step = SaveStep::HandOver;
