@@ -191,20 +191,17 @@ public:
     {
     }
 
-    /// Passes the degrees of a run of pixels to `add`. Integer formats measure whole degrees.
-    template <class Add>
-    void ReadRun(Point start, int count, Add& add) const
+    /// Gives `zone` the degrees of a run of pixels. Integer formats measure whole degrees.
+    template <class Zone>
+    void ReadRun(Point start, int count, Zone& zone) const
     {
-        const std::byte* pixel = &m_frame[(static_cast<std::size_t>(start.y) * m_width + start.x) * m_bytesPerPixel];
-        for (const std::byte* end = pixel + std::ptrdiff_t{count} * m_bytesPerPixel; pixel < end;
-             pixel += m_bytesPerPixel) {
-            if (m_isFloat)
-                add(LoadLe<float>(pixel));
-            else if (m_bytesPerPixel == 2)
-                add(static_cast<float>(LoadLe<std::int16_t>(pixel) / 10));
-            else
-                add(static_cast<float>(LoadLe<std::int32_t>(pixel) / 10));
-        }
+        const std::byte* pixels = &m_frame[(static_cast<std::size_t>(start.y) * m_width + start.x) * m_bytesPerPixel];
+        if (m_isFloat)
+            zone.Add(count, [=](int index) { return LoadLe<float>(pixels + sizeof(float) * index); });
+        else if (m_bytesPerPixel == 2)
+            zone.Add(count, [=](int index) { return LoadLe<std::int16_t>(pixels + 2 * index) / 10; });
+        else
+            zone.Add(count, [=](int index) { return LoadLe<std::int32_t>(pixels + 4 * index) / 10; });
     }
 
 private:
@@ -224,16 +221,33 @@ public:
         m_collects = isExtreme && zone.extremeMode != ExtremeMode::Single;
     }
 
-    void operator()(float value)
+    template <class Read>
+    void Add(int count, Read read)
     {
-        if (!std::isfinite(value))
+        if (m_zone.computation == ZoneComputation::Maximum || m_zone.computation == ZoneComputation::Minimum) {
+            for (int index = 0; index < count; ++index)
+                AddExtreme(static_cast<float>(read(index)));
             return;
-        m_sum += value;
-        m_least = std::min(m_least, value);
-        m_greatest = std::max(m_greatest, value);
-        ++m_count;
-        if (m_collects)
-            m_values.push_back(value);
+        }
+        // Several sums at a time, since each addition waits for the one before.
+        constexpr int Lanes = 4;
+        std::array<double, Lanes> sums = {};
+        int numbers = 0;
+        const auto add = [&](int index, double& sum) {
+            const auto value = static_cast<float>(read(index));
+            const bool isNumber = std::isfinite(value);
+            sum += isNumber ? value : 0;
+            numbers += isNumber;
+        };
+        int index = 0;
+        for (; index + Lanes <= count; index += Lanes) {
+            for (int lane = 0; lane < Lanes; ++lane)
+                add(index + lane, sums[lane]);
+        }
+        for (; index < count; ++index)
+            add(index, sums[0]);
+        m_sum += sums[0] + sums[1] + sums[2] + sums[3];
+        m_count += numbers;
     }
 
     ZoneValue Result()
@@ -244,6 +258,17 @@ public:
     }
 
 private:
+    void AddExtreme(float value)
+    {
+        if (!std::isfinite(value))
+            return;
+        m_least = std::min(m_least, value);
+        m_greatest = std::max(m_greatest, value);
+        ++m_count;
+        if (m_collects)
+            m_values.push_back(value);
+    }
+
     float SingleValue() const
     {
         if (m_zone.computation == ZoneComputation::Maximum)

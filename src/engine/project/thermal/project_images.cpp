@@ -52,8 +52,10 @@ void LocateInBatchFile(ThermoViewSettings& settings)
 {
     if (!settings.project || settings.project->settings.origin != ProjectOrigin::BatchFile)
         return;
+    const QString& recording =
+        settings.containerEntryName.isEmpty() ? settings.deviceName : settings.containerEntryName;
     for (const StoredImages& images : Connected<BatchFiles>().ImagesOf(*settings.project)) {
-        if (IsOfDevice(images, settings.containerEntryName)) {
+        if (IsOfDevice(images, recording)) {
             settings.readStart = images.offset;
             settings.readLength = images.size;
             return;
