@@ -4,6 +4,7 @@ namespace {
 
 constexpr int OffsetCompensationFlag = 1;
 constexpr int DryCircuitFlag = 2;
+constexpr int MostAveragedReadings = 1'000'000;
 
 /// The first entry for a position outside the list.
 template <class List>
@@ -105,7 +106,7 @@ void CardFamily::ReadCard(LocalLinesReader& reader, int slot, Card& card) const
         if (options.Has(CardOption::Delay))
             channel.delay = static_cast<float>(last);
         else
-            channel.averaging = static_cast<int>(last);
+            channel.averaging = last > 0 && last < MostAveragedReadings ? static_cast<int>(last) : 0;
         CardChannel stored = channel;
         LimitIndexes(stored);
         card.channels.push_back(stored);

@@ -13,6 +13,15 @@ std::optional<MemoryImportTarget> AskMemoryImportTarget(const DriverCall& call)
     return path.isEmpty() ? std::nullopt : std::optional(MemoryImportTarget{*base, path});
 }
 
+std::optional<TimeValue> MakeImportedTime(TimeFields fields, double seconds)
+{
+    if (!(seconds >= 0 && seconds <= SecondsPerMinute))
+        return std::nullopt;
+    fields.second = static_cast<int>(seconds);
+    const TimeValue time = MakeTimeValue(fields);
+    return time == InvalidTimeValue ? std::nullopt : std::optional(time + (seconds - fields.second));
+}
+
 ScanChannelInfo MakeImportedValue(double value)
 {
     constexpr double Overflow = 1e30;

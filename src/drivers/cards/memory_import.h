@@ -12,6 +12,9 @@ struct MemoryImportTarget {
 };
 std::optional<MemoryImportTarget> AskMemoryImportTarget(const DriverCall& call);
 
+/// With the fraction of the second. Nothing for a time that no clock shows.
+std::optional<TimeValue> MakeImportedTime(TimeFields fields, double seconds);
+
 /// An imported reading; one that stands for an overflow is an error.
 ScanChannelInfo MakeImportedValue(double value);
 

@@ -48,8 +48,10 @@ std::vector<StoredReading> ParseReadings(const QByteArray& memory)
         if (scanner.ReadList(',', time.year, time.month, time.day, time.hour, time.minute, seconds, reading.number) !=
             7)
             break;
-        time.second = static_cast<int>(seconds);
-        reading.time = MakeTimeValue(time) + (seconds - time.second);
+        const std::optional<TimeValue> clock = MakeImportedTime(time, seconds);
+        if (!clock)
+            break;
+        reading.time = *clock;
         if (reading.unit == "C")
             reading.unit = "°C";
         readings.push_back(std::move(reading));

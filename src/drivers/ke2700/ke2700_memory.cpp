@@ -87,9 +87,7 @@ std::optional<TimeValue> ParseClock(const QByteArray& time, const QByteArray& da
     fields.day = LeadingInt(dayMonthYear[0]);
     fields.month = static_cast<int>(std::max<qsizetype>(Months.indexOf(dayMonthYear[1].toUpper()), 0)) + 1;
     fields.year = LeadingInt(dayMonthYear[2]);
-    fields.second = static_cast<int>(seconds);
-    const TimeValue value = MakeTimeValue(fields);
-    return value == InvalidTimeValue ? std::nullopt : std::optional(value + (seconds - fields.second));
+    return MakeImportedTime(fields, seconds);
 }
 
 struct StoredScan {

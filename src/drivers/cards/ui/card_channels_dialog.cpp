@@ -3,9 +3,18 @@
 #include "common/prompts.h"
 #include "drivers/cards/texts.h"
 
+#include <QHeaderView>
+#include <QScrollBar>
+
 namespace {
 
-constexpr QSize LeastSize(520, 420);
+constexpr int LeastHeight = 420;
+
+/// Of all columns, with a scroll bar.
+int WidthOf(const XListCtrl& list)
+{
+    return list.horizontalHeader()->length() + list.verticalScrollBar()->sizeHint().width() + 2 * list.frameWidth();
+}
 
 } // namespace
 
@@ -13,7 +22,7 @@ CardChannelsDialog::CardChannelsDialog(const CardFamily& family, const Card& edi
     : XDialog("Channel setup"), card(edited), readOnly(viewOnly), m_family(family),
       m_list(new CardChannelList(family, card, viewOnly))
 {
-    m_list->setMinimumSize(LeastSize);
+    m_list->setMinimumSize(WidthOf(*m_list), LeastHeight);
     Body().Add(IdList, m_list);
     OkButton()->setVisible(!readOnly);
 }

@@ -122,16 +122,23 @@ std::optional<QByteArray> XNet::ReadLine(int maxLength)
     // Looking first and then taking exactly the line leaves all that follows it to the next read, of whatever kind.
     while (line.size() < maxLength) {
         const auto room = std::min(chunk.size(), static_cast<std::size_t>(maxLength - line.size()));
-        const auto seen = std::span(chunk).first(Counted(m_socket.Peek({chunk.data(), room}, limit)));
+        auto seen = std::span(chunk).first(Counted(m_socket.Peek({chunk.data(), room}, limit)));
         const auto end = std::ranges::find(seen, static_cast<std::uint8_t>(Terminator()));
-        const std::size_t taken = Counted(m_socket.Read({seen.begin(), end == seen.end() ? end : end + 1}, 0ms));
+        if (end != seen.end()) {
+            seen = {seen.begin(), end + 1};
+        } else if (line.size() + std::ssize(seen) == maxLength) {
+            // The last place is the terminator's. What else comes there is left to the next read.
+            seen = seen.first(seen.size() - 1);
+            if (seen.empty())
+                return line;
+        }
+        const std::size_t taken = Counted(m_socket.Read(seen, 0ms));
         if (taken == 0)
             return line.isEmpty() ? std::nullopt : std::optional(line);
         line.append(QByteArrayView(seen.first(taken)));
         if (line.back() == Terminator())
             return line;
     }
-    line.chop(1);
     return line;
 }
 

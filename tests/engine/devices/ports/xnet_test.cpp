@@ -48,7 +48,7 @@ TEST_P(NetworkPort, MixesLinesAndBytesWithoutLosingAny)
     EXPECT_EQ(link.ReadExact(bytes), 4u);
     EXPECT_EQ(QByteArrayView(bytes).toByteArray(), "TWO;");
     EXPECT_EQ(link.ReadLine(4), "TOO");
-    EXPECT_EQ(link.ReadLine(80), "ONG;");
+    EXPECT_EQ(link.ReadLine(80), "LONG;");
     EXPECT_EQ(link.Peek(), 5u);
     link.SetReceiveBuffer(bytes);
     EXPECT_EQ(link.PollReceive(), 4u);
