@@ -16,6 +16,7 @@
 #include "features/explorer/ui/project_view.h"
 #include "features/export/ui/export_feature.h"
 #include "features/external_control/ecs_server.h"
+#include "features/plc_editor/ui/plc_editor_frame.h"
 #include "features/plugins/plugin.h"
 #include "features/print_jobs/ui/print_job_queue.h"
 #include "features/printing/ui/printing_feature.h"
@@ -78,6 +79,7 @@ Features::Features()
     RegisterEventLogWindow();
     Keep(RegisterImageExport());
     Keep(RegisterPrintLayouts());
+    RegisterPlcEditor();
     Keep(RegisterPrintQueue());
     Keep(RegisterRemoteLink(IsServiceConnectionOpen));
     RegisterCentralServerSettings();

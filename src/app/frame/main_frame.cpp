@@ -18,6 +18,7 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/users.h"
 #include "features/alarms/ui/online/alarm_online_window.h"
+#include "features/plc_editor/ui/plc_editor_frame.h"
 #include "features/printing/ui/designer/layout_frame.h"
 #include "features/remote/modem/ui/modem_feature.h"
 #include "toolkit/frames/mdi_client.h"
@@ -131,7 +132,7 @@ void CMainFrame::SetKioskLock(bool on)
 
 OpenEditor CMainFrame::FindOpenEditor()
 {
-    if (IsAnyViewOpen({WindowKind::Configuration}) || IsLayoutDesignerOpen())
+    if (IsAnyViewOpen({WindowKind::Configuration}) || IsLayoutDesignerOpen() || IsPlcProgramUnsaved())
         return OpenEditor::Configuration;
     if (Connected<DockingBars>().IsScreenEditorOpen())
         return OpenEditor::ProcessScreen;

@@ -1,6 +1,7 @@
 #include "common/files/crc_trailer.h"
 #include "common/files/file_content.h"
 #include "common/log/service_message.h"
+#include "drivers/w750/program/plc_export.h"
 #include "drivers/w750/program/plc_program.h"
 #include "support/test_folder.h"
 
@@ -92,4 +93,44 @@ TEST(PlcProgram, NewBlocksRunAfterTheOthersOfTheirModule)
     program.modules[0].items = {{.step = 0}, {.step = 4}, {.step = 2}, {.kind = PLC_ITEM_SOURCE, .step = 9}};
     EXPECT_EQ(program.NextStepNumber(PLC_ITEM_FUNCTION, 0), 5);
     EXPECT_EQ(program.NextStepNumber(PLC_ITEM_SOURCE, 0), 0);
+}
+
+TEST(PlcProgram, IsCompiledBlockByBlock)
+{
+    PLCProgram program;
+    const auto configurationOf = [&program] { return ExportQornConfiguration(program).value_or("refused"); };
+    // An unconnected AND; in the next module a NOT that feeds an OR, which runs first.
+    program.modules = {{.items = {{.functionType = 3}}},
+                       {.steps = "1,4-6",
+                        .items = {{.functionType = 5, .step = 1},
+                                  {.functionType = 4, .step = 0},
+                                  {.kind = PLC_ITEM_SOURCE, .operand = "ERR1"},
+                                  {.kind = PLC_ITEM_DESTINATION, .operand = "DO1"},
+                                  {.kind = PLC_ITEM_DESTINATION, .operand = "M4"},
+                                  {.functionType = 3, .step = 2}},
+                        .connections = {{.sourceItem = 2, .targetItem = 0},
+                                        {.sourceItem = 0, .targetItem = 1, .inputPin = 1},
+                                        {.sourceItem = 1, .targetItem = 3},
+                                        {.sourceItem = 1, .targetItem = 4}}}};
+    EXPECT_EQ(configurationOf(), "#ZELK-QORN\n\n\n#MODULES:\n2\n"
+                                 "\n#MODULE-ITEMS:\n1,0,0\n\n"
+                                 "3,0,2,1,0,0,0\n3,1,0\n3,1,0\n255,0,0\n0\n"
+                                 "\n#MODULE-ITEMS:\n3,1,0\n\n1,4-6\n"
+                                 "4,0,2,1,0,0,0\n3,0,0\n1,1,0\n5,1,0;2,4,0\n0\n"
+                                 "5,0,1,1,0,0,0\n98,1,0\n1,1,0\n0\n"
+                                 "3,1,2,1,0,0,0\n3,1,0\n3,1,0\n255,0,0\n0\n");
+
+    const auto blockWith = [&](const char* source, const char* destination) {
+        program.modules = {{.items = {{.functionType = 5},
+                                      {.kind = PLC_ITEM_SOURCE, .operand = source},
+                                      {.kind = PLC_ITEM_DESTINATION, .operand = destination}},
+                            .connections = {{.sourceItem = 1, .targetItem = 0}, {.sourceItem = 0, .targetItem = 2}}}};
+        return configurationOf().split('\n').mid(10, 2).join(' ');
+    };
+    EXPECT_EQ(blockWith("AI3", "STEP"), "0,3,0 14,0,0");
+    EXPECT_EQ(blockWith("RP2", "MBO7"), "10,2,0 6,7,0");
+    EXPECT_EQ(blockWith("1234.5678", "V7"), "3,1234.57,0 255,0,0");
+    EXPECT_EQ(blockWith("2,5", "X7"), "3,2.5,0 255,0,0");
+    program.modules[0].items[0].functionType = 32;
+    EXPECT_EQ(configurationOf(), "refused");
 }

@@ -13,6 +13,7 @@
 #include "drivers/smart_dac/ui/texts.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/device_messages.h"
+#include "toolkit/lists/texts.h"
 #include "toolkit/lists/x_list_ctrl.h"
 
 #include <QHeaderView>

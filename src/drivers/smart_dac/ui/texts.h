@@ -5,6 +5,5 @@
 #include "workbench/texts.h"
 
 namespace text {
-inline constexpr Text ModuleColumn{3096, "Module"};
 inline constexpr Text TopicSmartDac{3402, "SmartDac"};
 } // namespace text

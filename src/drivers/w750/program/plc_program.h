@@ -51,7 +51,6 @@ struct PLCItemConnection {
     Side inputSide = Input;   ///< of the target's end
     int outputPin = 0;
     int inputPin = 0;
-    int marker = -1;       ///< the controller's marker between two blocks, once compiled; not stored
     bool selected = false; ///< not stored
 
     bool operator==(const PLCItemConnection&) const = default;

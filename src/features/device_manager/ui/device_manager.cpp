@@ -19,6 +19,7 @@
 #include "features/device_manager/ui/device_catalogue.h"
 #include "features/device_manager/ui/dm_view.h"
 #include "features/device_manager/ui/texts.h"
+#include "features/plc_editor/ui/plc_editor_frame.h"
 #include "toolkit/controls/window_helpers.h"
 #include "toolkit/frames/frame_host.h"
 #include "toolkit/frames/view_commands.h"
@@ -167,6 +168,11 @@ void ReceiveAndOfferEditing(int index)
         EditSetup(index, *file);
 }
 
+void OpenQornEditor(int index)
+{
+    OpenPLCEditorFrame({.editorFlag = 1, .deviceIndex = index});
+}
+
 bool CanTest(int index)
 {
     return !IsAnyTypeOf(GetDevice(index).type, {DeviceType::TESTDRV, DeviceType::ALLDRV}) &&
@@ -207,10 +213,8 @@ void HandleCommandsOfOneDevice(DMView& view)
     handle(DeviceCmd::Test, Right::TestDevice, CanTest,
            [](int index) { CheckDeviceCommunication(index, TestReport::Always); });
     handle(DeviceCmd::SendCommands, Right::SendCommands, ForTypes(TakesUserCommands), ShowDeviceCommands);
-    view.Commands().SetRule(DeviceCmd::QornEditor, [&view] {
-        const int index = view.GetSelectedDevice();
-        return index != NoDevice && GetDevice(index).type == DeviceType::W750 && CheckUserRight(Right::PlcEditor);
-    });
+    handle(DeviceCmd::QornEditor, Right::PlcEditor, ForTypes([](DeviceType type) { return type == DeviceType::W750; }),
+           OpenQornEditor);
 }
 
 void HandleCommandsOfTable(DMView& view)

@@ -23,7 +23,7 @@ struct DeviceCmd {
         LockSetup = 33424,
         Test = 33151,
         SendCommands = 33270,
-        QornEditor = 33548, ///< Disabled until the editor gives the application a handler for it.
+        QornEditor = 33548,
         ListProjects = 33618,
     };
 };

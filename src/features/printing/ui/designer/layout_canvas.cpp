@@ -77,12 +77,12 @@ void LayoutCanvas::paintEvent(QPaintEvent* /*event*/)
     DrawDesignerPage(painter, m_editor.Geometry(), m_editor.currentPage);
     if (IsLineSelected())
         LineTrackerOf(*m_editor.SingleItem()).Draw(painter, false);
-    else if (const std::optional<LayoutTracker> tracker = Tracker())
+    else if (const std::optional<RectTracker> tracker = Tracker())
         tracker->Draw(painter);
     if (!m_drag || m_drag->now == m_drag->start)
         return;
     const LayoutItem* dragged = m_drag->grip ? m_editor.SingleItem() : nullptr;
-    LayoutTracker::DrawTrackerRect(painter, DraggedRect(), dragged ? dragged->type == Circle : insertMode == Circle);
+    RectTracker::DrawTrackerRect(painter, DraggedRect(), dragged ? dragged->type == Circle : insertMode == Circle);
 }
 
 void LayoutCanvas::resizeEvent(QResizeEvent* /*event*/)
@@ -95,12 +95,12 @@ bool LayoutCanvas::IsLineSelected()
     return m_editor.SingleItem() && m_editor.SingleItem()->type == Line;
 }
 
-std::optional<LayoutTracker> LayoutCanvas::Tracker()
+std::optional<RectTracker> LayoutCanvas::Tracker()
 {
     const std::optional<Rect> around = m_editor.SelectionRect();
     if (!around || IsLineSelected())
         return std::nullopt;
-    return LayoutTracker(*around, m_editor.SingleItem() && !m_editor.SingleItem()->IsText());
+    return RectTracker(*around, m_editor.SingleItem() && !m_editor.SingleItem()->IsText());
 }
 
 CLineTracker& LayoutCanvas::LineTrackerOf(const LayoutItem& line)
@@ -172,7 +172,7 @@ void LayoutCanvas::AddItem(const Rect& rect)
 Rect LayoutCanvas::DraggedRect()
 {
     const PageGeometry geometry = m_editor.Geometry();
-    if (const std::optional<LayoutTracker> tracker = Tracker(); tracker && m_drag->grip)
+    if (const std::optional<RectTracker> tracker = Tracker(); tracker && m_drag->grip)
         return geometry.KeepOnPage(geometry.SnapToGrid(tracker->Dragged(*m_drag->grip, m_drag->now - m_drag->start)));
     const QPoint a = insertMode ? geometry.ClampToPage(m_drag->start) : m_drag->start;
     const QPoint b = insertMode ? geometry.ClampToPage(m_drag->now) : m_drag->now;
@@ -238,11 +238,11 @@ void LayoutCanvas::EditItemProperties()
 
 void LayoutCanvas::UpdateCursor(QPoint point)
 {
-    const std::optional<LayoutTracker::Grip> grip = Tracker() ? Tracker()->HitTest(point) : std::nullopt;
+    const std::optional<RectTracker::Grip> grip = Tracker() ? Tracker()->HitTest(point) : std::nullopt;
     if (insertMode)
         setCursor(insertMode == TextField || insertMode == InputField ? Qt::IBeamCursor : Qt::CrossCursor);
     else if (grip)
-        setCursor(LayoutTracker::CursorOf(*grip));
+        setCursor(RectTracker::CursorOf(*grip));
     else if (!IsLineSelected() || !LineTrackerOf(*m_editor.SingleItem()).OnSetCursor(*this, point))
         unsetCursor();
 }

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "features/printing/paint/designer/layout_editor.h"
-#include "features/printing/ui/designer/layout_tracker.h"
 #include "toolkit/frames/line_tracker.h"
+#include "toolkit/frames/rect_tracker.h"
 
 #include <QWidget>
 
@@ -34,11 +34,11 @@ private:
     struct Drag {
         QPoint start;
         QPoint now;
-        std::optional<LayoutTracker::Grip> grip = {};
+        std::optional<RectTracker::Grip> grip = {};
     };
 
     bool IsLineSelected();
-    std::optional<LayoutTracker> Tracker();
+    std::optional<RectTracker> Tracker();
     CLineTracker& LineTrackerOf(const LayoutItem& line);
     bool Hits(const LayoutItem& item, QPoint point);
     void SelectAt(QPoint point);

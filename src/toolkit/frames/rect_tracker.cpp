@@ -1,4 +1,4 @@
-#include "features/printing/ui/designer/layout_tracker.h"
+#include "toolkit/frames/rect_tracker.h"
 
 #include <QPainter>
 
@@ -20,7 +20,7 @@ constexpr std::array<Qt::Edges, 8> Handles{Qt::LeftEdge | Qt::TopEdge,
 
 } // namespace
 
-QRect LayoutTracker::HandleRect(Grip handle) const
+QRect RectTracker::HandleRect(Grip handle) const
 {
     const auto place = [](int start, int end, bool atStart, bool atEnd) {
         return atStart ? start - HandleSize : atEnd ? end : (start + end - HandleSize) / 2;
@@ -30,7 +30,7 @@ QRect LayoutTracker::HandleRect(Grip handle) const
             HandleSize};
 }
 
-std::optional<LayoutTracker::Grip> LayoutTracker::HitTest(QPoint point) const
+std::optional<RectTracker::Grip> RectTracker::HitTest(QPoint point) const
 {
     for (const Grip handle : Handles) {
         if (m_sizable && HandleRect(handle).contains(point))
@@ -40,7 +40,7 @@ std::optional<LayoutTracker::Grip> LayoutTracker::HitTest(QPoint point) const
     return inside ? std::optional(Whole) : std::nullopt;
 }
 
-Rect LayoutTracker::Dragged(Grip grip, QPoint by) const
+Rect RectTracker::Dragged(Grip grip, QPoint by) const
 {
     if (grip == Whole)
         return m_rect.Translated(by.x(), by.y());
@@ -56,16 +56,21 @@ Rect LayoutTracker::Dragged(Grip grip, QPoint by) const
     return rect;
 }
 
-void LayoutTracker::Draw(QPainter& painter) const
+void RectTracker::Draw(QPainter& painter) const
 {
     DrawTrackerRect(painter, m_rect, false);
+    DrawHandles(painter);
+}
+
+void RectTracker::DrawHandles(QPainter& painter) const
+{
     for (const Grip handle : Handles) {
         if (m_sizable)
             painter.fillRect(HandleRect(handle), Qt::black);
     }
 }
 
-Qt::CursorShape LayoutTracker::CursorOf(Grip grip)
+Qt::CursorShape RectTracker::CursorOf(Grip grip)
 {
     if (grip == Whole)
         return Qt::SizeAllCursor;
@@ -76,7 +81,7 @@ Qt::CursorShape LayoutTracker::CursorOf(Grip grip)
     return grip.testFlag(Qt::LeftEdge) == grip.testFlag(Qt::TopEdge) ? Qt::SizeFDiagCursor : Qt::SizeBDiagCursor;
 }
 
-void LayoutTracker::DrawTrackerRect(QPainter& painter, const Rect& rect, bool ellipse)
+void RectTracker::DrawTrackerRect(QPainter& painter, const Rect& rect, bool ellipse)
 {
     // Dots on white show on any item.
     painter.setBrush(Qt::NoBrush);

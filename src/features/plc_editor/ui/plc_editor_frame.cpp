@@ -1,0 +1,99 @@
+#include "features/plc_editor/ui/plc_editor_frame.h"
+
+#include "common/connector.h"
+#include "features/plc_editor/texts.h"
+#include "toolkit/frames/mdi_client.h"
+#include "toolkit/frames/mdi_frame.h"
+#include "toolkit/frames/view_commands.h"
+#include "toolkit/menus/command_ids.h"
+#include "toolkit/menus/command_registry.h"
+#include "toolkit/style/icons.h"
+#include "workbench/main/docking_bars.h"
+
+namespace {
+
+using enum PLCEditorView::Command;
+
+struct EditorCommand {
+    CommandId id = 0; ///< 0 for a separator
+    const char* menuText = "";
+    const char* toolTip = "";
+    const char* icon = "";
+};
+
+constexpr EditorCommand EditorCommands[] = {
+    {New, "New plc program", "New PLC program", "document-new"},
+    {Load, "Load program", "Load PLC program", "document-open"},
+    {Save, "Save program", "Save", "document-save"},
+    {SaveAs, "Save program as...", "Save as", "document-save-as"},
+    {},
+    {Settings, "Settings", "Settings", "configure"},
+    {AddModule, "Add module", "Add module", "tab-new"},
+    {RemoveModule, "Remove module", "Remove module", "tab-close"},
+    {},
+    {SelectMode, "Select item", "Selection mode", "edit-select"},
+    {AddSource, "Add source", "Add source", "document-import"},
+    {AddFunction, "Add function", "Add function", "code-function"},
+    {AddDestination, "Add destination", "Add destination", "document-export"},
+    {AddComment, "Add comment", "Add comment", "draw-text"},
+    {},
+    {Duplicate, "Copy element(s)", "Copy element(s)", "edit-duplicate"},
+    {Delete, "Delete element(s)", "Delete element(s)", "edit-delete"},
+    {Undo, "Undo", "Undo", "edit-undo"},
+    {Redo, "Redo", "Redo", "edit-redo"},
+    {Copy, "Copy to clipboard", "Copy to clipboard", "edit-copy"},
+    {Paste, "Paste from clipboard", "Paste from clipboard", "edit-paste"},
+    {},
+    {Upload, "Upload program", "Upload program to PLC", "document-send"},
+    {Search, "Search", "Search", "edit-find"},
+    {},
+    {Cmd::Help, "&Help", "Help", "help-contents"},
+};
+
+class PLCEditorFrame : public MDIFrame {
+protected:
+    bool CanClose() override { return static_cast<PLCEditorView*>(View())->MayDiscard(); }
+};
+
+} // namespace
+
+MDIFrame* OpenPLCEditorFrame(const PLCEditorOpenRequest& request)
+{
+    if (!TheMDIClient())
+        return nullptr;
+    Connected<DockingBars>().HideForView();
+    auto view = std::make_unique<PLCEditorView>(request);
+    std::vector<MenuItem> buttons;
+    for (const EditorCommand& command : EditorCommands) {
+        if (command.id != 0)
+            DefineViewCommand(command.id, command.menuText, NamedIcon(command.icon), command.toolTip);
+        buttons.push_back({command.id, command.toolTip});
+        view->Commands().optionsMenu.push_back({command.id, command.menuText});
+    }
+    const QString title = LoadResourceText(text::PlcEditorTitle);
+    std::unique_ptr<MDIFrame> frame = std::make_unique<PLCEditorFrame>();
+    if (request.hasToolBar) {
+        frame = FrameWithToolBar(std::move(frame), title, std::move(view), buttons);
+    } else {
+        frame->setWindowTitle(title);
+        frame->SetView(std::move(view));
+    }
+    // The first window fills the area. The grid may add a pixel, which would bring up the area's scroll bars.
+    std::optional<QRect> place;
+    if (!TheMDIClient()->activeSubWindow())
+        place = TheMDIClient()->viewport()->rect().adjusted(0, 0, -1, -1);
+    return TheMDIClient()->AddFrame(std::move(frame), place);
+}
+
+bool IsPlcProgramUnsaved()
+{
+    return std::ranges::any_of(FindViews(nullptr), [](XView* view) {
+        const auto* editor = dynamic_cast<PLCEditorView*>(view);
+        return editor && editor->Editor().modified && editor->ParentFrame() && !editor->ParentFrame()->IsClosed();
+    });
+}
+
+void RegisterPlcEditor()
+{
+    TheCommandRegistry().Application().Handle(Cmd::PlcEditor, [] { OpenPLCEditorFrame({}); });
+}
