@@ -16,7 +16,7 @@ protected:
 
     void Connect(int source, int target, int inputPin = 0)
     {
-        const auto pin = [this](int item, PLCItemConnection::Side side, int number) {
+        const auto pin = [](int item, PLCItemConnection::Side side, int number) {
             return PLCPin{{}, side, item, number};
         };
         EXPECT_EQ(
