@@ -79,7 +79,7 @@ Features::Features()
     RegisterEventLogWindow();
     Keep(RegisterImageExport());
     Keep(RegisterPrintLayouts());
-    RegisterPlcEditor();
+    Keep(RegisterPlcEditor());
     Keep(RegisterPrintQueue());
     Keep(RegisterRemoteLink(IsServiceConnectionOpen));
     RegisterCentralServerSettings();

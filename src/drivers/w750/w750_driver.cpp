@@ -1,5 +1,6 @@
 #include "drivers/w750/w750_driver.h"
 
+#include "common/connector.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/numbers/number_scanner.h"
@@ -9,6 +10,7 @@
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/output_jobs.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
+#include "drivers/w750/plc_editors.h"
 #include "drivers/w750/qorn/qorn_commands.h"
 #include "drivers/w750/setup/setup_transfer.h"
 #include "drivers/w750/w750_alarms.h"
@@ -181,6 +183,13 @@ W750Driver::W750Driver() : DriverWithSettings("W750", {DeviceType::W750})
 }
 
 // Settings
+
+DriverAnswer W750Driver::TypeCommand(DeviceCommandBlock& block)
+{
+    if (block.code != DEV_CMD_OPEN_BACKUP_FILE)
+        return NotHandled;
+    return Connected<PlcEditors>().OpenBackup(block.fileName) ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
+}
 
 DriverAnswer W750Driver::SetDefaults(const DriverCall& call)
 {

@@ -11,6 +11,7 @@ public:
     W750Driver();
 
 protected:
+    DriverAnswer TypeCommand(DeviceCommandBlock& block) override;
     DriverAnswer SetDefaults(const DriverCall& call) override;
     DriverAnswer ReadLocalConfig(const DriverCall& call) override;
     DriverAnswer CopySettings(const DriverCall& call, DeviceInterfaceData& target) override;

@@ -170,7 +170,8 @@ void ReceiveAndOfferEditing(int index)
 
 void OpenQornEditor(int index)
 {
-    OpenPLCEditorFrame({.editorFlag = 1, .deviceIndex = index});
+    OpenPLCEditorFrame(
+        {.path = W750Driver::SettingsOf(GetDevice(index)).commandFile, .editorFlag = 1, .deviceIndex = index});
 }
 
 bool CanTest(int index)

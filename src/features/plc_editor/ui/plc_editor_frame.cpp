@@ -1,6 +1,7 @@
 #include "features/plc_editor/ui/plc_editor_frame.h"
 
 #include "common/connector.h"
+#include "drivers/w750/plc_editors.h"
 #include "features/plc_editor/texts.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
@@ -93,7 +94,16 @@ bool IsPlcProgramUnsaved()
     });
 }
 
-void RegisterPlcEditor()
+std::shared_ptr<void> RegisterPlcEditor()
 {
+    struct Feature : PlcEditors {
+        bool OpenBackup(const QString& path) override
+        {
+            return OpenPLCEditorFrame({.path = path, .editorFlag = 1, .hasToolBar = false}) != nullptr;
+        }
+
+        Connection<PlcEditors> connection{*this};
+    };
     TheCommandRegistry().Application().Handle(Cmd::PlcEditor, [] { OpenPLCEditorFrame({}); });
+    return std::make_shared<Feature>();
 }
