@@ -105,7 +105,7 @@ private:
         const int length = modbus_receive(m_context, request);
         const std::scoped_lock lock(m_lock);
         const bool answered = length == 0 || (length > 0 && modbus_reply(m_context, request, length, m_objects) >= 0);
-        if (m_afterReply)
+        if (length > 0 && m_afterReply)
             m_afterReply(*m_objects);
         return answered;
     }

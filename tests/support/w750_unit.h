@@ -4,8 +4,8 @@
 
 #include <QByteArray>
 
-/// A W750 coupler or controller, on a loopback port or on the far end of a pty.
-/// With `StartQorn` it answers the commands of that program.
+/// A W750 coupler or controller, on a loopback port or on the far end of a pty. With `StartQorn` it answers the
+/// commands of that program.
 class W750Unit {
 public:
     static constexpr int Idle = 0xFFFF;
@@ -53,8 +53,7 @@ public:
         }
     }
 
-    /// Gets the bytes of a command and returns the answer with its status byte,
-    /// which is 0 for "done".
+    /// Gets the bytes of a command and returns the answer with its status byte, which is 0 for "done".
     using Responder = std::function<QByteArray(const QByteArray& command)>;
     void StartQorn(int commandRegister, Responder responder)
     {

@@ -3,8 +3,8 @@
 #include "drivers/kit/driver_call.h"
 #include "drivers/modbus/modbus_exchange.h"
 
-/// Asks an idle network device for one register now and then, and reconnects
-/// one that no longer answers. Measurement thread.
+/// Asks an idle network device for one register now and then, and reconnects one that no longer answers. Measurement
+/// thread.
 class ModbusKeepAlive {
 public:
     enum class Event {
@@ -16,8 +16,7 @@ public:
     ModbusKeepAlive();
     /// After every other exchange with the device.
     void NoteAccess(const DriverState& device);
-    /// The work of `DEV_CMD_KEEP_ALIVE`. With `mayAsk` false no new question is
-    /// asked.
+    /// The work of `DEV_CMD_KEEP_ALIVE`. With `mayAsk` false no new question is asked.
     Event Step(const DriverCall& call, bool mayAsk = true);
 
 private:

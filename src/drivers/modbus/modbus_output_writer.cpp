@@ -77,8 +77,7 @@ OutputProgress ModbusOutputWriter::AwaitEcho(const DriverCall& call, DeviceOutpu
     SetDeviceReceiveBuffer(call.index, {});
     DeselectDevice(call.index);
     ReconnectDevice(call.index);
-    // A device that is never polled has no other chance to find its connection
-    // again.
+    // A device that is never polled has no other chance to find its connection again.
     if (m_isPolled || m_timeouts > TimeoutsBeforeReconnection)
         return End(call.index, job, OutputProgress::Failed);
     m_reconnectLimit = GetPerformanceSeconds() + ReconnectWaitSeconds;

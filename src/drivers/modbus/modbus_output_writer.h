@@ -3,16 +3,13 @@
 #include "drivers/kit/output_jobs.h"
 #include "drivers/modbus/modbus_exchange.h"
 
-/// Writes a device's output jobs, frame by frame and without waiting.
-/// Measurement thread.
+/// Writes a device's output jobs, frame by frame and without waiting. Measurement thread.
 class ModbusOutputWriter {
 public:
-    /// Takes the next frame out of a job and moves the job's position behind it.
-    /// Nothing when all is written.
+    /// Takes the next frame out of a job and moves the job's position behind it. Nothing when all is written.
     using NextFrame = std::function<std::optional<ModbusExchange>(DeviceOutputInfo& job)>;
 
-    /// A device that is not polled has no other chance to find its connection
-    /// again, so its jobs wait for it.
+    /// A device that is not polled has no other chance to find its connection again, so its jobs wait for it.
     ModbusOutputWriter(bool isPolled, NextFrame nextFrame) : m_isPolled(isPolled), m_nextFrame(std::move(nextFrame)) {}
 
     OutputProgress Step(const DriverCall& call, DeviceOutputInfo& job);

@@ -142,8 +142,7 @@ bool ReadModuleTable(int index, W750DeviceInfo& settings, const Controller& cont
     settings.controllerCode = WordAt(*table, 0);
     for (int word = 1; word < ModuleTableRegisters && WordAt(*table, word) != 0; ++word) {
         const int identifier = WordAt(*table, word);
-        // The table has no variants, and only power modules can be asked for
-        // theirs.
+        // The table has no variants, and only power modules can be asked for theirs.
         const bool tellsVariant = controller.hasQorn || identifier != W750Module::FrequencyCounter;
         settings.modules.push_back({.identifier = identifier, .present = controller.usesModules && tellsVariant});
     }

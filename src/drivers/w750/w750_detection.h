@@ -1,13 +1,11 @@
 #pragma once
 
-// What is at the other end: a plain coupler, a controller, or one with the QORN
-// program; and its row of modules. The device has to be open, as for
-// w750_transport.h.
+// What is at the other end: a plain coupler, a controller, or one with the QORN program; and its row of modules. The
+// device has to be open, as for w750_transport.h.
 
 #include "drivers/w750/w750_settings.h"
 
-/// What the QORN program tells of itself. The settings are those of its own
-/// recording.
+/// What the QORN program tells of itself. The settings are those of its own recording.
 struct QORNIdentity {
     float version = 0;
     bool backupActive = false;
@@ -30,8 +28,8 @@ struct QornDetection {
     QORNIdentity identity;
 };
 
-/// Asks the controller for the QORN program. Sets the register map, and the
-/// program's version and modules in the settings.
+/// Asks the controller for the QORN program. Sets the register map, and the program's version and modules in the
+/// settings.
 QornDetection DetectQornController(int index, W750DeviceInfo& settings);
 
 struct W750ModuleListResult {
@@ -39,6 +37,5 @@ struct W750ModuleListResult {
     int errorCode = 0; ///< As in `QornDetection`.
 };
 
-/// Reads the controller's code, its hardware address and its modules, and lays
-/// them out.
+/// Reads the controller's code, its hardware address and its modules, and lays them out.
 W750ModuleListResult ReadModuleList(int index, W750DeviceInfo& settings);

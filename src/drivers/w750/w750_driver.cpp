@@ -54,7 +54,6 @@ bool DetectQorn(int index, W750DeviceInfo& settings)
     return static_cast<bool>(opened);
 }
 
-/// Outside a measurement, finds out where the outputs go.
 void StartBackup(const DriverCall& call, W750DeviceInfo& settings)
 {
     const int result = SendQornBackupCommand(call.index, settings, QornBackupAction::Start);
@@ -62,6 +61,7 @@ void StartBackup(const DriverCall& call, W750DeviceInfo& settings)
         WriteLogLine(Format("%s: The controller has not started its backup (%d)", call.device.name, result));
 }
 
+/// Outside a measurement, finds out where the outputs go.
 void DetectBeforeOutputs(const DriverCall& call)
 {
     W750DeviceInfo& settings = W750Driver::SettingsOf(call.own);
@@ -92,7 +92,8 @@ DeviceStatus CompareWithDevice(const DriverCall& call, W750DeviceInfo& settings)
         return DEV_STATUS_ERROR;
     if (!found.macAddress.isEmpty())
         call.ChangeSettings().serial = found.macAddress;
-    if (settings.markersOnly)
+    // A PFC controller without the QORN program cannot list its modules.
+    if (settings.markersOnly || (!found.isQorn && W750IsPfc(found.controllerCode)))
         return DEV_STATUS_CONTINUE;
     settings.qornVersion = found.qornVersion;
     return HasSameModules(settings, found) ? DEV_STATUS_CONTINUE : DEV_STATUS_CONFIG_DIFFERS;
@@ -120,8 +121,7 @@ DriverAnswer SetMarkers(const DriverCall& call)
     return WriteOutputMarkers(call.index, settings, markers) ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
 }
 
-/// "2,0,10,0,100,1;bar": the number of the scaling, its four values, the
-/// decimals and the unit.
+/// "2,0,10,0,100,1;bar": the number of the scaling, its four values, the decimals and the unit.
 void SetScaling(const DriverCall& call, W750DeviceInfo& settings, const QString& line)
 {
     constexpr int LeastFields = 5;

@@ -3,9 +3,8 @@
 #include "drivers/kit/driver_with_settings.h"
 #include "drivers/w750/w750_settings.h"
 
-/// Couplers and controllers with a row of I/O modules, on Modbus TCP or RTU.
-/// Some of the controllers run the QORN program, which records by itself and
-/// has settings of its own.
+/// Couplers and controllers with a row of I/O modules, on Modbus TCP or RTU. Some of the controllers run the QORN
+/// program, which records by itself and has settings of its own.
 class W750Driver : public DriverWithSettings<W750DeviceInfo> {
 public:
     W750Driver();

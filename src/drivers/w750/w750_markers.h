@@ -10,6 +10,6 @@ struct QORNMarker {
     float value = 0;
 };
 
-/// Writes output markers, those with consecutive numbers together. Stops at the
-/// first failure. The device has to be open, as for w750_transport.h.
+/// Writes output markers, those with consecutive numbers together. Stops at the first failure. The device has to be
+/// open, as for w750_transport.h.
 bool WriteOutputMarkers(int index, const W750DeviceInfo& settings, std::span<const QORNMarker> markers);

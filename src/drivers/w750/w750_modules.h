@@ -1,7 +1,6 @@
 #pragma once
 
-// The I/O modules behind a coupler or controller, and what is known of each
-// type.
+// The I/O modules behind a coupler or controller, and what is known of each type.
 
 #include <QStringList>
 
@@ -63,25 +62,21 @@ struct WagoClampInfo {
 /// All types that have a number, in no particular order.
 std::span<const WagoClampInfo> W750ModuleCatalogue();
 
-/// What a module's identifier says: a number of the catalogue, or for a plain
-/// digital module its bits.
+/// What a module's identifier says: a number of the catalogue, or for a plain digital module its bits.
 WagoClampInfo DescribeW750Module(int identifier);
 /// Whether the identifier tells the bits of a digital module.
 bool IsW750DigitalIdentifier(int identifier);
 int MakeW750DigitalIdentifier(int bits, bool output);
 
-/// A module of a device. Its settings are stored; `BuildModuleLayout` works out
-/// the rest.
+/// A module of a device. Its settings are stored; `BuildModuleLayout` works out the rest.
 struct W750ModuleInfo {
     int identifier = 400;
     bool present = true; ///< It confirmed its type; otherwise its `variant` is
                          ///< only what the user says.
-    /// Power modules: 0 "1A", 1 "5A", 2 "RC". Frequency counter: a
-    /// `W750CounterVariant`.
+    /// Power modules: 0 "1A", 1 "5A", 2 "RC". Frequency counter: a `W750CounterVariant`.
     int variant = 0;
-    /// Frequency counter: its frequency range. 450: how many of its first
-    /// channels have the fine range. 563: the range of each channel. 638: 1 when
-    /// the start of a measurement sets it to 0.
+    /// Frequency counter: its frequency range. 450: how many of its first channels have the fine range. 563: the range
+    /// of each channel. 638: 1 when the start of a measurement sets it to 0.
     std::array<int, 2> option{};
 
     W750ChannelKind kind = W750_KIND_UNKNOWN;
@@ -93,8 +88,7 @@ struct W750ModuleInfo {
     int inputOffset = 0;  ///< Of its first word in the input process image.
     QStringList channelNames;
 
-    /// Of the energy that a power module counts, by phase; 0 when the module
-    /// could not be set up for the measurement.
+    /// Of the energy that a power module counts, by phase; 0 when the module could not be set up for the measurement.
     std::array<double, 3> phaseFactor{0.01, 0.01, 0.01};
 
     bool IsPowerMeter() const { return kind == W750_KIND_POWER_CLAMP; }

@@ -49,8 +49,7 @@ int CounterOutputCount(const W750DeviceInfo& settings)
                                                                    &W750ModuleInfo::identifier));
 }
 
-/// Its place among the bits that lie in registers of their own. Only the QORN
-/// program has the counters' outputs there.
+/// Its place among the bits that lie in registers of their own. Only the QORN program has the counters' outputs there.
 std::optional<int> PackedBit(const W750DeviceInfo& settings, int kind, int number)
 {
     if (kind == ModuleOutput)
@@ -60,8 +59,8 @@ std::optional<int> PackedBit(const W750DeviceInfo& settings, int kind, int numbe
     return std::nullopt;
 }
 
-/// The states of all packed outputs of the device: those that the job wants,
-/// and for the rest of a register the present ones.
+/// The states of all packed outputs of the device: those that the job wants, and for the rest of a register the present
+/// ones.
 QByteArray PackedStates(int deviceIndex, const W750DeviceInfo& settings, const DigitalOutputGroup& job)
 {
     const int bits = settings.digitalOutputCount + CounterOutputCount(settings);

@@ -6,8 +6,7 @@
 
 struct DriverCall;
 
-// The outputs of the modules, those of the frequency counters, and the markers
-// of a controller that are outputs.
+// The outputs of the modules, those of the frequency counters, and the markers of a controller that are outputs.
 void ListW750DigitalOutputs(const DriverCall& call, const W750DeviceInfo& settings);
 void ListW750AnalogOutputs(const DriverCall& call, const W750DeviceInfo& settings);
 
@@ -15,6 +14,5 @@ void ListW750AnalogOutputs(const DriverCall& call, const W750DeviceInfo& setting
 std::optional<ModbusExchange> TakeW750OutputFrame(int deviceIndex, const W750DeviceInfo& settings,
                                                   DeviceOutputInfo& job);
 
-/// What a channel of an analog output module is to be set to, in its unit, as
-/// the module takes it.
+/// What a channel of an analog output module is to be set to, in its unit, as the module takes it.
 std::uint16_t EncodeW750ModuleOutput(const W750ModuleInfo& module, int channel, float value);

@@ -152,8 +152,7 @@ void W750Session::PlanSelections()
     }
 }
 
-/// A small module needs no further selection once all its quantities have been
-/// seen.
+/// A small module needs no further selection once all its quantities have been seen.
 bool W750Session::IsNeeded(const Query& query) const
 {
     if (query.block != Block::Selection && query.block != Block::PowerImage)

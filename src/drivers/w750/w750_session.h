@@ -7,8 +7,7 @@
 
 class W750Conversion;
 
-/// One device while it is in use, with the settings that it had at the start.
-/// Measurement thread, once made.
+/// One device while it is in use, with the settings that it had at the start. Measurement thread, once made.
 class W750Session : public SteppedPoll {
 public:
     W750Session(int deviceIndex, const W750DeviceInfo& settings);

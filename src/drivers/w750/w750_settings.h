@@ -8,8 +8,7 @@
 class LocalLinesReader;
 class LocalLinesWriter;
 
-/// PFC controllers have another file system and another process image than the
-/// older ones.
+/// PFC controllers have another file system and another process image than the older ones.
 constexpr bool W750IsPfc(int controllerCode)
 {
     return controllerCode / 100 == 81 || controllerCode / 100 == 82;
@@ -28,8 +27,8 @@ enum class W750Map : int {
     Plain = 2
 };
 
-/// First registers of the areas in which a controller takes commands and keeps
-/// its values; `W750DetectRegisterMap` chooses them.
+/// First registers of the areas in which a controller takes commands and keeps its values; `W750DetectRegisterMap`
+/// chooses them.
 struct W750RegisterMap {
     W750Map variant = W750Map::Unknown;
     int commandRegister = 0x3800;
@@ -54,8 +53,7 @@ struct W750Scaling {
     float scaledLow = 0;
     float scaledHigh = 0;
 
-    /// In the dialog and in files X1 and Y1 are the raw range, X2 and Y2 what it
-    /// stands for.
+    /// In the dialog and in files X1 and Y1 are the raw range, X2 and Y2 what it stands for.
     static W750Scaling Of(const DeviceScalingInfo& scaling) { return {scaling.x1, scaling.y1, scaling.x2, scaling.y2}; }
     bool IsOn() const { return rawLow != rawHigh; }
     double Apply(double raw) const
@@ -64,8 +62,7 @@ struct W750Scaling {
     }
 };
 
-/// The scalings of a measurement, by channel of the scan record. Scripts change
-/// them while it runs.
+/// The scalings of a measurement, by channel of the scan record. Scripts change them while it runs.
 class W750LiveScalings {
 public:
     explicit W750LiveScalings(const std::vector<DeviceChannelInfo>& channels);
@@ -139,10 +136,9 @@ struct W750ControllerState : W750RegisterMap {
     std::shared_ptr<W750LiveScalings> liveScalings; ///< Null outside a measurement.
 };
 
-/// The settings of one device. A copy, as the dialogs edit it, knows nothing of
-/// the controller: a copy that takes part in a dialogue with the device has to
-/// go through `W750DetectRegisterMap` first. Assigning it back leaves the
-/// device's own knowledge alone.
+/// The settings of one device. A copy, as the dialogs edit it, knows nothing of the controller: a copy that takes part
+/// in a dialogue with the device has to go through `W750DetectRegisterMap` first. Assigning it back leaves the device's
+/// own knowledge alone.
 struct W750DeviceInfo : ScaledDeviceSettings, W750UserSettings, W750ControllerState {
     W750DeviceInfo() = default;
     W750DeviceInfo(const W750DeviceInfo& other) : ScaledDeviceSettings(), W750UserSettings(other) {}

@@ -225,8 +225,7 @@ void W750DetectRegisterMap(int index, W750DeviceInfo& settings)
     SetMap(settings, PlainMap);
     if (settings.controllerCode != 0 && !W750IsPfc(settings.controllerCode))
         return;
-    // A controller without the QORN program refuses the first question, so only
-    // the second shows that one is there.
+    // A controller without the QORN program refuses the first question, so only the second shows that one is there.
     const std::optional<QByteArray> mark = W750ReadInputRegisters(index, QornMarkRegister, 3);
     if (mark && *mark == QornMark) {
         SetMap(settings, QornMap);

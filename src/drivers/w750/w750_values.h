@@ -9,8 +9,8 @@ ValueStatus W750StatusOfValue(float value);
 float DecodeW750Float(QByteArrayView registers);
 QByteArray EncodeW750Float(float value);
 
-/// Turns what a device sends into the values of a scan record. The areas may be
-/// shorter than announced; what is missing has no value.
+/// Turns what a device sends into the values of a scan record. The areas may be shorter than announced; what is missing
+/// has no value.
 class W750Conversion {
 public:
     /// `scalings` are by channel of the record.
@@ -30,9 +30,8 @@ public:
 
     /// The input process image, but for the power modules.
     void TakeProcessImage(QByteArrayView image);
-    /// Of the process image, what a power module shows at present: one quantity
-    /// of all phases, which is noted in its `state`, or for the larger modules
-    /// four quantities of one phase.
+    /// Of the process image, what a power module shows at present: one quantity of all phases, which is noted in its
+    /// `state`, or for the larger modules four quantities of one phase.
     void TakePowerMeter(QByteArrayView image, WPCInfo& clamp, int phase, int half);
 
 private:

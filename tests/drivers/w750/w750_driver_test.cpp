@@ -169,8 +169,7 @@ TEST_P(W750Coupler, ScansAMixedRow)
     settings.markerCount = 2;
     BuildModuleLayout(settings);
     settings.userScalings[1] = {.x1 = 0, .y1 = 10, .x2 = 0, .y2 = 100, .decimals = 0, .unit = "bar"};
-    // Two voltages, four temperatures, two counters behind their status words,
-    // two currents, the vibration module.
+    // Two voltages, four temperatures, two counters behind their status words, two currents, the vibration module.
     unit->SetInputs(0, {0x7FFF, 0x4000, 1234, 1234, 8500, 0xFF9C, 0x55, 7,      0x55,    65535, 0x7FF9, 3, //
                         0,      25,     0,    0,    0,    0x0503, 0,    0xFF02, 0b101001});
     unit->SetFloats(0x3000, {1.5F, 9.5e31F});
@@ -250,8 +249,15 @@ TEST_F(W750Network, AnotherRowThanTheConfiguredOneIsReported)
     }
 }
 
-/// Plays a 493 at the first word of both images and a 494 behind it, which show
-/// what was selected.
+TEST_F(W750Network, AControllerWithoutAModuleListIsReadAsConfigured)
+{
+    SetModules(8202, {{.identifier = 467}, {.identifier = 0x8201}});
+    unit->SetInputs(0x4000, {0x7FFF, 0x8000, 2});
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(Scan(), "AI1=10 AI2=-10 DI1=0 DI2=1");
+}
+
+/// Plays a 493 at the first word of both images and a 494 behind it, which show what was selected.
 TEST_F(W750Network, APowerModuleIsAskedForItsQuantitiesInTurn)
 {
     constexpr int Output = 0x200;
@@ -287,13 +293,7 @@ TEST_F(W750Network, APowerModuleIsAskedForItsQuantitiesInTurn)
 /// Version 2.2 with a 467 and a 493 for 5 A; it records three markers each half second and uploads the files.
 QByteArray IdentityAnswer()
 {
-    QByteArray recording = QByteArray::fromHex("0300"
-                                               "0000003f"
-                                               "01"
-                                               "18"
-                                               "0100"
-                                               "1500") +
-                           "10.0.0.1\nfiles";
+    QByteArray recording = QByteArray::fromHex("0300 0000003f 01 18 0100 1500") + "10.0.0.1\nfiles";
     for (qsizetype i = 0; i + 1 < recording.size(); i += 2)
         std::swap(recording[i], recording[i + 1]);
     return QByteArray::fromHex("00514f524e16010102000100d301ed01") + recording;
@@ -430,10 +430,7 @@ TEST_F(W750Network, AlarmLevelsGoToTheControllerInGroups)
     ProcessDeviceCommand(nullptr, block);
     EXPECT_EQ(block.status, DEV_STATUS_CONTINUE);
     ASSERT_EQ(commands.size(), 3);
-    EXPECT_EQ(commands[0].mid(10, 16).toHex(), "00018101"
-                                               "000040a0"
-                                               "00003f80"
-                                               "00000000");
+    EXPECT_EQ(commands[0].mid(10, 16).toHex(), "00018101000040a000003f8000000000");
     EXPECT_EQ(commands[0].mid(10 + 4 * 28, 3).toHex(), "000501");
     EXPECT_EQ(commands[1].mid(10, 3).toHex(), "000681");
     EXPECT_EQ(commands[2][0], 6) << "it saves what has changed";
