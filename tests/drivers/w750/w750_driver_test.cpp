@@ -336,6 +336,7 @@ TEST_F(W750Network, AQornControllerDeliversAllItsAreas)
     });
     SetModules(881, {{.identifier = 467}, {.identifier = 493, .variant = 1}});
     settings.ftpPort = files.Port();
+    settings.autoBackup = true;
     settings.qornPassword = "abc";
     settings.useSetupFunctions = settings.mathChannels = true;
     settings.markerCount = 61;
@@ -349,6 +350,7 @@ TEST_F(W750Network, AQornControllerDeliversAllItsAreas)
                                             "ba c\0\0\0\0",
                                             10));
     EXPECT_TRUE(settings.isQorn);
+    EXPECT_EQ(commands.last()[0], static_cast<char>(QornCommand::Backup));
     EXPECT_TRUE(ChannelTable().startsWith("AI1:V:4 AI2:bar:4 ")) << ChannelTable().toStdString();
     EXPECT_TRUE(ChannelTable().contains(" A001:kW:2 A002::2 "));
     const QStringList cells = Scan().split(' ');

@@ -19,8 +19,10 @@
 #include "support/test_folder.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/list_driver.h"
+#include "support/ui/printouts.h"
 #include "support/w750_unit.h"
 
+#include <QHeaderView>
 #include <QTabWidget>
 
 #include <gmock/gmock.h>
@@ -162,7 +164,8 @@ TEST_F(W750Dialogs, ASetupIsEditedOnAllPages)
     setup.digitalOutputCount = 4;
     setup.channels[0].type = setup.channels[1].type = 467;
     ASSERT_TRUE(WriteW750SetupFile(path, setup));
-    prompts.inputs = {"7"};
+    const PdfPrinters printers;
+    prompts.choices = {2};
     user.OnDialog([this](QWidget& dialog) {
         const auto page = [&dialog](int position, int id) -> XListCtrl& {
             dialog.findChild<QTabWidget*>()->setCurrentIndex(position);
@@ -176,6 +179,17 @@ TEST_F(W750Dialogs, ASetupIsEditedOnAllPages)
         TypeIntoCell(page(2, Editor::IdMathTable), 0, Column::Formula, "x1+x2");
         ClickCellAt(page(2, Editor::IdMathTable), 0, Column::On);
         XListCtrl& rtu = page(3, Editor::IdRtuTable);
+        ClickCellAt(rtu, 2, 0);
+        QHeaderView& headings = *rtu.horizontalHeader();
+        const QPoint heading(headings.sectionViewportPosition(Column::Port) + 10, 5);
+        QTest::mouseClick(headings.viewport(), Qt::LeftButton, {}, heading);
+        EXPECT_EQ(rtu.GetCellText(2, Column::Port), "1");
+        user.OnDialog([](QWidget& port) {
+            Choose(port, DialogQORNRTUComSettings::IdBaudRate, "19200");
+            Choose(port, DialogQORNRTUComSettings::IdDataBits, "8");
+            Click(port, IdOk);
+        });
+        ClickCellAt(rtu, 2, Column::Port, true);
         user.OnDialog([](QWidget& registers) {
             auto& list = Control<XListCtrl>(registers, DialogQORNMBAddress::IdList);
             TypeIntoCell(list, 0, 1, "9999");
@@ -193,6 +207,8 @@ TEST_F(W750Dialogs, ASetupIsEditedOnAllPages)
             Click(outputs, IdOk);
         });
         Click(dialog, Editor::IdDeEnergize);
+        user.OnDialog([](QWidget& printer) { dynamic_cast<QDialog&>(printer).accept(); });
+        Click(dialog, Editor::IdPrint);
         Click(dialog, Editor::IdSave);
     });
     EditSetup(index, path);
@@ -204,10 +220,17 @@ TEST_F(W750Dialogs, ASetupIsEditedOnAllPages)
     EXPECT_EQ(saved->channels[1].unit, "bar");
     EXPECT_EQ(saved->mathChannels[0].formulas, "X1+X2\nX1;X2;+");
     EXPECT_EQ(FormatModbusRegisterList(saved->rtuDevices[2].registers), "(100) 412001 - 412200");
+    EXPECT_EQ(saved->rtuDevices[2].port, 2);
+    EXPECT_EQ(saved->ports[1].baudRate, 1920);
+    EXPECT_EQ(saved->ports[1].dataBits, 8);
     EXPECT_EQ(saved->tcpDevices[0].port, 503);
     EXPECT_EQ(saved->outputs[0].address, 77);
     EXPECT_TRUE(saved->deEnergized[8]);
     EXPECT_EQ(AuditLines(AuditAction::SetupEdited).size(), 1);
+    ASSERT_EQ(printers.documents.size(), 1U);
+    const QString printed = PdfPages(printers.documents[0].file).join(' ');
+    EXPECT_TRUE(printed.contains("Input/range (boiler)") && printed.contains("x1+x2"));
+    EXPECT_FALSE(printed.contains("MBRTU"));
 }
 
 } // namespace
