@@ -134,10 +134,14 @@ QByteArray DXRecorder::AnswerQuery(const QByteArray& command)
         return SystemFile();
     if (command.startsWith("FE 4,1,"))
         return TransferBlock(setup, true);
-    if (command.startsWith("FE 1,1,"))
-        return ChannelList(fields[2]);
-    if (command.startsWith("FD 1,1,"))
-        return Scans(fields[2], 1);
+    // The smaller families write "01", and an XL100 is asked for all that it has.
+    const QByteArray last = command.endsWith(",PL01,PL01,DI01,DI02,CA01,CA32") ? "999" : fields.value(2);
+    if (command.startsWith("FE 1,1,") || command.startsWith("FE 1,01,"))
+        return ChannelList(last);
+    if (command.startsWith("FD 1,1,") || command.startsWith("FD 1,01,"))
+        return Scans(last, 1);
+    if (command.startsWith("FF GETNEW,01,") && fields.size() == 4)
+        return Scans(last, fields[3].toInt());
     if (command.startsWith("FF GET,1,") && IsLarge() && fields.size() == 4)
         return Scans(fields[2], fields[3].toInt());
     if (command.startsWith("FF GETNEW,1,") && !IsLarge() && fields.size() == 4)

@@ -1,6 +1,5 @@
 #include "drivers/dx/dx_clock.h"
 
-#include "common/log/log.h"
 #include "common/time/waits.h"
 #include "drivers/dx/dx_driver.h"
 #include "drivers/dx/dx_link.h"
@@ -14,17 +13,15 @@ constexpr int StopChecks = 31;
 constexpr int EngineeringAttempts = 6;
 constexpr int EngineeringPause = 2000;
 
-bool SendClock(const DriverCall& call)
+bool DXSendClock(const DriverCall& call)
 {
     const bool engineering = IsDXP(call.device.type);
     if (engineering)
         EnterEngineeringMode(call.index, EngineeringAttempts, EngineeringPause);
-    const RecorderReply reply = AskRecorder(call.index, MakeClockCommand(','));
-    WriteTrace(FromCodePage(reply.FirstLine()), call.device.name);
-    AskRecorder(call.index, "UD0");
+    const bool accepted = SendClock(call, ',');
     if (engineering)
         LeaveEngineeringMode(call);
-    return reply.IsAccepted();
+    return accepted;
 }
 
 } // namespace
@@ -34,23 +31,23 @@ bool DXSetClock(const DriverCall& call, bool query, const std::stop_token&)
     DXSettingsInfo& settings = DXDriver::SettingsOf(call.own);
     if (!settings.administrator)
         return false;
-    const std::optional<Flags<DXState>> running = DXReadStatus(call.index);
+    const std::optional<Flags<RecorderState>> running = ReadRecorderState(call.index);
     if (!running)
         return false;
-    const bool mustStop = IsDXP(call.device.type) && running->Has(DXState::Recording);
+    const bool mustStop = IsDXP(call.device.type) && running->Has(RecorderState::Recording);
     if (mustStop && !settings.options.Has(DXOption::SetClockWhileRecording))
         return false;
     // Before the recording is stopped for nothing.
     if (query && IsRecorderClockOff(call.index, "SD?", ClockTolerance) != true)
         return false;
     if (!mustStop)
-        return SendClock(call);
+        return DXSendClock(call);
 
     settings.stoppedForClock = *running;
     AskRecorder(call.index, "PS1");
     AskRecorder(call.index, "TL1");
     SleepMilliseconds(StopPause);
-    const bool wasSet = AwaitDXStateEnd(call.index, DXState::Recording, StopChecks) && SendClock(call);
+    const bool wasSet = AwaitDXStateEnd(call.index, RecorderState::Recording, StopChecks) && DXSendClock(call);
     if (DXStartDAQ(call, *running))
         settings.stoppedForClock = {};
     return wasSet;
@@ -58,7 +55,7 @@ bool DXSetClock(const DriverCall& call, bool query, const std::stop_token&)
 
 void RestartDXRecording(const DriverCall& call)
 {
-    const Flags<DXState> stopped = std::exchange(DXDriver::SettingsOf(call.own).stoppedForClock, {});
+    const Flags<RecorderState> stopped = std::exchange(DXDriver::SettingsOf(call.own).stoppedForClock, {});
     if (stopped.IsEmpty())
         return;
     if (const OpenedDevice opened(call.index); opened)

@@ -5,14 +5,12 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/numbers/numeric.h"
-#include "common/strings/characters.h"
 #include "drivers/dx/dx_driver.h"
 #include "drivers/dx/texts.h"
 #include "drivers/kit/opened_device.h"
+#include "drivers/kit/recorder/channel_list.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
-#include "engine/acquisition/messages/texts.h"
 #include "engine/devices/connection/communication_test.h"
-#include "engine/devices/device_messages.h"
 #include "engine/devices/ports/network.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/texts.h"
@@ -28,14 +26,6 @@ constexpr int InfoPort = 34264;
 constexpr int SerialRequestSize = 500;
 constexpr int InfoRequestSize = 128;
 constexpr int LongestInfo = 512;
-
-// A line of the channel list: "S 001mV    ,2".
-constexpr int ChannelLineLength = 14;
-constexpr int NumberColumn = 2;
-constexpr int NumberLength = 3;
-constexpr int UnitColumn = 5;
-constexpr int MostDecimals = 4;
-constexpr int DecimalsWithoutDigit = 1;
 
 // Raw steps of a logarithmic scale.
 constexpr float StepsOfScale = 20000;
@@ -116,69 +106,16 @@ QByteArray AskInfoPort(const DeviceSettings& device, const QByteArray& word, int
                       line.begin());
 }
 
-QString UnitOf(QByteArrayView text)
+DeviceStatus ReadDXChannelTable(const DriverCall& call, std::vector<DeviceChannelInfo>& table)
 {
-    // The recorder's own characters.
-    QByteArray unit = text.toByteArray().replace('\xE1', '\xB0').replace('\xE3', '\xB5');
-    if (unit.startsWith("^C") || unit.startsWith("^F"))
-        unit[0] = '\xB0';
-    return FromCodePage(unit).trimmed();
-}
-
-enum class LineVerdict {
-    Taken,
-    TooLong,
-    Malformed
-};
-
-LineVerdict TakeChannelLine(const QByteArray& line, DeviceType type, DeviceChannelInfo& channel)
-{
-    if (line.size() != ChannelLineLength)
-        return LineVerdict::TooLong;
-    const qsizetype comma = line.indexOf(',', UnitColumn);
-    if (comma < 0)
-        return LineVerdict::Malformed;
-    const bool isLettered = line[NumberColumn] == 'A';
-    channel = {};
-    channel.name = QString::number(LeadingInt(line.mid(NumberColumn + isLettered, NumberLength - isLettered)));
-    channel.kind = (IsLargeDX(type) ? line[NumberColumn] == '1' : isLettered) ? DXValue32 : DXValue16;
-    channel.used = line.front() != 'S';
-    if (!channel.used) {
-        channel.unit = "Skip";
-        channel.decimals = 0;
-        return LineVerdict::Taken;
+    const DeviceStatus status = ReadChannelTable(call, FormatBytes("FE 1,1,%s", DXLastChannelName(call.device)), table);
+    for (DeviceChannelInfo& channel : table) {
+        const bool isLettered = channel.name.startsWith('A');
+        channel.kind =
+            (IsLargeDX(call.device.type) ? channel.name.startsWith('1') : isLettered) ? DXValue32 : DXValue16;
+        channel.name = QString::number(LeadingInt(ToCodePage(channel.name.mid(isLettered))));
     }
-    channel.unit = UnitOf(line.sliced(UnitColumn, comma - UnitColumn));
-    const char digit = comma + 1 < line.size() ? line[comma + 1] : ' ';
-    channel.decimals = IsAsciiDigit(digit) ? std::min(digit - '0', MostDecimals) : DecimalsWithoutDigit;
-    channel.factor = static_cast<float>(PowerOfTenInt(channel.decimals));
-    return LineVerdict::Taken;
-}
-
-DeviceStatus ReadChannelTable(const DriverCall& call, std::vector<DeviceChannelInfo>& table)
-{
-    const RecorderReply list = AskRecorder(call.index, FormatBytes("FE 1,1,%s", DXLastChannelName(call.device)));
-    if (!list.IsList())
-        return DEV_STATUS_ERROR;
-    if (list.lines.size() > std::ssize(table)) {
-        if (!call.block.quiet)
-            ShowDeviceNotConfiguredMessage(call.index);
-        return DEV_STATUS_EXCEPTION;
-    }
-    table.resize(list.lines.size());
-    for (std::size_t number = 0; number < table.size(); ++number) {
-        switch (TakeChannelLine(list.lines[static_cast<qsizetype>(number)], call.device.type, table[number])) {
-        case LineVerdict::Taken:
-            break;
-        case LineVerdict::TooLong:
-            return DEV_STATUS_ERROR;
-        case LineVerdict::Malformed:
-            if (!call.block.quiet)
-                ServiceMessageText(Format("%s: %s", call.device.name, text::MessageDeviceConfigurationReadError));
-            return DEV_STATUS_EXCEPTION;
-        }
-    }
-    return DEV_STATUS_CONTINUE;
+    return status;
 }
 
 /// Nothing for a linear range.
@@ -302,7 +239,7 @@ DeviceStatus DXGetDeviceInfo(const DriverCall& call)
         return opened.FailureStatus();
     TakeSerialNumber(call, IsLargeDX(call.device.type) ? AskRecorder(call.index, "*I") : RecorderReply());
     std::vector<DeviceChannelInfo> table(settings.EntryCount());
-    const DeviceStatus status = ReadChannelTable(call, table);
+    const DeviceStatus status = ReadDXChannelTable(call, table);
     if (status != DEV_STATUS_CONTINUE)
         return status;
     if (!ReadLogScales(call.index, found->analogCount, table))

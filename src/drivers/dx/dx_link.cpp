@@ -1,7 +1,6 @@
 #include "drivers/dx/dx_link.h"
 
 #include "common/log/log.h"
-#include "common/numbers/number_scanner.h"
 #include "common/time/waits.h"
 #include "drivers/dx/dx_driver.h"
 #include "drivers/kit/opened_device.h"
@@ -98,55 +97,48 @@ DeviceStatus DXTestDevice(const DriverCall& call)
     return status;
 }
 
-std::optional<Flags<DXState>> DXReadStatus(int index)
-{
-    AskRecorder(index, "IF255.255.255.255");
-    const std::optional<QByteArray> line = AskRecorder(index, "IS 0").Data();
-    unsigned status = 0;
-    return line && NumberScanner(*line).Read(status) ? std::optional(Flags<DXState>::FromRaw(status)) : std::nullopt;
-}
-
-bool AwaitDXStateEnd(int index, Flags<DXState> states, int attempts)
+bool AwaitDXStateEnd(int index, Flags<RecorderState> states, int attempts)
 {
     for (int attempt = 0; attempt < attempts && IsNetDeviceConnected(index); ++attempt) {
-        if (const auto status = DXReadStatus(index); status && !status->HasAny(states))
+        if (const auto status = ReadRecorderState(index); status && !status->HasAny(states))
             return true;
         SleepMilliseconds(StatusPause);
     }
     return false;
 }
 
-Flags<DXState> DXStopDAQ(int index)
+Flags<RecorderState> DXStopDAQ(int index)
 {
     WriteTrace("DXStopDAQ", GetDevice(index).name);
     SleepMilliseconds(SettlePause);
     const RaisedTimeout timeout(index, ControlTimeout);
-    const Flags<DXState> status = DXReadStatus(index).value_or(Flags<DXState>());
-    if (status.Has(DXState::Recording))
+    const Flags<RecorderState> status = ReadRecorderState(index).value_or(Flags<RecorderState>());
+    if (status.Has(RecorderState::Recording))
         AskRecorder(index, "PS1");
-    if (status.Has(DXState::Computing))
+    if (status.Has(RecorderState::Computing))
         AskRecorder(index, "TL1");
-    if (status.Has(DXState::Recording))
-        AwaitDXStateEnd(index, {DXState::Recording, DXState::Computing, DXState::Finishing}, MostAttempts);
+    if (status.Has(RecorderState::Recording))
+        AwaitDXStateEnd(index, {RecorderState::Recording, RecorderState::Computing, RecorderState::Finishing},
+                        MostAttempts);
     WriteTrace("DXDAQStopped", GetDevice(index).name);
     return status;
 }
 
-bool DXStartDAQ(const DriverCall& call, Flags<DXState> states)
+bool DXStartDAQ(const DriverCall& call, Flags<RecorderState> states)
 {
-    if (!states.HasAny({DXState::Recording, DXState::Computing}))
+    if (!states.HasAny({RecorderState::Recording, RecorderState::Computing}))
         return true;
     const RaisedTimeout timeout(call.index, ControlTimeout);
     WriteTrace("DXStartDAQ", call.device.name);
     SleepMilliseconds(SettlePause);
-    if (states.Has(DXState::Computing))
+    if (states.Has(RecorderState::Computing))
         AskRecorder(call.index, "TL0");
-    bool started = !states.Has(DXState::Recording);
+    bool started = !states.Has(RecorderState::Recording);
     for (int attempt = 0; attempt < MostAttempts && !started && IsNetDeviceConnected(call.index); ++attempt) {
         AskRecorder(call.index, "PS0");
         SleepMilliseconds(StartPause);
-        const auto status = DXReadStatus(call.index);
-        started = status && status->Has(DXState::Recording);
+        const auto status = ReadRecorderState(call.index);
+        started = status && status->Has(RecorderState::Recording);
     }
     call.own.lastClockSetTime = GetLocalTimeSeconds();
     WriteTrace(started ? "DXDAQStarted" : "The recording does not start", call.device.name);
@@ -162,8 +154,8 @@ DeviceStatus DXSetRecording(const DriverCall& call)
     if (!opened || !AskRecorder(call.index, start ? "PS0" : "PS1").IsAccepted())
         return DEV_STATUS_ERROR;
     const auto records = [&] {
-        const auto status = DXReadStatus(call.index);
-        return status && status->Has(DXState::Recording);
+        const auto status = ReadRecorderState(call.index);
+        return status && status->Has(RecorderState::Recording);
     };
     return !start || WaitUntil(records, StartConfirmationSeconds, ConfirmationPause) ? DEV_STATUS_CONTINUE
                                                                                      : DEV_STATUS_ERROR;
@@ -181,8 +173,8 @@ DeviceStatus DXUserCommand(const DriverCall& call)
     if (!opened)
         return opened.FailureStatus();
     if (call.block.parameter == Start)
-        return DXStartDAQ(call, Flags<DXState>::FromRaw(call.block.text.toUInt())) ? DEV_STATUS_CONTINUE
-                                                                                   : DEV_STATUS_ERROR;
+        return DXStartDAQ(call, Flags<RecorderState>::FromRaw(call.block.text.toUInt())) ? DEV_STATUS_CONTINUE
+                                                                                         : DEV_STATUS_ERROR;
     call.block.parameter = static_cast<int>(DXStopDAQ(call.index).Raw());
     return DEV_STATUS_CONTINUE;
 }

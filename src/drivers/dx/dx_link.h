@@ -14,15 +14,13 @@ DeviceStatus DXTestDevice(const DriverCall& call);
 
 // For the open device.
 
-/// Nothing when the recorder does not tell.
-std::optional<Flags<DXState>> DXReadStatus(int index);
 /// Looks once a second, `attempts` times at most, until none of the states is left.
-bool AwaitDXStateEnd(int index, Flags<DXState> states, int attempts);
+bool AwaitDXStateEnd(int index, Flags<RecorderState> states, int attempts);
 
 /// Stops the recording and the computation if they run. Returns the status before.
-Flags<DXState> DXStopDAQ(int index);
+Flags<RecorderState> DXStopDAQ(int index);
 /// Starts those of the two that are given. False when the recorder does not confirm the recording.
-bool DXStartDAQ(const DriverCall& call, Flags<DXState> states);
+bool DXStartDAQ(const DriverCall& call, Flags<RecorderState> states);
 
 /// The answer to `DEV_CMD_SET_RECORDING`: `DEV_STATUS_ERROR` also when the recorder refuses or does not confirm.
 DeviceStatus DXSetRecording(const DriverCall& call);

@@ -1,22 +1,20 @@
 #include "drivers/dx/dx_memory.h"
 
-#include "common/files/files.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
 #include "common/strings/characters.h"
-#include "drivers/dx/dx_transfer.h"
 #include "drivers/dx/texts.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
+#include "drivers/kit/recorder/transfer_blocks.h"
+#include "drivers/kit/texts.h"
 #include "engine/devices/table/device_table.h"
 
 namespace {
 
-constexpr double FileTimeout = 30;
 constexpr int LongestLine = 200;
 constexpr int MostLines = 100'000;
 constexpr int MostFolders = 10'000;
-constexpr qsizetype LongestBlock = 100'000;
 
 // A directory line of the large models.
 constexpr int NameColumn = 29;
@@ -27,6 +25,7 @@ constexpr int ExtensionColumn = 9;
 
 constexpr QByteArrayView FolderMark = "<DIR>";
 constexpr char DisplayDirectory[] = "MI DIR,DISPLAY";
+constexpr char DisplayRequest[] = "MI GET,DISPLAY";
 
 struct FileTypes {
     QByteArrayList display;
@@ -63,10 +62,10 @@ QByteArray FolderNameOf(const QByteArray& line, bool large)
 }
 
 /// Those files of a folder on the card whose names end so.
-std::vector<DXMemoryFile> FilesOfType(const QByteArray& folder, const QByteArrayList& lines,
-                                      const QByteArrayList& types, bool large)
+std::vector<MemoryFile> FilesOfType(const QByteArray& folder, const QByteArrayList& lines, const QByteArrayList& types,
+                                    bool large)
 {
-    std::vector<DXMemoryFile> files;
+    std::vector<MemoryFile> files;
     for (const QByteArray& line : lines) {
         const auto isOfType = [&line](const QByteArray& type) { return line.contains(type); };
         if (std::ranges::none_of(types, isOfType))
@@ -75,7 +74,7 @@ std::vector<DXMemoryFile> FilesOfType(const QByteArray& folder, const QByteArray
             large ? line : TrimmedEnd(line.first(std::min<qsizetype>(ShortNameLength, line.size())));
         const QByteArray extension = large ? QByteArray() : '.' + types.front();
         const QByteArray path = (large ? "/DRV0/" : "/") + folder + '/' + name + extension;
-        files.push_back({MemoryFileKind::Card, FromCodePage(name), FromCodePage(extension), "ME GET," + path});
+        files.push_back({FromCodePage(name), FromCodePage(extension), "ME GET," + path, "ME NEXT"});
     }
     return files;
 }
@@ -97,17 +96,17 @@ bool DXMemory::CheckOutput() const
     return !isOther;
 }
 
-std::optional<std::vector<DXMemoryFolder>> DXMemory::List(MessageWindow& window)
+std::optional<std::vector<MemoryFolder>> DXMemory::List(MessageWindow& window)
 {
     m_window = &window;
-    std::vector<DXMemoryFolder> memories;
+    std::vector<MemoryFolder> memories;
     if (!IsDXP(m_type)) {
-        std::optional<DXMemoryFolder> internal = ListInternal();
+        std::optional<MemoryFolder> internal = ListInternal();
         if (!internal)
             return std::nullopt;
         memories.push_back(std::move(*internal));
     }
-    if (std::optional<DXMemoryFolder> card = ListCard())
+    if (std::optional<MemoryFolder> card = ListCard())
         memories.push_back(std::move(*card));
     return memories;
 }
@@ -136,7 +135,7 @@ std::optional<QByteArrayList> DXMemory::ReadDirectory(const QByteArray& command)
     return std::nullopt;
 }
 
-bool DXMemory::DXReceiveDir(const QByteArray& command, MemoryFileKind kind, DXMemoryFolder& folder)
+bool DXMemory::DXReceiveDir(const QByteArray& command, InternalKind kind, MemoryFolder& folder)
 {
     std::optional<QByteArrayList> lines = ReadDirectory(command);
     if (!lines && m_large && m_refusal.startsWith("E1 214"))
@@ -153,7 +152,7 @@ bool DXMemory::DXReceiveDir(const QByteArray& command, MemoryFileKind kind, DXMe
             break;
         if (m_large) {
             const QByteArray name = TrimmedEnd(line.mid(NameColumn, LongestName));
-            folder.files.push_back({kind, FromCodePage(name), {}, "ME GET,/MEM0/DATA/" + name});
+            folder.files.push_back({FromCodePage(name), {}, "ME GET,/MEM0/DATA/" + name, "ME NEXT"});
         } else {
             NumberScanner scanner(line);
             int number = 0;
@@ -161,25 +160,26 @@ bool DXMemory::DXReceiveDir(const QByteArray& command, MemoryFileKind kind, DXMe
             scanner.SkipWhiteSpace();
             const QString name = FromCodePage(scanner.Rest().toByteArray().split(' ').front());
             const bool cx = IsCX(m_type);
-            if (kind == MemoryFileKind::Display)
+            if (kind == InternalKind::Display)
                 folder.files.push_back(
-                    {kind, name, cx ? ".CDS" : ".DDS", FormatBytes("MI GET,DISPLAY,%d,FILE", number)});
-            else if (kind == MemoryFileKind::Event)
-                folder.files.push_back({kind, name, cx ? ".CEV" : ".DEV", FormatBytes("MI GET,EVENT,%d,FILE", number)});
+                    {name, cx ? ".CDS" : ".DDS", FormatBytes("%s,%d,FILE", DisplayRequest, number), "MI NEXT"});
+            else if (kind == InternalKind::Event)
+                folder.files.push_back(
+                    {name, cx ? ".CEV" : ".DEV", FormatBytes("MI GET,EVENT,%d,FILE", number), "MI NEXT"});
             else
-                folder.files.push_back({kind, name, ".DTG", FormatBytes("MO GET,TLOG,%d", number)});
+                folder.files.push_back({name, ".DTG", FormatBytes("MO GET,TLOG,%d", number), "MO NEXT"});
         }
         m_window->SetText(Format("%s: %d", text::DXInternalFiles, ++m_internalFiles));
     }
     return true;
 }
 
-std::optional<DXMemoryFolder> DXMemory::ListInternal()
+std::optional<MemoryFolder> DXMemory::ListInternal()
 {
-    using enum MemoryFileKind;
-    DXMemoryFolder display{LoadResourceText(text::DXDisplayFiles)};
-    DXMemoryFolder events{LoadResourceText(text::DXEventFiles)};
-    DXMemoryFolder logs{LoadResourceText(text::DXTLogFiles)};
+    using enum InternalKind;
+    MemoryFolder display{LoadResourceText(text::DXDisplayFiles)};
+    MemoryFolder events{LoadResourceText(text::DXEventFiles)};
+    MemoryFolder logs{LoadResourceText(text::DXTLogFiles)};
     const bool listed = m_large ? DXReceiveDir("ME DIR,/MEM0/DATA/*.DAD", Display, display) &&
                                       DXReceiveDir("ME DIR,/MEM0/DATA/*.DSD", Display, display) &&
                                       DXReceiveDir("ME DIR,/MEM0/DATA/*.DAE", Event, events) &&
@@ -189,13 +189,13 @@ std::optional<DXMemoryFolder> DXMemory::ListInternal()
                                       DXReceiveDir("MO DIR,TLOG", TLog, logs);
     if (!listed)
         return std::nullopt;
-    DXMemoryFolder memory{LoadResourceText(text::DXInternalMemory), {std::move(display), std::move(events)}};
+    MemoryFolder memory{LoadResourceText(text::InternalMemory), {std::move(display), std::move(events)}};
     if (!m_large)
         memory.folders.push_back(std::move(logs));
     return memory;
 }
 
-std::optional<DXMemoryFolder> DXMemory::ListCard()
+std::optional<MemoryFolder> DXMemory::ListCard()
 {
     const QByteArray root = m_large ? "/DRV0/" : "/";
     const std::optional<QByteArrayList> entries = ReadDirectory("ME DIR," + root);
@@ -205,9 +205,9 @@ std::optional<DXMemoryFolder> DXMemory::ListCard()
         return std::nullopt;
     }
     const FileTypes types = FileTypesOf(m_type);
-    DXMemoryFolder display{LoadResourceText(text::DXDisplayFiles)};
-    DXMemoryFolder events{LoadResourceText(text::DXEventFiles)};
-    DXMemoryFolder logs{LoadResourceText(text::DXTLogFiles)};
+    MemoryFolder display{LoadResourceText(text::DXDisplayFiles)};
+    MemoryFolder events{LoadResourceText(text::DXEventFiles)};
+    MemoryFolder logs{LoadResourceText(text::DXTLogFiles)};
     int folders = 0;
     for (const QByteArray& entry : *entries) {
         if (!entry.contains(FolderMark) || ++folders > MostFolders)
@@ -223,7 +223,7 @@ std::optional<DXMemoryFolder> DXMemory::ListCard()
             files += m_large ? TrimmedEnd(line.mid(NameColumn, LongestName)) : line;
             m_window->SetText(Format("%s: %d", text::DXExternalFiles, ++m_cardFiles));
         }
-        const auto add = [&](DXMemoryFolder& parent, const QByteArrayList& endings) {
+        const auto add = [&](MemoryFolder& parent, const QByteArrayList& endings) {
             parent.folders.push_back({FromCodePage(name), {}, FilesOfType(name, files, endings, m_large)});
         };
         add(display, types.display);
@@ -232,54 +232,18 @@ std::optional<DXMemoryFolder> DXMemory::ListCard()
     }
     if (folders == 0)
         return std::nullopt;
-    DXMemoryFolder card{LoadResourceText(text::DXExternalMemory), {std::move(display), std::move(events)}};
+    MemoryFolder card{LoadResourceText(text::DXExternalMemory), {std::move(display), std::move(events)}, {}, true};
     if (!m_large)
         card.folders.push_back(std::move(logs));
     return card;
 }
 
-bool DXMemory::DXReceiveFile(const DXMemoryFile& file, const QString& localPath)
+bool DXMemory::DXReceiveFile(const MemoryFile& file, const QString& localPath)
 {
     // The numbers of display files hold from one listing to the next.
-    if (!m_large && file.kind == MemoryFileKind::Display && !std::exchange(m_displayListed, true))
+    if (file.request.startsWith(DisplayRequest) && !std::exchange(m_displayListed, true))
         ReadDirectory(DisplayDirectory);
-    platform::File target = OpenFileShared(localPath, OpenMode::Write);
-    if (!target)
-        return false;
-    SetDeviceTimeout(m_index, FileTimeout);
-    AskRecorder(m_index, "BO 0");
-    StringToDevice(m_index, file.request + "\r\n");
-    m_answering = true;
-    if (ReceiveBlocks(file, target) && target.Close())
-        return true;
-    RemoveFile(localPath);
-    return false;
-}
-
-bool DXMemory::ReceiveBlocks(const DXMemoryFile& file, platform::File& target)
-{
-    const char* const next = m_large || file.kind == MemoryFileKind::Card ? "ME NEXT\r\n"
-                             : file.kind == MemoryFileKind::TLog          ? "MO NEXT\r\n"
-                                                                          : "MI NEXT\r\n";
-    for (;; StringToDevice(m_index, next)) {
-        PumpOneMessage();
-        const std::optional<QByteArray> answer = StringFromDevice(m_index, LongestLine);
-        if (answer && answer->startsWith("E1")) {
-            ServiceMessageText(FromCodePage(*answer).trimmed());
-            return false;
-        }
-        const std::optional<DXTransferHead> head = answer ? ReadDXTransferHead(m_index) : std::nullopt;
-        if (head && head->dataSize == 0)
-            return true;
-        const std::optional<QByteArray> data =
-            head && head->dataSize <= LongestBlock ? ReadDeviceExactly(m_index, head->dataSize) : std::nullopt;
-        if (!data || !SkipDXTransferEnd(m_index)) {
-            m_answering = false;
-            return false;
-        }
-        if (!target.Write(*data))
-            return false;
-        if (head->isLast)
-            return true;
-    }
+    const FileTransfer result = ReceiveRecorderFile(m_index, file.request, file.next, localPath);
+    m_answering = result != FileTransfer::Silent;
+    return result == FileTransfer::Complete;
 }

@@ -4,31 +4,11 @@
 
 #include "common/busy.h"
 #include "drivers/dx/dx_models.h"
-#include "platform/file.h"
+#include "drivers/kit/recorder/memory_files.h"
 
 #include <QByteArrayList>
 
 #include <optional>
-
-enum class MemoryFileKind {
-    Display,
-    Event,
-    TLog,
-    Card
-};
-
-struct DXMemoryFile {
-    MemoryFileKind kind = MemoryFileKind::Display;
-    QString name;
-    QString extension;  ///< Of its copy, where the name has none.
-    QByteArray request; ///< By which the recorder hands it out.
-};
-
-struct DXMemoryFolder {
-    QString name;
-    std::vector<DXMemoryFolder> folders = {};
-    std::vector<DXMemoryFile> files = {};
-};
 
 class DXMemory {
 public:
@@ -38,20 +18,25 @@ public:
     bool CheckOutput() const;
     /// The internal memory and the card, each with a folder for each kind of file. Nothing when the recorder fails,
     /// after a message if it says why.
-    std::optional<std::vector<DXMemoryFolder>> List(MessageWindow& window);
+    std::optional<std::vector<MemoryFolder>> List(MessageWindow& window);
 
     /// Copies one file. A part of it is removed. A refusal is shown.
-    bool DXReceiveFile(const DXMemoryFile& file, const QString& localPath);
+    bool DXReceiveFile(const MemoryFile& file, const QString& localPath);
     /// Whether the recorder still answered at the last failure.
     bool IsAnswering() const { return m_answering; }
 
 private:
+    enum class InternalKind {
+        Display,
+        Event,
+        TLog
+    };
+
     /// The lines of a directory. Nothing for any other answer, which `m_refusal` holds.
     std::optional<QByteArrayList> ReadDirectory(const QByteArray& command);
-    bool DXReceiveDir(const QByteArray& command, MemoryFileKind kind, DXMemoryFolder& folder);
-    std::optional<DXMemoryFolder> ListInternal();
-    std::optional<DXMemoryFolder> ListCard();
-    bool ReceiveBlocks(const DXMemoryFile& file, platform::File& target);
+    bool DXReceiveDir(const QByteArray& command, InternalKind kind, MemoryFolder& folder);
+    std::optional<MemoryFolder> ListInternal();
+    std::optional<MemoryFolder> ListCard();
 
     const int m_index;
     const DeviceType m_type;

@@ -1,7 +1,6 @@
 #include "drivers/dx/dx_poll.h"
 
 #include "common/log/log.h"
-#include "common/numbers/number_scanner.h"
 #include "common/time/clock.h"
 #include "drivers/dx/dx_clock.h"
 #include "drivers/dx/dx_driver.h"
@@ -40,22 +39,20 @@ int MostGapScans(const DXSettingsInfo& settings, DeviceType type)
 } // namespace
 
 DXPoll::DXPoll()
-    : SteppedPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}), m_start(GetLocalTimeSeconds())
+    : RecorderPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}), m_start(GetLocalTimeSeconds())
 {
 }
 
 bool DXPoll::DXReadScanInterval(int index)
 {
     AskRecorder(index, "BO 0");
-    // "XV125ms,..." or "XV1s"
     const RecorderReply reply = AskRecorder(index, "XV?");
-    const QByteArray answer = reply.Data().value_or(QByteArray()).split(',').front().trimmed();
-    int number = 0;
-    if (!answer.startsWith("XV") || !NumberScanner(QByteArrayView(answer).sliced(2)).Read(number) || number <= 0)
+    const QByteArray answer = reply.Data().value_or(QByteArray()).trimmed();
+    const std::optional<double> interval = ParseScanInterval(answer);
+    if (!interval)
         return reply.kind != RecorderReply::Kind::None;
-    constexpr double MillisecondsPerSecond = 1000;
-    m_scanInterval = answer.toUpper().contains("MS") ? number / MillisecondsPerSecond : number;
-    AskRecorder(index, "FR" + answer.sliced(2));
+    m_scanInterval = *interval;
+    AskRecorder(index, "FR" + answer.split(',').front().trimmed().sliced(2));
     return true;
 }
 
@@ -77,21 +74,7 @@ SteppedPoll::Reply DXPoll::TakeReply(const DriverCall& call, int, QByteArrayView
         state != RecorderBlockState::Complete)
         return state == RecorderBlockState::Incomplete ? Reply::Incomplete : Reply::Invalid;
     DXScanReader scans(received.first(RecorderBlockSize(received)), call.device);
-    if (!scans.Fits())
-        return Reply::Invalid;
-    for (int scan = 0; scan < scans.Count(); ++scan) {
-        const std::optional<TimeValue> time = scans.TakeTime();
-        const std::optional<TimedRecord> record = time ? AddRecord(call, *time) : std::nullopt;
-        if (!record)
-            return Reply::Invalid;
-        for (int channel = 0; channel < std::ssize(call.device.channelInfo); ++channel) {
-            const DXScanReader::Entry entry = scans.TakeEntry(call.device.channelInfo[channel]);
-            SetScanValue(record->values, channel, entry.value.status, entry.value.value);
-            if (channel < std::ssize(record->alarmWords))
-                record->alarmWords[channel] = entry.alarmWord;
-        }
-    }
-    return scans.Count() > 0 ? Reply::TakenLast : Reply::NothingNew;
+    return StoreScans(call, scans);
 }
 
 void DXPoll::ScanDone(const DriverCall& call)

@@ -2,10 +2,10 @@
 
 #include "drivers/dx/dx_outputs.h"
 #include "drivers/kit/downloads/downloaded_scans.h"
-#include "drivers/kit/stepped_poll.h"
+#include "drivers/kit/recorder/recorder_scans.h"
 
 /// Polls a recorder for its newest scans, and fetches those that were missed once its connection is back.
-class DXPoll : public SteppedPoll {
+class DXPoll : public RecorderPoll {
 public:
     static constexpr int MostScans = 20;
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "common/flags.h"
 #include "drivers/dx/dx_models.h"
 #include "drivers/kit/local_lines.h"
+#include "drivers/kit/recorder/recorder_exchange.h"
 #include "engine/devices/table/device_interface_data.h"
 
 #include <array>
@@ -10,12 +10,6 @@
 enum class DXOption : unsigned {
     AcknowledgeOnRecorder = 0x1,  ///< An alarm acknowledged in the program is acknowledged there too.
     SetClockWhileRecording = 0x2, ///< Of a P model, whose recording is then stopped and started again.
-};
-
-enum class DXState : unsigned {
-    Recording = 0x2,
-    Computing = 0x4,
-    Finishing = 0x10,
 };
 
 enum class CommInputUse {
@@ -55,8 +49,8 @@ struct DXSettingsInfo : DriverData, DXConfiguration {
     // What the last login and the last test have shown.
     SharedValue<bool> administrator = false;
     SharedValue<bool> secureLogin = false;
-    int refusedLogins = 0;          ///< In a row.
-    Flags<DXState> stoppedForClock; ///< What is to be started again.
+    int refusedLogins = 0;                ///< In a row.
+    Flags<RecorderState> stoppedForClock; ///< What is to be started again.
 
     /// For a recorder of the `model` that it has.
     void Read(LocalLinesReader& lines);

@@ -37,6 +37,8 @@ inline constexpr Text ComputationRestart{2267, "Computation restart"};
 inline constexpr Text ComputationClear{2268, "Computation clear"};
 inline constexpr Text WrongIdentification{1729, "Device sent wrong identification!"};
 inline constexpr Text InvalidDeviceLogin{1724, "Invalid login or password!"};
+inline constexpr Text ReadingDirectories{1793, "Reading directories..."};
+inline constexpr Text InternalMemory{1796, "Internal memory"};
 inline constexpr Text UnableToReadConfiguration{1800, "Unable to read configuration!"};
 inline constexpr Text SendingStandardSetup{1845, "Sending standard setup..."};
 inline constexpr Text CannotSendBatchInfo{1898, "Cannot send batch info!"};

@@ -7,9 +7,6 @@ class YRecorderAlarmLevels : public ListedAlarmLevels {
 protected:
     QByteArray MakeListRequest(const DriverCall& call, int first, int last) override;
     void End(const DriverCall& call) override;
-    std::optional<int> ReadLevel(const DriverCall& call, DeviceUpdateInfo& level) override;
+    std::optional<int> DecimalsOf(const DriverCall& call, const QByteArray& line) const override;
     RecorderReply SendLevel(const DriverCall& call, const DeviceUpdateInfo& level, int rawLimit) override;
-
-private:
-    static std::optional<int> DecimalsOf(const QByteArray& range, DeviceType type);
 };

@@ -1,6 +1,5 @@
 #include "drivers/kit/device_jobs.h"
 #include "dx_rig.h"
-#include "engine/devices/commands/device_update_info.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/io_lists/io_lists.h"
 
@@ -9,28 +8,7 @@ using testing::IsEmpty;
 
 namespace {
 
-class DXControl : public DXRig {
-protected:
-    std::vector<DeviceUpdateInfo> SendLevels(std::vector<DeviceUpdateInfo> levels)
-    {
-        DeviceCommandBlock block(DEV_CMD_SET_DEVICE_PARAMETERS);
-        block.deviceUpdates = &levels;
-        recorder.TakeCommands();
-        Send(block);
-        return levels;
-    }
-
-    static DeviceUpdateInfo Level(int input, int level, float limit, float delay = 0)
-    {
-        DeviceUpdateInfo info;
-        info.deviceInput = input;
-        info.level = level;
-        info.on = true;
-        info.limit = limit;
-        info.delay = delay;
-        return info;
-    }
-};
+class DXControl : public DXRig {};
 
 TEST_F(DXControl, AlarmLimitsReachTheRecorderWithTheDecimalsOfTheirRange)
 {

@@ -21,12 +21,12 @@ QByteArray SomeBytes(int count)
 }
 
 /// "Internal memory/Display files/0001" and so on.
-QStringList PathsOf(const std::vector<DXMemoryFolder>& folders, const QString& parent = {})
+QStringList PathsOf(const std::vector<MemoryFolder>& folders, const QString& parent = {})
 {
     QStringList paths;
-    for (const DXMemoryFolder& folder : folders) {
+    for (const MemoryFolder& folder : folders) {
         paths += PathsOf(folder.folders, parent + folder.name + '/');
-        for (const DXMemoryFile& file : folder.files)
+        for (const MemoryFile& file : folder.files)
             paths += parent + folder.name + '/' + file.name + file.extension;
     }
     return paths;
@@ -34,7 +34,7 @@ QStringList PathsOf(const std::vector<DXMemoryFolder>& folders, const QString& p
 
 class DXFiles : public DXRig {
 protected:
-    std::optional<std::vector<DXMemoryFolder>> List(DXMemory& memory) const
+    std::optional<std::vector<MemoryFolder>> List(DXMemory& memory) const
     {
         MessageWindow window({}, "");
         return memory.List(window);
@@ -95,7 +95,7 @@ TEST_F(DXFiles, TheLargeModelsHaveAFileSystem)
     EXPECT_THAT(PathsOf(listed), ElementsAre("Internal memory/Display files/000001_Boiler house.DAD",
                                              "External memory/Display files/DATA0/../../evil.DAD",
                                              "External memory/Event files/DATA0/b.DSE"));
-    const DXMemoryFile& file = listed[0].folders[0].files[0];
+    const MemoryFile& file = listed[0].folders[0].files[0];
     EXPECT_TRUE(memory.DXReceiveFile(file, TestPath("a.DAD")));
     EXPECT_EQ(ReadTestFile(TestPath("a.DAD")), SomeBytes(250));
 

@@ -10,21 +10,6 @@ using testing::IsEmpty;
 
 namespace {
 
-/// "12.5 (4) 7:0021" stands for a value, one with that status, and one with alarms.
-QString ValuesOf(DeviceInterfaceData& device, int scan)
-{
-    QStringList texts;
-    for (int channel = 0; channel < device.scanChannelCount; ++channel) {
-        const DeviceScanValue value = GetScanValue(GetScanRecord(device, scan), channel);
-        const int alarms = GetScanStatusValues(device, scan)[channel];
-        texts += value.status == ValueStatus::Valid ? QString::number(value.value)
-                                                    : Format("(%d)", static_cast<int>(value.status));
-        if (alarms != 0)
-            texts.last() += Format(":%04x", alarms);
-    }
-    return texts.join(' ');
-}
-
 TEST(DXSettings, SurviveTheirLinesAndReadTheOlderForm)
 {
     DXSettingsInfo settings(DeviceType::CX2000);

@@ -1,22 +1,14 @@
 #pragma once
 
 #include "drivers/dx/dx_driver.h"
-#include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
-#include "engine/settings/program/settings.h"
-#include "platform/io/fixed_ports.h"
 #include "platform/io/udp_socket.h"
-#include "support/dx_recorder.h"
-#include "support/logged_messages.h"
-#include "support/scripted_prompts.h"
-#include "support/test_engine.h"
-#include "support/test_folder.h"
-
-#include <gmock/gmock.h>
+#include "support/recorder_rig.h"
 
 /// A recorder on the network, set up as a device of the program. The clock stands still.
-class DXRig : public testing::Test {
+class DXRig : public RecorderRig {
 protected:
+    DXRig() : RecorderRig(34260) {}
     ~DXRig() override { SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index); }
 
     /// For the recorder's model, with its channels.
@@ -44,31 +36,10 @@ protected:
         ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
     }
 
-    DeviceCommandBlock Send(DeviceCommandBlock block)
-    {
-        block.deviceIndex = index;
-        ProcessDeviceCommand(nullptr, block);
-        return block;
-    }
-
-    DeviceInterfaceData& device() const { return GetDevice(index); }
     DXSettingsInfo& Settings() const { return DXDriver::SettingsOf(GetDevice(index)); }
 
-    template <class Change>
-    void Edit(const Change& change)
-    {
-        const std::scoped_lock lock(recorder.mutex);
-        change(recorder);
-    }
-
-    ScriptedPrompts user;
-    TestEngine engine;
-    DXRecorder recorder;
-    TcpPeer peer;
     static constexpr int ComNumber = 9;
     std::unique_ptr<PtyPeer> line; ///< Set before `Connect`: a serial line in place of the network.
-    const platform::MovedPort moved{34260, peer.Port()};
-    int index = 0;
 
 private:
     platform::UdpSocket m_information;

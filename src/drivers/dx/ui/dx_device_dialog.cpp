@@ -11,6 +11,7 @@
 #include "drivers/dx/ui/dx_download.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/texts.h"
+#include "engine/devices/device_messages.h"
 #include "engine/devices/texts.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "toolkit/lists/x_list_ctrl.h"
@@ -229,10 +230,7 @@ void DXDeviceDialog::Detect()
         (found->mathCount != 0) != m_math || (found->extChannelCount != 0) != m_externalChannels ||
         found->analogCount != channels ||
         (isCX && ((found->extLoopCount != 0) != m_externalLoops || found->loopCount != m_settings.loopCount));
-    const QString type = GetDeviceTypeName(device.type);
-    if (!differs)
-        ShowMessage(Format(text::DXConfigurationsAreEqual, type), PromptIcon::Information);
-    else if (AskQuestion(Format(text::DXDifferentConfiguration, type)) == REQ_CONFIRMED)
+    if (AskReceiveConfiguration(GetDeviceTypeName(device.type), differs))
         TakeConfiguration(*found);
 }
 

@@ -140,7 +140,7 @@ TransferResult ReceiveLines(int index, BusyWindow& window, QByteArray& setup, QS
 
 bool AnswersEveryLine(DeviceType type)
 {
-    return IsPaperlessRecorder(type) || IsInFamilies(type, {DA100, MW100, GX20});
+    return IsPaperlessRecorder(type) || IsInFamilies(type, {DA100, MW100, GX20, UR10000, XL100});
 }
 
 QByteArray QueryOf(DeviceType type)
@@ -221,7 +221,7 @@ private:
             return true;
         }
         const std::optional<QByteArray> reply = StringFromDevice(m_index, LongestReply);
-        if (reply && (AnswersEveryLine(m_device.type) || GetDeviceFamily(m_device.type) == UR10000))
+        if (reply && AnswersEveryLine(m_device.type))
             Examine(line, *reply);
         return reply.has_value();
     }

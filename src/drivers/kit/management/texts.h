@@ -10,6 +10,7 @@ inline constexpr Text SelectSetupPart{1802, "Select setup part to send"};
 inline constexpr Text StandardSetup{1803, "Standard setup"};
 inline constexpr Text BaseSetup{1804, "Base setup"};
 inline constexpr Text CompleteSetup{1843, "Complete setup"};
+inline constexpr Text SendingBaseSetup{1844, "Sending base setup..."};
 inline constexpr Text SetupErrorColumn{1947, "Error"};
 inline constexpr Text DeviceActiveChanged{2272, "%s: Active: %s (%s)"};
 inline constexpr Text DeviceSpecifierChanged{2273, "%s: Specifier: %d (%d)"};

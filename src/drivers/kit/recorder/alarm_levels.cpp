@@ -46,14 +46,15 @@ DeviceStatus AlarmLevelProtocol::SendAlarmLevels(const DriverCall& call)
 void AlarmLevelProtocol::UpdateLevel(const DriverCall& call, DeviceUpdateInfo& level)
 {
     level.alarmType = PlainAlarmType(level.alarmType);
-    if (level.alarmType < 0 || level.alarmType >= TypeLetters.size()) {
-        level.status = DEV_STATUS_EXCEPTION;
-        level.message = LoadResourceText(text::AlarmTypeNotSupported);
+    const bool isKnownType = level.alarmType >= 0 && level.alarmType < TypeLetters.size();
+    const std::optional<int> decimals = isKnownType ? ReadLevel(call, level) : std::nullopt;
+    if (!decimals) {
+        if (level.status == DEV_STATUS_CONTINUE) {
+            level.status = DEV_STATUS_EXCEPTION;
+            level.message = LoadResourceText(text::AlarmTypeNotSupported);
+        }
         return;
     }
-    const std::optional<int> decimals = ReadLevel(call, level);
-    if (!decimals)
-        return;
     level.typeText = !level.on ? QString() : level.valueOnly ? level.deviceTypeText : TypeText(level);
     const bool keepsSwitch = level.valueOnly && level.on != level.deviceOn;
     if (keepsSwitch || IsHeldAlready(level, *decimals))
@@ -78,6 +79,32 @@ bool AlarmLevelProtocol::IsHeldAlready(const DeviceUpdateInfo& level, int decima
 QString AlarmLevelProtocol::RefusalText(const RecorderReply& reply)
 {
     return FromCodePage(reply.FirstLine());
+}
+
+std::optional<int> AlarmLevelProtocol::DecimalsOfUsualRange(const QByteArray& line)
+{
+    constexpr int FieldBehindScale = 7;
+    if (const qsizetype scale = line.indexOf("SCALE"); scale >= 0)
+        return DecimalsInField(line.sliced(scale), FieldBehindScale);
+    if (line.contains("TC") || line.contains("RTD"))
+        return 1;
+    qsizetype mode = line.indexOf("VOLT");
+    if (mode < 0)
+        mode = line.indexOf("SQRT");
+    if (mode < 0)
+        return line.contains("DI") ? std::optional(0) : std::nullopt;
+    const QByteArray range = line.mid(line.indexOf(',', mode));
+    if (range.contains("200MV"))
+        return 1;
+    return range.contains("2V") || range.contains("6V") ? 3 : 2;
+}
+
+std::optional<int> AlarmLevelProtocol::DecimalsInField(const QByteArray& line, int field)
+{
+    constexpr int MostDecimals = 9;
+    bool isNumber = false;
+    const int decimals = line.split(',').value(field).trimmed().toInt(&isNumber);
+    return isNumber ? std::optional(std::clamp(decimals, 0, MostDecimals)) : std::nullopt;
 }
 
 void AlarmLevelProtocol::NoteFailure(DeviceUpdateInfo& level, const RecorderReply& reply)

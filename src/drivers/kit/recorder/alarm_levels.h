@@ -22,8 +22,8 @@ protected:
     virtual bool Begin(const DriverCall&) { return true; }
     virtual void End(const DriverCall&) {}
 
-    /// Fills the level's `device...` fields and returns the decimals of its channel. Without them the level is passed
-    /// over; `NoteFailure` says why.
+    /// Fills the level's `device...` fields and returns the decimals of its channel. Nothing for a level that the
+    /// recorder does not have, or after `NoteFailure`.
     virtual std::optional<int> ReadLevel(const DriverCall& call, DeviceUpdateInfo& level) = 0;
     /// The recorder's name of the type of a level that is on, whose `alarmType` is 0 to 5.
     virtual QString TypeText(const DeviceUpdateInfo& level);
@@ -33,6 +33,11 @@ protected:
     virtual RecorderReply SendLevel(const DriverCall& call, const DeviceUpdateInfo& level, int rawLimit) = 0;
     /// The message for a refusal.
     virtual QString RefusalText(const RecorderReply& reply);
+
+    /// From a channel's "SR" line, in capitals. Nothing for a range of an unknown kind.
+    static std::optional<int> DecimalsOfUsualRange(const QByteArray& line);
+    /// Nothing unless the field, counted from 0, is a number.
+    static std::optional<int> DecimalsInField(const QByteArray& line, int field);
 
     /// Silence gives `DEV_STATUS_ERROR`, any other answer `DEV_STATUS_EXCEPTION` with its text.
     void NoteFailure(DeviceUpdateInfo& level, const RecorderReply& reply);

@@ -1,8 +1,11 @@
 #include "drivers/kit/recorder/channel_list.h"
 
+#include "common/format.h"
+#include "common/log/service_message.h"
 #include "common/numbers/numeric.h"
 #include "common/strings/characters.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
+#include "engine/acquisition/messages/texts.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/device_messages.h"
 #include "engine/devices/last_device_error.h"
@@ -22,18 +25,43 @@ QByteArrayView WithoutLineEnd(QByteArrayView line)
     return line.first(std::ranges::find_if(line, [](char c) { return c == '\r' || c == '\n'; }) - line.begin());
 }
 
-QString UnitOf(QByteArrayView text)
+/// Nothing for a line that does not say where its unit ends.
+std::optional<DeviceChannelInfo> ParseTableLine(const QByteArray& line)
 {
-    // The recorders have characters of their own for the degree sign and for "micro".
-    QByteArray unit = text.toByteArray().replace('\xE1', '\xB0').replace('\xE3', '\xB5');
-    while (unit.endsWith(' '))
-        unit.chop(1);
-    if (unit == " C" || unit.startsWith("?C"))
-        unit.replace(0, 1, "\xB0");
-    return FromCodePage(unit);
+    constexpr int Name = 2;
+    constexpr int NameLength = 3;
+    constexpr int Unit = Name + NameLength;
+    constexpr int MostDecimals = 4;
+    constexpr int DecimalsWithoutDigit = 1;
+    DeviceChannelInfo channel;
+    channel.name = FromCodePage(line.mid(Name, NameLength));
+    channel.used = line.front() != SkippedMark;
+    if (!channel.used) {
+        channel.unit = "Skip";
+        channel.decimals = 0;
+        return channel;
+    }
+    const qsizetype comma = line.indexOf(',', Unit);
+    if (comma < 0)
+        return std::nullopt;
+    channel.unit = RecorderUnitOf(line.sliced(Unit, comma - Unit)).trimmed();
+    const char digit = comma + 1 < line.size() ? line[comma + 1] : ' ';
+    channel.decimals = IsAsciiDigit(digit) ? std::min(digit - '0', MostDecimals) : DecimalsWithoutDigit;
+    channel.factor = static_cast<float>(PowerOfTenInt(channel.decimals));
+    return channel;
 }
 
 } // namespace
+
+QString RecorderUnitOf(QByteArrayView text)
+{
+    QByteArray unit = text.toByteArray().replace('\xE1', '\xB0').replace('\xE3', '\xB5');
+    while (unit.endsWith(' '))
+        unit.chop(1);
+    if (unit == " C" || unit.startsWith("?C") || unit.startsWith("^C") || unit.startsWith("^F"))
+        unit[0] = '\xB0';
+    return FromCodePage(unit);
+}
 
 std::optional<QByteArray> AskStatusLine(int index)
 {
@@ -65,7 +93,7 @@ std::optional<DeviceChannelInfo> ParseChannelLine(QByteArrayView line, const Cha
     DeviceChannelInfo channel;
     channel.name = FromCodePage(line.sliced(columns.name, columns.nameLength)).trimmed();
     channel.used = line.front() != SkippedMark;
-    channel.unit = channel.used ? UnitOf(line.sliced(columns.unit, UnitLength)) : "Skip";
+    channel.unit = channel.used ? RecorderUnitOf(line.sliced(columns.unit, UnitLength)) : "Skip";
     channel.decimals = channel.used ? line[columns.decimals] - '0' : 0;
     channel.factor = static_cast<float>(PowerOfTen(channel.decimals));
     return channel;
@@ -88,4 +116,30 @@ DeviceStatus ReadChannelList(int index, const ChannelLineColumns& columns, std::
         if ((*line)[LastMarkColumn] == LastMark)
             return DEV_STATUS_CONTINUE;
     }
+}
+
+DeviceStatus ReadChannelTable(const DriverCall& call, const QByteArray& request, std::vector<DeviceChannelInfo>& table)
+{
+    constexpr int LineLength = 14;
+    const RecorderReply list = AskRecorder(call.index, request);
+    if (!list.IsList())
+        return DEV_STATUS_ERROR;
+    if (list.lines.size() > std::ssize(table)) {
+        if (!call.block.quiet)
+            ShowDeviceNotConfiguredMessage(call.index);
+        return DEV_STATUS_EXCEPTION;
+    }
+    table.clear();
+    for (const QByteArray& line : list.lines) {
+        if (line.size() != LineLength)
+            return DEV_STATUS_ERROR;
+        const std::optional<DeviceChannelInfo> channel = ParseTableLine(line);
+        if (!channel) {
+            if (!call.block.quiet)
+                ServiceMessageText(Format("%s: %s", call.device.name, text::MessageDeviceConfigurationReadError));
+            return DEV_STATUS_EXCEPTION;
+        }
+        table.push_back(*channel);
+    }
+    return DEV_STATUS_CONTINUE;
 }

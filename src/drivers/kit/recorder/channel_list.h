@@ -1,7 +1,7 @@
 #pragma once
 
 // What the recorders with the older command sets have in common: the line in which they tell their status, and the list
-// of their channels. All of it waits.
+// of their channels.
 
 #include "drivers/kit/driver_call.h"
 
@@ -20,8 +20,14 @@ struct ChannelLineColumns {
     int decimals = 12;
 };
 
+/// Without the blanks behind it. The recorders have several signs for a degree, and their own for "micro".
+QString RecorderUnitOf(QByteArrayView text);
 /// Nothing for a line of another form.
 std::optional<DeviceChannelInfo> ParseChannelLine(QByteArrayView line, const ChannelLineColumns& columns);
 /// Fills the table from the list that the open device is about to send. `DEV_STATUS_EXCEPTION`, after a message, when
 /// the device has more channels than the table.
 DeviceStatus ReadChannelList(int index, const ChannelLineColumns& columns, std::vector<DeviceChannelInfo>& table);
+
+/// Fills the table from the answer to a newer recorder's request, whose lines are like "S 001mV    ,2". The names are
+/// the three characters in front of the unit. Tells the user of a list that does not fit, unless the block is quiet.
+DeviceStatus ReadChannelTable(const DriverCall& call, const QByteArray& request, std::vector<DeviceChannelInfo>& table);

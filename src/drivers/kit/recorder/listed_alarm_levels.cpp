@@ -1,6 +1,9 @@
 #include "drivers/kit/recorder/listed_alarm_levels.h"
 
+#include "common/format.h"
+#include "common/numbers/numeric.h"
 #include "common/time/waits.h"
+#include "platform/code_page.h"
 
 #include <algorithm>
 
@@ -8,7 +11,6 @@ namespace {
 
 constexpr int LongestLine = 200;
 constexpr int MostLines = 20'000;
-constexpr int MostDecimals = 9;
 constexpr int PauseBeforeClose = 200;
 
 } // namespace
@@ -17,16 +19,43 @@ bool ListedAlarmLevels::Begin(const DriverCall& call)
 {
     if (call.block.deviceUpdates->empty())
         return true;
+    const std::optional<QByteArrayList> list = ReadList(call);
+    m_settings = list.value_or(QByteArrayList());
+    return list.has_value();
+}
+
+std::optional<QByteArrayList> ListedAlarmLevels::ReadList(const DriverCall& call)
+{
     const auto [first, last] = std::ranges::minmax(*call.block.deviceUpdates, {}, &DeviceUpdateInfo::deviceInput);
     FlushDeviceInput(call.index);
     StringToDevice(call.index, MakeListRequest(call, std::max(first.deviceInput, 0), std::max(last.deviceInput, 0)));
-    while (m_settings.size() < MostLines) {
+    QByteArrayList lines;
+    while (lines.size() < MostLines) {
         const std::optional<QByteArray> line = StringFromDevice(call.index, LongestLine);
-        if (!line || line->startsWith("EN"))
-            return line.has_value();
-        m_settings += line->trimmed();
+        if (!line)
+            return std::nullopt;
+        if (line->startsWith("EN"))
+            return lines;
+        lines += line->trimmed();
     }
-    return false;
+    return std::nullopt;
+}
+
+std::optional<int> ListedAlarmLevels::ReadLevel(const DriverCall& call, DeviceUpdateInfo& level)
+{
+    const QString channel = ChannelNameOf(call, level);
+    const QByteArray held = FindLine(FormatBytes("SA%02s,%d,", channel, level.level + 1));
+    const std::optional<int> decimals = DecimalsOf(call, FindLine(FormatBytes("SR%02s,", channel)).toUpper());
+    if (held.isEmpty() || !decimals)
+        return std::nullopt;
+    // "SA01,1,ON,H,1500,..."
+    const QByteArrayList fields = held.split(',');
+    const qsizetype on = fields.indexOf("ON");
+    level.deviceOn = on >= 0;
+    level.deviceTypeText = level.deviceOn ? FromCodePage(fields.value(on + 1)).trimmed() : QString();
+    const int limit = level.deviceOn ? fields.value(on + 2).trimmed().toInt() : 0;
+    level.deviceLimit = static_cast<float>(limit / PowerOfTenInt(*decimals));
+    return decimals;
 }
 
 void ListedAlarmLevels::End(const DriverCall&)
@@ -44,11 +73,4 @@ QString ListedAlarmLevels::ChannelNameOf(const DriverCall& call, const DeviceUpd
 {
     const std::vector<DeviceChannelInfo>& table = call.device.channelInfo;
     return level.deviceInput >= 0 && level.deviceInput < std::ssize(table) ? table[level.deviceInput].name : QString();
-}
-
-std::optional<int> ListedAlarmLevels::DecimalsInField(const QByteArray& line, int field)
-{
-    bool isNumber = false;
-    const int decimals = line.split(',').value(field).trimmed().toInt(&isNumber);
-    return isNumber ? std::optional(std::clamp(decimals, 0, MostDecimals)) : std::nullopt;
 }

@@ -1,6 +1,7 @@
 #include "drivers/kit/recorder/recorder_clock.h"
 
 #include "common/format.h"
+#include "common/log/log.h"
 #include "common/time/calendar.h"
 #include "common/time/waits.h"
 #include "drivers/kit/device_jobs.h"
@@ -98,4 +99,12 @@ QByteArray MakeClockCommand(char separator)
     const TimeFields time = SplitTimeValue(GetLocalTimeSeconds() + LeadSeconds);
     return FormatBytes("SD%02d/%02d/%02d%c%02d:%02d:%02d", time.year % YearsPerCentury, time.month, time.day, separator,
                        time.hour, time.minute, time.second);
+}
+
+bool SendClock(const DriverCall& call, char separator)
+{
+    const RecorderReply reply = AskRecorder(call.index, MakeClockCommand(separator));
+    WriteTrace(FromCodePage(reply.FirstLine()), call.device.name);
+    AskRecorder(call.index, "UD0");
+    return reply.IsAccepted();
 }

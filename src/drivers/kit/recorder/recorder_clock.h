@@ -26,3 +26,5 @@ std::optional<TimeValue> ParseRecorderTime(QByteArrayView line);
 std::optional<bool> IsRecorderClockOff(int index, const QByteArray& query, double tolerance);
 /// "SD24/12/31", the separator and "23:59:59", two seconds ahead for the time that the recorder takes.
 QByteArray MakeClockCommand(char separator);
+/// Sends it. False unless the recorder accepts.
+bool SendClock(const DriverCall& call, char separator);

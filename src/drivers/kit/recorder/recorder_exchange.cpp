@@ -1,5 +1,6 @@
 #include "drivers/kit/recorder/recorder_exchange.h"
 
+#include "common/numbers/number_scanner.h"
 #include "drivers/kit/opened_device.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/last_device_error.h"
@@ -94,7 +95,7 @@ RecorderReply AskRecorder(int index, QByteArray command, TextSecrecy secrecy)
 
 RecorderReply AnswerLoginPrompts(int index, const RecorderLogin& login)
 {
-    RecorderReply reply = AskRecorder(index, ToCodePage(login.user));
+    RecorderReply reply = AskRecorder(index, ToCodePage(login.user), login.userSecrecy);
     if (reply.Begins("E1 405"))
         reply = AskRecorder(index, ToCodePage(login.userId));
     if (!reply.Begins("E1 401"))
@@ -116,6 +117,15 @@ DeviceStatus LogInToRecorder(const DriverCall& call, const RecorderLogin& login)
     if (reply.kind != Kind::None)
         SetLastDeviceError(FromCodePage(reply.FirstLine()));
     return DEV_STATUS_REFUSED;
+}
+
+std::optional<Flags<RecorderState>> ReadRecorderState(int index)
+{
+    AskRecorder(index, "IF255.255.255.255");
+    const std::optional<QByteArray> line = AskRecorder(index, "IS 0").Data();
+    unsigned state = 0;
+    return line && NumberScanner(*line).Read(state) ? std::optional(Flags<RecorderState>::FromRaw(state))
+                                                    : std::nullopt;
 }
 
 RecorderUserLevel UserLevelOf(const RecorderReply& reply)

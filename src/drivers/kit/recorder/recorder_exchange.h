@@ -3,6 +3,7 @@
 // The text protocol of the recorders. A command is a line. The answer is "E0" (accepted), "E1" or "E2" with an error
 // (refused), lines between "EA" and "EN", or a binary block (recorder_block.h).
 
+#include "common/flags.h"
 #include "drivers/kit/driver_call.h"
 #include "engine/devices/connection/device_io.h"
 
@@ -44,6 +45,7 @@ struct RecorderLogin {
     QString password;
     QString userId = {};
     double passwordTimeout = 5; ///< The least seconds for the answer to the password.
+    TextSecrecy userSecrecy = TextSecrecy::Plain;
 };
 
 /// Sends the user name, then the user id on "E1 405" and the password on "E1 401". Returns the last answer.
@@ -51,6 +53,15 @@ RecorderReply AnswerLoginPrompts(int index, const RecorderLogin& login);
 /// The answer to `DEV_CMD_LOGIN` of a recorder that greets with "E1 400" or "E1 402": `DEV_STATUS_REFUSED`, with its
 /// last line as the device error, unless it accepts. Off the network there is no login.
 DeviceStatus LogInToRecorder(const DriverCall& call, const RecorderLogin& login);
+
+enum class RecorderState : unsigned {
+    Recording = 0x2,
+    Computing = 0x4,
+    Finishing = 0x10,
+};
+
+/// Nothing when the recorder does not tell.
+std::optional<Flags<RecorderState>> ReadRecorderState(int index);
 
 enum class RecorderUserLevel {
     Unknown = 0,

@@ -1,0 +1,147 @@
+#include "drivers/kit/ui/memory_download.h"
+
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/format.h"
+#include "common/log/service_message.h"
+#include "common/system/program_folders.h"
+#include "common/texts.h"
+#include "drivers/kit/opened_device.h"
+#include "drivers/kit/texts.h"
+#include "engine/devices/texts.h"
+#include "engine/ftp/texts.h"
+#include "engine/project/import/fetched_files.h"
+#include "engine/settings/files/file_selection.h"
+#include "engine/settings/files/texts.h"
+#include "toolkit/dialogs/x_tree_select.h"
+#include "toolkit/style/icons.h"
+
+#include <QScopeGuard>
+
+namespace {
+
+constexpr double ListingTimeout = 60;
+constexpr qsizetype MostFilesNamed = 10;
+
+enum TreeImage {
+    InternalImage,
+    FileImage,
+    CardImage
+};
+
+struct Download {
+    std::vector<MemoryFile> files = {}; ///< None when cancelled.
+    QString folder = {};                ///< For the copies.
+    bool import = false;
+    QStringList received = {};
+    QStringList failed = {};
+};
+
+void AddFolder(std::vector<XTreeSelectInfo>& entries, const MemoryFolder& folder, TreeImage image)
+{
+    entries.push_back({.image = image, .text = folder.name});
+    for (const MemoryFolder& subfolder : folder.folders)
+        AddFolder(entries, subfolder, image);
+    entries.push_back({.text = XTreeSelectInfo::EndOfSubGroups});
+    for (const MemoryFile& file : folder.files)
+        entries.push_back({.image = FileImage, .text = file.label.isEmpty() ? file.name : file.label, .data = file});
+    entries.push_back({.text = XTreeSelectInfo::EndOfGroup});
+}
+
+Download Choose(const std::vector<MemoryFolder>& memories, const QString& caption)
+{
+    static QString lastFolder;
+    std::vector<XTreeSelectInfo> entries;
+    for (const MemoryFolder& memory : memories)
+        AddFolder(entries, memory, memory.isCard ? CardImage : InternalImage);
+    entries.push_back({.text = XTreeSelectInfo::EndOfSubGroups});
+    entries.push_back({.text = XTreeSelectInfo::EndOfGroup});
+
+    XTreeSelect dialog(caption);
+    dialog.entries = &entries;
+    dialog.images = {LoadIcon(Icon::Folder), LoadIcon(Icon::File), NamedIcon("media-flash-sd-mmc")};
+    dialog.multiSelectionKeys = {MultiSelectKey::Shift, MultiSelectKey::Control};
+    dialog.okText = text::ImportCaption;
+    dialog.secondButtonText = text::Copy;
+    const int result = dialog.DoModal();
+    if (result == IdCancel)
+        return {};
+
+    Download choice{.import = result == IdOk};
+    if (choice.import)
+        choice.folder = GetTempDirectory();
+    else if (const QString folder = SelectFolder({}, lastFolder.isEmpty() ? GetProgramFolders().imports : lastFolder);
+             folder.isEmpty())
+        return {};
+    else
+        choice.folder = lastFolder = folder;
+    for (const XTreeSelectInfo& entry : entries) {
+        if (entry.flags == XTreeSelectInfo::Chosen)
+            choice.files.push_back(std::any_cast<MemoryFile>(entry.data));
+    }
+    return choice;
+}
+
+/// Goes on behind a file that the instrument refuses.
+void Receive(const ReceiveMemoryFile& receive, Download& download)
+{
+    MessageWindow window({}, text::Downloading);
+    int number = 0;
+    FileTransfer result = FileTransfer::Complete;
+    for (const MemoryFile& file : download.files) {
+        window.SetText(Format("%s (%d/%d)", file.name, ++number, download.files.size()));
+        PumpOneMessage();
+        const QString path = PathForFetchedFile(file.name + file.extension, download.folder, download.received);
+        if (result != FileTransfer::Silent)
+            result = receive(file, path);
+        (result == FileTransfer::Complete ? download.received : download.failed) +=
+            result == FileTransfer::Complete ? path : file.name;
+    }
+}
+
+void ReportFailed(const QStringList& files)
+{
+    QStringList lines = files.first(std::min(files.size(), MostFilesNamed));
+    if (files.size() > MostFilesNamed)
+        lines += "...";
+    ServiceMessageText(Format("%s:\n%s", text::DeviceNotReady, lines.join('\n')));
+}
+
+/// All but the logs, unless there is nothing else.
+QStringList Importable(const QStringList& files)
+{
+    QStringList data = files;
+    data.removeIf([](const QString& path) { return path.endsWith(".DTG", Qt::CaseInsensitive); });
+    return data.isEmpty() ? files : data;
+}
+
+} // namespace
+
+bool DownloadMemoryFiles(const DriverCall& call, const ListMemory& list, const ReceiveMemoryFile& receive)
+{
+    Download download;
+    {
+        const OpenedDevice opened(call.index, ListingTimeout);
+        const auto memories = [&]() -> std::optional<std::vector<MemoryFolder>> {
+            if (!opened)
+                return std::nullopt;
+            MessageWindow window({}, text::ReadingDirectories);
+            return list(window);
+        }();
+        if (!memories) {
+            ServiceMessage(text::DeviceNotReady);
+            return false;
+        }
+        download = Choose(*memories, call.device.name);
+        Receive(receive, download);
+    }
+    const auto removeReceived = qScopeGuard([&download] {
+        for (const QString& path : download.import ? download.received : QStringList())
+            RemoveFile(path);
+    });
+    if (!download.failed.isEmpty())
+        ReportFailed(download.failed);
+    if (download.import && !download.received.isEmpty())
+        call.block.text = ImportFetchedFiles(Importable(download.received));
+    return download.failed.isEmpty();
+}
