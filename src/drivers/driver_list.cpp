@@ -36,10 +36,12 @@
 #include "drivers/tr7/tr7_driver.h"
 #include "drivers/umb/umb_driver.h"
 #include "drivers/universal/universal_driver.h"
+#include "drivers/ur_recorder/ur_driver.h"
 #include "drivers/w750/w750_driver.h"
 #include "drivers/watch32/watch32_driver.h"
 #include "drivers/wits/wits_driver.h"
 #include "drivers/wt/wt_driver.h"
+#include "drivers/xl100/xl_driver.h"
 
 #include <utility>
 
@@ -83,9 +85,11 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<TR7Driver>());
     RegisterDriver(std::make_shared<UMBDriver>());
     RegisterDriver(std::make_shared<UniversalDriver>());
+    RegisterDriver(std::make_shared<URDriver>());
     RegisterDriver(std::make_shared<W750Driver>());
     RegisterDriver(std::make_shared<Watch32Driver>());
     RegisterDriver(std::make_shared<WITSDriver>());
     RegisterDriver(std::make_shared<WTDriver>());
+    RegisterDriver(std::make_shared<XLDriver>());
     RegisterDriver(std::make_shared<YRecorderDriver>());
 }

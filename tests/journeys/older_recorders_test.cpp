@@ -1,9 +1,11 @@
 #include "drivers/darwin/ui/darwin_dialog.h"
 #include "drivers/kit/ui/standard_dialogs.h"
+#include "drivers/xl100/ui/xl_dialogs.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/project/saving/save_manager.h"
 #include "platform/io/fixed_ports.h"
 #include "support/darwin_unit.h"
+#include "support/dx_recorder.h"
 #include "support/standard_recorder.h"
 #include "support/ui/modbus_steps.h"
 
@@ -57,6 +59,53 @@ TEST_F(OlderRecordersJourney, ADetectedDarwinSystemIsRecordedInItsFastMode)
     ASSERT_GT(file.blocks.size(), 20u) << file.fault;
     EXPECT_EQ(file.blocks[5].values[9], (DecodedValue{0, 21.5}));
     EXPECT_FALSE(unit.TakeCommands({"_D0"}).isEmpty());
+}
+
+/// On the network, with its own times.
+class SmallRecordersJourney : public OlderRecordersJourney {
+protected:
+    void SetUpAndRecord(const char* model, int port)
+    {
+        recorder.model = model;
+        recorder.channels.front() = {.number = 1, .raw = 215};
+        recorder.channels[1] = {.number = 2, .unit = "^C", .raw = 0x7FFF};
+        TcpPeer peer;
+        const platform::MovedPort moved(port, peer.Port());
+        recorder.Serve(peer);
+        user.OnDialog(PickModel(model))
+            .OnDialog([](QWidget& dialog) {
+                Click(dialog, DeviceDialog::IdInterface);
+                Type(dialog, DialogXLDevice::IdChannels, "2");
+                Click(dialog, DeviceDialog::IdTest);
+                Click(dialog, IdOk);
+            })
+            .OnDialog([](QWidget& dialog) {
+                Type(dialog, InterfaceDialog::IdNetAddress, "127.0.0.1");
+                Type(dialog, InterfaceDialog::IdTimeout, "20");
+                Click(dialog, IdOk);
+            })
+            .OnMessage("Connection to device is OK!");
+        const DecodedFile file = Record(2);
+        ASSERT_GT(file.blocks.size(), 20u) << file.fault;
+        EXPECT_EQ(file.blocks[5].values[0], (DecodedValue{0, 21.5}));
+        EXPECT_EQ(file.blocks[5].values[1]->status, static_cast<int>(ValueStatus::Overflow));
+    }
+
+    DXRecorder recorder;
+};
+
+TEST_F(SmallRecordersJourney, AUR20000IsRecorded)
+{
+    recorder.channels.resize(2);
+    SetUpAndRecord("UR20000", 34260);
+}
+
+TEST_F(SmallRecordersJourney, AnXL100IsRecordedWithItsPulseDigitalAndMathChannels)
+{
+    recorder.channels = {{1}, {2}, {3}, {4}, {5}};
+    for (int number = 31; number <= 62; ++number)
+        recorder.channels.push_back({.number = number});
+    SetUpAndRecord("XL100", 34339);
 }
 
 TEST_F(OlderRecordersJourney, ATestedChartRecorderIsRecordedWithItsOwnValues)

@@ -32,10 +32,12 @@
 #include "drivers/tr7/ui/tr7_device_dialog.h"
 #include "drivers/umb/ui/umb_device_dialog.h"
 #include "drivers/universal/ui/ad_device_dialog.h"
+#include "drivers/ur_recorder/ui/ur_dialogs.h"
 #include "drivers/w750/ui/w750_device_dialog.h"
 #include "drivers/watch32/ui/watch32_device_dialog.h"
 #include "drivers/wits/ui/wits_device_dialog.h"
 #include "drivers/wt/ui/wt_setup_dialogs.h"
+#include "drivers/xl100/ui/xl_dialogs.h"
 #include "engine/devices/table/device_type_rules.h"
 
 namespace {
@@ -89,6 +91,7 @@ void RegisterAllDriverDialogs()
     RegisterPWXDialogs();
     RegisterSMSDialogs();
     RegisterUMBDialogs();
+    RegisterURDialogs();
     RegisterHP34970Dialogs();
     RegisterIRDemoDialog();
     RegisterKE2700Dialogs();
@@ -104,4 +107,5 @@ void RegisterAllDriverDialogs()
     RegisterW750Dialogs();
     RegisterWTDialogs();
     RegisterWatch32Dialogs();
+    RegisterXLDialogs();
 }

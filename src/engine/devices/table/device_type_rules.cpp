@@ -96,7 +96,7 @@ bool HasExternalSetupEditor(DeviceType type)
 
 bool TakesUserCommands(DeviceType type)
 {
-    return IsPaperlessRecorder(type) || IsInFamilies(type, {DA100, UR10000, MW100, GX20});
+    return IsPaperlessRecorder(type) || IsInFamilies(type, {DA100, UR10000, XL100, MW100, GX20});
 }
 
 const char* GetDevicePictureName(DeviceType type)

@@ -1,0 +1,80 @@
+#include "drivers/xl100/ui/xl_dialogs.h"
+
+#include "drivers/kit/management/device_editing.h"
+#include "drivers/kit/management/setup_transfer.h"
+#include "drivers/ui/driver_dialog_list.h"
+#include "support/ui/dialog_driver.h"
+#include "toolkit/dialogs/x_tree_select.h"
+
+#include "../xl_rig.h"
+
+#include <QTreeWidget>
+
+using testing::ElementsAre;
+
+namespace {
+
+class XLDialogs : public XLRig {
+protected:
+    XLDialogs()
+    {
+        RegisterAllDriverDialogs();
+        Connect();
+    }
+
+    DialogDriver windows;
+};
+
+TEST_F(XLDialogs, TakeOverTheChannelsOfAnXL100)
+{
+    windows
+        .OnDialog([this](QWidget& dialog) {
+            Click(dialog, DialogXLDevice::IdDetect);
+            EXPECT_EQ(TextOf(dialog, DialogXLDevice::IdChannels), "8");
+            Edit([](DXRecorder& each) { each.answers["ID?"] = "EA\r\n|OTHER\r\nEN\r\n"; });
+            Click(dialog, DialogXLDevice::IdDetect);
+            Type(dialog, DialogXLDevice::IdPassword, "");
+            Click(dialog, IdOk);
+        })
+        .OnMessage("different configuration")
+        .OnMessage("is not a XL100");
+    ASSERT_TRUE(EditDeviceSettings(index));
+    EXPECT_EQ(device().channels, 8);
+    EXPECT_EQ(Settings().userName + Settings().password, "admin0");
+}
+
+TEST_F(XLDialogs, SendCommands)
+{
+    windows
+        .OnDialog([](QWidget& dialog) {
+            Click(dialog, DialogXLCommands::IdClearDisplay);
+            Click(dialog, IdOk);
+        })
+        .OnMessage("Command sent");
+    ShowDeviceCommands(index);
+    EXPECT_THAT(recorder.TakeCommands({"TL"}), ElementsAre("TL3"));
+}
+
+TEST_F(XLDialogs, CopyFilesAndNameThoseThatFail)
+{
+    recorder.answers["ME DIR,/INTERNALMEMORY"] = "EA\r\na.DLO 9\r\nbad.DLO 9\r\nc.DLO 9\r\nEN\r\n";
+    recorder.answers["ME DIR,/CFCARD"] = recorder.answers["ME DIR,/SDCARD"] = "E1 214\r\n";
+    recorder.files = {{"ME GET,/INTERNALMEMORY/a.DLO", "first"},
+                      {"ME GET,/INTERNALMEMORY/c.DLO", QByteArray(250, 'c')}};
+    ScriptedPrompts prompts;
+    prompts.files = {{TestFolder()}};
+    windows.OnDialog([](QWidget& dialog) {
+        auto& tree = Control<QTreeWidget>(dialog, XTreeSelect::IdTree);
+        tree.expandAll();
+        for (QTreeWidgetItem* item : tree.findItems(".DLO", Qt::MatchContains | Qt::MatchRecursive))
+            QTest::mouseClick(tree.viewport(), Qt::LeftButton, Qt::ControlModifier, tree.visualItemRect(item).center());
+        Click(dialog, XTreeSelect::IdSecondButton);
+    });
+    SendDeviceCommand(DEV_CMD_DOWNLOAD, index);
+    EXPECT_EQ(ReadTestFile(TestPath("a.DLO")), "first");
+    EXPECT_EQ(ReadTestFile(TestPath("c.DLO")), QByteArray(250, 'c'));
+    EXPECT_FALSE(QFile::exists(TestPath("bad.DLO")));
+    EXPECT_TRUE(prompts.shown.join('\n').contains("bad.DLO")) << prompts.shown.join('\n').toStdString();
+}
+
+} // namespace
