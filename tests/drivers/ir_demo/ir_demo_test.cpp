@@ -9,6 +9,9 @@
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/thermal/image_file_names.h"
 #include "engine/project/thermal/project_images.h"
+#include "features/batch/batch_services.h"
+#include "features/batch/file/batch_project.h"
+#include "features/batch/file/electronic_record.h"
 #include "support/child_process.h"
 #include "support/recording_plant.h"
 #include "support/test_folder.h"
@@ -176,6 +179,8 @@ TEST_F(IRDemo, RecordsAnImageWithEachScanInTheFileOfItsData)
 {
     const auto recorder = engine.MakeProject(camera, "Images");
     UseNumberedFiles(*recorder);
+    QDir().mkpath(TestPath("copy"));
+    recorder->settings.secondCopy = {true, TestPath("copy")};
     Start(*recorder);
     Scan(*recorder, 3);
     recorder->run.jobs.Set(ProjectJob::ChangeAutoFile);
@@ -189,6 +194,8 @@ TEST_F(IRDemo, RecordsAnImageWithEachScanInTheFileOfItsData)
     for (const AFInfo& file : files) {
         const QStringList imageFiles = ListIRImageFiles(file.path);
         ASSERT_THAT(imageFiles, SizeIs(1)) << file.path.toStdString();
+        EXPECT_TRUE(ReadTestFile(imageFiles[0]) ==
+                    ReadTestFile(TestPath("copy/") + QFileInfo(imageFiles[0]).fileName()));
         const QByteArrayList decoded = Lines("thermal_reference.py", {"decode", imageFiles[0]});
         EXPECT_EQ(decoded[0], "IRDEMO - 1");
         ThermoViewSettings replay;
@@ -212,4 +219,30 @@ TEST_F(IRDemo, RecordsAnImageWithEachScanInTheFileOfItsData)
         images += replay.imageCount;
     }
     EXPECT_EQ(images, 8u);
+}
+
+TEST_F(IRDemo, ImagesAreShownFromInsideABatchFile)
+{
+    const std::shared_ptr<void> services = ConnectBatchServices();
+    const auto recorder = engine.MakeProject(camera, "Images");
+    recorder->settings.electronicRecords.database = TestPath("all.bdb");
+    recorder->settings.electronicRecords.destinationFolder = TestPath("batches");
+    Start(*recorder);
+    Scan(*recorder, 3);
+    engine.Stop(*recorder);
+    QString path;
+    ASSERT_TRUE(MakeEresFile(*recorder, {}, false, nullptr, &path));
+
+    const auto batch = OpenBatchFile(path);
+    ASSERT_TRUE(batch);
+    ThermoViewSettings images;
+    images.project = batch.get();
+    images.deviceName = "IRDEMO - 1";
+    images.sourcePath = FindImageFile(*batch, images.deviceName);
+    EXPECT_EQ(images.sourcePath, path);
+    ASSERT_EQ(LoadProjectImages(images), ImageIndexResult::Ok);
+    ASSERT_EQ(images.imageCount, 4);
+    ThermalFrame frame;
+    EXPECT_TRUE(images.ReadImage(3, frame));
+    EXPECT_EQ(frame.width, 64);
 }
