@@ -214,6 +214,7 @@ void DefineProgramMenus()
     DefineIn(TopMenu::Extras, {}, {
         {Cmd::PrintLayout, "&Print layout...", "document-print-preview"},
         {Cmd::RunScript, "Run script...", "dialog-scripts"},
+        {Cmd::PlcEditor, "PLC editor...", "code-context"},
         Separator,
         {Cmd::ServiceOperations, "ZELK service operations...", "system-run"},
         {Cmd::KrsSettings, "KRS settings...", "network-server"},
@@ -270,7 +271,6 @@ void DefineCommandsWithoutMenu()
         {Cmd::AdditionalHardware, "Additional hardware components", "preferences-other"},
         {Cmd::RemoteConnection, "Remote connection", "call-start"},
         {Cmd::PluginStart, "Start", "run-build"},
-        {Cmd::PlcEditor, "PLC editor", "code-context"},
         {Cmd::SupportArchive, "Support archive", "archive-insert"},
         {Cmd::SystemReport, "System report", "computer"},
         {Cmd::SystemInformation, "System information", "information"},

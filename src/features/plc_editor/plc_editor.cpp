@@ -458,7 +458,7 @@ void PLCEditor::PushHistory()
     history.snapshots.resize(static_cast<std::size_t>(history.index + 1));
     if (history.snapshots.size() == MaxSnapshots)
         history.snapshots.erase(history.snapshots.begin());
-    history.snapshots.push_back({m_selectedItem, Module().items, Module().connections});
+    history.snapshots.push_back(Snapshot());
     history.index = static_cast<int>(history.snapshots.size()) - 1;
 }
 
@@ -466,21 +466,28 @@ void PLCEditor::Undo()
 {
     if (!CanUndo())
         return;
-    --CurrentHistory().index;
-    ApplyHistory();
+    GoToSnapshot(CurrentHistory().index - 1);
 }
 
 void PLCEditor::Redo()
 {
     if (!CanRedo())
         return;
-    ++CurrentHistory().index;
-    ApplyHistory();
+    GoToSnapshot(CurrentHistory().index + 1);
 }
 
-void PLCEditor::ApplyHistory()
+PLCEditor::PLCHistoryInfo PLCEditor::Snapshot() const
 {
-    const PLCHistoryInfo& snapshot = CurrentHistory().snapshots[static_cast<std::size_t>(CurrentHistory().index)];
+    return {m_selectedItem, Module().items, Module().connections};
+}
+
+void PLCEditor::GoToSnapshot(int index)
+{
+    History& history = CurrentHistory();
+    // The way back leads to what was changed without a step of its own, too.
+    history.snapshots[static_cast<std::size_t>(history.index)] = Snapshot();
+    history.index = index;
+    const PLCHistoryInfo& snapshot = history.snapshots[static_cast<std::size_t>(index)];
     PLCModule& module = ChangedModule();
     module.items = snapshot.items;
     module.connections = snapshot.connections;

@@ -133,7 +133,8 @@ private:
     PLCModule& ChangedModule();
     History& CurrentHistory() { return m_histories[static_cast<std::size_t>(m_module)]; }
     const History& CurrentHistory() const { return m_histories[static_cast<std::size_t>(m_module)]; }
-    void ApplyHistory();
+    PLCHistoryInfo Snapshot() const;
+    void GoToSnapshot(int index);
     void FitItems(PLCModule& module) const;
     void ClearSelection();
     std::vector<int> SelectedItems() const;

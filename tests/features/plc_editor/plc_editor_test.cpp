@@ -140,6 +140,9 @@ TEST_F(PlcEditorModel, BlocksChangePlacesInTheOrderOfExecution)
     EXPECT_THAT(Steps(), ElementsAre(0, 3, 1, 2));
     editor.ChangeStep(0);
     EXPECT_THAT(Steps(), ElementsAre(1, 0, 2, 3));
+    editor.Undo();
+    editor.Redo();
+    EXPECT_THAT(Steps(), ElementsAre(1, 0, 2, 3)) << "although this is no step of the history";
 }
 
 TEST_F(PlcEditorModel, EachModuleIsUndoneByItself)

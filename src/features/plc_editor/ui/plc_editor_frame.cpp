@@ -79,6 +79,7 @@ MDIFrame* OpenPLCEditorFrame(const PLCEditorOpenRequest& request)
         frame->setWindowTitle(title);
         frame->SetView(std::move(view));
     }
+    frame->setWindowIcon(NamedIcon("code-context"));
     // The first window fills the area. The grid may add a pixel, which would bring up the area's scroll bars.
     std::optional<QRect> place;
     if (!TheMDIClient()->activeSubWindow())

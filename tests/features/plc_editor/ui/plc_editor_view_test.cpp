@@ -1,14 +1,20 @@
 #include "features/plc_editor/ui/plc_editor_view.h"
 
 #include "common/log/service_message.h"
+#include "drivers/w750/w750_driver.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/network_links.h"
 #include "features/plc_editor/ui/plc_canvas.h"
+#include "features/plc_editor/ui/plc_editor_frame.h"
 #include "features/plc_editor/ui/plc_settings_dialog.h"
-#include "support/made_up_driver.h"
+#include "platform/io/fixed_ports.h"
 #include "support/scripted_prompts.h"
-#include "support/test_devices.h"
+#include "support/test_engine.h"
 #include "support/test_folder.h"
 #include "support/ui/dialog_driver.h"
+#include "support/w750_unit.h"
 #include "toolkit/bars/drag_tab_ctrl.h"
+#include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
 
 #include <QMouseEvent>
@@ -96,13 +102,33 @@ protected:
     const PLCEditor& editor = view.Editor();
 };
 
-struct MadeUpController {
-    TestDevices devices;
-    MadeUpDriver& driver = MadeUpDriver::Register();
-    int index = devices.Add(MadeUpDriver::Type);
+/// A plain controller with the QORN program. It takes every configuration.
+struct Controller {
+    Controller()
+    {
+        DeviceInterfaceData& device = GetDevice(index);
+        device.interfaceType = InterfaceType::ETHERNET;
+        device.netAddress = "127.0.0.1";
+        device.secAddress = 1;
+        device.timeout = 1e5; // The clock leaps while a reply is awaited.
+        InitNetworkDevice(index);
+        W750Driver::SettingsOf(device).controllerCode = 881;
+        unit.StartQorn(W750Unit::PlainCommands, [this](const QByteArray& command) {
+            if (command[0] == 4)
+                return QByteArray::fromHex("00514f524e2c01010000");
+            configurations += command;
+            return QByteArray(2, '\0');
+        });
+    }
+
+    TestEngine engine;
+    W750Unit unit;
+    const platform::MovedPort moved{502, unit.server->Port()};
+    const int index = engine.devices.Add(DeviceType::W750);
+    QByteArrayList configurations;
 };
 
-class PlcEditorOfADevice : public MadeUpController, public PlcEditorWindow {
+class PlcEditorOfADevice : public Controller, public PlcEditorWindow {
 protected:
     PlcEditorOfADevice() : PlcEditorWindow({.deviceIndex = index}) {}
 };
@@ -204,20 +230,37 @@ TEST_F(PlcEditorWindow, DoubleClicksEditAndWrongTextsAreRefused)
 
 TEST_F(PlcEditorOfADevice, UploadsOnlyWhatWasSaved)
 {
-    QStringList sent;
-    driver.on[DEV_CMD_QORN_TRANSFER] = [&](const DriverCall& call) {
-        sent += call.block.fileName;
-        return DEV_STATUS_CONTINUE;
-    };
     DrawModule();
-    user.answers = {REQ_CONFIRMED, REQ_CONFIRMED, REQ_CONFIRMED};
+    user.answers = {REQ_NO, REQ_CONFIRMED, REQ_CONFIRMED, REQ_CONFIRMED};
+    Run(AddModule);
+    DrawModule();
     user.files = {{TestPath("no folder/a.qorn")}, {TestPath("a.qorn")}};
     Run(Upload);
-    EXPECT_TRUE(sent.isEmpty());
-    EXPECT_TRUE(editor.modified);
+    EXPECT_TRUE(configurations.isEmpty());
+    EXPECT_TRUE(IsPlcProgramUnsaved());
     Run(Upload);
-    EXPECT_THAT(sent, ElementsAre(TestPath("a.qorn")));
-    EXPECT_FALSE(editor.modified);
+    EXPECT_FALSE(IsPlcProgramUnsaved());
+    ASSERT_EQ(configurations.size(), 1);
+    // An AND of AI1 and 5 to DO2, for each module.
+    EXPECT_EQ(configurations[0].mid(10, 34).toHex(), "0020"
+                                                     "03000d0000"
+                                                     "0001"
+                                                     "030000a040"
+                                                     "010502"
+                                                     "03000d0100"
+                                                     "0001"
+                                                     "030000a040"
+                                                     "010502"
+                                                     "0000");
+
+    CMDIClient area;
+    const std::shared_ptr<void> feature = RegisterPlcEditor();
+    DeviceCommandBlock archived(DEV_CMD_OPEN_BACKUP_FILE, NoDevice);
+    archived.deviceType = DeviceType::W750;
+    archived.fileName = TestPath("a.qorn");
+    ProcessDeviceCommand(nullptr, archived);
+    ASSERT_EQ(area.subWindowList().size(), 1);
+    EXPECT_EQ(area.subWindowList()[0]->windowTitle(), "PLC Editor  " + TestPath("a.qorn"));
 
     WriteTestFile(TestPath("foreign.qorn"), "#ZELK-QORN\n");
     user.files = {{TestPath("foreign.qorn")}};
