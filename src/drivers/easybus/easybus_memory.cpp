@@ -112,18 +112,50 @@ Result ReadRecords(const EasybusLink& link, const StoredRecords& stored, TimeRan
     return Result::Done;
 }
 
+/// Holds the module during a download, but lets the polls that wait for it or for others on its line go first.
+class SharedLine {
+public:
+    explicit SharedLine(int index) : m_index(index), m_opened(std::in_place, index) {}
+
+    bool IsOpen() const { return static_cast<bool>(*m_opened); }
+    /// Between two blocks. False when the module cannot be opened again.
+    bool GiveWay()
+    {
+        if (IsWanted()) {
+            m_opened.reset();
+            SleepMilliseconds(GiveWayMilliseconds);
+            m_opened.emplace(m_index);
+        }
+        return IsOpen();
+    }
+
+private:
+    bool IsWanted() const
+    {
+        const DeviceInterfaceData& device = GetDevice(m_index);
+        const auto isWaiting = [&device](const DeviceInterfaceData& other) {
+            return &other != &device && other.pollStart && other.interfaceType == device.interfaceType &&
+                   other.address == device.address && other.netAddress == device.netAddress;
+        };
+        return device.wanted || std::ranges::any_of(ConfiguredDevices(), isWaiting);
+    }
+
+    int m_index;
+    std::optional<OpenedDevice> m_opened;
+};
+
 Result ReadForUser(int index, TimeRange range, bool quiet, EasybusMemory& memory)
 {
+    if (!CheckDeviceCommunication(index, quiet ? TestReport::Never : TestReport::OnFailure))
+        return Result::Cancelled; // and the user knows why
+    SharedLine line(index);
     std::optional<BusyWindow> window;
     const auto progress = [&](double done, double total) {
         if (!quiet && !window)
             window.emplace(text::GapSourceDownload, total);
-        return !window || window->Update(done);
+        return (!window || window->Update(done)) && line.GiveWay();
     };
-    if (!CheckDeviceCommunication(index, quiet ? TestReport::Never : TestReport::OnFailure))
-        return Result::Cancelled; // and the user knows why
-    const OpenedDevice opened(index);
-    const Result result = opened ? ReadEasybusMemory(index, range, progress, memory) : Result::Failed;
+    const Result result = line.IsOpen() ? ReadEasybusMemory(index, range, progress, memory) : Result::Failed;
     if (result == Result::Failed && !quiet)
         ServiceMessage(text::OperationFailed);
     return result;
@@ -150,17 +182,12 @@ EasybusMemoryResult ReadEasybusMemory(int index, TimeRange range, const EasybusP
 GapOutcome FetchEasybusGap(const GapFetch& fetch)
 {
     const int index = fetch.gap.deviceIndex;
-    std::optional<OpenedDevice> opened(std::in_place, index);
-    if (!*opened)
+    SharedLine line(index);
+    if (!line.IsOpen())
         return GapOutcome::Postponed;
     const auto progress = [&](double done, double total) {
         fetch.ShowProgress(done, total);
-        if (GetDevice(index).wanted) {
-            opened.reset();
-            SleepMilliseconds(GiveWayMilliseconds);
-            opened.emplace(index);
-        }
-        return *opened && !fetch.IsCancelled();
+        return line.GiveWay() && !fetch.IsCancelled();
     };
     EasybusMemory memory;
     if (ReadEasybusMemory(index, {fetch.gap.start, fetch.gap.end}, progress, memory) != Result::Done)

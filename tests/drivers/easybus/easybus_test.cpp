@@ -182,6 +182,39 @@ TEST_F(Easybus, TheMemoryBecomesAProject)
     EXPECT_TRUE(ReadTestFile(TestPath("Log.dat")) == before);
 }
 
+TEST_F(Easybus, ALongDownloadLetsOthersOnTheLineBeMeasured)
+{
+    EasybusModule other;
+    other.address = 7;
+    line.Serve([&](const QByteArray& bytes) { return module.Take(bytes) + other.Take(bytes); }, "");
+    Detect();
+    Edit([](EasybusModule& each) {
+        each.interval = 1;
+        each.newest = Now;
+        each.records.assign(50000, 2048);
+    });
+    const int second = WireToCom(engine.devices.Add(DeviceType::Easybus, 2), ComNumber, InterfaceType::RS422A);
+    GetDevice(second).secAddress = 7;
+    GetDevice(second).channels = 1;
+    for (const int each : {index, second})
+        ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, each), DEV_STATUS_CONTINUE);
+
+    GapDownloader& gaps = *GapDownloader::Of(device.type);
+    gaps.Queue(index, {GetLocalTimeSeconds() - 50000, 0}, 0);
+    gaps.Stop();
+    std::jthread download([&gaps] { gaps.RunPass(); });
+    ASSERT_TRUE(Eventually([this] { return device.downloadProgress > 0; }));
+    GetDevice(second).pollStart = true;
+    EXPECT_EQ(PollDevice(second), DEV_STATUS_DONE);
+    GetDevice(second).pollStart = false;
+    EXPECT_TRUE(device.gapActive);
+    gaps.DropGaps(index);
+    download.join();
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, second);
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+    line.StopServing();
+}
+
 TEST_F(Easybus, TheGapOfAnInterruptionIsFilledInTheDataFile)
 {
     Detect();

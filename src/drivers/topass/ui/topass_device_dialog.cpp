@@ -16,13 +16,7 @@ constexpr QSize TreeSize(300, 240);
 DialogToPassDevice::DialogToPassDevice(int deviceIndex)
     : DeviceDialog(GetDeviceTypeName(DeviceType::TOPASS), deviceIndex), m_settings(ToPassDriver::SettingsOf(device))
 {
-    Form common = Body().Group("Common settings:");
-    Form switches = common.Row();
-    AddActiveCheck(switches, IdActive);
-    AddSuspendCheck(switches);
-    AddSpecifierCombo(common, IdSpecifier);
-    AddInterfaceButton(common.Row("Interface:"), {});
-    AddCommentEdit(common, IdComment);
+    AddCommonFields(Body().Group("Common settings:"), IdActive, IdSpecifier, IdComment, {});
     m_tree = Body().Group("ToPass-Devices:").Add(IdTree, new XTreeCtrl);
     m_tree->setHeaderHidden(true);
     m_tree->setMinimumSize(TreeSize);
