@@ -155,7 +155,11 @@ Result ReadForUser(int index, TimeRange range, bool quiet, EasybusMemory& memory
             window.emplace(text::GapSourceDownload, total);
         return (!window || window->Update(done)) && line.GiveWay();
     };
-    const Result result = line.IsOpen() ? ReadEasybusMemory(index, range, progress, memory) : Result::Failed;
+    Result result = Result::Failed;
+    if (line.IsOpen())
+        result = ReadEasybusMemory(index, range, progress, memory);
+    if (!line.IsOpen())
+        result = Result::Failed; // also when it was lost on the way
     if (result == Result::Failed && !quiet)
         ServiceMessage(text::OperationFailed);
     return result;

@@ -55,8 +55,8 @@ void RMSPoll::ScanDone(const DriverCall& call)
     GapDownloader* const gaps = GapDownloader::Of(call.device.type);
     if (!hasGap || !gaps || !IsGapFillingAfterReconnectOn())
         return;
-    // The logger stores what the gap ends with only at its next samples. Its last one before the gap stands for the time
-    // until the next.
+    // The logger stores what the gap ends with only at its next samples. Its last one before the gap stands for the
+    // time until the next.
     const double delay = 2.0 * m_sampleInterval;
     const double lastData = LastDeliveryTime() > 0 ? LastDeliveryTime() : m_start;
     gaps->Queue(call.index, {lastData - m_sampleInterval, GetLocalTimeSeconds() + delay}, delay);
