@@ -51,7 +51,7 @@ PLCEditor::PLCEditor(int editorFlag)
     m_program.editorFlag = editorFlag;
 }
 
-const std::vector<PLCLineInfo>& PLCEditor::Routes() const
+const std::vector<PLCELineInfo>& PLCEditor::Routes() const
 {
     if (!m_isRouted)
         m_routes = RouteConnections(Module(), m_textHeight);
@@ -178,7 +178,7 @@ Rect PLCEditor::SelectionRect() const
     return around.IsEmpty() ? around : SnapToGrid(around, m_program);
 }
 
-Rect PLCEditor::BoundingRect() const
+Rect PLCEditor::GetItemsBoundingRect() const
 {
     Rect around;
     for (const PLCItem& item : Module().items)
@@ -225,13 +225,13 @@ void PLCEditor::ClearConnectionSelection()
         wire.selected = false;
 }
 
-void PLCEditor::SelectConnectionAt(Point point)
+void PLCEditor::HitTestConnection(Point point)
 {
     const auto isNear = [point](const Rect& segment) {
         return NormalizedRect(segment).Inflated(WireReach, WireReach).Contains(point);
     };
     const auto route = std::ranges::find_if(
-        Routes(), [&](const PLCLineInfo& line) { return std::ranges::any_of(line.segments, isNear); });
+        Routes(), [&](const PLCELineInfo& line) { return std::ranges::any_of(line.segments, isNear); });
     if (route != Routes().end())
         m_program.modules[static_cast<std::size_t>(m_module)]
             .connections[static_cast<std::size_t>(route->connection)]
@@ -259,7 +259,7 @@ std::optional<PLCPin> PLCEditor::HitTestPin(Point point) const
     return std::nullopt;
 }
 
-bool PLCEditor::HitsItems(const Rect& rect, bool besidesSelected) const
+bool PLCEditor::RectHitsItems(const Rect& rect, bool besidesSelected) const
 {
     for (int index = 0; index < std::ssize(Module().items); ++index) {
         const PLCItem& item = Item(index);
@@ -276,7 +276,7 @@ bool PLCEditor::PlaceItem(PLCItem item, Point point)
         item.rect = {0, 0, 1, m_textHeight};
     const Rect corner = SnapToGrid({point.x, point.y, point.x, point.y}, m_program);
     item.rect = ComputeItemRect(item, corner.left, corner.top);
-    if (item.kind != PLC_ITEM_COMMENT && HitsItems(NeededRoom(item.rect), false))
+    if (item.kind != PLC_ITEM_COMMENT && RectHitsItems(NeededRoom(item.rect), false))
         return false;
     item.step = m_program.NextStepNumber(item.kind, m_module);
     ClearSelection();
@@ -318,7 +318,7 @@ bool PLCEditor::DragSelection(int dx, int dy)
         return false;
     for (const int index : moved) {
         const Rect target = Item(index).rect.Translated(right, down);
-        if (HitsItems(m_selectedItem >= 0 ? NeededRoom(target) : GetObstacleRect(target), true))
+        if (RectHitsItems(m_selectedItem >= 0 ? NeededRoom(target) : GetObstacleRect(target), true))
             return false;
     }
     for (const int index : moved) {
@@ -329,7 +329,7 @@ bool PLCEditor::DragSelection(int dx, int dy)
     return true;
 }
 
-void PLCEditor::MoveSelection(int stepsRight, int stepsDown)
+void PLCEditor::MoveSelectionByKey(int stepsRight, int stepsDown)
 {
     for (const int index : SelectedItems()) {
         Rect& rect = ChangedModule().items[static_cast<std::size_t>(index)].rect;
@@ -369,7 +369,7 @@ void PLCEditor::DuplicateSelection()
         return;
     const bool isSingle = m_selectedItem >= 0;
     const int top = Item(std::ranges::min(selected, {}, [this](int index) { return Item(index).rect.top; })).rect.top;
-    const int down = BoundingRect().bottom - top + CopyGap;
+    const int down = GetItemsBoundingRect().bottom - top + CopyGap;
     PLCModule& module = ChangedModule();
     std::map<int, int> copies;
     for (const int index : selected) {
@@ -404,7 +404,7 @@ void PLCEditor::PasteFromClipboard()
     const PLCClipboard& clipboard = ThePLCClipboard();
     if (clipboard.items.empty())
         return;
-    const int down = clipboard.module == m_module ? BoundingRect().Height() + CopyGap : 0;
+    const int down = clipboard.module == m_module ? GetItemsBoundingRect().Height() + CopyGap : 0;
     ClearSelection();
     PLCModule& module = ChangedModule();
     const int first = static_cast<int>(module.items.size());
@@ -466,14 +466,14 @@ void PLCEditor::Undo()
 {
     if (!CanUndo())
         return;
-    GoToSnapshot(CurrentHistory().index - 1);
+    ApplyHistory(CurrentHistory().index - 1);
 }
 
 void PLCEditor::Redo()
 {
     if (!CanRedo())
         return;
-    GoToSnapshot(CurrentHistory().index + 1);
+    ApplyHistory(CurrentHistory().index + 1);
 }
 
 PLCEditor::PLCHistoryInfo PLCEditor::Snapshot() const
@@ -481,7 +481,7 @@ PLCEditor::PLCHistoryInfo PLCEditor::Snapshot() const
     return {m_selectedItem, Module().items, Module().connections};
 }
 
-void PLCEditor::GoToSnapshot(int index)
+void PLCEditor::ApplyHistory(int index)
 {
     History& history = CurrentHistory();
     // The way back leads to what was changed without a step of its own, too.

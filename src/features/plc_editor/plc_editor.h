@@ -48,7 +48,7 @@ public:
     int CurrentModule() const { return m_module; }
     const PLCItem& Item(int index) const { return Module().items[static_cast<std::size_t>(index)]; }
     /// Found anew only after a change.
-    const std::vector<PLCLineInfo>& Routes() const;
+    const std::vector<PLCELineInfo>& Routes() const;
 
     void TakeNew();
     void TakeLoaded(PLCProgram program);
@@ -77,7 +77,8 @@ public:
     /// Those that lie wholly in the band.
     void Mark(const Rect& band);
     void ClearConnectionSelection();
-    void SelectConnectionAt(Point point);
+    /// Selects the first wire that passes there.
+    void HitTestConnection(Point point);
 
     /// The topmost; -1 for none.
     int ItemAt(Point point) const;
@@ -91,7 +92,7 @@ public:
     /// False when nothing moves, as where the selection would come too close to others.
     bool DragSelection(int dx, int dy);
     /// By grid steps, wherever that leads.
-    void MoveSelection(int stepsRight, int stepsDown);
+    void MoveSelectionByKey(int stepsRight, int stepsDown);
     void DeleteSelection();
     void DuplicateSelection();
     void CopyToClipboard() const;
@@ -114,7 +115,7 @@ public:
     void SetTextMetrics(std::function<int(const QString&)> textWidth, int textHeight);
 
     bool modified = false;
-    PLCEditMode mode = EDIT_MODE_SELECT;
+    PLCEditMode editMode = EDIT_MODE_SELECT;
     PLCItem templateItem; ///< what the next click places
     QString searchText;   ///< in upper case; items that contain it are highlighted
 
@@ -134,12 +135,12 @@ private:
     History& CurrentHistory() { return m_histories[static_cast<std::size_t>(m_module)]; }
     const History& CurrentHistory() const { return m_histories[static_cast<std::size_t>(m_module)]; }
     PLCHistoryInfo Snapshot() const;
-    void GoToSnapshot(int index);
+    void ApplyHistory(int index);
     void FitItems(PLCModule& module) const;
     void ClearSelection();
     std::vector<int> SelectedItems() const;
-    Rect BoundingRect() const;
-    bool HitsItems(const Rect& rect, bool besidesSelected) const;
+    Rect GetItemsBoundingRect() const;
+    bool RectHitsItems(const Rect& rect, bool besidesSelected) const;
 
     PLCProgram m_program;
     std::vector<History> m_histories; ///< by module
@@ -147,6 +148,6 @@ private:
     int m_selectedItem = -1;
     std::function<int(const QString&)> m_textWidth;
     int m_textHeight = 12;
-    mutable std::vector<PLCLineInfo> m_routes;
+    mutable std::vector<PLCELineInfo> m_routes;
     mutable bool m_isRouted = false;
 };

@@ -49,7 +49,7 @@ public:
         }
     }
 
-    bool IsBlocked(int lane, int from, int to, Shorten shorten, Point start)
+    bool SegmentBlocked(int lane, int from, int to, Shorten shorten, Point start)
     {
         const Span line = from == to ? Span{from - 1, to + 1} : OrderedSpan(from, to);
         const Lane& obstacles = At(lane);
@@ -106,7 +106,7 @@ public:
     {
     }
 
-    std::vector<Rect> Route(Point from, Point to)
+    std::vector<Rect> RouteConnection(Point from, Point to)
     {
         m_start = from;
         m_end = to;
@@ -139,10 +139,13 @@ private:
 
     bool IsRowBlocked(int y, int from, int to, Shorten shorten)
     {
-        return m_rows.IsBlocked(y, from, to, shorten, m_start);
+        return m_rows.SegmentBlocked(y, from, to, shorten, m_start);
     }
 
-    bool IsColumnBlocked(int x, int from, int to) { return m_columns.IsBlocked(x, from, to, Shorten::None, m_start); }
+    bool IsColumnBlocked(int x, int from, int to)
+    {
+        return m_columns.SegmentBlocked(x, from, to, Shorten::None, m_start);
+    }
 
     /// Of the last piece, from that column to the input. Every detour asks for the same ones.
     bool IsLastPieceBlocked(int column)
@@ -222,16 +225,16 @@ private:
 
 } // namespace
 
-std::vector<PLCLineInfo> RouteConnections(const PLCModule& module, int rowHeight)
+std::vector<PLCELineInfo> RouteConnections(const PLCModule& module, int rowHeight)
 {
     Router router(module, rowHeight);
-    std::vector<PLCLineInfo> routes;
+    std::vector<PLCELineInfo> routes;
     for (int index = 0; index < std::ssize(module.connections); ++index) {
         const PLCItemConnection& wire = module.connections[index];
         const auto start = PinPoint(module.items[wire.sourceItem], wire.outputSide, wire.outputPin);
         const auto end = PinPoint(module.items[wire.targetItem], wire.inputSide, wire.inputPin);
         if (start && end)
-            routes.push_back({index, *start, *end, router.Route(*start, *end)});
+            routes.push_back({index, *start, *end, router.RouteConnection(*start, *end)});
     }
     return routes;
 }

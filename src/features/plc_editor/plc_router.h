@@ -5,7 +5,7 @@
 #include <vector>
 
 /// The way of one wire.
-struct PLCLineInfo {
+struct PLCELineInfo {
     int connection = 0; ///< its index in the module
     Point start;        ///< at the output
     Point end;          ///< at the input
@@ -16,4 +16,4 @@ struct PLCLineInfo {
 /// Finds every wire a way around the items that runs along no other wire, except one from the same output. The first
 /// come first; a wire for which no way is left goes straight. Detours move up and down by `rowHeight`. A wire to a pin
 /// that its item lacks is left out.
-std::vector<PLCLineInfo> RouteConnections(const PLCModule& module, int rowHeight);
+std::vector<PLCELineInfo> RouteConnections(const PLCModule& module, int rowHeight);

@@ -87,7 +87,7 @@ TEST_F(PlcEditorModel, ItemsSnapToTheGridAndKeepTheirDistance)
     editor.Mark({95, 100, 211, 161});
     EXPECT_FALSE(editor.HasSelectedItems()) << "the band has to go round the pins";
     editor.SelectAll();
-    editor.MoveSelection(1, 0);
+    editor.MoveSelectionByKey(1, 0);
     EXPECT_EQ(editor.Item(0).rect.left, 110);
     EXPECT_EQ(editor.Item(2).rect.left, 280);
 }
@@ -180,15 +180,15 @@ TEST_F(PlcEditorModel, EachModuleIsUndoneByItself)
 TEST_F(PlcEditorModel, RoutesFollowEveryChange)
 {
     DrawChain();
-    const std::vector<PLCLineInfo>* routes = &editor.Routes();
+    const std::vector<PLCELineInfo>* routes = &editor.Routes();
     const Point before = routes->at(0).end;
     editor.Select(1);
     EXPECT_TRUE(editor.DragSelection(300, 0));
     EXPECT_EQ(editor.Routes().at(0).end.x, before.x + 300);
     const Rect piece = editor.Routes().at(0).segments.at(0);
-    editor.SelectConnectionAt({piece.left + 5, piece.top + 4});
+    editor.HitTestConnection({piece.left + 5, piece.top + 4});
     EXPECT_FALSE(editor.HasSelectedConnection()) << "too far away";
-    editor.SelectConnectionAt({piece.left + 5, piece.top + 3});
+    editor.HitTestConnection({piece.left + 5, piece.top + 3});
     editor.DeleteSelection();
     EXPECT_EQ(Wires(), "1>2");
     EXPECT_EQ(editor.Routes().size(), 1U);

@@ -50,7 +50,7 @@ TEST(PlcRouter, GoesStraightOverOneColumnOrRoundAbout)
 
     PLCModule wrongPin = MakeModule(290, 110);
     wrongPin.connections.insert(wrongPin.connections.begin(), {.sourceItem = 1, .targetItem = 1, .outputPin = 3});
-    const std::vector<PLCLineInfo> routes = RouteConnections(wrongPin, RowHeight);
+    const std::vector<PLCELineInfo> routes = RouteConnections(wrongPin, RowHeight);
     ASSERT_EQ(routes.size(), 1U);
     EXPECT_EQ(routes[0].connection, 1);
 }
@@ -63,10 +63,10 @@ TEST(PlcRouter, WiresRunAlongNoItemAndNoOtherWire)
     for (int index = 0; index < 32; ++index)
         module.connections.push_back({.sourceItem = index, .targetItem = (index * 7 + 9) % 40, .inputPin = index % 2});
 
-    const std::vector<PLCLineInfo> routes = RouteConnections(module, RowHeight);
+    const std::vector<PLCELineInfo> routes = RouteConnections(module, RowHeight);
     ASSERT_EQ(routes.size(), 32U);
     int found = 0;
-    for (const PLCLineInfo& line : routes) {
+    for (const PLCELineInfo& line : routes) {
         if (line.segments.size() == 1 && line.start.y != line.end.y)
             continue;
         ++found;
@@ -78,7 +78,7 @@ TEST(PlcRouter, WiresRunAlongNoItemAndNoOtherWire)
             EXPECT_TRUE(isRow || piece.left == piece.right);
             for (const PLCItem& item : module.items)
                 EXPECT_FALSE(Intersect({drawn.left, drawn.top, drawn.right + 1, drawn.bottom + 1}, item.rect));
-            for (const PLCLineInfo& other : routes) {
+            for (const PLCELineInfo& other : routes) {
                 for (const Rect& there : other.segments) {
                     const bool isSameWay = isRow ? there.top == there.bottom : there.left == there.right;
                     EXPECT_FALSE(

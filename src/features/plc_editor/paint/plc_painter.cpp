@@ -110,7 +110,7 @@ void DrawPLCModule(QPainter& painter, const PLCEditor& editor, const Rect& visib
         else
             DrawBlock(painter, item, outline);
     }
-    for (const PLCLineInfo& line : editor.Routes()) {
+    for (const PLCELineInfo& line : editor.Routes()) {
         const bool isSelected = editor.Module().connections[static_cast<std::size_t>(line.connection)].selected;
         painter.setPen(QPen(Qt::black, isSelected ? SelectedWidth : 1));
         for (const Rect& piece : line.segments)

@@ -113,7 +113,7 @@ void PLCCanvas::EndDrag(const Drag& drag)
             m_editor.Select(-1);
     } else if (drag.kind == Drag::Kind::Band) {
         if (drag.IsClick())
-            m_editor.SelectConnectionAt(ToPoint(drag.now));
+            m_editor.HitTestConnection(ToPoint(drag.now));
         else
             m_editor.Mark(drag.Band());
     } else if (const std::optional<PLCPin> end = m_editor.HitTestPin(ToPoint(drag.now))) {
@@ -125,12 +125,12 @@ void PLCCanvas::EndDrag(const Drag& drag)
 void PLCCanvas::Place(QPoint point)
 {
     const QPointer<PLCCanvas> alive = this;
-    if (m_editor.mode != EDIT_MODE_COMMENT) {
+    if (m_editor.editMode != EDIT_MODE_COMMENT) {
         if (m_editor.PlaceItem(m_editor.templateItem, ToPoint(point)))
-            m_editor.mode = EDIT_MODE_SELECT;
+            m_editor.editMode = EDIT_MODE_SELECT;
         return m_changed();
     }
-    m_editor.mode = EDIT_MODE_SELECT;
+    m_editor.editMode = EDIT_MODE_SELECT;
     const QString comment =
         ShowInputWindow({.caption = text::Comment, .maxLength = LongestComment}).value_or(QString());
     if (!alive)
@@ -149,7 +149,7 @@ void PLCCanvas::mousePressEvent(QMouseEvent* event)
     if (event->button() != Qt::LeftButton)
         return;
     m_editor.ClearConnectionSelection();
-    if (m_editor.mode != EDIT_MODE_SELECT)
+    if (m_editor.editMode != EDIT_MODE_SELECT)
         return Place(event->pos());
     m_drag = BeginDrag(event->pos());
 }
@@ -177,7 +177,7 @@ void PLCCanvas::mouseReleaseEvent(QMouseEvent* event)
 void PLCCanvas::mouseDoubleClickEvent(QMouseEvent* event)
 {
     const int item = m_editor.SelectedItem();
-    if (m_editor.mode == EDIT_MODE_SELECT && item >= 0 && m_editor.Item(item).rect.Contains(ToPoint(event->pos())))
+    if (m_editor.editMode == EDIT_MODE_SELECT && item >= 0 && m_editor.Item(item).rect.Contains(ToPoint(event->pos())))
         EditSelectedItem();
     else
         mousePressEvent(event);
@@ -213,7 +213,7 @@ void PLCCanvas::EditSelectedItem()
 
 void PLCCanvas::UpdateCursor(QPoint point)
 {
-    if (m_editor.mode != EDIT_MODE_SELECT)
+    if (m_editor.editMode != EDIT_MODE_SELECT)
         setCursor(Qt::CrossCursor);
     else if (IsOnSelection(point))
         setCursor(Qt::SizeAllCursor);
@@ -234,8 +234,8 @@ void PLCCanvas::keyPressEvent(QKeyEvent* event)
 bool PLCCanvas::HandleKey(int key, bool control, bool shift)
 {
     if (key >= Qt::Key_Left && key <= Qt::Key_Down) {
-        m_editor.MoveSelection((key == Qt::Key_Right) - (key == Qt::Key_Left),
-                               (key == Qt::Key_Down) - (key == Qt::Key_Up));
+        m_editor.MoveSelectionByKey((key == Qt::Key_Right) - (key == Qt::Key_Left),
+                                    (key == Qt::Key_Down) - (key == Qt::Key_Up));
     } else if (key == Qt::Key_Insert && (control || shift)) {
         if (control)
             m_editor.CopyToClipboard();

@@ -100,7 +100,7 @@ void PLCEditorView::Handle(CommandId id, std::function<void()> handler, CommandR
 
 void PLCEditorView::HandleFileCommands()
 {
-    const auto canSave = [this] { return m_editor.mode == EDIT_MODE_SELECT && !m_editor.Module().items.empty(); };
+    const auto canSave = [this] { return m_editor.editMode == EDIT_MODE_SELECT && !m_editor.Module().items.empty(); };
     Handle(New, [this] {
         if (MayDiscard())
             m_editor.TakeNew();
@@ -131,19 +131,19 @@ void PLCEditorView::HandleFileCommands()
 void PLCEditorView::HandleInsertCommands()
 {
     const auto mode = [this](CommandId id, PLCEditMode itsMode, std::function<void()> handler) {
-        Handle(id, std::move(handler), [this, itsMode] { return CommandState(true, m_editor.mode == itsMode); });
+        Handle(id, std::move(handler), [this, itsMode] { return CommandState(true, m_editor.editMode == itsMode); });
     };
-    mode(SelectMode, EDIT_MODE_SELECT, [this] { m_editor.mode = EDIT_MODE_SELECT; });
+    mode(SelectMode, EDIT_MODE_SELECT, [this] { m_editor.editMode = EDIT_MODE_SELECT; });
     mode(AddFunction, EDIT_MODE_FUNCTION, [this] { OnAddFunction(); });
     mode(AddSource, EDIT_MODE_SOURCE, [this] { OnAddOperand(PLC_ITEM_SOURCE); });
     mode(AddDestination, EDIT_MODE_DESTINATION, [this] { OnAddOperand(PLC_ITEM_DESTINATION); });
-    mode(AddComment, EDIT_MODE_COMMENT, [this] { m_editor.mode = EDIT_MODE_COMMENT; });
+    mode(AddComment, EDIT_MODE_COMMENT, [this] { m_editor.editMode = EDIT_MODE_COMMENT; });
 }
 
 void PLCEditorView::HandleItemCommands()
 {
     const auto hasItems = [this] { return m_editor.HasSelectedItems(); };
-    const auto isSelectMode = [this] { return m_editor.mode == EDIT_MODE_SELECT; };
+    const auto isSelectMode = [this] { return m_editor.editMode == EDIT_MODE_SELECT; };
     Handle(
         Duplicate, [this] { m_editor.DuplicateSelection(); }, [=] { return isSelectMode() && hasItems(); });
     Handle(
@@ -223,7 +223,7 @@ void PLCEditorView::OnAddFunction()
     if (type < 0)
         return;
     m_editor.templateItem = {.functionType = type};
-    m_editor.mode = EDIT_MODE_FUNCTION;
+    m_editor.editMode = EDIT_MODE_FUNCTION;
 }
 
 void PLCEditorView::OnAddOperand(PLCItemKind kind)
@@ -238,7 +238,7 @@ void PLCEditorView::OnAddOperand(PLCItemKind kind)
     if (!(isSource ? IsSourceOperand(operand) : IsDestinationOperand(operand)))
         return ServiceMessage(text::SyntaxError);
     m_editor.templateItem = {.kind = kind, .operand = operand};
-    m_editor.mode = static_cast<PLCEditMode>(kind);
+    m_editor.editMode = static_cast<PLCEditMode>(kind);
 }
 
 void PLCEditorView::OnSearch()

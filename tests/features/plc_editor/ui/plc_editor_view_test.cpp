@@ -216,16 +216,16 @@ TEST_F(PlcEditorWindow, DoubleClicksEditAndWrongTextsAreRefused)
     DrawModule();
     user.inputs = {"V0", "m7", ""};
     EXPECT_TRUE(Run(AddSource));
-    EXPECT_EQ(editor.mode, EDIT_MODE_SELECT);
+    EXPECT_EQ(editor.editMode, EDIT_MODE_SELECT);
     Click({60, 50});
     Mouse(QEvent::MouseButtonDblClick, {60, 50});
     EXPECT_EQ(editor.Item(1).operand, "M7");
     Place(AddComment, {40, 300});
     EXPECT_EQ(editor.Module().items.size(), 4U) << "an empty comment";
-    EXPECT_EQ(editor.mode, EDIT_MODE_SELECT);
+    EXPECT_EQ(editor.editMode, EDIT_MODE_SELECT);
     user.choices = {Not};
     Place(AddFunction, {250, 60});
-    EXPECT_EQ(editor.mode, EDIT_MODE_FUNCTION) << "there is no room, so the next click may place it";
+    EXPECT_EQ(editor.editMode, EDIT_MODE_FUNCTION) << "there is no room, so the next click may place it";
 }
 
 TEST_F(PlcEditorOfADevice, UploadsOnlyWhatWasSaved)
