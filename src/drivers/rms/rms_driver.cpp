@@ -8,6 +8,7 @@
 #include "drivers/rms/rms_memory.h"
 #include "drivers/rms/rms_poll.h"
 #include "drivers/rms/rms_reports.h"
+#include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/network_links.h"
 
 namespace {
@@ -29,9 +30,14 @@ RMSPoll* PollOf(const DriverCall& call)
 /// What a gateway reports of its probes is known for the batteries alone; the other channels have no value.
 DeviceStatus DeliverProbeBatteries(const DriverCall& call)
 {
+    if (call.device.pollStep == ScanDelivered)
+        return DEV_STATUS_BUSY;
+    call.own.pollStep = ScanDelivered;
+    call.own.scanCount = 0;
     const ScanRecord record = GetScanRecord(call.own, 0);
-    if (call.device.pollStep == ScanDelivered || record.empty())
-        return call.device.pollStep == ScanDelivered ? DEV_STATUS_BUSY : DEV_STATUS_ERROR;
+    // The keep-alive exchange notices when the gateway is gone.
+    if (record.empty() || (!IsNetDeviceConnected(call.index) && ReconnectDevice(call.index) != OpenResult::Ok))
+        return DEV_STATUS_ERROR;
     call.own.requestTime = GetLocalTimeSeconds();
     SetScanTime(record, call.device.requestTime);
     for (int position = 0; const RMSChannel& channel : RMSDriver::SettingsOf(call.own).Channels(call.device.type)) {
@@ -42,7 +48,6 @@ DeviceStatus DeliverProbeBatteries(const DriverCall& call)
                      static_cast<float>(battery.value_or(0)));
     }
     call.own.scanCount = 1;
-    call.own.pollStep = ScanDelivered;
     return DEV_STATUS_DONE;
 }
 
@@ -126,7 +131,7 @@ DriverAnswer RMSDriver::GetDeviceInfo(const DriverCall& call)
         settings.numberText = information->number;
         call.ChangeSettings().serial = information->serialNumber;
     }
-    FollowDevice(call.index);
+    GetChannelNames(call);
     call.own.channelInfo.clear();
     for (const RMSChannel& channel : settings.Channels(call.device.type)) {
         call.own.channelInfo.push_back(MakeChannelInfo(channel.name, RMSQuantityUnit(channel.quantity)));

@@ -242,6 +242,22 @@ TEST_F(RMS, AGatewaysProbesAreKeptAndShowTheirBatteries)
     SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, gateway);
     EXPECT_EQ(device.channelNames.join(' '), "A-Bat A-rH A-T B-Bat B-P");
     EXPECT_EQ(RecordDevice(engine, gateway), "90 (4) (4) 50 (4)");
+
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, gateway), DEV_STATUS_CONTINUE);
+    const auto pollsTo = [&](DeviceStatus status) {
+        return Eventually([&] {
+            engine.clock.Advance(5);
+            SendDeviceCommand(DEV_CMD_KEEP_ALIVE, gateway);
+            return PollDevice(gateway) == status;
+        });
+    };
+    EXPECT_TRUE(pollsTo(DEV_STATUS_DONE));
+    peer.Vanish();
+    EXPECT_TRUE(pollsTo(DEV_STATUS_ERROR));
+    peer.Return();
+    logger.Serve(peer);
+    EXPECT_TRUE(pollsTo(DEV_STATUS_DONE));
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, gateway);
 }
 
 TEST(RMSChannels, HaveNamesOfTheirOwn)
