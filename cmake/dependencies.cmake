@@ -12,6 +12,7 @@ pkg_check_modules(Curl REQUIRED IMPORTED_TARGET libcurl)
 pkg_check_modules(FFmpeg REQUIRED libavformat libavcodec libswscale) # their headers; they are loaded when needed
 pkg_check_modules(Odbc REQUIRED IMPORTED_TARGET odbc)
 pkg_check_modules(Ffi REQUIRED IMPORTED_TARGET libffi)
+pkg_check_modules(Aravis REQUIRED IMPORTED_TARGET aravis-0.8)
 find_library(PAHO_MQTT paho-mqtt3as REQUIRED) # the asynchronous client with TLS
 # libbacktrace comes with GCC, in the folder of its own headers.
 execute_process(COMMAND gcc -print-file-name=include OUTPUT_VARIABLE GCC_HEADERS OUTPUT_STRIP_TRAILING_WHITESPACE)

@@ -5,6 +5,7 @@
 #include "drivers/dx/dx_driver.h"
 #include "drivers/easybus/easybus_driver.h"
 #include "drivers/file_import/file_driver.h"
+#include "drivers/flir/flir_driver.h"
 #include "drivers/gl_logger/gl_driver.h"
 #include "drivers/hp34970/hp34970_driver.h"
 #include "drivers/ir_demo/ir_demo_driver.h"
@@ -55,6 +56,7 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<DXDriver>());
     RegisterDriver(std::make_shared<EasybusDriver>());
     RegisterDriver(std::make_shared<FileDriver>());
+    RegisterDriver(std::make_shared<FlirDriver>());
     RegisterDriver(std::make_shared<GLDriver>());
     RegisterDriver(std::make_shared<HP34970Driver>());
     RegisterDriver(std::make_shared<IRDemoDriver>());

@@ -52,4 +52,5 @@ inline constexpr Text AlarmTypeNotSupported{3543, "Alarm type not supported by d
 inline constexpr Text NoChannelsAvailable{2633, "No channels available!\n%s"};
 inline constexpr Text InputNewValue{2751, "Input new value"};
 inline constexpr Text SerialNumber{2463, "Serial no."};
+inline constexpr Text RuntimeLibrariesMissing{3114, "Necessary runtime DLLs not found!"};
 } // namespace text

@@ -4,6 +4,7 @@
 #include "drivers/dx/ui/dx_device_dialog.h"
 #include "drivers/easybus/ui/eb_device_dialog.h"
 #include "drivers/file_import/ui/dialog_file_drv.h"
+#include "drivers/flir/ui/flir_dialog.h"
 #include "drivers/gl_logger/ui/gl_device_dialog.h"
 #include "drivers/hp34970/ui/hp34970_device_dialog.h"
 #include "drivers/ir_demo/ui/ir_demo_dialog.h"
@@ -87,6 +88,7 @@ void RegisterAllDriverDialogs()
     RegisterSmartDacDialogs();
     RegisterDXDialogs();
     RegisterEasybusDialogs();
+    RegisterFlirDialog();
     RegisterGLDialogs();
     RegisterPWXDialogs();
     RegisterSMSDialogs();

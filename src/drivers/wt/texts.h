@@ -11,6 +11,5 @@ inline constexpr Text HarmonicOrder{2809, "Order"};
 inline constexpr Text AdjustNumericDisplay{2810, "Adjust numeric display of instrument to setup items?"};
 inline constexpr Text TypeOfSetup{3100, "Type of Setup?"};
 inline constexpr Text HarmonicSetup{3101, "HA"};
-inline constexpr Text RuntimeLibrariesMissing{3114, "Necessary runtime DLLs not found!"};
 inline constexpr Text SetupLabel{3132, "Setup"};
 } // namespace text

@@ -389,7 +389,7 @@ std::optional<TimeValue> ThermoViewSettings::ReadImageTime(std::int64_t number) 
 bool ThermoViewSettings::ReadImage(std::int64_t number, ThermalFrame& frame) const
 {
     if (sourceKind == ThermalSourceKind::FieldData)
-        return fieldSource && fieldSource->ReadImage(number, frame);
+        return fieldSource && fieldSource->ReadImage(number, averaging, frame);
     const auto time = ReadImageTime(number);
     const File file = OpenFileShared(sourcePath, OpenMode::Read);
     if (!time || !file || FrameSize() == 0)

@@ -157,7 +157,8 @@ public:
 
     virtual std::int64_t ImageCount() const = 0;
     virtual std::optional<TimeValue> ReadImageTime(std::int64_t number) = 0;
-    virtual bool ReadImage(std::int64_t number, ThermalFrame& frame) = 0;
+    /// `averaging` is that of the record.
+    virtual bool ReadImage(std::int64_t number, int averaging, ThermalFrame& frame) = 0;
 };
 
 /// The value of a zone, in degrees.

@@ -91,6 +91,7 @@ protected:
     EveryDriver()
     {
         RegisterAllDriverDialogs();
+        QFile::link(StandInFolder() + "/libflir_control.so", TestPath("flircontrol.so"));
         for (int code = 1; code < DeviceTypeLimit; ++code) {
             if (GetDriverIndexOfType(static_cast<DeviceType>(code)) == GetParam())
                 types.push_back(static_cast<DeviceType>(code));

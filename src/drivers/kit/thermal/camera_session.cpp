@@ -37,6 +37,7 @@ void CameraSession::ProcessFrame()
 {
     m_frame.time = GetLocalTimeSeconds();
     m_image.OrientFrame(m_frame.pixels);
+    m_source->Complete(m_frame);
     // A recording holds what its file says of the pixels; replay does the rest.
     const std::optional<PixelFormat> rawFormat = m_source->RawFormat();
     if (rawFormat)

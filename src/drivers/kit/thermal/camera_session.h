@@ -15,6 +15,8 @@ public:
     /// Puts it into `frame`, as the camera delivers it: `DEV_STATUS_DONE`, `DEV_STATUS_BUSY` until it is there, or
     /// `DEV_STATUS_ERROR`.
     virtual DeviceStatus Take(std::span<std::byte> frame) = 0;
+    /// Adds to the image, once it is flipped and rotated.
+    virtual void Complete(ThermalFrame&) {}
     /// For a camera whose raw pixels are encoded otherwise than the images that it shows and records.
     virtual std::optional<PixelFormat> RawFormat() const { return std::nullopt; }
 };

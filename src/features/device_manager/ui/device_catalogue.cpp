@@ -140,6 +140,7 @@ std::vector<Group> Makers()
         {"Vostrel", {{"PWX700", PWX700}}},
         {"Dias", {{"PyroLine", PYROLINE}, {"PyroView", PYROVIEW}, {"PyroSpot", PyroSpot}}},
         {"Driesen+Kern", {{"DCXP", DCXP}, {"DKAS (AsciiStream)", DKAS}}},
+        {"FLIR", {{"A20", A20}, {"A40", A40}, {"A320", A320}, {"A325", A325}, {"SC640", SC640}}},
         {"Greisinger", {{"Easybus", Easybus}}},
         {"GraphTec", {{"GL100", GL100}, {"GL240", GL240}, {"GL840", GL840}, {"GLT400", GLT400}}},
         {"Keithley", {{"KE2700", KE2700}, {"KE2701", KE2701}, {"KE2750", KE2750}, {"KE3706", KE3706}}},
