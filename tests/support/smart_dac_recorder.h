@@ -20,17 +20,27 @@ public:
     SmartDacRecorder()
     {
         peer.greeting = "E0\r\n";
-        for (int channel = 0; channel < ModuleChannels; ++channel)
-            m_names += QByteArray::number(1 + channel +
-                                          (channel < 10   ? 0
-                                           : channel < 24 ? 90
-                                                          : 176))
-                           .rightJustified(4, '0');
+        Equip({{"GX90XA-10-U2", 10}, {"GX90WD-0806-01", 14}, {"GX90YA-04-C1", 4}});
+        Serve();
+    }
+
+    /// The models of the modules in slot 0 and the following, and how many channels each has.
+    void Equip(const std::vector<std::pair<QByteArray, int>>& modules)
+    {
+        const std::scoped_lock lock(m_mutex);
+        m_modules = {"Unit:00"};
+        m_names.clear();
+        const auto padded = [](int number, int width) { return QByteArray::number(number).rightJustified(width, '0'); };
+        for (const auto& [model, channels] : modules) {
+            const int slot = static_cast<int>(m_modules.size()) - 1;
+            m_modules += padded(slot, 2) + ':' + model.leftJustified(17) + "A                B";
+            for (int channel = 1; channel <= channels; ++channel)
+                m_names += padded(slot * 100 + channel, 4);
+        }
         for (const char letter : {'A', 'C'}) {
             for (int number = 1; number <= 50; ++number)
-                m_names += letter + QByteArray::number(number).rightJustified(3, '0');
+                m_names += letter + padded(number, 3);
         }
-        Serve();
     }
 
     void Serve()
@@ -73,6 +83,7 @@ public:
     TcpPeer peer;
     std::atomic<double> clockError = 0;
     std::atomic<bool> recording = false;
+    std::atomic<int> mostScansPerReply = 9999;
 
 private:
     static constexpr int MemoryScans = 2000;
@@ -96,9 +107,6 @@ private:
             {"FUser,0", {"E A admin"}},
             {"_ERR,401", {"Wrong user name or password."}},
             {"_ERR,350", {"There is no such setting."}},
-            {"FSysConf",
-             {"Unit:00", "00:GX90XA-10-U2     A                B", "01:GX90WD-0806-01   A                B",
-              "02:GX90YA-04-C1     A                B"}},
         };
         if (facts.contains(request))
             return Listed(facts[request]);
@@ -112,6 +120,8 @@ private:
             return FromMemory(request.mid(13).split(','));
         if (request.startsWith("FChInfo,"))
             return Listed(ChannelLines());
+        if (request == "FSysConf")
+            return Listed(m_modules);
         if (request == "FCnf,ALL")
             return Listed(m_setup);
         if (request == "FStat,0")
@@ -218,7 +228,8 @@ private:
     QByteArray FromMemory(const QByteArrayList& fields) const
     {
         const std::int64_t start = fields.value(2).toLongLong();
-        const std::int64_t count = std::min<std::int64_t>(fields.value(4).toInt(), NextPosition() - start);
+        const std::int64_t count =
+            std::min<std::int64_t>({fields.value(4).toInt(), mostScansPerReply, NextPosition() - start});
         if (fields.value(3) != "-1" || start < NextPosition() - MemoryScans || count <= 0)
             return "E1,360\r\n";
         return Block(fields.mid(0, 2).join(','), start, static_cast<int>(count), false);
@@ -265,6 +276,7 @@ private:
 
     const platform::MovedPort m_port{34434, peer.Port()};
     QByteArray m_login;
+    QByteArrayList m_modules;
     QByteArrayList m_names;
     mutable std::mutex m_mutex;
     QByteArrayList m_setup;

@@ -54,8 +54,9 @@ void ReadIdentity(int index, SmartDacDeviceInfo& info)
             info.deviceType = type;
     }
     info.firmwareVersion = FromCodePage(AskSmartDac(index, "_VER").split(',').value(1).trimmed());
-    if (const QByteArrayList code = AskSmartDac(index, "_COD").split(','); code.size() >= 2)
-        info.modelCode = std::abs(LeadingInt(code[1]));
+    const QByteArrayList code = AskSmartDac(index, "_COD").split(',');
+    if (std::abs(LeadingInt(code.value(1))) == SmartDacDeviceInfo::LargeModel)
+        info.modelCode = SmartDacDeviceInfo::LargeModel;
 }
 
 void ReadOptions(int index, SmartDacDeviceInfo& info)

@@ -88,28 +88,42 @@ bool AddScans(const DeviceInterfaceData& device, SmartDacBlockReader& reader, Ga
     return true;
 }
 
-/// All scans from the position on, which moves behind them. False when there are none.
-bool FetchScans(const DriverCall& call, std::int64_t& position, GapScans& gap, const std::stop_token& stop)
+/// The scans from the position to the end, and the position moves behind them. A reply may hold fewer than it was asked
+/// for. False when there are none.
+bool FetchScans(const DriverCall& call, std::int64_t& position, std::int64_t end, GapScans& gap,
+                const std::stop_token& stop)
 {
-    for (int count = MostScansPerBlock; count == MostScansPerBlock && !stop.stop_requested(); position += count) {
+    while (position < end && !stop.stop_requested()) {
         FlushDeviceInput(call.index);
         StringToDevice(call.index, MemoryRequest(call.device, position, MostScansPerBlock));
         const auto block = ReadRecorderBlock(call.index, SmartDacBlockSize(MostScansPerBlock, call.device.channels));
         if (!block)
             break;
         SmartDacBlockReader reader(*block, call.device.channelInfo);
-        count = reader.ScanCount();
-        if (!AddScans(call.device, reader, gap))
+        if (!reader || !AddScans(call.device, reader, gap))
             return false;
+        position += reader.ScanCount();
     }
     return gap.Count() > 0 && !stop.stop_requested();
+}
+
+SmartDacPoll::Moment Now()
+{
+    return {GetLocalTimeSeconds(), GetPerformanceSeconds()};
+}
+
+/// The one clock can be set back, the other stands while the computer sleeps. Scans that come twice do no harm.
+double SecondsSince(const SmartDacPoll::Moment& moment)
+{
+    const SmartDacPoll::Moment now = Now();
+    return std::max(now.time - moment.time, now.ticks - moment.ticks);
 }
 
 } // namespace
 
 SmartDacPoll::SmartDacPoll(const SmartDacDeviceInfo& settings)
     : SteppedPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}), m_backupMode(settings.backupMode),
-      m_setsClock(settings.userLevel.load() == RecorderUserLevel::Administrator), m_start(GetLocalTimeSeconds())
+      m_setsClock(settings.userLevel.load() == RecorderUserLevel::Administrator), m_lastScan(Now())
 {
 }
 
@@ -164,6 +178,7 @@ SteppedPoll::Reply SmartDacPoll::TakeScans(const DriverCall& call, QByteArrayVie
 void SmartDacPoll::ScanDone(const DriverCall& call)
 {
     m_failedFills = 0;
+    m_lastScan = Now();
     // What the recorder has added since the recovery. The next poll waits for so short a job.
     if (HasMissedScans() && m_fillPosition)
         StartDeviceJob(call.index,
@@ -188,15 +203,14 @@ bool SmartDacPoll::Recover(const DriverCall& call, std::stop_token stop)
 bool SmartDacPoll::FindGap(const DriverCall& call)
 {
     const DeviceInterfaceData& device = call.device;
-    const double begin = LastDeliveryTime() > 0 ? LastDeliveryTime() : m_start;
-    const int missed = CountScansInSpan(GetLocalTimeSeconds() - begin + device.deviceScanInterval,
-                                        device.deviceScanInterval, MostScansPerBlock);
+    const double span = SecondsSince(m_lastScan);
+    const int missed = CountScansInSpan(span + device.deviceScanInterval, device.deviceScanInterval, MostScansPerBlock);
     const std::optional<MemoryState> memory = ReadMemoryState(call.index);
     if (!memory)
         return false;
     TraceCategory(PollTraceCategory,
-                  Format("%s: %s,%f,%d,%I64d,%I64d", device.name, FormatDateTime(begin), device.deviceScanInterval,
-                         missed, memory->oldest, memory->newest),
+                  Format("%s: %f,%f,%d,%I64d,%I64d", device.name, span, device.deviceScanInterval, missed,
+                         memory->oldest, memory->newest),
                   "GX Fifo");
     m_fillPosition = std::max(memory->newest - missed, memory->oldest);
     return true;
@@ -208,5 +222,6 @@ bool SmartDacPoll::FillGap(const DriverCall& call, const std::stop_token& stop)
     if (!memory || *m_fillPosition >= memory->newest)
         return memory.has_value();
     GapScans gap(call.device.channelNames);
-    return FetchScans(call, *m_fillPosition, gap, stop) && gap.Deliver(call.index, call.device.deviceScanInterval);
+    return FetchScans(call, *m_fillPosition, memory->newest, gap, stop) &&
+           gap.Deliver(call.index, call.device.deviceScanInterval);
 }

@@ -9,6 +9,11 @@ public:
     /// The most scans of one poll.
     static constexpr int MostScans = 100;
 
+    struct Moment {
+        double time = 0;  ///< The program's.
+        double ticks = 0; ///< Of the clock that never steps.
+    };
+
     explicit SmartDacPoll(const SmartDacDeviceInfo& settings);
 
 private:
@@ -25,8 +30,8 @@ private:
 
     const SmartDacBackupMode m_backupMode;
     const bool m_setsClock;
-    const double m_start;
-    int m_scans = 1; ///< Requested.
+    Moment m_lastScan; ///< Or the start.
+    int m_scans = 1;   ///< Requested.
     QByteArray m_request;
     int m_failedFills = 0;
     std::optional<std::int64_t> m_fillPosition;

@@ -20,10 +20,10 @@ constexpr double TextTimeout = 10;
 constexpr int LongestText = 32;
 constexpr int LongestComment = 50;
 
-/// Its place in a command ends with an apostrophe.
+/// Its place in a command ends with an apostrophe. The recorder has its texts in UTF-8, as in its setup.
 QByteArray TextForCommand(const QString& text, int longest = LongestText)
 {
-    return CleanCommandText(text.left(longest), "'");
+    return CleanCommandBytes(text.left(longest).toUtf8(), "'");
 }
 
 bool SendText(const DriverCall& call, const QByteArray& command)

@@ -10,6 +10,7 @@ using enum SmartDacPage;
 
 namespace {
 
+constexpr char Modules[] = "#MT,7,0:0:1,0:1:3,0:2:C,0:3:9,0:4:6,0:5:8,0:6:2\r\n";
 const QByteArrayList Lines{
     "SRangeAI,0001,Volt,2V,Off,-20000,20000,0",
     "SRangeAI,0002,GS,1-5V,Scale,1000,5000,0,1,-123456789,10000,'kg, net',On,50",
@@ -21,6 +22,9 @@ const QByteArrayList Lines{
     "SRangeDO,0102,Alarm,0,1,'',De_Energize,Or,Hold,Reset",
     "SRangeAO,0201,Trans,AO_4-20mA,4500,20000,0,Input,0001",
     "SRangeAI,0301,RTD,Pt1000,Off,0,1000,0",
+    "SRangeAICurrent,0401,GS,4-20mA,Sqrt,4000,20000,0,1,0,1000,'m3/h',On,50,Zero",
+    "SRangePulse,0501,PulseInput,LevelRange,On,Scale,0,1000,2,0,500,'l'",
+    "SRangeDI,0601,DI,-,Delta,0,1,0001",
     "SAlarmIO,0001,1,On,H,15000,On,DO,0101",
     "SAlmHysIO,0001,1,100",
     "SAlarmIO,0001,2,Off",
@@ -37,7 +41,7 @@ class SmartDacSetup : public testing::Test {
 protected:
     static SmartDacSetupInfo Parse()
     {
-        SmartDacSetupInfo parsed = ParseSmartDacSetup("#MT,4,0:0:1,0:1:3,0:2:C,0:3:9\r\n", Lines.join("\r\n") + "\r\n");
+        SmartDacSetupInfo parsed = ParseSmartDacSetup(Modules, Lines.join("\r\n") + "\r\n");
         parsed.deviceType = DeviceType::GX10;
         return parsed;
     }
@@ -78,11 +82,17 @@ TEST_F(SmartDacSetup, ShowsTheUnitsOfTheUser)
         {Input, 7, Column::Range, "De-Energ/Hold"},
         {Input, 8, Column::SpanMin, "4.5"},
         {Input, 8, Column::Reference, "0001"},
+        {Input, 10, Column::SpanMin, "4"},
+        {Input, 10, Column::ScaleMax, "100.0"},
+        {Input, 11, Column::Range, "Level"},
+        {Input, 11, Column::ScaleMax, "5.00"},
+        {Input, 12, Column::Reference, "0001"},
         {Alarms, 0, Column::FirstLevel + Column::AlarmValue, "1.5"},
         {Alarms, 0, Column::FirstLevel + Column::Relay, "DO0101"},
         {Alarms, 0, Column::Delay, "90"},
         {Extras, 0, Column::Tag, "Boiler, left"},
         {Extras, 0, Column::Average, "1"},
+        {Extras, 11, Column::Filter, "1"},
         {Math, 0, Column::Low, "-7"},
     };
     for (const auto& [page, row, column, text] : cells)
@@ -95,7 +105,11 @@ TEST_F(SmartDacSetup, AnEditReplacesItsLineOnly)
 {
     editing.SetCell(Input, 1, Column::SpanMax, "4,5");
     editing.SetCell(Input, 2, Column::Unit, "µbar");
+    editing.SetCell(Input, 6, Column::SpanMax, "0.2");
     editing.SetCell(Input, 8, Column::Bias, "25");
+    editing.SetCell(Input, 10, Column::ScaleMax, "50");
+    editing.SetCell(Extras, 11, Column::Filter, "0");
+    editing.SetCell(Input, 12, Column::Calculation, "Scale");
     editing.SetCell(Alarms, 0, Column::FirstLevel + Column::ColumnsPerLevel, "L");
     editing.SetCell(Alarms, 0, Column::FirstLevel + Column::ColumnsPerLevel + Column::AlarmValue, "0.12345");
     editing.SetCell(Math, 0, Column::Expression, "A+B");
@@ -103,8 +117,11 @@ TEST_F(SmartDacSetup, AnEditReplacesItsLineOnly)
     EXPECT_THAT(Changes(), ElementsAre("SRangeAI,0002,GS,1-5V,Scale,1000,4500,0,1,-123456789,10000,'kg, net',On,50",
                                        "SRangeAI,0003,Volt,6V,LogT1,-6000,6000,0,2,1e-05,1000,'\xC2\xB5"
                                        "bar'",
+                                       "SRangeDO,0101,Fail,0,0.2,'',Energize",
                                        "SRangeAO,0201,Trans,AO_4-20mA,4500,20000,22000,Input,0001",
-                                       "SAlarmIO,0001,2,On,L,1235,Off,Off",
+                                       "SRangeAICurrent,0401,GS,4-20mA,Sqrt,4000,20000,0,1,0,500,'m3/h',On,50,Zero",
+                                       "SRangePulse,0501,PulseInput,LevelRange,Off,Scale,0,1000,2,0,500,'l'",
+                                       "SRangeDI,0601,DI,-,Scale,0,1,0,0,1,''", "SAlarmIO,0001,2,On,L,1235,Off,Off",
                                        "SRangeMath,001,On,Normal,'A+B',1,-70,70,'V'", "SKConst,1,2.5"));
 }
 
@@ -146,17 +163,17 @@ TEST_F(SmartDacSetup, AColumnGoesToTheMarkedRowsThatCanHaveIt)
     EXPECT_EQ(Shown(Input, 0, Column::Calculation), "Off");
     EXPECT_EQ(Shown(Input, 1, Column::Calculation), "Scale") << "it cannot do without";
 
-    EXPECT_TRUE(set(Alarms, Column::FirstLevel + Column::AlarmKind, {0, 5, 10}, "H"));
-    EXPECT_TRUE(set(Alarms, Column::FirstLevel + Column::AlarmValue, {0, 5, 10}, "500"));
+    EXPECT_TRUE(set(Alarms, Column::FirstLevel + Column::AlarmKind, {0, 5, 13}, "H"));
+    EXPECT_TRUE(set(Alarms, Column::FirstLevel + Column::AlarmValue, {0, 5, 13}, "500"));
     EXPECT_EQ(Shown(Alarms, 0, Column::FirstLevel + Column::AlarmValue), "2");
     EXPECT_EQ(Shown(Alarms, 5, Column::FirstLevel + Column::AlarmValue), "500");
-    EXPECT_EQ(Shown(Alarms, 10, Column::FirstLevel + Column::AlarmValue), "500");
+    EXPECT_EQ(Shown(Alarms, 13, Column::FirstLevel + Column::AlarmValue), "500");
 
     EXPECT_TRUE(set(Extras, Column::Average, {0, 1}, "250"));
     EXPECT_EQ(Shown(Extras, 0, Column::Average), "100");
     EXPECT_EQ(Shown(Extras, 1, Column::Average), "");
     EXPECT_TRUE(set(Math, Column::On, {0}, "0"));
-    EXPECT_EQ(Shown(Alarms, 10, Column::FirstLevel), "");
+    EXPECT_EQ(Shown(Alarms, 13, Column::FirstLevel), "");
 
     EXPECT_TRUE(set(Input, Column::Mode, {0, 6, 8, 9}, "Skip"));
     EXPECT_EQ(Shown(Input, 6, Column::Mode), "Fail");
@@ -169,8 +186,8 @@ TEST(SmartDacSetupParser, SurvivesAnyDamage)
     const QByteArray whole = Lines.join("\r\n");
     for (qsizetype at = 0; at < whole.size(); at += 3) {
         for (const char* damage : {"", ",", "'", "\n", "-99999999999", "\xFF"}) {
-            SmartDacSetupInfo setup =
-                ParseSmartDacSetup("#MT,99,0:0:1,0:1:3,0:2:C,0:3:9,x", QByteArray(whole).replace(at, 2, damage));
+            SmartDacSetupInfo setup = ParseSmartDacSetup(QByteArray(Modules).replace("#MT,7", "#MT,99"),
+                                                         QByteArray(whole).replace(at, 2, damage));
             SmartDacSetupEditing editing(setup);
             for (const SmartDacPage page : {Input, Alarms, Extras, Math, Constants}) {
                 for (int row = 0; row < editing.RowCount(page); ++row) {

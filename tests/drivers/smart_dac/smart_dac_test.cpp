@@ -125,7 +125,7 @@ TEST_F(SmartDac, SendsTextsAndAcknowledgementsWithoutRoomForFurtherCommands)
     };
     EXPECT_EQ(Send(DEV_CMD_SET_BATCH_TEXT, texts({"", "7", "it's;ORec,1", "", "\r\nthree"})), DEV_STATUS_CONTINUE);
     EXPECT_EQ(Send(DEV_CMD_SET_BATCH_TEXT, texts({QString(40, 'x'), "", "", "", ""})), DEV_STATUS_CONTINUE);
-    EXPECT_EQ(Send(DEV_CMD_SEND_PROJECT_TEXT, [](auto& block) { block.text = "Hello"; }), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(Send(DEV_CMD_SEND_PROJECT_TEXT, [](auto& block) { block.text = "Öl"; }), DEV_STATUS_CONTINUE);
     EXPECT_EQ(Send(DEV_CMD_SEND_PROJECT_TEXT, [](auto& block) { block.text = "Unknown"; }), DEV_STATUS_EXCEPTION);
 
     const auto acknowledge = [this](SmartDacAlarmAckMode mode) {
@@ -137,14 +137,16 @@ TEST_F(SmartDac, SendsTextsAndAcknowledgementsWithoutRoomForFurtherCommands)
         EXPECT_EQ(acknowledge(mode), DEV_STATUS_CONTINUE);
     EXPECT_THAT(recorder.Commands(),
                 ElementsAre("OBatName,1,'',7", "OBatComment,1,1,'it s ORec,1'", "OBatComment,1,3,'  three'",
-                            "OBatName,1,'" + QByteArray(32, 'x') + "'", "OMessage,FREE,10,ALL,'Hello'",
+                            "OBatName,1,'" + QByteArray(32, 'x') + "'", "OMessage,FREE,10,ALL,'\xC3\x96l'",
                             "OMessage,FREE,10,ALL,'Unknown'", "OAlarmAck,0", "OAlarmAck,1,0004,1"));
 }
 
 TEST_F(SmartDac, BringsAlarmLevelsInLineWithTheirOwnDecimals)
 {
+    recorder.Equip({{"GX90XA-10-U2", 10}, {"GX90XA-10-C1", 10}});
     Detect();
-    recorder.SetSetup({"SRangeAI,0001,Volt,1V,Off,-10000,10000,0", "SAlarmIO,0001,1,Off",
+    recorder.SetSetup({"SRangeAICurrent,0101,Current,0-20mA,Off,0,20000,0", "SAlarmIO,0101,1,Off",
+                       "SRangeAI,0001,Volt,1V,Off,-10000,10000,0", "SAlarmIO,0001,1,Off",
                        "SRangeAI,0002,TC,K,Off,0,9,0", "SAlarmIO,0002,1,On,H,1500,On,Off", "SRangeAI,0004,Skip",
                        "SAlarmIO,0004,1,Off", "SRangeMath,001,On,Normal,'0001',2,0,100,'V'",
                        "SAlarmMath,001,2,On,L,100,On,Off"});
@@ -160,17 +162,19 @@ TEST_F(SmartDac, BringsAlarmLevelsInLineWithTheirOwnDecimals)
     add(0, 0, true, 0, 0.5f);
     add(1, 0, true, 0, 150);
     add(3, 0, true, 0, 1);
-    add(SmartDacRecorder::ModuleChannels, 1, false, 0, 0);
+    add(20, 1, false, 0, 0);
     add(1, 0, true, 1, 120, true);
     add(0, 1, true, 12, 1);
+    add(10, 0, true, 1, 4);
     Send(DEV_CMD_SET_DEVICE_PARAMETERS, [&levels](DeviceCommandBlock& block) { block.deviceUpdates = &levels; });
-    EXPECT_THAT(recorder.Commands(),
-                ElementsAre("SAlarmIo,0001,1,ON,H,5000,", "SAlarmMath,001,02,OFF", "SAlarmIo,0002,1,ON,H,1200,"));
+    EXPECT_THAT(recorder.Commands(), ElementsAre("SAlarmIo,0001,1,ON,H,5000,", "SAlarmMath,001,02,OFF",
+                                                 "SAlarmIo,0002,1,ON,H,1200,", "SAlarmIo,0101,1,ON,L,4000,"));
     std::vector<DeviceStatus> results;
     for (const DeviceUpdateInfo& level : levels)
         results.push_back(level.status);
-    EXPECT_THAT(results, ElementsAre(DEV_STATUS_CONTINUE, DEV_STATUS_UNCHANGED, DEV_STATUS_UNCHANGED,
-                                     DEV_STATUS_CONTINUE, DEV_STATUS_CONTINUE, DEV_STATUS_EXCEPTION));
+    EXPECT_THAT(results,
+                ElementsAre(DEV_STATUS_CONTINUE, DEV_STATUS_UNCHANGED, DEV_STATUS_UNCHANGED, DEV_STATUS_CONTINUE,
+                            DEV_STATUS_CONTINUE, DEV_STATUS_EXCEPTION, DEV_STATUS_CONTINUE));
 }
 
 /// Three of its channels in a project, beside another device.
@@ -240,6 +244,7 @@ TEST_F(SmartDacRecording, HoldsTheRecordersValuesAndStatuses)
 
 TEST_F(SmartDacRecording, AnInterruptionIsFilledFromTheRecordersMemory)
 {
+    recorder.mostScansPerReply = 12;
     Start();
     Record(5);
     Interrupt();
@@ -331,11 +336,11 @@ TEST_F(SmartDacRecording, ASlowProjectGetsTheScansSinceItsLast)
 
 TEST_F(SmartDac, SwitchesRelaysAndWritesValues)
 {
+    recorder.Equip({{"GX90XA-10-U2", 10}, {"GX90WD-0806-01", 14}, {"GX90YA-04-C1", 4}, {"GX90UT-02-11", 26}});
     recorder.SetSetup({"SRangeDO,0109,Manual,0,1,'',Energize", "SRangeDO,0112,Manual,0,1,'',Energize",
                        "SRangeDO,0110,Alarm,0,1", "SRangeAO,0201,ManualAO,AO_4-20mA,4000,20000,0",
                        "SRangeAO,0202,ManualAO,AO_0-20mA,0,20000,0"});
     Detect();
-    Settings().pidLoops = {131};
     InitDeviceIoLists();
     const auto write = [this](const char* name, float value) {
         EXPECT_TRUE(WriteAnalogOutputByName(GetDevice(index).name + ": " + name, value)) << name;
@@ -353,12 +358,12 @@ TEST_F(SmartDac, SwitchesRelaysAndWritesValues)
     write("AO0201", 2.5f);
     write("AO0202", 2.5f);
     write("C007", 0.25f);
-    write("MO-L131", 55.7f);
-    write("SP-L131", -1.5f);
+    write("MO-L031", 55.7f);
+    write("SP-L032", -1.5f);
     SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, index);
     EXPECT_EQ(finish(), DEV_STATUS_CONTINUE);
     EXPECT_THAT(recorder.Commands(), ElementsAre("OCmdRelay,0109-ON:0112-ON", "OCmdAO,0201,4000", "OCmdAO,0202,2500",
-                                                 "OCommCh,C007,0.25", "OCtrlMO,L131,0,550", "OCtrlSP,L131,-1.5"));
+                                                 "OCommCh,C007,0.25", "OCtrlMO,L031,0,550", "OCtrlSP,L032,-1.5"));
 }
 
 /// The setup of the recorder in a file.

@@ -63,7 +63,11 @@ std::optional<RecorderReply> ParseRecorderReply(QByteArrayView received)
 
 QByteArray CleanCommandText(const QString& text, QByteArrayView separators)
 {
-    QByteArray bytes = ToCodePage(text);
+    return CleanCommandBytes(ToCodePage(text), separators);
+}
+
+QByteArray CleanCommandBytes(QByteArray bytes, QByteArrayView separators)
+{
     std::ranges::replace_if(
         bytes, [separators](char c) { return IsControl(c) || c == ';' || separators.contains(c); }, ' ');
     return bytes;

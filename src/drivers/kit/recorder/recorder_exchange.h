@@ -33,6 +33,8 @@ struct RecorderReply {
 std::optional<RecorderReply> ParseRecorderReply(QByteArrayView received);
 /// A text of the user's, made fit to be part of a command: control characters, ";" and `separators` become blanks.
 QByteArray CleanCommandText(const QString& text, QByteArrayView separators = {});
+/// The same for an instrument with another code than the program's code page.
+QByteArray CleanCommandBytes(QByteArray bytes, QByteArrayView separators = {});
 
 // These wait for the open device: not on the measurement thread.
 

@@ -129,7 +129,7 @@ void DeviceDialog::AddTestButton(const UiText& caption)
             return;
         PrepareTest();
         CheckDeviceCommunication(index, TestReport::Always);
-    }).SetEnabled(!readOnly);
+    }).SetEnabled(!readOnly || (IsDeviceInUse(index) && CanEditDeviceSettings(index)));
 }
 
 bool DeviceDialog::CheckSpecifierAs(DeviceType type) const

@@ -8,6 +8,8 @@
 #include "common/texts.h"
 #include "engine/devices/config/setup_file.h"
 #include "engine/devices/table/device_table.h"
+#include "toolkit/printing/print_document.h"
+#include "toolkit/printing/print_grid_sheet.h"
 #include "toolkit/style/icons.h"
 
 #include <QScopeGuard>
@@ -51,9 +53,9 @@ void SetupEditorDialog::AddPage(SetupListCtrl* list, int id, const UiText& title
     m_tabs->addTab(list, title);
 }
 
-QString SetupEditorDialog::PageTitle(int page) const
+void SetupEditorDialog::AddPrintButton(const QString& title, int pageCount)
 {
-    return m_tabs->tabText(page);
+    AddButton(IdPrint, "Print", [this, title, pageCount] { Print(title, pageCount); });
 }
 
 void SetupEditorDialog::OnPageChanged(int position)
@@ -96,6 +98,23 @@ void SetupEditorDialog::OnSaveAs()
     SetCaption();
 }
 
+void SetupEditorDialog::Print(const QString& title, int pageCount)
+{
+    CommitEdits();
+    PageLayoutPtr layout;
+    if (!GetLayoutSelection(layout, {.singleFrameOnly = true}))
+        return;
+    const QString name = GetFileBaseName(m_path);
+    GridPrintSheet sheet;
+    for (int page = 0; page < pageCount; ++page)
+        AddListControlToPrintJob(*m_pages[page], sheet, Format("%s (%s)", m_tabs->tabText(page), name));
+    GridSheetContent content(std::move(sheet.tables));
+    PrintDocument({.name = StampedDocumentName(Format("%s (%s)", title, name)),
+                   .layout = layout.get(),
+                   .plainOrientation = PrinterOrientation::Landscape},
+                  content, MakePrintScope(nullptr));
+}
+
 QString ChooseSetupToEdit(const DriverCall& call)
 {
     DeviceCommandBlock& block = call.block;
@@ -112,11 +131,13 @@ bool IsSetupForViewing(const DeviceCommandBlock& block)
     return static_cast<DeviceDialogMode>(block.parameter) != DeviceDialogMode::Full;
 }
 
-bool SaveEditedSetup(const DriverCall& call, const QString& path, const std::function<bool(const QString&)>& write)
+bool RunSetupEditor(const DriverCall& call, SetupEditorDialog& editor, const std::function<bool(const QString&)>& write)
 {
-    call.block.fileName = path;
-    const bool saved = write(path);
-    if (!saved)
-        ShowMessage(Format("%s\n%s", text::OperationFailed, path));
-    return saved;
+    while (editor.DoModal() == IdOk) {
+        call.block.fileName = editor.FilePath();
+        if (write(editor.FilePath()))
+            return true;
+        ShowMessage(Format("%s\n%s", text::OperationFailed, editor.FilePath()));
+    }
+    return false;
 }

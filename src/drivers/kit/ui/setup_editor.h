@@ -18,6 +18,7 @@ public:
         IdConstantsPage = 4467,
         IdSave = 3356,
         IdSaveAs = 3228,
+        IdPrint = 4041,
     };
 
     /// Where the edited setup belongs: the file that it came from, or the one of the last "Save as...".
@@ -29,7 +30,8 @@ protected:
     /// The pages with channels come first, and show the same rows.
     void AddPage(SetupListCtrl* list, int id, const UiText& title, bool hasChannels);
     const std::vector<SetupListCtrl*>& Pages() const { return m_pages; }
-    QString PageTitle(int page) const;
+    /// "Print" puts the first of them on paper, in a document of that title.
+    void AddPrintButton(const QString& title, int pageCount);
     void CommitEdits();
 
     virtual void StoreEdits() = 0;
@@ -49,6 +51,7 @@ private:
     void OnPageChanged(int position);
     void OnSave();
     void OnSaveAs();
+    void Print(const QString& title, int pageCount);
 
     const DeviceType m_type;
     const int m_deviceIndex;
@@ -63,5 +66,7 @@ private:
 /// when cancelled.
 QString ChooseSetupToEdit(const DriverCall& call);
 bool IsSetupForViewing(const DeviceCommandBlock& block);
-/// After OK: `write` stores the edited setup. Tells the user when it fails.
-bool SaveEditedSetup(const DriverCall& call, const QString& path, const std::function<bool(const QString&)>& write);
+/// Shows the editor, then has `write` store the setup. When that fails the user is told, and is back in the editor.
+/// False when nothing was saved.
+bool RunSetupEditor(const DriverCall& call, SetupEditorDialog& editor,
+                    const std::function<bool(const QString& path)>& write);

@@ -1,6 +1,5 @@
 #include "drivers/mx_mw/ui/mx_setup_dialog.h"
 
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
@@ -9,8 +8,6 @@
 #include "drivers/mx_mw/ui/texts.h"
 #include "engine/devices/texts.h"
 #include "engine/texts.h"
-#include "toolkit/printing/print_document.h"
-#include "toolkit/printing/print_grid_sheet.h"
 
 namespace {
 
@@ -174,7 +171,7 @@ DialogMXSetup::DialogMXSetup(MXSetupData& setup, int deviceIndex, const QString&
         AddTable(MXPage::Math, IdMathPage, text::GridFormula);
         AddTable(MXPage::Constants, IdConstantsPage, text::ConstantsPage);
     }
-    AddButton(IdPrint, "Print", [this] { Print(); });
+    AddPrintButton(m_editing.IsMW100() ? "MW Setup" : "MX Setup", static_cast<int>(Pages().size()));
 }
 
 void DialogMXSetup::AddTable(MXPage page, int id, const Text& title)
@@ -189,23 +186,6 @@ void DialogMXSetup::AddTable(MXPage page, int id, const Text& title)
     AddPage(new MXListCtrl(m_editing, page, readOnly, refreshOthers), id, title, page < MXPage::Math);
 }
 
-void DialogMXSetup::Print()
-{
-    CommitEdits();
-    PageLayoutPtr layout;
-    if (!GetLayoutSelection(layout, {.singleFrameOnly = true}))
-        return;
-    const QString name = GetFileBaseName(FilePath());
-    GridPrintSheet sheet;
-    for (std::size_t page = 0; page < Pages().size(); ++page)
-        AddListControlToPrintJob(*Pages()[page], sheet, Format("%s (%s)", PageTitle(static_cast<int>(page)), name));
-    GridSheetContent content(std::move(sheet.tables));
-    PrintDocument({.name = StampedDocumentName(Format("%s (%s)", m_editing.IsMW100() ? "MW Setup" : "MX Setup", name)),
-                   .layout = layout.get(),
-                   .plainOrientation = PrinterOrientation::Landscape},
-                  content, MakePrintScope(nullptr));
-}
-
 bool EditMXSetup(const DriverCall& call, const std::function<bool(const QString&, DeviceType, MXSetupData&)>& read,
                  const DialogMXSetup::Writer& write)
 {
@@ -218,6 +198,5 @@ bool EditMXSetup(const DriverCall& call, const std::function<bool(const QString&
         return false;
     }
     DialogMXSetup dialog(setup, call.index, path, IsSetupForViewing(call.block), write);
-    return dialog.DoModal() == IdOk &&
-           SaveEditedSetup(call, dialog.FilePath(), [&](const QString& target) { return write(target, setup); });
+    return RunSetupEditor(call, dialog, [&](const QString& target) { return write(target, setup); });
 }

@@ -33,8 +33,6 @@ private:
 /// Edits the setup of an MX100 or MW100 as three or five tables. GUI thread.
 class DialogMXSetup : public SetupEditorDialog {
 public:
-    static constexpr int IdPrint = 4041;
-
     using Writer = std::function<bool(const QString& path, MXSetupData& setup)>;
 
     /// The setup outlives the dialog, and has the edits after `IdOk`.
@@ -47,7 +45,6 @@ protected:
 
 private:
     void AddTable(MXPage page, int id, const Text& title);
-    void Print();
 
     MXSetupData& m_setup;
     MXSetupEditing m_editing;

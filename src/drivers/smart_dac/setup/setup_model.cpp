@@ -33,9 +33,9 @@ bool HasSmartDacBias(SmartDacModuleKind kind, const SmartDacSetupChannelInfo& ch
     return IsSmartDacUniversalInput(kind) && !(isContact && channel.calculation == SmartDacCalculation::Off);
 }
 
-bool IsSmartDacManualRelay(const SmartDacSetupChannelInfo& channel)
+bool IsSmartDacAlarmRelay(const SmartDacSetupChannelInfo& channel)
 {
-    return channel.direction == SmartDacDirection::DigitalOutput && channel.mode == 1;
+    return channel.direction == SmartDacDirection::DigitalOutput && channel.mode == 0;
 }
 
 bool IsSmartDacTransmission(const SmartDacSetupChannelInfo& channel)

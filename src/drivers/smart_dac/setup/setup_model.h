@@ -77,8 +77,8 @@ struct SmartDacSetupChannelInfo {
 
 /// A contact without a calculation has none, nor have digital and pulse inputs.
 bool HasSmartDacBias(SmartDacModuleKind kind, const SmartDacSetupChannelInfo& channel);
-/// A relay that the program or the user switches, not an alarm.
-bool IsSmartDacManualRelay(const SmartDacSetupChannelInfo& channel);
+/// Only such a relay combines alarms, holds and resets.
+bool IsSmartDacAlarmRelay(const SmartDacSetupChannelInfo& channel);
 /// An analog output that follows a channel.
 bool IsSmartDacTransmission(const SmartDacSetupChannelInfo& channel);
 

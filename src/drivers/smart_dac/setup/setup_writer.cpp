@@ -117,7 +117,7 @@ QByteArrayList RelayFields(const SmartDacSetupChannelInfo& channel)
     const int reflash = channel.range - FirstReflashRelay;
     const bool deenergizes = reflash < 0 ? channel.range % 2 != 0 : reflash >= std::ssize(ReflashTimes);
     fields << (deenergizes ? "De_Energize" : "Energize");
-    if (IsSmartDacManualRelay(channel))
+    if (!IsSmartDacAlarmRelay(channel))
         return fields;
     if (reflash >= 0)
         fields << "Reflash" << ReflashTimes.at(reflash % ReflashTimes.size());

@@ -22,7 +22,7 @@ struct ColumnLook {
     int width;
 };
 
-std::vector<ColumnLook> InputColumns()
+std::vector<ColumnLook> InputColumns(bool hasAnalogOutputs)
 {
     const auto text = [](const Text& heading) { return LoadResourceText(heading); };
     return {{text(text::ScriptModeColumn), 80},
@@ -35,7 +35,7 @@ std::vector<ColumnLook> InputColumns()
             {text(text::ScaleMaximum), 75},
             {text(text::Unit), 55},
             {text(text::ReferenceChannel), 60},
-            {"Bias/Preset", 80}};
+            hasAnalogOutputs ? ColumnLook{"Bias/Preset", 80} : ColumnLook{"Bias", 50}};
 }
 
 std::vector<ColumnLook> AlarmColumns()
@@ -51,11 +51,11 @@ std::vector<ColumnLook> AlarmColumns()
     return columns;
 }
 
-std::vector<ColumnLook> ColumnsOf(SmartDacPage page)
+std::vector<ColumnLook> ColumnsOf(SmartDacPage page, bool hasAnalogOutputs)
 {
     switch (page) {
     case SmartDacPage::Input:
-        return InputColumns();
+        return InputColumns(hasAnalogOutputs);
     case SmartDacPage::Alarms:
         return AlarmColumns();
     case SmartDacPage::Extras:
@@ -114,7 +114,9 @@ void SmartDacListCtrl::AddColumns()
     AddColumn("#", 60, Qt::AlignHCenter);
     if (m_page != SmartDacPage::Constants)
         AddColumn(LoadResourceText(text::Channel), 60, Qt::AlignHCenter);
-    for (const ColumnLook& column : ColumnsOf(m_page))
+    const bool hasAnalogOutputs = std::ranges::any_of(
+        m_editing.Channels(), [](const auto& row) { return row.channel.direction == SmartDacDirection::AnalogOutput; });
+    for (const ColumnLook& column : ColumnsOf(m_page, hasAnalogOutputs))
         AddColumn(column.heading, column.width);
 }
 

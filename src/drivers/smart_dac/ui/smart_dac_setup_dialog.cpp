@@ -18,6 +18,7 @@ DialogSmartDacEditSetup::DialogSmartDacEditSetup(SmartDacSetupInfo& setup, int d
         AddTable(SmartDacPage::Math, IdMathPage, text::GridFormula);
         AddTable(SmartDacPage::Constants, IdConstantsPage, text::ConstantsPage);
     }
+    AddPrintButton("SmartDac Setup", static_cast<int>(Pages().size()));
 }
 
 void DialogSmartDacEditSetup::AddTable(SmartDacPage page, int id, const Text& title)
@@ -52,7 +53,6 @@ bool SmartDacEditSetup(const DriverCall& call)
     if (loaded != SmartDacLoadResult::Loaded)
         return false;
     DialogSmartDacEditSetup dialog(setup, call.index, path, IsSetupForViewing(call.block));
-    return dialog.DoModal() == IdOk && SaveEditedSetup(call, dialog.FilePath(), [&setup](const QString& target) {
-               return SmartDacSaveSetupFile(target, setup);
-           });
+    return RunSetupEditor(call, dialog,
+                          [&setup](const QString& target) { return SmartDacSaveSetupFile(target, setup); });
 }

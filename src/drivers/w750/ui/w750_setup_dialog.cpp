@@ -1,6 +1,5 @@
 #include "drivers/w750/ui/w750_setup_dialog.h"
 
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/texts.h"
@@ -11,8 +10,6 @@
 #include "engine/devices/texts.h"
 #include "engine/texts.h"
 #include "toolkit/lists/dialogs/check_box_select.h"
-#include "toolkit/printing/print_document.h"
-#include "toolkit/printing/print_grid_sheet.h"
 
 namespace {
 
@@ -129,7 +126,7 @@ DialogW750EditSetup::DialogW750EditSetup(W750SetupImage& setup, int deviceIndex,
     AddTable(Page::ModbusRtu, IdRtuTable, "Modbus RTU");
     AddTable(Page::ModbusTcp, IdTcpTable, "Modbus TCP");
     AddTable(Page::ModbusOutputs, IdOutputsTable, Format("Modbus %s", text::GridOutputs));
-    AddButton(IdPrint, "Print", [this] { Print(); });
+    AddPrintButton("W750 Setup", PrintedPages);
     AddButton(IdDeEnergize, "De-Energize settings...", [this] { SelectDeEnergizedOutputs(); });
 }
 
@@ -166,23 +163,6 @@ void DialogW750EditSetup::SelectDeEnergizedOutputs()
         m_setup.deEnergized[output] = dialog.rows[output].state;
 }
 
-void DialogW750EditSetup::Print()
-{
-    CommitEdits();
-    PageLayoutPtr layout;
-    if (!GetLayoutSelection(layout, {.singleFrameOnly = true}))
-        return;
-    const QString name = GetFileBaseName(FilePath());
-    GridPrintSheet sheet;
-    for (int page = 0; page < PrintedPages; ++page)
-        AddListControlToPrintJob(*Pages()[page], sheet, Format("%s (%s)", PageTitle(page), name));
-    GridSheetContent content(std::move(sheet.tables));
-    PrintDocument({.name = StampedDocumentName(Format("W750 Setup (%s)", name)),
-                   .layout = layout.get(),
-                   .plainOrientation = PrinterOrientation::Landscape},
-                  content, MakePrintScope(nullptr));
-}
-
 bool EditW750Setup(const DriverCall& call)
 {
     const QString path = ChooseSetupToEdit(call);
@@ -195,11 +175,5 @@ bool EditW750Setup(const DriverCall& call)
     }
     const bool viewOnly = IsSetupForViewing(call.block);
     DialogW750EditSetup dialog(*setup, call.index, viewOnly ? QString() : path, viewOnly);
-    const auto write = [&setup](const QString& target) { return WriteW750SetupFile(target, *setup); };
-    // A file that cannot be written does not cost the user the edits.
-    while (dialog.DoModal() == IdOk) {
-        if (SaveEditedSetup(call, dialog.FilePath(), write))
-            return true;
-    }
-    return false;
+    return RunSetupEditor(call, dialog, [&setup](const QString& target) { return WriteW750SetupFile(target, *setup); });
 }

@@ -39,7 +39,6 @@ public:
         IdRtuTable = 2962,
         IdTcpTable = 4467,
         IdOutputsTable = 4468,
-        IdPrint = 4041,
         IdDeEnergize = 3875
     };
 
@@ -54,7 +53,6 @@ protected:
 private:
     void AddTable(W750SetupPage page, int id, const UiText& title);
     void SelectDeEnergizedOutputs();
-    void Print();
 
     W750SetupImage& m_setup;
     W750SetupEditing m_editing;

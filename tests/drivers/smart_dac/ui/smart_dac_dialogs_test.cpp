@@ -17,11 +17,14 @@
 #include "support/test_engine.h"
 #include "support/test_folder.h"
 #include "support/ui/dialog_driver.h"
+#include "support/ui/dialog_picture.h"
 #include "support/ui/list_driver.h"
+#include "support/ui/printouts.h"
 #include "toolkit/dialogs/x_tree_select.h"
 #include "workbench/dialogs/devices/ftp_file_dialog.h"
 
 #include <QHeaderView>
+#include <QTabWidget>
 #include <QTreeWidget>
 
 #include <gmock/gmock.h>
@@ -60,6 +63,7 @@ TEST_F(SmartDacDialogs, AutoDetectFitsTheDeviceToItsRecorder)
         EXPECT_EQ(Control<XListCtrl>(dialog, Device::IdConfiguration).GetCellText(2, 1), "GX90XA-10-U2");
         Click(dialog, Device::IdTest);
         Click(dialog, Device::IdReconstruct);
+        Grab(dialog, "smart_dac_device");
         Click(dialog, IdOk);
     });
     DeviceCommandBlock block(DEV_CMD_SETTINGS_DIALOG, index);
@@ -119,8 +123,9 @@ TEST_F(SmartDacDialogs, AnEditedSetupIsSavedUnderItsName)
     prompts.files = {{first}, {first}, {second}, {second}};
     ASSERT_TRUE(ReceiveSetup(index));
 
+    const PdfPrinters printers;
     prompts.inputs = {"1.5"};
-    user.OnDialog([](QWidget& dialog) {
+    user.OnDialog([this](QWidget& dialog) {
         auto& input = Control<SmartDacListCtrl>(dialog, Editor::IdInputPage);
         for (const int row : {0, 2})
             ClickCellAt(input, row, SmartDacListCtrl::MarkColumn);
@@ -130,12 +135,23 @@ TEST_F(SmartDacDialogs, AnEditedSetupIsSavedUnderItsName)
         Press(dialog, Qt::Key_Return);
         EXPECT_TRUE(dialog.isVisible());
         Click(dialog, Editor::IdSaveAs);
+        user.OnDialog([](QWidget& printer) { dynamic_cast<QDialog&>(printer).accept(); });
+        Click(dialog, Editor::IdPrint);
         TypeIntoCell(input, 0, Column::SpanMin, "-1.5");
+        for (const char* page : {"smart_dac_input", "smart_dac_alarms", "smart_dac_extras", "smart_dac_math"}) {
+            Grab(dialog, page);
+            auto& tabs = Control<QTabWidget>(dialog, Editor::IdTabs);
+            tabs.setCurrentIndex(tabs.currentIndex() + 1);
+        }
         Click(dialog, Editor::IdSave);
     });
     EditSetup(index, {});
     EXPECT_TRUE(ReadTestFile(first).contains("SRangeAI,0001,Volt,2V,Off,-20000,20000,0\r\n"));
     EXPECT_TRUE(ReadTestFile(second).contains("SRangeAI,0001,Volt,2V,Off,-15000,15000,0\r\n"));
+    ASSERT_EQ(printers.documents.size(), 1u);
+    const QString printed = PdfPages(printers.documents[0].file).join(' ');
+    for (const char* text : {"Input/range (second)", "Boiler 0003", "0001+0002", "Constants"})
+        EXPECT_TRUE(printed.contains(text)) << text;
 }
 
 TEST_F(SmartDacDialogs, DataFilesComeFromTheRecordersServer)
@@ -146,7 +162,9 @@ TEST_F(SmartDacDialogs, DataFilesComeFromTheRecordersServer)
     WriteTestFile(FtpServer::Root() + "/MEM0/DATA/000001_241224_130509.GDS", data);
     WriteTestFile(FtpServer::Root() + "/MEM0/DATA/report.txt", "no data");
     QDir().mkpath(TestPath("imports"));
-    SetProgramFolders({.imports = TestPath("imports")});
+    ProgramFolders folders = GetProgramFolders();
+    folders.imports = TestPath("imports");
+    SetProgramFolders(folders);
     const auto registration = RegisterFTPFileDialog();
     SmartDacDriver::SettingsOf(GetDevice(index)).credentials = {.ftpUser = "ftp", .ftpPassword = "geheim"};
     user.OnDialog([](QWidget& dialog) {
@@ -159,11 +177,29 @@ TEST_F(SmartDacDialogs, DataFilesComeFromTheRecordersServer)
     });
     SendDeviceCommand(DEV_CMD_DOWNLOAD, index);
     EXPECT_EQ(ReadTestFile(TestPath("imports/000001_241224_130509.GDS")), data);
+
+    // "Import" makes a project of it.
+    ASSERT_TRUE(QFile::copy(StandInFolder() + "/librecorder_libraries.so", TestPath("DllGXFileAccess.so")));
+    WriteTestFile(FtpServer::Root() + "/MEM0/DATA/000001_241224_130509.GDS", "GX");
+    prompts.answers = {REQ_YES};
+    prompts.files = {{TestPath("Kiln.pro")}};
+    user.OnDialog([](QWidget& dialog) {
+        auto& tree = Control<QTreeWidget>(dialog, XTreeSelect::IdTree);
+        tree.expandAll();
+        QTreeWidgetItem* const file = tree.findItems("KB)", Qt::MatchEndsWith | Qt::MatchRecursive).value(0);
+        QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.visualItemRect(file).center());
+        Click(dialog, IdOk);
+    });
+    DeviceCommandBlock block(DEV_CMD_DOWNLOAD, index);
+    ProcessDeviceCommand(nullptr, block);
+    EXPECT_EQ(block.text, TestPath("Kiln.pro"));
+    EXPECT_TRUE(QFile::exists(TestPath("Kiln.dat")));
 }
 
 TEST_F(SmartDacDialogs, TheCommandsDialogReachesTheRecorder)
 {
     user.OnDialog([](QWidget& dialog) {
+        Grab(dialog, "smart_dac_commands");
         for (const int id : {3845, 3849, 3853, IdOk})
             Click(dialog, id);
     });
