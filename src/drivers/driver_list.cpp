@@ -2,6 +2,7 @@
 
 #include "drivers/darwin/darwin_driver.h"
 #include "drivers/dl/dl_driver.h"
+#include "drivers/dv2d/dv2d_driver.h"
 #include "drivers/dx/dx_driver.h"
 #include "drivers/easybus/easybus_driver.h"
 #include "drivers/file_import/file_driver.h"
@@ -53,6 +54,7 @@ void RegisterAllDrivers()
         return;
     RegisterDriver(std::make_shared<DarwinDriver>());
     RegisterDriver(std::make_shared<DLDriver>());
+    RegisterDriver(std::make_shared<DV2DDriver>());
     RegisterDriver(std::make_shared<DXDriver>());
     RegisterDriver(std::make_shared<EasybusDriver>());
     RegisterDriver(std::make_shared<FileDriver>());

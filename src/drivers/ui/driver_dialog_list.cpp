@@ -1,6 +1,7 @@
 #include "drivers/ui/driver_dialog_list.h"
 
 #include "drivers/darwin/ui/darwin_dialog.h"
+#include "drivers/dv2d/ui/dv2d_dialog.h"
 #include "drivers/dx/ui/dx_device_dialog.h"
 #include "drivers/easybus/ui/eb_device_dialog.h"
 #include "drivers/file_import/ui/dialog_file_drv.h"
@@ -86,6 +87,7 @@ void RegisterAllDriverDialogs()
     RegisterMWDialogs();
     RegisterMXDialogs();
     RegisterSmartDacDialogs();
+    RegisterDV2DDialog();
     RegisterDXDialogs();
     RegisterEasybusDialogs();
     RegisterFlirDialog();

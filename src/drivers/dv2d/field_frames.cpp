@@ -1,0 +1,158 @@
+#include "drivers/dv2d/field_frames.h"
+
+#include "common/connector.h"
+#include "common/log/log.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/devices/table/scan_record.h"
+#include "engine/hooks/plugin_device_hooks.h"
+
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+constexpr float NoValue = std::numeric_limits<float>::quiet_NaN();
+
+class FieldFrames final : public CombinedFrames {
+public:
+    explicit FieldFrames(const DV2DSettings& settings) : m_settings(settings)
+    {
+        for (const DV2DInputDeviceInfo& input : settings.inputs) {
+            const int device = FindDevice(input.device.type, input.device.specifier);
+            const qsizetype channel =
+                IsConfiguredDevice(device) ? GetDevice(device).channelNames.indexOf(input.channelName) : -1;
+            m_points.push_back({device, static_cast<int>(channel)});
+        }
+    }
+
+    DeviceStatus Take(std::span<std::byte> frame) override
+    {
+        std::vector<float> values;
+        values.reserve(m_points.size());
+        for (const auto& [device, channel] : m_points) {
+            const InputState state = StateOfInput(device);
+            if (state == InputState::Waiting)
+                return DEV_STATUS_BUSY;
+            if (state == InputState::NotMeasured)
+                return DEV_STATUS_ERROR;
+            values.push_back(state == InputState::Delivered ? NewestValue(device, channel) : NoValue);
+        }
+        values = m_averages.Add(std::move(values), m_settings.averageValue);
+        if (ComputeField(m_settings, std::move(values), false, m_field) == FieldResult::Failed ||
+            std::span(m_field.pixels).size_bytes() != frame.size())
+            return DEV_STATUS_ERROR;
+        std::memcpy(frame.data(), m_field.pixels.data(), frame.size());
+        return DEV_STATUS_DONE;
+    }
+
+    void Complete(ThermalFrame& frame) override
+    {
+        frame.isotherms = m_field.isolines;
+        OrientIsolines(m_settings.image, frame.isotherms);
+    }
+
+    bool HasGaps() const override { return m_field.hasGaps; }
+
+private:
+    struct PointInput {
+        int device;
+        int channel;
+    };
+
+    static float NewestValue(int device, int channel)
+    {
+        DeviceInterfaceData& input = GetDevice(device);
+        const ConstScanRecord record = GetScanRecord(input, input.scanCount - 1);
+        const DeviceScanValue value = GetScanValue(record, channel);
+        return value.status == ValueStatus::Valid ? value.value : NoValue;
+    }
+
+    const DV2DSettings m_settings;
+    std::vector<PointInput> m_points;
+    PointAverages m_averages;
+    FieldImage m_field;
+};
+
+} // namespace
+
+float CombinedFrames::InvalidFrom(PixelFormat format)
+{
+    constexpr float HighestTenths = 3276;
+    return format == PixelFormat::Celsius ? InvalidPixelLimit : HighestTenths;
+}
+
+FieldResult ComputeField(const DV2DSettings& settings, std::vector<float> values, bool isReplay, FieldImage& field)
+{
+    const ThermoViewSettings& image = settings.image;
+    field.pixels.assign(std::size_t(image.sensorWidth) * image.sensorHeight, NoTemperature);
+    field.isolines.clear();
+    field.hasGaps = true;
+
+    PointMatrix points{settings.matrixM, settings.matrixN, std::move(values)};
+    std::vector<float> inputs = points.values;
+    std::ranges::replace_if(
+        inputs, [](float value) { return std::isnan(value); }, 0.0f);
+    std::vector<float> replaced(std::size_t(points.columns) * points.rows);
+    const std::array numbers = {image.deviceType, image.deviceSpecifier, points.columns, points.rows, int{isReplay}};
+    switch (Connected<PluginDeviceHooks>().DLLF2D(numbers, inputs, replaced)) {
+    case PluginField::NotHandled:
+        break;
+    case PluginField::Failed:
+        return FieldResult::Failed;
+    case PluginField::Skip:
+        return FieldResult::Skipped;
+    default:
+        points.values = std::move(replaced);
+    }
+    if (!points.IsComplete()) {
+        WriteTrace("FEM not enough data points");
+        return FieldResult::Skipped;
+    }
+    field.hasGaps = !InterpolateField(points, image.sensorWidth, image.sensorHeight, field.pixels);
+    field.isolines =
+        TraceIsolines(points, image.sensorWidth, image.sensorHeight, {settings.isolineCount, settings.isolineDistance});
+    return FieldResult::Computed;
+}
+
+std::vector<float> PointAverages::Add(std::vector<float> values, int scans)
+{
+    if (!m_scans.empty() && m_scans.front().size() != values.size())
+        m_scans.clear();
+    m_scans.push_back(std::move(values));
+    while (std::ssize(m_scans) > std::max(scans, 1))
+        m_scans.pop_front();
+
+    std::vector<float> means = m_scans.back();
+    for (std::size_t point = 0; point < means.size(); ++point) {
+        double sum = 0;
+        int count = 0;
+        for (const std::vector<float>& scan : m_scans) {
+            if (!std::isnan(scan[point])) {
+                sum += scan[point];
+                ++count;
+            }
+        }
+        if (!std::isnan(means[point]))
+            means[point] = static_cast<float>(sum / count);
+    }
+    return means;
+}
+
+std::unique_ptr<FrameSource> MeasureField(const DV2DSettings& settings)
+{
+    return std::make_unique<FieldFrames>(settings);
+}
+
+InputState StateOfInput(int device)
+{
+    if (!IsConfiguredDevice(device))
+        return InputState::Missing;
+    const DeviceInterfaceData& input = GetDevice(device);
+    const PollState state = input.engineRunMark;
+    if (state == PollState::Unused || input.suspendAtStart != SuspendMode::Running)
+        return Connected<PluginDeviceHooks>().DLLAllowDNR(device) ? InputState::Missing : InputState::NotMeasured;
+    if (state != PollState::Answered && state != PollState::Idle)
+        return InputState::Waiting;
+    return input.lastStatus == DEV_STATUS_ERROR || input.lastStatus == DEV_STATUS_NOT_AVAILABLE ? InputState::Missing
+                                                                                                : InputState::Delivered;
+}
