@@ -106,6 +106,8 @@ bool TakeLibraryFormat(int index, DV2DSettings& settings)
     image.SetImageSize(info->width, info->height);
     image.rangeMin = static_cast<float>(info->lowerLimit);
     image.rangeMax = static_cast<float>(info->upperLimit);
+    image.scaleMin = image.rangeMin;
+    image.scaleMax = image.rangeMax;
     image.calibrationBase = info->calibrationBase;
     image.calibrationStep = info->calibrationStep;
     for (std::size_t entry = 0; entry < image.calibrationTable.size(); ++entry) {
@@ -258,6 +260,11 @@ std::vector<DeviceChannelInfo> DV2DDriver::ChannelsOf(const CameraSettings& sett
         channels.back().decimals = 1;
     }
     return channels;
+}
+
+bool DV2DDriver::HasSameImages(const CameraSettings& settings, const CameraSettings& other) const
+{
+    return !settings.RecordsImages() || CameraDriver::HasSameImages(settings, other);
 }
 
 void DV2DDriver::WriteValues(CameraSession& session, ScanRecord record) const

@@ -21,6 +21,7 @@ private:
     std::unique_ptr<FrameSource> OpenSource(const DriverCall& call, CameraSettings& settings) override;
     std::vector<DeviceChannelInfo> ChannelsOf(const CameraSettings& settings) const override;
     void WriteValues(CameraSession& session, ScanRecord record) const override;
+    bool HasSameImages(const CameraSettings& settings, const CameraSettings& other) const override;
 
     DriverAnswer NoteNewImage(const DriverCall& call);
 

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int UnitLength = 10;
 constexpr int NumberWidth = 8;
-constexpr int ListWidth = 330;
+constexpr int ListWidth = 305;
 constexpr int LargestSide = 0xFFFF;
 
 } // namespace
@@ -23,14 +23,14 @@ DialogDV2DDevice::DialogDV2DDevice(int deviceIndex)
       m_height(m_camera.image.sensorHeight), m_inputCount(static_cast<int>(m_camera.inputs.size()) - 1),
       m_trigger(device.trigger), m_list(new DV2DListCtrl(m_edited.inputs, readOnly))
 {
+    Form common = Body().Group("Common settings:");
+    AddCommonFields(common);
+    m_mode = common.Choice(IdMode, "Driver type:", m_edited.mode,
+                           {"F2D: Single data points to 2D transformation",
+                            "MIV: Combining multiple images to one view", "DLL: Customer specific DLL view"});
+    m_mode.SetEnabled(!readOnly).OnChange([this] { ChangeMode(); });
     Form sides = Body().Row();
     Form left = sides.Column();
-    AddCommonFields(left.Group("Common settings:"));
-    m_mode =
-        left.Group("Image").Choice(IdMode, "Driver type:", m_edited.mode,
-                                   {"F2D: Single data points to 2D transformation",
-                                    "MIV: Combining multiple images to one view", "DLL: Customer specific DLL view"});
-    m_mode.SetEnabled(!readOnly).OnChange([this] { ChangeMode(); });
     AddField(left);
     AddExtras(left);
     AddInputs(sides.Column());

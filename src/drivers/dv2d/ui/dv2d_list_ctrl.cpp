@@ -8,8 +8,8 @@ namespace {
 constexpr int MostDevicesShown = 10;
 constexpr int LeastChannelsShown = 20;
 constexpr int NumberWidth = 35;
-constexpr int DeviceWidth = 150;
-constexpr int ChannelWidth = 110;
+constexpr int DeviceWidth = 140;
+constexpr int ChannelWidth = 105;
 
 QStringList DeviceNames()
 {

@@ -33,7 +33,6 @@ TEST(DV2DDialog, EditsTheInputsOfEachMode)
         Type(dialog, Dialog::IdRows, "2");
         Type(dialog, Dialog::IdIsolineDistance, "0");
         Type(dialog, Dialog::IdWidth, "200");
-        dialog.grab().save("/tmp/s/dv2d.png");
         Click(dialog, IdOk);
     });
     ASSERT_TRUE(EditDeviceSettings(index));
@@ -49,7 +48,6 @@ TEST(DV2DDialog, EditsTheInputsOfEachMode)
             Choose(dialog, Dialog::IdMode, "MIV: Combining multiple images to one view");
             EXPECT_EQ(Control<DV2DListCtrl>(dialog, Dialog::IdInputs).GetColumnCount(), 2);
             EXPECT_FALSE(Control(dialog, Dialog::IdColumns).isVisible());
-            dialog.grab().save("/tmp/s/dv2d2.png");
             Click(dialog, Dialog::IdZones);
         })
         .OnMessage("DV2D configuration error");
