@@ -29,6 +29,8 @@
 #include "features/scripting/ui/scripting_feature.h"
 #include "features/settings_sheet/ui/config_sheet.h"
 #include "features/sql_logging/sql_feature.h"
+#include "features/thermal/paint/camera_pictures.h"
+#include "features/thermal/ui/thermal_feature.h"
 #include "features/trend/ui/trend_feature.h"
 #include "features/value_windows/ui/live/live_view.h"
 #include "features/value_windows/ui/log/log_view.h"
@@ -78,6 +80,8 @@ Features::Features()
     RegisterProgramLogWindows();
     RegisterEventLogWindow();
     Keep(RegisterImageExport());
+    Keep(RegisterCameraPictures());
+    Keep(RegisterThermalWindows());
     Keep(RegisterPrintLayouts());
     Keep(RegisterPlcEditor());
     Keep(RegisterPrintQueue());

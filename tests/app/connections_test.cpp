@@ -45,9 +45,7 @@ const std::set<QString> Waiting{
 
 
 
-    "ThermalImages",
 
-    "ThermalRenderers",
 
 
 

@@ -5,6 +5,8 @@
 #include "common/texts.h"
 #include "engine/project/model/tables/formula_tables.h"
 #include "engine/project/recording/reading/data_file_state.h"
+#include "features/thermal/texts.h"
+#include "features/thermal/ui/profile_view.h"
 #include "features/trend/ui/graph_windows.h"
 #include "workbench/main/window_openers.h"
 
@@ -54,6 +56,19 @@ void CreateMathFile()
         CreatePolynomialFile();
 }
 
+/// Cameras with line zones have profiles of their own.
+void OpenProfile(CProject& project)
+{
+    RequestResult kind = REQ_YES;
+    if (HasLineZones(project))
+        kind = ShowRequestDialog(text::ZelkMessage, text::SelectProfileType, text::ChannelProfileButton,
+                                 text::ZoneProfileButton);
+    if (kind == REQ_YES)
+        OpenProjectWindow(project, WindowKind::Profile);
+    else if (kind == REQ_NO)
+        OpenZoneProfiles(project);
+}
+
 void HandleLiveWindows()
 {
     HandleProjectWindow(Cmd::TextWindow, WindowKind::Text);
@@ -61,7 +76,7 @@ void HandleLiveWindows()
     HandleProjectWindow(Cmd::LongTermTrendWindow, WindowKind::LongTermTrend);
     HandleProjectWindow(Cmd::SoloWindow, WindowKind::Solo);
     HandleProjectWindow(Cmd::BarWindow, WindowKind::Bar);
-    HandleProjectWindow(Cmd::ProfileWindow, WindowKind::Profile);
+    HandleIfRegistered(WindowKind::Profile, {Cmd::ProfileWindow}, OpenProfile);
     HandleIfRegistered(WindowKind::Thermal, {Cmd::ImageWindow},
                        [](CProject& project) { OpenLiveImageWindow(project, false); });
     HandleProgramWindow(Cmd::AlarmWindow, WindowKind::AlarmOnline);

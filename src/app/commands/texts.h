@@ -19,7 +19,6 @@ inline constexpr Text CloseAllOnServerQuestion{
 
 inline constexpr Text SelectAlarmChannelsCaption{3629, "Select channels for alarm settings"};
 inline constexpr Text NoDownloadDevice{1631, "No device for download found in the device manager!"};
-inline constexpr Text DownloadDeviceInUse{1738, "Device is already in use!"};
 inline constexpr Text ToolBarScriptChange{2378, "Script %d: %s (%s)"};
 inline constexpr Text StopSessionQuestion{1877, "This will stop and close the batch manager !!!"};
 inline constexpr Text RunningSession{1973, "Run session"};

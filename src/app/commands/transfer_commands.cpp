@@ -22,6 +22,7 @@
 #include "engine/settings/texts.h"
 #include "features/import/card/memory_card.h"
 #include "workbench/main/command_lock.h"
+#include "workbench/texts.h"
 
 #include <algorithm>
 
@@ -83,7 +84,7 @@ void DownloadMemory()
     if (!source)
         return;
     if (source->inUse) {
-        ServiceMessage(text::DownloadDeviceInUse);
+        ServiceMessage(text::DeviceInUse);
         return;
     }
     const ServiceDeviceStatus service = Connected<RemoteClient>().IsCompanionConnected()

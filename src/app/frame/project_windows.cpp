@@ -6,7 +6,6 @@
 #include "app/core/shutdown.h"
 #include "common/connector.h"
 #include "common/system/program_state.h"
-#include "engine/hooks/thermal_images.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
@@ -186,7 +185,6 @@ void ProjectWindows::CloseViewsOfType(CProject& project, WindowKind kind)
 void ProjectWindows::CloseLiveViews(CProject& project)
 {
     CloseViewsIf(&project, IsLiveView);
-    Connected<ThermalImages>().RemoveMarkedThermalZones(project);
 }
 
 void ProjectWindows::CloseDataViews(CProject& project)
@@ -194,7 +192,6 @@ void ProjectWindows::CloseDataViews(CProject& project)
     CloseViewsIf(&project, [](WindowKind kind) {
         return IsLiveView(kind) || IsOtherDataView(kind) || kind == WindowKind::ThermalAlarm;
     });
-    Connected<ThermalImages>().RemoveMarkedThermalZones(project);
 }
 
 void ProjectWindows::CloseProjectViews(CProject& project)

@@ -8,7 +8,7 @@
 #include <cstdint>
 
 enum class ImageExportOption : std::uint32_t {
-    ColorScale = 0x1, ///< makes the picture 70 pixels wider
+    PixelYAxis = 0x1, ///< makes the picture 70 pixels wider
     TimeStamp = 0x2,
 };
 

@@ -11,9 +11,4 @@ public:
 
     /// Runs an alarm action from its parameter lines. GUI thread; others post MF_CMD_IR_IMAGE_ACTION.
     virtual void ThermoImageAction(CProject&, const QString& /*parameters*/) {}
-    /// Takes the values of the project's zones from the cameras' current images, from the last zone set down to
-    /// `firstSet`. GUI thread.
-    virtual void RefreshThermalZones(CProject&, int /*firstSet*/ = 0) {}
-    /// Drops the zone sets whose windows have closed. GUI thread.
-    virtual void RemoveMarkedThermalZones(CProject&) {}
 };

@@ -67,7 +67,7 @@ private:
             return true;
         m_askNames = false;
         return ShowRequestDialog(text::ZelkMessage, RowMessage(channel, text::GridInvalidChannelName),
-                                 text::GridCorrect, text::GridIgnore) == REQ_NO;
+                                 text::GridCorrect, text::IgnoreChoice) == REQ_NO;
     }
 
     /// False when the user wants to see no further rows.

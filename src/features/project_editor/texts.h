@@ -24,7 +24,6 @@ inline constexpr Text GridDeadBand{3128, "DB"};
 inline constexpr Text GridConfiguration{2041, "Configuration"};
 inline constexpr Text GridInvalidChannelName{2943, "Invalid channel name"};
 inline constexpr Text GridCorrect{3300, "Correct"};
-inline constexpr Text GridIgnore{2904, "Ignore"};
 inline constexpr Text GridScaleError{2659, "YMin >= YMax error !"};
 inline constexpr Text GridInvalidAlarmValue{2811, "Invalil alarm value"};
 inline constexpr Text GridSqlNameExists{3600, "SQL column name already exists!"};

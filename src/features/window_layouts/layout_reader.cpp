@@ -18,6 +18,7 @@ public:
     int Int() { return LeadingInt(QByteArrayView(Next())); }
     bool Bool() { return Int() != 0; }
     double Real() { return LeadingDouble(QByteArrayView(Next())); }
+    float Float() { return static_cast<float>(Real()); }
     Color Hex() { return Next().trimmed().toUInt(nullptr, 16); }
     int IntAt(int index) const { return LeadingInt(QByteArrayView(m_fields.value(index))); }
     void Skip() { ++m_next; }
@@ -153,6 +154,10 @@ private:
             window.settings = ReadStatistics();
         } else if (kind == ResourceAnalysis) {
             window.settings = ReadAnalysis();
+        } else if (kind == Thermal || kind == ThermalReplay) {
+            window.settings = ReadThermalWindow();
+        } else if (kind == ThermalProfile || kind == ThermalWindowProfile) {
+            window.settings = ReadThermalProfile();
         } else if (kind == Trend || kind == LongTermTrend || kind == Profile || kind == Graph ||
                    kind == OfflineProfile || kind == AlarmGraph) {
             window.settings = ReadGraph(IsLiveView(kind));
@@ -164,22 +169,10 @@ private:
         }
     }
 
-    /// So many lines follow the first, and so many more for each of the items that one of its fields counts.
-    void SkipCountedLines(int fixed, int countField, int linesPerItem)
-    {
-        SkipLines(fixed + std::int64_t{std::max(Fields().IntAt(countField), 0)} * linesPerItem);
-    }
-
     void SkipSettings(WindowKind kind)
     {
         using enum WindowKind;
         switch (kind) {
-        case ThermalProfile:
-        case ThermalWindowProfile:
-            return SkipCountedLines(3, 5, 3);
-        case Thermal:
-        case ThermalReplay:
-            return SkipLines(3);
         case AnalysisManager:
         case ReportManager:
             return SkipLines(1);
@@ -228,6 +221,77 @@ private:
         s.name = TextLine();
         SkipLines(2);
         return s;
+    }
+
+    ThermalWindowSettings ReadThermalWindow()
+    {
+        constexpr float StandardMaximum = 100;
+        ThermalWindowSettings s;
+        LineFields in = Fields();
+        s.locked = in.Bool();
+        s.zoom = in.Float();
+        in.Skip();
+        s.scaleMin = in.Float();
+        s.scaleMax = in.Float();
+        if (s.scaleMin == s.scaleMax) {
+            s.scaleMin = 0;
+            s.scaleMax = StandardMaximum;
+        }
+        s.displayFlags = in.Bits<ThermalDisplayFlag>();
+        s.paletteIndex = in.Int();
+        s.averagePlus = in.Float();
+        s.averageMinus = in.Float();
+        s.source = TextLine();
+        s.identity = ParseGuid(TextLine());
+        return s;
+    }
+
+    ThermalProfileSettings ReadThermalProfile()
+    {
+        ThermalProfileSettings s;
+        ProfileSettings& profile = s.profile;
+        LineFields in = Fields();
+        in.Skip();
+        in.Skip();
+        profile.scaleMin = in.Float();
+        profile.scaleMax = in.Float();
+        in.Skip();
+        int count = in.Int();
+        profile.scaling = in.Bits<ProfileScaling>();
+        profile.averagePlus = in.Float();
+        profile.averageMinus = in.Float();
+        s.source = ParseGuid(TextLine());
+        SkipLines(2);
+        for (; count > 0; --count)
+            ReadProfileCurve(s);
+        return s;
+    }
+
+    void ReadProfileCurve(ThermalProfileSettings& s)
+    {
+        constexpr int StatisticField = 3;
+        LineFields in = Fields();
+        const int zone = in.Int();
+        const auto readLook = [&](auto& look) {
+            look.active = in.Bool();
+            look.penWidth = in.Int();
+            const bool isStatistic = in.Bool();
+            const int kind = in.Int();
+            look.color = static_cast<Color>(in.Int());
+            const QString device = TextLine();
+            look.name = TextLine();
+            return std::tuple(isStatistic, kind, device);
+        };
+        if (in.IntAt(StatisticField) == 0) {
+            TVPWZoneInfo line{.zoneIndex = zone};
+            s.devices += std::get<QString>(readLook(line));
+            s.profile.zones.push_back(std::move(line));
+            return;
+        }
+        ProfileStatisticCurve curve;
+        const auto kind = static_cast<std::size_t>(std::get<int>(readLook(curve)));
+        if (kind < s.profile.statistics.size())
+            s.profile.statistics[kind] = curve;
     }
 
     StatViewSettings ReadStatistics()

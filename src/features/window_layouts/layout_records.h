@@ -7,6 +7,7 @@
 #include "engine/project/windows/num_view_settings.h"
 #include "engine/project/windows/stat_view_settings.h"
 #include "features/consumption/ra_view_settings.h"
+#include "features/thermal/window_settings.h"
 
 #include <QByteArray>
 #include <QUuid>
@@ -42,7 +43,7 @@ struct PWMBaseInfo {
     QUuid projectGuid = {};
     WindowHeadlines headlines = {};
     std::variant<KeptWindowLines, TextViewSettings, BarViewSettings, SoloViewSettings, NumViewSettings, GraphSettings,
-                 StatViewSettings, RAViewSettings>
+                 StatViewSettings, RAViewSettings, ThermalWindowSettings, ThermalProfileSettings>
         settings = {};
 };
 

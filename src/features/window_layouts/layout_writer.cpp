@@ -120,6 +120,36 @@ private:
         EmptyLines(2);
     }
 
+    void WriteSettings(const ThermalWindowSettings& s, WindowKind)
+    {
+        Line("%d,%1.2f,0,%f,%f,%d,%d,%g,%g,0,0,0,0,0,0", int(s.locked), s.zoom, s.scaleMin, s.scaleMax,
+             s.displayFlags.Raw(), s.paletteIndex, s.averagePlus, s.averageMinus);
+        TextLine(s.source);
+        Line("%s", FormatGuid(s.identity));
+    }
+
+    void WriteSettings(const ThermalProfileSettings& s, WindowKind)
+    {
+        const ProfileSettings& profile = s.profile;
+        Line("0,0,%f,%f,%d,%d,%d,%g,%g,0,0,0,0,0,0", profile.scaleMin, profile.scaleMax, profile.scaling.Raw(),
+             std::ssize(profile.zones) + std::ssize(profile.statistics), profile.scaling.Raw(), profile.averagePlus,
+             profile.averageMinus);
+        Line("%s", FormatGuid(s.source));
+        EmptyLines(2);
+        const auto curve = [this](const auto& look, bool isStatistic, int zone, int statistic, const QString& device) {
+            Line("%d,%d,%d,%d,%d,%d,0,0,0", zone, int(look.active), look.penWidth, int(isStatistic), statistic,
+                 look.color);
+            TextLine(device);
+            TextLine(look.name);
+        };
+        for (qsizetype line = 0; line < std::ssize(profile.zones); ++line) {
+            const TVPWZoneInfo& zone = profile.zones[static_cast<std::size_t>(line)];
+            curve(zone, false, zone.zoneIndex, 0, s.devices.value(line));
+        }
+        for (int statistic = 0; const ProfileStatisticCurve& look : profile.statistics)
+            curve(look, true, 0, statistic++, {});
+    }
+
     void WriteSettings(const BarViewSettings& s, WindowKind)
     {
         Line("%d,%d,%d,%x,%d,%d,0,0,0", s.grid.columns, s.grid.lines, s.gaugeTextWidth, s.barColor,

@@ -6,6 +6,7 @@
 #include "common/prompts.h"
 #include "common/texts.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/driver_settings.h"
 #include "engine/project/dataops/autofiles/auto_file_choice.h"
 #include "engine/project/events/channel_events.h"
 #include "engine/project/events/event_log.h"
@@ -76,6 +77,18 @@ std::optional<int> ChooseCamera(const std::vector<int>& cameras, const PromptTex
         names += GetDevice(camera).name;
     const qsizetype row = names.size() > 1 ? RunSelectionWindow(names, caption) : names.size() - 1;
     return row < 0 ? std::nullopt : std::optional(cameras[static_cast<std::size_t>(row)]);
+}
+
+/// Without those whose values only feed the image of another.
+std::vector<int> CamerasWithImages(const CProject& project)
+{
+    std::vector<int> cameras = ThermalCamerasOf(project);
+    for (const int camera : std::vector(cameras)) {
+        const auto* settings = dynamic_cast<const ThermalDriverSettings*>(GetDevice(camera).driverSettings.get());
+        for (const DeviceId& input : settings ? settings->InputDevices() : std::vector<DeviceId>())
+            std::erase(cameras, FindDevice(input.type, input.specifier));
+    }
+    return cameras;
 }
 
 QStringList FilesToCompare(const CProject& project, const QList<int>& records)
@@ -169,7 +182,7 @@ void OpenRecordedImage(CProject& project)
 {
     if (!PrepareRecordedData(project))
         return;
-    if (const std::optional<int> camera = ChooseCamera(ThermalCamerasOf(project), {}))
+    if (const std::optional<int> camera = ChooseCamera(CamerasWithImages(project), {}))
         OpenProjectWindow(project, WindowKind::ThermalReplay, WindowReuse::AlwaysNew, ThermalRequest{*camera});
 }
 

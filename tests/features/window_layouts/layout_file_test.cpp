@@ -20,7 +20,7 @@ QByteArray Record(const QByteArray& type, const QByteArray& settings)
 
 const QByteArray Font = "-12,0,0,0,100,1,0,0,0,0,0,0,32,Verdana\n";
 const QByteArray EveryKind =
-    "ZELK PWM-FILE\n1\n\x01#1,3,0,0\nDay\n10\n" +
+    "ZELK PWM-FILE\n1\n\x01#1,3,0,0\nDay\n11\n" +
     Record("5", "1,2,90,255,1,1,0,1,2,1,0,0\nA\tB\n" + Font + "\n\n\n0\n4\n") +
     Record("8", "1,3,0,1,128,0,3,1,3,0,0,0,0\n" + Font + "2,-1,5\n") +
     Record("14", "2,1,42,8000,1,0,0,0,0\n\n\n1\n7,2,5,12,14,0,0,0,0,0,0\n\n") +
@@ -28,8 +28,11 @@ const QByteArray EveryKind =
     Record("3", "0,1,0,1,-1,15,0.000000,0,0,1,1,1,1,8,1,0,2,0\n\nBand\n\n\n1,0,0,1,1,0,0,0,0\n\n\n1\n\r\n6\n") +
     Record("2", "0,0,0,90,0,1,2,0,0,0,0\n\n" + Font + "\n\n\n1\n2\n") +
     Record("4", "1,1735063509.250000,1735067109.000000,1,2,0,0,0,0,0\nA\tB\n\n\n0\n4\n") +
-    Record("24", "0,0,0,0,0,1,0,0,0,0,0,0,0,0,0\n0-0\n\n\n1,2,3,4,5,6,0,0,0\nCamera\nZone\n") + Record("9", "") +
-    Record("28", "0,0\n");
+    Record("17", "1,2.00,0,20.000000,90.000000,1056,3,10,5,0,0,0,0,0,0\nIRDEMO - 1\n1-2-3-4-5-6-7-8-9-a-b\n") +
+    Record("24", "0,0,20.000000,90.000000,8,4,8,10,10,0,0,0,0,0,0\n1-2-3-4-5-6-7-8-9-a-b\n\n\n"
+                 "4,1,3,0,0,255,0,0,0\nIRDEMO - 1\nDoor\n0,1,2,1,0,128,0,0,0\n\n\n0,0,2,1,1,65535,0,0,0\n\n\n"
+                 "0,1,5,1,2,8388608,0,0,0\n\n\n") +
+    Record("9", "") + Record("28", "0,0\n");
 
 } // namespace
 
@@ -46,6 +49,8 @@ TEST(LayoutFile, EveryKindIsReadAndWrittenBackUnchanged)
     EXPECT_EQ(std::get<BarViewSettings>(windows[2].settings).valueFontSize, 14);
     EXPECT_EQ(std::get<GraphSettings>(windows[3].settings).screens[0].channels, (std::vector{1, 3}));
     EXPECT_EQ(std::get<StatViewSettings>(windows[6].settings).range.first, 1735063509.25);
+    EXPECT_TRUE(std::get<ThermalWindowSettings>(windows[7].settings).displayFlags.Has(ThermalDisplayFlag::PixelXAxis));
+    EXPECT_EQ(std::get<ThermalProfileSettings>(windows[8].settings).profile.statistics[2].penWidth, 5);
 
     layouts[0].foreign = true;
     EXPECT_EQ(FormatWindowLayouts(layouts), "ZELK PWM-FILE\n0\n");

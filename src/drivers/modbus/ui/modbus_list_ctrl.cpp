@@ -41,9 +41,9 @@ ColumnLook LookOf(Column column)
     case Tag:
         return {text::Tag, 130, 50};
     case Minimum:
-        return {text::ModbusMinimum, 75, 12};
+        return {text::MinimumColumn, 75, 12};
     case Maximum:
-        return {text::ModbusMaximum, 75, 12};
+        return {text::MaximumColumn, 75, 12};
     case Divisor:
         return {"Div", 45, 10};
     default:

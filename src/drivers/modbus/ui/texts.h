@@ -3,8 +3,6 @@
 #include "common/text.h"
 
 namespace text {
-inline constexpr Text ModbusMaximum{2788, "Maximum"};
-inline constexpr Text ModbusMinimum{2789, "Minimum"};
 inline constexpr Text ModbusLow{2855, "Low"};
 inline constexpr Text ModbusHigh{2856, "High"};
 inline constexpr Text ModbusPreset{2900, "Preset"};

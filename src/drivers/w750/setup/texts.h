@@ -3,7 +3,6 @@
 #include "common/text.h"
 
 namespace text {
-inline constexpr Text W750Average{3103, "Average"};
 inline constexpr Text QornMarkerColumn{3488, "Marker"};
 inline constexpr Text FtpUploadFailed{
     3494, "FTP server connected, but upload failed. Please check access rights (FTP login)!"};

@@ -10,6 +10,7 @@
 #include "engine/devices/texts.h"
 #include "engine/texts.h"
 #include "toolkit/lists/dialogs/check_box_select.h"
+#include "workbench/texts.h"
 
 namespace {
 
@@ -43,8 +44,8 @@ std::vector<ColumnLook> ColumnsOf(Page page)
 {
     switch (page) {
     case Page::Input:
-        return {{"Scaling", 60},          {text::SpanMinimum, 65}, {text::SpanMaximum, 65}, {text::ScaleMinimum, 70},
-                {text::ScaleMaximum, 75}, {text::Unit, 60},        {text::W750Average, 70}};
+        return {{"Scaling", 60},          {text::SpanMinimum, 65}, {text::SpanMaximum, 65},  {text::ScaleMinimum, 70},
+                {text::ScaleMaximum, 75}, {text::Unit, 60},        {text::AverageChoice, 70}};
     case Page::Alarms:
         return AlarmColumns();
     case Page::Math:

@@ -11,7 +11,6 @@
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/resource_analyses.h"
 #include "engine/hooks/script_host.h"
-#include "engine/hooks/thermal_images.h"
 #include "engine/project/dataops/gaps/gap_import.h"
 #include "engine/project/events/channel_events.h"
 #include "engine/project/file/follow_up_files.h"
@@ -70,8 +69,6 @@ Flags<ProjectJob> UpdateViews(CProject& project)
     auto& views = Connected<ProjectViews>();
     if (taken.Has(ProjectJob::RefreshTitles))
         views.RefreshTitles(project);
-    if (taken.Has(ProjectJob::NewValues))
-        Connected<ThermalImages>().RefreshThermalZones(project);
     for (const HintJob& each : LiveViewJobs) {
         if (taken.Has(each.job))
             views.UpdateLiveViews(project, each.hint);

@@ -6,7 +6,6 @@ namespace text {
 
 inline constexpr Text CallDialTone{1638, "Dial tone..."};
 inline constexpr Text CallDialing{1639, "Dialing..."};
-inline constexpr Text CallConnecting{1640, "Connecting..."};
 inline constexpr Text CallConnected{1641, "CONNECTED!"};
 inline constexpr Text CallCannotStart{1642, "ZELK cannot start connecting!\nPlease check modem configuration."};
 inline constexpr Text CallNotConnected{1643, "Disconnected"};

@@ -17,6 +17,8 @@
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
 #include "features/consumption/ui/ra_view.h"
+#include "features/thermal/ui/profile_view.h"
+#include "features/thermal/ui/thermo_view.h"
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/paint/state/graph_setup.h"
 #include "features/trend/ui/window/cursor_view.h"
@@ -98,6 +100,13 @@ bool CaptureSettings(XView& view, PWMBaseInfo& window)
         window.settings = numbers->CurrentSettings();
     } else if (const auto* analysis = dynamic_cast<const RAView*>(&view)) {
         window.settings = analysis->CurrentSettings();
+    } else if (const auto* image = dynamic_cast<const ThermoView*>(&view)) {
+        window.settings = image->CurrentSettings();
+        window.headlines = image->Headlines();
+        return window.kind == Thermal || window.kind == ThermalReplay;
+    } else if (const auto* profile = dynamic_cast<const TVProfileView*>(&view)) {
+        window.settings = profile->CurrentSettings();
+        return view.Project() != nullptr;
     } else if (window.kind == AnalysisManager || window.kind == ReportManager) {
         window.settings = KeptWindowLines{"0,0\n"};
     } else if (auto* graph = dynamic_cast<GraphView*>(&view)) {
@@ -140,6 +149,9 @@ bool IsGranted(WindowKind kind, const CProject* project)
         return holds(Right::ResourceAnalysisReport) || holds(Right::ResourceAnalysisConfiguration);
     case WindowKind::DeviceManager:
         return true;
+    case WindowKind::ThermalReplay:
+    case WindowKind::ThermalWindowProfile:
+        return holds(Right::ImageWindow) || holds(Right::LoadWindowLayout);
     case WindowKind::Numeric:
         return holds(Right::NumericDisplay) || holds(Right::LoadWindowLayout);
     default:
@@ -212,6 +224,8 @@ private:
             return OpenCursorWindow(request);
         if (window.kind == WindowKind::EventLog && project)
             ReadEventLog(*project, false);
+        if (const auto* profile = std::get_if<ThermalProfileSettings>(&window.settings))
+            return project ? OpenProfile(request, *profile) : nullptr;
         const auto setParameters = [&](const auto& settings) {
             return SetParameters(request, settings, window.headlines);
         };
@@ -235,6 +249,33 @@ private:
             }
         }
         return nullptr;
+    }
+
+    /// A profile of a window's images follows that window, which the layout has opened before.
+    static ThermoView* FindImageWindow(const CProject& project, const QUuid& identity)
+    {
+        ThermoView* found = nullptr;
+        for (XView* view : FindViews(&project)) {
+            if (auto* image = dynamic_cast<ThermoView*>(view); image && image->Identity() == identity)
+                found = image;
+        }
+        return found;
+    }
+
+    static MDIFrame* OpenProfile(const WindowRequest& request, const ThermalProfileSettings& settings)
+    {
+        ThermoView* source = nullptr;
+        if (request.kind == WindowKind::ThermalWindowProfile) {
+            source = FindImageWindow(*request.project, settings.source);
+            if (!source)
+                return nullptr;
+        }
+        TVProfileView* profile =
+            OpenProfileWindow(request.project, request.kind,
+                              RestoreProfile(settings, source ? &source->Record() : nullptr), request.placement);
+        if (profile && source)
+            source->Link(*profile);
+        return profile ? profile->ParentFrame() : nullptr;
     }
 
     // False when the window is not to open.

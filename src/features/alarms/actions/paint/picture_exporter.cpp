@@ -1,7 +1,6 @@
 #include "features/alarms/actions/paint/picture_exporter.h"
 
 #include "common/connector.h"
-#include "common/files/files.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
@@ -10,7 +9,6 @@
 #include "engine/acquisition/engine/zel.h"
 #include "features/alarms/actions/image_export_queue.h"
 #include "features/alarms/actions/paint/thermal_renderer.h"
-#include "toolkit/paint/di_bitmap.h"
 #include "toolkit/paint/fonts.h"
 #include "toolkit/paint/images.h"
 
@@ -19,13 +17,13 @@
 namespace {
 
 constexpr QSize Margins(90, 50);
-constexpr int ColorScaleWidth = 70;
+constexpr int PixelYAxisWidth = 70;
 constexpr int StampHeight = -11;
 constexpr int StampWeight = 100;
 
 ThermalRenderOptions RenderOptions(const AAMImageExportInfo& image)
 {
-    return {.colorScale = image.drawOptions.Has(ImageExportOption::ColorScale),
+    return {.pixelYAxis = image.drawOptions.Has(ImageExportOption::PixelYAxis),
             .offsetToAverage = image.rendererOption800,
             .fixedScale = image.scaleLow != image.scaleHigh,
             .scaleLow = image.scaleLow,
@@ -37,20 +35,8 @@ QSize PictureSize(QSize camera, const AAMImageExportInfo& image)
 {
     const float factor = static_cast<float>(image.scalePercent) / 100;
     const auto scaled = [factor](int pixels) { return static_cast<int>(static_cast<float>(pixels) * factor); };
-    const int scaleWidth = image.drawOptions.Has(ImageExportOption::ColorScale) ? ColorScaleWidth : 0;
-    return QSize(scaled(camera.width()) + scaleWidth, scaled(camera.height())) + Margins;
-}
-
-/// The overlay's pixels are the camera's, so it grows as the image did.
-void DrawOverlay(QPainter& painter, const ThermalRenderer& renderer, const QRect& area)
-{
-    const QString file = renderer.OverlayFile();
-    const QSize camera = renderer.ImageSize();
-    CDIBitmap overlay;
-    if (area.isEmpty() || camera.isEmpty() || file.isEmpty() || !FileExists(file) || !overlay.Load(file))
-        return;
-    overlay.Draw(painter, area.x(), area.y(), overlay.GetWidth() * area.width() / camera.width(),
-                 overlay.GetHeight() * area.height() / camera.height());
+    const int axisWidth = image.drawOptions.Has(ImageExportOption::PixelYAxis) ? PixelYAxisWidth : 0;
+    return QSize(scaled(camera.width()) + axisWidth, scaled(camera.height())) + Margins;
 }
 
 void DrawTimeStamp(QPainter& painter, QPoint place, TimeValue dataTime)
@@ -67,12 +53,11 @@ void Paint(QImage& picture, ThermalRenderer& renderer, const AAMImageExportInfo&
 {
     picture.fill(Qt::white);
     // A painter of its own, which a failure may leave in any state.
-    const QRect area = Guarded("Image export tvd.Draw", [&] {
+    Guarded("Image export tvd.Draw", [&] {
         QPainter painter(&picture);
-        return renderer.Draw(painter, picture.rect());
+        renderer.Draw(painter, picture.rect());
     });
     QPainter painter(&picture);
-    DrawOverlay(painter, renderer, area);
     if (image.drawOptions.Has(ImageExportOption::TimeStamp))
         DrawTimeStamp(painter, {image.stampX, image.stampY}, renderer.DataTime());
 }

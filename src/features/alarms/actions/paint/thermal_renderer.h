@@ -10,7 +10,7 @@
 class QPainter;
 
 struct ThermalRenderOptions {
-    bool colorScale = false;
+    bool pixelYAxis = false;
     bool offsetToAverage = false;
     bool fixedScale = false; ///< otherwise the limits follow the image
     float scaleLow = 0;
@@ -27,13 +27,11 @@ public:
     virtual QSize ImageSize() const = 0;
     /// When the camera last gave data; 0 before any.
     virtual TimeValue DataTime() const = 0;
-    /// The picture file that is laid over the image; empty for none.
-    virtual QString OverlayFile() const = 0;
 
     /// False when the camera has delivered no image yet.
     virtual bool Prepare(const ThermalRenderOptions& options) = 0;
-    /// Draws image and scale as for a file, and returns where in `picture` the image itself went.
-    virtual QRect Draw(QPainter& painter, const QRect& picture) = 0;
+    /// Draws the image with its scale and its overlay picture.
+    virtual void Draw(QPainter& painter, const QRect& picture) = 0;
 };
 
 /// Unconnected, no device has an image. Any thread.

@@ -182,7 +182,7 @@ QHBoxLayout* ConfigView::MakeButtonBand()
 {
     auto* band = new QHBoxLayout;
     band->setSpacing(Margin);
-    AddButton(*band, IdSave, LoadResourceText(text::GridSave), [this] { OnSave(); })->SetBitmap(Icon::Save);
+    AddButton(*band, IdSave, LoadResourceText(text::SaveButton), [this] { OnSave(); })->SetBitmap(Icon::Save);
     AddButton(*band, IdAddOne, LoadResourceText(text::GridAddOne), [this] {
         if (Edit([](ConfigSession& session) { InsertChannels(session, InsertPosition::Bottom); }))
             m_grid->scrollToBottom();

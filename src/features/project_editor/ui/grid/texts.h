@@ -7,7 +7,6 @@ inline constexpr Text GridProjectConfiguration{1385, "Project configuration"};
 inline constexpr Text GridSaveMode{3109, "Save mode:"};
 inline constexpr Text GridExternalTrigger{2913, "External trigger:"};
 inline constexpr Text GridIndex{3110, "Index"};
-inline constexpr Text GridSave{1497, "Save"};
 inline constexpr Text GridAddOne{1511, "+1"};
 inline constexpr Text GridAddSeveral{1512, "+?"};
 inline constexpr Text GridNewChannelCount{1506, "Number of new channels?"};

@@ -12,6 +12,7 @@
 #include "features/remote/modem/texts.h"
 #include "toolkit/controls/busy_animation.h"
 #include "toolkit/dialogs/texts.h"
+#include "workbench/texts.h"
 
 #include <QScopedValueRollback>
 
@@ -31,7 +32,7 @@ const Text& StatusText(CallState state)
     case CallState::Dialing:
         return text::CallDialing;
     case CallState::Proceeding:
-        return text::CallConnecting;
+        return text::Connecting;
     case CallState::Connected:
         return text::CallConnected;
     case CallState::Busy:

@@ -21,17 +21,16 @@ protected:
         explicit Camera(ImageExport& owner) : test(owner) {}
         QSize ImageSize() const override { return {320, 240}; }
         TimeValue DataTime() const override { return 1715000000; }
-        QString OverlayFile() const override { return TestPath("overlay.png"); }
         bool Prepare(const ThermalRenderOptions& options) override
         {
             test.prepared.push_back(options);
             return test.hasImage;
         }
-        QRect Draw(QPainter& painter, const QRect&) override
+        void Draw(QPainter& painter, const QRect&) override
         {
-            const QRect area(10, 30, 160, 120);
-            painter.fillRect(area, Qt::red);
-            return test.drawingFails ? throw std::runtime_error("no memory") : area;
+            painter.fillRect(QRect(10, 30, 160, 120), Qt::red);
+            if (test.drawingFails)
+                throw std::runtime_error("no memory");
         }
         ImageExport& test;
     };
@@ -55,29 +54,25 @@ protected:
 
 } // namespace
 
-TEST_F(ImageExport, PaintsImageOverlayAndStampIntoEveryTarget)
+TEST_F(ImageExport, PaintsImageAndStampIntoEveryTarget)
 {
-    QImage overlay(40, 40, QImage::Format_RGB32);
-    overlay.fill(Qt::blue);
-    overlay.save(TestPath("overlay.png"));
     AAMImageExportInfo image{.targetPaths = TestPath("a.jpg") + ';' + TestPath("b.bmp"), .scalePercent = 50};
     image.imageFormat = ImageExportFormat{-1};
     const QImage plain = Export(image);
     ASSERT_EQ(plain.size(), QSize(250, 170));
     EXPECT_TRUE(ReadFileToBuffer(TestPath("a.jpg")).startsWith("\x89PNG"));
-    EXPECT_EQ(plain.pixelColor(29, 49), Qt::blue);
     EXPECT_EQ(plain.pixelColor(30, 50), Qt::red);
     EXPECT_EQ(plain.pixelColor(249, 169), Qt::white);
     EXPECT_FALSE(prepared.back().fixedScale);
 
-    image.drawOptions = {ImageExportOption::ColorScale, ImageExportOption::TimeStamp};
+    image.drawOptions = {ImageExportOption::PixelYAxis, ImageExportOption::TimeStamp};
     image.scaleHigh = 40;
     image.stampX = image.stampY = 5;
     drawingFails = true;
     const QImage stamped = Export(image);
     ASSERT_EQ(stamped.size(), QSize(320, 170));
     EXPECT_NE(stamped.copy(0, 0, 200, 25), plain.copy(0, 0, 200, 25));
-    EXPECT_TRUE(prepared.back().fixedScale && prepared.back().colorScale);
+    EXPECT_TRUE(prepared.back().fixedScale && prepared.back().pixelYAxis);
 }
 
 TEST_F(ImageExport, OldPicturesGoOnlyWhenThereIsANewOne)

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "engine/thermal/thermo_view_settings.h"
+
+#include <cstring>
+
+/// Calls `visit` with the temperature of each pixel of a converted frame, in order. Tenths of a degree that began as
+/// counts are read without a sign, since the high ones mark invalid pixels.
+template <class Visit>
+void VisitTemperatures(const ThermoViewSettings& settings, std::span<const std::byte> frame, Visit visit)
+{
+    const std::size_t count = settings.FrameSize() / static_cast<std::size_t>(std::max(settings.bytesPerPixel, 1));
+    const auto all = [&]<class Stored>(Stored, float divisor) {
+        const std::size_t available = std::min(count, frame.size() / sizeof(Stored));
+        for (std::size_t pixel = 0; pixel < available; ++pixel) {
+            Stored stored;
+            std::memcpy(&stored, frame.data() + pixel * sizeof(Stored), sizeof(Stored));
+            visit(static_cast<float>(stored) / divisor);
+        }
+    };
+    constexpr float TenthsPerDegree = 10;
+    if (settings.pixelFormat == PixelFormat::Celsius || settings.pixelFormat == PixelFormat::Kelvin)
+        all(float{}, 1);
+    else if (settings.pixelFormat == PixelFormat::Tenths)
+        all(std::int16_t{}, TenthsPerDegree);
+    else if (settings.bytesPerPixel == 2)
+        all(std::uint16_t{}, TenthsPerDegree);
+    else
+        all(std::uint32_t{}, TenthsPerDegree);
+}

@@ -1,0 +1,259 @@
+#include "common/system/program_folders.h"
+#include "drivers/ir_demo/ir_demo_driver.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/table/driver_settings.h"
+#include "engine/project/alarms/current_alarms.h"
+#include "features/thermal/ui/device_image_view.h"
+#include "features/thermal/ui/live_image_views.h"
+#include "features/thermal/ui/profile_view.h"
+#include "features/thermal/ui/replay_view.h"
+#include "features/thermal/ui/thermal_feature.h"
+#include "features/thermal/ui/zone_editor.h"
+#include "support/child_process.h"
+#include "support/recording_plant.h"
+#include "support/test_folder.h"
+#include "support/ui/dialog_driver.h"
+#include "support/ui/list_driver.h"
+#include "support/ui/printouts.h"
+#include "toolkit/frames/mdi_client.h"
+#include "workbench/main/window_openers.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::SizeIs;
+
+namespace {
+
+/// A camera that replays three images of 64 by 48 pixels.
+class ThermalWindows : public RecordingPlant {
+protected:
+    ThermalWindows()
+    {
+        ProgramFolders folders = GetProgramFolders();
+        folders.program = TestFolder();
+        SetProgramFolders(folders);
+        WriteTestFile(sequence, {});
+        ChildProcess python(ChildProcess::Python,
+                            {ProgramFolderOfBuild() + "/make_idf.py", sequence, "--size", "64x48", "--frames", "3"});
+        EXPECT_TRUE(python.Process().waitForFinished(60'000));
+        SendDeviceCommand(DEV_CMD_SET_DEFAULTS, camera);
+        SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, camera);
+        IRDemoSettings& settings = IRDemoDriver::SettingsOf(GetDevice(camera));
+        settings.fileName = "a.idf";
+        settings.ReadHeader();
+        area.resize(1000, 800);
+        area.show();
+    }
+
+    template <class View>
+    View& Open(const WindowRequest& request)
+    {
+        MDIFrame* frame = TheWindowRegistry().Open(request);
+        if (!frame)
+            throw std::runtime_error("no window opened: " + user.shown.join('|').toStdString());
+        return dynamic_cast<View&>(*frame->View());
+    }
+
+    static void Run(XView& view, CommandId id)
+    {
+        ASSERT_TRUE((*view.Commands().FindRule(id))().enabled) << id;
+        (*view.Commands().FindHandler(id))();
+    }
+
+    /// On the printer that the dialog proposes.
+    static void PrintFrom(XView& view, CommandId id)
+    {
+        DialogDriver driver;
+        driver.OnDialog([](QWidget& dialog) { dynamic_cast<QDialog&>(dialog).accept(); });
+        Run(view, id);
+    }
+
+    static ImageCanvas& CanvasOf(const XView& view) { return *view.findChild<ImageCanvas*>("ImageCanvas"); }
+
+    ThermoViewSettings& Settings() const { return *GetDeviceSettingsRecord(camera); }
+
+    const QString sequence = TestPath("IRDemo/a.idf");
+    CMDIClient area;
+    const std::shared_ptr<void> feature = RegisterThermalWindows();
+    const int camera = engine.devices.Add(DeviceType::IRDEMO);
+};
+
+/// What the user does once a tracking call has begun.
+void ThenDragTo(QWidget& window, QPoint point)
+{
+    QTimer::singleShot(0, &window, [&window, point] {
+        QMouseEvent move(QEvent::MouseMove, point, window.mapToGlobal(point), Qt::NoButton, Qt::LeftButton, {});
+        QCoreApplication::sendEvent(&window, &move);
+        QTest::mouseRelease(&window, Qt::LeftButton, {}, point);
+    });
+}
+
+void Drag(QWidget& window, QPoint from, QPoint to)
+{
+    QTest::mousePress(&window, Qt::LeftButton, {}, from);
+    QTest::mouseMove(&window, to);
+    QMouseEvent move(QEvent::MouseMove, to, window.mapToGlobal(to), Qt::NoButton, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(&window, &move);
+    QTest::mouseRelease(&window, Qt::LeftButton, {}, to);
+}
+
+} // namespace
+
+TEST_F(ThermalWindows, ZonesDrawnOnTheImageBecomeTheCamerasChannels)
+{
+    auto& view = Open<DeviceImageView>({.kind = WindowKind::ThermalDevice, .parameters = ThermalRequest{camera}});
+    for (int tick = 0; tick < 3 && !view.IsStarted(); ++tick)
+        FireTimers(view);
+    ASSERT_TRUE(view.IsStarted());
+    ImageCanvas& canvas = CanvasOf(view);
+    canvas.grab();
+    ASSERT_THAT(view.Record().zones, SizeIs(1));
+
+    user.inputs = {"1"};
+    Run(view, ThermoView::AddRectangle);
+    const ZoneInfo before = view.Record().zones.at(1);
+    const Rect frame = canvas.renderer.ZoneScreenRect(before);
+    const QPoint middle((frame.left + frame.right) / 2, (frame.top + frame.bottom) / 2);
+    const float perPixel = 64.0f / static_cast<float>(canvas.renderer.imageRect.Width());
+    Drag(canvas, middle, middle - QPoint(40, 0));
+    const ZoneInfo& moved = view.Record().zones[1];
+    EXPECT_NEAR(moved.x1, before.x1 - 40 * perPixel, 1);
+    EXPECT_NEAR(moved.x2 - moved.x1, before.x2 - before.x1, 1);
+    Drag(canvas, {frame.left - 40 + 1, middle.y()}, {-500, middle.y()});
+    EXPECT_EQ(moved.x1, 0);
+
+    auto& list = Control<XListCtrl>(view, ZoneEditor::IdList);
+    constexpr int X1 = 4, ComputationColumn = 2;
+    TypeIntoCell(list, 1, X1, "12,5");
+    EXPECT_EQ(view.Record().zones[1].x1, 12.5f);
+    TypeIntoCell(list, 1, X1, "left");
+    EXPECT_EQ(user.beeps, 1);
+    EXPECT_EQ(list.GetCellText(1, X1), "12");
+    EXPECT_EQ(list.GetCellText(0, ComputationColumn), "Mean");
+
+    Run(view, ThermoView::AddLine);
+    const Rect& image = canvas.renderer.imageRect;
+    ThenDragTo(canvas, {image.left + 150, image.top + 60});
+    QTest::mousePress(&canvas, Qt::LeftButton, {}, {image.left + 20, image.top + 20});
+    ASSERT_THAT(view.Record().zones, SizeIs(3));
+    EXPECT_EQ(view.Record().zones[2].kind, ZoneKind::Line);
+    EXPECT_THAT(Settings().zones, SizeIs(1));
+
+    Run(view, ThermoView::ShowProfiles);
+    ASSERT_THAT(FindViews(nullptr, WindowKind::ThermalWindowProfile), SizeIs(1));
+    EXPECT_FALSE((*view.Commands().FindRule(ThermoView::DeleteZone))().enabled);
+
+    Click(view, ZoneEditor::IdSave);
+    EXPECT_THAT(Settings().zones, SizeIs(3));
+    EXPECT_THAT(GetDevice(camera).channelNames, ElementsAre("Z1", "Z2", "Z3"));
+    EXPECT_EQ(GetDevice(camera).openState, OpenState::Closed);
+    for (const XView* profile : FindViews(nullptr, WindowKind::ThermalWindowProfile))
+        EXPECT_TRUE(profile->ParentFrame()->IsClosed());
+}
+
+TEST_F(ThermalWindows, AWindowWithoutImagesSaysSoAndCloses)
+{
+    WriteTestFile(sequence, "damaged");
+    auto& view = Open<DeviceImageView>({.kind = WindowKind::ThermalDevice, .parameters = ThermalRequest{camera}});
+    FireTimers(view);
+    EXPECT_EQ(user.shown, QStringList{"Cannot start thermoview"});
+    EXPECT_TRUE(view.ParentFrame()->IsClosed());
+}
+
+TEST_F(ThermalWindows, RecordedImagesPlayAndPrint)
+{
+    ZoneInfo line;
+    line.kind = ZoneKind::Line;
+    line.SetRect(5, 5, 50, 40);
+    Settings().zones.push_back(line);
+    const std::shared_ptr<CProject> recorder = engine.MakeProject(camera, "Images");
+    Start(*recorder);
+    Scan(*recorder, 4);
+    engine.Stop(*recorder);
+    TheSaveManager().Drain();
+
+    auto& view = Open<ReplayView>(
+        {.kind = WindowKind::ThermalReplay, .project = recorder, .parameters = ThermalRequest{camera}});
+    const std::int64_t count = view.Record().imageCount;
+    ASSERT_GE(count, 4);
+    Click(view, ReplayView::IdLast);
+    EXPECT_EQ(view.ShownImage(), count - 1);
+    Click(view, ReplayView::IdPlay); // from the first again
+    EXPECT_EQ(view.ShownImage(), 0);
+    FireTimers(view);
+    EXPECT_EQ(view.ShownImage(), 1);
+    Click(view, ReplayView::IdLoop);
+    for (std::int64_t image = 1; image <= count; ++image)
+        FireTimers(view);
+    EXPECT_EQ(view.ShownImage(), count - 1);
+    EXPECT_FALSE(view.IsPlaying());
+    Type(view, ReplayView::IdInterval, "20");
+    EXPECT_NE(view.Interval(), 20);
+    Type(view, ReplayView::IdInterval, "75 ms");
+    EXPECT_EQ(view.Interval(), 75);
+
+    const TimeValue second = view.Record().imageFiles[1].time;
+    user.timeRanges = {{second + 0.001, 0}};
+    for (const auto& [time, number] : {std::pair{second + 0.001, 1}, {second - 0.001, 0}, {0.0, 0}})
+        EXPECT_EQ(FindImageAt(view.Record(), time), number);
+    EXPECT_EQ(FindImageAt(view.Record(), second + 1e6), count - 1);
+
+    const PdfPrinters printers;
+    PrintFrom(view, ThermoView::Print);
+    ASSERT_THAT(printers.documents, SizeIs(1));
+    EXPECT_EQ(printers.documents[0].name, "ZELK Thermoprint");
+    EXPECT_TRUE(PdfPages(printers.documents[0].file).value(0).contains("°C"));
+    Run(view, ThermoView::ShowProfiles);
+    const std::vector<XView*> profiles = FindViews(recorder.get(), WindowKind::ThermalWindowProfile);
+    ASSERT_THAT(profiles, SizeIs(1));
+    const auto& profile = dynamic_cast<TVProfileView&>(*profiles[0]);
+    CanvasOf(view).grab();
+    EXPECT_EQ(profile.Settings().zones.at(0).samples.at(7).state, ProfileSampleState::Valid);
+    PrintFrom(*profiles[0], TVProfileView::Print);
+    EXPECT_TRUE(PdfPages(printers.documents.at(1).file).value(0).contains("[°C]"));
+
+    ASSERT_TRUE(QFile::remove(view.Record().sourcePath));
+    Click(view, ReplayView::IdFirst);
+    EXPECT_TRUE(user.shown.contains("The data file is not available anymore!"));
+    EXPECT_TRUE(view.ParentFrame()->IsClosed());
+}
+
+TEST_F(ThermalWindows, AlarmsKeepTheirImageUntilTheyAreAcknowledged)
+{
+    const std::shared_ptr<CProject> oven = engine.MakeProject(camera, "Oven");
+    Start(*oven);
+    const auto alarm = [&](int mode, int id) {
+        OpenAlarmThermoWindow(*oven, QString("%1,%2,%3,1735000000\n10,20,300,40,0,0").arg(camera).arg(mode).arg(id));
+        std::vector<QPoint> places;
+        for (const XView* view : FindViews(oven.get(), WindowKind::ThermalAlarm)) {
+            if (!view->ParentFrame()->IsClosed())
+                places.push_back(view->ParentFrame()->pos());
+        }
+        return places;
+    };
+    EXPECT_THAT(alarm(0, 1), ElementsAre(QPoint(10, 20)));
+    EXPECT_THAT(alarm(0, 2), SizeIs(1));
+    EXPECT_THAT(alarm(1, 3), ElementsAre(QPoint(10, 20), QPoint(300, 40)));
+    EXPECT_THAT(alarm(1, 4), SizeIs(2));
+
+    auto& first = dynamic_cast<AlarmImageView&>(*FindViews(oven.get(), WindowKind::ThermalAlarm).front());
+    const std::vector<std::byte> pixels = first.ShownFrame().pixels;
+    EXPECT_FALSE(pixels.empty());
+    Scan(*oven, 1);
+    first.grab();
+    EXPECT_EQ(first.ShownFrame().pixels, pixels);
+    Click(first, AlarmImageView::IdAcknowledge);
+    EXPECT_TRUE(first.ParentFrame()->IsClosed());
+
+    // A project window follows the camera.
+    auto& live =
+        Open<ProjectImageView>({.kind = WindowKind::Thermal, .project = oven, .parameters = ThermalRequest{camera}});
+    live.grab();
+    const TimeValue shown = live.ShownFrame().time;
+    Scan(*oven, 1);
+    live.CallUpdate(ProjectViewHint::NewValues);
+    live.grab();
+    EXPECT_GT(live.ShownFrame().time, shown);
+    engine.Stop(*oven);
+}
