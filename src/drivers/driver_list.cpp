@@ -1,6 +1,8 @@
 #include "drivers/driver_list.h"
 
+#include "drivers/ct/ct_driver.h"
 #include "drivers/darwin/darwin_driver.h"
+#include "drivers/dias/dias_driver.h"
 #include "drivers/dl/dl_driver.h"
 #include "drivers/dv2d/dv2d_driver.h"
 #include "drivers/dx/dx_driver.h"
@@ -9,11 +11,13 @@
 #include "drivers/flir/flir_driver.h"
 #include "drivers/gl_logger/gl_driver.h"
 #include "drivers/hp34970/hp34970_driver.h"
+#include "drivers/infratec/infratec_driver.h"
 #include "drivers/ir_demo/ir_demo_driver.h"
 #include "drivers/ke2700/ke2700_driver.h"
 #include "drivers/ke3706/ke3706_driver.h"
 #include "drivers/m300/m300_driver.h"
 #include "drivers/manual/key_driver.h"
+#include "drivers/metis/metis_driver.h"
 #include "drivers/modbus/modbus_driver.h"
 #include "drivers/mqtt/mqtt_driver.h"
 #include "drivers/mx_mw/mw/mw_driver.h"
@@ -22,6 +26,7 @@
 #include "drivers/opc_ua/opc_ua_driver.h"
 #include "drivers/or_recorder/or_driver.h"
 #include "drivers/pc_link/pc_link_driver.h"
+#include "drivers/pi/pi_driver.h"
 #include "drivers/pms/pms_driver.h"
 #include "drivers/pwx700/pwx_driver.h"
 #include "drivers/pyro_spot/pyro_spot_driver.h"
@@ -52,7 +57,9 @@ void RegisterAllDrivers()
     static bool registered = false;
     if (std::exchange(registered, true))
         return;
+    RegisterDriver(std::make_shared<CTDriver>());
     RegisterDriver(std::make_shared<DarwinDriver>());
+    RegisterDriver(std::make_shared<DiasDriver>());
     RegisterDriver(std::make_shared<DLDriver>());
     RegisterDriver(std::make_shared<DV2DDriver>());
     RegisterDriver(std::make_shared<DXDriver>());
@@ -61,11 +68,13 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<FlirDriver>());
     RegisterDriver(std::make_shared<GLDriver>());
     RegisterDriver(std::make_shared<HP34970Driver>());
+    RegisterDriver(std::make_shared<InfraTecDriver>());
     RegisterDriver(std::make_shared<IRDemoDriver>());
     RegisterDriver(std::make_shared<KE2700Driver>());
     RegisterDriver(std::make_shared<KE3700Driver>());
     RegisterDriver(std::make_shared<KeyDriver>());
     RegisterDriver(std::make_shared<M300Driver>());
+    RegisterDriver(std::make_shared<MetisDriver>());
     RegisterDriver(std::make_shared<ModbusDriver>());
     RegisterDriver(std::make_shared<MQTTDriver>());
     RegisterDriver(std::make_shared<MWDriver>());
@@ -74,6 +83,7 @@ void RegisterAllDrivers()
     RegisterDriver(std::make_shared<OpcUADriver>());
     RegisterDriver(std::make_shared<ORDriver>());
     RegisterDriver(std::make_shared<PCLinkDriver>());
+    RegisterDriver(std::make_shared<PIDriver>());
     RegisterDriver(std::make_shared<PMSDriver>());
     RegisterDriver(std::make_shared<PWXDriver>());
     RegisterDriver(std::make_shared<PyroSpotDriver>());

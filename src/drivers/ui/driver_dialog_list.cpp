@@ -1,6 +1,8 @@
 #include "drivers/ui/driver_dialog_list.h"
 
+#include "drivers/ct/ui/ct_device_dialog.h"
 #include "drivers/darwin/ui/darwin_dialog.h"
+#include "drivers/dias/ui/dias_dialog.h"
 #include "drivers/dv2d/ui/dv2d_dialog.h"
 #include "drivers/dx/ui/dx_device_dialog.h"
 #include "drivers/easybus/ui/eb_device_dialog.h"
@@ -8,6 +10,7 @@
 #include "drivers/flir/ui/flir_dialog.h"
 #include "drivers/gl_logger/ui/gl_device_dialog.h"
 #include "drivers/hp34970/ui/hp34970_device_dialog.h"
+#include "drivers/infratec/ui/infratec_dialog.h"
 #include "drivers/ir_demo/ui/ir_demo_dialog.h"
 #include "drivers/ke2700/ui/ke2700_device_dialog.h"
 #include "drivers/ke3706/ui/ke3706_device_dialog.h"
@@ -15,12 +18,14 @@
 #include "drivers/kit/ui/standard_dialogs.h"
 #include "drivers/m300/ui/m300_device_dialog.h"
 #include "drivers/manual/ui/key_device_dialog.h"
+#include "drivers/metis/ui/metis_device_dialog.h"
 #include "drivers/modbus/ui/modbus_device_dialog.h"
 #include "drivers/mqtt/ui/mqtt_device_dialog.h"
 #include "drivers/mx_mw/mx/ui/mx_device_dialog.h"
 #include "drivers/mx_mw/ui/mw_dialogs.h"
 #include "drivers/opc_da/ui/opc_da_device_dialog.h"
 #include "drivers/opc_ua/ui/opc_ua_device_dialog.h"
+#include "drivers/pi/ui/pi_dialog.h"
 #include "drivers/pms/ui/pms_device_dialog.h"
 #include "drivers/pwx700/ui/pwx_device_dialog.h"
 #include "drivers/pyro_spot/ui/pyro_spot_device_dialog.h"
@@ -79,14 +84,17 @@ void RegisterAllDriverDialogs()
         return DialogOpcUADevice(call.index, call.block).DoModal() == IdOk;
     });
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::S7}, RunDialog<DialogS7Device>);
+    RegisterCTDialog();
     RegisterDarwinDialogs();
     RegisterYRecorderDialogs();
     RegisterKeyDriverDialogs();
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::FILEDRV}, RunDialog<DialogFileDRV>);
+    RegisterMetisDialog();
     RegisterModbusDialogs();
     RegisterMWDialogs();
     RegisterMXDialogs();
     RegisterSmartDacDialogs();
+    RegisterDiasDialog();
     RegisterDV2DDialog();
     RegisterDXDialogs();
     RegisterEasybusDialogs();
@@ -97,12 +105,14 @@ void RegisterAllDriverDialogs()
     RegisterUMBDialogs();
     RegisterURDialogs();
     RegisterHP34970Dialogs();
+    RegisterInfraTecDialog();
     RegisterIRDemoDialog();
     RegisterKE2700Dialogs();
     RegisterKE3706Dialogs();
     RegisterM300Dialogs();
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::TOPASS}, RunDialog<DialogToPassDevice>);
     RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::WITS}, RunDialog<DialogWITSDevice>);
+    RegisterPIDialog();
     RegisterPMSDialogs();
     RegisterPyroSpotDialogs();
     RegisterRMSDialogs();

@@ -21,6 +21,7 @@
 #include "engine/devices/connection/device_io.h"
 #include "features/device_manager/ui/device_catalogue.h"
 #include "platform/io/fixed_ports.h"
+#include "support/camera_library.h"
 #include "support/opc_da_server.h"
 #include "support/peers.h"
 #include "support/scripted_prompts.h"
@@ -113,6 +114,13 @@ protected:
             opcServer.emplace();
             prompts.answers = {REQ_YES};
             prompts.choices = {0};
+        } else if (GetDeviceFamily(type) == DeviceType::VARIOCAM) {
+            cameraLibrary.emplace("irbgrab.so", "infratec");
+            prompts.choices = {0};
+        } else if (type == DeviceType::PYROLINE || type == DeviceType::PYROVIEW) {
+            cameraLibrary.emplace("diascam.so", "dias");
+            prompts.answers = {REQ_YES};
+            prompts.choices = {type == DeviceType::PYROLINE};
         }
         const int index = AddDevice(type);
         if (index == NoDevice)
@@ -199,6 +207,7 @@ protected:
     DialogDriver user;
     ScriptedPrompts prompts;
     std::optional<OpcDaServer> opcServer;
+    std::optional<CameraLibrary> cameraLibrary;
     std::vector<DeviceType> types;
 };
 

@@ -22,7 +22,8 @@ DeviceStatus CameraSession::Take(double timeout)
     const DeviceStatus status = m_source->Take(m_frame.pixels);
     if (status == DEV_STATUS_DONE)
         ProcessFrame();
-    else if (status == DEV_STATUS_BUSY && GetPerformanceSeconds() - m_requestTime > timeout)
+    else if (status == DEV_STATUS_BUSY &&
+             GetPerformanceSeconds() - m_requestTime > m_source->Timeout().value_or(timeout))
         return DEV_STATUS_ERROR;
     return status;
 }

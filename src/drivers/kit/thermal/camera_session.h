@@ -19,6 +19,8 @@ public:
     virtual void Complete(ThermalFrame&) {}
     /// For a camera whose raw pixels are encoded otherwise than the images that it shows and records.
     virtual std::optional<PixelFormat> RawFormat() const { return std::nullopt; }
+    /// For a camera that has its own, in place of the device's. Seconds.
+    virtual std::optional<double> Timeout() const { return std::nullopt; }
 };
 
 /// A camera while it is measured or shown: takes its images, turns them into temperatures and hands them on.

@@ -1,15 +1,13 @@
 #include "drivers/mx_mw/mx/mx_unit.h"
 
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
-#include "common/system/program_folders.h"
+#include "drivers/kit/function_table.h"
 #include "drivers/mx_mw/mx/texts.h"
 #include "engine/devices/ports/network.h"
 #include "engine/devices/table/device_table.h"
 #include "platform/code_page.h"
-#include "platform/library.h"
 
 #include <array>
 #include <cstring>
@@ -19,51 +17,16 @@ namespace {
 constexpr double TimeoutMargin = 0.99;
 constexpr double LeastTimeout = 5;
 
-/// Tried anew until it is there, since the user may install it meanwhile.
-template <class Functions>
-class FunctionTable {
-public:
-    FunctionTable(QString fileName, const char* entry) : m_fileName(std::move(fileName)), m_entry(entry) {}
-
-    const Functions* Load()
-    {
-        const std::scoped_lock lock(m_mutex);
-        if (m_functions)
-            return m_functions;
-        const Functions* (*getFunctions)() = nullptr;
-        const QString folder = GetProgramFolders().program;
-        if (folder.isEmpty() || !m_library.Load(JoinPath(folder, m_fileName)))
-            return nullptr;
-        const Functions* functions = m_library.Resolve(m_entry, getFunctions) ? getFunctions() : nullptr;
-        if (functions && functions->interfaceVersion == ZELK_MX_INTERFACE)
-            m_functions = functions;
-        else
-            WriteLogLine(m_fileName + " does not fit this program");
-        return m_functions;
-    }
-    const Functions* Loaded()
-    {
-        const std::scoped_lock lock(m_mutex);
-        return m_functions;
-    }
-
-private:
-    std::mutex m_mutex;
-    const QString m_fileName;
-    const char* const m_entry;
-    platform::Library m_library;
-    const Functions* m_functions = nullptr;
-};
-
 FunctionTable<ZelkMxFunctions>& UnitLibrary()
 {
-    static FunctionTable<ZelkMxFunctions> table("daqmx.so", "ZelkMxGetFunctions");
+    static FunctionTable<ZelkMxFunctions> table("daqmx.so", "ZelkMxGetFunctions", ZELK_MX_INTERFACE);
     return table;
 }
 
 FunctionTable<ZelkMxSearchFunctions>& SearchLibrary()
 {
-    static FunctionTable<ZelkMxSearchFunctions> table("daqmxinitcomm.so", "ZelkMxGetSearchFunctions");
+    static FunctionTable<ZelkMxSearchFunctions> table("daqmxinitcomm.so", "ZelkMxGetSearchFunctions",
+                                                      ZELK_MX_INTERFACE);
     return table;
 }
 

@@ -1,0 +1,105 @@
+#include "drivers/ct/ct_driver.h"
+
+#include "drivers/ct/ct_exchange.h"
+#include "drivers/kit/device_channels.h"
+#include "drivers/kit/recorder/recorder_exchange.h"
+#include "drivers/kit/stepped_poll.h"
+
+namespace {
+
+class CTPoll : public SteppedPoll {
+public:
+    explicit CTPoll(const CTDeviceSettings& settings)
+    {
+        for (int channel = 0; channel < std::ssize(settings.channelRead); ++channel) {
+            if (settings.channelRead[channel])
+                m_channels.push_back(channel);
+        }
+    }
+
+    bool ReadsAny() const { return !m_channels.empty(); }
+
+private:
+    Request MakeRequest(const DriverCall& call, int number) override
+    {
+        m_request = MakeCTRequest(call.device.secAddress, static_cast<CTCommand>(m_channels[number] + 1));
+        // One more shows that something else is talking.
+        return {m_request, CTTemperatureSize + 1};
+    }
+
+    Reply TakeReply(const DriverCall&, int number, QByteArrayView received, ScanRecord record) override
+    {
+        if (received.size() < CTTemperatureSize)
+            return Reply::Incomplete;
+        if (received.size() > CTTemperatureSize)
+            return Reply::Invalid;
+        SetScanValue(record, m_channels[number], ValueStatus::Valid, DecodeCTTemperature(received));
+        return number + 1 < std::ssize(m_channels) ? Reply::Taken : Reply::TakenLast;
+    }
+
+    std::vector<int> m_channels;
+    QByteArray m_request;
+};
+
+} // namespace
+
+DriverAnswer CTDriver::SetDefaults(const DriverCall& call)
+{
+    call.ChangeSettings().interfaceType = InterfaceType::RS422A;
+    call.ChangeSettings().channels = static_cast<int>(CTChannelNames.size());
+    return DriverWithSettings::SetDefaults(call);
+}
+
+DriverAnswer CTDriver::GetChannelNames(const DriverCall& call)
+{
+    call.own.channelNames = QStringList(CTChannelNames.begin(), CTChannelNames.end());
+    call.own.suspendSupported = true;
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer CTDriver::TestDevice(const DriverCall& call)
+{
+    return TestOpenedDevice(call, [&call] { return AskCTSerialNumber(call.index).has_value(); });
+}
+
+DriverAnswer CTDriver::GetDeviceInfo(const DriverCall& call)
+{
+    if (call.device.deviceInfoRead)
+        return DEV_STATUS_CONTINUE;
+    const CTDeviceSettings& settings = SettingsOf(call.own);
+    call.own.channelInfo.clear();
+    for (std::size_t channel = 0; channel < CTChannelNames.size(); ++channel) {
+        const bool isRead = settings.channelRead[channel];
+        DeviceChannelInfo info = MakeChannelInfo(CTChannelNames[channel], isRead ? "°C" : "SKIP");
+        info.used = isRead;
+        info.decimals = 1;
+        call.own.channelInfo.push_back(std::move(info));
+    }
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer CTDriver::PrepareMeasurement(const DriverCall& call)
+{
+    if (call.device.openState != OpenState::Closed && call.device.driverRuntime)
+        return DEV_STATUS_CONTINUE;
+    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
+        return DEV_STATUS_ERROR;
+    call.own.driverRuntime = std::make_unique<CTPoll>(SettingsOf(call.own));
+    return DEV_STATUS_CONTINUE;
+}
+
+DriverAnswer CTDriver::GetData(const DriverCall& call)
+{
+    auto* const poll = dynamic_cast<CTPoll*>(call.device.driverRuntime.get());
+    if (!poll)
+        return DEV_STATUS_ERROR;
+    if (poll->ReadsAny())
+        return poll->Step(call);
+    call.own.scanCount = 0;
+    return DEV_STATUS_DONE;
+}
+
+DriverAnswer CTDriver::EndMeasurement(const DriverCall& call)
+{
+    return CloseAndFreeScanRecords(call);
+}

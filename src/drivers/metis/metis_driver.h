@@ -1,0 +1,19 @@
+#pragma once
+
+#include "drivers/kit/driver_with_settings.h"
+#include "drivers/metis/metis_settings.h"
+
+/// Pyrometers on a multi-drop line, which tell up to five values, one at a time.
+class MetisDriver : public DriverWithSettings<MetisSettings> {
+public:
+    MetisDriver() : DriverWithSettings("Metis", {DeviceType::Metis}) {}
+
+protected:
+    DriverAnswer SetDefaults(const DriverCall& call) override;
+    DriverAnswer GetChannelNames(const DriverCall& call) override;
+    DriverAnswer TestDevice(const DriverCall& call) override;
+    DriverAnswer GetDeviceInfo(const DriverCall& call) override;
+    DriverAnswer PrepareMeasurement(const DriverCall& call) override;
+    DriverAnswer GetData(const DriverCall& call) override;
+    DriverAnswer EndMeasurement(const DriverCall& call) override;
+};

@@ -1,0 +1,287 @@
+#include "drivers/pi/pi_camera.h"
+
+#include "common/files/paths.h"
+#include "common/time/clock.h"
+#include "drivers/kit/function_table.h"
+#include "platform/path_mapper.h"
+
+#include <QFile>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto LongestOpen = 20s;
+/// Covers every read of the first images.
+constexpr auto LongestStart = 150s;
+constexpr auto LongestCall = 5s;
+
+constexpr int FrameMilliseconds = 200;
+constexpr double ReopenSeconds = 20;
+constexpr double FlagSeconds = 20;
+
+constexpr float AmbientByLibrary = -999;
+constexpr float FirstFlagMilliseconds = 1000;
+
+// Images that begin outside of these come from a camera which is not ready.
+constexpr float LowestTemperature = -200;
+constexpr float HighestTemperature = 1000;
+
+const ZelkPIFunctions* LoadFunctions()
+{
+    static FunctionTable<ZelkPIFunctions> table("irimager.so", "ZelkPIGetFunctions", ZELK_PI_INTERFACE);
+    return table.Load();
+}
+
+float ToCelsius(std::uint16_t value)
+{
+    constexpr int Offset = 1000;
+    constexpr float TenthsPerDegree = 10;
+    return static_cast<float>(value - Offset) / TenthsPerDegree;
+}
+
+} // namespace
+
+QString PICameraFolder()
+{
+    return JoinPath(GetProgramFolders().work, "PI");
+}
+
+struct PICamera::State {
+    State(const ZelkPIFunctions& functions, const PISettings& cameraSettings, int cameraSlot)
+        : library(functions), settings(cameraSettings), slot(cameraSlot)
+    {
+    }
+    State(const State&) = delete;
+    State& operator=(const State&) = delete;
+
+    // All but the last two are called by the camera's thread.
+
+    bool Create()
+    {
+        const QByteArray folder = QFile::encodeName(platform::MapPath(PICameraFolder()) + '/');
+        camera = library.create(settings.serialNumber.toUInt(), slot, folder.constData());
+        return camera != nullptr;
+    }
+
+    void Destroy()
+    {
+        if (ZelkPICamera* const old = std::exchange(camera, nullptr)) {
+            library.stop(old);
+            library.destroy(old);
+        }
+    }
+
+    bool Begin()
+    {
+        QSize newSize;
+        if (!camera || library.init(camera, &newSize.rwidth(), &newSize.rheight()) != 0 || newSize.isEmpty())
+            return false;
+        size = newSize;
+        values.resize(static_cast<std::size_t>(size.width()) * size.height());
+        incoming.resize(values.size());
+        library.setFocus(camera, settings.focus);
+        library.setRadiation(camera, settings.emissivity, settings.transmissivity,
+                             settings.hasAmbientTemperature ? settings.ambientTemperature : AmbientByLibrary);
+        library.forceFlag(camera, FirstFlagMilliseconds);
+        lastImage = lastFlag = GetPerformanceSeconds();
+        return library.start(camera) == 0;
+    }
+
+    /// False when the camera fails. One that sends nothing may do so later.
+    bool AwaitSettledImages()
+    {
+        constexpr int LeastReads = 100;
+        constexpr int MostReads = 502;
+        constexpr int PauseMilliseconds = 40;
+        bool hasCome = false;
+        for (int read = 0; read < MostReads && (read < LeastReads || !hasCome); ++read) {
+            const int result = library.readFrame(camera, values.data(), FrameMilliseconds);
+            if (result < 0)
+                return false;
+            hasCome |= result == ZELK_PI_FRAME;
+            SleepMilliseconds(PauseMilliseconds);
+        }
+        lastImage = GetPerformanceSeconds();
+        return true;
+    }
+
+    /// One after another, until the camera is closed.
+    bool ReadImages()
+    {
+        if (hasEnded)
+            return true;
+        if (lost) {
+            Reopen();
+        } else if (library.readFrame(camera, values.data(), FrameMilliseconds) == ZELK_PI_FRAME) {
+            Store();
+        } else if (GetPerformanceSeconds() - lastImage > timeout) {
+            Destroy();
+            lastAttempt = GetPerformanceSeconds();
+            lost = true;
+        }
+        return false;
+    }
+
+    void Reopen()
+    {
+        // Nobody has to wait for this thread.
+        std::this_thread::sleep_for(10ms);
+        if (GetPerformanceSeconds() - lastAttempt <= ReopenSeconds)
+            return;
+        lastAttempt = GetPerformanceSeconds();
+        const QSize before = size;
+        if (Create() && Begin() && size == before)
+            lost = false;
+        else
+            Destroy();
+        size = before;
+    }
+
+    void Store()
+    {
+        const float first = ToCelsius(values.front());
+        if (first < LowestTemperature || first > HighestTemperature)
+            return;
+        std::ranges::transform(values, incoming.begin(), ToCelsius);
+        ZelkPITemperatures cameraTemperatures = {};
+        library.getTemperatures(camera, &cameraTemperatures);
+        lastImage = GetPerformanceSeconds();
+        if (lastImage - lastFlag > FlagSeconds) {
+            library.forceFlag(camera, 0);
+            lastFlag = lastImage;
+        }
+        const std::scoped_lock lock(mutex);
+        newest.resize(incoming.size());
+        newest.swap(incoming);
+        newestTemperatures = cameraTemperatures;
+        hasNew = true;
+    }
+
+    void Request()
+    {
+        const std::scoped_lock lock(mutex);
+        hasNew = false;
+    }
+
+    DeviceStatus Take(std::span<std::byte> frame)
+    {
+        const std::scoped_lock lock(mutex);
+        if (lost)
+            return DEV_STATUS_ERROR;
+        if (!hasNew)
+            return DEV_STATUS_BUSY;
+        const std::span<const std::byte> bytes = std::as_bytes(std::span(newest));
+        if (bytes.size() != frame.size())
+            return DEV_STATUS_ERROR;
+        std::ranges::copy(bytes, frame.begin());
+        takenTemperatures = newestTemperatures;
+        hasNew = false;
+        return DEV_STATUS_DONE;
+    }
+
+    const ZelkPIFunctions& library;
+    const PISettings settings;
+    const int slot;
+
+    // The thread's own
+    ZelkPICamera* camera = nullptr;
+    QSize size;
+    double timeout = 0;
+    double lastImage = 0;
+    double lastFlag = 0;
+    double lastAttempt = 0;
+    std::vector<std::uint16_t> values;
+    std::vector<float> incoming;
+
+    std::atomic<bool> hasEnded = false;
+    std::atomic<bool> lost = false;
+
+    std::mutex mutex;
+    std::vector<float> newest;
+    ZelkPITemperatures newestTemperatures = {};
+    bool hasNew = false;
+    ZelkPITemperatures takenTemperatures = {}; ///< belongs to who takes the images
+    QString serial;                            ///< does not change
+};
+
+std::shared_ptr<PICamera> PICamera::Open(const PISettings& settings, int slot)
+{
+    const ZelkPIFunctions* const library = LoadFunctions();
+    if (!library)
+        return nullptr;
+    const auto state = std::make_shared<State>(*library, settings, slot);
+    std::shared_ptr<PICamera> camera(new PICamera(state));
+    const auto create = [state] { return state->Create() ? state->library.getSerial(state->camera) : 0U; };
+    const std::optional<std::uint32_t> serial = camera->m_thread.Call(LongestOpen, create);
+    if (!serial || !state->camera)
+        return nullptr;
+    state->serial = QString::number(*serial);
+    return camera;
+}
+
+PICamera::PICamera(std::shared_ptr<State> state) : m_state(std::move(state)), m_thread("PIThread") {}
+
+PICamera::~PICamera()
+{
+    m_state->hasEnded = true;
+    m_thread.Call(LongestCall, [state = m_state] {
+        state->Destroy();
+        return true;
+    });
+}
+
+int PICamera::Slot() const
+{
+    return m_state->slot;
+}
+
+QString PICamera::Serial() const
+{
+    return m_state->serial;
+}
+
+std::optional<QSize> PICamera::Start(double timeout)
+{
+    const auto start = [state = m_state, timeout] {
+        state->timeout = timeout;
+        return state->Begin() && state->AwaitSettledImages() ? std::optional(state->size) : std::nullopt;
+    };
+    const std::optional<QSize> size = m_thread.Call(LongestStart, start).value_or(std::nullopt);
+    if (size)
+        m_thread.Start([state = m_state] { return state->ReadImages(); });
+    return size;
+}
+
+std::optional<float> PICamera::Focus() const
+{
+    constexpr float NoMotor = -1;
+    const std::optional<float> position = m_thread.Call(
+        LongestCall, [state = m_state] { return state->camera ? state->library.getFocus(state->camera) : -2.0f; });
+    return position && *position >= NoMotor ? std::optional(std::clamp(*position, 0.0f, PISettings::LastFocus))
+                                            : std::nullopt;
+}
+
+void PICamera::MoveFocus(float position)
+{
+    m_thread.Start([state = m_state, position] {
+        if (state->camera)
+            state->library.setFocus(state->camera, position);
+        return true;
+    });
+}
+
+void PICamera::Request()
+{
+    m_state->Request();
+}
+
+DeviceStatus PICamera::Take(std::span<std::byte> frame)
+{
+    return m_state->Take(frame);
+}
+
+ZelkPITemperatures PICamera::Temperatures() const
+{
+    return m_state->takenTemperatures;
+}

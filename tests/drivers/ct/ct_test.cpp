@@ -1,0 +1,91 @@
+#include "drivers/ct/ct_driver.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/communication_test.h"
+#include "engine/devices/connection/wired_devices.h"
+#include "support/outage.h"
+#include "support/scan_texts.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr int ComNumber = 7;
+
+/// Station 5 on the line. Its answers come in pieces.
+class CT : public testing::Test {
+protected:
+    CT()
+    {
+        device.secAddress = 5;
+        device.timeout = 1;
+        Answer();
+    }
+    ~CT() override { SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index); }
+
+    void Answer()
+    {
+        line.Serve(
+            [this](const QByteArray& request) {
+                requests += request.toHex() + ' ';
+                const QByteArray answer = QByteArray::fromHex(answers.value(request.toHex()));
+                line.Write(answer.first(std::min<qsizetype>(answer.size(), 1)));
+                std::this_thread::sleep_for(std::chrono::milliseconds(2));
+                return answer.sliced(std::min<qsizetype>(answer.size(), 1));
+            },
+            "");
+    }
+
+    QString Measure(const std::array<bool, 3>& read)
+    {
+        SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+        CTDriver::SettingsOf(device).channelRead = read;
+        SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+        SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index);
+        SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index);
+        requests.clear();
+        return PollDevice(index) == DEV_STATUS_DONE ? ScanText(device) : "no scan";
+    }
+
+    TestEngine engine;
+    PtyPeer line{ComNumber};
+    QHash<QByteArray, QByteArray> answers{{"b50e", "0001c8"}, {"b501", "04b0"}, {"b502", "0000"}, {"b503", "03e8"}};
+    QByteArray requests;
+    const int index = WireToCom(engine.devices.Add(DeviceType::CT, 3), ComNumber, InterfaceType::RS422A);
+    DeviceInterfaceData& device = GetDevice(index);
+};
+
+} // namespace
+
+TEST_F(CT, TellsTheTemperaturesThatAreRead)
+{
+    EXPECT_TRUE(CheckDeviceCommunication(index));
+    EXPECT_EQ(Measure({true, true, true}), "Target°C:20 Head°C:-100 Box°C:0");
+    EXPECT_EQ(requests, "b501 b502 b503 ");
+    EXPECT_EQ(Measure({false, true, false}), "TargetSKIP:(4) Head°C:-100 BoxSKIP:(4)");
+    EXPECT_EQ(requests, "b502 ");
+    EXPECT_EQ(Measure({}), "TargetSKIP:(4) HeadSKIP:(4) BoxSKIP:(4)");
+    EXPECT_EQ(requests, "");
+}
+
+TEST_F(CT, ComesBackAfterASilence)
+{
+    const Outage outage(engine, index, [this](bool isPresent) {
+        if (isPresent)
+            Answer();
+        else
+            line.StopServing();
+    });
+    EXPECT_FLOAT_EQ(outage.lastValue, 20);
+    EXPECT_GE(outage.missedScans, 5);
+    EXPECT_EQ(outage.scansLostByOthers, 0);
+}
+
+TEST(CTSettings, KeepTheirLines)
+{
+    const QByteArray lines = "3,0,0,0,0,0\r\n1;0;1;\r\n";
+    LocalLinesReader reader(lines);
+    CTDeviceSettings settings;
+    settings.Read(reader);
+    EXPECT_TRUE(settings.channelRead[2]);
+    EXPECT_EQ(FormatLocalLines(settings), lines);
+}
