@@ -20,6 +20,13 @@ constexpr int IconSize = 32;
 constexpr int EndMargin = 20;
 constexpr int TitlePixels = 17;
 
+QFont TitleFont(QFont font)
+{
+    font.setPixelSize(TitlePixels);
+    font.setBold(true);
+    return font;
+}
+
 } // namespace
 
 SideBanner& SideBanner::Init(QWidget& dialog, int deviceIndex)
@@ -29,6 +36,8 @@ SideBanner& SideBanner::Init(QWidget& dialog, int deviceIndex)
     if (deviceIndex >= 0) {
         banner->title = GetDevice(deviceIndex).name;
         banner->icon = NamedIcon(GetDevicePictureName(GetDevice(deviceIndex).type));
+        const int titleLength = QFontMetrics(TitleFont(banner->font())).horizontalAdvance(banner->title);
+        dialog.setMinimumHeight(3 * EndMargin + IconSize + titleLength);
     }
     banner->resize(deviceIndex >= 0 ? WidthWithIcon : BareWidth, dialog.height());
     if (QLayout* layout = dialog.layout())
@@ -53,10 +62,7 @@ void SideBanner::paintEvent(QPaintEvent*)
     painter.fillRect(rect(), gradient);
     icon.paint(&painter, (width() - IconSize) / 2, EndMargin, IconSize, IconSize);
 
-    QFont titleFont = font();
-    titleFont.setPixelSize(TitlePixels);
-    titleFont.setBold(true);
-    painter.setFont(titleFont);
+    painter.setFont(TitleFont(font()));
     painter.translate(0, height());
     painter.rotate(-90);
     const int room = height() - 2 * EndMargin - IconSize;
