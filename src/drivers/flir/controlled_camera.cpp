@@ -1,14 +1,12 @@
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/numbers/numeric.h"
 #include "common/strings/stored_text.h"
-#include "common/system/program_folders.h"
 #include "common/time/clock.h"
 #include "drivers/flir/flir_camera.h"
 #include "drivers/flir/flir_library.h"
+#include "drivers/kit/function_table.h"
 #include "engine/devices/ports/network.h"
-#include "platform/library.h"
 
 #include <condition_variable>
 
@@ -26,23 +24,10 @@ constexpr double A320FrameInterval = 5;
 constexpr char SerialRegister[] = ".version.product.serial";
 constexpr int LongestText = 256;
 
-/// Null while it is missing; looked for anew, since the user may install it meanwhile.
 const ZelkFlirFunctions* LoadFunctions()
 {
-    static std::mutex mutex;
-    static platform::Library library;
-    static const ZelkFlirFunctions* functions = nullptr;
-    const std::scoped_lock lock(mutex);
-    const QString folder = GetProgramFolders().program;
-    decltype(ZelkFlirGetFunctions)* getFunctions = nullptr;
-    if (functions || folder.isEmpty() || !library.Load(JoinPath(folder, "flircontrol.so")))
-        return functions;
-    const ZelkFlirFunctions* found = library.Resolve("ZelkFlirGetFunctions", getFunctions) ? getFunctions() : nullptr;
-    if (found && found->interfaceVersion == ZELK_FLIR_INTERFACE)
-        functions = found;
-    else
-        WriteLogLine("flircontrol.so does not fit this program");
-    return functions;
+    static FunctionTable<ZelkFlirFunctions> table("flircontrol.so", "ZelkFlirGetFunctions", ZELK_FLIR_INTERFACE);
+    return table.Load();
 }
 
 const char* EventText(int event)
