@@ -1,9 +1,13 @@
+#include "common/connector.h"
 #include "common/system/program_folders.h"
 #include "common/time/clock.h"
+#include "drivers/driver_list.h"
+#include "drivers/w750/plc_editors.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/audit/audit_reader.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/devices/commands/driver_registry.h"
 #include "engine/settings/startup/last_settings.h"
 #include "features/acquisition_manager/ui/manager_window.h"
 #include "features/acquisition_manager/ui/message_window.h"
@@ -121,6 +125,34 @@ TEST_F(ProgramWindows, TheAuditTrailMarksAlteredRecords)
     ASSERT_EQ(list.GetItemCount(), 2);
     EXPECT_EQ(list.GetCellText(0, 1), "ALTERED");
     EXPECT_EQ(list.GetCellText(1, 1), "");
+}
+
+TEST_F(ProgramWindows, TheAuditTrailOpensUploadedPrograms)
+{
+    struct Editors : PlcEditors {
+        bool OpenBackup(const QString& path) override
+        {
+            opened << path;
+            return true;
+        }
+        QStringList opened;
+        Connection<PlcEditors> connection{*this};
+    } editors;
+    RegisterAllDrivers();
+    InitAllDrivers();
+    TheAuditTrail().SetFolder(TestPath("audit"));
+    const TimeValue now = GetLocalTimeSeconds();
+    QByteArray records;
+    for (const AuditAction action : {AuditAction::ProjectSaved, AuditAction::DeviceFileUploaded})
+        records += EncodeAuditRecord({now, action, {}, {}, {.text = "Mixer: /home/ann/a.plc --> ../Mixer##1.plc"}});
+    WriteTestFile(TestPath("audit/" + AuditFileName(now)), records);
+
+    OpenAuditTrailWindow();
+    const XListCtrl& list = FindOpenView<AuditTrailView>()->List();
+    ASSERT_EQ(list.GetItemCount(), 2);
+    for (int row = 0; row < 2; ++row)
+        QTest::mouseDClick(list.viewport(), Qt::LeftButton, {}, list.visualRect(list.model()->index(row, 0)).center());
+    EXPECT_EQ(editors.opened, QStringList{TestPath("audit/Mixer##1.plc")});
 }
 
 TEST_F(ProgramWindows, TheAuditTrailOfACentralServerIsFetchedFromThere)

@@ -2,12 +2,15 @@
 
 #include "common/busy.h"
 #include "common/connector.h"
+#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/audit/audit_reader.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/table/device_table.h"
 #include "engine/hooks/krs_client.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/settings.h"
@@ -16,11 +19,14 @@
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/view_commands.h"
 
+#include <QMouseEvent>
+
 #include <algorithm>
 
 namespace {
 
 constexpr int TimeColumn = 0;
+constexpr int InformationColumn = 6;
 constexpr int DaysShown = 31;
 constexpr Color AlteredText = Rgb(160, 0, 0);
 constexpr Color AlteredBackground = Rgb(255, 208, 208);
@@ -33,6 +39,7 @@ void AddRecord(XListCtrl& list, const AuditRecord& record)
     const int row = list.AddRow({FormatDateTime(record.time), record.modified ? "ALTERED" : "", user, texts.computer,
                                  AuditActionText(record.action), record.project, texts.text.simplified(),
                                  texts.comment.simplified()});
+    list.SetRowData(row, static_cast<int>(record.action));
     for (int column = 0; record.modified && column < list.GetColumnCount(); ++column)
         list.SetCellTextColors(row, column, std::nullopt, AlteredText, AlteredBackground);
 }
@@ -99,6 +106,19 @@ bool AuditTrailView::OnListColumnClick(int column)
         Refresh();
     }
     return false;
+}
+
+void AuditTrailView::OnListDblClk(const QMouseEvent& event)
+{
+    const int row = List().indexAt(event.position().toPoint()).row();
+    if (row < 0 || List().GetRowData(row) != static_cast<int>(AuditAction::DeviceFileUploaded))
+        return;
+    // "device: path --> copy in the archive"
+    const QString archived = List().GetCellText(row, InformationColumn).section(" --> ", -1);
+    DeviceCommandBlock block(DEV_CMD_OPEN_BACKUP_FILE, NoDevice);
+    block.deviceType = DeviceType::W750;
+    block.fileName = JoinPath(TheAuditTrail().Folder(), GetFileNameOfPath(archived));
+    ProcessDeviceCommand(nullptr, block);
 }
 
 void AuditTrailView::OnChooseRange()

@@ -17,6 +17,8 @@ public:
     void OnInitialUpdate() override;
     void Refresh();
     bool OnListColumnClick(int column) override;
+    /// Opens the controller program that a record names, as it was uploaded.
+    void OnListDblClk(const QMouseEvent& event) override;
 
 private:
     void OnChooseRange();
