@@ -155,6 +155,7 @@ TEST_F(SmartDacSetup, AColumnGoesToTheMarkedRowsThatCanHaveIt)
     EXPECT_FALSE(set(Input, Column::Mode, {}, "Skip"));
     EXPECT_FALSE(set(Input, Column::Decimals, {4, 0}, "3")) << "the first is skipped";
     EXPECT_FALSE(set(Input, Column::Calculation, {9, 0}, "Scale"));
+    EXPECT_FALSE(set(Input, Column::Bias, {8, 0}, "3")) << "the first is an output";
 
     EXPECT_TRUE(set(Input, Column::Calculation, {0, 5}, "Scale"));
     EXPECT_EQ(Shown(Input, 0, Column::Calculation), "Scale");

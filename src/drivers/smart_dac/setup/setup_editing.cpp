@@ -630,11 +630,11 @@ std::optional<SetupCell> SmartDacSetupEditing::OfferForColumn(SmartDacPage page,
 
 std::optional<SetupCell> SmartDacSetupEditing::OfferInput(const Row& first, int column) const
 {
-    const bool isOutput = !IsInput(first);
     const SmartDacModuleKind kind = first.moduleKind;
     if (column == Column::Mode)
         return Cell(SmartDacPage::Input, static_cast<int>(&first - m_rows.data()), column);
-    if (IsSkipped(first) || first.channel.isForeign)
+    const bool isInputColumn = column > Column::SpanMax;
+    if (IsSkipped(first) || first.channel.isForeign || (isInputColumn && !IsInput(first)))
         return std::nullopt;
     switch (column) {
     case Column::Range:
@@ -648,7 +648,7 @@ std::optional<SetupCell> SmartDacSetupEditing::OfferInput(const Row& first, int 
     case Column::Decimals:
         return Cell::MakeChoice({}, DecimalsChoices());
     case Column::Reference:
-        return isOutput ? std::nullopt : std::optional(Cell::MakeChoice({}, m_inputs));
+        return Cell::MakeChoice({}, m_inputs);
     default:
         return TypedOffer();
     }

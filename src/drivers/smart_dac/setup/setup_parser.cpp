@@ -61,7 +61,9 @@ private:
 /// "H", "M", "S" in three fields.
 int SecondsFrom(const SetupLine& line, int field)
 {
-    return line.Int(field) * 3600 + line.Int(field + 1) * 60 + line.Int(field + 2);
+    constexpr int MostUnits = 999;
+    const auto number = [&](int at) { return std::clamp(line.Int(at), 0, MostUnits); };
+    return number(field) * 3600 + number(field + 1) * 60 + number(field + 2);
 }
 
 void ReadMode(const SetupLine& line, std::span<const SmartDacMode> modes, SmartDacSetupChannelInfo& channel)
