@@ -198,7 +198,7 @@ TEST_F(MX100Recording, LosesAndDoublesNoneOfTheFastestScans)
 {
     Settings().secondRate = 11;
     Start(0.01);
-    Record(5, 0.003);
+    Record(5, 0.007);
     const std::vector<DecodedBlock> blocks = StopAndDecode();
     ASSERT_GT(blocks.size(), 450u);
     for (std::size_t scan = 1; scan < blocks.size(); ++scan)
@@ -295,6 +295,19 @@ TEST_F(MX100Recording, ItsOutputsFollowDuringAndOutsideAMeasurement)
     EXPECT_EQ(unit->analogValues[30], 2500);
     EXPECT_EQ(unit->analogValues[31], 2501); // by its own range
     EXPECT_EQ(GetDevice(index).openState, OpenState::Closed);
+
+    // The end of a measurement drops what waits for a silent unit. The next output is not taken for it.
+    unit->isSilent = true;
+    SetDigitalOutputByName(name + ": R21", true, true);
+    SetDigitalOutputs(index);
+    ASSERT_TRUE(Eventually([&] {
+        engine.Pass();
+        return IsDeviceJobRunning(index);
+    }));
+    GetDevice(index).measurementHold = OutputState::None;
+    GetDevice(index).digitalOutputs.clear();
+    GetDevice(index).pollStart = false;
+    unit->isSilent = false;
 
     Start();
     Record(2);

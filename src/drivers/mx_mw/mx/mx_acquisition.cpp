@@ -7,6 +7,7 @@
 #include "drivers/mx_mw/mx/mx_clock.h"
 #include "drivers/mx_mw/mx/mx_configuration.h"
 #include "drivers/mx_mw/mx/mx_gap.h"
+#include "engine/acquisition/manager/unattended_start.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/ports/network.h"
 
@@ -47,7 +48,7 @@ bool IsMeasuring(int device)
 
 bool MXAcquisition::Begin(const DriverCall& call, const MXDeviceConfig& settings)
 {
-    constexpr int PauseMilliseconds = 100;
+    constexpr double PauseSeconds = 0.1;
     constexpr double AttemptsPerSecond = 20;
     constexpr double MillisecondsPerSecond = 1000;
     MXUnit& unit = MXUnit::Of(call.index);
@@ -79,8 +80,7 @@ bool MXAcquisition::Begin(const DriverCall& call, const MXDeviceConfig& settings
 
     const auto hasData = [&unit](MXFifo& fifo) { return fifo.Update(unit) && fifo.last >= 0; };
     for (int attempt = 0; attempt <= AttemptsPerSecond * LongestInterval(); ++attempt) {
-        SleepMilliseconds(PauseMilliseconds);
-        if (std::ranges::all_of(m_fifos, hasData))
+        if (!WaitUnlessPaused(PauseSeconds) || std::ranges::all_of(m_fifos, hasData))
             break;
     }
     return true;
@@ -140,8 +140,9 @@ DeviceStatus MXAcquisition::StartPoll(const DriverCall& call)
             m_activity = Activity::Reconnect;
         return Finish(call, DEV_STATUS_ERROR);
     }
-    m_span = call.device.catchUpSpan;
     m_sampleInterval = call.device.sampleInterval;
+    // The engine names it only when it has more than one scan to catch up with.
+    m_span = std::max<double>(call.device.catchUpSpan, m_sampleInterval);
     m_pollTime = call.device.requestTime;
     m_outcome = Outcome::None;
     if (!StartDeviceJob(call.index, [this](const DriverCall& job, const std::stop_token& stop) {
@@ -180,6 +181,8 @@ DeviceStatus MXAcquisition::Deliver(const DriverCall& call)
     scans.scanStatusValues.swap(m_scans.scanStatusValues);
     scans.scanCount = m_scans.scanCount;
     scans.deviceScanInterval = m_spacing;
+    for (MXFifo& fifo : m_fifos)
+        fifo.delivered = fifo.taken;
     m_lastExchange = GetPerformanceSeconds();
     Finish(call, DEV_STATUS_DONE);
     FollowClock(call);
@@ -250,6 +253,7 @@ MXAcquisition::Outcome MXAcquisition::ReadScans(const DriverCall&, const std::st
     bool hasData = false;
     for (MXFifo& fifo : m_fifos) {
         std::int64_t end = -1;
+        fifo.taken = fifo.delivered;
         if (!AwaitEndOfSpan(fifo, end, stop))
             return Outcome::Lost;
         if (end < 0)
@@ -267,6 +271,8 @@ bool MXAcquisition::AwaitEndOfSpan(MXFifo& fifo, std::int64_t& end, const std::s
 {
     constexpr int PauseMilliseconds = 2;
     constexpr double MostSeconds = 0.25;
+    constexpr double MostScans = 2;
+    const double patience = std::min(MostSeconds, MostScans * fifo.interval);
     MXUnit& unit = MXUnit::Of(m_device);
     const double start = GetPerformanceSeconds();
     do {
@@ -276,7 +282,7 @@ bool MXAcquisition::AwaitEndOfSpan(MXFifo& fifo, std::int64_t& end, const std::s
         if (end >= 0 && end <= fifo.last)
             return true;
         SleepMilliseconds(PauseMilliseconds);
-    } while (GetPerformanceSeconds() - start < MostSeconds && !stop.stop_requested());
+    } while (GetPerformanceSeconds() - start < patience && !stop.stop_requested());
     end = fifo.last;
     return true;
 }
@@ -287,7 +293,7 @@ bool MXAcquisition::ReadFifo(MXFifo& fifo, std::int64_t end)
     if (!fifo.Read(MXUnit::Of(m_device), std::min(begin, end), end,
                    [&](const ZelkMxValue& value) { StoreValue(fifo, end, value); }))
         return false;
-    fifo.delivered = end;
+    fifo.taken = end;
     return true;
 }
 

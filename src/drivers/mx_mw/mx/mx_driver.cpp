@@ -13,6 +13,7 @@
 #include "drivers/mx_mw/mx/mx_configuration.h"
 #include "drivers/mx_mw/mx/mx_setup_transfer.h"
 #include "drivers/mx_mw/setup/mx_output_lists.h"
+#include "engine/acquisition/manager/unattended_start.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 
@@ -80,7 +81,7 @@ DriverAnswer MXDriver::GetChannelNames(const DriverCall& call)
 DriverAnswer MXDriver::Open(const DriverCall& call)
 {
     // For outputs outside a measurement, perhaps on the measurement thread. Their job connects.
-    if (call.device.busyMark && !call.device.inUse)
+    if (call.device.busyMark && !call.device.inUse && call.device.openState != OpenState::Acquired)
         return DEV_STATUS_CONTINUE;
     return MXUnit::Of(call.index).Connect(call.device) == 0 ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
 }
@@ -94,18 +95,19 @@ DriverAnswer MXDriver::Close(const DriverCall& call)
 DriverAnswer MXDriver::TestDevice(const DriverCall& call)
 {
     constexpr int UnattendedAttempts = 7;
-    constexpr int PauseMilliseconds = 10000;
+    constexpr double PauseSeconds = 10;
     // A refusal, since asking again will not help.
     if (!LoadMXLibraries())
         return DEV_STATUS_REFUSED;
     TestDeviceLinkCommand(call.block);
     if (call.block.status != DEV_STATUS_CONTINUE)
         return call.block.status;
-    const int attempts = Connected<MeasurementControl>().IsStartingUnattended() ? UnattendedAttempts : 1;
+    if (!Connected<MeasurementControl>().IsStartingUnattended())
+        return DoesUnitAnswer(call.index) ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
+    // It may be starting too.
     for (int attempt = 1; !DoesUnitAnswer(call.index); ++attempt) {
-        if (attempt >= attempts)
-            return DEV_STATUS_ERROR;
-        SleepMilliseconds(PauseMilliseconds);
+        if (attempt >= UnattendedAttempts || !WaitUnlessPaused(PauseSeconds))
+            return DEV_STATUS_REFUSED;
     }
     return DEV_STATUS_CONTINUE;
 }

@@ -62,6 +62,8 @@ std::int64_t MXFifo::EndOfSpan(double seconds) const
     constexpr double RoundingError = 1e-6;
     constexpr double MostDelaySeconds = 0.5;
     constexpr double LeastDelayScans = 2;
+    // Further ahead, the poll is one of several projects.
+    constexpr std::int64_t MostAhead = 1;
     const double scans = seconds / interval;
     // In other spans the scans do not fall on the same moments.
     const bool isWhole = scans > 1 - RoundingError && std::abs(scans - std::round(scans)) < RoundingError * scans;
@@ -69,7 +71,7 @@ std::int64_t MXFifo::EndOfSpan(double seconds) const
         return last;
     const std::int64_t end = delivered + std::llround(scans);
     const double delay = std::max(LeastDelayScans, MostDelaySeconds / interval);
-    return std::abs(static_cast<double>(last - end)) <= delay ? end : last;
+    return end - last <= MostAhead && static_cast<double>(last - end) <= delay ? end : last;
 }
 
 bool MXFifo::Read(MXUnit& unit, std::int64_t from, std::int64_t to, const std::function<void(const ZelkMxValue&)>& take)

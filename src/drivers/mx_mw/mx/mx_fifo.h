@@ -22,6 +22,7 @@ struct MXFifo {
     std::int64_t first = 0;
     std::int64_t last = -1; ///< Negative: nothing yet.
     std::int64_t delivered = -1;
+    std::int64_t taken = -1; ///< Read, and delivered unless the other FIFOs fail.
 
     /// Asks the unit for `first` and `last`.
     bool Update(MXUnit& unit);

@@ -96,11 +96,11 @@ bool WriteValues(const DriverCall& call, const OutputValues& outputs)
 
 OutputProgress MXOutputWriter::Step(const DriverCall& call, DeviceOutputInfo& job)
 {
-    if (std::exchange(m_isWriting, false))
+    if (std::exchange(job.awaitingAnswer, false))
         return m_isWritten ? OutputProgress::Finished : OutputProgress::Failed;
     const auto& settings = DriverWithSettings<MXDeviceConfig>::SettingsOf(call.own);
     m_isWritten = false;
-    m_isWriting = StartDeviceJob(
+    job.awaitingAnswer = StartDeviceJob(
         call.index, [this, values = TakeValues(settings, job)](const DriverCall& jobCall, const std::stop_token&) {
             m_isWritten = WriteValues(jobCall, values);
             return m_isWritten.load();

@@ -9,6 +9,5 @@ public:
     OutputProgress Step(const DriverCall& call, DeviceOutputInfo& job);
 
 private:
-    bool m_isWriting = false;
     std::atomic<bool> m_isWritten = false;
 };

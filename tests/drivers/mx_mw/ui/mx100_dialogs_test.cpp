@@ -15,7 +15,9 @@
 #include "support/test_engine.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/list_driver.h"
+#include "toolkit/lists/dialogs/list_view_selection.h"
 
+#include <QListWidget>
 #include <QTabWidget>
 
 #include <gmock/gmock.h>
@@ -115,8 +117,14 @@ TEST_F(MX100Dialogs, AUnitFoundInTheNetworkGetsAnotherAddress)
 
     const ZelkMxFoundUnit first{"MX-1", 0x0A000001, 0xFFFFFF00, 0};
     unit->network = {first, first, {"MX-2", 0x0A000002, 0xFFFFFF00, 0}};
-    prompts.choices = {1};
     unit->refusesConfig = true;
+    user.OnDialog([](QWidget& dialog) {
+        auto& list = Control<QListWidget>(dialog, XLVSelectionDialog::IdList);
+        ASSERT_EQ(list.count(), 2);
+        EXPECT_EQ(list.item(0)->text(), "MX-1\n10.0.0.1");
+        list.setCurrentRow(1);
+        Click(dialog, IdOk);
+    });
     user.OnDialog([this](QWidget& dialog) {
         EXPECT_EQ(TextOf(dialog, DialogMXIPSetting::IdSerialNumber), "MX-2");
         Type(dialog, DialogMXIPSetting::IdAddress, "10.0.0.9");
@@ -128,7 +136,6 @@ TEST_F(MX100Dialogs, AUnitFoundInTheNetworkGetsAnotherAddress)
         Click(dialog, IdOk);
     });
     EXPECT_EQ(ProgramMXAddress(), "10.0.0.9");
-    EXPECT_THAT(prompts.choicePrompts.back().entries, ElementsAre("MX-1\n10.0.0.1", "MX-2\n10.0.0.2"));
     EXPECT_EQ(unit->network[2].address, 0x0A000009u);
     EXPECT_EQ(unit->network[2].port, 34316u);
     EXPECT_EQ(unit->network[0].address, first.address);

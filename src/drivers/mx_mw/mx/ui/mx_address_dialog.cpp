@@ -8,6 +8,9 @@
 #include "drivers/mx_mw/mx/mx_unit.h"
 #include "drivers/mx_mw/mx/ui/texts.h"
 #include "engine/devices/ports/network.h"
+#include "engine/devices/table/device_type_rules.h"
+#include "toolkit/lists/dialogs/list_view_selection.h"
+#include "toolkit/style/icons.h"
 
 #include <QScopeGuard>
 
@@ -49,11 +52,12 @@ std::optional<ZelkMxFoundUnit> ChooseUnit()
         ServiceMessage(text::NoMXFound);
     if (units.size() <= 1)
         return units.empty() ? std::nullopt : std::optional(units.front());
-    QStringList entries;
+    XLVSelectionDialog dialog(text::SelectMXForAddress);
+    dialog.images = {NamedIcon(GetDevicePictureName(DeviceType::MX100))};
     for (const ZelkMxFoundUnit& unit : units)
-        entries += MXText(unit.serial) + '\n' + FormatIpAddress(unit.address);
-    const int chosen = RunSelectionWindow(entries, text::SelectMXForAddress);
-    return chosen < 0 ? std::nullopt : std::optional(units.at(chosen));
+        dialog.entries.push_back({{MXText(unit.serial) + '\n' + FormatIpAddress(unit.address)}});
+    return dialog.DoModal() == IdOk && dialog.chosenEntry >= 0 ? std::optional(units.at(dialog.chosenEntry))
+                                                               : std::nullopt;
 }
 
 } // namespace
