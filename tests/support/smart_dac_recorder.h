@@ -84,6 +84,7 @@ public:
     std::atomic<double> clockError = 0;
     std::atomic<bool> recording = false;
     std::atomic<int> mostScansPerReply = 9999;
+    std::atomic<int> unitWidth = 10; ///< In bytes.
 
 private:
     static constexpr int MemoryScans = 2000;
@@ -189,7 +190,7 @@ private:
                      QByteArray(channel == 0 ? "\xC2\xB0"
                                                "C"
                                              : "V")
-                         .leftJustified(10) +
+                         .leftJustified(unitWidth) +
                      (channel == 0 ? ",01" : ",03");
         }
         return lines;

@@ -7,6 +7,7 @@
 #include "common/log/log.h"
 #include "common/numbers/number_scanner.h"
 #include "common/numbers/numeric.h"
+#include "common/strings/characters.h"
 #include "common/system/program_folders.h"
 #include "drivers/kit/opened_device.h"
 #include "engine/devices/table/device_table.h"
@@ -28,7 +29,6 @@ constexpr int ChannelNameColumn = 2;
 constexpr int ChannelNameLength = 4;
 constexpr int UnitColumn = 7;
 constexpr int UnitLength = 10;
-constexpr int DecimalsColumn = 18;
 constexpr int DecimalsLength = 2;
 constexpr int MostDecimals = 9;
 
@@ -143,14 +143,22 @@ void ReadFreeOutputs(int index, SmartDacDeviceInfo& info)
     }
 }
 
+/// Behind the unit, whose width may count letters or bytes.
+int DecimalsIn(const QByteArray& line)
+{
+    qsizetype start = UnitColumn + UnitLength;
+    while (start < line.size() && !IsAsciiDigit(line[start]))
+        ++start;
+    return std::clamp(LeadingInt(line.mid(start, DecimalsLength)), 0, MostDecimals);
+}
+
 /// A channel that the list does not name is never decoded.
 DeviceChannelInfo ParseChannelLine(const QByteArray& line)
 {
     DeviceChannelInfo channel;
     channel.name = FromCodePage(line.mid(ChannelNameColumn, ChannelNameLength).trimmed());
     channel.used = !line.startsWith('S');
-    channel.decimals =
-        channel.used ? std::clamp(LeadingInt(line.mid(DecimalsColumn, DecimalsLength)), 0, MostDecimals) : 0;
+    channel.decimals = channel.used ? DecimalsIn(line) : 0;
     channel.unit = channel.used ? QString::fromUtf8(line.mid(UnitColumn, UnitLength)).trimmed() : "Skip";
     channel.factor = static_cast<float>(PowerOfTenInt(channel.decimals));
     return channel;

@@ -68,12 +68,15 @@ TEST_F(SmartDac, LearnsHowTheRecorderIsEquipped)
     EXPECT_EQ(GetDevice(index).channelNames.back(), "C050");
     EXPECT_EQ(Settings().Channels()[18].kind, SmartDacChannelKind::DigitalOutput);
 
-    EXPECT_EQ(Send(DEV_CMD_GET_DEVICE_INFO), DEV_STATUS_CONTINUE);
-    const std::vector<DeviceChannelInfo>& channels = GetDevice(index).channelInfo;
-    ASSERT_EQ(channels.size(), SmartDacRecorder::Channels);
-    EXPECT_EQ(channels[0].unit, "°C");
-    EXPECT_EQ(channels[0].factor, 10);
-    EXPECT_FALSE(channels[SmartDacRecorder::SkippedChannel].used);
+    for (const int unitWidth : {10, 11}) {
+        recorder.unitWidth = unitWidth;
+        EXPECT_EQ(Send(DEV_CMD_GET_DEVICE_INFO), DEV_STATUS_CONTINUE);
+        const std::vector<DeviceChannelInfo>& channels = GetDevice(index).channelInfo;
+        ASSERT_EQ(channels.size(), SmartDacRecorder::Channels);
+        EXPECT_EQ(channels[0].unit, "°C");
+        EXPECT_EQ(channels[0].factor, 10);
+        EXPECT_FALSE(channels[SmartDacRecorder::SkippedChannel].used);
+    }
 
     Settings().modules[1].kind = SmartDacModuleKind::DigitalInput;
     EXPECT_EQ(Send(DEV_CMD_GET_DEVICE_INFO), DEV_STATUS_CONFIG_DIFFERS);

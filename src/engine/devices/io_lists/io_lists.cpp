@@ -189,7 +189,8 @@ void ResetUnusedAnalogOutputs()
 {
     const QSet<QString> used = Connected<DeviceMeasurementHooks>().UsedAnalogOutputs();
     for (AnalogOutputInfo& output : AnalogOutputList()) {
-        if (!used.contains(output.name) && output.value != 0)
+        // One that was never written is not the program's to change: it may be the set point of a controller.
+        if (!used.contains(output.name) && output.value != 0 && output.value != NoOutputValue)
             RequestWrite(output, 0);
     }
 }

@@ -105,6 +105,7 @@ TEST_F(IoLists, AnalogOutputsAreWrittenByNameAndResetWhenUnused)
     EXPECT_TRUE(WriteAnalogOutputByName("ADC - 1: AO1", 4.5f) && WriteAnalogOutputByName("ADC - 1: AO2", 7));
     EXPECT_EQ(first.AnalogOutput(1), 7);
     ResetUnusedAnalogOutputs();
+    EXPECT_FALSE(AnalogOutputList().Find(FindAnalogOutput("ADC - 2: AO1"))->pending) << "it was never written";
     SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, 0);
     SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, 1);
     EXPECT_EQ(first.AnalogOutput(0), 4.5f);
