@@ -23,7 +23,7 @@ FlirSettings::FlirSettings()
 void FlirSettings::SetModel(DeviceType type)
 {
     model = type;
-    const bool isRaw = type == DeviceType::A325;
+    const bool isRaw = IsGigE();
     image.bytesPerPixel = isRaw ? sizeof(std::int16_t) : sizeof(float);
     image.pixelFormat = isRaw ? PixelFormat::Tenths : PixelFormat::Celsius;
     image.SetTemperatureUnit(static_cast<int>(unitCode));
