@@ -10,12 +10,6 @@
 
 using namespace std::chrono_literals;
 
-namespace {
-
-constexpr auto LongestStop = 10s;
-
-} // namespace
-
 bool PauseUnlessStopped(const std::stop_token& stop, std::chrono::milliseconds pause)
 {
     std::mutex mutex;
@@ -45,13 +39,13 @@ void PassThread::Start()
     m_thread = std::jthread(std::move(loop));
 }
 
-void PassThread::Stop()
+void PassThread::Stop(std::chrono::milliseconds longest)
 {
     const std::scoped_lock lock(m_lock);
     if (!m_thread.joinable())
         return;
     m_thread.request_stop();
-    if (m_ended.wait_for(LongestStop) == std::future_status::ready)
+    if (m_ended.wait_for(longest) == std::future_status::ready)
         m_thread.join();
     else
         m_thread.detach();

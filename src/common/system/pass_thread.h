@@ -21,8 +21,8 @@ public:
 
     /// Does nothing while the thread is there.
     void Start();
-    /// Waits ten seconds at most for a pass to end.
-    void Stop();
+    /// Waits no longer than that for a pass to end.
+    void Stop(std::chrono::milliseconds longest = std::chrono::seconds(10));
 
 private:
     const char* m_name;

@@ -126,14 +126,11 @@ private:
     std::vector<Crossing> Follow(int side)
     {
         std::vector<Crossing> line;
-        const int start = side;
         for (int before = NoSide; side != NoSide;) {
             line.push_back(CrossingOf(side));
             const std::array<int, 2> links = std::exchange(m_links[side], {NoSide, NoSide});
             const int next = links[0] != before || before == NoSide ? links[0] : links[1];
             before = std::exchange(side, next);
-            if (side == start)
-                line.push_back(line.front());
             if (side != NoSide && m_links[side][0] == NoSide)
                 break;
         }

@@ -14,6 +14,8 @@ namespace {
 /// Covers a change of the measuring range.
 constexpr auto LongestStart = 60s;
 constexpr auto LongestRequest = 10s;
+/// A camera that is gone takes longer, and nobody needs to wait for it.
+constexpr auto LongestDisconnect = 2s;
 constexpr auto Rest = 100ms;
 constexpr double ReconnectSeconds = 10;
 
@@ -155,8 +157,8 @@ void FlirThread::Disconnect()
                 camera.Disconnect();
             return true;
         },
-        LongestRequest);
-    m_thread.Stop();
+        LongestDisconnect);
+    m_thread.Stop(1s);
 }
 
 void FlirThread::MoveFocus(FlirFocus focus)

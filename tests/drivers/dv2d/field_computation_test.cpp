@@ -80,7 +80,9 @@ TEST(FieldComputation, IsolinesLieWhereTheirTemperatureIs)
         for (const Point& point : line.points)
             ASSERT_NEAR(Hill(point.x / 200.f, point.y / 200.f), line.level, 2.5) << point.x << ' ' << point.y;
         closed += !line.openLine;
-        EXPECT_EQ(!line.openLine, line.points.front() == line.points.back());
+        // Whoever draws it closes it.
+        const Point gap = {line.points.front().x - line.points.back().x, line.points.front().y - line.points.back().y};
+        EXPECT_TRUE(line.openLine || std::hypot(gap.x, gap.y) < 4);
     }
     // 20, 40, 60 and 80 go around the top; 0 touches the edge in its middle, and lower ones cut the corners.
     EXPECT_GE(closed, 4);

@@ -450,8 +450,12 @@ void ThermoImageRenderer::DrawIsotherms(QPainter& painter, ThermalOutput output)
                 return;
             TextOutString(painter, at.x() + TruncateToInt((scale - 1) * cell.width), at.y(), text);
         };
+        const auto covers = [&](const std::optional<QPoint>& label, QPoint at) {
+            return label && std::abs(label->x() - at.x()) < RoomInCharacters * cell.width &&
+                   std::abs(label->y() - at.y()) < cell.height;
+        };
         QPolygon points;
-        bool labelled = false;
+        std::optional<QPoint> label;
         for (int index = 0; index < std::ssize(line.points); ++index) {
             const Point& pixel = line.points[static_cast<std::size_t>(index)];
             points += QPoint(imageRect.left + 1 + TruncateToInt(pixel.x * scale),
@@ -459,10 +463,10 @@ void ThermoImageRenderer::DrawIsotherms(QPainter& painter, ThermalOutput output)
             if (pixel.y == 0)
                 counter = counter == Rotation ? 0 : counter + 1;
             const bool isLast = index + 1 == std::ssize(line.points);
-            if (!labelled && index >= counter && !(isLast && line.openLine)) {
-                labelled = true;
-                writeLabel(points.back());
-            } else if (isLast && !line.openLine) {
+            if (!label && index >= counter && !(isLast && line.openLine)) {
+                label = points.back();
+                writeLabel(*label);
+            } else if (isLast && !line.openLine && !covers(label, points.back())) {
                 writeLabel(points.back());
             }
         }
