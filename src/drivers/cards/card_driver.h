@@ -1,7 +1,7 @@
 #pragma once
 
 #include "drivers/cards/card_family.h"
-#include "drivers/kit/driver_with_settings.h"
+#include "drivers/kit/polled_driver.h"
 
 /// What a driver's settings offer beyond `LocalSettings`: they know the type of the instrument, and its inputs.
 template <class T>
@@ -15,10 +15,10 @@ concept CardInstrumentSettings = LocalSettings<T> && std::constructible_from<T, 
 
 /// Base of the drivers of instruments with plug-in cards. Their inputs are those of the cards.
 template <CardInstrumentSettings Record>
-class CardDriver : public DriverWithSettings<Record> {
+class CardDriver : public PolledDriver<Record> {
 public:
-    using DriverWithSettings<Record>::DriverWithSettings;
-    using DriverWithSettings<Record>::SettingsOf;
+    using PolledDriver<Record>::PolledDriver;
+    using PolledDriver<Record>::SettingsOf;
 
 protected:
     DriverAnswer SetDefaults(const DriverCall& call) override

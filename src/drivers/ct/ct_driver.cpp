@@ -1,9 +1,7 @@
 #include "drivers/ct/ct_driver.h"
 
 #include "drivers/ct/ct_exchange.h"
-#include "drivers/kit/device_channels.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
-#include "drivers/kit/stepped_poll.h"
 
 namespace {
 
@@ -16,8 +14,6 @@ public:
                 m_channels.push_back(channel);
         }
     }
-
-    bool ReadsAny() const { return !m_channels.empty(); }
 
 private:
     Request MakeRequest(const DriverCall& call, int number) override
@@ -78,28 +74,15 @@ DriverAnswer CTDriver::GetDeviceInfo(const DriverCall& call)
     return DEV_STATUS_CONTINUE;
 }
 
-DriverAnswer CTDriver::PrepareMeasurement(const DriverCall& call)
+std::unique_ptr<SteppedPoll> CTDriver::StartPoll(const DriverCall& call)
 {
-    if (call.device.openState != OpenState::Closed && call.device.driverRuntime)
-        return DEV_STATUS_CONTINUE;
-    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
-        return DEV_STATUS_ERROR;
-    call.own.driverRuntime = std::make_unique<CTPoll>(SettingsOf(call.own));
-    return DEV_STATUS_CONTINUE;
+    return std::make_unique<CTPoll>(SettingsOf(call.own));
 }
 
 DriverAnswer CTDriver::GetData(const DriverCall& call)
 {
-    auto* const poll = dynamic_cast<CTPoll*>(call.device.driverRuntime.get());
-    if (!poll)
-        return DEV_STATUS_ERROR;
-    if (poll->ReadsAny())
-        return poll->Step(call);
+    if (std::ranges::count(SettingsOf(call.own).channelRead, true) > 0)
+        return PolledDriver::GetData(call);
     call.own.scanCount = 0;
     return DEV_STATUS_DONE;
-}
-
-DriverAnswer CTDriver::EndMeasurement(const DriverCall& call)
-{
-    return CloseAndFreeScanRecords(call);
 }

@@ -1,19 +1,18 @@
 #pragma once
 
 #include "drivers/ct/ct_settings.h"
-#include "drivers/kit/driver_with_settings.h"
+#include "drivers/kit/polled_driver.h"
 
 /// Infrared thermometers on a multi-drop line, which tell up to three temperatures, one at a time.
-class CTDriver : public DriverWithSettings<CTDeviceSettings> {
+class CTDriver : public PolledDriver<CTDeviceSettings> {
 public:
-    CTDriver() : DriverWithSettings("CT", {DeviceType::CT}) {}
+    CTDriver() : PolledDriver("CT", {DeviceType::CT}) {}
 
 protected:
     DriverAnswer SetDefaults(const DriverCall& call) override;
     DriverAnswer GetChannelNames(const DriverCall& call) override;
     DriverAnswer TestDevice(const DriverCall& call) override;
     DriverAnswer GetDeviceInfo(const DriverCall& call) override;
-    DriverAnswer PrepareMeasurement(const DriverCall& call) override;
     DriverAnswer GetData(const DriverCall& call) override;
-    DriverAnswer EndMeasurement(const DriverCall& call) override;
+    std::unique_ptr<SteppedPoll> StartPoll(const DriverCall& call) override;
 };

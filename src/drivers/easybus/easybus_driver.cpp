@@ -4,11 +4,9 @@
 #include "drivers/easybus/easybus_logger.h"
 #include "drivers/easybus/easybus_memory.h"
 #include "drivers/easybus/easybus_names.h"
-#include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_clock.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
-#include "drivers/kit/stepped_poll.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/communication_test.h"
 
@@ -74,7 +72,7 @@ std::vector<DeviceChannelInfo> MakeChannelTable(const EBDeviceSettings& module, 
 
 } // namespace
 
-EasybusDriver::EasybusDriver() : DriverWithSettings("EASYBUS", {DeviceType::Easybus})
+EasybusDriver::EasybusDriver() : PolledDriver("EASYBUS", {DeviceType::Easybus})
 {
     EnableGapDownloads({.threadName = "EBThread",
                         .fetch = FetchEasybusGap,
@@ -136,28 +134,20 @@ DriverAnswer EasybusDriver::GetDeviceInfo(const DriverCall& call)
     return DEV_STATUS_CONTINUE;
 }
 
-DriverAnswer EasybusDriver::PrepareMeasurement(const DriverCall& call)
+ScanRoom EasybusDriver::RoomForScans(const DriverCall& call) const
 {
-    if (call.device.openState != OpenState::Closed && call.device.driverRuntime)
-        return DEV_STATUS_CONTINUE;
-    if (OpenWithScanRecords(call, {.channels = std::max(call.device.channels, 1)}) != DEV_STATUS_CONTINUE)
-        return DEV_STATUS_ERROR;
-    if (SelectDevice(call.index, PortWaitSeconds) != OpenResult::Ok) {
-        CloseAndFreeScanRecords(call);
-        return DEV_STATUS_ERROR;
-    }
+    return {.channels = std::max(call.device.channels, 1)};
+}
+
+std::unique_ptr<SteppedPoll> EasybusDriver::StartPoll(const DriverCall& call)
+{
+    if (SelectDevice(call.index, PortWaitSeconds) != OpenResult::Ok)
+        return nullptr;
     const EBDeviceSettings& module = SettingsOf(call.own);
     StartEasybusLogger(call, module);
     SetClockAtStart(call, SetEasybusClock);
     DeselectDevice(call.index);
-    call.own.driverRuntime = std::make_unique<EasybusPoll>(module.hasLogger);
-    return DEV_STATUS_CONTINUE;
-}
-
-DriverAnswer EasybusDriver::GetData(const DriverCall& call)
-{
-    auto* const poll = dynamic_cast<EasybusPoll*>(call.device.driverRuntime.get());
-    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
+    return std::make_unique<EasybusPoll>(module.hasLogger);
 }
 
 DriverAnswer EasybusDriver::EndMeasurement(const DriverCall& call)

@@ -5,7 +5,6 @@
 #include "drivers/hp34970/hp34970_memory.h"
 #include "drivers/hp34970/hp34970_poll.h"
 #include "drivers/hp34970/hp34970_setup.h"
-#include "drivers/kit/device_channels.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "drivers/kit/texts.h"
 #include "engine/devices/connection/device_connection.h"
@@ -66,27 +65,19 @@ DriverAnswer HP34970Driver::GetDeviceInfo(const DriverCall& call)
     return HP34970ReadDeviceInfo(call, SettingsOf(call.own));
 }
 
-DriverAnswer HP34970Driver::PrepareMeasurement(const DriverCall& call)
+ScanRoom HP34970Driver::RoomForScans(const DriverCall& call) const
 {
-    if (call.device.openState != OpenState::Closed && call.device.driverRuntime)
-        return DEV_STATUS_CONTINUE;
     const int channels = static_cast<int>(call.device.channelInfo.size());
-    if (OpenWithScanRecords(call, {.channels = channels}) != DEV_STATUS_CONTINUE)
-        return DEV_STATUS_ERROR;
-    if (SelectDevice(call.index, PortWaitSeconds) != OpenResult::Ok) {
-        CloseAndFreeScanRecords(call);
-        return DEV_STATUS_ERROR;
-    }
-    StartHP34970Scans(call.index, SettingsOf(call.own));
-    DeselectDevice(call.index);
-    call.own.driverRuntime = std::make_unique<HP34970Poll>();
-    return DEV_STATUS_CONTINUE;
+    return {.channels = channels};
 }
 
-DriverAnswer HP34970Driver::GetData(const DriverCall& call)
+std::unique_ptr<SteppedPoll> HP34970Driver::StartPoll(const DriverCall& call)
 {
-    auto* const poll = dynamic_cast<HP34970Poll*>(call.device.driverRuntime.get());
-    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
+    if (SelectDevice(call.index, PortWaitSeconds) != OpenResult::Ok)
+        return nullptr;
+    StartHP34970Scans(call.index, SettingsOf(call.own));
+    DeselectDevice(call.index);
+    return std::make_unique<HP34970Poll>();
 }
 
 DriverAnswer HP34970Driver::EndMeasurement(const DriverCall& call)

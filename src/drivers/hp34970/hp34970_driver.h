@@ -15,8 +15,8 @@ protected:
     DriverAnswer Login(const DriverCall&) override { return DEV_STATUS_CONTINUE; }
     DriverAnswer TestDevice(const DriverCall& call) override;
     DriverAnswer GetDeviceInfo(const DriverCall& call) override;
-    DriverAnswer PrepareMeasurement(const DriverCall& call) override;
-    DriverAnswer GetData(const DriverCall& call) override;
+    ScanRoom RoomForScans(const DriverCall& call) const override;
+    std::unique_ptr<SteppedPoll> StartPoll(const DriverCall& call) override;
     DriverAnswer EndMeasurement(const DriverCall& call) override;
     DriverAnswer OtherCommand(const DriverCall& call) override;
 };

@@ -6,7 +6,6 @@
 #include "drivers/ke2700/ke2700_memory.h"
 #include "drivers/ke2700/ke2700_poll.h"
 #include "drivers/ke2700/ke2700_setup.h"
-#include "drivers/kit/device_channels.h"
 #include "drivers/kit/recorder/recorder_clock.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/device_io.h"
@@ -64,29 +63,16 @@ DriverAnswer KE2700Driver::GetDeviceInfo(const DriverCall& call)
 
 // A measurement
 
-DriverAnswer KE2700Driver::PrepareMeasurement(const DriverCall& call)
+std::unique_ptr<SteppedPoll> KE2700Driver::StartPoll(const DriverCall& call)
 {
-    if (call.device.openState != OpenState::Closed && call.device.driverRuntime)
-        return DEV_STATUS_CONTINUE;
-    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
-        return DEV_STATUS_ERROR;
-    if (SelectDevice(call.index, PortWaitSeconds) != OpenResult::Ok) {
-        CloseAndFreeScanRecords(call);
-        return DEV_STATUS_ERROR;
-    }
+    if (SelectDevice(call.index, PortWaitSeconds) != OpenResult::Ok)
+        return nullptr;
     Send(call.index, KE2700ScanFormat);
     if (call.device.interfaceType != InterfaceType::GPIB && !SettingsOf(call.own).options.Has(KEOption::EmulatingDAQ))
         Send(call.index, "SYSTEM:RWLOCK");
     SetClockAtStart(call, SetClock);
     DeselectDevice(call.index);
-    call.own.driverRuntime = std::make_unique<KE2700Poll>();
-    return DEV_STATUS_CONTINUE;
-}
-
-DriverAnswer KE2700Driver::GetData(const DriverCall& call)
-{
-    auto* const poll = dynamic_cast<KE2700Poll*>(call.device.driverRuntime.get());
-    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
+    return std::make_unique<KE2700Poll>();
 }
 
 DriverAnswer KE2700Driver::EndMeasurement(const DriverCall& call)

@@ -4,7 +4,6 @@
 #include "drivers/ke2700/ke2700_memory.h"
 #include "drivers/ke3706/ke3706_poll.h"
 #include "drivers/ke3706/ke3706_setup.h"
-#include "drivers/kit/device_channels.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 
 namespace {
@@ -43,25 +42,9 @@ DriverAnswer KE3700Driver::GetDeviceInfo(const DriverCall& call)
     return KE3700GetDeviceInfo(call, SettingsOf(call.own));
 }
 
-DriverAnswer KE3700Driver::PrepareMeasurement(const DriverCall& call)
+std::unique_ptr<SteppedPoll> KE3700Driver::StartPoll(const DriverCall&)
 {
-    if (call.device.openState != OpenState::Closed && call.device.driverRuntime)
-        return DEV_STATUS_CONTINUE;
-    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
-        return DEV_STATUS_ERROR;
-    call.own.driverRuntime = std::make_unique<KE3700Poll>();
-    return DEV_STATUS_CONTINUE;
-}
-
-DriverAnswer KE3700Driver::GetData(const DriverCall& call)
-{
-    auto* const poll = dynamic_cast<KE3700Poll*>(call.device.driverRuntime.get());
-    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
-}
-
-DriverAnswer KE3700Driver::EndMeasurement(const DriverCall& call)
-{
-    return CloseAndFreeScanRecords(call);
+    return std::make_unique<KE3700Poll>();
 }
 
 DriverAnswer KE3700Driver::ListDigitalOutputs(const DriverCall& call)

@@ -15,9 +15,7 @@ protected:
     DriverAnswer GetChannelNames(const DriverCall& call) override;
     DriverAnswer TestDevice(const DriverCall& call) override;
     DriverAnswer GetDeviceInfo(const DriverCall& call) override;
-    DriverAnswer PrepareMeasurement(const DriverCall& call) override;
-    DriverAnswer GetData(const DriverCall& call) override;
-    DriverAnswer EndMeasurement(const DriverCall& call) override;
+    std::unique_ptr<SteppedPoll> StartPoll(const DriverCall& call) override;
     DriverAnswer ListDigitalOutputs(const DriverCall& call) override;
     DriverAnswer SwitchDigitalOutputs(const DriverCall& call) override;
     DriverAnswer ListAnalogOutputs(const DriverCall& call) override;

@@ -1,7 +1,6 @@
 #include "drivers/m300/m300_driver.h"
 
 #include "drivers/cards/card_changes.h"
-#include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "drivers/m300/m300_link.h"
@@ -70,21 +69,10 @@ DriverAnswer M300Driver::GetDeviceInfo(const DriverCall& call)
     return M300GetDeviceInfo(call, SettingsOf(call.own));
 }
 
-DriverAnswer M300Driver::PrepareMeasurement(const DriverCall& call)
+std::unique_ptr<SteppedPoll> M300Driver::StartPoll(const DriverCall& call)
 {
-    if (call.device.openState != OpenState::Closed && call.device.driverRuntime)
-        return DEV_STATUS_CONTINUE;
-    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
-        return DEV_STATUS_ERROR;
     TalkTo(call, StartM300Scans);
-    call.own.driverRuntime = std::make_unique<M300Poll>();
-    return DEV_STATUS_CONTINUE;
-}
-
-DriverAnswer M300Driver::GetData(const DriverCall& call)
-{
-    auto* const poll = dynamic_cast<M300Poll*>(call.device.driverRuntime.get());
-    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
+    return std::make_unique<M300Poll>();
 }
 
 DriverAnswer M300Driver::EndMeasurement(const DriverCall& call)

@@ -14,8 +14,7 @@ protected:
     DriverAnswer Close(const DriverCall& call) override;
     DriverAnswer TestDevice(const DriverCall& call) override;
     DriverAnswer GetDeviceInfo(const DriverCall& call) override;
-    DriverAnswer PrepareMeasurement(const DriverCall& call) override;
-    DriverAnswer GetData(const DriverCall& call) override;
+    std::unique_ptr<SteppedPoll> StartPoll(const DriverCall& call) override;
     DriverAnswer EndMeasurement(const DriverCall& call) override;
     DriverAnswer ListDigitalOutputs(const DriverCall&) override { return DEV_STATUS_CONTINUE; }
     DriverAnswer SwitchDigitalOutputs(const DriverCall&) override { return DEV_STATUS_ERROR; }

@@ -2,9 +2,7 @@
 
 #include "common/log/log.h"
 #include "common/time/clock.h"
-#include "drivers/kit/device_channels.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
-#include "drivers/kit/stepped_poll.h"
 #include "drivers/metis/metis_exchange.h"
 #include "engine/devices/connection/device_io.h"
 
@@ -102,11 +100,12 @@ DriverAnswer MetisDriver::GetDeviceInfo(const DriverCall& call)
 
 DriverAnswer MetisDriver::PrepareMeasurement(const DriverCall& call)
 {
-    if (call.device.openState != OpenState::Closed && call.device.driverRuntime)
-        return DEV_STATUS_CONTINUE;
     SetDevicePortMode(call.index, '\r');
-    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
-        return DEV_STATUS_ERROR;
+    return PolledDriver::PrepareMeasurement(call);
+}
+
+std::unique_ptr<SteppedPoll> MetisDriver::StartPoll(const DriverCall& call)
+{
     const MetisSettings& settings = SettingsOf(call.own);
     if (const std::optional<QByteArray> serial = AskMetis(call.index, "sn"))
         call.ChangeSettings().serial = QString::fromLatin1(*serial);
@@ -119,22 +118,13 @@ DriverAnswer MetisDriver::PrepareMeasurement(const DriverCall& call)
         if (value.kind == MetisValueKind::Density && version.startsWith(OtherVersions))
             value.command = OtherDensityCommand;
     }
-    call.own.driverRuntime = std::make_unique<MetisPoll>(std::move(values));
-    return DEV_STATUS_CONTINUE;
+    return std::make_unique<MetisPoll>(std::move(values));
 }
 
 DriverAnswer MetisDriver::GetData(const DriverCall& call)
 {
-    auto* const poll = dynamic_cast<MetisPoll*>(call.device.driverRuntime.get());
-    if (!poll)
-        return DEV_STATUS_ERROR;
     if (call.device.scanChannelCount > 0)
-        return poll->Step(call);
+        return PolledDriver::GetData(call);
     call.own.scanCount = 0;
     return DEV_STATUS_DONE;
-}
-
-DriverAnswer MetisDriver::EndMeasurement(const DriverCall& call)
-{
-    return CloseAndFreeScanRecords(call);
 }

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "drivers/kit/driver_with_settings.h"
+#include "drivers/kit/polled_driver.h"
 #include "drivers/metis/metis_settings.h"
 
 /// Pyrometers on a multi-drop line, which tell up to five values, one at a time.
-class MetisDriver : public DriverWithSettings<MetisSettings> {
+class MetisDriver : public PolledDriver<MetisSettings> {
 public:
-    MetisDriver() : DriverWithSettings("Metis", {DeviceType::Metis}) {}
+    MetisDriver() : PolledDriver("Metis", {DeviceType::Metis}) {}
 
 protected:
     DriverAnswer SetDefaults(const DriverCall& call) override;
@@ -15,5 +15,5 @@ protected:
     DriverAnswer GetDeviceInfo(const DriverCall& call) override;
     DriverAnswer PrepareMeasurement(const DriverCall& call) override;
     DriverAnswer GetData(const DriverCall& call) override;
-    DriverAnswer EndMeasurement(const DriverCall& call) override;
+    std::unique_ptr<SteppedPoll> StartPoll(const DriverCall& call) override;
 };

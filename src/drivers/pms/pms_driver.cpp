@@ -1,7 +1,6 @@
 #include "drivers/pms/pms_driver.h"
 
 #include "common/log/log.h"
-#include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_clock.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
@@ -87,12 +86,8 @@ DriverAnswer PMSDriver::GetDeviceInfo(const DriverCall& call)
     return DEV_STATUS_CONTINUE;
 }
 
-DriverAnswer PMSDriver::PrepareMeasurement(const DriverCall& call)
+std::unique_ptr<SteppedPoll> PMSDriver::StartPoll(const DriverCall& call)
 {
-    if (call.device.openState != OpenState::Closed && PollOf(call))
-        return DEV_STATUS_CONTINUE;
-    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
-        return DEV_STATUS_ERROR;
     const PMSDeviceInfo& settings = SettingsOf(call.own);
     if (SelectDevice(call.index, PortWaitSeconds) == OpenResult::Ok) {
         SetClockAtStart(call, SetPMSClock);
@@ -100,14 +95,7 @@ DriverAnswer PMSDriver::PrepareMeasurement(const DriverCall& call)
             WriteLogLine(call.device.name + ": the instrument has not taken its settings");
         DeselectDevice(call.index);
     }
-    call.own.driverRuntime = std::make_unique<PMSPoll>(call.index, settings);
-    return DEV_STATUS_CONTINUE;
-}
-
-DriverAnswer PMSDriver::GetData(const DriverCall& call)
-{
-    PMSPoll* const poll = PollOf(call);
-    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
+    return std::make_unique<PMSPoll>(call.index, settings);
 }
 
 DriverAnswer PMSDriver::EndMeasurement(const DriverCall& call)

@@ -2,7 +2,6 @@
 
 #include "common/texts.h"
 #include "common/time/clock.h"
-#include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "drivers/kit/texts.h"
@@ -28,7 +27,7 @@ PWXPoll* PollOf(const DeviceInterfaceData& device)
 
 } // namespace
 
-PWXDriver::PWXDriver() : DriverWithSettings("PWXDriver", {DeviceType::PWX700})
+PWXDriver::PWXDriver() : PolledDriver("PWXDriver", {DeviceType::PWX700})
 {
     EnableGapDownloads(
         {.threadName = "PWXThread", .fetch = FetchPWXGap, .repeats = GapRepeats, .longestPiece = LongestPiece});
@@ -99,22 +98,11 @@ DriverAnswer PWXDriver::GetDeviceInfo(const DriverCall& call)
     return DEV_STATUS_CONTINUE;
 }
 
-DriverAnswer PWXDriver::PrepareMeasurement(const DriverCall& call)
+std::unique_ptr<SteppedPoll> PWXDriver::StartPoll(const DriverCall& call)
 {
-    if (call.device.openState != OpenState::Closed && PollOf(call.device))
-        return DEV_STATUS_CONTINUE;
-    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
-        return DEV_STATUS_ERROR;
     call.own.requestBusy = 0;
     call.own.lastAccessTime = static_cast<std::int64_t>(GetLocalTimeSeconds());
-    call.own.driverRuntime = std::make_unique<PWXPoll>(SettingsOf(call.own));
-    return DEV_STATUS_CONTINUE;
-}
-
-DriverAnswer PWXDriver::GetData(const DriverCall& call)
-{
-    PWXPoll* const poll = PollOf(call.device);
-    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
+    return std::make_unique<PWXPoll>(SettingsOf(call.own));
 }
 
 DriverAnswer PWXDriver::KeepAlive(const DriverCall& call)

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "drivers/kit/driver_with_settings.h"
+#include "drivers/kit/polled_driver.h"
 #include "drivers/pwx700/pwx_settings.h"
 
 /// The data logger PWX700 on the network. It fills gaps from the logger's memory.
-class PWXDriver : public DriverWithSettings<PWXConfig> {
+class PWXDriver : public PolledDriver<PWXConfig> {
 public:
     PWXDriver();
 
@@ -14,8 +14,7 @@ protected:
     DriverAnswer TestDevice(const DriverCall& call) override;
 
     DriverAnswer GetDeviceInfo(const DriverCall& call) override;
-    DriverAnswer PrepareMeasurement(const DriverCall& call) override;
-    DriverAnswer GetData(const DriverCall& call) override;
+    std::unique_ptr<SteppedPoll> StartPoll(const DriverCall& call) override;
     DriverAnswer KeepAlive(const DriverCall& call) override;
     DriverAnswer EndMeasurement(const DriverCall& call) override;
 

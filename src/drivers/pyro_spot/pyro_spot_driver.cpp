@@ -1,9 +1,7 @@
 #include "drivers/pyro_spot/pyro_spot_driver.h"
 
-#include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
-#include "drivers/kit/stepped_poll.h"
 #include "drivers/modbus/modbus_exchange.h"
 #include "drivers/pyro_spot/pyro_spot_registers.h"
 #include "engine/devices/connection/network_links.h"
@@ -123,25 +121,9 @@ DriverAnswer PyroSpotDriver::GetDeviceInfo(const DriverCall& call)
     return DEV_STATUS_CONTINUE;
 }
 
-DriverAnswer PyroSpotDriver::PrepareMeasurement(const DriverCall& call)
+std::unique_ptr<SteppedPoll> PyroSpotDriver::StartPoll(const DriverCall& call)
 {
-    if (call.device.openState != OpenState::Closed && call.device.driverRuntime)
-        return DEV_STATUS_CONTINUE;
-    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
-        return DEV_STATUS_ERROR;
     const PyroSpotSettings& settings = SettingsOf(call.own);
     SendPyroSpotSettings(call.index, settings);
-    call.own.driverRuntime = std::make_unique<PyroSpotPoll>(settings.type);
-    return DEV_STATUS_CONTINUE;
-}
-
-DriverAnswer PyroSpotDriver::GetData(const DriverCall& call)
-{
-    auto* const poll = dynamic_cast<PyroSpotPoll*>(call.device.driverRuntime.get());
-    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
-}
-
-DriverAnswer PyroSpotDriver::EndMeasurement(const DriverCall& call)
-{
-    return CloseAndFreeScanRecords(call);
+    return std::make_unique<PyroSpotPoll>(settings.type);
 }

@@ -1,8 +1,6 @@
 #include "drivers/senso_torq/senso_torq_driver.h"
 
-#include "drivers/kit/device_channels.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
-#include "drivers/kit/stepped_poll.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_io.h"
 
@@ -114,23 +112,17 @@ DriverAnswer SensoTorqDriver::GetDeviceInfo(const DriverCall& call)
 
 DriverAnswer SensoTorqDriver::PrepareMeasurement(const DriverCall& call)
 {
-    if (call.device.openState != OpenState::Closed && call.device.driverRuntime)
-        return DEV_STATUS_CONTINUE;
     if (call.device.channelInfo.empty())
         MakeChannelTable(call);
-    if (OpenWithScanRecords(call, {.channels = ChannelCountOf(call.device)}) != DEV_STATUS_CONTINUE)
-        return DEV_STATUS_ERROR;
-    call.own.driverRuntime = std::make_unique<SensoTorqPoll>(SettingsOf(call.own));
-    return DEV_STATUS_CONTINUE;
+    return PolledDriver::PrepareMeasurement(call);
 }
 
-DriverAnswer SensoTorqDriver::GetData(const DriverCall& call)
+ScanRoom SensoTorqDriver::RoomForScans(const DriverCall& call) const
 {
-    auto* const poll = dynamic_cast<SensoTorqPoll*>(call.device.driverRuntime.get());
-    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
+    return {.channels = ChannelCountOf(call.device)};
 }
 
-DriverAnswer SensoTorqDriver::EndMeasurement(const DriverCall& call)
+std::unique_ptr<SteppedPoll> SensoTorqDriver::StartPoll(const DriverCall& call)
 {
-    return CloseAndFreeScanRecords(call);
+    return std::make_unique<SensoTorqPoll>(SettingsOf(call.own));
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "drivers/kit/driver_with_settings.h"
+#include "drivers/kit/polled_driver.h"
 #include "drivers/senso_torq/senso_torq_quantities.h"
 
 /// Which quantities are measured. Only the configuration file can change that.
@@ -14,9 +14,9 @@ struct SensoTorqSettings : DriverData {
 };
 
 /// The torque and power meters SensoTorq, over their text protocol.
-class SensoTorqDriver : public DriverWithSettings<SensoTorqSettings> {
+class SensoTorqDriver : public PolledDriver<SensoTorqSettings> {
 public:
-    SensoTorqDriver() : DriverWithSettings("SensoTorq ", {DeviceType::STorq}) {}
+    SensoTorqDriver() : PolledDriver("SensoTorq ", {DeviceType::STorq}) {}
 
 protected:
     DriverAnswer SetDefaults(const DriverCall& call) override;
@@ -24,6 +24,6 @@ protected:
     DriverAnswer TestDevice(const DriverCall& call) override;
     DriverAnswer GetDeviceInfo(const DriverCall& call) override;
     DriverAnswer PrepareMeasurement(const DriverCall& call) override;
-    DriverAnswer GetData(const DriverCall& call) override;
-    DriverAnswer EndMeasurement(const DriverCall& call) override;
+    ScanRoom RoomForScans(const DriverCall& call) const override;
+    std::unique_ptr<SteppedPoll> StartPoll(const DriverCall& call) override;
 };

@@ -2,7 +2,6 @@
 
 #include "common/log/log.h"
 #include "common/texts.h"
-#include "drivers/kit/device_channels.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "drivers/sms_receiver/sms_modem.h"
 #include "drivers/sms_receiver/sms_poll.h"
@@ -18,14 +17,9 @@ constexpr double DefaultTimeout = 5;
 constexpr double ReopenGapSeconds = 1;
 constexpr double PortWaitSeconds = 5;
 
-SMSPoll* PollOf(const DeviceInterfaceData& device)
-{
-    return dynamic_cast<SMSPoll*>(device.driverRuntime.get());
-}
-
 } // namespace
 
-SMSDriver::SMSDriver() : DriverWithSettings("SMSDriver", {SMSReceiverType}) {}
+SMSDriver::SMSDriver() : PolledDriver("SMSDriver", {SMSReceiverType}) {}
 
 DriverAnswer SMSDriver::SetDefaults(const DriverCall& call)
 {
@@ -79,28 +73,12 @@ DriverAnswer SMSDriver::GetDeviceInfo(const DriverCall& call)
     return DEV_STATUS_CONTINUE;
 }
 
-DriverAnswer SMSDriver::PrepareMeasurement(const DriverCall& call)
+std::unique_ptr<SteppedPoll> SMSDriver::StartPoll(const DriverCall& call)
 {
-    if (call.device.openState != OpenState::Closed && PollOf(call.device))
-        return DEV_STATUS_CONTINUE;
-    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
-        return DEV_STATUS_ERROR;
     if (SelectDevice(call.index, PortWaitSeconds) == OpenResult::Ok) {
         if (PrepareSMSModem(call.index))
             AskSMSModem(call.index, "AT+CMGD=0,4");
         DeselectDevice(call.index);
     }
-    call.own.driverRuntime = std::make_unique<SMSPoll>(call, SettingsOf(call.own));
-    return DEV_STATUS_CONTINUE;
-}
-
-DriverAnswer SMSDriver::GetData(const DriverCall& call)
-{
-    SMSPoll* const poll = PollOf(call.device);
-    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
-}
-
-DriverAnswer SMSDriver::EndMeasurement(const DriverCall& call)
-{
-    return CloseAndFreeScanRecords(call);
+    return std::make_unique<SMSPoll>(call, SettingsOf(call.own));
 }

@@ -2,10 +2,8 @@
 
 #include "common/numbers/crc16.h"
 #include "drivers/kit/channel_names.h"
-#include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
-#include "drivers/kit/stepped_poll.h"
 #include "engine/devices/connection/device_io.h"
 
 #include <QHash>
@@ -128,25 +126,9 @@ DriverAnswer ToPassDriver::TestDevice(const DriverCall& call)
     });
 }
 
-DriverAnswer ToPassDriver::PrepareMeasurement(const DriverCall& call)
+std::unique_ptr<SteppedPoll> ToPassDriver::StartPoll(const DriverCall& call)
 {
-    if (call.device.openState != OpenState::Closed && call.device.driverRuntime)
-        return DEV_STATUS_CONTINUE;
-    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
-        return DEV_STATUS_ERROR;
-    call.own.driverRuntime = std::make_unique<ToPassPoll>(SettingsOf(call.own));
-    return DEV_STATUS_CONTINUE;
-}
-
-DriverAnswer ToPassDriver::GetData(const DriverCall& call)
-{
-    auto* const poll = dynamic_cast<ToPassPoll*>(call.device.driverRuntime.get());
-    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
-}
-
-DriverAnswer ToPassDriver::EndMeasurement(const DriverCall& call)
-{
-    return CloseAndFreeScanRecords(call);
+    return std::make_unique<ToPassPoll>(SettingsOf(call.own));
 }
 
 std::optional<std::vector<ToPassDeviceInfo>> ToPassReadDeviceList(int index)

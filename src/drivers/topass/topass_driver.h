@@ -1,21 +1,19 @@
 #pragma once
 
-#include "drivers/kit/driver_with_settings.h"
+#include "drivers/kit/polled_driver.h"
 #include "drivers/topass/topass_settings.h"
 
 /// Units that answer a request with a report of all their sub-devices, channels and values.
-class ToPassDriver : public DriverWithSettings<ToPassDeviceList> {
+class ToPassDriver : public PolledDriver<ToPassDeviceList> {
 public:
-    ToPassDriver() : DriverWithSettings("ToPass", {DeviceType::TOPASS}) {}
+    ToPassDriver() : PolledDriver("ToPass", {DeviceType::TOPASS}) {}
 
 protected:
     DriverAnswer SetDefaults(const DriverCall& call) override;
     DriverAnswer GetChannelNames(const DriverCall& call) override;
     DriverAnswer TestDevice(const DriverCall& call) override;
     DriverAnswer GetDeviceInfo(const DriverCall& call) override;
-    DriverAnswer PrepareMeasurement(const DriverCall& call) override;
-    DriverAnswer GetData(const DriverCall& call) override;
-    DriverAnswer EndMeasurement(const DriverCall& call) override;
+    std::unique_ptr<SteppedPoll> StartPoll(const DriverCall& call) override;
     DriverAnswer ListDigitalOutputs(const DriverCall&) override { return DEV_STATUS_CONTINUE; }
 };
 

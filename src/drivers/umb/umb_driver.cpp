@@ -1,6 +1,5 @@
 #include "drivers/umb/umb_driver.h"
 
-#include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "drivers/umb/umb_discovery.h"
@@ -19,14 +18,9 @@ int DecimalsOf(int channel)
     return found == decimals.end() ? 1 : found->second;
 }
 
-UMBPoll* PollOf(const DeviceInterfaceData& device)
-{
-    return dynamic_cast<UMBPoll*>(device.driverRuntime.get());
-}
-
 } // namespace
 
-UMBDriver::UMBDriver() : DriverWithSettings("UMB", {DeviceType::UMB}) {}
+UMBDriver::UMBDriver() : PolledDriver("UMB", {DeviceType::UMB}) {}
 
 DriverAnswer UMBDriver::SetDefaults(const DriverCall& call)
 {
@@ -84,25 +78,9 @@ DriverAnswer UMBDriver::GetDeviceInfo(const DriverCall& call)
     return DEV_STATUS_CONTINUE;
 }
 
-DriverAnswer UMBDriver::PrepareMeasurement(const DriverCall& call)
+std::unique_ptr<SteppedPoll> UMBDriver::StartPoll(const DriverCall& call)
 {
-    if (call.device.openState != OpenState::Closed && PollOf(call.device))
-        return DEV_STATUS_CONTINUE;
-    if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
-        return DEV_STATUS_ERROR;
-    call.own.driverRuntime = std::make_unique<UMBPoll>(SettingsOf(call.own));
-    return DEV_STATUS_CONTINUE;
-}
-
-DriverAnswer UMBDriver::GetData(const DriverCall& call)
-{
-    UMBPoll* const poll = PollOf(call.device);
-    return poll ? poll->Step(call) : DEV_STATUS_ERROR;
-}
-
-DriverAnswer UMBDriver::EndMeasurement(const DriverCall& call)
-{
-    return CloseAndFreeScanRecords(call);
+    return std::make_unique<UMBPoll>(SettingsOf(call.own));
 }
 
 DriverAnswer UMBDriver::OtherCommand(const DriverCall& call)

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "drivers/kit/driver_with_settings.h"
+#include "drivers/kit/polled_driver.h"
 #include "drivers/umb/umb_settings.h"
 
 /// Weather and road sensors that speak the UMB protocol, usually on an RS-485 line.
-class UMBDriver : public DriverWithSettings<UMBDeviceSettings> {
+class UMBDriver : public PolledDriver<UMBDeviceSettings> {
 public:
     UMBDriver();
 
@@ -15,9 +15,7 @@ protected:
     DriverAnswer TestDevice(const DriverCall& call) override;
 
     DriverAnswer GetDeviceInfo(const DriverCall& call) override;
-    DriverAnswer PrepareMeasurement(const DriverCall& call) override;
-    DriverAnswer GetData(const DriverCall& call) override;
-    DriverAnswer EndMeasurement(const DriverCall& call) override;
+    std::unique_ptr<SteppedPoll> StartPoll(const DriverCall& call) override;
 
     DriverAnswer OtherCommand(const DriverCall& call) override;
 };
