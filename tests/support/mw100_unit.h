@@ -158,8 +158,19 @@ private:
             held[KeyOf(command)] = command;
         else
             return QByteArrayList{"BO0", "CE0", "XKON", "XKOFF", "RS0", "KISTOP1", "AK0", "MF0"}.contains(command) ||
-                   command.startsWith("VD") || command.startsWith("SP") || command.startsWith("SR") ||
-                   command.startsWith("ST");
+                   command.startsWith("VD") || command.startsWith("SP") || command.startsWith("ST") ||
+                   SetInput(command);
+        return true;
+    }
+
+    bool SetInput(const QByteArray& command)
+    {
+        if (!command.startsWith("SR"))
+            return false;
+        const int channel = command.mid(2, 3).toInt();
+        m_skipped.removeAll(channel);
+        if (command.endsWith(",SKIP"))
+            m_skipped += channel;
         return true;
     }
 
@@ -201,7 +212,7 @@ private:
     {
         return name.startsWith('A') ? 100 + name.mid(1).toInt() : name.toInt();
     }
-    static bool IsUsed(int channel) { return channel != SkippedChannel && channel <= 100 + UsedMathChannels; }
+    bool IsUsed(int channel) const { return !m_skipped.contains(channel) && channel <= 100 + UsedMathChannels; }
 
     QByteArrayList ChannelLines(const QByteArray& first, const QByteArray& last) const
     {
@@ -303,4 +314,5 @@ private:
     const platform::MovedPort m_port{34318, peer.Port()};
     std::optional<double> m_acquiresSince;
     QByteArrayList m_commands;
+    QList<int> m_skipped{SkippedChannel};
 };

@@ -360,6 +360,24 @@ TEST_F(MW100Recording, AUnitThatWasSwitchedOffIsSetUpAgain)
     engine.Stop(*project);
 }
 
+TEST_F(MW100Recording, AChannelThatASetupSwitchesOffStopsNoOther)
+{
+    Settings().mathChannels = 0;
+    unit.features.removeOne("MATH60");
+    Start(Rate10ms, Rate10ms, 0.01);
+    Record(2, 0.01);
+    {
+        const std::scoped_lock lock(unit.mutex);
+        unit.Answer("SR005,SKIP");
+    }
+    GetDevice(index).deviceInfoRead = false;
+    ASSERT_EQ(Send(DEV_CMD_GET_DEVICE_INFO), DEV_STATUS_CONTINUE);
+    Record(15, 0.07);
+    EXPECT_TRUE(project->channels[3].run.current.IsValid());
+    EXPECT_FALSE(project->channels[4].run.current.IsValid());
+    engine.Stop(*project);
+}
+
 TEST_F(MW100Recording, ARefusedSettingIsReportedAndTheRestHolds)
 {
     unit.refused = "ML";
@@ -440,6 +458,7 @@ protected:
                       "AO031,AO,TRANS,20mA,4000,20000,0,1",
                       "SOA001,ON,MAX(01,02)+K01,0,1000,1,bar",
                       "SOA002,OFF",
+                      "SOA004,ON,02,0,10,0,V",
                       "SA001,1,H,29,21",
                       "SA001,2,OFF",
                       "VA001,1,4",
@@ -480,12 +499,15 @@ TEST_F(MW100Setup, AnEditChangesItsOwnLinesOnly)
     MXStoreSetupRow(row, DeviceType::MW100, setup.channels[2]);
     setup.channels[0].alarms[0].value = 30;
     setup.channels[5].hold = false;
+    // Of the math channels, the unit may tell only some.
+    setup.mathChannels[3].unit = "mV";
     ASSERT_TRUE(WriteMWSetupFile(path, setup));
     QByteArray expected = received;
     expected.replace("SR003,SKIP", "SR003,DI,CONTACT,0,0,OFF")
         .replace("SA001,1,H,29,21", "SA001,1,H,30,21")
         .replace("VA001,1,4", "VA001,1,5")
-        .replace("DE_EN,ON,", "DE_EN,OFF,");
+        .replace("DE_EN,ON,", "DE_EN,OFF,")
+        .replace("10,0,V", "10,0,mV");
     StripCrcTrailerFromBuffer(expected);
     EXPECT_EQ(ReadTestFile(path).first(expected.size()), expected);
 }

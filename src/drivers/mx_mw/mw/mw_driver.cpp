@@ -158,6 +158,9 @@ DriverAnswer MWDriver::EndMeasurement(const DriverCall& call)
     MWDeviceConfig& settings = SettingsOf(call.own);
     if (call.device.openState == OpenState::Open && IsNetDeviceConnected(call.index)) {
         TalkTo(call, [&] {
+            // Every command would wait for a silent one.
+            if (!AskRecorder(call.index, "IS 0").IsList())
+                return false;
             if (!settings.keepsRunning)
                 StopDAQ(call);
             AskRecorder(call.index, "XK OFF");

@@ -250,7 +250,9 @@ bool MWPoll::Recover(const DriverCall& call, std::stop_token stop)
         m_wasRestarted = true;
         return false;
     }
-    m_positions.assign(m_positions.size(), {});
+    // A setup that was sent meanwhile may have switched channels on or off.
+    m_groups = MWScanGroups(settings, call.device.channelInfo);
+    m_positions.assign(m_groups.groups.size(), {});
     if (call.device.interfaceType != InterfaceType::ETHERNET || !IsGapFillingAfterReconnectOn() ||
         LastDeliveryTime() <= 0)
         return true;

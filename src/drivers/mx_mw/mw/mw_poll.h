@@ -48,7 +48,7 @@ private:
                      const std::function<bool(MWBlockReader&)>& take);
     bool FillGap(const DriverCall& call, const std::stop_token& stop);
 
-    const MWScanGroups m_groups;
+    MWScanGroups m_groups;
     const bool m_isFast;
     std::vector<Position> m_positions;
     Stage m_stage = Stage::Ranges;

@@ -15,6 +15,13 @@ namespace {
 
 constexpr int MostDecimals = 4;
 
+/// What the field begins with. A damaged one gives a number that can still be added and subtracted.
+int NumberIn(const QByteArray& field)
+{
+    constexpr int Most = 1'000'000'000;
+    return std::clamp(LeadingInt(field), -Most, Most);
+}
+
 struct InputWord {
     const char* word;
     MXMode modes[3]; ///< Their ranges are looked through one after another.
@@ -44,6 +51,19 @@ std::optional<MXModeAndRange> FindRange(QByteArrayView input, QByteArrayView wor
             return MXModeAndRange{mode, static_cast<int>(range - ranges.begin())};
     }
     return std::nullopt;
+}
+
+/// That which "SOA012" or "SKK07" names. The unit may leave some out.
+template <class Entry>
+Entry* EntryAt(std::vector<Entry>& entries, QByteArrayView head)
+{
+    constexpr int KeyLength = 3;
+    constexpr int MostEntries = 300;
+    int number = 0;
+    if (!NumberScanner(head.sliced(KeyLength)).Read(number) || number < 1 || number > MostEntries)
+        return nullptr;
+    entries.resize(std::max<std::size_t>(entries.size(), number));
+    return &entries[number - 1];
 }
 
 MXChannelKind KindOf(MXMode mode)
@@ -92,7 +112,8 @@ void Parser::TakeLine(const QByteArray& line)
     if (head.startsWith("SOA") && fields.size() > 1)
         return TakeMathChannel(fields);
     if (head.startsWith("SKK") && fields.size() > 1) {
-        m_setup.constants.push_back(static_cast<float>(LeadingDouble(fields[1])));
+        if (float* const constant = EntryAt(m_setup.constants, head))
+            *constant = static_cast<float>(LeadingDouble(fields[1]));
         return;
     }
     int number = 0;
@@ -118,14 +139,14 @@ void Parser::TakeLine(const QByteArray& line)
     if (key == "SA") {
         TakeAlarm(*channel, fields);
     } else if (key == "VA") {
-        const int level = LeadingInt(fields[1]) - 1;
+        const int level = NumberIn(fields[1]) - 1;
         if (level >= 0 && level < MXAlarmLevelCount)
-            channel->alarms[level].release = channel->alarms[level].value - LeadingInt(fields.value(2));
+            channel->alarms[level].release = channel->alarms[level].value - NumberIn(fields.value(2));
     } else if (key == "BD") {
-        channel->alarmDelay = LeadingInt(fields[1]);
+        channel->alarmDelay = NumberIn(fields[1]);
     } else if (key == "XJ") {
         channel->externalJunction = !fields[1].startsWith("INT");
-        channel->junctionVoltage = channel->externalJunction ? LeadingInt(fields.value(2)) : 0;
+        channel->junctionVoltage = channel->externalJunction ? NumberIn(fields.value(2)) : 0;
     } else if (key == "XB") {
         channel->burnout = std::max(mw::FindWord(mw::BurnoutWords, fields[1]), 0);
     } else if (key == "SF") {
@@ -150,19 +171,19 @@ void Parser::TakeInput(int number, const Fields& fields, const QByteArray& line)
     }
     channel.range = MXRangeCode(m_setup.ModuleOfChannel(number), range->mode, range->range);
     channel.kind = KindOf(range->mode);
-    channel.spanLow = LeadingInt(fields.value(3));
-    channel.spanHigh = LeadingInt(fields.value(4));
+    channel.spanLow = NumberIn(fields.value(3));
+    channel.spanHigh = NumberIn(fields.value(4));
     const QByteArray extra = fields.value(5).trimmed();
     if (channel.kind == MXChannelKind::RemoteJunction) {
-        channel.reference = std::clamp(LeadingInt(extra), 1, MXLastChannel);
+        channel.reference = std::clamp(NumberIn(extra), 1, MXLastChannel);
     } else if (extra == "DELTA") {
         channel.kind = MXChannelKind::Difference;
-        channel.reference = std::clamp(LeadingInt(fields.value(6)), 1, MXLastChannel);
+        channel.reference = std::clamp(NumberIn(fields.value(6)), 1, MXLastChannel);
     } else if (extra == "SCALE") {
         channel.isScaled = true;
-        channel.scaleLow = LeadingInt(fields.value(6));
-        channel.scaleHigh = LeadingInt(fields.value(7));
-        channel.scaleDecimals = std::clamp(LeadingInt(fields.value(8)), 0, MostDecimals);
+        channel.scaleLow = NumberIn(fields.value(6));
+        channel.scaleHigh = NumberIn(fields.value(7));
+        channel.scaleDecimals = std::clamp(NumberIn(fields.value(8)), 0, MostDecimals);
         channel.unit = FromCodePage(fields.value(9));
     }
 }
@@ -201,10 +222,10 @@ void Parser::TakeAnalogOutput(int number, const Fields& fields, const QByteArray
         channel.kind = isProgram ? MXChannelKind::ProgramOutput : MXChannelKind::TransmittingOutput;
         channel.range = MXRangeCode(MXModuleKind::AnalogOutputs, isProgram ? MXMode::Program : MXMode::Transmit,
                                     fields.value(3).startsWith("20m") ? 1 : 0);
-        channel.spanLow = LeadingInt(fields.value(4));
-        channel.spanHigh = LeadingInt(fields.value(5));
-        channel.preset = LeadingInt(fields.value(6));
-        channel.reference = std::clamp(LeadingInt(fields.value(7)), 1, MXLastChannel);
+        channel.spanLow = NumberIn(fields.value(4));
+        channel.spanHigh = NumberIn(fields.value(5));
+        channel.preset = NumberIn(fields.value(6));
+        channel.reference = std::clamp(NumberIn(fields.value(7)), 1, MXLastChannel);
     }
     const auto next = std::ranges::find_if(
         m_setup.channels, [number](const MXSetupChannelInfo& other) { return other.channel > number; });
@@ -214,15 +235,15 @@ void Parser::TakeAnalogOutput(int number, const Fields& fields, const QByteArray
 /// "SA001,1,H,1500,21"
 void Parser::TakeAlarm(MXSetupChannelInfo& channel, const Fields& fields)
 {
-    const int level = LeadingInt(fields[1]) - 1;
+    const int level = NumberIn(fields[1]) - 1;
     if (level < 0 || level >= MXAlarmLevelCount)
         return;
     MXSetupAlarm& alarm = channel.alarms[level];
     alarm = {.type = std::max(mw::FindWord(mw::AlarmWords, fields.value(2)), 0)};
     if (alarm.type == 0)
         return;
-    alarm.value = alarm.release = LeadingInt(fields.value(3));
-    if (const int relay = LeadingInt(fields.value(4)); MXIsChannelNumber(relay))
+    alarm.value = alarm.release = NumberIn(fields.value(3));
+    if (const int relay = NumberIn(fields.value(4)); MXIsChannelNumber(relay))
         alarm.relays.push_back(relay);
 }
 
@@ -230,7 +251,10 @@ void Parser::TakeAlarm(MXSetupChannelInfo& channel, const Fields& fields)
 void Parser::TakeMathChannel(const Fields& fields)
 {
     constexpr int FieldsBehindExpression = 4;
-    MXMathChannelInfo& channel = m_setup.mathChannels.emplace_back();
+    MXMathChannelInfo* const entry = EntryAt(m_setup.mathChannels, fields[0]);
+    if (!entry)
+        return;
+    MXMathChannelInfo& channel = *entry = {};
     const qsizetype end = fields.size() - FieldsBehindExpression;
     if (fields[1] != "ON" || end < 3) {
         channel.decimals = 1;
@@ -238,10 +262,10 @@ void Parser::TakeMathChannel(const Fields& fields)
     }
     channel.on = true;
     channel.expression = FromCodePage(fields.mid(2, end - 2).join(','));
-    channel.decimals = std::clamp(LeadingInt(fields[end + 2]), 0, MostDecimals);
+    channel.decimals = std::clamp(NumberIn(fields[end + 2]), 0, MostDecimals);
     const double factor = PowerOfTenInt(channel.decimals);
-    channel.spanLow = LeadingInt(fields[end]) / factor;
-    channel.spanHigh = LeadingInt(fields[end + 1]) / factor;
+    channel.spanLow = NumberIn(fields[end]) / factor;
+    channel.spanHigh = NumberIn(fields[end + 1]) / factor;
     channel.unit = FromCodePage(fields[end + 3]);
 }
 

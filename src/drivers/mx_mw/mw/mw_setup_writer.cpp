@@ -123,7 +123,7 @@ void AddAlarms(LineCollector& lines, const MXSetupChannelInfo& channel)
             line += FormatBytes(",%d,", alarm.value) +
                     (alarm.relays.empty() ? "OFF" : QByteArray::number(alarm.relays.front()));
         lines.Add(line);
-        lines.Add(FormatBytes("VA%03d,%d,%d", channel.channel, level + 1, alarm.value - alarm.release));
+        lines.Add(FormatBytes("VA%03d,%d,%d", channel.channel, level + 1, TruncateToInt(alarm.Hysteresis())));
     }
     lines.Add(FormatBytes("BD%03d,%d", channel.channel, channel.alarmDelay));
 }

@@ -18,6 +18,9 @@ struct MXSetupAlarm {
     int release = 0;              ///< The value less the hysteresis.
     std::vector<unsigned> relays; ///< Their channel numbers. The MW100 takes one.
 
+    /// A damaged file can name any two numbers.
+    double Hysteresis() const { return static_cast<double>(value) - release; }
+
     bool operator==(const MXSetupAlarm&) const = default;
 };
 

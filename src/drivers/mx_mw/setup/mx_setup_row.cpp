@@ -11,19 +11,12 @@ constexpr int MX100AlarmLevels = 2;
 constexpr int FirstRelayKind = static_cast<int>(MXChannelKind::AlarmRelay);
 constexpr int ProgramRelayKind = static_cast<int>(MXChannelKind::ProgramRelay) - FirstRelayKind;
 
-/// Beyond what the type holds, the nearest value.
-int ToInt(double value)
-{
-    constexpr double Most = std::numeric_limits<int>::max();
-    return std::isnan(value) ? 0 : static_cast<int>(std::clamp(value, -Most, Most));
-}
-
 int ToNumber(double value, int decimals)
 {
-    return ToInt(std::round(value * PowerOfTenInt(decimals)));
+    return TruncateToInt(std::round(value * PowerOfTenInt(decimals)));
 }
 
-double FromNumber(int number, int decimals)
+double FromNumber(double number, int decimals)
 {
     return number / PowerOfTenInt(decimals);
 }
@@ -50,7 +43,7 @@ void MakeInputRow(const MXSetupChannelInfo& channel, MXSetupRow& row)
     for (int level = 0; level < MXAlarmLevelCount; ++level) {
         const MXSetupAlarm& alarm = channel.alarms[level];
         row.alarms[level] = {alarm.type, FromNumber(alarm.value, AlarmDecimals(row)),
-                             FromNumber(alarm.value - alarm.release, AlarmDecimals(row))};
+                             FromNumber(alarm.Hysteresis(), AlarmDecimals(row))};
     }
     row.alarmDelay = channel.alarmDelay;
     row.filter = channel.filter;
@@ -96,7 +89,8 @@ void StoreInputRow(const MXSetupRow& row, DeviceType type, MXSetupChannelInfo& c
         MXSetupAlarm& alarm = channel.alarms[level];
         alarm.type = row.alarms[level].type;
         alarm.value = MXToLevel(row.alarms[level].value, AlarmDecimals(row));
-        alarm.release = alarm.value - MXToLevel(row.alarms[level].hysteresis, AlarmDecimals(row));
+        alarm.release = TruncateToInt(static_cast<double>(alarm.value) -
+                                      MXToLevel(row.alarms[level].hysteresis, AlarmDecimals(row)));
     }
     if (isMW100)
         channel.alarmDelay = row.alarmDelay;
@@ -143,7 +137,7 @@ int MXToLevel(double value, int decimals)
     const double number = value * PowerOfTenInt(decimals);
     const double nearest = std::round(number);
     const bool isWhole = std::abs(number - nearest) <= RoundingError * std::max(1.0, std::abs(number));
-    return ToInt(isWhole ? nearest : std::trunc(number));
+    return TruncateToInt(isWhole ? nearest : std::trunc(number));
 }
 
 int MXAlarmDecimals(const MXSetupChannelInfo& channel)

@@ -84,6 +84,7 @@ DialogMWDevice::DialogMWDevice(int deviceIndex)
     AddButton(IdReconstruct, "Reconstruct", [this] { Reconstruct(); }).SetEnabled(!readOnly);
     AddButton(IdInfo, "Info", [this] { ShowInfo(); });
     AddTestButton();
+    AddButton(IdHelp, "Help", [this] { OnHelp(); })->SetBitmap(Icon::Help);
 }
 
 void DialogMWDevice::AddCommonFields(Form form)
