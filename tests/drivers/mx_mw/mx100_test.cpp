@@ -119,6 +119,10 @@ TEST(MX100WithoutLibrary, OnlyItsSettingsWork)
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, index), DEV_STATUS_REFUSED);
     EXPECT_TRUE(user.shown.value(0).startsWith("MX runtime DLL (daqmx.dll"));
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_ERROR);
+    // One message is enough, and asking again would bring another.
+    const qsizetype before = user.shown.size();
+    EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_CONFIG_PROBLEM);
+    EXPECT_EQ(user.shown.size(), before + 1);
 }
 
 /// Its channels in a project, beside another device.

@@ -143,6 +143,7 @@ DeviceStatus MXAcquisition::StartPoll(const DriverCall& call)
     m_sampleInterval = call.device.sampleInterval;
     // The engine names it only when it has more than one scan to catch up with.
     m_span = std::max<double>(call.device.catchUpSpan, m_sampleInterval);
+    m_advance = m_hasFailed ? 0 : m_span;
     m_pollTime = call.device.requestTime;
     m_outcome = Outcome::None;
     if (!StartDeviceJob(call.index, [this](const DriverCall& job, const std::stop_token& stop) {
@@ -200,7 +201,8 @@ DeviceStatus MXAcquisition::Enter(const DriverCall& call, Phase phase, double mo
 DeviceStatus MXAcquisition::Finish(const DriverCall& call, DeviceStatus status)
 {
     call.own.pollStep = static_cast<int>(Phase::Finished);
-    if (status != DEV_STATUS_DONE)
+    m_hasFailed = status != DEV_STATUS_DONE;
+    if (m_hasFailed)
         call.own.scanCount = 0;
     return status;
 }
@@ -278,7 +280,7 @@ bool MXAcquisition::AwaitEndOfSpan(MXFifo& fifo, std::int64_t& end, const std::s
     do {
         if (!fifo.Update(unit))
             return false;
-        end = fifo.last < 0 ? -1 : fifo.EndOfSpan(m_newestOnly ? 0 : m_span);
+        end = fifo.last < 0 ? -1 : fifo.EndOfSpan(m_newestOnly ? 0 : m_advance);
         if (end >= 0 && end <= fifo.last)
             return true;
         SleepMilliseconds(PauseMilliseconds);

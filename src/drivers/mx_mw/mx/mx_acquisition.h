@@ -80,6 +80,8 @@ private:
     Outcome m_outcome = Outcome::None;
     QDeadlineTimer m_deadline; ///< In real time, as it is about threads.
     double m_span = 0;
+    double m_advance = 0; ///< From the scan that was delivered last; 0: to the newest.
+    bool m_hasFailed = false;
     double m_sampleInterval = 0;
     double m_pollTime = 0;
     DeviceScans m_scans; ///< In the making; projects read those of the device meanwhile.

@@ -133,7 +133,7 @@ DeviceStatus MXGetDeviceInfo(const DriverCall& call, const MXDeviceConfig& setti
     if (call.device.deviceInfoRead)
         return DEV_STATUS_CONTINUE;
     if (!CheckDeviceCommunication(call.index))
-        return DEV_STATUS_ERROR;
+        return AreMXLibrariesLoaded() ? DEV_STATUS_ERROR : DEV_STATUS_CONFIG_PROBLEM;
     const OpenedDevice opened(call.index);
     ZelkMxConfig config{};
     if (!opened || !MXUnit::Of(call.index).Call(&ZelkMxFunctions::getConfig, &config))

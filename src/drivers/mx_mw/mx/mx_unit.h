@@ -11,6 +11,7 @@ struct DeviceInterfaceData;
 
 /// Both libraries; they stay loaded. Without them the user is told, and nothing but settings and setup files works.
 bool LoadMXLibraries();
+bool AreMXLibrariesLoaded();
 /// Null without the library.
 const ZelkMxSearchFunctions* MXSearchFunctions();
 
