@@ -1,8 +1,10 @@
 // Stands in for an NI-488.2 library with one board. Every address holds an instrument that sends back what it was
-// sent. A test reads the calls with StandInTakeCalls and holds reads up with StandInHoldReads.
+// sent, or what the responder of StandInServe answers to that. A test reads the calls with StandInTakeCalls and holds
+// reads up with StandInHoldReads.
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <string>
@@ -25,6 +27,7 @@ std::mutex mutex;
 std::map<int, Instrument> instruments;
 std::string calls;
 std::atomic<bool> readsHeld = false;
+const std::function<std::string(const std::string&)>* responder = nullptr;
 
 int Note(const char* name, int argument)
 {
@@ -54,6 +57,13 @@ void StandInHoldReads(bool hold)
     readsHeld = hold;
 }
 
+/// Null ends it.
+void StandInServe(const std::function<std::string(const std::string&)>* answer)
+{
+    const std::scoped_lock lock(mutex);
+    responder = answer;
+}
+
 int ibdev(int board, int primary, int, int, int, int eosMode)
 {
     Note("ibdev", primary);
@@ -74,7 +84,10 @@ int ibeos(int device, int mode)
 int ibwrt(int device, const void* data, long size)
 {
     const std::scoped_lock lock(mutex);
-    instruments[device].output.append(static_cast<const char*>(data), size);
+    const std::string text(static_cast<const char*>(data), size);
+    std::string& output = instruments[device].output;
+    // A new command cancels an answer that was not fetched.
+    output = responder ? (*responder)(text) : output + text;
     return Complete;
 }
 

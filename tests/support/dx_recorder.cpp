@@ -46,12 +46,15 @@ void DXRecorder::Serve(Peer& peer)
     m_network = dynamic_cast<TcpPeer*>(&peer);
     if (m_network)
         m_network->greeting = prompts.front().first + "\r\n";
-    peer.Serve([this](const QByteArray& request) {
-        const std::scoped_lock lock(mutex);
-        const QByteArray command = request.left(request.indexOf('\r'));
-        m_commands += command;
-        return IsLoggedIn() ? Answer(command) : AnswerPrompt(command);
-    });
+    peer.Serve([this](const QByteArray& request) { return Respond(request); });
+}
+
+QByteArray DXRecorder::Respond(const QByteArray& request)
+{
+    const std::scoped_lock lock(mutex);
+    const QByteArray command = request.left(request.indexOf('\r'));
+    m_commands += command;
+    return IsLoggedIn() ? Answer(command) : AnswerPrompt(command);
 }
 
 QByteArrayList DXRecorder::TakeCommands()
@@ -134,8 +137,8 @@ QByteArray DXRecorder::AnswerQuery(const QByteArray& command)
         return SystemFile();
     if (command.startsWith("FE 4,1,"))
         return TransferBlock(setup, true);
-    // The smaller families write "01", and an XL100 is asked for all that it has.
-    const QByteArray last = command.endsWith(",PL01,PL01,DI01,DI02,CA01,CA32") ? "999" : fields.value(2);
+    // The smaller families write "01" and are asked for all that they have.
+    const QByteArray last = fields.value(1) == "01" ? "999" : fields.value(2);
     if (command.startsWith("FE 1,1,") || command.startsWith("FE 1,01,"))
         return ChannelList(last);
     if (command.startsWith("FD 1,1,") || command.startsWith("FD 1,01,"))

@@ -51,6 +51,8 @@ struct DXRecorder {
     std::mutex mutex;
 
     void Serve(Peer& peer);
+    /// The answer to a command.
+    QByteArray Respond(const QByteArray& request);
     /// All since the last call.
     QByteArrayList TakeCommands();
     /// Those of them that begin with one of the words.

@@ -3,6 +3,7 @@
 #include "common/format.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_update_info.h"
+#include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/table/scan_record.h"
 #include "engine/settings/program/settings.h"
 #include "platform/io/fixed_ports.h"
@@ -29,7 +30,7 @@ inline QString ValuesOf(DeviceInterfaceData& device, int scan)
     return texts.join(' ');
 }
 
-/// A recorder on the network, to be set up as a device of the program. The clock stands still.
+/// A recorder, to be set up as a device of the program. The clock stands still.
 class RecorderRig : public testing::Test {
 protected:
     explicit RecorderRig(int fixedPort) : moved(fixedPort, peer.Port()) {}
@@ -71,10 +72,34 @@ protected:
         return info;
     }
 
+    /// To the network, unless the test has made a `line` before.
+    void Wire()
+    {
+        line ? WireToCom(index, ComNumber) : WireToTcp(index, peer);
+        SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+        Serve();
+    }
+
+    void Serve() { recorder.Serve(line ? static_cast<Peer&>(*line) : peer); }
+
+    /// A recorder that is switched off, and on again.
+    void SetPresent(bool isPresent)
+    {
+        if (line)
+            isPresent ? Serve() : line->StopServing();
+        else if (isPresent)
+            peer.Return(), Serve();
+        else
+            peer.Vanish();
+    }
+
+    static constexpr int ComNumber = 9;
+
     ScriptedPrompts user;
     TestEngine engine;
     DXRecorder recorder;
     TcpPeer peer;
     const platform::MovedPort moved;
+    std::unique_ptr<PtyPeer> line;
     int index = 0;
 };

@@ -238,12 +238,10 @@ std::optional<MemoryFolder> DXMemory::ListCard()
     return card;
 }
 
-bool DXMemory::DXReceiveFile(const MemoryFile& file, const QString& localPath)
+FileTransfer DXMemory::DXReceiveFile(const MemoryFile& file, const QString& localPath)
 {
     // The numbers of display files hold from one listing to the next.
     if (file.request.startsWith(DisplayRequest) && !std::exchange(m_displayListed, true))
         ReadDirectory(DisplayDirectory);
-    const FileTransfer result = ReceiveRecorderFile(m_index, file.request, file.next, localPath);
-    m_answering = result != FileTransfer::Silent;
-    return result == FileTransfer::Complete;
+    return ReceiveRecorderFile(m_index, file.request, file.next, localPath);
 }

@@ -20,10 +20,8 @@ public:
     /// after a message if it says why.
     std::optional<std::vector<MemoryFolder>> List(MessageWindow& window);
 
-    /// Copies one file. A part of it is removed. A refusal is shown.
-    bool DXReceiveFile(const MemoryFile& file, const QString& localPath);
-    /// Whether the recorder still answered at the last failure.
-    bool IsAnswering() const { return m_answering; }
+    /// Copies one file.
+    FileTransfer DXReceiveFile(const MemoryFile& file, const QString& localPath);
 
 private:
     enum class InternalKind {
@@ -45,6 +43,5 @@ private:
     int m_internalFiles = 0;
     int m_cardFiles = 0;
     QByteArray m_refusal;
-    bool m_answering = true;
     bool m_displayListed = false;
 };

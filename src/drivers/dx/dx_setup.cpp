@@ -90,16 +90,10 @@ bool MaySendSetup(const DriverCall& call)
     return false;
 }
 
-/// What runs; nothing when it has to go on.
-std::optional<Flags<RecorderState>> AskToStopRecording(int index)
+DeviceStatus ReportNotReady()
 {
-    std::optional<Flags<RecorderState>> running;
-    if (const OpenedDevice opened(index); opened)
-        running = ReadRecorderState(index);
-    if (running && running->Has(RecorderState::Recording) &&
-        AskQuestion(text::ZelkMessage, text::RecordingMustStop) != REQ_CONFIRMED)
-        return std::nullopt;
-    return running;
+    ServiceMessage(text::DeviceNotReady);
+    return DEV_STATUS_EXCEPTION;
 }
 
 } // namespace
@@ -134,23 +128,28 @@ DeviceStatus DXRestoreSetup(const DriverCall& call)
     const std::optional<QByteArray> content = ReadWholeFile(path);
     if (!content || !CheckDeviceSetupFile(path, call.device.type) || !MaySendSetup(call))
         return DEV_STATUS_EXCEPTION;
-    const std::optional<Flags<RecorderState>> running = AskToStopRecording(call.index);
+    std::optional<Flags<RecorderState>> running;
+    if (const OpenedDevice opened(call.index); opened)
+        running = ReadRecorderState(call.index);
     if (!running)
+        return ReportNotReady();
+    if (running->Has(RecorderState::Recording) &&
+        AskQuestion(text::ZelkMessage, text::RecordingMustStop) != REQ_CONFIRMED)
         return DEV_STATUS_EXCEPTION;
 
     const QByteArray setup = RecorderSetupOf(*content);
     const bool isDivided = IsDividedSetup(setup);
-    const SetupPart part = isDivided ? AskSetupPart() : SetupPart::Complete;
-    if (part == SetupPart::None)
-        return DEV_STATUS_CANCELLED;
+    const std::optional<SetupPart> part = isDivided ? AskPartOfSetup(setup, path) : SetupPart::Complete;
+    if (part.value_or(SetupPart::None) == SetupPart::None)
+        return part ? DEV_STATUS_CANCELLED : DEV_STATUS_EXCEPTION;
     const RestingRecorder resting(call, *running);
     if (!resting)
-        return DEV_STATUS_EXCEPTION;
+        return ReportNotReady();
     if (!isDivided)
         return ToDeviceStatus(SendSetupFileToDevice(path, call.index, {.agreed = true, .refresh = true}));
     // The recorder refuses the settings of equipment that it lacks.
     return ToDeviceStatus(
-        SendSetupParts(call.index, setup, part, {.acceptedReplies = {"E1 398"}, .displayName = path}));
+        SendSetupParts(call.index, setup, *part, {.acceptedReplies = {"E1 398"}, .displayName = path}));
 }
 
 DeviceStatus DXEditSetup(const DriverCall& call)

@@ -74,17 +74,10 @@ DeviceStatus URRestoreSetup(const DriverCall& call)
     if (!content || !CheckDeviceSetupFile(path, call.device.type) || !MaySendSetup(call))
         return DEV_STATUS_EXCEPTION;
 
-    SetupPart part = AskSetupPart();
     const QByteArray setup = RecorderSetupOf(*content);
-    // A file may hold only the standard part.
-    if (part == SetupPart::Complete && !HasSetupPart(setup, SetupPart::Base))
-        part = SetupPart::Standard;
+    const SetupPart part = AskPartOfSetup(setup, path).value_or(SetupPart::None);
     if (part == SetupPart::None)
         return DEV_STATUS_EXCEPTION;
-    if (!HasSetupPart(setup, part)) {
-        ServiceMessageText(Format("%s\n%s", text::OperationFailed, path));
-        return DEV_STATUS_EXCEPTION;
-    }
     SuspendOnline(call.index);
     const auto resume = qScopeGuard([&] { ResumeDevice(call.index); });
     const std::optional<Flags<RecorderState>> running = StopRecorder(call.index);

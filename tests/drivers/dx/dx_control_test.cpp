@@ -2,6 +2,8 @@
 #include "dx_rig.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/project/runtime/device_texts.h"
+#include "engine/project/scan/scan_devices.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -120,6 +122,10 @@ TEST_F(DXControl, TheRecordingIsSwitchedOnlyWhenTheRecorderConfirms)
     EXPECT_EQ(switchOn(1), DEV_STATUS_ERROR);
     Edit([](DXRecorder& each) { each.answers["PS0"] = "E1 200\r\n"; });
     EXPECT_EQ(switchOn(1), DEV_STATUS_ERROR);
+    const auto project = engine.MakeProject(index);
+    InitScanDevices(*project);
+    SwitchDeviceRecording(*project, true);
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(MessageKind::DeviceSettingError));
 }
 
 TEST_F(DXControl, OutputsAreWrittenTogetherAndByTheirOwnNumbers)

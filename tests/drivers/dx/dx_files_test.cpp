@@ -67,12 +67,13 @@ TEST_F(DXFiles, TheOlderModelsNumberTheirFiles)
                             "Internal memory/Event files/12241305.CEV",
                             "External memory/Display files/DATA0/00000001.CDS",
                             "External memory/Event files/DATA0/0000002.CEV"));
-    EXPECT_TRUE(memory.DXReceiveFile(listed[0].folders[0].files[1], TestPath("a.CDS")));
+    EXPECT_EQ(memory.DXReceiveFile(listed[0].folders[0].files[1], TestPath("a.CDS")), FileTransfer::Complete);
     EXPECT_EQ(ReadTestFile(TestPath("a.CDS")), display);
-    EXPECT_TRUE(memory.DXReceiveFile(listed[1].folders[1].folders[0].files[0], TestPath("b.CEV")));
+    EXPECT_EQ(memory.DXReceiveFile(listed[1].folders[1].folders[0].files[0], TestPath("b.CEV")),
+              FileTransfer::Complete);
     EXPECT_EQ(ReadTestFile(TestPath("b.CEV")), "");
     // Refused, so that nothing of it stays.
-    EXPECT_FALSE(memory.DXReceiveFile(listed[0].folders[0].files[0], TestPath("c.CDS")));
+    EXPECT_EQ(memory.DXReceiveFile(listed[0].folders[0].files[0], TestPath("c.CDS")), FileTransfer::Refused);
     EXPECT_FALSE(QFile::exists(TestPath("c.CDS")));
     EXPECT_THAT(user.shown, ElementsAre("E1 002 Unknown command"));
 }
@@ -96,13 +97,13 @@ TEST_F(DXFiles, TheLargeModelsHaveAFileSystem)
                                              "External memory/Display files/DATA0/../../evil.DAD",
                                              "External memory/Event files/DATA0/b.DSE"));
     const MemoryFile& file = listed[0].folders[0].files[0];
-    EXPECT_TRUE(memory.DXReceiveFile(file, TestPath("a.DAD")));
+    EXPECT_EQ(memory.DXReceiveFile(file, TestPath("a.DAD")), FileTransfer::Complete);
+    EXPECT_EQ(memory.DXReceiveFile(file, TestPath("none/a.DAD")), FileTransfer::NotStored);
     EXPECT_EQ(ReadTestFile(TestPath("a.DAD")), SomeBytes(250));
 
     for (const char* head : {"7fffffff01000000", "ffffffff81000000"}) {
         Edit([&](DXRecorder& each) { each.answers["ME GET"] = "EB\r\n" + QByteArray::fromHex(head) + "ab"; });
-        EXPECT_FALSE(memory.DXReceiveFile(file, TestPath("b.DAD"))) << head;
-        EXPECT_FALSE(memory.IsAnswering());
+        EXPECT_EQ(memory.DXReceiveFile(file, TestPath("b.DAD")), FileTransfer::Silent) << head;
         EXPECT_FALSE(QFile::exists(TestPath("b.DAD")));
     }
     EXPECT_THAT(user.shown, IsEmpty());
@@ -146,8 +147,9 @@ TEST_F(DXSetups, GoOutAndBackInTheirParts)
     EXPECT_EQ(SendSetup(WholeSetup, REQ_CANCEL), QByteArrayList());
     EXPECT_EQ(status, DEV_STATUS_CANCELLED);
     EXPECT_EQ(SendSetup("SC1\r\n", REQ_YES), stop + QByteArrayList{"SC1"});
-    EXPECT_EQ(SendSetup("ES\r\nSC1\r\n", REQ_NO), stop);
-    EXPECT_EQ(status, DEV_STATUS_EXCEPTION) << "it has no base part";
+    EXPECT_EQ(SendSetup("ES\r\nSC1\r\n", REQ_YES), stop + QByteArrayList({"SC1", "UD0"}));
+    EXPECT_THAT(SendSetup("ES\r\nSC1\r\n", REQ_NO), IsEmpty()) << "it has no base part, and the recorder goes on";
+    EXPECT_EQ(status, DEV_STATUS_EXCEPTION);
     EXPECT_TRUE(user.shown.filter("SC1").isEmpty());
 
     Edit([](DXRecorder& each) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "drivers/dx/dx_driver.h"
-#include "engine/devices/connection/wired_devices.h"
 #include "platform/io/udp_socket.h"
 #include "support/recorder_rig.h"
 
@@ -24,9 +23,7 @@ protected:
         settings.mathCount = static_cast<int>(
             std::ranges::count_if(recorder.channels, [=](const auto& c) { return c.number >= firstComputed; }));
         device().channels = static_cast<int>(recorder.channels.size()) - settings.mathCount;
-        line ? WireToCom(index, ComNumber) : WireToTcp(index, peer);
-        SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
-        recorder.Serve(line ? static_cast<Peer&>(*line) : peer);
+        Wire();
     }
 
     void Prepare()
@@ -37,9 +34,6 @@ protected:
     }
 
     DXSettingsInfo& Settings() const { return DXDriver::SettingsOf(GetDevice(index)); }
-
-    static constexpr int ComNumber = 9;
-    std::unique_ptr<PtyPeer> line; ///< Set before `Connect`: a serial line in place of the network.
 
 private:
     platform::UdpSocket m_information;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "drivers/ur_recorder/ur_driver.h"
-#include "engine/devices/connection/wired_devices.h"
 #include "support/recorder_rig.h"
 
 /// A uR20000 with two measuring channels, of which it skips the second, and two computed ones.
@@ -9,6 +8,7 @@ class URRig : public RecorderRig {
 protected:
     URRig() : RecorderRig(34260)
     {
+        recorder.channels = {{1}, {2}, {101}, {102}};
         recorder.answers = {{"FE 1,01,0B", "EA\r\n"
                                            "  001^C     ,1\r\n"
                                            "S 002V      , \r\n"
@@ -25,9 +25,7 @@ protected:
         settings.channelCount = 2;
         settings.mathChannelCount = 2;
         settings.administrator = true;
-        WireToTcp(index, peer);
-        SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
-        recorder.Serve(peer);
+        Wire();
     }
 
     void Prepare()

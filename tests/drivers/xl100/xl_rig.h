@@ -1,7 +1,6 @@
 #pragma once
 
 #include "drivers/xl100/xl_driver.h"
-#include "engine/devices/connection/wired_devices.h"
 #include "support/recorder_rig.h"
 
 /// A logger with 8 analog channels, of which the device uses two.
@@ -11,8 +10,11 @@ protected:
     {
         QByteArrayList lines = {
             "EA", "  001^C     ,1", "S 002       , ", "  P01l      ,0", "  D01       ,0", "  D02       ,0"};
-        for (int channel = 1; channel <= 32; ++channel)
+        recorder.channels = {{1}, {2}, {3}, {4}, {5}};
+        for (int channel = 1; channel <= 32; ++channel) {
             lines += "  A" + QByteArray::number(channel).rightJustified(2, '0') + "bar    ,2";
+            recorder.channels.push_back({100 + channel});
+        }
         recorder.answers = {
             {"ID?", "EA\r\nIDMAKER,XL124,S5X7\r\nEN\r\n"},
             {"IT?", "EA\r\nIT0\r\nEN\r\n"},
@@ -25,9 +27,7 @@ protected:
         Settings() = {};
         Settings().administrator = true;
         device().channels = 2;
-        WireToTcp(index, peer);
-        SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
-        recorder.Serve(peer);
+        Wire();
     }
 
     void Prepare()

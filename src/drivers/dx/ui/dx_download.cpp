@@ -17,10 +17,6 @@ bool DXDownloadMemory(const DriverCall& call)
     }
     DXMemory memory(call.index);
     const auto list = [&](MessageWindow& window) { return memory.CheckOutput() ? memory.List(window) : std::nullopt; };
-    const auto receive = [&](const MemoryFile& file, const QString& path) {
-        if (memory.DXReceiveFile(file, path))
-            return FileTransfer::Complete;
-        return memory.IsAnswering() ? FileTransfer::Refused : FileTransfer::Silent;
-    };
-    return DownloadMemoryFiles(call, list, receive);
+    return DownloadMemoryFiles(
+        call, list, [&](const MemoryFile& file, const QString& path) { return memory.DXReceiveFile(file, path); });
 }

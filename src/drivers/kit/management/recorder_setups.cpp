@@ -4,6 +4,8 @@
 #include "common/files/file_content.h"
 #include "common/files/text_cursor.h"
 #include "common/format.h"
+#include "common/log/service_message.h"
+#include "common/texts.h"
 #include "common/time/waits.h"
 #include "drivers/kit/management/texts.h"
 #include "drivers/kit/opened_device.h"
@@ -68,6 +70,13 @@ TransferResult ReceiveData(int index, qsizetype size, QByteArray& setup, BusyWin
     }
     SkipTransferEnd(index);
     return TransferResult::Done;
+}
+
+bool HasSetupPart(const QByteArray& setup, SetupPart part)
+{
+    const qsizetype base = setup.indexOf(BasePart);
+    const qsizetype standard = setup.indexOf(StandardPart);
+    return standard >= 0 && (part == SetupPart::Standard || (base >= 0 && base <= standard));
 }
 
 TransferResult SendPart(int index, const QByteArray& part, SendSetupOptions options, Text caption, bool refresh)
@@ -160,11 +169,16 @@ bool IsDividedSetup(const QByteArray& setup)
     return setup.contains(BasePart) || setup.contains(StandardPart);
 }
 
-bool HasSetupPart(const QByteArray& setup, SetupPart part)
+std::optional<SetupPart> AskPartOfSetup(const QByteArray& setup, const QString& path)
 {
-    const qsizetype base = setup.indexOf(BasePart);
-    const qsizetype standard = setup.indexOf(StandardPart);
-    return standard >= 0 && (part == SetupPart::Standard || (base >= 0 && base <= standard));
+    SetupPart part = AskSetupPart();
+    // A file may hold only the standard part.
+    if (part == SetupPart::Complete && !HasSetupPart(setup, SetupPart::Base))
+        part = SetupPart::Standard;
+    if (part == SetupPart::None || HasSetupPart(setup, part))
+        return part;
+    ServiceMessageText(Format("%s\n%s", text::OperationFailed, path));
+    return std::nullopt;
 }
 
 TransferResult SendSetupParts(int index, const QByteArray& setup, SetupPart part, SendSetupOptions options)

@@ -18,7 +18,9 @@ std::optional<QStringList> FindSetupTags(QByteArrayView setup);
 /// The data of a setup file, so that even its first line follows a line end.
 QByteArray RecorderSetupOf(const QByteArray& file);
 bool IsDividedSetup(const QByteArray& setup);
-bool HasSetupPart(const QByteArray& setup, SetupPart part);
+/// Asks which part of a divided setup to send: `None` when cancelled, and nothing, after a message that names the file,
+/// when the setup lacks it.
+std::optional<SetupPart> AskPartOfSetup(const QByteArray& setup, const QString& path);
 /// Sends one part or both of a divided setup, and has the recorder store the base part unless that failed. Of the
 /// options the caller sets what the recorder may reply and how the report names the file.
 TransferResult SendSetupParts(int index, const QByteArray& setup, SetupPart part, SendSetupOptions options = {});

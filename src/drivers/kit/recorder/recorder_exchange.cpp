@@ -4,6 +4,7 @@
 #include "drivers/kit/opened_device.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_table.h"
 #include "engine/devices/texts.h"
 #include "platform/code_page.h"
 
@@ -14,6 +15,14 @@ using Kind = RecorderReply::Kind;
 constexpr int LongestLine = 2000;
 constexpr int MostLines = 20000;
 constexpr int UserLevelColumn = 2;
+constexpr double LongestBusAnswer = 1;
+
+bool IsQuery(QByteArrayView command)
+{
+    constexpr std::array<QByteArrayView, 4> Words{"IS ", "FE ", "FU ", "*I"};
+    return command.contains('?') ||
+           std::ranges::any_of(Words, [command](QByteArrayView word) { return command.startsWith(word); });
+}
 
 bool IsControl(char character)
 {
@@ -94,7 +103,14 @@ RecorderReply AskRecorder(int index, QByteArray command, TextSecrecy secrecy)
         command += "\r\n";
     // An answer that came too late for an earlier command.
     FlushDeviceInput(index);
-    return StringToDevice(index, command, secrecy) ? ReadRecorderReply(index) : RecorderReply();
+    if (!StringToDevice(index, command, secrecy))
+        return {};
+    if (GetInterfaceType(index) != InterfaceType::GPIB || IsQuery(command))
+        return ReadRecorderReply(index);
+    const double timeout = SetDeviceTimeout(index, std::min(GetDeviceTimeout(index), LongestBusAnswer));
+    const RecorderReply reply = ReadRecorderReply(index);
+    SetDeviceTimeout(index, timeout);
+    return reply.kind == Kind::None ? RecorderReply{Kind::Accepted} : reply;
 }
 
 RecorderReply AnswerLoginPrompts(int index, const RecorderLogin& login)

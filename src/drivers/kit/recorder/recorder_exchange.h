@@ -39,7 +39,8 @@ QByteArray CleanCommandBytes(QByteArray bytes, QByteArrayView separators = {});
 // These wait for the open device: not on the measurement thread.
 
 RecorderReply ReadRecorderReply(int index);
-/// Sends the command, to which it adds CR LF unless it has a line end, and reads the answer.
+/// Sends the command, to which it adds CR LF unless it has a line end, and reads the answer. On the bus a setting that
+/// is not answered counts as accepted, since the recorders need not do so.
 RecorderReply AskRecorder(int index, QByteArray command, TextSecrecy secrecy = TextSecrecy::Plain);
 
 struct RecorderLogin {

@@ -35,6 +35,7 @@ struct Download {
     bool import = false;
     QStringList received = {};
     QStringList failed = {};
+    bool notStored = false; ///< One of them, so that the instrument is not to blame.
 };
 
 void AddFolder(std::vector<XTreeSelectInfo>& entries, const MemoryFolder& folder, TreeImage image)
@@ -94,17 +95,19 @@ void Receive(const ReceiveMemoryFile& receive, Download& download)
         const QString path = PathForFetchedFile(file.name + file.extension, download.folder, download.received);
         if (result != FileTransfer::Silent)
             result = receive(file, path);
+        download.notStored |= result == FileTransfer::NotStored;
         (result == FileTransfer::Complete ? download.received : download.failed) +=
             result == FileTransfer::Complete ? path : file.name;
     }
 }
 
-void ReportFailed(const QStringList& files)
+void ReportFailed(const Download& download)
 {
-    QStringList lines = files.first(std::min(files.size(), MostFilesNamed));
-    if (files.size() > MostFilesNamed)
+    QStringList lines = download.failed.first(std::min(download.failed.size(), MostFilesNamed));
+    if (download.failed.size() > MostFilesNamed)
         lines += "...";
-    ServiceMessageText(Format("%s:\n%s", text::DeviceNotReady, lines.join('\n')));
+    ServiceMessageText(
+        Format("%s\n%s", download.notStored ? text::OperationFailed : text::DeviceNotReady, lines.join('\n')));
 }
 
 /// All but the logs, unless there is nothing else.
@@ -140,7 +143,7 @@ bool DownloadMemoryFiles(const DriverCall& call, const ListMemory& list, const R
             RemoveFile(path);
     });
     if (!download.failed.isEmpty())
-        ReportFailed(download.failed);
+        ReportFailed(download);
     if (download.import && !download.received.isEmpty())
         call.block.text = ImportFetchedFiles(Importable(download.received));
     return download.failed.isEmpty();

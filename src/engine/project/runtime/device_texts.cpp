@@ -5,21 +5,24 @@
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/batch_info.h"
 #include "engine/project/model/project.h"
+#include "engine/settings/messages/messages.h"
 
 namespace {
 
-bool SendToScanDevices(CProject& project, const DeviceCommandBlock& command)
+/// Returns those that failed.
+std::vector<int> SendToScanDevices(CProject& project, const DeviceCommandBlock& command)
 {
-    bool accepted = true;
+    std::vector<int> failed;
     for (const ScanDeviceEntry& entry : project.scanDevices) {
         if (entry.use != ScanDeviceUse::Channels || !IsConfiguredDevice(entry.deviceIndex))
             continue;
         DeviceCommandBlock block = command;
         block.deviceIndex = entry.deviceIndex;
         ProcessDeviceCommand(&project, block);
-        accepted = accepted && block.status == DEV_STATUS_CONTINUE;
+        if (block.status != DEV_STATUS_CONTINUE)
+            failed.push_back(entry.deviceIndex);
     }
-    return accepted;
+    return failed;
 }
 
 } // namespace
@@ -36,21 +39,22 @@ bool SendBatchTexts(CProject& project, const BatchInfo& batch)
         addSlot(entry, batch.deviceTexts.sendIdentification && entry.sendToDevices);
     for (const BatchTextInfo& entry : batch.deviceTexts.comments)
         addSlot(entry, entry.sendToDevices && !entry.sent && !entry.text.isEmpty());
-    return !anyDue || SendToScanDevices(project, command);
+    return !anyDue || SendToScanDevices(project, command).empty();
 }
 
 void SwitchDeviceRecording(CProject& project, bool on)
 {
     DeviceCommandBlock command(DEV_CMD_SET_RECORDING);
     command.parameter = on;
-    SendToScanDevices(project, command);
+    for (const int device : SendToScanDevices(project, command))
+        AddDeviceMessage(MessageKind::DeviceSettingError, {}, device);
 }
 
 bool SendProjectText(CProject& project, const QString& text)
 {
     DeviceCommandBlock command(DEV_CMD_SEND_PROJECT_TEXT);
     command.text = text;
-    return SendToScanDevices(project, command);
+    return SendToScanDevices(project, command).empty();
 }
 
 Channel* FindChannelByDeviceName(CProject& project, const QString& deviceName, const QString& inputName)
