@@ -156,10 +156,16 @@ DriverAnswer DiasDriver::GetDeviceInfo(const DriverCall& call)
 
 DriverAnswer DiasDriver::OtherCommand(const DriverCall& call)
 {
+    const DiasSettings& settings = SettingsOf(call.own);
     if (call.block.code == DEV_CMD_GAP_PREPARE) {
-        ExpectDiasImages(SettingsOf(call.own));
+        ExpectDiasImages(settings);
         return DEV_STATUS_CONTINUE;
     }
+    // What the camera tells of itself is not worth a measurement.
+    const bool hasNewZones =
+        call.block.code == DEV_CMD_IR_UPDATE_CONFIG && settings.image.zoneSaveState == ZoneSaveState::Saved;
+    if (hasNewZones && settings.image.CountMeasuringZones() == 0 && !settings.ShowsCurve())
+        call.ChangeSettings().active = false;
     return CameraDriver::OtherCommand(call);
 }
 

@@ -42,6 +42,11 @@ float ToCelsius(std::uint16_t value)
 
 } // namespace
 
+bool IsPILibraryThere()
+{
+    return LoadFunctions() != nullptr;
+}
+
 QString PICameraFolder()
 {
     return JoinPath(GetProgramFolders().work, "PI");

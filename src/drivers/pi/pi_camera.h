@@ -5,6 +5,7 @@
 #include "drivers/pi/pi_library.h"
 #include "drivers/pi/pi_settings.h"
 
+bool IsPILibraryThere();
 /// Where the calibration files of the cameras are.
 QString PICameraFolder();
 

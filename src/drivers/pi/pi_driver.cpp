@@ -5,6 +5,7 @@
 #include "common/numbers/number_text.h"
 #include "common/prompts.h"
 #include "drivers/kit/opened_device.h"
+#include "drivers/kit/texts.h"
 #include "drivers/pi/texts.h"
 #include "engine/devices/table/device_table.h"
 
@@ -13,6 +14,7 @@
 namespace {
 
 constexpr double Timeout = 10;
+constexpr double FrameInterval = 0.02;
 constexpr float WholeImage = 1999; ///< further than any camera sees
 
 class PIFrames : public FrameSource {
@@ -103,6 +105,10 @@ DriverAnswer PIDriver::Open(const DriverCall& call)
 {
     const WaitCursor cursor;
     Close(call); // A measurement takes the camera over from a window.
+    if (!IsPILibraryThere()) {
+        ServiceMessage(text::RuntimeLibrariesMissing);
+        return DEV_STATUS_ERROR;
+    }
     const std::optional<int> slot = FreeSlot();
     const std::shared_ptr<PICamera> camera = slot ? PICamera::Open(SettingsOf(call.own), *slot) : nullptr;
     if (!camera)
@@ -141,6 +147,7 @@ std::unique_ptr<FrameSource> PIDriver::OpenSource(const DriverCall& call, Camera
     ThermoViewSettings& image = settings.image;
     image.SetImageSize(size->width(), size->height());
     image.ComputeZoneOverlaps();
+    image.frameInterval = FrameInterval;
     image.displayFlags.Clear({ThermalDisplayFlag::HideColorBar, ThermalDisplayFlag::AutomaticScaling});
     image.displayFlags.Set(ThermalDisplayFlag::ScaleGiven);
     return std::make_unique<PIFrames>(camera);

@@ -1,5 +1,6 @@
 #include "drivers/dias/ui/dias_dialog.h"
 
+#include "common/numbers/number_text.h"
 #include "drivers/dias/dias_driver.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "engine/devices/connection/communication_test.h"
@@ -7,6 +8,13 @@
 namespace {
 
 constexpr int NumberWidth = 8;
+
+/// Takes the nearest value that the camera knows.
+Bound<QString> ClampedNumber(int& value, int most)
+{
+    return {[&value] { return QString::number(value); },
+            [&value, most](const QString& typed) { value = ParseIntValue(typed, nullptr, 1, most); }};
+}
 
 } // namespace
 
@@ -24,8 +32,10 @@ DialogDiasDevice::DialogDiasDevice(int deviceIndex)
 
 void DialogDiasDevice::AddMeasurementSettings(Form form)
 {
-    form.Number(IdAveraging, "Averaging:", m_edited.averaging).Range(1, DiasSettings::MostAveraging).Width(NumberWidth);
-    form.Number(IdFrames, "Number of frames:", m_edited.frames).Range(1, DiasSettings::MostFrames).Width(NumberWidth);
+    form.Edit(IdAveraging, "Averaging:", ClampedNumber(m_edited.averaging, DiasSettings::MostAveraging))
+        .Width(NumberWidth);
+    form.Edit(IdFrames, "Number of frames:", ClampedNumber(m_edited.frames, DiasSettings::MostFrames))
+        .Width(NumberWidth);
     form.ChoiceOfValues(IdRange, "Measurement range:", m_edited.image.rangeIndex,
                         NumberItems(1, DiasSettings::RangeCount));
     form.Number(IdAmbientTemperature, "Ambient temperature:", m_edited.ambientTemperature)

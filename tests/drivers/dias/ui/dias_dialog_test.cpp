@@ -40,7 +40,11 @@ TEST(DiasDialog, TheZonesFollowTheNumberOfFrames)
     EXPECT_EQ(settings.image.rangeIndex, 4);
     EXPECT_EQ(settings.sequenceTrigger, 6);
     EXPECT_EQ(GetDevice(index).channels, 5);
-    setFrames("1");
+    settings.image.zones[0].computation = ZoneComputation::Ignore;
+    settings.image.zoneSaveState = ZoneSaveState::Saved;
+    SendDeviceCommand(DEV_CMD_IR_UPDATE_CONFIG, index);
+    EXPECT_FALSE(GetDevice(index).active);
+    setFrames("0");
     EXPECT_THAT(settings.image.zones, IsEmpty());
     EXPECT_EQ(GetDevice(index).channels, 4 + CameraStandIn::Width);
 }
