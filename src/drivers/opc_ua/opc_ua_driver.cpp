@@ -15,6 +15,9 @@
 
 namespace {
 
+/// Held while a device's session changes, and while a thread other than that of the measurement uses it.
+std::mutex sessionMutex;
+
 constexpr char DefaultServerUrl[] = "opc.tcp://192.168.0.1:4840";
 
 enum PollStep : int {
@@ -106,8 +109,10 @@ void CountHistory(opcua::Session& session, const OPCUADeviceInfo& settings)
 std::shared_ptr<opcua::Session> OpcUADriver::BorrowSession(const DeviceInterfaceData& device,
                                                            const OPCUAServerAccess& access)
 {
+    std::unique_lock lock(sessionMutex);
     const OPCUASession* own = SessionOf(device);
     const std::shared_ptr<opcua::Session> connection = own ? own->Connection() : nullptr;
+    lock.unlock();
     return connection && connection->IsConnected() ? connection : ConnectToServer(access);
 }
 
@@ -151,6 +156,7 @@ DriverAnswer OpcUADriver::Open(const DriverCall& call)
     const std::shared_ptr<opcua::Session> connection = options ? ConnectToServer(*options) : nullptr;
     if (!connection)
         return DEV_STATUS_ERROR;
+    const std::scoped_lock lock(sessionMutex);
     call.own.driverRuntime = std::make_unique<OPCUASession>(*options, connection);
     return DEV_STATUS_CONTINUE;
 }
@@ -167,7 +173,7 @@ DriverAnswer OpcUADriver::Close(const DriverCall& call)
 void OpcUADriver::DropSession(const DriverCall& call)
 {
     std::unique_ptr<DriverData> ending; // its leave-taking needs no lock
-    const std::scoped_lock lock(m_outputMutex);
+    const std::scoped_lock lock(sessionMutex);
     ending = std::move(call.own.driverRuntime);
 }
 
@@ -275,7 +281,7 @@ DriverAnswer OpcUADriver::WriteOutputValue(const DriverCall& call)
         return DEV_STATUS_CONTINUE;
     if (call.device.lastStatus == DEV_STATUS_ERROR)
         return DEV_STATUS_ERROR;
-    const std::scoped_lock lock(m_outputMutex);
+    const std::scoped_lock lock(sessionMutex);
     if (OPCUASession* session = SessionOf(call.device))
         session->WriteOutputs(call.index);
     return DEV_STATUS_CONTINUE;

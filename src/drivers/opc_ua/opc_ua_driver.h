@@ -32,7 +32,4 @@ protected:
 
 private:
     void DropSession(const DriverCall& call);
-
-    /// Held while outputs are written, so that the session does not go meanwhile.
-    std::mutex m_outputMutex;
 };

@@ -97,6 +97,8 @@ void OPCUASession::Prepare(const OPCUADeviceInfo& settings)
         m_readParts.push_back({opcua::MakeReadRequest(part, MaxAgeMilliseconds), part.size()});
         rest = rest.subspan(part.size());
     }
+    if (m_writeChannels.size() > 1)
+        m_mostWrites = opcua::MostNodesPerWrite(*connection);
     const opcua::ReadAnswer answer = opcua::Read(*connection, ItemsOf(settings.writeChannels), MaxAgeMilliseconds);
     for (std::size_t channel = 0; channel < answer.values.size(); ++channel) {
         if (answer.values[channel].value.type != opcua::ValueType::Null)
@@ -214,6 +216,13 @@ void OPCUASession::WriteOutputs(int deviceIndex)
     const OPCPendingOutputs pending = TakePendingOutputs(deviceIndex, m_invalidData);
     std::vector<opcua::WriteItem> items;
     std::vector<AnalogOutputItem> written;
+    const auto send = [&] {
+        if (!items.empty())
+            connection->Send(opcua::MakeWriteRequest(items),
+                             [written](const opcua::Reply& reply) { NoteWritten(reply, written); });
+        items.clear();
+        written.clear();
+    };
     for (const OPCPendingOutput& output : pending.outputs) {
         const int number = output.item.outputNumber;
         if (number < 0 || number >= std::ssize(m_writeChannels))
@@ -229,10 +238,10 @@ void OPCUASession::WriteOutputs(int deviceIndex)
             TraceCategory(OutputTraceCategory, FloatToString(output.item.value), "OPC OUT");
         items.push_back({channel.node, *value});
         written.push_back(output.item);
+        if (items.size() >= m_mostWrites)
+            send();
     }
+    send();
     if (pending.needsAnotherWrite)
         m_needsAnotherWrite = true;
-    if (!items.empty())
-        connection->Send(opcua::MakeWriteRequest(items),
-                         [written](const opcua::Reply& reply) { NoteWritten(reply, written); });
 }

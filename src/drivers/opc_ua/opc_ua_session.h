@@ -78,6 +78,7 @@ private:
 
     std::vector<Channel> m_channels;
     std::vector<WriteChannel> m_writeChannels;
+    std::size_t m_mostWrites = 1; ///< That the server takes at once.
     OPCUAInvalidDataInfo m_invalidData;
     QString m_scriptFile;
 

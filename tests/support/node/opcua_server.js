@@ -7,7 +7,9 @@ const opcua = require("node-opcua");
 
 const { DataType, StatusCodes, VariantArrayType } = opcua;
 const [folder, port, json] = process.argv.slice(2);
-const options = { values: 3, user: null, securedOnly: false, tokenLifetime: 600000, tokenPolicy: null, ...JSON.parse(json || "{}") };
+// `tokenPolicies`: those for passwords and certificates, in place of the library's choice. `limit`: of nodes in a request, and of references to a
+// folder's nodes in a reply; 0 for none.
+const options = { values: 3, user: null, securedOnly: false, tokenLifetime: 600000, tokenPolicies: null, limit: 0, ...JSON.parse(json || "{}") };
 
 const store = (name) =>
     new opcua.OPCUACertificateManager({ rootFolder: path.join(folder, name), automaticallyAcceptUnknownCertificate: true });
@@ -21,8 +23,38 @@ const server = new opcua.OPCUAServer({
     allowAnonymous: !options.user,
     defaultSecureTokenLifetime: options.tokenLifetime,
     userManager: { isValidUser: (name, password) => !!options.user && name === options.user[0] && password === options.user[1] },
+    ...(options.limit && {
+        serverCapabilities: {
+            maxBrowseContinuationPoints: 2,
+            operationLimits: {
+                maxNodesPerRead: options.limit,
+                maxNodesPerWrite: options.limit,
+                maxNodesPerBrowse: options.limit,
+                maxNodesPerTranslateBrowsePathsToNodeIds: options.limit,
+            },
+        },
+    }),
     ...(options.securedOnly && { securityModes: [opcua.MessageSecurityMode.Sign, opcua.MessageSecurityMode.SignAndEncrypt] }),
 });
+
+// Of itself, the library leaves the size of a reply to the client.
+const browse = server._on_BrowseRequest;
+server._on_BrowseRequest = (message, channel) => {
+    message.request.requestedMaxReferencesPerNode ||= options.limit;
+    browse.call(server, message, channel);
+};
+
+function offerTokenPolicies() {
+    const tokens = options.tokenPolicies.flatMap((name) =>
+        [opcua.UserTokenType.UserName, opcua.UserTokenType.Certificate].map((tokenType) => ({
+            policyId: `${name} ${tokenType}`,
+            tokenType,
+            securityPolicyUri: opcua.SecurityPolicy[name],
+        })),
+    );
+    for (const endpoint of server.endpoints.flatMap((each) => each.endpointDescriptions()))
+        endpoint.userIdentityTokens = tokens.map((token) => new opcua.UserTokenPolicy(token));
+}
 
 const nodes = [];
 
@@ -92,6 +124,7 @@ async function run() {
     for (const node of nodes)
         node.on("value_changed", ({ value }) =>
             console.log("wrote", node.browseName.name, DataType[value.dataType], JSON.stringify(value.value)));
+    if (options.tokenPolicies) offerTokenPolicies();
     await server.start();
     console.log("ready");
 }

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr QSize ListSize(905, 300);
+constexpr QSize ListSize(860, 300);
 constexpr int PositionLength = 5;
 
 } // namespace
@@ -20,8 +20,7 @@ OPCItemDialog::OPCItemDialog(const UiText& title, bool isReadOnly)
 {
 }
 
-void OPCItemDialog::Build(OPCItemListCtrl* readList, OPCItemListCtrl* writeList, OPCInvalidDataInfo& invalidData,
-                          QString& script)
+void OPCItemDialog::Build(OPCItemListCtrl* readList, OPCItemListCtrl* writeList, QString& script)
 {
     m_readList = readList;
     m_writeList = writeList;
@@ -66,8 +65,12 @@ void OPCItemDialog::Build(OPCItemListCtrl* readList, OPCItemListCtrl* writeList,
         if (const QString path = SelectScriptFile(); !path.isEmpty())
             scriptEdit->setText(path);
     });
-    AddButton(IdInvalidData, "Invalid data...", [&invalidData] { DialogOPCDataDefinition(invalidData).DoModal(); });
     OkButton().SetEnabled(canChange);
+}
+
+void OPCItemDialog::AddDefinitionsButton(const UiText& caption, OPCInvalidDataInfo& invalidData)
+{
+    AddButton(IdInvalidData, caption, [&invalidData] { DialogOPCDataDefinition(invalidData).DoModal(); });
 }
 
 OPCItemListCtrl& OPCItemDialog::VisibleList() const

@@ -29,8 +29,9 @@ public:
 protected:
     OPCItemDialog(const UiText& title, bool readOnly);
 
-    /// In the constructor. The lists edit the caller's items, the dialog the other two.
-    void Build(OPCItemListCtrl* readList, OPCItemListCtrl* writeList, OPCInvalidDataInfo& invalidData, QString& script);
+    // In the constructor. The lists edit the caller's items, the dialog the rest.
+    void Build(OPCItemListCtrl* readList, OPCItemListCtrl* writeList, QString& script);
+    void AddDefinitionsButton(const UiText& caption, OPCInvalidDataInfo& invalidData);
 
     OPCItemListCtrl& VisibleList() const;
     bool IsWriteListVisible() const;

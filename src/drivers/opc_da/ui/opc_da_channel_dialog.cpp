@@ -75,9 +75,9 @@ OPCChannelDialog::OPCChannelDialog(int deviceIndex, const OPCDeviceSettings& set
 {
     SetHelpContext(text::TopicOpc.id);
     Build(new OPCItemListOf<OPCChannelInfo>(m_settings.readItems, ReadColumns(), readOnly),
-          new OPCItemListOf<OPCChannelInfo>(m_settings.writeItems, WriteColumns(), readOnly), m_settings.invalidData,
-          m_settings.scriptFile);
-    AddButton(IdRename, "Rename item...", [this] { RenameItem(); }).SetEnabled(!readOnly);
+          new OPCItemListOf<OPCChannelInfo>(m_settings.writeItems, WriteColumns(), readOnly), m_settings.scriptFile);
+    AddDefinitionsButton("Invalid data definitions", m_settings.invalidData);
+    AddButton(IdRename, "Rename item", [this] { RenameItem(); }).SetEnabled(!readOnly);
 }
 
 OPCItemListOf<OPCChannelInfo>& OPCChannelDialog::List() const

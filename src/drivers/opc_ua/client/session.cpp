@@ -68,6 +68,41 @@ std::span<const T> TakePart(std::span<const T>& rest, std::size_t limit)
     return part;
 }
 
+/// Adds the references of the nodes at those places. Gives the places that need a request of their own, since the
+/// server keeps the rest of only so many long lists at a time.
+std::vector<std::size_t> BrowsePlaces(Session& session, const std::vector<NodeId>& nodes, const NodeId& referenceType,
+                                      std::vector<std::size_t> places, std::vector<std::vector<Reference>>& found)
+{
+    std::vector<NodeId> part;
+    for (const std::size_t place : places)
+        part.push_back(nodes[place]);
+    std::vector<std::size_t> postponed;
+    Reply reply = session.Call(MakeBrowseRequest(part, referenceType));
+    while (!places.empty()) {
+        std::vector<BrowseResult> results = BrowseResults(reply, places.size());
+        std::vector<std::size_t> unfinished;
+        std::vector<QByteArray> points;
+        for (std::size_t index = 0; index < results.size(); ++index) {
+            std::vector<Reference>& references = found[places[index]];
+            if (results[index].status == BadNoContinuationPoints) {
+                references.clear();
+                postponed.push_back(places[index]);
+                continue;
+            }
+            std::ranges::move(results[index].references, std::back_inserter(references));
+            const bool goesOn = !results[index].references.empty() && references.size() < MostReferences;
+            if (goesOn && !results[index].continuationPoint.isEmpty()) {
+                unfinished.push_back(places[index]);
+                points.push_back(results[index].continuationPoint);
+            }
+        }
+        places = unfinished;
+        if (!places.empty())
+            reply = session.Call(MakeBrowseNextRequest(points));
+    }
+    return postponed;
+}
+
 } // namespace
 
 std::vector<Endpoint> FetchEndpoints(const QString& url, std::chrono::milliseconds limit, StatusCode& status)
@@ -365,6 +400,11 @@ std::size_t MostNodesPerRead(Session& session)
     return OperationLimit(session, {0, 11705u});
 }
 
+std::size_t MostNodesPerWrite(Session& session)
+{
+    return OperationLimit(session, {0, 11707u});
+}
+
 ReadAnswer Read(Session& session, const std::vector<ReadItem>& items, double maxAgeMilliseconds)
 {
     ReadAnswer answer;
@@ -385,31 +425,15 @@ std::vector<std::vector<Reference>> Browse(Session& session, const std::vector<N
 {
     std::vector<std::vector<Reference>> found(nodes.size());
     const std::size_t limit = nodes.size() > 1 ? OperationLimit(session, {0, 11710u}) : 1;
-    std::size_t first = 0;
-    for (std::span<const NodeId> rest = nodes; !rest.empty();) {
-        const std::span<const NodeId> part = TakePart(rest, limit);
-        std::vector<std::size_t> places(part.size());
+    std::vector<std::size_t> postponed;
+    for (std::size_t first = 0; first < nodes.size();) {
+        std::vector<std::size_t> places(std::min(limit, nodes.size() - first));
         std::iota(places.begin(), places.end(), first);
-        first += part.size();
-        Reply reply = session.Call(MakeBrowseRequest(part, referenceType));
-        while (!places.empty()) {
-            std::vector<BrowseResult> results = BrowseResults(reply, places.size());
-            std::vector<std::size_t> unfinished;
-            std::vector<QByteArray> points;
-            for (std::size_t index = 0; index < results.size(); ++index) {
-                std::vector<Reference>& references = found[places[index]];
-                std::ranges::move(results[index].references, std::back_inserter(references));
-                const bool goesOn = !results[index].references.empty() && references.size() < MostReferences;
-                if (goesOn && !results[index].continuationPoint.isEmpty()) {
-                    unfinished.push_back(places[index]);
-                    points.push_back(results[index].continuationPoint);
-                }
-            }
-            places = unfinished;
-            if (!places.empty())
-                reply = session.Call(MakeBrowseNextRequest(points));
-        }
+        first += places.size();
+        std::ranges::copy(BrowsePlaces(session, nodes, referenceType, places, found), std::back_inserter(postponed));
     }
+    for (const std::size_t place : postponed)
+        BrowsePlaces(session, nodes, referenceType, {place}, found);
     return found;
 }
 

@@ -115,8 +115,9 @@ private:
 
 // These keep to the number of nodes that the server takes at once, and wait for all its replies.
 
-/// How many nodes it takes in a read.
+/// How many nodes it takes in a read, and in a write.
 std::size_t MostNodesPerRead(Session& session);
+std::size_t MostNodesPerWrite(Session& session);
 
 struct ReadAnswer {
     std::vector<Reply> replies;    ///< To which the values point.

@@ -9,6 +9,7 @@ inline constexpr StatusCode BadDecodingError = 0x80070000;
 inline constexpr StatusCode BadUnknownResponse = 0x80090000;
 inline constexpr StatusCode BadTimeout = 0x800A0000;
 inline constexpr StatusCode BadSecurityChecksFailed = 0x80130000;
+inline constexpr StatusCode BadNoContinuationPoints = 0x804B0000;
 inline constexpr StatusCode BadTcpEndpointUrlInvalid = 0x80830000;
 inline constexpr StatusCode BadNotConnected = 0x808A0000;
 inline constexpr StatusCode BadConnectionClosed = 0x80AE0000;

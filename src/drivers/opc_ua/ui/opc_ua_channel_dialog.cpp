@@ -118,7 +118,8 @@ OPCUAChannelDialog::OPCUAChannelDialog(int deviceIndex, const OPCUADeviceInfo& s
     SetHelpContext(text::TopicOpcUa.id);
     Build(new OPCItemListOf<OPCUAChannelInfo>(m_settings.readChannels, ReadColumns(), readOnly),
           new OPCItemListOf<OPCUAChannelInfo>(m_settings.writeChannels, WriteColumns(), readOnly),
-          m_settings.invalidData, m_settings.scriptFile);
+          m_settings.scriptFile);
+    AddDefinitionsButton("Invalid data...", m_settings.invalidData);
 }
 
 OPCItemListOf<OPCUAChannelInfo>& OPCUAChannelDialog::List() const
