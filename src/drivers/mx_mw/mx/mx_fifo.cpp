@@ -62,16 +62,21 @@ std::int64_t MXFifo::EndOfSpan(double seconds) const
     constexpr double RoundingError = 1e-6;
     constexpr double MostDelaySeconds = 0.5;
     constexpr double LeastDelayScans = 2;
+    constexpr double FastInterval = 0.02;
     // Further ahead, the poll is one of several projects.
     constexpr std::int64_t MostAhead = 1;
     const double scans = seconds / interval;
     // In other spans the scans do not fall on the same moments.
     const bool isWhole = scans > 1 - RoundingError && std::abs(scans - std::round(scans)) < RoundingError * scans;
+    // So close together that one in reserve spares the next polls a wait for theirs.
+    const std::int64_t newest = interval < FastInterval && last > first ? last - 1 : last;
     if (delivered < 0 || !isWhole)
-        return last;
+        return newest;
     const std::int64_t end = delivered + std::llround(scans);
     const double delay = std::max(LeastDelayScans, MostDelaySeconds / interval);
-    return end - last <= MostAhead && static_cast<double>(last - end) <= delay ? end : last;
+    if (end - last > MostAhead)
+        return last;
+    return static_cast<double>(last - end) <= delay ? end : newest;
 }
 
 bool MXFifo::Read(MXUnit& unit, std::int64_t from, std::int64_t to, const std::function<void(const ZelkMxValue&)>& take)

@@ -44,6 +44,7 @@ DialogMXConfig::DialogMXConfig(int deviceIndex)
     AddButton(IdCard, "Memory card...", [this] { EditMXCard(index); }).SetEnabled(!readOnly);
     AddTestButton();
     AddButton(IdInformation, "Info", [this] { ShowInformation(); });
+    AddButton(IdHelp, "Help", [this] { OnHelp(); })->SetBitmap(Icon::Help);
 }
 
 void DialogMXConfig::ProgramAddress()
