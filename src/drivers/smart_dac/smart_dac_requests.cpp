@@ -113,8 +113,8 @@ DeviceStatus AcknowledgeSmartDacAlarm(const DriverCall& call, SmartDacAlarmAckMo
     const QByteArray command =
         isOne ? FormatBytes("OAlarmAck,1,%s,%d\n", call.device.channelNames[input], call.block.secondParameter + 1)
               : "OAlarmAck,0\n";
-    if (!AskRecorder(call.index, command).IsAccepted())
-        return DEV_STATUS_ERROR;
+    if (const RecorderReply reply = AskRecorder(call.index, command); !reply.IsAccepted())
+        return reply.kind == RecorderReply::Kind::None ? DEV_STATUS_ERROR : DEV_STATUS_EXCEPTION;
     TheAuditTrail().LogProjectAction(AuditAction::CommandSent, nullptr,
                                      {Format("%s: %s", call.device.name, text::RecorderAlarmAcknowledge)});
     return DEV_STATUS_CONTINUE;

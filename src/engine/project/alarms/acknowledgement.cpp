@@ -56,13 +56,17 @@ void RunAcknowledgeActions(CProject& project, const std::vector<AcknowledgedLeve
         }
     }
     UpdateAlarmOutputs(project);
+    // The user would wait for a lost device once for each of its alarms.
+    std::set<int> failedDevices;
     for (const auto& [channel, level] : levels) {
-        if (!IsConfiguredDevice(channel->run.deviceIndex))
+        if (!IsConfiguredDevice(channel->run.deviceIndex) || failedDevices.contains(channel->run.deviceIndex))
             continue;
         DeviceCommandBlock block(DEV_CMD_ALARM_ACK, channel->run.deviceIndex);
         block.parameter = channel->run.deviceInput;
         block.secondParameter = level;
         ProcessDeviceCommand(&project, block);
+        if (block.status == DEV_STATUS_ERROR)
+            failedDevices.insert(channel->run.deviceIndex);
     }
 }
 

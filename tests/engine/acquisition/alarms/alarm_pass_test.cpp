@@ -8,6 +8,7 @@
 #include "engine/project/model/state/daf_state.h"
 #include "support/alarm_rig.h"
 #include "support/qt_printers.h"
+#include "support/test_devices.h"
 
 #include <gtest/gtest.h>
 
@@ -369,6 +370,21 @@ TEST(OnlineAlarms, FloodIsRecordedListedAndAcknowledgedBesideTheScans)
     EXPECT_FALSE(ReadAlarmFile(TestPath("Plant.alm"), history, 0, 0, true).modified);
     EXPECT_EQ(std::count_if(history.begin(), history.end(), [](const auto& alarm) { return alarm.ackTime != 0; }),
               Count);
+}
+
+TEST(AlarmPass, AcknowledgingAsksALostDeviceOnlyOnce)
+{
+    AlarmRig rig;
+    TestDevices devices;
+    ScriptedDevice& lost = devices.AddScripted(3);
+    lost.Answer(DEV_CMD_ALARM_ACK, DEV_STATUS_ERROR);
+    for (int number = 1; number <= 3; ++number)
+        rig.Arm(number, 0, ALARM_TYPE_H, "1");
+    rig.Scan(0, {7, 2, 3});
+    for (Channel& channel : rig.project->channels)
+        channel.run.deviceIndex = lost.Index();
+    AcknowledgeAlarms(*rig.project, std::vector{rig.State(1).alarmId, rig.State(2).alarmId, rig.State(3).alarmId});
+    EXPECT_EQ(lost.Count(DEV_CMD_ALARM_ACK), 1);
 }
 
 TEST(AlarmBackup, RestartGoesOnWithTheSameAlarms)
