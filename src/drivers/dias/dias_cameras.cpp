@@ -133,7 +133,7 @@ int FreeNumber()
 }
 
 /// Without the calibration its images would have no meaning.
-std::optional<ThermalCalibration> SetUp(const Functions& library, const DiasSettings& settings)
+std::optional<ThermalCalibration> SendDiasParameters(const Functions& library, const DiasSettings& settings)
 {
     const int camera = settings.camera;
     Write(library, camera, ZELK_DIAS_FRAMES, settings.frames);
@@ -274,7 +274,7 @@ bool ReadDiasCamera(DiasSettings& settings)
 
 std::unique_ptr<DiasFrames> DiasFrames::Start(DiasSettings& settings)
 {
-    const auto setUp = [settings](const Functions& library) { return SetUp(library, settings); };
+    const auto setUp = [settings](const Functions& library) { return SendDiasParameters(library, settings); };
     const std::optional<ThermalCalibration> calibration = TheCameras().Call(LongestCall, setUp).value_or(std::nullopt);
     if (!calibration)
         return nullptr;

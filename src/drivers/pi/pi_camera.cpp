@@ -53,7 +53,7 @@ QString PICameraFolder()
 }
 
 struct PICamera::State {
-    State(const ZelkPIFunctions& functions, const PISettings& cameraSettings, int cameraSlot)
+    State(const ZelkPIFunctions& functions, const PIDeviceInfo& cameraSettings, int cameraSlot)
         : library(functions), settings(cameraSettings), slot(cameraSlot)
     {
     }
@@ -186,7 +186,7 @@ struct PICamera::State {
     }
 
     const ZelkPIFunctions& library;
-    const PISettings settings;
+    const PIDeviceInfo settings;
     const int slot;
 
     // The thread's own
@@ -210,7 +210,7 @@ struct PICamera::State {
     QString serial;                            ///< does not change
 };
 
-std::shared_ptr<PICamera> PICamera::Open(const PISettings& settings, int slot)
+std::shared_ptr<PICamera> PICamera::Open(const PIDeviceInfo& settings, int slot)
 {
     const ZelkPIFunctions* const library = LoadFunctions();
     if (!library)
@@ -263,7 +263,7 @@ std::optional<float> PICamera::Focus() const
     constexpr float NoMotor = -1;
     const std::optional<float> position = m_thread.Call(
         LongestCall, [state = m_state] { return state->camera ? state->library.getFocus(state->camera) : -2.0f; });
-    return position && *position >= NoMotor ? std::optional(std::clamp(*position, 0.0f, PISettings::LastFocus))
+    return position && *position >= NoMotor ? std::optional(std::clamp(*position, 0.0f, PIDeviceInfo::LastFocus))
                                             : std::nullopt;
 }
 

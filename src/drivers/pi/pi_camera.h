@@ -14,7 +14,7 @@ QString PICameraFolder();
 class PICamera {
 public:
     /// Null when there is no such camera. `slot` tells it from the others that are open.
-    static std::shared_ptr<PICamera> Open(const PISettings& settings, int slot);
+    static std::shared_ptr<PICamera> Open(const PIDeviceInfo& settings, int slot);
     ~PICamera();
     PICamera(const PICamera&) = delete;
     PICamera& operator=(const PICamera&) = delete;

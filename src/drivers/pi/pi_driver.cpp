@@ -184,7 +184,7 @@ DriverAnswer PIDriver::SetFocus(const DriverCall& call)
     if (!position)
         return DEV_STATUS_CONTINUE;
     const float target =
-        std::clamp(std::round(MovedFocus(*position, call.block.parameter)), 0.0f, PISettings::LastFocus);
+        std::clamp(std::round(MovedFocus(*position, call.block.parameter)), 0.0f, PIDeviceInfo::LastFocus);
     SettingsOf(call.own).focus = target;
     camera->MoveFocus(target);
     return DEV_STATUS_CONTINUE;

@@ -4,7 +4,7 @@
 #include "drivers/pi/pi_camera.h"
 
 /// The thermal imagers of the PI family, through their maker's library.
-class PIDriver final : public CameraDriver<PISettings> {
+class PIDriver final : public CameraDriver<PIDeviceInfo> {
 public:
     PIDriver();
 

@@ -4,7 +4,7 @@
 
 #include <numeric>
 
-PISettings::PISettings()
+PIDeviceInfo::PIDeviceInfo()
 {
     constexpr int UsualWidth = 320;
     constexpr int UsualHeight = 240;
@@ -15,7 +15,7 @@ PISettings::PISettings()
     image.SetImageSize(UsualWidth, UsualHeight);
 }
 
-void PISettings::Read(LocalLinesReader& reader)
+void PIDeviceInfo::Read(LocalLinesReader& reader)
 {
     int zoneCount = 0;
     reader.TakeNumbers(image.sensorWidth, image.sensorHeight, zoneCount, focus, emissivity, transmissivity,
@@ -26,7 +26,7 @@ void PISettings::Read(LocalLinesReader& reader)
     image.SetImageSize(image.sensorWidth, image.sensorHeight);
 }
 
-void PISettings::Write(LocalLinesWriter& writer) const
+void PIDeviceInfo::Write(LocalLinesWriter& writer) const
 {
     writer.Line("%d,%d,%d,%f,%f,%f,%d,%f,0,0,0,0,0,0", image.sensorWidth, image.sensorHeight,
                 static_cast<int>(image.zones.size()), focus, emissivity, transmissivity, int{hasAmbientTemperature},

@@ -2,10 +2,10 @@
 
 #include "drivers/kit/thermal/camera_settings.h"
 
-struct PISettings : CameraSettings {
+struct PIDeviceInfo : CameraSettings {
     static constexpr float LastFocus = 100;
 
-    PISettings();
+    PIDeviceInfo();
 
     void Read(LocalLinesReader& reader) override;
     void Write(LocalLinesWriter& writer) const override;

@@ -41,7 +41,7 @@ TEST_F(PI, MeasuresAgainAfterALoss)
 {
     const int index = Add();
     EXPECT_TRUE(prompts.shown.join(' ').contains("Please copy calibration files (CD) to "));
-    PISettings& settings = PIDriver::SettingsOf(GetDevice(index));
+    PIDeviceInfo& settings = PIDriver::SettingsOf(GetDevice(index));
     settings.serialNumber = "12";
     ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
     EXPECT_EQ(cameras->TakeCalls(), "create12/PI/ radiation100,-999 flag1000 ");
@@ -103,15 +103,15 @@ TEST_F(PI, MovesItsFocusInSteps)
     SendImageCommand(DEV_CMD_IR_DISCONNECT, index, window);
 }
 
-TEST(PISettings, KeepTheirLines)
+TEST(PIDeviceInfo, KeepTheirLines)
 {
     const QByteArray lines = "320,240,0,50.000000,1.000000,1.000000,0,20.000000,0,0,0,0,0,0\r\n0\n\n" +
-                             PISettings().image.FormatSettingsText();
-    EXPECT_EQ(FormatLocalLines(PISettings()), lines);
+                             PIDeviceInfo().image.FormatSettingsText();
+    EXPECT_EQ(FormatLocalLines(PIDeviceInfo()), lines);
     const QByteArray others = "64,48,0,45.000000,0.900000,0.800000,1,25.000000,0,0,0,0,0,0\r\n12\n\n" +
-                              PISettings().image.FormatSettingsText();
+                              PIDeviceInfo().image.FormatSettingsText();
     LocalLinesReader reader(others);
-    PISettings settings;
+    PIDeviceInfo settings;
     settings.Read(reader);
     EXPECT_EQ(FormatLocalLines(settings), others);
 }

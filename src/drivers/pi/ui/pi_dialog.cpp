@@ -29,7 +29,7 @@ DialogPIDevice::DialogPIDevice(int deviceIndex)
         .Width(NumberWidth)
         .Unit("°C")
         .EnabledIf(hasAmbient);
-    camera.Number(IdFocus, "Motor focus (0-100):", m_edited.focus).Range(0, PISettings::LastFocus).Width(NumberWidth);
+    camera.Number(IdFocus, "Motor focus (0-100):", m_edited.focus).Range(0, PIDeviceInfo::LastFocus).Width(NumberWidth);
     AddCameraButtons();
 }
 

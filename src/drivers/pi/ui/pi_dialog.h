@@ -21,8 +21,8 @@ protected:
     void StoreCamera() override;
 
 private:
-    PISettings& m_camera;
-    PISettings m_edited;
+    PIDeviceInfo& m_camera;
+    PIDeviceInfo m_edited;
 };
 
 void RegisterPIDialog();
