@@ -269,7 +269,8 @@ bool MWPoll::FetchMissed(const DriverCall& call, std::size_t group, const std::s
     const std::optional<MWRecordRange> held = ReadRange(call.index, scanned);
     if (!held || held->newest == 0 || scanned.places.empty())
         return held.has_value();
-    const double missed = GetLocalTimeSeconds() - LastDeliveryTime();
+    // The last delivery may have left a backlog. Scans that have their values keep them.
+    const double missed = GetLocalTimeSeconds() - LastDeliveryTime() + MostBacklog;
     // As in a poll, a slower group has one more.
     const std::int64_t count =
         CountScansInSpan(missed, scanned.interval, std::numeric_limits<int>::max() - 1) + (group > 0 ? 1 : 0);
