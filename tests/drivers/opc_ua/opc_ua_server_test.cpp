@@ -18,6 +18,7 @@
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 
+#include <QDateTime>
 #include <QElapsedTimer>
 #include <QProcess>
 
@@ -408,6 +409,13 @@ TEST_F(OpcUa, KeepsToWhatTheServerTakesAndGivesAtOnce)
     const std::vector<NodeId> folder = opcua::FindNodes(*session, {{opcua::Organizes, 1, {"Plant", "Values"}}});
     for (const auto& found : opcua::Browse(*session, std::vector<NodeId>(12, folder.at(0)), opcua::Organizes))
         EXPECT_EQ(found.size(), Count);
+
+    const auto now = static_cast<double>(QDateTime::currentSecsSinceEpoch());
+    const opcua::Request history = opcua::MakeHistoryRequest({Node("v1"), Node("v2")}, now - 60, now + 1, 100);
+    const std::vector<std::optional<int>> counts = opcua::HistoryResults(session->Call(history), 2);
+    ASSERT_EQ(counts.size(), 2u);
+    EXPECT_GE(counts[0], 1);
+    EXPECT_EQ(counts[1], std::nullopt) << "it has none";
     engine.Stop(*project);
 }
 

@@ -96,6 +96,8 @@ function addNodes(space) {
     const values = own.addFolder(plant, { browseName: "Values" });
     for (let number = 1; number <= options.values; ++number) add(values, `v${number}`, "Double", number + 0.5);
 
+    space.installHistoricalDataNode(own.findNode("s=v1"));
+
     const types = own.addFolder(plant, { browseName: "Types" });
     for (const [type, value] of Object.entries(scalars)) add(types, type, type, value);
     add(types, "Numbers", "Int32", Int32Array.from([7, 8, 9]));

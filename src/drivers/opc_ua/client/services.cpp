@@ -298,7 +298,7 @@ Request MakeHistoryRequest(const std::vector<NodeId>& nodes, double start, doubl
     Encoder encoder;
     encoder.PutObject(RawDetails, details.Bytes());
     encoder.Put(SourceTimestamps);
-    encoder.PutBool(true);
+    encoder.PutBool(false); // values, instead of an end to an earlier request
     encoder.Put(CountOf(nodes));
     for (const NodeId& node : nodes) {
         encoder.PutNode(node);
