@@ -46,6 +46,7 @@ MXSetupChannelInfo ReadChannel(LocalLinesReader& reader)
     reader.TakeNumbers(channel.channel, active, channel.attribute, kind, channel.scaleDecimals, channel.range, isScaled,
                        channel.burnout, channel.filter, channel.reference, channel.powerOnChoice, channel.errorChoice,
                        channel.preset);
+    channel.reference = std::clamp(channel.reference, 0, MXLastChannel);
     channel.active = active != 0;
     channel.kind = static_cast<MXChannelKind>(kind);
     channel.isScaled = isScaled != 0;
