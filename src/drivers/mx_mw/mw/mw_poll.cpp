@@ -334,7 +334,7 @@ bool MWPoll::FillGap(const DriverCall& call, const std::stop_token& stop)
 void MWPoll::KeepAlive(const DriverCall& call)
 {
     const DeviceInterfaceData& device = call.device;
-    if (std::exchange(m_keepsAlive, false) && !HasDeviceJobSucceeded(call.index)) {
+    if (m_isSilent.exchange(false)) {
         WriteTrace("KeepAlive failed", device.name);
         RequestRecovery();
         ReconnectDevice(call.index);
@@ -346,7 +346,12 @@ void MWPoll::KeepAlive(const DriverCall& call)
     if (!rests || GetPerformanceSeconds() - m_lastAccess < IdleSeconds)
         return;
     m_lastAccess = GetPerformanceSeconds();
-    m_keepsAlive = StartDeviceJob(call.index, [](const DriverCall& job, const std::stop_token&) {
-        return AskRecorder(job.index, "IS 0").IsList() || AskRecorder(job.index, "IS 0").IsList();
+    // Until it answers. The result of the job itself may be that of a later one by the next call.
+    m_isSilent = true;
+    const bool started = StartDeviceJob(call.index, [this](const DriverCall& job, const std::stop_token&) {
+        m_isSilent = !AskRecorder(job.index, "IS 0").IsList() && !AskRecorder(job.index, "IS 0").IsList();
+        return !m_isSilent;
     });
+    if (!started)
+        m_isSilent = false;
 }

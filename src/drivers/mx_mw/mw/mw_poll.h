@@ -3,6 +3,8 @@
 #include "drivers/kit/stepped_poll.h"
 #include "drivers/mx_mw/mw/mw_block.h"
 
+#include <atomic>
+
 /// Polls the latest values, or the records that the unit has stored since the last poll: at a fast rate always, and
 /// else when a project is behind. After an interruption it sets the unit up again and fetches what was missed.
 class MWPoll : public SteppedPoll {
@@ -64,5 +66,5 @@ private:
     bool m_wasRestarted = false;
     int m_failedFills = 0;
     double m_lastAccess = 0;
-    bool m_keepsAlive = false;
+    std::atomic<bool> m_isSilent = false; ///< It left a keep-alive unanswered.
 };
