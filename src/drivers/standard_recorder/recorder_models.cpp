@@ -6,13 +6,9 @@ using enum DeviceType;
 
 namespace {
 
-constexpr int ChannelsPerGroup = 60;
-constexpr int NumbersPerGroup = 100;
-
 int NumberOf(DeviceType type, int channel)
 {
-    const bool isGrouped = IsInFamilies(type, {HR2500});
-    return isGrouped ? channel / ChannelsPerGroup * NumbersPerGroup + channel % ChannelsPerGroup + 1 : channel + 1;
+    return IsInFamilies(type, {HR2500}) ? GroupedChannelNumber(channel) : channel + 1;
 }
 
 /// Asks for a range of channels. The LR recorders always send all.

@@ -1,5 +1,6 @@
 #include "common/format.h"
 #include "common/time/clock.h"
+#include "drivers/kit/management/setup_transfer.h"
 #include "drivers/standard_recorder/channel_setup.h"
 #include "engine/devices/commands/device_update_info.h"
 #include "standard_recorder_rig.h"
@@ -77,6 +78,10 @@ TEST_F(StandardRecorders, NumberTheirChannelsInGroupsOfSixty)
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
     EXPECT_THAT(recorder.TakeCommands(), Contains("FM2,001,101"));
     EXPECT_EQ(GetScanValue(GetScanRecord(device(), 0), 60).value, 0.5f);
+
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+    ReceiveSetup(index);
+    EXPECT_THAT(recorder.TakeCommands(), Contains("LF001,101"));
 }
 
 TEST_F(StandardRecorders, TakeNoValueFromABadReply)

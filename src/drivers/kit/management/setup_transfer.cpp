@@ -14,6 +14,7 @@
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/texts.h"
 #include "drivers/kit/opened_device.h"
+#include "drivers/kit/recorder/channel_list.h"
 #include "drivers/kit/texts.h"
 #include "engine/acquisition/engine/device_control.h"
 #include "engine/acquisition/messages/texts.h"
@@ -88,7 +89,7 @@ QByteArray SetupRequestOf(const DeviceSettings& device)
     case HR2300:
         return FormatBytes("TS1\r\n\033T\r\nLF %02d, %02d\r\n", 1, device.channels);
     case HR2500:
-        return FormatBytes("TS1\r\n\033T\r\nLF%03d,%03d\r\n", 1, device.channels);
+        return FormatBytes("TS1\r\n\033T\r\nLF%03d,%03d\r\n", 1, GroupedChannelNumber(device.channels - 1));
     case LR8100:
         return "TS1\r\n\033T\r\n";
     case UR1000:

@@ -53,6 +53,13 @@ std::optional<DeviceChannelInfo> ParseTableLine(const QByteArray& line)
 
 } // namespace
 
+int GroupedChannelNumber(int channel)
+{
+    constexpr int ChannelsPerGroup = 60;
+    constexpr int NumbersPerGroup = 100;
+    return channel / ChannelsPerGroup * NumbersPerGroup + channel % ChannelsPerGroup + 1;
+}
+
 QString RecorderUnitOf(QByteArrayView text)
 {
     QByteArray unit = text.toByteArray().replace('\xE1', '\xB0').replace('\xE3', '\xB5');

@@ -20,6 +20,9 @@ struct ChannelLineColumns {
     int decimals = 12;
 };
 
+/// The number that an HR2500 has for a channel, counted from 0: 1 to 60, 101 to 160 and so on.
+int GroupedChannelNumber(int channel);
+
 /// Without the blanks behind it. The recorders have several signs for a degree, and their own for "micro".
 QString RecorderUnitOf(QByteArrayView text);
 /// Nothing for a line of another form.
