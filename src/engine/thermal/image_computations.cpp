@@ -329,10 +329,10 @@ public:
     int EndOfFree(Point pixel, int end) const
     {
         for (const ZoneInfo& zone : m_zones) {
+            if (zone.computation != ZoneComputation::Ignore)
+                continue;
             const Rect area = PixelRect(zone);
-            const bool isAhead =
-                area.left > pixel.x && area.right > area.left && pixel.y >= area.top && pixel.y < area.bottom;
-            if (zone.computation == ZoneComputation::Ignore && isAhead)
+            if (area.left > pixel.x && area.right > area.left && pixel.y >= area.top && pixel.y < area.bottom)
                 end = std::min(end, area.left);
         }
         return end;

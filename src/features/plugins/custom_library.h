@@ -224,7 +224,9 @@ ZelkEntry DLLCheckDataFile;
  * those numbers, 1 when printing. Of a resource analysis (27) they are left, top, width and height. */
 ZelkEntry DLLDraw;
 ZelkEntry DLLDrawOptions; /* values: three options (also out) */
-ZelkEntry DLLTVDrawCmd;   /* [R] values: three numbers of the thermal view. Out: texts[0] has the drawing commands. */
+/* [R] values: type and specifier of the camera, 1 when printing. Out: texts[0] has the drawing commands. Pictures that
+ * a measurement exports ask for them, too, from a thread of their own. */
+ZelkEntry DLLTVDrawCmd;
 /* texts: path or NULL, guid or NULL, float[] samples; values: mode, origin, their count. Out: texts[2] points to
  * values[0] floats, and values[1] is the number of x divisions. */
 ZelkEntry DLLGetTVPInfo;

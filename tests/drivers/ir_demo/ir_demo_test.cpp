@@ -9,6 +9,7 @@
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/thermal/image_file_names.h"
 #include "engine/project/thermal/project_images.h"
+#include "engine/thermal/image_file.h"
 #include "features/batch/batch_services.h"
 #include "features/batch/file/batch_project.h"
 #include "features/batch/file/electronic_record.h"
@@ -217,6 +218,13 @@ TEST_F(IRDemo, RecordsAnImageWithEachScanInTheFileOfItsData)
             EXPECT_NEAR(mean.at(0).value, decoded[number + 1].split(' ').last().toDouble(), 2e-3);
         }
         images += replay.imageCount;
+
+        // Without its second image, and then without its first, the file is still one for others.
+        for (const int deleted : {1, 0}) {
+            const TimeValue time = replay.imageFiles[deleted].time;
+            ASSERT_EQ(DeleteImageRange(imageFiles[0], time, time), ImageDeletion::Done);
+        }
+        EXPECT_EQ(Lines("thermal_reference.py", {"decode", imageFiles[0]}), decoded.first(1) + decoded.sliced(3));
     }
     EXPECT_EQ(images, 8u);
 }

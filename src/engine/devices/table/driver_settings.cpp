@@ -3,6 +3,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/thermal/thermo_view_settings.h"
 
 #include <map>
 
@@ -30,9 +31,12 @@ ThermoViewSettings* GetDeviceSettingsRecord(int index)
 bool CopyDeviceUpdateInfo(int index, ThermoViewSettings& target)
 {
     const ThermalDriverSettings* settings = FindThermalSettings(index);
-    if (settings)
-        settings->CopyImageSettingsTo(target);
-    return settings != nullptr;
+    if (!settings)
+        return false;
+    settings->CopyImageSettingsTo(target);
+    target.deviceType = static_cast<int>(GetDevice(index).type);
+    target.deviceSpecifier = GetDevice(index).specifier;
+    return true;
 }
 
 DeviceStatus SendImageCommand(DeviceCommand code, int index, ThermoViewSettings& window, int parameter)

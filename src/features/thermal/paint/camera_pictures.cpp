@@ -37,6 +37,7 @@ public:
         record.scaleMin = record.averageMinus = options.scaleLow;
         record.paletteIndex = options.palette;
         m_renderer.Init();
+        m_renderer.overlayTexts = ReadOverlayCommands(record, true);
         return m_hasImage;
     }
 

@@ -52,11 +52,11 @@ int DecimalsFor(float span, bool hasRows)
 QRegion FrameOf(const QRegion& region)
 {
     constexpr int Thickness = 5;
-    QRegion inside = region;
-    for (const QPoint shift :
-         {QPoint(Thickness, 0), QPoint(-Thickness, 0), QPoint(0, Thickness), QPoint(0, -Thickness)})
-        inside &= region.translated(shift);
-    return region - inside;
+    const QRegion outside = QRegion(region.boundingRect().adjusted(-1, -1, 1, 1)) - region;
+    QRegion reach;
+    for (const QRect& part : outside)
+        reach += part.adjusted(-Thickness, -Thickness, Thickness, Thickness);
+    return region & reach;
 }
 
 } // namespace
@@ -149,7 +149,9 @@ void ThermoImageRenderer::SetUpChart(XCross& chart, const Rect& area, ThermalOut
     chart.axisColor = 0;
     chart.gridColor = 0x808080;
     chart.labelFont = chart.titleFont = LabelFont(output, FontHeight, FontPoints);
-    chart.outerRect.top += QFontMetrics(chart.labelFont).height() / 2; // The unit stands above the topmost label.
+    // The unit stands above the topmost label. An image leaves more room there than a curve.
+    const int lineHeight = QFontMetrics(chart.labelFont).height();
+    chart.outerRect.top += record.hasRows ? lineHeight / 2 : lineHeight * 3 / 2;
     chart.printing = output == ThermalOutput::Page;
     chart.flags.Set(ChartFlag::KeepMargins);
     chart.minimumAxisColumnWidth = Scaled(AxisColumnWidth, output);

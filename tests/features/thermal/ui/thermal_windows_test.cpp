@@ -1,8 +1,12 @@
+#include "common/connector.h"
 #include "common/system/program_folders.h"
 #include "drivers/ir_demo/ir_demo_driver.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/driver_settings.h"
+#include "engine/hooks/plugin_hooks.h"
 #include "engine/project/alarms/current_alarms.h"
+#include "features/alarms/actions/paint/thermal_renderer.h"
+#include "features/thermal/paint/camera_pictures.h"
 #include "features/thermal/ui/device_image_view.h"
 #include "features/thermal/ui/live_image_views.h"
 #include "features/thermal/ui/profile_view.h"
@@ -256,4 +260,24 @@ TEST_F(ThermalWindows, AlarmsKeepTheirImageUntilTheyAreAcknowledged)
     live.grab();
     EXPECT_GT(live.ShownFrame().time, shown);
     engine.Stop(*oven);
+}
+
+TEST_F(ThermalWindows, TheUsersLibraryIsToldWhichCameraItWritesOver)
+{
+    class Library : public PluginHooks {
+    public:
+        std::optional<QString> DLLTVDrawCmd(std::span<const int, 3> numbers) override
+        {
+            asked.push_back({numbers[0], numbers[1], numbers[2]});
+            return std::nullopt;
+        }
+        std::vector<std::array<int, 3>> asked;
+    } library;
+    const Connection<PluginHooks> connection{library};
+    const std::shared_ptr<void> pictures = RegisterCameraPictures();
+    const std::shared_ptr<CProject> oven = engine.MakeProject(camera, "Oven");
+    Open<ProjectImageView>({.kind = WindowKind::Thermal, .project = oven, .parameters = ThermalRequest{camera}});
+    Connected<ThermalRenderers>().CreateRenderer(camera)->Prepare({});
+    const int type = static_cast<int>(DeviceType::IRDEMO);
+    EXPECT_THAT(library.asked, ElementsAre(std::array{type, 1, 0}, std::array{type, 1, 1}));
 }
