@@ -238,8 +238,15 @@ TEST_F(IRDemo, ImagesAreShownFromInsideABatchFile)
     Start(*recorder);
     Scan(*recorder, 3);
     engine.Stop(*recorder);
+    // A field has images, too, but records none.
+    const int field = engine.devices.Add(DeviceType::DV2D);
+    SendDeviceCommand(DEV_CMD_SET_DEFAULTS, field);
+    recorder->scanDevices.push_back(
+        {.deviceIndex = field, .deviceType = DeviceType::DV2D, .specifier = 1, .use = ScanDeviceUse::Channels});
     QString path;
     ASSERT_TRUE(MakeEresFile(*recorder, {}, false, nullptr, &path));
+    recorder->channels.Append({}).settings.deviceType = DeviceType::DV2D;
+    EXPECT_FALSE(FindImageFile(*recorder, "IRDEMO - 1").isEmpty());
 
     const auto batch = OpenBatchFile(path);
     ASSERT_TRUE(batch);

@@ -15,16 +15,6 @@ namespace {
 /// Before the device's name, where a project has several cameras.
 constexpr QChar DeviceMark = u'§';
 
-bool RecordsImages(const ScanDeviceEntry& entry)
-{
-    if (entry.use != ScanDeviceUse::Channels || !IsThermalCameraType(entry.deviceType) ||
-        !IsConfiguredDevice(entry.deviceIndex))
-        return false;
-    const DeviceInterfaceData& device = GetDevice(entry.deviceIndex);
-    const auto* settings = dynamic_cast<const ThermalDriverSettings*>(device.driverSettings.get());
-    return device.combiningDevice < 0 && settings && settings->RecordsImages();
-}
-
 void ChangeRecordingFile(CProject& project, const ScanDeviceEntry& entry, ImageFileChange change)
 {
     DeviceCommandBlock block(DEV_CMD_IR_SAVE_IMAGE, entry.deviceIndex);
@@ -35,6 +25,16 @@ void ChangeRecordingFile(CProject& project, const ScanDeviceEntry& entry, ImageF
 }
 
 } // namespace
+
+bool RecordsImages(const ScanDeviceEntry& entry)
+{
+    if (entry.use != ScanDeviceUse::Channels || !IsThermalCameraType(entry.deviceType) ||
+        !IsConfiguredDevice(entry.deviceIndex))
+        return false;
+    const DeviceInterfaceData& device = GetDevice(entry.deviceIndex);
+    const auto* settings = dynamic_cast<const ThermalDriverSettings*>(device.driverSettings.get());
+    return device.combiningDevice < 0 && settings && settings->RecordsImages();
+}
 
 QStringList ListIRImageFiles(const QString& dataFile)
 {

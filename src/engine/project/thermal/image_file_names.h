@@ -5,9 +5,13 @@
 #include <QStringList>
 
 class CProject;
+struct ScanDeviceEntry;
 
 /// The image files that belong to a data file. Any thread.
 QStringList ListIRImageFiles(const QString& dataFile);
+
+/// The images of that device get a file of their own.
+bool RecordsImages(const ScanDeviceEntry& entry);
 
 enum class ImageFileChange {
     NamesOnly, ///< no recording is running

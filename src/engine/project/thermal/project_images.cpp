@@ -13,9 +13,16 @@
 
 namespace {
 
-bool IsOfDevice(const StoredImages& images, const QString& deviceName)
+/// The exact name wins, since it may begin with that of another device.
+const StoredImages* ImagesOfDevice(const std::vector<StoredImages>& images, const QString& deviceName)
 {
-    return !images.device.isEmpty() && deviceName.contains(images.device);
+    auto found = std::ranges::find(images, deviceName, &StoredImages::device);
+    if (found == images.end()) {
+        found = std::ranges::find_if(images, [&](const StoredImages& entry) {
+            return !entry.device.isEmpty() && deviceName.contains(entry.device);
+        });
+    }
+    return found == images.end() ? nullptr : &*found;
 }
 
 /// The exact name wins, since that of another device may begin with it.
@@ -54,12 +61,10 @@ void LocateInBatchFile(ThermoViewSettings& settings)
         return;
     const QString& recording =
         settings.containerEntryName.isEmpty() ? settings.deviceName : settings.containerEntryName;
-    for (const StoredImages& images : Connected<BatchFiles>().ImagesOf(*settings.project)) {
-        if (IsOfDevice(images, recording)) {
-            settings.readStart = images.offset;
-            settings.readLength = images.size;
-            return;
-        }
+    const std::vector<StoredImages> all = Connected<BatchFiles>().ImagesOf(*settings.project);
+    if (const StoredImages* images = ImagesOfDevice(all, recording)) {
+        settings.readStart = images->offset;
+        settings.readLength = images->size;
     }
 }
 
@@ -69,12 +74,15 @@ QString FindImageFile(const CProject& project, const QString& deviceName)
 {
     if (project.settings.origin == ProjectOrigin::BatchFile) {
         const std::vector<StoredImages> images = Connected<BatchFiles>().ImagesOf(project);
-        const auto isWanted = [&](const StoredImages& entry) { return IsOfDevice(entry, deviceName); };
-        return std::ranges::any_of(images, isWanted) ? project.files.dataFile.Get() : QString();
+        return ImagesOfDevice(images, deviceName) ? project.files.dataFile.Get() : QString();
     }
-    const QStringList files = ListIRImageFiles(project.files.dataFile);
-    return files.size() == 1 && GetThermalDevices(project).size() == 1 ? files.first()
-                                                                       : FileOfDevice(files, deviceName);
+    const QString dataFile = project.files.dataFile;
+    const QStringList files = ListIRImageFiles(dataFile);
+    // That of the only camera that records does not tell its name.
+    const bool isUnnamed =
+        files.size() == 1 && GetFileBaseName(files.first()).size() == GetFileBaseName(dataFile).size();
+    return isUnnamed || (files.size() == 1 && GetThermalDevices(project).size() == 1) ? files.first()
+                                                                                      : FileOfDevice(files, deviceName);
 }
 
 ImageIndexResult LoadProjectImages(ThermoViewSettings& settings, bool countOnly)

@@ -50,13 +50,12 @@ QByteArray WithCrcTrailer(const QByteArray& text)
     return text.isEmpty() ? text : text + MakeCrcTrailer(text);
 }
 
-QStringList GetThermalDevices(const CProject& project)
+QStringList RecordedCameras(const CProject& project)
 {
     QStringList names;
     for (const ScanDeviceEntry& entry : project.scanDevices) {
-        const int index = FindDevice(entry.deviceType, entry.specifier);
-        if (IsThermalCameraType(entry.deviceType) && IsConfiguredDevice(index))
-            names += GetDevice(index).name;
+        if (RecordsImages(entry))
+            names += GetDevice(entry.deviceIndex).name;
     }
     return names;
 }
@@ -221,7 +220,7 @@ private:
 
     bool AddImages()
     {
-        const QStringList cameras = GetThermalDevices(m_project);
+        const QStringList cameras = RecordedCameras(m_project);
         if (cameras.isEmpty())
             return true;
         m_packed.imageFiles = ListIRImageFiles(m_dataFile).mid(0, batch_member::MaxPackedFiles);
