@@ -104,7 +104,11 @@ void ProjectImageView::OpenProfiles()
 void ProjectImageView::OnUpdate(Flags<ProjectViewHint> hints)
 {
     if (hints.HasAny({ProjectViewHint::MeasurementStarted, ProjectViewHint::SettingsChanged})) {
-        // The camera's zones may have changed, and its images may come another way.
+        // The camera's place in the device table and its zones may have changed, and its images may come another way.
+        const int device = FindDevice(static_cast<DeviceType>(Record().deviceType), Record().deviceSpecifier);
+        if (device < 0)
+            return;
+        m_device = Record().deviceIndex = device;
         const ThermoViewSettings camera = SettingsOf(m_device, ThermalViewKind::Project);
         Record().zones = camera.zones;
         Record().frameBuffer = camera.frameBuffer;

@@ -16,7 +16,7 @@ protected:
 
 private:
     CProject& m_project;
-    const int m_device;
+    int m_device;
     QTimer m_blinkTimer{this};
     bool m_paused = false;
 };

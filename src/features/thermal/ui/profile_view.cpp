@@ -75,6 +75,9 @@ TVProfileView::TVProfileView(WindowKind kind, ProfileSettings settings, const st
     SetProject(project);
     m_chart.settings = std::move(settings);
     m_chart.SetUp();
+    for (const TVPWZoneInfo& line : m_chart.settings.zones) {
+        m_cameras.push_back(line.deviceIndex < 0 ? std::nullopt : std::optional(GetDevice(line.deviceIndex).Id()));
+    }
     DefineViewCommand(Configure, "Window configuration", NamedIcon("configure"));
     DefineViewCommand(Print, "Print...", LoadIcon(Icon::Print));
     const auto mayUse = [this] { return HasViewRight(); };
@@ -155,6 +158,19 @@ void TVProfileView::RefreshFromDevices()
     update();
 }
 
+void TVProfileView::FindCameras()
+{
+    for (std::size_t index = 0; index < m_cameras.size(); ++index) {
+        if (!m_cameras[index])
+            continue;
+        TVPWZoneInfo& line = m_chart.settings.zones[index];
+        line.deviceIndex = FindDevice(m_cameras[index]->type, m_cameras[index]->specifier);
+        ThermoViewSettings image;
+        if (line.deviceIndex >= 0 && CopyDeviceUpdateInfo(line.deviceIndex, image))
+            line.samples = MakeProfileLine(image, line.zoneIndex).samples;
+    }
+}
+
 void TVProfileView::RunBusy(const std::function<void()>& work)
 {
     const FrameHold hold(*ParentFrame());
@@ -189,6 +205,8 @@ void TVProfileView::OnUpdate(Flags<ProjectViewHint> hints)
         setEnabled(HasViewRight());
     if (hints.HasAny({TitleChanged, NewDataFile, MeasurementStarted}))
         UpdateTitle();
+    if (hints.Has(MeasurementStarted))
+        FindCameras();
     if (hints.Has(NewValues))
         RefreshFromDevices();
     update();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/devices/table/device_types.h"
 #include "engine/project/windows/live_settings.h"
 #include "features/thermal/paint/profile_chart.h"
 #include "features/thermal/window_settings.h"
@@ -43,11 +44,14 @@ protected:
 private:
     void RunBusy(const std::function<void()>& work);
     void UpdateTitle();
+    /// The device table and the zones may have changed since the lines were chosen.
+    void FindCameras();
     void OnWindowConfiguration();
     void OnPrint();
 
     const std::shared_ptr<CProject> m_keepAlive;
     ProfileChart m_chart;
+    std::vector<std::optional<DeviceId>> m_cameras; ///< of the lines
     PageLayoutPtr m_layout;
 };
 

@@ -1,6 +1,7 @@
 #include "common/connector.h"
 #include "common/system/program_folders.h"
 #include "drivers/ir_demo/ir_demo_driver.h"
+#include "drivers/kit/management/device_editing.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/driver_settings.h"
 #include "engine/hooks/plugin_hooks.h"
@@ -280,4 +281,23 @@ TEST_F(ThermalWindows, TheUsersLibraryIsToldWhichCameraItWritesOver)
     Connected<ThermalRenderers>().CreateRenderer(camera)->Prepare({});
     const int type = static_cast<int>(DeviceType::IRDEMO);
     EXPECT_THAT(library.asked, ElementsAre(std::array{type, 1, 0}, std::array{type, 1, 1}));
+}
+
+TEST_F(ThermalWindows, KeepTheirCameraWhenAnotherOneIsRemoved)
+{
+    const int second = engine.devices.Add(DeviceType::IRDEMO);
+    SendDeviceCommand(DEV_CMD_SET_DEFAULTS, second);
+    const std::shared_ptr<CProject> oven = engine.MakeProject(second, "Oven");
+    auto& image =
+        Open<ProjectImageView>({.kind = WindowKind::Thermal, .project = oven, .parameters = ThermalRequest{second}});
+    ProfileSettings lines;
+    lines.zones.push_back(MakeProfileLine(*GetDeviceSettingsRecord(second), 0));
+    lines.zones.back().deviceIndex = second;
+    TVProfileView* profile = OpenProfileWindow(oven, WindowKind::ThermalProfile, lines);
+    ASSERT_TRUE(profile);
+    RemoveDevices({camera});
+    image.CallUpdate(ProjectViewHint::MeasurementStarted);
+    profile->CallUpdate(ProjectViewHint::MeasurementStarted);
+    EXPECT_EQ(image.Record().deviceIndex, second - 1);
+    EXPECT_EQ(profile->Settings().zones[0].deviceIndex, second - 1);
 }
