@@ -75,3 +75,14 @@ bool SwitchAnalogTwins(const DriverCall& call)
     }
     return switched;
 }
+
+DeviceStatus ReadInputsOfChannels(const DriverCall& call)
+{
+    const bool isIdle = call.device.inUse && !call.device.pollStart;
+    const bool runsByItself = call.device.autoRun.autoRunMode != AutoRunMode::Off;
+    if (call.block.parameter != 0 || (isIdle && runsByItself))
+        UpdateDeviceInputValues(call.index);
+    else
+        call.own.inputReadRequested = isIdle;
+    return DEV_STATUS_CONTINUE;
+}

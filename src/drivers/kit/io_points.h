@@ -17,3 +17,7 @@ AnalogOutputInfo MakeAnalogOutput(int deviceIndex, int outputNumber, const QStri
 void RegisterDigitalTwins(int deviceIndex, int count);
 /// Makes the values 0 and 1 that `DEV_CMD_SET_DIGITAL_OUTPUTS` asks for pending there. False when there are none.
 bool SwitchAnalogTwins(const DriverCall& call);
+
+/// The answer to `DEV_CMD_READ_DIGITAL_INPUTS` of a driver whose inputs are channels: reads them now if that is asked
+/// for or the device runs by itself, otherwise leaves it to the poll of a measurement.
+DeviceStatus ReadInputsOfChannels(const DriverCall& call);

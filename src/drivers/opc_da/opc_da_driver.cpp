@@ -232,13 +232,7 @@ DriverAnswer OPCDriver::ListDigitalInputs(const DriverCall& call)
 
 DriverAnswer OPCDriver::ReadDigitalInputs(const DriverCall& call)
 {
-    const bool isIdle = call.device.inUse && !call.device.pollStart;
-    const bool runsByItself = call.device.autoRun.autoRunMode != AutoRunMode::Off;
-    if (call.block.parameter != 0 || (isIdle && runsByItself))
-        UpdateDeviceInputValues(call.index);
-    else
-        call.own.inputReadRequested = isIdle;
-    return DEV_STATUS_CONTINUE;
+    return ReadInputsOfChannels(call);
 }
 
 DriverAnswer OPCDriver::ListDigitalOutputs(const DriverCall& call)

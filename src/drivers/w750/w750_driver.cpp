@@ -305,13 +305,7 @@ DriverAnswer W750Driver::ListDigitalInputs(const DriverCall& call)
 
 DriverAnswer W750Driver::ReadDigitalInputs(const DriverCall& call)
 {
-    const bool isIdle = call.device.inUse && !call.device.pollStart;
-    const bool runsByItself = call.device.autoRun.autoRunMode != AutoRunMode::Off;
-    if (call.block.parameter != 0 || (isIdle && runsByItself))
-        UpdateDeviceInputValues(call.index);
-    else
-        call.own.inputReadRequested = isIdle;
-    return DEV_STATUS_CONTINUE;
+    return ReadInputsOfChannels(call);
 }
 
 DriverAnswer W750Driver::ListDigitalOutputs(const DriverCall& call)
