@@ -1,6 +1,7 @@
 #include "common/time/clock.h"
 #include "common/time/time_zone.h"
 #include "drivers/kit/downloads/gap_downloader.h"
+#include "drivers/kit/opened_device.h"
 #include "drivers/tr7/tr7_driver.h"
 #include "drivers/tr7/tr7_logger.h"
 #include "engine/devices/commands/command_processor.h"
@@ -133,6 +134,16 @@ TEST_F(TR7, RefusesAStartThatItsLoggerOrItsChannelsForbid)
     device().timeout = ShortTimeout;
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, index), DEV_STATUS_ERROR);
     EXPECT_EQ(LastDeviceError(), "Timeout error!");
+}
+
+TEST_F(TR7, IsMeasuredAgainThoughALatePollClosedItDuringADialogue)
+{
+    {
+        const OpenedDevice opened(index);
+        ASSERT_TRUE(opened);
+        CloseDevice(index, {.resume = false});
+    }
+    EXPECT_EQ(device().onlineSuspendCount, 0);
 }
 
 /// The values tell the time at which they were measured.
