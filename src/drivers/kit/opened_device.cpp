@@ -1,12 +1,10 @@
 #include "drivers/kit/opened_device.h"
 
 #include "common/busy.h"
-#include "common/connector.h"
 #include "common/time/waits.h"
 #include "drivers/kit/device_jobs.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/device_io.h"
-#include "engine/devices/device_hooks.h"
 
 namespace {
 
@@ -43,11 +41,8 @@ OpenedDevice::OpenedDevice(int index, double leastTimeout, BusyWindow* window)
 OpenedDevice::~OpenedDevice()
 {
     m_timeout.reset();
-    if (!*this)
-        return;
-    // A poll that was still under way may have closed the device meanwhile, and closing it again gives nothing back.
-    CloseDevice(m_index, {.resume = false});
-    Connected<DeviceMeasurementHooks>().ResumeDevice(m_index);
+    if (*this)
+        CloseDevice(m_index);
 }
 
 DeviceStatus OpenedDevice::FailureStatus() const

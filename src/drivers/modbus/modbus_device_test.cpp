@@ -99,7 +99,7 @@ DriverAnswer ModbusDriver::TestDevice(const DriverCall& call)
     if (call.block.status != DEV_STATUS_CONTINUE)
         return call.block.status;
     const WaitCursor cursor;
-    // A device that is measuring is only borrowed, and keeps its connection. The close gives it back.
+    // A device that is measuring is only borrowed, and keeps its connection.
     DeviceMeasurementHooks& measurement = Connected<DeviceMeasurementHooks>();
     if (measurement.SuspendOnline(call.index) && call.device.requestBusy == 0 &&
         SelectDevice(call.index) == OpenResult::Ok)
@@ -112,6 +112,7 @@ DriverAnswer ModbusDriver::TestDevice(const DriverCall& call)
         return opened == OpenResult::LoginRefused ? DEV_STATUS_REFUSED : DEV_STATUS_ERROR;
     }
     const DeviceStatus status = TestOpenDevice(call, SettingsOf(call.own));
-    CloseDevice(call.index);
+    CloseDevice(call.index, {.resume = false});
+    measurement.ResumeDevice(call.index);
     return status;
 }

@@ -19,7 +19,7 @@ constexpr double PortWaitSeconds = 5;
 
 } // namespace
 
-SMSDriver::SMSDriver() : PolledDriver("SMSDriver", {SMSReceiverType}) {}
+SMSDriver::SMSDriver() : PolledDriver("SMSDriver", {DeviceType::SMSDRV}) {}
 
 DriverAnswer SMSDriver::SetDefaults(const DriverCall& call)
 {

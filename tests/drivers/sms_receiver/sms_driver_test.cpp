@@ -23,7 +23,7 @@ class SMSReceiver : public testing::Test {
 protected:
     SMSReceiver()
     {
-        index = WireToTcp(engine.devices.Add(SMSReceiverType, 0), peer);
+        index = WireToTcp(engine.devices.Add(DeviceType::SMSDRV, 0), peer);
         peer.Serve([this](const QByteArray& line) { return modem.Answer(line); });
     }
     ~SMSReceiver() override { SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index); }

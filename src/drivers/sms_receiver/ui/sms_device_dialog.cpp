@@ -18,7 +18,7 @@ constexpr int PositionAndCountLength = 6;
 } // namespace
 
 DialogSMSDevice::DialogSMSDevice(int deviceIndex)
-    : DeviceDialog(GetDeviceTypeName(SMSReceiverType), deviceIndex), m_settings(SMSDriver::SettingsOf(device)),
+    : DeviceDialog(GetDeviceTypeName(DeviceType::SMSDRV), deviceIndex), m_settings(SMSDriver::SettingsOf(device)),
       m_list(new SMSListCtrl(m_settings.channels, readOnly))
 {
     Form common = Body().Group("Common settings:");
@@ -101,6 +101,6 @@ void DialogSMSDevice::StoreSettings()
 
 void RegisterSMSDialogs()
 {
-    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {SMSReceiverType},
+    RegisterDriverDialog(DEV_CMD_SETTINGS_DIALOG, {DeviceType::SMSDRV},
                          [](const DriverCall& call) { return DialogSMSDevice(call.index).DoModal() == IdOk; });
 }

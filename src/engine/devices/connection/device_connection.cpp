@@ -212,9 +212,20 @@ OpenResult OpenBorrowingFromMeasurement(int index, const OpenOptions& options)
     DeviceMeasurementHooks& measurement = Connected<DeviceMeasurementHooks>();
     const OpenResult result = measurement.SuspendOnline(index) ? SelectDevice(index) : OpenAndSelect(index, options);
     // No close follows a failure, so nothing else would give the device back.
-    if (result != OpenResult::Ok)
+    if (result == OpenResult::Ok)
+        ++GetDevice(index).borrowers;
+    else
         measurement.ResumeDevice(index);
     return result;
+}
+
+/// Whether a dialogue had it, which is over now.
+bool EndBorrowing(DeviceInterfaceData& device)
+{
+    int count = device.borrowers;
+    while (count > 0 && !device.borrowers.compare_exchange_weak(count, count - 1)) {
+    }
+    return count > 0;
 }
 
 } // namespace
@@ -258,8 +269,13 @@ void CloseDevice(int index, const CloseOptions& options)
     Trace("CloseDevice1", device.name);
     SleepSeconds(device.closeDelay);
     device.closeTime = GetLocalTimeSeconds();
-    if (device.openState == OpenState::Closed && !options.force)
+    const bool wasBorrowed = options.resume && EndBorrowing(device);
+    if (device.openState == OpenState::Closed && !options.force) {
+        // A poll that was still under way has closed it during the dialogue.
+        if (wasBorrowed)
+            Connected<DeviceMeasurementHooks>().ResumeDevice(index);
         return;
+    }
 
     DeselectDevice(index);
     if (device.heldOpenState == OpenState::Closed || options.force) {

@@ -105,6 +105,7 @@ struct DeviceUseState {
     SharedValue<bool> suspensionReported = false;
 
     SharedValue<int> onlineSuspendCount = 0;    ///< `SuspendOnline` calls that keep the measurement off the device.
+    SharedValue<int> borrowers = 0;             ///< Dialogues that opened it and have not closed it yet.
     SharedValue<bool> foreignUse = false;       ///< A dialog or the gap filling has it.
     SharedValue<bool> wanted = false;           ///< The measurement waits for it meanwhile.
     SharedValue<float> busyWaitTimeout = 30.0f; ///< How long `SuspendOnline` waits for a running poll.

@@ -1,5 +1,4 @@
 #include "engine/devices/table/device_types.h"
-#include "engine/devices/table/sms_receiver_type.h"
 
 #include <QRegularExpression>
 
@@ -205,7 +204,7 @@ const DeviceTypeInfo DeviceTypes[] = {
     {PyroSpot, "PyroSpot", PyroSpot, "PYS"},
     {PWX700, "PWX700", PWX700, "PWX700"},
     {MQTT, "MQTT", MQTT, "MQTT"},
-    {SMSReceiverType, "SMSDRV", SMSReceiverType, "SMS"},
+    {SMSDRV, "SMSDRV", SMSDRV, "SMS"},
 };
 
 constexpr std::array InterfaceTypeNames = {"COMPORT", "GPIB",     "INTERN", "NOPORT", "RS422A",

@@ -205,6 +205,7 @@ enum class DeviceType : std::int32_t {
     PyroSpot = 190,
     PWX700 = 191,
     MQTT = 192,
+    SMSDRV = 193,
 };
 
 /// Tables indexed by type code have this size.

@@ -78,12 +78,12 @@ bool MayEditData(const CProject& project)
 DataMaintenance::DataMaintenance(CProject& project) : m_project(project)
 {
     const std::scoped_lock lock(TheSaveManager());
-    m_wasSet = project.saving.underMaintenance.exchange(true);
+    ++project.saving.underMaintenance;
 }
 
 DataMaintenance::~DataMaintenance()
 {
-    m_project.saving.underMaintenance = m_wasSet;
+    --m_project.saving.underMaintenance;
 }
 
 PercentProgress::PercentProgress()

@@ -22,7 +22,8 @@ bool WaitForQueuedData(const CProject& project);
 /// That, and no other process records the project.
 bool MayEditData(const CProject& project);
 
-/// Keeps the project's queued writes back while its data files are edited. May be nested.
+/// Keeps the project's queued writes back while its data files are edited. May be nested, and overlap on several
+/// threads.
 class DataMaintenance {
 public:
     explicit DataMaintenance(CProject& project);
@@ -32,7 +33,6 @@ public:
 
 private:
     CProject& m_project;
-    bool m_wasSet;
 };
 
 /// The progress bar in the status bar, shown while the object lives. GUI thread.

@@ -3,7 +3,7 @@
 #include "common/files/files.h"
 #include "common/format.h"
 #include "common/system/program_folders.h"
-#include "engine/devices/table/sms_receiver_type.h"
+#include "engine/devices/table/device_types.h"
 #include "features/device_manager/ui/texts.h"
 #include "toolkit/dialogs/x_tree_select.h"
 
@@ -37,7 +37,7 @@ Group CommonModels()
                  {"MQTT", MQTT},
                  {"OPCDA", OPC},
                  {"OPCUA", OPCUA},
-                 {"SMSDRV", SMSReceiverType},
+                 {"SMSDRV", SMSDRV},
                  {"TESTDRV", TESTDRV},
                  {"TOPASS", TOPASS},
                  {"WITS", WITS}}};

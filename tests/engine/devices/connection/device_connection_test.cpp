@@ -181,6 +181,11 @@ TEST_F(DeviceConnection, ADeviceBorrowedFromTheMeasurementIsAlwaysGivenBackOpen)
     CloseDevice(0);
     EXPECT_EQ(GetDevice(0).onlineSuspendCount, 0);
     EXPECT_TRUE(IsDeviceOpen(0));
+
+    EXPECT_EQ(OpenDevice(0), OpenResult::Ok);
+    CloseDevice(0, {.force = true, .resume = false}); // by a poll that was still under way
+    CloseDevice(0);
+    EXPECT_EQ(GetDevice(0).onlineSuspendCount, 0);
 }
 
 TEST_F(DeviceConnection, FamiliesHaveTheirTcpPorts)

@@ -86,7 +86,7 @@ TEST_P(Gaps, AnnouncedDataFillOnlyTheGapAndRaiseTheirAlarms)
     EXPECT_THAT(ReadScanNumbers(), testing::ElementsAre(8, 9, 1010, 1011, 1012, 1013, 1014, 15, 16));
     EXPECT_THAT(LoggedMessageKinds(), testing::Contains(MessageKind::DataGapFilled));
     EXPECT_FALSE(QFile::exists(path));
-    EXPECT_FALSE(project->saving.underMaintenance);
+    EXPECT_EQ(project->saving.underMaintenance, 0);
 
     EvaluateFilledGaps();
     TheSaveManager().Drain();

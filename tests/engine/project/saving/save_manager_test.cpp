@@ -98,7 +98,7 @@ TEST_F(Saving, LeavesNoShortIndexBehind)
 
 TEST_F(Saving, HoldsAProjectsDataDuringMaintenanceAndNobodyElses)
 {
-    project->saving.underMaintenance = true;
+    project->saving.underMaintenance = 1;
     for (int count = 0; count < 150; ++count)
         SaveScans("s");
     EXPECT_TRUE(saver.HasPendingSave(*project, SaveKind::ProjectData));
@@ -108,7 +108,7 @@ TEST_F(Saving, HoldsAProjectsDataDuringMaintenanceAndNobodyElses)
     EXPECT_EQ(Content("home/other"), "x");
     EXPECT_EQ(Content("home/Oven.dat"), "");
 
-    project->saving.underMaintenance = false;
+    project->saving.underMaintenance = 0;
     EXPECT_TRUE(saver.WaitForProjectSaved(*project, 5));
     EXPECT_EQ(Content("home/Oven.dat").size(), 150);
 
