@@ -1,18 +1,13 @@
 #include "drivers/rms/rms_memory.h"
 
-#include "common/busy.h"
-#include "common/connector.h"
 #include "common/log/service_message.h"
 #include "drivers/kit/downloads/downloaded_scans.h"
+#include "drivers/kit/downloads/logger_download.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/texts.h"
 #include "drivers/rms/rms_driver.h"
 #include "drivers/rms/rms_logger.h"
 #include "engine/devices/table/device_table.h"
-#include "engine/devices/texts.h"
-#include "engine/hooks/remote_commands.h"
-#include "engine/settings/files/texts.h"
-#include "engine/texts.h"
 
 namespace {
 
@@ -54,33 +49,6 @@ DeviceStatus MakeProject(const DriverCall& call, const QString& path, const RMSI
     return target.FinishDownload(call, interval, information.serialNumber);
 }
 
-DeviceStatus Download(const DriverCall& call, const DownloadRequest& request)
-{
-    std::optional<RMSInformation> information;
-    std::optional<std::vector<RMSSample>> samples;
-    bool cancelled = false;
-    {
-        const OpenedDevice opened(call.index, DownloadTimeout);
-        information = opened ? ReadRMSInformation(call.index) : std::nullopt;
-        if (!information)
-            return DEV_STATUS_ERROR;
-        std::optional<BusyWindow> window;
-        samples = ReadRMSSamples(call.index, request.range, [&](double done, double total) {
-            if (!window && !request.quiet)
-                window.emplace(text::GapSourceDownload, total);
-            cancelled = window && !window->Update(done);
-            return !cancelled;
-        });
-    }
-    if (!samples)
-        return cancelled ? DEV_STATUS_CANCELLED : DEV_STATUS_ERROR;
-    if (!samples->empty())
-        return MakeProject(call, request.projectPath, *information, *samples);
-    if (!request.quiet)
-        ServiceMessage(text::NoDataAvailable);
-    return DEV_STATUS_CANCELLED;
-}
-
 } // namespace
 
 GapOutcome FetchRMSGap(const GapFetch& fetch)
@@ -116,21 +84,17 @@ DeviceStatus DownloadRMSMemory(const DriverCall& call, GapDownloader& gaps)
         call.block.text.clear();
         return DEV_STATUS_CANCELLED;
     }
-    const std::optional<DownloadRequest> request = AskDownloadRequest(call);
-    call.block.text.clear();
-    if (!request)
-        return DEV_STATUS_CANCELLED;
-    // The service has the logger.
-    if (call.block.parameter != 0) {
-        Connected<RemoteCommands>().ZClientDownloadServerProject(call.index, request->projectPath, request->range.first,
-                                                                 request->range.last);
-        return DEV_STATUS_CONTINUE;
-    }
-    const auto hold = gaps.HoldForManualDownload(quiet);
-    if (!hold)
-        return DEV_STATUS_CANCELLED;
-    const DeviceStatus status = Download(call, *request);
-    if (status == DEV_STATUS_ERROR && !quiet)
-        ServiceMessage(text::DeviceNotReady);
-    return status;
+    std::optional<RMSInformation> information;
+    std::vector<RMSSample> samples;
+    const auto read = [&](TimeRange range, const DownloadProgress& progress) -> std::optional<qsizetype> {
+        const OpenedDevice opened(call.index, DownloadTimeout);
+        information = opened ? ReadRMSInformation(call.index) : std::nullopt;
+        auto found = information ? ReadRMSSamples(call.index, range, progress) : std::nullopt;
+        if (!found)
+            return std::nullopt;
+        samples = std::move(*found);
+        return std::ssize(samples);
+    };
+    return DownloadLoggerMemory(
+        call, gaps, {read, [&](const QString& path) { return MakeProject(call, path, *information, samples); }});
 }

@@ -5,10 +5,12 @@
 #include "drivers/kit/opened_device.h"
 #include "drivers/tr7/tr7_memory.h"
 #include "drivers/tr7/tr7_poll.h"
+#include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/texts.h"
+#include "engine/settings/program/settings.h"
 
 namespace {
 
@@ -23,6 +25,16 @@ constexpr double GapDelay = 10;
 TR7Poll* PollOf(const DriverCall& call)
 {
     return dynamic_cast<TR7Poll*>(call.device.driverRuntime.get());
+}
+
+/// A restart empties the memory, from which the time since the last measurement is yet to be fetched.
+bool MustKeepRecording(int index, int interval)
+{
+    const GapFillingSettings gaps = Settings()->gapFilling;
+    if (!IsGapFillingAfterReconnectOn() || !(gaps.afterRestartWithoutData || gaps.dailyDataCheck))
+        return false;
+    const std::optional<TR7Information> information = ReadTR7Information(index);
+    return information && information->started && information->interval == interval;
 }
 
 } // namespace
@@ -96,7 +108,8 @@ DriverAnswer TR7Driver::PrepareMeasurement(const DriverCall& call)
         return DEV_STATUS_CONTINUE;
     const TR7DeviceInfo& settings = SettingsOf(call.own);
     // A logger that doesn't answer now may do so at the first scan.
-    if (StartTR7Recording(call.index, settings.interval) == TR7Start::Refused)
+    if (!MustKeepRecording(call.index, settings.interval) &&
+        StartTR7Recording(call.index, settings.interval) == TR7Start::Refused)
         return DEV_STATUS_ERROR;
     MakeScanRecords(call);
     call.own.driverRuntime = std::make_unique<TR7Poll>(settings);

@@ -1,8 +1,6 @@
 #include "drivers/tr7/tr7_memory.h"
 
-#include "common/busy.h"
 #include "common/connector.h"
-#include "common/log/service_message.h"
 #include "common/time/clock.h"
 #include "common/time/time_zone.h"
 #include "drivers/kit/downloads/downloaded_scans.h"
@@ -10,10 +8,6 @@
 #include "drivers/tr7/tr7_driver.h"
 #include "engine/devices/device_hooks.h"
 #include "engine/devices/table/device_table.h"
-#include "engine/devices/texts.h"
-#include "engine/hooks/remote_commands.h"
-#include "engine/settings/files/texts.h"
-#include "engine/texts.h"
 
 #include <QtEndian>
 
@@ -107,35 +101,10 @@ DeviceStatus MakeProject(const DriverCall& call, const QString& path, const TR7I
     return target.FinishDownload(call, interval, information.serialNumber);
 }
 
-DeviceStatus Download(const DriverCall& call, const DownloadRequest& request)
-{
-    const HeldDevice held(call.index);
-    const std::optional<TR7Information> information = ReadTR7Information(call.index);
-    if (!information)
-        return DEV_STATUS_ERROR;
-    bool cancelled = false;
-    std::optional<BusyWindow> window;
-    const auto progress = [&](double done, double total) {
-        if (!window && !request.quiet)
-            window.emplace(text::GapSourceDownload, total);
-        cancelled = window && !window->Update(done);
-        return !cancelled;
-    };
-    const auto records = ReadTR7Records(call.index, *information, request.range, progress);
-    window.reset();
-    if (!records)
-        return cancelled ? DEV_STATUS_CANCELLED : DEV_STATUS_ERROR;
-    if (!records->empty())
-        return MakeProject(call, request.projectPath, *information, *records);
-    if (!request.quiet)
-        ServiceMessage(text::NoDataAvailable);
-    return DEV_STATUS_CANCELLED;
-}
-
 } // namespace
 
 std::optional<std::vector<TR7Record>> ReadTR7Records(int index, const TR7Information& information, TimeRange range,
-                                                     const std::function<bool(double, double)>& progress)
+                                                     const DownloadProgress& progress)
 {
     const RaisedTimeout timeout(index, DownloadTimeout);
     const std::optional<QByteArray> head =
@@ -199,22 +168,17 @@ GapOutcome FetchTR7Gap(const GapFetch& fetch)
 
 DeviceStatus DownloadTR7Memory(const DriverCall& call, GapDownloader& gaps)
 {
-    const std::optional<DownloadRequest> request = AskDownloadRequest(call);
-    call.block.text.clear();
-    if (!request)
-        return DEV_STATUS_CANCELLED;
-    // The service has the logger.
-    if (call.block.parameter != 0) {
-        Connected<RemoteCommands>().ZClientDownloadServerProject(call.index, request->projectPath, request->range.first,
-                                                                 request->range.last);
-        return DEV_STATUS_CONTINUE;
-    }
-    const auto hold = gaps.HoldForManualDownload(request->quiet);
-    const ImportOptions options = request->quiet ? ImportOptions{IMPORT_QUIET} : ImportOptions();
-    if (!hold || !CheckImportTarget({}, request->projectPath, options))
-        return DEV_STATUS_CANCELLED;
-    const DeviceStatus status = Download(call, *request);
-    if (status == DEV_STATUS_ERROR && !request->quiet)
-        ServiceMessage(text::DeviceNotReady);
-    return status;
+    std::optional<TR7Information> information;
+    std::vector<TR7Record> records;
+    const auto read = [&](TimeRange range, const DownloadProgress& progress) -> std::optional<qsizetype> {
+        const HeldDevice held(call.index);
+        information = ReadTR7Information(call.index);
+        auto found = information ? ReadTR7Records(call.index, *information, range, progress) : std::nullopt;
+        if (!found)
+            return std::nullopt;
+        records = std::move(*found);
+        return std::ssize(records);
+    };
+    return DownloadLoggerMemory(
+        call, gaps, {read, [&](const QString& path) { return MakeProject(call, path, *information, records); }});
 }

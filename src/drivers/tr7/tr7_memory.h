@@ -2,9 +2,8 @@
 
 #include "common/time/calendar.h"
 #include "drivers/kit/downloads/gap_downloader.h"
+#include "drivers/kit/downloads/logger_download.h"
 #include "drivers/tr7/tr7_logger.h"
-
-struct DriverCall;
 
 struct TR7Record {
     TimeValue time = 0;
@@ -14,7 +13,7 @@ struct TR7Record {
 /// The logger's records of that time. `progress` gets the bytes read and their total, and ends it with false. Nothing
 /// unless all have come. It waits; any thread but the measurement thread.
 std::optional<std::vector<TR7Record>> ReadTR7Records(int index, const TR7Information& information, TimeRange range,
-                                                     const std::function<bool(double, double)>& progress);
+                                                     const DownloadProgress& progress);
 
 /// `GapRules::fetch`.
 GapOutcome FetchTR7Gap(const GapFetch& fetch);

@@ -1,12 +1,16 @@
+#include "common/format.h"
 #include "common/time/clock.h"
 #include "drivers/kit/downloads/downloaded_scans.h"
 #include "drivers/kit/downloads/gap_downloader.h"
+#include "drivers/kit/downloads/logger_download.h"
 #include "drivers/kit/opened_device.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/hooks/remote_commands.h"
 #include "support/data_file_decoder.h"
 #include "support/made_up_driver.h"
+#include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
 
@@ -118,6 +122,46 @@ TEST_F(Downloads, GapScansReachTheRunningProject)
     const DecodedFile file = DataFileDecoder({.channels = 1}).Decode(ReadTestFile(dataFile));
     ASSERT_EQ(file.blocks.size(), 2u) << file.fault;
     EXPECT_EQ(file.blocks[1].values[0], (DecodedValue{0, 7.5}));
+}
+
+TEST_F(Downloads, TheUserLearnsWhyADownloadMadeNoProject)
+{
+    struct Service : RemoteCommands {
+        void ZClientDownloadServerProject(int, const QString& path, double start, double) override
+        {
+            asked += path + Format(" %g", start);
+        }
+        QStringList asked;
+    } service;
+    const Connection<RemoteCommands> connection(service);
+    driver.EnableGapDownloads({.threadName = "T"});
+    ScriptedPrompts user;
+    int stored = 0;
+    const auto download = [&](std::optional<qsizetype> count, DeviceStatus storing, int measuredByService = 0) {
+        user.shown.clear();
+        user.timeRanges = {{.from = 5, .to = 9}};
+        user.files = {{TestPath("Log.pro")}};
+        DeviceCommandBlock block(DEV_CMD_DOWNLOAD, index);
+        block.parameter = measuredByService;
+        const auto read = [count](TimeRange range, const DownloadProgress& progress) {
+            EXPECT_EQ(range.first, 5);
+            return progress(1, 2) ? count : std::nullopt;
+        };
+        const auto store = [&](const QString&) { return ++stored, storing; };
+        const DeviceStatus status =
+            DownloadLoggerMemory({index, GetDevice(index), block}, driver.Gaps(), {read, store});
+        return Format("%d %s", static_cast<int>(status), user.shown.join('|'));
+    };
+    EXPECT_EQ(download({}, DEV_STATUS_CONTINUE), "9 Device not ready");
+    EXPECT_EQ(download(0, DEV_STATUS_CONTINUE), "20 No data available!");
+    EXPECT_EQ(download(1, DEV_STATUS_CONTINUE, 1), "8 ");
+    EXPECT_THAT(service.asked, ElementsAre(TestPath("Log.pro") + " 5"));
+    EXPECT_EQ(stored, 0);
+    EXPECT_EQ(download(1, DEV_STATUS_ERROR), "9 Operation failed!");
+    EXPECT_EQ(download(1, DEV_STATUS_CONTINUE), "8 ");
+    user.cancelAtPercent = 1;
+    EXPECT_EQ(download(1, DEV_STATUS_CONTINUE), "20 ");
+    EXPECT_EQ(stored, 2);
 }
 
 TEST_F(Downloads, AProjectIsReplacedOnlyByAFinishedDownload)

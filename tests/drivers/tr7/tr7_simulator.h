@@ -112,7 +112,7 @@ private:
         data.replace(0, 2, Word(interval));
         data.replace(2, 4, Reversed(serial));
         data.replace(32, 2, kinds);
-        data[43] = 1;
+        data[43] = recordingStart != 0;
         data.replace(224, 5, "Cold\0");
         data.replace(240, 5, "Damp\0");
         return data;

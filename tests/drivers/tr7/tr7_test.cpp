@@ -136,6 +136,23 @@ TEST_F(TR7, RefusesAStartThatItsLoggerOrItsChannelsForbid)
     EXPECT_EQ(LastDeviceError(), "Timeout error!");
 }
 
+TEST_F(TR7, LeavesTheRecordingAloneWhileItsMemoryIsNeededForARestart)
+{
+    const auto restarts = [this] {
+        Prepare();
+        SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+        return std::exchange(logger.commands, {}).count('=');
+    };
+    EXPECT_EQ(restarts(), 1);
+    ChangeSettings([](auto& settings) {
+        settings.gapFilling.afterReconnect = true;
+        settings.gapFilling.afterRestartWithoutData = true;
+    });
+    EXPECT_EQ(restarts(), 0);
+    logger.recordingStart = 0; // not recording
+    EXPECT_EQ(restarts(), 1);
+}
+
 TEST_F(TR7, IsMeasuredAgainThoughALatePollClosedItDuringADialogue)
 {
     {

@@ -1,0 +1,58 @@
+#include "drivers/kit/downloads/logger_download.h"
+
+#include "common/busy.h"
+#include "common/connector.h"
+#include "common/log/service_message.h"
+#include "common/texts.h"
+#include "drivers/kit/downloads/downloaded_scans.h"
+#include "drivers/kit/downloads/gap_downloader.h"
+#include "drivers/kit/texts.h"
+#include "engine/devices/texts.h"
+#include "engine/hooks/remote_commands.h"
+#include "engine/settings/files/texts.h"
+#include "engine/texts.h"
+
+namespace {
+
+DeviceStatus ReadAndStore(const DownloadRequest& request, const LoggerReader& reader)
+{
+    const auto end = [&request](DeviceStatus status, const Text& message) {
+        if (!request.quiet)
+            ServiceMessage(message);
+        return status;
+    };
+    bool isCancelled = false;
+    std::optional<BusyWindow> window;
+    const std::optional<qsizetype> count = reader.read(request.range, [&](double done, double total) {
+        if (!window && !request.quiet)
+            window.emplace(text::GapSourceDownload, total);
+        isCancelled = window && !window->Update(done);
+        return !isCancelled;
+    });
+    window.reset();
+    if (!count)
+        return isCancelled ? DEV_STATUS_CANCELLED : end(DEV_STATUS_ERROR, text::DeviceNotReady);
+    if (*count == 0)
+        return end(DEV_STATUS_CANCELLED, text::NoDataAvailable);
+    const DeviceStatus status = reader.store(request.projectPath);
+    return status == DEV_STATUS_ERROR ? end(status, text::OperationFailed) : status;
+}
+
+} // namespace
+
+DeviceStatus DownloadLoggerMemory(const DriverCall& call, GapDownloader& gaps, const LoggerReader& reader)
+{
+    const std::optional<DownloadRequest> request = AskDownloadRequest(call);
+    call.block.text.clear();
+    if (!request)
+        return DEV_STATUS_CANCELLED;
+    if (call.block.parameter != 0) {
+        Connected<RemoteCommands>().ZClientDownloadServerProject(call.index, request->projectPath, request->range.first,
+                                                                 request->range.last);
+        return DEV_STATUS_CONTINUE;
+    }
+    if (!CheckImportTarget({}, request->projectPath, request->quiet ? ImportOptions{IMPORT_QUIET} : ImportOptions()))
+        return DEV_STATUS_CANCELLED;
+    const auto hold = gaps.HoldForManualDownload(request->quiet);
+    return hold ? ReadAndStore(*request, reader) : DEV_STATUS_CANCELLED;
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "common/time/calendar.h"
+#include "drivers/kit/driver_call.h"
+
+#include <functional>
+#include <optional>
+
+class GapDownloader;
+
+/// Gets the amount read so far and the total. False once the user has cancelled.
+using DownloadProgress = std::function<bool(double done, double total)>;
+
+/// What a logger does for `DownloadLoggerMemory`.
+struct LoggerReader {
+    /// Reads the records of that time and returns their number; nothing when that failed or was cancelled.
+    std::function<std::optional<qsizetype>(TimeRange range, const DownloadProgress& progress)> read;
+    /// Makes the project of them, with a `DownloadedProject`.
+    std::function<DeviceStatus(const QString& projectPath)> store;
+};
+
+/// The answer to `DEV_CMD_DOWNLOAD` of a logger that also fills gaps: asks for the time and the project, has the
+/// service do it when that measures with the logger, shows the progress, and says what went wrong.
+DeviceStatus DownloadLoggerMemory(const DriverCall& call, GapDownloader& gaps, const LoggerReader& reader);
