@@ -39,6 +39,7 @@ struct Fetched {
 /// Nothing without a sound reply.
 std::optional<QByteArray> Exchange(int index, const QByteArray& request)
 {
+    FlushDeviceInput(index);
     if (!WriteDeviceBytes(index, MakeUMBFrame(0, 0, MemoryCommand, request), true))
         return std::nullopt;
     std::optional<QByteArray> frame = ReadDeviceExactly(index, LeastFrame);

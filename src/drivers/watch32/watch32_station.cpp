@@ -117,6 +117,8 @@ std::optional<Watch32Settings> ReadWatch32Configuration(int index)
     if (!opened)
         return std::nullopt;
     const auto logOut = qScopeGuard([index] { LogOutOfWatch32(index); });
+    // What a poll has left on the connection of a measurement.
+    FlushDeviceInput(index);
     StringToDevice(index, "I\n");
     const std::optional<QByteArray> reply = StringFromDevice(index, LongestConfiguration);
     if (!reply || !reply->contains(Watch32ReplyEnd))
@@ -139,7 +141,9 @@ DeviceScanValue FindWatch32Value(QByteArrayView reply, const Watch32ChannelInfo&
     if (!value || !std::isfinite(*value) || !scanner.Rest().startsWith(FlagMark) ||
         !NumberScanner(scanner.Rest().sliced(FlagMark.size())).Read(flag))
         return {ValueStatus::Error, 0};
-    const bool isCounter = channel.name.startsWith("DZ") && !line.first(line.indexOf(';')).contains('.');
+    constexpr double LargestCount = 1e18;
+    const bool isCounter = channel.name.startsWith("DZ") && std::abs(*value) < LargestCount &&
+                           !line.first(line.indexOf(';')).contains('.');
     const double shown =
         isCounter ? static_cast<std::uint32_t>(static_cast<std::int64_t>(*value)) & CounterMask : *value;
     return {flag != 0 ? ValueStatus::Error : ValueStatus::Valid, static_cast<float>(shown)};

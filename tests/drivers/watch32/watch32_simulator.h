@@ -71,6 +71,8 @@ private:
             return "Psw:\x03";
         if (request == password + '\n')
             return "Befehl:\x03";
+        if (!request.startsWith(1) && request.size() > 2)
+            return "Psw?\x03";
         if (request == "I\n")
             return Configuration();
         if (request == "D\n")
