@@ -275,7 +275,7 @@ bool PLCEditor::PlaceItem(PLCItem item, Point point)
     if (item.kind == PLC_ITEM_COMMENT)
         item.rect = {0, 0, 1, m_textHeight};
     const Rect corner = SnapToGrid({point.x, point.y, point.x, point.y}, m_program);
-    item.rect = ComputeItemRect(item, corner.left, corner.top);
+    item.rect = KeepOnSheet(ComputeItemRect(item, corner.left, corner.top));
     if (item.kind != PLC_ITEM_COMMENT && RectHitsItems(NeededRoom(item.rect), false))
         return false;
     item.step = m_program.NextStepNumber(item.kind, m_module);
@@ -304,7 +304,17 @@ PLCEditor::ConnectResult PLCEditor::Connect(const PLCPin& first, const PLCPin& s
 
 Rect PLCEditor::DraggedRect(int dx, int dy) const
 {
-    return SnapToGrid(SelectionRect().Translated(dx, dy), m_program);
+    const Rect before = SelectionRect();
+    return KeepOnSheet(SnapToGrid(before.Translated(dx, dy), m_program), before);
+}
+
+void PLCEditor::MoveItems(const std::vector<int>& indexes, int dx, int dy)
+{
+    PLCModule& module = ChangedModule();
+    for (const int index : indexes) {
+        Rect& rect = module.items[static_cast<std::size_t>(index)].rect;
+        rect = rect.Translated(dx, dy);
+    }
 }
 
 bool PLCEditor::DragSelection(int dx, int dy)
@@ -321,20 +331,18 @@ bool PLCEditor::DragSelection(int dx, int dy)
         if (RectHitsItems(m_selectedItem >= 0 ? NeededRoom(target) : GetObstacleRect(target), true))
             return false;
     }
-    for (const int index : moved) {
-        Rect& rect = ChangedModule().items[static_cast<std::size_t>(index)].rect;
-        rect = rect.Translated(right, down);
-    }
+    MoveItems(moved, right, down);
     PushHistory();
     return true;
 }
 
 void PLCEditor::MoveSelectionByKey(int stepsRight, int stepsDown)
 {
-    for (const int index : SelectedItems()) {
-        Rect& rect = ChangedModule().items[static_cast<std::size_t>(index)].rect;
-        rect = rect.Translated(stepsRight * m_program.gridX, stepsDown * m_program.gridY);
-    }
+    const Rect before = SelectionRect();
+    const Rect after =
+        KeepOnSheet(before.Translated(stepsRight * m_program.gridX, stepsDown * m_program.gridY), before);
+    if (HasSelectedItems() && after != before)
+        MoveItems(SelectedItems(), after.left - before.left, after.top - before.top);
 }
 
 void PLCEditor::DeleteSelection()

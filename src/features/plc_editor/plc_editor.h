@@ -91,7 +91,7 @@ public:
     Rect DraggedRect(int dx, int dy) const;
     /// False when nothing moves, as where the selection would come too close to others.
     bool DragSelection(int dx, int dy);
-    /// By grid steps, wherever that leads.
+    /// By grid steps, also onto other items.
     void MoveSelectionByKey(int stepsRight, int stepsDown);
     void DeleteSelection();
     void DuplicateSelection();
@@ -137,6 +137,7 @@ private:
     PLCHistoryInfo Snapshot() const;
     void ApplyHistory(int index);
     void FitItems(PLCModule& module) const;
+    void MoveItems(const std::vector<int>& indexes, int dx, int dy);
     void ClearSelection();
     std::vector<int> SelectedItems() const;
     Rect GetItemsBoundingRect() const;

@@ -36,6 +36,15 @@ Rect SnapToGrid(const Rect& rect, const PLCProgram& program)
     return rect.Translated(Snapped(rect.left, program.gridX) - rect.left, Snapped(rect.top, program.gridY) - rect.top);
 }
 
+Rect KeepOnSheet(const Rect& rect, const Rect& before)
+{
+    const int left =
+        std::clamp(rect.left, std::min(0, before.left), std::max(before.left, PLCLayout::SheetWidth - rect.Width()));
+    const int top =
+        std::clamp(rect.top, std::min(0, before.top), std::max(before.top, PLCLayout::SheetHeight - rect.Height()));
+    return rect.Translated(left - rect.left, top - rect.top);
+}
+
 std::optional<Point> PinPoint(const PLCItem& item, PLCItemConnection::Side side, int pin)
 {
     const bool isOutput = side == PLCItemConnection::Output;

@@ -20,6 +20,8 @@ Rect ComputeItemRect(const PLCItem& item, int x, int y);
 Rect GetObstacleRect(const Rect& item);
 /// Moves its upper left corner to the nearest point of the grid.
 Rect SnapToGrid(const Rect& rect, const PLCProgram& program);
+/// Moves what would leave the sheet back to its edge. `before` is where it was, which stays possible.
+Rect KeepOnSheet(const Rect& rect, const Rect& before = {});
 
 /// The outer end of a pin; nothing when the item has no such pin.
 std::optional<Point> PinPoint(const PLCItem& item, PLCItemConnection::Side side, int pin);

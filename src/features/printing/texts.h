@@ -4,7 +4,6 @@
 
 namespace text {
 inline constexpr Text LoadPrintLayoutTitle{1454, "Load layout"};
-inline constexpr Text GridDiscardChanges{1496, "Discard changes?"};
 inline constexpr Text SavePrintLayoutTitle{1518, "Save layout"};
 inline constexpr Text LayoutPageTab{1544, "Page"};
 inline constexpr Text LayoutLineTool{1677, "Line"};
@@ -13,8 +12,6 @@ inline constexpr Text StatisticFrame{2009, "Statistic"};
 inline constexpr Text GridAlarms{2527, "Alarms"};
 inline constexpr Text PrintLayoutCorrupt{2547, "Printer layout file is corrupt!"};
 inline constexpr Text EventsFrame{2735, "Events"};
-inline constexpr Text BeforeCurrentPage{2862, "Before current page"};
-inline constexpr Text AfterCurrentPage{2863, "After current page"};
 inline constexpr Text AuditTrailFrame{2875, "Audittrail"};
 inline constexpr Text SelectLayoutTool{2982, "Select drawing tool"};
 inline constexpr Text LayoutRectangleTool{2983, "Rectangle"};

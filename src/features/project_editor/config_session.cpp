@@ -26,8 +26,8 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
-#include "features/printing/texts.h"
 #include "features/project_editor/texts.h"
+#include "toolkit/editors/texts.h"
 
 #include <algorithm>
 

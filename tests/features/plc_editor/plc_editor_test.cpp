@@ -90,6 +90,11 @@ TEST_F(PlcEditorModel, ItemsSnapToTheGridAndKeepTheirDistance)
     editor.MoveSelectionByKey(1, 0);
     EXPECT_EQ(editor.Item(0).rect.left, 110);
     EXPECT_EQ(editor.Item(2).rect.left, 280);
+
+    editor.Select(0);
+    EXPECT_TRUE(editor.DragSelection(-500, -500));
+    editor.MoveSelectionByKey(-1, -1);
+    EXPECT_EQ(editor.Item(0).rect, (Rect{0, 0, 100, 50})) << "nobody could find an item beside the sheet";
 }
 
 TEST_F(PlcEditorModel, AWireNeedsAFunctionAtOneEnd)
@@ -170,7 +175,7 @@ TEST_F(PlcEditorModel, EachModuleIsUndoneByItself)
     EXPECT_FALSE(editor.CanRedo()) << "a new change replaces those that were undone";
 
     for (int change = 0; change < 60; ++change)
-        editor.DragSelection(0, 200);
+        editor.DragSelection(0, 100);
     int undone = 0;
     for (; editor.CanUndo(); ++undone)
         editor.Undo();

@@ -52,7 +52,7 @@ public:
     {
         Put(static_cast<int>(input.type));
         if (input.type != QornOperand::Constant)
-            return Put(static_cast<int>(std::clamp(input.value, -1.0F, HighestByte + 1.0F)));
+            return Put(input.value > -1 && input.value <= HighestByte + 1 ? static_cast<int>(input.value) : -1);
         char value[sizeof input.value];
         StoreLe(value, input.value);
         bytes.append(value, sizeof value);

@@ -27,23 +27,16 @@ Point ToPoint(QPoint point)
     return {point.x(), point.y()};
 }
 
+bool IsClick(QPoint distance)
+{
+    return distance.manhattanLength() <= ClickSlack;
+}
+
 } // namespace
 
-bool PLCCanvas::Drag::IsClick() const
-{
-    return Distance().manhattanLength() <= ClickSlack;
-}
-
-Rect PLCCanvas::Drag::Band() const
-{
-    return NormalizedRect({start.x(), start.y(), now.x(), now.y()});
-}
-
 PLCCanvas::PLCCanvas(PLCEditor& editor, std::function<void()> changed, std::function<void(QPoint)> follow)
-    : m_editor(editor), m_changed(std::move(changed)), m_follow(std::move(follow))
+    : SheetCanvas(std::move(changed)), m_editor(editor), m_follow(std::move(follow))
 {
-    setFocusPolicy(Qt::StrongFocus);
-    setMouseTracking(true);
     setFixedSize(PLCLayout::SheetWidth, PLCLayout::SheetHeight);
     const QFontMetrics metrics(PLCFont());
     m_editor.SetTextMetrics([metrics](const QString& text) { return metrics.horizontalAdvance(text); },
@@ -57,21 +50,21 @@ void PLCCanvas::paintEvent(QPaintEvent* event)
     DrawPLCModule(painter, m_editor, Rect::FromQRect(event->rect()));
     if (m_editor.HasSelectedItems())
         RectTracker(m_editor.SelectionRect(), true).DrawHandles(painter);
-    if (m_drag && !m_drag->IsClick())
-        DrawDrag(painter);
+    if (const std::optional<Drag>& drag = CurrentDrag(); drag && !IsClick(drag->Distance()))
+        DrawDrag(painter, *drag);
 }
 
-void PLCCanvas::DrawDrag(QPainter& painter) const
+void PLCCanvas::DrawDrag(QPainter& painter, const Drag& drag) const
 {
-    if (m_drag->kind == Drag::Kind::Selection)
-        return RectTracker::DrawTrackerRect(
-            painter, m_editor.DraggedRect(m_drag->Distance().x(), m_drag->Distance().y()), false);
-    if (m_drag->kind == Drag::Kind::Band)
-        return RectTracker::DrawTrackerRect(painter, m_drag->Band(), false);
+    if (m_dragged == Dragged::Band)
+        return RectTracker::DrawTrackerRect(painter, drag.Band(), false);
+    if (m_dragged != Dragged::Wire)
+        return RectTracker::DrawTrackerRect(painter, m_editor.DraggedRect(drag.Distance().x(), drag.Distance().y()),
+                                            false);
     painter.setPen(Qt::black);
-    const QPoint start(m_drag->pin.point.x, m_drag->pin.point.y);
-    painter.drawLine(start, m_drag->now);
-    for (const QPoint end : {start, m_drag->now})
+    const QPoint start(m_pin.point.x, m_pin.point.y);
+    painter.drawLine(start, drag.now);
+    for (const QPoint end : {start, drag.now})
         painter.fillRect(end.x() - WireHandle / 2, end.y() - WireHandle / 2, WireHandle, WireHandle, WireColor);
 }
 
@@ -84,40 +77,41 @@ bool PLCCanvas::IsOnSelection(QPoint point) const
                                        : RectTracker(rect, true).HitTest(point).has_value();
 }
 
-PLCCanvas::Drag PLCCanvas::BeginDrag(QPoint point)
+PLCCanvas::Dragged PLCCanvas::Grab(QPoint point)
 {
     const bool isOnSelection = IsOnSelection(point);
     if (m_editor.IsMultiSelection() && !isOnSelection)
         m_editor.Select(-1);
     if (!m_editor.IsMultiSelection()) {
-        if (const std::optional<PLCPin> pin = m_editor.HitTestPin(ToPoint(point)))
-            return {.kind = Drag::Kind::Wire, .start = point, .now = point, .pin = *pin};
+        if (const std::optional<PLCPin> pin = m_editor.HitTestPin(ToPoint(point))) {
+            m_pin = *pin;
+            return Dragged::Wire;
+        }
     }
     if (isOnSelection)
-        return {.kind = Drag::Kind::Selection, .start = point, .now = point};
+        return Dragged::Selection;
     m_editor.Select(m_editor.ItemAt(ToPoint(point)));
-    const bool isOnItem = m_editor.SelectedItem() >= 0;
-    return {.kind = isOnItem ? Drag::Kind::Selection : Drag::Kind::Band,
-            .start = point,
-            .now = point,
-            .isNewlySelected = isOnItem};
+    return m_editor.SelectedItem() >= 0 ? Dragged::NewSelection : Dragged::Band;
 }
 
-void PLCCanvas::EndDrag(const Drag& drag)
+void PLCCanvas::OnDrop(const Drag& drag)
 {
-    if (drag.kind == Drag::Kind::Selection) {
-        const bool isMoved = m_editor.DragSelection(drag.Distance().x(), drag.Distance().y());
-        if (!isMoved && drag.isNewlySelected)
+    const QPoint distance = drag.Distance();
+    const bool isClick = IsClick(distance);
+    if (m_dragged == Dragged::Selection || m_dragged == Dragged::NewSelection) {
+        // Items beside the grid stay there when they are only clicked.
+        const bool isMoved = !isClick && m_editor.DragSelection(distance.x(), distance.y());
+        if (!isMoved && m_dragged == Dragged::NewSelection)
             m_editor.PushHistory();
-        else if (drag.IsClick() && m_editor.IsMultiSelection())
+        else if (isClick && m_editor.IsMultiSelection())
             m_editor.Select(-1);
-    } else if (drag.kind == Drag::Kind::Band) {
-        if (drag.IsClick())
+    } else if (m_dragged == Dragged::Band) {
+        if (isClick)
             m_editor.HitTestConnection(ToPoint(drag.now));
         else
             m_editor.Mark(drag.Band());
     } else if (const std::optional<PLCPin> end = m_editor.HitTestPin(ToPoint(drag.now))) {
-        if (m_editor.Connect(drag.pin, *end) == PLCEditor::ConnectResult::NeedsFunction)
+        if (m_editor.Connect(m_pin, *end) == PLCEditor::ConnectResult::NeedsFunction)
             ServiceMessage(text::WireNeedsFunction);
     }
 }
@@ -128,7 +122,7 @@ void PLCCanvas::Place(QPoint point)
     if (m_editor.editMode != EDIT_MODE_COMMENT) {
         if (m_editor.PlaceItem(m_editor.templateItem, ToPoint(point)))
             m_editor.editMode = EDIT_MODE_SELECT;
-        return m_changed();
+        return Changed();
     }
     m_editor.editMode = EDIT_MODE_SELECT;
     const QString comment =
@@ -139,39 +133,23 @@ void PLCCanvas::Place(QPoint point)
         m_editor.PushHistory();
     else
         m_editor.PlaceItem({.kind = PLC_ITEM_COMMENT, .comment = comment}, ToPoint(point));
-    m_changed();
+    Changed();
 }
 
-void PLCCanvas::mousePressEvent(QMouseEvent* event)
+void PLCCanvas::OnPress(QPoint point)
 {
-    m_drag.reset();
-    update();
-    if (event->button() != Qt::LeftButton)
-        return;
     m_editor.ClearConnectionSelection();
     if (m_editor.editMode != EDIT_MODE_SELECT)
-        return Place(event->pos());
-    m_drag = BeginDrag(event->pos());
+        return Place(point);
+    m_dragged = Grab(point);
+    BeginDrag(point);
 }
 
 void PLCCanvas::mouseMoveEvent(QMouseEvent* event)
 {
-    if (!m_drag)
-        return UpdateCursor(event->pos());
-    m_drag->now = event->pos();
-    m_follow(event->pos());
-    update();
-}
-
-void PLCCanvas::mouseReleaseEvent(QMouseEvent* event)
-{
-    if (!m_drag || event->button() != Qt::LeftButton)
-        return;
-    m_drag->now = event->pos();
-    const QPointer<PLCCanvas> alive = this;
-    EndDrag(*std::exchange(m_drag, {}));
-    if (alive)
-        m_changed();
+    SheetCanvas::mouseMoveEvent(event);
+    if (IsDragging())
+        m_follow(event->pos());
 }
 
 void PLCCanvas::mouseDoubleClickEvent(QMouseEvent* event)
@@ -208,7 +186,7 @@ void PLCCanvas::EditSelectedItem()
         // The controller's operands are in upper case; others would silently become constants.
         m_editor.ChangeText(isComment ? text : text.toUpper());
     }
-    m_changed();
+    Changed();
 }
 
 void PLCCanvas::UpdateCursor(QPoint point)
@@ -219,40 +197,4 @@ void PLCCanvas::UpdateCursor(QPoint point)
         setCursor(Qt::SizeAllCursor);
     else
         unsetCursor();
-}
-
-void PLCCanvas::keyPressEvent(QKeyEvent* event)
-{
-    const Qt::KeyboardModifiers held = event->modifiers();
-    if (m_drag && event->key() == Qt::Key_Escape)
-        m_drag.reset();
-    else if (m_drag || !HandleKey(event->key(), held.testFlag(Qt::ControlModifier), held.testFlag(Qt::ShiftModifier)))
-        return QWidget::keyPressEvent(event);
-    m_changed();
-}
-
-bool PLCCanvas::HandleKey(int key, bool control, bool shift)
-{
-    if (key >= Qt::Key_Left && key <= Qt::Key_Down) {
-        m_editor.MoveSelectionByKey((key == Qt::Key_Right) - (key == Qt::Key_Left),
-                                    (key == Qt::Key_Down) - (key == Qt::Key_Up));
-    } else if (key == Qt::Key_Insert && (control || shift)) {
-        if (control)
-            m_editor.CopyToClipboard();
-        if (shift)
-            m_editor.PasteFromClipboard();
-    } else if (key == Qt::Key_Delete) {
-        if (shift)
-            m_editor.CopyToClipboard();
-        m_editor.DeleteSelection();
-    } else if (key == Qt::Key_A && control) {
-        m_editor.SelectAll();
-    } else if (key == Qt::Key_Z && control) {
-        m_editor.Undo();
-    } else if (key == Qt::Key_Y && control) {
-        m_editor.Redo();
-    } else {
-        return false;
-    }
-    return true;
 }

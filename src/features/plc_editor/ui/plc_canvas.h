@@ -1,53 +1,47 @@
 #pragma once
 
 #include "features/plc_editor/plc_editor.h"
+#include "toolkit/editors/sheet_canvas.h"
 
-#include <QWidget>
-
-/// The sheet of a PLC editor, edited with mouse and keys. GUI thread only.
-class PLCCanvas : public QWidget {
+/// The sheet of a PLC editor. GUI thread only.
+class PLCCanvas : public SheetCanvas {
 public:
-    /// `changed` is called after every edit, `follow` with the place to which something is dragged.
+    /// `follow` is called with the place to which something is dragged.
     PLCCanvas(PLCEditor& editor, std::function<void()> changed, std::function<void(QPoint)> follow);
 
 protected:
     void paintEvent(QPaintEvent* event) override;
-    void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
-    void mouseReleaseEvent(QMouseEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
-    void keyPressEvent(QKeyEvent* event) override;
+
+    void OnPress(QPoint point) override;
+    void OnDrop(const Drag& drag) override;
+    void UpdateCursor(QPoint point) override;
+
+    void MoveSelection(int stepsRight, int stepsDown) override { m_editor.MoveSelectionByKey(stepsRight, stepsDown); }
+    void SelectAll() override { m_editor.SelectAll(); }
+    void DeleteSelection() override { m_editor.DeleteSelection(); }
+    void CopySelection() override { m_editor.CopyToClipboard(); }
+    void PasteCopies() override { m_editor.PasteFromClipboard(); }
+    void Undo() override { m_editor.Undo(); }
+    void Redo() override { m_editor.Redo(); }
 
 private:
-    struct Drag {
-        enum class Kind {
-            Selection,
-            Band,
-            Wire
-        };
-
-        Kind kind = Kind::Band;
-        QPoint start;
-        QPoint now;
-        PLCPin pin = {};              ///< at which a wire begins
-        bool isNewlySelected = false; ///< the item, by this click
-
-        bool IsClick() const;
-        QPoint Distance() const { return now - start; }
-        Rect Band() const;
+    enum class Dragged {
+        Selection,
+        NewSelection, ///< an item that this click selected
+        Band,
+        Wire
     };
 
-    Drag BeginDrag(QPoint point);
-    void EndDrag(const Drag& drag);
-    void DrawDrag(QPainter& painter) const;
+    Dragged Grab(QPoint point);
+    void DrawDrag(QPainter& painter, const Drag& drag) const;
     bool IsOnSelection(QPoint point) const;
     void Place(QPoint point);
     void EditSelectedItem();
-    void UpdateCursor(QPoint point);
-    bool HandleKey(int key, bool control, bool shift);
 
     PLCEditor& m_editor;
-    std::function<void()> m_changed;
     std::function<void(QPoint)> m_follow;
-    std::optional<Drag> m_drag;
+    Dragged m_dragged = Dragged::Band;
+    PLCPin m_pin; ///< at which the dragged wire begins
 };

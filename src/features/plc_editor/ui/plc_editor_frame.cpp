@@ -3,9 +3,9 @@
 #include "common/connector.h"
 #include "drivers/w750/plc_editors.h"
 #include "features/plc_editor/texts.h"
+#include "toolkit/editors/sheet_editor_frame.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
-#include "toolkit/frames/view_commands.h"
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/menus/command_registry.h"
 #include "toolkit/style/icons.h"
@@ -14,13 +14,6 @@
 namespace {
 
 using enum PLCEditorView::Command;
-
-struct EditorCommand {
-    CommandId id = 0; ///< 0 for a separator
-    const char* menuText = "";
-    const char* toolTip = "";
-    const char* icon = "";
-};
 
 constexpr EditorCommand EditorCommands[] = {
     {New, "New plc program", "New PLC program", "document-new"},
@@ -51,11 +44,6 @@ constexpr EditorCommand EditorCommands[] = {
     {Cmd::Help, "&Help", "Help", "help-contents"},
 };
 
-class PLCEditorFrame : public MDIFrame {
-protected:
-    bool CanClose() override { return static_cast<PLCEditorView*>(View())->MayDiscard(); }
-};
-
 } // namespace
 
 MDIFrame* OpenPLCEditorFrame(const PLCEditorOpenRequest& request)
@@ -63,22 +51,9 @@ MDIFrame* OpenPLCEditorFrame(const PLCEditorOpenRequest& request)
     if (!TheMDIClient())
         return nullptr;
     Connected<DockingBars>().HideForView();
-    auto view = std::make_unique<PLCEditorView>(request);
-    std::vector<MenuItem> buttons;
-    for (const EditorCommand& command : EditorCommands) {
-        if (command.id != 0)
-            DefineViewCommand(command.id, command.menuText, NamedIcon(command.icon), command.toolTip);
-        buttons.push_back({command.id, command.toolTip});
-        view->Commands().optionsMenu.push_back({command.id, command.menuText});
-    }
-    const QString title = LoadResourceText(text::PlcEditorTitle);
-    std::unique_ptr<MDIFrame> frame = std::make_unique<PLCEditorFrame>();
-    if (request.hasToolBar) {
-        frame = FrameWithToolBar(std::move(frame), title, std::move(view), buttons);
-    } else {
-        frame->setWindowTitle(title);
-        frame->SetView(std::move(view));
-    }
+    std::unique_ptr<MDIFrame> frame =
+        MakeSheetEditorFrame(LoadResourceText(text::PlcEditorTitle), std::make_unique<PLCEditorView>(request),
+                             EditorCommands, request.hasToolBar);
     frame->setWindowIcon(NamedIcon("code-context"));
     // The first window fills the area. The grid may add a pixel, which would bring up the area's scroll bars.
     std::optional<QRect> place;

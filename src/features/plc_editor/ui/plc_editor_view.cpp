@@ -14,36 +14,21 @@
 #include "features/plc_editor/texts.h"
 #include "features/plc_editor/ui/plc_canvas.h"
 #include "features/plc_editor/ui/plc_settings_dialog.h"
-#include "features/printing/texts.h"
 #include "toolkit/bars/drag_tab_ctrl.h"
-#include "toolkit/controls/control_id.h"
-#include "toolkit/frames/frame_hold.h"
+#include "toolkit/frames/mdi_frame.h"
 #include "toolkit/lists/texts.h"
 #include "toolkit/menus/command_ids.h"
 #include "workbench/dialogs/texts.h"
 #include "workbench/project/texts.h"
 
 #include <QScrollArea>
-#include <QVBoxLayout>
 
 namespace {
 
-constexpr int IdModuleTabs = 100;
 constexpr int LongestOperand = 10;
 constexpr int LongestSearch = 80;
 constexpr char FileDescription[] = "QORN";
 constexpr char FileExtension[] = "qorn";
-
-class PLCETabCtrl : public DragTabCtrl {
-public:
-    explicit PLCETabCtrl(PLCEditor& editor) : m_editor(editor) { dragEnabled = true; }
-
-protected:
-    void OnTabMoved(int source, int target) override { m_editor.MoveModule(source, target); }
-
-private:
-    PLCEditor& m_editor;
-};
 
 QString AskFile(const QString& folder, FileUse use)
 {
@@ -53,27 +38,15 @@ QString AskFile(const QString& folder, FileUse use)
 } // namespace
 
 PLCEditorView::PLCEditorView(const PLCEditorOpenRequest& request)
-    : m_editor(request.editorFlag), m_openPath(request.path), m_deviceIndex(request.deviceIndex),
-      m_tabs(new PLCETabCtrl(m_editor))
+    : m_editor(request.editorFlag), m_openPath(request.path),
+      m_canvas(new PLCCanvas(
+          m_editor, [this] { Refresh(); },
+          [this](QPoint point) { Scroller().ensureVisible(point.x(), point.y(), 0, 0); }))
 {
-    auto* scroller = new QScrollArea;
-    m_canvas = new PLCCanvas(
-        m_editor, [this] { Refresh(); },
-        [scroller](QPoint point) { scroller->ensureVisible(point.x(), point.y(), 0, 0); });
-    SetControlId(*m_tabs, IdModuleTabs);
-    m_tabs->setFocusPolicy(Qt::NoFocus);
-    scroller->setFrameShape(QFrame::NoFrame);
-    scroller->setWidget(m_canvas);
-    auto* column = new QVBoxLayout(this);
-    column->setContentsMargins({});
-    column->setSpacing(0);
-    column->addWidget(m_tabs);
-    column->addWidget(scroller);
-    setFocusProxy(m_canvas);
-    connect(m_tabs, &QTabBar::currentChanged, this, [this](int index) {
-        m_editor.ShowModule(index);
-        Refresh();
-    });
+    if (request.deviceIndex >= 0)
+        m_controller = GetDevice(request.deviceIndex).Id();
+    Tabs().setFocusPolicy(Qt::NoFocus);
+    SetCanvas(*m_canvas);
     HandleFileCommands();
     HandleInsertCommands();
     HandleItemCommands();
@@ -81,21 +54,16 @@ PLCEditorView::PLCEditorView(const PLCEditorOpenRequest& request)
 
 void PLCEditorView::OnInitialUpdate()
 {
-    XView::OnInitialUpdate();
-    if (!m_openPath.isEmpty())
-        OnLoad();
+    SheetEditorView::OnInitialUpdate();
+    if (m_openPath.isEmpty())
+        return;
+    OnLoad();
     Refresh();
 }
 
-void PLCEditorView::Handle(CommandId id, std::function<void()> handler, CommandRule rule)
+int PLCEditorView::FindController() const
 {
-    const auto run = [this, handler = std::move(handler)] {
-        const FrameHold hold(*ParentFrame());
-        handler();
-        Refresh();
-        m_canvas->setFocus();
-    };
-    Commands().Handle(id, run, std::move(rule));
+    return m_controller ? FindDevice(m_controller->type, m_controller->specifier) : NoDevice;
 }
 
 void PLCEditorView::HandleFileCommands()
@@ -119,9 +87,12 @@ void PLCEditorView::HandleFileCommands()
     Handle(
         SaveAs, [this] { SaveTo(AskFile(GetProgramFolders().setups, FileUse::Save)); }, canSave);
     Handle(
-        Upload, [this] { OnUpload(); }, [this] { return m_deviceIndex >= 0; });
+        Upload, [this] { OnUpload(); }, [this] { return FindController() >= 0; });
     Handle(Settings, [this] { OnSettings(); });
-    Handle(AddModule, [this] { OnAddModule(); });
+    Handle(AddModule, [this] {
+        if (const std::optional<int> index = AskNewSheetIndex())
+            m_editor.InsertModule(*index);
+    });
     Handle(
         RemoveModule, [this] { m_editor.RemoveCurrentModule(); },
         [this] { return m_editor.Program().modules.size() > 1; });
@@ -160,11 +131,6 @@ void PLCEditorView::HandleItemCommands()
     Handle(Search, [this] { OnSearch(); });
 }
 
-bool PLCEditorView::MayDiscard() const
-{
-    return !m_editor.modified || AskQuestion(text::GridDiscardChanges) == REQ_CONFIRMED;
-}
-
 void PLCEditorView::OnLoad()
 {
     QString file = std::exchange(m_openPath, {});
@@ -186,24 +152,20 @@ bool PLCEditorView::SaveTo(const QString& file)
 
 void PLCEditorView::OnUpload()
 {
-    const DeviceInterfaceData& device = GetDevice(m_deviceIndex);
+    const DeviceInterfaceData& device = GetDevice(FindController());
     if (AskQuestion(Format("%s --> %s   %s", text::UploadProgramQuestion, device.name, device.comment)) !=
         REQ_CONFIRMED)
         return;
     const QString& path = m_editor.Program().path;
     if (!SaveTo(path.isEmpty() ? AskFile(GetProgramFolders().work, FileUse::Save) : path))
         return;
-    DeviceCommandBlock block(DEV_CMD_QORN_TRANSFER, m_deviceIndex);
+    // The question may have been open for long.
+    const int controller = FindController();
+    if (controller < 0)
+        return ServiceMessage(text::OperationFailed);
+    DeviceCommandBlock block(DEV_CMD_QORN_TRANSFER, controller);
     block.fileName = m_editor.Program().path;
     ProcessDeviceCommand(nullptr, block);
-}
-
-void PLCEditorView::OnAddModule()
-{
-    const RequestResult answer =
-        ShowRequestDialog(text::ZelkMessage, text::InsertPosition, text::BeforeCurrentPage, text::AfterCurrentPage);
-    if (answer == REQ_YES || answer == REQ_NO)
-        m_editor.InsertModule(m_editor.CurrentModule() + (answer == REQ_NO));
 }
 
 void PLCEditorView::OnSettings()
@@ -249,26 +211,15 @@ void PLCEditorView::OnSearch()
 
 void PLCEditorView::Refresh()
 {
-    UpdateTabLabels();
     if (ParentFrame())
         ParentFrame()->setWindowTitle(Format("%s  %s", text::PlcEditorTitle, m_editor.Program().path).trimmed());
-    m_canvas->update();
+    SheetEditorView::Refresh();
 }
 
-void PLCEditorView::UpdateTabLabels()
+QStringList PLCEditorView::SheetNames() const
 {
-    const QSignalBlocker quiet(m_tabs);
-    const std::vector<PLCModule>& modules = m_editor.Program().modules;
-    while (m_tabs->count() > std::ssize(modules))
-        m_tabs->removeTab(m_tabs->count() - 1);
-    for (int index = 0; index < std::ssize(modules); ++index) {
-        const QString& given = modules[static_cast<std::size_t>(index)].name;
-        QString name = given.isEmpty() ? Format("%s%d", text::ModuleColumn, index + 1) : given;
-        name.replace(u'&', "&&");
-        if (index == m_tabs->count())
-            m_tabs->addTab(name);
-        else if (m_tabs->tabText(index) != name)
-            m_tabs->setTabText(index, name);
-    }
-    m_tabs->setCurrentIndex(m_editor.CurrentModule());
+    QStringList names;
+    for (const PLCModule& module : m_editor.Program().modules)
+        names += module.name.isEmpty() ? Format("%s%d", text::ModuleColumn, names.size() + 1) : module.name;
+    return names;
 }

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "engine/devices/table/device_types.h"
 #include "features/plc_editor/plc_editor.h"
-#include "toolkit/frames/x_view.h"
+#include "toolkit/editors/sheet_editor_view.h"
 
-class DragTabCtrl;
 class PLCCanvas;
 
 /// What an editor is opened for.
@@ -14,8 +14,8 @@ struct PLCEditorOpenRequest {
     bool hasToolBar = true;
 };
 
-/// The editor of PLC programs: a tab for each module above its sheet, and the commands. GUI thread only.
-class PLCEditorView : public XView {
+/// The editor of PLC programs. Each module is a sheet. GUI thread only.
+class PLCEditorView : public SheetEditorView {
 public:
     enum Command : CommandId {
         New = 33530,
@@ -44,35 +44,36 @@ public:
 
     const PLCEditor& Editor() const { return m_editor; }
     PLCCanvas& Canvas() { return *m_canvas; }
-    DragTabCtrl& Tabs() { return *m_tabs; }
-    /// Asks when there are changes.
-    bool MayDiscard() const;
 
     void OnInitialUpdate() override;
+
+protected:
+    bool IsModified() const override { return m_editor.modified; }
+    QStringList SheetNames() const override;
+    int CurrentSheet() const override { return m_editor.CurrentModule(); }
+    void ShowSheet(int index) override { m_editor.ShowModule(index); }
+    void MoveSheet(int from, int to) override { m_editor.MoveModule(from, to); }
+    void Refresh() override;
 
 private:
     void HandleFileCommands();
     void HandleInsertCommands();
     void HandleItemCommands();
-    /// Shows the outcome afterwards.
-    void Handle(CommandId id, std::function<void()> handler, CommandRule rule = {});
 
     void OnLoad();
     /// False, after a message, when the program was not written.
     bool SaveTo(const QString& file);
     void OnUpload();
-    void OnAddModule();
     void OnSettings();
     void OnAddFunction();
     void OnAddOperand(PLCItemKind kind);
     void OnSearch();
 
-    void Refresh();
-    void UpdateTabLabels();
+    /// The controller that takes the program, at its present place in the device table; `NoDevice` without one.
+    int FindController() const;
 
     PLCEditor m_editor;
     QString m_openPath;
-    int m_deviceIndex;
-    DragTabCtrl* m_tabs;
+    std::optional<DeviceId> m_controller;
     PLCCanvas* m_canvas;
 };

@@ -1,6 +1,7 @@
 #include "features/plc_editor/ui/plc_editor_view.h"
 
 #include "common/log/service_message.h"
+#include "drivers/kit/management/device_editing.h"
 #include "drivers/w750/w750_driver.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/network_links.h"
@@ -122,6 +123,7 @@ struct Controller {
     }
 
     TestEngine engine;
+    const int other = engine.devices.AddSimulated();
     W750Unit unit;
     const platform::MovedPort moved{502, unit.server->Port()};
     const int index = engine.devices.Add(DeviceType::W750);
@@ -209,6 +211,11 @@ TEST_F(PlcEditorWindow, MouseAndKeysSelectMoveAndDelete)
     Key(Qt::Key_Insert, Qt::ShiftModifier);
     EXPECT_EQ(editor.Module().items.size(), 4U);
     EXPECT_EQ(editor.Module().connections.size(), 2U);
+    const Rect pasted = editor.Item(0).rect;
+    Click({600, 300});
+    Click({pasted.left + 50, pasted.top + 30});
+    EXPECT_EQ(editor.SelectedItem(), 0);
+    EXPECT_EQ(editor.Item(0).rect, pasted) << "beside the grid, but only clicked";
 }
 
 TEST_F(PlcEditorWindow, DoubleClicksEditAndWrongTextsAreRefused)
@@ -234,6 +241,7 @@ TEST_F(PlcEditorOfADevice, UploadsOnlyWhatWasSaved)
     user.answers = {REQ_NO, REQ_CONFIRMED, REQ_CONFIRMED, REQ_CONFIRMED};
     Run(AddModule);
     DrawModule();
+    RemoveDevices({other}); // The controller moves up in the table.
     user.files = {{TestPath("no folder/a.qorn")}, {TestPath("a.qorn")}};
     Run(Upload);
     EXPECT_TRUE(configurations.isEmpty());

@@ -62,10 +62,8 @@ Rect EndsOf(const QLine& line)
 } // namespace
 
 LayoutCanvas::LayoutCanvas(LayoutEditor& editor, std::function<void()> changed)
-    : m_editor(editor), m_changed(std::move(changed))
+    : SheetCanvas(std::move(changed)), m_editor(editor)
 {
-    setFocusPolicy(Qt::StrongFocus);
-    setMouseTracking(true);
     m_lineTracker.SetGrid({1, 1});
     m_lineTracker.showHandles = true;
 }
@@ -79,10 +77,11 @@ void LayoutCanvas::paintEvent(QPaintEvent* /*event*/)
         LineTrackerOf(*m_editor.SingleItem()).Draw(painter, false);
     else if (const std::optional<RectTracker> tracker = Tracker())
         tracker->Draw(painter);
-    if (!m_drag || m_drag->now == m_drag->start)
+    const std::optional<Drag>& drag = CurrentDrag();
+    if (!drag || drag->now == drag->start)
         return;
-    const LayoutItem* dragged = m_drag->grip ? m_editor.SingleItem() : nullptr;
-    RectTracker::DrawTrackerRect(painter, DraggedRect(), dragged ? dragged->type == Circle : insertMode == Circle);
+    const LayoutItem* dragged = m_grip ? m_editor.SingleItem() : nullptr;
+    RectTracker::DrawTrackerRect(painter, DraggedRect(*drag), dragged ? dragged->type == Circle : insertMode == Circle);
 }
 
 void LayoutCanvas::resizeEvent(QResizeEvent* /*event*/)
@@ -140,7 +139,7 @@ void LayoutCanvas::TrackLine(QPoint point)
         return;
     if (m_lineTracker.line != before && m_lineTracker.line != QLine(before.p2(), before.p1()))
         m_editor.PlaceSelection(EndsOf(m_lineTracker.line));
-    m_changed();
+    Changed();
 }
 
 void LayoutCanvas::BeginInsert(QPoint point)
@@ -149,7 +148,7 @@ void LayoutCanvas::BeginInsert(QPoint point)
     if (insertMode == TextField || insertMode == InputField) {
         AddItem({point.x(), point.y(), point.x() + 1, point.y()});
     } else if (insertMode != Line) {
-        m_drag = {point, point};
+        BeginDrag(point);
     } else if (m_lineTracker.TrackRubberBand(*this, point) && alive) {
         const PageGeometry geometry = m_editor.Geometry();
         const QLine line(geometry.ClampToPage(m_lineTracker.line.p1()), geometry.ClampToPage(m_lineTracker.line.p2()));
@@ -166,56 +165,38 @@ void LayoutCanvas::AddItem(const Rect& rect)
         return;
     if (item)
         m_editor.AddItem(*item, m_editor.Geometry().SnapToGrid(rect));
-    m_changed();
+    Changed();
 }
 
-Rect LayoutCanvas::DraggedRect()
+Rect LayoutCanvas::DraggedRect(const Drag& drag)
 {
     const PageGeometry geometry = m_editor.Geometry();
-    if (const std::optional<RectTracker> tracker = Tracker(); tracker && m_drag->grip)
-        return geometry.KeepOnPage(geometry.SnapToGrid(tracker->Dragged(*m_drag->grip, m_drag->now - m_drag->start)));
-    const QPoint a = insertMode ? geometry.ClampToPage(m_drag->start) : m_drag->start;
-    const QPoint b = insertMode ? geometry.ClampToPage(m_drag->now) : m_drag->now;
-    return {std::min(a.x(), b.x()), std::min(a.y(), b.y()), std::max(a.x(), b.x()), std::max(a.y(), b.y())};
+    if (const std::optional<RectTracker> tracker = Tracker(); tracker && m_grip)
+        return geometry.KeepOnPage(geometry.SnapToGrid(tracker->Dragged(*m_grip, drag.Distance())));
+    return insertMode ? Drag{geometry.ClampToPage(drag.start), geometry.ClampToPage(drag.now)}.Band() : drag.Band();
 }
 
-void LayoutCanvas::mousePressEvent(QMouseEvent* event)
+void LayoutCanvas::OnPress(QPoint point)
 {
-    m_drag.reset();
-    update();
-    if (event->button() != Qt::LeftButton)
-        return;
-    const QPoint point = event->pos();
+    m_grip.reset();
     if (insertMode)
         return BeginInsert(point);
     SelectAt(point);
     if (IsLineSelected())
-        TrackLine(point);
-    else
-        m_drag = {point, point, Tracker() ? Tracker()->HitTest(point) : std::nullopt};
+        return TrackLine(point);
+    if (const std::optional<RectTracker> tracker = Tracker())
+        m_grip = tracker->HitTest(point);
+    BeginDrag(point);
 }
 
-void LayoutCanvas::mouseMoveEvent(QMouseEvent* event)
+void LayoutCanvas::OnDrop(const Drag& drag)
 {
-    if (!m_drag)
-        return UpdateCursor(event->pos());
-    m_drag->now = event->pos();
-    update();
-}
-
-void LayoutCanvas::mouseReleaseEvent(QMouseEvent* event)
-{
-    if (!m_drag || event->button() != Qt::LeftButton)
-        return;
-    m_drag->now = event->pos();
-    const Rect rect = DraggedRect();
-    const Drag drag = *std::exchange(m_drag, {});
+    const Rect rect = DraggedRect(drag);
     update();
     if (insertMode && !rect.IsEmpty())
         return AddItem(rect);
     if (!insertMode && drag.now != drag.start)
-        drag.grip ? m_editor.PlaceSelection(rect) : m_editor.Mark(rect);
-    m_changed();
+        m_grip ? m_editor.PlaceSelection(rect) : m_editor.Mark(rect);
 }
 
 void LayoutCanvas::mouseDoubleClickEvent(QMouseEvent* event)
@@ -233,7 +214,7 @@ void LayoutCanvas::EditItemProperties()
         return;
     *m_editor.SingleItem() = item;
     m_editor.RecordHistory();
-    m_changed();
+    Changed();
 }
 
 void LayoutCanvas::UpdateCursor(QPoint point)
@@ -245,39 +226,4 @@ void LayoutCanvas::UpdateCursor(QPoint point)
         setCursor(RectTracker::CursorOf(*grip));
     else if (!IsLineSelected() || !LineTrackerOf(*m_editor.SingleItem()).OnSetCursor(*this, point))
         unsetCursor();
-}
-
-void LayoutCanvas::keyPressEvent(QKeyEvent* event)
-{
-    const Qt::KeyboardModifiers held = event->modifiers();
-    if (m_drag && event->key() == Qt::Key_Escape)
-        m_drag.reset();
-    else if (m_drag || !HandleKey(event->key(), held.testFlag(Qt::ControlModifier), held.testFlag(Qt::ShiftModifier)))
-        return QWidget::keyPressEvent(event);
-    m_changed();
-}
-
-bool LayoutCanvas::HandleKey(int key, bool control, bool shift)
-{
-    if (key >= Qt::Key_Left && key <= Qt::Key_Down) {
-        m_editor.MoveSelection((key == Qt::Key_Right) - (key == Qt::Key_Left),
-                               (key == Qt::Key_Down) - (key == Qt::Key_Up));
-    } else if (key == Qt::Key_Delete) {
-        if (shift)
-            m_editor.CopyToItemBuffer();
-        m_editor.DeleteSelection();
-    } else if (key == Qt::Key_Insert && control) {
-        m_editor.CopyToItemBuffer();
-    } else if (key == Qt::Key_Insert && shift) {
-        m_editor.PasteFromItemBuffer();
-    } else if (key == Qt::Key_A && control) {
-        m_editor.Mark(std::nullopt);
-    } else if (key == Qt::Key_Z && control) {
-        m_editor.HistoryBack();
-    } else if (key == Qt::Key_Y && control) {
-        m_editor.HistoryNext();
-    } else {
-        return false;
-    }
-    return true;
 }

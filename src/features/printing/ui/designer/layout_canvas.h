@@ -1,20 +1,16 @@
 #pragma once
 
 #include "features/printing/paint/designer/layout_editor.h"
+#include "toolkit/editors/sheet_canvas.h"
 #include "toolkit/frames/line_tracker.h"
 #include "toolkit/frames/rect_tracker.h"
 
-#include <QWidget>
-
-#include <functional>
-
 /// The current page of a designer, edited with mouse and keys. GUI thread only.
-class LayoutCanvas : public QWidget {
+class LayoutCanvas : public SheetCanvas {
 public:
-    /// `changed` is called after every edit.
     LayoutCanvas(LayoutEditor& editor, std::function<void()> changed);
 
-    bool IsDragging() const { return m_drag.has_value() || m_lineTracker.IsTracking(); }
+    bool IsDragging() const override { return SheetCanvas::IsDragging() || m_lineTracker.IsTracking(); }
     void EditItemProperties();
 
     /// What the next click or drag creates; nothing in select mode.
@@ -23,20 +19,21 @@ public:
 protected:
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
-    void mousePressEvent(QMouseEvent* event) override;
-    void mouseMoveEvent(QMouseEvent* event) override;
-    void mouseReleaseEvent(QMouseEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
-    void keyPressEvent(QKeyEvent* event) override;
+
+    void OnPress(QPoint point) override;
+    void OnDrop(const Drag& drag) override;
+    void UpdateCursor(QPoint point) override;
+
+    void MoveSelection(int stepsRight, int stepsDown) override { m_editor.MoveSelection(stepsRight, stepsDown); }
+    void SelectAll() override { m_editor.Mark(std::nullopt); }
+    void DeleteSelection() override { m_editor.DeleteSelection(); }
+    void CopySelection() override { m_editor.CopyToItemBuffer(); }
+    void PasteCopies() override { m_editor.PasteFromItemBuffer(); }
+    void Undo() override { m_editor.HistoryBack(); }
+    void Redo() override { m_editor.HistoryNext(); }
 
 private:
-    /// Without a grip, a new item or a band is being drawn.
-    struct Drag {
-        QPoint start;
-        QPoint now;
-        std::optional<RectTracker::Grip> grip = {};
-    };
-
     bool IsLineSelected();
     std::optional<RectTracker> Tracker();
     CLineTracker& LineTrackerOf(const LayoutItem& line);
@@ -45,12 +42,9 @@ private:
     void TrackLine(QPoint point);
     void BeginInsert(QPoint point);
     void AddItem(const Rect& rect);
-    Rect DraggedRect();
-    void UpdateCursor(QPoint point);
-    bool HandleKey(int key, bool control, bool shift);
+    Rect DraggedRect(const Drag& drag);
 
     LayoutEditor& m_editor;
-    std::function<void()> m_changed;
     CLineTracker m_lineTracker;
-    std::optional<Drag> m_drag;
+    std::optional<RectTracker::Grip> m_grip; ///< Without one, a drag draws a new item or a band.
 };

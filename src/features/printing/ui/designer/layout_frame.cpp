@@ -5,12 +5,11 @@
 #include "features/printing/ui/designer/layout_view.h"
 #include "toolkit/controls/control_id.h"
 #include "toolkit/controls/x_combo_box.h"
+#include "toolkit/editors/sheet_editor_frame.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/view_commands.h"
 #include "toolkit/menus/command_ids.h"
-#include "toolkit/menus/command_registry.h"
-#include "toolkit/style/icons.h"
 #include "workbench/main/docking_bars.h"
 
 #include <QToolBar>
@@ -23,14 +22,7 @@ constexpr int WidestFrame = 1000;
 constexpr int FullSize = 100;
 constexpr int ZoomPercents[] = {50, 75, FullSize, 125, 150, 175, 200, 250};
 
-struct DesignerCommand {
-    CommandId id = 0; ///< 0 for a separator
-    const char* menuText = "";
-    const char* toolTip = "";
-    const char* icon = "";
-};
-
-constexpr DesignerCommand DesignerCommands[] = {
+constexpr EditorCommand DesignerCommands[] = {
     {New, "New layout", "New layout", "document-new"},
     {Load, "Load layout", "Load layout", "document-open"},
     {Save, "Save layout", "Save layout", "document-save"},
@@ -62,11 +54,6 @@ constexpr DesignerCommand DesignerCommands[] = {
     {Cmd::Help, "&Help", "Help", "help-contents"},
 };
 
-class LayoutFrame : public MDIFrame {
-protected:
-    bool CanClose() override { return static_cast<LayoutView*>(View())->MayDiscard(); }
-};
-
 /// Behind the button for the settings.
 void AddZoomBox(QToolBar& bar, LayoutView& view)
 {
@@ -78,7 +65,7 @@ void AddZoomBox(QToolBar& bar, LayoutView& view)
     box->setCurrentIndex(box->findData(FullSize));
     QObject::connect(box, &QComboBox::activated, &view,
                      [box, &view] { view.SetZoom(box->currentData().toDouble() / FullSize); });
-    const auto setup = std::ranges::find(DesignerCommands, Setup, &DesignerCommand::id) - std::begin(DesignerCommands);
+    const auto setup = std::ranges::find(DesignerCommands, Setup, &EditorCommand::id) - std::begin(DesignerCommands);
     bar.insertWidget(bar.actions().at(setup + 1), box);
 }
 
@@ -91,14 +78,7 @@ MDIFrame* OpenLayoutDesigner()
     Connected<DockingBars>().HideForView();
     auto owned = std::make_unique<LayoutView>();
     LayoutView& view = *owned;
-    std::vector<MenuItem> buttons;
-    for (const DesignerCommand& command : DesignerCommands) {
-        if (command.id != 0)
-            DefineViewCommand(command.id, command.menuText, NamedIcon(command.icon), command.toolTip);
-        buttons.push_back({command.id, command.toolTip});
-        view.Commands().optionsMenu.push_back({command.id, command.menuText});
-    }
-    auto frame = FrameWithToolBar(std::make_unique<LayoutFrame>(), "Layouter", std::move(owned), buttons);
+    std::unique_ptr<MDIFrame> frame = MakeSheetEditorFrame("Layouter", std::move(owned), DesignerCommands);
     AddZoomBox(*frame->findChild<QToolBar*>(), view);
     // The grid may add a pixel, which would bring up the scroll bars of the area.
     QRect place = TheMDIClient()->viewport()->rect().adjusted(0, 0, -1, -1);

@@ -12,10 +12,7 @@
 #include "features/printing/ui/designer/layout_setup_dialog.h"
 #include "features/printing/ui/layout_selection.h"
 #include "toolkit/bars/drag_tab_ctrl.h"
-#include "toolkit/controls/control_id.h"
-#include "toolkit/frames/frame_hold.h"
 #include "toolkit/frames/mdi_frame.h"
-#include "toolkit/lists/texts.h"
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/paint/di_bitmap.h"
 #include "toolkit/paint/fonts.h"
@@ -24,24 +21,11 @@
 #include "workbench/texts.h"
 
 #include <QScrollArea>
-#include <QVBoxLayout>
 
 namespace {
 
-constexpr int IdPageTabs = 100;
 constexpr int MostInputFields = 30;
 constexpr int TenthsPerPoint = 10;
-
-class PLMTabCtrl : public DragTabCtrl {
-public:
-    explicit PLMTabCtrl(LayoutEditor& editor) : m_editor(editor) { dragEnabled = true; }
-
-protected:
-    void OnTabMoved(int source, int target) override { m_editor.MovePage(source, target); }
-
-private:
-    LayoutEditor& m_editor;
-};
 
 bool HasFont(const LayoutItem& item)
 {
@@ -50,44 +34,14 @@ bool HasFont(const LayoutItem& item)
 
 } // namespace
 
-LayoutView::LayoutView() : m_tabs(new PLMTabCtrl(m_editor)), m_canvas(new LayoutCanvas(m_editor, [this] { Refresh(); }))
+LayoutView::LayoutView() : m_canvas(new LayoutCanvas(m_editor, [this] { Refresh(); }))
 {
-    SetControlId(*m_tabs, IdPageTabs);
-    m_tabs->setFocusPolicy(Qt::ClickFocus);
-    auto* scroller = new QScrollArea;
-    scroller->setFrameShape(QFrame::NoFrame);
-    scroller->setWidgetResizable(true);
-    scroller->setWidget(m_canvas);
-    auto* column = new QVBoxLayout(this);
-    column->setContentsMargins({});
-    column->setSpacing(0);
-    column->addWidget(m_tabs);
-    column->addWidget(scroller);
-    setFocusProxy(m_canvas);
-    connect(m_tabs, &QTabBar::currentChanged, this, [this](int index) {
-        m_editor.ShowPage(index + 1);
-        Refresh();
-    });
+    Tabs().setFocusPolicy(Qt::ClickFocus);
+    Scroller().setWidgetResizable(true);
+    SetCanvas(*m_canvas);
     HandleFileCommands();
     HandleInsertCommands();
     HandleItemCommands();
-}
-
-void LayoutView::OnInitialUpdate()
-{
-    XView::OnInitialUpdate();
-    Refresh();
-}
-
-void LayoutView::Handle(CommandId id, std::function<void()> handler, CommandRule rule)
-{
-    const auto run = [this, handler] {
-        const FrameHold hold(*ParentFrame());
-        handler();
-        Refresh();
-        m_canvas->setFocus();
-    };
-    Commands().Handle(id, run, std::move(rule));
 }
 
 void LayoutView::HandleFileCommands()
@@ -101,7 +55,11 @@ void LayoutView::HandleFileCommands()
     Handle(
         SaveAs, [this] { OnSaveAs(); }, canSave);
     Handle(
-        AddPage, [this] { OnAddPage(); },
+        AddPage,
+        [this] {
+            if (const std::optional<int> index = AskNewSheetIndex())
+                m_editor.InsertPage(*index + 1);
+        },
         [this, &layout] { return IsSelectMode() && layout.PageCount() < Layout::MaxPages; });
     Handle(
         RemovePage, [this] { m_editor.RemoveCurrentPage(); },
@@ -168,11 +126,6 @@ bool LayoutView::MayChooseFont()
     return m_editor.IsMultiSelect() && std::ranges::any_of(m_editor.layout.items, &LayoutItem::IsText);
 }
 
-bool LayoutView::MayDiscard() const
-{
-    return !m_editor.modified || AskQuestion(text::GridDiscardChanges) == REQ_CONFIRMED;
-}
-
 void LayoutView::NewLayout()
 {
     if (!MayDiscard())
@@ -200,14 +153,6 @@ void LayoutView::OnSaveAs()
     const QString file = ChooseFile(LayoutFilePrompt(FilePrompt::Kind::Save, text::SavePrintLayoutTitle));
     if (!file.isEmpty())
         SaveTo(file);
-}
-
-void LayoutView::OnAddPage()
-{
-    const RequestResult answer =
-        ShowRequestDialog(text::ZelkMessage, text::InsertPosition, text::BeforeCurrentPage, text::AfterCurrentPage);
-    if (answer == REQ_YES || answer == REQ_NO)
-        m_editor.InsertPage(m_editor.currentPage + (answer == REQ_NO));
 }
 
 void LayoutView::OnSetup()
@@ -278,27 +223,17 @@ void LayoutView::SetZoom(double zoom)
 
 void LayoutView::Refresh()
 {
-    RebuildPageTabs();
     UpdateCaption();
     m_canvas->setMinimumSize(PageGeometry::PageArea(m_editor.layout, m_editor.zoom));
-    m_canvas->update();
+    SheetEditorView::Refresh();
 }
 
-void LayoutView::RebuildPageTabs()
+QStringList LayoutView::SheetNames() const
 {
-    const QSignalBlocker quiet(m_tabs);
-    const std::vector<LVPageInfo>& pages = m_editor.layout.pages;
-    while (m_tabs->count() > std::ssize(pages))
-        m_tabs->removeTab(m_tabs->count() - 1);
-    for (int index = 0; index < std::ssize(pages); ++index) {
-        QString name = pages[index].name.isEmpty() ? Format("%s%d", text::LayoutPageTab, index + 1) : pages[index].name;
-        name.replace(u'&', "&&");
-        if (index == m_tabs->count())
-            m_tabs->addTab(name);
-        else if (m_tabs->tabText(index) != name)
-            m_tabs->setTabText(index, name);
-    }
-    m_tabs->setCurrentIndex(m_editor.currentPage - 1);
+    QStringList names;
+    for (const LVPageInfo& page : m_editor.layout.pages)
+        names += page.name.isEmpty() ? Format("%s%d", text::LayoutPageTab, names.size() + 1) : page.name;
+    return names;
 }
 
 void LayoutView::UpdateCaption()

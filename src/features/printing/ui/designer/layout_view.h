@@ -1,12 +1,10 @@
 #pragma once
 
 #include "features/printing/ui/designer/layout_canvas.h"
-#include "toolkit/frames/x_view.h"
+#include "toolkit/editors/sheet_editor_view.h"
 
-class DragTabCtrl;
-
-/// The designer of print layouts: page tabs above the page, and the commands. GUI thread only.
-class LayoutView : public XView {
+/// The designer of print layouts. GUI thread only.
+class LayoutView : public SheetEditorView {
 public:
     enum Command : CommandId {
         NewFrame = 33081,
@@ -39,26 +37,26 @@ public:
 
     const LayoutEditor& Editor() const { return m_editor; }
     LayoutCanvas& Canvas() { return *m_canvas; }
-    DragTabCtrl& Tabs() { return *m_tabs; }
     void SetZoom(double zoom);
-    /// Asks when there are changes.
-    bool MayDiscard() const;
 
-    void OnInitialUpdate() override;
+protected:
+    bool IsModified() const override { return m_editor.modified; }
+    QStringList SheetNames() const override;
+    int CurrentSheet() const override { return m_editor.currentPage - 1; }
+    void ShowSheet(int index) override { m_editor.ShowPage(index + 1); }
+    void MoveSheet(int from, int to) override { m_editor.MovePage(from, to); }
+    void Refresh() override;
 
 private:
     void HandleFileCommands();
     void HandleInsertCommands();
     void HandleItemCommands();
-    /// Shows the outcome afterwards.
-    void Handle(CommandId id, std::function<void()> handler, CommandRule rule = {});
     bool IsSelectMode() const { return !m_canvas->insertMode; }
 
     void NewLayout();
     void OnLoad();
     void SaveTo(const QString& file);
     void OnSaveAs();
-    void OnAddPage();
     void OnSetup();
     void OnNewBitmap();
     void OnNewShape();
@@ -67,11 +65,8 @@ private:
     bool MayAddFrame() const;
     bool MayChooseFont();
 
-    void Refresh();
-    void RebuildPageTabs();
     void UpdateCaption();
 
     LayoutEditor m_editor;
-    DragTabCtrl* m_tabs;
     LayoutCanvas* m_canvas;
 };

@@ -21,6 +21,7 @@
 #include "features/screens/ui/dialogs/item_dialog.h"
 #include "features/screens/ui/window/project_pages.h"
 #include "features/screens/ui/window/status_view.h"
+#include "toolkit/editors/texts.h"
 #include "toolkit/lists/texts.h"
 #include "workbench/dialogs/z_position_dialog.h"
 
