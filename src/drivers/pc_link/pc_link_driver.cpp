@@ -78,11 +78,16 @@ class PCLinkDialogue {
 public:
     explicit PCLinkDialogue(const DriverCall& call) : m_call(call), m_opened(call.index)
     {
-        SetDevicePortParameter(call.index, PCLinkLineEnd);
+        if (m_opened)
+            SetDevicePortParameter(call.index, PCLinkLineEnd);
     }
     PCLinkDialogue(const PCLinkDialogue&) = delete;
     PCLinkDialogue& operator=(const PCLinkDialogue&) = delete;
-    ~PCLinkDialogue() { SetDevicePortParameter(m_call.index, '\n'); }
+    ~PCLinkDialogue()
+    {
+        if (m_opened)
+            SetDevicePortParameter(m_call.index, '\n');
+    }
 
     explicit operator bool() const { return static_cast<bool>(m_opened); }
     DeviceStatus FailureStatus() const { return m_opened.FailureStatus(); }
@@ -90,7 +95,8 @@ public:
     /// Finds out how the controller wants to be talked to. False when it does not answer.
     bool PCLinkIdentify()
     {
-        for (const bool checksum : {false, true}) {
+        const bool known = m_controller.needsChecksum;
+        for (const bool checksum : {known, !known}) {
             const std::optional<QByteArray> line = Ask("INF6", checksum);
             const std::optional<QByteArray> answer = line ? PCLinkAnswer(*line, checksum) : std::nullopt;
             if (!answer)
@@ -129,8 +135,10 @@ private:
     std::optional<QByteArray> Ask(const QByteArray& command, bool checksum) const
     {
         FlushDeviceInput(m_call.index);
-        StringToDevice(m_call.index, PCLinkFrame(m_call.device.secAddress, command, checksum));
-        return StringFromDevice(m_call.index, LongestReply);
+        const int station = m_call.device.secAddress;
+        StringToDevice(m_call.index, PCLinkFrame(station, command, checksum));
+        const std::optional<QByteArray> line = StringFromDevice(m_call.index, LongestReply);
+        return line && IsPCLinkAnswerOf(station, *line) ? line : std::nullopt;
     }
 
     const DriverCall& m_call;
@@ -153,6 +161,9 @@ private:
         const qsizetype end = received.indexOf(PCLinkLineEnd);
         if (end < 0)
             return Reply::Incomplete;
+        // The real answer may still come, and would then be taken for that to the next request.
+        if (!IsPCLinkAnswerOf(call.device.secAddress, received))
+            return Reply::Misfit;
         const PCLinkController& controller = ControllerOf(call.own);
         const int value = ValueOf(controller, number);
         const int wordCount = value == SetPoint ? 1 : 2;

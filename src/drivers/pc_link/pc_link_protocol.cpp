@@ -31,6 +31,11 @@ QByteArray PCLinkFrame(int station, const QByteArray& command, bool checksum)
     return FrameStart + body + FrameEnd + PCLinkLineEnd;
 }
 
+bool IsPCLinkAnswerOf(int station, QByteArrayView line)
+{
+    return line.startsWith(FrameStart + FormatBytes("%02d", station));
+}
+
 std::optional<QByteArray> PCLinkAnswer(QByteArrayView line, bool checksum)
 {
     if (line.endsWith(PCLinkLineEnd))

@@ -14,6 +14,8 @@ inline constexpr char PCLinkLineEnd = '\r';
 std::uint8_t PCLinkReplySum(QByteArrayView text);
 QByteArray PCLinkFrame(int station, const QByteArray& command, bool checksum);
 
+/// False for what is no answer, or comes from another station on the line.
+bool IsPCLinkAnswerOf(int station, QByteArrayView line);
 /// What stands behind "OK" in an answer; nothing for a refusal, a wrong checksum or bytes that are no answer.
 std::optional<QByteArray> PCLinkAnswer(QByteArrayView line, bool checksum);
 /// The answer to a read of `count` registers.

@@ -2,7 +2,6 @@
 
 #include "common/log/log.h"
 #include "common/log/service_message.h"
-#include "common/time/waits.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/texts.h"
@@ -11,6 +10,7 @@
 #include "drivers/wt/wt_items.h"
 #include "drivers/wt/wt_models.h"
 #include "drivers/wt/wt_poll.h"
+#include "drivers/wt/wt_preparation.h"
 #include "drivers/wt/wt_setup.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_connection.h"
@@ -25,7 +25,6 @@ using enum DeviceType;
 constexpr double SelectWaitSeconds = 30;
 constexpr double DrainTimeout = 0.2;
 constexpr int MostDrainedLines = 100;
-constexpr int SettlePause = 1000;
 
 WTPoll* PollOf(const DeviceInterfaceData& device)
 {
@@ -84,42 +83,6 @@ DeviceStatus WTTestDevice(const DriverCall& call)
     WTAsk(call.index, ":STATUS:ERROR?\r\n");
     WTAsk(call.index, ":SYSTem:SERial?\r\n");
     return DEV_STATUS_CONTINUE;
-}
-
-/// "COMMUNICATE" belongs to no bus, which has lines of its own for this.
-void LockPanel(const DriverCall& call, bool lock)
-{
-    if (call.device.type == DPM2531 || call.device.interfaceType == InterfaceType::GPIB)
-        return;
-    const QByteArrayList commands = lock ? QByteArrayList{"COMMUNICATE:LOCKOUT ON\r\n", "COMMUNICATE:REMOTE ON\r\n"}
-                                         : QByteArrayList{"COMMUNICATE:REMOTE OFF\r\n", "COMMUNICATE:LOCKOUT OFF\r\n"};
-    for (const QByteArray& command : commands)
-        WTSendCommand(call.index, command, WTAcknowledge::Expected);
-}
-
-void PrepareHarmonics(const DriverCall& call, const WTSettings& settings)
-{
-    const DeviceType type = call.device.type;
-    if (type == WT1600)
-        return;
-    if (settings.harmonics) {
-        if (type != WT3000) {
-            const bool hasTwoAnalysers = IsAnyTypeOf(type, {WT1800, WT5000});
-            WTSendCommand(call.index,
-                          FormatBytes(hasTwoAnalysers ? ":HARMONICS1:ORDER 1,%d" : ":HARMONICS:ORDER 1,%d",
-                                      settings.harmonicOrder) +
-                              "\r\n",
-                          WTAcknowledge::Expected);
-        }
-        WTAsk(call.index, ":HARMONICS:ORDER?\r\n");
-        WTSendCommand(call.index, FormatBytes(":NUMERIC:LIST:ORDER %d\r\n", settings.harmonicOrder),
-                      WTAcknowledge::Expected);
-    }
-    // Their replies tell nothing new, but come only when all of the above is done.
-    WTAsk(call.index, "*IDN?\r\n");
-    WTAsk(call.index, ":NUM:NUM?\r\n");
-    if (IsWT330Family(type))
-        SleepMilliseconds(SettlePause);
 }
 
 } // namespace
@@ -243,11 +206,7 @@ DriverAnswer WTDriver::PrepareMeasurement(const DriverCall& call)
         CloseAndFreeScanRecords(call);
         return DEV_STATUS_ERROR;
     }
-    const bool isNewer = IsNewerWT(call.device.type);
-    if (!isNewer || SettingsOf(call.own).remoteLockout)
-        LockPanel(call, true);
-    if (isNewer)
-        PrepareHarmonics(call, SettingsOf(call.own));
+    PrepareWTMeasurement(call);
     DeselectDevice(call.index);
     return DEV_STATUS_CONTINUE;
 }
@@ -261,7 +220,7 @@ DriverAnswer WTDriver::GetData(const DriverCall& call)
 DriverAnswer WTDriver::EndMeasurement(const DriverCall& call)
 {
     if (SelectDevice(call.index) == OpenResult::Ok)
-        LockPanel(call, false);
+        LockWTPanel(call, false);
     return CloseAndFreeScanRecords(call);
 }
 

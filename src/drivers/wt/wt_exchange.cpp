@@ -2,7 +2,6 @@
 
 #include "common/busy.h"
 #include "common/log/log.h"
-#include "common/time/waits.h"
 #include "drivers/wt/wt_models.h"
 #include "drivers/wt/wt_poll.h"
 #include "engine/devices/table/device_table.h"
@@ -33,31 +32,25 @@ std::optional<QByteArray> ReceiveFrame(int index)
                 : std::nullopt;
 }
 
-/// Collects the list as it comes, since a serial line takes seconds for it.
+/// In pieces, since a serial line takes seconds for the whole.
 std::optional<QByteArray> ReceiveListFromPort(int index, int fields, BusyWindow* window)
 {
-    QByteArray buffer(LongestList, '\0');
-    SetDeviceReceiveBuffer(index, {reinterpret_cast<std::uint8_t*>(buffer.data()), std::size_t(buffer.size())});
-    qsizetype count = 0;
-    double lastArrival = GetPerformanceSeconds();
-    bool complete = false;
-    while (!complete && GetPerformanceSeconds() - lastArrival <= GetDeviceTimeout(index)) {
-        const qsizetype now = std::max(PollDeviceReceiveBuffer(index), 0);
-        const QByteArrayView received = QByteArrayView(buffer).first(now);
-        if (now > std::exchange(count, now))
-            lastArrival = GetPerformanceSeconds();
-        if (window && !window->Update(std::min<double>(static_cast<double>(received.count(';')), fields)))
+    constexpr int PieceLength = 250;
+    QByteArray list;
+    while (list.size() < LongestList) {
+        const std::optional<QByteArray> piece = StringFromDevice(index, PieceLength);
+        if (!piece)
+            return std::nullopt;
+        list += *piece;
+        if (window && !window->Update(std::min<double>(static_cast<double>(list.count(';')), fields)))
             break;
-        complete = received.contains('\n') || now == LongestList;
-        if (!complete)
-            SleepMilliseconds(BusyPollMilliseconds);
+        if (piece->endsWith('\n'))
+            return list;
     }
-    FlushDeviceInput(index);
     // What is still to come must not pass for the next reply.
-    if (!complete)
-        DrainDeviceInput(index);
-    buffer.truncate(count);
-    return complete ? std::optional(buffer) : std::nullopt;
+    FlushDeviceInput(index);
+    DrainDeviceInput(index);
+    return std::nullopt;
 }
 
 } // namespace

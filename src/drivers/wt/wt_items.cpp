@@ -77,18 +77,6 @@ std::vector<DeviceChannelInfo> MakeChannelTable(const DriverCall& call, const QB
     return table;
 }
 
-/// From now on the instrument sends only what the channel table has.
-void LimitItems(const DriverCall& call, const WTSettings& settings)
-{
-    const WTItemCounts counts = CountWTItems(call.device, settings.ValuesPerListItem());
-    const bool isHarmonic = settings.harmonics && call.device.type == WT1600;
-    const char* const pattern = isHarmonic ? ":NUM:HARM:NUM %d\r\n" : ":NUM:NUM %d\r\n";
-    WTSendCommand(call.index, FormatBytes(pattern, counts.normal), WTAcknowledge::Expected);
-    if (settings.harmonics && !isHarmonic)
-        WTSendCommand(call.index, FormatBytes(":NUM:LIST:NUM %d\r\n", counts.list), WTAcknowledge::Expected);
-    WTSendCommand(call.index, ":NUM:FORM FLOAT\r\n", WTAcknowledge::Expected);
-}
-
 DeviceStatus GetWT1600DeviceInfo(const DriverCall& call)
 {
     const WTSettings& settings = WTDriver::SettingsOf(call.own);
@@ -107,7 +95,7 @@ DeviceStatus GetWT1600DeviceInfo(const DriverCall& call)
     if (!normal || !list)
         return DEV_STATUS_ERROR;
     call.own.channelInfo = MakeChannelTable(call, *normal, *list);
-    LimitItems(call, settings);
+    LimitWTItems(call);
     return DEV_STATUS_CONTINUE;
 }
 
@@ -129,9 +117,8 @@ struct OlderInstrument {
 OlderInstrument ReadListing(const DriverCall& call)
 {
     OlderInstrument found;
-    if (!IsAnyTypeOf(call.device.type, {WT2010, WT2030}))
-        WTSendCommand(call.index, "CM0\r\n");
-    WTSendCommand(call.index, "H1\r\nOS\r\n");
+    BeginWTTexts(call);
+    WTSendCommand(call.index, "OS\r\n");
     while (!found.complete && found.lines < MostListingLines) {
         const std::optional<QByteArray> line = WTReceiveReply(call.index, LongestLine);
         if (!line)
@@ -317,6 +304,25 @@ QStringList MakeWTChannelNames(DeviceType type, const WTSettings& settings)
             names += Format(item >= TwoDigits && order >= ThreeDigits ? "H%d%d" : "H%d_%d", item, order);
     }
     return names;
+}
+
+void LimitWTItems(const DriverCall& call)
+{
+    const WTSettings& settings = WTDriver::SettingsOf(call.own);
+    const WTItemCounts counts = CountWTItems(call.device, settings.ValuesPerListItem());
+    const bool isHarmonic = settings.harmonics && call.device.type == WT1600;
+    const char* const pattern = isHarmonic ? ":NUM:HARM:NUM %d\r\n" : ":NUM:NUM %d\r\n";
+    WTSendCommand(call.index, FormatBytes(pattern, counts.normal), WTAcknowledge::Expected);
+    if (settings.harmonics && !isHarmonic)
+        WTSendCommand(call.index, FormatBytes(":NUM:LIST:NUM %d\r\n", counts.list), WTAcknowledge::Expected);
+    WTSendCommand(call.index, ":NUM:FORM FLOAT\r\n", WTAcknowledge::Expected);
+}
+
+void BeginWTTexts(const DriverCall& call)
+{
+    if (!IsAnyTypeOf(call.device.type, {WT2010, WT2030}))
+        WTSendCommand(call.index, "CM0\r\n");
+    WTSendCommand(call.index, "H1\r\n");
 }
 
 DeviceStatus ReadWTDeviceInfo(const DriverCall& call)

@@ -24,5 +24,10 @@ bool PrepareWTHarmonics(const DriverCall& call, const WTSettings& settings);
 
 /// Of the newer models: "1" to "255", then for each list item "H1", "H1_DC", "H1_1"...
 QStringList MakeWTChannelNames(DeviceType type, const WTSettings& settings);
+/// From now on an instrument of the newer models sends only what the channel table has, as floats.
+void LimitWTItems(const DriverCall& call);
+/// One of the older models then puts a head in front of each value.
+void BeginWTTexts(const DriverCall& call);
+
 /// The answer to `DEV_CMD_GET_DEVICE_INFO`.
 DeviceStatus ReadWTDeviceInfo(const DriverCall& call);

@@ -3,6 +3,7 @@
 #include "common/log/log.h"
 #include "drivers/wt/wt_driver.h"
 #include "drivers/wt/wt_exchange.h"
+#include "drivers/wt/wt_preparation.h"
 #include "drivers/wt/wt_values.h"
 #include "engine/devices/config/device_files.h"
 #include "engine/devices/connection/device_io.h"
@@ -83,6 +84,16 @@ SteppedPoll::Reply WTPoll::TakeReply(const DriverCall& call, int number, QByteAr
     return Reply::TakenLast;
 }
 
+void WTPoll::Reconnected(const DriverCall&)
+{
+    RequestRecovery();
+}
+
+bool WTPoll::Recover(const DriverCall& call, std::stop_token)
+{
+    return RestoreWTMeasurement(call);
+}
+
 SteppedPoll::Reply WTPoll::TakeValues(const DriverCall& call, bool isList, QByteArrayView received,
                                       ScanRecord record) const
 {
@@ -93,7 +104,9 @@ SteppedPoll::Reply WTPoll::TakeValues(const DriverCall& call, bool isList, QByte
     if (block.state == WTBlock::State::Invalid)
         return Reply::Invalid;
     Dump(call, received);
-    ConvertWTBlock(block.values, call.device, isList ? WTNormalItems : 0, wanted, record);
+    // With another number of orders, as chosen at the instrument, the values would get into the wrong channels.
+    if (!isList || block.values.size() == static_cast<qsizetype>(wanted) * ValueSize)
+        ConvertWTBlock(block.values, call.device, isList ? WTNormalItems : 0, wanted, record);
     return isList || m_counts.list == 0 ? Reply::TakenLast : Reply::Taken;
 }
 

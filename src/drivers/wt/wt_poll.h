@@ -21,6 +21,8 @@ public:
 protected:
     Request MakeRequest(const DriverCall& call, int number) override;
     Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override;
+    void Reconnected(const DriverCall& call) override;
+    bool Recover(const DriverCall& call, std::stop_token stop) override;
 
     void Transmit(const DriverCall& call, QByteArrayView bytes, int longestReply) override;
     QByteArrayView Collected(const DriverCall& call) override;

@@ -209,6 +209,8 @@ public:
         return true;
     }
 
+    bool IsAnswering() const { return WTAsk(m_call.index, ":STATus:ERR?\r\n", LongestErrorReply).has_value(); }
+
 private:
     /// On a serial line only the answer to a query tells that the instrument has kept up.
     bool SendChecked(const QByteArray& command) const
@@ -217,7 +219,7 @@ private:
             return false;
         const InterfaceType port = m_call.device.interfaceType;
         const bool isSerial = port == InterfaceType::COMPORT || port == InterfaceType::RS422A;
-        return !isSerial || WTAsk(m_call.index, ":STATus:ERR?\r\n", LongestErrorReply);
+        return !isSerial || IsAnswering();
     }
 
     const DriverCall& m_call;
@@ -246,7 +248,9 @@ TransferResult SendLines(const DriverCall& call, QByteArray data, bool showsItem
         if (!window.Update(static_cast<double>(done)))
             return TransferResult::Cancelled;
     }
-    return TransferResult::Done;
+    // A plain port takes the texts also when nobody listens.
+    const bool isConfirmed = WTTransportOf(call.device) != WTTransport::Port || sender.IsAnswering();
+    return isConfirmed ? TransferResult::Done : TransferResult::Failed;
 }
 
 /// `Cancelled` also when the user does not agree to disturb a measurement.

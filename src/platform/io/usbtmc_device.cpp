@@ -61,14 +61,27 @@ bool UsbTmcDevice::Write(QByteArrayView message, std::chrono::milliseconds limit
 
 std::optional<QByteArray> UsbTmcDevice::Read(qsizetype longest, std::chrono::milliseconds limit)
 {
-    QByteArray message(longest, Qt::Uninitialized);
-    const ssize_t count = Prepare(limit, POLLIN) ? ::read(m_fd, message.data(), message.size()) : 0;
-    if (count < 0)
-        Failed();
-    if (count <= 0)
-        return std::nullopt;
-    message.truncate(count);
+    QByteArray message;
+    do {
+        const qsizetype before = message.size();
+        message.resize(longest);
+        const ssize_t count = Prepare(limit, POLLIN) ? ::read(m_fd, message.data() + before, longest - before) : 0;
+        if (count < 0)
+            Failed();
+        if (count <= 0)
+            return std::nullopt;
+        message.truncate(before + count);
+    } while (message.size() < longest && !IsMessageComplete());
     return message;
+}
+
+/// An instrument may send a long one in several transfers.
+bool UsbTmcDevice::IsMessageComplete() const
+{
+    constexpr __u8 EndOfMessage = 1;
+    __u8 attributes = EndOfMessage;
+    ::ioctl(m_fd, USBTMC_IOCTL_MSG_IN_ATTR, &attributes);
+    return attributes & EndOfMessage;
 }
 
 /// The driver times its transfers itself; with a device that does not, only a poll keeps the limit.

@@ -35,6 +35,7 @@ public:
 
 private:
     bool Prepare(std::chrono::milliseconds limit, short events);
+    bool IsMessageComplete() const;
     bool Failed();
 
     int m_fd = -1;

@@ -151,7 +151,7 @@ TEST_F(PCLink, TwoLoopsBehindChecksumsAreFoundAlsoWhenTheControllerIsSilentWitho
     controller.wantsChecksum = true;
     controller.registers = {{1230, 0}, {1231, 2},  {1234, 5}, {1235, 0}, {2, 0},
                             {3, 1234}, {18, 0x10}, {19, 9},   {301, 50}};
-    for (const bool silent : {false, true}) {
+    for (const bool silent : {true, false}) {
         controller.isSilentWithout = silent;
         Prepare();
         EXPECT_EQ(Poll(), "12.34 (2) 0.5");
@@ -165,23 +165,28 @@ TEST_F(PCLink, TwoLoopsBehindChecksumsAreFoundAlsoWhenTheControllerIsSilentWitho
 TEST_F(PCLink, ABadAnswerIsNoValue)
 {
     Prepare();
-    const QByteArrayList answers = {"\r",
-                                    "\x02"
+    const QByteArrayList answers = {"\x02"
                                     "0501OK\x03\r",
                                     "\x02"
                                     "0501ER4202\x03\r",
                                     "\x02"
                                     "0501OK00zz00EB\x03\r",
                                     "\x02"
-                                    "0501OK000000EB00EB00EB\x03\r",
-                                    "0501OK000000EB\x03\r"};
+                                    "0501OK000000EB00EB00EB\x03\r"};
     for (const QByteArray& answer : answers) {
         SCOPED_TRACE(answer.toStdString());
         controller.forced = answer;
         EXPECT_EQ(Poll(), "(1) (4) (1)");
     }
-    controller.forced = QByteArray(300, 'x');
-    EXPECT_EQ(Poll(), "failed");
+    // The last is another controller's.
+    for (const QByteArray& line : {QByteArray("\r"), QByteArray("0501OK000000EB\x03\r"), QByteArray(300, 'x'),
+                                   QByteArray("\x02"
+                                              "0601OK000000EB\x03\r")}) {
+        SCOPED_TRACE(line.toStdString());
+        controller.forced = line;
+        EXPECT_EQ(Poll(), "failed");
+        engine.clock.Advance(3);
+    }
     controller.forced.clear();
     EXPECT_TRUE(Eventually([this] {
         engine.clock.Advance(3);

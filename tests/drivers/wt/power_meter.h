@@ -15,6 +15,10 @@ public:
     QByteArray options = "C7,G5,B5";
     bool littleEndian = false;
     bool sendsHeaders = true;
+    /// Of the length in front of the values.
+    int lengthDigits = 6;
+    /// Of a WT1600, which lists its harmonics in place of the normal items.
+    bool analysesHarmonics = false;
     QByteArrayList normalItems = {"URMS,1", "NONE", "IRMS,SIGM", "P,2"};
     QByteArrayList listItems = {"U,1", "NONE", "I,2"};
     std::vector<float> values = {230.5f, 0, 1.25f, 9.91e37f};
@@ -40,6 +44,14 @@ public:
             return List(":NUMERIC:FORMAT FLOAT;NORMAL:NUMBER ", normalItems, m_normalCount, "");
         if (command == ":NUMERIC:LIST?")
             return List(":NUMERIC:LIST:NUMBER ", listItems, m_listCount, "ORDER 3;SELECT ALL;");
+        if (command == ":HARM:STAT?")
+            return ":HARMONICS:STATE " + QByteArray::number(analysesHarmonics) + "\n";
+        if (command == ":NUMERIC:HARMONICS?" && analysesHarmonics)
+            return List(":NUMERIC:HARMONICS:NUMBER ", listItems, m_listCount, "");
+        if (command == ":NUMERIC:HARMONICS:NUMBER?")
+            return ":NUMERIC:HARMONICS:NUMBER " + QByteArray::number(m_listCount) + "\n";
+        if (command == ":NUM:HARM:VAL?" && analysesHarmonics)
+            return forcedValues.value_or(Block(m_listCount, 1));
         if (command == "NUM:VAL?")
             return forcedValues.value_or(Block(m_normalCount, 1));
         if (command == ":NUM:LIST:VAL?")
@@ -52,6 +64,13 @@ public:
         return {};
     }
 
+    /// After this it sends its values as texts, until it is told otherwise.
+    void SwitchOffAndOn()
+    {
+        const std::scoped_lock lock(mutex);
+        m_sendsFloats = false;
+    }
+
     QByteArrayList TakeReceived()
     {
         const std::scoped_lock lock(mutex);
@@ -62,11 +81,13 @@ private:
     void Take(const QByteArray& text, const QByteArray& command)
     {
         static const QRegularExpression known(
-            "^(:NUM(ERIC)?:(NORMAL:)?(NUM|NUMBER) (?<normal>\\d+)|:NUM(ERIC)?:LIST:(NUM|NUMBER) (?<list>\\d+)"
+            "^(:NUM(ERIC)?:(NORMAL:)?(NUM|NUMBER) (?<normal>\\d+)|:NUM(ERIC)?:(LIST|HARM|HARMONICS):(NUM|NUMBER) (?<list>\\d+)"
             "|:NUMERIC:LIST:ORDER (?<order>\\d+)|:NUM:FORM FLOAT|:NUM:(LIST:)?CLEAR ALL|:HARMONICS1?:ORDER 1,\\d+"
-            "|COMMUNICATE:(REMOTE|LOCKOUT) (ON|OFF)|:NUM(ERIC)?:(LIST:)?ITEM\\d+ .+|:DISP:NUM:NORMAL:.+)$");
+            "|COMMUNICATE:(REMOTE|LOCKOUT) (ON|OFF)|:NUM(ERIC)?:(LIST:|HARM:)?ITEM\\d+ .+"
+            "|:DISP:(NUM:NORMAL:|NORM:ITEM).+)$");
         const auto match = known.match(QString::fromLatin1(command));
         received += text;
+        m_sendsFloats = m_sendsFloats || command == ":NUM:FORM FLOAT";
         if (!match.hasMatch())
             unknown += text;
         for (auto [name, count] : {std::pair("normal", &m_normalCount), {"list", &m_listCount}, {"order", &m_order}}) {
@@ -91,6 +112,8 @@ private:
     /// Of a list item the total is its number, and each further value is a tenth more.
     QByteArray Block(int items, int width) const
     {
+        if (!m_sendsFloats)
+            return "230.50E+00,NAN,1.25E+00\n";
         QByteArray data;
         for (int value = 0; value < items * width; ++value) {
             const float number = width > 1                    ? 1 + value / width + value % width * 0.1f
@@ -100,9 +123,11 @@ private:
             for (int byte = 0; byte < 4; ++byte)
                 data += static_cast<char>(bits >> 8 * (littleEndian ? byte : 3 - byte));
         }
-        return "#6" + QByteArray::number(data.size()).rightJustified(6, '0') + data + "\n";
+        return "#" + QByteArray::number(lengthDigits) +
+               QByteArray::number(data.size()).rightJustified(lengthDigits, '0') + data + "\n";
     }
 
+    bool m_sendsFloats = true;
     int m_normalCount = 15;
     int m_listCount = 1;
     int m_order = 100;

@@ -97,6 +97,10 @@ TEST_F(PowerMeters, DeliverTheirItemsAndHarmonicsOverVxi11)
             EXPECT_EQ(ValuesOf(device(), 0, 5), "230.5 (4) 1.25 (1) (4)");
             EXPECT_EQ(ValuesOf(device(), 255, 16), "1 1.1 1.2 1.3 1.4 (4) (4) (4) (4) (4) 3 3.1 3.2 3.3 3.4 (4)");
         }
+        // Somebody changes the number of orders at the instrument.
+        meter.Answer(":NUMERIC:LIST:ORDER 4");
+        ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+        EXPECT_EQ(ValuesOf(device(), 0, 1) + ValuesOf(device(), 255, 2), "230.5(4) (4)");
         SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
         EXPECT_THAT(meter.TakeReceived(), Contains("COMMUNICATE:LOCKOUT OFF"));
     }
@@ -246,6 +250,7 @@ TEST_F(PowerMeters, ALostLinkIsRestoredDuringAMeasurement)
     scan(5);
     server.Vanish();
     scan(20);
+    meter.SwitchOffAndOn();
     server.Return();
     scan(30);
     engine.Stop(*project);
@@ -376,6 +381,99 @@ TEST_F(PowerMeters, SetupsGoOutAndBack)
     ASSERT_EQ(SendDeviceCommand(DEV_CMD_SETUP_ITEMS, index), DEV_STATUS_CONTINUE);
     EXPECT_THAT(device().setupItems.mid(0, 3), ElementsAre("URMS,1", "NONE", "IRMS,SIGMA"));
     EXPECT_THAT(device().setupItems.mid(255, 5), ElementsAre("U,1", "U,1", "U,1(1)", "U,1(2)", "U,1(3)"));
+}
+
+/// A setup with harmonics, or in place of them a standard one, goes from the instrument to a file and back.
+class PowerMeterLinks : public PowerMeters {
+protected:
+    /// The first items of the file, and then what the instrument got.
+    void ExpectSetup(const QByteArray& file, const QByteArrayList& commands)
+    {
+        const QString path = TestPath("setup.wt");
+        user.files = {{path}, {path}};
+        meter.TakeReceived();
+        ASSERT_TRUE(ReceiveSetup(index)) << user.shown.join('\n').toStdString();
+        const QByteArray content = ReadTestFile(path);
+        const QByteArray data = FindDeviceSetupData(content).value_or("").toByteArray();
+        EXPECT_TRUE(data.startsWith(file)) << data.left(99).constData();
+        meter.TakeReceived();
+        SendSetup(index);
+        EXPECT_EQ(meter.TakeReceived().first(commands.size()), commands);
+        EXPECT_THAT(meter.unknown, IsEmpty());
+    }
+};
+
+TEST_F(PowerMeterLinks, AFramedWT1600ListsHarmonicsInPlaceOfItsItems)
+{
+    meter.analysesHarmonics = true;
+    meter.lengthDigits = 4;
+    meter.listItems = {"U,1,TOT", "I,2,3"};
+    FramedMeter framed(meter);
+    const platform::MovedPort moved(10001, framed.peer.Port());
+    Add(DeviceType::WT1600);
+    WireToTcp(index, framed.peer);
+    Settings().password = "secret";
+    Settings().harmonics = true;
+    user.answers = {REQ_YES};
+    ExpectSetup("\x01HA\r\nITEM1 U,1,TOT\nITEM2 I,2,3\nITEM3 NONE\n",
+                {":NUM:HARM:ITEM1 U,1,TOT", ":NUM:HARM:ITEM2 I,2,3"});
+    Prepare();
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ValuesOf(device(), 0, 3), "230.5 0 (4)");
+}
+
+TEST_F(PowerMeterLinks, AFramedWT3000HasItsListOfHarmonicsSetUp)
+{
+    FramedMeter framed(meter);
+    const platform::MovedPort moved(10001, framed.peer.Port());
+    Add(DeviceType::WT3000);
+    WireToTcp(index, framed.peer);
+    Settings().password = "secret";
+    Settings().harmonics = true;
+    user.answers = {REQ_NO};
+    ExpectSetup("\x01HA\r\nITEM1 U,1\nITEM2 NONE\nITEM3 I,2\n",
+                {":NUM:LIST:CLEAR ALL", ":NUM:LIST:ITEM1 U,1", ":NUM:LIST:ITEM3 I,2"});
+}
+
+TEST_F(PowerMeterLinks, ASerialOneKeepsUpWithItsSetup)
+{
+    PtyPeer line(9);
+    line.Serve([this](const QByteArray& message) { return meter.Answer(message); });
+    Add(DeviceType::WT330);
+    meter.identification = "YOKOGAWA,WT330";
+    WireToCom(index, 9);
+    device().timeout = 0.5;
+    ExpectSetup("ITEM1 URMS,1\nITEM2 NONE\nITEM3 IRMS,SIGMA\n",
+                {":NUM:CLEAR ALL", ":NUMERIC:ITEM1 URMS,1", ":NUMERIC:ITEM3 IRMS,SIGMA"});
+    Prepare();
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ValuesOf(device(), 0, 5), "230.5 (4) 1.25 (1) (4)");
+}
+
+TEST_F(PowerMeterLinks, OneOnTheBusIsSetUpAndMeasured)
+{
+    const QString library = STANDIN_DIR + "/libgpib.so";
+    qputenv("ZELK_GPIB_LIBRARY", library.toUtf8());
+    platform::Library bus;
+    using Responder = std::function<std::string(const std::string&)>;
+    void (*serve)(const Responder*) = nullptr;
+    ASSERT_TRUE(bus.Load(library) && bus.Resolve("StandInServe", serve));
+    const Responder responder = [this](const std::string& message) {
+        return meter.Answer(QByteArray::fromStdString(message)).toStdString();
+    };
+    serve(&responder);
+    meter.identification = "YOKOGAWA,WT1800";
+    Add(DeviceType::WT1800);
+    WireToCom(index, 5, InterfaceType::GPIB);
+    user.answers = {REQ_NO};
+    ExpectSetup("ITEM1 URMS,1\nITEM2 NONE\nITEM3 IRMS,SIGMA\n",
+                {":NUM:CLEAR ALL", ":NUMERIC:ITEM1 URMS,1", ":NUMERIC:ITEM2 NONE", ":NUMERIC:ITEM3 IRMS,SIGMA"});
+    Prepare();
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ValuesOf(device(), 0, 5), "230.5 (4) 1.25 (1) (4)");
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+    serve(nullptr);
+    ShutdownPorts();
 }
 
 TEST(WTSettings, KeepTheirLinesAndReadTheOlderForms)

@@ -25,18 +25,21 @@ using enum DeviceType;
 
 constexpr QSize SizeForItems(430, 560);
 
-void Store(const DriverCall& call, const QString& path, const QByteArray& data)
+/// Tells the user when it fails.
+bool Store(const DriverCall& call, const QString& path, const QByteArray& data)
 {
-    if (!WriteDeviceSetupFile(path, call.block.deviceType, data))
+    const bool stored = WriteDeviceSetupFile(path, call.block.deviceType, data);
+    if (!stored)
         ShowMessage(Format("%s\n%s", text::OperationFailed, path));
+    return stored;
 }
 
-/// False when the user has cancelled.
-bool AskForCopy(const DriverCall& call, QString& path)
+/// Stores it where the user wants it, which then is its path.
+bool StoreCopy(const DriverCall& call, QString& path, const QByteArray& data)
 {
     const QString chosen = call.device.lockedSetup.isEmpty() ? GetDeviceFileFilter(call.index, SetupPurpose::Save)
                                                              : call.device.lockedSetup;
-    if (chosen.isEmpty())
+    if (chosen.isEmpty() || !Store(call, chosen, data))
         return false;
     path = chosen;
     return true;
@@ -64,21 +67,23 @@ bool EditItems(const DriverCall& call, const QByteArray& data, bool readOnly)
 {
     WTItemSetupFile setup(call.block.deviceType, data);
     DialogWT1600Setup dialog(setup, call, readOnly);
-    if (dialog.DoModal() != IdOk)
-        return false;
-    call.block.fileName = dialog.FilePath();
-    Store(call, call.block.fileName, setup.Data());
-    return true;
+    while (dialog.DoModal() == IdOk) {
+        call.block.fileName = dialog.FilePath();
+        if (Store(call, call.block.fileName, setup.Data()))
+            return true;
+    }
+    return false;
 }
 
 bool EditFunctions(const DriverCall& call, const QByteArray& data, bool readOnly)
 {
     WTChannelFunctions setup = WTChannelFunctions::Parse(data);
     WTSetupDialog dialog(setup, call, readOnly);
-    if (dialog.DoModal() != IdOk)
-        return false;
-    Store(call, call.block.fileName, setup.head + setup.Lines());
-    return true;
+    while (dialog.DoModal() == IdOk) {
+        if (Store(call, call.block.fileName, setup.head + setup.Lines()))
+            return true;
+    }
+    return false;
 }
 
 /// False when nothing was saved.
@@ -121,10 +126,8 @@ void DialogWT1600Setup::SetCaption()
 
 void DialogWT1600Setup::OnSaveAs()
 {
-    if (!AskForCopy(m_call, m_path))
-        return;
-    Store(m_call, m_path, m_setup.Data());
-    SetCaption();
+    if (StoreCopy(m_call, m_path, m_setup.Data()))
+        SetCaption();
 }
 
 WTChannelFunctions WTChannelFunctions::Parse(const QByteArray& data)
@@ -184,8 +187,8 @@ WTSetupDialog::WTSetupDialog(WTChannelFunctions& setup, const DriverCall& call, 
 
 void WTSetupDialog::OnSaveAs()
 {
-    if (SaveFields() && AskForCopy(m_call, m_call.block.fileName))
-        Store(m_call, m_call.block.fileName, m_setup.head + m_setup.Lines());
+    if (SaveFields())
+        StoreCopy(m_call, m_call.block.fileName, m_setup.head + m_setup.Lines());
 }
 
 void WTSetupDialog::SendRanges()

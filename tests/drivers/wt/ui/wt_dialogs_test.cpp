@@ -135,4 +135,23 @@ TEST_F(WTDialogs, TheFunctionsOfAnOlderMeterAreEditedAndSent)
     EXPECT_EQ(sent.value(2), "OF3,13,1");
 }
 
+TEST_F(WTDialogs, EditsOutliveAFailedSave)
+{
+    const int index = engine.devices.Add(DeviceType::WT230);
+    const QString path = MakeSetup(DeviceType::WT230, "END\r\nOF1,1,1\r\n");
+    user.OnDialog([&path](QWidget& dialog) {
+        Choose(dialog, WTSetupDialog::FunctionIds[0], "Power (W)");
+        QFile::remove(path);
+        QDir().mkpath(path);
+        Click(dialog, IdOk);
+    });
+    user.OnDialog([&path](QWidget& dialog) {
+        QDir().rmdir(path);
+        Click(dialog, IdOk);
+    });
+    EditSetup(index, path);
+    EXPECT_EQ(prompts.shown.size(), 1);
+    EXPECT_TRUE(DataOf(path).startsWith("END\r\nOF1,3,1\r\n"));
+}
+
 } // namespace
