@@ -106,6 +106,16 @@ int ibrd(int device, void* buffer, long size)
     return user_ibsta = count > 0 ? Complete : TimedOut;
 }
 
+/// A responder gets it as the text of a trigger.
+int ibtrg(int device)
+{
+    Note("ibtrg", device);
+    const std::scoped_lock lock(mutex);
+    if (responder)
+        instruments[device].output = (*responder)("\033T\r\n");
+    return Complete;
+}
+
 int ibrsp(int device, char* statusByte)
 {
     *statusByte = static_cast<char>(device - DescriptorBase);
@@ -130,7 +140,6 @@ NOTES_SECOND_ARGUMENT(ibsre)
 NOTES_SECOND_ARGUMENT(ibwait)
 NOTES_FIRST_ARGUMENT(ibsic)
 NOTES_FIRST_ARGUMENT(ibclr)
-NOTES_FIRST_ARGUMENT(ibtrg)
 NOTES_FIRST_ARGUMENT(ibstop)
 NOTES_FIRST_ARGUMENT(ibloc)
 NOTES_FIRST_ARGUMENT(ibgts)

@@ -11,23 +11,25 @@ namespace {
 const QByteArray Accepted = "E0\r\n";
 constexpr double MeasuringInterval = 0.1;
 
-void Append(QByteArray& bytes, int value, int count)
+} // namespace
+
+void DarwinUnit::Append(QByteArray& bytes, int value, int count) const
 {
     for (int place = 0; place < count; ++place)
-        bytes += static_cast<char>(value >> 8 * place);
+        bytes += static_cast<char>(value >> 8 * (m_lowByteFirst ? place : count - 1 - place));
 }
 
 /// The sum over all but the first two bytes and the very last, and over the length without the last two, is 255.
-QByteArray Sealed(QByteArray block)
+QByteArray DarwinUnit::Sealed(QByteArray block) const
 {
+    if (!m_withChecksums)
+        return block + QByteArray(2, '\0');
     const auto length = static_cast<unsigned>(block.size());
     unsigned sum = (length & 0xFF) + (length >> 8);
     for (qsizetype at = 2; at < block.size(); ++at)
         sum += static_cast<unsigned char>(block[at]);
     return block + static_cast<char>(0xFF - (sum & 0xFF)) + '#';
 }
-
-} // namespace
 
 void DarwinUnit::Serve(Peer& peer)
 {
@@ -37,6 +39,20 @@ void DarwinUnit::Serve(Peer& peer)
         m_commands += command;
         return Answer(command);
     });
+}
+
+QByteArray DarwinUnit::RespondOnBus(const QByteArray& text)
+{
+    const std::scoped_lock lock(mutex);
+    QByteArray output;
+    for (const QByteArray& line : text.split('\n')) {
+        const QByteArray command = line.trimmed();
+        if (command.isEmpty())
+            continue;
+        m_commands += command;
+        output = Answer(command);
+    }
+    return output.startsWith('E') && output.size() == Accepted.size() ? QByteArray() : output;
 }
 
 QByteArrayList DarwinUnit::TakeCommands()
@@ -79,6 +95,10 @@ QByteArray DarwinUnit::Answer(const QByteArray& command)
     }
     if (command.startsWith("SD"))
         clockError = 0;
+    if (command.startsWith("BO"))
+        m_lowByteFirst = command == "BO1";
+    if (command.startsWith("CS"))
+        m_withChecksums = command == "CS1";
     static const QByteArrayList words = {"CS", "BO", "UD", "IM", "AO", "SD", "CM", "VD", "DS",
                                          "XE", "EX", "AK", "AR", "WS", "SA", "SR", "SN", "RS"};
     if (words.contains(command.left(2)))
@@ -242,6 +262,8 @@ QByteArray DarwinUnit::AnswerMemory(const QByteArray& command)
     if (fields[0] != "MF2" || fields.value(2) != channels.front().name || fields.value(3) != channels.back().name)
         return "E1\r\n";
     QByteArray answer = file->name + ",A,1," + file->interval + "\r\n24-12-24 10:00:00\r\n" + ChannelLines() + "@@@@";
+    if (file->sendsOnlyHead)
+        return answer;
     for (const std::vector<int>& record : file->records) {
         for (std::size_t index = 0; index < channels.size(); ++index)
             Append(answer, record.at(index), channels[index].name.startsWith('A') ? 4 : 2);

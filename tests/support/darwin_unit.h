@@ -36,6 +36,7 @@ struct DarwinUnit {
         QByteArray name;
         QByteArray interval = "2S";
         std::vector<std::vector<int>> records;
+        bool sendsOnlyHead = false;
     };
 
     // Set them before the unit is served, or while the mutex is held.
@@ -53,6 +54,8 @@ struct DarwinUnit {
     std::mutex mutex;
 
     void Serve(Peer& peer);
+    /// On the bus it sends only what it is asked for, and no word about a command.
+    QByteArray RespondOnBus(const QByteArray& text);
     /// All since the last call.
     QByteArrayList TakeCommands();
     /// Those of them that begin with one of the words.
@@ -63,6 +66,8 @@ private:
     QByteArray AnswerData(const QByteArray& command);
     QByteArray AnswerSetup(const QByteArray& command);
     QByteArray AnswerMemory(const QByteArray& command);
+    void Append(QByteArray& bytes, int value, int count) const;
+    QByteArray Sealed(QByteArray block) const;
     QByteArray NormalBlock(bool math) const;
     void FillBuffer();
     QByteArray NextBuffered(bool again);
@@ -73,6 +78,8 @@ private:
     QByteArrayList m_commands;
     char m_transfer = '0';
     bool m_triggered = false;
+    bool m_lowByteFirst = false;
+    bool m_withChecksums = false;
     bool m_buffering = false;
     double m_bufferInterval = 0;
     double m_lastBuffering = 0;

@@ -5,6 +5,20 @@
 
 #include <algorithm>
 
+QByteArray StandardRecorder::RespondOnBus(const QByteArray& text)
+{
+    const std::scoped_lock lock(mutex);
+    QByteArray output;
+    for (const QByteArray& line : text.split('\n')) {
+        const QByteArray command = line.trimmed();
+        if (command.isEmpty())
+            continue;
+        m_commands += command;
+        output = command == "\033S" ? "ER00\r\n" : Answer(command);
+    }
+    return output;
+}
+
 void StandardRecorder::Serve(Peer& peer)
 {
     peer.Serve([this](const QByteArray& request) {
@@ -39,7 +53,11 @@ QByteArray StandardRecorder::Answer(const QByteArray& command)
     if (plain.contains(command))
         return {};
     if (command.startsWith("SD") && command.size() == 19) {
-        clockError = 0;
+        TimeFields time;
+        std::sscanf(command.constData(), "SD%d/%d/%d,%d:%d:%d", &time.year, &time.month, &time.day, &time.hour,
+                    &time.minute, &time.second);
+        time.year += 2000;
+        clockError = MakeTimeValue(time) - GetLocalTimeSeconds();
         return {};
     }
     if (command.startsWith("SA") || command.startsWith("SR") || command.startsWith("SN")) {
@@ -119,6 +137,10 @@ QByteArray StandardRecorder::UnitLines() const
         const Channel& channel = channels[index];
         lines += channel.skipped ? "S" : "N";
         lines += index + 1 == channels.size() ? "E" : " ";
+        if (channel.skipped) {
+            lines += Number(static_cast<int>(index)) + "\r\n";
+            continue;
+        }
         if (model == LR8100)
             lines += ' ' + channel.unit.leftJustified(6) + ',';
         else

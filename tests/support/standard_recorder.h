@@ -39,6 +39,7 @@ struct StandardRecorder {
     std::mutex mutex;
 
     void Serve(Peer& peer);
+    QByteArray RespondOnBus(const QByteArray& text);
     /// All since the last call, without the questions for the status.
     QByteArrayList TakeCommands();
 

@@ -148,6 +148,10 @@ DriverAnswer DarwinDriver::OtherCommand(const DriverCall& call)
         return DarwinAlarmLevels().SendAlarmLevels(call);
     case DEV_CMD_SET_CLOCK:
         return SetClockWhenDue(call, SetDarwinClock);
+    case DEV_CMD_RECONNECTED:
+        if (!call.device.scanValues.empty())
+            PollOf(call).NoteNewConnection();
+        return DEV_STATUS_CONTINUE;
     default:
         return NotHandled;
     }

@@ -2,17 +2,20 @@
 
 #include "common/files/file_content.h"
 #include "common/files/folders.h"
+#include "drivers/darwin/darwin_driver.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/channel_list.h"
 #include "drivers/kit/recorder/recorder_clock.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "engine/devices/connection/communication_test.h"
+#include "engine/devices/table/device_table.h"
 
 namespace {
 
 constexpr int LongestLine = 1000;
 constexpr int MostLines = 10'000;
 constexpr double ListTimeout = 3;
+constexpr double ClockLead = 1;
 
 /// Lines up to the one that begins with `end`; nothing when the device falls silent before.
 std::optional<QByteArrayList> ReadLines(int index, QByteArrayView end)
@@ -75,6 +78,12 @@ bool InitDarwinDevice(int index, const DarwinSystemInfo& system)
     });
 }
 
+void ReadyDarwinForPolls(int index)
+{
+    if (DeviceInterfaceData& device = GetDevice(index); !device.scanValues.empty())
+        InitDarwinDevice(index, DarwinDriver::SettingsOf(device));
+}
+
 void ReleaseDarwinOutputs(int index, const DarwinSystemInfo& system)
 {
     const std::vector<int> outputs = system.UsedAnalogOutputs();
@@ -88,7 +97,7 @@ void ReleaseDarwinOutputs(int index, const DarwinSystemInfo& system)
 bool SetDarwinClock(const DriverCall& call, bool, const std::stop_token&)
 {
     FlushDeviceInput(call.index);
-    const bool answered = StringToDevice(call.index, MakeClockCommand(',') + "\033Z");
+    const bool answered = StringToDevice(call.index, MakeClockCommand(',', ClockLead) + "\033Z");
     StringToDevice(call.index, "UD0\033Z");
     return answered;
 }

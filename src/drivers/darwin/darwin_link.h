@@ -10,6 +10,8 @@
 /// For the selected device: readies it for polls, and sets up the outputs that follow the program. False when it does
 /// not answer.
 bool InitDarwinDevice(int index, const DarwinSystemInfo& system);
+/// The same at the end of a dialogue that has changed those settings during a measurement.
+void ReadyDarwinForPolls(int index);
 /// Leaves those outputs to the system again.
 void ReleaseDarwinOutputs(int index, const DarwinSystemInfo& system);
 

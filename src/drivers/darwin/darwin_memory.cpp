@@ -7,6 +7,7 @@
 #include "common/numbers/numeric.h"
 #include "common/prompts.h"
 #include "common/texts.h"
+#include "common/time/waits.h"
 #include "drivers/darwin/darwin_link.h"
 #include "drivers/darwin/texts.h"
 #include "drivers/kit/downloads/downloaded_scans.h"
@@ -16,6 +17,7 @@
 #include "drivers/kit/recorder/recorder_clock.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/connection/network_links.h"
 #include "engine/devices/texts.h"
 #include "engine/project/dataops/copying/target_choice.h"
 #include "engine/project/import/texts.h"
@@ -29,6 +31,7 @@ constexpr int MostChannels = 1000;
 /// The memory is slow to find a file, and slower to send it.
 constexpr double ListTimeout = 60;
 constexpr double DataTimeout = 300;
+constexpr int PollMilliseconds = 1;
 constexpr char TextTransfer[] = "TS3\033Z\033T\033Z";
 
 struct MemoryFile {
@@ -46,6 +49,13 @@ std::optional<MemoryFile> ParseFileLine(const QByteArray& line)
     return file.name.isEmpty() || file.records <= 0 ? std::nullopt : std::optional(file);
 }
 
+/// A line of text that is an answer; nothing for silence and for an error.
+std::optional<QByteArray> ReadAnswer(int index)
+{
+    std::optional<QByteArray> line = StringFromDevice(index, LongestLine);
+    return line && !line->startsWith("E1") ? line : std::nullopt;
+}
+
 /// Nothing, after a message, when the list did not come to its end.
 std::optional<std::vector<MemoryFile>> ListFiles(int index)
 {
@@ -57,7 +67,7 @@ std::optional<std::vector<MemoryFile>> ListFiles(int index)
         StringToDevice(index, QByteArray(TextTransfer) + "MF0\r\n");
     }
     while (opened) {
-        const std::optional<QByteArray> line = StringFromDevice(index, LongestLine);
+        const std::optional<QByteArray> line = ReadAnswer(index);
         if (!line)
             break;
         if (line->startsWith('#')) {
@@ -85,13 +95,6 @@ std::optional<MemoryFile> ChooseFile(const std::vector<MemoryFile>& files)
         lines += file.line;
     const int chosen = RunSelectionWindow(lines, text::SelectMemoryFile);
     return chosen < 0 ? std::nullopt : std::optional(files.at(chosen));
-}
-
-/// A line of text that is an answer; nothing for silence and for an error.
-std::optional<QByteArray> ReadAnswer(int index)
-{
-    std::optional<QByteArray> line = StringFromDevice(index, LongestLine);
-    return line && !line->startsWith("E1") ? line : std::nullopt;
 }
 
 struct RecordedRange {
@@ -162,15 +165,13 @@ public:
     End ReadRecords(ImportedProject& project)
     {
         constexpr int HeadSize = 4;
-        const RaisedTimeout timeout(m_index, DataTimeout);
-        if (!ReadDeviceExactly(m_index, HeadSize))
-            return End::BrokenOff;
+        if (!Receive(HeadSize, project, 0))
+            return project.ShowProgress(0) ? End::BrokenOff : End::Cancelled;
         std::vector<ScanChannelInfo> cells;
         for (int record = 0; record < m_file.records; ++record) {
-            const std::optional<QByteArray> bytes = ReadDeviceExactly(m_index, m_recordSize);
-            if (!bytes)
-                return End::BrokenOff;
-            TakeRecord(*bytes, cells);
+            if (!Receive(m_recordSize, project, record))
+                return project.ShowProgress(record) ? End::BrokenOff : End::Cancelled;
+            TakeRecord(m_received, cells);
             if (!project.AddScan(m_start + record * m_interval, cells) || !project.ShowProgress(record))
                 return End::Cancelled;
         }
@@ -178,6 +179,19 @@ public:
     }
 
 private:
+    /// False when the device falls silent, and as soon as the user cancels.
+    bool Receive(qsizetype count, ImportedProject& project, int record)
+    {
+        m_received.resize(count);
+        SetDeviceReceiveBuffer(
+            m_index, {reinterpret_cast<std::uint8_t*>(m_received.data()), static_cast<std::size_t>(m_received.size())});
+        const auto isWhole = [&] { return PollDeviceReceiveBuffer(m_index) == count; };
+        const auto isOver = [&] {
+            return isWhole() || !IsNetDeviceConnected(m_index) || !project.ShowProgress(record);
+        };
+        return WaitUntil(isOver, DataTimeout, PollMilliseconds) && isWhole();
+    }
+
     static bool IsMath(const DeviceChannelInfo& channel) { return channel.name.startsWith('A'); }
 
     bool ReadChannels()
@@ -242,29 +256,39 @@ private:
     const MemoryFile& m_file;
     std::vector<DeviceChannelInfo> m_channels;
     qsizetype m_recordSize = 0;
+    QByteArray m_received;
     TimeValue m_start = 0;
     double m_interval = 1;
 };
 
+MemoryReader::End ReadFile(MemoryReader& reader, int index, const DarwinSystemInfo& system, const MemoryFile& file,
+                           DownloadedProject& project)
+{
+    const RaisedTimeout timeout(index, ListTimeout);
+    RecordedRange range;
+    ExtendRange(index, file, "001", FormatBytes("%03d", GetDarwinLastInputChannel(system)), range);
+    ExtendRange(index, file, "A01", system.expandable ? "A60" : "A30", range);
+    if (range.first.isEmpty() || !reader.ReadDescription(range) || !project.Begin(reader.Channels(), file.records))
+        return MemoryReader::End::BrokenOff;
+    return reader.ReadRecords(project);
+}
+
 DeviceStatus ImportFile(const DriverCall& call, const DarwinSystemInfo& system, const MemoryFile& file,
                         const QString& path)
 {
-    const OpenedDevice opened(call.index, ListTimeout);
+    const OpenedDevice opened(call.index);
     if (!opened) {
         ServiceMessage(text::DeviceNotReady);
         return opened.FailureStatus();
     }
-    RecordedRange range;
-    ExtendRange(call.index, file, "001", FormatBytes("%03d", GetDarwinLastInputChannel(system)), range);
-    ExtendRange(call.index, file, "A01", system.expandable ? "A60" : "A30", range);
     MemoryReader reader(call.index, file);
     DownloadedProject project(path);
-    MemoryReader::End end = MemoryReader::End::BrokenOff;
-    if (!range.first.isEmpty() && reader.ReadDescription(range) && project.Begin(reader.Channels(), file.records))
-        end = reader.ReadRecords(project);
+    const MemoryReader::End end = ReadFile(reader, call.index, system, file, project);
+    FlushDeviceInput(call.index);
     if (end != MemoryReader::End::Complete)
         DrainDeviceInput(call.index);
     StringToDevice(call.index, "CS1\033ZBO0\033Z");
+    ReadyDarwinForPolls(call.index);
     if (end == MemoryReader::End::Cancelled)
         return DEV_STATUS_CANCELLED;
     if (end == MemoryReader::End::BrokenOff)

@@ -79,7 +79,8 @@ int DarwinPoll::BufferStep(const DriverCall& call) const
                             std::numeric_limits<std::int16_t>::max());
 }
 
-/// False when the system is silent. One that refuses is polled scan by scan.
+/// False when the system is silent, except on the bus, where it need not answer. One that refuses is polled scan by
+/// scan.
 bool DarwinPoll::StartBuffer(const DriverCall& call, int step)
 {
     constexpr int Attempts = 2;
@@ -92,7 +93,7 @@ bool DarwinPoll::StartBuffer(const DriverCall& call, int step)
         answer = StringFromDevice(call.index, LongestLine);
     }
     m_canBuffer = !answer || !answer->startsWith("E1");
-    return answer.has_value();
+    return answer || call.device.interfaceType == InterfaceType::GPIB;
 }
 
 bool DarwinPoll::SetUp(const DriverCall& call)
@@ -118,12 +119,23 @@ bool DarwinPoll::Recover(const DriverCall& call, std::stop_token)
 
 // Polling it
 
-DeviceStatus DarwinPoll::Poll(const DriverCall& call)
+/// Another project may have changed the interval. While the system answers, that costs no scan.
+void DarwinPoll::FollowInterval(const DriverCall& call)
 {
-    // Another project may have changed the interval.
-    if (call.device.pollStep == 0 && !IsDeviceJobRunning(call.index) && BufferStep(call) != m_bufferStep)
+    const int step = BufferStep(call);
+    if (step == m_bufferStep)
+        return;
+    if (std::exchange(m_wantedStep, step) == step)
+        RequestRecovery();
+    else
         StartDeviceJob(call.index,
                        [this](const DriverCall& jobCall, const std::stop_token&) { return SetUp(jobCall); });
+}
+
+DeviceStatus DarwinPoll::Poll(const DriverCall& call)
+{
+    if (call.device.pollStep == 0 && !IsDeviceJobRunning(call.index))
+        FollowInterval(call);
     const DeviceStatus status = Step(call);
     if (status != DEV_STATUS_ERROR || m_scans.empty())
         return status;

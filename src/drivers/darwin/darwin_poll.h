@@ -16,6 +16,8 @@ public:
     bool SetUp(const DriverCall& call);
     /// `Step`, and what a driver has to do around it.
     DeviceStatus Poll(const DriverCall& call);
+    /// The system may have forgotten its settings with the old connection.
+    void NoteNewConnection() { RequestRecovery(); }
 
     DarwinOutputWriter outputs;
 
@@ -39,6 +41,7 @@ private:
     /// The scans of the system that one buffered scan stands for; 0: it does not buffer.
     int BufferStep(const DriverCall& call) const;
     bool StartBuffer(const DriverCall& call, int step);
+    void FollowInterval(const DriverCall& call);
 
     int ReplyLength(const DriverCall& call) const;
     QByteArray Command(const DriverCall& call) const;
@@ -51,6 +54,7 @@ private:
     void DecodeInto(const DriverCall& call, QByteArrayView block, bool buffered, const TimedRecord& record) const;
 
     int m_bufferStep = 0;
+    int m_wantedStep = 0; ///< For which a poll has set the system up.
     bool m_canBuffer = true;
     Ask m_ask = Ask::Transfer;
     QByteArray m_command;

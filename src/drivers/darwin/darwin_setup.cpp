@@ -8,6 +8,7 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/time/waits.h"
+#include "drivers/darwin/darwin_link.h"
 #include "drivers/darwin/darwin_set_file.h"
 #include "drivers/darwin/texts.h"
 #include "drivers/kit/management/device_editing.h"
@@ -60,6 +61,11 @@ std::optional<QByteArray> Ask(int index, const QByteArray& command)
     return ReadLine(index);
 }
 
+bool IsRefusal(const QByteArray& answer)
+{
+    return answer.mid(1, 1) == "1";
+}
+
 /// The open device, out of the measurement and in its transfer mode, while this lives.
 class SetupTransferMode {
 public:
@@ -71,8 +77,10 @@ public:
     }
     ~SetupTransferMode()
     {
-        if (m_entered)
+        if (m_entered) {
             Ask(m_index, "_B0");
+            ReadyDarwinForPolls(m_index);
+        }
         m_opened.reset();
         ResumeDevice(m_index);
     }
@@ -199,11 +207,12 @@ private:
     TransferResult SendBasePart(qsizetype end)
     {
         const RaisedTimeout storing(m_index, StoreTimeout);
-        if (end == m_set.lines.size() || !Ask(m_index, "DS1"))
+        const std::optional<QByteArray> begun = end < m_set.lines.size() ? Ask(m_index, "DS1") : std::nullopt;
+        if (!begun || IsRefusal(*begun))
             return TransferResult::Failed;
         const TransferResult result = SendLines(0, end);
-        const std::optional<QByteArray> answer = Ask(m_index, result == TransferResult::Done ? "XE0001" : "XE0000");
-        return answer ? result : TransferResult::Failed;
+        const std::optional<QByteArray> stored = Ask(m_index, result == TransferResult::Done ? "XE0001" : "XE0000");
+        return stored && !IsRefusal(*stored) ? result : TransferResult::Failed;
     }
 
     TransferResult SendLines(qsizetype from, qsizetype to)
@@ -217,7 +226,7 @@ private:
             const std::optional<QByteArray> answer = Ask(m_index, line);
             if (!answer)
                 return TransferResult::Failed;
-            if (answer->mid(1, 1) == "1") {
+            if (IsRefusal(*answer)) {
                 refused += FromCodePage(line + "  --> " + *answer);
                 WriteTrace(refused.last(), GetDevice(m_index).name);
             }

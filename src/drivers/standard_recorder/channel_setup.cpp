@@ -54,6 +54,8 @@ public:
         m_wrong = m_wrong || !isNumber;
         return number;
     }
+    /// A text that may have commas of its own.
+    QByteArray TakeRest() { return m_fields.mid(std::exchange(m_next, m_fields.size())).join(','); }
     bool AreRight() const { return !m_wrong; }
 
 private:
@@ -129,7 +131,7 @@ bool ReadChannel(const QByteArray& line, DeviceType type, std::vector<StdChannel
         channel.scaleLow = static_cast<float>(low / steps);
         channel.scaleHigh = static_cast<float>(high / steps);
         if (!HasUnitLines(type))
-            channel.unit = DecodeUnit(fields.TakeText());
+            channel.unit = DecodeUnit(fields.TakeRest());
     }
     return fields.AreRight();
 }

@@ -32,7 +32,7 @@ const YRecorderLayout& YRecorderLayoutOf(DeviceType type);
 /// By the channel's position, from 0. The HR2500 counts in groups of sixty: "060" is followed by "101".
 QString YRecorderChannelName(DeviceType type, int channel);
 
-/// Texts with the markers of `StringToDevice`.
+/// Texts for `StringToDevice`.
 QByteArray BuildYRecorderDataRequest(const DeviceSettings& device);
 QByteArray BuildYRecorderUnitRequest(const DeviceSettings& device);
 /// The settings of the channels from `first` to `last`, which count from 0.

@@ -6,6 +6,7 @@
 #include "drivers/kit/recorder/recorder_clock.h"
 #include "drivers/standard_recorder/recorder_models.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/ports/xgpib.h"
 
 namespace {
 
@@ -13,7 +14,9 @@ constexpr int HeadSize = 8;
 constexpr int TimeOffset = 2;
 constexpr int ValueSize = 2;
 constexpr double ClockTolerance = 2;
+constexpr double ClockLead = 1;
 constexpr int PauseAfterClock = 500;
+constexpr QByteArrayView Trigger = "\033T\r\n";
 
 std::uint16_t ReadWord(QByteArrayView bytes, std::endian order = std::endian::little)
 {
@@ -36,7 +39,7 @@ SteppedPoll::Request YRecorderPoll::MakeRequest(const DriverCall& call, int)
     const YRecorderLayout& layout = YRecorderLayoutOf(call.device.type);
     m_request = BuildYRecorderDataRequest(call.device);
     m_replyLength = HeadSize + call.device.scanChannelCount * (layout.bytesBeforeValue + ValueSize);
-    return {.bytes = m_request, .longestReply = m_replyLength, .hasMarkers = true};
+    return {.bytes = m_request, .longestReply = m_replyLength};
 }
 
 void YRecorderPoll::Transmit(const DriverCall& call, QByteArrayView bytes, int longestReply)
@@ -44,7 +47,14 @@ void YRecorderPoll::Transmit(const DriverCall& call, QByteArrayView bytes, int l
     // The rest that these recorders need between two commands is no concern of a poll, whose reply comes first.
     if (!bytes.isEmpty()) {
         SendDeviceSendOptions(call.index);
-        WriteDeviceBytes(call.index, bytes);
+        XGpib* const bus = call.device.interfaceType == InterfaceType::GPIB ? GetDeviceGpibPort(call.index) : nullptr;
+        if (const qsizetype triggerAt = bus ? bytes.indexOf(Trigger) : -1; triggerAt >= 0) {
+            WriteDeviceBytes(call.index, bytes.first(triggerAt));
+            bus->Trigger();
+            bytes = bytes.sliced(triggerAt + Trigger.size());
+        }
+        if (!bytes.isEmpty())
+            WriteDeviceBytes(call.index, bytes);
     }
     SteppedPoll::Transmit(call, {}, longestReply);
 }
@@ -92,7 +102,7 @@ void YRecorderPoll::ScanDone(const DriverCall& call)
 
 bool SetYRecorderClock(const DriverCall& call, bool, const std::stop_token&)
 {
-    StringToDevice(call.index, MakeClockCommand(',') + "\r\n");
+    StringToDevice(call.index, MakeClockCommand(',', ClockLead) + "\r\n");
     // A command has no answer of its own.
     const bool answers = AskStatusLine(call.index) || call.device.interfaceType == InterfaceType::GPIB;
     if (IsUR1000Family(call.device.type))

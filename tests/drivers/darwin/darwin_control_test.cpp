@@ -137,6 +137,14 @@ TEST_F(DarwinControl, ASetupIsReceivedAsASetFileAndSentBack)
     EXPECT_TRUE(user.shown.join('\n').contains("couldn`t be sent correctly"));
     Send(DeviceCommandBlock(DEV_CMD_SETUP_RESTORE));
     EXPECT_THAT(unit.TakeCommands(words), ElementsAre("SR001,VOLT,2V,0,1", "MH1"));
+
+    // While it computes, it does not take the base part.
+    for (const QByteArray& refused : {"DS1", "XE0001"}) {
+        Edit([&](DarwinUnit& each) { each.refused = {refused}; });
+        user.files = {{TestPath("boiler.ast")}};
+        user.answers = {REQ_NO};
+        EXPECT_EQ(Send(DeviceCommandBlock(DEV_CMD_SETUP_RESTORE)).status, DEV_STATUS_EXCEPTION) << refused.constData();
+    }
 }
 
 TEST(DarwinSetFiles, HaveTheHeadOfTheMakersProgramAndAreCompleteOrNone)
@@ -183,13 +191,33 @@ TEST_F(DarwinControl, AFileOfTheMemoryBecomesAProject)
     EXPECT_NEAR(file.blocks[2].time - file.blocks[0].time, 1, 1e-6);
     EXPECT_THAT(unit.TakeCommands(), Contains("BO0"));
 
-    // A failure leaves the former project.
+    // A cancel, here while nothing comes, leaves the former project, as does a failure.
+    Edit([](DarwinUnit& each) { each.memory[0].sendsOnlyHead = true; });
+    user.choices = {0};
+    user.files = {{TestPath("memory.pro")}};
+    user.answers = {REQ_CONFIRMED};
+    user.cancelAtPercent = 0;
+    EXPECT_EQ(Send(DeviceCommandBlock(DEV_CMD_DOWNLOAD)).status, DEV_STATUS_CANCELLED);
+    EXPECT_TRUE(QFile::exists(TestPath("memory.dat")));
     Edit([](DarwinUnit& each) { each.refused = {"MF2"}; });
     user.choices = {0};
     user.files = {{TestPath("memory.pro")}};
     user.answers = {REQ_CONFIRMED};
     EXPECT_EQ(Send(DeviceCommandBlock(DEV_CMD_DOWNLOAD)).status, DEV_STATUS_ERROR);
     EXPECT_TRUE(QFile::exists(TestPath("memory.dat")));
+}
+
+TEST_F(DarwinControl, ADownloadLeavesARunningMeasurementItsByteOrder)
+{
+    unit.memory = {{"FILE0001", "2S", {std::vector<int>(10, 5)}}};
+    Connect();
+    Prepare();
+    device().inUse = true;
+    user.choices = {0};
+    user.files = {{TestPath("memory.pro")}};
+    ASSERT_EQ(Send(DeviceCommandBlock(DEV_CMD_DOWNLOAD)).status, DEV_STATUS_CONTINUE);
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(GetScanValue(GetScanRecord(device(), 0), 1).value, 0.2f);
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 #include "common/time/clock.h"
 #include "darwin_rig.h"
 #include "drivers/kit/device_jobs.h"
+#include "support/gpib_bus.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -150,6 +151,49 @@ TEST_F(DarwinPolls, TakeBufferedScansOneByOneAndEachOnce)
         return PollDevice(index) == DEV_STATUS_DONE;
     }));
     EXPECT_THAT(unit.TakeCommands({"_"}), ElementsAre("_F1"));
+}
+
+TEST_F(DarwinPolls, ComeBackAfterAnOutageInWhichTheIntervalChanged)
+{
+    Connect();
+    Prepare();
+    line.Unplug();
+    device().sampleInterval = 0.5;
+    device().timeout = ShortTimeout;
+    for (int poll = 0; poll < 3; ++poll) {
+        engine.clock.Advance(10);
+        PollDevice(index);
+    }
+    line.Plug();
+    unit.Serve(line);
+    EXPECT_TRUE(Eventually([this] {
+        engine.clock.Advance(10);
+        return PollDevice(index) == DEV_STATUS_DONE;
+    }));
+    EXPECT_THAT(unit.TakeCommands({"_F"}), Contains("_F0,001,010,0,0,5"));
+}
+
+/// There it answers only what asks for data.
+TEST_F(DarwinPolls, WorkOnTheBusToo)
+{
+    AddMathChannels();
+    Connect();
+    const GpibBus bus([this](const QByteArray& text) { return unit.RespondOnBus(text); });
+    WireToCom(index, 5, InterfaceType::GPIB);
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, index), DEV_STATUS_CONTINUE);
+    Prepare();
+    unit.TakeCommands();
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_THAT(unit.TakeCommands(), ElementsAre("TS0", "\033T", "FM1,001,010", "FM3,A01,A30"));
+    EXPECT_EQ(ValuesOf(0, 9, 2), "1 -7000");
+
+    device().sampleInterval = 0.5;
+    Edit([](DarwinUnit& each) { each.fillsBuffer = true; });
+    EXPECT_TRUE(Eventually([this] {
+        engine.clock.Advance(3);
+        return PollDevice(index) == DEV_STATUS_DONE && device().scanCount > 1;
+    }));
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
 }
 
 TEST_F(DarwinPolls, DoWithoutTheBufferOfAUnitThatHasNone)

@@ -4,8 +4,7 @@
 #include "../ur_recorder/ur_rig.h"
 #include "../xl100/xl_rig.h"
 #include "engine/devices/config/config_text.h"
-#include "engine/devices/ports/xgpib.h"
-#include "platform/library.h"
+#include "support/gpib_bus.h"
 #include "support/outage.h"
 
 namespace {
@@ -41,18 +40,11 @@ TYPED_TEST(RecorderLinks, ARecorderThatIsSwitchedOffCostsTheOthersNothing)
 /// On the bus a recorder need not answer a setting.
 TYPED_TEST(RecorderLinks, OnTheBusOneThatAnswersOnlyQueriesIsMeasuredToo)
 {
-    const QString path = STANDIN_DIR + "/libgpib.so";
-    qputenv("ZELK_GPIB_LIBRARY", path.toUtf8());
-    platform::Library bus;
-    using Responder = std::function<std::string(const std::string&)>;
-    void (*serve)(const Responder*) = nullptr;
-    ASSERT_TRUE(bus.Load(path) && bus.Resolve("StandInServe", serve));
     std::atomic<bool> isPresent = true;
-    const Responder responder = [&](const std::string& command) {
-        const QByteArray answer = isPresent ? this->recorder.Respond(QByteArray::fromStdString(command)) : "";
-        return answer == "E0\r\n" ? std::string() : answer.toStdString();
-    };
-    serve(&responder);
+    const GpibBus bus([&](const QByteArray& command) {
+        const QByteArray answer = isPresent ? this->recorder.Respond(command) : "";
+        return answer == "E0\r\n" ? QByteArray() : answer;
+    });
     this->line = std::make_unique<PtyPeer>(this->ComNumber);
     this->Connect();
     WireToCom(this->index, 5, InterfaceType::GPIB);
@@ -70,8 +62,6 @@ TYPED_TEST(RecorderLinks, OnTheBusOneThatAnswersOnlyQueriesIsMeasuredToo)
         return PollDevice(this->index) == DEV_STATUS_DONE;
     }));
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, this->index);
-    serve(nullptr);
-    ShutdownPorts();
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 #include "drivers/standard_recorder/channel_setup.h"
 #include "engine/devices/commands/device_update_info.h"
 #include "standard_recorder_rig.h"
+#include "support/gpib_bus.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -65,6 +66,15 @@ TEST_F(StandardRecorders, DeliverTheValuesStatusesAlarmsAndTimesOfEveryFamily)
         EXPECT_NEAR(GetScanTime(GetScanRecord(device(), 0)), GetLocalTimeSeconds(), 1);
         SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
         line.StopServing();
+
+        const GpibBus bus([this](const QByteArray& text) { return recorder.RespondOnBus(text); });
+        WireToCom(index, 5, InterfaceType::GPIB);
+        Prepare();
+        recorder.TakeCommands();
+        ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+        EXPECT_EQ(recorder.TakeCommands(), request);
+        EXPECT_EQ(Values(), expected);
+        SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
     }
 }
 
@@ -160,9 +170,16 @@ TEST_F(StandardRecorders, HaveTheirClockSetOnlyWithTheOption)
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
     ChangeSettings([](auto& settings) { settings.devices.autoSetTime = true; });
     Prepare();
-    EXPECT_EQ(recorder.clockError, 0);
+    EXPECT_LE(std::abs(recorder.clockError), 1);
     // It has no answer to wait for.
     EXPECT_TRUE(Eventually([this] { return recorder.TakeCommands().contains("UD0"); }));
+
+    // Also in the middle of a second it is not set further ahead than to the next one.
+    const double now = GetLocalTimeSeconds();
+    engine.clock.Advance(std::ceil(now) - now + SecondsPerHour + 1.5);
+    SendDeviceCommand(DEV_CMD_SET_CLOCK, index);
+    EXPECT_TRUE(Eventually([this] { return recorder.TakeCommands().contains("UD0"); }));
+    EXPECT_NEAR(recorder.clockError, 0.5, 0.1);
 }
 
 // Setups
@@ -178,7 +195,7 @@ TEST(StandardRecorderSetup, KeepsEverySettingThatWasNotTouched)
 {
     const QByteArray hr = "ZELK Setup file\r\nSR01,VOLT,2V,-20000,20000\nSR02,DELTA,01,-20000,-7\nSR03,SKIP\n"
                           "SR04,SCALE,TC,TYPE-K,-29,3000,-29,123,2,\xE1"
-                          "C\nSR05,DI,CONTACT,0,1\nSR06,RTD,Pt100:1H,-7001,29\nSA01,1,OFF\r\nEND\0\r\n";
+                          "C,a\nSR05,DI,CONTACT,0,1\nSR06,RTD,Pt100:1H,-7001,29\nSA01,1,OFF\r\nEND\0\r\n";
     EXPECT_EQ(Rewritten(hr, DeviceType::HR2300), hr);
     const QByteArray ur = "SR01,SCL,VOLT,20mV,-2000,29,-58,2900,3\nSR02,SQRT,6V,0,5000,0,10000,2\n"
                           "SR03,OPT,LOG,2V,0,2000,1,10000,1\nSR04,DELT,01,-2000,29\nSR05,DI,LEVL\nSR06,SKIP\n"

@@ -95,11 +95,13 @@ DeviceStatus TestByStatusLine(const DriverCall& call)
 std::optional<DeviceChannelInfo> ParseChannelLine(QByteArrayView line, const ChannelLineColumns& columns)
 {
     line = WithoutLineEnd(line);
-    if (line.size() != columns.length || !IsAsciiDigit(line[columns.decimals]))
+    const bool isSkipped = line.startsWith(SkippedMark);
+    const bool isWhole = line.size() == columns.length && IsAsciiDigit(line[columns.decimals]);
+    if (!isWhole && !(isSkipped && line.size() >= columns.name + columns.nameLength))
         return std::nullopt;
     DeviceChannelInfo channel;
     channel.name = FromCodePage(line.sliced(columns.name, columns.nameLength)).trimmed();
-    channel.used = line.front() != SkippedMark;
+    channel.used = !isSkipped;
     channel.unit = channel.used ? RecorderUnitOf(line.sliced(columns.unit, UnitLength)) : "Skip";
     channel.decimals = channel.used ? line[columns.decimals] - '0' : 0;
     channel.factor = static_cast<float>(PowerOfTen(channel.decimals));

@@ -11,7 +11,7 @@ DeviceStatus TestByStatusLine(const DriverCall& call);
 std::optional<QByteArray> AskStatusLine(int index);
 
 /// Where a line of the list has its fields, as in "NS001mV    ,2". The first character of a line is 'S' for a skipped
-/// channel, and the second is 'E' in the last line.
+/// channel, whose line may end behind its name, and the second is 'E' in the last line.
 struct ChannelLineColumns {
     int length = 13;
     int name = 2;

@@ -16,7 +16,6 @@
 namespace {
 
 constexpr double ClockTimeout = 10;
-constexpr double LeadSeconds = 1.99;
 constexpr int YearsPerCentury = 100;
 
 bool RunSetter(const DriverCall& call, const ClockSetter& setter, bool query, const std::stop_token& stop)
@@ -94,9 +93,9 @@ std::optional<bool> IsRecorderClockOff(int index, const QByteArray& query, doubl
     return time ? std::optional(std::abs(*time - GetLocalTimeSeconds()) >= tolerance) : std::nullopt;
 }
 
-QByteArray MakeClockCommand(char separator)
+QByteArray MakeClockCommand(char separator, double lead)
 {
-    const TimeFields time = SplitTimeValue(GetLocalTimeSeconds() + LeadSeconds);
+    const TimeFields time = SplitTimeValue(GetLocalTimeSeconds() + lead);
     return FormatBytes("SD%02d/%02d/%02d%c%02d:%02d:%02d", time.year % YearsPerCentury, time.month, time.day, separator,
                        time.hour, time.minute, time.second);
 }

@@ -24,7 +24,9 @@ void FollowScanClock(const DriverCall& call, double tolerance, const ClockSetter
 std::optional<TimeValue> ParseRecorderTime(QByteArrayView line);
 /// Sends the query; whether its answer is off by `tolerance` seconds or more. Nothing without a readable answer.
 std::optional<bool> IsRecorderClockOff(int index, const QByteArray& query, double tolerance);
-/// "SD24/12/31", the separator and "23:59:59", two seconds ahead for the time that the recorder takes.
-QByteArray MakeClockCommand(char separator);
+/// What a recorder takes to set its clock, in seconds.
+inline constexpr double RecorderClockLead = 1.99;
+/// "SD24/12/31", the separator and "23:59:59", so many seconds ahead.
+QByteArray MakeClockCommand(char separator, double lead = RecorderClockLead);
 /// Sends it. False unless the recorder accepts.
 bool SendClock(const DriverCall& call, char separator);
