@@ -3,6 +3,7 @@
 #include "common/time/time_zone.h"
 #include "drivers/kit/keep_alive_exchange.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/table/device_table.h"
 #include "engine/project/recording/format/stored_values.h"
 
 #include <QtEndian>
@@ -105,12 +106,19 @@ DeviceScanValue DecodeRMSValue(QByteArrayView bytes)
 std::optional<RMSInformation> ReadRMSInformation(int index)
 {
     const std::optional<QByteArray> data = Ask(index, logger_frame::ValuesRequest);
-    if (!data || data->size() <= SecondQuantityPosition)
+    // Of a gateway only the serial number is known.
+    const bool isGateway = GetDevice(index).type == DeviceType::RMSLOGR;
+    if (!data || data->size() <= (isGateway ? SerialPosition + 3 : FirstQuantityPosition))
         return std::nullopt;
-    return RMSInformation{.serialNumber = QString::number(NumberAt<quint32>(*data, SerialPosition)),
-                          .number = QString::number(NumberAt<quint32>(*data, NumberPosition)),
-                          .quantities = {RMSBattery, static_cast<std::uint8_t>((*data)[FirstQuantityPosition]),
-                                         static_cast<std::uint8_t>((*data)[SecondQuantityPosition])}};
+    RMSInformation information{.serialNumber = QString::number(NumberAt<quint32>(*data, SerialPosition)),
+                               .quantities = {RMSBattery}};
+    if (isGateway)
+        return information;
+    information.number = QString::number(NumberAt<quint32>(*data, NumberPosition));
+    // One that measures a single quantity may leave out the second.
+    for (const int position : {FirstQuantityPosition, SecondQuantityPosition})
+        information.quantities.push_back(position < data->size() ? static_cast<std::uint8_t>((*data)[position]) : 0);
+    return information;
 }
 
 std::optional<std::vector<RMSSample>> ReadRMSSamples(int index, TimeRange range,

@@ -48,6 +48,7 @@ bool HasTimedOut(const DeviceInterfaceData& device)
 DeviceStatus FinishPoll(const DriverCall& call, DeviceStatus status)
 {
     call.own.pollStep = PollFinished;
+    call.own.scanCount = status == DEV_STATUS_DONE;
     return status;
 }
 
@@ -84,7 +85,6 @@ DeviceStatus AwaitValues(const DriverCall& call, S7Session& session)
     const ScanRecord record = GetScanRecord(call.own, 0);
     session.StoreValues(record, S7Driver::SettingsOf(call.own).latest);
     SetScanTime(record, GetLocalTimeSeconds());
-    call.own.scanCount = 1;
     return FinishPoll(call, DEV_STATUS_DONE);
 }
 

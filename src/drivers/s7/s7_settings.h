@@ -56,7 +56,7 @@ struct S7ChannelInfo {
     float y2 = 0;
     int decimals = 2;
     bool trigger = false;         ///< A change runs the device's script.
-    bool isDigitalOutput = false; ///< Of an output.
+    bool isDigitalOutput = false; ///< Of an output; it writes 0 or 1, without scaling.
     QString tag = {};
 
     bool IsScaled() const { return x1 != y1 && x2 != y2; }

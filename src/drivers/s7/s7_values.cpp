@@ -94,7 +94,7 @@ std::optional<s7::WriteItem> EncodeS7Output(const S7ChannelInfo& channel, float 
             return std::nullopt;
         return s7::WriteItem{*place, QByteArray(1, value != 0 ? '\1' : '\0'), channel.bitOrLength};
     }
-    const double scaled = Scale(channel, value);
+    const double scaled = channel.isDigitalOutput ? value : Scale(channel, value);
     if (channel.type == S7DataType::String) {
         // The first byte, its longest length, is the PLC's own.
         const QByteArray digits = ToCodePage(FloatToString(static_cast<float>(scaled)));

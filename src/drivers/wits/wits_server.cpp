@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/log/log.h"
+#include "common/system/program_state.h"
 
 #include <array>
 
@@ -20,7 +21,7 @@ constexpr qsizetype LongestUnsentText = 10000;
 
 WITSServer::WITSServer(int port) : m_port(port)
 {
-    if (!m_listener.Listen({}, port))
+    if (!UpdateListener() && !IsServiceClient())
         WriteLogLine(Format("WITS-ServerThread: port %d cannot be opened", port));
     m_thread = std::jthread([this](const std::stop_token& stop) { Run(stop); });
 }
@@ -34,12 +35,20 @@ bool WITSServer::Send(const QByteArray& text)
     return true;
 }
 
+/// False while the port belongs to the service or, for a while perhaps, to another program.
+bool WITSServer::UpdateListener()
+{
+    if (IsServiceClient())
+        m_listener.Close();
+    return m_listener.IsListening() || (!IsServiceClient() && m_listener.Listen({}, m_port));
+}
+
 void WITSServer::Run(const std::stop_token& stop)
 {
     std::vector<Connection> connections;
     while (!stop.stop_requested()) {
-        // Another program may have the port for a while.
-        if (!m_listener.IsListening() && !m_listener.Listen({}, m_port)) {
+        if (!UpdateListener()) {
+            connections.clear();
             std::this_thread::sleep_for(ListenPause);
             continue;
         }

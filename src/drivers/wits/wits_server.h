@@ -24,6 +24,7 @@ private:
     };
 
     void Run(const std::stop_token& stop);
+    bool UpdateListener();
     bool Serve(Connection& connection);
     bool SendPendingText(platform::TcpSocket& socket);
 

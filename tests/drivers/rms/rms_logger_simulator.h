@@ -59,9 +59,12 @@ private:
 
     QByteArray Answer(const QByteArray& hex, const QByteArray& request)
     {
-        if (hex == "0001000000050064000001")
-            return Frame('\1' + Bytes(serialNumber) + QByteArray(5, 0) + Bytes(quint32(77)) + '\0' + char(codes[0]) +
-                         '\0' + Bytes(values[0]) + char(codes[1]) + '\0' + Bytes(values[1]) + QByteArray(5, 0));
+        if (hex == "0001000000050064000001") {
+            QByteArray data = '\1' + Bytes(serialNumber) + QByteArray(5, 0) + Bytes(quint32(77)) + '\0';
+            for (int channel = 0; channel < codes.size(); ++channel)
+                data += char(codes[channel]) + QByteArray(1, 0) + Bytes(values[channel]);
+            return Frame(data);
+        }
         if (hex.startsWith("00010000000e0064000905010000") && request.size() == 20) {
             std::memcpy(&askedEnd, request.data() + 16, sizeof askedEnd);
             m_next = 0;

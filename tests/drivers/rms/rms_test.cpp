@@ -131,6 +131,9 @@ TEST_F(RMS, RecordsItsValuesAndTheBatteryThatItReported)
     EXPECT_EQ(Post("/ZELKRMS/UPDATEMEASUREMENT", QByteArray("00") + Serial + "0000000000" + "57").size(), 8);
     logger.values[1] = std::numeric_limits<float>::quiet_NaN();
     EXPECT_EQ(RecordDevice(engine, index), "87 45.5 (4)");
+    // One that measures a single quantity.
+    logger.codes = {1};
+    EXPECT_EQ(RecordDevice(engine, index), "87 45.5 (4)");
     EXPECT_EQ(logger.unknown, 0);
 }
 
@@ -212,8 +215,9 @@ TEST_F(RMS, AGatewaysProbesAreKeptAndShowTheirBatteries)
     const int gateway = WireToTcp(engine.devices.Add(DeviceType::RMSLOGR, 1), peer);
     DeviceInterfaceData& device = GetDevice(gateway);
     logger.serialNumber = 258;
-    device.serial = "258";
-    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, gateway);
+    logger.codes = {}; // it measures nothing itself
+    EXPECT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, gateway), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(device.serial, "258");
     // Two probes and the beginning of a third.
     const QByteArray head = "00000000"
                             "00";

@@ -250,6 +250,23 @@ TEST_F(S7, APlcThatRestartsLeavesAMarkedGapAndNoOtherDeviceLosesAScan)
         EXPECT_EQ(*block.values[1], (DecodedValue{0, 0}));
 }
 
+TEST_F(S7, ConnectsForEachScanIfItIsToldTo)
+{
+    Use({InBlock(S7DataType::Word, 0)});
+    plc.Set('D', 0, "0007");
+    device.autoRun.openOnDemand = 1;
+    const auto project = engine.MakeProject(index);
+    ASSERT_EQ(engine.Start(*project), StartResult::Started);
+    const auto& scan = project->channels[0].run.current;
+    ASSERT_TRUE(RunUntil([&] { return scan.IsValid() && scan.value == 7; }));
+    plc.Stop();
+    ASSERT_TRUE(RunUntil([&] { return !scan.IsValid(); }));
+    plc.Start();
+    plc.Set('D', 0, "0008");
+    ASSERT_TRUE(RunUntil([&] { return scan.IsValid() && scan.value == 8; }));
+    engine.Stop(*project);
+}
+
 TEST_F(S7, TellsWhyADeviceCannotBeReached)
 {
     EXPECT_TRUE(CheckDeviceCommunication(index)) << LastDeviceError().toStdString();

@@ -75,16 +75,24 @@ TEST(S7Values, AreEncodedForThePlc)
     const auto scaled = [](S7DataType type) {
         return S7ChannelInfo{.address = 10, .type = type, .y1 = 100, .y2 = 27648};
     };
+    S7ChannelInfo digital = scaled(S7DataType::Word);
+    digital.isDigitalOutput = true;
     const auto plain = [](S7DataType type, int bitOrLength = 0) {
         return S7ChannelInfo{.address = 10, .type = type, .bitOrLength = bitOrLength};
     };
     const Case cases[] = {
         {scaled(S7DataType::Word), 50, "3600"}, // 13824
-        {plain(S7DataType::Int), -1.9f, "ffff"},      {plain(S7DataType::Word), -1, "ffff"},
-        {plain(S7DataType::Int), 70000, ""},          {plain(S7DataType::Byte), 256, ""},
-        {plain(S7DataType::DWord), 4e9f, "ee6b2800"}, {plain(S7DataType::Real), 1.5f, "3fc00000"},
-        {plain(S7DataType::Real), NAN, ""},           {plain(S7DataType::Bit, 7), 2.5f, "01"},
-        {plain(S7DataType::Bit, 8), 1, ""},           {plain(S7DataType::String, 4), 12.5f, "0431322e35", 11},
+        {digital, 1, "0001"},
+        {plain(S7DataType::Int), -1.9f, "ffff"},
+        {plain(S7DataType::Word), -1, "ffff"},
+        {plain(S7DataType::Int), 70000, ""},
+        {plain(S7DataType::Byte), 256, ""},
+        {plain(S7DataType::DWord), 4e9f, "ee6b2800"},
+        {plain(S7DataType::Real), 1.5f, "3fc00000"},
+        {plain(S7DataType::Real), NAN, ""},
+        {plain(S7DataType::Bit, 7), 2.5f, "01"},
+        {plain(S7DataType::Bit, 8), 1, ""},
+        {plain(S7DataType::String, 4), 12.5f, "0431322e35", 11},
         {plain(S7DataType::String, 3), 12.5f, ""},
     };
     for (const Case& each : cases) {

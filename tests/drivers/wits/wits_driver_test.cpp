@@ -1,6 +1,7 @@
 #include "drivers/wits/wits_driver.h"
 
 #include "common/system/program_folders.h"
+#include "common/system/program_state.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/io_lists/io_lists.h"
@@ -10,6 +11,8 @@
 #include "support/scan_texts.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
+
+#include <QScopeGuard>
 
 #include <gmock/gmock.h>
 
@@ -116,6 +119,18 @@ TEST_F(WITSDevices, ExchangeRecordsAsAServer)
     EXPECT_EQ(Poll(), "no scan");
     Write(system, "&&\r\n0108200\r\n!!\r\n");
     EXPECT_TRUE(Delivers("01BIT:200 01HOLE:55"));
+}
+
+TEST_F(WITSDevices, LeaveTheirPortToTheService)
+{
+    Settings().mode = WITSMode::Server;
+    Settings().port = FreePort();
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    const auto isFree = [this] { return platform::TcpListener().Listen({}, Settings().port); };
+    EXPECT_FALSE(isFree());
+    const auto restore = qScopeGuard([] { SetProgramMode(ProgramMode::Normal); });
+    SetProgramMode(ProgramMode::ServiceClient);
+    EXPECT_TRUE(Eventually(isFree));
 }
 
 TEST_F(WITSDevices, ForgetTheirValuesWithALostConnection)

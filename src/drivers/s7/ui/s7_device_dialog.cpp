@@ -9,6 +9,7 @@
 #include "drivers/s7/ui/s7_list_ctrl.h"
 #include "drivers/s7/ui/texts.h"
 #include "toolkit/lists/texts.h"
+#include "toolkit/style/icons.h"
 
 #include <QTabWidget>
 
@@ -31,6 +32,7 @@ DialogS7Device::DialogS7Device(int deviceIndex)
     AddLists(Body().Group("Channel settings:"));
     AddTrigger(Body().Group("Trigger actions:"));
     AddTestButton();
+    AddButton(IdHelp, "Help", [this] { OnHelp(); })->SetBitmap(Icon::Help);
 }
 
 void DialogS7Device::AddCommonSettings(Form form)
@@ -179,7 +181,8 @@ void DialogS7Device::StoreSettings()
 
 void DialogS7Device::PrepareTest()
 {
-    S7Driver::SettingsOf(device) = m_settings;
+    if (!readOnly)
+        S7Driver::SettingsOf(device) = m_settings;
 }
 
 void DialogS7Device::OnCancel()

@@ -5,6 +5,7 @@
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
 #include "common/texts.h"
+#include "common/time/clock.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/texts.h"
 #include "drivers/wits/texts.h"
@@ -24,8 +25,9 @@ constexpr int LongestDataTimeout = 86400;
 constexpr int ScanPeriodMilliseconds = 1000;
 constexpr double ScanTimeout = 0.1;
 constexpr int LongestLine = 200;
-/// Of a scan period, so that a system which never pauses does not hold up the window.
+// Of a scan period, so that a system which never pauses does not hold up the window.
 constexpr int MostLines = 200;
+constexpr double LongestReading = 0.3;
 constexpr int CodeLength = 4;
 
 } // namespace
@@ -191,7 +193,8 @@ QByteArray DialogWITSDevice::ReceiveLines()
         return server ? server->received.TakeAll() : QByteArray();
     }
     QByteArray lines;
-    for (int count = 0; count < MostLines; ++count) {
+    const double end = GetPerformanceSeconds() + LongestReading;
+    for (int count = 0; count < MostLines && GetPerformanceSeconds() < end; ++count) {
         const std::optional<QByteArray> line = StringFromDevice(index, LongestLine);
         if (!line)
             break;
@@ -203,15 +206,19 @@ QByteArray DialogWITSDevice::ReceiveLines()
 void DialogWITSDevice::TakeScannedItems()
 {
     const QByteArray text = ReceiveLines();
+    bool hasNewItem = false;
     for (TextCursor cursor(text); !cursor.AtEnd();) {
         const QByteArray line = cursor.TakeLine();
         if (line.isEmpty() || line.front() < '0' || line.front() > '9')
             continue;
         const int code = LeadingInt(line.left(CodeLength));
         m_scannedData[code] = FromCodePage(line.mid(CodeLength));
-        AddItem(code);
+        hasNewItem |= AddItem(code);
     }
-    FillList();
+    if (hasNewItem)
+        FillList();
+    else
+        m_list->ShowData(m_scannedData);
 }
 
 // The end

@@ -28,7 +28,14 @@ void WITSItemListCtrl::Show(const std::vector<WITSItemInfo>& items, const std::m
         SetCellText(row, Id, Format("%04d", item.code));
         SetCellText(row, Tag, item.tag);
         SetCellText(row, Description, item.description);
-        if (const auto data = dataByCode.find(item.code); data != dataByCode.end())
+    }
+    ShowData(dataByCode);
+}
+
+void WITSItemListCtrl::ShowData(const std::map<int, QString>& dataByCode)
+{
+    for (int row = 0; row < GetItemCount(); ++row) {
+        if (const auto data = dataByCode.find(GetCellText(row, Id).toInt()); data != dataByCode.end())
             SetCellText(row, Data, data->second);
     }
 }

@@ -19,5 +19,7 @@ public:
     WITSItemListCtrl();
 
     void Show(const std::vector<WITSItemInfo>& items, const std::map<int, QString>& dataByCode);
+    /// Into the rows that are there, so that the list can be scrolled meanwhile.
+    void ShowData(const std::map<int, QString>& dataByCode);
     void RemoveMarked(std::vector<WITSItemInfo>& items) const { EraseMarked(items); }
 };
