@@ -133,6 +133,8 @@ TEST_F(RMS, RecordsItsValuesAndTheBatteryThatItReported)
     EXPECT_EQ(RecordDevice(engine, index), "87 45.5 (4)");
     // One that measures a single quantity.
     logger.codes = {1};
+    GetDevice(index).deviceInfoRead = false;
+    SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index);
     EXPECT_EQ(RecordDevice(engine, index), "87 45.5 (4)");
     EXPECT_EQ(logger.unknown, 0);
 }
