@@ -80,6 +80,8 @@ public:
     /// Selects the first wire that passes there.
     void HitTestConnection(Point point);
 
+    /// Empty for a module without items.
+    Rect GetItemsBoundingRect() const;
     /// The topmost; -1 for none.
     int ItemAt(Point point) const;
     std::optional<PLCPin> HitTestPin(Point point) const;
@@ -140,7 +142,6 @@ private:
     void MoveItems(const std::vector<int>& indexes, int dx, int dy);
     void ClearSelection();
     std::vector<int> SelectedItems() const;
-    Rect GetItemsBoundingRect() const;
     bool RectHitsItems(const Rect& rect, bool besidesSelected) const;
 
     PLCProgram m_program;

@@ -37,10 +37,16 @@ bool IsClick(QPoint distance)
 PLCCanvas::PLCCanvas(PLCEditor& editor, std::function<void()> changed, std::function<void(QPoint)> follow)
     : SheetCanvas(std::move(changed)), m_editor(editor), m_follow(std::move(follow))
 {
-    setFixedSize(PLCLayout::SheetWidth, PLCLayout::SheetHeight);
+    FitToItems();
     const QFontMetrics metrics(PLCFont());
     m_editor.SetTextMetrics([metrics](const QString& text) { return metrics.horizontalAdvance(text); },
                             metrics.height());
+}
+
+void PLCCanvas::FitToItems()
+{
+    const Rect items = GetObstacleRect(m_editor.GetItemsBoundingRect());
+    setFixedSize(std::max(PLCLayout::SheetWidth, items.right), std::max(PLCLayout::SheetHeight, items.bottom));
 }
 
 void PLCCanvas::paintEvent(QPaintEvent* event)

@@ -9,6 +9,9 @@ public:
     /// `follow` is called with the place to which something is dragged.
     PLCCanvas(PLCEditor& editor, std::function<void()> changed, std::function<void(QPoint)> follow);
 
+    /// Copies and the items of a file may lie beyond the sheet. It grows, so that nobody loses them.
+    void FitToItems();
+
 protected:
     void paintEvent(QPaintEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;

@@ -53,7 +53,7 @@ MDIFrame* OpenPLCEditorFrame(const PLCEditorOpenRequest& request)
     Connected<DockingBars>().HideForView();
     std::unique_ptr<MDIFrame> frame =
         MakeSheetEditorFrame(LoadResourceText(text::PlcEditorTitle), std::make_unique<PLCEditorView>(request),
-                             EditorCommands, request.hasToolBar);
+                             EditorCommands, !request.isArchived);
     frame->setWindowIcon(NamedIcon("code-context"));
     // The first window fills the area. The grid may add a pixel, which would bring up the area's scroll bars.
     std::optional<QRect> place;
@@ -75,7 +75,7 @@ std::shared_ptr<void> RegisterPlcEditor()
     struct Feature : PlcEditors {
         bool OpenBackup(const QString& path) override
         {
-            return OpenPLCEditorFrame({.path = path, .editorFlag = 1, .hasToolBar = false}) != nullptr;
+            return OpenPLCEditorFrame({.path = path, .editorFlag = 1, .isArchived = true}) != nullptr;
         }
 
         Connection<PlcEditors> connection{*this};

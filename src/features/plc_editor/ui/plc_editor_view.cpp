@@ -39,6 +39,7 @@ QString AskFile(const QString& folder, FileUse use)
 
 PLCEditorView::PLCEditorView(const PLCEditorOpenRequest& request)
     : m_editor(request.editorFlag), m_openPath(request.path),
+      m_archivedPath(request.isArchived ? request.path : QString()),
       m_canvas(new PLCCanvas(
           m_editor, [this] { Refresh(); },
           [this](QPoint point) { Scroller().ensureVisible(point.x(), point.y(), 0, 0); }))
@@ -78,12 +79,7 @@ void PLCEditorView::HandleFileCommands()
             OnLoad();
     });
     Handle(
-        Save,
-        [this] {
-            const QString& path = m_editor.Program().path;
-            SaveTo(path.isEmpty() ? AskFile(GetProgramFolders().setups, FileUse::Save) : path);
-        },
-        canSave);
+        Save, [this] { OnSave(); }, canSave);
     Handle(
         SaveAs, [this] { SaveTo(AskFile(GetProgramFolders().setups, FileUse::Save)); }, canSave);
     Handle(
@@ -138,6 +134,12 @@ void PLCEditorView::OnLoad()
         file = AskFile(GetProgramFolders().setups, FileUse::Open);
     if (PLCProgram program; !file.isEmpty() && program.Load(file))
         m_editor.TakeLoaded(std::move(program));
+}
+
+void PLCEditorView::OnSave()
+{
+    const QString& path = m_editor.Program().path;
+    SaveTo(path == m_archivedPath || path.isEmpty() ? AskFile(GetProgramFolders().setups, FileUse::Save) : path);
 }
 
 bool PLCEditorView::SaveTo(const QString& file)
@@ -213,6 +215,7 @@ void PLCEditorView::Refresh()
 {
     if (ParentFrame())
         ParentFrame()->setWindowTitle(Format("%s  %s", text::PlcEditorTitle, m_editor.Program().path).trimmed());
+    m_canvas->FitToItems();
     SheetEditorView::Refresh();
 }
 

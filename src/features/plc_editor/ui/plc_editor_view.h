@@ -8,10 +8,10 @@ class PLCCanvas;
 
 /// What an editor is opened for.
 struct PLCEditorOpenRequest {
-    QString path = {};    ///< of the program to load; empty for a new one
-    int editorFlag = 0;   ///< stored with the program
-    int deviceIndex = -1; ///< the controller that takes the program; -1 for none
-    bool hasToolBar = true;
+    QString path = {};       ///< of the program to load; empty for a new one
+    int editorFlag = 0;      ///< stored with the program
+    int deviceIndex = -1;    ///< the controller that takes the program; -1 for none
+    bool isArchived = false; ///< the file is a record: it has no toolbar, and "Save program" asks for another name
 };
 
 /// The editor of PLC programs. Each module is a sheet. GUI thread only.
@@ -61,6 +61,7 @@ private:
     void HandleItemCommands();
 
     void OnLoad();
+    void OnSave();
     /// False, after a message, when the program was not written.
     bool SaveTo(const QString& file);
     void OnUpload();
@@ -74,6 +75,7 @@ private:
 
     PLCEditor m_editor;
     QString m_openPath;
+    QString m_archivedPath;
     std::optional<DeviceId> m_controller;
     PLCCanvas* m_canvas;
 };

@@ -216,6 +216,12 @@ TEST_F(PlcEditorWindow, MouseAndKeysSelectMoveAndDelete)
     Click({pasted.left + 50, pasted.top + 30});
     EXPECT_EQ(editor.SelectedItem(), 0);
     EXPECT_EQ(editor.Item(0).rect, pasted) << "beside the grid, but only clicked";
+
+    for (int copies = 1; copies < 200; copies *= 2) {
+        Key(Qt::Key_A, Qt::ControlModifier);
+        Run(Duplicate);
+    }
+    EXPECT_GT(view.Canvas().height(), editor.GetItemsBoundingRect().bottom) << "all can be reached";
 }
 
 TEST_F(PlcEditorWindow, DoubleClicksEditAndWrongTextsAreRefused)
@@ -268,7 +274,11 @@ TEST_F(PlcEditorOfADevice, UploadsOnlyWhatWasSaved)
     archived.fileName = TestPath("a.qorn");
     ProcessDeviceCommand(nullptr, archived);
     ASSERT_EQ(area.subWindowList().size(), 1);
-    EXPECT_EQ(area.subWindowList()[0]->windowTitle(), "PLC Editor  " + TestPath("a.qorn"));
+    auto& shown = static_cast<MDIFrame&>(*area.subWindowList()[0]);
+    EXPECT_EQ(shown.windowTitle(), "PLC Editor  " + TestPath("a.qorn"));
+    user.files = {{TestPath("b.qorn")}};
+    (*shown.View()->Commands().FindHandler(Save))();
+    EXPECT_EQ(shown.windowTitle(), "PLC Editor  " + TestPath("b.qorn")) << "the archived file stays as it was";
 
     WriteTestFile(TestPath("foreign.qorn"), "#ZELK-QORN\n");
     user.files = {{TestPath("foreign.qorn")}};
