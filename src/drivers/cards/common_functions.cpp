@@ -34,6 +34,33 @@ std::vector<MeasuringFunction> MakeCurrentFunctions(const MeasuringChoices& cycl
              .firstTime = 0}};
 }
 
+MeasuringFunction MakeTwoWireFunction(const char* choice, const MeasuringChoices& ranges,
+                                      const MeasuringChoices& cycles)
+{
+    return {.name = "Ohm-2",
+            .ranges = ranges,
+            .times = cycles,
+            .commands = {{choice},
+                         {":SENSe:RESISTANCE:RANGe{range},(@{n})"},
+                         {":SENSe:RESISTANCE:NPLC {time},(@{n})"},
+                         {":SENSe:RESISTANCE:OCOM {oc},(@{n})"}},
+            .hasOffsetCompensation = true};
+}
+
+MeasuringFunction MakeFourWireFunction(const char* choice, const MeasuringChoices& ranges,
+                                       const MeasuringChoices& cycles)
+{
+    return {.name = "Ohm-4",
+            .ranges = ranges,
+            .times = cycles,
+            .commands = {{choice},
+                         {":SENSe:FRESISTANCE:RANGe{range},(@{n})"},
+                         {":SENSe:FRESISTANCE:NPLC {time},(@{n})"},
+                         {":SENSe:FRESISTANCE:OCOM {oc},(@{n})"}},
+            .isFourWire = true,
+            .hasOffsetCompensation = true};
+}
+
 MeasuringChoices ThermocoupleTypes()
 {
     return {{"B", "B"}, {"E", "E"}, {"J", "J"}, {"K", "K"}, {"N", "N"}, {"R", "R"}, {"S", "S"}, {"T", "T"}};
