@@ -24,6 +24,15 @@ void ScpiInstrument::Serve(Peer& peer)
     });
 }
 
+QByteArray ScpiInstrument::Respond(const QByteArray& message)
+{
+    const std::scoped_lock lock(mutex);
+    QByteArray replies;
+    for (const QByteArray& line : message.split('\n'))
+        replies += Answer(line.trimmed());
+    return replies;
+}
+
 QByteArrayList ScpiInstrument::TakeRefused()
 {
     const std::scoped_lock lock(mutex);
@@ -85,7 +94,7 @@ QByteArray ScpiInstrument::Answer(const QByteArray& line)
             replies += reply;
         }
     }
-    return replies.isEmpty() || unanswered.contains(line) ? QByteArray() : replies.join(';') + "\n";
+    return replies.isEmpty() || unanswered.contains(line) ? QByteArray() : replies.join(';') + lineEnd;
 }
 
 // The switch unit

@@ -22,6 +22,8 @@ public:
     virtual ~ScpiInstrument() = default;
 
     void Serve(Peer& peer);
+    /// For a transport that is no `Peer`: takes a message of several lines.
+    QByteArray Respond(const QByteArray& message);
     /// The commands that it did not know or could not obey, since the last call.
     QByteArrayList TakeRefused();
     /// How often it got a command that begins so.
@@ -32,6 +34,7 @@ public:
     std::map<int, double> values;    ///< By channel; others show their number.
     std::set<QByteArray> unanswered; ///< Queries that get no reply.
     bool inSingleBytes = false;      ///< How replies arrive.
+    QByteArray lineEnd = "\n";       ///< Of replies.
     std::recursive_mutex mutex;
 
 protected:

@@ -40,8 +40,9 @@ protected:
     DriverAnswer GetChannelNames(const DriverCall& call) override
     {
         constexpr double ReopenGapSeconds = 0.2;
+        // Not the driver's own defaults, which would replace the device's interface too.
         if (!call.device.driverSettings)
-            SetDefaults(call);
+            TakeOver(call, std::make_unique<Record>(call.device.type));
         call.own.channelNames = SettingsOf(call.own).ChannelNames();
         call.own.reopenGap = ReopenGapSeconds;
         call.own.suspendSupported = true;

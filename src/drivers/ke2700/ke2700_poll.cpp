@@ -7,6 +7,7 @@
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/ports/network.h"
+#include "engine/devices/ports/xnet.h"
 #include "platform/io/tcp_socket.h"
 
 namespace {
@@ -88,8 +89,12 @@ bool KE2700Poll::Recover(const DriverCall& call, std::stop_token stop)
 
 void KE2700Poll::ScanFailed(const DriverCall& call)
 {
-    if (call.device.interfaceType != InterfaceType::ETHERNET || IsNetDeviceConnected(call.index) ||
-        m_isResetting.exchange(true))
+    if (call.device.interfaceType != InterfaceType::ETHERNET || IsNetDeviceConnected(call.index))
+        return;
+    // The instrument would give up the new connection too.
+    if (const std::shared_ptr<XNet> link = GetDeviceNetConnection(call.index); link && link->IsConnecting())
+        return;
+    if (m_isResetting.exchange(true))
         return;
     m_connectionReset = std::jthread([this, host = call.device.netAddress] {
         ResetConnection(host);

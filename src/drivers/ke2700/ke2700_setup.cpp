@@ -141,6 +141,12 @@ bool HasConfiguredCards(CardSetup& setup, const KE2700SetupInfo& settings)
     return true;
 }
 
+/// Without any there may still be a totalizer.
+bool HasReadings(const KE2700SetupInfo& settings)
+{
+    return settings.frontInputs || settings.Family().CountScannedChannels(settings.cards) > 0;
+}
+
 /// Marks the channels that the trial scan has read. False when there are none.
 bool TakeTrialScan(const QByteArray& reply, const KE2700SetupInfo& settings, std::vector<DeviceChannelInfo>& table)
 {
@@ -180,16 +186,18 @@ DeviceStatus ReadChannels(const DriverCall& call, KE2700SetupInfo& settings)
 
     const int channels = call.device.channels;
     const RaisedTimeout raised(call.index, channels * (LongestReadingTime + settings.triggerDelay));
+    std::vector<DeviceChannelInfo> table = MakeCardChannelTable(settings.cards);
     const double start = GetPerformanceSeconds();
-    const std::optional<QByteArray> reply = setup.Ask("READ?", std::max(channels * BytesPerReading, LeastReplySize));
+    if (HasReadings(settings)) {
+        const auto reply = setup.Ask("READ?", std::max(channels * BytesPerReading, LeastReplySize));
+        if (!reply || !TakeTrialScan(*reply, settings, table)) {
+            if (call.device.interfaceType == InterfaceType::COMPORT)
+                setup.Send("SYSTEM:LOCAL");
+            return DEV_STATUS_ERROR;
+        }
+    }
     settings.scanTime = GetPerformanceSeconds() - start + settings.triggerDelay;
     call.own.busyWaitTimeout = static_cast<float>(settings.scanTime + WaitBeyondScan);
-    std::vector<DeviceChannelInfo> table = MakeCardChannelTable(settings.cards);
-    if (!reply || !TakeTrialScan(*reply, settings, table)) {
-        if (call.device.interfaceType == InterfaceType::COMPORT)
-            setup.Send("SYSTEM:LOCAL");
-        return DEV_STATUS_ERROR;
-    }
     call.own.channelInfo = std::move(table);
     setup.Send(KE2700ScanFormat);
     setup.Wait(settings.triggerDelay);
@@ -221,7 +229,7 @@ bool InitKE2700(int index, const KE2700SetupInfo& settings, KE2700Start start, c
     ResetKE2700DigitalOutputs(index, settings);
     SetUpTrigger(setup, settings.triggerDelay);
     setup.Send(KE2700ScanFormat);
-    if (start == KE2700Start::WithProgram)
+    if (start == KE2700Start::WithProgram && settings.Family().CountScannedChannels(settings.cards) > 0)
         SetUpScanList(setup, settings);
     if (setup.HasSlowChannel() && !setup.Wait(SlowSetupPause))
         return false;

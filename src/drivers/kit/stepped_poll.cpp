@@ -211,10 +211,14 @@ DeviceStatus SteppedPoll::SendRequest(const DriverCall& call)
         DiscardInput(call);
     m_request = MakeRequest(call, m_number);
     m_unsent = m_request.bytes;
-    // The bus needs no waits, and has a marker of its own.
-    if (m_request.hasMarkers && call.device.interfaceType == InterfaceType::GPIB) {
-        StringToDevice(call.index, m_request.bytes.toByteArray());
-        m_unsent = {};
+    if (call.device.interfaceType == InterfaceType::GPIB) {
+        // The library ends a read by itself.
+        ApplyDevicePortTimeout(call.index, call.device.timeout + m_request.extraSeconds);
+        // The bus needs no waits, and has a marker of its own.
+        if (m_request.hasMarkers) {
+            StringToDevice(call.index, m_request.bytes.toByteArray());
+            m_unsent = {};
+        }
     }
     return SendNextPart(call);
 }

@@ -5,9 +5,12 @@
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/ports/xgpib.h"
+#include "engine/devices/ports/xnet.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/settings/alarm_action.h"
 #include "platform/io/fixed_ports.h"
+#include "platform/library.h"
 #include "support/data_file_decoder.h"
 #include "support/scan_texts.h"
 #include "support/scpi_instrument.h"
@@ -24,20 +27,59 @@ using testing::IsEmpty;
 namespace {
 
 constexpr int ComNumber = 9;
+constexpr int BusAddress = 16;
 constexpr int SmallCard = 1;
+
+enum class Link {
+    Network,
+    Serial,
+    Bus
+};
+
+/// The library that stands in for the bus.
+class Bus {
+public:
+    using Responder = std::function<std::string(const std::string&)>;
+
+    explicit Bus(Responder responder) : m_responder(std::move(responder))
+    {
+        const QString path = STANDIN_DIR + "/libgpib.so";
+        qputenv("ZELK_GPIB_LIBRARY", path.toUtf8());
+        EXPECT_TRUE(m_library.Load(path) && m_library.Resolve("StandInServe", m_serve) &&
+                    m_library.Resolve("StandInTakeCalls", takeCalls));
+        m_serve(&m_responder);
+    }
+    ~Bus()
+    {
+        m_serve(nullptr);
+        ShutdownPorts();
+    }
+
+    const char* (*takeCalls)() = nullptr;
+
+private:
+    platform::Library m_library;
+    void (*m_serve)(const Responder*) = nullptr;
+    const Responder m_responder;
+};
 
 class ScannerMultimeters : public testing::Test {
 protected:
     ~ScannerMultimeters() override { SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index); }
 
-    void Connect(const std::vector<int>& cards, DeviceType type = DeviceType::KE2701, bool onNetwork = true)
+    void Connect(const std::vector<int>& cards, DeviceType type = DeviceType::KE2701, Link link = Link::Network)
     {
         index = engine.devices.Add(type, 1);
-        if (onNetwork) {
+        if (link == Link::Network) {
             WireToTcp(index, peer);
-        } else {
+        } else if (link == Link::Serial) {
             line.emplace(ComNumber);
             WireToCom(index, ComNumber);
+        } else {
+            bus.emplace([this](const std::string& message) {
+                return instrument.Respond(QByteArray::fromStdString(message)).toStdString();
+            });
+            WireToCom(index, BusAddress, InterfaceType::GPIB);
         }
         Settings() = KE2700SetupInfo(type);
         QByteArrayList models;
@@ -48,7 +90,8 @@ protected:
         instrument.cards = models.join(',');
         instrument.identification.replace("2700", QByteArray(GetDeviceTypeName(type).toLatin1()).sliced(2));
         UpdateInputs();
-        instrument.Serve(onNetwork ? static_cast<Peer&>(peer) : *line);
+        if (link != Link::Bus)
+            instrument.Serve(link == Link::Network ? static_cast<Peer&>(peer) : *line);
     }
 
     void UpdateInputs()
@@ -97,6 +140,7 @@ protected:
     TcpPeer peer;
     const platform::MovedPort moved{1394, peer.Port()};
     std::optional<PtyPeer> line;
+    std::optional<Bus> bus;
     int index = 0;
 };
 
@@ -129,6 +173,85 @@ TEST_F(ScannerMultimeters, MeasureEveryFunctionTheTotalizerAndTheDigitalInputs)
               "111V:111 112V:112 113V:113 114V:114 115V:115 116V:116 117V:117 118V:118 119V:119 120V:120 121A:121 "
               "122A:122 201V:-2.5 225:4464 D301:1 D302:0 D303:0 D304:0 D305:0 D306:0 D307:0 D308:0");
     EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
+}
+
+TEST_F(ScannerMultimeters, AreMeasuredAndSwitchedOverASerialLineOfEitherLineEnd)
+{
+    for (const char* lineEnd : {"\r\n", "\r"}) {
+        SCOPED_TRACE(lineEnd);
+        instrument.lineEnd = lineEnd;
+        Connect({SmallCard, RelayCard}, DeviceType::KE2700, Link::Serial);
+        GetDevice(index).timeout = 1;
+        KeepChannels(0, 2);
+        ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+        EXPECT_EQ(PollDevice(index), DEV_STATUS_DONE);
+        EXPECT_EQ(ScanText(GetDevice(index)), "101V:101 102V:102");
+        GetDevice(index).inUse = true;
+        ASSERT_TRUE(SetDigitalOutputByName(Name("R207"), true, true));
+        SetDigitalOutputs(index);
+        WriteOutputs();
+        EXPECT_THAT(instrument.closedRelays, ElementsAre(207));
+        EXPECT_FALSE(GetDevice(index).outputFailed);
+        GetDevice(index).inUse = false;
+        SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+        line.reset();
+    }
+    EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
+}
+
+TEST_F(ScannerMultimeters, OnTheBusHaveTheTimeThatTheirScanTakes)
+{
+    Connect({SmallCard, InputOutputCard}, DeviceType::KE2700, Link::Bus);
+    GetDevice(index).timeout = 1;
+    Settings().cards[1].counter.enabled = 1;
+    KeepChannels(0, 2);
+    KeepChannels(1, 0);
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    Settings().scanTime = 20;
+    bus->takeCalls();
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    // The library's codes for 30 s and then for 1 s.
+    EXPECT_THAT(bus->takeCalls(), testing::ContainsRegex("ibtmo\\(14\\).*ibtmo\\(11\\)"));
+    EXPECT_EQ(ScanText(GetDevice(index)), "101V:101 102V:102 225:70000");
+    ASSERT_TRUE(SetDigitalOutputByName(Name("D216"), true, true));
+    SetDigitalOutputs(index);
+    WriteOutputs();
+    EXPECT_EQ(instrument.ports[221], 0x8000);
+    EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
+}
+
+TEST_F(ScannerMultimeters, MayHaveATotalizerAlone)
+{
+    Connect({SmallCard, InputOutputCard});
+    for (Card& card : Settings().cards) {
+        for (CardChannel& channel : card.channels)
+            channel.function = 0;
+    }
+    Settings().cards[1].counter.enabled = 1;
+    KeepChannels(0, 1);
+    KeepChannels(1, 1);
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ScanText(GetDevice(index)), "101SKIP:(4) 201SKIP:(4) 225:70000");
+    EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
+}
+
+TEST_F(ScannerMultimeters, GetTimeToSettleForSlowChannels)
+{
+    Connect({SmallCard});
+    KeepChannels(0, 3);
+    const auto secondsToPrepare = [this] {
+        const double start = engine.clock.MonotonicSeconds();
+        EXPECT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+        const double seconds = engine.clock.MonotonicSeconds() - start;
+        EXPECT_EQ(PollDevice(index), DEV_STATUS_DONE);
+        SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+        return seconds;
+    };
+    const double usual = secondsToPrepare();
+    for (const int row : {1, 2})
+        Settings().cards[0].channels[row].time = 12;
+    EXPECT_NEAR(secondsToPrepare() - usual, 30, 0.5);
 }
 
 TEST_F(ScannerMultimeters, StartOnlyWithTheConfiguredCardsAndAtTheRearInputs)
@@ -182,7 +305,16 @@ TEST_F(ScannerMultimeters, AreSetUpAnewWhenTheyComeBack)
     EXPECT_EQ(PollDevice(index), DEV_STATUS_ERROR);
     EXPECT_EQ(resetPort.Read(6), "KI2701");
     const int setups = instrument.CountOf("*RST");
-    peer.Return();
+    // A connect that is under way must not be reset by what ended the lost connection.
+    peer.Return(0);
+    XNet busy;
+    ASSERT_EQ(busy.Connect(TcpPeer::Address, peer.Port(), {}), ConnectResult::Connected);
+    engine.clock.Advance(3);
+    const int resets = resetPort.ConnectionCount();
+    EXPECT_EQ(PollDevice(index), DEV_STATUS_ERROR);
+    EXPECT_FALSE(resetPort.Accept(std::chrono::milliseconds(300)));
+    EXPECT_EQ(resetPort.ConnectionCount(), resets);
+    busy.Close();
     instrument.Serve(peer);
     EXPECT_TRUE(Eventually([&] {
         engine.clock.Advance(1);
@@ -223,6 +355,32 @@ TEST_F(ScannerMultimeters, SwitchTheirOutputsDuringAndOutsideAMeasurement)
     EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
 }
 
+TEST_F(ScannerMultimeters, SwitchTheOutputsOfADigitalCardHoweverItIsSplit)
+{
+    Connect({SmallCard, DigitalCard});
+    KeepChannels(0, 1);
+    const struct {
+        int portUse;
+        const char* lastOutput;
+        std::map<int, std::uint32_t> ports;
+    } splits[] = {{2, "D208", {{214, 0x81}}},
+                  {3, "D216", {{213, 0x8001}}},
+                  {4, "D224", {{212, 0x01}, {213, 0x8000}}},
+                  {5, "D232", {{211, 0x80000001}}}};
+    for (const auto& split : splits) {
+        SCOPED_TRACE(split.lastOutput);
+        Settings().cards[1].portUse = split.portUse;
+        KeepChannels(1, 0);
+        instrument.ports.clear();
+        for (const char* output : {"D201", split.lastOutput})
+            EXPECT_TRUE(SetDigitalOutputByName(Name(output), true, true));
+        SetDigitalOutputs(index);
+        WriteOutputs();
+        EXPECT_EQ(instrument.ports, split.ports);
+    }
+    EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
+}
+
 TEST_F(ScannerMultimeters, SwitchRelaysForAlarmsOfTheirOwnAndOfOtherDevices)
 {
     Connect({SmallCard, RelayCard});
@@ -259,7 +417,7 @@ TEST_F(ScannerMultimeters, SwitchRelaysForAlarmsOfTheirOwnAndOfOtherDevices)
 
 TEST_F(ScannerMultimeters, PassTheirTestAlsoWithAnotherLineEndOrModel)
 {
-    Connect({SmallCard}, DeviceType::KE2700, false);
+    Connect({SmallCard}, DeviceType::KE2700, Link::Serial);
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, index), DEV_STATUS_CONTINUE);
     EXPECT_EQ(LastDeviceError(), "");
     instrument.identification = "KEITHLEY,MODEL 2750";
@@ -311,6 +469,17 @@ TEST_F(ScannerMultimeters, TheirBufferBecomesAProjectAndIsThenCleared)
     EXPECT_EQ(blocks().size(), 2);
     EXPECT_EQ(instrument.buffer.size(), 8);
     EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
+}
+
+TEST_F(ScannerMultimeters, WithoutStoredSettingsKeepTheirInterface)
+{
+    index = engine.devices.Add(DeviceType::KE2750, 1);
+    WireToTcp(index, peer);
+    GetDevice(index).driverSettings.reset();
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    EXPECT_EQ(GetDevice(index).interfaceType, InterfaceType::ETHERNET);
+    EXPECT_EQ(GetDevice(index).channels, 22);
+    EXPECT_EQ(Settings().type, DeviceType::KE2750);
 }
 
 TEST(KE2700Settings, TheirLinesKeepTheirForm)

@@ -64,7 +64,7 @@ OutputProgress OutputCommandWriter::AwaitAnswer(const DriverCall& call, DeviceOu
         return m_lateReplies.HasSettled(FlushDeviceInput(call.index)) ? RepeatOrGiveUp(call, job)
                                                                       : OutputProgress::Running;
     const QByteArrayView received(m_answer.data(), std::max(PollDeviceReceiveBuffer(call.index), 0));
-    if (received.contains('\n') || received.size() == LongestAnswer) {
+    if (received.contains(call.device.terminator) || received.size() == LongestAnswer) {
         WriteTrace(FromCodePage(received), call.device.name);
         if (!IsAcceptance(received))
             return RepeatOrGiveUp(call, job);
