@@ -342,7 +342,7 @@ std::optional<GLDeviceInfo> ReadGLChannelCounts(int index)
         const std::optional<QByteArray> inputs = AskGL(index, ":INFO:CH?");
         // Without it the count would be a guess.
         answered = inputs && inputs->contains(":CH");
-        counts.inputCount = CountBehind(inputs, ":CH ");
+        counts.inputCount = CountBehind(inputs, " ");
     }
     return answered ? std::optional(counts) : std::nullopt;
 }

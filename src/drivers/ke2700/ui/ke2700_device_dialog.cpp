@@ -183,6 +183,8 @@ std::optional<CardDeviceDialog::Detected> DialogKE2700::Detect()
     WriteTrace(FromCodePage(*options), "Keithley slot info " + device.name);
     for (const QByteArray& model : options->split(','))
         found.cards.push_back(m_settings.CardTypeOf(model));
+    // A small frame only names the slots that it has.
+    found.cards.resize(KE2700SetupInfo::SlotCount, 0);
     return found;
 }
 

@@ -196,6 +196,17 @@ TEST_F(CardDialogs, AMultimeterTakesOverModelCardsAndOptions)
         Click(dialog, IdCancel);
     });
     EditSetup(index, path);
+
+    // A smaller one has no more than two slots.
+    instrument.identification = "KEITHLEY INSTRUMENTS INC.,MODEL 2700,1,A";
+    instrument.cards = "7702,7706";
+    prompts.answers = {REQ_CONFIRMED};
+    user.OnDialog([](QWidget& dialog) {
+        Click(dialog, CardDeviceDialog::IdAutoDetect);
+        Click(dialog, IdOk);
+    });
+    EXPECT_TRUE(EditDeviceSettings(index));
+    EXPECT_EQ(GetDevice(index).channels, 42 + 20 + 1);
 }
 
 TEST_F(CardDialogs, AMultimeterScansOnItsOwn)
