@@ -26,6 +26,17 @@ GLPoll* PollOf(const DeviceInterfaceData& device)
     return dynamic_cast<GLPoll*>(device.driverRuntime.get());
 }
 
+/// All of the device's channels are analog inputs.
+std::unique_ptr<GLDeviceInfo> MakeSettings(int channels)
+{
+    auto settings = std::make_unique<GLDeviceInfo>();
+    settings->inputCount = channels;
+    for (int number = 1; number <= channels; ++number)
+        settings->channels.push_back({.number = number});
+    settings->FitScalings();
+    return settings;
+}
+
 void TalkTo(const DriverCall& call, const std::function<void()>& talk)
 {
     if (SelectDevice(call.index, PortWaitSeconds) != OpenResult::Ok)
@@ -60,17 +71,14 @@ DriverAnswer GLDriver::SetDefaults(const DriverCall& call)
     device.active = true;
     device.usbId = "0";
     device.address = DefaultPort;
-    auto settings = std::make_unique<GLDeviceInfo>();
-    settings->inputCount = device.channels;
-    for (int number = 1; number <= device.channels; ++number)
-        settings->channels.push_back({.number = number});
-    settings->FitScalings();
-    call.own.driverSettings = std::move(settings);
+    call.own.driverSettings = MakeSettings(device.channels);
     return DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer GLDriver::GetChannelNames(const DriverCall& call)
 {
+    if (!call.device.driverSettings)
+        call.own.driverSettings = MakeSettings(call.device.channels);
     call.own.channelNames.clear();
     for (int position = 0; position < call.device.channels; ++position)
         call.own.channelNames += SettingsOf(call.own).ChannelName(position);

@@ -123,6 +123,14 @@ TEST_F(GLLoggers, TheSmallModelHasSensorsAndTheUsersScalings)
     EXPECT_EQ(ScanText(GetDevice(index)), "1bar:500 2%:35.75 3:900 4SKIP:(4)");
 }
 
+TEST_F(GLLoggers, WithoutStoredSettingsKeepTheirChannels)
+{
+    index = engine.devices.Add(DeviceType::GL100, 4);
+    GetDevice(index).driverSettings.reset();
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    EXPECT_EQ(Settings().ChannelCount(), 4);
+}
+
 TEST_F(GLLoggers, ABadBlockIsNoScan)
 {
     logger.channels = {{"CH1"}, {"CH2"}};
