@@ -188,9 +188,7 @@ void CheckPowerModule(int index, W750ModuleInfo& module)
     }
 }
 
-} // namespace
-
-QornDetection DetectQornController(int index, W750DeviceInfo& settings)
+QornDetection AskForQorn(int index, W750DeviceInfo& settings)
 {
     W750DetectRegisterMap(index, settings);
     if (settings.controllerCode == 0) {
@@ -206,18 +204,39 @@ QornDetection DetectQornController(int index, W750DeviceInfo& settings)
                                              IdentityRegisters, IdentityTimeout);
     if (answer.IsError())
         return {.errorCode = answer.code};
-    if (!answer.IsDone() || !answer.bytes.sliced(1).startsWith("QORN"))
+    if (answer.code == QornAnswer::None) {
+        const bool isExpected = settings.variant == W750Map::Qorn || settings.qornVersion > 0;
+        return {.isSilent = isExpected || !W750ReadInputRegisters(index, 0, 1)};
+    }
+    if (!answer.bytes.sliced(1).startsWith("QORN"))
         return {};
     QornDetection detection{.found = true};
     ReadIdentity(answer.bytes, detection.identity, settings);
     return detection;
 }
 
+} // namespace
+
+QornDetection DetectQornController(int index, W750DeviceInfo& settings)
+{
+    QornDetection detection = AskForQorn(index, settings);
+    if (!detection.found)
+        settings.qornVersion = 0;
+    if (!detection.IsCertain())
+        settings.variant = W750Map::Unknown;
+    return detection;
+}
+
+bool ListsW750Modules(const W750DeviceInfo& found)
+{
+    return found.isQorn || !W750IsPfc(found.controllerCode);
+}
+
 W750ModuleListResult ReadModuleList(int index, W750DeviceInfo& settings)
 {
     const QornDetection detection = DetectQornController(index, settings);
     settings.isQorn = detection.found;
-    if (detection.errorCode != 0)
+    if (!detection.IsCertain())
         return {.errorCode = detection.errorCode};
     Controller controller{.hasQorn = detection.found, .usesModules = detection.identity.usesModules};
     if (!ReadModules(index, settings, controller))

@@ -24,8 +24,12 @@ struct QORNIdentity {
 
 struct QornDetection {
     bool found = false;
-    int errorCode = 0; ///< The controller's answer, if it refused; 255 for a wrong password.
+    int errorCode = 0;     ///< The controller's answer, if it refused; 255 for a wrong password.
+    bool isSilent = false; ///< It may have the program, and does not answer.
     QORNIdentity identity;
+
+    /// Otherwise nobody knows where the controller's values and outputs lie.
+    bool IsCertain() const { return errorCode == 0 && !isSilent; }
 };
 
 /// Asks the controller for the QORN program. Sets the register map, and the program's version and modules in the
@@ -36,6 +40,9 @@ struct W750ModuleListResult {
     bool succeeded = false;
     int errorCode = 0; ///< As in `QornDetection`.
 };
+
+/// A PFC controller without the QORN program cannot list its modules: `ReadModuleList` finds none.
+bool ListsW750Modules(const W750DeviceInfo& found);
 
 /// Reads the controller's code, its hardware address and its modules, and lays them out.
 W750ModuleListResult ReadModuleList(int index, W750DeviceInfo& settings);

@@ -142,8 +142,10 @@ DeviceStatus DownloadFromW750(const DriverCall& call, W750DeviceInfo& settings)
     const bool connected = [&] {
         const WaitCursor waitCursor;
         // Its files lie where the model keeps them.
-        if (const OpenedDevice opened(call.index); opened && settings.controllerCode == 0)
-            DetectQornController(call.index, settings);
+        if (settings.controllerCode == 0) {
+            if (const OpenedDevice opened(call.index); opened)
+                DetectQornController(call.index, settings);
+        }
         return Connect(call.index, settings, connection, true);
     }();
     if (connected)

@@ -45,13 +45,15 @@ W750Session& SessionOf(const DriverCall& call)
     return static_cast<W750Session&>(*call.device.driverRuntime);
 }
 
-/// False when the device cannot be opened.
+/// False when the device cannot be opened, or leaves open what it is.
 bool DetectQorn(int index, W750DeviceInfo& settings)
 {
     const OpenedDevice opened(index);
-    if (opened)
-        settings.isQorn = DetectQornController(index, settings).found;
-    return static_cast<bool>(opened);
+    if (!opened)
+        return false;
+    const QornDetection detection = DetectQornController(index, settings);
+    settings.isQorn = detection.found;
+    return detection.IsCertain();
 }
 
 void StartBackup(const DriverCall& call, W750DeviceInfo& settings)
@@ -61,12 +63,12 @@ void StartBackup(const DriverCall& call, W750DeviceInfo& settings)
         WriteLogLine(Format("%s: The controller has not started its backup (%d)", call.device.name, result));
 }
 
-/// Outside a measurement, finds out where the outputs go.
-void DetectBeforeOutputs(const DriverCall& call)
+/// Outside a measurement, finds out where the outputs go. False when that stays unknown.
+bool DetectBeforeOutputs(const DriverCall& call)
 {
     W750DeviceInfo& settings = W750Driver::SettingsOf(call.own);
-    if (!call.device.inUse && !call.device.busyMark && settings.variant == W750Map::Unknown)
-        DetectQorn(call.index, settings);
+    const bool isKnown = call.device.inUse || call.device.busyMark || settings.variant != W750Map::Unknown;
+    return isKnown || DetectQorn(call.index, settings);
 }
 
 bool HasSameModules(const W750DeviceInfo& configured, const W750DeviceInfo& found)
@@ -92,10 +94,9 @@ DeviceStatus CompareWithDevice(const DriverCall& call, W750DeviceInfo& settings)
         return DEV_STATUS_ERROR;
     if (!found.macAddress.isEmpty())
         call.ChangeSettings().serial = found.macAddress;
-    // A PFC controller without the QORN program cannot list its modules.
-    if (settings.markersOnly || (!found.isQorn && W750IsPfc(found.controllerCode)))
-        return DEV_STATUS_CONTINUE;
     settings.qornVersion = found.qornVersion;
+    if (settings.markersOnly || !ListsW750Modules(found))
+        return DEV_STATUS_CONTINUE;
     return HasSameModules(settings, found) ? DEV_STATUS_CONTINUE : DEV_STATUS_CONFIG_DIFFERS;
 }
 
@@ -146,8 +147,9 @@ void SetScaling(const DriverCall& call, W750DeviceInfo& settings, const QString&
         return;
     DeviceChannelInfo& channel = call.own.channelInfo[scaling.driverValue];
     ApplyW750Scaling(scaling, channel);
-    if (settings.liveScalings)
-        settings.liveScalings->Set(scaling.driverValue, W750Scaling::Of(scaling));
+    // The measurement may be ending.
+    if (const std::shared_ptr<W750LiveScalings> live = settings.liveScalings)
+        live->Set(scaling.driverValue, W750Scaling::Of(scaling));
 }
 
 DriverAnswer SetScalings(const DriverCall& call)
@@ -324,14 +326,16 @@ DriverAnswer W750Driver::ListAnalogOutputs(const DriverCall& call)
 
 DriverAnswer W750Driver::SwitchDigitalOutputs(const DriverCall& call)
 {
-    DetectBeforeOutputs(call);
+    if (!DetectBeforeOutputs(call))
+        return DEV_STATUS_ERROR;
+    if (const QString name = UnreachableW750Output(SettingsOf(call.own), call.block.outputs); !name.isEmpty())
+        WriteLogLine(Format("%s stays off, since the controller does not run the QORN program", name));
     return QueueDigitalOutputJob(call);
 }
 
 DriverAnswer W750Driver::WriteOutputValue(const DriverCall& call)
 {
-    DetectBeforeOutputs(call);
-    return QueueAnalogOutputJob(call);
+    return DetectBeforeOutputs(call) ? QueueAnalogOutputJob(call) : DEV_STATUS_ERROR;
 }
 
 DriverAnswer W750Driver::WriteOutputs(const DriverCall& call)

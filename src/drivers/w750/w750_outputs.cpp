@@ -231,6 +231,18 @@ void ListW750AnalogOutputs(const DriverCall& call, const W750DeviceInfo& setting
     call.own.analogOutputCount = count;
 }
 
+QString UnreachableW750Output(const W750DeviceInfo& settings, const DigitalOutputGroup& wanted)
+{
+    const auto list = DigitalOutputList();
+    for (int position = 0; !settings.isQorn && position < wanted.count; ++position) {
+        const DigitalOutputInfo* const output = list.Find(wanted.first + position);
+        if (output && output->outputKind == CounterOutput && TestBit(wanted.setMask, position) &&
+            TestBit(wanted.states, position))
+            return output->name;
+    }
+    return {};
+}
+
 std::optional<ModbusExchange> TakeW750OutputFrame(int deviceIndex, const W750DeviceInfo& settings,
                                                   DeviceOutputInfo& job)
 {

@@ -14,5 +14,9 @@ void ListW750AnalogOutputs(const DriverCall& call, const W750DeviceInfo& setting
 std::optional<ModbusExchange> TakeW750OutputFrame(int deviceIndex, const W750DeviceInfo& settings,
                                                   DeviceOutputInfo& job);
 
+/// The name of an output that is to be switched on and stays off: only the QORN program reaches those of the frequency
+/// counters. Empty when there is none.
+QString UnreachableW750Output(const W750DeviceInfo& settings, const DigitalOutputGroup& wanted);
+
 /// What a channel of an analog output module is to be set to, in its unit, as the module takes it.
 std::uint16_t EncodeW750ModuleOutput(const W750ModuleInfo& module, int channel, float value);

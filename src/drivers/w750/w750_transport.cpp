@@ -225,22 +225,20 @@ void W750DetectRegisterMap(int index, W750DeviceInfo& settings)
     SetMap(settings, PlainMap);
     if (settings.controllerCode != 0 && !W750IsPfc(settings.controllerCode))
         return;
-    // A controller without the QORN program refuses the first question, so only the second shows that one is there.
     const std::optional<QByteArray> mark = W750ReadInputRegisters(index, QornMarkRegister, 3);
     if (mark && *mark == QornMark) {
         SetMap(settings, QornMap);
         return;
     }
-    const std::optional<QByteArray> identification =
-        W750ReadInputRegisters(index, IdentificationRegister, IdentificationRegisters);
-    if (identification && settings.controllerCode == 0) {
-        const int code = WordAt(*identification, ControllerCodePosition);
+    if (settings.controllerCode == 0) {
+        const std::optional<QByteArray> identification =
+            W750ReadInputRegisters(index, IdentificationRegister, IdentificationRegisters);
+        const int code = identification ? WordAt(*identification, ControllerCodePosition) : 0;
         if (W750IsPfc(code))
             settings.controllerCode = code;
     }
     if (W750IsPfc(settings.controllerCode))
         settings.inputImageRegister = PfcInputImage;
-    return;
 }
 
 QByteArray W750BuildAccessCommand(QornCommand code, const W750DeviceInfo& settings)

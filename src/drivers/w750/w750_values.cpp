@@ -60,16 +60,16 @@ bool HasDigitalInputs(const W750ModuleInfo& module)
 
 // Analog inputs
 
+constexpr int NoLimit = HighestRaw + 1;
 struct Thermometer {
     int number;
-    double limit;           ///< Degrees from which on the sensor is broken.
-    bool marksBrokenSensor; ///< With the highest raw value.
+    int limit; ///< The raw value from which on the sensor is broken.
 };
 constexpr Thermometer Thermometers[] = {
-    {450, 850, false},      {451, HUGE_VAL, false}, {458, 1400, true},      {460, 850, false}, {461, 850, false},
-    {462, HUGE_VAL, false}, {463, HUGE_VAL, false}, {464, HUGE_VAL, false}, {469, 1400, true}, {498, 1400, true},
+    {450, 8500},    {451, NoLimit}, {458, 14001},   {460, 8500},  {461, 8500},
+    {462, NoLimit}, {463, NoLimit}, {464, NoLimit}, {469, 14001}, {498, 14001},
 };
-constexpr double FineRangeLimit = 151;
+constexpr int FineRangeLimit = 15100;
 
 /// What a module sends in place of a value that is out of range.
 struct RangeMarks {
@@ -277,12 +277,10 @@ void W750Conversion::TakeAnalogInput(const W750ModuleInfo& module, int channel, 
         return SetScaled(target, status, ValueInRange(module, isZeroed ? 0 : raw));
     }
     const bool isFine = module.identifier == W750Module::FineRangeThermometer && channel < module.option[0];
-    const double degrees = isFine ? raw / 100.0 : raw / 10.0;
-    const double limit = isFine ? FineRangeLimit : sensor->limit;
-    if (degrees >= limit || (sensor->marksBrokenSensor && raw == HighestRaw))
+    if (raw >= (isFine ? FineRangeLimit : sensor->limit))
         Set(target, ValueStatus::Error, 0);
     else
-        SetScaled(target, ValueStatus::Valid, degrees);
+        SetScaled(target, ValueStatus::Valid, isFine ? raw / 100.0 : raw / 10.0);
 }
 
 void W750Conversion::TakeCounter(const W750ModuleInfo& module, QByteArrayView data)

@@ -142,6 +142,11 @@ protected:
     W750Network() { Connect(false); }
 };
 
+class W750Line : public W750Device, public testing::Test {
+protected:
+    W750Line() { Connect(true); }
+};
+
 INSTANTIATE_TEST_SUITE_P(TcpAndRtu, W750Coupler, testing::Bool());
 
 TEST_P(W750Coupler, AutoDetectionReadsItsRowOfModules)
@@ -190,6 +195,41 @@ TEST_P(W750Coupler, ScansAMixedRow)
     ProcessDeviceCommand(nullptr, block);
     EXPECT_TRUE(Scan().contains(" AI2=500.023 "));
     EXPECT_EQ(device.channelInfo[5].unit, "mbar");
+}
+
+TEST_P(W750Coupler, ReadsHartAndDaliModules)
+{
+    SetModules(352, {{.identifier = 641}, {.identifier = 482}, {.identifier = 0x8201}});
+    // The HART values are behind four words; their lowest bits tell a fault.
+    unit->SetInputs(0, {254, 0xFFFF, 3, 9, 9, 9, 9, 0x7FFC, 0x4001, 2});
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(ChannelTable(), "DALI1::4 DALI2::4 DALI3::4 AI1:mA:4 AI2:mA:4 DI1::4 DI2::4");
+    EXPECT_EQ(Scan(), "DALI1=254 DALI2=-1 DALI3=3 AI1=19.9985 AI2=#1 DI1=0 DI2=1");
+}
+
+TEST_P(W750Coupler, AScriptSetsOneCounterToZero)
+{
+    SetModules(352, {{.identifier = 404}, {.identifier = 638}});
+    QStringList pulses;
+    unit->Play([&pulses](modbus_mapping_t& objects) {
+        for (int address = 0x200; address < 0x210; ++address) {
+            if (objects.tab_registers[address] != 0)
+                pulses += QString("%1=%2").arg(address, 0, 16).arg(objects.tab_registers[address], 0, 16);
+        }
+    });
+    DeviceCommandBlock block(DEV_CMD_USER_COMMAND, index);
+    block.parameter = 5;
+    for (const char* counter : {"1", "3", "4", "x"}) {
+        block.text = counter;
+        ProcessDeviceCommand(nullptr, block);
+        EXPECT_EQ(block.status, DEV_STATUS_CONTINUE) << counter;
+    }
+    unit->Play({});
+    // Only the second of the 638 can be reset, and its bit is taken back.
+    EXPECT_THAT(pulses, ElementsAre("206=20"));
+    block.parameter = 6;
+    ProcessDeviceCommand(nullptr, block);
+    EXPECT_EQ(block.status, DEV_STATUS_EXCEPTION);
 }
 
 TEST_P(W750Coupler, WritesTheOutputsThatAreWantedAndNoOtherRegister)
@@ -257,7 +297,7 @@ TEST_F(W750Network, AControllerWithoutAModuleListIsReadAsConfigured)
     EXPECT_EQ(Scan(), "AI1=10 AI2=-10 DI1=0 DI2=1");
 }
 
-/// Plays a 493 at the first word of both images and a 494 behind it, which show what was selected.
+/// Plays a 493 at the first word of both images, and a 494 and a 495 behind it, which show what was selected.
 TEST_F(W750Network, APowerModuleIsAskedForItsQuantitiesInTurn)
 {
     constexpr int Output = 0x200;
@@ -270,16 +310,16 @@ TEST_F(W750Network, APowerModuleIsAskedForItsQuantitiesInTurn)
             // The exponent, then current, voltage, power and energy.
             in[2 * phase + 1] = static_cast<std::uint16_t>(control == 0xA3 ? 4 : 100 * (control + 1) + phase);
         }
-        if ((out[6] & 0xFF) == 0xA3) {
-            in[6] = 0x0500;
-        } else {
-            for (int i = 0; i < 4; ++i) {
-                in[10 + 2 * i] = static_cast<std::uint16_t>(out[8 + i / 2] >> (i % 2 ? 0 : 8) & 0xFF);
-                in[11 + 2 * i] = 0;
+        for (const auto& [first, table] : {std::pair{6, 9}, {18, 10}}) {
+            if ((out[first] & 0xFF) == 0xA3)
+                in[first] = 0x0500;
+            for (int i = 0; i < 4 && out[first + 1] == table << 8; ++i) {
+                in[first + 4 + 2 * i] = static_cast<std::uint16_t>(out[first + 2 + i / 2] >> (i % 2 ? 0 : 8) & 0xFF);
+                in[first + 5 + 2 * i] = 0;
             }
         }
     });
-    SetModules(352, {{.identifier = 493}, {.identifier = 494}});
+    SetModules(352, {{.identifier = 493}, {.identifier = 494}, {.identifier = 495, .variant = 2}});
     ASSERT_EQ(SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index), DEV_STATUS_CONTINUE);
     ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
     device.inUse = true;
@@ -287,7 +327,33 @@ TEST_F(W750Network, APowerModuleIsAskedForItsQuantitiesInTurn)
                       "I3=0.102 P3=30.2 E3=5.02 "
                       "U4=0.01 I4=0.0004 P4=0.64 E4=0.7 RP4=0.13 AP4=0.1 F4=0.022 CP4=0.16 "
                       "U5=0.02 I5=0.0005 P5=0.65 E5=0.8 RP5=0.14 AP5=0.11 F5=0.023 CP5=0.17 "
-                      "U6=0.03 I6=0.0006 P6=0.66 E6=0.9 RP6=0.15 AP6=0.12 F6=0.024 CP6=0.18");
+                      "U6=0.03 I6=0.0006 P6=0.66 E6=0.9 RP6=0.15 AP6=0.12 F6=0.024 CP6=0.18 "
+                      "U7=0.01 I7=0.0004 P7=0.64 E7=3.5 RP7=0.13 AP7=0.1 F7=0.022 CP7=0.16 "
+                      "U8=0.02 I8=0.0005 P8=0.65 E8=4 RP8=0.14 AP8=0.11 F8=0.023 CP8=0.17 "
+                      "U9=0.03 I9=0.0006 P9=0.66 E9=4.5 RP9=0.15 AP9=0.12 F9=0.024 CP9=0.18");
+}
+
+TEST_P(W750Coupler, APowerModuleTellsItsTypeAndCurrentRange)
+{
+    unit->SetModules(352, {493, 495});
+    unit->Play([](modbus_mapping_t& objects) {
+        std::uint16_t* const in = objects.tab_input_registers;
+        const std::uint16_t* const out = objects.tab_registers + 0x200;
+        if (out[0] == 0x80 + 30)
+            in[1] = 4931;
+        // Two bytes of the answer, apart.
+        in[6] = out[6] == 0x80 + 30 ? (4951 & 0xFF) << 8 : 2 << 8;
+        in[7] = out[6] == 0x80 + 30 ? 4951 >> 8 : 0;
+    });
+    W750DeviceInfo found;
+    {
+        const OpenedDevice opened(index);
+        ASSERT_TRUE(opened && ReadModuleList(index, found).succeeded);
+    }
+    unit->Play({});
+    EXPECT_TRUE(found.modules[0].present && found.modules[1].present);
+    EXPECT_EQ(found.modules[0].variant, 1);
+    EXPECT_EQ(found.modules[1].variant, 2);
 }
 
 /// Version 2.2 with a 467 and a 493 for 5 A; it records three markers each half second and uploads the files.
@@ -358,6 +424,20 @@ TEST_F(W750Network, AQornControllerDeliversAllItsAreas)
     EXPECT_EQ(cells.mid(74, 3).join(' '), "M61=61 A001=7 A002=#6");
 }
 
+TEST_F(W750Line, AQornControllerMeasuresAgainWithoutItsSetupFile)
+{
+    unit->StartQorn(W750Unit::PlainCommands, [](const QByteArray&) { return IdentityAnswer(); });
+    SetModules(881, {{.identifier = 467}});
+    settings.useSetupFunctions = true;
+    unit->SetFloats(0x4100, {1.5F, 2.5F});
+    for (int run = 1; run <= 2; ++run) {
+        ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE) << run;
+        EXPECT_EQ(Scan(), "AI1=1.5 AI2=2.5");
+        SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+        device.inUse = false;
+    }
+}
+
 TEST_F(W750Network, AQornControllerPassesTheOutputsOn)
 {
     unit->StartQorn(W750Unit::PlainCommands, [](const QByteArray&) { return IdentityAnswer(); });
@@ -378,6 +458,30 @@ TEST_F(W750Network, AQornControllerPassesTheOutputsOn)
     EXPECT_EQ(WriteOutputs(), DEV_STATUS_CONTINUE);
     EXPECT_EQ(Written(), "3001=3f80 3103=41f0 3200=12");
     EXPECT_EQ(device.openState, OpenState::Closed);
+}
+
+TEST_F(W750Network, AControllerThatDoesNotAnswerIsNotTakenForAPlainOne)
+{
+    bool isBusy = false;
+    unit->StartQorn(W750Unit::PlainCommands,
+                    [&isBusy](const QByteArray&) { return isBusy ? QByteArray("\x01\x00", 2) : IdentityAnswer(); });
+    SetModules(881, {{.identifier = 467}, {.identifier = 493, .variant = 1}, {.identifier = 0x8402}});
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    InitDeviceIoLists();
+    unit->server->With([&](modbus_mapping_t&) {
+        device.timeout = 0.001;
+        SetDigitalOutputByName(Output("DO2"), true, true);
+        SetDigitalOutputs(index);
+        device.timeout = 1e5;
+    });
+    EXPECT_TRUE(device.digitalOutputs.empty());
+    SetDigitalOutputs(index, OutputUpdate::All);
+    EXPECT_EQ(WriteOutputs(), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(Written(), "3200=2");
+
+    // Its program has been there before.
+    isBusy = true;
+    EXPECT_EQ(Prepare(), DEV_STATUS_ERROR);
 }
 
 TEST_F(W750Network, ABlankBlockOfAQornControllerIsReadOnceMore)

@@ -260,7 +260,8 @@ void TidyModbusDevice(Device& device)
 
 } // namespace
 
-W750SetupEditing::W750SetupEditing(W750SetupImage& setup) : m_setup(setup)
+W750SetupEditing::W750SetupEditing(W750SetupImage& setup)
+    : m_setup(setup), m_relays(QStringList(LoadResourceText(text::None)) + Numbered("DO%d", setup.digitalOutputCount))
 {
     ChannelLabels labels;
     for (std::size_t i = 0; i < setup.channels.size(); ++i) {
@@ -307,11 +308,6 @@ W750SetupAlarms& W750SetupEditing::AlarmsAt(int row) const
     return HasChannel(row) ? ChannelAt(row).alarms : m_setup.mathChannels[row - m_channels.size()].alarms;
 }
 
-QStringList W750SetupEditing::RelayChoices() const
-{
-    return QStringList(LoadResourceText(text::None)) + Numbered("DO%d", m_setup.digitalOutputCount);
-}
-
 // What is shown
 
 SetupCell W750SetupEditing::AlarmCell(const W750SetupAlarm& alarm, int part) const
@@ -321,7 +317,7 @@ SetupCell W750SetupEditing::AlarmCell(const W750SetupAlarm& alarm, int part) con
     case Column::AlarmType:
         return ChoiceAt(AlarmTypeNames, static_cast<int>(alarm.type));
     case Column::Relay:
-        return isOn ? ChoiceAt(RelayChoices(), alarm.relay) : SetupCell();
+        return isOn ? ChoiceAt(m_relays, alarm.relay) : SetupCell();
     case Column::RelayMode:
         return isOn && alarm.relay > 0 ? ChoiceAt(RelayModes, alarm.relayMode) : SetupCell();
     default:
@@ -390,7 +386,7 @@ void W750SetupEditing::StoreAlarm(W750SetupAlarm& alarm, int part, const QString
         alarm.hysteresis = std::max(ToFloat(value), 0.0F);
         return;
     case Column::Relay:
-        return TakeChoice(RelayChoices(), value, alarm.relay);
+        return TakeChoice(m_relays, value, alarm.relay);
     default:
         return TakeChoice(RelayModes, value, alarm.relayMode);
     }

@@ -91,13 +91,13 @@ private:
     W750SetupChannel& ChannelAt(int row) const { return m_setup.channels[m_channels[row]]; }
     W750SetupAlarms& AlarmsAt(int row) const;
     bool HasChannel(int row) const { return row < static_cast<int>(m_channels.size()); }
-    QStringList RelayChoices() const;
     SetupCell AlarmCell(const W750SetupAlarm& alarm, int part) const;
     void Store(W750SetupPage page, int row, int column, const QString& value);
     void StoreAlarm(W750SetupAlarm& alarm, int part, const QString& value) const;
     void Tidy(W750SetupAlarms& alarms) const;
 
     W750SetupImage& m_setup;
+    const QStringList m_relays;
     std::vector<std::size_t> m_channels; ///< Those in use.
     std::vector<ChannelLabel> m_labels;
 };

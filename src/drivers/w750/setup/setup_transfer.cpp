@@ -194,7 +194,9 @@ DeviceStatus ReadW750SetupUnits(const DriverCall& call, W750SetupUnits& units)
     constexpr float FirstWithMathUnits = 2.2F;
     constexpr int Attempts = 3;
     const W750DeviceInfo& settings = W750Driver::SettingsOf(call.own);
-    if (settings.markersOnly || !settings.useSetupFunctions || settings.qornVersion < FirstWithSetup)
+    // No file comes over a serial line.
+    if (call.device.interfaceType != InterfaceType::ETHERNET || settings.markersOnly || !settings.useSetupFunctions ||
+        settings.qornVersion < FirstWithSetup)
         return DEV_STATUS_CONTINUE;
     DeviceCommandBlock download(DEV_CMD_SETUP_EXPORT, call.index);
     download.quiet = true;

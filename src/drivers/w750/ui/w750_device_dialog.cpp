@@ -143,7 +143,24 @@ void DialogW750Device::Detect()
 
 void DialogW750Device::TakeDetected(W750DeviceInfo& found)
 {
-    const bool isComplete = std::ranges::all_of(found.modules, &W750ModuleInfo::present);
+    const bool isListed = ListsW750Modules(found);
+    if (isListed)
+        TakeModules(found);
+    m_settings.controllerCode = found.controllerCode;
+    m_settings.macAddress = found.macAddress;
+    m_serial = found.macAddress;
+    BuildModuleLayout(m_settings);
+    m_modules->Fill();
+    ShowCoupler();
+    UpdateRules();
+    if (!isListed)
+        ServiceMessage(text::W750ModulesUnreadable);
+    else if (!std::ranges::all_of(found.modules, &W750ModuleInfo::present))
+        ServiceMessage(text::W750ModuleNotIdentified);
+}
+
+void DialogW750Device::TakeModules(W750DeviceInfo& found)
+{
     const bool isSame = std::ranges::equal(found.modules, m_settings.modules, IsSameModule);
     // What a module does not tell is as the user has set it.
     for (std::size_t i = 0; i < std::min(found.modules.size(), m_settings.modules.size()); ++i) {
@@ -157,15 +174,6 @@ void DialogW750Device::TakeDetected(W750DeviceInfo& found)
     }
     if (AskReceiveDeviceConfiguration(index, !isSame))
         m_settings.modules = found.modules;
-    m_settings.controllerCode = found.controllerCode;
-    m_settings.macAddress = found.macAddress;
-    m_serial = found.macAddress;
-    BuildModuleLayout(m_settings);
-    m_modules->Fill();
-    ShowCoupler();
-    UpdateRules();
-    if (!isComplete)
-        ServiceMessage(text::W750ModuleNotIdentified);
 }
 
 void DialogW750Device::EditOutputMarkers()
@@ -246,8 +254,11 @@ void DialogW750Device::StoreSettings()
     if (!m_serial.isEmpty())
         device.serial = m_serial;
     BuildModuleLayout(stored);
-    if (!readOnly)
-        CountDeviceChannels(index);
+    if (readOnly)
+        return;
+    // The interface may lead to another controller now.
+    stored.variant = W750Map::Unknown;
+    CountDeviceChannels(index);
 }
 
 void RegisterW750Dialogs()

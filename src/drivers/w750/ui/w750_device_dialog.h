@@ -44,6 +44,7 @@ private:
     void InsertModules();
     void Detect();
     void TakeDetected(W750DeviceInfo& found);
+    void TakeModules(W750DeviceInfo& found);
     void EditOutputMarkers();
     void EditScalings();
     void EditQornSettings();

@@ -92,6 +92,21 @@ TEST_F(W750Dialogs, ModulesAreDetectedAndEdited)
     EXPECT_EQ(GetDevice(index).channels, 2 + 2 + 4 + 1 + 2);
 }
 
+TEST_F(W750Dialogs, AControllerThatCannotListItsModulesKeepsTheUsersList)
+{
+    unit.SetModules(8202, {});
+    settings.modules = {{.identifier = 467}};
+    user.OnDialog([](QWidget& dialog) {
+        Click(dialog, Device::IdDetect);
+        EXPECT_EQ(TextOf(dialog, Device::IdCoupler), "8202: 0030DE0102AB");
+        Click(dialog, IdOk);
+    });
+    EXPECT_TRUE(EditDeviceSettings(index));
+    EXPECT_EQ(Modules(), "467/0");
+    EXPECT_THAT(prompts.shown, ElementsAre("Unable to read module configuration.\nPossibly this function is not "
+                                           "supported by the device!"));
+}
+
 TEST(W750ModuleTypes, StandForIdentifiers)
 {
     const W750ModuleTypes types;
