@@ -462,26 +462,19 @@ void PLCEditor::ChangeText(const QString& text)
 
 void PLCEditor::PushHistory()
 {
-    History& history = CurrentHistory();
-    history.snapshots.resize(static_cast<std::size_t>(history.index + 1));
-    if (history.snapshots.size() == MaxSnapshots)
-        history.snapshots.erase(history.snapshots.begin());
-    history.snapshots.push_back(Snapshot());
-    history.index = static_cast<int>(history.snapshots.size()) - 1;
+    CurrentHistory().Add(Snapshot());
 }
 
 void PLCEditor::Undo()
 {
-    if (!CanUndo())
-        return;
-    ApplyHistory(CurrentHistory().index - 1);
+    if (CanUndo())
+        ApplyHistory(&History::Undo);
 }
 
 void PLCEditor::Redo()
 {
-    if (!CanRedo())
-        return;
-    ApplyHistory(CurrentHistory().index + 1);
+    if (CanRedo())
+        ApplyHistory(&History::Redo);
 }
 
 PLCEditor::PLCHistoryInfo PLCEditor::Snapshot() const
@@ -489,17 +482,16 @@ PLCEditor::PLCHistoryInfo PLCEditor::Snapshot() const
     return {m_selectedItem, Module().items, Module().connections};
 }
 
-void PLCEditor::ApplyHistory(int index)
+void PLCEditor::ApplyHistory(void (History::*step)())
 {
     History& history = CurrentHistory();
     // The way back leads to what was changed without a step of its own, too.
-    history.snapshots[static_cast<std::size_t>(history.index)] = Snapshot();
-    history.index = index;
-    const PLCHistoryInfo& snapshot = history.snapshots[static_cast<std::size_t>(index)];
+    history.Current() = Snapshot();
+    (history.*step)();
     PLCModule& module = ChangedModule();
-    module.items = snapshot.items;
-    module.connections = snapshot.connections;
-    m_selectedItem = snapshot.selectedItem;
+    module.items = history.Current().items;
+    module.connections = history.Current().connections;
+    m_selectedItem = history.Current().selectedItem;
 }
 
 void PLCEditor::SetTextMetrics(std::function<int(const QString&)> textWidth, int textHeight)

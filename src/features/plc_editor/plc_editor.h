@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/undo_history.h"
 #include "features/plc_editor/plc_router.h"
 
 #include <functional>
@@ -33,8 +34,6 @@ struct PLCPin {
 /// The program of an editor, with the module that is shown, its selection and its history. GUI thread only.
 class PLCEditor {
 public:
-    static constexpr int MaxSnapshots = 50;
-
     enum class ConnectResult {
         Connected,
         NoPins,       ///< not from an output to an input
@@ -108,8 +107,8 @@ public:
 
     /// After a selection or a change that Undo is to lead back to.
     void PushHistory();
-    bool CanUndo() const { return CurrentHistory().index > 0; }
-    bool CanRedo() const { return CurrentHistory().index + 1 < std::ssize(CurrentHistory().snapshots); }
+    bool CanUndo() const { return CurrentHistory().CanUndo(); }
+    bool CanRedo() const { return CurrentHistory().CanRedo(); }
     void Undo();
     void Redo();
 
@@ -128,16 +127,13 @@ private:
         std::vector<PLCItemConnection> connections;
     };
 
-    struct History {
-        std::vector<PLCHistoryInfo> snapshots;
-        int index = -1;
-    };
+    using History = UndoHistory<PLCHistoryInfo>;
 
     PLCModule& ChangedModule();
     History& CurrentHistory() { return m_histories[static_cast<std::size_t>(m_module)]; }
     const History& CurrentHistory() const { return m_histories[static_cast<std::size_t>(m_module)]; }
     PLCHistoryInfo Snapshot() const;
-    void ApplyHistory(int index);
+    void ApplyHistory(void (History::*step)());
     void FitItems(PLCModule& module) const;
     void MoveItems(const std::vector<int>& indexes, int dx, int dy);
     void ClearSelection();

@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr int MaxSnapshots = 50;
 constexpr QPoint CopyDistance{20, 20};
 constexpr QPoint PasteDistance{10, 10};
 constexpr Color White = 0xFFFFFF;
@@ -248,7 +247,7 @@ void DesignEditor::SelectPage(int page)
 {
     Select(NoItem);
     m_currentPage = std::clamp(page, 0, static_cast<int>(m_design.pages.size()) - 1);
-    m_historyPos = -1;
+    m_history.Clear();
     RecordHistory();
 }
 
@@ -306,29 +305,28 @@ void DesignEditor::NoteChange()
 
 void DesignEditor::RecordHistory()
 {
-    m_history.resize(m_historyPos + 1);
-    if (m_history.size() >= MaxSnapshots)
-        m_history.erase(m_history.begin());
-    m_history.push_back({m_selectedItem, m_design.items});
-    m_historyPos = static_cast<int>(m_history.size()) - 1;
+    m_history.Add({m_selectedItem, m_design.items});
 }
 
-void DesignEditor::Restore(int position)
+void DesignEditor::Restore()
 {
-    m_historyPos = position;
-    m_design.items = m_history[position].items;
-    m_selectedItem = m_history[position].selectedItem;
+    m_design.items = m_history.Current().items;
+    m_selectedItem = m_history.Current().selectedItem;
     m_modified = true;
 }
 
 void DesignEditor::HistoryBack()
 {
-    if (CanGoBack())
-        Restore(m_historyPos - 1);
+    if (!CanGoBack())
+        return;
+    m_history.Undo();
+    Restore();
 }
 
 void DesignEditor::HistoryNext()
 {
-    if (CanGoNext())
-        Restore(m_historyPos + 1);
+    if (!CanGoNext())
+        return;
+    m_history.Redo();
+    Restore();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/undo_history.h"
 #include "engine/project/model/settings/screen_design.h"
 
 #include <QLine>
@@ -72,8 +73,8 @@ public:
     void MovePage(int from, int to);
     void ConfigurePage(const QString& title, bool jumpPage);
 
-    bool CanGoBack() const { return m_historyPos > 0; }
-    bool CanGoNext() const { return m_historyPos < std::ssize(m_history) - 1; }
+    bool CanGoBack() const { return m_history.CanUndo(); }
+    bool CanGoNext() const { return m_history.CanRedo(); }
     void HistoryBack();
     void HistoryNext();
 
@@ -83,13 +84,12 @@ private:
     void Append(std::vector<SWItemInfo> items);
     void NoteChange();
     void RecordHistory();
-    void Restore(int position);
+    void Restore();
 
     ScreenDesign m_design;
     int m_currentPage = 0;
     int m_selectedItem = NoItem;
     bool m_modified = false;
     std::vector<SWItemInfo> m_clipboard;
-    std::vector<SWHistoryInfo> m_history;
-    int m_historyPos = -1;
+    UndoHistory<SWHistoryInfo> m_history;
 };

@@ -179,7 +179,7 @@ TEST_F(PlcEditorModel, EachModuleIsUndoneByItself)
     int undone = 0;
     for (; editor.CanUndo(); ++undone)
         editor.Undo();
-    EXPECT_EQ(undone, PLCEditor::MaxSnapshots - 1);
+    EXPECT_EQ(undone, 49) << "of fifty states the oldest is left";
 }
 
 TEST_F(PlcEditorModel, RoutesFollowEveryChange)

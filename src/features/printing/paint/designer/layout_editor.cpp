@@ -54,7 +54,7 @@ std::vector<LayoutItem>& LayoutClipboard()
 
 LayoutEditor::LayoutEditor()
 {
-    AddSnapshot();
+    m_history.Add({layout, currentPage});
 }
 
 void LayoutEditor::TakeNew(Layout fresh)
@@ -65,57 +65,53 @@ void LayoutEditor::TakeNew(Layout fresh)
     for (LayoutItem& item : layout.items)
         item.page = layout.PageCount() == 1 ? 1 : item.page;
     ShowPage(1);
-    AddSnapshot();
+    m_history.Add({layout, currentPage});
     modified = false;
 }
 
 void LayoutEditor::TakeLoaded(Layout loaded)
 {
-    m_historyIndex = -1;
+    m_history.Clear();
     TakeNew(std::move(loaded));
-}
-
-void LayoutEditor::AddSnapshot()
-{
-    m_history.erase(m_history.begin() + (m_historyIndex + 1), m_history.end());
-    if (std::ssize(m_history) >= MaxSnapshots)
-        m_history.pop_front();
-    m_history.push_back({layout, currentPage});
-    m_historyIndex = static_cast<int>(m_history.size()) - 1;
 }
 
 void LayoutEditor::RecordHistory()
 {
-    if (ContentOf(layout) == ContentOf(m_history[m_historyIndex].layout))
+    if (ContentOf(layout) == ContentOf(m_history.Current().layout))
         return;
     for (LayoutItem& item : layout.items) {
         if (item.page == currentPage)
             FitToFont(Geometry(), item);
     }
-    AddSnapshot();
+    m_history.Add({layout, currentPage});
     modified = true;
 }
 
 void LayoutEditor::HistoryBack()
 {
-    if (CanUndo())
-        Restore(m_history[m_historyIndex--].page);
+    if (!CanUndo())
+        return;
+    const int page = m_history.Current().page;
+    m_history.Undo();
+    Restore(page);
 }
 
 void LayoutEditor::HistoryNext()
 {
-    if (CanRedo())
-        Restore(m_history[++m_historyIndex].page);
+    if (!CanRedo())
+        return;
+    m_history.Redo();
+    Restore(m_history.Current().page);
 }
 
 /// The file name stays, or Save would overwrite the file that an earlier step came from.
 void LayoutEditor::Restore(int page)
 {
     const QString fileName = layout.fileName;
-    layout = m_history[m_historyIndex].layout;
+    layout = m_history.Current().layout;
     layout.fileName = fileName;
     currentPage = std::min(page, layout.PageCount());
-    if (currentPage != m_history[m_historyIndex].page)
+    if (currentPage != m_history.Current().page)
         Select(-1);
     modified = true;
 }

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "common/undo_history.h"
 #include "features/printing/paint/designer/page_geometry.h"
 
-#include <deque>
 #include <optional>
 
 /// The items that were copied, for all designers. GUI thread only.
@@ -11,8 +11,6 @@ std::vector<LayoutItem>& LayoutClipboard();
 /// The layout of a designer, with its selection and its history. Every change is one undo step. GUI thread only.
 class LayoutEditor {
 public:
-    static constexpr int MaxSnapshots = 50;
-
     LayoutEditor();
 
     PageGeometry Geometry() const { return {layout, zoom, clientWidth}; }
@@ -21,8 +19,8 @@ public:
     void TakeLoaded(Layout loaded);
     /// After `layout` was changed. Does nothing when it was not.
     void RecordHistory();
-    bool CanUndo() const { return m_historyIndex > 0; }
-    bool CanRedo() const { return m_historyIndex + 1 < std::ssize(m_history); }
+    bool CanUndo() const { return m_history.CanUndo(); }
+    bool CanRedo() const { return m_history.CanRedo(); }
     void HistoryBack();
     void HistoryNext();
 
@@ -73,11 +71,9 @@ private:
         int page; ///< on which the change was made
     };
 
-    void AddSnapshot();
     void Restore(int page);
     void MoveBelow(LayoutItem& item) const;
     void AppendCopies(std::vector<LayoutItem> copies);
 
-    std::deque<Snapshot> m_history;
-    int m_historyIndex = -1;
+    UndoHistory<Snapshot> m_history;
 };
