@@ -120,8 +120,29 @@ TEST_F(PMS, TakesNoValueFromAnOldSampleAnEmptyQueueOrARefusal)
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_ERROR);
 }
 
+/// The test's clock, whose sleeps now take their time. Otherwise the wait for a reply is over before a busy computer
+/// has sent one.
+class UnhurriedClock : public platform::ClockSource {
+public:
+    explicit UnhurriedClock(TestClock& clock) : m_clock(clock) { platform::SetClockSource(this); }
+    ~UnhurriedClock() override { platform::SetClockSource(&m_clock); }
+
+    std::int64_t UtcMilliseconds() override { return m_clock.UtcMilliseconds(); }
+    int ZoneOffsetSeconds(std::int64_t utcSeconds) override { return m_clock.ZoneOffsetSeconds(utcSeconds); }
+    double MonotonicSeconds() override { return m_clock.MonotonicSeconds(); }
+    void Sleep(int milliseconds) override
+    {
+        std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+        m_clock.Sleep(milliseconds);
+    }
+
+private:
+    TestClock& m_clock;
+};
+
 TEST_F(PMS, LeavesNoHoleBehindAnOutage)
 {
+    const UnhurriedClock clock(engine.clock);
     constexpr int Rate = 10;
     Connect();
     PMSDriver::SettingsOf(device()).sampleRate = Rate;
