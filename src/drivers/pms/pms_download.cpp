@@ -6,6 +6,7 @@
 #include "common/log/service_message.h"
 #include "common/texts.h"
 #include "drivers/kit/downloads/downloaded_scans.h"
+#include "drivers/kit/downloads/logger_download.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/pms/pms_instrument.h"
 #include "engine/project/dataops/copying/target_choice.h"
@@ -137,6 +138,8 @@ DeviceStatus DownloadPMSMemory(const DriverCall& call)
     const QString path = call.block.text.isEmpty() ? SelectProjectFileToSave(text::TargetProject)
                                                    : call.block.text.section(u'\n', 0, 0).trimmed();
     call.block.text.clear();
+    if (!path.isEmpty() && DownloadThroughService(call, {.projectPath = path, .range = {}}))
+        return DEV_STATUS_CONTINUE;
     if (path.isEmpty() || !CheckImportTarget({}, path, quiet ? ImportOptions{IMPORT_QUIET} : ImportOptions()))
         return DEV_STATUS_CANCELLED;
     const DeviceStatus status = Download(call, path, quiet);

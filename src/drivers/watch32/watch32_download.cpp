@@ -5,6 +5,7 @@
 #include "common/texts.h"
 #include "common/time/time_zone.h"
 #include "drivers/kit/downloads/downloaded_scans.h"
+#include "drivers/kit/downloads/logger_download.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/umb/umb_frame.h"
 #include "drivers/watch32/watch32_memory.h"
@@ -146,6 +147,8 @@ DeviceStatus DownloadWatch32Memory(const DriverCall& call)
     call.block.text.clear();
     if (!request)
         return DEV_STATUS_CANCELLED;
+    if (DownloadThroughService(call, *request))
+        return DEV_STATUS_CONTINUE;
     const ImportOptions options = request->quiet ? ImportOptions{IMPORT_QUIET} : ImportOptions();
     if (!CheckImportTarget({}, request->projectPath, options) ||
         !CheckDeviceCommunication(call.index, request->quiet ? TestReport::Never : TestReport::OnFailure))

@@ -40,17 +40,23 @@ DeviceStatus ReadAndStore(const DownloadRequest& request, const LoggerReader& re
 
 } // namespace
 
+bool DownloadThroughService(const DriverCall& call, const DownloadRequest& request)
+{
+    if (call.block.parameter == 0)
+        return false;
+    Connected<RemoteCommands>().ZClientDownloadServerProject(call.index, request.projectPath, request.range.first,
+                                                             request.range.last);
+    return true;
+}
+
 DeviceStatus DownloadLoggerMemory(const DriverCall& call, GapDownloader& gaps, const LoggerReader& reader)
 {
     const std::optional<DownloadRequest> request = AskDownloadRequest(call);
     call.block.text.clear();
     if (!request)
         return DEV_STATUS_CANCELLED;
-    if (call.block.parameter != 0) {
-        Connected<RemoteCommands>().ZClientDownloadServerProject(call.index, request->projectPath, request->range.first,
-                                                                 request->range.last);
+    if (DownloadThroughService(call, *request))
         return DEV_STATUS_CONTINUE;
-    }
     if (!CheckImportTarget({}, request->projectPath, request->quiet ? ImportOptions{IMPORT_QUIET} : ImportOptions()))
         return DEV_STATUS_CANCELLED;
     const auto hold = gaps.HoldForManualDownload(request->quiet);

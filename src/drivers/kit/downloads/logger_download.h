@@ -7,6 +7,7 @@
 #include <optional>
 
 class GapDownloader;
+struct DownloadRequest;
 
 /// Gets the amount read so far and the total. False once the user has cancelled.
 using DownloadProgress = std::function<bool(double done, double total)>;
@@ -18,6 +19,9 @@ struct LoggerReader {
     /// Makes the project of them, with a `DownloadedProject`.
     std::function<DeviceStatus(const QString& projectPath)> store;
 };
+
+/// Has the service do the download when that measures with the device. False when it doesn't.
+bool DownloadThroughService(const DriverCall& call, const DownloadRequest& request);
 
 /// The answer to `DEV_CMD_DOWNLOAD` of a logger that also fills gaps: asks for the time and the project, has the
 /// service do it when that measures with the logger, shows the progress, and says what went wrong.
