@@ -443,6 +443,11 @@ TEST_F(PowerMeterLinks, ASerialOneKeepsUpWithItsSetup)
     meter.identification = "YOKOGAWA,WT330";
     WireToCom(index, 9);
     device().timeout = 0.5;
+    user.cancelAtPercent = 10;
+    EXPECT_FALSE(ReceiveSetup(index));
+    EXPECT_THAT(user.shown, IsEmpty());
+    EXPECT_EQ(meter.TakeReceived().last(), ":NUMERIC:NORMAL:NUMBER 15") << "as before";
+    user.cancelAtPercent.reset();
     ExpectSetup("ITEM1 URMS,1\nITEM2 NONE\nITEM3 IRMS,SIGMA\n",
                 {":NUM:CLEAR ALL", ":NUMERIC:ITEM1 URMS,1", ":NUMERIC:ITEM3 IRMS,SIGMA"});
     Prepare();
@@ -458,8 +463,11 @@ TEST_F(PowerMeterLinks, OneOnTheBusIsSetUpAndMeasured)
     using Responder = std::function<std::string(const std::string&)>;
     void (*serve)(const Responder*) = nullptr;
     ASSERT_TRUE(bus.Load(library) && bus.Resolve("StandInServe", serve));
-    const Responder responder = [this](const std::string& message) {
-        return meter.Answer(QByteArray::fromStdString(message)).toStdString();
+    std::atomic<bool> isPulledOut = false;
+    std::string lastCommand = "none";
+    const Responder responder = [&](const std::string& message) {
+        isPulledOut = isPulledOut || message.starts_with(lastCommand);
+        return isPulledOut ? std::string() : meter.Answer(QByteArray::fromStdString(message)).toStdString();
     };
     serve(&responder);
     meter.identification = "YOKOGAWA,WT1800";
@@ -472,6 +480,12 @@ TEST_F(PowerMeterLinks, OneOnTheBusIsSetUpAndMeasured)
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
     EXPECT_EQ(ValuesOf(device(), 0, 5), "230.5 (4) 1.25 (1) (4)");
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+
+    lastCommand = ":NUMERIC:ITEM2";
+    user.files = {{TestPath("setup.wt")}};
+    user.answers = {REQ_NO};
+    SendSetup(index);
+    EXPECT_THAT(user.shown, Contains("Device not ready"));
     serve(nullptr);
     ShutdownPorts();
 }
