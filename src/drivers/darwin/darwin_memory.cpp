@@ -23,6 +23,8 @@
 #include "engine/project/import/texts.h"
 #include "engine/project/model/project.h"
 
+#include <QScopeGuard>
+
 namespace {
 
 constexpr int LongestLine = 200;
@@ -32,6 +34,7 @@ constexpr int MostChannels = 1000;
 constexpr double ListTimeout = 60;
 constexpr double DataTimeout = 300;
 constexpr int PollMilliseconds = 1;
+constexpr double PollSeconds = 0.05;
 constexpr char TextTransfer[] = "TS3\033Z\033T\033Z";
 
 struct MemoryFile {
@@ -165,6 +168,8 @@ public:
     End ReadRecords(ImportedProject& project)
     {
         constexpr int HeadSize = 4;
+        ApplyDevicePortTimeout(m_index, PollSeconds);
+        const auto restore = qScopeGuard([this] { ApplyDevicePortTimeout(m_index, GetDeviceTimeout(m_index)); });
         if (!Receive(HeadSize, project, 0))
             return project.ShowProgress(0) ? End::BrokenOff : End::Cancelled;
         std::vector<ScanChannelInfo> cells;
@@ -179,7 +184,7 @@ public:
     }
 
 private:
-    /// False when the device falls silent, and as soon as the user cancels.
+    /// False when the device falls silent, and soon after the user has cancelled.
     bool Receive(qsizetype count, ImportedProject& project, int record)
     {
         m_received.resize(count);

@@ -20,6 +20,8 @@
 #include "engine/devices/texts.h"
 #include "workbench/texts.h"
 
+#include <QScopeGuard>
+
 namespace {
 
 constexpr int MainUnitSlots = 4;
@@ -216,6 +218,7 @@ void DarwinDialog::AddButtons()
     AddButton(IdAutoDetect, "Auto detect", [this] { AutoDetect(); }).SetEnabled(!readOnly);
     AddTestButton();
     AddButton(IdReconstruct, "Reconstruct", [this] { Reconstruct(); }).SetEnabled(!readOnly);
+    AddButton(IdHelp, "Help", [this] { OnHelp(); })->SetBitmap(Icon::Help);
     Form row = Body().Row();
     row.Button(IdOutputs, "Set retransmission outputs...", [this] { SelectOutputs(); })
         .SetEnabled(!readOnly)
@@ -274,6 +277,9 @@ void DarwinDialog::Reconstruct()
     constexpr double AttemptPause = 5;
     if (!CheckDeviceCommunication(index, TestReport::OnFailure))
         return;
+    // Before the message, which would be greyed with it.
+    setEnabled(false);
+    const auto enable = qScopeGuard([this] { setEnabled(true); });
     const MessageWindow window(text::ZelkServiceMessage, text::DarwinReconstructing);
     const WaitCursor waitCursor;
     {
@@ -286,13 +292,11 @@ void DarwinDialog::Reconstruct()
         PumpPendingMessages();
         return false;
     };
-    setEnabled(false);
     for (int attempt = 0; attempt < Attempts; ++attempt) {
         WaitUntil(goOnWaiting, AttemptPause);
         if (CheckDeviceCommunication(index))
             break;
     }
-    setEnabled(true);
 }
 
 void DarwinDialog::ProgramModuleAddress()

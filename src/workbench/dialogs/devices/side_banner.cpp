@@ -3,6 +3,7 @@
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/table/device_type_rules.h"
 #include "toolkit/controls/control_id.h"
+#include "toolkit/dialogs/x_dialog.h"
 #include "toolkit/paint/qt_geometry.h"
 #include "toolkit/style/icons.h"
 
@@ -29,7 +30,7 @@ QFont TitleFont(QFont font)
 
 } // namespace
 
-SideBanner& SideBanner::Init(QWidget& dialog, int deviceIndex)
+SideBanner& SideBanner::Init(XDialog& dialog, int deviceIndex)
 {
     auto* banner = new SideBanner(&dialog);
     SetControlId(*banner, Id);
@@ -37,7 +38,8 @@ SideBanner& SideBanner::Init(QWidget& dialog, int deviceIndex)
         banner->title = GetDevice(deviceIndex).name;
         banner->icon = NamedIcon(GetDevicePictureName(GetDevice(deviceIndex).type));
         const int titleLength = QFontMetrics(TitleFont(banner->font())).horizontalAdvance(banner->title);
-        dialog.setMinimumHeight(3 * EndMargin + IconSize + titleLength);
+        // With a minimum height of its own, the dialog would no longer grow with its fields.
+        dialog.SetInitialSize(0, 3 * EndMargin + IconSize + titleLength);
     }
     banner->resize(deviceIndex >= 0 ? WidthWithIcon : BareWidth, dialog.height());
     if (QLayout* layout = dialog.layout())

@@ -3,13 +3,15 @@
 #include <QIcon>
 #include <QWidget>
 
+class XDialog;
+
 /// The strip at the left edge of a device's dialog, with its name and picture.
 class SideBanner : public QWidget {
 public:
     static constexpr int Id = 0xFFF0;
 
     /// Makes room in the dialog's layout. The dialog owns the banner. A negative index gives a bare strip.
-    static SideBanner& Init(QWidget& dialog, int deviceIndex);
+    static SideBanner& Init(XDialog& dialog, int deviceIndex);
 
     QString title;
     QIcon icon;

@@ -9,6 +9,8 @@
 
 #include "../darwin_rig.h"
 
+#include <QLayout>
+
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -43,6 +45,9 @@ TEST_F(DarwinDialogs, StoreTheModulesThatTheyShow)
             EXPECT_EQ(dialog.windowTitle(), "DA100 - 40 Channels");
             Click(dialog, Dialog::IdExpandable);
             EXPECT_EQ(dialog.windowTitle(), "DA100 - 70 Channels");
+            Click(dialog, 2694);
+            QCoreApplication::sendPostedEvents();
+            EXPECT_GE(dialog.height(), dialog.layout()->totalMinimumSize().height()) << "it grows with its units";
             Click(dialog, 2681);
             Click(dialog, Dialog::SubunitButtonId(1));
             Click(dialog, Dialog::IdMainUnit);
