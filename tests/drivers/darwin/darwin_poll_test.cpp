@@ -3,6 +3,7 @@
 #include "darwin_rig.h"
 #include "drivers/kit/device_jobs.h"
 #include "support/gpib_bus.h"
+#include "support/outage.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -171,6 +172,28 @@ TEST_F(DarwinPolls, ComeBackAfterAnOutageInWhichTheIntervalChanged)
         return PollDevice(index) == DEV_STATUS_DONE;
     }));
     EXPECT_THAT(unit.TakeCommands({"_F"}), Contains("_F0,001,010,0,0,5"));
+}
+
+TEST_F(DarwinPolls, AUnitThatIsSwitchedOffCostsTheOthersNothing)
+{
+    for (const bool isUnplugged : {false, true}) {
+        SCOPED_TRACE(isUnplugged);
+        if (!isUnplugged)
+            Connect();
+        device().timeout = 1;
+        device().errorMode = 0;
+        const Outage outage(engine, index, [&](bool isPresent) {
+            if (!isPresent)
+                isUnplugged ? line.Unplug() : line.StopServing();
+            else if (isUnplugged)
+                line.Plug();
+            if (isPresent)
+                unit.Serve(line);
+        });
+        EXPECT_GT(outage.lastValue, 0);
+        EXPECT_GE(outage.missedScans, 10);
+        EXPECT_EQ(outage.scansLostByOthers, 0);
+    }
 }
 
 /// There it answers only what asks for data.

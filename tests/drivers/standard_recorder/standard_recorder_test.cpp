@@ -5,6 +5,7 @@
 #include "engine/devices/commands/device_update_info.h"
 #include "standard_recorder_rig.h"
 #include "support/gpib_bus.h"
+#include "support/outage.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -92,6 +93,22 @@ TEST_F(StandardRecorders, NumberTheirChannelsInGroupsOfSixty)
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
     ReceiveSetup(index);
     EXPECT_THAT(recorder.TakeCommands(), Contains("LF001,101"));
+}
+
+TEST_F(StandardRecorders, OneThatIsSwitchedOffCostsTheOthersNothing)
+{
+    Connect(DeviceType::HR2500, StandardRecorder::HR2500);
+    device().timeout = 1;
+    device().retries = 0;
+    const Outage outage(engine, index, [this](bool isPresent) {
+        if (isPresent)
+            recorder.Serve(line);
+        else
+            line.StopServing();
+    });
+    EXPECT_GT(outage.lastValue, 0);
+    EXPECT_GE(outage.missedScans, 10);
+    EXPECT_EQ(outage.scansLostByOthers, 0);
 }
 
 TEST_F(StandardRecorders, TakeNoValueFromABadReply)
