@@ -369,6 +369,10 @@ DriverAnswer W750Driver::OtherCommand(const DriverCall& call)
             Gaps().Queue(call.index, {call.block.rangeStart, call.block.rangeEnd},
                          call.block.parameter == 0 ? GapDelay : 0);
         return DEV_STATUS_CONTINUE;
+    case DEV_CMD_RECONNECTED:
+        if (auto* const session = dynamic_cast<W750Session*>(call.device.driverRuntime.get()))
+            session->NoteReconnection();
+        return DEV_STATUS_CONTINUE;
     case DEV_CMD_SETUP_EXPORT:
         return ReceiveW750Setup(call);
     case DEV_CMD_SETUP_RESTORE:

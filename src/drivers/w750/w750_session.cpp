@@ -33,17 +33,19 @@ constexpr int SmallMeterAttempts = 6;
 
 constexpr double GapDelay = 30;
 
-bool IsSetUpForMeasurement(const W750ModuleInfo& module)
+bool NeedsSetUp(const W750DeviceInfo& settings)
 {
-    return module.IsPowerMeter() || module.identifier == W750Module::FrequencyCounter ||
-           module.identifier == W750Module::DoubleCounter;
+    const auto isSetUp = [](const W750ModuleInfo& module) {
+        return module.IsPowerMeter() || module.identifier == W750Module::FrequencyCounter ||
+               module.identifier == W750Module::DoubleCounter;
+    };
+    return !settings.isQorn && std::ranges::any_of(settings.modules, isSetUp);
 }
 
 PollRules RulesFor(int deviceIndex, const W750DeviceInfo& settings)
 {
-    const bool setsUp = !settings.isQorn && std::ranges::any_of(settings.modules, IsSetUpForMeasurement);
     return {.numberedReplies = HasNumberedModbusReplies(deviceIndex),
-            .recoveryPause = setsUp ? std::optional(0.0) : std::nullopt};
+            .recoveryPause = NeedsSetUp(settings) ? std::optional(0.0) : std::nullopt};
 }
 
 int DigitalRegisters(const W750DeviceInfo& settings)
@@ -74,6 +76,12 @@ W750Session::W750Session(int deviceIndex, const W750DeviceInfo& settings)
 void W750Session::Begin(int deviceIndex)
 {
     if (!W750InitSpecialModules(deviceIndex, *m_settings))
+        RequestRecovery();
+}
+
+void W750Session::NoteReconnection()
+{
+    if (NeedsSetUp(*m_settings))
         RequestRecovery();
 }
 
@@ -315,7 +323,7 @@ void W750Session::ScanDone(const DriverCall& call)
 void W750Session::KeepAlive(const DriverCall& call)
 {
     if (m_keepAlive.Step(call) != ModbusKeepAlive::Event::None)
-        RequestRecovery();
+        NoteReconnection();
 }
 
 OutputProgress W750Session::WriteOutputs(const DriverCall& call, DeviceOutputInfo& job)

@@ -14,6 +14,8 @@ public:
 
     /// For the open device: sets its modules up. It waits.
     void Begin(int deviceIndex);
+    /// The modules may have lost what they were set to.
+    void NoteReconnection();
     DeviceStatus GetData(const DriverCall& call);
     void KeepAlive(const DriverCall& call);
     OutputProgress WriteOutputs(const DriverCall& call, DeviceOutputInfo& job);

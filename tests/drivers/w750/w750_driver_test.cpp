@@ -276,6 +276,19 @@ TEST(W750Outputs, AreClampedToWhatTheModuleCanDo)
             << number << ' ' << value;
 }
 
+TEST_F(W750Network, ACounterKeepsItsFrequencyRangeOverAPowerCut)
+{
+    SetModules(352, {{.identifier = 404, .variant = FrequencyMeter, .option = {2, 0}}});
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    ASSERT_EQ(Written(), "200=2");
+    unit->server->SetHolding(0x200, {0});
+    // Found by an output or the keep-alive, between two scans.
+    while (ReconnectDevice(index) != OpenResult::Ok)
+        clock.Advance(1);
+    EXPECT_EQ(Scan(), "CI1=0");
+    EXPECT_EQ(Written(), "200=2");
+}
+
 TEST_F(W750Network, AnotherRowThanTheConfiguredOneIsReported)
 {
     SetModules(352, {{.identifier = 467}, {.identifier = 0x8401}, {.identifier = 404, .variant = FrequencyMeter}});
