@@ -4,6 +4,8 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
+#include "common/texts.h"
+#include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "common/time/time_zone.h"
 #include "common/time/waits.h"
@@ -12,10 +14,10 @@
 #include "drivers/kit/opened_device.h"
 #include "drivers/pwx700/pwx_driver.h"
 #include "drivers/pwx700/pwx_link.h"
-#include "engine/acquisition/messages/texts.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/ftp/texts.h"
+#include "engine/settings/files/texts.h"
 
 #include <QtEndian>
 
@@ -248,10 +250,28 @@ PWXScans MergePWXRows(const std::vector<PWXRows>& rows)
     return scans;
 }
 
+namespace {
+
+/// The measurement had to do without the device during a long download. What it missed is a gap of its own, which
+/// takes no time worth mentioning, and so has no further one behind it.
+void QueueOwnGap(const GapFetch& fetch, double begin)
+{
+    constexpr double ShortestFollowedGap = 500;
+    constexpr double ShortestAbsence = 0.5;
+    constexpr double Lead = 120;
+    constexpr double Delay = 10;
+    const double end = GetLocalTimeSeconds();
+    if (fetch.gap.end - fetch.gap.start >= ShortestFollowedGap && end - begin >= ShortestAbsence)
+        GapDownloader::Of(DeviceType::PWX700)->Queue(fetch.gap.deviceIndex, {begin - Lead, end + 1}, Delay);
+}
+
+} // namespace
+
 GapOutcome FetchPWXGap(const GapFetch& fetch)
 {
+    const double begin = GetLocalTimeSeconds();
     const int index = fetch.gap.deviceIndex;
-    const PWXConfig& settings = PWXDriver::SettingsOf(GetDevice(index));
+    const PWXConfig settings = PWXDriver::SettingsOf(GetDevice(index));
     const PWXLink link(index, settings.login);
     std::optional<PWXConfig> layout;
     {
@@ -260,7 +280,7 @@ GapOutcome FetchPWXGap(const GapFetch& fetch)
             return GapOutcome::Postponed;
         layout = link.ReadLoggerInfo();
     }
-    if (!layout)
+    if (!layout || layout->devices.empty())
         return GapOutcome::Failed;
     const auto progress = [&](int done) {
         fetch.ShowProgress(done, static_cast<double>(layout->devices.size()));
@@ -270,17 +290,34 @@ GapOutcome FetchPWXGap(const GapFetch& fetch)
     if (DownloadWithRetries(index, link, *layout, {fetch.gap.start, fetch.gap.end}, progress, scans) != Result::Done)
         return GapOutcome::Failed;
     GapScans gap(PWXMergeChannelNames(settings, *layout));
-    return AddScans(scans, layout->ChannelCount(), 0, gap) && gap.Deliver(index, scans.interval, layout->serial)
-               ? GapOutcome::Done
-               : GapOutcome::Failed;
+    if (!AddScans(scans, layout->ChannelCount(), 0, gap) || !gap.Deliver(index, scans.interval, layout->serial))
+        return GapOutcome::Failed;
+    QueueOwnGap(fetch, begin);
+    return GapOutcome::Done;
 }
 
-DeviceStatus DownloadFromPWX(const DriverCall& call, const PWXConfig& settings)
+namespace {
+
+/// Without a message, so that a remote client's request opens no window that somebody must close.
+void ReportBrokenDownload(bool quiet)
 {
-    const std::optional<DownloadRequest> request = AskDownloadRequest(call);
-    if (!request)
-        return DEV_STATUS_CANCELLED;
-    const auto [start, end] = std::pair(request->range.first, request->range.last);
+    const QString message = "The download broke off. The project holds the scans that had been read.";
+    if (quiet)
+        CollectedMessages() += message;
+    else
+        ServiceMessageText(message);
+}
+
+DeviceStatus ReportNoData(bool quiet)
+{
+    if (!quiet)
+        ServiceMessage(text::NoDataAvailable);
+    return DEV_STATUS_CANCELLED;
+}
+
+DeviceStatus Download(const DriverCall& call, const PWXConfig& settings, const DownloadRequest& request)
+{
+    const auto [start, end] = std::pair(request.range.first, request.range.last);
     WriteTrace(Format("PWX Download: %s - %s", FormatDateTime(start), FormatDateTime(end)));
     WriteTrace(Format("PWX Download: UTC %f - %f", RemoveTimeZoneShift(start), RemoveTimeZoneShift(end)));
 
@@ -289,36 +326,59 @@ DeviceStatus DownloadFromPWX(const DriverCall& call, const PWXConfig& settings)
         const OpenedDevice opened(call.index, DownloadTimeout);
         return opened ? link.ReadLoggerInfo() : std::nullopt;
     }();
-    if (!layout || layout->devices.empty())
+    if (!layout)
         return DEV_STATUS_ERROR;
     std::vector<ImportChannelInfo> channels;
     for (const QString& name : PWXMergeChannelNames(settings, *layout))
         channels.push_back({.channelName = name.left(MaxChannelTextLength), .decimals = 1});
+    if (channels.empty())
+        return ReportNoData(request.quiet);
 
-    DownloadedProject project(request->projectPath);
-    BusyWindow window(text::Downloading,
-                      std::max((end - start) / Day, 1.0) * static_cast<double>(layout->devices.size()));
+    DownloadedProject project(request.projectPath, {IMPORT_QUIET, IMPORT_NO_PROGRESS});
+    if (!project.Begin(channels, 0))
+        return DEV_STATUS_ERROR;
+    std::optional<BusyWindow> window(std::in_place, text::Downloading,
+                                     std::max((end - start) / Day, 1.0) * static_cast<double>(layout->devices.size()));
     int done = 0;
-    const auto progress = [&](int) { return window.Update(++done); };
+    const auto progress = [&](int) { return window->Update(++done); };
     PWXScans scans;
-    std::optional<double> interval;
+    double interval = scans.interval;
     Result result = Result::Done;
     // The values of the hour before show what the slow channels had at the start.
     for (double from = start - LeadBeforeStart; from < end && result == Result::Done;) {
         const double to = std::min(from + Day, end);
         result = DownloadWithRetries(call.index, link, *layout, {from, to}, progress, scans);
-        if (result != Result::Done)
-            break;
-        if ((!interval && !project.Begin(channels, 0)) || !AddScans(scans, layout->ChannelCount(), start, project))
+        if (result == Result::Done && !AddScans(scans, layout->ChannelCount(), start, project))
             return DEV_STATUS_ERROR;
-        interval = scans.interval;
+        // A day with hardly any scans does not tell it.
+        if (scans.times.size() > 2)
+            interval = scans.interval;
         from = to + 1;
     }
+    window.reset();
     if (result == Result::Cancelled)
         return DEV_STATUS_CANCELLED;
-    if (!interval)
-        return DEV_STATUS_ERROR;
+    if (project.ScanCount() == 0)
+        return result == Result::Done ? ReportNoData(request.quiet) : DEV_STATUS_ERROR;
     if (result == Result::Failed)
-        ServiceMessage(text::MessageTransmissionIncomplete);
-    return project.FinishDownload(call, *interval, layout->serial);
+        ReportBrokenDownload(request.quiet);
+    return project.FinishDownload(call, interval, layout->serial);
+}
+
+} // namespace
+
+DeviceStatus DownloadFromPWX(const DriverCall& call, const PWXConfig& settings, GapDownloader& gaps)
+{
+    const std::optional<DownloadRequest> request = AskDownloadRequest(call);
+    call.block.text.clear();
+    if (!request)
+        return DEV_STATUS_CANCELLED;
+    const auto hold = gaps.HoldForManualDownload(request->quiet);
+    const ImportOptions options = request->quiet ? ImportOptions{IMPORT_QUIET} : ImportOptions();
+    if (!hold || !CheckImportTarget({}, request->projectPath, options))
+        return DEV_STATUS_CANCELLED;
+    const DeviceStatus status = Download(call, settings, *request);
+    if (status == DEV_STATUS_ERROR && !request->quiet)
+        ServiceMessage(text::OperationFailed);
+    return status;
 }

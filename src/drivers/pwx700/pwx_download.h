@@ -29,5 +29,5 @@ PWXScans MergePWXRows(const std::vector<PWXRows>& rows);
 /// For the download thread.
 GapOutcome FetchPWXGap(const GapFetch& fetch);
 
-/// The answer to `DEV_CMD_DOWNLOAD`, while the download thread is held off.
-DeviceStatus DownloadFromPWX(const DriverCall& call, const PWXConfig& settings);
+/// The answer to `DEV_CMD_DOWNLOAD`. It holds the download thread off.
+DeviceStatus DownloadFromPWX(const DriverCall& call, const PWXConfig& settings, GapDownloader& gaps);

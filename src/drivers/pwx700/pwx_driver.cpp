@@ -121,17 +121,11 @@ DriverAnswer PWXDriver::EndMeasurement(const DriverCall& call)
 
 // Requests
 
-DeviceStatus PWXDriver::Download(const DriverCall& call)
-{
-    const auto held = Gaps().HoldForManualDownload(!call.block.text.isEmpty());
-    return held ? DownloadFromPWX(call, SettingsOf(call.own)) : DEV_STATUS_CANCELLED;
-}
-
 DriverAnswer PWXDriver::OtherCommand(const DriverCall& call)
 {
     switch (call.block.code) {
     case DEV_CMD_DOWNLOAD:
-        return Download(call);
+        return DownloadFromPWX(call, SettingsOf(call.own), Gaps());
     case DEV_CMD_SETUP_ITEMS:
         call.own.setupItems.clear();
         for (const PWXChannelInfo& channel : SettingsOf(call.own).Channels())

@@ -19,7 +19,4 @@ protected:
     DriverAnswer EndMeasurement(const DriverCall& call) override;
 
     DriverAnswer OtherCommand(const DriverCall& call) override;
-
-private:
-    DeviceStatus Download(const DriverCall& call);
 };

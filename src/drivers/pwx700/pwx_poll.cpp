@@ -38,7 +38,8 @@ ValueStatus PWXClassifyValue(double value)
 } // namespace
 
 PWXPoll::PWXPoll(const PWXConfig& settings)
-    : m_settings(settings), m_channels(settings.Channels()), m_start(GetLocalTimeSeconds()), m_values(m_channels.size())
+    : m_settings(settings), m_channels(settings.Channels()), m_start(GetLocalTimeSeconds()),
+      m_values(m_channels.size()), m_delivered(m_channels.size())
 {
 }
 
@@ -74,21 +75,29 @@ SteppedPoll::Reply PWXPoll::TakeReply(const DriverCall&, int, QByteArrayView rec
 
 void PWXPoll::TakeValues(QByteArrayView values, ScanRecord record)
 {
-    m_changed.clear();
     for (int channel = 0; channel < std::ssize(m_channels); ++channel) {
         const double value = qFromLittleEndian<double>(values.data() + static_cast<qsizetype>(channel) * ValueSize);
         const ValueStatus status = PWXClassifyValue(value);
-        const DeviceScanValue taken{status, status == ValueStatus::Valid ? static_cast<float>(value) : 0};
-        const DeviceScanValue before = std::exchange(m_values[channel], taken);
-        if (m_channels[channel].isTrigger && before.status == ValueStatus::Valid && before.value != taken.value)
-            m_changed.push_back(channel + 1);
-        SetScanValue(record, channel, taken.status, taken.value);
+        m_values[channel] = {status, status == ValueStatus::Valid ? static_cast<float>(value) : 0};
+        SetScanValue(record, channel, m_values[channel].status, m_values[channel].value);
     }
+}
+
+std::vector<int> PWXPoll::ChangedTriggers() const
+{
+    std::vector<int> changed;
+    for (std::size_t i = 0; i < m_channels.size(); ++i) {
+        const DeviceScanValue& before = m_delivered[i];
+        if (m_channels[i].isTrigger && before.status == ValueStatus::Valid && before.value != m_values[i].value)
+            changed.push_back(static_cast<int>(i) + 1);
+    }
+    return changed;
 }
 
 void PWXPoll::ScanDone(const DriverCall& call)
 {
-    StartTriggerScript(m_settings.triggerScript, m_changed);
+    StartTriggerScript(m_settings.triggerScript, ChangedTriggers());
+    m_delivered = m_values;
     const bool hasGap = keepAlive.TakeFailure() || HasMissedScans();
     if (!hasGap || !IsGapFillingAfterReconnectOn())
         return;

@@ -18,11 +18,13 @@ private:
     void ScanDone(const DriverCall& call) override;
 
     void TakeValues(QByteArrayView values, ScanRecord record);
+    /// The trigger channels with a new value, from 1.
+    std::vector<int> ChangedTriggers() const;
 
     const PWXConfig& m_settings; ///< Of the device, which keeps them during the measurement.
     const std::vector<PWXChannelInfo> m_channels;
     const double m_start;
     QByteArray m_request;
-    std::vector<DeviceScanValue> m_values; ///< Of the last scan.
-    std::vector<int> m_changed;            ///< The trigger channels with a new value, from 1.
+    std::vector<DeviceScanValue> m_values;    ///< Of the last reply, whose scan may yet be dropped.
+    std::vector<DeviceScanValue> m_delivered; ///< Of the last scan.
 };

@@ -10,6 +10,23 @@ constexpr int Century = 2000;
 constexpr int BitsPerLetter = 7;
 constexpr int BitsPerByte = 8;
 constexpr char FillDigit = 'F';
+constexpr double QuarterHour = 900;
+
+/// Other messages hold bytes or wide letters.
+bool IsInDefaultAlphabet(int coding)
+{
+    const int group = coding >> 4;
+    if (group < 8)
+        return (coding & 0x2C) == 0;
+    return group != 0xE && (group != 0xF || (coding & 4) == 0);
+}
+
+/// Of the service centre's clock, from its two digits with the sign in the first.
+double ZoneOffset(int digits)
+{
+    const int quarters = (digits & 7) * 10 + (digits >> 4);
+    return ((digits & 8) != 0 ? -quarters : quarters) * QuarterHour;
+}
 
 /// Takes the bytes one after another. Past the end it gives zeros, and says so.
 class PduReader {
@@ -74,14 +91,14 @@ std::optional<SMSDeliverPdu> SMSDeliverPdu::Decode(QByteArrayView hexadecimal)
     reader.Byte(); // the type of the address
     message.sender = reader.Digits((senderDigits + 1) / 2);
     reader.Byte(); // the protocol
-    reader.Byte(); // the coding
+    const int coding = reader.Byte();
     TimeFields time;
     for (int* field : {&time.year, &time.month, &time.day, &time.hour, &time.minute, &time.second})
         *field = reader.Digits(1).toInt();
     time.year += Century;
     message.time = MakeTimeValue(time);
-    reader.Byte(); // the time zone
+    message.utcTime = message.time - ZoneOffset(reader.Byte());
     message.text = reader.PackedText(reader.Byte());
-    const bool isSound = !reader.IsCutShort() && message.time != InvalidTimeValue;
+    const bool isSound = !reader.IsCutShort() && message.time != InvalidTimeValue && IsInDefaultAlphabet(coding);
     return isSound ? std::optional(message) : std::nullopt;
 }

@@ -22,14 +22,21 @@ constexpr int LongestAnswer = 1000;
 constexpr double RecoveryPause = 5;
 constexpr int LongestReport = 80;
 
-/// The last line, if it ends the answer.
+/// The line that ends the answer. Behind it the modem may report a new message.
 std::optional<QByteArrayView> FinalLine(QByteArrayView received)
 {
-    if (!received.endsWith('\n'))
-        return std::nullopt;
-    const QByteArrayView text = received.trimmed();
-    const QByteArrayView last = text.sliced(text.lastIndexOf('\n') + 1);
-    return IsFinalSMSLine(last) ? std::optional(last) : std::nullopt;
+    received.truncate(received.lastIndexOf('\n') + 1);
+    while (!received.trimmed().isEmpty()) {
+        const QByteArrayView text = received.trimmed();
+        const qsizetype start = text.lastIndexOf('\n') + 1;
+        const QByteArrayView last = text.sliced(start);
+        if (IsFinalSMSLine(last))
+            return last;
+        if (!last.startsWith("+CMTI"))
+            break;
+        received = text.first(start);
+    }
+    return std::nullopt;
 }
 
 } // namespace
@@ -91,29 +98,37 @@ void SMSPoll::TakeMessage(const QByteArray& digits)
         WriteTrace(QString::fromLatin1(digits), "SMS unreadable");
         return;
     }
-    const TimeValue time = std::min(message->time, GetLocalTimeSeconds());
+    // A clock that runs ahead would shut out the messages after this one.
+    const double ahead = std::max(message->time - GetLocalTimeSeconds(), 0.0);
     for (std::size_t i = 0; i < m_states.size(); ++i) {
         const SMSDRVChannelInfo& channel = m_settings.channels[i];
         const std::optional<float> rawValue = channel.FindValue(message->sender, message->text);
-        if (!rawValue || m_states[i].lastTime > message->time)
+        ChannelState& state = m_states[i];
+        const bool isOutdated =
+            state.hasRawValue ? state.lastUtcTime > message->utcTime : state.lastTime > message->time;
+        if (!rawValue || isOutdated)
             continue;
-        TakeValue(channel, m_states[i], *rawValue, time);
+        TakeValue(channel, state,
+                  {.lastTime = message->time - ahead,
+                   .lastUtcTime = message->utcTime - ahead,
+                   .rawValue = *rawValue,
+                   .hasRawValue = true,
+                   .value = {}});
         m_silentSenders.removeAll(channel.senderId);
         m_statesChanged = true;
     }
 }
 
-void SMSPoll::TakeValue(const SMSDRVChannelInfo& channel, ChannelState& state, float rawValue, TimeValue time)
+void SMSPoll::TakeValue(const SMSDRVChannelInfo& channel, ChannelState& state, const ChannelState& message)
 {
-    const ChannelState before =
-        std::exchange(state, {.lastTime = time, .rawValue = rawValue, .hasRawValue = true, .value = {}});
-    float value = rawValue;
+    const ChannelState before = std::exchange(state, message);
+    float value = message.rawValue;
     if (channel.differenceMode != SMSDifferenceMode::Off) {
-        const double elapsed = time - before.lastTime;
+        const double elapsed = message.lastUtcTime - before.lastUtcTime;
         if (!before.hasRawValue || elapsed <= 0)
             return;
         const double span = channel.differenceMode == SMSDifferenceMode::PerHour ? SecondsPerHour : SecondsPerDay;
-        value = static_cast<float>((rawValue - before.rawValue) * span / elapsed);
+        value = static_cast<float>((message.rawValue - before.rawValue) * span / elapsed);
     }
     if (channel.x1 != channel.x2)
         value = (value - channel.x1) * (channel.y2 - channel.y1) / (channel.x2 - channel.x1) + channel.y1;

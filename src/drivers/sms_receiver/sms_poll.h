@@ -14,7 +14,8 @@ public:
 
 private:
     struct ChannelState {
-        TimeValue lastTime = 0; ///< Of the last message; 0: never.
+        TimeValue lastTime = 0;    ///< Of the last message; 0: never.
+        TimeValue lastUtcTime = 0; ///< Of the last message in this run.
         float rawValue = 0;
         bool hasRawValue = false; ///< Of this run.
         DeviceScanValue value;
@@ -28,7 +29,7 @@ private:
     /// False when there is none.
     bool TakeMessages(QByteArrayView list);
     void TakeMessage(const QByteArray& digits);
-    void TakeValue(const SMSDRVChannelInfo& channel, ChannelState& state, float rawValue, TimeValue time);
+    void TakeValue(const SMSDRVChannelInfo& channel, ChannelState& state, const ChannelState& message);
     Reply Deliver(const DriverCall& call, ScanRecord record);
     void ReportSilentSenders(const DriverCall& call);
     void LoadStates();

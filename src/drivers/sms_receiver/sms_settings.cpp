@@ -5,6 +5,8 @@
 #include "common/strings/stored_text.h"
 #include "drivers/kit/local_lines.h"
 
+#include <cmath>
+
 namespace {
 
 constexpr int LinesPerChannel = 6;
@@ -23,8 +25,9 @@ std::optional<float> SMSDRVChannelInfo::FindValue(const QString& sender, const Q
         at += searchText.size();
     }
     const QByteArray value = message.mid(at + start, length).toLatin1();
-    const std::optional<double> number = NumberScanner(value).ReadDouble();
-    return number ? std::optional(static_cast<float>(*number)) : std::nullopt;
+    // "Information" begins like an infinite number.
+    const auto number = static_cast<float>(NumberScanner(value).ReadDouble().value_or(NAN));
+    return std::isfinite(number) ? std::optional(number) : std::nullopt;
 }
 
 void SMSDeviceSettings::Write(LocalLinesWriter& writer) const

@@ -29,7 +29,9 @@ public:
     QList<Device> devices;
     QByteArray password = "s3cr3t";
     bool damagesValues = false;
+    bool holdsValues = false; ///< The next reply to a poll comes with the one after it.
     int refusedDownloads = 0; ///< So many fail first.
+    int goodDownloads = 1000; ///< After so many it refuses.
     int downloads = 0;
     int keepAlives = 0;
     QByteArrayList unknown;
@@ -151,13 +153,18 @@ private:
             }
         }
         const int crc = Crc(data) ^ (damagesValues ? 1 : 0);
-        return "gd" + QByteArray::number(crc, 16).rightJustified(4, '0') + data;
+        const QByteArray reply = "gd" + QByteArray::number(crc, 16).rightJustified(4, '0') + data;
+        if (std::exchange(holdsValues, false)) {
+            m_held = reply;
+            return {};
+        }
+        return reply + std::exchange(m_held, {});
     }
 
     QByteArray Download(const QByteArray& id, const QByteArrayList& range)
     {
         ++downloads;
-        if (refusedDownloads > 0 && refusedDownloads--)
+        if ((refusedDownloads > 0 && refusedDownloads--) || goodDownloads-- <= 0)
             return MakeText("error");
         for (const Device& device : devices) {
             if (device.id != id)
@@ -182,4 +189,5 @@ private:
     }
 
     QByteArray m_input;
+    QByteArray m_held;
 };

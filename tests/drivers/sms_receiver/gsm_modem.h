@@ -76,9 +76,12 @@ private:
                 list += "+CMGL: " + QByteArray::number(i + 1) + ",0,,30\r\n" + messages[i].pdu + "\r\n";
                 messages[i].read = true;
             }
-            if (!comesMeanwhile.isEmpty())
+            list += "\r\nOK\r\n";
+            if (!comesMeanwhile.isEmpty()) {
                 messages.append({std::exchange(comesMeanwhile, {})});
-            return list + "\r\nOK\r\n";
+                list += "\r\n+CMTI: \"SM\",1\r\n";
+            }
+            return list;
         }
         if (command == "AT+CMGD=0,3" || command == "AT+CMGD=0,4") {
             messages.removeIf([&](const Message& message) { return message.read || command.endsWith('4'); });

@@ -42,6 +42,17 @@ protected:
         modem.messages.append({encoder.Encode(sender, text, GetLocalTimeSeconds())});
     }
 
+    /// A message from a service centre so many hours east of UTC, at its time of that day.
+    void ArriveAt(const char* digits, char hours, const QString& text)
+    {
+        const TimeValue day = MakeTimeValue({.day = 27, .month = 10, .year = 2024, .hour = 1, .minute = 2});
+        QByteArray pdu = encoder.Encode("1", text, day);
+        const qsizetype at = pdu.indexOf("42017210200000");
+        ASSERT_GE(at, 0) << pdu.constData();
+        // The zone is in quarters of an hour, the lower digit first.
+        modem.messages.append({pdu.replace(at + 6, 8, digits + QByteArray("00") + char('0' + 4 * hours) + '0')});
+    }
+
     /// The scan, or "-" when projects are to skip it.
     QString Poll()
     {
@@ -112,6 +123,30 @@ TEST_F(SMSReceiver, ACounterBecomesARate)
     Arrive("105");
     EXPECT_EQ(Poll(), "N:10");
     Arrive("106");
+    EXPECT_EQ(Poll(), "-");
+}
+
+TEST_F(SMSReceiver, NothingButANumberIsAValue)
+{
+    Prepare({{.name = "N"}});
+    for (const char* text : {"Information 5", "nan", "1e99", "pump off"})
+        Arrive(text);
+    QByteArray bytes = encoder.Encode("1", "2", GetLocalTimeSeconds());
+    modem.messages.append({bytes.replace("81F10000", "81F10004")});
+    EXPECT_FALSE(SMSDeliverPdu::Decode(bytes));
+    EXPECT_EQ(Poll(), "-");
+    EXPECT_THAT(modem.messages, IsEmpty());
+}
+
+TEST_F(SMSReceiver, TheHourThatTheClockRepeatsLosesNoMessage)
+{
+    engine.clock.Set(2024, 10, 27, 4);
+    Prepare({{.name = "N", .differenceMode = SMSDifferenceMode::PerHour}, {.name = "V"}});
+    ArriveAt("2005", 2, "10"); // 02:50 summer time
+    EXPECT_EQ(Poll(), "N:(4) V:10");
+    ArriveAt("2002", 1, "13"); // 02:20 winter time
+    EXPECT_EQ(Poll(), "N:6 V:13");
+    ArriveAt("2001", 1, "14"); // older
     EXPECT_EQ(Poll(), "-");
 }
 
