@@ -1,4 +1,7 @@
+#include "common/time/clock.h"
 #include "drivers/gl_logger/ui/gl_device_dialog.h"
+#include "drivers/kit/downloads/gap_downloader.h"
+#include "drivers/pwx700/pwx_driver.h"
 #include "drivers/pwx700/pwx_logger.h"
 #include "drivers/pwx700/ui/pwx_device_dialog.h"
 #include "drivers/sms_receiver/gsm_modem.h"
@@ -6,6 +9,9 @@
 #include "drivers/sms_receiver/ui/sms_list_ctrl.h"
 #include "drivers/umb/ui/umb_device_dialog.h"
 #include "drivers/umb/weather_station.h"
+#include "engine/acquisition/manager/da_manager.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/wired_devices.h"
 #include "engine/project/saving/save_manager.h"
 #include "features/device_manager/ui/device_manager.h"
 #include "features/device_manager/ui/dm_view.h"
@@ -101,6 +107,37 @@ TEST(DataLoggersInTheProgram, APWX700IsDetectedAndRecorded)
             });
     };
     AddAndRecord("PWX700", edit, 2, [](const DecodedBlock& block) { return BeginsWith(block, 21.5F); });
+}
+
+TEST(DataLoggersInTheProgram, AProjectEndsDuringADownloadThatHangs)
+{
+    PWXLogger logger;
+    logger.devices = {{"A", {{"a1", "Inlet", 21.5}}, {}}};
+    logger.password = "";
+    logger.silentDownloads = true;
+    TcpPeer peer;
+    logger.Serve(peer);
+    const RunningProgram program;
+    const int index = WireToTcp(DeviceCount(), peer);
+    SetDeviceIdentity(GetDevice(index), {DeviceType::PWX700, 1});
+    SetDeviceCount(index + 1);
+    PWXConfig layout;
+    layout.devices = {{.identifier = "A", .channels = {{.identifier = "a1"}}}};
+    PWXDriver::SettingsOf(GetDevice(index)).TakeLayout(layout);
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    const std::shared_ptr<CProject> project = MakeDeviceProject(index);
+    ASSERT_EQ(StartTestProject(*project), StartResult::Started);
+
+    const double now = GetLocalTimeSeconds();
+    GapDownloader::Of(DeviceType::PWX700)->Queue(index, {now - 1000, now}, 0);
+    const auto downloads = [&logger] {
+        const std::scoped_lock lock(logger.mutex);
+        return logger.downloads;
+    };
+    ASSERT_TRUE(Eventually([&] { return downloads() == 1; }));
+    TheDAManager().RemoveProject(*project);
+    EXPECT_EQ(downloads(), 1) << "the end waited for the repeats";
+    EXPECT_FALSE(GapDownloader::Of(DeviceType::PWX700)->HasGaps());
 }
 
 TEST(DataLoggersInTheProgram, AnSMSReceiverIsSetUpAndRecorded)

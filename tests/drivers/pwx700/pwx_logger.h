@@ -30,6 +30,7 @@ public:
     QByteArray password = "s3cr3t";
     bool damagesValues = false;
     bool holdsValues = false; ///< The next reply to a poll comes with the one after it.
+    bool silentDownloads = false;
     int refusedDownloads = 0; ///< So many fail first.
     int goodDownloads = 1000; ///< After so many it refuses.
     int downloads = 0;
@@ -164,6 +165,8 @@ private:
     QByteArray Download(const QByteArray& id, const QByteArrayList& range)
     {
         ++downloads;
+        if (silentDownloads)
+            return {};
         if ((refusedDownloads > 0 && refusedDownloads--) || goodDownloads-- <= 0)
             return MakeText("error");
         for (const Device& device : devices) {

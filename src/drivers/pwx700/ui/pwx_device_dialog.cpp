@@ -52,6 +52,7 @@ DialogPWXDevice::DialogPWXDevice(int deviceIndex)
 
     AddTestButton();
     AddButton(IdAutoDetect, "Auto detect", [this] { AutoDetect(); }).SetEnabled(!readOnly);
+    AddButton(IdHelp, "Help", [this] { OnHelp(); })->SetBitmap(Icon::Help);
 }
 
 void DialogPWXDevice::PrepareTest()

@@ -16,6 +16,7 @@ public:
         IdUserName = 3182,
         IdPassword = 3369,
         IdAutoDetect = 2749,
+        IdHelp = 57670,
     };
 
     explicit DialogPWXDevice(int deviceIndex);

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr QSize ListSize(660, 180);
+constexpr QSize ListSize(840, 180);
 constexpr int PositionAndCountLength = 6;
 
 } // namespace

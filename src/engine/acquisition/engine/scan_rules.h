@@ -24,12 +24,19 @@ inline bool IsWaitingForFile(const DeviceInterfaceData& device)
     return device.type == DeviceType::FILEDRV && device.engineRunMark == PollState::Calling && !device.dataReady;
 }
 
+/// A download to fill a gap has it, and can keep it for minutes. The end of the measurement makes it give up.
+inline bool IsLentToDownload(const DeviceInterfaceData& device)
+{
+    return device.gapActive && device.onlineSuspendCount > 0 && !device.pollStart;
+}
+
 /// Whether a scan is in progress whose end is worth waiting for.
 inline bool IsScanUnderWay(const CProject& project)
 {
     return project.run.state.Has(RunState::ScanInProgress) &&
            std::ranges::none_of(project.scanDevices, [](const ScanDeviceEntry& entry) {
-               return IsPolled(entry) && IsWaitingForFile(GetDevice(entry.deviceIndex));
+               const DeviceInterfaceData* const device = IsPolled(entry) ? &GetDevice(entry.deviceIndex) : nullptr;
+               return device && (IsWaitingForFile(*device) || IsLentToDownload(*device));
            });
 }
 
