@@ -17,6 +17,7 @@
 #include "features/device_manager/ui/dm_view.h"
 #include "platform/io/fixed_ports.h"
 #include "support/gl_simulator.h"
+#include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/ui/device_catalogue_driver.h"
 #include "support/ui/list_driver.h"
@@ -118,15 +119,19 @@ TEST(DataLoggersInTheProgram, AProjectEndsDuringADownloadThatHangs)
     TcpPeer peer;
     logger.Serve(peer);
     const RunningProgram program;
-    const int index = WireToTcp(DeviceCount(), peer);
+    const ScriptedPrompts user;
+    const int index = DeviceCount();
     SetDeviceIdentity(GetDevice(index), {DeviceType::PWX700, 1});
     SetDeviceCount(index + 1);
+    SendDeviceCommand(DEV_CMD_SET_DEFAULTS, index);
+    WireToTcp(index, peer);
+    GetDevice(index).active = true;
     PWXConfig layout;
     layout.devices = {{.identifier = "A", .channels = {{.identifier = "a1"}}}};
     PWXDriver::SettingsOf(GetDevice(index)).TakeLayout(layout);
     SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
     const std::shared_ptr<CProject> project = MakeDeviceProject(index);
-    ASSERT_EQ(StartTestProject(*project), StartResult::Started);
+    ASSERT_EQ(StartTestProject(*project), StartResult::Started) << user.shown.join('|').toStdString();
 
     const double now = GetLocalTimeSeconds();
     GapDownloader::Of(DeviceType::PWX700)->Queue(index, {now - 1000, now}, 0);

@@ -1,6 +1,7 @@
 #include "drivers/pwx700/pwx_download.h"
 
 #include "common/busy.h"
+#include "common/connector.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
@@ -17,6 +18,7 @@
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/ftp/texts.h"
+#include "engine/hooks/remote_commands.h"
 #include "engine/settings/files/texts.h"
 
 #include <QtEndian>
@@ -261,7 +263,8 @@ void QueueOwnGap(const GapFetch& fetch, double begin)
     constexpr double Lead = 120;
     constexpr double Delay = 10;
     const double end = GetLocalTimeSeconds();
-    if (fetch.gap.end - fetch.gap.start >= ShortestFollowedGap && end - begin >= ShortestAbsence)
+    if (!fetch.IsCancelled() && fetch.gap.end - fetch.gap.start >= ShortestFollowedGap &&
+        end - begin >= ShortestAbsence)
         GapDownloader::Of(DeviceType::PWX700)->Queue(fetch.gap.deviceIndex, {begin - Lead, end + 1}, Delay);
 }
 
@@ -373,6 +376,12 @@ DeviceStatus DownloadFromPWX(const DriverCall& call, const PWXConfig& settings, 
     call.block.text.clear();
     if (!request)
         return DEV_STATUS_CANCELLED;
+    // The service has the logger.
+    if (call.block.parameter != 0) {
+        Connected<RemoteCommands>().ZClientDownloadServerProject(call.index, request->projectPath, request->range.first,
+                                                                 request->range.last);
+        return DEV_STATUS_CONTINUE;
+    }
     const auto hold = gaps.HoldForManualDownload(request->quiet);
     const ImportOptions options = request->quiet ? ImportOptions{IMPORT_QUIET} : ImportOptions();
     if (!hold || !CheckImportTarget({}, request->projectPath, options))

@@ -243,6 +243,27 @@ TEST_F(PWX700, FillsTheGapOfAnOutage)
     }
 }
 
+TEST_F(PWX700, WhatALongDownloadKeepsFromTheMeasurementIsFetchedToo)
+{
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    const double start = GetLocalTimeSeconds();
+    Store(0, start - 1000, start + 1000, 1);
+    Store(1, start - 1000, start + 1000, 1);
+    logger.duringDownload = [this] { engine.clock.Advance(4); };
+    GapDownloader& downloader = *GapDownloader::Of(DeviceType::PWX700);
+    downloader.Queue(index, {start - 1000, start}, 0);
+    downloader.Stop();
+    downloader.RunPass();
+    const std::vector<DeviceGapInfo> gaps = QueuedDeviceGaps();
+    ASSERT_EQ(gaps.size(), 1u);
+    EXPECT_LE(gaps[0].start, start);
+    EXPECT_GE(gaps[0].end, start + 8);
+    downloader.Stop();
+    engine.clock.Advance(10);
+    downloader.RunPass();
+    EXPECT_FALSE(downloader.HasGaps());
+}
+
 TEST_F(PWX700, ItsMemoryBecomesAProject)
 {
     engine.clock.SetZoneOffset(7200);

@@ -5,6 +5,7 @@
 #include <QStringList>
 
 #include <cstring>
+#include <functional>
 #include <map>
 #include <mutex>
 
@@ -31,6 +32,7 @@ public:
     bool damagesValues = false;
     bool holdsValues = false; ///< The next reply to a poll comes with the one after it.
     bool silentDownloads = false;
+    std::function<void()> duringDownload = [] {};
     int refusedDownloads = 0; ///< So many fail first.
     int goodDownloads = 1000; ///< After so many it refuses.
     int downloads = 0;
@@ -165,6 +167,7 @@ private:
     QByteArray Download(const QByteArray& id, const QByteArrayList& range)
     {
         ++downloads;
+        duringDownload();
         if (silentDownloads)
             return {};
         if ((refusedDownloads > 0 && refusedDownloads--) || goodDownloads-- <= 0)
