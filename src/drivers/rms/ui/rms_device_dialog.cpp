@@ -148,6 +148,8 @@ void DialogRMSDevice::DetectLogger()
 void DialogRMSDevice::DetectProbes()
 {
     std::vector<GWDeviceInfo> found;
+    // Else the dialog could end during the search.
+    setEnabled(false);
     {
         BusyWindow window(text::ScanningData, SearchSteps);
         for (int step = 0;; ++step) {
@@ -158,6 +160,7 @@ void DialogRMSDevice::DetectProbes()
             SleepMilliseconds(SearchPause);
         }
     }
+    setEnabled(true);
     TakeMarks();
     std::vector<GWDeviceInfo> probes = m_settings.gatewayDevices;
     bool isDifferent = false;
@@ -172,6 +175,12 @@ void DialogRMSDevice::DetectProbes()
     if (AskReceiveDeviceConfiguration(index, isDifferent))
         m_settings.gatewayDevices = probes;
     ShowProbes();
+}
+
+void DialogRMSDevice::OnCancel()
+{
+    if (isEnabled())
+        DeviceDialog::OnCancel();
 }
 
 void DialogRMSDevice::StoreSettings()

@@ -24,6 +24,7 @@ public:
 
 protected:
     void StoreSettings() override;
+    void OnCancel() override;
 
 private:
     bool IsGateway() const { return device.type == DeviceType::RMSLOGR; }

@@ -5,6 +5,7 @@
 #include "drivers/rms/rms_logger_simulator.h"
 #include "drivers/rms/rms_reports.h"
 #include "drivers/ui/driver_dialog_list.h"
+#include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "support/audit_lines.h"
@@ -13,6 +14,9 @@
 #include "support/ui/dialog_driver.h"
 #include "support/ui/dialog_picture.h"
 #include "toolkit/lists/x_list_ctrl.h"
+
+#include <QAbstractButton>
+#include <QTest>
 
 #include <gmock/gmock.h>
 
@@ -70,6 +74,43 @@ TEST_F(RMSDialog, AGatewaysProbesAreMeasuredWhileTheyAreMarked)
         auto& probes = Control<XListCtrl>(dialog, Dialog::IdProbes);
         Grab(dialog, "rms_gateway");
         probes.SetCellCheck(0, 0, 0);
+        Click(dialog, IdOk);
+    });
+    EXPECT_TRUE(EditDeviceSettings(index));
+    EXPECT_EQ(GetDevice(index).channelNames.join(' '), "B-Bat B-P");
+}
+
+/// Presses the dialog's own buttons while a search runs.
+class ImpatientUser : public ScriptedPrompts {
+public:
+    QWidget* dialog = nullptr;
+
+    PumpResult PumpEvents() override
+    {
+        if (dialog) {
+            QTest::keyClick(dialog, Qt::Key_Escape);
+            dialog->close();
+            Control<QAbstractButton>(*dialog, IdOk).click();
+        }
+        return {};
+    }
+};
+
+TEST_F(RMSDialog, StaysOpenWhileItSearchesForProbes)
+{
+    const int index = WireToTcp(engine.devices.Add(DeviceType::RMSLOGR, 3), peer);
+    logger.serialNumber = 258;
+    GetDevice(index).serial = "258";
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    TheRMSReports().NoteProbe("258", {.address = "B", .quantities = {RMSBattery, 33}}, 50);
+    ImpatientUser impatient;
+    impatient.cancelAtPercent = 0;
+    impatient.answers = {REQ_CONFIRMED};
+    user.OnDialog([&](QWidget& dialog) {
+        impatient.dialog = &dialog;
+        Click(dialog, Dialog::IdAutoDetect);
+        impatient.dialog = nullptr;
+        EXPECT_TRUE(dialog.isVisible());
         Click(dialog, IdOk);
     });
     EXPECT_TRUE(EditDeviceSettings(index));
