@@ -49,6 +49,7 @@ enum class CardOption : unsigned {
     Averaging = 0x1,
     Delay = 0x2, ///< Takes the place of the averaging count in the settings lines.
     DryCircuit = 0x4,
+    DryCircuitsTogether = 0x8, ///< Setting it for some channels ends it for the card's others.
 };
 
 struct CardFamily {

@@ -161,7 +161,7 @@ CardFamily MakeFamily(bool is2750)
         .options = CardOption::Averaging,
         .firstTime = 6};
     if (is2750)
-        family.options.Set(CardOption::DryCircuit);
+        family.options.Set({CardOption::DryCircuit, CardOption::DryCircuitsTogether});
     return family;
 }
 

@@ -12,6 +12,7 @@
 #include "platform/io/fixed_ports.h"
 #include "platform/library.h"
 #include "support/data_file_decoder.h"
+#include "support/outage.h"
 #include "support/scan_texts.h"
 #include "support/scpi_instrument.h"
 #include "support/scripted_prompts.h"
@@ -322,6 +323,32 @@ TEST_F(ScannerMultimeters, AreSetUpAnewWhenTheyComeBack)
     }));
     EXPECT_EQ(instrument.CountOf("*RST"), setups + 1);
     EXPECT_EQ(ScanText(GetDevice(index)), "101V:101 102V:102");
+}
+
+TEST_F(ScannerMultimeters, AnOutageCostsOthersNothing)
+{
+    Connect({SmallCard});
+    KeepChannels(0, 2);
+    Settings().cards[0].channels[1].time = 12;
+    GetDevice(index).timeout = 1;
+    GetDevice(index).retries = 0;
+    TcpPeer resetPort;
+    const platform::MovedPort movedReset(2701, resetPort.Port());
+    for (const bool hangsUp : {true, false}) {
+        SCOPED_TRACE(hangsUp ? "switched off" : "silent for a while, then answering everything");
+        const Outage outage(engine, index, [&](bool isPresent) {
+            if (isPresent && hangsUp)
+                peer.Return();
+            if (isPresent)
+                instrument.Serve(peer);
+            else
+                hangsUp ? peer.Vanish() : peer.StopServing();
+        });
+        EXPECT_EQ(outage.lastValue, 101);
+        EXPECT_GE(outage.missedScans, 5);
+        EXPECT_EQ(outage.scansLostByOthers, 0);
+    }
+    EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
 }
 
 TEST_F(ScannerMultimeters, SwitchTheirOutputsDuringAndOutsideAMeasurement)

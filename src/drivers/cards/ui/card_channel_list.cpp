@@ -159,9 +159,11 @@ bool CardChannelList::Choose(int row, Column column, int index)
     CardChannel& channel = m_card.channels[row];
     if (column == Column::Function)
         return ChooseFunction(m_family, m_card, row, index);
-    if (column == Column::Range)
+    if (column == Column::Range) {
         channel.range = index;
-    else if (column == Column::Time)
+        // Its box is gone.
+        channel.dryCircuit = channel.dryCircuit && HasCheck(channel, Column::DryCircuit);
+    } else if (column == Column::Time)
         channel.time = index;
     else if (column == Column::Averaging)
         channel.averaging = index;
@@ -228,7 +230,13 @@ void CardChannelList::SetColumnOfMarked(Column column)
     if (column != Column::OffsetCompensation && column != Column::DryCircuit)
         return SetChoiceOfMarked(column, rows);
     const std::optional<bool> on = RunCheckDialog();
-    for (const int row : on ? rows : std::vector<int>()) {
+    if (!on)
+        return;
+    if (column == Column::DryCircuit && m_family.options.Has(CardOption::DryCircuitsTogether)) {
+        for (CardChannel& channel : m_card.channels)
+            channel.dryCircuit = false;
+    }
+    for (const int row : rows) {
         if (HasCheck(m_card.channels[row], column))
             OnCellCheckChanged(row, PositionOf(column), *on);
     }

@@ -209,6 +209,36 @@ TEST_F(CardDialogs, AMultimeterTakesOverModelCardsAndOptions)
     EXPECT_EQ(GetDevice(index).channels, 42 + 20 + 1);
 }
 
+TEST_F(CardDialogs, DryCircuitsAreChosenForAWholeCard)
+{
+    const CardFamily& family = KE2700Family(DeviceType::KE2750);
+    Card card = family.MakeCard(0, 1);
+    for (const int row : {0, 1, 2})
+        ASSERT_TRUE(ChooseFunction(family, card, row, 4));
+    for (const int row : {0, 1, 2})
+        card.channels[row].range = 2;
+    card.channels[0].dryCircuit = true;
+    prompts.choices = {0};
+    user.OnDialog([](QWidget& dialog) {
+            auto& list = Control<CardChannelList>(dialog, CardChannelsDialog::IdList);
+            Mark(list, {1, 2});
+            ClickHeading(list, Column::DryCircuit);
+            Mark(list, {1});
+            ClickHeading(list, Column::Range);
+            Click(dialog, IdOk);
+        })
+        .OnDialog([](QWidget& dialog) {
+            Click(dialog, XCheckDialog::IdCheck);
+            Click(dialog, IdOk);
+        });
+    DialogKE2700Setup dialog(family, card, false);
+    ASSERT_EQ(dialog.DoModal(), IdOk);
+    const auto isDry = [&](int row) { return dialog.Result().channels[row].dryCircuit; };
+    EXPECT_FALSE(isDry(0)) << "not marked";
+    EXPECT_TRUE(isDry(1));
+    EXPECT_FALSE(isDry(2)) << "the automatic range has none";
+}
+
 TEST_F(CardDialogs, AMultimeterScansOnItsOwn)
 {
     const int index = Add(DeviceType::KE2700, instrument);
