@@ -251,8 +251,10 @@ TEST_F(PWX700, WhatALongDownloadKeepsFromTheMeasurementIsFetchedToo)
     Store(1, start - 1000, start + 1000, 1);
     logger.duringDownload = [this] { engine.clock.Advance(4); };
     GapDownloader& downloader = *GapDownloader::Of(DeviceType::PWX700);
-    downloader.Queue(index, {start - 1000, start}, 0);
+    // The test makes the passes, not the thread.
+    downloader.Queue(index, {start - 1000, start}, 1);
     downloader.Stop();
+    engine.clock.Advance(1);
     downloader.RunPass();
     const std::vector<DeviceGapInfo> gaps = QueuedDeviceGaps();
     ASSERT_EQ(gaps.size(), 1u);
