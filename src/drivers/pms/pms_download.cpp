@@ -3,6 +3,7 @@
 #include "common/busy.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
+#include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/texts.h"
 #include "drivers/kit/downloads/downloaded_scans.h"
@@ -21,11 +22,11 @@ constexpr int StoredSamplesRegister = 214;
 constexpr double LeastInterval = 10;
 
 /// The instrument forgets each sample before it shows the next. This file keeps them until the project is stored; a
-/// later download into the same project takes up what one that was cut short has left.
+/// later download into the same project takes up what one that was cut short has left, if its samples are as long.
 class ReleasedSamples {
 public:
     ReleasedSamples(const QString& projectPath, int instrumentChannels)
-        : m_path(ReplaceFileExtension(projectPath, "samples")),
+        : m_path(ReplaceFileExtension(projectPath, Format("%d.samples", PMSSample::RegisterCount(instrumentChannels)))),
           m_sampleSize(qsizetype{PMSSample::RegisterCount(instrumentChannels)} * 2),
           m_file(OpenFileShared(m_path, platform::OpenMode::OpenOrCreate))
     {

@@ -199,7 +199,9 @@ TEST_F(PMS, DownloadsWhatTheInstrumentHasStored)
     QByteArray left;
     for (const std::uint16_t word : PMSSimulator::Registers(static_cast<std::uint32_t>(first - 60 - 18000), 9, 1))
         left.append(static_cast<char>(word >> 8)).append(static_cast<char>(word));
-    WriteTestFile(TestPath("A.samples"), left);
+    WriteTestFile(TestPath("A.21.samples"), left);
+    // The same of an instrument with more channels.
+    WriteTestFile(TestPath("A.23.samples"), QByteArray(46, 1));
 
     instrument->failsAfter = 3;
     const auto blocks = download("A");
