@@ -132,7 +132,7 @@ public:
     double MonotonicSeconds() override { return m_clock.MonotonicSeconds(); }
     void Sleep(int milliseconds) override
     {
-        std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
         m_clock.Sleep(milliseconds);
     }
 
@@ -181,6 +181,38 @@ TEST_F(PMS, LeavesNoHoleBehindAnOutage)
         EXPECT_EQ(block.values[5]->status, 0) << seconds;
         EXPECT_NEAR(block.values[5]->value, seconds / Rate + 1, 2.1);
     }
+}
+
+TEST_F(PMS, KeepsWhatItHasReadOfABacklogWhenTheMeasurementStops)
+{
+    const UnhurriedClock clock(engine.clock);
+    Connect();
+    const auto project = engine.MakeProject(index);
+    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+    const auto measure = [&](int seconds) {
+        for (int second = 0; second < seconds; ++second) {
+            instrument->Add(GetLocalTimeSeconds(), 7);
+            engine.Run(1, 1);
+            while (device().pollStart && IsNetDeviceConnected(index) && !IsDeviceJobRunning(index)) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                engine.Pass();
+            }
+        }
+    };
+    measure(5);
+    instrument->server->Stop();
+    measure(100);
+    instrument->server->Start();
+    const int backlog = instrument->Queued();
+    while (!IsDeviceJobRunning(index))
+        measure(1);
+    EXPECT_TRUE(Eventually([&] { return instrument->Queued() < backlog - 10; }));
+    EXPECT_TRUE(IsDeviceJobRunning(index));
+    engine.Stop(*project);
+    engine.Run(60, 1);
+    const DecodedFile file = DataFileDecoder({.channels = 10}).Decode(ReadTestFile(project->files.dataFile));
+    ASSERT_GT(file.blocks.size(), 10u);
+    EXPECT_EQ(file.blocks[8].values[5]->status, 0);
 }
 
 TEST_F(PMS, DownloadsWhatTheInstrumentHasStored)

@@ -10,6 +10,7 @@
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/gap_state.h"
@@ -72,7 +73,12 @@ bool CreateGapDataProject(const GapData& data)
 
 void AnnounceGapDataProject(const QString& path, int deviceIndex)
 {
-    const auto projects = Connected<MeasurementControl>().RunningProjects();
+    auto projects = Connected<MeasurementControl>().RunningProjects();
+    // A device brings the last of its data as its measurement ends.
+    for (const std::shared_ptr<CProject>& project : OpenProjects()) {
+        if (project->run.serviceJobs.Has(ServiceJob::RecordingStopped) && std::ranges::count(projects, project) == 0)
+            projects.push_back(project);
+    }
     const std::scoped_lock lock(GapListLock());
     for (const std::shared_ptr<CProject>& project : projects) {
         if (GetScanDeviceSlot(*project, deviceIndex) >= 0)
