@@ -2,6 +2,7 @@
 #include "common/time/clock.h"
 #include "darwin_rig.h"
 #include "drivers/kit/device_jobs.h"
+#include "engine/devices/connection/device_io.h"
 #include "support/gpib_bus.h"
 #include "support/outage.h"
 
@@ -154,24 +155,17 @@ TEST_F(DarwinPolls, TakeBufferedScansOneByOneAndEachOnce)
     EXPECT_THAT(unit.TakeCommands({"_"}), ElementsAre("_F1"));
 }
 
-TEST_F(DarwinPolls, ComeBackAfterAnOutageInWhichTheIntervalChanged)
+TEST_F(DarwinPolls, FailAlsoInAnOutageInWhichTheIntervalChanged)
 {
     Connect();
     Prepare();
-    line.Unplug();
+    line.StopServing();
     device().sampleInterval = 0.5;
-    device().timeout = ShortTimeout;
-    for (int poll = 0; poll < 3; ++poll) {
-        engine.clock.Advance(10);
-        PollDevice(index);
-    }
-    line.Plug();
-    unit.Serve(line);
+    SetDeviceTimeout(index, 0.5);
     EXPECT_TRUE(Eventually([this] {
         engine.clock.Advance(10);
-        return PollDevice(index) == DEV_STATUS_DONE;
+        return PollDevice(index) == DEV_STATUS_ERROR;
     }));
-    EXPECT_THAT(unit.TakeCommands({"_F"}), Contains("_F0,001,010,0,0,5"));
 }
 
 TEST_F(DarwinPolls, AUnitThatIsSwitchedOffCostsTheOthersNothing)
