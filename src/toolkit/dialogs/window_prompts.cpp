@@ -73,6 +73,30 @@ void ShowAtOnce(QWidget& window)
         window.repaint();
 }
 
+/// Keeps the user's hands off the modal dialog whose own work is going on, while the windows behind it stay alive.
+/// Otherwise OK would end it before the answer is there, and its buttons would start the work again.
+class DialogShield : public QObject {
+public:
+    DialogShield() : m_dialog(QApplication::activeModalWidget())
+    {
+        if (m_dialog)
+            qApp->installEventFilter(this);
+    }
+
+    bool eventFilter(QObject* receiver, QEvent* event) override
+    {
+        const bool byUser = event->spontaneous() && (event->isInputEvent() || event->type() == QEvent::Close);
+        const auto* widget = byUser ? qobject_cast<QWidget*>(receiver) : nullptr;
+        if (!widget || !m_dialog || widget->window() != m_dialog)
+            return false;
+        event->ignore();
+        return true;
+    }
+
+private:
+    QPointer<QWidget> m_dialog;
+};
+
 /// A busy or message window as any thread sees it. No call waits for the user-interface thread.
 template <class Window>
 class PostedDisplay : public ProgressDisplay {
@@ -87,6 +111,8 @@ public:
     {
         // Events are handled only for a caller that blocks them; a worker's later calls must not overtake this one.
         const bool blocksEvents = QThread::currentThread() == uiThread.thread();
+        if (blocksEvents)
+            m_shield.emplace();
         QMetaObject::invokeMethod(&m_uiThread, [shared = m_shared, make, blocksEvents] {
             shared->window = make(shared);
             blocksEvents ? ShowAtOnce(*shared->window) : shared->window->show();
@@ -125,6 +151,7 @@ private:
 
     QObject& m_uiThread;
     std::shared_ptr<Shared> m_shared = std::make_shared<Shared>();
+    std::optional<DialogShield> m_shield;
 };
 
 } // namespace

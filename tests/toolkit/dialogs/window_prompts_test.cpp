@@ -1,4 +1,5 @@
 #include "common/busy.h"
+#include "common/connector.h"
 #include "common/log/message_log.h"
 #include "support/test_clock.h"
 #include "support/test_folder.h"
@@ -12,7 +13,9 @@
 #include <QApplication>
 #include <QFileDialog>
 #include <QProgressBar>
+#include <QPushButton>
 #include <QTest>
+#include <QTimer>
 
 #include <gtest/gtest.h>
 
@@ -136,6 +139,30 @@ TEST(WindowPrompts, BusyWindowOfAWorkerShowsProgressReportsCancelAndClosesWithIt
     EXPECT_TRUE(window->isVisible());
     display.reset();
     EXPECT_EQ(VisibleBusyDialog(), nullptr);
+}
+
+TEST(WindowPrompts, ADialogTakesNoClicksWhileItsOwnWorkGoesOn)
+{
+    WindowPrompts prompts;
+    const Connection<Prompts> connection(prompts);
+    QDialog dialog;
+    QPushButton button("Detect", &dialog);
+    int runs = 0;
+    QObject::connect(&button, &QPushButton::clicked, [&] {
+        ++runs;
+        BusyWindow busy("Detecting", 1);
+        QTest::mouseClick(&button, Qt::LeftButton);
+        QTest::keyClick(&dialog, Qt::Key_Escape);
+        EXPECT_TRUE(dialog.isVisible());
+        QTest::mouseClick(&Control(*VisibleBusyDialog(), IdCancel), Qt::LeftButton);
+        EXPECT_FALSE(busy.Update(0.5));
+    });
+    QTimer::singleShot(0, [&] {
+        QTest::mouseClick(&button, Qt::LeftButton);
+        QTest::keyClick(&dialog, Qt::Key_Escape);
+    });
+    dialog.exec();
+    EXPECT_EQ(runs, 1);
 }
 
 TEST(WindowPrompts, PumpReportsThePauseKeyAndComesToRest)
