@@ -188,6 +188,14 @@ DriverAnswer DV2DDriver::CopySettings(const DriverCall& call, DeviceInterfaceDat
     return DEV_STATUS_CONTINUE;
 }
 
+DriverAnswer DV2DDriver::GetDeviceInfo(const DriverCall& call)
+{
+    // The cameras may have told another size since the settings were made.
+    if (DV2DSettings& settings = SettingsOf(call.own); settings.mode == DV2DMode::MIV && !call.device.deviceInfoRead)
+        JoinImageFormats(settings);
+    return CameraDriver::GetDeviceInfo(call);
+}
+
 DriverAnswer DV2DDriver::TestDevice(const DriverCall&)
 {
     return DEV_STATUS_CONTINUE;
@@ -217,7 +225,7 @@ bool DetermineDV2DImageFormat(int index, DV2DSettings& settings)
     default:
         settings.image.bytesPerPixel = sizeof(float);
         settings.image.pixelFormat = PixelFormat::Celsius;
-        return true;
+        return settings.image.FrameSize() > 0;
     }
 }
 
@@ -249,7 +257,7 @@ std::unique_ptr<FrameSource> DV2DDriver::OpenSource(const DriverCall& call, Came
     if (own.window)
         return std::make_unique<EmptyImage>();
     TakeLibraryMatrix(call.index, own);
-    return MeasureField(own);
+    return MeasureField(call.index, own);
 }
 
 std::vector<DeviceChannelInfo> DV2DDriver::ChannelsOf(const CameraSettings& settings) const

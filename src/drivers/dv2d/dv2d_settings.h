@@ -12,10 +12,22 @@ enum class DV2DMode : std::int32_t {
 struct DV2DInputDeviceInfo {
     DeviceId device{DeviceType::TESTDRV, 1};
     QString channelName; ///< `F2D` only
+
+    bool operator==(const DV2DInputDeviceInfo&) const = default;
+};
+
+/// What the user can change while the field is being measured.
+struct FieldOptions {
+    std::vector<DV2DInputDeviceInfo> inputs; ///< of a field: its points, row by row from the top left
+    int isolineCount = 10;
+    float isolineDistance = 20.0f; ///< degrees
+    int averageValue = 1;          ///< each point has the mean of so many scans
+
+    bool operator==(const FieldOptions&) const = default;
 };
 
 /// The settings of a 2-D field device. The size of its image is that of the sensor.
-struct DV2DSettings : CameraSettings {
+struct DV2DSettings : CameraSettings, FieldOptions {
     static constexpr int MostInputs = 100;
     static constexpr int MostPointsPerSide = 100;
     static constexpr int MostIsolines = 20;
@@ -35,12 +47,8 @@ struct DV2DSettings : CameraSettings {
 
     DV2DMode mode = DV2DMode::F2D;
     QString identifier;
-    std::vector<DV2DInputDeviceInfo> inputs; ///< of a field: its points, row by row from the top left
-    int isolineCount = 10;
-    float isolineDistance = 20.0f; ///< degrees
-    int averageValue = 1;          ///< each point has the mean of so many scans
-    int matrixM = 5;               ///< points in a row
-    int matrixN = 5;               ///< rows
+    int matrixM = 5; ///< points in a row
+    int matrixN = 5; ///< rows
     int spareValue = 0;
     QStringList extraChannelNames; ///< of the custom library; they follow the zones
 };

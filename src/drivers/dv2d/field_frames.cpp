@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/log/log.h"
+#include "drivers/dv2d/dv2d_driver.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/table/scan_record.h"
 #include "engine/hooks/plugin_device_hooks.h"
@@ -15,18 +16,15 @@ constexpr float NoValue = std::numeric_limits<float>::quiet_NaN();
 
 class FieldFrames final : public CombinedFrames {
 public:
-    explicit FieldFrames(const DV2DSettings& settings) : m_settings(settings)
-    {
-        for (const DV2DInputDeviceInfo& input : settings.inputs) {
-            const int device = FindDevice(input.device.type, input.device.specifier);
-            const qsizetype channel =
-                IsConfiguredDevice(device) ? GetDevice(device).channelNames.indexOf(input.channelName) : -1;
-            m_points.push_back({device, static_cast<int>(channel)});
-        }
-    }
+    FieldFrames(int device, const DV2DSettings& settings) : m_device(device), m_settings(settings) { FindPoints(); }
 
     DeviceStatus Take(std::span<std::byte> frame) override
     {
+        FieldOptions& options = m_settings;
+        if (const FieldOptions& wanted = DV2DDriver::SettingsOf(GetDevice(m_device)); wanted != options) {
+            options = wanted;
+            FindPoints();
+        }
         std::vector<float> values;
         values.reserve(m_points.size());
         for (const auto& [device, channel] : m_points) {
@@ -59,6 +57,17 @@ private:
         int channel;
     };
 
+    void FindPoints()
+    {
+        m_points.clear();
+        for (const DV2DInputDeviceInfo& input : m_settings.inputs) {
+            const int device = FindDevice(input.device.type, input.device.specifier);
+            const qsizetype channel =
+                IsConfiguredDevice(device) ? GetDevice(device).channelNames.indexOf(input.channelName) : -1;
+            m_points.push_back({device, static_cast<int>(channel)});
+        }
+    }
+
     static float NewestValue(int device, int channel)
     {
         DeviceInterfaceData& input = GetDevice(device);
@@ -67,7 +76,8 @@ private:
         return value.status == ValueStatus::Valid ? value.value : NoValue;
     }
 
-    const DV2DSettings m_settings;
+    const int m_device;
+    DV2DSettings m_settings;
     std::vector<PointInput> m_points;
     PointAverages m_averages;
     FieldImage m_field;
@@ -138,9 +148,9 @@ std::vector<float> PointAverages::Add(std::vector<float> values, int scans)
     return means;
 }
 
-std::unique_ptr<FrameSource> MeasureField(const DV2DSettings& settings)
+std::unique_ptr<FrameSource> MeasureField(int device, const DV2DSettings& settings)
 {
-    return std::make_unique<FieldFrames>(settings);
+    return std::make_unique<FieldFrames>(device, settings);
 }
 
 InputState StateOfInput(int device)

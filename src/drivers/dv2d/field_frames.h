@@ -38,8 +38,8 @@ private:
     std::deque<std::vector<float>> m_scans;
 };
 
-/// A field between single values of other devices.
-std::unique_ptr<FrameSource> MeasureField(const DV2DSettings& settings);
+/// A field between single values of other devices. Takes over what the user changes in the device's record meanwhile.
+std::unique_ptr<FrameSource> MeasureField(int device, const DV2DSettings& settings);
 
 /// What an input device has for the present scan.
 enum class InputState {

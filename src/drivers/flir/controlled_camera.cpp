@@ -149,7 +149,7 @@ public:
         return true;
     }
 
-    QString ReadSerial() override
+    FlirIdentity Identify() override
     {
         if (!m_handle)
             return {};
@@ -159,9 +159,10 @@ public:
         char text[LongestText] = {};
         const int property = hasRegisters ? ZELK_FLIR_QUERY_REPLY : ZELK_FLIR_SERIAL;
         if (m_library->readText(m_handle, property, text, LongestText) != 0)
-            return {};
+            text[0] = '\0';
         text[LongestText - 1] = '\0';
-        return FromStoredText(text);
+        return {FromStoredText(text), TruncateToInt(ReadNumber(ZELK_FLIR_WIDTH, 0)),
+                TruncateToInt(ReadNumber(ZELK_FLIR_HEIGHT, 0))};
     }
 
     void MoveFocus(FlirFocus focus) override

@@ -17,17 +17,6 @@ constexpr double DefaultTimeout = 5;
 constexpr int TestMilliseconds = 2000;
 constexpr double SlowFrameInterval = 0.2;
 
-class FlirFrames final : public FrameSource {
-public:
-    explicit FlirFrames(std::shared_ptr<FlirThread> camera) : m_camera(std::move(camera)) {}
-
-    void Request() override { m_camera->RequestImage(); }
-    DeviceStatus Take(std::span<std::byte> frame) override { return m_camera->TakeImage(frame); }
-
-private:
-    const std::shared_ptr<FlirThread> m_camera;
-};
-
 /// Opening one of these cameras disturbs the images of the others.
 class QuietNeighbours {
 public:
@@ -101,7 +90,9 @@ DriverAnswer FlirDriver::SetDefaults(const DriverCall& call)
 
 DriverAnswer FlirDriver::GetChannelNames(const DriverCall& call)
 {
-    SettingsOf(call.own).SetModel(call.device.type);
+    FlirSettings& settings = SettingsOf(call.own);
+    settings.SetModel(call.device.type);
+    settings.TellAddress(call.ChangeSettings());
     call.own.reopenGap = ReopenSeconds;
     call.own.testFree = true;
     call.ChangeSettings().timeout = DefaultTimeout;
@@ -110,16 +101,19 @@ DriverAnswer FlirDriver::GetChannelNames(const DriverCall& call)
 
 DriverAnswer FlirDriver::GetDeviceInfo(const DriverCall& call)
 {
-    CameraDriver::GetDeviceInfo(call);
-    if (call.device.deviceInfoRead)
-        return DEV_STATUS_CONTINUE;
-    const OpenedDevice opened(call.index);
-    const std::shared_ptr<FlirThread> camera = CameraOf(call.index);
-    if (!opened || !camera)
-        return DEV_STATUS_ERROR;
-    if (const QString serial = camera->ReadSerial(); !serial.isEmpty())
-        call.ChangeSettings().serial = serial;
-    return DEV_STATUS_CONTINUE;
+    if (!call.device.deviceInfoRead) {
+        const OpenedDevice opened(call.index);
+        const std::shared_ptr<FlirThread> camera = CameraOf(call.index);
+        if (!opened || !camera)
+            return DEV_STATUS_ERROR;
+        const FlirIdentity identity = camera->Identify();
+        if (!identity.serial.isEmpty())
+            call.ChangeSettings().serial = identity.serial;
+        // A recording can be continued only with images of the size that is told here.
+        if (identity.width > 0 && identity.height > 0)
+            SettingsOf(call.own).image.SetImageSize(identity.width, identity.height);
+    }
+    return CameraDriver::GetDeviceInfo(call);
 }
 
 std::shared_ptr<FlirThread> FlirDriver::CameraOf(int index)
@@ -163,6 +157,8 @@ DriverAnswer FlirDriver::Close(const DriverCall& call)
 
 DriverAnswer FlirDriver::TestDevice(const DriverCall& call)
 {
+    if (!IsUsable(SettingsOf(call.own)))
+        return DEV_STATUS_REFUSED;
     const OpenedDevice opened(call.index);
     const std::shared_ptr<FlirThread> camera = CameraOf(call.index);
     if (!opened || !camera || camera->IsLost())
@@ -176,12 +172,13 @@ DriverAnswer FlirDriver::TestDevice(const DriverCall& call)
 std::unique_ptr<FrameSource> FlirDriver::OpenSource(const DriverCall& call, CameraSettings& settings)
 {
     const std::shared_ptr<FlirThread> camera = CameraOf(call.index);
-    if (!camera || !camera->StartImages(settings.image))
+    std::unique_ptr<FrameSource> images = camera ? camera->StartImages(settings.image) : nullptr;
+    if (!images)
         return nullptr;
     ApplyRange(settings.image);
     if (call.device.type == DeviceType::A320 || SettingsOf(call.own).connectionKind == FlirConnection::File)
         settings.image.frameInterval = SlowFrameInterval;
-    return std::make_unique<FlirFrames>(camera);
+    return images;
 }
 
 DriverAnswer FlirDriver::PrepareMeasurement(const DriverCall& call)
@@ -192,11 +189,12 @@ DriverAnswer FlirDriver::PrepareMeasurement(const DriverCall& call)
 
 DriverAnswer FlirDriver::GetData(const DriverCall& call)
 {
-    const DriverAnswer answer = CameraDriver::GetData(call);
     const std::shared_ptr<FlirThread> camera = CameraOf(call.index);
+    const bool wasLost = camera && camera->IsLost();
+    const DriverAnswer answer = CameraDriver::GetData(call);
     if (!camera)
         return answer;
-    if (answer == DEV_STATUS_ERROR)
+    if (answer == DEV_STATUS_ERROR && !wasLost)
         camera->GiveUp();
     GetDevice(call.index).openState = camera->IsLost() ? OpenState::Blocked : OpenState::Open;
     return answer;
@@ -204,10 +202,10 @@ DriverAnswer FlirDriver::GetData(const DriverCall& call)
 
 DriverAnswer FlirDriver::GetWindowFrame(const DriverCall& call)
 {
+    const std::shared_ptr<FlirThread> camera = CameraOf(call.index);
+    const bool wasLost = camera && camera->IsLost();
     const DriverAnswer answer = CameraDriver::OtherCommand(call);
-    if (answer != DEV_STATUS_ERROR || !SettingsOf(call.own).IsGigE())
-        return answer;
-    if (const std::shared_ptr<FlirThread> camera = CameraOf(call.index))
+    if (answer == DEV_STATUS_ERROR && camera && !wasLost && SettingsOf(call.own).IsGigE())
         camera->GiveUp();
     return answer;
 }

@@ -40,6 +40,14 @@ void FlirSettings::SetDefaults(DeviceType type)
     AddWholeImageZone(image);
 }
 
+void FlirSettings::TellAddress(DeviceSettings& device) const
+{
+    const bool isOnNetwork = connectionKind == FlirConnection::Ethernet;
+    device.interfaceType = isOnNetwork ? InterfaceType::ETHERNET : InterfaceType::INTERN;
+    if (isOnNetwork)
+        device.netAddress = connectionText;
+}
+
 void FlirSettings::Read(LocalLinesReader& reader)
 {
     int zoneCount = 0;

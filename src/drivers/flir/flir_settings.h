@@ -38,6 +38,8 @@ struct FlirSettings : CameraSettings, FlirCameraSettings {
     /// Encoding and, of a new device, size of the model's images.
     void SetModel(DeviceType type);
     void SetDefaults(DeviceType type);
+    /// Devices with the same address take turns. Each camera has its own.
+    void TellAddress(DeviceSettings& device) const;
 };
 
 // Temperatures in the user's unit.

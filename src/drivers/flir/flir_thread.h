@@ -1,12 +1,9 @@
 #pragma once
 
-#include "common/system/pass_thread.h"
 #include "drivers/flir/flir_camera.h"
-#include "engine/devices/commands/device_command.h"
+#include "drivers/kit/thermal/fetched_frames.h"
 
-#include <functional>
-
-/// The thread of one camera. Only there is the camera touched, so that nobody else ever waits for it. Any thread.
+/// One camera and its thread. Only there is the camera touched, so that nobody else ever waits for it. Any thread.
 class FlirThread {
 public:
     enum class AfterLoss {
@@ -21,29 +18,23 @@ public:
 
     // These wait for the camera, but not for ever.
     bool Connect();
-    /// Tells the size of the images and the measuring range.
-    bool StartImages(ThermoViewSettings& image);
-    QString ReadSerial();
+    /// Tells the size of the images and the measuring range. Null when there are none.
+    std::unique_ptr<FrameSource> StartImages(ThermoViewSettings& image);
+    FlirIdentity Identify();
     /// For good.
     void Disconnect();
 
     // These never wait.
     void MoveFocus(FlirFocus focus);
-    void RequestImage();
-    /// `DEV_STATUS_BUSY` until the requested image is there, `DEV_STATUS_ERROR` while the camera is lost.
-    DeviceStatus TakeImage(std::span<std::byte> frame);
-    /// The camera sends no more images.
+    /// The camera sends no more images. Until it is back, its source fails at once.
     void GiveUp();
     bool IsLost() const;
     void ReconnectNow();
 
 private:
-    using Work = std::function<bool(FlirCamera&)>;
-    struct State;
+    struct Camera;
 
-    bool Do(Work work, std::chrono::seconds longest);
-
-    std::shared_ptr<State> m_state; ///< shared with the thread, which a camera that hangs keeps alive
-    PassThread m_thread;
+    const std::shared_ptr<LibraryThread> m_thread = std::make_shared<LibraryThread>("FlirThread");
+    const std::shared_ptr<Camera> m_camera;
     std::atomic<bool> m_hasEnded = false;
 };

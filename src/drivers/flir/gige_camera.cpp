@@ -39,6 +39,15 @@ private:
     GError* m_error = nullptr;
 };
 
+/// Of the image that the camera has sent, which can be smaller than the buffer. 0 for other pixels than ours.
+std::size_t PixelCount(ArvBuffer* buffer)
+{
+    if (arv_buffer_get_payload_type(buffer) != ARV_BUFFER_PAYLOAD_TYPE_IMAGE ||
+        arv_buffer_get_image_pixel_format(buffer) != ARV_PIXEL_FORMAT_MONO_16)
+        return 0;
+    return std::size_t(arv_buffer_get_image_width(buffer)) * arv_buffer_get_image_height(buffer);
+}
+
 /// Delivers tenths of a Kelvin in 16 bits.
 class GigECamera final : public FlirCamera {
 public:
@@ -103,11 +112,12 @@ public:
         ArvBuffer* const buffer = arv_stream_timeout_pop_buffer(m_stream.get(), ImageWaitMicroseconds);
         if (!buffer)
             return false;
+        const std::size_t pixels = frame.size() / sizeof(std::uint16_t);
         std::size_t size = 0;
         const void* const data = arv_buffer_get_data(buffer, &size);
-        const bool isImage = arv_buffer_get_status(buffer) == ARV_BUFFER_STATUS_SUCCESS && data && size >= frame.size();
+        const bool isImage = arv_buffer_get_status(buffer) == ARV_BUFFER_STATUS_SUCCESS && data &&
+                             size >= frame.size() && PixelCount(buffer) == pixels;
         if (isImage) {
-            const std::size_t pixels = frame.size() / sizeof(std::uint16_t);
             ConvertFlirRawFrame({static_cast<const std::uint16_t*>(data), pixels},
                                 {reinterpret_cast<std::int16_t*>(frame.data()), pixels}, m_settings.unitCode);
         }
@@ -115,9 +125,16 @@ public:
         return isImage;
     }
 
-    QString ReadSerial() override
+    FlirIdentity Identify() override
     {
-        return m_camera ? QString::fromLatin1(arv_camera_get_device_serial_number(m_camera.get(), nullptr)) : QString();
+        FlirIdentity identity;
+        if (!m_camera)
+            return identity;
+        int column = 0;
+        int row = 0;
+        arv_camera_get_region(m_camera.get(), &column, &row, &identity.width, &identity.height, nullptr);
+        identity.serial = QString::fromLatin1(arv_camera_get_device_serial_number(m_camera.get(), nullptr));
+        return identity;
     }
 
 private:

@@ -13,6 +13,8 @@ public:
     LibraryThread& operator=(const LibraryThread&) = delete;
     /// Drops what is waiting.
     ~LibraryThread() = default;
+    /// Does the same at once, and waits no longer than that for a step that is under way.
+    void Stop(std::chrono::milliseconds longest) { m_thread.Stop(longest); }
 
     /// Has `step` called there until it returns true. Several steps take turns. They must own what they use.
     void Start(std::function<bool()> step);

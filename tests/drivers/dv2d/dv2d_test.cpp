@@ -212,12 +212,20 @@ TEST_F(FieldOfPoints, ZonesBesideAPointWithoutValueHaveNone)
     points.SetValue(0, 0);
     Scan(*recorder, 1);
     EXPECT_EQ(ZoneStatus(0), ValueStatus::Valid);
+    EXPECT_NEAR(ZoneValue(0), 15, 1e-3);
+    // The dialog stores that during a measurement.
+    Settings().inputs[0].channelName = "3";
+    Scan(*recorder, 1);
+    EXPECT_NEAR(ZoneValue(0), 20, 1e-3);
     engine.Stop(*recorder);
 }
 
 TEST_F(JoinedCameras, FillOneImageInAFileAndInAWindow)
 {
     const auto recorder = engine.MakeProject(field, "Joined");
+    // The cameras tell their size only when they are opened.
+    for (const int device : {first, second})
+        GetDeviceSettingsRecord(device)->SetImageSize(8, 8);
     Start(*recorder);
     ExpectJoined(Shown());
     Scan(*recorder, 2);

@@ -63,6 +63,8 @@ protected:
         const int index = Add(type);
         Settings(index).connectionKind = FlirConnection::File;
         Settings(index).connectionText = "a.seq";
+        SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+        GetDevice(index).timeout = Patience;
         return index;
     }
 
@@ -186,6 +188,16 @@ TEST_F(ControlledFlir, IsSetUpAndMeasuresInTheUsersUnit)
     EXPECT_EQ(standIn->numbers[14], 200);
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
     EXPECT_THAT(TakeCalls(), ElementsAre("disconnect"));
+}
+
+TEST_F(ControlledFlir, CamerasDoNotWaitForOneAnother)
+{
+    const int first = AddReachable(DeviceType::A20);
+    const int second = AddReachable(DeviceType::A20);
+    for (const int index : {first, second})
+        EXPECT_EQ(SendDeviceCommand(DEV_CMD_IR_CONNECT, index), DEV_STATUS_CONTINUE);
+    for (const int index : {first, second})
+        SendDeviceCommand(DEV_CMD_IR_DISCONNECT, index);
 }
 
 TEST_F(ControlledFlir, OnlyTheA320ComesBackByItself)

@@ -1,10 +1,12 @@
 #include "drivers/dv2d/ui/dv2d_dialog.h"
 
+#include "common/connector.h"
 #include "common/log/service_message.h"
 #include "common/numbers/number_text.h"
 #include "drivers/dv2d/dv2d_driver.h"
 #include "drivers/dv2d/texts.h"
 #include "drivers/kit/driver_dialogs.h"
+#include "engine/devices/device_hooks.h"
 #include "engine/devices/table/device_table.h"
 #include "workbench/main/view_closing.h"
 
@@ -21,7 +23,7 @@ DialogDV2DDevice::DialogDV2DDevice(int deviceIndex)
     : CameraDialog("DV2D", deviceIndex, DV2DDriver::SettingsOf(GetDevice(deviceIndex))),
       m_camera(DV2DDriver::SettingsOf(device)), m_edited(m_camera), m_width(m_camera.image.sensorWidth),
       m_height(m_camera.image.sensorHeight), m_inputCount(static_cast<int>(m_camera.inputs.size()) - 1),
-      m_trigger(device.trigger), m_list(new DV2DListCtrl(m_edited.inputs, readOnly))
+      m_trigger(device.trigger), m_list(new DV2DListCtrl(m_edited.inputs, readOnly && m_camera.mode != DV2DMode::F2D))
 {
     Form common = Body().Group("Common settings:");
     AddCommonFields(common);
@@ -119,6 +121,18 @@ void DialogDV2DDevice::StoreCamera()
     m_isUsable = DetermineDV2DImageFormat(index, m_camera);
     if (!m_isUsable)
         ServiceMessage(text::FieldConfigurationError);
+}
+
+void DialogDV2DDevice::StoreWhileMeasured()
+{
+    m_list->CommitEdit();
+    m_list->ReadBack();
+    m_edited.Clamp();
+    auto& measurement = Connected<DeviceMeasurementHooks>();
+    measurement.SuspendOnline(index);
+    static_cast<FieldOptions&>(m_camera) = m_edited;
+    StoreTimeout();
+    measurement.ResumeDevice(index);
 }
 
 void RegisterDV2DDialog()

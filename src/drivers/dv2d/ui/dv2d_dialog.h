@@ -25,6 +25,7 @@ public:
 
 protected:
     void StoreCamera() override;
+    void StoreWhileMeasured() override;
     bool PrepareZoneWindow() override { return m_isUsable; }
 
 private:

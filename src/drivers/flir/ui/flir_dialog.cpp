@@ -80,6 +80,7 @@ void DialogFlirDevice::StoreConnection()
     const QString* const texts[] = {&m_address, &m_serial, &m_path};
     m_camera.connectionKind = m_connection;
     m_camera.connectionText = *texts[static_cast<int>(m_connection)];
+    m_camera.TellAddress(device);
 }
 
 void DialogFlirDevice::StoreCamera()

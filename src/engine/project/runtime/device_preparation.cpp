@@ -60,7 +60,12 @@ private:
 
 std::vector<int> ChosenDevices(const CProject& project, int device)
 {
-    return device == AllDevices ? ScanDeviceIndexes(project) : std::vector{device};
+    if (device != AllDevices)
+        return {device};
+    std::vector<int> devices = ScanDeviceIndexes(project);
+    // Its images are made of those of its cameras, which tell their size only when they are asked.
+    std::ranges::stable_partition(devices, [](int index) { return GetDevice(index).type != DeviceType::DV2D; });
+    return devices;
 }
 
 bool IsUnattended()

@@ -43,6 +43,18 @@ TEST(DV2DDialog, EditsTheInputsOfEachMode)
     EXPECT_EQ(settings.isolineDistance, 0.001f);
     EXPECT_EQ(settings.image.width, 200);
 
+    GetDevice(index).inUse = true;
+    user.OnDialog([](QWidget& dialog) {
+        EXPECT_FALSE(Control(dialog, Dialog::IdColumns).isEnabled());
+        Choose(dialog, Dialog::IdAverage, "7");
+        Control<DV2DListCtrl>(dialog, Dialog::IdInputs).SelectCellComboEntry(1, DV2DListCtrl::ChannelColumn, 2);
+        Click(dialog, IdOk);
+    });
+    ASSERT_TRUE(EditDeviceSettings(index));
+    EXPECT_EQ(settings.averageValue, 7);
+    EXPECT_EQ(settings.inputs[1].channelName, GetDevice(meter).channelNames[2]);
+    GetDevice(index).inUse = false;
+
     // None of the inputs is a camera.
     user.OnDialog([](QWidget& dialog) {
             Choose(dialog, Dialog::IdMode, "MIV: Combining multiple images to one view");

@@ -25,9 +25,10 @@ void CameraDialog::AddCameraButtons()
 
 void CameraDialog::StoreSettings()
 {
-    // A measurement is reading them.
-    if (readOnly)
+    if (readOnly) {
+        StoreWhileMeasured();
         return;
+    }
     StoreCamera();
     ThermoViewSettings& image = m_settings.image;
     m_options.zones = image.zones;

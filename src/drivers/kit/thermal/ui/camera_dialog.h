@@ -29,6 +29,8 @@ protected:
 
     /// On OK, unless a measurement uses the device. The options of the image follow it.
     virtual void StoreCamera() {}
+    /// On OK while a measurement reads the record.
+    virtual void StoreWhileMeasured() {}
     /// Before the window for the zones. False, after telling the user why, when there is no image to draw them on.
     virtual bool PrepareZoneWindow() { return true; }
 
