@@ -65,7 +65,7 @@ struct Cameras {
 
     std::mutex mutex;
     std::map<int, OpenCamera> open; ///< by number
-    std::vector<DiasCameraName> found;
+    std::atomic<int> count = 0;     ///< found by the last search
 
     PassThread watchdog{"DiasTimeoutThread", 1000ms, [](const std::stop_token&) { CheckDiasCameras(); }};
 };
@@ -99,12 +99,9 @@ void OnDiasFrameReady(std::int32_t camera)
         NotifyImageReady(noted->device, GetDevice(noted->device).combiningDevice);
 }
 
-/// Nothing when the library cannot look for them.
-std::optional<std::vector<DiasCameraName>> ListCameras(const Functions& library)
+/// Leaves out those that do not answer.
+std::vector<DiasCameraName> NameCameras(const Functions& library, int count)
 {
-    std::int32_t count = 0;
-    if (!Read(library, 0, ZELK_DIAS_CAMERA_COUNT, count))
-        return std::nullopt;
     std::vector<DiasCameraName> cameras;
     for (int camera = 1; camera <= count; ++camera) {
         std::array<char, NameSize> name = {};
@@ -114,6 +111,16 @@ std::optional<std::vector<DiasCameraName>> ListCameras(const Functions& library)
         cameras.push_back({camera, FromStoredText(name.data())});
     }
     return cameras;
+}
+
+/// Nothing when the library cannot look for them.
+std::optional<std::vector<DiasCameraName>> ListCameras(const Functions& library)
+{
+    std::int32_t count = 0;
+    if (!Read(library, 0, ZELK_DIAS_CAMERA_COUNT, count))
+        return std::nullopt;
+    TheCameras().count = count;
+    return NameCameras(library, count);
 }
 
 int NumberOf(const std::vector<DiasCameraName>& cameras, const QString& name)
@@ -192,20 +199,16 @@ std::optional<std::vector<DiasCameraName>> SearchDiasCameras()
 {
     const WaitCursor cursor;
     const MessageWindow window(text::ZelkMessage, text::SearchingDevices);
-    std::optional<std::vector<DiasCameraName>> names =
-        TheCameras().Call(LongestSearch, ListCameras).value_or(std::nullopt);
-    const std::scoped_lock lock(TheCameras().mutex);
-    TheCameras().found = names.value_or(std::vector<DiasCameraName>());
-    return names;
+    return TheCameras().Call(LongestSearch, ListCameras).value_or(std::nullopt);
 }
 
 int FindDiasCamera(const QString& name)
 {
-    {
-        const std::scoped_lock lock(TheCameras().mutex);
-        if (const int known = NumberOf(TheCameras().found, name); known != 0)
-            return known;
-    }
+    // It may have been unplugged, or another have got its number.
+    const auto nameKnown = [](const Functions& library) { return NameCameras(library, TheCameras().count); };
+    const auto known = TheCameras().Call(LongestCall, nameKnown).value_or(std::vector<DiasCameraName>());
+    if (const int camera = NumberOf(known, name); camera != 0)
+        return camera;
     return NumberOf(SearchDiasCameras().value_or(std::vector<DiasCameraName>()), name);
 }
 
@@ -269,7 +272,7 @@ bool ReadDiasCamera(DiasSettings& settings)
     settings.image.rangeMin = layout->rangeMin;
     settings.image.rangeMax = layout->rangeMax;
     settings.UpdateImageSize();
-    return true;
+    return settings.image.FrameSize() > 0;
 }
 
 std::unique_ptr<DiasFrames> DiasFrames::Start(DiasSettings& settings)

@@ -15,7 +15,7 @@ struct DiasCameraName {
 bool LoadDiasLibrary();
 /// Looks for them. Nothing when the library cannot.
 std::optional<std::vector<DiasCameraName>> SearchDiasCameras();
-/// 0 when there is none of that name. Looks for cameras only when it is not among those found before.
+/// 0 when none of that name answers. Looks for cameras only when it is not among those found before.
 int FindDiasCamera(const QString& name);
 
 /// Opens the camera, or the recording, of a device and notes the number in the settings.

@@ -1,11 +1,8 @@
 #include "drivers/dias/dias_driver.h"
 
-#include "common/files/paths.h"
-#include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/strings/identifiers.h"
-#include "common/system/program_folders.h"
 #include "common/texts.h"
 #include "drivers/dias/dias_cameras.h"
 #include "drivers/dias/texts.h"
@@ -14,7 +11,6 @@
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/settings/files/file_selection.h"
-#include "engine/settings/files/texts.h"
 
 #include <QUuid>
 
@@ -25,8 +21,7 @@ constexpr float AbsoluteZero = -273.15f;
 /// What the user wants to measure with. Anything but `DEV_STATUS_CONTINUE`: nothing.
 DeviceStatus AskForRecording(const DriverCall& call, DiasSettings& settings)
 {
-    const QString folder = JoinPath(GetProgramFolders().program, "IR");
-    settings.simulationFile = SelectFile(folder, text::FilterInfraredFiles, "ird");
+    settings.simulationFile = SelectIrFile();
     settings.simulates = true;
     call.ChangeSettings().serial = FormatGuid(QUuid::createUuid());
     return settings.simulationFile.isEmpty() ? DEV_STATUS_CANCELLED : DEV_STATUS_CONTINUE;

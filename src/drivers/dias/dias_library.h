@@ -2,7 +2,8 @@
  * header is plain C.
  *
  * Everything is a parameter of a camera, whose number counts from 1, or of the library itself, which is camera 0. All
- * functions are called by one thread, and may wait for a moment. They return 0 for success. */
+ * functions are called by one thread, and may wait for a moment. They return 0 for success. A camera that is lost for
+ * a while stays open, and goes on by itself. */
 #ifndef ZELK_DIAS_LIBRARY_H
 #define ZELK_DIAS_LIBRARY_H
 

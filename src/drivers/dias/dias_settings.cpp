@@ -24,6 +24,8 @@ void DiasSettings::Read(LocalLinesReader& reader)
     int zoneCount = 0;
     reader.TakeNumbers(simulates, width, height, zoneCount, averaging, frames, image.rangeIndex, ambientTemperature,
                        singleTrigger, sequenceTrigger, image.rangeMin, image.rangeMax, spare);
+    width = std::clamp(width, 1, LongestSide);
+    height = std::clamp(height, 1, LongestSide);
     averaging = std::clamp(averaging, 1, MostAveraging);
     frames = std::clamp(frames, 1, MostFrames);
     image.rangeIndex = std::clamp(image.rangeIndex, 1, RangeCount);

@@ -6,6 +6,7 @@
 struct DiasSettings : CameraSettings {
     static constexpr int MostFrames = 65535;
     static constexpr int MostAveraging = 65535;
+    static constexpr int LongestSide = 65535;
     static constexpr int RangeCount = 4;
 
     DiasSettings();

@@ -25,7 +25,8 @@ typedef struct ZelkInfraTecFunctions {
     int32_t (*initSource)(int32_t source);
     int32_t (*closeSource)(int32_t source);
     /* Tells the size of the images and, unless `kelvin` is null, fills in the newest one, row by row from the top.
-     * `size` is its room in bytes. Returns 1 for success. */
+     * `size` is its room in bytes. Returns 1 for success. A source whose camera is lost for a while needs no new start:
+     * this fails until the camera is back. */
     int32_t (*grab)(int32_t source, float* kelvin, int32_t size, int32_t* width, int32_t* height);
 } ZelkInfraTecFunctions;
 

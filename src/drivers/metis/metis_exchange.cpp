@@ -37,9 +37,13 @@ QByteArray MakeMetisCommand(int station, QByteArrayView letters)
 std::optional<QByteArray> AskMetis(int index, QByteArrayView letters)
 {
     SleepMilliseconds(static_cast<int>(MetisRest * MillisecondsPerSecond));
+    FlushDeviceInput(index);
     StringToDevice(index, MakeMetisCommand(GetDevice(index).secAddress, letters));
-    const std::optional<QByteArray> answer = StringFromDevice(index, LongestAnswer);
-    return answer ? std::optional(answer->trimmed()) : std::nullopt;
+    if (const std::optional<QByteArray> answer = StringFromDevice(index, LongestAnswer))
+        return answer->trimmed();
+    // One that comes late must not be taken for the next.
+    DrainDeviceInput(index);
+    return std::nullopt;
 }
 
 DeviceScanValue DecodeMetisValue(MetisValueKind kind, QByteArrayView answer)

@@ -54,11 +54,13 @@ QString PICameraFolder()
 
 struct PICamera::State {
     State(const ZelkPIFunctions& functions, const PIDeviceInfo& cameraSettings, int cameraSlot)
-        : library(functions), settings(cameraSettings), slot(cameraSlot)
+        : library(functions), settings(cameraSettings), slot(cameraSlot), focus(cameraSettings.focus)
     {
     }
     State(const State&) = delete;
     State& operator=(const State&) = delete;
+    /// One that hung while it was to be closed is closed here.
+    ~State() { Destroy(); }
 
     // All but the last two are called by the camera's thread.
 
@@ -85,7 +87,7 @@ struct PICamera::State {
         size = newSize;
         values.resize(static_cast<std::size_t>(size.width()) * size.height());
         incoming.resize(values.size());
-        library.setFocus(camera, settings.focus);
+        library.setFocus(camera, focus);
         library.setRadiation(camera, settings.emissivity, settings.transmissivity,
                              settings.hasAmbientTemperature ? settings.ambientTemperature : AmbientByLibrary);
         library.forceFlag(camera, FirstFlagMilliseconds);
@@ -118,9 +120,12 @@ struct PICamera::State {
             return true;
         if (lost) {
             Reopen();
-        } else if (library.readFrame(camera, values.data(), FrameMilliseconds) == ZELK_PI_FRAME) {
+            return false;
+        }
+        if (library.readFrame(camera, values.data(), FrameMilliseconds) == ZELK_PI_FRAME)
             Store();
-        } else if (GetPerformanceSeconds() - lastImage > timeout) {
+        // Also when all that comes is of no use.
+        if (GetPerformanceSeconds() - lastImage > timeout) {
             Destroy();
             lastAttempt = GetPerformanceSeconds();
             lost = true;
@@ -191,6 +196,7 @@ struct PICamera::State {
 
     // The thread's own
     ZelkPICamera* camera = nullptr;
+    float focus; ///< where the user has moved it
     QSize size;
     double timeout = 0;
     double lastImage = 0;
@@ -270,6 +276,7 @@ std::optional<float> PICamera::Focus() const
 void PICamera::MoveFocus(float position)
 {
     m_thread.Start([state = m_state, position] {
+        state->focus = position;
         if (state->camera)
             state->library.setFocus(state->camera, position);
         return true;

@@ -167,7 +167,7 @@ void PIDriver::WriteValues(CameraSession& session, ScanRecord record) const
 {
     CameraFunctions::WriteValues(session, record);
     const ZelkPITemperatures temperatures = static_cast<const PIFrames&>(session.Source()).Temperatures();
-    int channel = static_cast<int>(session.ZoneValues().size());
+    int channel = session.Image().CountMeasuringZones();
     for (const float temperature : {temperatures.chip, temperatures.housing, temperatures.flag})
         SetScanValue(record, channel++, ValueStatus::Valid, temperature);
 }

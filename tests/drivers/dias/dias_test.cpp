@@ -64,6 +64,8 @@ TEST_F(Dias, AnAreaCameraHasItsZonesBesideItsOwnValues)
     const double start = GetPerformanceSeconds();
     EXPECT_EQ(Measure(index), "no scan");
     EXPECT_NEAR(GetPerformanceSeconds() - start, 5, 0.1);
+    cameras->sendsImages = true;
+    EXPECT_NE(Measure(index), "no scan");
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
     EXPECT_THAT(cameras->open, SizeIs(0));
 }
@@ -150,8 +152,11 @@ TEST_F(Dias, ItsRawImagesReplayAsTemperatures)
 
 TEST_F(Dias, WithoutACameraThereIsNoDevice)
 {
+    const int present = Add(0);
+    EXPECT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, present), DEV_STATUS_CONTINUE);
     const int index = engine.devices.Add(DeviceType::PYROVIEW);
     cameras->isPresent = false;
+    EXPECT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, present), DEV_STATUS_ERROR);
     user.answers = {REQ_YES};
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_SET_DEFAULTS, index), DEV_STATUS_CANCELLED);
     EXPECT_EQ(user.shown.last(), "No camera found!");
@@ -167,4 +172,14 @@ TEST(DiasSettings, KeepTheirLines)
     settings.Read(reader);
     EXPECT_EQ(settings.image.height, 36);
     EXPECT_EQ(FormatLocalLines(settings), lines);
+}
+
+TEST(DiasSettings, ADamagedWidthMakesNoEndOfChannels)
+{
+    TestEngine engine;
+    DeviceInterfaceData& device = GetDevice(engine.devices.Add(DeviceType::PYROLINE));
+    LocalLinesReader reader(QByteArrayView("0,2000000000,-5,0,1,1,1\r\n\n\n"));
+    DiasDriver::SettingsOf(device).Read(reader);
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, 0);
+    EXPECT_EQ(device.channels, 4 + 65535);
 }

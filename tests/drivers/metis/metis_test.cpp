@@ -75,6 +75,7 @@ TEST_F(Metis, TellsItsValuesOneAfterAnother)
 
 TEST_F(Metis, AnOlderOneCallsTheDensityOtherwise)
 {
+    answers["01sn"] = "4711\r5512"; // What follows an answer is not the next.
     answers["01ve"] = "5412";
     answers["01od"] = "1500";
     settings.channelEnabled = {false, false, false, false, true};

@@ -49,21 +49,26 @@ TEST_F(PI, MeasuresAgainAfterALoss)
     EXPECT_EQ(settings.image.width, CameraStandIn::Width);
     EXPECT_EQ(Measure(index), Values);
 
-    // An image that begins with nonsense is dropped.
-    cameras->firstPixel = 65535;
-    EXPECT_EQ(Measure(index), "no scan");
-    cameras->firstPixel = -1;
-
-    cameras->isPresent = false;
-    EXPECT_TRUE(Eventually([&] {
-        engine.clock.Advance(11);
-        return SendDeviceCommand(DEV_CMD_GET_DATA, index) == DEV_STATUS_ERROR;
-    }));
-    cameras->isPresent = true;
-    EXPECT_TRUE(Eventually([&] {
-        engine.clock.Advance(1);
-        return Measure(index) == Values;
-    }));
+    ThermoViewSettings window = settings.image;
+    SendImageCommand(DEV_CMD_IR_SET_PROPERTY, index, window, 1);
+    for (const bool isGone : {true, false}) {
+        // Images that begin with nonsense are none.
+        cameras->isPresent = !isGone;
+        cameras->firstPixel = isGone ? -1 : 65535;
+        EXPECT_TRUE(Eventually([&] {
+            engine.clock.Advance(1);
+            GetDevice(index).pollStep = 0;
+            return SendDeviceCommand(DEV_CMD_GET_DATA, index) == DEV_STATUS_ERROR;
+        }));
+        cameras->focus = 0;
+        cameras->isPresent = true;
+        cameras->firstPixel = -1;
+        EXPECT_TRUE(Eventually([&] {
+            engine.clock.Advance(1);
+            return Measure(index) == Values;
+        }));
+        EXPECT_EQ(cameras->focus, 55);
+    }
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
     EXPECT_TRUE(cameras->open.empty());
 }
