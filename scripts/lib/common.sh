@@ -5,7 +5,7 @@ root=$(cd "$(dirname "${BASH_SOURCE[0]}")/../.." && pwd)
 preset=${PRESET:-release}
 bin=$root/build/$preset/bin
 
-# Installs the packages of a list that are missing, as root or through sudo.
+# Installs the packages of a list that are missing, as root or through sudo. Further arguments go before the command.
 install_packages() {
     local package missing=() as_root=()
     for package in $(grep -v '^#' "$1"); do
@@ -15,7 +15,8 @@ install_packages() {
     ((EUID == 0)) || as_root=(sudo)
     echo "Installing ${missing[*]}"
     "${as_root[@]}" apt-get update -qq
-    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}"
+    "${as_root[@]}" "${@:2}" env DEBIAN_FRONTEND=noninteractive \
+        apt-get install -y -qq --no-install-recommends "${missing[@]}"
 }
 
 # Installs the servers that tests start under Node.js, into the build folder.
@@ -35,12 +36,17 @@ install_node_peers() {
     cp "$source/package-lock.json" "$target/installed-lock.json"
 }
 
-# Builds the given targets, or everything.
+# Builds the given targets, or everything. With tests=OFF nothing is installed that only tests need.
 build() {
-    install_packages <(sed '/^# Only for running the tests/,$d' "$root/scripts/packages.txt")
+    local tests=${tests:-ON} end='Only for running the tests'
+    [[ $tests == ON ]] || end='Building the tests'
+    install_packages <(sed "/^# $end/,\$d" "$root/scripts/packages.txt")
     (
         cd "$root"
-        [[ -f build/$preset/build.ninja ]] || cmake --preset "$preset"
+        if [[ ! -f build/$preset/build.ninja ]] ||
+            { [[ $tests == ON ]] && grep -q '^BUILD_TESTING:BOOL=OFF' "build/$preset/CMakeCache.txt"; }; then
+            cmake --preset "$preset" -DBUILD_TESTING="$tests"
+        fi
         cmake --build --preset "$preset" --parallel "${JOBS:-$(nproc)}" ${1:+--target "$@"}
     )
 }
