@@ -103,7 +103,7 @@ bool TakeLibraryFormat(int index, DV2DSettings& settings)
     ThermoViewSettings& image = settings.image;
     image.bytesPerPixel = info->bytesPerValue;
     image.pixelFormat = static_cast<PixelFormat>(info->valueEncoding);
-    image.SetImageSize(info->width, info->height);
+    ResizeImage(image, info->width, info->height);
     image.rangeMin = static_cast<float>(info->lowerLimit);
     image.rangeMax = static_cast<float>(info->upperLimit);
     image.scaleMin = image.rangeMin;
@@ -186,14 +186,6 @@ DriverAnswer DV2DDriver::CopySettings(const DriverCall& call, DeviceInterfaceDat
     CameraDriver::CopySettings(call, target);
     SettingsOf(target).identifier = target.serial = FormatGuid(QUuid::createUuid());
     return DEV_STATUS_CONTINUE;
-}
-
-DriverAnswer DV2DDriver::GetDeviceInfo(const DriverCall& call)
-{
-    // The cameras may have told another size since the settings were made.
-    if (DV2DSettings& settings = SettingsOf(call.own); settings.mode == DV2DMode::MIV && !call.device.deviceInfoRead)
-        JoinImageFormats(settings);
-    return CameraDriver::GetDeviceInfo(call);
 }
 
 DriverAnswer DV2DDriver::TestDevice(const DriverCall&)

@@ -11,7 +11,6 @@ public:
 private:
     DriverAnswer SetDefaults(const DriverCall& call) override;
     DriverAnswer CopySettings(const DriverCall& call, DeviceInterfaceData& target) override;
-    DriverAnswer GetDeviceInfo(const DriverCall& call) override;
     DriverAnswer TestDevice(const DriverCall& call) override;
     DriverAnswer PrepareMeasurement(const DriverCall& call) override;
     DriverAnswer EndMeasurement(const DriverCall& call) override;

@@ -189,7 +189,7 @@ bool JoinImageFormats(DV2DSettings& settings)
         return false;
     image.bytesPerPixel = first->bytesPerValue;
     image.pixelFormat = isFloat ? PixelFormat::Celsius : PixelFormat::Tenths;
-    image.SetImageSize(width, height);
+    ResizeImage(image, width, height);
     image.rangeMin = static_cast<float>(first->lowerLimit);
     image.rangeMax = static_cast<float>(first->upperLimit);
     image.calibrationBase = image.rangeMin;

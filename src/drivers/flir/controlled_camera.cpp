@@ -149,7 +149,7 @@ public:
         return true;
     }
 
-    FlirIdentity Identify() override
+    QString ReadSerial() override
     {
         if (!m_handle)
             return {};
@@ -159,10 +159,9 @@ public:
         char text[LongestText] = {};
         const int property = hasRegisters ? ZELK_FLIR_QUERY_REPLY : ZELK_FLIR_SERIAL;
         if (m_library->readText(m_handle, property, text, LongestText) != 0)
-            text[0] = '\0';
+            return {};
         text[LongestText - 1] = '\0';
-        return {FromStoredText(text), TruncateToInt(ReadNumber(ZELK_FLIR_WIDTH, 0)),
-                TruncateToInt(ReadNumber(ZELK_FLIR_HEIGHT, 0))};
+        return FromStoredText(text);
     }
 
     void MoveFocus(FlirFocus focus) override

@@ -8,13 +8,6 @@ enum class FlirFocus : std::int32_t {
     Automatic = 2,
 };
 
-/// What a camera tells of itself. Empty or 0 where it does not.
-struct FlirIdentity {
-    QString serial;
-    int width = 0; ///< of its images
-    int height = 0;
-};
-
 /// One camera, as its own thread sees it. All functions may wait.
 class FlirCamera {
 public:
@@ -26,7 +19,8 @@ public:
     virtual bool StartImages(ThermoViewSettings& image) = 0;
     /// Takes an image that begins after the call. False when none has come for a moment, or one of another size.
     virtual bool ReadImage(std::span<std::byte> frame) = 0;
-    virtual FlirIdentity Identify() = 0;
+    /// Empty when it does not tell.
+    virtual QString ReadSerial() = 0;
     virtual void MoveFocus(FlirFocus) {}
 };
 

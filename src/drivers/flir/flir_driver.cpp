@@ -101,19 +101,16 @@ DriverAnswer FlirDriver::GetChannelNames(const DriverCall& call)
 
 DriverAnswer FlirDriver::GetDeviceInfo(const DriverCall& call)
 {
-    if (!call.device.deviceInfoRead) {
-        const OpenedDevice opened(call.index);
-        const std::shared_ptr<FlirThread> camera = CameraOf(call.index);
-        if (!opened || !camera)
-            return DEV_STATUS_ERROR;
-        const FlirIdentity identity = camera->Identify();
-        if (!identity.serial.isEmpty())
-            call.ChangeSettings().serial = identity.serial;
-        // A recording can be continued only with images of the size that is told here.
-        if (identity.width > 0 && identity.height > 0)
-            SettingsOf(call.own).image.SetImageSize(identity.width, identity.height);
-    }
-    return CameraDriver::GetDeviceInfo(call);
+    CameraDriver::GetDeviceInfo(call);
+    if (call.device.deviceInfoRead)
+        return DEV_STATUS_CONTINUE;
+    const OpenedDevice opened(call.index);
+    const std::shared_ptr<FlirThread> camera = CameraOf(call.index);
+    if (!opened || !camera)
+        return DEV_STATUS_ERROR;
+    if (const QString serial = camera->ReadSerial(); !serial.isEmpty())
+        call.ChangeSettings().serial = serial;
+    return DEV_STATUS_CONTINUE;
 }
 
 std::shared_ptr<FlirThread> FlirDriver::CameraOf(int index)

@@ -105,10 +105,10 @@ std::unique_ptr<FrameSource> FlirThread::StartImages(ThermoViewSettings& image)
     return std::make_unique<Frames>(*this, image.FrameSize());
 }
 
-FlirIdentity FlirThread::Identify()
+QString FlirThread::ReadSerial()
 {
-    const auto ask = [camera = m_camera] { return camera->device ? camera->device->Identify() : FlirIdentity(); };
-    return m_thread->Call(LongestRequest, ask).value_or(FlirIdentity());
+    const auto read = [camera = m_camera] { return camera->device ? camera->device->ReadSerial() : QString(); };
+    return m_thread->Call(LongestRequest, read).value_or(QString());
 }
 
 void FlirThread::Disconnect()

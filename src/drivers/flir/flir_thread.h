@@ -20,7 +20,7 @@ public:
     bool Connect();
     /// Tells the size of the images and the measuring range. Null when there are none.
     std::unique_ptr<FrameSource> StartImages(ThermoViewSettings& image);
-    FlirIdentity Identify();
+    QString ReadSerial();
     /// For good.
     void Disconnect();
 

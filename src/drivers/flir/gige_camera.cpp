@@ -125,16 +125,9 @@ public:
         return isImage;
     }
 
-    FlirIdentity Identify() override
+    QString ReadSerial() override
     {
-        FlirIdentity identity;
-        if (!m_camera)
-            return identity;
-        int column = 0;
-        int row = 0;
-        arv_camera_get_region(m_camera.get(), &column, &row, &identity.width, &identity.height, nullptr);
-        identity.serial = QString::fromLatin1(arv_camera_get_device_serial_number(m_camera.get(), nullptr));
-        return identity;
+        return m_camera ? QString::fromLatin1(arv_camera_get_device_serial_number(m_camera.get(), nullptr)) : QString();
     }
 
 private:

@@ -203,7 +203,7 @@ ZelkEntry DLLAllowDNR;         /* values: device. Out: values[0] allows it not t
 ZelkEntry DLLGetAdditionalDeviceChannels2;
 int32_t DLLGetAdditionalDeviceChannels(ZELK_ARGUMENTS, ZelkList* names);                   /* values: device */
 int32_t DLLGetAdditionalDeviceChannelData(ZELK_ARGUMENTS, float* data, int32_t* statuses); /* values: device, count */
-ZelkEntry DLLAddDO; /* [R] values: device. Out: texts[0] defines its digital outputs. */
+ZelkEntry DLLAddDO; /* [R] values: device. Out: texts[0] names its digital outputs, one a line. */
 ZelkEntry DLLSetDO; /* [R] values: device, output, state */
 /* texts: int32_t[4 * zones] corners, int32_t[zones] computations, int32_t[zones] kinds; values: device, zones, width,
  * height */

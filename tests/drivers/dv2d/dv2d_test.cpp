@@ -242,6 +242,9 @@ TEST_F(JoinedCameras, FillOneImageInAFileAndInAWindow)
     ThermalFrame frame;
     ASSERT_TRUE(replay.ReadImage(scans - 1, frame));
     EXPECT_EQ(frame.pixels, last.pixels);
+    // Nor is the size that they have told since a change that forbids to go on with the file.
+    Start(*recorder);
+    engine.Stop(*recorder);
 
     ThermoViewSettings window = Settings().image;
     ASSERT_EQ(SendImageCommand(DEV_CMD_IR_CONNECT, field, window), DEV_STATUS_CONTINUE);

@@ -115,6 +115,7 @@ TEST_F(Flir, AnA325MeasuresOverGigEVisionAndIsFoundAgain)
     ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
     const ThermoViewSettings& image = Settings(index).image;
     EXPECT_EQ(image.width, 512);
+    EXPECT_EQ(image.zones.at(0).x2, 511);
     // Each image is a ramp whose pixels end with the same eight bits, and each column is one step higher.
     const auto expectRamp = [&] {
         ThermalFrame frame;

@@ -109,7 +109,7 @@ void DialogDV2DDevice::StoreCamera()
     m_edited.Clamp();
     if (m_width != m_camera.image.sensorWidth || m_height != m_camera.image.sensorHeight)
         CloseAllViewsAndGlobalWindows(nullptr, true);
-    m_edited.image.SetImageSize(m_width, m_height);
+    ResizeImage(m_edited.image, m_width, m_height);
     m_camera = m_edited;
     device.trigger = m_trigger;
     StoreTimeout();

@@ -55,10 +55,11 @@ void DialogFlirDevice::AddConnection()
     connection.IpAddress(IdAddress, "IP address:", m_address).EnabledIf(isChosen(FlirConnection::Ethernet));
     connection.Edit(IdSerial, "Serial number:", m_serial).EnabledIf(isChosen(FlirConnection::FireWire));
     const auto path = connection.Edit(IdPath, "File:", m_path).EnabledIf(isChosen(FlirConnection::File));
-    connection.Beside(path).BrowseButton(IdBrowse, [path] {
+    const auto browse = [path] {
         if (const QString chosen = SelectFile({}, text::FlirFiles, "fpf;seq"); !chosen.isEmpty())
             path->setText(chosen);
-    });
+    };
+    connection.Beside(path).BrowseButton(IdBrowse, browse).EnabledIf(isChosen(FlirConnection::File));
 }
 
 void DialogFlirDevice::AddMeasurement()

@@ -18,6 +18,13 @@ RecordingTarget TargetOf(const DeviceCommandBlock& block)
     return {block.project, block.fileName};
 }
 
+QString TextOf(const CameraSettings& settings)
+{
+    LocalLinesWriter writer;
+    settings.Write(writer);
+    return FromStoredText(writer.Bytes());
+}
+
 } // namespace
 
 std::vector<DeviceChannelInfo> CameraFunctions::ChannelsOf(const CameraSettings& settings) const
@@ -65,9 +72,7 @@ DriverAnswer CameraFunctions::DescribeChannels(const DriverCall& call)
     const CameraSettings& settings = CameraSettingsOf(call.own);
     if (!call.device.deviceInfoRead)
         call.own.channelInfo = ChannelsOf(settings);
-    LocalLinesWriter writer;
-    settings.Write(writer);
-    call.block.text = FromStoredText(writer.Bytes());
+    call.block.text = TextOf(settings);
     return DEV_STATUS_CONTINUE;
 }
 
@@ -88,6 +93,8 @@ DriverAnswer CameraFunctions::Prepare(const DriverCall& call)
     }
     settings.image.deviceIndex = call.index;
     call.own.driverRuntime = std::make_unique<CameraSession>(settings.image, std::move(source));
+    // Some cameras tell only now what their images are like, and a recording can be continued only with such images.
+    GetDevice(call.index).deviceInfoText = TextOf(settings);
     return DEV_STATUS_CONTINUE;
 }
 

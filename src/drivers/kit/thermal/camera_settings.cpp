@@ -18,9 +18,29 @@ CameraSettings& CameraSettings::operator=(const CameraSettings& other)
     return *this;
 }
 
+namespace {
+
+void CoverImage(const ThermoViewSettings& image, ZoneInfo& zone)
+{
+    zone.SetRect(0, 0, static_cast<float>(image.width - 1), static_cast<float>(image.height - 1));
+}
+
+} // namespace
+
 void AddWholeImageZone(ThermoViewSettings& image)
 {
-    image.zones.emplace_back().SetRect(0, 0, static_cast<float>(image.width - 1), static_cast<float>(image.height - 1));
+    CoverImage(image, image.zones.emplace_back());
+}
+
+void ResizeImage(ThermoViewSettings& image, int sensorColumns, int sensorRows)
+{
+    const auto right = static_cast<float>(image.width - 1);
+    const auto bottom = static_cast<float>(image.height - 1);
+    image.SetImageSize(sensorColumns, sensorRows);
+    for (ZoneInfo& zone : image.zones) {
+        if (zone.kind == ZoneKind::Rectangle && zone.x1 == 0 && zone.y1 == 0 && zone.x2 == right && zone.y2 == bottom)
+            CoverImage(image, zone);
+    }
 }
 
 void CopyImageLayout(const ThermoViewSettings& source, ThermoViewSettings& target)
@@ -32,7 +52,7 @@ void CopyImageLayout(const ThermoViewSettings& source, ThermoViewSettings& targe
     target.bytesPerPixel = source.bytesPerPixel;
     target.pixelFormat = source.pixelFormat;
     target.hasRows = source.hasRows;
-    target.SetImageSize(source.sensorWidth, source.sensorHeight);
+    ResizeImage(target, source.sensorWidth, source.sensorHeight);
     target.scaleMin = source.scaleMin;
     target.scaleMax = source.scaleMax;
     target.displayFlags.Clear(Scaling);

@@ -23,6 +23,8 @@ struct CameraSettings : ThermalDriverSettings {
 
 /// A zone over the whole image, as every new camera has it.
 void AddWholeImageZone(ThermoViewSettings& image);
+/// The size as the camera delivers it. A zone over the whole image stays one.
+void ResizeImage(ThermoViewSettings& image, int sensorColumns, int sensorRows);
 /// What the camera tells of its images: size, encoding, calibration and scale.
 void CopyImageLayout(const ThermoViewSettings& source, ThermoViewSettings& target);
 /// What the user chooses for the display: options, overlay, axes, unit and zones.

@@ -63,7 +63,7 @@ std::vector<int> ChosenDevices(const CProject& project, int device)
     if (device != AllDevices)
         return {device};
     std::vector<int> devices = ScanDeviceIndexes(project);
-    // Its images are made of those of its cameras, which tell their size only when they are asked.
+    // Its images are made of those of its cameras, which may tell their size only when they are prepared.
     std::ranges::stable_partition(devices, [](int index) { return GetDevice(index).type != DeviceType::DV2D; });
     return devices;
 }
@@ -283,6 +283,7 @@ bool PrepareDevices(CProject& project, int device, bool force)
             continue;
         if (isWanted(index) && !PrepareDevice(project, index, window))
             return false;
+        RememberIdentification(project, index);
         newDevices.push_back(index);
     }
 

@@ -35,7 +35,7 @@ void CameraDialog::StoreSettings()
     m_options.temperatureUnit = image.temperatureUnit;
     CopyImageOptions(m_options, image);
     // The flips and rotations may be others.
-    image.SetImageSize(image.sensorWidth, image.sensorHeight);
+    ResizeImage(image, image.sensorWidth, image.sensorHeight);
 }
 
 bool CameraDialog::Run()
