@@ -93,6 +93,9 @@ DriverAnswer InfraTecDriver::Close(const DriverCall& call)
 
 DriverAnswer InfraTecDriver::TestDevice(const DriverCall& call)
 {
+    // The end of the test would close it under the window that shows it.
+    if (SettingsOf(call.own).source >= 0)
+        return DEV_STATUS_CONTINUE;
     const OpenedDevice opened(call.index);
     return opened ? DEV_STATUS_CONTINUE : opened.FailureStatus();
 }

@@ -12,8 +12,9 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto LongestOpen = 20s;
-/// Covers every read of the first images.
-constexpr auto LongestStart = 150s;
+/// For the first images, which take some seconds.
+constexpr auto LongestSettling = 30s;
+constexpr auto LongestStart = 20s;
 constexpr auto LongestCall = 5s;
 
 constexpr int FrameMilliseconds = 200;
@@ -95,42 +96,53 @@ struct PICamera::State {
         return library.start(camera) == 0;
     }
 
-    /// False when the camera fails. One that sends nothing may do so later.
-    bool AwaitSettledImages()
-    {
-        constexpr int LeastReads = 100;
-        constexpr int MostReads = 502;
-        constexpr int PauseMilliseconds = 40;
-        bool hasCome = false;
-        for (int read = 0; read < MostReads && (read < LeastReads || !hasCome); ++read) {
-            const int result = library.readFrame(camera, values.data(), FrameMilliseconds);
-            if (result < 0)
-                return false;
-            hasCome |= result == ZELK_PI_FRAME;
-            SleepMilliseconds(PauseMilliseconds);
-        }
-        lastImage = GetPerformanceSeconds();
-        return true;
-    }
-
     /// One after another, until the camera is closed.
     bool ReadImages()
     {
         if (hasEnded)
             return true;
-        if (lost) {
+        if (phase == Phase::Lost) {
             Reopen();
             return false;
         }
-        if (library.readFrame(camera, values.data(), FrameMilliseconds) == ZELK_PI_FRAME)
+        const int result = library.readFrame(camera, values.data(), FrameMilliseconds);
+        if (phase == Phase::Settling) {
+            Settle(result);
+            return false;
+        }
+        if (result == ZELK_PI_FRAME)
             Store();
         // Also when all that comes is of no use.
-        if (GetPerformanceSeconds() - lastImage > timeout) {
-            Destroy();
-            lastAttempt = GetPerformanceSeconds();
-            lost = true;
-        }
+        if (GetPerformanceSeconds() - lastImage > timeout)
+            Lose();
         return false;
+    }
+
+    /// The first images are of no use. A camera that sends none may do so later.
+    void Settle(int result)
+    {
+        constexpr int LeastReads = 100;
+        constexpr int MostReads = 502;
+        constexpr int PauseMilliseconds = 40;
+        if (result < 0) {
+            Lose();
+            settled.set_value(false);
+            return;
+        }
+        SleepMilliseconds(PauseMilliseconds);
+        hasCome |= result == ZELK_PI_FRAME;
+        if (++reads < LeastReads || (!hasCome && reads < MostReads))
+            return;
+        lastImage = GetPerformanceSeconds();
+        phase = Phase::Running;
+        settled.set_value(true);
+    }
+
+    void Lose()
+    {
+        Destroy();
+        lastAttempt = GetPerformanceSeconds();
+        phase = Phase::Lost;
     }
 
     void Reopen()
@@ -142,7 +154,7 @@ struct PICamera::State {
         lastAttempt = GetPerformanceSeconds();
         const QSize before = size;
         if (Create() && Begin() && size == before)
-            lost = false;
+            phase = Phase::Running;
         else
             Destroy();
         size = before;
@@ -177,7 +189,7 @@ struct PICamera::State {
     DeviceStatus Take(std::span<std::byte> frame)
     {
         const std::scoped_lock lock(mutex);
-        if (lost)
+        if (phase == Phase::Lost)
             return DEV_STATUS_ERROR;
         if (!hasNew)
             return DEV_STATUS_BUSY;
@@ -204,9 +216,17 @@ struct PICamera::State {
     double lastAttempt = 0;
     std::vector<std::uint16_t> values;
     std::vector<float> incoming;
+    int reads = 0; ///< while it settles
+    bool hasCome = false;
 
     std::atomic<bool> hasEnded = false;
-    std::atomic<bool> lost = false;
+    enum class Phase {
+        Settling,
+        Running,
+        Lost
+    };
+    std::atomic<Phase> phase = Phase::Settling;
+    std::promise<bool> settled;
 
     std::mutex mutex;
     std::vector<float> newest;
@@ -254,14 +274,20 @@ QString PICamera::Serial() const
 
 std::optional<QSize> PICamera::Start(double timeout)
 {
-    const auto start = [state = m_state, timeout] {
+    const auto begin = [state = m_state, timeout] {
         state->timeout = timeout;
-        return state->Begin() && state->AwaitSettledImages() ? std::optional(state->size) : std::nullopt;
+        return state->Begin() ? std::optional(state->size) : std::nullopt;
     };
-    const std::optional<QSize> size = m_thread.Call(LongestStart, start).value_or(std::nullopt);
+    const std::optional<QSize> size = m_thread.Call(LongestStart, begin).value_or(std::nullopt);
     if (size)
         m_thread.Start([state = m_state] { return state->ReadImages(); });
     return size;
+}
+
+bool PICamera::AwaitImages()
+{
+    std::future<bool> settled = m_state->settled.get_future();
+    return settled.wait_for(LongestSettling) != std::future_status::ready || settled.get();
 }
 
 std::optional<float> PICamera::Focus() const

@@ -24,9 +24,11 @@ public:
 
     // These wait for the camera, but not for ever.
 
-    /// Begins the images and waits until they have settled. It is lost when none comes for `timeout` seconds. Nothing
-    /// when it fails.
+    /// Begins the images. It is lost when none comes for `timeout` seconds. Nothing when it fails.
     std::optional<QSize> Start(double timeout);
+    /// Once, after the start: until the images have settled. False when the camera fails. One that sends nothing may do
+    /// so later.
+    bool AwaitImages();
     /// Nothing for a camera without a motor.
     std::optional<float> Focus() const;
 

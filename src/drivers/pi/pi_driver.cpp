@@ -19,14 +19,23 @@ constexpr float WholeImage = 1999; ///< further than any camera sees
 
 class PIFrames : public FrameSource {
 public:
-    explicit PIFrames(std::shared_ptr<PICamera> camera) : m_camera(std::move(camera)) {}
+    PIFrames(std::shared_ptr<PICamera> camera, bool isForWindow)
+        : m_camera(std::move(camera)), m_isForWindow(isForWindow)
+    {
+    }
 
     void Request() override { m_camera->Request(); }
     DeviceStatus Take(std::span<std::byte> frame) override { return m_camera->Take(frame); }
+    /// A window is there before the images have settled, and has a limit of its own.
+    std::optional<double> Timeout() const override
+    {
+        return m_isForWindow ? std::optional(std::numeric_limits<double>::infinity()) : std::nullopt;
+    }
     ZelkPITemperatures Temperatures() const { return m_camera->Temperatures(); }
 
 private:
     const std::shared_ptr<PICamera> m_camera;
+    const bool m_isForWindow;
 };
 
 enum class FocusStep {
@@ -134,7 +143,7 @@ DriverAnswer PIDriver::TestDevice(const DriverCall& call)
     const WaitCursor cursor;
     const OpenedDevice opened(call.index);
     const std::shared_ptr<PICamera> camera = CameraOf(call.index);
-    return camera && camera->Start(Timeout) ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
+    return camera && camera->Start(Timeout) && camera->AwaitImages() ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
 }
 
 std::unique_ptr<FrameSource> PIDriver::OpenSource(const DriverCall& call, CameraSettings& settings)
@@ -142,7 +151,8 @@ std::unique_ptr<FrameSource> PIDriver::OpenSource(const DriverCall& call, Camera
     const WaitCursor cursor;
     const std::shared_ptr<PICamera> camera = CameraOf(call.index);
     const std::optional<QSize> size = camera ? camera->Start(call.device.timeout) : std::nullopt;
-    if (!size)
+    const bool isForWindow = settings.window != nullptr;
+    if (!size || (!isForWindow && !camera->AwaitImages()))
         return nullptr;
     ThermoViewSettings& image = settings.image;
     image.SetImageSize(size->width(), size->height());
@@ -150,7 +160,7 @@ std::unique_ptr<FrameSource> PIDriver::OpenSource(const DriverCall& call, Camera
     image.frameInterval = FrameInterval;
     image.displayFlags.Clear({ThermalDisplayFlag::HideColorBar, ThermalDisplayFlag::AutomaticScaling});
     image.displayFlags.Set(ThermalDisplayFlag::ScaleGiven);
-    return std::make_unique<PIFrames>(camera);
+    return std::make_unique<PIFrames>(camera, isForWindow);
 }
 
 std::vector<DeviceChannelInfo> PIDriver::ChannelsOf(const CameraSettings& settings) const

@@ -128,6 +128,9 @@ TEST_F(Dias, ItsRawImagesReplayAsTemperatures)
 {
     const int index = Add(0);
     SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    // A window that shows the camera hands it over.
+    ThermoViewSettings window = DiasDriver::SettingsOf(GetDevice(index)).image;
+    ASSERT_EQ(SendImageCommand(DEV_CMD_IR_CONNECT, index, window), DEV_STATUS_CONTINUE);
     const auto recorder = engine.MakeProject(index, "Images");
     ASSERT_EQ(engine.Start(*recorder), StartResult::Started);
     // The clock stands while the camera is being asked.
@@ -137,6 +140,7 @@ TEST_F(Dias, ItsRawImagesReplayAsTemperatures)
         return recorder->run.scanCount >= 3;
     }));
     engine.Stop(*recorder);
+    SendImageCommand(DEV_CMD_IR_DISCONNECT, index, window);
     const QStringList files = ListIRImageFiles(recorder->files.dataFile);
     ASSERT_THAT(files, SizeIs(1));
     ThermoViewSettings replay;

@@ -80,9 +80,11 @@ DriverAnswer CameraFunctions::Prepare(const DriverCall& call)
 {
     if (call.device.openState != OpenState::Closed && SessionOf(call.own))
         return DEV_STATUS_CONTINUE;
-    // A window that is open goes on with the images of the measurement.
-    if (const auto view = m_views.find(call.index); view != m_views.end())
+    // A window that is open gives the camera back, and goes on with the images of the measurement.
+    if (const auto view = m_views.find(call.index); view != m_views.end() && view->second.session) {
         view->second.session.reset();
+        CloseDevice(call.index);
+    }
     CameraSettings& settings = CameraSettingsOf(call.own);
     if (OpenWithScanRecords(call) != DEV_STATUS_CONTINUE)
         return DEV_STATUS_ERROR;
