@@ -105,7 +105,10 @@ TEST_F(PI, MovesItsFocusInSteps)
     cameras->focus = -2;
     SendImageCommand(DEV_CMD_IR_SET_PROPERTY, index, window, 1);
     EXPECT_EQ(PIDriver::SettingsOf(GetDevice(index)).focus, 0);
-    SendImageCommand(DEV_CMD_IR_DISCONNECT, index, window);
+
+    // The program ends with the window open.
+    SendDeviceCommand(DEV_CMD_FREE_DEVICE_DATA, index);
+    EXPECT_TRUE(cameras->open.empty());
 }
 
 TEST(PIDeviceInfo, KeepTheirLines)

@@ -76,6 +76,8 @@ protected:
     DriverAnswer FreeDeviceData(const DriverCall& call) override
     {
         DropView(call.index);
+        // The program may end while a window still has the camera open.
+        this->Close(call);
         return DriverWithSettings<Record>::FreeDeviceData(call);
     }
     DriverAnswer GetChannelNames(const DriverCall& call) override { return NameChannels(call); }
