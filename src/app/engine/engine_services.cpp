@@ -91,7 +91,8 @@ bool EngineServices::Stop()
     return TheSaveManager().FlushAndStop();
 }
 
-void EngineServices::RunMeasurementPass()
+TimeValue EngineServices::RunMeasurementPass()
 {
     m_parts->loopWithoutThread.RunPass();
+    return m_parts->loopWithoutThread.NextPass();
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "common/time/time_value.h"
+
 #include <memory>
 
 /// The engine, put together. While it lives, every interface that the engine itself serves is connected; it owns the
@@ -20,8 +22,9 @@ public:
     /// False when some of that could not be written.
     bool Stop();
 
-    /// One pass of the measurement thread, on the calling thread. Only while the threads are not started.
-    void RunMeasurementPass();
+    /// One pass of the measurement thread, on the calling thread. Only while the threads are not started. Returns the
+    /// time of the next one that is needed.
+    TimeValue RunMeasurementPass();
 
 private:
     struct Parts;

@@ -1,6 +1,7 @@
 #include "drivers/kit/io_points.h"
 
 #include "common/format.h"
+#include "common/system/measurement_rest.h"
 #include "engine/devices/table/device_table.h"
 
 namespace {
@@ -80,9 +81,11 @@ DeviceStatus ReadInputsOfChannels(const DriverCall& call)
 {
     const bool isIdle = call.device.inUse && !call.device.pollStart;
     const bool runsByItself = call.device.autoRun.autoRunMode != AutoRunMode::Off;
-    if (call.block.parameter != 0 || (isIdle && runsByItself))
+    if (call.block.parameter != 0 || (isIdle && runsByItself)) {
         UpdateDeviceInputValues(call.index);
-    else
+    } else {
         call.own.inputReadRequested = isIdle;
+        WakeMeasurement();
+    }
     return DEV_STATUS_CONTINUE;
 }

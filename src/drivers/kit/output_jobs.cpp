@@ -1,5 +1,6 @@
 #include "drivers/kit/output_jobs.h"
 
+#include "common/system/measurement_rest.h"
 #include "common/time/clock.h"
 #include "drivers/kit/device_jobs.h"
 #include "engine/devices/connection/device_connection.h"
@@ -30,6 +31,7 @@ void Queue(DeviceInterfaceData& device, DeviceOutputInfo job)
     OutputState idle = OutputState::None;
     if (device.measurementHold.compare_exchange_strong(idle, OutputState::Waiting))
         device.outputFailed = false;
+    WakeMeasurement();
 }
 
 bool HasPendingValues(int index)

@@ -15,6 +15,7 @@
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/runtime/scan_requests.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/daf_buffers.h"
 #include "engine/settings/messages/messages.h"
@@ -160,7 +161,7 @@ bool ProjectCommand(TronCall& call)
         break;
     case Code::ScanNow:
         if (project)
-            project->run.requests.Set(ScanRequest::ScanNow);
+            RequestAtOnce(*project, ScanRequest::ScanNow);
         break;
     case Code::Trace:
         TraceStep(text);

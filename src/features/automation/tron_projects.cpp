@@ -18,6 +18,7 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
+#include "engine/project/runtime/scan_requests.h"
 #include "engine/project/scan/daf_buffers.h"
 #include "features/scripting/project_api.h"
 
@@ -78,7 +79,7 @@ void StopRecording(TronCall&, CProject& project)
 
 void RequestStop(TronCall&, CProject& project)
 {
-    project.run.requests.Set(ScanRequest::Stop);
+    RequestAtOnce(project, ScanRequest::Stop);
 }
 
 bool StopAll(TronCall&)

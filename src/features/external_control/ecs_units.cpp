@@ -6,6 +6,7 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/runtime/scan_requests.h"
 #include "features/batch/session/batch_manager.h"
 #include "features/external_control/ecs_login.h"
 
@@ -234,7 +235,7 @@ void ApplyProjectCommand(ECSInfo& image)
         PostCommand({.code = MF_CMD_START_PROJECT, .projectGuid = project.settings.guid},
                     PostMode::UnlessQueuedForProject);
     else if (command == EcsCommand::Stop && project.IsMeasuring())
-        project.run.requests.Set(ScanRequest::Stop);
+        RequestAtOnce(project, ScanRequest::Stop);
 }
 
 } // namespace

@@ -19,6 +19,7 @@
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/screen_items.h"
+#include "engine/project/runtime/scan_requests.h"
 #include "engine/settings/users/user_access.h"
 
 #include <cmath>
@@ -112,12 +113,12 @@ void Stop(CProject& project)
 {
     if (!project.batch.linked) {
         if (project.IsMeasuring()) {
-            project.run.requests.Set(ScanRequest::Stop);
+            RequestAtOnce(project, ScanRequest::Stop);
             Connected<ProjectViews>().ActivateBaseWindow(project);
         }
     } else if (project.run.state.Has(RunState::Polling) &&
                !Connected<BatchSession>().RunningBatchName(project.batch.unitIndex).isEmpty()) {
-        project.run.requests.Set(ScanRequest::Stop);
+        RequestAtOnce(project, ScanRequest::Stop);
     }
 }
 

@@ -13,6 +13,7 @@
 #include "engine/project/model/screen_items.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/runtime/device_preparation.h"
+#include "engine/project/runtime/scan_requests.h"
 #include "engine/project/scan/scan_devices.h"
 
 std::vector<std::shared_ptr<CProject>> EngineControl::RunningProjects()
@@ -120,7 +121,7 @@ void EngineDeviceHooks::TriggerProjects(int index)
     const auto projects = TheEngine().RunningProjects();
     for (const auto& project : *projects) {
         if (project->run.schedule.triggerDeviceIndex == index)
-            project->run.requests.Set(ScanRequest::ScanNow);
+            RequestAtOnce(*project, ScanRequest::ScanNow);
     }
 }
 

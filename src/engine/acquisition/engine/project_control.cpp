@@ -1,5 +1,6 @@
 #include "engine/acquisition/engine/project_control.h"
 
+#include "common/system/measurement_rest.h"
 #include "common/system/thread_rules.h"
 #include "engine/acquisition/engine/scan_rules.h"
 #include "engine/acquisition/engine/zel.h"
@@ -67,6 +68,7 @@ bool ContinueProject(CProject& project)
     project.run.requests.Set(ScanRequest::MarkPauseEnd);
     project.run.state.Set({RunState::Polling, RunState::ScanArmed});
     project.run.state.Clear(RunState::Paused);
+    WakeMeasurement();
     AnnouncePauseChange(project);
     return true;
 }

@@ -6,6 +6,7 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/log/step_trace.h"
+#include "common/system/measurement_rest.h"
 #include "common/system/thread_rules.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/alarms/alarm_backup.h"
@@ -333,8 +334,10 @@ void BeginRecording(CProject& project, bool waitForStart)
     }
 
     Connected<PluginHooks>().ProjectStarted(project);
-    if (!waitForStart)
+    if (!waitForStart) {
         run.state.Set({RunState::Polling, RunState::ScanArmed});
+        WakeMeasurement();
+    }
     run.jobs.Set(ProjectJob::RefreshTitles);
     Connected<AutomaticActions>().RereadSchedules();
     Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects);

@@ -2,6 +2,7 @@
 
 #include "common/log/log.h"
 #include "common/log/memory_dump.h"
+#include "common/system/measurement_rest.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/scan_rules.h"
 #include "engine/project/model/project.h"
@@ -75,8 +76,18 @@ void ZEL::DumpRunningProjects() const
 
 TimeValue ZEL::PublishedClock() const
 {
+    // In the reverse order of PublishClock, or the clock could step back as a rest ends.
+    const TimeValue restEnd = m_restEnd;
     const TimeValue clock = m_publishedClock;
-    return clock != 0 ? clock : GetLocalTimeSeconds();
+    if (clock == 0)
+        return GetLocalTimeSeconds();
+    return restEnd > clock ? std::clamp(GetLocalTimeSeconds(), clock, restEnd) : clock;
+}
+
+void ZEL::PublishClock(TimeValue clock)
+{
+    m_publishedClock = clock;
+    m_restEnd = 0;
 }
 
 bool ZEL::WaitForMeasurement(const std::function<bool()>& condition, double seconds) const
@@ -85,6 +96,7 @@ bool ZEL::WaitForMeasurement(const std::function<bool()>& condition, double seco
     while (!condition()) {
         if (isInsidePass || !m_threadRunning || GetPerformanceSeconds() - start >= seconds)
             return false;
+        WakeMeasurement();
         SleepMilliseconds(1);
     }
     return true;
@@ -103,6 +115,7 @@ void ZEL::ResumeDAThread()
     int count = m_suspendCount;
     while (count > 0 && !m_suspendCount.compare_exchange_weak(count, count - 1)) {
     }
+    WakeMeasurement();
     TraceCategory(SuspensionTraceCategory, QStringLiteral("ResumeDAThread"));
 }
 
@@ -162,6 +175,7 @@ void ZEL::UnlockProject(CProject& project)
     if (project.run.state.Take(RunState::LockSuspendedThread))
         ResumeDAThread();
     project.run.state.Clear(RunState::Locked);
+    WakeMeasurement();
 }
 
 ProjectVisit::ProjectVisit(const CProject& project)

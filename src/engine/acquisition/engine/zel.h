@@ -32,7 +32,7 @@ public:
     /// Records the addresses of the running projects for a crash report.
     void DumpRunningProjects() const;
 
-    /// The clock of the current pass; while no measurement thread has run, the program clock.
+    /// The clock of the current pass; between two passes and while no measurement thread has run, the program clock.
     TimeValue PublishedClock() const;
 
     /// Keeps the measurement thread between two passes; calls nest. Waits five seconds at most for a pass to end.
@@ -59,7 +59,9 @@ public:
     // For the measurement thread.
     void SetThreadRunning(bool running) { m_threadRunning = running; }
     /// 0 goes back to the program clock.
-    void PublishClock(TimeValue clock) { m_publishedClock = clock; }
+    void PublishClock(TimeValue clock);
+    /// No pass comes before that time, unless one is asked for. The clock goes on meanwhile.
+    void RestUntil(TimeValue time) { m_restEnd = time; }
     /// False while the thread is suspended.
     bool BeginPass();
     void EndPass();
@@ -75,6 +77,7 @@ private:
     std::map<const CProject*, int> m_lockDepths; ///< under the same lock
 
     std::atomic<TimeValue> m_publishedClock = 0;
+    std::atomic<TimeValue> m_restEnd = 0; ///< 0 during a pass
     std::atomic<int> m_suspendCount = 0;
     std::atomic<bool> m_threadRunning = false;
     std::atomic<bool> m_threadBusy = false;

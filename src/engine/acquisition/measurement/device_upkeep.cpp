@@ -18,6 +18,7 @@
 #include "engine/project/runtime/outputs.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace {
 
@@ -76,6 +77,35 @@ bool TakeRecovery(DeviceInterfaceData& device, std::atomic<bool>& recoveryDue, T
     return true;
 }
 
+/// Its poll, its outputs or a keep-alive exchange is under way, or one of them is to begin.
+bool IsBusy(const DeviceInterfaceData& device)
+{
+    const PollState state = device.engineRunMark;
+    return device.pollStart || state == PollState::Calling || state == PollState::Reopening ||
+           device.measurementHold != OutputState::None || device.requestBusy != 0 || device.inputReadRequested ||
+           device.suspend != SuspendMode::NoChange;
+}
+
+TimeValue NextWorkOf(const DeviceInterfaceData& device, bool recoveryDue, TimeValue clock)
+{
+    if (IsBusy(device))
+        return clock;
+    TimeValue next = std::numeric_limits<TimeValue>::max();
+    if (!device.inUse)
+        return next;
+    const DeviceCommonSettings& autoRun = device.autoRun;
+    if (autoRun.autoRunMode != AutoRunMode::Off && device.suspendAtStart == SuspendMode::Running)
+        next = autoRun.autoRunMode == AutoRunMode::Always ? clock : device.autoRunLastPoll + autoRun.autoRunInterval;
+    const bool healthy = device.lastStatus == DEV_STATUS_CONTINUE;
+    if (recoveryDue == healthy)
+        return clock;
+    if (device.recoveryPending) {
+        next = std::min(next, std::max(device.recoveryDelayStart + device.recoveryDelay,
+                                       device.lastRecoveryTime + RecoveryRestSeconds));
+    }
+    return next;
+}
+
 void Shift(double& time, double jump)
 {
     if (time != 0)
@@ -92,6 +122,16 @@ void WriteDeviceOutputData(int index)
     }
     if (HasPendingOutputs(index))
         SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, index);
+}
+
+TimeValue NextDeviceWork(TimeValue clock)
+{
+    const ZEL& engine = TheEngine();
+    TimeValue next = std::numeric_limits<TimeValue>::max();
+    const std::span devices = ConfiguredDevices();
+    for (std::size_t index = 0; index < devices.size() && next > clock; ++index)
+        next = std::min(next, NextWorkOf(devices[index], engine.recoveryDue[index], clock));
+    return next;
 }
 
 void DeviceUpkeep::FollowClockJump(double jump)

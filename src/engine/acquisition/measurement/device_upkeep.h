@@ -11,6 +11,10 @@ struct DeviceInterfaceData;
 /// thread.
 void WriteDeviceOutputData(int index);
 
+/// The time from which some device asks for another pass; that of the present one when every pass counts. Measurement
+/// thread, at the end of a pass.
+TimeValue NextDeviceWork(TimeValue clock);
+
 /// What a pass does for the devices beside polling them. Measurement thread.
 class DeviceUpkeep {
 public:

@@ -12,6 +12,7 @@
 
 #include <QScopeGuard>
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -30,6 +31,7 @@ void MeasurementLoop::RunPass()
     MarkStep(PassStep::Clock);
     const TimeValue clock = GetLocalTimeSeconds();
     engine.PublishClock(clock);
+    m_nextPass = clock;
     TraceClock(clock);
     if (!engine.BeginPass())
         return;
@@ -66,6 +68,23 @@ void MeasurementLoop::RunPass()
     m_upkeep.CheckDeviceRecovery(projects, clock);
     m_upkeep.SendKeepAlives();
     ReconnectBlockedDevices();
+    m_nextPass = FindNextWork(projects, clock);
+}
+
+TimeValue MeasurementLoop::FindNextWork(const RunningProjectList& projects, TimeValue clock) const
+{
+    // Inputs that start and stop projects are read and debounced in every pass.
+    if (TheEngine().externalControl || !m_pendingJumps.empty())
+        return clock;
+    TimeValue next = std::min(clock + LongestRest, NextDeviceWork(clock));
+    for (const auto& project : projects) {
+        if (next <= clock)
+            return clock;
+        const ProjectVisit visit(*project);
+        if (visit)
+            next = std::min(next, NextProjectWork(*project, clock));
+    }
+    return next;
 }
 
 void MeasurementLoop::TraceClock(TimeValue clock)

@@ -11,13 +11,21 @@ public:
     /// Publishes the clock and, unless the thread is suspended, serves every running project and device once.
     void RunPass();
 
+    /// Nothing asks for another pass before that time, unless another thread calls `WakeMeasurement`. The time of the
+    /// last pass when every millisecond counts.
+    TimeValue NextPass() const { return m_nextPass; }
+    /// Seconds. A clock that is set is noticed within that time, and so is what nobody announces.
+    static constexpr double LongestRest = 0.02;
+
 private:
     void TraceClock(TimeValue clock);
     void DetectClockJump(const RunningProjectList& projects, TimeValue clock);
+    TimeValue FindNextWork(const RunningProjectList& projects, TimeValue clock) const;
     void ScheduleProjects(const RunningProjectList& projects, TimeValue clock);
 
     DevicePoller m_poller;
     DeviceUpkeep m_upkeep;
+    TimeValue m_nextPass = 0;
     TimeValue m_previousClock = 0;
     TimeValue m_lastTraceTime = 0;
     /// The jumps that projects have yet to follow; a locked one does so when it is free again.

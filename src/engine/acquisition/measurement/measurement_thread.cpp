@@ -5,6 +5,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/log/step_trace.h"
+#include "common/system/measurement_rest.h"
 #include "common/system/thread_rules.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/measurement/measurement_loop.h"
@@ -13,17 +14,23 @@
 #include "engine/settings/messages/messages.h"
 #include "platform/process.h"
 
+#include <algorithm>
 #include <chrono>
+#include <cmath>
 
 namespace {
 
 constexpr std::chrono::seconds StopTimeout{2};
 
-/// Scans fall due as the clock steps to a new millisecond, so a pass that begins just then is not late for them.
-void RestUntilNextMillisecond()
+void RestUntil(TimeValue nextPass)
 {
-    constexpr std::chrono::milliseconds Step{1};
-    std::this_thread::sleep_for(Step - std::chrono::system_clock::now().time_since_epoch() % Step);
+    constexpr double MillisecondsPerSecond = 1000;
+    constexpr double RoundingTolerance = 1e-3;
+    TheEngine().RestUntil(nextPass);
+    const double milliseconds = (nextPass - GetLocalTimeSeconds()) * MillisecondsPerSecond - RoundingTolerance;
+    // The clock may have been set back meanwhile.
+    constexpr double Longest = MeasurementLoop::LongestRest * MillisecondsPerSecond;
+    RestUntilMillisecond(static_cast<int>(std::ceil(std::clamp(milliseconds, 1.0, Longest))));
 }
 
 void WriteRecentSteps()
@@ -60,7 +67,7 @@ void Measure(const std::stop_token& stop, std::promise<void> started, std::promi
         const auto loop = std::make_unique<MeasurementLoop>();
         while (!stop.stop_requested()) {
             loop->RunPass();
-            RestUntilNextMillisecond();
+            RestUntil(loop->NextPass());
         }
     } catch (...) {
         ReportFailure();
@@ -84,6 +91,7 @@ MeasurementThread::MeasurementThread()
 MeasurementThread::~MeasurementThread()
 {
     m_thread.request_stop();
+    WakeMeasurement();
     if (m_ended.wait_for(StopTimeout) == std::future_status::ready)
         return;
     WriteLogLine("MeasurementThread abandoned");

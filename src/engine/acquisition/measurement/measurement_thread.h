@@ -3,7 +3,7 @@
 #include <future>
 #include <thread>
 
-/// Runs a `MeasurementLoop` every millisecond for as long as it lives. Main thread.
+/// Runs a `MeasurementLoop` for as long as it lives: every millisecond, or when its next work is due. Main thread.
 class MeasurementThread {
 public:
     /// Returns once the thread has published its first clock.

@@ -23,6 +23,7 @@
 #include "engine/project/scan/time_base.h"
 
 #include <cmath>
+#include <limits>
 #include <optional>
 #include <utility>
 
@@ -35,6 +36,7 @@ constexpr int MaxCatchUp = 50;
 /// Clock values are too large for a double to hold their thousandths exactly.
 constexpr double ClockTolerance = 1e-6;
 constexpr double MicrosecondsPerSecond = 1e6;
+constexpr TimeValue Never = std::numeric_limits<TimeValue>::max();
 
 bool IsInputActive(const ExternalInputState& input)
 {
@@ -263,6 +265,45 @@ bool HasTriggerMoreRecords(const CProject& project)
     return index >= 0 && GetDevice(index).type == DeviceType::FILEDRV && GetDevice(index).dataReady;
 }
 
+TimeValue NextStopTest(const CProject& project, TimeValue clock)
+{
+    const ProjectSettings& settings = project.settings;
+    const int scans = project.batch.linked ? project.run.fileScanCount : project.run.scanCount;
+    if (project.run.requests.Has(ScanRequest::Stop) || settings.autoStopScans.IsReached(scans))
+        return clock;
+    TimeValue next = settings.autoStop.enabled ? settings.autoStop.time : Never;
+    if (settings.autoStopDuration.enabled) // counted in whole seconds
+        next = std::min(next, std::floor(clock) + 1);
+    return next;
+}
+
+/// The times are only those to come: a scan that was due in this pass has begun, or waits for every further one.
+TimeValue NextAlignedScan(const CProject& project, TimeValue clock, double period)
+{
+    if (IsClockAlignedScanDue(project, clock))
+        return clock;
+    TimeValue next = std::floor(clock) + 1;
+    const TimeValue last = project.run.schedule.lastScanTime;
+    for (const TimeValue time : {last + 1, last + period}) {
+        if (time >= clock)
+            next = std::min(next, time);
+    }
+    return next;
+}
+
+TimeValue NextScan(const CProject& project, TimeValue clock)
+{
+    const ScanSchedule& schedule = project.run.schedule;
+    if (project.run.requests.Has(ScanRequest::ScanNow))
+        return clock;
+    if (schedule.triggerDeviceIndex >= 0)
+        return Never;
+    const double period = ScanPeriod(project);
+    if (project.settings.timeSync.enabled && !IsTestOrReferenceRun(project) && period >= 1)
+        return NextAlignedScan(project, clock, period);
+    return schedule.lastScanTime + std::max(period, schedule.alignmentStep);
+}
+
 void AnnounceScan(CProject& project)
 {
     UpdateAlarmOutputs(project);
@@ -316,6 +357,30 @@ void ScheduleProject(CProject& project, TimeValue clock, bool clockJumped, Devic
     if (IsImmediateScan(project, clockJumped))
         due->time = clock;
     BeginScan(project, *due, clock, period, poller);
+}
+
+TimeValue NextProjectWork(const CProject& project, TimeValue clock)
+{
+    const ProjectRunState& run = project.run;
+    const ProjectSettings& settings = project.settings;
+    if (run.state.Has(RunState::ScanInProgress) || settings.external.startEnabled || settings.external.stopEnabled)
+        return clock;
+    if (!run.state.Has(RunState::ScanArmed))
+        return Never;
+    TimeValue next = Never;
+    if (!IsTestOrReferenceRun(project)) {
+        if (settings.autoStart.enabled && settings.autoStart.time > clock)
+            return settings.autoStart.time;
+        if (run.state.Has(RunState::WaitingForStartTime))
+            return clock;
+        next = NextStopTest(project, clock);
+    }
+    if (!run.state.Has(RunState::Polling))
+        return next;
+    const ScriptSettings& scripts = settings.automation.scripts;
+    if (scripts[ScriptEvent::BeforeScan].enabled && !run.scripts.beforeScanFired)
+        next = std::min(next, run.schedule.baseTime + settings.interval.seconds - scripts.leadTime);
+    return std::min(next, NextScan(project, clock));
 }
 
 bool CompleteScanWhenAnswered(CProject& project)

@@ -13,5 +13,9 @@ void FollowClockJump(CProject& project, double jump);
 /// Looks at the project's start and stop conditions, and begins a scan when one is due.
 void ScheduleProject(CProject& project, TimeValue clock, bool clockJumped, DevicePoller& poller);
 
+/// The time from which `ScheduleProject` may have something to do; `clock` when every pass counts. At the end of a
+/// pass.
+TimeValue NextProjectWork(const CProject& project, TimeValue clock);
+
 /// Ends the scan in progress once all of the project's devices have answered. True when that gave new values.
 bool CompleteScanWhenAnswered(CProject& project);

@@ -6,6 +6,7 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/strings/stored_text.h"
+#include "common/system/measurement_rest.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
@@ -80,6 +81,7 @@ bool SuspendLocally(int index, SuspendMode mode, const SuspendOptions& options)
         return false;
     Connected<DeviceMeasurementHooks>().LogDeviceSuspended(index, options.log);
     (device.engineRunMark != PollState::Unused ? device.suspend : device.suspendAtStart) = mode;
+    WakeMeasurement();
     return true;
 }
 
@@ -96,6 +98,7 @@ bool ResumeLocally(int index, const SuspendOptions& options)
     if (!device.deviceInfoRead && !measurement.PrepareResumedDevice(index))
         return false;
     device.suspend = SuspendMode::Running;
+    WakeMeasurement();
     if (options.log)
         measurement.LogDeviceResumed(index);
     return true;

@@ -23,6 +23,7 @@
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/queues/script_queue.h"
+#include "engine/project/runtime/scan_requests.h"
 #include "engine/settings/users/user_access.h"
 #include "features/scripting/project_api.h"
 
@@ -69,7 +70,7 @@ bool StartMeasurement(const QString& path, int flags)
 void StopMeasurement(CProject& project)
 {
     if (project.IsMeasuring() && !project.run.condition.Has(ProjectState::RecordingStopped))
-        project.run.requests.Set(ScanRequest::Stop);
+        RequestAtOnce(project, ScanRequest::Stop);
 }
 
 int GetProjectOnlineStatus(CProject& project)
