@@ -51,9 +51,12 @@ struct Example {
     int channels = 10; ///< of each device
     double interval = 1;
     std::optional<int> modbusPort;
+    bool ownPorts = false; ///< the second Modbus device uses the port after that, and so on
     std::optional<int> opcUaPort;
     std::optional<int> webPort;
-    QString script; ///< runs when the measurement has started
+    QString script;     ///< runs when the measurement has started
+    QString scanScript; ///< runs after each scan
+    QString database;   ///< an ODBC connection for the SQL logging
     int remotePort = 0;
     bool client = false;
 
@@ -71,10 +74,13 @@ std::optional<Example> ReadArguments()
     parser.addOption({"channels", "Channels of each device; 30000 in all at most.", "N", "10"});
     parser.addOption({"interval", "The scan interval, from 0.001 on.", "SECONDS", "1"});
     parser.addOption({"modbus", "Modbus TCP devices at this port of 127.0.0.1, in place of simulated ones.", "PORT"});
+    parser.addOption({"own-ports", "Each Modbus device has a port of its own, from that one on."});
     parser.addOption(
         {"opcua", "OPC UA devices at this port of 127.0.0.1, which read the nodes ns=1;s=v1, v2...", "PORT"});
     parser.addOption({"web", "Switches the web server on at this port, without login, with the sample pages.", "PORT"});
     parser.addOption({"script", "A script to run when the measurement has started; *.js is JScript.", "FILE"});
+    parser.addOption({"scan-script", "A script to run after each scan.", "FILE"});
+    parser.addOption({"sql", "Logs the values to this database.", "ODBC CONNECTION"});
     parser.addOption({"port", "The port of the remote link; 0 for any that is free.", "PORT",
                       QString::number(RemoteSettings().port)});
     parser.addOption({"client", "A client of the server on this computer, which measures nothing itself."});
@@ -83,14 +89,20 @@ std::optional<Example> ReadArguments()
     const auto port = [&parser](const char* option) {
         return parser.isSet(option) ? std::optional<int>(parser.value(option).toUShort()) : std::nullopt;
     };
+    const auto file = [&parser](const char* option) {
+        return parser.isSet(option) ? QDir().absoluteFilePath(parser.value(option)) : QString();
+    };
     const Example example{QDir(QDir(parser.positionalArguments().value(0)).absolutePath()),
                           parser.value("devices").toInt(),
                           parser.value("channels").toInt(),
                           parser.value("interval").toDouble(),
                           port("modbus"),
+                          parser.isSet("own-ports"),
                           port("opcua"),
                           port("web"),
-                          parser.isSet("script") ? QDir().absoluteFilePath(parser.value("script")) : QString(),
+                          file("script"),
+                          file("scan-script"),
+                          parser.value("sql"),
                           parser.value("port").toUShort(),
                           parser.isSet("client")};
     if (parser.positionalArguments().size() == 1 && example.devices >= 1 && example.devices <= MaxDevices &&
@@ -149,7 +161,7 @@ bool WriteDevices(const Example& example)
         if (example.opcUaPort)
             PointAtOpcUaServer(device, *example.opcUaPort);
         else if (example.modbusPort)
-            PointAtModbusServer(device, *example.modbusPort);
+            PointAtModbusServer(device, *example.modbusPort + (example.ownPorts ? index : 0));
     }
     SetDeviceCount(example.devices);
     UpdateAllDevices();
@@ -237,6 +249,10 @@ bool WriteProject(const Example& example)
     AddHighAlarms(*project);
     project->settings.automation.scripts[ScriptEvent::StartMeasurement] = {.enabled = !example.script.isEmpty(),
                                                                            .file = example.script};
+    project->settings.automation.scripts[ScriptEvent::EachScan] = {.enabled = !example.scanScript.isEmpty(),
+                                                                   .file = example.scanScript};
+    if (!example.database.isEmpty())
+        project->settings.sqlConnection = 0;
 
     InitScanDevices(*project);
     return InitMath(*project) && WriteStartLayout(*project) && SaveProjectFile(*project) == SaveResult::Saved;
@@ -266,6 +282,8 @@ bool WriteAutostart(const Example& example)
         settings.start.projectListFile = list.file;
         settings.alarms.commentOnAcknowledge = true;
         settings.remote.port = example.remotePort;
+        if (!example.database.isEmpty())
+            settings.sqlConnections[0] = {true, example.database};
         if (example.client) {
             settings.general.operationMode = OperationMode::Client;
             settings.remote.connections.front() = {true, "127.0.0.1", {}, {}};
@@ -293,7 +311,8 @@ int main(int argc, char** argv)
         return UsageError;
     if (FileExists(example->KeyFile()) || FileExists(example->ProjectFile()))
         return Fail("there is a working folder already in", *example);
-    if (!example->script.isEmpty() && !FileExists(example->script))
+    const auto isMissing = [](const QString& file) { return !file.isEmpty() && !FileExists(file); };
+    if (isMissing(example->script) || isMissing(example->scanScript))
         return Fail("cannot find the script for", *example);
     if (!WriteKeyFile(*example))
         return Fail("cannot write to", *example);

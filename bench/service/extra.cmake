@@ -1,0 +1,5 @@
+add_library(scan_probe MODULE ${CMAKE_CURRENT_LIST_DIR}/scan_probe.c)
+target_include_directories(scan_probe PRIVATE ${PROJECT_SOURCE_DIR}/src)
+target_link_libraries(bench-service PRIVATE test_support)
+target_compile_definitions(bench-service PRIVATE SCAN_PROBE="$<TARGET_FILE:scan_probe>")
+add_dependencies(bench-service zelk make-example scan_probe)
