@@ -3,6 +3,7 @@
 #include <modbus/modbus.h>
 
 #include <poll.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <stdexcept>

@@ -15,7 +15,7 @@ public:
     /// last pass when every millisecond counts.
     TimeValue NextPass() const { return m_nextPass; }
     /// Seconds. A clock that is set is noticed within that time, and so is what nobody announces.
-    static constexpr double LongestRest = 0.02;
+    static constexpr double LongestRest = 0.05;
 
 private:
     void TraceClock(TimeValue clock);

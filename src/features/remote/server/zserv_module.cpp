@@ -26,6 +26,8 @@ using namespace std::chrono_literals;
 constexpr int ServerTraceCategory = 1300;
 constexpr std::size_t MostClients = 100;
 constexpr auto StopPoll = 20ms;
+/// Each look costs as much as a pass of the measurement.
+constexpr auto ListenerStopPoll = 100ms;
 
 QByteArray MessageFrame(ZClientMessage message, const RemotePayload& payload)
 {
@@ -237,7 +239,7 @@ void ZServModule::ZServListenThread(platform::TcpListener& listener, const std::
     const auto closeAll = qScopeGuard([this] { ForEachClient([](auto& client) { client.closing = true; }); });
     while (!stop.stop_requested()) {
         threads.remove_if([](const auto& thread) { return thread.wait_for(0s) == std::future_status::ready; });
-        std::optional<platform::TcpSocket> socket = listener.Accept(StopPoll);
+        std::optional<platform::TcpSocket> socket = listener.Accept(ListenerStopPoll);
         if (!socket || threads.size() >= MostClients)
             continue;
         std::unique_lock lock(m_clientLock);
