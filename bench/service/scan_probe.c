@@ -1,5 +1,6 @@
 /* A plug-in library that notes how long after its time each scan starts. It is asked when one falls due, and hears the
- * scan's time at its end. The file "lateness.txt" in the working folder gets a line of seconds for each. */
+ * scan's time at its end. The file "lateness.txt" in the working folder gets a line for each: its time, and how many
+ * seconds later it started. */
 
 #include "features/plugins/custom_library.h"
 
@@ -46,7 +47,7 @@ int32_t ScanComplete(const char** texts, intptr_t* values, const ZelkScanHeader*
     (void)channels;
     (void)requests;
     if (file)
-        fprintf(file, "%.6f\n", late - round(late));
+        fprintf(file, "%.3f %.6f\n", header->time, late - round(late));
     return 0;
 }
 

@@ -44,13 +44,16 @@ void AddProbe(const QString& folder)
         throw std::runtime_error("cannot write the key file");
 }
 
-double ReadLateness(const QString& folder)
+double ReadLateness(const QString& folder, TimeValue from)
 {
     QFile file(folder + "/lateness.txt");
     std::vector<double> lateness;
     if (file.open(QFile::ReadOnly)) {
-        while (!file.atEnd())
-            lateness.push_back(file.readLine().toDouble());
+        while (!file.atEnd()) {
+            const QList<QByteArray> scan = file.readLine().split(' ');
+            if (scan.value(0).toDouble() > from)
+                lateness.push_back(scan.value(1).trimmed().toDouble());
+        }
     }
     std::ranges::sort(lateness);
     return lateness.empty() ? 0 : lateness[lateness.size() * 99 / 100];
@@ -100,7 +103,7 @@ ServiceFigures RunService(const ServiceLoad& load)
     if (service.Terminate() != 0)
         throw std::runtime_error("the service did not end in order");
 
-    figures.lateness99 = ReadLateness(folder.path());
+    figures.lateness99 = ReadLateness(folder.path(), from);
     const QList<QByteArray> tally =
         Ask(QCoreApplication::applicationFilePath(), {"--tally", folder.path(), QString::number(from, 'f', 3)})
             .trimmed()
