@@ -101,16 +101,15 @@ DriverAnswer FlirDriver::GetChannelNames(const DriverCall& call)
 
 DriverAnswer FlirDriver::GetDeviceInfo(const DriverCall& call)
 {
-    CameraDriver::GetDeviceInfo(call);
-    if (call.device.deviceInfoRead)
-        return DEV_STATUS_CONTINUE;
-    const OpenedDevice opened(call.index);
-    const std::shared_ptr<FlirThread> camera = CameraOf(call.index);
-    if (!opened || !camera)
-        return DEV_STATUS_ERROR;
-    if (const QString serial = camera->ReadSerial(); !serial.isEmpty())
-        call.ChangeSettings().serial = serial;
-    return DEV_STATUS_CONTINUE;
+    if (!call.device.deviceInfoRead) {
+        const OpenedDevice opened(call.index);
+        const std::shared_ptr<FlirThread> camera = CameraOf(call.index);
+        if (!opened || !camera)
+            return DEV_STATUS_ERROR;
+        if (const QString serial = camera->ReadSerial(); !serial.isEmpty())
+            call.ChangeSettings().serial = serial;
+    }
+    return CameraDriver::GetDeviceInfo(call);
 }
 
 std::shared_ptr<FlirThread> FlirDriver::CameraOf(int index)

@@ -223,4 +223,8 @@ TEST_F(ControlledFlir, OnlyTheA320ComesBackByItself)
     standIn->present = false;
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, returning), DEV_STATUS_ERROR);
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, returning), DEV_STATUS_ERROR);
+    DeviceCommandBlock info(DEV_CMD_GET_DEVICE_INFO, returning);
+    ProcessDeviceCommand(nullptr, info);
+    EXPECT_EQ(info.status, DEV_STATUS_ERROR);
+    EXPECT_EQ(info.text, "") << "would be shown as the reason";
 }

@@ -15,6 +15,7 @@
 #include "features/thermal/ui/thermal_feature.h"
 #include "features/thermal/ui/zone_editor.h"
 #include "support/child_process.h"
+#include "support/logged_in_user.h"
 #include "support/recording_plant.h"
 #include "support/test_folder.h"
 #include "support/ui/dialog_driver.h"
@@ -248,6 +249,10 @@ TEST_F(ThermalWindows, AlarmsKeepTheirImageUntilTheyAreAcknowledged)
     Scan(*oven, 1);
     first.grab();
     EXPECT_EQ(first.ShownFrame().pixels, pixels);
+    LogInWith({Right::OnlineWindows});
+    Click(first, AlarmImageView::IdAcknowledge);
+    EXPECT_FALSE(first.ParentFrame()->IsClosed());
+    LogInWith({Right::OnlineWindows, Right::AcknowledgeAlarm});
     Click(first, AlarmImageView::IdAcknowledge);
     EXPECT_TRUE(first.ParentFrame()->IsClosed());
 
@@ -260,6 +265,9 @@ TEST_F(ThermalWindows, AlarmsKeepTheirImageUntilTheyAreAcknowledged)
     live.CallUpdate(ProjectViewHint::NewValues);
     live.grab();
     EXPECT_GT(live.ShownFrame().time, shown);
+    LogInWith({});
+    for (const CommandId id : {ThermoView::FitToScreen, ThermoView::Configure, ThermoView::Print})
+        EXPECT_FALSE((*live.Commands().FindRule(id))().enabled) << id;
     engine.Stop(*oven);
 }
 
