@@ -1,6 +1,6 @@
 #pragma once
 
-// A strict reader of batch files, written from docs/batches.md. It must share no code with the program.
+// A strict reader of batch files, written from docs/file-formats.md. It must share no code with the program.
 
 #include "support/data_file_decoder.h"
 

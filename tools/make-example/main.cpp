@@ -26,6 +26,7 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "features/window_layouts/project_window_manager.h"
+#include "make-example/tour.h"
 
 #include <QCommandLineParser>
 #include <QCoreApplication>
@@ -59,6 +60,7 @@ struct Example {
     QString database;   ///< an ODBC connection for the SQL logging
     int remotePort = 0;
     bool client = false;
+    bool tour = false;
 
     QString KeyFile() const { return folder.filePath("#zelk.ini"); }
     QString ProjectFile() const { return folder.filePath("Demo.pro"); }
@@ -84,6 +86,7 @@ std::optional<Example> ReadArguments()
     parser.addOption({"port", "The port of the remote link; 0 for any that is free.", "PORT",
                       QString::number(RemoteSettings().port)});
     parser.addOption({"client", "A client of the server on this computer, which measures nothing itself."});
+    parser.addOption({"tour", "Adds a process screen, a print layout and a script; servers listen at 127.0.0.1 only."});
     parser.process(*QCoreApplication::instance());
 
     const auto port = [&parser](const char* option) {
@@ -104,7 +107,8 @@ std::optional<Example> ReadArguments()
                           file("scan-script"),
                           parser.value("sql"),
                           parser.value("port").toUShort(),
-                          parser.isSet("client")};
+                          parser.isSet("client"),
+                          parser.isSet("tour")};
     if (parser.positionalArguments().size() == 1 && example.devices >= 1 && example.devices <= MaxDevices &&
         example.channels >= 1 && example.channels <= MaxChannels / example.devices &&
         example.interval >= ShortestInterval && example.interval <= SecondsPerDay && example.modbusPort != 0 &&
@@ -117,9 +121,10 @@ std::optional<Example> ReadArguments()
 bool WriteKeyFile(const Example& example)
 {
     const QString keys = Format("#WORKDIR:\r\n%s\r\n#DOCUMENTDIR:\r\n%s\r\n#SMARTREPAIR:\r\n1\r\n"
-                                "#AUTOSTARTQUESTION:\r\n0\r\n%s",
+                                "#AUTOSTARTQUESTION:\r\n0\r\n%s%s",
                                 example.folder.path(), example.folder.path(),
-                                example.script.endsWith(".js") ? "#SCRIPTENGINE:\r\n1\r\n" : "");
+                                example.script.endsWith(".js") ? "#SCRIPTENGINE:\r\n1\r\n" : "",
+                                example.tour ? "#LISTEN:\r\n127.0.0.1\r\n" : "");
     return example.folder.mkpath(".") && WriteWholeFile(example.KeyFile(), keys.toUtf8());
 }
 
@@ -255,7 +260,8 @@ bool WriteProject(const Example& example)
         project->settings.sqlConnection = 0;
 
     InitScanDevices(*project);
-    return InitMath(*project) && WriteStartLayout(*project) && SaveProjectFile(*project) == SaveResult::Saved;
+    return (!example.tour || AddTour(*project)) && InitMath(*project) && WriteStartLayout(*project) &&
+           SaveProjectFile(*project) == SaveResult::Saved;
 }
 
 /// The samples lie beside this program.

@@ -10,7 +10,9 @@
 
 #include <QProcess>
 #include <QStandardPaths>
+#include <QUrl>
 
+#include <algorithm>
 #include <cerrno>
 
 namespace {
@@ -85,9 +87,14 @@ QStringList ManualReaderArguments(const QString& reader, const QString& manual, 
     }
     if (is(u"ACROBAT"))
         return {"/A", "nameddest=" + destination + "&zoom=100&pagemode=bookmarks", manual};
-    if (is(u"evince") && !destination.isEmpty())
+    const auto isAny = [&is](std::initializer_list<QStringView> names) { return std::ranges::any_of(names, is); };
+    if (destination.isEmpty())
+        return {manual};
+    if (isAny({u"evince", u"papers", u"atril", u"xreader"}))
         return {"--named-dest=" + destination, manual};
-    if (is(u"okular") && !destination.isEmpty())
+    if (is(u"okular"))
         return {manual + '#' + destination};
+    if (isAny({u"firefox", u"chromium", u"chrome"}))
+        return {QUrl::fromLocalFile(manual).toString(QUrl::FullyEncoded) + "#nameddest=" + destination};
     return {manual};
 }

@@ -5,6 +5,7 @@
 #include "common/system/registry.h"
 #include "common/system/system_info.h"
 #include "common/system/utf8.h"
+#include "common/text.h"
 #include "common/time/clock.h"
 #include "common/time/locale_settings.h"
 #include "support/scripted_prompts.h"
@@ -12,6 +13,9 @@
 #include "support/test_folder.h"
 
 #include <QLocale>
+#include <QProcess>
+
+#include <numeric>
 
 #include <gmock/gmock.h>
 
@@ -69,6 +73,25 @@ TEST(Manual, OpensAtTheTopicOfTheOpenDialog)
               "m.pdf|/A|nameddest=A b|zoom=100|pagemode=bookmarks");
     EXPECT_EQ(ManualReaderArguments("acrobat", "m.pdf", "").join('|'),
               "/A|nameddest=&zoom=100&pagemode=bookmarks|m.pdf");
+    EXPECT_EQ(ManualReaderArguments("/usr/bin/evince", "m.pdf", "Batch").join('|'), "--named-dest=Batch|m.pdf");
+    EXPECT_EQ(ManualReaderArguments("firefox-esr", "/a b/m.pdf", "Batch").join('|'),
+              "file:///a%20b/m.pdf#nameddest=Batch");
+}
+
+TEST(Manual, HasAPlaceForEveryHelpTopic)
+{
+    QProcess reader;
+    reader.start("pdfinfo", {"-dests", ProgramFolderOfBuild() + "/zelk9e.pdf"});
+    ASSERT_TRUE(reader.waitForFinished());
+    const QString places = QString::fromUtf8(reader.readAllStandardOutput());
+    std::vector<int> topics(78);
+    std::iota(topics.begin(), topics.end(), 3393);
+    for (const int topic : {3500, 3834, 3843, 3848, 24140, 24141, 24142, 24143})
+        topics.push_back(topic);
+    for (const int topic : topics) {
+        const QString name = LoadResourceText(topic);
+        EXPECT_TRUE(name.isEmpty() || places.contains('"' + name + '"')) << topic << ' ' << qPrintable(name);
+    }
 }
 
 TEST(SystemInfo, ReadsSeparatorsAndDateOrderFromALocale)

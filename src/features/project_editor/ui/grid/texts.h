@@ -27,4 +27,5 @@ inline constexpr Text GridHelpTopic{3425, "Project_Parameters"};
 inline constexpr Text GridUserColumn{3221, "User column"};
 inline constexpr Text GridOutputScaling{2615, "Scaling"};
 inline constexpr Text GridOutputDeadBand{3125, "Dead band"};
+inline constexpr Text TagManagementTopic{3431, "Tag_Management"};
 } // namespace text

@@ -14,7 +14,6 @@
 
 namespace {
 
-constexpr int HelpTopic = 3453;
 constexpr int MaxOffsetLength = 9;
 constexpr int OffsetDigits = 12;
 
@@ -32,7 +31,7 @@ DAFDialog::DAFDialog(CProject& project, int dafIndex, int zone, std::vector<int>
       m_onZonesChanged(std::move(onZonesChanged)), m_zones(project.settings.dynamicAlarmFiles.at(dafIndex).zones),
       m_zonesBackup(m_zones), m_currentZone(zone)
 {
-    SetHelpContext(HelpTopic);
+    SetHelpContext(text::DynamicAlarmFileTopic.id);
     if (m_offeredChannels.empty()) {
         for (const Channel& channel : project.channels)
             m_offeredChannels.push_back(channel.number);

@@ -13,6 +13,7 @@
 #include "engine/settings/users/user_records.h"
 #include "features/user_admin/ui/login/maintenance_dialog.h"
 #include "features/user_admin/ui/users/admin_dialogs.h"
+#include "features/user_admin/ui/users/texts.h"
 #include "workbench/dialogs/dialog_helpers.h"
 
 #include <QBoxLayout>
@@ -21,7 +22,6 @@ namespace {
 
 using enum LoginOption;
 
-constexpr int HelpTopic = 3441;
 constexpr int MaxPasswordLength = 30;
 constexpr int LongestMinPasswordLength = 20;
 constexpr int MaxRenewalDays = 999;
@@ -41,7 +41,8 @@ void ShareWidth(const Form& row)
 
 } // namespace
 
-ConfigAdminPage::ConfigAdminPage(ConfigSheetOutcome& sheetOutcome) : ConfigPage("Admin", sheetOutcome, HelpTopic)
+ConfigAdminPage::ConfigAdminPage(ConfigSheetOutcome& sheetOutcome)
+    : ConfigPage("Admin", sheetOutcome, text::TopicAdmin.id)
 {
     AddExchange([this] { m_edit = AdminSettingsEdit::FromCurrent(); }, {});
     const auto editable = [this] { return !m_readOnly; };

@@ -4,12 +4,12 @@
 #include "common/strings/number_lists.h"
 #include "engine/settings/program/config_file.h"
 #include "engine/settings/startup/log_folders.h"
+#include "features/user_admin/ui/users/texts.h"
 
 #include <QButtonGroup>
 
 namespace {
 
-constexpr int HelpTopic = 3432;
 constexpr int ExplanationIndent = 22;
 constexpr int NumbersWidth = 14;
 
@@ -26,7 +26,7 @@ QString ModeText(const BaseConfigInfo& settings)
 } // namespace
 
 ConfigPasswordPage::ConfigPasswordPage(ConfigSheetOutcome& sheetOutcome)
-    : ConfigPage("Passwords", sheetOutcome, HelpTopic)
+    : ConfigPage("Passwords", sheetOutcome, text::TopicPasswords.id)
 {
     AddOperationMode();
 

@@ -8,12 +8,12 @@
 #include "engine/settings/users/user_file.h"
 #include "features/user_admin/ui/users/admin_controls.h"
 #include "features/user_admin/ui/users/rights_output.h"
+#include "features/user_admin/ui/users/texts.h"
 
 #include <QHeaderView>
 
 namespace {
 
-constexpr int HelpTopic = 3440;
 constexpr int UserTreeWidth = 260;
 constexpr int RightsTreeWidth = 320;
 
@@ -31,7 +31,7 @@ void SetTreeWidth(QTreeWidget& tree, int width)
 
 ConfigUserPage::ConfigUserPage() : XPropertyPage("Users")
 {
-    SetHelpContext(HelpTopic);
+    SetHelpContext(text::TopicUsers.id);
     Form trees = Body().Row();
     m_userTree = trees.Add(IdUserTree, new UserTree);
     m_rightsTree = trees.Add(IdRightsTree, new UserFunctionTree);

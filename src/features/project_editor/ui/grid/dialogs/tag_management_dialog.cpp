@@ -4,15 +4,9 @@
 #include "features/project_editor/texts.h"
 #include "features/project_editor/ui/grid/texts.h"
 
-namespace {
-
-constexpr int HelpTopic = 3431;
-
-} // namespace
-
 DialogTagManagement::DialogTagManagement(TagManagement& settings) : XDialog("Receiving of device settings:")
 {
-    SetHelpContext(HelpTopic);
+    SetHelpContext(text::TagManagementTopic.id);
     UiTexts targets{text::Tag, text::Comment};
     for (int number = 1; number <= UserColumnCount; ++number)
         targets << Format("%s %d", text::GridUserColumn, number);
