@@ -65,16 +65,6 @@ void Picture(QWidget& window, const QString& name)
         window.grab().save(folder + '/' + name + ".png");
 }
 
-/// Runs by itself, and skips ahead on request.
-class SkippingClock : public TestClock {
-public:
-    std::int64_t UtcMilliseconds() override { return QDateTime::currentMSecsSinceEpoch(); }
-    double MonotonicSeconds() override { return QDeadlineTimer::current().deadlineNSecs() / 1e9 + ahead; }
-    void Sleep(int milliseconds) override { QThread::msleep(milliseconds); }
-
-    std::atomic<int> ahead = 0;
-};
-
 class RemoteLink : public testing::Test {
 protected:
     ~RemoteLink() override

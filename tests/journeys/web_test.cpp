@@ -6,90 +6,16 @@
 #include "engine/settings/program/config_file.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
-#include "platform/io/tcp_socket.h"
 #include "support/child_process.h"
 #include "support/example_folder.h"
 #include "support/modbus_server.h"
 #include "support/peers.h"
 #include "support/test_users.h"
-
-#include <QJsonArray>
-#include <QJsonDocument>
-#include <QJsonObject>
-#include <QTest>
+#include "support/ui/browser.h"
 
 #include <gtest/gtest.h>
 
 namespace {
-
-constexpr int PatienceMilliseconds = 60000;
-
-QString FreePort()
-{
-    platform::TcpListener listener;
-    listener.Listen("127.0.0.1", 0);
-    return QString::number(listener.Port());
-}
-
-QByteArray Curl(const QStringList& arguments)
-{
-    QProcess curl;
-    curl.start("curl", QStringList{"--silent", "--insecure", "--noproxy", "*"} + arguments);
-    curl.waitForFinished(PatienceMilliseconds);
-    return curl.readAllStandardOutput();
-}
-
-/// Chromium, through its WebDriver server.
-class Browser {
-public:
-    Browser()
-    {
-        EXPECT_TRUE(QTest::qWaitFor([this] { return !Curl({m_url + "/status"}).isEmpty(); }, PatienceMilliseconds));
-        const QJsonArray arguments{"--headless", "--no-sandbox", "--disable-gpu", "--disable-dev-shm-usage",
-                                   // A browser on a pipe ends with its driver.
-                                   "--remote-debugging-pipe", "--no-proxy-server",
-                                   "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1"};
-        const QJsonObject wishes{{"acceptInsecureCerts", true},
-                                 {"goog:chromeOptions", QJsonObject{{"args", arguments}}}};
-        m_url += "/session";
-        m_url += '/' + Call("", {{"capabilities", QJsonObject{{"alwaysMatch", wishes}}}})["sessionId"].toString();
-    }
-
-    ~Browser() { Curl({"-X", "DELETE", m_url}); }
-
-    void Open(const QString& url) { Call("/url", {{"url", url}}); }
-    void Type(const QString& selector, const QString& text) { Call(Element(selector) + "/value", {{"text", text}}); }
-    void Click(const QString& selector) { Call(Element(selector) + "/click", {}); }
-
-    QJsonValue Evaluate(const QString& expression)
-    {
-        return Call("/execute/sync", {{"script", "return " + expression}, {"args", QJsonArray()}});
-    }
-
-    bool Sees(const QString& condition)
-    {
-        if (QTest::qWaitFor([&] { return Evaluate(condition).toBool(); }, PatienceMilliseconds))
-            return true;
-        ADD_FAILURE() << "The page shows: " << qPrintable(Evaluate("document.body.innerText").toString());
-        return false;
-    }
-
-private:
-    QJsonValue Call(const QString& path, const QJsonObject& request)
-    {
-        return QJsonDocument::fromJson(Curl({"--data-raw", QJsonDocument(request).toJson(), m_url + path}))["value"];
-    }
-
-    QString Element(const QString& selector)
-    {
-        const QJsonObject found = Call("/element", {{"using", "css selector"}, {"value", selector}}).toObject();
-        return "/element/" + found.value(found.keys().value(0)).toString();
-    }
-
-    const QString m_port = FreePort();
-    ChildProcess m_driver{"chromedriver", {"--port=" + m_port}};
-    QString m_url = "http://127.0.0.1:" + m_port;
-};
 
 /// Gives the example a coil, a user and a login.
 void Prepare(const ExampleFolder& example)
@@ -134,8 +60,8 @@ TEST_P(WebJourney, ABrowserLogsInWatchesSwitchesAndNoticesTheEnd)
         arguments += "-SERVICE";
     ChildProcess program(ProgramFolderOfBuild() + "/zelk", arguments);
     Browser browser;
-    ASSERT_TRUE(QTest::qWaitFor([&] { return Curl({site}).contains("Log in") && !example.Data().isNull(); },
-                                PatienceMilliseconds));
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return Curl({site}).contains("Log in") && !example.Data().isNull(); }, BrowserPatience));
 
     browser.Open(site);
     browser.Type("#LOGIN", "Ann");
@@ -157,11 +83,11 @@ TEST_P(WebJourney, ABrowserLogsInWatchesSwitchesAndNoticesTheEnd)
     browser.Open(site + "pump.htm");
     EXPECT_FALSE(plc.Coil(0));
     browser.Click("img");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return plc.Coil(0); }, PatienceMilliseconds));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return plc.Coil(0); }, BrowserPatience));
 
     EXPECT_EQ(browser.Evaluate("document.body.style.backgroundColor"), "");
     program.Process().terminate();
-    EXPECT_TRUE(program.Process().waitForFinished(PatienceMilliseconds));
+    EXPECT_TRUE(program.Process().waitForFinished(BrowserPatience));
     EXPECT_EQ(program.Process().exitCode(), 0);
     EXPECT_TRUE(browser.Sees("document.body.style.backgroundColor == 'rgb(255, 0, 0)'"));
 }

@@ -3,6 +3,10 @@
 #include "common/time/time_value.h"
 #include "platform/clock.h"
 
+#include <QDateTime>
+#include <QDeadlineTimer>
+#include <QThread>
+
 #include <atomic>
 
 /// Stops the program's clocks while it lives. Time passes only through Advance and SleepMilliseconds, which returns
@@ -34,4 +38,14 @@ private:
     std::atomic<std::int64_t> m_monotonicMilliseconds = 1'000'000;
     std::atomic<int> m_zoneOffset = 0;
     std::atomic<int> m_sleepCount = 0;
+};
+
+/// Runs by itself, and skips ahead on request.
+class SkippingClock : public TestClock {
+public:
+    std::int64_t UtcMilliseconds() override { return QDateTime::currentMSecsSinceEpoch(); }
+    double MonotonicSeconds() override { return QDeadlineTimer::current().deadlineNSecs() / 1e9 + ahead; }
+    void Sleep(int milliseconds) override { QThread::msleep(milliseconds); }
+
+    std::atomic<int> ahead = 0;
 };

@@ -17,6 +17,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/math/math_preparation.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/project.h"
@@ -158,10 +159,13 @@ ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
     // With other channels the sender, too, has to load the project again.
     const bool sameChannels = received->channels.Count() == project.channels.Count();
     const TakeMath takeMath = command.value != 0 ? TakeMath::Yes : TakeMath::No;
+    const std::vector<int> formerIds = ChannelIds(project);
     if (!project.IsMeasuring())
         ApplyConfiguration(project, *received, takeMath, ChangeLogMode::Received);
     else if (ChangeRunningProject(project, *received, takeMath, ChangeLogMode::Received) != StartResult::Started)
         return ReloadResult::NotNow;
+    if (const auto renumbering = FollowChannels(formerIds, project))
+        Connected<WindowLayouts>().FollowChannels(project, *renumbering);
     Connected<ProjectViews>().UpdateAllViews(project, ProjectViewHint::SettingsChanged);
     NotifyConfigurationChanged(project, sameChannels ? ClientOf(command) : RemoteServer::NoClient);
     return ReloadResult::Taken;

@@ -26,8 +26,10 @@
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/channels/alarm_values.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/runtime/device_updates.h"
@@ -368,8 +370,12 @@ CommitResult CommitConfiguration(ConfigSession& session)
         ShowMessage(text::GridInvalidSampleRate);
         return CommitResult::InvalidSampleRate;
     }
+    // Handing over may give all channels new ids.
+    const std::optional<ChannelRenumbering> renumbering = FollowChannels(ChannelIds(document), *session.editProject);
     if (!IsFreeToSave(document) || !CheckChannels(session) || !FitsRecording(session) || !HandOver(session))
         return CommitResult::Refused;
+    if (renumbering)
+        Connected<WindowLayouts>().FollowChannels(document, *renumbering);
 
     Connected<PluginHooks>().ProjectConfigurationChanged(document);
     DeriveRunValues(document);

@@ -5,6 +5,7 @@
 #include "common/strings/number_lists.h"
 #include "common/texts.h"
 #include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/program/settings.h"
@@ -141,6 +142,7 @@ void GroupManager::Fill()
 {
     DeleteAllTracked();
     m_selection = AllocBitBuffer(m_project.channels.Count(), true);
+    m_channelIds = ChannelIds(m_project);
     if (!m_project.settings.groups)
         return;
     FillGroup(nullptr, *m_project.settings.groups);
@@ -255,9 +257,14 @@ ChannelGroup GroupManager::SaveGroup(const QTreeWidgetItem& item) const
 
 std::vector<int> GroupManager::GetSelectedChannels(bool emptyWhenAll) const
 {
-    std::vector<int> positions = BitsToIntList(m_selection, m_project.channels.Count());
-    if (emptyWhenAll && std::ssize(positions) == m_project.channels.Count())
-        positions.clear();
+    std::vector<int> positions = BitsToIntList(m_selection, static_cast<int>(m_channelIds.size()));
+    if (emptyWhenAll && positions.size() == m_channelIds.size())
+        return {};
+    if (const auto renumbering = FollowChannels(m_channelIds, m_project)) {
+        for (int& position : positions)
+            position = (*renumbering)(position + 1) - 1;
+        std::erase(positions, -1);
+    }
     return positions;
 }
 

@@ -47,7 +47,8 @@ public:
     // Selecting
     /// A bit for each channel of the project, listed or not.
     const BitBuffer& Selection() const { return m_selection; }
-    /// With `emptyWhenAll` an empty list stands for all channels.
+    /// With `emptyWhenAll` an empty list stands for all channels. Also right while the tree is yet to be filled with
+    /// channels that were inserted or removed.
     std::vector<int> GetSelectedChannels(bool emptyWhenAll = false) const;
     /// Chooses these channels only, also those that the tree does not list.
     void CheckChannels(std::span<const int> positions);
@@ -95,6 +96,7 @@ private:
     CProject& m_project;
     const GroupTreeKind m_kind;
     BitBuffer m_selection;
+    std::vector<int> m_channelIds; ///< of the channels with which it was filled
     CommandSet m_commands;
 };
 

@@ -10,9 +10,11 @@
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/hooks/remote_client.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/project.h"
+#include "engine/project/windows/window_channels.h"
 #include "engine/settings/program/settings.h"
 #include "features/window_layouts/texts.h"
 #include "features/window_layouts/ui/layout_dialogs.h"
@@ -81,6 +83,28 @@ void MakeStartLayout(CProject& project, const PWMLayoutInfo& layout)
         return ServiceMessage(text::LayoutWithoutOnlineWindow);
     project.settings.onlineLayout = {layout.name, true};
     SaveConfiguration(project);
+}
+
+/// Whether there was a window to change.
+bool RenumberWindowChannels(std::vector<PWMLayoutInfo>& layouts, const std::function<bool(const PWMBaseInfo&)>& isMeant,
+                            const ChannelRenumbering& renumber)
+{
+    bool found = false;
+    for (PWMLayoutInfo& layout : layouts) {
+        for (PWMBaseInfo& window : layout.windows) {
+            if (!isMeant(window))
+                continue;
+            std::visit(
+                [&](auto& settings) {
+                    if constexpr (requires { RenumberChannels(settings, renumber); }) {
+                        RenumberChannels(settings, renumber);
+                        found |= !layout.foreign;
+                    }
+                },
+                window.settings);
+        }
+    }
+    return found;
 }
 
 bool Show(const PWMLayoutInfo* layout, const LayoutShowing& showing)
@@ -196,6 +220,18 @@ public:
     bool SaveWindowLayouts(CProject& project, const QString& path) override
     {
         return List(OwnList(project)).Save(path, &project);
+    }
+
+    void FollowChannels(CProject& project, const ChannelRenumbering& renumber) override
+    {
+        for (const ListKey& key : {KeyOf(LayoutList::Project, &project), ListKey{MultiProject}}) {
+            const auto isMeant = [&](const PWMBaseInfo& window) {
+                return !window.projectPath.isEmpty() &&
+                       (key.project || IsSamePath(window.projectPath, project.files.path));
+            };
+            if (RenumberWindowChannels(List(key).layouts, isMeant, renumber))
+                Save(key);
+        }
     }
 
     void SaveLayoutToFile(const QString& file, const QString& name) override

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/time/calendar.h"
+#include "engine/project/model/channels/formula_references.h"
 
 #include <QStringList>
 
@@ -54,6 +55,9 @@ public:
     }
     /// Captures the windows of all projects into a file of their own.
     virtual void SaveLayoutToFile(const QString& /*file*/, const QString& /*name*/) {}
+
+    /// Channels were inserted into the project or removed: its windows in all lists go on showing the same ones.
+    virtual void FollowChannels(CProject&, const ChannelRenumbering&) {}
 
     // For the menu commands. Each asks the user for the name or the layout.
     virtual bool HasLayouts(LayoutList, const CProject* = nullptr) { return false; }

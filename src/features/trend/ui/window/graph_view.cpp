@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/log/guarded.h"
 #include "common/log/service_message.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/texts.h"
 #include "engine/settings/users/user_access.h"
@@ -43,14 +44,6 @@ WindowKind KindOfView(const GraphState& state)
     if (state.windowKind == GraphWindowKind::Comparison)
         return ComparisonWindowKind;
     return state.windowKind == GraphWindowKind::AlarmGraph ? WindowKind::AlarmGraph : WindowKind::Graph;
-}
-
-std::vector<int> ChannelIds(const CProject& project)
-{
-    std::vector<int> ids;
-    for (const Channel& channel : project.channels)
-        ids.push_back(channel.settings.uniqueId);
-    return ids;
 }
 
 } // namespace

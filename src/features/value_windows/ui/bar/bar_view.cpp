@@ -91,7 +91,7 @@ void BarView::RebuildGrid()
         items.push_back({.channel = ++highest});
 }
 
-void BarView::OnChannelsChanged(Flags<ProjectViewHint> /*hints*/)
+void BarView::OnChannelsChanged()
 {
     RebuildGrid();
 }

@@ -7,6 +7,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/project/daf/daf_streaming.h"
 #include "engine/project/lifecycle/project_prompts.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/scan_history.h"
@@ -42,7 +43,7 @@ QByteArray LogName(WindowKind kind, const char* operation)
 
 LiveView::LiveView(WindowKind kind, CProject& project, WindowHeadlines headlines, Text title, Text helpTopic)
     : XView(kind), m_project(project), m_keepAlive(project.shared_from_this()), m_headlines(std::move(headlines)),
-      m_title(title)
+      m_title(title), m_channelIds(ChannelIds(project))
 {
     SetProject(m_keepAlive);
     Commands().Handle(Cmd::Help, [helpTopic] { OpenManualAtTopic(helpTopic.id); });
@@ -165,8 +166,12 @@ void LiveView::OnUpdate(Flags<ProjectViewHint> hints)
 {
     using enum ProjectViewHint;
     Guarded(LogName(viewKind, "OnUpdate").constData(), [&] {
-        if (hints.HasAny({DataChanged, SettingsChanged}))
-            OnChannelsChanged(hints);
+        if (hints.HasAny({DataChanged, SettingsChanged})) {
+            if (const auto renumbering = ::FollowChannels(m_channelIds, m_project))
+                FollowChannels(*renumbering);
+            m_channelIds = ChannelIds(m_project);
+            OnChannelsChanged();
+        }
         if (hints.Has(RightsChanged))
             setEnabled(HasViewRight());
         if (hints.HasAny({TitleChanged, NewDataFile, MeasurementStarted}))

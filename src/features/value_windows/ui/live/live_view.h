@@ -2,6 +2,7 @@
 
 #include "common/text.h"
 #include "engine/project/model/channels/channel_value.h"
+#include "engine/project/model/channels/formula_references.h"
 #include "engine/project/scan/history_buffers.h"
 #include "engine/project/windows/live_settings.h"
 #include "toolkit/frames/mdi_frame.h"
@@ -27,8 +28,10 @@ protected:
 
     virtual bool IsLocked() const = 0;
     virtual FrameTitle StandardTitle() const;
+    /// Before the next: channels were inserted or removed.
+    virtual void FollowChannels(const ChannelRenumbering& /*renumber*/) {}
     /// The channels or their settings have changed.
-    virtual void OnChannelsChanged(Flags<ProjectViewHint> /*hints*/) {}
+    virtual void OnChannelsChanged() {}
     /// With a scan that has a value for every channel. A view that shows something else replaces `OnDraw`.
     virtual void DrawScan(QPainter& /*painter*/, const HistoryScans& /*scan*/) {}
 
@@ -61,6 +64,7 @@ private:
     const std::shared_ptr<CProject> m_keepAlive;
     WindowHeadlines m_headlines;
     Text m_title;
+    std::vector<int> m_channelIds;
 };
 
 /// The frame of a live view, which decides on its locks and its closing.

@@ -196,8 +196,7 @@ void NumView::OnUpdate(Flags<ProjectViewHint> hints)
     if (hints.Has(RightsChanged))
         setEnabled(HasViewRight());
     if (hints.HasAny({DataChanged, SettingsChanged})) {
-        // Ticks go by position, so they mean nothing once the channels are others.
-        BuildGroupTree(hints.Has(DataChanged) ? NumViewSettings() : CurrentSettings());
+        BuildGroupTree(CurrentSettings());
         RebuildChannelList();
         m_firstRow = 0;
     }

@@ -111,7 +111,7 @@ void SoloView::FitTiles()
     tiles.resize(m_settings.grid.Count());
 }
 
-void SoloView::OnChannelsChanged(Flags<ProjectViewHint> /*hints*/)
+void SoloView::OnChannelsChanged()
 {
     FitTiles();
 }

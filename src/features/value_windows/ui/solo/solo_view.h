@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/project/windows/window_channels.h"
 #include "features/value_windows/ui/live/live_view.h"
 
 class QComboBox;
@@ -26,7 +27,8 @@ public:
 
 protected:
     bool IsLocked() const override { return m_settings.locked; }
-    void OnChannelsChanged(Flags<ProjectViewHint> hints) override;
+    void FollowChannels(const ChannelRenumbering& renumber) override { RenumberChannels(m_settings, renumber); }
+    void OnChannelsChanged() override;
     void OnDraw(QPainter& painter) override;
     void DrawScan(QPainter& painter, const HistoryScans& scan) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;

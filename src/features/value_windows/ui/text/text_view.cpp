@@ -225,10 +225,9 @@ void TextView::RebuildChannelList()
     update();
 }
 
-void TextView::OnChannelsChanged(Flags<ProjectViewHint> hints)
+void TextView::OnChannelsChanged()
 {
-    // Ticks go by position, so they mean nothing once the channels are others.
-    FillGroupTree(hints.Has(ProjectViewHint::DataChanged) ? TextViewSettings() : CurrentSettings());
+    FillGroupTree(CurrentSettings());
     RebuildChannelList();
 }
 

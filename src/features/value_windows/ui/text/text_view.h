@@ -42,7 +42,7 @@ public:
 protected:
     bool IsLocked() const override { return m_settings.locked; }
     FrameTitle StandardTitle() const override;
-    void OnChannelsChanged(Flags<ProjectViewHint> hints) override;
+    void OnChannelsChanged() override;
     void DrawScan(QPainter& painter, const HistoryScans& scan) override;
     void resizeEvent(QResizeEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
