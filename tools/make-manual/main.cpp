@@ -29,6 +29,8 @@ constexpr int Resolution = 600;
 constexpr double MarginMillimetres = 18;
 constexpr double FooterPoints = 24;
 constexpr double TextPoints = 9.5;
+/// What a reader shows above a heading that it jumps to, in points.
+constexpr double SpaceAbove = 8;
 constexpr double PictureScale = 0.7;
 /// A heading that begins below this part of a page goes to the next one.
 constexpr double LowestHeading = 0.93;
@@ -173,8 +175,8 @@ public:
             const double top = m_document.documentLayout()->blockBoundingRect(block).top();
             const int page = int(top / m_page.height());
             const double below = (top - page * m_page.height()) * PointsPerInch / Resolution;
-            headings.append(
-                {block.text(), level, page, height - margins.top() - below, destinations.value(headings.size())});
+            headings.append({block.text(), level, page, height - margins.top() - below + SpaceAbove,
+                             destinations.value(headings.size())});
         }
         return headings;
     }
