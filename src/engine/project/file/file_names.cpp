@@ -16,6 +16,7 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "platform/path_mapper.h"
 
 #include <cmath>
 
@@ -69,12 +70,27 @@ QString ProposedOnlineName(const CProject& project)
     return settings.mode == AutoFileMode::Extended && prepared.isEmpty() ? NumberedName(project) : prepared;
 }
 
+/// Nothing when the path ends in a separator, a dot or a drive.
+QString FinalName(const QString& path)
+{
+    const QString name = GetFileNameOfPath(path);
+    return name.endsWith('.') || name.contains(':') ? QString() : name;
+}
+
 } // namespace
 
 bool IsSamePath(const QString& first, const QString& second)
 {
-    return first.compare(second, Qt::CaseInsensitive) == 0 ||
-           ToNativePath(first).compare(ToNativePath(second), Qt::CaseInsensitive) == 0;
+    const QString firstPath = ApplyPathSubstitutions(first);
+    const QString secondPath = ApplyPathSubstitutions(second);
+    if (firstPath.compare(secondPath, Qt::CaseInsensitive) == 0)
+        return true;
+    // A path without a file takes the reading of its whole folder: too much for each of a long series of data files.
+    const QString firstName = FinalName(firstPath);
+    const QString secondName = FinalName(secondPath);
+    if (!firstName.isEmpty() && !secondName.isEmpty() && firstName.compare(secondName, Qt::CaseInsensitive) != 0)
+        return false;
+    return platform::MapPath(firstPath).compare(platform::MapPath(secondPath), Qt::CaseInsensitive) == 0;
 }
 
 void SetProjectPath(CProject& project, const QString& path)

@@ -1,6 +1,7 @@
 #include "engine/project/file/file_names.h"
 
 #include "common/files/crc_trailer.h"
+#include "common/files/path_substitutions.h"
 #include "engine/project/dataops/copying/target_choice.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/online_recovery.h"
@@ -42,6 +43,20 @@ TEST(ProjectFileNames, FollowTheAutomaticFiles)
     project->settings.autoFile.standardPeriod = AutoFilePeriod::Weekly;
     EXPECT_EQ(MakeAutoFilePeriodName(*project, MakeTimeValue({.day = 31, .month = 12, .year = 2024})), "2025_W01");
     EXPECT_EQ(MakeAutoFilePeriodName(*project, MakeTimeValue({.day = 1, .month = 1, .year = 2022})), "2021_W52");
+}
+
+TEST(ProjectFileNames, AFileIsTheSameHoweverItsPathIsSpelt)
+{
+    const QString file = TestPath("series/P~1.dat");
+    WriteTestFile(file, "x");
+    SetPathSubstitutions({{"($PLANT)", TestPath("series")}, {"($FILE)", "P~1.dat"}});
+    for (const char* spelling : {"series/P~1.dat", "SERIES/p~1.DAT", "series\\.\\P~1.dat", "series/old/../P~1.dat",
+                                 "series/P~1.dat/", "series/P~1.dat/.", "series/($FILE)"})
+        EXPECT_TRUE(IsSamePath(file, TestPath(spelling))) << spelling;
+    EXPECT_TRUE(IsSamePath(file, "($PLANT)/P~1.dat"));
+    for (const char* other : {"series/P~2.dat", "P~1.dat", "series/P~1.dat/..", "series/"})
+        EXPECT_FALSE(IsSamePath(file, TestPath(other))) << other;
+    ClearPathSubstitutions();
 }
 
 TEST(ProjectFileNames, OnlyTheProjectsOwnFilesGoWithIt)
