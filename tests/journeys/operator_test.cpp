@@ -117,6 +117,30 @@ protected:
         ASSERT_TRUE(Soon([] { return !GetActiveProject()->run.jobs.Has(ProjectJob::RightsChanged); }));
     }
 
+    /// The page that the browser is sent to.
+    QByteArray LogInAtBrowser(const QString& name, const QString& userId, const QString& password) const
+    {
+        Curl({"--cookie-jar", TestPath("session"), site});
+        const QString form = "LOGIN=%1&USERID=%2&PASSWORD=%3";
+        return Curl({"--cookie", TestPath("session"), "--data",
+                     form.arg(Scrambled(name), Scrambled(userId), Scrambled(password)), site + "zelk_login.asp"});
+    }
+
+    /// As the login page does it: three digits for each character, behind a key that is 0 here.
+    static QString Scrambled(const QString& text)
+    {
+        QString digits = "000000";
+        for (int place = 0; place < text.size(); ++place)
+            digits += QString("%1").arg(text[place].unicode() + (place % 2 != 0 ? place : -place), 3, 10, QChar('0'));
+        return digits;
+    }
+
+    void ToggleInBrowser() const
+    {
+        Curl({"--cookie", TestPath("session"),
+              site + "index.asp?TDO:" + QUrl::toPercentEncoding(GetDevice(0).name + ": DO1")});
+    }
+
     enum {
         Prepare,
         Start,
@@ -194,6 +218,29 @@ TEST_F(Operator, RunsABatchAcknowledgesItsAlarmAndPrintsAReport)
                                         "Anna: Alarm acknowledged Channel: 1  Level: 1  Valve shut",
                                         "Anna: Data acquisition stopped Oven: Bread "};
     EXPECT_THAT(StoredAuditTrail(), testing::IsSupersetOf(told));
+}
+
+TEST_F(Operator, WhoeverIsRefusedAtTheDeskIsRefusedAtTheScreenAndInTheBrowserToo)
+{
+    LogInAs("Ben", "8", "Secret2");
+    for (const CommandId id : {Cmd::Stop, Cmd::AlarmWindow, Cmd::ResourceReporter, Cmd::ProjectConfiguration})
+        EXPECT_FALSE(IsEnabled(id)) << id;
+    for (const int button : {Prepare, Start, Stop, Heat, Service}) {
+        EXPECT_FALSE(ScreenButton(button).isEnabled()) << button;
+        Push(button);
+    }
+    EXPECT_EQ(LogInAtBrowser("Ben", "8", "Secret2"), "zelk_login.htm");
+    ToggleInBrowser();
+    EXPECT_EQ(TheBatchManager().RunningBatchCount(), 0);
+    EXPECT_FALSE(plant.Coil(0));
+
+    LogInAs("Anna", "7", "Secret1");
+    EXPECT_FALSE(IsEnabled(Cmd::ProjectConfiguration) || ScreenButton(Service).isEnabled());
+    Push(Heat);
+    EXPECT_TRUE(Soon([this] { return plant.Coil(0); }));
+    EXPECT_EQ(LogInAtBrowser("Anna", "7", "Secret1"), "index.asp");
+    ToggleInBrowser();
+    EXPECT_TRUE(Soon([this] { return !plant.Coil(0); }));
 }
 
 } // namespace

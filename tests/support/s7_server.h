@@ -9,20 +9,32 @@
 
 #include <gtest/gtest.h>
 #include <optional>
+#include <unistd.h>
 
 /// An S7 PLC on loopback, made of software that shares no code with the program. Clients reach it at their usual port.
 class S7PlcServer {
 public:
-    S7PlcServer() : m_port(TcpPeer().Port()), m_moved(s7::Client::Port, m_port) { Start(); }
+    S7PlcServer() : m_port(TcpPeer().Port()), m_moved(std::in_place, s7::Client::Port, m_port) { Start(); }
+    /// For a program in a process of its own: at the usual port, and so with an address that no other test has.
+    enum AtUsualPort {
+        UsualPort
+    };
+    explicit S7PlcServer(AtUsualPort)
+        : m_port(s7::Client::Port),
+          m_address(QString("127.%1.%2.1").arg(getpid() / 250 % 250 + 1).arg(getpid() % 250 + 1))
+    {
+        Start();
+    }
 
     void Start()
     {
         m_process.emplace("node", QStringList{QCoreApplication::applicationDirPath() + "/s7_server.js",
-                                              QString::number(m_port), QString::number(TcpPeer().Port())});
+                                              QString::number(m_port), QString::number(TcpPeer().Port()), m_address});
         // scripts/test installs its library.
         ASSERT_EQ(m_process->ReadLine(), "ready");
     }
     void Stop() { m_process.reset(); }
+    const QString& Address() const { return m_address; }
 
     /// The areas are I, O, M and D, the data block 1.
     void Set(char area, int address, const QByteArray& hex)
@@ -49,7 +61,8 @@ private:
     }
 
     const int m_port;
-    platform::MovedPort m_moved;
+    const QString m_address = "127.0.0.1";
+    std::optional<platform::MovedPort> m_moved;
     std::optional<ChildProcess> m_process;
     int m_clockCount = 0;
 };

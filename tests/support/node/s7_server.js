@@ -1,4 +1,4 @@
-// An S7 PLC for tests: s7_server.js PORT INNER_PORT. It has inputs (I), outputs (O), flags (M) and the data block 1 (D), says
+// An S7 PLC for tests: s7_server.js PORT INNER_PORT [ADDRESS]. It has inputs (I), outputs (O), flags (M) and the data block 1 (D), says
 // "ready" when it serves, and "clock" when its clock is set. Lines on its input: "set AREA ADDRESS HEX" changes bytes,
 // "get AREA ADDRESS LENGTH" answers with them, and "requests" with the number of requests since the last time.
 const net = require("net");
@@ -49,4 +49,4 @@ const relay = net.createServer((client) => {
     plc.on("error", end).on("close", end);
     client.pipe(plc).pipe(client);
 });
-relay.listen(port, "127.0.0.1", () => console.log("ready"));
+relay.listen(port, process.argv[4] || "127.0.0.1", () => console.log("ready"));
