@@ -6,16 +6,20 @@
 #include "app/frame/status_panes.h"
 #include "common/format.h"
 #include "engine/audit/audit_reader.h"
+#include "engine/devices/table/device_table.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/settings/startup/program_paths.h"
 #include "features/acquisition_manager/ui/manager_window.h"
+#include "features/alarms/ui/history/alarm_history_view.h"
 #include "features/alarms/ui/online/alarm_online_view.h"
 #include "features/audit_window/ui/audit_trail_window.h"
 #include "features/device_manager/ui/dm_view.h"
 #include "features/explorer/ui/project_view.h"
 #include "features/explorer/ui/pv_tree.h"
+#include "features/plc_editor/ui/plc_editor_frame.h"
 #include "features/user_admin/ui/users/admin_page.h"
 #include "support/ui/login_steps.h"
 #include "support/ui/running_program.h"
@@ -229,6 +233,13 @@ void ExpectOnlyForAdministrator(const std::vector<Road>& roads)
 
 void TryWindowsThatWereLeftOpen()
 {
+    SetDeviceIdentity(GetDevice(DeviceCount()), {DeviceType::W750, 1});
+    SetDeviceCount(DeviceCount() + 1);
+    MDIFrame& plcEditor = *OpenPLCEditorFrame({.deviceIndex = DeviceCount() - 1});
+    WriteTestFile(GetProgramPath(ProgramPath::GlobalAlarmsFolder) + "/2026_01.alm", {});
+    ChooseInMainMenu(Cmd::GlobalAlarmLog);
+    const XView* pastAlarms = FindOpenView<AlarmHistoryView>();
+    ASSERT_TRUE(pastAlarms);
     for (const CommandId id : {Cmd::DAManager, Cmd::DeviceConfiguration, Cmd::AlarmWindow, Cmd::AuditTrail})
         ChooseInMainMenu(id);
     ASSERT_TRUE(FindOpenView<AuditTrailView>());
@@ -249,8 +260,16 @@ void TryWindowsThatWereLeftOpen()
         {"double click", [&] { DoubleClick(devices, FirstRow(devices)); }},
         {"alarm list",
          [&] { QTest::mouseClick(alarms.viewport(), Qt::LeftButton, {}, alarms.GetCellRect(0, 0).center()); }},
+        {"upload to a controller",
+         [&] { TheCommandRegistry().Execute(PLCEditorView::Upload, &plcEditor.View()->Commands()); }},
     });
     EXPECT_FALSE(FindOpenView<AuditTrailView>());
+    HandOver(AsAnna);
+    EXPECT_FALSE(pastAlarms->isEnabled());
+    HandOver(AsAdministrator);
+    EXPECT_TRUE(pastAlarms->isEnabled());
+    pastAlarms->ParentFrame()->close();
+    plcEditor.close();
 }
 
 void TryALayout(CProject& project)
@@ -405,7 +424,7 @@ TEST(RestrictedUser, IsRefusedByEveryRoadAndTheAuditTrailTellsWhatWasDone)
     EXPECT_THAT(trail, testing::IsSupersetOf(QStringList{": 52 Admininstrator password changed",
                                                          "Administrator: 52 (Users) User/group <Anna> added"}));
     QStringList ofAnna = trail.filter("Anna: ");
-    EXPECT_EQ(ofAnna.removeAll("Anna: 0"), 5) << "logins";
-    EXPECT_EQ(ofAnna.removeAll("Anna: 1"), 4) << "logouts";
+    EXPECT_EQ(ofAnna.removeAll("Anna: 0"), 6) << "logins";
+    EXPECT_EQ(ofAnna.removeAll("Anna: 1"), 5) << "logouts";
     EXPECT_THAT(ofAnna, testing::ElementsAre("Anna: 31 Filter changed"));
 }

@@ -105,6 +105,8 @@ void RefreshProjects()
             Connected<WindowLayouts>().LoadWindowLayouts(*project);
     }
     RunJobOnAllProjects(ProjectJob::RightsChanged);
+    for (XView* view : FindViews(nullptr))
+        view->CallUpdate(ProjectViewHint::RightsChanged);
     Connected<ProjectExplorer>().RefreshTree();
 }
 

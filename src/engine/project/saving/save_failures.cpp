@@ -17,6 +17,12 @@ auto BelongsTo(const CProject& project)
     return [&project](const QueuedSave& request) { return request.project == &project; };
 }
 
+/// The images that follow could not be read without it.
+bool BeginsImageFile(const QueuedSave& request)
+{
+    return request.kind == SaveKind::ThermalImages && request.flags.Has(SaveFlag::Rewrite);
+}
+
 void ReportDiskFull(QueuedSave& request, CProject* project)
 {
     if (project) {
@@ -59,7 +65,8 @@ void SaveWorker::RetryAtOnce(Predicate matches)
 template <class Predicate>
 void SaveWorker::Drop(Predicate matches)
 {
-    const std::size_t dropped = m_queue.remove_if(matches);
+    const std::size_t dropped = m_queue.remove_if(
+        [&](const QueuedSave& request) { return matches(request) && (m_shuttingDown || !BeginsImageFile(request)); });
     m_progress += dropped;
     m_lostCount += dropped;
 }

@@ -10,6 +10,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/settings/files/file_selection.h"
+#include "engine/settings/users/user_access.h"
 #include "features/plc_editor/operand_syntax.h"
 #include "features/plc_editor/texts.h"
 #include "features/plc_editor/ui/plc_canvas.h"
@@ -83,7 +84,7 @@ void PLCEditorView::HandleFileCommands()
     Handle(
         SaveAs, [this] { SaveTo(AskFile(GetProgramFolders().setups, FileUse::Save)); }, canSave);
     Handle(
-        Upload, [this] { OnUpload(); }, [this] { return FindController() >= 0; });
+        Upload, [this] { OnUpload(); }, [this] { return FindController() >= 0 && CheckUserRight(Right::PlcEditor); });
     Handle(Settings, [this] { OnSettings(); });
     Handle(AddModule, [this] {
         if (const std::optional<int> index = AskNewSheetIndex())

@@ -107,7 +107,8 @@ void DeviceImageView::AddZoneCommands()
         PauseImage, [this] { Canvas().renderer.frozen = !Canvas().renderer.frozen; },
         [this] { return CommandState(true, Canvas().renderer.frozen); });
     for (const auto& [command, property] : {std::pair{FocusNearer, 0}, {FocusFarther, 1}, {AutoFocus, 2}})
-        Commands().Handle(command, [this, property] { Send(DEV_CMD_IR_SET_PROPERTY, property); });
+        Commands().Handle(
+            command, [this, property] { Send(DEV_CMD_IR_SET_PROPERTY, property); }, [this] { return !IsLocked(); });
 }
 
 DeviceStatus DeviceImageView::Send(DeviceCommand code, int parameter)

@@ -1,0 +1,46 @@
+#include "drivers/kit/thermal/ir_recorder.h"
+
+#include "engine/project/file/file_names.h"
+#include "engine/project/saving/save_manager.h"
+#include "support/file_size_limit.h"
+#include "support/test_engine.h"
+#include "support/test_folder.h"
+
+#include <gmock/gmock.h>
+
+TEST(IRRecorder, KeepsTheBeginningOfItsFileUntilAFullDiskHasRoom)
+{
+    TestEngine engine;
+    const auto project = engine.MakeProject(engine.devices.AddScripted(1).Index());
+    ThermoViewSettings image;
+    image.bytesPerPixel = 2;
+    image.SetImageSize(4, 3);
+    ThermalFrame frame;
+    frame.pixels.resize(image.FrameSize());
+    const QString path = TestPath("Camera.IRDX");
+    IRRecorder recorder(path, 10);
+    const TimeValue begin = MakeTimeValue({1, 1, 2026});
+    constexpr double RetrySeconds = 11;
+    const auto record = [&](int second) {
+        recorder.RecordFrame(image, "Camera", frame, begin + second, {project.get()});
+        TheSaveManager().Drain();
+    };
+    {
+        // The project's data are given up, and with them all that the project has queued.
+        const FileSizeLimit full(0);
+        TheSaveManager().SaveData(
+            {.kind = SaveKind::ProjectData, .path = project->files.dataFile, .data = "scan", .project = project.get()});
+        record(0);
+    }
+    engine.clock.Advance(RetrySeconds);
+    record(10);
+    record(20);
+
+    ThermoViewSettings found;
+    found.sourcePath = path;
+    ASSERT_EQ(found.LoadImageIndex(), ImageIndexResult::Ok);
+    std::vector<double> seconds;
+    for (const TIFileImageInfo& recorded : found.imageFiles)
+        seconds.push_back(recorded.time - begin);
+    EXPECT_THAT(seconds, testing::ElementsAre(0, 10, 20));
+}
