@@ -140,12 +140,13 @@ void CompareMany(double seconds)
     std::array<double, Turns> ratios{};
     bool complete = true;
     for (double& ratio : ratios) {
-        const ServiceFigures few = RunService({{"--channels", "1000", "--interval", "0.1"}, seconds});
-        Print("1,000 channels, 10 scans/s", few);
+        const ServiceFigures few = RunService({{"--channels", "1000", "--interval", "0.01"}, seconds});
+        Print("1,000 channels, 100 scans/s", few);
         const ServiceFigures many =
             RunService({{"--devices", "30", "--channels", "1000", "--interval", "0.1"}, seconds});
         Print("30,000 channels, 10 scans/s", many);
-        ratio = many.cpuShare / 30 / few.cpuShare;
+        constexpr int TimesTheValues = 3;
+        ratio = many.cpuShare / TimesTheValues / few.cpuShare;
         complete &= few.scans > 0 && many.scans > 0 && few.lostScans + many.lostScans == 0;
     }
     Check(QString("many: %1 of the cost per value of 1,000 channels (1.0)").arg(Median(ratios), 0, 'f', 2),

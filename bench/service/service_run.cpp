@@ -19,7 +19,8 @@
 
 namespace {
 
-constexpr double StartSeconds = 60;
+/// A project of 30,000 channels is a file of 40 MB.
+constexpr double StartSeconds = 300;
 /// The ten-second block buffer has gone round, and the start is over.
 constexpr double SettleSeconds = 12;
 

@@ -83,9 +83,15 @@ QString WithoutLeadingBlanks(QStringView text)
     return text.toString();
 }
 
+/// In nearly every scan both are the same shared text, which need not even be read then.
+bool IsSameText(const QString& first, const QString& second)
+{
+    return first.size() == second.size() && (first.constData() == second.constData() || first == second);
+}
+
 AlarmValue NumberOf(const AlarmSource& source, const QString& text)
 {
-    return {source.parsedText == text ? source.number : static_cast<float>(ParseFloatValue(text)), true};
+    return {IsSameText(source.parsedText, text) ? source.number : static_cast<float>(ParseFloatValue(text)), true};
 }
 
 AlarmValue ValueOf(ScanChannelInfo value)
