@@ -22,7 +22,7 @@ protected:
     int Run(const QStringList& arguments)
     {
         Start(arguments);
-        return program.waitForFinished() ? program.exitCode() : -1;
+        return program.waitForFinished(-1) ? program.exitCode() : -1;
     }
 
     std::string Errors() { return program.readAllStandardError().toStdString(); }

@@ -48,7 +48,7 @@ protected:
         ChildProcess poll("mbpoll", QStringList{"-0", "-1", "-o", "10", "-t", table, "-p", QString::number(port), "-r",
                                                 QString::number(address), "127.0.0.1"} +
                                         values);
-        poll.Process().waitForFinished();
+        poll.Process().waitForFinished(-1);
         EXPECT_EQ(poll.Process().exitCode(), 0);
         return poll.Process().readAll().simplified().split(' ').last();
     }
@@ -201,7 +201,7 @@ TEST(ServiceNetworkServices, AllOfThemServeWithoutADesktop)
 
     ChildProcess poll("mbpoll", {"-0", "-1", "-o", "10", "-p", QString::number(port), "-r", "0", "127.0.0.1", "2", "0",
                                  "0", "0x4465"});
-    EXPECT_TRUE(poll.Process().waitForFinished() && poll.Process().exitCode() == 0);
+    EXPECT_TRUE(poll.Process().waitForFinished(-1) && poll.Process().exitCode() == 0);
     EXPECT_TRUE(HappensInService([&] {
         const qsizetype size = example.Data().size();
         QTest::qWait(1000);

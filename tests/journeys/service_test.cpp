@@ -106,7 +106,7 @@ TEST_F(Service, ACrashLeavesAReportAndTheListToResumeFrom)
     ASSERT_TRUE(RecordsMoreThan(0));
     ASSERT_TRUE(Eventually([this] { return ReadTestFile(example.Path("#autostart.inf")).contains("Demo.pro"); }));
     ::kill(service->Process().processId(), SIGSEGV);
-    ASSERT_TRUE(service->Process().waitForFinished());
+    ASSERT_TRUE(service->Process().waitForFinished(-1));
     EXPECT_EQ(service->Process().exitCode(), 1);
 
     QDirIterator logs(example.folder, {"zelklog2.txt"}, QDir::Files, QDirIterator::Subdirectories);
@@ -129,7 +129,7 @@ TEST_F(Service, ASecondStartIsRefusedAndLeavesTheFirstAlone)
     const QStringList before = listing();
 
     const auto second = Start();
-    ASSERT_TRUE(second->Process().waitForFinished());
+    ASSERT_TRUE(second->Process().waitForFinished(-1));
     EXPECT_EQ(second->Process().exitCode(), 1);
     EXPECT_EQ(listing(), before);
     EXPECT_EQ(first->Terminate(), 0);

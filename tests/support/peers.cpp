@@ -25,6 +25,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto Glance = 5ms;
+/// The whole program may have to start first, on a busy computer or under a sanitizer.
+constexpr Peer::Limit LongestWait = 2min;
 constexpr int ChunkSize = 16384;
 
 bool IsReadable(int fd, Peer::Limit limit)
@@ -74,7 +76,7 @@ TestCertificate MakeTestCertificate(const QString& subjectAltNames)
 
 bool Eventually(const std::function<bool()>& condition)
 {
-    for (const QDeadlineTimer deadline(Peer::Patience); !condition(); std::this_thread::sleep_for(2ms)) {
+    for (const QDeadlineTimer deadline(LongestWait); !condition(); std::this_thread::sleep_for(2ms)) {
         if (deadline.hasExpired())
             return false;
     }
