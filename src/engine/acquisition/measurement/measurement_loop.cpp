@@ -99,12 +99,18 @@ void MeasurementLoop::TraceClock(TimeValue clock)
 void MeasurementLoop::DetectClockJump(const RunningProjectList& projects, TimeValue clock)
 {
     const TimeValue previous = std::exchange(m_previousClock, clock);
+    const double precise = GetPerformanceSeconds();
+    const double elapsed = precise - std::exchange(m_previousPass, precise);
     const double step = clock - previous;
     if (previous == 0 || (step >= 0 && step <= LongestDelaySeconds))
         return;
-    m_upkeep.FollowClockJump(step);
+    // The rest before this pass is no part of the jump, or all schedules would be late by it.
+    constexpr double ClockStepsPerSecond = 1000;
+    const double jump =
+        elapsed > LongestDelaySeconds ? step : std::round((step - elapsed) * ClockStepsPerSecond) / ClockStepsPerSecond;
+    m_upkeep.FollowClockJump(jump);
     for (const auto& project : projects)
-        m_pendingJumps[project] += step;
+        m_pendingJumps[project] += jump;
 }
 
 void MeasurementLoop::ScheduleProjects(const RunningProjectList& projects, TimeValue clock)

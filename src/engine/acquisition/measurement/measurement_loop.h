@@ -27,6 +27,7 @@ private:
     DeviceUpkeep m_upkeep;
     TimeValue m_nextPass = 0;
     TimeValue m_previousClock = 0;
+    double m_previousPass = 0; ///< in precise seconds
     TimeValue m_lastTraceTime = 0;
     /// The jumps that projects have yet to follow; a locked one does so when it is free again.
     std::map<std::weak_ptr<CProject>, double, std::owner_less<>> m_pendingJumps;

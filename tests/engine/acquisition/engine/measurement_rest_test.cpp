@@ -12,6 +12,7 @@ struct RestCase {
     const char* name;
     double seconds;
     std::function<void(CProject& project, DeviceInterfaceData& device, TimeValue begin)> prepare;
+    double clockStep = 0; ///< in the midst of a rest, half-way
 };
 
 void PrintTo(const RestCase& value, std::ostream* out)
@@ -44,12 +45,16 @@ protected:
         GetParam().prepare(*project, meter.Record(), start);
         EXPECT_EQ(engine.Start(*project), StartResult::Started);
 
-        TimeValue next = 0;
+        long nextPass = 0;
         bool stopping = false;
         constexpr int TickMilliseconds = 50;
-        for (long time = 0; time < std::lround(GetParam().seconds * 1000); ++time) {
-            if (!rests || next <= GetLocalTimeSeconds() + 1e-6) {
-                next = engine.services.RunMeasurementPass();
+        const long end = std::lround(GetParam().seconds * 1000);
+        for (long time = 0; time < end; ++time) {
+            if (time == end / 2 + 13)
+                engine.clock.Set(GetLocalTimeSeconds() + GetParam().clockStep);
+            if (!rests || time >= nextPass) {
+                const double rest = engine.services.RunMeasurementPass() - GetLocalTimeSeconds();
+                nextPass = time + std::lround(std::ceil(rest * 1000 - 1e-3));
                 ++history.passes;
             }
             if (!std::exchange(stopping, project->run.state.Has(RunState::StopRequested)) && stopping)
@@ -106,6 +111,8 @@ const RestCase RestCases[] = {
          device.autoRun.autoRunMode = AutoRunMode::Interval;
          device.autoRun.autoRunInterval = 0.77f;
      }},
+    {"ClockSetBack", 5, [](CProject& project, auto&, TimeValue) { SetScanInterval(project, 0.7); }, -100},
+    {"SummerTime", 9, [](CProject& project, auto&, TimeValue) { project.settings.timeSync.enabled = true; }, 3600},
 };
 
 INSTANTIATE_TEST_SUITE_P(Cases, MeasurementRest, testing::ValuesIn(RestCases),
