@@ -157,14 +157,22 @@ struct DueScan {
     std::optional<TimeValue> time = {};
 };
 
+bool IsSeekingGrid(const CProject& project)
+{
+    return project.run.fileScanCount < 2;
+}
+
+bool HasPeriodPassed(const CProject& project, TimeValue clock, double period)
+{
+    return !IsSeekingGrid(project) && period < clock - project.run.schedule.lastScanTime;
+}
+
 std::optional<DueScan> FindAlignedScan(CProject& project, TimeValue clock, double period)
 {
-    const TimeValue last = project.run.schedule.lastScanTime;
-    const bool seekingGrid = project.run.fileScanCount < 2;
-    if (seekingGrid)
+    if (IsSeekingGrid(project))
         PresetIntervalClass(project);
-    if (!seekingGrid && period < clock - last)
-        return DueScan{last + period};
+    if (HasPeriodPassed(project, clock, period))
+        return DueScan{project.run.schedule.lastScanTime + period};
     return IsClockAlignedScanDue(project, clock) ? std::optional(DueScan{clock}) : std::nullopt;
 }
 
@@ -277,10 +285,10 @@ TimeValue NextStopTest(const CProject& project, TimeValue clock)
     return next;
 }
 
-/// The times are only those to come: a scan that was due in this pass has begun, or waits for every further one.
 TimeValue NextAlignedScan(const CProject& project, TimeValue clock, double period)
 {
-    if (IsClockAlignedScanDue(project, clock))
+    // It waits for another project, whose scan may have ended in this pass.
+    if (HasPeriodPassed(project, clock, period) || IsClockAlignedScanDue(project, clock))
         return clock;
     TimeValue next = std::floor(clock) + 1;
     const TimeValue last = project.run.schedule.lastScanTime;

@@ -136,6 +136,26 @@ TEST_F(MeasurementCall, ABusyDeviceAndAWaitingOutputAskForEveryPass)
     meter.Record().measurementHold = OutputState::None;
 }
 
+TEST_F(MeasurementCall, AnAlignedScanThatWaitedForAnotherProjectFollowsItAtOnce)
+{
+    ScriptedDevice& slow = engine.devices.AddScripted(1);
+    AddDeviceChannels(*project, slow.Index());
+    SetScanInterval(*project, 10);
+    const auto aligned = engine.MakeProject(meter.Index(), "Aligned");
+    SetScanInterval(*aligned, 2);
+    aligned->settings.timeSync.enabled = true;
+    Start();
+    ASSERT_EQ(engine.Start(*aligned), StartResult::Started);
+    engine.Run(9.75);
+    slow.SetPoll(ScriptedPoll::Hang);
+    engine.Run(2.5);
+    slow.SetPoll(ScriptedPoll::Deliver);
+    const int scans = aligned->run.scanCount;
+    EXPECT_EQ(engine.services.RunMeasurementPass(), GetLocalTimeSeconds());
+    engine.services.RunMeasurementPass();
+    EXPECT_EQ(aligned->run.scanCount, scans + 1);
+}
+
 TEST_F(MeasurementCall, TheClockGoesOnDuringARestAndNeverBeyondIt)
 {
     ZEL& zel = TheEngine();
