@@ -17,7 +17,7 @@ TEST(IRRecorder, KeepsTheBeginningOfItsFileUntilAFullDiskHasRoom)
     image.SetImageSize(4, 3);
     ThermalFrame frame;
     frame.pixels.resize(image.FrameSize());
-    const QString path = TestPath("Camera.IRDX");
+    const QString path = TestPath("Plant.IRDX");
     IRRecorder recorder(path, 10);
     const TimeValue begin = MakeTimeValue({1, 1, 2026});
     constexpr double RetrySeconds = 11;
