@@ -4,7 +4,7 @@
 
 #include <qcustomplot.h>
 
-std::optional<Cost> MeasureCustomPlot()
+std::function<void(QSize)> MakeCustomPlot()
 {
     QVector<double> times(Scans);
     std::vector<QVector<double>> values(Channels, QVector<double>(Scans));
@@ -13,27 +13,22 @@ std::optional<Cost> MeasureCustomPlot()
         for (int channel = 0; channel < Channels; ++channel)
             values[channel][scan] = Sample(scan, channel);
     }
-    const double sourceMegabytes = (Channels + 1.0) * Scans * sizeof(double) / (1 << 20);
-
-    ResetPeakMemory();
-    const double milliseconds = BestMilliseconds([&] {
+    return [times, values](QSize size) {
         QCustomPlot plot;
         plot.setNotAntialiasedElements(QCP::aeAll);
         for (const QVector<double>& channel : values)
             plot.addGraph()->setData(times, channel, true);
         plot.xAxis->setRange(times.front(), times.back());
         plot.yAxis->setRange(0, 100);
-        plot.toPixmap(PictureSize.width(), PictureSize.height());
-    });
-    // The arrays that it was loaded from are not held against it.
-    return Cost{milliseconds, PeakMegabytes() - sourceMegabytes};
+        plot.toPixmap(size.width(), size.height());
+    };
 }
 
 #else
 
-std::optional<Cost> MeasureCustomPlot()
+std::function<void(QSize)> MakeCustomPlot()
 {
-    return std::nullopt;
+    return {};
 }
 
 #endif

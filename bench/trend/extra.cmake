@@ -1,3 +1,4 @@
+target_link_libraries(bench-trend PRIVATE app)
 # Without QCustomPlot the benchmark measures only the trend.
 find_library(QCUSTOMPLOT_LIBRARY QCustomPlotQt6)
 if(QCUSTOMPLOT_LIBRARY)

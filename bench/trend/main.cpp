@@ -1,9 +1,16 @@
-// Measures the first complete picture of a recorded file, 20 channels by 500,000 noisy scans with Fast display off,
-// against QCustomPlot drawing the same samples from memory; and what a live paint costs. An argument names a file for
-// the picture.
+// Opens the trend window of a recorded file, 20 channels by 500,000 noisy scans with Fast display off, and takes the
+// time from the command to the first complete picture on the screen; against QCustomPlot drawing the same samples into
+// a picture of that size. Both work in memory that was used before, and take turns. Then the same window with alarm
+// colours, without "Connect points" and as XY, against the plain one; and what a live paint costs.
+//
+//     scripts/bench trend [FOLDER FOR THE PICTURES]
 
+#include "app/core/application.h"
+#include "common/files/file_content.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/recording_state.h"
@@ -12,13 +19,20 @@
 #include "engine/project/scan/history_buffers.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/settings/program/settings.h"
+#include "features/trend/paint/output/trend_export.h"
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/paint/state/graph_setup.h"
 #include "features/trend/paint/trend_picture.h"
+#include "features/trend/ui/graph_windows.h"
+#include "features/trend/ui/window/graph_frame.h"
+#include "features/trend/ui/window/graph_view.h"
+#include "platform/process.h"
 #include "toolkit/paint/qt_geometry.h"
 #include "trend/samples.h"
+#include "workbench/main/window_openers.h"
 
 #include <QApplication>
+#include <QDir>
 #include <QTemporaryDir>
 
 #include <cstdio>
@@ -29,18 +43,21 @@
 namespace {
 
 constexpr DeviceId Device{DeviceType::MODBUS, 1};
-constexpr std::chrono::milliseconds Slice{20};
+constexpr QSize MainWindowSize(1600, 1000);
+constexpr int Repeats = 9;
+constexpr double MostMemory = 0.25;
+constexpr double MostTimesPlain = 2;
 
-std::shared_ptr<CProject> MakePlant(const QString& path, int historyScans)
+std::shared_ptr<CProject> MakePlant(const QString& path)
 {
-    ChangeSettings([&](BaseConfigInfo& settings) { settings.projects.onlineHistoryScans = historyScans; });
     const auto project = MakeProject();
-    project->files.path = path;
+    SetProjectPath(*project, path);
     project->settings.interval.seconds = Interval;
     for (int channel = 0; channel < Channels; ++channel) {
         ChannelSettings& settings = project->channels.Append({}).settings;
         settings.deviceType = Device.type;
         settings.specifier = Device.specifier;
+        settings.uniqueId = channel + 1;
         settings.color = ToColor(QColor::fromHsv(channel * 360 / Channels, 200, 255));
     }
     InitScanDevices(*project);
@@ -67,53 +84,172 @@ void Record(CProject& project)
     TheSaveManager().Drain();
 }
 
-/// As a window does it. Gives the longest time for which the window could not have answered.
-double Redraw(GraphState& state, TrendPicture& picture)
+/// Half of each channel's noise lies above, so that the colour changes all the time.
+void SetAlarms(CProject& project, bool on)
 {
-    double longest = Milliseconds([&] {
-        picture.Layout(PictureSize);
-        picture.BeginRedraw();
-    });
-    while (state.redrawBusy)
-        longest = std::max(longest, Milliseconds([&] { picture.ContinueRedraw(Slice); }));
-    return longest;
+    for (Channel& channel : project.channels) {
+        AlarmLevelSettings& level = channel.settings.levels[0];
+        level.enabled = on;
+        level.valueText = QString::number(10 + 4 * (channel.number - 1));
+    }
+    InitMath(project);
 }
 
-bool ShowsSpike(const GraphState& state, const QImage& image)
+double PeakMegabytes()
 {
-    const GraphScreen& screen = state.screens.front();
-    const XCrossMarker& curve = screen.chart.curves.front();
-    const QPoint tip(TimeToPixel(state, Start + SpikeScan * Interval), ValueToPixel(screen, curve, SpikeValue));
-    return ToColor(image.pixelColor(tip)) == curve.color;
+    std::ifstream status("/proc/self/status");
+    double kilobytes = 0;
+    for (std::string word; status >> word;) {
+        if (word == "VmHWM:")
+            status >> kilobytes;
+    }
+    return kilobytes / 1024;
 }
 
-std::optional<Cost> MeasureRecorded(CProject& project, const QString& pictureFile)
+/// The most memory that the work takes beyond what was in use.
+template <typename Work>
+double MegabytesFor(Work work)
 {
-    bool spike = false;
-    double longestSlice = 0;
-    QImage image;
-    ResetPeakMemory();
-    const double milliseconds = BestMilliseconds([&] {
-        GraphState state(project);
-        InitGraphState(state);
-        TrendPicture picture(state);
-        longestSlice = Redraw(state, picture);
-        spike = ShowsSpike(state, picture.Image());
-        image = picture.Image();
-    });
-    const Cost cost{milliseconds, PeakMegabytes()};
-    std::printf("trend, from the file:      %6.1f ms, %4.0f MB; longest slice %.0f ms; the spike is %s\n", milliseconds,
-                cost.megabytes, longestSlice, spike ? "visible" : "LOST");
-    if (!pictureFile.isEmpty())
-        image.save(pictureFile);
-    return spike ? std::optional(cost) : std::nullopt;
+    malloc_trim(0);
+    std::ofstream("/proc/self/clear_refs") << "5";
+    const double before = static_cast<double>(platform::ResidentMemory()) / (1 << 20);
+    work();
+    return PeakMegabytes() - before;
+}
+
+/// From now on, memory that was used once stays with the process: the kernel hands out no pages anew.
+void KeepMemoryWarm()
+{
+    mallopt(M_MMAP_MAX, 0);
+    mallopt(M_TRIM_THRESHOLD, INT_MAX);
+    mallopt(M_ARENA_MAX, 1);
+}
+
+struct Display {
+    const char* name;
+    GraphSettings settings;
+    bool alarms = false;
+};
+
+/// A user who looks at a recorded trend.
+class Viewer {
+public:
+    explicit Viewer(const QString& projectFile) : m_project(OpenProjectDocument(projectFile)) {}
+
+    bool IsReady() const { return m_project != nullptr; }
+    QSize PictureSize() const { return m_picture.size(); }
+    bool ShowsSpike() const { return m_spike; }
+    CProject& Project() { return *m_project; }
+
+    /// Gives the milliseconds until the picture was complete and painted. An exported picture goes into the file.
+    double Open(const GraphSettings& settings, const QString& saveAs = {})
+    {
+        CGraphFrame* frame = nullptr;
+        const double milliseconds = Milliseconds([&] {
+            OpenRecordedTrend(*m_project, {.settings = settings});
+            frame = FindGraphWindow(m_project.get(), GraphWindowKind::Trend);
+            while (frame && frame->Graph().IsRedrawing())
+                QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+            QCoreApplication::processEvents();
+        });
+        if (!frame)
+            return 0;
+        m_picture = frame->Graph().Picture().copy();
+        m_spike = FindSpike(frame->Graph().State());
+        if (!saveAs.isEmpty())
+            RenderTrendImage(frame->Graph().State(), m_picture.size()).save(saveAs);
+        frame->ForceClose();
+        QCoreApplication::processEvents();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        return milliseconds;
+    }
+
+private:
+    bool FindSpike(const GraphState& state) const
+    {
+        const GraphScreen& screen = state.screens.front();
+        const XCrossMarker* curve = FindAxisNode(screen.chart, 1);
+        const QPoint tip(TimeToPixel(state, Start + SpikeScan * Interval), ValueToPixel(screen, *curve, SpikeValue));
+        return m_picture.rect().contains(tip) && ToColor(m_picture.pixelColor(tip)) == curve->color;
+    }
+
+    const std::shared_ptr<CProject> m_project;
+    QImage m_picture;
+    bool m_spike = false;
+};
+
+const char* Verdict(bool met)
+{
+    return met ? "met" : "MISSED";
+}
+
+std::vector<Display> Displays()
+{
+    std::vector<Display> displays(4);
+    displays[0].name = "plain";
+    displays[1] = {.name = "alarm colours", .settings = {}, .alarms = true};
+    displays[2].name = "without Connect points";
+    displays[2].settings.displayFlags.Clear(GraphDisplayFlag::ConnectPoints);
+    displays[3].name = "XY";
+    displays[3].settings.displayType = DisplayType::XY;
+    displays[3].settings.xAxisChannel = 1;
+    return displays;
+}
+
+/// Gives the ratio to QCustomPlot; none when there is no fair one.
+std::optional<double> CompareWindow(Viewer& viewer, const QString& pictures)
+{
+    const std::vector<Display> displays = Displays();
+    viewer.Open(displays[0].settings); // Loads the fonts and icons.
+    const double ourMemory = MegabytesFor([&] { viewer.Open(displays[0].settings); });
+    const bool spike = viewer.ShowsSpike();
+    const QSize size = viewer.PictureSize();
+    const std::function<void(QSize)> customPlot = MakeCustomPlot();
+    const double theirMemory = customPlot ? MegabytesFor([&] { customPlot(size); }) : 0;
+
+    KeepMemoryWarm();
+    std::vector<std::vector<double>> ours(displays.size());
+    std::vector<double> theirs;
+    for (int repeat = -1; repeat < Repeats; ++repeat) {
+        for (std::size_t index = 0; index < displays.size(); ++index) {
+            SetAlarms(viewer.Project(), displays[index].alarms);
+            const bool save = repeat < 0 && !pictures.isEmpty();
+            const QString file = save ? QDir(pictures).filePath(QString("%1.png").arg(index)) : QString();
+            const double milliseconds = viewer.Open(displays[index].settings, file);
+            if (repeat >= 0)
+                ours[index].push_back(milliseconds);
+            if (index == 0 && customPlot) {
+                const double peer = Milliseconds([&] { customPlot(size); });
+                if (repeat >= 0)
+                    theirs.push_back(peer);
+            }
+        }
+    }
+
+    const double plain = Median(ours[0]);
+    std::printf("trend window, %d x %d:     %6.1f ms (best %.1f), %.0f MB; the spike is %s\n", size.width(),
+                size.height(), plain, std::ranges::min(ours[0]), ourMemory, spike ? "visible" : "LOST");
+    for (std::size_t index = 1; index < displays.size(); ++index) {
+        const double time = Median(ours[index]);
+        std::printf("  %-22s   %6.1f ms, %.2f times the plain picture, at most %.0f: %s\n", displays[index].name, time,
+                    time / plain, MostTimesPlain, Verdict(time <= MostTimesPlain * plain));
+    }
+    if (!customPlot || !spike)
+        return std::nullopt;
+    std::printf("QCustomPlot, from memory:   %6.1f ms (best %.1f), %.0f MB\n", Median(theirs),
+                std::ranges::min(theirs), theirMemory);
+    std::printf("memory %.2f of QCustomPlot's, at most %.2f: %s\n", ourMemory / theirMemory, MostMemory,
+                Verdict(ourMemory <= MostMemory * theirMemory));
+    return plain / Median(theirs);
 }
 
 void MeasureLive(const QString& path, int history)
 {
     constexpr int Paints = 2000;
     constexpr int ScansPerPaint = 5;
-    const auto project = MakePlant(path, history);
+    constexpr std::chrono::milliseconds Slice{20};
+    ChangeSettings([&](BaseConfigInfo& settings) { settings.projects.onlineHistoryScans = history; });
+    const auto project = MakePlant(path);
     std::vector<std::uint8_t> values(Channels * ValueSlotSize);
     int scan = 0;
     const auto measure = [&](int count) {
@@ -128,7 +264,10 @@ void MeasureLive(const QString& path, int history)
     state.online = true;
     InitGraphState(state);
     TrendPicture picture(state);
-    Redraw(state, picture);
+    picture.Layout(MainWindowSize);
+    picture.BeginRedraw();
+    while (state.redrawBusy)
+        picture.ContinueRedraw(Slice);
     double total = 0;
     for (int paint = 0; paint < Paints; ++paint) {
         measure(ScansPerPaint);
@@ -139,47 +278,40 @@ void MeasureLive(const QString& path, int history)
 
 } // namespace
 
-void ResetPeakMemory()
-{
-    std::ofstream("/proc/self/clear_refs") << "5";
-}
-
-double PeakMegabytes()
-{
-    std::ifstream status("/proc/self/status");
-    double kilobytes = 0;
-    for (std::string word; status >> word;) {
-        if (word == "VmHWM:")
-            status >> kilobytes;
-    }
-    return kilobytes / 1024;
-}
-
 int main(int argc, char** argv)
 {
     const QApplication application(argc, argv);
+    QApplication::setQuitOnLastWindowClosed(false);
     const QTemporaryDir folder;
+    const QString keyFile = folder.filePath("#zelk.ini");
+    WriteWholeFile(keyFile, "#WORKDIR:\r\n" + folder.filePath("work").toUtf8() + "\r\n");
+    CZelkApp program;
+    if (!program.InitInstance({"zelk", "--ini", keyFile}))
+        return EXIT_FAILURE;
     SetDeviceIdentity(GetDevice(0), Device);
     GetDevice(0).active = true;
     SetDeviceCount(1);
-
-    const auto project = MakePlant(folder.filePath("Recorded.pro"), 1000);
-    Record(*project);
-    const std::optional<Cost> ours = MeasureRecorded(*project, QApplication::arguments().value(1));
-    const std::optional<Cost> theirs = MeasureCustomPlot();
-    if (theirs) {
-        std::printf("QCustomPlot, from memory:  %6.1f ms, %4.0f MB\n", theirs->milliseconds, theirs->megabytes);
-        // Much of that is the kernel handing out pages, above all in a busy virtual machine. This is the time without.
-        mallopt(M_MMAP_MAX, 0);
-        mallopt(M_TRIM_THRESHOLD, INT_MAX);
-        std::printf("  into memory it has used: %6.1f ms\n", MeasureCustomPlot()->milliseconds);
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+        if (window->inherits("QMainWindow"))
+            window->resize(MainWindowSize);
     }
+
+    const QString projectFile = folder.filePath("Recorded.pro");
+    {
+        const auto project = MakePlant(projectFile);
+        SaveProjectFile(*project);
+        Record(*project);
+    }
+    std::optional<double> ratio;
+    if (Viewer viewer(projectFile); viewer.IsReady())
+        ratio = CompareWindow(viewer, QApplication::arguments().value(1));
     for (const int history : {5'000, 500'000})
         MeasureLive(folder.filePath("Live.pro"), history);
-    if (!ours || !theirs) {
-        std::puts(ours ? "QCustomPlot is not installed: there is no ratio" : "the picture is wrong: there is no ratio");
-        return 1;
-    }
-    std::printf("memory %.2f of QCustomPlot's\n", ours->megabytes / theirs->megabytes);
-    std::printf("ratio %.2f\n", ours->milliseconds / theirs->milliseconds);
+    if (ratio)
+        std::printf("first picture at most QCustomPlot's time: %s\nratio %.2f\n", Verdict(*ratio <= 1), *ratio);
+    else
+        std::puts("QCustomPlot is not installed, or the picture is wrong: there is no ratio");
+    std::fflush(stdout);
+    program.ExitInstance();
+    return ratio ? EXIT_SUCCESS : EXIT_FAILURE;
 }

@@ -8,13 +8,13 @@
 #include <chrono>
 #include <cmath>
 #include <cstdint>
-#include <optional>
+#include <functional>
+#include <vector>
 
 inline constexpr int Channels = 20;
 inline constexpr int Scans = 500'000;
 inline constexpr double Start = 1.7e9;
 inline constexpr double Interval = 0.01;
-inline constexpr QSize PictureSize(1600, 900);
 inline constexpr int SpikeScan = 333'333;
 inline constexpr float SpikeValue = 99;
 
@@ -37,24 +37,11 @@ double Milliseconds(Work work)
     return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - began).count();
 }
 
-template <typename Work>
-double BestMilliseconds(Work work)
+inline double Median(std::vector<double> times)
 {
-    constexpr int Repeats = 7;
-    double best = HUGE_VAL;
-    for (int repeat = 0; repeat < Repeats; ++repeat)
-        best = std::min(best, Milliseconds(work));
-    return best;
+    std::ranges::nth_element(times, times.begin() + times.size() / 2);
+    return times[times.size() / 2];
 }
 
-struct Cost {
-    double milliseconds = 0;
-    double megabytes = 0; ///< the peak of the whole process
-};
-
-/// Starts counting the peak of the resident memory anew.
-void ResetPeakMemory();
-double PeakMegabytes();
-
-/// Loads the samples from memory and draws them. None when the library is not installed.
-std::optional<Cost> MeasureCustomPlot();
+/// Loads the samples from memory and draws them, each time it is called. Empty when the library is not installed.
+std::function<void(QSize)> MakeCustomPlot();
