@@ -236,8 +236,8 @@ std::optional<double> CompareWindow(Viewer& viewer, const QString& pictures)
     }
     if (!customPlot || !spike)
         return std::nullopt;
-    std::printf("QCustomPlot, from memory:   %6.1f ms (best %.1f), %.0f MB\n", Median(theirs),
-                std::ranges::min(theirs), theirMemory);
+    std::printf("QCustomPlot, from memory:   %6.1f ms (best %.1f), %.0f MB\n", Median(theirs), std::ranges::min(theirs),
+                theirMemory);
     std::printf("memory %.2f of QCustomPlot's, at most %.2f: %s\n", ourMemory / theirMemory, MostMemory,
                 Verdict(ourMemory <= MostMemory * theirMemory));
     return plain / Median(theirs);

@@ -25,21 +25,7 @@ bool Connects(Flags<CurveFlag> flags, const TrendCurveState& curve)
     return flags.Has(CurveFlag::Connect) && curve.previousStatus.Has(CurveStatus::Valid);
 }
 
-/// Keeps a pixel within bounds that an int holds; not-a-number gives the lower one.
-double Bounded(double pixel, double lowest, double highest)
-{
-    return pixel > lowest ? (pixel < highest ? pixel : highest) : lowest;
-}
-
 } // namespace
-
-inline int TrendCurvePainter::Trace::YOf(double value) const
-{
-    const double below = (axisMaximum - (logarithmic ? std::log10(value) : value)) / unitsPerPixel;
-    const double bounded = Bounded(below, -OffPlotPixels - plotTop, plotBottom + OffPlotPixels - plotTop);
-    const int truncated = static_cast<int>(bounded);
-    return plotTop + truncated + (truncated < bounded);
-}
 
 TrendCurvePainter::TrendCurvePainter(QPainter& painter, std::span<XCross* const> charts, TrendPaintState& state,
                                      std::span<TrendCurveState* const> curves)
@@ -56,8 +42,9 @@ TrendCurvePainter::TrendCurvePainter(QPainter& painter, std::span<XCross* const>
                 continue;
             const bool stacked = m_charts[chart]->stacked.enabled;
             const Rect& plot = m_charts[chart]->layout.plotRect;
-            curve.traces.push_back({chart, stacked, axis->IsLogarithmic() && !stacked, axis->axisMaximum,
-                                    axis->unitsPerPixel, plot.top, plot.bottom});
+            curve.traces.push_back({{chart, axis->IsLogarithmic() && !stacked, axis->axisMaximum, axis->unitsPerPixel,
+                                     plot.top, plot.bottom},
+                                    stacked});
             curve.anyStacked |= stacked;
             curve.anyLogarithmic |= curve.traces.back().logarithmic;
         }
@@ -69,7 +56,7 @@ int TrendCurvePainter::PixelOf(double xOffset) const
     const XCross& chart = *m_charts.front();
     const double pixel = xOffset / chart.xScale.unitsPerPixel + chart.layout.plotLeft;
     const int shift = chart.flags.Has(ChartFlag::ExtraDivision) ? chart.layout.plotWidth / chart.x.divisions / 2 : 0;
-    return static_cast<int>(Bounded(pixel, -OffPlotPixels, FarthestRight)) + shift;
+    return static_cast<int>(CurveScale::Bounded(pixel, -OffPlotPixels, FarthestRight)) + shift;
 }
 
 inline void TrendCurvePainter::AddPoint(Sample& sample, TrendCurveState& curve, Trace& trace, double value)
@@ -168,8 +155,53 @@ void TrendCurvePainter::DrawTrendCurves(int labelInterval, Flags<CurveFlag> flag
         DrawBaselines(sample);
     m_state.previousXOffset = xOffset;
     m_state.lastX = sample.x;
-    if (++m_samplesSinceFlush * m_curves.size() >= PointsPerFlush)
+    CountSamples(1);
+}
+
+void TrendCurvePainter::CountSamples(std::size_t count)
+{
+    m_samplesSinceFlush += count;
+    if (m_samplesSinceFlush * m_curves.size() >= PointsPerFlush)
         Flush();
+}
+
+std::int64_t TrendCurvePainter::SamplesPerFlush(std::size_t curveCount)
+{
+    const std::size_t curves = std::max<std::size_t>(curveCount, 1);
+    return static_cast<std::int64_t>((PointsPerFlush + curves - 1) / curves);
+}
+
+int TrendCurvePainter::ColumnOf(double xValue) const
+{
+    return PixelOf(xValue - m_charts.front()->x.minimum);
+}
+
+std::vector<CurveScale> TrendCurvePainter::ScalesOf(std::size_t curve) const
+{
+    return {m_curves[curve].traces.begin(), m_curves[curve].traces.end()};
+}
+
+void TrendCurvePainter::AddLineInColumn(std::size_t curve, std::size_t scale, int top, int bottom)
+{
+    CloseColumn(m_curves[curve]);
+    m_curves[curve].traces[scale].batch.AddLine(StyleOf(*m_curves[curve].state), {m_state.lastX, top},
+                                                {m_state.lastX, bottom});
+}
+
+void TrendCurvePainter::AddDotsInColumn(std::size_t curve, std::size_t scale, int top, int bottom)
+{
+    for (int y = top; y <= bottom; ++y)
+        m_curves[curve].traces[scale].batch.AddDot(StyleOf(*m_curves[curve].state), {m_state.lastX, y});
+}
+
+void TrendCurvePainter::EndColumn(std::size_t sampleCount)
+{
+    for (Curve& curve : m_curves) {
+        CloseColumn(curve);
+        for (const Trace& trace : curve.traces)
+            curve.state->lastY[trace.chart] = trace.YOf(curve.state->value);
+    }
+    CountSamples(sampleCount);
 }
 
 /// Counts a curve of a stacked chart, and gives its row when that is in view.

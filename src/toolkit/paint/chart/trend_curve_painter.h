@@ -3,7 +3,33 @@
 #include "toolkit/paint/chart/trace_batch.h"
 #include "toolkit/paint/chart/trend_curve_state.h"
 
+#include <cmath>
+
 class XCross;
+
+/// Where the values of one curve lie in one chart.
+struct CurveScale {
+    int chart = 0;
+    bool logarithmic = false;
+    double axisMaximum = 0;
+    double unitsPerPixel = 1;
+    int plotTop = 0;
+    int plotBottom = 0;
+
+    int YOf(double value) const
+    {
+        const double below = (axisMaximum - (logarithmic ? std::log10(value) : value)) / unitsPerPixel;
+        const double bounded = Bounded(below, -OffPlotPixels - plotTop, plotBottom + OffPlotPixels - plotTop);
+        const int truncated = static_cast<int>(bounded);
+        return plotTop + truncated + (truncated < bounded);
+    }
+
+    /// Keeps a pixel within bounds that an int holds; not-a-number gives the lower one.
+    static double Bounded(double pixel, double lowest, double highest)
+    {
+        return pixel > lowest ? (pixel < highest ? pixel : highest) : lowest;
+    }
+};
 
 /// Draws curves, sample by sample, into up to five charts that XCross has drawn. The first chart's x axis serves all.
 ///
@@ -23,19 +49,24 @@ public:
     /// Call it before drawing anything else that must lie above the curves, and before scrolling the picture.
     void Flush();
 
+    // For whoever looks at the samples of a pixel column itself, and gives only the first of them to DrawTrendCurves.
+    // Curves count without the null ones. The first two may be called by other threads meanwhile.
+    int ColumnOf(double xValue) const;
+    /// One for each chart that shows the curve.
+    std::vector<CurveScale> ScalesOf(std::size_t curve) const;
+    /// The curve has covered these pixels in the column, in the style that its state holds now.
+    void AddLineInColumn(std::size_t curve, std::size_t scale, int top, int bottom);
+    void AddDotsInColumn(std::size_t curve, std::size_t scale, int top, int bottom);
+    /// After so many it flushes by itself.
+    static std::int64_t SamplesPerFlush(std::size_t curveCount);
+    /// So many samples more have passed, and the states hold the last of them.
+    void EndColumn(std::size_t sampleCount);
+
 private:
     /// One curve in one chart, with the scale of its axis at hand.
-    struct Trace {
-        int chart = 0;
+    struct Trace : CurveScale {
         bool stacked = false;
-        bool logarithmic = false;
-        double axisMaximum = 0;
-        double unitsPerPixel = 1;
-        int plotTop = 0;
-        int plotBottom = 0;
         TraceBatch batch;
-
-        int YOf(double value) const;
     };
     /// The values of a curve that follow its last point within the same pixel column. Only their extremes matter.
     struct Column {
@@ -92,6 +123,7 @@ private:
     void StaggerSymbols(const Sample& sample, const TrendCurveState& first, int chart, int x);
     void AddNotes(TrendCurveState& curve, int chart, QPoint at);
     void ClipTo(int chart);
+    void CountSamples(std::size_t count);
 
     QPainter& m_painter;
     std::vector<const XCross*> m_charts;

@@ -9,6 +9,7 @@
 #include "features/trend/paint/charts/graph_texts.h"
 #include "features/trend/paint/curves/recorded_source.h"
 #include "features/trend/paint/interaction/graph_cursors.h"
+#include "features/trend/paint/output/trend_export.h"
 #include "features/trend/paint/state/data_sources.h"
 #include "features/value_windows/paint/numeric/num_records.h"
 #include "support/scripted_prompts.h"
@@ -165,6 +166,47 @@ TEST_F(RecordedTrend, ColoursAlarmsByPlainAndReferencedLimits)
     Redraw();
     EXPECT_TRUE(Shows(ChannelAt(0).prepared.levels[2].displayColor, 25, 25));
     EXPECT_TRUE(Shows(ColorOf(0), 75, 75));
+}
+
+/// Several threads thin the scans of a pixel column. A zero correction has every scan go to the painter instead.
+TEST_F(RecordedTrend, LooksAsIfEveryScanWereDrawn)
+{
+    constexpr int Scans = 30000;
+    SetTestAlarm(ChannelAt(0), 0, ALARM_TYPE_H, "25").colour = Rgb(255, 255, 0);
+    ChannelAt(1).settings.display.Set(DisplayFlag::Logarithmic);
+    ChannelAt(1).settings.displayHigh = 4;
+    ChannelAt(2).settings.lineWidth = 3;
+    ChannelAt(2).settings.marker = 1;
+    ChannelAt(2).events = {{.time = Start + 9000.2, .text = "Valve"}};
+    Prepare();
+    const auto value = [](int scan, int position) {
+        const int noise = scan * 7919 % 1013;
+        if (scan % 4999 == 0)
+            return position == 1 ? -1.0f : std::nanf("");
+        return scan == 12345 ? 95.0f : 20.0f + 15 * position + noise / 100.0f + scan / 3000;
+    };
+    RecordValues(0, Scans / 2, value);
+    RecordValues(Scans / 2 + 500, Scans / 2, value, 0x1);
+    Open();
+
+    const auto pictures = [this] {
+        std::vector<QImage> images;
+        for (const bool connect : {true, false}) {
+            for (const int screens : {1, 2}) {
+                state.displayFlags.Assign(GraphDisplayFlag::ConnectPoints, connect);
+                state.screenCount = screens;
+                state.updateFlags.Set(GraphUpdate::Channels);
+                images.push_back(RenderTrendImage(state, Size));
+            }
+        }
+        return images;
+    };
+    const std::vector<QImage> thinned = pictures();
+    ChannelAt(0).settings.zeroCorrection = ZeroCorrection::RawData;
+    const std::vector<QImage> whole = pictures();
+    for (std::size_t picture = 0; picture < whole.size(); ++picture)
+        EXPECT_EQ(thinned[picture], whole[picture]) << picture;
+    EXPECT_NE(whole[0], whole[2]);
 }
 
 TEST_F(RecordedTrend, KeepsTheViewThroughAllTimeDisplays)

@@ -5,13 +5,16 @@
 #include "engine/project/recording/reading/recorded_data_reader.h"
 
 #include <algorithm>
+#include <bit>
+#include <limits>
+#include <ranges>
 
 namespace {
 
-/// Wider than the tolerance with which a limit counts as reached, and than the rounding to a float.
-double Margin(double limit)
+/// All finite floats in rising order, by number.
+float FloatOf(std::int32_t number)
 {
-    return 1e-5 * std::max(std::abs(limit), 1.0);
+    return number < 0 ? -std::bit_cast<float>(-number) : std::bit_cast<float>(number);
 }
 
 bool ComparesWithEarlierValue(AlarmType type)
@@ -34,7 +37,7 @@ RecordedAlarms::RecordedAlarms(CProject& project, std::span<const int> positions
         const auto wasOn = [](const LevelIntervals& level) { return !level.intervals.empty(); };
         const bool logged =
             position < std::ssize(history->channels) && std::ranges::any_of(history->channels[position], wasOn);
-        m_watches.push_back({.position = position, .possible = logged, .quietAbove = HUGE_VAL});
+        m_watches.push_back({.position = position, .possible = logged, .bands = {}});
     }
     if (std::ranges::none_of(m_watches, &Watch::possible))
         return;
@@ -42,30 +45,50 @@ RecordedAlarms::RecordedAlarms(CProject& project, std::span<const int> positions
     for (const Channel& channel : project.channels)
         m_channels.Append({.settings = channel.settings, .prepared = channel.prepared});
     m_context.channels = &m_channels;
+    if (!DependOnValueOnly())
+        return;
+    for (Watch& watch : m_watches) {
+        if (watch.possible)
+            watch.bands = FindBands(watch);
+    }
 }
 
 RecordedAlarms::Watch RecordedAlarms::WatchLimits(const Channel& channel)
 {
-    Watch watch{.position = channel.number - 1};
-    const RecordedContext anyScan;
+    Watch watch{.position = channel.number - 1, .possible = false, .bands = {}};
     for (int level = 0; level < StandardLevelCount; ++level) {
         const AlarmLevelSettings& settings = channel.settings.levels[level];
         if (!settings.enabled || !AlarmTypeTakesValue(settings.type))
             continue;
         watch.possible = true;
-        if (channel.prepared.levels[level].limit.kind != AlarmSourceKind::Number ||
-            ComparesWithEarlierValue(settings.type)) {
-            m_needsValues = true;
-            watch.quietAbove = HUGE_VAL;
-            continue;
-        }
-        const double limit = GetAlarmLimitValue(m_project, channel, level, &anyScan).value;
-        if (IsHighAlarmType(settings.type))
-            watch.quietBelow = std::min(watch.quietBelow, limit - Margin(limit));
-        else
-            watch.quietAbove = std::max(watch.quietAbove, limit + Margin(limit));
+        m_needsValues |= channel.prepared.levels[level].limit.kind != AlarmSourceKind::Number ||
+                         ComparesWithEarlierValue(settings.type);
     }
     return watch;
+}
+
+/// A plain limit divides the values in two, so each is found by bisection.
+std::vector<RecordedAlarms::Band> RecordedAlarms::FindBands(const Watch& watch)
+{
+    constexpr std::int32_t Last = std::bit_cast<std::int32_t>(std::numeric_limits<float>::max());
+    Channel& channel = m_channels[watch.position];
+    const auto levelAt = [&](float value, int only) {
+        return GetChannelAlarmColor(m_project, channel, {.value = {0, value}, .level = only, .recorded = m_context})
+            .level;
+    };
+    std::vector<Band> bands{{-HUGE_VALF}};
+    for (int level = 0; level < StandardLevelCount; ++level) {
+        const int lowest = levelAt(FloatOf(-Last), level);
+        const auto numbers = std::views::iota(-Last, Last);
+        const auto other = std::ranges::partition_point(
+            numbers, [&](std::int32_t number) { return levelAt(FloatOf(number), level) == lowest; });
+        if (other != numbers.end())
+            bands.push_back({FloatOf(*other)});
+    }
+    std::ranges::sort(bands, {}, &Band::from);
+    for (Band& band : bands)
+        band.level = levelAt(std::max(band.from, FloatOf(-Last)), -1);
+    return bands;
 }
 
 void RecordedAlarms::BeginScan(const RecordedDataReader& reader)

@@ -8,7 +8,7 @@
 
 class RecordedDataReader;
 
-/// Tells which alarm level colours a recorded value. A value that is well within plain limits costs two comparisons.
+/// Tells which alarm level colours a recorded value. With plain limits that costs a few comparisons.
 class RecordedAlarms {
 public:
     /// For the channels at these positions. With `history`, the alarm log decides instead of the limits.
@@ -18,6 +18,12 @@ public:
     bool CanAlarm(int index) const { return m_watches[index].possible; }
     /// Limits refer to other channels, so the reader must deliver all.
     bool NeedsAllChannels() const { return m_needsValues; }
+    /// Nothing but the value decides. Then any thread may call `LevelOfValue`, without `BeginScan`.
+    bool DependOnValueOnly() const { return !m_needsValues && !m_history; }
+    int LevelOfValue(int index, const ComputedValue& value) const
+    {
+        return LevelIn(m_watches[index].bands, static_cast<float>(value.value));
+    }
 
     /// Before the values of each scan.
     void BeginScan(const RecordedDataReader& reader);
@@ -25,20 +31,33 @@ public:
     int LevelOf(int index, const ComputedValue& value)
     {
         const Watch& watch = m_watches[index];
-        return value.value > watch.quietAbove && value.value < watch.quietBelow ? -1 : LookUp(watch, value).level;
+        return watch.bands.empty() ? LookUp(watch, value).level : LevelIn(watch.bands, static_cast<float>(value.value));
     }
     /// Nothing for a value that is in no alarm.
     std::optional<Color> ColorOf(int index, const ComputedValue& value);
 
 private:
+    /// The values from one on, up to the next band.
+    struct Band {
+        float from = 0;
+        int level = -1;
+    };
     struct Watch {
         int position = 0;
         bool possible = false;
-        double quietAbove = -HUGE_VAL;
-        double quietBelow = HUGE_VAL;
+        std::vector<Band> bands; ///< rising; empty when more than the value decides
     };
 
+    static int LevelIn(std::span<const Band> bands, float value)
+    {
+        std::size_t band = bands.size() - 1;
+        while (band > 0 && !(value >= bands[band].from))
+            --band;
+        return bands[band].level;
+    }
+
     Watch WatchLimits(const Channel& channel);
+    std::vector<Band> FindBands(const Watch& watch);
     ChannelAlarmColor LookUp(const Watch& watch, const ComputedValue& value);
 
     CProject& m_project;

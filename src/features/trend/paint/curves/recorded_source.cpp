@@ -1,6 +1,7 @@
 #include "features/trend/paint/curves/recorded_source.h"
 
 #include "common/numbers/numeric.h"
+#include "common/system/ordered_work.h"
 #include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/settings/program/settings.h"
@@ -8,6 +9,7 @@
 #include "features/trend/paint/curves/curve_set.h"
 #include "features/trend/paint/curves/curve_source.h"
 #include "features/trend/paint/curves/recorded_alarms.h"
+#include "features/trend/paint/curves/scan_stretch.h"
 #include "features/trend/paint/state/data_sources.h"
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/paint/state/graph_setup.h"
@@ -24,6 +26,11 @@ constexpr int LongestJoin = 100;
 /// From this step on, seeking is cheaper than passing over the blocks.
 constexpr int StepWorthSeeking = 500;
 constexpr int ValuesPerClockCheck = 4096;
+
+// Of a stretch that one thread reads at a time. Less data are not worth several threads.
+constexpr std::int64_t FewestValues = 8192;
+constexpr std::int64_t MostValues = 65536;
+constexpr std::int64_t StretchesWanted = 128;
 
 bool HasFormulas(const CProject& project)
 {
@@ -56,6 +63,8 @@ public:
         m_endBlock = std::min(blocks.end + 1, m_reader.BlockCount());
         const std::int64_t last = std::max<std::int64_t>(m_reader.BlockCount() - 1, 0);
         m_reader.SeekBlock(state.IsProfile() ? std::min(m_firstBlock + state.profileBlock, last) : m_firstBlock);
+        if (CanReadInParallel())
+            PlanStretches();
     }
 
     /// False when the time is up before the end.
@@ -71,7 +80,7 @@ public:
 
     double Done() const
     {
-        const double done = m_reader.BlockNumber() - m_firstBlock;
+        const double done = (m_stretches ? StretchStart(m_taken) : m_reader.BlockNumber()) - m_firstBlock;
         return std::clamp(done / std::max<double>(m_endBlock - m_firstBlock, 1), 0.0, 1.0);
     }
 
@@ -79,6 +88,8 @@ private:
     bool DrawCurves(QPainter& painter, CurveSource::Clock::time_point deadline)
     {
         TrendCurvePainter curvePainter = m_curves.MakePainter(painter);
+        if (m_stretches && !DrawStretches(curvePainter, deadline))
+            return false;
         const std::int64_t blocksPerCheck = ValuesPerClockCheck / std::max(m_state.channelCount, 1) + 1;
         std::int64_t nextCheck = m_reader.BlockNumber() + blocksPerCheck;
         while (m_reader.NextBlock()) {
@@ -96,6 +107,110 @@ private:
             }
         }
         return true;
+    }
+
+    /// Formulas need every scan in order, and a changed-value block builds on those before it.
+    bool CanReadInParallel() const
+    {
+        return !m_state.IsProfile() && !m_state.IsXY() && m_step <= 1 && !IsBand(m_file.kind) && m_reader.HasData() &&
+               !ScanDecoder(m_state.project, m_curves.Positions(), true).Evaluates() &&
+               m_state.project.settings.format.saveMode == SaveMode::FixedBlocks &&
+               (m_alarmCurves.empty() || m_alarms->DependOnValueOnly()) &&
+               (m_endBlock - m_firstBlock) * std::ssize(m_curves.Curves()) > FewestValues;
+    }
+
+    void PlanStretches()
+    {
+        const std::span<const CurveSet::Curve> curves = m_curves.Curves();
+        m_plan = {.files = m_reader.Files(),
+                  .positions = {},
+                  .alarms = m_alarmCurves.empty() ? nullptr : &*m_alarms,
+                  .toAxis = [this](TimeValue time) { return PlaceOnAxis(time); },
+                  .joins = [this](TimeValue last, TimeValue time,
+                                  Flags<BlockFlag> flags) { return Joins(last, time, flags); },
+                  .connects = m_state.Has(GraphDisplayFlag::ConnectPoints),
+                  .thins = std::ranges::none_of(m_state.ShownScreens(), &GraphScreen::IsDigital),
+                  .notes = {},
+                  .halfInterval = m_interval / 2,
+                  .scales = {}};
+        for (const CurveSet::Curve& curve : curves) {
+            m_plan.positions.push_back(curve.position);
+            for (const CurveNote& note : curve.record->notes)
+                m_plan.notes.push_back(note.time);
+        }
+        std::ranges::sort(m_plan.notes);
+
+        // The last block is left to the reader, which knows where the range ends.
+        const std::int64_t blocks = m_endBlock - 1 - m_firstBlock;
+        const std::int64_t values = std::clamp(blocks * std::ssize(curves) / StretchesWanted, FewestValues, MostValues);
+        m_blocksPerFlush = TrendCurvePainter::SamplesPerFlush(curves.size());
+        m_stretchesPerFlush = std::max<std::int64_t>(m_blocksPerFlush * std::ssize(curves) / values, 1);
+        std::int64_t count = 0;
+        while (StretchStart(count) < m_endBlock - 1)
+            ++count;
+        for (int thread = 0; thread < OrderedWork::ThreadCount(); ++thread)
+            m_stretchReaders.push_back(std::make_unique<StretchReader>(m_state.project, m_plan));
+        m_results.resize(OrderedWork::SlotCount());
+        m_stretches.emplace(count, [this](int thread, std::int64_t part, int slot) {
+            const BlockSpan span{StretchStart(part), std::min(StretchStart(part + 1), m_endBlock - 1)};
+            m_stretchReaders[thread]->Read(span, m_results[slot]);
+        });
+    }
+
+    /// The painter flushes at the end of a stretch.
+    std::int64_t StretchStart(std::int64_t part) const
+    {
+        return m_firstBlock + part / m_stretchesPerFlush * m_blocksPerFlush +
+               part % m_stretchesPerFlush * m_blocksPerFlush / m_stretchesPerFlush;
+    }
+
+    bool DrawStretches(TrendCurvePainter& painter, CurveSource::Clock::time_point deadline)
+    {
+        m_plan.painter = &painter;
+        m_plan.scales.clear();
+        for (std::size_t curve = 0; curve < m_plan.positions.size(); ++curve)
+            m_plan.scales.push_back(painter.ScalesOf(curve));
+        const bool finished = m_stretches->Run([&](std::int64_t part, int slot) {
+            DrawStretch(painter, m_results[slot]);
+            m_taken = part + 1;
+            return CurveSource::Clock::now() < deadline;
+        });
+        if (!finished)
+            return false;
+        m_stretches.reset();
+        m_reader.SeekBlock(m_endBlock - 1);
+        return true;
+    }
+
+    void DrawStretch(TrendCurvePainter& painter, const ScanStretch& stretch)
+    {
+        const std::span<const CurveSet::Curve> curves = m_curves.Curves();
+        const auto use = [this](const CurveSet::Curve& curve, int level) {
+            if (!m_alarmCurves.empty())
+                curve.Use(level < 0 ? curve.normal : curve.levels[level]);
+        };
+        auto run = stretch.runs.begin();
+        std::size_t sample = 0;
+        for (const ScanStretch::Scan& scan : stretch.scans) {
+            for (int index = 0; index < scan.runCount; ++index, ++run) {
+                use(curves[run->curve], run->level);
+                if (m_plan.connects)
+                    painter.AddLineInColumn(run->curve, run->scale, run->top, run->bottom);
+                else
+                    painter.AddDotsInColumn(run->curve, run->scale, run->top, run->bottom);
+            }
+            for (const CurveSet::Curve& curve : curves) {
+                const int level = stretch.levels[sample];
+                curve.SetValue(stretch.values[sample++],
+                               StatusByte(level == ScanStretch::NoValue ? ValueStatus::NoData : ValueStatus::Valid));
+                use(curve, level);
+            }
+            if (scan.leftOut > 0)
+                painter.EndColumn(scan.leftOut + 1);
+            else
+                m_curves.DrawScan(painter, scan.x, scan.time, Joins(m_lastTime, scan.time, scan.flags));
+            m_lastTime = scan.time;
+        }
     }
 
     void DrawProfile(QPainter& painter)
@@ -188,10 +303,16 @@ private:
         }
     }
 
-    bool Joins(TimeValue time) const
+    double PlaceOnAxis(TimeValue time) const
     {
-        const double gap = time - m_lastTime;
-        const bool afterBreak = m_reader.BlockFlags().HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd});
+        const double x = TimeToAxis(m_state, time, m_origin);
+        return m_state.displayType == DisplayType::AbsoluteTime ? x + m_shift : x;
+    }
+
+    bool Joins(TimeValue last, TimeValue time, Flags<BlockFlag> flags) const
+    {
+        const double gap = time - last;
+        const bool afterBreak = flags.HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd});
         return gap >= 0 && gap < m_longestJoin && !(afterBreak && gap > m_longestGap);
     }
 
@@ -203,9 +324,7 @@ private:
         const bool beyond = time > m_range.last && m_reader.BlockNumber() + 1 >= m_endBlock;
         if (beyond && time > m_file.end)
             return false;
-        double x = TimeToAxis(m_state, time, m_origin);
-        if (m_state.displayType == DisplayType::AbsoluteTime)
-            x += m_shift;
+        double x = PlaceOnAxis(time);
         if (m_state.IsXY()) {
             const ComputedValue& value = m_reader.Value(m_curves.Positions().back());
             if (!IsStatusValid(value.status))
@@ -215,7 +334,7 @@ private:
         SetValues();
         if (IsBand(m_file.kind))
             SetBands();
-        m_curves.DrawScan(painter, x, time, Joins(time));
+        m_curves.DrawScan(painter, x, time, Joins(m_lastTime, time, m_reader.BlockFlags()));
         m_lastTime = time;
         return !beyond;
     }
@@ -248,6 +367,15 @@ private:
     std::vector<int> m_alarmCurves;
     CurveSet::Stroke m_referenceStroke;
     TimeValue m_lastTime = 0;
+
+    // For what several threads read.
+    StretchPlan m_plan;
+    std::int64_t m_blocksPerFlush = 1;
+    std::int64_t m_stretchesPerFlush = 1;
+    std::vector<std::unique_ptr<StretchReader>> m_stretchReaders; ///< by thread
+    std::vector<ScanStretch> m_results;                           ///< by slot
+    std::optional<OrderedWork> m_stretches;                       ///< until all are drawn
+    std::int64_t m_taken = 0;
 };
 
 class RecordedSource : public CurveSource {

@@ -1,0 +1,240 @@
+#include "features/trend/paint/curves/scan_stretch.h"
+
+#include "engine/project/recording/format/block_search.h"
+#include "engine/project/scan/time_base.h"
+
+#include <algorithm>
+
+namespace {
+
+using Run = ScanStretch::Run;
+
+/// Fewer scans of a column are kept as they are.
+constexpr std::size_t FewestThinned = 4;
+
+} // namespace
+
+StretchReader::StretchReader(CProject& project, const StretchPlan& plan)
+    : m_project(project), m_plan(plan), m_decoder(project, plan.positions, false), m_lowest(plan.positions.size()),
+      m_highest(plan.positions.size()), m_mixed(plan.positions.size())
+{
+}
+
+void StretchReader::Read(BlockSpan blocks, ScanStretch& stretch)
+{
+    stretch.Clear();
+    TimeValue lastTime = 0;
+    for (std::int64_t number = blocks.first; number < blocks.end; ++number) {
+        ScanStretch::Scan scan;
+        if (!ReadScan(number, scan))
+            continue;
+        const int x = m_plan.painter->ColumnOf(scan.x);
+        const bool goesOn = !stretch.scans.empty() && x == m_column.x &&
+                            (!m_plan.connects || m_plan.joins(lastTime, scan.time, scan.flags));
+        if (!goesOn) {
+            EndColumn(stretch);
+            m_column = {.first = stretch.scans.size(), .x = x};
+        }
+        lastTime = scan.time;
+        stretch.scans.push_back(scan);
+        AddRow(stretch);
+    }
+    EndColumn(stretch);
+}
+
+bool StretchReader::ReadScan(std::int64_t number, ScanStretch::Scan& scan)
+{
+    const auto contains = [number](const RecordedFile& file) {
+        return number >= file.firstBlock && number < file.firstBlock + file.blockCount;
+    };
+    if (!m_blocks.IsOpen() || !contains(m_plan.files[m_file])) {
+        m_file = std::ranges::find_if(m_plan.files, contains) - m_plan.files.begin();
+        const QString& path = m_plan.files[m_file].path;
+        if (!m_blocks.Open(GetBlockFormat(m_project, path), path))
+            return false;
+    }
+    const BlockFormat& format = m_blocks.Format();
+    const BlockBytes block = m_blocks.Block(number - m_plan.files[m_file].firstBlock);
+    if (block.empty() || (IsCrcChecked(format) && !HasValidCrc(block)))
+        return false;
+    const BlockTime stamp = DecodeBlockTime(format.indexType, block);
+    if (!IsPlausibleBlockTime(format, stamp.time))
+        return false;
+    m_decoder.Decode(format, block);
+    scan = {.x = m_plan.toAxis(stamp.time), .time = stamp.time, .flags = stamp.flags};
+    return true;
+}
+
+void StretchReader::AddRow(ScanStretch& stretch)
+{
+    const std::size_t count = m_plan.positions.size();
+    const std::size_t row = stretch.values.size();
+    const bool first = stretch.scans.size() - 1 == m_column.first;
+    stretch.values.resize(row + count);
+    stretch.levels.resize(row + count);
+    double* const values = stretch.values.data() + row;
+    std::int8_t* const levels = stretch.levels.data() + row;
+    const std::int8_t* const firstLevels = stretch.levels.data() + m_column.first * count;
+    const ComputedValue* const stored = m_decoder.Stored().data();
+    for (std::size_t curve = 0; curve < count; ++curve) {
+        const ComputedValue& value = stored[m_plan.positions[curve]];
+        values[curve] = value.value;
+        levels[curve] = ScanStretch::NoAlarm;
+        if (!IsStatusValid(value.status)) [[unlikely]] {
+            levels[curve] = ScanStretch::NoValue;
+            m_column.isComplete = false;
+        } else if (m_plan.alarms && m_plan.alarms->CanAlarm(static_cast<int>(curve))) {
+            levels[curve] = static_cast<std::int8_t>(m_plan.alarms->LevelOfValue(static_cast<int>(curve), value));
+        }
+        m_lowest[curve] = first ? value.value : std::min(m_lowest[curve], value.value);
+        m_highest[curve] = first ? value.value : std::max(m_highest[curve], value.value);
+        m_mixed[curve] = !first && (m_mixed[curve] || levels[curve] != firstLevels[curve]);
+    }
+}
+
+bool StretchReader::HasNote(const ScanStretch& stretch) const
+{
+    const auto note = std::ranges::lower_bound(m_plan.notes, stretch.scans[m_column.first].time + m_plan.halfInterval);
+    return note != m_plan.notes.end() && *note <= stretch.scans.back().time + m_plan.halfInterval;
+}
+
+void StretchReader::EndColumn(ScanStretch& stretch)
+{
+    const std::size_t scans = stretch.scans.size() - m_column.first;
+    if (scans < FewestThinned || stretch.scans.empty() || !m_plan.thins || !m_column.isComplete || HasNote(stretch))
+        return;
+    const std::size_t curves = m_plan.positions.size();
+    const std::size_t runs = stretch.runs.size();
+    for (std::size_t curve = 0; curve < curves; ++curve) {
+        const std::vector<CurveScale>& scales = m_plan.scales[curve];
+        for (std::size_t scale = 0; scale < scales.size(); ++scale) {
+            if ((scales[scale].logarithmic && m_lowest[curve] <= 0) || !CoverCurve(stretch, curve, scale)) {
+                stretch.runs.resize(runs);
+                return;
+            }
+        }
+    }
+    const std::size_t second = (m_column.first + 1) * curves;
+    std::copy_n(stretch.values.end() - curves, curves, stretch.values.begin() + second);
+    std::copy_n(stretch.levels.end() - curves, curves, stretch.levels.begin() + second);
+    stretch.values.resize(second + curves);
+    stretch.levels.resize(second + curves);
+    ScanStretch::Scan last = stretch.scans.back();
+    last.leftOut = static_cast<int>(scans) - 2;
+    last.runCount = static_cast<int>(stretch.runs.size() - runs);
+    stretch.scans.resize(m_column.first + 1);
+    stretch.scans.push_back(last);
+}
+
+/// What the painter would have covered after the column's first scan, and in which order it would have met the styles.
+/// False for more than two: then the order in which they lie over each other depends on every single change.
+bool StretchReader::CoverCurve(ScanStretch& stretch, std::size_t curve, std::size_t scaleIndex)
+{
+    const CurveScale& scale = m_plan.scales[curve][scaleIndex];
+    const std::size_t curves = m_plan.positions.size();
+    const std::size_t end = stretch.levels.size();
+    std::size_t sample = m_column.first * curves + curve;
+    std::int8_t level = stretch.levels[sample];
+    m_coverCount = m_lastCover = 0;
+    bool covered = true;
+    if (!m_plan.connects) {
+        for (sample += curves; covered && sample < end; sample += curves)
+            covered = CoverDot(stretch.levels[sample], scale.YOf(stretch.values[sample]));
+    } else if (!m_mixed[curve]) {
+        covered = CoverLine(level, scale.YOf(m_highest[curve]), scale.YOf(m_lowest[curve]));
+    } else {
+        int last = scale.YOf(stretch.values[sample]);
+        int top = last;
+        int bottom = last;
+        for (sample += curves; covered && sample < end; sample += curves) {
+            const int y = scale.YOf(stretch.values[sample]);
+            if (stretch.levels[sample] == level) {
+                top = std::min(top, y);
+                bottom = std::max(bottom, y);
+            } else {
+                covered = CoverLine(level, top, bottom) && CoverLine(stretch.levels[sample], last, y);
+                level = stretch.levels[sample];
+                top = bottom = y;
+            }
+            last = y;
+        }
+        covered = covered && CoverLine(level, top, bottom);
+    }
+    if (covered)
+        TakeCovers(stretch, curve, scaleIndex);
+    return covered;
+}
+
+StretchReader::Cover* StretchReader::Touch(std::int8_t level)
+{
+    if (m_coverCount > 0 && m_covers[m_lastCover].level == level)
+        return &m_covers[m_lastCover];
+    if (m_coverCount == 2 && m_covers[1 - m_lastCover].level != level)
+        return nullptr;
+    m_lastCover = m_coverCount == 0 ? 0 : 1 - m_lastCover;
+    Cover& cover = m_covers[m_lastCover];
+    if (m_coverCount <= m_lastCover) {
+        ++m_coverCount;
+        cover.level = level;
+        cover.runs.clear();
+        cover.dots.clear();
+    }
+    return &cover;
+}
+
+bool StretchReader::CoverLine(std::int8_t level, int from, int to)
+{
+    if (from == to)
+        return true;
+    Cover* const cover = Touch(level);
+    if (!cover)
+        return false;
+    const auto [top, bottom] = std::minmax(from, to);
+    for (Run& run : cover->runs) {
+        if (top <= run.bottom && bottom >= run.top) {
+            run.top = std::min(run.top, top);
+            run.bottom = std::max(run.bottom, bottom);
+            return true;
+        }
+    }
+    cover->runs.push_back({.level = level, .top = top, .bottom = bottom});
+    return true;
+}
+
+bool StretchReader::CoverDot(std::int8_t level, int y)
+{
+    Cover* const cover = Touch(level);
+    if (!cover)
+        return false;
+    if (cover->dots.empty())
+        cover->number = ++m_coverNumber;
+    const std::size_t pixel = static_cast<std::size_t>(y + OffPlotPixels);
+    if (pixel >= cover->seen.size())
+        cover->seen.resize(pixel + OffPlotPixels);
+    if (std::exchange(cover->seen[pixel], cover->number) != cover->number)
+        cover->dots.push_back(y);
+    return true;
+}
+
+void StretchReader::TakeCovers(ScanStretch& stretch, std::size_t curve, std::size_t scale)
+{
+    const auto take = [&](Run run) {
+        run.curve = static_cast<std::int16_t>(curve);
+        run.scale = static_cast<std::int8_t>(scale);
+        stretch.runs.push_back(run);
+    };
+    for (int index = 0; index < m_coverCount; ++index) {
+        Cover& cover = m_covers[index];
+        std::ranges::sort(cover.dots);
+        for (const int y : cover.dots) {
+            if (cover.runs.empty() || cover.runs.back().bottom + 1 != y)
+                cover.runs.push_back({.level = cover.level, .top = y, .bottom = y});
+            else
+                cover.runs.back().bottom = y;
+        }
+        std::ranges::for_each(cover.runs, take);
+    }
+    // The style that was met last goes below the others.
+    if (m_coverCount == 2 && m_lastCover == 0)
+        take(m_covers[0].runs.front());
+}
