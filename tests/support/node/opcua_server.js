@@ -3,6 +3,7 @@
 // input changes a number.
 const path = require("path");
 const readline = require("readline");
+globalThis.crypto ??= require("crypto").webcrypto; // Debian's Node.js 18 does not set it by itself
 const opcua = require("node-opcua");
 
 const { DataType, StatusCodes, VariantArrayType } = opcua;
