@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <cstring>
 #include <memory>
 #include <set>
@@ -179,10 +180,12 @@ void TellValues(const std::vector<ZelkOpcGroup::Entry>& entries, const std::map<
     std::vector<ZelkOpcItemState> states;
     for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
         const OpcPlant::Item& item = items.at(entry->id);
-        states.push_back({entry->clientHandle,
-                          item.error,
-                          static_cast<std::uint16_t>(item.quality),
-                          {item.kind, static_cast<std::int64_t>(item.number), item.number, item.text.c_str()}});
+        const bool fitsInteger = std::abs(item.number) < 0x1p63;
+        states.push_back(
+            {entry->clientHandle,
+             item.error,
+             static_cast<std::uint16_t>(item.quality),
+             {item.kind, fitsInteger ? static_cast<std::int64_t>(item.number) : 0, item.number, item.text.c_str()}});
     }
     sink.values_read(sink.context, transaction, states.data(), static_cast<std::int32_t>(states.size()));
 }
