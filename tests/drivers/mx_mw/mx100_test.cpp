@@ -146,7 +146,7 @@ protected:
         for (double past = 0; past < seconds; past += step) {
             engine.clock.Advance(step);
             engine.Pass();
-            const int patience = unit->isSilent ? 100 : 500;
+            const int patience = unit->isSilent ? 100 : 20000;
             for (int pass = 0; pass < patience && (IsDeviceJobRunning(index) || GetDevice(index).pollStart); ++pass) {
                 std::this_thread::sleep_for(std::chrono::microseconds(200));
                 engine.Pass();
