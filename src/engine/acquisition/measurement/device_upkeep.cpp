@@ -141,11 +141,10 @@ void DeviceUpkeep::FollowClockJump(double jump)
     for (DeviceInterfaceData& device : ConfiguredDevices()) {
         device.lastClockSetTime = 0;
         device.lastClockCheckTime = 0;
-        if (!device.inUse)
-            continue;
+        // Also while it is not in use, or it would rest until the clock has caught up when it is used again.
         for (double* time : {&device.autoRunLastPoll, &device.lastRecoveryTime, &device.recoveryDelayStart})
             Shift(*time, jump);
-        if (device.pollStart) {
+        if (device.inUse && device.pollStart) {
             Shift(device.callStart, jump);
             Shift(device.requestTime, jump);
         }

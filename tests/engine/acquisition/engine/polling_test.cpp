@@ -206,6 +206,13 @@ TEST_F(Polling, AnAutoRunDeviceIsPolledWithoutAProjectUntilItIsReleased)
     EXPECT_EQ(meter.Count(DEV_CMD_PREPARE_MEASUREMENT), 1);
     EXPECT_EQ(meter.Count(DEV_CMD_GET_DATA), 4);
     EXPECT_EQ(meter.Count(DEV_CMD_END_MEASUREMENT), 1);
+
+    meter.ForgetCommands();
+    engine.clock.Set(begin - 7200);
+    engine.Run(1);
+    InitAutoRunDevices();
+    engine.Run(1);
+    EXPECT_EQ(meter.Count(DEV_CMD_GET_DATA), 1) << "the clock was set back while it was not in use";
 }
 
 TEST_F(Polling, ADeviceThatAProjectScansIsNotReleasedAndHasItsShortestInterval)
