@@ -5,19 +5,7 @@
 //
 //     scripts/bench trend [FOLDER FOR THE PICTURES]
 
-#include "app/core/application.h"
-#include "common/files/file_content.h"
-#include "engine/devices/table/device_table.h"
-#include "engine/project/file/file_names.h"
-#include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
-#include "engine/project/math/math_preparation.h"
-#include "engine/project/model/project.h"
-#include "engine/project/model/state/recording_state.h"
-#include "engine/project/recording/writing/save_data.h"
-#include "engine/project/saving/save_manager.h"
-#include "engine/project/scan/history_buffers.h"
-#include "engine/project/scan/scan_devices.h"
 #include "engine/settings/program/settings.h"
 #include "features/trend/paint/output/trend_export.h"
 #include "features/trend/paint/state/graph_axes.h"
@@ -27,13 +15,10 @@
 #include "features/trend/ui/window/graph_frame.h"
 #include "features/trend/ui/window/graph_view.h"
 #include "platform/process.h"
-#include "toolkit/paint/qt_geometry.h"
-#include "trend/samples.h"
+#include "trend/recorded_plant.h"
 #include "workbench/main/window_openers.h"
 
-#include <QApplication>
 #include <QDir>
-#include <QTemporaryDir>
 
 #include <cstdio>
 #include <fstream>
@@ -42,47 +27,10 @@
 
 namespace {
 
-constexpr DeviceId Device{DeviceType::MODBUS, 1};
 constexpr QSize MainWindowSize(1600, 1000);
 constexpr int Repeats = 9;
 constexpr double MostMemory = 0.25;
 constexpr double MostTimesPlain = 2;
-
-std::shared_ptr<CProject> MakePlant(const QString& path)
-{
-    const auto project = MakeProject();
-    SetProjectPath(*project, path);
-    project->settings.interval.seconds = Interval;
-    for (int channel = 0; channel < Channels; ++channel) {
-        ChannelSettings& settings = project->channels.Append({}).settings;
-        settings.deviceType = Device.type;
-        settings.specifier = Device.specifier;
-        settings.uniqueId = channel + 1;
-        settings.color = ToColor(QColor::fromHsv(channel * 360 / Channels, 200, 255));
-    }
-    InitScanDevices(*project);
-    InitMath(*project);
-    InitScanHistory(*project);
-    return project;
-}
-
-void Record(CProject& project)
-{
-    constexpr int ScansPerDrain = 10'000;
-    MakeOnlineDataPath(project);
-    MakeDataFileName(project);
-    for (int scan = 0; scan < Scans; ++scan) {
-        std::uint8_t* const record = &project.recording.blocks[project.recording.usedLength];
-        StoreLe(record, Start + scan * Interval);
-        for (int channel = 0; channel < Channels; ++channel)
-            StoreValueSlot(record + ScanRecordSlot(channel), {0, Sample(scan, channel)});
-        SaveData(project);
-        if (scan % ScansPerDrain == 0)
-            TheSaveManager().Drain();
-    }
-    SaveData(project, {.flush = true});
-    TheSaveManager().Drain();
-}
 
 /// Half of each channel's noise lies above, so that the colour changes all the time.
 void SetAlarms(CProject& project, bool on)
@@ -281,37 +229,22 @@ void MeasureLive(const QString& path, int history)
 int main(int argc, char** argv)
 {
     const QApplication application(argc, argv);
-    QApplication::setQuitOnLastWindowClosed(false);
-    const QTemporaryDir folder;
-    const QString keyFile = folder.filePath("#zelk.ini");
-    WriteWholeFile(keyFile, "#WORKDIR:\r\n" + folder.filePath("work").toUtf8() + "\r\n");
-    CZelkApp program;
-    if (!program.InitInstance({"zelk", "--ini", keyFile}))
+    const EmptyProgram program;
+    if (!program.started)
         return EXIT_FAILURE;
-    SetDeviceIdentity(GetDevice(0), Device);
-    GetDevice(0).active = true;
-    SetDeviceCount(1);
     for (QWidget* window : QApplication::topLevelWidgets()) {
         if (window->inherits("QMainWindow"))
             window->resize(MainWindowSize);
     }
 
-    const QString projectFile = folder.filePath("Recorded.pro");
-    {
-        const auto project = MakePlant(projectFile);
-        SaveProjectFile(*project);
-        Record(*project);
-    }
     std::optional<double> ratio;
-    if (Viewer viewer(projectFile); viewer.IsReady())
+    if (Viewer viewer(program.RecordPlant()); viewer.IsReady())
         ratio = CompareWindow(viewer, QApplication::arguments().value(1));
     for (const int history : {5'000, 500'000})
-        MeasureLive(folder.filePath("Live.pro"), history);
+        MeasureLive(program.folder.filePath("Live.pro"), history);
     if (ratio)
         std::printf("first picture at most QCustomPlot's time: %s\nratio %.2f\n", Verdict(*ratio <= 1), *ratio);
     else
         std::puts("QCustomPlot is not installed, or the picture is wrong: there is no ratio");
-    std::fflush(stdout);
-    program.ExitInstance();
     return ratio ? EXIT_SUCCESS : EXIT_FAILURE;
 }

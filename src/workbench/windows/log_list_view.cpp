@@ -32,12 +32,16 @@ namespace {
 
 constexpr int TimeColumn = 0;
 constexpr int CellPadding = 16;
+/// How long a list is filled before other events have their turn.
+constexpr std::chrono::milliseconds FillSlice{50};
+constexpr int RowsPerClockCheck = 64;
 
 } // namespace
 
 LogListView::LogListView(WindowKind kind, int SortModes::*order, const Text& helpTopic)
     : XListView(kind), m_order(order), m_helpTopic(helpTopic)
 {
+    m_fillTimer.callOnTimeout([this] { AddRows(FillSlice); });
 }
 
 std::unique_ptr<MDIFrame> LogListView::MakeFrame(std::unique_ptr<LogListView> view, const QString& title, QSize size)
@@ -145,6 +149,9 @@ void LogListView::AddTimeColumn(int width, int times)
 
 void LogListView::FitLastColumn()
 {
+    m_fitsLastColumn = m_fillTimer.isActive();
+    if (m_fitsLastColumn)
+        return;
     const int column = List().GetColumnCount() - 1;
     QString longest = List().GetColumnHeading(column);
     for (int row = 0; row < List().GetItemCount(); ++row) {
@@ -168,19 +175,33 @@ std::vector<int> LogListView::EntriesOfRows(const std::vector<int>& rows) const
 
 void LogListView::FillList()
 {
-    const WaitCursor wait;
-    XListCtrl& list = List();
-    const int scrolled = list.verticalScrollBar()->value();
-    list.DeleteAllRowsAndData();
-    for (int entry = 0; entry < EntryCount(); ++entry) {
-        if (m_filter.isEmpty() || MatchFilterExpression(m_filter, FilterFields(entry)))
-            list.SetRowData(list.AddRow(EntryCells(entry)), entry);
-    }
+    if (!m_fillTimer.isActive())
+        m_scrollPosition = List().verticalScrollBar()->value();
+    List().DeleteAllRowsAndData();
     ShowOrder();
+    m_nextEntry = 0;
+    m_fillTimer.start(0);
+    AddRows(FillSlice);
+}
+
+void LogListView::AddRows(QDeadlineTimer deadline)
+{
+    if (!m_fillTimer.isActive())
+        return;
+    XListCtrl& list = List();
+    for (; m_nextEntry < EntryCount(); ++m_nextEntry) {
+        if (m_nextEntry % RowsPerClockCheck == 0 && deadline.hasExpired())
+            return;
+        if (m_filter.isEmpty() || MatchFilterExpression(m_filter, FilterFields(m_nextEntry)))
+            list.SetRowData(list.AddRow(EntryCells(m_nextEntry)), m_nextEntry);
+    }
+    m_fillTimer.stop();
     if (IsNewestFirst())
         SortRows();
     list.doItemsLayout();
-    list.verticalScrollBar()->setValue(scrolled);
+    list.verticalScrollBar()->setValue(m_scrollPosition);
+    if (m_fitsLastColumn)
+        FitLastColumn();
 }
 
 bool LogListView::IsNewestFirst() const

@@ -4,7 +4,9 @@
 #include "common/time/calendar.h"
 #include "toolkit/lists/x_list_view.h"
 
+#include <QDeadlineTimer>
 #include <QStringList>
+#include <QTimer>
 
 class MDIFrame;
 struct SortModes;
@@ -22,7 +24,7 @@ public:
         FilterLog = 33544,
     };
 
-    /// Shows the entries anew; the scroll position stays.
+    /// Shows the entries anew; the scroll position stays. The rows of a long log come by and by, from the event loop.
     void FillList();
 
     /// The frame of a log window, at most of that size.
@@ -58,7 +60,10 @@ protected:
     /// The last column takes the rest of the window, and at least the room for its longest text.
     void FitLastColumn();
 
-    bool HasRows() const { return List().GetItemCount() > 0; }
+    /// False too while the list is being filled.
+    bool HasRows() const { return !m_fillTimer.isActive() && List().GetItemCount() > 0; }
+    /// Has all rows at once.
+    void FinishFilling() { AddRows(QDeadlineTimer::Forever); }
     bool MayExport() const;
     /// Never the log of a batch or of a file that another instance has sent.
     bool MayRemoveProjectLog() const;
@@ -77,6 +82,7 @@ protected:
     bool OnListColumnClick(int column) override;
 
 private:
+    void AddRows(QDeadlineTimer deadline);
     bool IsNewestFirst() const;
     void ShowOrder();
     void SortRows();
@@ -86,6 +92,11 @@ private:
     Text m_helpTopic;
     QString m_filter;
     std::vector<MenuItem> m_buttons;
+
+    QTimer m_fillTimer; ///< active until all entries have their rows
+    int m_nextEntry = 0;
+    int m_scrollPosition = 0;
+    bool m_fitsLastColumn = false;
 };
 
 /// The names, without extension and in ascending order, of a folder's files that match the pattern.

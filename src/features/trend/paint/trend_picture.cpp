@@ -34,6 +34,22 @@ std::unique_ptr<CurveSource> MakeSource(GraphState& state)
     return state.online ? MakeOnlineSource(state) : MakeRecordedSource(state);
 }
 
+/// Pauses for the windows if somebody waits for it. False when cancelled.
+bool DrawCurves(GraphState& state, QPainter& painter)
+{
+    constexpr std::chrono::milliseconds OutputSlice{50};
+    constexpr double FullProgress = 100;
+    const std::unique_ptr<CurveSource> source = MakeSource(state);
+    const auto deadline = [&state] {
+        return state.reportOutput ? CurveSource::Clock::now() + OutputSlice : CurveSource::Clock::time_point::max();
+    };
+    while (!state.outputCancelled && source->Draw(painter, deadline()) == Result::More) {
+        const double done = state.outputShare.start + state.outputShare.Span() * source->Progress() / FullProgress;
+        state.outputCancelled = !state.reportOutput(done);
+    }
+    return !state.outputCancelled;
+}
+
 /// The online source draws these itself, since they change with its scans.
 void PaintRecordedMarks(const GraphState& state, QPainter& painter)
 {
@@ -51,7 +67,8 @@ void PaintTrend(GraphState& state, QPainter& painter, const Rect& area, GraphTar
     const PainterState saved(painter);
     painter.setClipRect(area.ToQRect(), Qt::IntersectClip);
     PaintFrame(state, painter, area, target);
-    MakeSource(state)->Draw(painter, CurveSource::Clock::time_point::max());
+    if (!DrawCurves(state, painter))
+        return;
     PaintRecordedMarks(state, painter);
     if (state.paintCursors)
         state.paintCursors(painter);

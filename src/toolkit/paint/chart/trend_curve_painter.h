@@ -48,6 +48,7 @@ public:
     void DrawTrendCurves(int labelInterval, Flags<CurveFlag> flags, float commonValue = 0);
     /// Call it before drawing anything else that must lie above the curves, and before scrolling the picture.
     void Flush();
+    bool IsFlushed() const { return m_samplesSinceFlush == 0; }
 
     // For whoever looks at the samples of a pixel column itself, and gives only the first of them to DrawTrendCurves.
     // Curves count without the null ones. The first two may be called by other threads meanwhile.

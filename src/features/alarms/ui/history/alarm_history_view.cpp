@@ -202,6 +202,7 @@ void AlarmHistoryView::ScrollToTime(TimeValue time)
 {
     const auto later = std::ranges::find_if(m_entries, [time](const auto& alarm) { return alarm.startTime >= time; });
     const int entry = std::max(0, static_cast<int>(later - m_entries.begin()) - 1);
+    FinishFilling();
     for (int row = 0; row < List().GetItemCount(); ++row) {
         if (EntryOfRow(row) != entry)
             continue;

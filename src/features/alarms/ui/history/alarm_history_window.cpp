@@ -14,13 +14,18 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/recorded_data.h"
+#include "engine/project/recording/texts.h"
 #include "engine/settings/startup/program_paths.h"
+#include "engine/texts.h"
 #include "features/alarms/ui/history/alarm_history_view.h"
 #include "features/alarms/ui/history/texts.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/window_registry.h"
 #include "workbench/main/window_requests.h"
 #include "workbench/texts.h"
+
+#include <chrono>
+#include <future>
 
 namespace {
 
@@ -30,18 +35,48 @@ constexpr TimeValue EarliestClockTime = 10000;
 constexpr double DefaultSpanSeconds = 200000;
 constexpr TimeRange AllTimes{0, 0};
 
+struct AlarmReading {
+    AlarmHistory entries;
+    AlarmFileCondition condition;
+};
+
+/// Reads on another thread and keeps the windows alive meanwhile. None when the user cancels.
+std::optional<AlarmReading> ReadInBackground(const QString& file, TimeRange range)
+{
+    constexpr std::chrono::milliseconds Pause{20};
+    // One that was cancelled reads on to its end, and is waited for here or when the program ends.
+    static std::future<AlarmReading> reading;
+    reading = std::async(std::launch::async, [file, range] {
+        AlarmReading result;
+        result.condition = ReadAlarmFile(file, result.entries, range.first, range.last, true);
+        return result;
+    });
+    std::optional<BusyWindow> window;
+    while (reading.wait_for(Pause) != std::future_status::ready) {
+        if (!window)
+            window.emplace(text::ScanningData, 1, BusyFlag::NoProgressBar);
+        if (!window->Update(0))
+            return std::nullopt;
+    }
+    return reading.get();
+}
+
+/// None when the user cancels.
 std::optional<LoadedAlarms> LoadFile(const QString& file, const Text& title, TimeRange range)
 {
-    LoadedAlarms loaded{{}, file, Format("%s: %s", title, GetFileBaseName(file))};
-    const bool read = Guarded("AlarmHistoryView::LoadFile", [&] {
-        const WaitCursor wait;
-        ReadAlarmFile(file, loaded.entries, range.first, range.last, false);
-    });
-    if (read)
-        return loaded;
-    ServiceMessage(text::OperationFailed);
-    ServiceMessage(text::RecordModified);
-    return std::nullopt;
+    std::optional<AlarmReading> read;
+    const WaitCursor wait;
+    if (!Guarded("AlarmHistoryView::LoadFile", [&] { read = ReadInBackground(file, range); })) {
+        ServiceMessage(text::OperationFailed);
+        ServiceMessage(text::RecordModified);
+    }
+    if (!read)
+        return std::nullopt;
+    if (read->condition.failed)
+        ServiceMessage(text::OperationFailed);
+    if (read->condition.modified)
+        ServiceMessage(text::FileWasModified);
+    return LoadedAlarms{std::move(read->entries), file, Format("%s: %s", title, GetFileBaseName(file))};
 }
 
 TimeRange OfferedRange(const CProject& project)

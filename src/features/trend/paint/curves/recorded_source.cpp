@@ -100,7 +100,7 @@ private:
                 if (m_step > 1)
                     SkipBlocks();
             }
-            if (m_reader.BlockNumber() >= nextCheck) {
+            if (m_reader.BlockNumber() >= nextCheck && MayPause(curvePainter)) {
                 if (CurveSource::Clock::now() >= deadline)
                     return false;
                 nextCheck = m_reader.BlockNumber() + blocksPerCheck;
@@ -173,13 +173,19 @@ private:
         const bool finished = m_stretches->Run([&](std::int64_t part, int slot) {
             DrawStretch(painter, m_results[slot]);
             m_taken = part + 1;
-            return CurveSource::Clock::now() < deadline;
+            return CurveSource::Clock::now() < deadline || !MayPause(painter);
         });
         if (!finished)
             return false;
         m_stretches.reset();
         m_reader.SeekBlock(m_endBlock - 1);
         return true;
+    }
+
+    /// Each pause flushes the painter. An output has none but its own, so that it looks the same at any speed.
+    bool MayPause(const TrendCurvePainter& painter) const
+    {
+        return m_state.layout.target == GraphTarget::Window || m_step > 1 || painter.IsFlushed();
     }
 
     void DrawStretch(TrendCurvePainter& painter, const ScanStretch& stretch)

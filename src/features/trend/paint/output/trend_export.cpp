@@ -36,8 +36,10 @@ QByteArray RenderMetafile(GraphState& state)
     return metafile.Bytes();
 }
 
-bool WriteMetafile(const QByteArray& metafile, const QString& fileName)
+bool WriteMetafile(const GraphState& state, const QByteArray& metafile, const QString& fileName)
 {
+    if (state.outputCancelled)
+        return false;
     if (WriteWholeFile(fileName, metafile))
         return true;
     ShowMessage(text::ZelkMessage, text::CannotCreateMetafile);
@@ -48,7 +50,7 @@ bool WriteMetafile(const QByteArray& metafile, const QString& fileName)
 bool CopyToClipboard(GraphState& state, const QByteArray& metafile)
 {
     const QImage image = RenderTrendImage(state, MetafileSize);
-    if (image.isNull())
+    if (image.isNull() || state.outputCancelled)
         return false;
     auto* content = new QMimeData;
     content->setImageData(image);
@@ -59,7 +61,10 @@ bool CopyToClipboard(GraphState& state, const QByteArray& metafile)
 
 bool WriteBitmap(GraphState& state, ImageFormat format, const QString& fileName, QSize size)
 {
-    if (CaptureDCToImage(RenderTrendImage(state, size), fileName, {.format = format, .quality = ExportQuality}))
+    const QImage image = RenderTrendImage(state, size);
+    if (state.outputCancelled)
+        return false;
+    if (CaptureDCToImage(image, fileName, {.format = format, .quality = ExportQuality}))
         return true;
     ReportFileError(ErrorMode::Show, fileName);
     return false;
@@ -117,7 +122,7 @@ bool ExportGraphic(GraphState& state, GraphicExportKind kind, const QString& fil
             return CopyToClipboard(state, RenderMetafile(state));
         case GraphicExportKind::Metafile: {
             const QByteArray metafile = RenderMetafile(state);
-            return WriteMetafile(metafile, fileName) && CopyToClipboard(state, metafile);
+            return WriteMetafile(state, metafile, fileName) && CopyToClipboard(state, metafile);
         }
         case GraphicExportKind::Bitmap:
             return WriteBitmap(state, ImageFormat::Bmp, fileName, windowSize);

@@ -17,7 +17,7 @@ enum class GraphicExportKind {
 QImage RenderTrendImage(GraphState& state, QSize size);
 
 /// Bitmaps have the window's size; the clipboard and metafiles 1200 x 800. A metafile goes to the clipboard as well.
-/// False when nothing was written, which the user has been told. The window redraws afterwards.
+/// False when nothing was written: the user has cancelled it, or was told. The window redraws afterwards.
 bool ExportGraphic(GraphState& state, GraphicExportKind kind, const QString& fileName, QSize windowSize);
 
 /// What all pictures without a window are asked with.

@@ -82,8 +82,9 @@ public:
         PrepareDrawingSurface(m_state, painter, plot, GraphTarget::Printer);
         if (m_state.printCursorValues)
             plot = m_state.printCursorValues(painter, plot);
+        m_state.outputShare = {1.0 * page / m_pages.size(), (page + 1.0) / m_pages.size()};
         PaintTrend(m_state, painter, plot, GraphTarget::Printer);
-        return !m_state.dataFileMissing;
+        return !m_state.dataFileMissing && !m_state.outputCancelled;
     }
 
     bool RepeatsAsMaster() const override { return true; }

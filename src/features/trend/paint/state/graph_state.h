@@ -208,6 +208,12 @@ struct GraphState {
     /// Set while the cursor value window is open: prints it at the top of the area, and gives what is left.
     std::function<Rect(QPainter&, const Rect&)> printCursorValues;
 
+    /// Set while the user waits for an export or a printout: takes the share that is done, keeps the windows alive and
+    /// gives false to cancel. Then `outputCancelled` is set, and nothing is to be written.
+    std::function<bool(double)> reportOutput;
+    AxisRange outputShare{0, 1}; ///< what this picture is of the whole output
+    bool outputCancelled = false;
+
     // Painting.
     std::chrono::milliseconds slice{20}; ///< how long a window reads before it handles events again
     Flags<GraphUpdate> updateFlags{GraphUpdate::Abort, GraphUpdate::Channels};

@@ -86,12 +86,13 @@ bool PrintPages(GraphView& view)
                               .layout = state.printLayout.get(),
                               .printer =
                                   request && view.PrintsUnseen() ? std::optional(request->printer) : std::nullopt};
-    return PrintDocument(setup, [&](QPagedPaintDevice& printer) {
-        bool printed = false;
-        view.PaintElsewhere(
+    bool printed = false;
+    const bool sent = PrintDocument(setup, [&](QPagedPaintDevice& printer) {
+        const bool cancelled = !view.PaintElsewhere(
             [&] { printed = PrintTrend(state, printer, setup.layout, MakePrintScope(nullptr).printId, range); });
-        return printed;
+        return printed || cancelled;
     });
+    return sent && printed;
 }
 
 void GraphPrint(GraphView& view)

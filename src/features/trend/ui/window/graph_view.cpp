@@ -1,5 +1,6 @@
 #include "features/trend/ui/window/graph_view.h"
 
+#include "common/busy.h"
 #include "common/connector.h"
 #include "common/log/guarded.h"
 #include "common/log/service_message.h"
@@ -23,6 +24,7 @@
 
 #include <QKeyEvent>
 #include <QPainter>
+#include <QScopeGuard>
 #include <QScopedValueRollback>
 
 using namespace std::chrono_literals;
@@ -152,8 +154,12 @@ void GraphView::RunBusy(const std::function<void()>& work)
 
 void GraphView::Handle(CommandId id, CommandHandler handler, CommandRule rule)
 {
+    const auto run = [this, handler] {
+        if (!m_paintingElsewhere)
+            RunBusy(handler);
+    };
     Commands().Handle(
-        id, [this, handler] { RunBusy(handler); }, rule ? std::move(rule) : [] { return CommandState(true); });
+        id, run, rule ? std::move(rule) : [] { return CommandState(true); });
 }
 
 void GraphView::HandleDisplayChange(CommandId id, CommandHandler change, CommandRule rule)
@@ -213,7 +219,12 @@ CursorView* GraphView::CursorWindow() const
 
 void GraphView::OnUpdate(Flags<ProjectViewHint> hints)
 {
-    if (m_initialised && !m_closed)
+    if (!m_initialised || m_closed)
+        return;
+    // The state belongs to the output then.
+    if (m_paintingElsewhere)
+        m_missedHints = m_missedHints.value_or(Flags<ProjectViewHint>()) | hints;
+    else
         Guarded("GraphView::OnUpdate", [&] { ApplyHints(hints); });
 }
 
@@ -416,10 +427,10 @@ void GraphView::EndRedraw()
         RunBusy([this] { ReportMissingReferenceFile(m_state); });
 }
 
-void GraphView::PaintElsewhere(const std::function<void()>& paint)
+bool GraphView::PaintElsewhere(const std::function<void()>& paint)
 {
     if (!MayDraw())
-        return;
+        return true;
     StopRedraw();
     while (!ComputeCursorValues(m_state)) {
     }
@@ -429,11 +440,33 @@ void GraphView::PaintElsewhere(const std::function<void()>& paint)
             return PrintCursorTable(m_state, painter, area);
         };
     }
+    m_state.outputCancelled = false;
+    m_state.outputShare = {0, 1};
     {
         const QScopedValueRollback painting(m_paintingElsewhere, true);
+        const ProjectUse use(*m_project);
+        std::optional<BusyWindow> progress;
+        const auto report = [&](double done) {
+            if (!progress)
+                progress.emplace(text::ScanningData, 1);
+            return progress->Update(done) && !m_closed && !m_project->document.closing;
+        };
+        CGraphFrame* const frame = Frame();
+        if (frame) {
+            m_state.reportOutput = report;
+            frame->setEnabled(false);
+        }
+        const auto end = qScopeGuard([&] {
+            m_state.reportOutput = nullptr;
+            if (frame)
+                frame->setEnabled(true);
+        });
         paint();
     }
+    if (const auto missed = std::exchange(m_missedHints, std::nullopt))
+        OnUpdate(*missed);
     RedrawScreens();
+    return !m_state.outputCancelled;
 }
 
 void GraphView::RedrawCursors()

@@ -56,8 +56,9 @@ public:
     void UpdateTitle();
     /// The state shows another automatic file.
     void OnFileChanged();
-    /// For an export or a printout, which borrows the state's layout.
-    void PaintElsewhere(const std::function<void()>& paint);
+    /// For an export or a printout, which borrows the state's layout. A long one shows a progress window with Cancel
+    /// and keeps the other windows alive; call it through `RunBusy`. False once the user has cancelled.
+    bool PaintElsewhere(const std::function<void()>& paint);
     /// Until the next redraw or cursor move.
     void ReleaseDataFiles();
 
@@ -121,6 +122,7 @@ private:
     bool m_closed = false;
     bool m_needsFullRedraw = true;
     bool m_paintingElsewhere = false;
-    bool m_reading = false; ///< this view has set the project's `readingRecordedData`
+    std::optional<Flags<ProjectViewHint>> m_missedHints; ///< while painting elsewhere
+    bool m_reading = false;                              ///< this view has set the project's `readingRecordedData`
     bool m_progressShown = false;
 };
