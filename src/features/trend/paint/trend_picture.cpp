@@ -37,15 +37,16 @@ std::unique_ptr<CurveSource> MakeSource(GraphState& state)
 /// Pauses for the windows if somebody waits for it. False when cancelled.
 bool DrawCurves(GraphState& state, QPainter& painter)
 {
-    constexpr std::chrono::milliseconds OutputSlice{50};
     constexpr double FullProgress = 100;
     const std::unique_ptr<CurveSource> source = MakeSource(state);
-    const auto deadline = [&state] {
-        return state.reportOutput ? CurveSource::Clock::now() + OutputSlice : CurveSource::Clock::time_point::max();
-    };
-    while (!state.outputCancelled && source->Draw(painter, deadline()) == Result::More) {
-        const double done = state.outputShare.start + state.outputShare.Span() * source->Progress() / FullProgress;
-        state.outputCancelled = !state.reportOutput(done);
+    if (!state.reportOutput) {
+        source->Draw(painter, CurveSource::Clock::time_point::max());
+        return true;
+    }
+    for (bool more = true; more && !state.outputCancelled;) {
+        more = source->Draw(painter, CurveSource::Clock::now() + state.slice) == Result::More;
+        const double done = more ? source->Progress() / FullProgress : 1;
+        state.outputCancelled = !state.reportOutput(state.outputShare.start + state.outputShare.Span() * done);
     }
     return !state.outputCancelled;
 }

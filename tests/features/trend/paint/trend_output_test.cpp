@@ -110,6 +110,33 @@ TEST_F(TrendOutput, SplitsPagesByTimeAndByCount)
     EXPECT_TRUE(state.xAutoScale);
 }
 
+TEST_F(TrendOutput, TellsHowFarItIsAndLeavesNothingWhenCancelled)
+{
+    RecordValues(1501, 30000);
+    Open();
+    state.displayFlags.Set(GraphDisplayFlag::FastDisplay);
+    state.slice = {};
+    std::vector<double> steps;
+    double cancelAt = 0.5;
+    state.reportOutput = [&](double done) {
+        steps.push_back(done);
+        return done < cancelAt;
+    };
+    EXPECT_FALSE(ExportGraphic(state, GraphicExportKind::Bitmap, TestPath("trend.bmp"), Size));
+    EXPECT_FALSE(FileExists(TestPath("trend.bmp")));
+    EXPECT_GT(steps.size(), 2u);
+    EXPECT_LT(steps.back(), 0.8);
+
+    steps.clear();
+    state.outputCancelled = false;
+    cancelAt = 2;
+    state.printOptions.pageCount = 3;
+    QPdfWriter pdf(TestPath("trend.pdf"));
+    EXPECT_TRUE(PrintTrend(state, pdf));
+    EXPECT_TRUE(std::ranges::is_sorted(steps));
+    EXPECT_DOUBLE_EQ(steps.back(), 1);
+}
+
 TEST_F(TrendOutput, DeletesTheFileOnlyAfterItWasPrinted)
 {
     const GraphicPrintJobInfo request{.deleteAfterPrint = true};

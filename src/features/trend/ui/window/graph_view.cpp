@@ -35,6 +35,8 @@ constexpr auto HousekeepingPeriod = 500ms;
 constexpr int ProgressAfterMilliseconds = 300;
 constexpr int LongReadMilliseconds = 2000;
 constexpr int FullProgress = 100;
+/// An export or a printout of less shows no progress.
+constexpr int ShortOutputMilliseconds = 60;
 constexpr Point PrintingTextPlace{10, 20};
 
 WindowKind KindOfView(const GraphState& state)
@@ -446,7 +448,11 @@ bool GraphView::PaintElsewhere(const std::function<void()>& paint)
         const QScopedValueRollback painting(m_paintingElsewhere, true);
         const ProjectUse use(*m_project);
         std::optional<BusyWindow> progress;
+        QElapsedTimer age;
+        age.start();
         const auto report = [&](double done) {
+            if (!progress && (done >= 1 || !age.hasExpired(ShortOutputMilliseconds)))
+                return true;
             if (!progress)
                 progress.emplace(text::ScanningData, 1);
             return progress->Update(done) && !m_closed && !m_project->document.closing;
