@@ -19,7 +19,7 @@ bool OrderedWork::Run(const Take& take)
     m_stop = false;
     {
         std::vector<std::jthread> threads;
-        const std::int64_t wanted = std::min<std::int64_t>(ThreadCount(), m_partCount - m_begun);
+        const std::int64_t wanted = std::min<std::int64_t>(ThreadCount() - 1, m_partCount - m_begun - 1);
         for (int thread = 0; thread < wanted; ++thread)
             threads.emplace_back([this, thread] { Work(thread); });
         try {
@@ -43,7 +43,12 @@ bool OrderedWork::TakeResults(const Take& take)
         const int slot = static_cast<int>(m_taken % SlotCount());
         {
             std::unique_lock lock(m_lock);
-            m_changed.wait(lock, [&] { return m_done[slot] || m_failure; });
+            while (!m_done[slot] && !m_failure) {
+                if (MayBegin())
+                    DoNext(ThreadCount() - 1, lock);
+                else
+                    m_changed.wait(lock);
+            }
             if (m_failure)
                 return false;
         }
@@ -58,27 +63,31 @@ bool OrderedWork::TakeResults(const Take& take)
     return true;
 }
 
+void OrderedWork::DoNext(int thread, std::unique_lock<std::mutex>& lock)
+{
+    const std::int64_t part = m_begun++;
+    const int slot = static_cast<int>(part % SlotCount());
+    lock.unlock();
+    std::exception_ptr failure;
+    try {
+        m_work(thread, part, slot);
+    } catch (...) {
+        failure = std::current_exception();
+    }
+    lock.lock();
+    m_done[slot] = true;
+    if (failure)
+        m_failure = failure;
+    m_changed.notify_all();
+}
+
 void OrderedWork::Work(int thread)
 {
     std::unique_lock lock(m_lock);
     for (;;) {
-        m_changed.wait(
-            lock, [this] { return m_stop || m_failure || m_begun == m_partCount || m_begun < m_taken + SlotCount(); });
+        m_changed.wait(lock, [this] { return m_stop || m_failure || m_begun == m_partCount || MayBegin(); });
         if (m_stop || m_failure || m_begun == m_partCount)
             return;
-        const std::int64_t part = m_begun++;
-        const int slot = static_cast<int>(part % SlotCount());
-        lock.unlock();
-        std::exception_ptr failure;
-        try {
-            m_work(thread, part, slot);
-        } catch (...) {
-            failure = std::current_exception();
-        }
-        lock.lock();
-        m_done[slot] = true;
-        if (failure)
-            m_failure = failure;
-        m_changed.notify_all();
+        DoNext(thread, lock);
     }
 }

@@ -8,7 +8,8 @@
 #include <vector>
 
 /// Numbered parts of one piece of work, done by several threads and taken over in their order by the thread that owns
-/// it. The threads live only inside `Run`, so between its calls the owner may change whatever they use.
+/// it, and which helps whenever the next result is not ready. The threads live only inside `Run`, so between its calls
+/// the owner may change whatever they use.
 class OrderedWork {
 public:
     /// Called by a thread of that number, for a result slot that nobody else uses until it was taken.
@@ -27,6 +28,8 @@ public:
 private:
     static constexpr int SlotsPerThread = 3;
 
+    bool MayBegin() const { return m_begun < m_partCount && m_begun < m_taken + SlotCount(); }
+    void DoNext(int thread, std::unique_lock<std::mutex>& lock);
     void Work(int thread);
     bool TakeResults(const Take& take);
 
