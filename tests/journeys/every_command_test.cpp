@@ -4,12 +4,20 @@
 #include "app/core/documents.h"
 #include "app/core/shutdown.h"
 #include "common/connector.h"
+#include "common/system/program_folders.h"
+#include "drivers/ir_demo/ir_demo_driver.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/commands/device_wide_commands.h"
+#include "engine/project/dataops/deleting/data_deletion.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/queues/command_queue.h"
+#include "features/project_editor/channel_insertion.h"
+#include "features/project_editor/config_commit.h"
+#include "support/child_process.h"
+#include "support/ui/impatient_user.h"
 #include "support/ui/running_program.h"
-#include "toolkit/dialogs/window_prompts.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/x_view.h"
@@ -42,50 +50,23 @@ void PrintTo(Situation situation, std::ostream* out)
     *out << std::array{"NoProject", "AStoppedProject", "ARunningProject"}.at(static_cast<std::size_t>(situation));
 }
 
-/// Leaves every dialog as soon as it opens, and counts what he was shown.
-class ImpatientUser : public WindowPrompts {
-public:
-    ImpatientUser()
-    {
-        m_timer.callOnTimeout([this] { LeaveDialog(); });
-        m_timer.start(1);
-    }
-
-    bool OpenWithDesktop(const QString&) override { return ++responses > 0; }
-
-    int responses = 0;
-    /// Presses OK instead of Cancel, in the first dialog only.
-    bool confirmsOnce = false;
-
-private:
-    void LeaveDialog()
-    {
-        QWidget* window = QApplication::activePopupWidget();
-        window = window ? window : QApplication::activeModalWidget();
-        if (!window || m_left.contains(window))
-            return;
-        ++responses;
-        m_left += window;
-        // Not from the timer's slot, which could not fire again for a question that leaving brings up.
-        QTimer::singleShot(0, &m_timer, [this, window = m_left.last()] {
-            auto* dialog = qobject_cast<QDialog*>(window);
-            if (dialog && std::exchange(confirmsOnce, false))
-                QTest::keyClick(dialog, Qt::Key_Return);
-            else if (window)
-                window->close();
-            m_left.removeAll(window);
-        });
-    }
-
-    QTimer m_timer;
-    QList<QPointer<QWidget>> m_left;
-    Connection<Prompts> m_connection{*this};
-};
-
 struct Offer {
     CommandId id;
     QString path;
 };
+
+/// Those of its submenus too.
+std::vector<QAction*> EntriesOf(const QMenu& menu)
+{
+    std::vector<QAction*> entries;
+    for (QAction* action : menu.actions()) {
+        if (action->menu())
+            std::ranges::copy(EntriesOf(*action->menu()), std::back_inserter(entries));
+        else if (!action->isSeparator() && !action->text().isEmpty())
+            entries.push_back(action);
+    }
+    return entries;
+}
 
 void Collect(const QWidget& menu, const QString& path, std::vector<Offer>& items)
 {
@@ -100,13 +81,15 @@ void Collect(const QWidget& menu, const QString& path, std::vector<Offer>& items
 
 bool OpensWindow(CommandId id)
 {
-    const CommandId openers[] = {Cmd::ProjectConfiguration, Cmd::RecordedText,   Cmd::StandardTrend,
-                                 Cmd::AnalogDigitalTrend,   Cmd::EventLog,       Cmd::ProjectAlarmLog,
-                                 Cmd::GlobalAlarmLog,       Cmd::AlarmActionLog, Cmd::AdministratorLog,
-                                 Cmd::TextWindow,           Cmd::TrendWindow,    Cmd::LongTermTrendWindow,
-                                 Cmd::SoloWindow,           Cmd::BarWindow,      Cmd::DAManager,
-                                 Cmd::AlarmWindow,          Cmd::MessageWindow,  Cmd::Statistics,
-                                 Cmd::DeviceConfiguration};
+    const CommandId openers[] = {Cmd::ProjectConfiguration, Cmd::RecordedText,    Cmd::StandardTrend,
+                                 Cmd::AnalogDigitalTrend,   Cmd::EventLog,        Cmd::ProjectAlarmLog,
+                                 Cmd::GlobalAlarmLog,       Cmd::AlarmActionLog,  Cmd::AdministratorLog,
+                                 Cmd::TextWindow,           Cmd::TrendWindow,     Cmd::LongTermTrendWindow,
+                                 Cmd::SoloWindow,           Cmd::BarWindow,       Cmd::DAManager,
+                                 Cmd::AlarmWindow,          Cmd::MessageWindow,   Cmd::Statistics,
+                                 Cmd::DeviceConfiguration,  Cmd::PlcEditor,       Cmd::ImageWindow,
+                                 Cmd::RecordedImage,        Cmd::ProfileWindow,   Cmd::RecordedProfile,
+                                 Cmd::ResourceAnalyzer,     Cmd::ResourceReporter};
     return std::ranges::count(openers, id) > 0;
 }
 
@@ -114,19 +97,48 @@ bool OpensWindow(CommandId id)
 bool IsAlreadySo(const Offer& item)
 {
     return TheCommandRegistry().State(item.id).checked.value_or(false) ||
-           QStringList{"Update data", "Reset", "Zoom"}.contains(item.path.section(" > ", -1));
+           QStringList{"Update data", "Reset", "Zoom", "New plc program"}.contains(item.path.section(" > ", -1));
 }
 
 class EveryCommand : public testing::TestWithParam<Situation> {
 protected:
     void SetUp() override
     {
+        AddCamera();
         // Enough for a time axis to be zoomed.
         const auto isSettled = [&] { return program.project->run.scanCount > 40 && TheCommandQueue().IsEmpty(); };
         ASSERT_TRUE(QTest::qWaitFor(isSettled, Patience));
         TheDAManager().RemoveProject(*program.project);
         program.project.reset();
         Arrange();
+    }
+
+    /// There are image windows for a thermal camera only.
+    void AddCamera()
+    {
+        ASSERT_TRUE(QTest::qWaitFor([] { return TheCommandQueue().IsEmpty(); }, Patience));
+        CProject& project = *program.project;
+        TheDAManager().RemoveProject(project);
+        ASSERT_TRUE(DeleteAllData(project));
+        ProgramFolders folders = GetProgramFolders();
+        folders.program = TestFolder();
+        SetProgramFolders(folders);
+        QDir().mkpath(TestPath("IRDemo"));
+        QProcess::execute(ChildProcess::Python, {ProgramFolderOfBuild() + "/make_idf.py", TestPath("IRDemo/a.idf"),
+                                                 "--size", "64x48", "--frames", "3"});
+        DeviceInterfaceData& camera = GetDevice(1);
+        SetDeviceIdentity(camera, {DeviceType::IRDEMO, 1});
+        SetDeviceCount(2);
+        SendDeviceCommand(DEV_CMD_SET_DEFAULTS, 1);
+        camera.active = true;
+        IRDemoDriver::SettingsOf(camera).fileName = "a.idf";
+        IRDemoDriver::SettingsOf(camera).ReadHeader();
+        UpdateAllDevices();
+        const std::shared_ptr<ConfigSession> session = OpenConfigSession(project);
+        ASSERT_TRUE(InsertChannels(*session, InsertPosition::Bottom, {.device = camera.Id()}));
+        ASSERT_EQ(CommitConfiguration(*session), CommitResult::Saved);
+        CloseConfigSession(*session);
+        ASSERT_EQ(TheDAManager().Start({.project = &project, .unattended = true}), StartResult::Started);
     }
 
     /// The situation as it was, with no windows open.
@@ -179,7 +191,7 @@ protected:
             out << project->run.state.Has(RunState::Measuring) << project->run.state.Has(RunState::Polling);
         for (const QWidget* widget : QApplication::allWidgets()) {
             const bool isPart = qobject_cast<const QMdiSubWindow*>(widget) || qobject_cast<const QToolBar*>(widget);
-            if (widget->isVisible() && (widget->isWindow() || isPart))
+            if (widget->isVisible() && (widget->isWindow() || isPart) && !qobject_cast<const QMenu*>(widget))
                 out << static_cast<const void*>(widget) << widget->geometry();
         }
         return scene;
@@ -209,6 +221,53 @@ protected:
             if (window != &program.Frame())
                 window->close();
         }
+    }
+
+    /// What a right click can meet in the active window.
+    static std::vector<QWidget*> ContextTargets()
+    {
+        std::vector<QWidget*> targets;
+        if (XView* view = ActiveXView()) {
+            targets.push_back(view);
+            for (auto* list : view->findChildren<QAbstractItemView*>()) {
+                if (list->isVisible())
+                    targets.push_back(list->viewport());
+            }
+        }
+        return targets;
+    }
+
+    /// Gives the entry of that number in the widget's context menu. False when there is none.
+    bool GiveContextEntry(QWidget& target, std::size_t number, const QString& path)
+    {
+        bool exists = false;
+        user.onMenu = [&](QMenu& menu) {
+            const std::vector<QAction*> entries = EntriesOf(menu);
+            exists = number < entries.size();
+            if (!exists || !entries[number]->isEnabled())
+                return;
+            QAction& entry = *entries[number];
+            const Offer item{CommandRegistry::IdOf(entry), path + " > " + entry.text().remove(u'&')};
+            std::cout << qPrintable(item.path) << std::endl;
+            const bool mayLeaveAllAsItIs =
+                entry.isChecked() || IsAlreadySo(item) || item.path.endsWith("Restore toolbar");
+            QGuiApplication::clipboard()->clear();
+            const QString scene = Scene(item.id);
+            const QImage picture = ActivePicture();
+            entry.trigger();
+            EXPECT_TRUE(
+                mayLeaveAllAsItIs ||
+                QTest::qWaitFor([&] { return Scene(item.id) != scene || ActivePicture() != picture; }, Patience / 4))
+                << qPrintable(item.path) << " does nothing";
+        };
+        const QPoint place = target.rect().center();
+        QContextMenuEvent event(QContextMenuEvent::Mouse, place, target.mapToGlobal(place));
+        QApplication::sendEvent(&target, &event);
+        if (QApplication::activePopupWidget())
+            EXPECT_TRUE(QTest::qWaitFor([] { return !QApplication::activePopupWidget(); }, Patience));
+        user.onMenu = {};
+        Settle();
+        return exists;
     }
 
     MainMenu& MenuBar() const { return static_cast<MainMenu&>(*program.Frame().menuBar()); }
@@ -294,6 +353,41 @@ TEST_P(EveryCommand, OfAWindowsOwnMenuDoesSomething)
     if (GetParam() == Situation::Running)
         EXPECT_THAT(served,
                     testing::IsSupersetOf({Cmd::TextWindow, Cmd::TrendWindow, Cmd::SoloWindow, Cmd::BarWindow}));
+}
+
+TEST_P(EveryCommand, OfAContextMenuDoesSomething)
+{
+    std::set<CommandId> served;
+    for (const Offer& opener : MainMenuItems()) {
+        if (!OpensWindow(opener.id) || !IsEnabled(opener.id))
+            continue;
+        const auto open = [&] {
+            user.confirmsOnce = true;
+            RunCommand(opener.id);
+            Settle();
+            user.confirmsOnce = false;
+            return ActiveXView() ? ActiveXView()->viewKind : WindowKind::Base;
+        };
+        const WindowKind kind = open();
+        if (kind == WindowKind::Base)
+            continue;
+        const auto targets = [&] {
+            if (!ActiveXView() || ActiveXView()->viewKind != kind)
+                open();
+            return ContextTargets();
+        };
+        for (std::size_t target = 0; target < targets().size(); ++target) {
+            std::size_t entry = 0;
+            while (target < targets().size() && GiveContextEntry(*targets()[target], entry, opener.path))
+                ++entry;
+            if (entry > 0)
+                served.insert(opener.id);
+        }
+        ASSERT_NO_FATAL_FAILURE(Arrange());
+    }
+    if (GetParam() == Situation::Running)
+        EXPECT_THAT(served,
+                    testing::IsSupersetOf({Cmd::TextWindow, Cmd::SoloWindow, Cmd::BarWindow, Cmd::ImageWindow}));
 }
 
 INSTANTIATE_TEST_SUITE_P(With, EveryCommand,
