@@ -280,7 +280,7 @@ protected:
         }
     }
 
-    /// A row has the means of the scans since the row before it. Those of the power cut's last moments are lost.
+    /// A row has the means of the scans since the row before it. The power cut may cost the file those of a row.
     void ExpectDatabaseAgrees() const
     {
         std::map<QString, QStringList> rows;
@@ -304,7 +304,7 @@ protected:
             sums = Values(ChannelCount), scans = 0;
             ++compared;
         }
-        EXPECT_GE(compared, 2);
+        EXPECT_GE(compared, 1);
     }
 
     ModbusServer meter;

@@ -34,6 +34,7 @@ protected:
         const TimeValue start = begin + 3600 * ++m_runs + 0.123;
         engine.clock.Set(start);
         engine.services.RunMeasurementPass(); // notices the jump
+        meter.Record().autoRunLastPoll = 0;   // of the run before
         History history;
         const auto note = [&](const char* what) {
             history.events.emplace_back(what, std::lround((GetLocalTimeSeconds() - start) * 1000));
