@@ -32,7 +32,7 @@ struct SaveTarget {
     std::atomic<WriteErrorState> writeError{WriteErrorState::None};
     std::atomic<FreeSpaceState> freeSpace{FreeSpaceState::Normal}; ///< set back when a measurement is prepared
     std::atomic<bool> inAlternativeFolder{false};                  ///< `ProjectSettings::home` says where it belongs
-    std::atomic<int> underMaintenance{0}; ///< how many are editing its data files: writes wait
+    std::atomic<int> underMaintenance{0};                          ///< how many are editing its data files: writes wait
     std::atomic<bool> homeLoadErrorReported{false};
     std::optional<PendingWrite> pendingWrite; ///< to a data file at home: cut back before more is added to it
     TimeValue lastFreeSpaceCheck = 0;
