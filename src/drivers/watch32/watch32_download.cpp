@@ -143,15 +143,11 @@ DeviceStatus MakeProject(const DriverCall& call, const QString& path, const std:
 
 DeviceStatus DownloadWatch32Memory(const DriverCall& call)
 {
-    const std::optional<DownloadRequest> request = AskDownloadRequest(call);
-    call.block.text.clear();
+    DeviceStatus answer{};
+    const std::optional<DownloadRequest> request = BeginDownload(call, answer);
     if (!request)
-        return DEV_STATUS_CANCELLED;
-    if (DownloadThroughService(call, *request))
-        return DEV_STATUS_CONTINUE;
-    const ImportOptions options = request->quiet ? ImportOptions{IMPORT_QUIET} : ImportOptions();
-    if (!CheckImportTarget({}, request->projectPath, options) ||
-        !CheckDeviceCommunication(call.index, request->quiet ? TestReport::Never : TestReport::OnFailure))
+        return answer;
+    if (!CheckDeviceCommunication(call.index, request->quiet ? TestReport::Never : TestReport::OnFailure))
         return DEV_STATUS_CANCELLED;
     const Fetched fetched = FetchScans(call.index, *request);
     if (fetched.end == Fetched::End::Cancelled)

@@ -49,16 +49,27 @@ bool DownloadThroughService(const DriverCall& call, const DownloadRequest& reque
     return true;
 }
 
-DeviceStatus DownloadLoggerMemory(const DriverCall& call, GapDownloader& gaps, const LoggerReader& reader)
+std::optional<DownloadRequest> BeginDownload(const DriverCall& call, DeviceStatus& answer)
 {
-    const std::optional<DownloadRequest> request = AskDownloadRequest(call);
+    answer = DEV_STATUS_CANCELLED;
+    std::optional<DownloadRequest> request = AskDownloadRequest(call);
     call.block.text.clear();
     if (!request)
-        return DEV_STATUS_CANCELLED;
-    if (DownloadThroughService(call, *request))
-        return DEV_STATUS_CONTINUE;
-    if (!CheckImportTarget({}, request->projectPath, request->quiet ? ImportOptions{IMPORT_QUIET} : ImportOptions()))
-        return DEV_STATUS_CANCELLED;
+        return std::nullopt;
+    if (DownloadThroughService(call, *request)) {
+        answer = DEV_STATUS_CONTINUE;
+        return std::nullopt;
+    }
+    const ImportOptions options = request->quiet ? ImportOptions{IMPORT_QUIET} : ImportOptions();
+    return CheckImportTarget({}, request->projectPath, options) ? request : std::nullopt;
+}
+
+DeviceStatus DownloadLoggerMemory(const DriverCall& call, GapDownloader& gaps, const LoggerReader& reader)
+{
+    DeviceStatus answer{};
+    const std::optional<DownloadRequest> request = BeginDownload(call, answer);
+    if (!request)
+        return answer;
     const auto hold = gaps.HoldForManualDownload(request->quiet);
     return hold ? ReadAndStore(*request, reader) : DEV_STATUS_CANCELLED;
 }

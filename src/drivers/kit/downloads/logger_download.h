@@ -23,6 +23,10 @@ struct LoggerReader {
 /// Has the service do the download when that measures with the device. False when it doesn't.
 bool DownloadThroughService(const DriverCall& call, const DownloadRequest& request);
 
+/// Asks for the time and the project of a download. Nothing when the user leaves it or the service does it, which
+/// `answer` then tells.
+std::optional<DownloadRequest> BeginDownload(const DriverCall& call, DeviceStatus& answer);
+
 /// The answer to `DEV_CMD_DOWNLOAD` of a logger that also fills gaps: asks for the time and the project, has the
 /// service do it when that measures with the logger, shows the progress, and says what went wrong.
 DeviceStatus DownloadLoggerMemory(const DriverCall& call, GapDownloader& gaps, const LoggerReader& reader);
