@@ -3,6 +3,8 @@
 
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/settings/program/base_config_info.h"
+#include "engine/settings/program/settings.h"
 #include "features/trend/paint/output/trend_export.h"
 #include "features/trend/paint/output/trend_printing.h"
 #include "features/trend/ui/graph_windows.h"
@@ -65,6 +67,7 @@ void Measure(const char* name, Work work)
 
 void WriteAlarms(CProject& project)
 {
+    ChangeSettings([](BaseConfigInfo& settings) { settings.alarms.logging = AlarmLogging::GlobalFile; });
     const Channel& channel = project.channels[0];
     AlarmLines lines;
     for (int alarm = 0; alarm < Alarms; ++alarm) {

@@ -76,6 +76,11 @@ public:
 
     bool PrintPage(QPainter& painter, const OutputArea& area, int page) override
     {
+        // Writing the page before took a while.
+        if (page > 0 && m_state.reportOutput && !m_state.reportOutput(1.0 * page / m_pages.size())) {
+            m_state.outputCancelled = true;
+            return false;
+        }
         if (m_pages.size() > 1)
             SetVisibleRange(m_state, m_pages[page]);
         Rect plot = ToRect(ScaleToArea(painter, area, PagePixelsPerInch));
