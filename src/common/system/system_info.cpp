@@ -51,11 +51,6 @@ double GetProcessCpuLoad()
     return 100 * (now.cpuSeconds - before->cpuSeconds) / (now.time - before->time);
 }
 
-QString GetSystemUserName()
-{
-    return platform::UserName();
-}
-
 QString GetSystemVersionName()
 {
     return QSysInfo::prettyProductName();

@@ -14,8 +14,6 @@ struct LocaleSettings;
 std::uint64_t GetAvailableVirtualMemory();
 /// Percent of one processor since the previous call; 0 at the first. User-interface thread only.
 double GetProcessCpuLoad();
-/// The account that runs the process; empty when unknown.
-QString GetSystemUserName();
 /// "Debian GNU/Linux 12 (bookworm)".
 QString GetSystemVersionName();
 

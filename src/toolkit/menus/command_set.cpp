@@ -23,11 +23,6 @@ void CommandSet::SetRule(CommandId id, CommandRule rule)
     m_rules[id] = std::move(rule);
 }
 
-void CommandSet::RemoveHandler(CommandId id)
-{
-    m_handlers.erase(id);
-}
-
 const CommandHandler* CommandSet::FindHandler(CommandId id) const
 {
     return FindIn(m_handlers, id);

@@ -42,7 +42,6 @@ public:
     void Handle(CommandId id, CommandHandler handler, CommandRule rule = {});
     /// Sets the rule alone. The command stays disabled until somebody handles it.
     void SetRule(CommandId id, CommandRule rule);
-    void RemoveHandler(CommandId id);
 
     const CommandHandler* FindHandler(CommandId id) const;
     const CommandRule* FindRule(CommandId id) const;

@@ -87,11 +87,6 @@ std::vector<PrinterEntry> PrintSpooler::Printers() const
     return entries;
 }
 
-QString PrintSpooler::DefaultPrinterName() const
-{
-    return QPrinterInfo::defaultPrinterName();
-}
-
 bool PrintSpooler::ReadDefaults(PrinterSettings& settings) const
 {
     const QPrinterInfo info = QPrinterInfo::printerInfo(settings.name);
@@ -163,11 +158,6 @@ int CEnumPrinters::IndexOf(const QString& name) const
 bool CEnumPrinters::IsPrinterInstalled(const QString& name) const
 {
     return IndexOf(name) >= 0;
-}
-
-QString CEnumPrinters::GetDefaultPrinterName()
-{
-    return Connected<PrintSpooler>().DefaultPrinterName();
 }
 
 bool CEnumPrinters::SetNewPrinter(PrinterSettings& settings, const QString& name, const QString& driver,

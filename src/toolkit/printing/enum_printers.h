@@ -45,7 +45,6 @@ public:
     virtual ~PrintSpooler() = default;
 
     virtual std::vector<PrinterEntry> Printers() const;
-    virtual QString DefaultPrinterName() const;
     /// Sets the printer's default page settings; false when the printer cannot be reached.
     virtual bool ReadDefaults(PrinterSettings& settings) const;
     /// Directs `printer` to the chosen printer; false when there is none.
@@ -66,7 +65,6 @@ public:
     QString GetPrinterShareName(int index) const;
     QString GetPrinterPort(int index) const;
     bool IsPrinterInstalled(const QString& name) const;
-    static QString GetDefaultPrinterName();
 
     /// Replaces `settings` by the printer's defaults. A failure leaves them untouched.
     static bool SetNewPrinter(PrinterSettings& settings, const QString& name, const QString& driver,

@@ -97,26 +97,6 @@ QString GetComboSelectionText(const QComboBox& combo)
     return combo.currentIndex() == 0 ? QString() : combo.currentText();
 }
 
-QStringList ZeroCorrectionTexts()
-{
-    return {LoadResourceText(text::Off), LoadResourceText(text::RawData), LoadResourceText(text::MathData)};
-}
-
-QStringList DataModeTexts()
-{
-    return {LoadResourceText(text::On), LoadResourceText(text::Off), LoadResourceText(text::Hold)};
-}
-
-QStringList AutoOrNumberTexts()
-{
-    return {LoadResourceText(text::Auto), "1", "2", "3", "4"};
-}
-
-QStringList EdgeTexts()
-{
-    return {"0->1", "1->0", "0->1 + 1->0", "1"};
-}
-
 QStringList NumberTexts(int first, int last, const char* format)
 {
     QStringList texts;

@@ -28,7 +28,3 @@ QString GetComboSelectionText(const QComboBox& combo);
 QStringList NumberTexts(int first, int last, const char* format = "%d");
 
 // The choices of the channel tables; an entry's position is the stored value.
-QStringList ZeroCorrectionTexts();
-QStringList DataModeTexts();
-QStringList AutoOrNumberTexts();
-QStringList EdgeTexts();

@@ -81,11 +81,10 @@ public:
     PdfPrinters() { ThePrinters().RefreshPrinterList(); }
 
     std::vector<PrinterEntry> Printers() const override { return installed; }
-    QString DefaultPrinterName() const override { return "Office"; }
     bool ReadDefaults(PrinterSettings&) const override { return true; }
     bool Open(QPrinter& printer, const PrinterSettings& settings) const override
     {
-        documents.push_back({settings.name.isEmpty() ? DefaultPrinterName() : settings.name, printer.docName(),
+        documents.push_back({settings.name.isEmpty() ? "Office" : settings.name, printer.docName(),
                              TestPath(QString("printout%1.pdf").arg(documents.size()))});
         printer.setOutputFileName(documents.back().file);
         PrinterSettings{.orientation = settings.orientation}.ApplyTo(printer);

@@ -102,12 +102,6 @@ void MXUnit::Disconnect()
     Functions()->destroy(std::exchange(m_unit, nullptr));
 }
 
-bool MXUnit::IsConnected()
-{
-    const std::scoped_lock lock(m_mutex);
-    return m_unit != nullptr;
-}
-
 bool MXUnit::RestoreTimeout(const DeviceInterfaceData& device)
 {
     return Call(&ZelkMxFunctions::setTimeout, static_cast<int>(std::max(device.timeout + TimeoutMargin, LeastTimeout)));

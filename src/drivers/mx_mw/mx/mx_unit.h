@@ -30,7 +30,6 @@ public:
     /// The library's result; 0 also when it is connected already. A failure is traced.
     int Connect(const DeviceInterfaceData& device);
     void Disconnect();
-    bool IsConnected();
 
     /// `unit.Call(&ZelkMxFunctions::getStatus, &status)`. True for success.
     template <class... Parameters, class... Arguments>

@@ -61,15 +61,6 @@ QRegion FrameOf(const QRegion& region)
 
 } // namespace
 
-Color ThermalColorOf(float temperature, float low, float high, const ThermalPalette& palette, Color invalid)
-{
-    if (!(temperature <= InvalidPixelLimit)) // also what is no number
-        return invalid;
-    const auto count = static_cast<float>(palette.size());
-    const float position = (temperature - low) / (high - low) * count;
-    return palette[static_cast<std::size_t>(std::clamp(position, 0.0f, count - 1))];
-}
-
 void ThermoImageRenderer::Init()
 {
     m_range.Reset(record);

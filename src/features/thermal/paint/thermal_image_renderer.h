@@ -19,9 +19,6 @@ enum class ThermalOutput {
     PictureFile
 };
 
-/// The colour of a temperature between the limits.
-Color ThermalColorOf(float temperature, float low, float high, const ThermalPalette& palette, Color invalid);
-
 /// Draws a thermal image with its colour scale, axes, isotherms and zones; of a line sensor, the curve of its
 /// temperatures. It belongs to the thread that made it.
 class ThermoImageRenderer {

@@ -44,12 +44,6 @@ void ImageCanvas::ApplySettings()
     update();
 }
 
-void ImageCanvas::FitTo(QSize visible)
-{
-    const bool fitted = renderer.record.displayFlags.Has(ThermalDisplayFlag::FitToWindow) || !renderer.record.hasRows;
-    resize(fitted ? visible : renderer.RequiredSize().expandedTo(visible));
-}
-
 void ImageCanvas::SetUpRangeBars()
 {
     constexpr int PagesPerRange = 20, CoarseStep = 10;

@@ -19,8 +19,6 @@ public:
 
     /// After a change of the renderer's record.
     void ApplySettings();
-    /// Takes the size of the visible part, or the larger one that the image needs.
-    void FitTo(QSize visible);
     /// Shows the box once the mouse rests over the image. Call it while the image stands still.
     void UpdatePixelTip();
 

@@ -266,12 +266,6 @@ int CountDigitalChannels(const CProject& project)
         project.channels, [](const Channel& channel) { return channel.settings.display.Has(DisplayFlag::Digital); }));
 }
 
-int CountRecordedChannels(const CProject& project)
-{
-    return static_cast<int>(
-        std::ranges::count_if(project.channels, [](const Channel& channel) { return channel.recorded.takesPart; }));
-}
-
 bool HasMatchingInput(const CProject& project, const Channel& channel, const CProject& other,
                       const Channel& otherChannel)
 {

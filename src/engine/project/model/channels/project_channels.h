@@ -60,8 +60,6 @@ int CountCameraDevices(const CProject& project);
 /// Their names, without the cameras whose image is part of that of another device of the project.
 QStringList GetThermalDevices(const CProject& project);
 int CountDigitalChannels(const CProject& project);
-/// The channels that take part when recorded scans are read.
-int CountRecordedChannels(const CProject& project);
 
 /// Whether the two channels come from devices with the same identification and `other` has the input of `channel`.
 bool HasMatchingInput(const CProject& project, const Channel& channel, const CProject& other,

@@ -258,11 +258,6 @@ int ScanAutoFiles(CProject& project, const AutoFileScan& scan)
     return static_cast<int>(state.list.size());
 }
 
-bool HasAutoFilesOnDisk(const CProject& project)
-{
-    return !FindFiles(project).empty();
-}
-
 void SaveAFInfo(CProject& project)
 {
     if (project.IsRemoteView() || IsRecordedElsewhere(project))

@@ -22,9 +22,6 @@ struct AutoFileScan {
 /// Brings the list up to date with the files on the disk, and returns its length.
 int ScanAutoFiles(CProject& project, const AutoFileScan& scan = {});
 
-/// Only tells whether there is any.
-bool HasAutoFilesOnDisk(const CProject& project);
-
 /// Writes the list file, into the temporary folder if need be; an empty list deletes it.
 void SaveAFInfo(CProject& project);
 
