@@ -151,6 +151,7 @@ std::optional<double> CompareWindow(Viewer& viewer, const QString& pictures)
     viewer.Open(displays[0].settings); // Loads the fonts and icons.
     const double ourMemory = MegabytesFor([&] { viewer.Open(displays[0].settings); });
     const bool spike = viewer.ShowsSpike();
+    const double xyMemory = MegabytesFor([&] { viewer.Open(displays.back().settings); });
     const QSize size = viewer.PictureSize();
     const std::function<void(QSize)> customPlot = MakeCustomPlot();
     const double theirMemory = customPlot ? MegabytesFor([&] { customPlot(size); }) : 0;
@@ -179,15 +180,16 @@ std::optional<double> CompareWindow(Viewer& viewer, const QString& pictures)
                 size.height(), plain, std::ranges::min(ours[0]), ourMemory, spike ? "visible" : "LOST");
     for (std::size_t index = 1; index < displays.size(); ++index) {
         const double time = Median(ours[index]);
-        std::printf("  %-22s   %6.1f ms, %.2f times the plain picture, at most %.0f: %s\n", displays[index].name, time,
-                    time / plain, MostTimesPlain, Verdict(time <= MostTimesPlain * plain));
+        std::printf("  %-22s   %6.1f ms (best %.1f), %.2f times the plain picture, at most %.0f: %s\n",
+                    displays[index].name, time, std::ranges::min(ours[index]), time / plain, MostTimesPlain,
+                    Verdict(time <= MostTimesPlain * plain));
     }
     if (!customPlot || !spike)
         return std::nullopt;
     std::printf("QCustomPlot, from memory:   %6.1f ms (best %.1f), %.0f MB\n", Median(theirs), std::ranges::min(theirs),
                 theirMemory);
-    std::printf("memory %.2f of QCustomPlot's, at most %.2f: %s\n", ourMemory / theirMemory, MostMemory,
-                Verdict(ourMemory <= MostMemory * theirMemory));
+    std::printf("memory %.2f of QCustomPlot's, as XY %.2f, at most %.2f: %s\n", ourMemory / theirMemory,
+                xyMemory / theirMemory, MostMemory, Verdict(std::max(ourMemory, xyMemory) <= MostMemory * theirMemory));
     return plain / Median(theirs);
 }
 

@@ -28,6 +28,17 @@ TraceBatch::Pending& TraceBatch::BringToFront(Style style)
     return m_pending.front();
 }
 
+void TraceBatch::AddDots(Style style, std::span<const QLine> rows)
+{
+    PendingFor(style);
+    for (const QLine& row : rows) {
+        for (int y = row.y1(); y <= row.y2(); ++y) {
+            for (int x = row.x1(); x <= row.x2(); ++x)
+                AddDot(style, {x, y});
+        }
+    }
+}
+
 void TraceBatch::Flush(QPainter& painter)
 {
     for (Pending& pending : m_pending) {

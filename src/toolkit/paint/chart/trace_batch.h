@@ -6,6 +6,7 @@
 #include <QPainter>
 
 #include <algorithm>
+#include <span>
 #include <vector>
 
 /// Gathers the lines and dots of one curve in one chart, so that they are drawn with a few calls. All that falls into
@@ -35,6 +36,16 @@ public:
         if (dots.empty() || dots.back() != at)
             dots.push_back(at);
     }
+
+    /// Even without lines, the style counts as met.
+    void AddLines(Style style, std::span<const QLine> lines)
+    {
+        PendingFor(style);
+        for (const QLine& line : lines)
+            AddLine(style, line.p1(), line.p2());
+    }
+    /// Dots on all pixels of these horizontal or vertical lines.
+    void AddDots(Style style, std::span<const QLine> rows);
 
     /// Draws what was gathered and keeps its memory for more.
     void Flush(QPainter& painter);

@@ -4,6 +4,8 @@
 #include "toolkit/paint/chart/x_cross.h"
 #include "toolkit/paint/primitives.h"
 
+#include <QPaintEngine>
+
 #include <cmath>
 
 namespace {
@@ -115,16 +117,23 @@ void TrendCurvePainter::CloseColumn(Curve& entry)
     }
 }
 
+/// Without what the axes cannot show.
+Flags<CurveStatus> TrendCurvePainter::StatusOf(const Curve& curve, double value)
+{
+    Flags<CurveStatus> status = curve.state->status;
+    if (std::isnan(value) || (curve.anyLogarithmic && value <= 0))
+        status.Clear(CurveStatus::Valid);
+    return status;
+}
+
 void TrendCurvePainter::AddSample(Sample& sample, Curve& entry, float commonValue)
 {
     CloseColumn(entry);
     TrendCurveState& curve = *entry.state;
-    Flags<CurveStatus> status = curve.status;
-    if (status.Has(CurveStatus::NotShown))
+    if (curve.status.Has(CurveStatus::NotShown))
         return;
     const double value = sample.flags.Has(CurveFlag::CommonValue) ? commonValue : curve.value;
-    if (std::isnan(value) || (entry.anyLogarithmic && value <= 0))
-        status.Clear(CurveStatus::Valid);
+    const Flags<CurveStatus> status = StatusOf(entry, value);
     const bool drawn = status.Has(CurveStatus::Valid) && !status.Has(CurveStatus::Suppressed);
     for (Trace& trace : entry.traces) {
         if (drawn)
@@ -181,27 +190,37 @@ std::vector<CurveScale> TrendCurvePainter::ScalesOf(std::size_t curve) const
     return {m_curves[curve].traces.begin(), m_curves[curve].traces.end()};
 }
 
-void TrendCurvePainter::AddLineInColumn(std::size_t curve, std::size_t scale, int top, int bottom)
+QSize TrendCurvePainter::ImageFor(std::size_t curve) const
+{
+    const QPen* const pen = m_curves[curve].state->pen;
+    const bool thin = !pen || (pen->widthF() <= 1 && pen->style() == Qt::SolidLine);
+    const bool pixels = m_painter.paintEngine()->type() == QPaintEngine::Raster &&
+                        m_painter.deviceTransform().isIdentity() && !m_painter.testRenderHint(QPainter::Antialiasing);
+    return thin && pixels ? QSize(m_painter.device()->width(), m_painter.device()->height()) : QSize();
+}
+
+void TrendCurvePainter::AddLines(std::size_t curve, std::size_t scale, std::span<const QLine> lines)
 {
     CloseColumn(m_curves[curve]);
-    m_curves[curve].traces[scale].batch.AddLine(StyleOf(*m_curves[curve].state), {m_state.lastX, top},
-                                                {m_state.lastX, bottom});
+    m_curves[curve].traces[scale].batch.AddLines(StyleOf(*m_curves[curve].state), lines);
 }
 
-void TrendCurvePainter::AddDotsInColumn(std::size_t curve, std::size_t scale, int top, int bottom)
+void TrendCurvePainter::AddDots(std::size_t curve, std::size_t scale, std::span<const QLine> rows)
 {
-    for (int y = top; y <= bottom; ++y)
-        m_curves[curve].traces[scale].batch.AddDot(StyleOf(*m_curves[curve].state), {m_state.lastX, y});
+    CloseColumn(m_curves[curve]);
+    m_curves[curve].traces[scale].batch.AddDots(StyleOf(*m_curves[curve].state), rows);
 }
 
-void TrendCurvePainter::EndColumn(std::size_t sampleCount)
+void TrendCurvePainter::PassSamples(std::size_t count)
 {
     for (Curve& curve : m_curves) {
         CloseColumn(curve);
+        curve.state->previousStatus = StatusOf(curve, curve.state->value);
         for (const Trace& trace : curve.traces)
             curve.state->lastY[trace.chart] = trace.YOf(curve.state->value);
     }
-    CountSamples(sampleCount);
+    m_state.lastX = ColumnOf(m_state.xValue);
+    CountSamples(count);
 }
 
 /// Counts a curve of a stacked chart, and gives its row when that is in view.

@@ -16,9 +16,10 @@ struct CurveScale {
     int plotTop = 0;
     int plotBottom = 0;
 
-    int YOf(double value) const
+    int YOf(double value) const { return YOnAxis(logarithmic ? std::log10(value) : value); }
+    int YOnAxis(double position) const
     {
-        const double below = (axisMaximum - (logarithmic ? std::log10(value) : value)) / unitsPerPixel;
+        const double below = (axisMaximum - position) / unitsPerPixel;
         const double bounded = Bounded(below, -OffPlotPixels - plotTop, plotBottom + OffPlotPixels - plotTop);
         const int truncated = static_cast<int>(bounded);
         return plotTop + truncated + (truncated < bounded);
@@ -50,18 +51,21 @@ public:
     void Flush();
     bool IsFlushed() const { return m_samplesSinceFlush == 0; }
 
-    // For whoever looks at the samples of a pixel column itself, and gives only the first of them to DrawTrendCurves.
-    // Curves count without the null ones. The first two may be called by other threads meanwhile.
+    // For whoever looks at the samples that follow one another itself, and gives only the first of them to
+    // DrawTrendCurves. Curves count without the null ones. The first two may be called by other threads meanwhile.
     int ColumnOf(double xValue) const;
     /// One for each chart that shows the curve.
     std::vector<CurveScale> ScalesOf(std::size_t curve) const;
-    /// The curve has covered these pixels in the column, in the style that its state holds now.
-    void AddLineInColumn(std::size_t curve, std::size_t scale, int top, int bottom);
-    void AddDotsInColumn(std::size_t curve, std::size_t scale, int top, int bottom);
+    /// The size of the image on which the curve is drawn with a solid pen of one pixel, as PixelCover has it. Else
+    /// empty.
+    QSize ImageFor(std::size_t curve) const;
+    /// What the curve has covered since, in the style that its state holds now.
+    void AddLines(std::size_t curve, std::size_t scale, std::span<const QLine> lines);
+    void AddDots(std::size_t curve, std::size_t scale, std::span<const QLine> rows);
     /// After so many it flushes by itself.
     static std::int64_t SamplesPerFlush(std::size_t curveCount);
     /// So many samples more have passed, and the states hold the last of them.
-    void EndColumn(std::size_t sampleCount);
+    void PassSamples(std::size_t count);
 
 private:
     /// One curve in one chart, with the scale of its axis at hand.
@@ -110,6 +114,7 @@ private:
     };
 
     int PixelOf(double xOffset) const;
+    static Flags<CurveStatus> StatusOf(const Curve& curve, double value);
     bool ExtendColumn(Curve& curve);
     void CloseColumn(Curve& curve);
     void AddSample(Sample& sample, Curve& curve, float commonValue);

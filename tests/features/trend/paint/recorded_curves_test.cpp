@@ -209,6 +209,120 @@ TEST_F(RecordedTrend, LooksAsIfEveryScanWereDrawn)
     EXPECT_NE(whole[0], whole[2]);
 }
 
+/// Beside a picture that is drawn here line by line, and beside what a reader gives that takes the scans one by one.
+TEST_F(RecordedTrend, AnXYDisplayShowsWhatEveryScanCovers)
+{
+    struct Sample {
+        TimeValue time = 0;
+        std::array<std::optional<float>, 3> values;
+    };
+    constexpr int Scans = 9000;
+    SetTestAlarm(ChannelAt(1), 0, ALARM_TYPE_H, "60").colour = Rgb(255, 255, 0);
+    SetTestAlarm(ChannelAt(1), 1, ALARM_TYPE_L, "20").colour = Rgb(0, 255, 255);
+    ChannelAt(2).settings.display.Set(DisplayFlag::Logarithmic);
+    ChannelAt(2).settings.displayHigh = 4;
+    Prepare();
+
+    // The curves leave the plot on all sides, and the image too.
+    std::vector<Sample> samples;
+    for (int scan = 0; scan < Scans; ++scan) {
+        const float noise = scan * 7919 % 1013 / 100.0f;
+        const int pause = scan >= Scans / 2 ? 50 : 0;
+        samples.push_back({Start + scan + pause,
+                           {50 + 58 * std::sin(scan / 300.0f) + noise, 45 + 50 * std::sin(scan / 77.0f) - noise,
+                            std::pow(10.0f, 2 + 2.5f * std::cos(scan / 200.0f))}});
+        auto& [x, linear, logarithmic] = samples.back().values;
+        if (scan % 501 == 0)
+            x.reset();
+        if (scan % 307 < 2)
+            linear.reset();
+        if (scan % 211 == 0)
+            logarithmic = -1;
+        if (scan == 4321)
+            linear = logarithmic = 1e9f;
+        std::vector<ScanChannelInfo> row;
+        for (const std::optional<float>& value : samples.back().values)
+            row.push_back({StatusByte(value ? ValueStatus::Valid : ValueStatus::NoData), value.value_or(30)});
+        this->Scan(samples.back().time, row, scan == Scans / 2 ? static_cast<int>(BlockFlag::PauseEnd) : 0);
+    }
+    Flush();
+    Open();
+    SetDisplayType(state, DisplayType::XY);
+    state.xAxisChannel = 1;
+
+    const auto levelOf = [](int position, float value) {
+        return position != 1 ? -1 : value > 60 ? 0 : value < 20 ? 1 : -1;
+    };
+    const auto colorOf = [&](int position, int level) {
+        return level < 0 ? ColorOf(position) : ChannelAt(position).prepared.levels[level].displayColor;
+    };
+    const auto drawCurve = [&](QPainter& painter, int position) {
+        const XCrossMarker& axis = *FindAxisNode(state.screens[0].chart, position + 1);
+        std::map<int, std::vector<QLine>> lines;
+        std::vector<int> order;
+        std::optional<QPoint> last;
+        TimeValue lastTime = 0;
+        for (const auto& [time, values] : samples) {
+            if (!values[0])
+                continue;
+            const std::optional<float> value = values[position];
+            if (time - lastTime > 10)
+                last.reset();
+            lastTime = time;
+            if (!value || (axis.IsLogarithmic() && *value <= 0)) {
+                last.reset();
+                continue;
+            }
+            const QPoint at(static_cast<int>(AxisToPixel(state, *values[0])),
+                            ValueToPixel(state.screens[0], axis, *value));
+            const bool joins = last && state.Has(GraphDisplayFlag::ConnectPoints);
+            if (!joins || *last != at) {
+                const int level = levelOf(position, *value);
+                lines[level].emplace_back(joins ? *last : at, at);
+                // A colour that is met again changes places with the lowest.
+                if (std::ranges::find(order, level) == order.end())
+                    order.push_back(level);
+                std::iter_swap(order.begin(), std::ranges::find(order, level));
+            }
+            last = at;
+        }
+        for (const int level : order) {
+            painter.setPen(ToQColor(colorOf(position, level)));
+            painter.drawLines(lines[level].data(), static_cast<int>(lines[level].size()));
+        }
+    };
+
+    for (const bool connect : {true, false}) {
+        state.displayFlags.Assign(GraphDisplayFlag::ConnectPoints, connect);
+        for (const ZeroCorrection correction : {ZeroCorrection::Off, ZeroCorrection::RawData}) {
+            ChannelAt(1).settings.zeroCorrection = correction;
+            const QImage shown = RenderTrendImage(state, Size);
+            QImage expected(Size, QImage::Format_RGB32);
+            expected.fill(Qt::black);
+            QPainter painter(&expected);
+            // The value axis has the colour of its curve.
+            const Rect area = state.screens[0].Plot().Inflated(-1, 0);
+            painter.setClipRect(area.ToQRect());
+            drawCurve(painter, 1);
+            drawCurve(painter, 2);
+            int covered = 0;
+            int wrong = 0;
+            for (int y = area.top; y < area.bottom; ++y) {
+                for (int x = area.left; x < area.right; ++x) {
+                    const Color color = ToColor(shown.pixelColor(x, y));
+                    const bool isCurve = color == colorOf(1, -1) || color == colorOf(1, 0) || color == colorOf(1, 1) ||
+                                         color == colorOf(2, -1);
+                    const Color wanted = ToColor(expected.pixelColor(x, y));
+                    covered += wanted != 0;
+                    wrong += wanted != 0 ? color != wanted : isCurve;
+                }
+            }
+            EXPECT_GT(covered, 1000);
+            EXPECT_EQ(wrong, 0) << "joined " << connect << ", one by one " << (correction != ZeroCorrection::Off);
+        }
+    }
+}
+
 TEST_F(RecordedTrend, KeepsTheViewThroughAllTimeDisplays)
 {
     Prepare();

@@ -153,6 +153,12 @@ void CurveSet::DrawScan(TrendCurvePainter& painter, double x, TimeValue time, bo
     painter.DrawTrendCurves(m_markerDistance, flags);
 }
 
+void CurveSet::PassScans(TrendCurvePainter& painter, double x, int count)
+{
+    m_paint.xValue = x;
+    painter.PassSamples(count);
+}
+
 void CurveSet::SetReferenceLines(const Curve& curve, TimeValue time) const
 {
     const CProject& project = m_state.project;

@@ -47,6 +47,8 @@ public:
     TrendCurvePainter MakePainter(QPainter& painter) { return {painter, m_charts, m_paint, m_records}; }
     /// Draws the values that the records hold, and the channel events up to that time.
     void DrawScan(TrendCurvePainter& painter, double x, TimeValue time, bool join);
+    /// So many scans have passed whose pixels the painter was given. The records hold the last of them.
+    void PassScans(TrendCurvePainter& painter, double x, int count);
     /// The same along the channel axis.
     void DrawProfile(QPainter& painter, TimeValue time, std::optional<float> reference);
 

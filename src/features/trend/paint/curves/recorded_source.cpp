@@ -9,7 +9,7 @@
 #include "features/trend/paint/curves/curve_set.h"
 #include "features/trend/paint/curves/curve_source.h"
 #include "features/trend/paint/curves/recorded_alarms.h"
-#include "features/trend/paint/curves/scan_stretch.h"
+#include "features/trend/paint/curves/stretch_reader.h"
 #include "features/trend/paint/state/data_sources.h"
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/paint/state/graph_setup.h"
@@ -112,7 +112,7 @@ private:
     /// Formulas need every scan in order, and a changed-value block builds on those before it.
     bool CanReadInParallel() const
     {
-        return !m_state.IsProfile() && !m_state.IsXY() && m_step <= 1 && !IsBand(m_file.kind) && m_reader.HasData() &&
+        return !m_state.IsProfile() && m_step <= 1 && !IsBand(m_file.kind) && m_reader.HasData() &&
                !ScanDecoder(m_state.project, m_curves.Positions(), true).Evaluates() &&
                m_state.project.settings.format.saveMode == SaveMode::FixedBlocks &&
                (m_alarmCurves.empty() || m_alarms->DependOnValueOnly()) &&
@@ -122,17 +122,21 @@ private:
     void PlanStretches()
     {
         const std::span<const CurveSet::Curve> curves = m_curves.Curves();
+        const auto hasSymbols = [](const CurveSet::Curve& curve) { return curve.record->symbol != CurveSymbol::None; };
         m_plan = {.files = m_reader.Files(),
                   .positions = {},
+                  .xPosition = m_state.IsXY() ? std::optional(m_curves.Positions().back()) : std::nullopt,
                   .alarms = m_alarmCurves.empty() ? nullptr : &*m_alarms,
                   .toAxis = [this](TimeValue time) { return PlaceOnAxis(time); },
                   .joins = [this](TimeValue last, TimeValue time,
                                   Flags<BlockFlag> flags) { return Joins(last, time, flags); },
                   .connects = m_state.Has(GraphDisplayFlag::ConnectPoints),
-                  .thins = std::ranges::none_of(m_state.ShownScreens(), &GraphScreen::IsDigital),
+                  .thins = std::ranges::none_of(m_state.ShownScreens(), &GraphScreen::IsDigital) &&
+                           !(m_state.IsXY() && std::ranges::any_of(curves, hasSymbols)),
                   .notes = {},
                   .halfInterval = m_interval / 2,
-                  .scales = {}};
+                  .scales = {},
+                  .images = {}};
         for (const CurveSet::Curve& curve : curves) {
             m_plan.positions.push_back(curve.position);
             for (const CurveNote& note : curve.record->notes)
@@ -144,7 +148,9 @@ private:
         const std::int64_t blocks = m_endBlock - 1 - m_firstBlock;
         const std::int64_t values = std::clamp(blocks * std::ssize(curves) / StretchesWanted, FewestValues, MostValues);
         m_blocksPerFlush = TrendCurvePainter::SamplesPerFlush(curves.size());
-        m_stretchesPerFlush = std::max<std::int64_t>(m_blocksPerFlush * std::ssize(curves) / values, 1);
+        // The more scans an XY display covers at once, the fewer lines are left.
+        if (!m_state.IsXY())
+            m_stretchesPerFlush = std::max<std::int64_t>(m_blocksPerFlush * std::ssize(curves) / values, 1);
         std::int64_t count = 0;
         while (StretchStart(count) < m_endBlock - 1)
             ++count;
@@ -168,8 +174,11 @@ private:
     {
         m_plan.painter = &painter;
         m_plan.scales.clear();
-        for (std::size_t curve = 0; curve < m_plan.positions.size(); ++curve)
+        m_plan.images.clear();
+        for (std::size_t curve = 0; curve < m_plan.positions.size(); ++curve) {
             m_plan.scales.push_back(painter.ScalesOf(curve));
+            m_plan.images.push_back(painter.ImageFor(curve));
+        }
         const bool finished = m_stretches->Run([&](std::int64_t part, int slot) {
             DrawStretch(painter, m_results[slot]);
             m_taken = part + 1;
@@ -195,15 +204,17 @@ private:
             if (!m_alarmCurves.empty())
                 curve.Use(level < 0 ? curve.normal : curve.levels[level]);
         };
-        auto run = stretch.runs.begin();
+        auto layer = stretch.layers.begin();
+        std::span<const QLine> lines = stretch.lines;
         std::size_t sample = 0;
         for (const ScanStretch::Scan& scan : stretch.scans) {
-            for (int index = 0; index < scan.runCount; ++index, ++run) {
-                use(curves[run->curve], run->level);
-                if (m_plan.connects)
-                    painter.AddLineInColumn(run->curve, run->scale, run->top, run->bottom);
+            for (int index = 0; index < scan.layerCount; ++index, ++layer) {
+                use(curves[layer->curve], layer->level);
+                if (layer->dots)
+                    painter.AddDots(layer->curve, layer->scale, lines.first(layer->lineCount));
                 else
-                    painter.AddDotsInColumn(run->curve, run->scale, run->top, run->bottom);
+                    painter.AddLines(layer->curve, layer->scale, lines.first(layer->lineCount));
+                lines = lines.subspan(layer->lineCount);
             }
             for (const CurveSet::Curve& curve : curves) {
                 const int level = stretch.levels[sample];
@@ -212,7 +223,7 @@ private:
                 use(curve, level);
             }
             if (scan.leftOut > 0)
-                painter.EndColumn(scan.leftOut + 1);
+                m_curves.PassScans(painter, scan.x, scan.leftOut + 1);
             else
                 m_curves.DrawScan(painter, scan.x, scan.time, Joins(m_lastTime, scan.time, scan.flags));
             m_lastTime = scan.time;

@@ -1,4 +1,4 @@
-#include "features/trend/paint/curves/scan_stretch.h"
+#include "features/trend/paint/curves/stretch_reader.h"
 
 #include "engine/project/recording/format/block_search.h"
 #include "engine/project/scan/time_base.h"
@@ -7,22 +7,36 @@
 
 namespace {
 
-using Run = ScanStretch::Run;
-
 /// Fewer scans of a column are kept as they are.
 constexpr std::size_t FewestThinned = 4;
 
+std::vector<int> PositionsToDecode(const StretchPlan& plan)
+{
+    std::vector<int> positions = plan.positions;
+    if (plan.xPosition)
+        positions.push_back(*plan.xPosition);
+    return positions;
+}
+
 } // namespace
 
+bool StretchPlan::HasNoteBetween(TimeValue last, TimeValue time) const
+{
+    const auto note = std::ranges::lower_bound(notes, last + halfInterval);
+    return note != notes.end() && *note <= time + halfInterval;
+}
+
 StretchReader::StretchReader(CProject& project, const StretchPlan& plan)
-    : m_project(project), m_plan(plan), m_decoder(project, plan.positions, false), m_lowest(plan.positions.size()),
-      m_highest(plan.positions.size()), m_mixed(plan.positions.size())
+    : m_project(project), m_plan(plan), m_decoder(project, PositionsToDecode(plan), false), m_xy(plan),
+      m_lowest(plan.positions.size()), m_highest(plan.positions.size()), m_mixed(plan.positions.size())
 {
 }
 
 void StretchReader::Read(BlockSpan blocks, ScanStretch& stretch)
 {
     stretch.Clear();
+    if (m_plan.xPosition)
+        return ReadXY(blocks, stretch);
     TimeValue lastTime = 0;
     for (std::int64_t number = blocks.first; number < blocks.end; ++number) {
         ScanStretch::Scan scan;
@@ -40,6 +54,17 @@ void StretchReader::Read(BlockSpan blocks, ScanStretch& stretch)
         AddRow(stretch);
     }
     EndColumn(stretch);
+}
+
+void StretchReader::ReadXY(BlockSpan blocks, ScanStretch& stretch)
+{
+    m_xy.Begin(blocks.end - blocks.first);
+    for (std::int64_t number = blocks.first; number < blocks.end; ++number) {
+        ScanStretch::Scan scan;
+        if (ReadScan(number, scan))
+            m_xy.Add(scan, m_decoder.Stored(), stretch);
+    }
+    m_xy.TakeInto(stretch);
 }
 
 bool StretchReader::ReadScan(std::int64_t number, ScanStretch::Scan& scan)
@@ -61,8 +86,14 @@ bool StretchReader::ReadScan(std::int64_t number, ScanStretch::Scan& scan)
     if (!IsPlausibleBlockTime(format, stamp.time))
         return false;
     m_decoder.Decode(format, block);
-    scan = {.x = m_plan.toAxis(stamp.time), .time = stamp.time, .flags = stamp.flags};
-    return true;
+    scan = {.time = stamp.time, .flags = stamp.flags};
+    if (!m_plan.xPosition) {
+        scan.x = m_plan.toAxis(stamp.time);
+        return true;
+    }
+    const ComputedValue& x = m_decoder.Stored()[*m_plan.xPosition];
+    scan.x = x.value;
+    return IsStatusValid(x.status);
 }
 
 void StretchReader::AddRow(ScanStretch& stretch)
@@ -79,37 +110,30 @@ void StretchReader::AddRow(ScanStretch& stretch)
     for (std::size_t curve = 0; curve < count; ++curve) {
         const ComputedValue& value = stored[m_plan.positions[curve]];
         values[curve] = value.value;
-        levels[curve] = ScanStretch::NoAlarm;
-        if (!IsStatusValid(value.status)) [[unlikely]] {
-            levels[curve] = ScanStretch::NoValue;
+        levels[curve] = m_plan.LevelOf(curve, value);
+        if (levels[curve] == ScanStretch::NoValue) [[unlikely]]
             m_column.isComplete = false;
-        } else if (m_plan.alarms && m_plan.alarms->CanAlarm(static_cast<int>(curve))) {
-            levels[curve] = static_cast<std::int8_t>(m_plan.alarms->LevelOfValue(static_cast<int>(curve), value));
-        }
         m_lowest[curve] = first ? value.value : std::min(m_lowest[curve], value.value);
         m_highest[curve] = first ? value.value : std::max(m_highest[curve], value.value);
         m_mixed[curve] = !first && (m_mixed[curve] || levels[curve] != firstLevels[curve]);
     }
 }
 
-bool StretchReader::HasNote(const ScanStretch& stretch) const
-{
-    const auto note = std::ranges::lower_bound(m_plan.notes, stretch.scans[m_column.first].time + m_plan.halfInterval);
-    return note != m_plan.notes.end() && *note <= stretch.scans.back().time + m_plan.halfInterval;
-}
-
 void StretchReader::EndColumn(ScanStretch& stretch)
 {
     const std::size_t scans = stretch.scans.size() - m_column.first;
-    if (scans < FewestThinned || stretch.scans.empty() || !m_plan.thins || !m_column.isComplete || HasNote(stretch))
+    if (scans < FewestThinned || stretch.scans.empty() || !m_plan.thins || !m_column.isComplete ||
+        m_plan.HasNoteBetween(stretch.scans[m_column.first].time, stretch.scans.back().time))
         return;
     const std::size_t curves = m_plan.positions.size();
-    const std::size_t runs = stretch.runs.size();
+    const std::size_t layers = stretch.layers.size();
+    const std::size_t lines = stretch.lines.size();
     for (std::size_t curve = 0; curve < curves; ++curve) {
         const std::vector<CurveScale>& scales = m_plan.scales[curve];
         for (std::size_t scale = 0; scale < scales.size(); ++scale) {
             if ((scales[scale].logarithmic && m_lowest[curve] <= 0) || !CoverCurve(stretch, curve, scale)) {
-                stretch.runs.resize(runs);
+                stretch.layers.resize(layers);
+                stretch.lines.resize(lines);
                 return;
             }
         }
@@ -121,7 +145,7 @@ void StretchReader::EndColumn(ScanStretch& stretch)
     stretch.levels.resize(second + curves);
     ScanStretch::Scan last = stretch.scans.back();
     last.leftOut = static_cast<int>(scans) - 2;
-    last.runCount = static_cast<int>(stretch.runs.size() - runs);
+    last.layerCount = static_cast<int>(stretch.layers.size() - layers);
     stretch.scans.resize(m_column.first + 1);
     stretch.scans.push_back(last);
 }
@@ -197,7 +221,7 @@ bool StretchReader::CoverLine(std::int8_t level, int from, int to)
             return true;
         }
     }
-    cover->runs.push_back({.level = level, .top = top, .bottom = bottom});
+    cover->runs.push_back({top, bottom});
     return true;
 }
 
@@ -218,23 +242,27 @@ bool StretchReader::CoverDot(std::int8_t level, int y)
 
 void StretchReader::TakeCovers(ScanStretch& stretch, std::size_t curve, std::size_t scale)
 {
-    const auto take = [&](Run run) {
-        run.curve = static_cast<std::int16_t>(curve);
-        run.scale = static_cast<std::int8_t>(scale);
-        stretch.runs.push_back(run);
+    const auto addLayer = [&](std::int8_t level, std::span<const Run> runs) {
+        stretch.layers.push_back({.curve = static_cast<std::int16_t>(curve),
+                                  .scale = static_cast<std::int8_t>(scale),
+                                  .level = level,
+                                  .dots = !m_plan.connects,
+                                  .lineCount = static_cast<int>(runs.size())});
+        for (const Run& run : runs)
+            stretch.lines.emplace_back(m_column.x, run.top, m_column.x, run.bottom);
     };
     for (int index = 0; index < m_coverCount; ++index) {
         Cover& cover = m_covers[index];
         std::ranges::sort(cover.dots);
         for (const int y : cover.dots) {
             if (cover.runs.empty() || cover.runs.back().bottom + 1 != y)
-                cover.runs.push_back({.level = cover.level, .top = y, .bottom = y});
+                cover.runs.push_back({y, y});
             else
                 cover.runs.back().bottom = y;
         }
-        std::ranges::for_each(cover.runs, take);
+        addLayer(cover.level, cover.runs);
     }
     // The style that was met last goes below the others.
     if (m_coverCount == 2 && m_lastCover == 0)
-        take(m_covers[0].runs.front());
+        addLayer(m_covers[0].level, {});
 }
