@@ -31,6 +31,11 @@ bool WriteAndReadBack(platform::AtomicFile& file, QByteArrayView content)
     return file.Write(content) && file.Content().Seek(0) && file.Content().ReadAll() == content.toByteArray();
 }
 
+QByteArray FormatTrailer(std::uint16_t crc)
+{
+    return Marker.toByteArray() + FormatBytes("0%08x\n", crc);
+}
+
 } // namespace
 
 bool CrcMatches(QByteArrayView content, QByteArrayView digits)
@@ -41,7 +46,7 @@ bool CrcMatches(QByteArrayView content, QByteArrayView digits)
 
 QByteArray MakeCrcTrailer(QByteArrayView content)
 {
-    return Marker.toByteArray() + FormatBytes("0%08x\n", ComputeCrc16(content));
+    return FormatTrailer(ComputeCrc16(content));
 }
 
 bool IsCrcMarker(QByteArrayView bytes)
@@ -115,6 +120,25 @@ bool AppendToCrcFile(const QString& path, QByteArrayView data)
         return false;
     StripCrcTrailerFromBuffer(*content);
     return WriteFileWithCrc(path, content->append(data), true);
+}
+
+bool ExtendCrcFile(const QString& path, QByteArrayView data)
+{
+    File file = OpenFileShared(path, OpenMode::ReadWrite);
+    const std::int64_t end = file ? file.Size() - CrcTrailerSize : -1;
+    const QByteArray trailer = end >= 0 && file.Seek(end) ? file.Read(CrcTrailerSize) : QByteArray();
+    std::uint16_t crc = 0;
+    if (!HasCrcTrailer(trailer) || !NumberScanner(trailer.sliced(DigitsOffset, DigitCount)).ReadHex(crc)) {
+        // What a power cut has left of the last line stays a line of its own.
+        const bool isTorn = file && file.Seek(-1, platform::SeekOrigin::End) && file.Read(1) != "\n";
+        file.Close();
+        return AppendToCrcFile(path, isTorn ? "\r\n" + data.toByteArray() : data.toByteArray());
+    }
+    if (file.Seek(end) && file.Write(data.toByteArray() + FormatTrailer(ContinueCrc16(crc, data))) && file.Sync())
+        return true;
+    if (file.Seek(end) && file.Write(trailer))
+        file.Truncate(end + CrcTrailerSize);
+    return false;
 }
 
 bool WriteFileWithCrc(const QString& path, QByteArrayView data, bool withTrailer, platform::FileAccess access)

@@ -35,6 +35,8 @@ bool AppendFileCrc(const QString& path, bool onlyIfMissing);
 void StripFileCrc(const QString& path, bool keepOldForm);
 /// Appends under a renewed trailer. A failure leaves the file as it was.
 bool AppendToCrcFile(const QString& path, QByteArrayView data);
+/// The same at a cost that does not grow with the file. One that was altered keeps its wrong checksum.
+bool ExtendCrcFile(const QString& path, QByteArrayView data);
 /// Replaces the file atomically once the new content has been read back. Three attempts. Writing no bytes at all
 /// empties the file but counts as a failure.
 bool WriteFileWithCrc(const QString& path, QByteArrayView data, bool withTrailer,

@@ -131,6 +131,25 @@ TEST(CrcTrailer, IsAddedRenewedAndStripped)
     EXPECT_EQ(ReadFileToBuffer(path, true), "");
 }
 
+TEST(CrcTrailer, IsExtendedInPlaceWithoutVouchingForWhatWasAltered)
+{
+    const QString path = TestPath("f");
+    EXPECT_TRUE(ExtendCrcFile(path, "a"));
+    EXPECT_TRUE(ExtendCrcFile(path, "bc"));
+    EXPECT_EQ(ReadTestFile(path), "abc" + AbcTrailer);
+    {
+        const FileSizeLimit full(20);
+        EXPECT_FALSE(ExtendCrcFile(path, "more"));
+    }
+    EXPECT_EQ(ReadTestFile(path), "abc" + AbcTrailer);
+
+    EXPECT_TRUE(ExtendCrcFile(Make("altered", "abd" + AbcTrailer), "e"));
+    EXPECT_FALSE(VerifyFileCrc(TestPath("altered"), CrcCheck::Full));
+    EXPECT_TRUE(ExtendCrcFile(Make("torn", "line\nli"), "new\n"));
+    EXPECT_TRUE(ReadTestFile(TestPath("torn")).startsWith("line\nli\r\nnew\n"));
+    EXPECT_TRUE(VerifyFileCrc(TestPath("torn"), CrcCheck::Full));
+}
+
 TEST(CrcTrailer, AFileThatCannotBeReadIsNotRewritten)
 {
     // A link to itself fails to open, even for root, and could still be replaced.

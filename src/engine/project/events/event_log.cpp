@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/files/crc_trailer.h"
 #include "common/files/file_content.h"
+#include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
@@ -62,11 +63,11 @@ void OfferToExport(CProject& project, const EventLogInfo& entry)
     project.events.pendingExportText = entry.text;
 }
 
-bool StoreEntry(CProject& project, const EventLogInfo& entry)
+bool StoreEntry(const CProject& project, const EventLogInfo& entry)
 {
     const QString path = GetEventLogFileName(project);
     if (project.settings.origin != ProjectOrigin::BatchFile)
-        return AppendToCrcFile(path, FormatEventLogLine(entry));
+        return ExtendCrcFile(path, FormatEventLogLine(entry));
 
     QByteArray text;
     for (const EventLogInfo& earlier : project.events.log)
@@ -105,7 +106,9 @@ bool ParseEntries(QByteArrayView text, TimeValue from, TimeValue to, std::vector
         if (!line.startsWith(EntryMark) && !line.startsWith(UncheckedEntryMark))
             continue;
         std::uint16_t crc = 0;
-        const bool matches = NumberScanner(TakeWholeLine(text)).ReadHex(crc) && crc == ComputeCrc16(line);
+        // An entry that a power cut has torn has no check line, and must not take the next entry for it.
+        const QByteArrayView check = text.startsWith(EntryMark) ? QByteArrayView() : TakeWholeLine(text);
+        const bool matches = NumberScanner(check).ReadHex(crc) && crc == ComputeCrc16(line);
         if (line.startsWith(EntryMark) && !matches) {
             intact = false;
             continue;
@@ -117,6 +120,20 @@ bool ParseEntries(QByteArrayView text, TimeValue from, TimeValue to, std::vector
     std::stable_sort(entries.begin(), entries.end(),
                      [](const EventLogInfo& one, const EventLogInfo& other) { return one.time < other.time; });
     return intact;
+}
+
+/// The file may hold years, so it is read again only when its entries are not known.
+void TakeIntoList(CProject& project, const EventLogInfo& entry, bool fileWasEmpty)
+{
+    std::vector<EventLogInfo>& log = project.events.log;
+    if (project.settings.origin == ProjectOrigin::BatchFile || log.empty() != fileWasEmpty) {
+        ReadEventLog(project, true);
+        return;
+    }
+    std::vector<EventLogInfo> stored;
+    ParseEntries(FormatEventLogLine(entry), 0, 0, stored);
+    for (EventLogInfo& each : stored)
+        log.insert(std::ranges::upper_bound(log, each.time, {}, &EventLogInfo::time), std::move(each));
 }
 
 } // namespace
@@ -136,8 +153,10 @@ bool AddEventLogEntry(CProject& project, const QString& text, TimeValue time, co
     Connected<PluginHooks>().AddEvent(project, entry.text, entry.time, entry.userName, entry.userId);
 
     std::unique_lock lock(project.events.lock);
+    const bool fileWasEmpty = GetFileSize64(GetEventLogFileName(project)) == 0;
     bool stored = Guarded("CProject::AddEventLogEntry", [&] { return StoreEntry(project, entry); });
-    ReadEventLog(project, true);
+    if (stored)
+        TakeIntoList(project, entry, fileWasEmpty);
     lock.unlock();
     if (stored && project.settings.origin == ProjectOrigin::BatchFile)
         stored = Connected<BatchFiles>().ReplaceEventLogMember(GetEventLogFileName(project), project);

@@ -54,6 +54,28 @@ TEST(EventLog, AlteredEntryIsLeftOutAndReported)
     EXPECT_EQ(CollectedMessages(), "!! CRC error. The file has been modified !!: " + TestPath("Plant.log"));
 }
 
+TEST(EventLog, GrowsInStepWithItsFileAlsoAfterAPowerCutHasTornThat)
+{
+    const auto project = MakeTestProject();
+    const auto texts = [&] {
+        QStringList list;
+        for (const EventLogInfo& entry : project->events.log)
+            list += entry.text;
+        return list.join(' ');
+    };
+    const QString path = TestPath("Plant.log");
+    for (const auto& [text, time] : {std::pair{"b", 20}, {"a", 10}, {"torn", 30}})
+        AddEventLogEntry(*project, text, time);
+    SetFileLength(path, GetFileSize64(path) - 30);
+    AddEventLogEntry(*project, "c", 40);
+    EXPECT_EQ(texts(), "a b torn c");
+    ReadEventLog(*project, true);
+    EXPECT_EQ(texts(), "a b c");
+    project->events.log.clear();
+    AddEventLogEntry(*project, "d", 15);
+    EXPECT_EQ(texts(), "a d b c");
+}
+
 TEST(EventLog, OnlyAPresentEntryIsExportedAndAFailedWriteIsNoSuccess)
 {
     const TestClock clock;
