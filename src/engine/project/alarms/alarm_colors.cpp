@@ -87,6 +87,21 @@ bool ViolatesLimit(const CProject& project, const Channel& channel, int level, c
                                           : limit.value + LimitTolerance >= value;
 }
 
+/// An alarm without an end is still on, unless its level has come again since: then its end was never logged.
+void SettleOpenIntervals(AlarmIntervals& holder, TimeValue to)
+{
+    for (auto& levels : holder.channels) {
+        for (LevelIntervals& level : levels) {
+            for (StartEndTimeInfo& interval : level.intervals) {
+                if (interval.end == 0 && &interval != &level.intervals.back())
+                    interval.end = interval.start;
+                else if (interval.end == 0)
+                    holder.endTime = std::max(holder.endTime, to);
+            }
+        }
+    }
+}
+
 } // namespace
 
 AlarmIntervals BuildAlarmIntervals(const CProject& project, TimeValue from, TimeValue to)
@@ -104,6 +119,7 @@ AlarmIntervals BuildAlarmIntervals(const CProject& project, TimeValue from, Time
         if (project.channels.Find(alarm.channel) && level >= 0 && level < AlarmLevelCount)
             holder.channels[alarm.channel - 1][level].intervals.push_back({alarm.startTime, alarm.endTime});
     }
+    SettleOpenIntervals(holder, to);
     MarkEmptyAlarmIntervals(holder);
     return holder;
 }

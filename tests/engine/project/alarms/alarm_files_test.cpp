@@ -112,9 +112,13 @@ TEST(AlarmColors, RecordedValuesByLimitsOrByIntervals)
 
     LogAlarm(rig, 0, 10, 20);
     LogAlarm(rig, 4, 15, 16);
+    LogAlarm(rig, 4, 25, 0);
     LogAlarm(rig, 0, 30, 40);
+    LogAlarm(rig, 4, 50, 51);
+    LogAlarm(rig, 0, 60, 0);
     AlarmIntervals intervals = BuildAlarmIntervals(*rig.project, Start, Start + 99);
-    for (const auto& [time, level] : {std::pair{9, -1}, {10, 0}, {16, 4}, {25, -1}, {40, 0}, {12, -1}, {41, -1}}) {
+    for (const auto& [time, level] :
+         {std::pair{9, -1}, {10, 0}, {16, 4}, {26, -1}, {40, 0}, {12, -1}, {41, -1}, {50, 4}, {59, -1}, {98, 0}}) {
         const RecordedColorQuery query{.recorded = {Start + time}, .intervals = &intervals};
         EXPECT_EQ(GetChannelAlarmColor(*rig.project, channel, query).level, level) << time;
     }
