@@ -9,20 +9,25 @@
 
 namespace {
 
-/// Returns those that failed.
-std::vector<int> SendToScanDevices(CProject& project, const DeviceCommandBlock& command)
-{
+struct ScanDeviceAnswers {
     std::vector<int> failed;
+    bool anyServed = false; ///< some driver knows the command
+};
+
+ScanDeviceAnswers SendToScanDevices(CProject& project, const DeviceCommandBlock& command)
+{
+    ScanDeviceAnswers answers;
     for (const ScanDeviceEntry& entry : project.scanDevices) {
         if (entry.use != ScanDeviceUse::Channels || !IsConfiguredDevice(entry.deviceIndex))
             continue;
         DeviceCommandBlock block = command;
         block.deviceIndex = entry.deviceIndex;
         ProcessDeviceCommand(&project, block);
+        answers.anyServed |= block.handled;
         if (block.status != DEV_STATUS_CONTINUE)
-            failed.push_back(entry.deviceIndex);
+            answers.failed.push_back(entry.deviceIndex);
     }
-    return failed;
+    return answers;
 }
 
 } // namespace
@@ -39,22 +44,25 @@ bool SendBatchTexts(CProject& project, const BatchInfo& batch)
         addSlot(entry, batch.deviceTexts.sendIdentification && entry.sendToDevices);
     for (const BatchTextInfo& entry : batch.deviceTexts.comments)
         addSlot(entry, entry.sendToDevices && !entry.sent && !entry.text.isEmpty());
-    return !anyDue || SendToScanDevices(project, command).empty();
+    return !anyDue || SendToScanDevices(project, command).failed.empty();
 }
 
 void SwitchDeviceRecording(CProject& project, bool on)
 {
     DeviceCommandBlock command(DEV_CMD_SET_RECORDING);
     command.parameter = on;
-    for (const int device : SendToScanDevices(project, command))
+    for (const int device : SendToScanDevices(project, command).failed)
         AddDeviceMessage(MessageKind::DeviceSettingError, {}, device);
 }
 
-bool SendProjectText(CProject& project, const QString& text)
+TextDelivery SendProjectText(CProject& project, const QString& text)
 {
     DeviceCommandBlock command(DEV_CMD_SEND_PROJECT_TEXT);
     command.text = text;
-    return SendToScanDevices(project, command).empty();
+    const ScanDeviceAnswers answers = SendToScanDevices(project, command);
+    if (!answers.failed.empty())
+        return TextDelivery::Refused;
+    return answers.anyServed ? TextDelivery::Accepted : TextDelivery::NoTaker;
 }
 
 Channel* FindChannelByDeviceName(CProject& project, const QString& deviceName, const QString& inputName)

@@ -13,8 +13,14 @@ bool SendBatchTexts(CProject& project, const BatchInfo& batch);
 
 /// Starts or stops the recording that the instruments keep in their own memory.
 void SwitchDeviceRecording(CProject& project, bool on);
-/// True when every device accepted; all are asked in any case.
-bool SendProjectText(CProject& project, const QString& text);
+
+enum class TextDelivery {
+    Accepted,
+    Refused, ///< by at least one device
+    NoTaker, ///< none of the project's devices shows texts
+};
+/// All devices are asked in any case.
+TextDelivery SendProjectText(CProject& project, const QString& text);
 
 /// The first channel with exactly this input name on the device, whose name matches in any case. Null for none.
 Channel* FindChannelByDeviceName(CProject& project, const QString& deviceName, const QString& inputName);

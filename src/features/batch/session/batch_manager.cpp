@@ -4,12 +4,14 @@
 #include "common/system/program_state.h"
 #include "engine/acquisition/manager/unattended_start.h"
 
+#include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/path_substitutions.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
+#include "common/prompts.h"
 #include "common/strings/stored_text.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -23,6 +25,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/runtime/device_texts.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
@@ -42,6 +45,8 @@ namespace {
 
 constexpr double RetrySeconds = 60;
 constexpr double AutostartCheckSeconds = 1;
+/// What the recorders can show at most.
+constexpr int LongestMessage = 32;
 
 bool Report(const Text& what, const QString& path)
 {
@@ -398,6 +403,23 @@ void BatchManager::RefreshControlWindow()
 std::shared_ptr<CProject> BatchManager::ActiveProject(int unit) const
 {
     return IsActive() && !m_keptForNextStart ? UnitProject(unit) : nullptr;
+}
+
+void BatchManager::SendUnitMessage(int unit)
+{
+    const std::shared_ptr<CProject> project = ActiveProject(unit);
+    if (!project || project->IsRemoteView() || !MayAct(unit, Right::SendBatchMessage, {}))
+        return;
+    const std::optional<QString> message =
+        ShowInputWindow({.caption = QString("Message to the recorders"), .maxLength = LongestMessage});
+    if (!message || message->isEmpty() || ActiveProject(unit) != project)
+        return;
+    const WaitCursor wait;
+    const TextDelivery delivery = SendProjectText(*project, *message);
+    if (delivery == TextDelivery::NoTaker)
+        Refuse(unit, "None of the devices can show a message.", {});
+    else if (delivery == TextDelivery::Refused)
+        Refuse(unit, "Not every device has taken the message.", {});
 }
 
 /// Triggers and scripts act for nobody, and need no right.

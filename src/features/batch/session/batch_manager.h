@@ -86,6 +86,8 @@ public:
     bool RemoveUnitBatch(int unit);
     /// The Prepare button: asks whether a running batch is meant or a new one.
     void ConfigureUnitBatch(int unit) override;
+    /// The Message button: shows a text of the user's on the recorders of the unit's project.
+    void SendUnitMessage(int unit);
 
     bool StartBatch(int unit, BatchTrigger trigger) override;
     bool StopBatch(int unit, BatchTrigger trigger) override;

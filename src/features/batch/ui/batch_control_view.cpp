@@ -55,8 +55,9 @@ BatchControlView::BatchControlView(QMainWindow& mainFrame)
     SetControlId(*m_table, IdTable);
     setFeatures(NoDockWidgetFeatures);
     toggleViewAction()->setVisible(false);
-    const QStringList headings{"Unit", "State", "Batch", "Start", "Duration", "Next batch", "", "", "", "Information"};
-    constexpr std::array Widths{130, 105, 170, 145, 80, 150, 90, 80, 80};
+    const QStringList headings{"Unit", "State", "Batch", "Start", "Duration",   "Next batch",
+                               "",     "",      "",      "",      "Information"};
+    constexpr std::array Widths{130, 105, 170, 145, 80, 150, 90, 80, 80, 100};
     m_table->setColumnCount(static_cast<int>(headings.size()));
     m_table->setHorizontalHeaderLabels(headings);
     for (int column = 0; column < std::ssize(Widths); ++column)
@@ -119,6 +120,7 @@ void BatchControlView::AddRow(int unit)
     addButton(StartButtonColumn, "Start", Icon::Start,
               [unit] { TheBatchManager().StartBatch(unit, BatchTrigger::User); });
     addButton(StopColumn, "Stop", Icon::Stop, [unit] { TheBatchManager().StopBatch(unit, BatchTrigger::User); });
+    addButton(MessageColumn, "Message", Icon::Mail, [unit] { TheBatchManager().SendUnitMessage(unit); });
 }
 
 void BatchControlView::UpdateUnit(int wanted)
@@ -183,4 +185,5 @@ void BatchControlView::EnableButtons(const BatchSessionInfo& session, int unit)
     enable(PrepareColumn, Right::SetupBatch, true);
     enable(StartButtonColumn, Right::StartBatch, hasProject && !isRecording);
     enable(StopColumn, Right::StopBatch, hasProject && isRecording);
+    enable(MessageColumn, Right::SendBatchMessage, project && !session.remoteConnection && project->IsMeasuring());
 }

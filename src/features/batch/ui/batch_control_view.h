@@ -21,6 +21,7 @@ public:
         PrepareColumn,
         StartButtonColumn,
         StopColumn,
+        MessageColumn,
         TextColumn,
     };
     static constexpr int IdBar = 3901;

@@ -187,6 +187,14 @@ TEST_F(ProjectDevices, BatchTextsCountAsSentOnlyWhenEveryDeviceTookThem)
     batch.deviceTexts.comments[1].sent = true;
     EXPECT_TRUE(SendBatchTexts(*project, batch));
     EXPECT_EQ(FindChannelByDeviceName(*project, "adc - 2", "1"), &project->channels[2]);
+
+    EXPECT_EQ(SendProjectText(*project, "Hello"), TextDelivery::NoTaker);
+    second.On(DEV_CMD_SEND_PROJECT_TEXT, [](const DriverCall& call) {
+        return call.block.text == "Hello" ? DEV_STATUS_CONTINUE : DEV_STATUS_EXCEPTION;
+    });
+    EXPECT_EQ(SendProjectText(*project, "Hello"), TextDelivery::Accepted);
+    first.Answer(DEV_CMD_SEND_PROJECT_TEXT, DEV_STATUS_ERROR);
+    EXPECT_EQ(SendProjectText(*project, "Hello"), TextDelivery::Refused);
 }
 
 } // namespace
