@@ -11,6 +11,7 @@
 #include "engine/acquisition/manager/manager_commands.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/project/daf/daf_file.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
@@ -103,9 +104,7 @@ bool CloseAllProjects(TronCall&)
 void SetControlOptions(TronCall& call, CProject& project)
 {
     const ProjectLock lock(project);
-    project.edit.controlOptions = Flags<ControlOption>::FromRaw(call.Int("options"));
-    if (project.edit.controlOptions.Has(ControlOption::NamesAutoFiles))
-        project.settings.autoFile.mode = AutoFileMode::BatchManager;
+    SetAutomationFlags(project, Flags<ControlOption>::FromRaw(call.Int("options")));
 }
 
 void SetRecordName(TronCall& call, CProject& project)

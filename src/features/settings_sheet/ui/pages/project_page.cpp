@@ -4,8 +4,8 @@
 #include "common/format.h"
 #include "common/numbers/number_text.h"
 #include "engine/hooks/file_import.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/project_views.h"
-#include "engine/project/model/open_projects.h"
 #include "engine/settings/program/settings.h"
 #include "features/settings_sheet/setting_texts.h"
 #include "features/settings_sheet/ui/config_sheet.h"
@@ -183,11 +183,8 @@ private:
         AuditGapFilling(config.gapFilling, before.gapFilling);
         AuditChange("(Project) : Maximum alarm entries: %d (%d)", config.alarms.bufferEntries,
                     before.alarms.bufferEntries);
-        if (config.display.numericColumnChars != before.display.numericColumnChars) {
-            for (const std::shared_ptr<CProject>& project : ProjectDocuments())
-                Connected<ProjectViews>().UpdateViewsOfKind(*project, WindowKind::Numeric,
-                                                            ProjectViewHint::DataChanged);
-        }
+        if (config.display.numericColumnChars != before.display.numericColumnChars)
+            BroadcastViewUpdate(WindowKind::Numeric, ProjectViewHint::DataChanged);
         if (HasAudited())
             SetChangedMark();
     }
