@@ -22,6 +22,7 @@
 #include "support/peers.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
+#include "toolkit/dialogs/input_window.h"
 #include "toolkit/menus/command_ids.h"
 #include "workbench/main/window_openers.h"
 
@@ -96,6 +97,12 @@ TEST(BatchJourney, AUserSetsUpASessionRunsABatchAndOpensItFromTheDatabase)
     EXPECT_EQ(Control<QTableWidget>(frame, Bar::IdTable).item(0, Bar::BatchColumn)->text(), "Bread_1");
     EXPECT_FALSE(IsEnabled(Cmd::StopSession));
     ASSERT_TRUE(QTest::qWaitFor([&] { return program.project->run.scanCount > 10; }, 30000));
+    user.OnDialog([](QWidget& input) {
+            Type(input, XSIDialog::IdEdit, "Add flour");
+            Click(input, IdOk);
+        })
+        .OnMessage("None of the devices can show a message");
+    Click(frame, Bar::ButtonId(0, Bar::MessageColumn));
     Click(frame, Bar::ButtonId(0, Bar::StopColumn));
 
     QTreeView& list = Control<QTreeView>(frame, BatchDatabaseView::IdList);
