@@ -189,6 +189,8 @@ bool PrepareWorkFolder()
 bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder)
 {
     OpenLogs(arguments);
+    if (!LanguageReplacementActive() && FileExists(JoinPath(GetProgramFolders().work, "language.mlr")))
+        WriteLogLine("language.mlr is malformed and not used.");
     if (IsNormalMode() && ownsWorkFolder)
         RemoveLeftoverProjects();
     InitLogFolders();

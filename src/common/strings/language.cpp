@@ -17,7 +17,7 @@
 namespace {
 
 constexpr QLatin1String FileName("language.mlr");
-constexpr QByteArrayView Identification = "#~ZELK Language Replacement File";
+constexpr QLatin1String Identification("#~ZELK Language Replacement File");
 constexpr QLatin1String VersionKey("Version:");
 constexpr QLatin1String MainMenuKey("#~Mainmenu:");
 constexpr QLatin1String SubMenusKey("#~Submenus:");
@@ -163,8 +163,9 @@ bool LoadLanguageReplacements(QByteArrayView content, std::span<const int> mainM
     if (content.isEmpty())
         return true;
 
-    const QString text = GetField(FromCodePage(content), QChar::Null, 0);
-    if (!content.startsWith(Identification) || !ReadSection(text, VersionKey, Presence::Required))
+    const QString decoded = content.isValidUtf8() ? QString::fromUtf8(content) : FromCodePage(content);
+    const QString text = GetField(decoded, QChar::Null, 0);
+    if (!text.startsWith(Identification) || !ReadSection(text, VersionKey, Presence::Required))
         return false;
     const auto mainMenuLines = ReadSection(text, MainMenuKey, Presence::Required);
     const auto subMenuLines = ReadSection(text, SubMenusKey, Presence::Optional, true);

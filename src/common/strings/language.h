@@ -1,7 +1,7 @@
 #pragma once
 
-// The language replacement file, language.mlr, with which a site translates or rewords texts and menus.
-// LoadResourceText (common/text.h) gives its texts.
+// The language replacement file, language.mlr, with which a site translates or rewords texts and menus. It is in UTF-8
+// or code page 1252. LoadResourceText (common/text.h) gives its texts.
 
 #include <QByteArrayView>
 #include <QString>

@@ -38,6 +38,16 @@ TEST(Language, ReplacesTextsAndMainMenuItems)
     EXPECT_EQ(MainMenuItems()[1].replacement, "&Pro@@jekt");
 }
 
+TEST(Language, ReadsUtf8)
+{
+    for (const QByteArray& mark : {QByteArray(), QByteArray("\xEF\xBB\xBF")}) {
+        ASSERT_TRUE(
+            LoadLanguageReplacements(mark + Head + "#~Mainmenu:\n1@@Έργο\n#~Strings:\n1,0,1697@@Täge\n", MenuTextIds));
+        EXPECT_EQ(MainMenuItems()[1].replacement, "Έργο");
+        EXPECT_EQ(LoadResourceText(1697), "Täge");
+    }
+}
+
 TEST(Language, OrdersSubMenuEntriesDeepestFirst)
 {
     ASSERT_TRUE(LoadLanguageReplacements(Head + "#~Mainmenu:\n#~Submenus:\n1@@33326@@command\n* comment\n"
