@@ -4,6 +4,7 @@
 #include "toolkit/menus/command_registry.h"
 
 #include <QListWidget>
+#include <QStyle>
 
 #include <algorithm>
 
@@ -11,12 +12,21 @@ namespace {
 
 constexpr QSize InitialSize(720, 400);
 
+/// For an entry without a picture: every row of the list is as high as the one that is measured first.
+QIcon BlankIcon(const QWidget& list)
+{
+    const int size = list.style()->pixelMetric(QStyle::PM_SmallIconSize);
+    QPixmap pixmap(size, size);
+    pixmap.fill(Qt::transparent);
+    return pixmap;
+}
+
 void AddEntry(QListWidget& list, const CDkToolBar& bar, CommandId id)
 {
     auto* item = new QListWidgetItem(id == CDkToolBar::Separator ? "Separator" : bar.LabelOf(id), &list);
     item->setData(Qt::UserRole, id);
-    if (const CommandInfo* info = TheCommandRegistry().Find(id))
-        item->setIcon(info->icon);
+    const CommandInfo* info = TheCommandRegistry().Find(id);
+    item->setIcon(info && !info->icon.isNull() ? info->icon : BlankIcon(list));
 }
 
 } // namespace

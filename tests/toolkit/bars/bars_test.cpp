@@ -100,6 +100,10 @@ TEST(CustomToolBar, StartsWithTheDefaultAndKeepsTheUsersArrangement)
     DialogDriver user;
     user.OnDialog([](QWidget& dialog) {
         EXPECT_EQ(Control<QListWidget>(dialog, Dialog::IdAvailable).count(), 3);
+        // Also when the separator is the first to be measured, there is room for the others' pictures.
+        const auto& current = Control<QListWidget>(dialog, Dialog::IdCurrent);
+        EXPECT_GE(current.visualItemRect(current.item(0)).height(),
+                  current.style()->pixelMetric(QStyle::PM_SmallIconSize));
         Click(dialog, Dialog::IdRemove);
         Click(dialog, Dialog::IdReset);
         Choose(dialog, Dialog::IdAvailable, "Eleven");
