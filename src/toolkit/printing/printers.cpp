@@ -5,14 +5,17 @@
 #include "common/format.h"
 #include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
+#include "common/texts.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "toolkit/dialogs/auto_logout.h"
 #include "toolkit/style/toolkit_context.h"
 
+#include <QDialogButtonBox>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QPushButton>
 
 Printers& ThePrinters()
 {
@@ -86,6 +89,11 @@ void Printers::DoPrinterSetup(QWidget* parent)
     ApplicationPrinter().ApplyTo(printer);
     QPrintDialog dialog(&printer, parent);
     dialog.setOptions(QAbstractPrintDialog::PrintShowPageSize);
+    // Qt's title and button say "Print".
+    dialog.setWindowTitle("Printer setup");
+    if (const auto* buttons = dialog.findChild<QDialogButtonBox*>())
+        buttons->button(QDialogButtonBox::Ok)->setText(LoadResourceText(text::Ok));
+    CancelAtAutoLogout(dialog);
     if (dialog.exec() != QDialog::Accepted)
         return;
     ApplicationPrinter() = PrinterSettings::From(printer);

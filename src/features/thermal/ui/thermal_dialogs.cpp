@@ -6,10 +6,8 @@
 #include "features/thermal/paint/color_range.h"
 #include "features/thermal/texts.h"
 #include "toolkit/lists/x_list_ctrl.h"
-#include "toolkit/paint/qt_geometry.h"
+#include "workbench/dialogs/small_dialogs.h"
 #include "workbench/texts.h"
-
-#include <QColorDialog>
 
 namespace {
 
@@ -148,9 +146,8 @@ protected:
     {
         if (column != Colour)
             return false;
-        const QColor chosen = QColorDialog::getColor(Qt::black, this);
-        if (chosen.isValid())
-            SetCellTextColors(row, column, {}, {}, ToColor(chosen));
+        if (DialogColor dialog(GetCellInfo(row, column)->backColor, this); dialog.exec() == QDialog::Accepted)
+            SetCellTextColors(row, column, {}, {}, dialog.GetColor());
         return false;
     }
 
