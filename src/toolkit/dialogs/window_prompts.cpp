@@ -7,6 +7,7 @@
 #include "toolkit/dialogs/selection_dialogs.h"
 #include "toolkit/dialogs/time_dialog.h"
 #include "toolkit/lists/dialogs/rows_dialog.h"
+#include "toolkit/menus/command_registry.h"
 
 #include <QApplication>
 #include <QDesktopServices>
@@ -266,8 +267,7 @@ PumpResult WindowPrompts::PumpEvents()
 
 void WindowPrompts::RunIdleWork()
 {
-    if (idleWork)
-        idleWork();
+    TheCommandRegistry().UpdateToolBarStates();
 }
 
 void WindowPrompts::SetWaitCursor(bool on)

@@ -5,7 +5,6 @@
 #include <QObject>
 
 #include <condition_variable>
-#include <functional>
 #include <mutex>
 
 /// The windows behind Prompts. Create it on the user-interface thread and connect it with Connection<Prompts>; it must
@@ -33,9 +32,6 @@ public:
     PumpResult PumpEvents() override;
     void RunIdleWork() override;
     void SetWaitCursor(bool on) override;
-
-    /// What the application does when idle, such as updating the state of its commands.
-    std::function<void()> idleWork;
 
 private:
     /// Runs `ask` on the user-interface thread and waits for it. `ask` owns all it uses, as the wait may be given up.
