@@ -119,8 +119,7 @@ DialogGapFillingSettings::DialogGapFillingSettings(bool modeFixed, QWidget* pare
     : XDialog("Gapfilling settings", parent)
 {
     Form mode = Body().Group("Mode");
-    mode.Radios({}, multi, {{IdStandard, "Standard Gapfillling"}, {IdMulti, "Multi-Gapfillling"}})
-        .SetEnabled(!modeFixed);
+    mode.Radios({}, multi, {{IdStandard, "Standard Gapfilling"}, {IdMulti, "Multi-Gapfilling"}}).SetEnabled(!modeFixed);
     mode.Label("Standard fills the active project from the chosen files. Multi searches a folder for the files of the "
                "devices of several open projects.");
     Form data = Body().Group("Data");
