@@ -14,11 +14,11 @@ struct BackupSaveInfo {
     bool indexed = false;
 };
 
-/// Takes single files and the audit trail to the alternative saving directory and back; whole projects move by
-/// themselves. Requests keep their own paths, and are led to their targets only when they are written.
 /// Writes a test file there. Any thread.
 bool CanSaveAlternativelyTo(const QString& directory);
 
+/// Takes single files and the audit trail to the alternative saving directory and back; whole projects move by
+/// themselves. Requests keep their own paths, and are led to their targets only when they are written.
 /// Under the save manager's lock, but for the first four functions.
 class AlternativeSaving {
 public:

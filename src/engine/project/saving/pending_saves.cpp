@@ -51,3 +51,15 @@ std::size_t PendingSaves::Bytes() const
     const std::scoped_lock lock(m_mutex);
     return m_bytes;
 }
+
+void PendingSaves::NoteLoss(const QUuid& project)
+{
+    const std::scoped_lock lock(m_mutex);
+    m_losses.insert(project);
+}
+
+bool PendingSaves::TakeLoss(const QUuid& project)
+{
+    const std::scoped_lock lock(m_mutex);
+    return m_losses.erase(project) > 0;
+}

@@ -38,9 +38,15 @@ public:
     std::size_t Count() const;
     std::size_t Bytes() const;
 
+    /// Some of the project's data were dropped.
+    void NoteLoss(const QUuid& project);
+    /// Whether that was noted since the last call.
+    bool TakeLoss(const QUuid& project);
+
 private:
     mutable std::mutex m_mutex;
     std::map<std::pair<QUuid, SaveKind>, std::set<std::uint64_t>> m_numbers;
+    std::set<QUuid> m_losses;
     std::uint64_t m_lastNumber = 0;
     std::size_t m_count = 0;
     std::size_t m_bytes = 0;

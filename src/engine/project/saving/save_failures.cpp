@@ -114,6 +114,7 @@ SaveWorker::Outcome SaveWorker::HandleProjectDataFailure(QueuedSave& request, CP
         RetryAtOnce(BelongsTo(project));
         ReportSwitch(oldPlace, project.files.path.Get());
     } else {
+        m_pending.NoteLoss(project.settings.guid);
         Drop(BelongsTo(project));
     }
     return Outcome::QueueChanged;

@@ -58,6 +58,8 @@ bool SaveManager::State::Admit(const SaveInfo& request)
             lowOnMemory = false;
         return true;
     }
+    if (request.kind == SaveKind::ProjectData && request.project)
+        pending.NoteLoss(request.project->settings.guid);
     if (!lowOnMemory.exchange(true)) {
         WriteLogLine(Format("SaveManager::SaveData: out of memory, data are lost from %s on", request.path));
         AddDeviceMessage(MessageKind::NotEnoughMemory, request.path);
@@ -188,6 +190,11 @@ std::uint64_t SaveManager::SaveMark()
 bool SaveManager::HasPendingSave(const CProject& project, SaveKind kind, std::uint64_t upToMark)
 {
     return m_state->pending.HasUpTo(project.settings.guid, kind, upToMark);
+}
+
+bool SaveManager::TakeDataLoss(const CProject& project)
+{
+    return m_state->pending.TakeLoss(project.settings.guid);
 }
 
 bool SaveManager::WaitForProjectSaved(const CProject& project, double seconds)

@@ -35,6 +35,8 @@ public:
     /// Stands for all that has been queued so far, so that one can wait for it while more is queued.
     std::uint64_t SaveMark();
     bool HasPendingSave(const CProject& project, SaveKind kind, std::uint64_t upToMark);
+    /// Whether any of the project's data were dropped since the last call.
+    bool TakeDataLoss(const CProject& project);
     /// Whether the project's data were written within the time. Without a save thread it writes them itself.
     bool WaitForProjectSaved(const CProject& project, double seconds);
     /// For a project that stops: failing data writes move to the alternative saving directory or, without one, get one

@@ -11,8 +11,7 @@
 /// manager's lock.
 class SaveWorker {
 public:
-    SaveWorker(const PendingSaves& pending, AlternativeSaving& alternative)
-        : m_pending(pending), m_alternative(alternative)
+    SaveWorker(PendingSaves& pending, AlternativeSaving& alternative) : m_pending(pending), m_alternative(alternative)
     {
     }
 
@@ -61,7 +60,7 @@ private:
     template <class Predicate>
     void Drop(Predicate matches);
 
-    const PendingSaves& m_pending;
+    PendingSaves& m_pending;
     AlternativeSaving& m_alternative;
     SaveQueue m_queue;
     RequestWriter m_writer;

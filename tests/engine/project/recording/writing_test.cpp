@@ -84,6 +84,31 @@ TEST_F(Writing, KeepsWhatLiesBetweenTheTriggers)
     EXPECT_THAT(ReadScanNumbers(), ElementsAre(2));
 }
 
+TEST_F(Writing, ChangedValuesAreCompleteAfterALoss)
+{
+    project->settings.format.saveMode = SaveMode::ChangedValues;
+    for (Channel& channel : project->channels) {
+        channel.settings.savingType = SavingType::DeadBand;
+        channel.settings.savingValue = 0.5f;
+    }
+    Prepare();
+    Record(0, 1);
+    TheSaveManager().SetMemoryLimit(0);
+    Record(1, 1);
+    TheSaveManager().SetMemoryLimit(SaveManager::DefaultMemoryLimit);
+    const std::vector<ScanChannelInfo> values(3, {0, 1.25f});
+    Scan(Start + 2, values);
+    Scan(Start + 3, values);
+    Flush();
+
+    const auto blocks = Decode(dataFile);
+    ASSERT_EQ(blocks.size(), 3u);
+    for (int channel = 0; channel < 3; ++channel) {
+        EXPECT_TRUE(blocks[1].values[channel]);
+        EXPECT_FALSE(blocks[2].values[channel]);
+    }
+}
+
 TEST_F(Writing, ChangedValuesFollowEachChannelsRule)
 {
     project->settings.format.saveMode = SaveMode::ChangedValues;

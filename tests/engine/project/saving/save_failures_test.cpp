@@ -43,6 +43,8 @@ TEST_F(SaveFailure, DropsAProjectsDataBeyondItsBufferAndSaysSoOnce)
     }
     EXPECT_THAT(LoggedMessageKinds(), ElementsAre(ProjectDataWriteError));
     EXPECT_EQ(TheMessageLog().Messages().front().text, TestPath("home/Oven.pro"));
+    EXPECT_TRUE(saver.TakeDataLoss(*project));
+    EXPECT_FALSE(saver.TakeDataLoss(*project));
 
     HomeReturns();
     SaveScans("4444");

@@ -245,6 +245,12 @@ void SaveData(CProject& project, SaveOptions options)
 int BuildChangedValueBlock(CProject& project, bool reduced)
 {
     RecordingState& recording = project.recording;
+    // The blocks leave out what a lost one has.
+    const bool afterLoss = TheSaveManager().TakeDataLoss(project);
+    if (afterLoss) {
+        recording.changedValueBlocks.clear();
+        recording.indexEntries.clear();
+    }
     const BlockFormat format = GetBlockFormat(project);
     const BlockBytes record = reduced ? BlockBytes(recording.meanBlock) : NewRecord(recording);
     if (std::ssize(record) < ScanRecordSlot(format.channelCount))
@@ -255,7 +261,7 @@ int BuildChangedValueBlock(CProject& project, bool reduced)
     const bool hasOrder = std::ssize(order) == format.channelCount;
     const QString file = project.files.onlineDataFile;
     const bool beginsFile = std::exchange(recording.changedValueFile, file) != file;
-    const bool writeAll = reduced || beginsFile || scanNumber <= 1 || !hasOrder;
+    const bool writeAll = reduced || beginsFile || afterLoss || scanNumber <= 1 || !hasOrder;
 
     const std::size_t position = recording.changedValueBlocks.size();
     recording.changedValueBlocks.resize(position + LongestBlockLength(format));
