@@ -45,6 +45,7 @@
 #include "engine/project/runtime/device_preparation.h"
 #include "engine/project/runtime/device_updates.h"
 #include "engine/project/runtime/outputs.h"
+#include "engine/project/runtime/runtime_support.h"
 #include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/runtime/triggers.h"
@@ -64,9 +65,12 @@ constexpr int MillisecondsPerSecond = 1000;
 /// Always false.
 bool Refuse(const QString& reason, bool quiet)
 {
-    SetLastDeviceError(reason);
-    if (!quiet)
+    if (quiet) {
+        NoteStartError(reason);
+    } else {
+        SetLastDeviceError(reason);
         ServiceMessageText(reason);
+    }
     return false;
 }
 
@@ -228,7 +232,11 @@ void BeginFirstRecording(CProject& project, StartOptions options)
         BeginRecording(project, project.run.kind.Has(RunKind::Test));
         return;
     }
-    BeginRecording(project, project.settings.external.startEnabled || options.Has(StartOption::WaitForStart));
+    // One that is resumed has had its start.
+    const DAManager& manager = TheDAManager();
+    const bool awaitsInput =
+        project.settings.external.startEnabled && !manager.IsResuming() && !manager.IsRestartingItself();
+    BeginRecording(project, awaitsInput || options.Has(StartOption::WaitForStart));
     // Without a start input it was paused, and only "Continue" can set it going.
     if (options.Has(StartOption::WaitForStart) && !project.settings.external.startEnabled)
         project.run.state.Set(RunState::Paused);

@@ -271,6 +271,7 @@ void WaitForNextExternalStart(CProject& project)
         return;
     project.run.requests.Set(ScanRequest::SkipChannelCheck);
     PostCommand({.code = MF_CMD_START_PROJECT,
+                 .param2 = static_cast<int>(StartOption::Silent),
                  .projectGuid = project.settings.guid,
                  .dueTime = GetLocalTimeSeconds() + RestartDelaySeconds});
 }
@@ -293,6 +294,7 @@ void StopProject(CProject& project, const StopOptions& options)
 
     if (options.restart) {
         const ProjectLock lock(project);
+        project.autoFiles.skipContinueQuestion = true;
         InitAutoFile(project);
         CheckTriggers(project, TriggerKind::Start);
         BeginRecording(project);

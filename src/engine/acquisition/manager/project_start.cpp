@@ -163,7 +163,7 @@ StartResult FindDevices(CProject& project, StartOptions options)
 }
 
 /// Only runs that do not go on in the project's one data file need to create files.
-bool TestWriteAccess(const CProject& project)
+bool TestWriteAccess(const CProject& project, bool silent)
 {
     if (!project.run.kind.HasAny({RunKind::Reference, RunKind::Test, RunKind::AutoFileActive}))
         return true;
@@ -171,7 +171,7 @@ bool TestWriteAccess(const CProject& project)
     const ProjectFiles& files = project.files;
     const QString probe = ReplaceFileExtension(files.dataFile.IsEmpty() ? files.path : files.dataFile, "tmp");
     if (!OpenFileShared(probe, OpenMode::Write)) {
-        ShowMessage(text::ZelkServiceMessage, text::CannotWriteFile);
+        Refuse(LoadResourceText(text::CannotWriteFile), silent);
         return false;
     }
     RemoveFile(probe);
@@ -187,11 +187,24 @@ void FetchLeftovers(CProject& project)
         UpdateDataFileInfo(project);
 }
 
+/// Whether a project list would go on with a series that has stopped at its end. A user chooses the file, and a run
+/// that is resumed was still recording into its last one.
 bool IsSeriesExhausted(const CProject& project)
 {
     const AutoFileSettings& autoFile = project.settings.autoFile;
-    return autoFile.mode == AutoFileMode::Extended && project.autoFiles.number >= autoFile.endNumber &&
-           autoFile.restart == AutoFileRestart::AskForNumber;
+    const DAManager& manager = TheDAManager();
+    return autoFile.mode == AutoFileMode::Extended && autoFile.stopAtEnd &&
+           autoFile.restart == AutoFileRestart::AskForNumber && project.autoFiles.number >= autoFile.endNumber &&
+           manager.IsLoadingProjects() && !manager.IsResuming() && !manager.IsRestartingItself();
+}
+
+/// For starts that show nothing.
+void LogFailure(const CProject& project)
+{
+    if (!CollectedMessages().isEmpty()) {
+        AddDeviceMessage(MessageKind::ProjectStartError,
+                         Format("%s (%s)", CollectedMessages(), GetFileBaseName(project.files.path)));
+    }
 }
 
 StartResult FailWithTrace(const char* reason)
@@ -202,8 +215,9 @@ StartResult FailWithTrace(const char* reason)
 
 StartResult PrepareRecording(CProject& project, StartOptions options)
 {
+    const bool silent = options.Has(StartOption::Silent);
     TraceMarker(project, "PM16");
-    if (!TestWriteAccess(project))
+    if (!TestWriteAccess(project, silent))
         return StartResult::Refused;
     TraceMarker(project, "PM17");
     project.saving.writeError = WriteErrorState::None;
@@ -217,18 +231,19 @@ StartResult PrepareRecording(CProject& project, StartOptions options)
         return FailWithTrace("TestInvalidData failed");
     if (project.scanDevices.empty()) {
         WriteTrace("No devices");
-        return Refuse(LoadResourceText(text::NoDeviceFound), options.Has(StartOption::Silent));
+        return Refuse(LoadResourceText(text::NoDeviceFound), silent);
     }
 
     TraceMarker(project, "PM20");
     // A project that was just opened does not know its current file yet.
     const bool keepsFile = options.Has(StartOption::KeepAutoFile);
+    project.autoFiles.skipContinueQuestion = silent;
     if ((!keepsFile || project.autoFiles.onlineName.IsEmpty()) &&
         InitAutoFile(project, keepsFile ? AutoFileStart::Continue : AutoFileStart::Ask) != AutoFileResult::Done)
         return FailWithTrace("InitAutoFile failed");
     TraceMarker(project, "PM21");
     if (IsSeriesExhausted(project))
-        return StartResult::Failed;
+        return Refuse("The autofiles have reached their end number.", silent);
     MakeOnlineDataPath(project);
     TraceMarker(project, "PM22");
     SetReductionTimeBase(project);
@@ -282,6 +297,8 @@ StartResult AddPreparedProject(CProject& project, const DAStartRequest& request)
     if (!windows)
         return StartResult::Cancelled;
     const StartResult result = AddProject(project, request.unattended, request.options);
+    if (result == StartResult::Failed && (request.unattended || request.options.Has(StartOption::Silent)))
+        LogFailure(project);
     if (!IsPositive(result))
         return result;
 
@@ -341,21 +358,18 @@ StartResult DAManager::PrepareMeasurement(CProject& project, StartOptions option
         if (!project.settings.autoFile.IsOn())
             project.settings.electronicRecords.enabled = false;
 
+        if (unattended || IsServiceMode())
+            options.Set(StartOption::Silent);
         StartResult result = CheckProjectKind(project, options.Has(StartOption::Silent));
         if (IsPositive(result)) {
-            if (unattended || IsServiceMode())
-                options.Set(StartOption::Silent);
             RepairBeforeRecording(project);
             FetchLeftovers(project);
             result = FindDevices(project, options);
         }
         if (IsPositive(result))
-            return PrepareRecording(project, options);
-
-        if (options.Has(StartOption::Silent) && !CollectedMessages().isEmpty()) {
-            AddDeviceMessage(MessageKind::ProjectStartError,
-                             Format("%s (%s)", CollectedMessages(), GetFileBaseName(project.files.path)));
-        }
+            result = PrepareRecording(project, options);
+        if (!IsPositive(result) && options.Has(StartOption::Silent))
+            LogFailure(project);
         return result;
     } catch (...) {
         LogCaughtException("DAManager::PrepareMeasurement");
@@ -368,6 +382,10 @@ bool DAManager::StartTestMeasurement(CProject& project, bool silent)
 {
     const ProjectUse use(project);
     CollectedMessages().clear();
+    if (project.IsMeasuring() && !project.run.kind.Has(RunKind::Test)) {
+        WriteTrace("Project is already running");
+        return false;
+    }
     if (silent ? NeedsConversion(project) : !ConfirmConversion(project))
         return false;
     if (!silent && !Connected<DAManagerWindows>().SelectTestActions(project))

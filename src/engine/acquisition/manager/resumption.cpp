@@ -88,8 +88,11 @@ public:
         while (!m_waiting.empty()) {
             m_rounds.ShowProgress(Name(), ProgressColour);
             PumpPendingMessages();
-            for (auto entry = m_waiting.begin(); entry != m_waiting.end();)
-                entry = Start(*entry) == StartResult::Refused ? entry + 1 : m_waiting.erase(entry);
+            for (auto entry = m_waiting.begin(); entry != m_waiting.end();) {
+                const StartResult result = Start(*entry);
+                const bool staysWaiting = result == StartResult::Refused || result == StartResult::Failed;
+                entry = staysWaiting ? entry + 1 : m_waiting.erase(entry);
+            }
             if (m_waiting.empty() || !WaitUnlessPaused(RestBetweenRoundsSeconds) || !m_rounds.WaitForNext())
                 break;
         }

@@ -96,10 +96,12 @@ void ServeStartAndStop(CProject& project)
     auto& batches = Connected<BatchSession>();
     if (project.run.requests.Take(ScanRequest::ExternalStart)) {
         project.run.state.Set(RunState::ExternalStartPassed);
-        if (!project.batch.linked)
+        if (!project.batch.linked) {
             Connected<MeasurementControl>().BeginRecording(project);
-        else if (batches.IsLoaded())
+            Connected<MeasurementControl>().UpdateRunningProjects();
+        } else if (batches.IsLoaded()) {
             batches.StartBatch(project.batch.unitIndex, BatchTrigger::Automatic);
+        }
         project.run.jobs.Set(ProjectJob::RefreshTitles);
     }
 

@@ -29,9 +29,12 @@ class Manager : public testing::Test {
 protected:
     Manager() { UseTestFolderForProgram(); }
 
-    QString SaveProjectOn(const ScriptedDevice& device, const QString& name)
+    QString SaveProjectOn(
+        const ScriptedDevice& device, const QString& name,
+        const std::function<void(ProjectSettings&)>& change = [](ProjectSettings&) {})
     {
         const auto project = MakeProjectOn(device, name);
+        change(project->settings);
         EXPECT_EQ(SaveProjectFile(*project), SaveResult::Saved);
         return project->files.path;
     }
@@ -70,6 +73,8 @@ TEST_F(Manager, StartsAProjectOnceAndKeepsTestRunsOutOfTheResumeFile)
     EXPECT_EQ(manager.Start({project.get()}), StartResult::Started);
     EXPECT_EQ(manager.Start({project.get()}), StartResult::AlreadyRunning);
     EXPECT_TRUE(manager.StartTestMeasurement(*trial, true));
+    EXPECT_FALSE(manager.StartTestMeasurement(*project, true)) << "its data would no longer be recorded";
+    EXPECT_FALSE(project->run.kind.Has(RunKind::Test));
     EXPECT_EQ(ReadTestFile(ResumeFile()), project->files.path.Get().toLatin1() + "\r\n1,0,0,0\r\n");
 
     manager.RemoveProject(*project);
@@ -187,7 +192,10 @@ TEST_F(Manager, AListDoesNotSucceedWithoutTheRightToStart)
 
 TEST_F(Manager, ResumesTheProjectsAsTheyWere)
 {
-    const QString polling = SaveProjectOn(first, "Polling");
+    first.OfferIo(1, 0, 0);
+    const QString polling = SaveProjectOn(first, "Polling", [](ProjectSettings& settings) {
+        settings.external = {.startEnabled = true, .startInput = "ADC - 1: DI1"};
+    });
     const QString waiting = SaveProjectOn(second, "Waiting");
     const QString ofBatch = SaveProjectOn(first, "Batch");
     const QByteArray content = (TestPath("Gone.pro") + "\r\n1,0,0,0\r\n" + polling + "\r\n1,0,0,0\r\n" + ofBatch +
@@ -210,6 +218,36 @@ TEST_F(Manager, ResumesTheProjectsAsTheyWere)
     EXPECT_EQ(Messages(MessageKind::Autostart).size(), 1);
     EXPECT_EQ(Messages(MessageKind::ProjectLoadError).size(), 1);
     EXPECT_EQ(ReadTestFile(ResumeFile()), content);
+}
+
+TEST_F(Manager, ASeriesIsResumedInItsLastFileButNotReopenedByAList)
+{
+    const QString path = SaveProjectOn(first, "Series", [](ProjectSettings& settings) {
+        settings.autoFile = {.mode = AutoFileMode::Extended, .startNumber = 7, .endNumber = 7, .stopAtEnd = true};
+    });
+    WriteTestFile(ResumeFile(), path.toLatin1() + "\r\n1,0,0,0\r\n");
+    manager.PresetResumeFlag();
+    EXPECT_TRUE(manager.ResumeRunningProjects());
+    ASSERT_EQ(TheEngine().GetProjectCount(), 1);
+
+    manager.RemoveProject(*FindLoadedProject(path));
+    EXPECT_FALSE(StartList({{path}}, ProjectListMode::Start));
+    EXPECT_EQ(Messages(MessageKind::ProjectStartError),
+              QStringList({"The autofiles have reached their end number. (Series)", path}));
+}
+
+TEST_F(Manager, AProjectThatCannotBeResumedIsTriedAgainAndReported)
+{
+    const QString path = SaveProjectOn(first, "Plant", [](ProjectSettings& settings) {
+        settings.external = {.startEnabled = true, .startInput = "ADC - 9: DI1"};
+    });
+    WriteTestFile(ResumeFile(), path.toLatin1() + "\r\n1,0,0,0\r\n");
+    manager.PresetResumeFlag();
+    EXPECT_TRUE(manager.ResumeRunningProjects());
+    const QStringList messages = Messages(MessageKind::ProjectStartError);
+    ASSERT_EQ(messages.size(), 5);
+    EXPECT_TRUE(messages.front().contains("ADC - 9: DI1"));
+    EXPECT_EQ(messages.back(), path);
 }
 
 TEST_F(Manager, ARefusedAutostartStartsNothing)

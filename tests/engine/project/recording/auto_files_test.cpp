@@ -248,6 +248,32 @@ TEST_P(AutoFiles, ANewStartAsksAndAnUnattendedOneGoesOnInTheTornFile)
     EXPECT_THAT(NamesOnDisk(), ElementsAre("00002"));
 }
 
+TEST_P(AutoFiles, AStartThatMayNotAskTakesTheFileThatTheSeriesWouldTake)
+{
+    settings.endNumber = 3;
+    settings.restartNumber = 2;
+    const auto restart = [this] {
+        project->run.state.Clear(RunState::Measuring);
+        project->autoFiles.skipContinueQuestion = true;
+        EXPECT_EQ(InitAutoFile(*project), AutoFileResult::Done);
+        project->run.state.Set(RunState::Measuring);
+        return project->autoFiles.number;
+    };
+    Begin();
+    Record(0, 70);
+    settings.triggers = {};
+    EXPECT_EQ(restart(), 3);
+    Record(70, 1);
+    settings.stopAtEnd = true;
+    EXPECT_EQ(restart(), 3);
+    EXPECT_EQ(ScansIn("00003"), Numbers(70, 1));
+    settings.stopAtEnd = false;
+    EXPECT_EQ(restart(), 2);
+    EXPECT_THAT(NamesOnDisk(), ElementsAre("00001", "00003"));
+    EXPECT_EQ(proposal, -1);
+    EXPECT_EQ(InitAutoFile(*project), AutoFileResult::Cancelled) << "only once";
+}
+
 TEST_P(AutoFiles, TheListFileFollowsItsProject)
 {
     Begin();

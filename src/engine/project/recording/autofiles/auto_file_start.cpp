@@ -48,26 +48,28 @@ bool ContinuesSilently(const CProject& project, AutoFileStart start)
            (Settings()->gapFilling.afterRestartWithoutData && project.autoFiles.mayContinueSilently);
 }
 
-std::optional<int> ChooseNumber(CProject& project, const Series& series)
+std::optional<int> ChooseNumber(const AutoFileSettings& settings, const Series& series, bool mayAsk)
 {
-    const AutoFileSettings& settings = project.settings.autoFile;
-    const int proposal = series.current == settings.endNumber ? settings.startNumber
-                         : series.current == series.highest   ? series.current + 1
-                                                              : series.current;
-    if (std::exchange(project.autoFiles.skipContinueQuestion, false) ||
-        settings.restart == AutoFileRestart::CreateNewFile)
+    const bool atEnd = series.current == settings.endNumber;
+    const int proposal = atEnd                              ? settings.startNumber
+                         : series.current == series.highest ? series.current + 1
+                                                            : series.current;
+    if (settings.restart == AutoFileRestart::CreateNewFile || (!mayAsk && !atEnd))
         return proposal;
+    // Unasked, it replaces no file that the running series would keep.
+    if (!mayAsk)
+        return settings.stopAtEnd ? series.current : settings.restartNumber;
     return Connected<RecordingPrompts>().AskAutoFileNumber({proposal, series.current, settings.endNumber});
 }
 
-AutoFileResult AppendOrReplace(const CProject& project, bool isLatestFile)
+AutoFileResult AppendOrReplace(const CProject& project, bool isLatestFile, bool mayAsk)
 {
     const QString path = project.files.onlineDataFile;
     if (!FileExists(path))
         return AutoFileResult::Done;
     // In a series that has wrapped round, the proposal is the latest recording, which must not go unasked.
     RequestResult answer = isLatestFile ? REQ_YES : REQ_NO;
-    if (project.settings.autoFile.restart != AutoFileRestart::CreateNewFile)
+    if (mayAsk && project.settings.autoFile.restart != AutoFileRestart::CreateNewFile)
         answer =
             ShowRequestDialog(text::ZelkMessage, text::RecordNumberExists, text::AppendToRecord, text::ReplaceRecord);
     if (answer == REQ_NO) {
@@ -81,16 +83,17 @@ AutoFileResult StartExtendedSeries(CProject& project, AutoFileStart start)
 {
     const auto series = start == AutoFileStart::NewSeries ? std::nullopt : FindSeries(project);
     const bool silent = series && ContinuesSilently(project, start);
+    const bool mayAsk = !std::exchange(project.autoFiles.skipContinueQuestion, false);
     const std::optional<int> number = !series  ? project.settings.autoFile.startNumber
                                       : silent ? series->current
-                                               : ChooseNumber(project, *series);
+                                               : ChooseNumber(project.settings.autoFile, *series, mayAsk);
     if (!number)
         return AutoFileResult::Cancelled;
     const bool continues = series && number == series->current;
     project.autoFiles.number = *number;
     project.autoFiles.nextName = continues ? series->currentName : QString();
     MakeOnlineDataPath(project);
-    return silent ? AutoFileResult::Done : AppendOrReplace(project, continues);
+    return silent ? AutoFileResult::Done : AppendOrReplace(project, continues, mayAsk);
 }
 
 AutoFileResult ChooseFirstFile(CProject& project, AutoFileStart start)
