@@ -47,6 +47,11 @@ void AssertMeasurementThread(std::source_location where)
         ReportBreach("measurement", where);
 }
 
+bool IsMeasurementThread()
+{
+    return isMeasurementThread;
+}
+
 MeasurementThreadMark::MeasurementThreadMark()
 {
     isMeasurementThread = true;

@@ -14,6 +14,8 @@ void AssertGuiThread(std::source_location where = std::source_location::current(
 /// While no measurement thread runs, any thread may do its work.
 void AssertMeasurementThread(std::source_location where = std::source_location::current());
 
+bool IsMeasurementThread();
+
 /// Makes the calling thread the measurement thread for as long as it lives.
 class MeasurementThreadMark {
 public:

@@ -85,15 +85,17 @@ bool ConnectIsAnswered(const QString& address, int port, std::chrono::millisecon
 
 } // namespace
 
-QStringList HostAddresses(const QString& name)
+std::optional<QStringList> HostAddresses(const QString& name)
 {
+    QStringList addresses;
+    if (name.isEmpty())
+        return addresses;
     addrinfo wanted{};
     wanted.ai_family = AF_INET;
     wanted.ai_socktype = SOCK_STREAM;
     addrinfo* found = nullptr;
-    if (name.isEmpty() || getaddrinfo(name.toUtf8().constData(), nullptr, &wanted, &found) != 0)
-        return {};
-    QStringList addresses;
+    if (const int error = getaddrinfo(name.toUtf8().constData(), nullptr, &wanted, &found); error != 0)
+        return error == EAI_NONAME || error == EAI_NODATA ? std::optional(addresses) : std::nullopt;
     for (const addrinfo* entry = found; entry; entry = entry->ai_next)
         addresses.append(DottedAddress(*reinterpret_cast<const sockaddr_in*>(entry->ai_addr)));
     freeaddrinfo(found);

@@ -6,11 +6,13 @@
 #include <QStringList>
 
 #include <chrono>
+#include <optional>
 
 namespace platform {
 
-/// The dotted addresses of a name; empty when it is unknown.
-QStringList HostAddresses(const QString& name);
+/// The dotted addresses of a name; empty when it is unknown, and nothing when no name server answers. It can take many
+/// seconds to find that out.
+std::optional<QStringList> HostAddresses(const QString& name);
 
 /// Whether the host at a dotted address answers an ICMP echo request. Where the system allows this user no ICMP
 /// socket, a TCP connect stands in: a host that accepts or refuses it is there.

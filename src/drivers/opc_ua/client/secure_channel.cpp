@@ -70,7 +70,7 @@ StatusCode SecureChannel::Open(const QString& url, std::chrono::milliseconds lim
 
 StatusCode SecureChannel::Connect(const QString& host, int port, const std::stop_token& stop)
 {
-    const QStringList addresses = platform::HostAddresses(host);
+    const QStringList addresses = platform::HostAddresses(host).value_or(QStringList());
     if (addresses.isEmpty() || !m_socket.Create())
         return BadNotConnected;
     m_socket.BeginConnect(addresses.front(), port);

@@ -144,7 +144,7 @@ bool Client::Connect(const ConnectOptions& options)
 
 bool Client::OpenSocket(const ConnectOptions& options)
 {
-    const QStringList addresses = platform::HostAddresses(options.host);
+    const QStringList addresses = platform::HostAddresses(options.host).value_or(QStringList());
     if (addresses.isEmpty() || !m_socket.Create())
         return Break(Format("Unknown address %s", options.host));
     if (!options.ownAddress.isEmpty() && !m_socket.Bind(options.ownAddress))

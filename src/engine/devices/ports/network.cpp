@@ -1,7 +1,9 @@
 #include "engine/devices/ports/network.h"
 
 #include "common/format.h"
+#include "common/log/guarded.h"
 #include "common/log/log.h"
+#include "common/system/thread_rules.h"
 #include "engine/devices/ports/port.h"
 #include "platform/io/hosts.h"
 #include "platform/io/tcp_socket.h"
@@ -12,6 +14,10 @@
 
 #include <algorithm>
 #include <array>
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <thread>
 
 using namespace std::chrono_literals;
 
@@ -21,6 +27,69 @@ constexpr auto UdpReplyLimit = 2s;
 constexpr auto LingerLimit = 2s;
 
 std::atomic<bool> pingMade = false;
+
+/// Each name is looked up on a thread of its own, since a name server that is gone keeps its caller for many seconds.
+class HostNames {
+public:
+    std::optional<QString> Find(const QString& name)
+    {
+        std::unique_lock lock(m_mutex);
+        Host& host = m_hosts[name];
+        const auto isAnswered = [&host] { return !host.isBeingAsked; };
+        if (!IsMeasurementThread()) {
+            Ask(name, host);
+            m_answered.wait(lock, isAnswered);
+        } else if (!host.answerTime || Clock::now() - *host.answerTime > FreshTime) {
+            // A server that is there answers at once, and saves the device the pause before the next attempt.
+            if (Ask(name, host))
+                m_answered.wait_for(lock, Glance, isAnswered);
+        }
+        return host.answerTime ? std::optional(host.address) : std::nullopt;
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    struct Host {
+        QString address; ///< empty when the name is unknown
+        std::optional<Clock::time_point> answerTime;
+        bool isBeingAsked = false;
+    };
+
+    static constexpr auto FreshTime = 10s;
+    static constexpr auto Glance = 10ms;
+
+    /// False when somebody has asked already.
+    bool Ask(const QString& name, Host& host)
+    {
+        if (host.isBeingAsked)
+            return false;
+        std::thread([this, name, &host] {
+            platform::SetThreadName("HostName");
+            platform::SetThreadPriority(platform::ThreadPriority::Normal);
+            const auto addresses = Guarded("LookupHostAddress", [&name] { return platform::HostAddresses(name); });
+            const std::scoped_lock lock(m_mutex);
+            // The silence of the name servers says nothing about the host.
+            if (addresses)
+                host.address = addresses->value(0);
+            host.answerTime = Clock::now();
+            host.isBeingAsked = false;
+            m_answered.notify_all();
+        }).detach();
+        return host.isBeingAsked = true;
+    }
+
+    std::mutex m_mutex;
+    std::condition_variable m_answered;
+    std::map<QString, Host> m_hosts;
+};
+
+/// Never destroyed: a name server may keep a thread beyond the end of `main`.
+HostNames& TheHostNames()
+{
+    static HostNames& names = *new HostNames;
+    return names;
+}
 
 std::optional<QByteArray> AskByDatagram(const QString& address, int port, QByteArrayView request)
 {
@@ -58,14 +127,13 @@ void LingeringClose(platform::TcpSocket& socket)
 
 QString ResolveHostAddress(const QString& name)
 {
-    const bool isDotted = std::ranges::all_of(name, [](QChar c) { return c == u'.' || (c >= u'0' && c <= u'9'); });
-    return isDotted ? name : LookupHostAddress(name).value_or(QString());
+    return LookupHostAddress(name).value_or(QString());
 }
 
 std::optional<QString> LookupHostAddress(const QString& name)
 {
-    const QStringList addresses = platform::HostAddresses(name);
-    return addresses.isEmpty() ? std::nullopt : std::optional(addresses.first());
+    const bool isDotted = std::ranges::all_of(name, [](QChar c) { return c == u'.' || (c >= u'0' && c <= u'9'); });
+    return isDotted ? name : TheHostNames().Find(name);
 }
 
 QStringList GetLocalIpAddresses()

@@ -23,6 +23,8 @@ void LingeringClose(platform::TcpSocket& socket);
 
 /// Digits and dots are returned as they are; a name gives its first dotted address, or an empty text.
 QString ResolveHostAddress(const QString& name);
+/// The same, but nothing when the answer is still out. Only the measurement thread gets that: it cannot wait for a name
+/// server, and meanwhile takes the address that the name had before.
 std::optional<QString> LookupHostAddress(const QString& name);
 QStringList GetLocalIpAddresses();
 /// Empty on failure.

@@ -32,7 +32,7 @@ ConnectResult XNet::Connect(const QString& host, int port, OpenFlags flags)
         return ConnectResult::Failed;
     if (IsStillConnecting())
         return ConnectResult::Failed;
-    const bool wasConnecting = m_connecting;
+    const bool wasConnecting = m_connecting && m_awaitedHost.isEmpty();
     if (wasConnecting)
         TakeProgress(WaitConnected(0));
     if (!wasConnecting || m_connecting)
@@ -49,6 +49,8 @@ ConnectResult XNet::Connect(const QString& host, int port, OpenFlags flags)
 
 bool XNet::IsStillConnecting()
 {
+    if (m_connecting && !m_awaitedHost.isEmpty())
+        return !LookupHostAddress(m_awaitedHost);
     // Asking for the outcome takes the socket's error, which `WaitConnected` keeps for the next caller.
     return m_connecting && WaitConnected(0) == ConnectProgress::Pending &&
            GetPerformanceSeconds() - m_connectStart < LongestPendingConnectSeconds;
@@ -61,14 +63,18 @@ bool XNet::HasReceivedWithin(double seconds) const
 
 void XNet::BeginConnect(const QString& host, int port, OpenFlags flags)
 {
-    m_connecting = false;
+    m_nonBlocking = flags.Has(OpenFlag::NonBlocking);
     m_connectStart = GetPerformanceSeconds();
-    const QString address = ResolveHostAddress(host);
+    const std::optional<QString> known = LookupHostAddress(host);
+    m_awaitedHost = known ? QString() : host;
+    m_connecting = !known;
+    if (!known)
+        return;
+    const QString& address = *known;
     if (address != m_host || port != m_port) {
         m_host.clear();
         m_port = 0;
     }
-    m_nonBlocking = flags.Has(OpenFlag::NonBlocking);
     if (!m_socket.Create()) {
         SetLastDeviceError(LoadResourceText(text::UnableToOpenSocket));
         return;

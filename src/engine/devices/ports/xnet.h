@@ -28,6 +28,8 @@ public:
     /// May be called by another thread, to wake a waiting reader.
     void Interrupt() { m_socket.Interrupt(); }
 
+    /// The connection goes on as if it had been made `NonBlocking`: the measurement has come to share it.
+    void MakeNonBlocking() { m_nonBlocking = true; }
     /// Until `Close`, or until a read or write finds that the peer has ended the connection.
     bool IsConnected() const { return m_connected; }
     bool IsConnecting() const { return m_connecting; }
@@ -65,7 +67,8 @@ private:
 
     platform::TcpSocket m_socket;
     platform::TlsOptions m_tlsOptions;
-    bool m_nonBlocking = false;
+    std::atomic<bool> m_nonBlocking = false;
+    QString m_awaitedHost; ///< The connect waits for the address of this name.
     std::atomic<bool> m_connected = false;
     std::atomic<bool> m_connecting = false;
     // In precise seconds.

@@ -72,7 +72,7 @@ const std::multimap<ZServMessage, ZClientMessage> LaterAnswers{
 /// Any thread.
 std::optional<platform::TcpSocket> OpenSocket(const QString& host)
 {
-    for (const QString& address : platform::HostAddresses(host)) {
+    for (const QString& address : platform::HostAddresses(host).value_or(QStringList())) {
         platform::TcpSocket socket;
         if (!socket.Create())
             break;

@@ -1,5 +1,6 @@
 #include "engine/devices/ports/xnet.h"
 
+#include "common/system/thread_rules.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/ports/network.h"
 #include "platform/io/fixed_ports.h"
@@ -8,7 +9,30 @@
 #include "support/peers.h"
 #include "support/test_clock.h"
 
+#include <dlfcn.h>
 #include <gmock/gmock.h>
+#include <netdb.h>
+
+#include <mutex>
+
+namespace {
+
+/// Held while the name server is silent.
+std::mutex nameServer;
+
+constexpr char NamedHost[] = "recorder.test";
+
+} // namespace
+
+/// Stands before the system's own.
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* wanted, addrinfo** found)
+{
+    static const auto system = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (qstrcmp(name, NamedHost) != 0)
+        return system(name, service, wanted, found);
+    const std::scoped_lock lock(nameServer);
+    return system("localhost", service, wanted, found);
+}
 
 namespace {
 
@@ -142,6 +166,22 @@ TEST(NetworkLink, BeginsAConnectAnewThatHangs)
     clock.Advance(5);
     EXPECT_FALSE(link.IsStillConnecting());
     EXPECT_EQ(link.Connect(TcpPeer::Address, busy.Port(), flags), ConnectResult::InProgress);
+}
+
+TEST(NetworkLink, TheMeasurementThreadDoesNotWaitForANameServer)
+{
+    const MeasurementThreadMark mark;
+    const TcpPeer recorder;
+    XNet link;
+    const auto connect = [&] {
+        return link.Connect(NamedHost, recorder.Port(), {OpenFlag::NonBlocking, OpenFlag::NoWait});
+    };
+    std::unique_lock silence(nameServer);
+    EXPECT_EQ(connect(), ConnectResult::InProgress);
+    EXPECT_EQ(connect(), ConnectResult::Failed);
+    EXPECT_TRUE(link.IsStillConnecting());
+    silence.unlock();
+    EXPECT_TRUE(Eventually([&] { return connect() == ConnectResult::Connected; }));
 }
 
 TEST(NetworkLink, DiscardsWithoutWaitingOnABlockingConnection)
