@@ -84,6 +84,9 @@ QByteArray DarwinUnit::Answer(const QByteArray& command)
         return "E1\r\n";
     if (command == "\033S")
         return "ER00\r\n";
+    // A station on a common line echoes its address.
+    if (command.startsWith("\033O ") || command.startsWith("\033C "))
+        return command + "\r\n";
     if (command == "\033T") {
         m_triggered = true;
         return Accepted;

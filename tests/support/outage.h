@@ -3,10 +3,14 @@
 #include "engine/project/scan/time_base.h"
 #include "support/test_engine.h"
 
+#include <QDeadlineTimer>
+
 #include <gtest/gtest.h>
 
 /// Records an instrument every second beside a second device at 0.1 s, while the instrument vanishes and returns.
 struct Outage {
+    static constexpr int LongestWaitMilliseconds = 500;
+
     Outage(TestEngine& engine, int index, const std::function<void(bool isPresent)>& setPresent)
     {
         ScriptedDevice& steady = engine.devices.AddScripted(1);
@@ -20,11 +24,13 @@ struct Outage {
                 for (int step = 0; step < 10; ++step) {
                     const int before = fast->run.scanCount;
                     engine.clock.Advance(0.1);
+                    // The test's clock stands still while a pass waits for the instrument.
+                    const QDeadlineTimer wait(LongestWaitMilliseconds);
                     for (int pass = 0; pass < 4; ++pass) {
                         engine.Pass();
                         std::this_thread::sleep_for(std::chrono::milliseconds(1));
                     }
-                    scansLostByOthers += fast->run.scanCount == before;
+                    scansLostByOthers += fast->run.scanCount == before || wait.hasExpired();
                 }
                 missedScans += countMissing && !project->channels[0].run.current.IsValid();
             }

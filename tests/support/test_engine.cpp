@@ -2,6 +2,7 @@
 
 #include "common/log/log.h"
 #include "common/system/program_folders.h"
+#include "common/system/thread_rules.h"
 #include "engine/acquisition/alarms/alarm_action_queue.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/project/file/file_names.h"
@@ -64,7 +65,10 @@ void TestEngine::Stop(CProject& project)
 
 void TestEngine::Pass()
 {
-    services.RunMeasurementPass();
+    {
+        const MeasurementThreadMark mark;
+        services.RunMeasurementPass();
+    }
     TheAlarmActionQueue().RunCycle();
     TheSaveManager().RunPass();
     RunProjectTick();

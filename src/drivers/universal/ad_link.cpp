@@ -1,12 +1,15 @@
 #include "drivers/universal/ad_link.h"
 
 #include "common/log/log.h"
+#include "common/system/thread_rules.h"
+#include "drivers/kit/device_jobs.h"
 #include "drivers/universal/ad_command_text.h"
 #include "drivers/universal/user_library.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/network_links.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -61,16 +64,32 @@ void ADLink::Recover()
     if (!m_device.inUse || m_device.autoRun.openOnDemand != 0)
         return;
     const bool portIsInvolved = m_connection == Connection::PortByLibrary || m_device.reconnectFailTime != 0;
-    if (!LibraryIsTransport() || !m_library.Has(ADEntry::DLLClose) || portIsInvolved)
-        ReconnectDevice(m_index);
-    else if (m_connection == Connection::Library)
+    if (!LibraryIsTransport() || !m_library.Has(ADEntry::DLLClose) || portIsInvolved) {
+        if (ReconnectDevice(m_index) == OpenResult::Ok)
+            AskReconnectedDevice();
+    } else if (m_connection == Connection::Library)
         Close();
     else
         Open();
 }
 
+/// A converter takes the connection though the instrument behind it is switched off.
+void ADLink::AskReconnectedDevice()
+{
+    if (m_device.reinitCommand.isEmpty() || IsSerialDevice(m_index) || !IsMeasurementThread())
+        return;
+    m_isBeingAsked = StartDeviceJob(m_index, [](const DriverCall& call, const std::stop_token&) {
+        StringToDevice(call.index, call.device.reinitCommand);
+        return StringFromDevice(call.index, LongestTestAnswer).has_value();
+    });
+}
+
 OpenResult ADLink::Select(double waitSeconds)
 {
+    if (IsDeviceJobRunning(m_index))
+        return OpenResult::Busy;
+    if (std::exchange(m_isBeingAsked, false) && !HasDeviceJobSucceeded(m_index))
+        return OpenResult::NotPossible;
     if (!IsConnected())
         return OpenResult::NotPossible;
     return LibraryIsTransport() ? OpenResult::Ok : SelectDevice(m_index, waitSeconds);

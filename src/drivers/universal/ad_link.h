@@ -52,6 +52,7 @@ private:
         PortByLibrary ///< The library was asked, and has left it to the port.
     };
 
+    void AskReconnectedDevice();
     bool LibraryIsTransport() const { return m_library.Has(ADEntry::DLLOpen); }
     void ListenToPort();
     std::optional<QByteArrayView> FirstBytes(int count);
@@ -63,4 +64,5 @@ private:
     const ADLibrary m_library;
     std::atomic<Connection> m_connection = Connection::None;
     std::vector<std::uint8_t> m_buffer;
+    bool m_isBeingAsked = false; ///< It has yet to show that it answers after a reconnect.
 };

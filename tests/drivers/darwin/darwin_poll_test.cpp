@@ -190,6 +190,19 @@ TEST_F(DarwinPolls, AUnitThatIsSwitchedOffCostsTheOthersNothing)
     }
 }
 
+TEST_F(DarwinPolls, AStationThatIsSwitchedOffCostsTheOthersNothing)
+{
+    Connect(DeviceType::DR232);
+    device().interfaceType = InterfaceType::RS422A;
+    device().secAddress = 5;
+    device().timeout = 1;
+    device().errorMode = 0;
+    const Outage outage(engine, index, [this](bool isPresent) { isPresent ? unit.Serve(line) : line.StopServing(); });
+    EXPECT_GT(outage.lastValue, 0);
+    EXPECT_GE(outage.missedScans, 10);
+    EXPECT_EQ(outage.scansLostByOthers, 0);
+}
+
 /// There it answers only what asks for data.
 TEST_F(DarwinPolls, WorkOnTheBusToo)
 {

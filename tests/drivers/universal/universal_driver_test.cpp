@@ -1,9 +1,11 @@
+#include "common/system/thread_rules.h"
 #include "common/time/clock.h"
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/universal/universal_driver.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/connection/communication_test.h"
+#include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "platform/library.h"
@@ -14,6 +16,7 @@
 #include "support/test_engine.h"
 #include "support/test_folder.h"
 
+#include <QDeadlineTimer>
 #include <QFile>
 
 #include <gmock/gmock.h>
@@ -311,6 +314,27 @@ TEST_F(Universal, RecordsATextInstrumentAndResumesAfterItWasUnplugged)
     EXPECT_THAT(StopAndDecode(),
                 ElementsAre(ElementsAre(1.5, Error, 42), ElementsAre(NoData, NoData, 42), ElementsAre(7, -2.5, 42)));
     EXPECT_TRUE(Eventually([&] { return line.Received().endsWith("LOC\n"); }));
+}
+
+TEST_F(Universal, AnInstrumentThatIsOffBehindItsConverterHoldsNobodyUp)
+{
+    TcpPeer converter;
+    UseTcp(converter.Port());
+    settings.testCommand.text = "*IDN?";
+    SetLines({{.type = Send, .text = "MEAS?"}, {.type = Receive}, Value("U", "0")});
+    Prepare();
+    ASSERT_EQ(ReconnectDevice(index), OpenResult::TooEarly);
+    engine.clock.Advance(3);
+
+    const MeasurementThreadMark mark;
+    const QDeadlineTimer oneWait(static_cast<int>(Timeout * 1000));
+    EXPECT_THAT(Scan(), IsEmpty()) << "connects";
+    device.pollStep = 0;
+    ExpectBusy(20);
+    EXPECT_FALSE(oneWait.hasExpired());
+
+    converter.Serve([](const QByteArray& request) { return request.startsWith("*IDN?") ? "Meter\n" : "7\n"; });
+    EXPECT_THAT(FinishScan(), ElementsAre(7));
 }
 
 TEST_F(Universal, ASeriesIsTheSameHoweverItsRepliesAreSplit)

@@ -63,7 +63,10 @@ bool ProbeInterface(int index)
 
 DeviceStatus OpenAndProbe(int index, bool (*probe)(int))
 {
-    if (OpenDeviceWait(index) != OpenResult::Ok)
+    const OpenResult opened = OpenDeviceWait(index);
+    if (opened == OpenResult::Busy)
+        FailWith(text::TimeoutError);
+    if (opened != OpenResult::Ok)
         return DEV_STATUS_ERROR;
     const bool answered = probe(index);
     CloseDevice(index);

@@ -19,6 +19,7 @@ namespace {
 
 constexpr int ConnectionTraceCategory = 1000;
 constexpr double KeepAliveWaitSeconds = 5;
+constexpr double LongestPortWaitSeconds = 60;
 constexpr int MaxLoginAttempts = 6;
 constexpr int AcquiredReplySize = 100;
 
@@ -83,8 +84,11 @@ OpenResult ConnectLink(int index, const OpenOptions& options)
     const std::shared_ptr<XNet> link = GetDeviceNetConnection(index);
     if (!link)
         return OpenResult::Failed;
-    if (link->IsConnected())
+    if (link->IsConnected()) {
+        if (options.flags.Has(OpenFlag::NonBlocking))
+            link->MakeNonBlocking();
         return OpenResult::Ok;
+    }
     if (!GetDevice(index).ownsNetLink && !options.connectBorrowed)
         return OpenResult::Failed;
     OpenResult result = OpenResult::RepeatLogin;
@@ -121,6 +125,8 @@ OpenResult OpenSerialPort(int index, OpenFlags flags)
     const std::scoped_lock lock(serialPortMutex);
     XCom* port = GetDeviceSerialPort(index);
     const bool open = port && (port->IsOpen() || port->Open(flags));
+    if (open && flags.Has(OpenFlag::NonBlocking))
+        port->MakeNonBlocking();
     if (open)
         GetDevice(index).openState = OpenState::Open;
     Trace("OpenDevice7", QString::number(open));
@@ -255,11 +261,9 @@ OpenResult OpenDevice(int index, const OpenOptions& options)
 
 OpenResult OpenDeviceWait(int index, const OpenOptions& options)
 {
-    OpenResult result = OpenDevice(index, options);
-    while (result == OpenResult::Busy) {
-        SleepMilliseconds(BusyPollMilliseconds);
-        result = OpenDevice(index, options);
-    }
+    OpenResult result = OpenResult::Busy;
+    const auto isDecided = [&] { return (result = OpenDevice(index, options)) != OpenResult::Busy; };
+    WaitUntil(isDecided, LongestPortWaitSeconds);
     return result;
 }
 

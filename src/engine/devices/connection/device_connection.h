@@ -38,7 +38,7 @@ inline constexpr OpenOptions OpenWithoutWaiting{.flags = {OpenFlag::NonBlocking,
 
 /// Asks the driver, and otherwise opens the port of the device's interface.
 OpenResult OpenDevice(int index, const OpenOptions& options = OpenForDialogue);
-/// Tries again while the port is busy.
+/// Tries again while the port is busy, for a minute at most: a download may hold it for hours.
 OpenResult OpenDeviceWait(int index, const OpenOptions& options = OpenForDialogue);
 
 struct CloseOptions {

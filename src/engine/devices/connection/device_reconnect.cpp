@@ -1,3 +1,4 @@
+#include "common/system/thread_rules.h"
 #include "common/time/clock.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/device_connection.h"
@@ -78,10 +79,11 @@ void GiveUpConnection(int index)
     device.reconnectFailTime = failTime < 0 ? -failTime : GetPerformanceSeconds();
 }
 
+/// The measurement thread cannot wait for a reply. There it is the driver's to ask for.
 bool AnswersReinitCommand(int index)
 {
     const QByteArray& command = GetDevice(index).reinitCommand;
-    if (command.isEmpty())
+    if (command.isEmpty() || IsMeasurementThread())
         return true;
     StringToDevice(index, command);
     return StringFromDevice(index, MaxReinitReplyLength).has_value();

@@ -1,13 +1,17 @@
 #include "common/format.h"
+#include "common/system/thread_rules.h"
 #include "common/time/waits.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/ports/xcom.h"
 #include "engine/devices/ports/xgpib.h"
 #include "engine/devices/texts.h"
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <mutex>
 
 namespace {
@@ -46,6 +50,34 @@ bool IsSelectedByText(const DeviceInterfaceData& device)
            (device.interfaceType == InterfaceType::ETHERNET && device.protocol == LinkProtocol::Rs485Converter);
 }
 
+/// The station that did not echo its address is off, and will not echo the end of the exchange either.
+std::atomic<bool>& IsSilent(int index)
+{
+    static std::array<std::atomic<bool>, MaxDevices + 1> silent;
+    return silent.at(static_cast<std::size_t>(index));
+}
+
+/// How long a station may take for an echo at the speed of its line. The device's own time-out is meant for replies,
+/// and would cost the other devices scans.
+float LongestEchoSeconds(const Port& port)
+{
+    constexpr float LeastSeconds = 0.3f;
+    constexpr float EchoBits = 400;
+    const auto* line = dynamic_cast<const XCom*>(&port);
+    const int baudRate = line ? line->Settings().baudRate : 0;
+    return baudRate > 0 ? std::max(LeastSeconds, EchoBits / static_cast<float>(baudRate)) : LeastSeconds;
+}
+
+std::optional<QByteArray> ReadEcho(Port& port)
+{
+    const float timeout = port.Timeout();
+    if (IsMeasurementThread())
+        port.SetTimeout(std::min(timeout, LongestEchoSeconds(port)));
+    const std::optional<QByteArray> echo = port.ReadLine(MaxEchoLength);
+    port.SetTimeout(timeout);
+    return echo;
+}
+
 /// False only for a wrong echo: a silent station shows in the exchange that follows.
 bool AddressStation(int index, bool close)
 {
@@ -59,7 +91,10 @@ bool AddressStation(int index, bool close)
     port->Write(selectText);
     if (!HasDeviceTrait(device.type, DeviceTrait::EchoesSelectText))
         return true;
-    const std::optional<QByteArray> echo = port->ReadLine(MaxEchoLength);
+    if (close && IsSilent(index))
+        return true;
+    const std::optional<QByteArray> echo = ReadEcho(*port);
+    IsSilent(index) = !echo;
     if (echo != selectText)
         SetLastDeviceError(LoadResourceText(echo ? text::UnrecognizedDeviceReply : text::TimeoutError));
     return !echo || echo == selectText;

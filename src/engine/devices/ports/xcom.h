@@ -22,6 +22,8 @@ public:
     void Attach(std::shared_ptr<platform::SerialLine> line);
     void Close() override;
     bool IsOpen() const { return m_line != nullptr; }
+    /// An open port goes on as if it had been opened `NonBlocking`: the measurement has come to share it.
+    void MakeNonBlocking() { m_nonBlocking = true; }
 
     /// Opened `NonBlocking`, the limit holds for the whole line, a line cut short by it counts and an empty line does
     /// not. Otherwise the limit holds for each byte and a line cut short is a failure.
@@ -49,7 +51,7 @@ private:
     LineSettings m_settings;
     std::shared_ptr<platform::SerialLine> m_line;
     bool m_ownsLine = false;
-    bool m_nonBlocking = false;
+    std::atomic<bool> m_nonBlocking = false;
     bool m_keepsLineSettings = false;
 };
 

@@ -9,7 +9,11 @@
 #include "support/test_clock.h"
 #include "wired_devices.h"
 
+#include <QDeadlineTimer>
+
 #include <gtest/gtest.h>
+
+#include <array>
 
 namespace {
 
@@ -38,11 +42,27 @@ TEST_F(DeviceConnection, TwoDevicesTakeTurnsOnAComPortAndTheLastClosesIt)
     ASSERT_EQ(OpenDevice(first), OpenResult::Ok);
     EXPECT_EQ(OpenDevice(second), OpenResult::Busy);
     EXPECT_TRUE(Answers(first));
+    {
+        TestClock clock;
+        const std::jthread time([&clock](const std::stop_token& stop) {
+            while (!stop.stop_requested())
+                clock.Advance(0.1);
+        });
+        EXPECT_EQ(OpenDeviceWait(second), OpenResult::Busy) << "and does not wait for ever";
+    }
 
     std::jthread other([first] { DeselectDevice(first); });
     ASSERT_EQ(OpenDeviceWait(second), OpenResult::Ok);
     other.join();
     EXPECT_EQ(SelectDevice(first, 0.02), OpenResult::Busy);
+    CloseDevice(first);
+    // The measurement takes the port over from a dialogue, and must not wait for input from then on.
+    EXPECT_EQ(OpenDevice(first, OpenForMeasurement), OpenResult::Ok);
+    std::array<std::uint8_t, 8> input{};
+    SetDeviceReceiveBuffer(first, input);
+    const QDeadlineTimer oneWait(static_cast<int>(LongTimeout * 1000));
+    EXPECT_EQ(PollDeviceReceiveBuffer(first), 0);
+    EXPECT_FALSE(oneWait.hasExpired());
     CloseDevice(first);
     EXPECT_TRUE(Answers(second));
     CloseDevice(second);
