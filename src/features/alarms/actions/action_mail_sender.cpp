@@ -8,9 +8,17 @@
 #include "engine/settings/program/settings.h"
 #include "features/alarms/actions/mime_message.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr int LongestLoggedBody = 500;
+
+/// Other letters need a mail that names its character set.
+bool IsAscii(const QString& text)
+{
+    return std::ranges::all_of(text, [](QChar c) { return c.unicode() < 0x80; });
+}
 
 bool HoldsNoAddress(QString entry)
 {
@@ -126,7 +134,7 @@ void ActionMailSender::SendToRecipient(Job& job)
 bool ActionMailSender::SendContent(const AAMEmailInfo& mail, const QString& recipient)
 {
     const MailFormat format = mail.html ? MailFormat::Html : MailFormat::Plain;
-    if (mail.attachments.isEmpty())
+    if (mail.attachments.isEmpty() && IsAscii(mail.subject) && IsAscii(mail.body))
         return m_client.SendData(mail.subject, mail.body, format);
 
     CMIMEMessage message;

@@ -82,7 +82,8 @@ PreparedMail CMIMEMessage::Compose() const
     mail.header = "Date: " + MailDateText().toLatin1() + "\r\nFrom: " + AddressList(sender) +
                   "\r\nTo: " + AddressList(recipients) +
                   "\r\nSubject: " + EncodeHeaderText(BlankControlChars(subject)) +
-                  "\r\nMIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=\"" + Boundary + "\"\r\n\r\n";
+                  "\r\nPriority: Urgent\r\nMIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=\"" + Boundary +
+                  "\"\r\n\r\n";
 
     const QByteArray delimiter = QByteArray("--") + Boundary;
     const QByteArray subtype = format == MailFormat::Html ? "html" : "plain";

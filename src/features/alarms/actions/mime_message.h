@@ -4,7 +4,7 @@
 
 #include <vector>
 
-/// Puts together a mail with attachments: a text part, then one part for each file.
+/// Puts together a mail with attachments, or with letters outside ASCII: a text part, then one part for each file.
 class CMIMEMessage {
 public:
     QString sender;

@@ -126,6 +126,17 @@ print(mail["subject"] == "Kessel \xfcberhitzt, bitte pr\xfcfen Bcc: x", mail.get
     EXPECT_EQ(reader.ReadLine().trimmed(), "True True True");
 }
 
+TEST_F(Actions, AMailInAnyScriptArrivesReadable)
+{
+    MailServer server;
+    UseServer(server.Port());
+    actions.AddEmail({.recipients = {"a@plant.test"}, .subject = "Φούρνος", .body = "90 °C"});
+    Cycles(3);
+    const QByteArray mail = server.NextMail().content;
+    EXPECT_TRUE(mail.contains("Subject: =?utf-8?B?" + QByteArray("Φούρνος").toBase64() + "?=\r\n")) << mail.data();
+    EXPECT_TRUE(mail.contains("charset=utf-8") && mail.contains(QByteArray("90 °C").toBase64())) << mail.data();
+}
+
 TEST_F(Actions, AServerThatIsDownIsTriedAgainAfterTheWait)
 {
     TcpPeer down;
