@@ -28,6 +28,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <limits>
 
 namespace {
 
@@ -194,6 +195,14 @@ TEST_F(Core, ABarcodeGoesToItsScriptAndOnlyRealMovementsCountAsActivity)
     RunQueues();
     ASSERT_EQ(engine.runs.size(), 1u);
     EXPECT_EQ(engine.runs[0].context.argument, "$ab;");
+
+    // A reader that was pulled out before the end of its code does not take the keyboard with it.
+    QTest::keyClick(window, '$');
+    QKeyEvent later(QEvent::KeyPress, Qt::Key_Semicolon, Qt::NoModifier, ";");
+    later.setTimestamp(std::numeric_limits<quint64>::max() / 2);
+    QCoreApplication::sendEvent(window, &later);
+    RunQueues();
+    EXPECT_EQ(engine.runs.size(), 1u);
 }
 
 TEST_F(Core, ScriptsRunInTurnAndOneThatWaitsForScriptsDoesNotWaitForItself)

@@ -15,10 +15,12 @@
 #include <QKeyEvent>
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
 constexpr int JitterPixels = 2;
+constexpr quint64 LongestReaderPause = 3000; // milliseconds
 
 struct Shortcut {
     Qt::Key key;
@@ -103,7 +105,7 @@ bool InputFilter::eventFilter(QObject* watched, QEvent* event)
 
 bool InputFilter::OnKeyPress(const QKeyEvent& key)
 {
-    if (CollectBarcode(key.text()))
+    if (CollectBarcode(key))
         return true;
     if (key.modifiers() == (Qt::ControlModifier | Qt::ShiftModifier) && HasFullAccess() && !key.isAutoRepeat()) {
         if (key.key() == Qt::Key_I)
@@ -120,9 +122,13 @@ bool InputFilter::OnKeyPress(const QKeyEvent& key)
     return false;
 }
 
-bool InputFilter::CollectBarcode(const QString& typed)
+bool InputFilter::CollectBarcode(const QKeyEvent& key)
 {
+    const QString typed = key.text();
     const BarcodeSettings barcode = Settings()->barcode;
+    // A code whose end never came must not swallow all that is typed from then on.
+    if (key.timestamp() - std::exchange(m_lastKeyTime, key.timestamp()) > LongestReaderPause)
+        m_barcode.clear();
     if (typed.isEmpty() || barcode.prefixCodes.isEmpty() || barcode.suffixCodes.isEmpty())
         return false;
     if (m_barcode.isEmpty() && !IsListed(barcode.prefixCodes, typed.front()))

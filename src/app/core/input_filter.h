@@ -17,8 +17,9 @@ protected:
 
 private:
     bool OnKeyPress(const QKeyEvent& key);
-    bool CollectBarcode(const QString& typed);
+    bool CollectBarcode(const QKeyEvent& key);
 
     QPoint m_lastMousePosition;
     QString m_barcode;
+    quint64 m_lastKeyTime = 0; ///< in milliseconds, as the events have it
 };
