@@ -7,6 +7,7 @@
 #include "common/log/message_log.h"
 #include "common/strings/characters.h"
 #include "common/system/program_state.h"
+#include "common/system/thread_rules.h"
 #include "common/texts.h"
 #include "platform/file_error.h"
 #include "platform/stop_signal.h"
@@ -21,11 +22,12 @@ void TraceUnanswered(const QString& text)
     WriteJournal(text);
 }
 
-/// The service has nobody to ask, whatever is connected, and a forced stop must not wait for an answer.
+/// The service has nobody to ask, whatever is connected, and neither a forced stop nor a measurement must wait for an
+/// answer.
 Prompts& ActivePrompts()
 {
     static Prompts nobody;
-    return IsServiceMode() || platform::IsStopRequested() ? nobody : Connected<Prompts>();
+    return IsServiceMode() || IsMeasurementThread() || platform::IsStopRequested() ? nobody : Connected<Prompts>();
 }
 
 bool IsUrl(const QString& text)

@@ -2,6 +2,7 @@
 #include "common/log/message_log.h"
 #include "common/log/service_message.h"
 #include "common/system/program_state.h"
+#include "common/system/thread_rules.h"
 #include "support/scripted_prompts.h"
 #include "support/test_clock.h"
 
@@ -26,6 +27,10 @@ TEST(Prompts, NobodyToAskMeansCancel)
     SetServiceMode(true);
     expectCancelled();
     SetServiceMode(false);
+    {
+        const MeasurementThreadMark mark;
+        expectCancelled();
+    }
     EXPECT_EQ(AskQuestion("Delete?"), REQ_CONFIRMED);
     EXPECT_EQ(ShowInputWindow({}), "ab");
 }

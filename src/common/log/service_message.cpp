@@ -7,6 +7,12 @@
 #include "common/system/program_state.h"
 #include "common/texts.h"
 
+namespace {
+
+constexpr qsizetype MostCollected = 100'000;
+
+} // namespace
+
 void ServiceMessage(const Text& message)
 {
     const QString wording = LoadResourceText(message);
@@ -22,7 +28,9 @@ void ServiceMessageText(const QString& message)
         return;
     if (!IsServiceMode())
         ShowMessage(text::ZelkServiceMessage, message);
-    CollectedMessages() += message;
+    // Only remote requests empty it, and a service may never get one.
+    if (CollectedMessages().size() < MostCollected)
+        CollectedMessages() += message;
 }
 
 void ServiceMessageFormat(const Text& format, const QString& argument)
