@@ -73,11 +73,13 @@ TEST(SharedDialogs, PortChangeIsStoredMappedAndAudited)
     user.OnDialog([](QWidget& dialog) {
         Type(dialog, ComDialog::IdDevicePath, "/dev/ttyUSB7");
         Choose(dialog, ComDialog::IdStopBits, "2");
+        Click(dialog, ComDialog::IdModem);
         Click(dialog, IdOk);
     });
     ConfigureComPort(0);
     EXPECT_EQ(FindComPort(1)->Settings().stopBits, StopBits::Two);
     EXPECT_EQ(platform::SerialDevicePath(1), "/dev/ttyUSB7");
+    EXPECT_EQ(platform::ModemComNumbers(), std::vector{1});
     EXPECT_EQ(TheAuditTrail().RecentRecords().back().texts.text, "COM1: 9600,None,8,2,None (9600,None,8,1,None)");
 }
 

@@ -7,6 +7,7 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/ports/xcom.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/texts.h"
 #include "toolkit/lists/dialogs/list_view_selection.h"
 #include "workbench/dialogs/texts.h"
 
@@ -86,6 +87,16 @@ QString DescribeChange(int number, const LineSettings& now, const LineSettings& 
                   TextOf(HandshakeTexts(), before.handshake));
 }
 
+void SetModem(int number, bool present)
+{
+    std::vector<int> modems = platform::ModemComNumbers();
+    std::erase(modems, number);
+    if (present)
+        modems.insert(std::ranges::upper_bound(modems, number), number);
+    platform::SetModemComNumbers(modems);
+    LogPortChange(Format("COM%d: Modem %s", number, present ? text::On : text::Off));
+}
+
 } // namespace
 
 ComDialog::ComDialog(const UiText& title, QWidget* parent) : XDialog(title, parent) {}
@@ -105,6 +116,8 @@ void ComDialog::OnInitDialog()
     form.ChoiceOfValues(IdDataBits, "Data bits:", line.dataBits, {{"7", 7}, {"8", 8}});
     form.Choice(IdStopBits, "Stop bits:", line.stopBits, StopBitsTexts());
     form.Choice(IdHandshake, "Handshake:", line.handshake, HandshakeTexts());
+    if (!devicePath.isEmpty())
+        form.Check(IdModem, "A modem for data calls is connected", hasModem);
     UpdateRules();
 }
 
@@ -125,6 +138,8 @@ void ConfigureComPort(std::optional<int> portIndex)
     ComDialog dialog(PortLabel(number, present));
     dialog.line = port->Settings();
     dialog.devicePath = formerPath;
+    const bool hadModem = std::ranges::count(platform::ModemComNumbers(), number) > 0;
+    dialog.hasModem = hadModem;
     dialog.readOnly = inUse;
     if (dialog.DoModal() != IdOk)
         return;
@@ -133,6 +148,8 @@ void ConfigureComPort(std::optional<int> portIndex)
         platform::SetSerialDevicePath(number, path);
         LogPortChange(Format("COM%d: %s (%s)", number, platform::SerialDevicePath(number), formerPath));
     }
+    if (dialog.hasModem != hadModem)
+        SetModem(number, dialog.hasModem);
     if (dialog.line != port->Settings()) {
         LogPortChange(DescribeChange(number, dialog.line, port->Settings()));
         port->Configure(dialog.line);

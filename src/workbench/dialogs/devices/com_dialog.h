@@ -14,11 +14,13 @@ public:
     static constexpr int IdDataBits = 2646;
     static constexpr int IdStopBits = 2647;
     static constexpr int IdHandshake = 2648;
+    static constexpr int IdModem = 2649;
 
     explicit ComDialog(const UiText& title, QWidget* parent = nullptr);
 
     LineSettings line;
-    QString devicePath; ///< empty: no such field
+    QString devicePath; ///< empty: neither this field nor the next
+    bool hasModem = false;
     bool readOnly = false;
 
 protected:
