@@ -427,9 +427,7 @@ void CZelkApp::CleanUpWorkFolder()
             RemoveFile(GetProgramPath(ProgramPath::AutostartList));
     }
     for (const char* pattern : {"ZEL*.*", "*.pwm", "*.pro", "*.bak1"}) {
-        QStringList files;
-        GetSpecificFiles(files, GetProgramPath(ProgramPath::TemporaryFolder), pattern);
-        for (const QString& file : files)
+        for (const QString& file : FindLeftoverFiles(pattern))
             RemoveFile(file);
     }
 }

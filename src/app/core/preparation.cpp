@@ -25,7 +25,9 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/krs_client.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/relocation.h"
 #include "engine/project/model/channels/default_colors.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/settings.h"
@@ -90,9 +92,7 @@ void OpenLogs(const QStringList& arguments)
 void RemoveLeftoverProjects()
 {
     for (const char* pattern : {"*.pro", "*.bak", "*.pwm"}) {
-        QStringList files;
-        GetSpecificFiles(files, GetProgramPath(ProgramPath::TemporaryFolder), pattern);
-        for (const QString& file : files)
+        for (const QString& file : FindLeftoverFiles(pattern))
             RemoveProjectFile(file, true);
     }
     QStringList backups;
@@ -215,6 +215,18 @@ bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder)
     BuildDefaultColorList(Settings()->display.backgroundPercent);
     GetProcessCpuLoad();
     return true;
+}
+
+QStringList FindLeftoverFiles(const char* pattern)
+{
+    const FolderSettings folders = Settings()->folders;
+    const QString folder = GetProgramPath(ProgramPath::TemporaryFolder);
+    if (folders.useAlternativeSaving && IsSamePath(JoinPath(folder, ""), JoinPath(folders.alternativeSaving, "")))
+        return {};
+    QStringList files;
+    GetSpecificFiles(files, folder, pattern);
+    files.removeIf(IsRelocatedFile);
+    return files;
 }
 
 bool TestWorkFolder()

@@ -18,6 +18,10 @@ bool PrepareWorkFolder();
 /// owner of the working folder removes what an earlier run left behind.
 bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder);
 
+/// Those of the folder for temporary files. What the alternative saving has put there, by default the same folder, is
+/// no leftover: it is recorded data that could not be written at home.
+QStringList FindLeftoverFiles(const char* pattern);
+
 /// All tell when the folder cannot be written.
 bool TestWorkFolder();
 void TestTemporaryFolder();

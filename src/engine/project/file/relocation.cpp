@@ -19,6 +19,8 @@
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/settings.h"
 
+#include <QRegularExpression>
+
 #include <algorithm>
 
 namespace {
@@ -95,6 +97,12 @@ bool RelocateToAlternativeFolder(CProject& project)
     project.run.condition.Set(ProjectState::NoRecordedData);
     project.run.jobs.Set({ProjectJob::RefreshTitles, ProjectJob::SaveProjectFile});
     return true;
+}
+
+bool IsRelocatedFile(const QString& path)
+{
+    static const QRegularExpression name(R"(_\(\d+\)(~.*)?$)");
+    return name.match(GetFileBaseName(path)).hasMatch();
 }
 
 void CheckDataSizeLimit(CProject& project)

@@ -19,5 +19,7 @@ bool ChangeProjectPath(CProject& project, const QString& newPath, Flags<PathChan
 
 /// Goes on under a free name in the alternative saving folder, once at most. Save thread.
 bool RelocateToAlternativeFolder(CProject& project);
+/// Whether the name is one that `RelocateToAlternativeFolder` gives, or that of a file beside such a project.
+bool IsRelocatedFile(const QString& path);
 /// Asks for the next automatic file when a file being recorded has reached the size limit. Save thread.
 void CheckDataSizeLimit(CProject& project);
