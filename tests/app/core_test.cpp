@@ -5,6 +5,7 @@
 #include "common/files/folders.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
+#include "common/time/clock.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/project/model/open_projects.h"
@@ -258,6 +259,9 @@ TEST_F(Core, QuitIsRefusedWhileMeasuringAndThenLeavesNothingToResume)
     EXPECT_EQ(user.shown.last(), "Quit ZELK?");
     EXPECT_FALSE(TheApp().Closing().IsClosingProjects());
 
+    PostCommand({.code = MF_CMD_START_SCRIPT,
+                 .text1 = Script("tomorrow.zbs"),
+                 .dueTime = GetLocalTimeSeconds() + SecondsPerDay});
     user.answers = {REQ_CONFIRMED};
     RunCommand(Cmd::Quit);
     ASSERT_TRUE(Ends());

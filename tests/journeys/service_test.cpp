@@ -176,6 +176,33 @@ TEST_F(Service, NoOtherProcessTouchesTheFilesOfItsProject)
     EXPECT_TRUE(RemoveProjectFile(path, true));
 }
 
+TEST_F(Service, SparesWhatTheAlternativeSavingHasLeftAmongTheTemporaryFiles)
+{
+    const QString copy = example.Path("TEMP/Copy.pro");
+    const QStringList recorded = {example.Path("TEMP/Zelle_(1).pro"), example.Path("TEMP/Zelle_(1).dat")};
+    for (const QString& file : recorded + QStringList{copy})
+        WriteTestFile(file, "x");
+    const auto service = Start();
+    ASSERT_TRUE(RecordsMoreThan(0));
+    EXPECT_FALSE(QFile::exists(copy));
+    EXPECT_EQ(service->Terminate(), 0);
+    for (const QString& file : recorded)
+        EXPECT_TRUE(QFile::exists(file)) << file.toStdString();
+}
+
+TEST_F(Service, ResumesAfterTheComputerWentDown)
+{
+    const QString manager = TestPath("bin/systemctl");
+    WriteTestFile(manager, "#!/bin/sh\necho stopping\nexit 1\n");
+    QFile::setPermissions(manager, QFile::ReadOwner | QFile::ExeOwner);
+    qputenv("PATH", TestPath("bin").toLocal8Bit() + ':' + qgetenv("PATH"));
+    const auto service = Start();
+    ASSERT_TRUE(RecordsMoreThan(0));
+    EXPECT_EQ(service->Terminate(), 0);
+    EXPECT_THAT(ReadTestFile(example.Path("#autostart.inf")).toStdString(), testing::HasSubstr("Demo.pro"));
+    ExpectSoundData();
+}
+
 TEST_F(Service, ADesktopInstanceThatASignalEndsKeepsItsListToResumeFrom)
 {
     qputenv("QT_QPA_PLATFORM", "offscreen");

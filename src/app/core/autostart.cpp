@@ -50,8 +50,7 @@ bool IsNormalDesktop()
 
 bool HasDueWork()
 {
-    const auto isDue = [](const MainFrameCommandInfo& command) { return command.dueTime <= GetLocalTimeSeconds(); };
-    return !TheScriptQueue().IsEmpty() || std::ranges::any_of(TheCommandQueue().Commands(), isDue);
+    return !TheScriptQueue().IsEmpty() || TheCommandQueue().HasDueCommands(GetLocalTimeSeconds());
 }
 
 void PostOpen(const QString& path)

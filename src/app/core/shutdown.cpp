@@ -4,6 +4,7 @@
 #include "app/core/main_window.h"
 #include "app/core/texts.h"
 #include "app/service/keep_alive.h"
+#include "app/service/service_unit.h"
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/file_content.h"
@@ -184,12 +185,8 @@ bool Shutdown::HasWorkLeft() const
     const double waited = GetPerformanceSeconds() - m_requestTime;
     if (m_forced && waited > ForcedGraceSeconds)
         return false;
-    // A reload of the devices is retried for as long as the service is away, so it is not waited for.
-    const bool commandsWait =
-        std::ranges::any_of(TheCommandQueue().Commands(), [](const MainFrameCommandInfo& command) {
-            return command.code != MF_CMD_RELOAD_DEVICE_CONFIG;
-        });
-    return commandsWait || Connected<PrintQueue>().QueuedJobCount() > 0 || !TheScriptQueue().IsEmpty() ||
+    return TheCommandQueue().HasDueCommands(GetLocalTimeSeconds()) || Connected<PrintQueue>().QueuedJobCount() > 0 ||
+           !TheScriptQueue().IsEmpty() ||
            (Connected<WebNotifications>().HasOpenConnections() && waited < WebGraceSeconds);
 }
 
@@ -285,8 +282,8 @@ void Shutdown::OnStopRequest()
         KeepListsForService();
         m_resumeLater = true;
     }
-    // Nobody has asked for the measurements to end: the computer goes down, or the user's session does.
-    if (!IsServiceMode() && TheEngine().GetProjectCount() > 0)
+    // Has nobody asked for the measurements to end? A desktop program is only ever stopped along with its session.
+    if (TheEngine().GetProjectCount() > 0 && (!IsServiceMode() || ServiceUnit::ForThisUser().IsManagerEnding()))
         m_interrupted = m_resumeLater = true;
     StopMeasurements();
     OnClose();

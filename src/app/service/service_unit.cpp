@@ -108,6 +108,11 @@ ServiceUnit::State ServiceUnit::QueryServiceState() const
     return Exists() ? State::Stopped : State::NotInstalled;
 }
 
+bool ServiceUnit::IsManagerEnding() const
+{
+    return Run({"is-system-running"}).output == "stopping";
+}
+
 ServiceUnit::Result ServiceUnit::Install(const QStringList& command) const
 {
     if (!EnsureDirectoryExists(m_unitFolder) || !WriteWholeFile(UnitFile(), UnitText(command, m_userUnit)))

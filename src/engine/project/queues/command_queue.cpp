@@ -22,9 +22,21 @@ bool CommandQueue::Withdraw(const std::function<bool(const MainFrameCommandInfo&
     return m_commands.remove_if([&](const auto& queued) { return &queued != m_running && matches(queued); }) > 0;
 }
 
+/// A clock that is set back must not turn a delay of seconds into hours.
+void CommandQueue::FollowClock(TimeValue now)
+{
+    constexpr double LongestDelaySeconds = 60;
+    const TimeValue before = std::exchange(m_lastTime, now);
+    for (MainFrameCommandInfo& queued : m_commands) {
+        if (now < before && queued.dueTime > before && queued.dueTime <= before + LongestDelaySeconds)
+            queued.dueTime -= before - now;
+    }
+}
+
 bool CommandQueue::RunNext(TimeValue now, const Handler& handler)
 {
     std::unique_lock lock(m_mutex);
+    FollowClock(now);
     if (m_running)
         return false;
     const auto due = std::ranges::find_if(m_commands, [now](const auto& queued) { return queued.dueTime <= now; });
@@ -50,6 +62,12 @@ bool CommandQueue::IsEmpty() const
 {
     const std::scoped_lock lock(m_mutex);
     return m_commands.empty();
+}
+
+bool CommandQueue::HasDueCommands(TimeValue now) const
+{
+    const std::scoped_lock lock(m_mutex);
+    return std::ranges::any_of(m_commands, [now](const auto& queued) { return queued.dueTime <= now; });
 }
 
 std::list<MainFrameCommandInfo> CommandQueue::Commands() const

@@ -135,12 +135,17 @@ public:
 
     /// A running command counts as queued.
     bool IsEmpty() const;
+    /// The same without those whose time is yet to come, which may be tomorrow.
+    bool HasDueCommands(TimeValue now) const;
     /// A copy of the queue, in order.
     std::list<MainFrameCommandInfo> Commands() const;
 
 private:
+    void FollowClock(TimeValue now);
+
     mutable std::mutex m_mutex;
     std::list<MainFrameCommandInfo> m_commands;
+    TimeValue m_lastTime = 0;
     const MainFrameCommandInfo* m_running = nullptr;
 };
 

@@ -44,9 +44,10 @@ void PostTriggerCommand(CProject& project, TriggerKind kind, TriggerInfo* fired)
         if (fired)
             fired->fired = true;
     }
-    const TimeValue earliestStop = project.run.startTime + ShortestRecordingSeconds;
-    if (!start && GetLocalTimeSeconds() < earliestStop)
-        command.dueTime = earliestStop;
+    // The clock may have been set back since the start.
+    const double recorded = GetLocalTimeSeconds() - project.run.startTime;
+    if (!start && recorded >= 0 && recorded < ShortestRecordingSeconds)
+        command.dueTime = project.run.startTime + ShortestRecordingSeconds;
     project.run.triggerState = TriggerState::Fired;
     PostCommand(std::move(command));
 }

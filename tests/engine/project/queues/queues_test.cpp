@@ -35,6 +35,18 @@ TEST(CommandQueue, RunsDueCommandsInOrderWithoutDuplicates)
     EXPECT_TRUE(queue.IsEmpty());
 }
 
+TEST(CommandQueue, AClockSetBackDelaysOnlyWhatIsPlannedForATimeOfDay)
+{
+    CommandQueue queue;
+    EXPECT_TRUE(Drain(queue, 10000).empty());
+    queue.Post({.code = MF_CMD_UPDATE_BCV, .value = 1, .dueTime = 10002});
+    queue.Post({.code = MF_CMD_START_SCRIPT, .value = 2, .dueTime = 13600});
+    EXPECT_TRUE(Drain(queue, 6400).empty());
+    EXPECT_EQ(Drain(queue, 6402), std::vector{1});
+    EXPECT_FALSE(queue.HasDueCommands(6402));
+    EXPECT_EQ(Drain(queue, 13600), std::vector{2});
+}
+
 TEST(CommandQueue, ARunningCommandHoldsUpNoPosterAndMayRetry)
 {
     CommandQueue queue;

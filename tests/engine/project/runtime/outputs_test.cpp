@@ -133,6 +133,11 @@ TEST_F(ProjectOutputs, TriggersFireOnceAndAnEarlyStopIsPutOff)
     EXPECT_EQ(static_cast<int>(commands.back().code), 24);
     EXPECT_EQ(commands.back().dueTime, GetLocalTimeSeconds() + 3);
 
+    clock.Set(GetLocalTimeSeconds() - SecondsPerHour);
+    CheckTriggers(*project, TriggerKind::Stop);
+    EXPECT_TRUE(firesAt({0, 20}));
+    EXPECT_EQ(TheCommandQueue().Commands().back().dueTime, 0) << "not in an hour";
+
     project->settings.triggers.erase(project->settings.triggers.begin());
     project->run.triggerState = TriggerState::WaitingForStart;
     EXPECT_TRUE(firesAt({0, 30}));
