@@ -9,6 +9,7 @@
 #include "common/log/log.h"
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/project/file/file_names.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
 #include "platform/file_system.h"
@@ -62,6 +63,22 @@ bool BringHome(const BackupSaveInfo& save)
         return false;
     Discard(save.replacementPath);
     return true;
+}
+
+/// The files of the audit trail that wait in the directory. Nothing when it cannot be read.
+std::optional<QStringList> FindAuditFiles()
+{
+    if (Directory().isEmpty() || IsSamePath(JoinPath(Directory(), ""), JoinPath(TheAuditTrail().Folder(), "")))
+        return std::nullopt;
+    const auto entries = platform::ListFolder(MakeAbsolutePath(Directory()), "*");
+    if (!entries)
+        return std::nullopt;
+    QStringList names;
+    for (const platform::FileStatus& file : *entries) {
+        if (file.name.endsWith(u".at", Qt::CaseInsensitive) || file.name.endsWith(u"_temp.nat", Qt::CaseInsensitive))
+            names += file.name;
+    }
+    return names;
 }
 
 } // namespace
@@ -124,6 +141,12 @@ std::optional<BackupSaveInfo> AlternativeSaving::RestoreBackupSaves()
     return restored;
 }
 
+void AlternativeSaving::ResumeAuditFallback()
+{
+    if (!FindAuditFiles().value_or(QStringList()).isEmpty())
+        m_auditFallback = true;
+}
+
 void AlternativeSaving::RestoreAuditTrail()
 {
     const double now = GetPerformanceSeconds();
@@ -135,7 +158,7 @@ void AlternativeSaving::RestoreAuditTrail()
         !OpenFileShared(JoinPath(folder, "__WriteTest.tmp"), OpenMode::OpenOrCreate, Share::DenyWrite))
         return;
 
-    const auto files = Directory().isEmpty() ? std::nullopt : platform::ListFolder(MakeAbsolutePath(Directory()), "*");
+    const std::optional<QStringList> files = FindAuditFiles();
     if (!files) {
         // Staying would lose the new records as well.
         WriteLogLine(Format("SaveThread: audit records could not be fetched from %s", Directory()));
@@ -143,10 +166,8 @@ void AlternativeSaving::RestoreAuditTrail()
         return;
     }
     bool allMoved = true;
-    for (const platform::FileStatus& file : *files) {
-        if (file.name.endsWith(u".at", Qt::CaseInsensitive) || file.name.endsWith(u"_temp.nat", Qt::CaseInsensitive))
-            allMoved &= MoveToEndOf(JoinPath(folder, file.name), JoinPath(Directory(), file.name));
-    }
+    for (const QString& name : *files)
+        allMoved &= MoveToEndOf(JoinPath(folder, name), JoinPath(Directory(), name));
     if (!allMoved)
         return;
     m_auditFallback = false;

@@ -26,6 +26,8 @@ public:
     bool IsUsable() const;
     bool IsAuditFallback() const { return m_auditFallback; }
     void SetAuditFallback(bool on) { m_auditFallback = on; }
+    /// At the start: after a crash only the files themselves tell that the audit trail was in the directory.
+    void ResumeAuditFallback();
 
     QString TargetOf(const SaveInfo& request) const;
     void NoteWritten(const SaveInfo& request);

@@ -118,8 +118,12 @@ SaveManager::~SaveManager()
 
 void SaveManager::Start()
 {
-    if (!m_state->running.exchange(true))
-        m_state->thread = std::jthread([this](const std::stop_token& stop) { m_state->Loop(*this, stop); });
+    if (m_state->running.exchange(true))
+        return;
+    m_state->thread = std::jthread([this](const std::stop_token& stop) {
+        m_state->alternative.ResumeAuditFallback();
+        m_state->Loop(*this, stop);
+    });
 }
 
 bool SaveManager::FlushAndStop()

@@ -159,6 +159,18 @@ TEST_F(SaveFailure, RedirectsFilesAndBringsThemBack)
                             AlternativeFileReturned, AlternativeFileReturned));
 }
 
+TEST_F(SaveFailure, TheAuditTrailIsFetchedAfterACrashInFallback)
+{
+    UseAlternativeDirectory();
+    TheAuditTrail().SetFolder(TestPath("home"));
+    WriteTestFile(TestPath("home/2024_11.at"), "0");
+    WriteTestFile(TestPath("alt/2024_11.at"), "1");
+    saver.Start();
+    saver.FlushAndStop();
+    EXPECT_EQ(Content("home/2024_11.at"), "01");
+    EXPECT_FALSE(saver.IsAuditFallback());
+}
+
 TEST_F(SaveFailure, TheAuditTrailStaysInFallbackUntilAllIsBack)
 {
     UseAlternativeDirectory();
