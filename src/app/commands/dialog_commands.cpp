@@ -66,8 +66,9 @@ void HandleDialogCommands()
     HandleCommand(Cmd::InterfaceConfiguration, [] { ConfigureComPort(); });
     HandleCommand(Cmd::DownloadList, ShowDownloadList);
     HandleCommand(Cmd::ServiceOperations, OnServiceOperations);
-    // It holds the settings file, and with it the maintenance login.
-    TheCommandRegistry().Application().Handle(Cmd::SupportArchive, CreateSupportArchive, HasFullAccess);
-    HandleCommand(Cmd::SystemReport, WriteSystemReport);
-    HandleCommand(Cmd::SystemInformation, ShowSystemInformation);
+    // The archive holds the settings file, and with it the maintenance login.
+    CommandSet& commands = TheCommandRegistry().Application();
+    commands.Handle(Cmd::SupportArchive, CreateSupportArchive, HasFullAccess);
+    commands.Handle(Cmd::SystemReport, WriteSystemReport, HasFullAccess);
+    commands.Handle(Cmd::SystemInformation, ShowSystemInformation, HasFullAccess);
 }

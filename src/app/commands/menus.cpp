@@ -62,7 +62,10 @@ void DefineProjectPopups()
         {Cmd::ImportDeviceFormat, "Device format", "document-import"},
         {Cmd::ImportAscii, "ASCII format", "view-list-text"},
     });
-    DefineIn(TopMenu::Project, {"&Import"}, {{Cmd::DownloadMemory, "Memory file (download)", "edit-download"}});
+    DefineIn(TopMenu::Project, {"&Import"}, {
+        {Cmd::DownloadMemory, "Memory file (download)", "edit-download"},
+        {Cmd::ImportMemoryCard, "Memory card", "media-flash"},
+    });
     DefineIn(TopMenu::Project, {"Export"}, {
         {Cmd::ExportChannelData, "Channel data", "document-export"},
         {Cmd::ExportLimitExceedings, "Limit exceedings", "flag"},
@@ -223,6 +226,10 @@ void DefineProgramMenus()
     DefineIn(TopMenu::Extras, {"Admin tools"}, {
         {Cmd::TestPort, "Test TCP/IP port...", "network-connect"},
         {Cmd::UnlockProject, "Unlock project", "unlock"},
+        Separator,
+        {Cmd::SystemInformation, "System information", "documentinfo"},
+        {Cmd::SystemReport, "System report...", "computer"},
+        {Cmd::SupportArchive, "Support archive...", "archive-insert"},
     });
     DefineIn(TopMenu::Extras, {}, {Separator});
     DefineIn(TopMenu::Help, {}, {
@@ -267,13 +274,9 @@ void DefineCommandsWithoutMenu()
         {Cmd::NewNumericWindow, "New offline text window", "table"},
         {Cmd::NewAnalogDigitalWindow, "Analog and digital graphic window", "office-chart-line-stacked"},
         {Cmd::ExportToOtherPrograms, "Export to other programs", "document-export"},
-        {Cmd::ImportMemoryCard, "Import from memory card", "media-flash"},
         {Cmd::AdditionalHardware, "Additional hardware components", "preferences-other"},
         {Cmd::RemoteConnection, "Remote connection", "call-start"},
         {Cmd::PluginStart, "Start", "run-build"},
-        {Cmd::SupportArchive, "Support archive", "archive-insert"},
-        {Cmd::SystemReport, "System report", "computer"},
-        {Cmd::SystemInformation, "System information", "information"},
     });
     for (CommandId id = Cmd::FirstToolBarScript; id <= Cmd::LastToolBarScript; ++id) {
         const QString caption = Format("Run script %d", id - Cmd::FirstToolBarScript + 1);

@@ -162,7 +162,7 @@ QString DownloadFromMemoryCard()
 {
     XCom& port = *FindComPort(ReaderPort);
     if (const WaitCursor wait; !port.Open({}))
-        return {};
+        return Refuse(text::DeviceNotReady);
     const auto closer = qScopeGuard([&port] { port.Close(); });
     CardLink link(port);
     return ChooseAndCopy(link);
