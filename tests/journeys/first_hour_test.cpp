@@ -96,6 +96,8 @@ void Measure(const QString& keyFile, const QString& path)
     ASSERT_TRUE(program.InitInstance({"zelk", "--ini", keyFile}));
     ASSERT_FALSE(GetActiveProject());
     DialogDriver user;
+    user.OnMessage("no administrator has been defined yet");
+    QApplication::processEvents();
     const int device = AddModbusDevice(user, instrument.Port(), {.count = 2});
     const std::shared_ptr<CProject> project = StartProjectWith(user, device, path);
 

@@ -22,6 +22,7 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/log/step_trace.h"
+#include "common/system/low_memory.h"
 #include "common/system/manual.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
@@ -32,6 +33,7 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/watchdog/watchdog.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/devices/ports/xgpib.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/batch_files.h"
@@ -93,14 +95,6 @@ bool AskMaintenanceCode()
     return !code.isEmpty() && ShowInputWindow({.caption = "PWD?", .flags = XSI_PASSWORD}) == code;
 }
 
-void InstallCrashReport(bool unattended)
-{
-    const CrashNotice notice = unattended || Startup()->crashPicture ? CrashNotice::Picture : CrashNotice::Message;
-    const QString path =
-        LogFilePath().isEmpty() ? JoinPath(GetProgramFolders().work, "CrashReport.txt") : LogFilePath();
-    InstallCrashCapture(path, IsServiceMode() ? CrashNotice::None : notice);
-}
-
 bool CanAnyMeasurementWrite()
 {
     return std::ranges::any_of(*TheEngine().RunningProjects(), [](const std::shared_ptr<CProject>& project) {
@@ -154,6 +148,15 @@ CZelkApp::~CZelkApp()
     m_state->window.reset();
     m_state.reset();
     theApp = nullptr;
+}
+
+void CZelkApp::InstallCrashReport()
+{
+    const bool unattended = m_state->keepAlive.IsWatching() || Startup()->crashPicture;
+    const CrashNotice notice = unattended ? CrashNotice::Picture : CrashNotice::Message;
+    const QString path =
+        LogFilePath().isEmpty() ? JoinPath(GetProgramFolders().work, "CrashReport.txt") : LogFilePath();
+    InstallCrashCapture(path, IsServiceMode() ? CrashNotice::None : notice);
 }
 
 StartPhase CZelkApp::GetStartPhase() const
@@ -216,7 +219,7 @@ bool CZelkApp::InitInstance(const QStringList& arguments)
     TraceStep("InitInstance4");
     if (m_state->ownsWorkFolder)
         m_state->keepAlive.StartKeepAlive(arguments.mid(1));
-    InstallCrashReport(m_state->keepAlive.IsWatching());
+    InstallCrashReport();
     splash.Hide();
     TraceStep("InitInstance5");
     window.ShowAtStart();
@@ -260,7 +263,7 @@ bool CZelkApp::ReadSettings(const QStringList& arguments)
     LoadStartupSettings({.arguments = arguments.mid(1), .chooseKeyFile = capsLock});
     if (Startup()->screenSaverRequested)
         StartScreenSaver();
-    InstallCrashReport(false);
+    InstallCrashReport();
     InitTimeZone();
     ReadLocaleSettings();
     ApplyStartUpLook(Startup()->newFonts);
@@ -311,6 +314,7 @@ void CZelkApp::StartThreads()
     if (Settings()->folders.useAlternativeSaving)
         TheSaveManager().TestAlternativeDirectory();
     Connected<ResourceAnalyses>().LoadResourceCosts();
+    KeepMemoryReserve();
     m_state->engine->Start();
     Connected<AutomaticActions>().Start();
     m_state->threadsRunning = true;
@@ -368,6 +372,8 @@ void CZelkApp::FinishStart(bool resumed, bool firstStart)
     TestAlternativeSaveFolder();
     if (firstStart && !IsServiceMode() && FileExists(ManualPath()))
         OpenManualAtTopic(CurrentHelpTopic());
+    if (firstStart && !IsServiceMode() && !TheAuditTrail().IsActive())
+        QTimer::singleShot(0, &m_state->inputFilter, [] { ServiceMessage(text::EresWithoutAdministrator); });
     ThePrinters().RestorePrinterSettings();
     ConnectServersAtStart();
 

@@ -41,6 +41,9 @@ public:
     /// Only the owner removes files from the working folder.
     bool OwnsWorkFolder() const;
 
+    /// Again whenever the restarter begins to watch or ends it: a message would wait for somebody to close it.
+    void InstallCrashReport();
+
     StartPhase GetStartPhase() const;
     KeepAlive& Restarter();
     ScriptRunner& Scripts();

@@ -44,7 +44,8 @@ QStringList RecentFilesWithout(const QString& path)
 std::optional<QString> CheckLocalProjectCopy(const QString& path)
 {
     const QString copy = JoinPath(GetProgramFolders().localConfig, GetFileBaseName(path) + ".LOC");
-    if (!FileExists(copy) || GetFileTimeValue(copy) <= GetFileTimeValue(path))
+    // The service has nobody to ask.
+    if (IsServiceMode() || !FileExists(copy) || GetFileTimeValue(copy) <= GetFileTimeValue(path))
         return path;
     const RequestResult answer =
         ShowRequestDialog(text::ZelkMessage, text::LocalConfigurationFound, text::OriginalButton, text::Local);

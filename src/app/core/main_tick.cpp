@@ -11,6 +11,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/log/step_trace.h"
+#include "common/system/low_memory.h"
 #include "common/system/program_state.h"
 #include "common/system/system_info.h"
 #include "common/time/clock.h"
@@ -146,7 +147,8 @@ void MainTick::ServeEverySecond()
 {
     TraceLoad();
     FlushTraceBuffer(false);
-    TheApp().Restarter().FollowSettings();
+    if (TheApp().Restarter().FollowSettings())
+        TheApp().InstallCrashReport();
     if (IsServiceMode()) {
         FlushServiceStatus();
         return;
@@ -159,6 +161,10 @@ void MainTick::ServeEverySecond()
 
 void MainTick::TraceLoad()
 {
+    if (TakeLowMemoryReport()) {
+        WriteLogLine("Low mem error");
+        AddDeviceMessage(MessageKind::NotEnoughMemory);
+    }
     constexpr int BytesPerMegabyte = 1 << 20;
     if (std::abs(m_tickTime - m_lastLoadTrace) < LoadTraceSeconds)
         return;

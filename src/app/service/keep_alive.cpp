@@ -24,16 +24,17 @@ void KeepAlive::StartKeepAlive(const QStringList& arguments)
     FollowSettings();
 }
 
-void KeepAlive::FollowSettings()
+bool KeepAlive::FollowSettings()
 {
     const int interval = Settings()->watchdog.softwareTimeoutSeconds;
     if (!m_started || std::exchange(m_interval, interval) == interval)
-        return;
+        return false;
     if (SendKeepAliveMessage(QString::number(interval)) || interval < 1)
-        return;
+        return true;
     const QString program = platform::ExecutablePath();
     const QStringList watch{program, QString::number(interval), QString::number(platform::ProcessId()), BlockName()};
     platform::StartDetached(QFileInfo(program).path() + "/zelkkeepalive", watch + m_arguments);
+    return true;
 }
 
 void KeepAlive::Stop()

@@ -10,8 +10,8 @@ public:
 
     /// The arguments are those with which the program is to be started again.
     void StartKeepAlive(const QStringList& arguments);
-    /// Once a second: passes on a changed interval.
-    void FollowSettings();
+    /// Once a second: passes on a changed interval. True when it has changed.
+    bool FollowSettings();
     /// The program ends in order.
     void Stop();
 

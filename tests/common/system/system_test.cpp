@@ -1,5 +1,6 @@
 #include "common/files/files.h"
 #include "common/system/file_version_info.h"
+#include "common/system/low_memory.h"
 #include "common/system/manual.h"
 #include "common/system/program_folders.h"
 #include "common/system/registry.h"
@@ -18,6 +19,15 @@
 #include <numeric>
 
 #include <gmock/gmock.h>
+
+TEST(LowMemory, TheFirstFailureIsSurvivedAndReported)
+{
+    KeepMemoryReserve();
+    std::get_new_handler()();
+    EXPECT_TRUE(TakeLowMemoryReport());
+    EXPECT_THROW(std::get_new_handler()(), std::bad_alloc);
+    EXPECT_FALSE(TakeLowMemoryReport());
+}
 
 TEST(Clock, FollowsTheWallClockThroughTheRepeatedHour)
 {
