@@ -85,7 +85,9 @@ void MeasureTrend(CProject& project, const QTemporaryDir& folder)
     OpenRecordedTrend(project, {});
     CGraphFrame* const frame = FindGraphWindow(&project, GraphWindowKind::Trend);
     GraphView& view = frame->Graph();
-    const auto output = [&](const std::function<void()>& paint) { view.RunBusy([&] { view.PaintElsewhere(paint); }); };
+    const auto output = [&](const std::function<void()>& paint) {
+        view.RunBusy([&] { view.PaintElsewhere("Output", paint); });
+    };
     const auto finish = [&] {
         while (view.IsRedrawing())
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);

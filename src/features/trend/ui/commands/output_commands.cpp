@@ -39,7 +39,7 @@ void ExportToFile(GraphView& view, const ExportFormat& format)
                                      .pattern = QString("*") + format.extension,
                                      .defaultExtension = format.extension});
     if (!file.isEmpty())
-        view.PaintElsewhere([&] { ExportGraphic(view.State(), format.kind, file, view.size()); });
+        view.PaintElsewhere(format.title, [&] { ExportGraphic(view.State(), format.kind, file, view.size()); });
 }
 
 /// The user's layout and options. `range` gets the times if they were changed. False when there is to be no printout.
@@ -88,8 +88,9 @@ bool PrintPages(GraphView& view)
                                   request && view.PrintsUnseen() ? std::optional(request->printer) : std::nullopt};
     bool printed = false;
     const bool sent = PrintDocument(setup, [&](QPagedPaintDevice& printer) {
-        const bool cancelled = !view.PaintElsewhere(
-            [&] { printed = PrintTrend(state, printer, setup.layout, MakePrintScope(nullptr).printId, range); });
+        const bool cancelled = !view.PaintElsewhere("Printing...", [&] {
+            printed = PrintTrend(state, printer, setup.layout, MakePrintScope(nullptr).printId, range);
+        });
         return printed || cancelled;
     });
     return sent && printed;
@@ -121,7 +122,10 @@ void AddOutputCommands(GraphView& view)
         });
     view.Handle(
         GraphCmd::ExportClipboard,
-        [&] { view.PaintElsewhere([&] { ExportGraphic(state, GraphicExportKind::Clipboard, {}, view.size()); }); },
+        [&] {
+            view.PaintElsewhere("Export graphic to clipboard",
+                                [&] { ExportGraphic(state, GraphicExportKind::Clipboard, {}, view.size()); });
+        },
         mayExport);
     for (const ExportFormat& format : FileFormats)
         view.Handle(

@@ -36,7 +36,7 @@ constexpr int ProgressAfterMilliseconds = 300;
 constexpr int LongReadMilliseconds = 2000;
 constexpr int FullProgress = 100;
 /// An export or a printout of less shows no progress.
-constexpr int ShortOutputMilliseconds = 60;
+constexpr int ShortOutputMilliseconds = 1000;
 constexpr Point PrintingTextPlace{10, 20};
 
 WindowKind KindOfView(const GraphState& state)
@@ -429,7 +429,7 @@ void GraphView::EndRedraw()
         RunBusy([this] { ReportMissingReferenceFile(m_state); });
 }
 
-bool GraphView::PaintElsewhere(const std::function<void()>& paint)
+bool GraphView::PaintElsewhere(const PromptText& task, const std::function<void()>& paint)
 {
     if (!MayDraw())
         return true;
@@ -451,11 +451,12 @@ bool GraphView::PaintElsewhere(const std::function<void()>& paint)
         QElapsedTimer age;
         age.start();
         const auto report = [&](double done) {
-            if (!progress && (done >= 1 || !age.hasExpired(ShortOutputMilliseconds)))
-                return true;
+            if (!progress && done < 1 && age.hasExpired(ShortOutputMilliseconds))
+                progress.emplace(task, 1);
             if (!progress)
-                progress.emplace(text::ScanningData, 1);
-            return progress->Update(done) && !m_closed && !m_project->document.closing;
+                PumpOneMessage();
+            const bool goesOn = !progress || progress->Update(done);
+            return goesOn && !m_closed && !m_project->document.closing;
         };
         CGraphFrame* const frame = Frame();
         if (frame) {

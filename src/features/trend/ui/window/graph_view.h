@@ -14,6 +14,7 @@
 
 class CGraphFrame;
 class CursorView;
+class PromptText;
 
 /// The view of a trend window. Commands and the mouse change its state and ask for a redraw, which runs from a timer,
 /// in slices, into the picture; a paint event only shows that picture and the cursors. GUI thread only.
@@ -58,7 +59,7 @@ public:
     void OnFileChanged();
     /// For an export or a printout, which borrows the state's layout. A long one shows a progress window with Cancel
     /// and keeps the other windows alive; call it through `RunBusy`. False once the user has cancelled.
-    bool PaintElsewhere(const std::function<void()>& paint);
+    bool PaintElsewhere(const PromptText& task, const std::function<void()>& paint);
     /// Until the next redraw or cursor move.
     void ReleaseDataFiles();
 
