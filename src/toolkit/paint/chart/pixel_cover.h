@@ -9,34 +9,47 @@
 
 /// Finds out which pixels of an image many lines cover, far faster than they are drawn. Where they lie over each other,
 /// a few horizontal lines take their place. One thread at a time.
+///
+///     cover.Begin(image);
+///     for (each curve, the uppermost first) {
+///         cover.BeginCurve(bounds);
+///         for (each of its colours) {
+///             cover.AddLine(from, to); // all of them
+///             cover.TakeLines(lines);
+///         }
+///     }
 class PixelCover {
 public:
-    /// For an image of that size, and lines that all lie within the bounds.
-    void Begin(QSize image, const Rect& bounds);
+    void Begin(QSize image);
+    /// What lies below the curves before it is left out. All of its lines lie within the bounds.
+    void BeginCurve(const Rect& bounds);
 
     void AddDot(QPoint at)
     {
         if (IsInImage(at))
-            *PixelAt(at) = Covered;
+            *PixelAt(at) |= Covered;
     }
     /// Covers what QPainter draws with a solid pen of one pixel.
     void AddLine(QPoint from, QPoint to)
     {
-        if (m_full.Contains({from.x(), from.y()}) && m_full.Contains({to.x(), to.y()}))
+        if (m_full.Contains({from.x(), from.y()}) && m_full.Contains({to.x(), to.y()})) {
+            ++m_linesSpared;
             return;
+        }
         if (IsInImage(from) && IsInImage(to))
             Cover({from.x() * Unit, from.y() * Unit}, {to.x() * Unit, to.y() * Unit});
         else
             CoverPart(from, to);
-        if (--m_linesToSearch <= 0)
-            FindFullArea(to);
     }
 
-    /// Adds lines that cover the same pixels, and forgets these.
+    /// Adds lines that cover the same pixels. The next ones have another colour.
     void TakeLines(std::vector<QLine>& lines);
 
 private:
+    // The bits of a pixel.
     static constexpr std::uint8_t Covered = 1;
+    static constexpr std::uint8_t OtherColor = 2; ///< the curve has it in a colour that may lie below this one
+    static constexpr std::uint8_t Hidden = 4;     ///< a curve above has it, or it is outside the image
     /// The ends of lines are counted in parts of a pixel.
     static constexpr int UnitBits = 6;
     static constexpr int Unit = 1 << UnitBits;
@@ -53,9 +66,14 @@ private:
     void FindFullArea(QPoint around);
 
     QSize m_image;
-    Rect m_area; ///< of the pixels that are looked at
+    Rect m_area; ///< of the image, with a margin
     std::ptrdiff_t m_width = 0;
-    std::vector<std::uint8_t> m_pixels; ///< rows of the area; between two uses nothing is covered
-    Rect m_full;                        ///< where every pixel is covered, so that further lines add nothing
+    std::vector<std::uint8_t> m_pixels; ///< rows of the area
+    Rect m_bounds;                      ///< of the curve, within the area
+    Rect m_full;                        ///< where further lines of this colour add nothing
+    Rect m_hidden;                      ///< where those of the whole curve do not
+    Rect m_hiddenBelow;                 ///< the same for the next curve
     int m_linesToSearch = 0;            ///< until another such place is looked for
+    int m_linesSpared = 0;              ///< since the last search
+    std::vector<std::uint8_t> m_shown;  ///< of one row
 };

@@ -43,12 +43,8 @@ void XYCover::TakeInto(ScanStretch& stretch)
         TakeScan(m_first, 0, stretch);
     if (m_count > 1) {
         const std::size_t layers = stretch.layers.size();
-        for (std::size_t curve = 0; m_count > 2 && curve < m_plan.positions.size(); ++curve) {
-            for (std::size_t scale = 0; scale < m_plan.scales[curve].size(); ++scale) {
-                CoverCurve(curve, m_plan.scales[curve][scale]);
-                TakeLayers(curve, scale, stretch);
-            }
-        }
+        for (int chart = 0; m_count > 2 && chart < MaxTrendCharts; ++chart)
+            CoverChart(chart, stretch);
         m_last.leftOut = static_cast<int>(m_count) - 2;
         m_last.layerCount = static_cast<int>(stretch.layers.size() - layers);
         TakeScan(m_last, m_count - 1, stretch);
@@ -65,6 +61,30 @@ void XYCover::TakeScan(ScanStretch::Scan scan, std::size_t index, ScanStretch& s
     }
 }
 
+/// The painter draws the last curve above the others.
+void XYCover::CoverChart(int chart, ScanStretch& stretch)
+{
+    bool begun = false;
+    for (std::size_t curve = m_plan.positions.size(); curve-- > 0;) {
+        const std::vector<CurveScale>& scales = m_plan.scales[curve];
+        const std::size_t scale = std::ranges::find(scales, chart, &CurveScale::chart) - scales.begin();
+        if (scale == scales.size())
+            continue;
+        FindRows(curve, scales[scale]);
+        if (const QSize image = m_plan.images[curve]; !image.isEmpty()) {
+            if (!std::exchange(begun, true))
+                m_pixels.Begin(image);
+            const auto [left, right] = std::minmax_element(m_columns.begin(), m_columns.begin() + m_count);
+            const auto [top, bottom] = std::minmax_element(m_rows.begin(), m_rows.begin() + m_count);
+            m_pixels.BeginCurve({*left, *top, *right + 1, *bottom + 1});
+        }
+        FindLevels(curve);
+        for (const std::int8_t level : m_met)
+            CoverLevel(curve, scale, level, stretch);
+        OrderLayers(curve, scale, stretch);
+    }
+}
+
 void XYCover::FindRows(std::size_t curve, CurveScale scale)
 {
     const double* const values = &m_values[curve * m_capacity];
@@ -76,88 +96,95 @@ void XYCover::FindRows(std::size_t curve, CurveScale scale)
         for (std::size_t scan = 0; scan < m_count; ++scan)
             rows[scan] = scale.YOnAxis(values[scan]);
     }
-    const auto [left, right] = std::minmax_element(m_columns.begin(), m_columns.begin() + m_count);
-    const auto [top, bottom] = std::minmax_element(m_rows.begin(), m_rows.begin() + m_count);
-    m_bounds = {*left, *top, *right + 1, *bottom + 1};
 }
 
-void XYCover::CoverCurve(std::size_t curve, const CurveScale& scale)
+/// Calls `use` with the level and both ends of all that is drawn after the first scan. A dot has no length.
+template <typename Use>
+void XYCover::WalkCurve(std::size_t curve, Use use) const
 {
-    FindRows(curve, scale);
-    m_layerCount = 0;
-    m_order.clear();
-    const bool onPixels = !m_plan.images[curve].isEmpty();
     const std::int8_t* const levels = &m_levels[curve * m_capacity];
-    const std::uint8_t* const joinsBefore = m_joins.data();
+    const std::uint8_t* const joins = m_joins.data();
     const int* const columns = m_columns.data();
     const int* const rows = m_rows.data();
-    Layer* layer = nullptr;
     for (std::size_t scan = 1; scan < m_count; ++scan) {
         if (levels[scan] == ScanStretch::NoValue)
             continue;
         const QPoint last(columns[scan - 1], rows[scan - 1]);
         const QPoint at(columns[scan], rows[scan]);
-        const bool joins = joinsBefore[scan] && levels[scan - 1] != ScanStretch::NoValue;
-        if (joins && at == last)
-            continue;
-        if (!layer || layer->level != levels[scan])
-            layer = &LayerOf(curve, levels[scan]);
-        if (!onPixels)
-            (joins ? layer->lines : layer->dots).emplace_back(joins ? last : at, at);
-        else if (joins)
-            layer->pixels.AddLine(last, at);
-        else
-            layer->pixels.AddDot(at);
+        if (!joins[scan] || levels[scan - 1] == ScanStretch::NoValue)
+            use(levels[scan], at, at);
+        else if (last != at)
+            use(levels[scan], last, at);
     }
 }
 
-XYCover::Layer& XYCover::LayerOf(std::size_t curve, std::int8_t level)
+void XYCover::FindLevels(std::size_t curve)
 {
-    auto found = std::ranges::find(m_order, level, [this](std::size_t layer) { return m_layers[layer].level; });
-    if (found == m_order.end()) {
-        if (m_layers.size() == m_layerCount)
-            m_layers.emplace_back();
-        Layer& layer = m_layers[m_layerCount];
-        layer.level = level;
-        layer.pixels.Begin(m_plan.images[curve], m_bounds);
-        layer.lines.clear();
-        layer.dots.clear();
-        found = m_order.insert(m_order.end(), m_layerCount++);
+    m_met.clear();
+    m_order.clear();
+    if (!m_plan.alarms || !m_plan.alarms->CanAlarm(static_cast<int>(curve))) {
+        m_met = m_order = {ScanStretch::NoAlarm};
+        return;
     }
-    std::iter_swap(found, m_order.begin());
-    return m_layers[m_order.front()];
+    WalkCurve(curve, [this](std::int8_t level, QPoint, QPoint) {
+        if (!m_order.empty() && m_order.front() == level)
+            return;
+        auto found = std::ranges::find(m_order, level);
+        if (found == m_order.end()) {
+            m_met.push_back(level);
+            found = m_order.insert(found, level);
+        }
+        std::iter_swap(found, m_order.begin());
+    });
 }
 
-void XYCover::TakeLayers(std::size_t curve, std::size_t scale, ScanStretch& stretch)
+void XYCover::CoverLevel(std::size_t curve, std::size_t scale, std::int8_t wanted, ScanStretch& stretch)
 {
-    std::vector<std::size_t> order;
-    const auto addLayer = [&](std::size_t layer, bool dots, std::size_t firstLine) {
+    const auto addLayer = [&](bool dots, std::size_t firstLine) {
         stretch.layers.push_back({.curve = static_cast<std::int16_t>(curve),
                                   .scale = static_cast<std::int8_t>(scale),
-                                  .level = m_layers[layer].level,
+                                  .level = wanted,
                                   .dots = dots,
                                   .lineCount = static_cast<int>(stretch.lines.size() - firstLine)});
     };
-    for (std::size_t index = 0; index < m_layerCount; ++index) {
-        Layer& layer = m_layers[index];
-        std::size_t firstLine = stretch.lines.size();
-        layer.pixels.TakeLines(stretch.lines);
-        stretch.lines.insert(stretch.lines.end(), layer.lines.begin(), layer.lines.end());
-        addLayer(index, !m_plan.connects, firstLine);
-        if (!layer.dots.empty()) {
-            firstLine = stretch.lines.size();
-            stretch.lines.insert(stretch.lines.end(), layer.dots.begin(), layer.dots.end());
-            addLayer(index, true, firstLine);
-        }
-        order.push_back(index);
+    std::size_t firstLine = stretch.lines.size();
+    if (!m_plan.images[curve].isEmpty()) {
+        WalkCurve(curve, [&](std::int8_t level, QPoint from, QPoint to) {
+            if (level != wanted)
+                return;
+            if (from == to)
+                m_pixels.AddDot(to);
+            else
+                m_pixels.AddLine(from, to);
+        });
+        m_pixels.TakeLines(stretch.lines);
+        return addLayer(!m_plan.connects, firstLine);
+    }
+    m_dots.clear();
+    WalkCurve(curve, [&](std::int8_t level, QPoint from, QPoint to) {
+        if (level == wanted)
+            (from == to ? m_dots : stretch.lines).emplace_back(from, to);
+    });
+    addLayer(false, firstLine);
+    firstLine = stretch.lines.size();
+    stretch.lines.insert(stretch.lines.end(), m_dots.begin(), m_dots.end());
+    addLayer(true, firstLine);
+}
+
+/// Each level that is met again changes places with the one in front, until they lie as they would have.
+void XYCover::OrderLayers(std::size_t curve, std::size_t scale, ScanStretch& stretch) const
+{
+    std::vector<std::int8_t> order;
+    for (const std::int8_t level : m_met) {
+        order.push_back(level);
         std::swap(order.front(), order.back());
     }
-    // Each layer that is met again changes places with the one in front, until they lie as they would have.
     while (order != m_order) {
         auto place = order.begin() + (std::ranges::find(m_order, order.front()) - m_order.begin());
         if (place == order.begin())
             place = std::ranges::mismatch(order, m_order).in1;
-        addLayer(*place, false, stretch.lines.size());
+        stretch.layers.push_back(
+            {.curve = static_cast<std::int16_t>(curve), .scale = static_cast<std::int8_t>(scale), .level = *place});
         std::iter_swap(order.begin(), place);
     }
 }

@@ -16,19 +16,14 @@ public:
     void TakeInto(ScanStretch& stretch);
 
 private:
-    /// What a curve covers in one style.
-    struct Layer {
-        std::int8_t level = ScanStretch::NoAlarm;
-        PixelCover pixels;
-        std::vector<QLine> lines; ///< with a pen that `pixels` does not suit
-        std::vector<QLine> dots;
-    };
-
     void TakeScan(ScanStretch::Scan scan, std::size_t index, ScanStretch& stretch) const;
-    void CoverCurve(std::size_t curve, const CurveScale& scale);
+    void CoverChart(int chart, ScanStretch& stretch);
     void FindRows(std::size_t curve, CurveScale scale);
-    Layer& LayerOf(std::size_t curve, std::int8_t level);
-    void TakeLayers(std::size_t curve, std::size_t scale, ScanStretch& stretch);
+    template <typename Use>
+    void WalkCurve(std::size_t curve, Use use) const;
+    void FindLevels(std::size_t curve);
+    void CoverLevel(std::size_t curve, std::size_t scale, std::int8_t level, ScanStretch& stretch);
+    void OrderLayers(std::size_t curve, std::size_t scale, ScanStretch& stretch) const;
 
     const StretchPlan& m_plan;
     std::vector<double> m_lowest; ///< by curve: what its axis can show
@@ -43,10 +38,10 @@ private:
     std::vector<double> m_values;
     std::vector<std::int8_t> m_levels;
 
+    PixelCover m_pixels;
     // Of one curve in one chart.
     std::vector<int> m_rows; ///< by scan
-    Rect m_bounds;
-    std::vector<Layer> m_layers; ///< as they were met first
-    std::size_t m_layerCount = 0;
-    std::vector<std::size_t> m_order; ///< of the layers, as TraceBatch would have its styles
+    std::vector<QLine> m_dots;
+    std::vector<std::int8_t> m_met;   ///< its levels, as they were met first
+    std::vector<std::int8_t> m_order; ///< the same as TraceBatch would have its styles
 };
