@@ -201,8 +201,9 @@ private:
 
     QByteArray LiveData()
     {
+        // A server that is stopping knows no user any more, and a page that reloaded now would find none.
         if (!m_admitted)
-            return QByteArray::number(WS_FLAG_RELOAD_PAGE) + '\n';
+            return QByteArray::number(m_server.sessions.IsRunning() ? WS_FLAG_RELOAD_PAGE : 0) + '\n';
         const QByteArray values =
             m_server.gui.Ask([this] { return FormatLiveData(m_request.body, m_server.projects, m_user); });
         return QByteArray::number(m_server.sessions.TakeSessionFlags(m_sessionId)) + '\n' + values;

@@ -46,6 +46,12 @@ void WebSessions::SetRunning(bool running)
     m_running = running;
 }
 
+bool WebSessions::IsRunning() const
+{
+    const std::scoped_lock lock(m_sessionLock);
+    return m_running;
+}
+
 WSSessionInfo* WebSessions::Find(const QString& id)
 {
     const auto found = m_sessions.find(id);

@@ -40,6 +40,7 @@ public:
     static constexpr int MostSessions = 1000;
 
     void SetRunning(bool running);
+    bool IsRunning() const;
 
     /// Gives its id; empty while the server is stopped.
     QString AddSession();

@@ -228,6 +228,9 @@ TEST_F(Web, ATakenPortIsReportedAndStoppingReleasesWhoeverWaits)
     ASSERT_TRUE(Eventually([] { return !TheScriptQueue().IsEmpty(); }));
     server.RequestWebServerStop();
     EXPECT_EQ(server.Parts().sessions.TakeSessionFlags("unknown"), 0);
+    RequireLogin();
+    const HttpRequest poll{.method = HttpRequest::Method::Post, .path = "$PROJECTDATA.TXT"};
+    EXPECT_EQ(AnswerWebRequest(poll, server.Parts()).body, "0\n") << "a page that reloads now finds no server";
     server.StopWebServer();
     EXPECT_EQ(page.Read() + script.Read(), "");
     EXPECT_FALSE(server.HasOpenConnections());
