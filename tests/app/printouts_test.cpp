@@ -272,7 +272,7 @@ TEST(ServicePrintouts, ReachARealSpooler)
     }
     // This process still holds the folder.
     QFile::remove(TestPath("example/#zelk.lock"));
-    const int port = TcpPeer().Port();
+    const int port = FreePort();
     const auto cups = StartCups(port);
     ASSERT_TRUE(Eventually([port] {
         platform::TcpSocket socket;

@@ -93,11 +93,13 @@ bool OpensWindow(CommandId id)
     return std::ranges::count(openers, id) > 0;
 }
 
-/// A choice that is made, or a view that is current and not zoomed. "Zoom" waits for the mouse.
+/// A choice that is made, or a view that is current and not zoomed. "Zoom" waits for the mouse, and the PLC editor has
+/// no help of its own.
 bool IsAlreadySo(const Offer& item)
 {
     return TheCommandRegistry().State(item.id).checked.value_or(false) ||
-           QStringList{"Update data", "Reset", "Zoom", "New plc program"}.contains(item.path.section(" > ", -1));
+           QStringList{"Update data", "Reset", "Zoom", "New plc program"}.contains(item.path.section(" > ", -1)) ||
+           item.path.endsWith("PLC editor... > Help");
 }
 
 class EveryCommand : public testing::TestWithParam<Situation> {

@@ -55,7 +55,7 @@ protected:
 
     const RunningProgram program;
     CProject& project = *program.project;
-    const int port = TcpPeer().Port();
+    const int port = FreePort();
 };
 
 TEST_F(NetworkServices, AControllerStartsAProjectThatLogsToADatabaseAndTheCloud)
@@ -165,7 +165,7 @@ bool HappensInService(Condition condition)
 TEST(ServiceNetworkServices, AllOfThemServeWithoutADesktop)
 {
     const ExampleFolder example("0.1");
-    const int port = TcpPeer().Port();
+    const int port = FreePort();
     const CloudService cloud;
     CentralServer central;
     central.Up();

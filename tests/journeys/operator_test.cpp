@@ -157,7 +157,7 @@ protected:
     static void Push(int index) { QTest::mouseClick(&ScreenButton(index), Qt::LeftButton); }
 
     ModbusServer plant;
-    const QString webPort = FreePort();
+    const QString webPort = QString::number(FreePort());
     const QString site = "http://127.0.0.1:" + webPort + '/';
     const RunningProgram program{"0.05", {"--modbus", QString::number(plant.Port())}};
     CProject& project = *program.project;

@@ -311,8 +311,8 @@ protected:
     OpcUaServer kiln;
     S7PlcServer scales{S7PlcServer::UsualPort};
     SqlServer database{SqlServer::PostgreSql};
-    const int port = TcpPeer().Port();
-    const QString webPort = FreePort();
+    const int port = FreePort();
+    const QString webPort = QString::number(FreePort());
     const ExampleFolder example{"0.2",
                                 {"--modbus", QString::number(meter.Port()), "--channels", "2", "--web", webPort,
                                  "--port", QString::number(port)}};

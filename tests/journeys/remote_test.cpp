@@ -150,7 +150,7 @@ protected:
             ASSERT_EQ(block.values.front()->status & 0xF, 0);
     }
 
-    const int port = TcpPeer().Port();
+    const int port = FreePort();
     std::optional<ExampleFolder> server;
     std::optional<ChildProcess> service;
     std::optional<CZelkApp> app;

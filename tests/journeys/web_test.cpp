@@ -46,7 +46,7 @@ TEST_P(WebJourney, ABrowserLogsInWatchesSwitchesAndNoticesTheEnd)
 {
     const bool service = GetParam();
     ModbusServer plc;
-    const QString port = FreePort();
+    const QString port = QString::number(FreePort());
     const ExampleFolder example("0.1", {"--web", port, "--modbus", QString::number(plc.Port())});
     Prepare(example);
     if (service) {

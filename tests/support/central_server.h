@@ -19,6 +19,6 @@ public:
     QStringList Received() const;
 
 private:
-    int m_port = TcpPeer().Port();
+    int m_port = FreePort();
     std::unique_ptr<ChildProcess> m_process;
 };

@@ -1,9 +1,11 @@
 #pragma once
 
+#include "support/instrument_threads.h"
+#include "support/peers.h"
+
 #include <modbus/modbus.h>
 
-#include <arpa/inet.h>
-#include <poll.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <functional>
@@ -20,10 +22,10 @@ public:
     explicit ModbusServer(int ptyDescriptor) : m_context(modbus_new_rtu("unused", 9600, 'N', 8, 1))
     {
         modbus_set_slave(m_context, 1);
-        m_thread = std::jthread([=, this](const std::stop_token& stop) {
+        m_thread = StartInstrument([=, this](const std::stop_token& stop) {
             while (!stop.stop_requested()) {
-                if (!IsReadable(ptyDescriptor) || !Answer(ptyDescriptor))
-                    usleep(1000);
+                if (WaitForInput({&ptyDescriptor, 1}, Glance) && !Answer(ptyDescriptor))
+                    std::this_thread::sleep_for(Glance);
             }
         });
     }
@@ -38,11 +40,7 @@ public:
     {
         m_context = modbus_new_tcp("127.0.0.1", m_port);
         const int listener = modbus_tcp_listen(m_context, 8);
-        sockaddr_in address{};
-        socklen_t size = sizeof address;
-        getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-        m_port = ntohs(address.sin_port);
-        m_thread = std::jthread([=, this](const std::stop_token& stop) { Listen(stop, listener); });
+        m_thread = StartInstrument([=, this](const std::stop_token& stop) { Listen(stop, listener); });
     }
 
     void Stop()
@@ -92,11 +90,7 @@ public:
     }
 
 private:
-    static bool IsReadable(int descriptor)
-    {
-        pollfd wanted{descriptor, POLLIN, 0};
-        return poll(&wanted, 1, 1) > 0 && (wanted.revents & POLLIN);
-    }
+    static constexpr std::chrono::milliseconds Glance{1};
 
     bool Answer(int descriptor)
     {
@@ -112,20 +106,22 @@ private:
 
     void Listen(const std::stop_token& stop, int listener)
     {
-        std::vector<int> clients;
+        std::vector<int> descriptors{listener};
         while (!stop.stop_requested()) {
-            if (IsReadable(listener))
-                clients.push_back(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC));
-            std::erase_if(clients,
-                          [this](int client) { return IsReadable(client) && !Answer(client) && close(client) == 0; });
+            if (!WaitForInput(descriptors, Glance))
+                continue;
+            std::erase_if(descriptors, [=, this](int client) {
+                return client != listener && HasInput(client) && !Answer(client) && close(client) == 0;
+            });
+            if (HasInput(listener))
+                descriptors.push_back(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC));
         }
-        close(listener);
-        std::ranges::for_each(clients, close);
+        std::ranges::for_each(descriptors, close);
     }
 
     modbus_t* m_context = nullptr;
     modbus_mapping_t* m_objects = modbus_mapping_new(Objects, Objects, Objects, Objects);
-    int m_port = 0;
+    const int m_port = FreePort();
     std::mutex m_lock;
     std::function<void(modbus_mapping_t&)> m_afterReply;
     std::jthread m_thread;

@@ -22,10 +22,6 @@ public:
 
     explicit MqttBroker(const Options& options)
     {
-        const TcpPeer plain;
-        const TcpPeer tls;
-        m_port = plain.Port();
-        m_tlsPort = tls.Port();
         // Started by root it would otherwise become a user who cannot read the test's folder.
         QString config = QString("user root\nlog_dest none\nlistener %1 127.0.0.1\n").arg(m_port);
         if (options.certificate)
@@ -77,7 +73,7 @@ private:
     }
 
     const QString m_configFile = TestPath("mosquitto.conf");
-    int m_port = 0;
-    int m_tlsPort = 0;
+    const int m_port = FreePort();
+    const int m_tlsPort = FreePort();
     std::optional<ChildProcess> m_process;
 };

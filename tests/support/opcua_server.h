@@ -13,7 +13,7 @@
 class OpcUaServer {
 public:
     /// See opcua_server.js.
-    explicit OpcUaServer(QString options = "{}") : m_port(TcpPeer().Port()), m_options(std::move(options)) { Start(); }
+    explicit OpcUaServer(QString options = "{}") : m_port(FreePort()), m_options(std::move(options)) { Start(); }
 
     void Start()
     {

@@ -1,6 +1,7 @@
 #include "support/peers.h"
 
 #include "platform/io/serial_line.h"
+#include "support/instrument_threads.h"
 #include "support/test_folder.h"
 
 #include <QDeadlineTimer>
@@ -14,7 +15,6 @@
 #include <gtest/gtest.h>
 #include <netinet/tcp.h>
 #include <openssl/ssl.h>
-#include <poll.h>
 #include <sys/socket.h>
 #include <termios.h>
 #include <unistd.h>
@@ -28,12 +28,6 @@ constexpr auto Glance = 5ms;
 /// The whole program may have to start first, on a busy computer or under a sanitizer.
 constexpr Peer::Limit LongestWait = 2min;
 constexpr int ChunkSize = 16384;
-
-bool IsReadable(int fd, Peer::Limit limit)
-{
-    pollfd request{fd, POLLIN, 0};
-    return poll(&request, 1, static_cast<int>(limit.count())) > 0;
-}
 
 void CloseDescriptor(int& fd)
 {
@@ -72,6 +66,20 @@ TestCertificate MakeTestCertificate(const QString& subjectAltNames)
     // Not by QProcess, whose way of starting a process the thread sanitizer cannot follow.
     EXPECT_EQ(std::system(qPrintable(command.arg(subjectAltNames, files.keyFile, files.certificateFile))), 0);
     return files;
+}
+
+int FreePort()
+{
+    // A socket that is bound and never listens leaves the port to a server that reuses addresses, as all do, but keeps
+    // the kernel from choosing it for another program.
+    const int holder = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const int on = 1;
+    setsockopt(holder, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+    socklen_t size = sizeof address;
+    EXPECT_EQ(bind(holder, reinterpret_cast<sockaddr*>(&address), size), 0);
+    getsockname(holder, reinterpret_cast<sockaddr*>(&address), &size);
+    return ntohs(address.sin_port);
 }
 
 bool Eventually(const std::function<bool()>& condition)
@@ -122,7 +130,7 @@ QByteArray Peer::ReadUntil(const QByteArray& terminator, Limit limit)
 void Peer::Serve(Responder responder, const QByteArray& terminator)
 {
     StopServing();
-    m_server = std::jthread([this, responder = std::move(responder), terminator](std::stop_token stop) {
+    m_server = StartInstrument([this, responder = std::move(responder), terminator](const std::stop_token& stop) {
         while (!stop.stop_requested()) {
             if (m_unread.isEmpty() || !m_unread.contains(terminator))
                 TakeInput();
@@ -181,7 +189,7 @@ void PtyPeer::Unplug()
 QByteArray PtyPeer::ReceiveSome()
 {
     char chunk[ChunkSize];
-    const ssize_t count = IsReadable(m_master, Glance) ? read(m_master, chunk, sizeof chunk) : 0;
+    const ssize_t count = WaitForInput({&m_master, 1}, Glance) ? read(m_master, chunk, sizeof chunk) : 0;
     return QByteArray(chunk, std::max<ssize_t>(count, 0));
 }
 
@@ -238,7 +246,7 @@ void TcpPeer::Vanish()
 
 bool TcpPeer::Accept(Limit limit)
 {
-    const int client = IsReadable(m_listener, limit) ? accept4(m_listener, nullptr, nullptr, SOCK_CLOEXEC) : -1;
+    const int client = WaitForInput({&m_listener, 1}, limit) ? accept4(m_listener, nullptr, nullptr, SOCK_CLOEXEC) : -1;
     if (client < 0)
         return false;
     Disconnect();
@@ -250,6 +258,7 @@ bool TcpPeer::Accept(Limit limit)
         const auto held = HoldPipeSignal();
         m_session = SSL_new(m_context);
         SSL_set_fd(m_session, m_client);
+        const ClientWait handshake(m_client);
         if (SSL_accept(m_session) != 1)
             Disconnect();
     }
@@ -266,8 +275,10 @@ void TcpPeer::Disconnect()
 
 QByteArray TcpPeer::ReceiveSome()
 {
-    if (m_client < 0 || !IsReadable(m_client, Glance)) {
-        Accept(m_client < 0 ? Glance : 0ms);
+    // The client gets a moment to finish before another takes its place.
+    const std::array clients{m_client, m_listener};
+    if (!WaitForInput(clients, Glance) || m_client < 0 || !HasInput(m_client, Glance)) {
+        Accept(0ms);
         return {};
     }
     const auto held = HoldPipeSignal();

@@ -19,6 +19,10 @@ struct TestCertificate {
 };
 TestCertificate MakeTestCertificate(const QString& subjectAltNames = "DNS:localhost,IP:127.0.0.1");
 
+/// A loopback port for a server that the test starts itself. Nobody else gets it before this process ends, also while
+/// the server is down.
+int FreePort();
+
 /// Waits until the condition holds; false after ten seconds.
 bool Eventually(const std::function<bool()>& condition);
 

@@ -14,7 +14,7 @@
 /// An S7 PLC on loopback, made of software that shares no code with the program. Clients reach it at their usual port.
 class S7PlcServer {
 public:
-    S7PlcServer() : m_port(TcpPeer().Port()), m_moved(std::in_place, s7::Client::Port, m_port) { Start(); }
+    S7PlcServer() : m_port(FreePort()), m_moved(std::in_place, s7::Client::Port, m_port) { Start(); }
     /// For a program in a process of its own: at the usual port, and so with an address that no other test has.
     enum AtUsualPort {
         UsualPort
@@ -29,7 +29,7 @@ public:
     void Start()
     {
         m_process.emplace("node", QStringList{QCoreApplication::applicationDirPath() + "/s7_server.js",
-                                              QString::number(m_port), QString::number(TcpPeer().Port()), m_address});
+                                              QString::number(m_port), QString::number(FreePort()), m_address});
         // scripts/test installs its library.
         ASSERT_EQ(m_process->ReadLine(), "ready");
     }

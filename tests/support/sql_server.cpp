@@ -37,7 +37,7 @@ QString OutputOf(const QStringList& command)
 
 } // namespace
 
-SqlServer::SqlServer(Kind kind) : m_kind(kind), m_port(TcpPeer().Port())
+SqlServer::SqlServer(Kind kind) : m_kind(kind), m_port(FreePort())
 {
     if (geteuid() == 0) {
         EXPECT_EQ(chown(qPrintable(m_folder.path()), Nobody, Nobody), 0);

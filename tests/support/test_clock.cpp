@@ -1,5 +1,7 @@
 #include "support/test_clock.h"
 
+#include "support/instrument_threads.h"
+
 #include <chrono>
 #include <cmath>
 #include <thread>
@@ -42,6 +44,7 @@ void TestClock::Set(int year, int month, int day, int hour, int minute, double s
 
 void TestClock::Advance(double seconds)
 {
+    LetInstrumentsAnswer();
     m_utcMilliseconds += ToMilliseconds(seconds);
     m_monotonicMilliseconds += ToMilliseconds(seconds);
 }

@@ -21,7 +21,7 @@ public:
     /// Steps the wall clock alone, as setting the computer's clock does.
     void Set(TimeValue now);
     void Set(int year, int month, int day, int hour = 0, int minute = 0, double second = 0);
-    /// Moves the wall clock and the monotonic clock.
+    /// Moves the wall clock and the monotonic clock, once the test's instruments have answered (instrument_threads.h).
     void Advance(double seconds);
     /// Steps the local time while UTC stays, as a daylight-saving change does.
     void SetZoneOffset(int seconds) { m_zoneOffset = seconds; }

@@ -3,12 +3,14 @@
 #include "common/time/clock.h"
 #include "drivers/driver_list.h"
 #include "drivers/kit/device_channels.h"
+#include "drivers/kit/device_jobs.h"
 #include "drivers/kit/io_points.h"
 #include "drivers/kit/output_jobs.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/driver_registry.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/device_io.h"
+#include "support/instrument_threads.h"
 
 #include <algorithm>
 #include <array>
@@ -297,8 +299,11 @@ DeviceStatus PollDevice(int index)
     device.errorDetail = PollError::NoReply;
     device.callStart = device.requestTime = GetLocalTimeSeconds();
     DeviceStatus status = SendDeviceCommand(DEV_CMD_GET_DATA, index);
-    for (; status == DEV_STATUS_BUSY; status = SendDeviceCommand(DEV_CMD_GET_DATA, index)) {
-        SleepMilliseconds(1);
+    constexpr int StepsBeforeTimeOut = 100;
+    for (int step = 0; status == DEV_STATUS_BUSY; status = SendDeviceCommand(DEV_CMD_GET_DATA, index)) {
+        // When the instruments have long had their say, only a pause or a time-out is left.
+        const bool mayLeap = ++step > StepsBeforeTimeOut && LetInstrumentsAnswer() && !IsDeviceJobRunning(index);
+        SleepMilliseconds(mayLeap ? 10 : 1);
         // The test's clock must not run away from a peer that takes its real time.
         std::this_thread::sleep_for(std::chrono::microseconds(100));
     }

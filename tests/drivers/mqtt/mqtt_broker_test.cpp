@@ -237,6 +237,8 @@ TEST_F(MQTT, AValueExpiresAfterItsTimeoutWhateverTheWallClockDoes)
     MqttBroker broker;
     Use(broker);
     settings.readChannels[0].timeout = 0;
+    // With a subscription each, the retained message would come twice, and the second time perhaps late.
+    settings.readChannels[0].topic = settings.readChannels[1].topic;
     broker.Publish("plant/a/temp", R"({"t":1,"p":1})", true);
     ASSERT_TRUE(Prepare());
     ASSERT_TRUE(Delivers("1 10"));

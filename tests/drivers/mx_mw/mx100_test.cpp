@@ -132,6 +132,7 @@ protected:
 
     void Start(double interval = 1, const QString& name = "Plant")
     {
+        GetDevice(index).timeout = 60; // by the real clock
         steady.SetValues({7});
         project = engine.MakeProject(index, name);
         AddDeviceChannels(*project, steady.Index());

@@ -285,7 +285,8 @@ TEST_F(W750Network, ACounterKeepsItsFrequencyRangeOverAPowerCut)
     // Found by an output or the keep-alive, between two scans.
     while (ReconnectDevice(index) != OpenResult::Ok)
         clock.Advance(1);
-    EXPECT_EQ(Scan(), "CI1=0");
+    // The job that sets the module up may outlast a poll.
+    EXPECT_TRUE(Eventually([this] { return Scan() == "CI1=0"; }));
     EXPECT_EQ(Written(), "200=2");
 }
 

@@ -21,13 +21,6 @@ namespace {
 constexpr char Record[] = "&&\r\n0108123.4\r\n0110 55\r\n!!\r\n";
 constexpr char RecordText[] = "01BIT:123.4 01HOLE:55";
 
-int FreePort()
-{
-    platform::TcpListener listener;
-    listener.Listen(TcpPeer::Address, 0);
-    return listener.Port();
-}
-
 void Write(ChildProcess& system, const QByteArray& text)
 {
     system.Process().write(text);

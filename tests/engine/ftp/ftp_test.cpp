@@ -69,7 +69,7 @@ protected:
 private:
     void StartVsftpd()
     {
-        m_port = TcpPeer().Port();
+        m_port = FreePort();
         WriteTestFile(TestPath("vsftpd.conf"),
                       "listen=YES\nlisten_address=127.0.0.1\nrun_as_launching_user=YES\nseccomp_sandbox=NO\n"
                       "isolate=NO\nisolate_network=NO\nanonymous_enable=YES\nwrite_enable=YES\nanon_upload_enable=YES\n"

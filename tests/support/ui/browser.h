@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/io/tcp_socket.h"
 #include "support/child_process.h"
+#include "support/peers.h"
 
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -11,13 +11,6 @@
 #include <gtest/gtest.h>
 
 inline constexpr int BrowserPatience = 60000;
-
-inline QString FreePort()
-{
-    platform::TcpListener listener;
-    listener.Listen("127.0.0.1", 0);
-    return QString::number(listener.Port());
-}
 
 inline QByteArray Curl(const QStringList& arguments)
 {
@@ -75,7 +68,7 @@ private:
         return "/element/" + found.value(found.keys().value(0)).toString();
     }
 
-    const QString m_port = FreePort();
+    const QString m_port = QString::number(FreePort());
     ChildProcess m_driver{"chromedriver", {"--port=" + m_port}};
     QString m_url = "http://127.0.0.1:" + m_port;
 };
