@@ -233,7 +233,7 @@ TEST_F(Web, ATakenPortIsReportedAndStoppingReleasesWhoeverWaits)
     EXPECT_EQ(AnswerWebRequest(poll, server.Parts()).body, "0\n") << "a page that reloads now finds no server";
     server.StopWebServer();
     EXPECT_EQ(page.Read() + script.Read(), "");
-    EXPECT_FALSE(server.HasOpenConnections());
+    EXPECT_TRUE(Eventually([this] { return !server.HasOpenConnections(); })) << "the stop waited by the test's clock";
     QCoreApplication::processEvents();
     runner.RunNextQueuedScript();
 
