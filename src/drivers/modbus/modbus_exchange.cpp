@@ -18,6 +18,7 @@
 
 namespace {
 
+constexpr int TcpProtocolPosition = 2;
 constexpr int TcpLengthPosition = 4;
 constexpr int TcpHeaderSize = 6;
 constexpr int CrcSize = 2;
@@ -135,16 +136,40 @@ int ModbusExchange::FunctionPosition() const
     return m_framing.rtu ? 1 : TcpHeaderSize + 1;
 }
 
-int ModbusExchange::ReplyLength() const
+int ModbusExchange::OwnReplyLength() const
 {
     return FunctionPosition() + 1 + m_replyBody + (m_framing.rtu ? CrcSize : 0);
 }
 
+int ModbusExchange::ReplyLength() const
+{
+    return OwnReplyLength() + (IsNumbered() ? MaxFrameSize : 0);
+}
+
+bool ModbusExchange::IsNumbered() const
+{
+    return !m_framing.rtu && m_framing.checkHeader && WordAt(m_frame, 0) != 0;
+}
+
+QByteArrayView ModbusExchange::WithoutLateReplies(QByteArrayView received) const
+{
+    while (IsNumbered() && received.size() >= TcpHeaderSize) {
+        const int number = WordAt(received, 0);
+        const int length = TcpHeaderSize + WordAt(received, TcpLengthPosition);
+        const bool isReply = number != 0 && WordAt(received, TcpProtocolPosition) == 0 && length <= MaxFrameSize;
+        if (!isReply || number == WordAt(m_frame, 0))
+            break;
+        received = received.sliced(std::min<qsizetype>(length, received.size()));
+    }
+    return received;
+}
+
 ModbusExchange::Verdict ModbusExchange::Judge(QByteArrayView received) const
 {
+    received = WithoutLateReplies(received);
     const int function = FunctionPosition();
     const bool refused = received.size() > function && (received[function] & ExceptionBit) != 0;
-    const int length = ReplyLength() - (refused ? m_replyBody - ExceptionBody : 0);
+    const int length = OwnReplyLength() - (refused ? m_replyBody - ExceptionBody : 0);
     if (received.size() < length)
         return Verdict::Incomplete;
 
@@ -162,7 +187,7 @@ ModbusExchange::Verdict ModbusExchange::Judge(QByteArrayView received) const
 
 QByteArrayView ModbusExchange::Data(QByteArrayView received) const
 {
-    return received.sliced(FunctionPosition() + 2, m_replyBody - 1);
+    return WithoutLateReplies(received).sliced(FunctionPosition() + 2, m_replyBody - 1);
 }
 
 void TraceModbus(int deviceIndex, const char* what, QByteArrayView frame)
@@ -180,7 +205,7 @@ ModbusReply RunModbusExchange(int deviceIndex, const ModbusExchange& exchange, T
     const auto release = qScopeGuard([=] { holdsPort ? OpenResult::Ok : DeselectDevice(deviceIndex); });
 
     FlushDeviceInput(deviceIndex);
-    std::array<std::uint8_t, ModbusExchange::MaxFrameSize> buffer{};
+    std::array<std::uint8_t, ModbusExchange::MaxReplyLength> buffer{};
     WriteDeviceBytes(deviceIndex, exchange.Request(), true);
     if (secrecy == TextSecrecy::Plain)
         TraceModbus(deviceIndex, "Modbus sent:", exchange.Request());

@@ -49,6 +49,7 @@ public:
     static constexpr int MaxWriteRegisters = 123;
     static constexpr int MaxReadBits = 2000;
     static constexpr int MaxFrameSize = 260;
+    static constexpr int MaxReplyLength = 2 * MaxFrameSize;
 
     enum class Verdict {
         Incomplete,
@@ -65,6 +66,7 @@ public:
                                          QByteArrayView data, bool alwaysSeveral = false);
 
     QByteArrayView Request() const { return {m_frame.data(), m_size}; }
+    /// At most. Before the reply there may be a late one to an earlier request, which its number tells.
     int ReplyLength() const;
     /// `Refused` is the device's exception reply.
     Verdict Judge(QByteArrayView received) const;
@@ -77,6 +79,9 @@ private:
     void AddWord(int word);
     ModbusExchange& Finish();
     int FunctionPosition() const;
+    int OwnReplyLength() const;
+    QByteArrayView WithoutLateReplies(QByteArrayView received) const;
+    bool IsNumbered() const;
 
     ModbusFraming m_framing;
     std::array<char, MaxFrameSize> m_frame{};

@@ -23,7 +23,7 @@ private:
     const bool m_isPolled;
     const NextFrame m_nextFrame;
     ModbusExchange m_exchange;
-    std::array<std::uint8_t, ModbusExchange::MaxFrameSize> m_reply{};
+    std::array<std::uint8_t, ModbusExchange::MaxReplyLength> m_reply{};
     double m_sendTime = 0;
     int m_framePosition = 0; ///< of the job, where the frame in flight begins
     int m_timeouts = 0;
