@@ -26,11 +26,11 @@ std::optional<PendingValue> CurrentValue(const ModbusSettings& settings, DeviceO
                 return std::nullopt;
             number = output->outputNumber;
             value = output->on;
-        } else if (job.position >= std::ssize(job.analog)) {
+        } else if (const AnalogOutputItem* item = CurrentAnalogItem(job)) {
+            number = item->outputNumber;
+            value = item->value;
+        } else {
             return std::nullopt;
-        } else if (const AnalogOutputItem& item = job.analog[job.position]; item.status == ValueStatus::Valid) {
-            number = item.outputNumber;
-            value = item.value;
         }
         if (number < 0 || number >= std::ssize(settings.writeList))
             continue;

@@ -4,7 +4,9 @@
 
 #include <QtEndian>
 
+#include <algorithm>
 #include <bit>
+#include <cmath>
 
 namespace {
 
@@ -56,6 +58,13 @@ std::int64_t DecodeDecimalDigits(const ModbusChannelInfo& entry, QByteArrayView 
     return TruncateToInt64(number / double(entry.divisor)) % SevenDigits;
 }
 
+/// The end of the range for a number beyond it, which would otherwise become quite another one.
+std::uint32_t ToInteger(float value, int bits)
+{
+    const double end = std::ldexp(1.0, bits);
+    return static_cast<std::uint32_t>(TruncateToInt64(std::clamp<double>(value, -end / 2, end - 1)));
+}
+
 } // namespace
 
 std::vector<ModbusBlock> MakeModbusBlocks(std::span<const ModbusChannelInfo> readList, int repeats)
@@ -95,16 +104,15 @@ float DecodeModbusValue(const ModbusChannelInfo& entry, QByteArrayView registers
 QByteArray EncodeModbusValue(ModbusFormat format, float value, bool swapWords)
 {
     QByteArray bytes(sizeof(std::uint32_t), '\0');
-    const auto integer = static_cast<std::uint32_t>(TruncateToInt64(value));
     switch (format) {
     case ModbusFormat::INT:
-        qToBigEndian(integer, bytes.data());
+        qToBigEndian(ToInteger(value, 16), bytes.data());
         return bytes.last(sizeof(std::uint16_t));
     case ModbusFormat::FLOAT:
         qToBigEndian(std::rotl(std::bit_cast<std::uint32_t>(value), swapWords ? 0 : 16), bytes.data());
         return bytes;
     case ModbusFormat::INT32:
-        qToBigEndian(integer, bytes.data());
+        qToBigEndian(ToInteger(value, 32), bytes.data());
         return bytes;
     default:
         return {};
