@@ -1,6 +1,7 @@
 #include "drivers/manual/key_channels.h"
 
 #include "drivers/kit/local_lines.h"
+#include "drivers/kit/stored_number.h"
 
 namespace {
 
@@ -13,7 +14,7 @@ QByteArray FormatKeyChannels(const KeyChannels& channels)
     LocalLinesWriter writer;
     writer.Line("%d,0,0,0,0", static_cast<int>(channels.size()));
     for (const KDChannelInfo& channel : channels) {
-        writer.Line("%f,%d,0,0,0", channel.value, channel.extra);
+        writer.Line("%s,%d,0,0,0", StoredNumber(channel.value), channel.extra);
         writer.TextLine(channel.name);
         writer.TextLine(channel.unit);
         writer.EmptyLines(1);

@@ -2,6 +2,7 @@
 
 #include "common/strings/stored_text.h"
 #include "drivers/kit/local_lines.h"
+#include "drivers/kit/stored_number.h"
 
 #include <algorithm>
 
@@ -133,8 +134,8 @@ void ModbusSettings::Write(LocalLinesWriter& writer) const
 {
     writer.Line("#%d,%d,%d,%d,%d,0,0,0", readList.size(), writeList.size(), TextVersion, serialFormat, serialRegister);
     for (const ModbusChannelInfo& entry : readList) {
-        writer.Line("%g,%g,%s", entry.minimum, entry.maximum, entry.unit);
-        writer.Line("#%d,%d,%d,%f,0", entry.address, entry.format, entry.isSigned, entry.divisor);
+        writer.Line("%s,%s,%s", StoredNumber(entry.minimum, "%g"), StoredNumber(entry.maximum, "%g"), entry.unit);
+        writer.Line("#%d,%d,%d,%s,0", entry.address, entry.format, entry.isSigned, StoredNumber(entry.divisor));
         writer.TextLine("0,0,0,0,0");
         writer.TextLine(entry.tag);
         writer.EmptyLines(3);

@@ -4,6 +4,7 @@
 #include "common/strings/hex_text.h"
 #include "common/strings/string_lists.h"
 #include "drivers/kit/local_lines.h"
+#include "drivers/kit/stored_number.h"
 
 #include <algorithm>
 
@@ -82,9 +83,10 @@ void MQTTDeviceSettings::Write(LocalLinesWriter& writer) const
     writer.EmptyLines(SpareDeviceLines);
 
     for (const MQTTChannelInfo& channel : readChannels) {
-        writer.Raw(FormatBytes("%d,%d,%d,%d,%f,%f,%f,%f,%d,%d,0,0,0,0\n", static_cast<int>(channel.type),
-                               channel.trigger, channel.arraySize1, channel.arraySize2, channel.x1, channel.y1,
-                               channel.x2, channel.y2, channel.decimals, channel.timeout));
+        writer.Raw(FormatBytes("%d,%d,%d,%d,%s,%s,%s,%s,%d,%d,0,0,0,0\n", static_cast<int>(channel.type),
+                               channel.trigger, channel.arraySize1, channel.arraySize2, StoredNumber(channel.x1),
+                               StoredNumber(channel.y1), StoredNumber(channel.x2), StoredNumber(channel.y2),
+                               channel.decimals, channel.timeout));
         WriteNameAndSource(writer, channel);
         writer.HexLine(channel.unit);
         writer.Raw(QByteArray(SpareReadLines, '\n'));

@@ -1,5 +1,7 @@
 #include "drivers/opc/invalid_data.h"
 
+#include "drivers/kit/stored_number.h"
+
 ValueStatus OPCInvalidDataInfo::StatusOf(float value) const
 {
     if (overflowEnabled && value == overflowValue)
@@ -46,16 +48,4 @@ void OPCInvalidDataInfo::WriteOutputs(LocalLinesWriter& writer) const
     writer.Raw(FormatBytes("%s,%s,%s,%s,%d,0,0,0,0,0\n", StoredNumber(outputOnOverflow),
                            StoredNumber(outputOnUnderflow), StoredNumber(outputOnError), StoredNumber(outputOnNoValue),
                            skipInvalidOutputs));
-}
-
-QString StoredNumber(double value)
-{
-    const QString text = Format("%f", value);
-    return LeadingDouble(text) == value ? text : Format("%.17g", value);
-}
-
-QString StoredNumber(float value)
-{
-    const QString text = Format("%f", value);
-    return static_cast<float>(LeadingDouble(text)) == value ? text : Format("%.9g", value);
 }

@@ -31,7 +31,3 @@ struct OPCInvalidDataInfo {
 
     bool operator==(const OPCInvalidDataInfo&) const = default;
 };
-
-// Numbers for a line of settings: with six decimals, and exactly where those are not enough.
-QString StoredNumber(double value);
-QString StoredNumber(float value);

@@ -2,6 +2,7 @@
 
 #include "common/numbers/numeric.h"
 #include "common/strings/hex_text.h"
+#include "drivers/kit/stored_number.h"
 
 #include <algorithm>
 

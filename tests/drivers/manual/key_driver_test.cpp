@@ -16,6 +16,8 @@ TEST(KeyChannels, TheTextHasItsExactFormAndToleratesGaps)
     const QByteArray text = "2,0,0,0,0\r\n1.500000,7,0,0,0\r\npH\r\n\xB0"
                             "C\r\n\r\n-2.000000,1,0,0,0\r\n2\r\n\r\n\r\n";
     EXPECT_EQ(FormatKeyChannels(channels), text);
+    const KeyChannels small = {{2e-7f}};
+    EXPECT_EQ(ParseKeyChannels(FormatKeyChannels(small)), small);
     EXPECT_EQ(ParseKeyChannels(text + "3,1\r\nignored\r\n"), channels);
     EXPECT_EQ(ParseKeyChannels("2000000000\n4,9\na\nV\n\nx\nb"), (KeyChannels{{4, "a", 9, "V"}, {4, "b", 9}}));
     EXPECT_EQ(ParseKeyChannels("0,0,0,0,0\r\n"), KeyChannels());

@@ -248,6 +248,9 @@ TEST_P(Modbus, WritesPresetsCoilListsAndOutputs)
     EXPECT_EQ(WriteOutputs(), DEV_STATUS_CONTINUE);
     EXPECT_THAT(server->Holding(1, 8), ElementsAre(0x4148, 0, 1, 2, 0, 0, 0, 1));
     EXPECT_TRUE(server->Coil(2));
+    write("AO1", 65560);
+    EXPECT_EQ(WriteOutputs(), DEV_STATUS_CONTINUE);
+    EXPECT_THAT(server->Holding(0, 1), ElementsAre(0xFFFF));
 
     write("AO7", 1);
     EXPECT_EQ(WriteOutputs(), DEV_STATUS_ERROR);
@@ -352,6 +355,33 @@ TEST_F(ModbusOverTcp, AnOutputOutsideAMeasurementWaitsForANewConnectionAndCloses
     EXPECT_EQ(device.openState.load(), OpenState::Closed);
 }
 
+TEST_F(ModbusOverTcp, ALateReplyCostsNeitherTheScanNorTheConnection)
+{
+    TestClock clock;
+    TcpPeer peer;
+    UseTcp(peer.Port());
+    settings.readList = {{.address = 40001}};
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    const auto step = [this] { return SendDeviceCommand(DEV_CMD_GET_DATA, index); };
+    device.pollStep = 0;
+    step();
+    EXPECT_EQ(peer.Read(12).toHex(), "000100000006010300000001");
+    clock.Advance(device.timeout + 1);
+    step();
+    step();
+    EXPECT_EQ(peer.Read(12).toHex(), "000200000006010300000001");
+
+    const QByteArray late = QByteArray::fromHex("0001000000050103020007");
+    for (const QByteArray& piece : {late.first(8), late.sliced(8)}) {
+        peer.Write(piece);
+        EXPECT_TRUE(Eventually([&] { return std::cmp_equal(GetDeviceNetConnection(index)->Peek(), piece.size()); }));
+        EXPECT_EQ(step(), DEV_STATUS_BUSY);
+    }
+    peer.Write(QByteArray::fromHex("0002000000050103020008"));
+    EXPECT_TRUE(Eventually([&] { return step() == DEV_STATUS_DONE; }));
+    EXPECT_THAT(Record(0), ElementsAre(8));
+}
+
 TEST_P(ModbusPeer, BadRepliesNeverBecomeValues)
 {
     TestClock clock;
@@ -416,8 +446,8 @@ TEST(ModbusFrames, DamagedRepliesAreNeverAccepted)
     }
     EXPECT_EQ(tcp.Judge(QByteArray::fromHex("010200000009110306ae4156524340")), Answered);
     for (const char* wrong :
-         {"010300000009110306ae4156524340", "010200010009110306ae4156524340", "0102000000ff110306ae4156524340",
-          "010200000009120306ae4156524340", "010200000009110406ae4156524340"})
+         {"010200010009110306ae4156524340", "0102000000ff110306ae4156524340", "010200000009120306ae4156524340",
+          "010200000009110406ae4156524340", "000000000009110306ae4156524340"})
         EXPECT_EQ(tcp.Judge(QByteArray::fromHex(wrong)), Malformed) << wrong;
 }
 
@@ -447,10 +477,11 @@ TEST(ModbusFrames, CoilsComeEightToAByte)
 
 TEST(ModbusSettingsText, IsWrittenLineByLineAndOldTextsTakeTheDefaultSign)
 {
-    const QByteArray text = QByteArray("#1,1,2,3,40011,0,0,0\n4,20,mA\n#40001,1,1,10.000000,0\n0,0,0,0,0\nFlow\n\n\n\n"
-                                       "#7,0,0,2,0\n0,0,0,0,0\nPump\n1\n\n\n#50\n#0\n#0,1,0,1,0.500000,0\n"
-                                       "#1,0,0,0,0,0,0\n1,2\n1,0\n\n\n\n")
-                                .replace("\n", "\r\n");
+    const QByteArray text =
+        QByteArray("#1,1,2,3,40011,0,0,0\n4,1234567,mA\n#40001,1,1,10.000000,0\n0,0,0,0,0\nFlow\n\n\n\n"
+                   "#7,0,0,2,0\n0,0,0,0,0\nPump\n1\n\n\n#50\n#0\n#0,1,0,1,0.500000,0\n"
+                   "#1,0,0,0,0,0,0\n1,2\n1,0\n\n\n\n")
+            .replace("\n", "\r\n");
     ModbusSettings settings;
     LocalLinesReader reader(text);
     settings.Read(reader);

@@ -39,6 +39,7 @@ TEST_F(MQTTSettings, TheLocalLinesHaveTheirExactFormAndComeBack)
     EXPECT_EQ(Settings().writeChannels, written.writeChannels);
 
     Settings().access = written.access = {.caFile = "/etc/plant.pem", .verifyCertificate = false};
+    Settings().readChannels[0].y2 = written.readChannels[0].y2 = 2e-7;
     ReadDeviceLocalConfig(index, FormatDeviceLocalConfig(index).mid(9));
     EXPECT_EQ(Settings().access, written.access);
     EXPECT_EQ(Settings().readChannels, written.readChannels);
