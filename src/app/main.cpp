@@ -3,6 +3,7 @@
 #include "app/crash/abrupt_exit.h"
 #include "app/crash/crash_capture.h"
 #include "common/log/journal.h"
+#include "common/system/main_tick_rest.h"
 #include "platform/stop_signal.h"
 
 #include <QApplication>
@@ -41,7 +42,7 @@ int main(int argc, char** argv)
     const QStringList arguments = ArgumentsOf(argc, argv);
     if (const std::optional<int> status = AnswerCommandLine(arguments))
         return *status;
-    platform::CatchStopSignals();
+    platform::CatchStopSignals(WakeMainTick);
     if (arguments.contains("-SERVICE", Qt::CaseInsensitive)) {
         qputenv("QT_QPA_PLATFORM", "offscreen");
         qInstallMessageHandler(DropPlatformRemarks);

@@ -8,12 +8,18 @@ namespace platform {
 
 namespace {
 std::atomic<bool> stopRequested = false;
-}
+std::atomic<void (*)()> stopCallback = nullptr;
+} // namespace
 
-void CatchStopSignals()
+void CatchStopSignals(void (*onStop)())
 {
+    stopCallback = onStop;
     struct sigaction action {};
-    action.sa_handler = [](int) { stopRequested = true; };
+    action.sa_handler = [](int) {
+        stopRequested = true;
+        if (const auto callback = stopCallback.load())
+            callback();
+    };
     action.sa_flags = SA_RESTART;
     for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
         // What was started to outlive its terminal keeps ignoring the terminal's signals.

@@ -24,7 +24,9 @@
 #include "support/ui/running_program.h"
 
 #include <QDateTime>
+#include <QElapsedTimer>
 #include <QFileInfo>
+#include <QScopeGuard>
 
 #include <gmock/gmock.h>
 
@@ -134,6 +136,21 @@ TEST_F(Core, TheDialogOfAQueuedCommandHoldsUpNeitherScansNorPosting)
     });
     Run({.code = MF_CMD_OPEN_PROJECT, .text1 = TestPath("missing.pro")});
     EXPECT_TRUE(seen);
+}
+
+TEST_F(Core, TheTickOfAServiceRestsAndACommandEndsTheRest)
+{
+    SetServiceMode(true);
+    const auto desktop = qScopeGuard([] { SetServiceMode(false); });
+    constexpr int Commands = 10;
+    constexpr int RestMilliseconds = 500;
+    QElapsedTimer timer;
+    timer.start();
+    for (int count = 0; count < Commands; ++count) {
+        std::async(std::launch::async, [] { PostCommand({.code = MF_CMD_UPDATE_STATUS_VIEW}); }).get();
+        RunQueues();
+    }
+    EXPECT_LT(timer.elapsed(), Commands * RestMilliseconds / 2);
 }
 
 TEST_F(Core, OnlyProjectFilesOpenAndAMissingOneStaysInTheRecentList)

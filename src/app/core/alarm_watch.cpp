@@ -65,7 +65,7 @@ void AlarmWatch::CheckNewAlarms(Mode mode)
 {
     const double now = GetPerformanceSeconds();
     const std::uint64_t changes = GetAlarmListVersion().changes;
-    const bool mayHaveChanged = changes != m_listChanges || IsConnected<RemoteClient>();
+    const bool mayHaveChanged = changes != m_listChanges || (IsConnected<RemoteClient>() && !IsServiceMode());
     if (mode == Mode::Periodic && now - m_lastCheck < (mayHaveChanged ? ShortestPause : QuietPause))
         return;
     // Until somebody can see it, a new alarm stays new.

@@ -12,6 +12,7 @@
 #include "common/log/log.h"
 #include "common/log/step_trace.h"
 #include "common/system/low_memory.h"
+#include "common/system/main_tick_rest.h"
 #include "common/system/program_state.h"
 #include "common/system/system_info.h"
 #include "common/time/clock.h"
@@ -27,6 +28,8 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/view_state.h"
+#include "engine/project/queues/command_queue.h"
+#include "engine/project/queues/script_queue.h"
 #include "engine/project/runtime/project_jobs.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/user_file.h"
@@ -37,12 +40,13 @@
 
 #include <QScopedValueRollback>
 
+#include <algorithm>
 #include <cmath>
 
 namespace {
 
 constexpr std::chrono::milliseconds TickInterval{50};
-constexpr unsigned TicksPerSecond = 20;
+constexpr std::chrono::milliseconds LongestRest{500};
 constexpr double LoadTraceSeconds = 600;
 
 /// The numbers by which the log and a crash report say where the tick was.
@@ -69,8 +73,11 @@ void RunStep(TickStep step, Work work)
 
 } // namespace
 
-MainTick::MainTick() : m_tickTime(GetLocalTimeSeconds())
+MainTick::MainTick() : m_wake(MainTickWake().Descriptor(), QSocketNotifier::Read), m_tickTime(GetLocalTimeSeconds())
 {
+    m_timer.setTimerType(Qt::PreciseTimer);
+    m_wake.setEnabled(false);
+    QObject::connect(&m_wake, &QSocketNotifier::activated, &m_timer, [this] { EndRest(); });
     // Qt does not fire a timer again while its handler waits in a dialog, so each pass is an event of its own.
     QObject::connect(
         &m_timer, &QTimer::timeout, &m_timer, [this] { m_timer.isActive() ? OnTimer() : void(); },
@@ -90,7 +97,8 @@ void MainTick::Stop()
 void MainTick::OnTimer()
 {
     m_tickTime = GetLocalTimeSeconds();
-    const bool fullSecond = m_tickCount++ % TicksPerSecond == 0;
+    const double now = GetPerformanceSeconds();
+    const bool fullSecond = std::floor(now) != std::floor(std::exchange(m_passStart, now));
     SuperviseWatchdog();
     RunStep(TickStep::Projects, [this] { ServeProjects(); });
     RunStep(TickStep::Connections, [] { Connected<RemoteClient>().ZClientReconnectService(); });
@@ -107,6 +115,54 @@ void MainTick::OnTimer()
         ReadUserFile();
     if (platform::IsStopRequested())
         TheApp().Closing().OnStopRequest();
+    if (IsServiceMode() && m_timer.isActive())
+        PlanNextPass();
+}
+
+void MainTick::RequestUserFileReload()
+{
+    m_reloadUserFile = true;
+    WakeMainTick();
+}
+
+bool MainTick::HasWork() const
+{
+    const auto needsTick = [](const std::shared_ptr<CProject>& project) {
+        // The measurement thread sees the jobs of those that it measures.
+        return !project->IsMeasuring() || project->document.closePending || HasJobsForMainTick(*project);
+    };
+    return IsMainTickInUse() || m_reloadUserFile || platform::IsStopRequested() ||
+           FoundWatchdogCard() != WatchdogCardKind::None || TheApp().GetStartPhase() != StartPhase::Started ||
+           TheApp().Closing().IsClosingProjects() || !TheCommandQueue().IsEmpty() || !TheScriptQueue().IsEmpty() ||
+           TheMessageLog().HasNewMessages() || Connected<PrintQueue>().QueuedJobCount() > 0 ||
+           Connected<BatchSession>().IsLoaded() || std::ranges::any_of(ProjectDocuments(), needsTick);
+}
+
+void MainTick::PlanNextPass()
+{
+    using std::chrono::milliseconds;
+    MainTickWake().Clear();
+    milliseconds pause = TickInterval;
+    const bool rests = !HasWork();
+    if (rests) {
+        // Schedules fall due as the clock comes to a new second.
+        constexpr double MillisecondsPerSecond = 1000;
+        const double toNextSecond = std::floor(m_tickTime) + 1 - GetLocalTimeSeconds();
+        pause =
+            std::clamp(milliseconds(std::lround(toNextSecond * MillisecondsPerSecond) + 1), TickInterval, LongestRest);
+    }
+    m_wake.setEnabled(rests);
+    if (m_timer.intervalAsDuration() != pause)
+        m_timer.start(pause);
+}
+
+void MainTick::EndRest()
+{
+    m_wake.setEnabled(false);
+    const std::chrono::duration<double> sinceLast(GetPerformanceSeconds() - m_passStart);
+    const auto left = TickInterval - std::chrono::duration_cast<std::chrono::milliseconds>(sinceLast);
+    if (m_timer.isActive())
+        m_timer.start(std::clamp(left, std::chrono::milliseconds(1), TickInterval));
 }
 
 void MainTick::ServeProjects()

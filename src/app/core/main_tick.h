@@ -4,12 +4,14 @@
 #include "common/time/time_value.h"
 #include "features/scripting/global_schedulers.h"
 
+#include <QSocketNotifier>
 #include <QTimer>
 
 #include <atomic>
 
 /// The heartbeat of the GUI thread: every 50 ms it turns what the worker threads have flagged and queued into work.
-/// It goes on inside the event loops of dialogs, so a pass may be nested in another.
+/// It goes on inside the event loops of dialogs, so a pass may be nested in another. In a service that has nothing to
+/// do it comes twice a second, until `WakeMainTick`.
 class MainTick {
 public:
     MainTick();
@@ -24,20 +26,24 @@ public:
     /// Whether a trend was still redrawing in steps at the last pass, which locks most commands.
     bool ProjectJobsPending() const { return m_projectJobsPending; }
     /// Any thread.
-    void RequestUserFileReload() { m_reloadUserFile = true; }
+    void RequestUserFileReload();
 
 private:
     void ServeProjects();
     void ServeQueues();
     void ServeEverySecond();
     void TraceLoad();
+    bool HasWork() const;
+    void PlanNextPass();
+    void EndRest();
 
     QTimer m_timer;
+    QSocketNotifier m_wake; ///< enabled during a rest
     AlarmWatch m_alarms;
     GlobalSchedulers m_schedulers;
     TimeValue m_tickTime = 0;
     TimeValue m_lastLoadTrace = 0;
-    unsigned m_tickCount = 0;
+    double m_passStart = 0; ///< on the steady clock
     bool m_inProjectLoop = false;
     bool m_projectJobsPending = false;
     std::atomic<bool> m_reloadUserFile = false;

@@ -12,6 +12,7 @@
 #include "app/frame/status_panes.h"
 #include "common/connector.h"
 #include "common/prompts.h"
+#include "common/system/program_state.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/hooks/remote_client.h"
@@ -157,9 +158,11 @@ void CMainFrame::StoreLastSettings()
 
 void CMainFrame::OnMainTimer(bool fullSecond)
 {
+    Connected<DockingBars>().OnMainTimer();
+    if (IsServiceMode()) // nobody sees its window
+        return;
     m_statusBar->OnMainTimer(fullSecond);
     m_menu->OnMainTimer();
-    Connected<DockingBars>().OnMainTimer();
     if (fullSecond)
         OnUpdateFrameTitle();
 }

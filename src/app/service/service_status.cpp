@@ -24,6 +24,7 @@
 #include <QDir>
 
 #include <mutex>
+#include <optional>
 
 namespace {
 
@@ -33,11 +34,19 @@ constexpr Color Red = Rgb(255, 0, 0);
 constexpr Color Green = Rgb(0, 255, 0);
 constexpr Color Yellow = Rgb(255, 255, 0);
 
+struct SessionState {
+    bool active = false;
+    int runningBatches = 0;
+    QString file;
+
+    bool operator==(const SessionState&) const = default;
+};
+
 struct Publisher {
     std::mutex lock;
     platform::SharedTextBlock block;
     QString stateText;
-    QString sessionLines;
+    std::optional<SessionState> session; ///< as published
     QString lastMessage;
     double lastMessageTime = 0;
     double heldUntil = 0; ///< a refresh request stays readable until then
@@ -62,18 +71,19 @@ void WriteWhenDue(Publisher& publisher)
         publisher.latestWritten = publisher.block.Write(ToStoredText(publisher.latest));
 }
 
-QString SessionLines()
+SessionState ReadSessionState()
 {
     const BatchSession& session = Connected<BatchSession>();
-    return Format("\n%d,%d\n%s\n", session.IsActive(), session.RunningBatchCount(), session.SessionFile());
+    return {session.IsActive(), session.RunningBatchCount(), session.SessionFile()};
 }
 
 void Publish(Publisher& publisher, const QString& message = {})
 {
     if (!IsServiceMode())
         return;
-    publisher.sessionLines = SessionLines();
-    publisher.latest = publisher.stateText + publisher.sessionLines + message + u'\n';
+    publisher.session = ReadSessionState();
+    const auto& [active, runningBatches, file] = *publisher.session;
+    publisher.latest = publisher.stateText + Format("\n%d,%d\n%s\n", active, runningBatches, file) + message + u'\n';
     publisher.latestWritten = false;
     WriteTrace(publisher.latest, "USM");
     WriteWhenDue(publisher);
@@ -149,7 +159,7 @@ void RequestCompanionRefresh()
 void FlushServiceStatus()
 {
     const std::scoped_lock lock(ThePublisher().lock);
-    if (!ThePublisher().sessionLines.isEmpty() && ThePublisher().sessionLines != SessionLines())
+    if (ThePublisher().session && ThePublisher().session != ReadSessionState())
         Publish(ThePublisher());
     WriteWhenDue(ThePublisher());
 }

@@ -25,6 +25,6 @@ public:
     {
         return SmsOutcome{ActionLogStatus::SmsModemError};
     }
-    /// Alarm action thread, after each pass: looks for received messages.
-    virtual void Poll() {}
+    /// Alarm action thread, after each pass: looks for received messages. False while there is nothing to look for.
+    virtual bool Poll() { return false; }
 };

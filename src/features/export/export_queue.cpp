@@ -2,6 +2,7 @@
 
 #include "common/files/files.h"
 #include "common/log/guarded.h"
+#include "common/system/main_tick_rest.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/project/saving/save_manager.h"
@@ -46,6 +47,7 @@ struct ExportQueue::Entry {
 
     CProject& project;
     const ProjectUse use;
+    const MainTickUse tickUse;
     const QString dataFile;
     const TimeValue queued = GetLocalTimeSeconds();
     QStringList filesToDelete;

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr double LookSeconds = 1;
-
 bool IsSameJob(const GSInfo& first, const GSInfo& second)
 {
     return first.type == second.type && first.fileName == second.fileName &&
@@ -30,10 +28,10 @@ void RunJob(const GSInfo& job, TimeValue now)
 
 void GlobalSchedulers::RunGlobalSchedulers(TimeValue now)
 {
-    // By distance, or a clock set back would stop the schedulers until it has caught up.
-    if (m_lastLook && std::abs(now - *m_lastLook) < LookSeconds)
+    // Any other second will do, or a clock set back would stop the schedulers until it has caught up.
+    if (m_lastLook == std::floor(now))
         return;
-    m_lastLook = now;
+    m_lastLook = std::floor(now);
     FollowSettings(now);
 
     // Collected first: a job may show a message, during which the tick comes here again.

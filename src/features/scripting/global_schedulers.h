@@ -15,5 +15,5 @@ private:
     void FollowSettings(TimeValue now);
 
     std::vector<GSInfo> m_running;
-    std::optional<TimeValue> m_lastLook;
+    std::optional<TimeValue> m_lastLook; ///< the second
 };

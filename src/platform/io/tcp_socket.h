@@ -110,6 +110,8 @@ public:
     bool IsListening() const { return m_socket.IsOpen(); }
     int Port() const;
     std::optional<TcpSocket> Accept(std::chrono::milliseconds limit);
+    /// Any thread: ends an `Accept` that is under way, and lets no connection come in any more.
+    void Interrupt() { m_socket.Interrupt(); }
     void Close() { m_socket.Close(); }
 
 private:

@@ -1,5 +1,6 @@
 #include "toolkit/menus/command_registry.h"
 
+#include "common/system/program_state.h"
 #include "common/system/thread_rules.h"
 #include "toolkit/menus/running_command.h"
 
@@ -173,6 +174,8 @@ void CommandRegistry::AttachTo(QWidget& mainWindow)
         mainWindow.addAction(action);
     mainWindow.installEventFilter(this);
 
+    if (IsServiceMode()) // nobody sees its tool bars
+        return;
     auto* timer = new QTimer(&mainWindow);
     connect(timer, &QTimer::timeout, this, &CommandRegistry::UpdateToolBarStates);
     timer->start(ToolBarUpdatePeriod);

@@ -5,6 +5,7 @@
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
+#include "common/system/pass_thread.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/hooks/sms_sender.h"
@@ -16,11 +17,10 @@
 #include "engine/settings/messages/messages.h"
 #include "platform/process.h"
 
-#include <condition_variable>
-
 namespace {
 
 constexpr std::chrono::milliseconds CyclePause{100};
+constexpr std::chrono::seconds LongestRest{5};
 constexpr char ThreadName[] = "AlarmActionThread";
 constexpr int Started = 1;
 
@@ -73,11 +73,10 @@ void AlarmActionQueue::Start()
         platform::SetThreadName(ThreadName);
         platform::SetThreadPriority(platform::ThreadPriority::BelowNormal);
         WriteTrace(Format("AlarmActionThreadID: %d", platform::ThreadId()), {}, TraceFlag::Always);
-        std::mutex pauseMutex;
-        std::unique_lock pauseLock(pauseMutex);
-        std::condition_variable_any pause;
-        while (!pause.wait_for(pauseLock, stop, CyclePause, [&] { return stop.stop_requested(); }))
-            RunCycle();
+        const auto hasEntries = [this] { return Count() > 0; };
+        bool goesOn = true;
+        while (goesOn ? PauseUnlessStopped(stop, CyclePause) : m_rest.Wait(stop, LongestRest, hasEntries))
+            goesOn = RunCycle();
     });
 }
 
@@ -91,11 +90,13 @@ void AlarmActionQueue::Add(AlarmActionInfo action, const Subject& subject)
     const Key key{action.projectGuid,    action.type,   action.actionNumber, action.eventKind,
                   subject.channelNumber, subject.level, subject.alarmId};
     const QString lines = action.type == ALARM_ACTION_SCRIPT ? std::exchange(action.reservedText, {}) : QString();
-    std::scoped_lock lock(m_mutex);
+    std::unique_lock lock(m_mutex);
     const auto [found, isNew] = m_positions.try_emplace(key);
     if (isNew)
         found->second = m_entries.insert(m_entries.end(), {key, std::move(action), {}});
     found->second->scriptLines += lines;
+    lock.unlock();
+    m_rest.End();
 }
 
 std::size_t AlarmActionQueue::Count() const
@@ -104,7 +105,7 @@ std::size_t AlarmActionQueue::Count() const
     return m_entries.size();
 }
 
-void AlarmActionQueue::RunCycle()
+bool AlarmActionQueue::RunCycle()
 {
     std::vector<Position> positions;
     {
@@ -117,7 +118,9 @@ void AlarmActionQueue::RunCycle()
         if (Guarded(ThreadName, [&] { return Advance(*positions[index], index, now); }))
             Remove(positions[index]);
     }
-    Guarded(ThreadName, [] { Connected<SmsSender>().Poll(); });
+    const bool polling = Guarded(
+        ThreadName, [] { return Connected<SmsSender>().Poll(); }, true);
+    return polling || Count() > 0;
 }
 
 bool AlarmActionQueue::Advance(Entry& entry, int index, TimeValue now)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/system/work_rest.h"
 #include "engine/project/model/settings/alarm_action.h"
 
 #include <list>
@@ -19,12 +20,12 @@ public:
         int alarmId = 0;
     };
 
-    /// Starts the alarm action thread, which runs a cycle every 100 ms.
+    /// Starts the alarm action thread, which runs a cycle every 100 ms while there is something to do.
     void Start();
     /// Waits for the cycle under way.
     void Stop();
-    /// One cycle. Only one thread runs cycles.
-    void RunCycle();
+    /// One cycle. Only one thread runs cycles. Returns whether the next one has work already.
+    bool RunCycle();
 
     /// Does nothing when this action of this project is queued for the same event kind and subject already; but the
     /// lines of a script, in `reservedText`, are then added to those that wait for its next run.
@@ -51,6 +52,7 @@ private:
     std::list<Entry> m_entries;
     std::map<Key, Position> m_positions;
     bool m_smsFailureReported = false;
+    WorkRest m_rest;
     std::jthread m_thread;
 };
 

@@ -1,6 +1,7 @@
 #include "engine/acquisition/measurement/measurement_loop.h"
 
 #include "common/log/log.h"
+#include "common/system/main_tick_rest.h"
 #include "common/system/thread_rules.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -9,6 +10,7 @@
 #include "engine/acquisition/measurement/scan_scheduler.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/project/model/project.h"
+#include "engine/project/runtime/project_jobs.h"
 
 #include <QScopeGuard>
 
@@ -68,6 +70,8 @@ void MeasurementLoop::RunPass()
     m_upkeep.CheckDeviceRecovery(projects, clock);
     m_upkeep.SendKeepAlives();
     ReconnectBlockedDevices();
+    if (std::ranges::any_of(projects, [](const auto& project) { return HasJobsForMainTick(*project); }))
+        WakeMainTick();
     m_nextPass = FindNextWork(projects, clock);
 }
 

@@ -8,6 +8,7 @@
 #include "common/log/service_message.h"
 #include "common/log/step_trace.h"
 #include "common/prompts.h"
+#include "common/system/main_tick_rest.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/messages/texts.h"
@@ -103,6 +104,7 @@ void MessageLog::AddMessage(DAMessage message, bool fromRemote)
             m_messages.pop_front();
         m_messages.push_back(message);
         ++m_newCount;
+        WakeMainTick();
         SaveImage(m_messages);
     });
     if (!fromRemote) {

@@ -1,6 +1,7 @@
 #include "engine/project/queues/command_queue.h"
 
 #include "common/log/guarded.h"
+#include "common/system/main_tick_rest.h"
 
 #include <algorithm>
 
@@ -14,6 +15,7 @@ void CommandQueue::Post(MainFrameCommandInfo command, PostMode mode)
     };
     if (mode == PostMode::Always || std::ranges::none_of(m_commands, isDuplicate))
         m_commands.push_back(std::move(command));
+    WakeMainTick();
 }
 
 bool CommandQueue::Withdraw(const std::function<bool(const MainFrameCommandInfo&)>& matches)

@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/log/guarded.h"
+#include "common/system/main_tick_rest.h"
 #include "engine/hooks/script_host.h"
 
 #include <algorithm>
@@ -41,6 +42,7 @@ int ScriptQueue::Append(ScriptInfo&& script)
     m_runCounter = m_runCounter == INT_MAX ? 1 : m_runCounter + 1;
     script.runNumber = m_runCounter;
     m_scripts.push_back(std::move(script));
+    WakeMainTick();
     return m_runCounter;
 }
 

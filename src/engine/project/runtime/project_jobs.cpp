@@ -213,6 +213,21 @@ void ResumeSurveillance(CProject& project)
 
 } // namespace
 
+bool HasJobsForMainTick(const CProject& project)
+{
+    using enum ProjectJob;
+    constexpr Flags<ProjectJob> Jobs{DataChanged,        NewValues,         NewDataFile,     RefreshTitles,
+                                     MeasurementEnded,   AlarmBandsChanged, SaveProjectFile, RestartOnline,
+                                     ReloadDAF,          EventLogChanged,   CloseProject,    SendLimitsToDevices,
+                                     MeasurementStarted, SettingsChanged,   RightsChanged};
+    constexpr Flags<ServiceJob> ServiceJobs{ServiceJob::RecordingStopped,  ServiceJob::UpdateDataFileInfo,
+                                            ServiceJob::SaveAndAnnounce,   ServiceJob::RecordedDataChanged,
+                                            ServiceJob::ReadChannelEvents, ServiceJob::SaveAutoFileList};
+    const ProjectRunState& run = project.run;
+    return run.jobs.HasAny(Jobs) || run.serviceJobs.HasAny(ServiceJobs) || run.state.Has(RunState::StopRequested) ||
+           run.requests.Has(ScanRequest::ExternalStart);
+}
+
 void ProcessFileFlags(CProject& project)
 {
     const std::shared_ptr<CProject> keepAlive = project.shared_from_this();

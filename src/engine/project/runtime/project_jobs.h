@@ -7,6 +7,9 @@
 
 class CProject;
 
+/// Whether some of those bits are set. Any thread.
+bool HasJobsForMainTick(const CProject& project);
+
 /// Does the jobs whose bits are set. The last of them may close the project.
 void ProcessFileFlags(CProject& project);
 

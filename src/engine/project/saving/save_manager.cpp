@@ -3,21 +3,24 @@
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
+#include "common/system/pass_thread.h"
+#include "common/system/work_rest.h"
 #include "common/time/clock.h"
 #include "engine/project/model/project.h"
 #include "engine/project/saving/save_worker.h"
 #include "engine/settings/messages/messages.h"
 #include "platform/process.h"
 
-#include <condition_variable>
 #include <thread>
 
 using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto IdlePause = 100ms;
+constexpr auto Pause = 100ms;
 constexpr auto BusyPause = 20ms;
+/// Without requests; what has its own time, such as the way back from the alternative directory, is looked at then.
+constexpr auto LongestRest = 5s;
 constexpr std::size_t BusyFromRequests = 10;
 constexpr int PollMilliseconds = 20;
 constexpr double FlushPatienceSeconds = 20;
@@ -42,6 +45,7 @@ struct SaveManager::State {
 
     std::mutex incomingLock;
     SaveQueue incoming;
+    WorkRest rest;
 
     std::atomic<bool> running = false;
     std::jthread thread;
@@ -86,13 +90,13 @@ void SaveManager::State::Loop(SaveManager& manager, const std::stop_token& stop)
     platform::SetThreadName("SaveThread");
     platform::SetThreadPriority(platform::ThreadPriority::BelowNormal);
     WriteTrace(QString::number(platform::ThreadId()), "SaveThreadID", TraceFlag::Always);
-    std::mutex pauseMutex;
-    std::unique_lock pauseLock(pauseMutex);
-    std::condition_variable_any pause;
+    const auto hasRequests = [this] { return pending.Count() > 0; };
     while (!stop.stop_requested()) {
-        manager.RunPass();
-        pause.wait_for(pauseLock, stop, pending.Count() >= BusyFromRequests ? BusyPause : IdlePause,
-                       [] { return false; });
+        // The pause lets requests gather, so that many scans make one write.
+        if (manager.RunPass())
+            PauseUnlessStopped(stop, pending.Count() >= BusyFromRequests ? BusyPause : Pause);
+        else
+            rest.Wait(stop, LongestRest, hasRequests);
     }
 }
 
@@ -140,11 +144,12 @@ bool SaveManager::FlushAndStop()
     return written;
 }
 
-void SaveManager::RunPass()
+bool SaveManager::RunPass()
 {
     const std::scoped_lock lock(*this);
     m_state->worker.RunPass();
     m_state->TakeIn();
+    return m_state->pending.Count() > 0 || m_state->worker.HasUntendedProjects();
 }
 
 bool SaveManager::Drain()
@@ -170,12 +175,14 @@ void SaveManager::SaveData(SaveInfo request)
             return;
         SaveQueue one;
         const QueuedSave& queued = one.emplace_back(std::move(request), m_state->pending);
-        const std::scoped_lock lock(m_state->incomingLock);
+        std::unique_lock lock(m_state->incomingLock);
         // While a write hangs nothing is taken in, so these are replaced here already.
         if (queued.flags.Has(SaveFlag::Replaceable))
             TakeInRequest(m_state->incoming, one);
         else
             m_state->incoming.splice(m_state->incoming.end(), one);
+        lock.unlock();
+        m_state->rest.End();
     } catch (...) {
         WriteLogLine(Format("SaveManager::SaveData %s", path));
     }

@@ -20,8 +20,8 @@ public:
     /// Waits while the queue shrinks, ends the thread and gives what is left a last attempt, in the alternative saving
     /// directory if need be. Returns whether all is written. Call it again for requests that were made after it.
     bool FlushAndStop();
-    /// One pass of the save thread. A pass writes what the pass before it has taken in.
-    void RunPass();
+    /// One pass of the save thread. A pass writes what the pass before it has taken in. Returns whether it leaves work.
+    bool RunPass();
     /// Runs passes on the calling thread until the queue is empty or stands still. Returns whether all is written.
     /// For tools and tests, which have no save thread.
     bool Drain();

@@ -23,7 +23,7 @@ namespace {
 constexpr int AttemptsPerPass = 100;
 constexpr double RetrySeconds = 10;
 constexpr double HomeCheckSeconds = 60;
-constexpr std::uint32_t PassesPerIdleCheck = 2000;
+constexpr double IdleCheckSeconds = 200;
 constexpr std::int64_t MostErrorLines = 20;
 
 std::atomic<std::int64_t> errorLines = 0;
@@ -86,7 +86,8 @@ void SaveWorker::RunPass()
     RunStep(PassStep::Requests, [this] { WriteRequests(); });
     RunStep(PassStep::Indexes, [this] { m_writer.RebuildIndexes(); });
     RunStep(PassStep::Projects, [this] { TendWrittenProjects(); });
-    if (m_passCount++ % PassesPerIdleCheck == 0) {
+    if (const double now = GetPerformanceSeconds(); !m_lastIdleCheck || now - *m_lastIdleCheck >= IdleCheckSeconds) {
+        m_lastIdleCheck = now;
         RunStep(PassStep::Recovery, [] { Connected<BatchFiles>().RecoverBatchFile(); });
         RunStep(PassStep::Recovery, [this] { ReturnIdleProjects(); });
     }

@@ -26,6 +26,8 @@ public:
     std::uint64_t Progress() const { return m_progress; }
     /// The requests that were dropped unwritten.
     std::uint64_t LostCount() const { return m_lostCount; }
+    /// Their data are written, but their files were in use, so that the next pass looks after them.
+    bool HasUntendedProjects() const { return !m_writtenProjects.empty(); }
 
 private:
     /// What becomes of the loop over the queue after an attempt.
@@ -68,7 +70,7 @@ private:
     QSet<QString> m_failedPaths; ///< Reported, and not written since; case-folded.
     bool m_auditErrorReported = false;
     bool m_shuttingDown = false;
-    std::uint32_t m_passCount = 0;
+    std::optional<double> m_lastIdleCheck; ///< on the steady clock
     std::uint64_t m_progress = 0;
     std::uint64_t m_lostCount = 0;
 };

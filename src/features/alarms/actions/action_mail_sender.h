@@ -14,6 +14,7 @@ public:
     void Add(AAMEmailInfo mail);
     /// Takes the first e-mail one step further. One thread only.
     void HandleEmails(TimeValue now);
+    bool HasJobs() { return FirstJob() != nullptr; }
 
 private:
     enum class Step {

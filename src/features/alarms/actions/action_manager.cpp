@@ -2,6 +2,7 @@
 
 #include "common/log/guarded.h"
 #include "common/log/log.h"
+#include "common/system/pass_thread.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/table/device_table.h"
@@ -12,16 +13,9 @@
 namespace {
 
 constexpr std::chrono::milliseconds CyclePause{500};
+constexpr std::chrono::seconds LongestRest{5};
 constexpr std::chrono::seconds LongestStop{30};
 constexpr double ResumeIntervalSeconds = 300;
-
-/// False when the thread is to end.
-bool Pause(const std::stop_token& stop)
-{
-    std::mutex mutex;
-    std::unique_lock lock(mutex);
-    return !std::condition_variable_any().wait_for(lock, stop, CyclePause, [&] { return stop.stop_requested(); });
-}
 
 } // namespace
 
@@ -30,27 +24,57 @@ void AAM::Start()
     if (!m_threads.empty() && !m_threads.front().get_stop_token().stop_requested())
         return;
     m_threads.clear();
-    StartThread("AutomaticActionThread", "AutomaticActionThreadID", true, [this](auto&) { RunActionCycle(); });
-    StartThread("AutomaticOutputThread", "AutomaticOutputThread", false, [this](auto&) { RunOutputCycle(); });
-    StartThread("AutomaticResumeThread", "AutomaticResumeThread", true,
-                [this](const std::stop_token& stop) { ResumeSuspendedDevices(stop); });
+    StartThread({"AutomaticActionThread", "AutomaticActionThreadID", true, [this](auto&) { RunActionCycle(); },
+                 [this] { return m_mails.HasJobs() || m_images.HasWork() || m_commands.HasCommands(); }, m_actionRest});
+    StartThread({"AutomaticOutputThread", "AutomaticOutputThread", false, [this](auto&) { RunOutputCycle(); },
+                 [this] { return m_outputs.HasPulses(); }, m_outputRest});
+    StartThread({"AutomaticResumeThread", "AutomaticResumeThread", true,
+                 [this](const std::stop_token& stop) { ResumeSuspendedDevices(stop); }, [] { return false; },
+                 m_resumeRest});
 }
 
-void AAM::StartThread(const char* name, const char* traceName, bool belowNormal, Cycle cycle)
+void AAM::StartThread(const Worker& worker)
 {
     std::scoped_lock lock(m_threadMutex);
-    m_threads.emplace_back([=, this](const std::stop_token& stop) {
-        platform::SetThreadName(name);
-        if (belowNormal)
+    m_threads.emplace_back([worker, this](const std::stop_token& stop) {
+        platform::SetThreadName(worker.name);
+        if (worker.belowNormal)
             platform::SetThreadPriority(platform::ThreadPriority::BelowNormal);
-        WriteTrace(QString::number(platform::ThreadId()), traceName, TraceFlag::Always);
-        while (Pause(stop))
-            Guarded(name, [&] { cycle(stop); });
+        WriteTrace(QString::number(platform::ThreadId()), worker.traceName, TraceFlag::Always);
+        bool goesOn = true;
+        while (goesOn ? PauseUnlessStopped(stop, CyclePause) : worker.rest.Wait(stop, LongestRest, worker.hasWork)) {
+            Guarded(worker.name, [&] { worker.cycle(stop); });
+            goesOn = worker.hasWork();
+        }
         std::scoped_lock endLock(m_threadMutex);
         --m_runningThreads;
         m_threadEnded.notify_all();
     });
     ++m_runningThreads;
+}
+
+void AAM::AddEmail(const AAMEmailInfo& mail)
+{
+    m_mails.Add(mail);
+    m_actionRest.End();
+}
+
+void AAM::AddOutput(const AAMOutputInfo& output, bool unlessQueued)
+{
+    m_outputs.Add(output, unlessQueued);
+    m_outputRest.End();
+}
+
+void AAM::AddCommand(const AAMCommandInfo& command)
+{
+    m_commands.Add(command);
+    m_actionRest.End();
+}
+
+void AAM::AddImageExport(int device, const AAMImageExportInfo& image)
+{
+    m_images.Add(device, image);
+    m_actionRest.End();
 }
 
 void AAM::Stop()
@@ -99,7 +123,7 @@ void AAM::ResumeSuspendedDevices(const std::stop_token& stop)
         if (device.suspendAtStart != SuspendMode::Suspended || !device.inUse)
             continue;
         SuspendDevice(index, SuspendMode::Running, {.save = true, .log = true, .quietTest = true});
-        if (!Pause(stop))
+        if (!PauseUnlessStopped(stop, CyclePause))
             return;
     }
 }

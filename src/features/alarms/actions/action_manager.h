@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/system/work_rest.h"
 #include "features/alarms/actions/action_mail_sender.h"
 #include "features/alarms/actions/device_command_queue.h"
 #include "features/alarms/actions/image_export_queue.h"
@@ -11,16 +12,16 @@
 #include <thread>
 
 /// The automatic action manager: three threads that send e-mails, export images, run the device commands of remote
-/// clients, pulse outputs and resume suspended devices, each in cycles of half a second. Any thread may add; the main
-/// thread starts and stops.
+/// clients, pulse outputs and resume suspended devices. While there is something to do, each makes a cycle every half a
+/// second. Any thread may add; the main thread starts and stops.
 class AAM final : public AutomaticActions {
 public:
     /// Sending needs no preparation.
     bool IsEmailReady() override { return true; }
-    void AddEmail(const AAMEmailInfo& mail) override { m_mails.Add(mail); }
-    void AddOutput(const AAMOutputInfo& output, bool unlessQueued) override { m_outputs.Add(output, unlessQueued); }
-    void AddCommand(const AAMCommandInfo& command) override { m_commands.Add(command); }
-    void AddImageExport(int device, const AAMImageExportInfo& image) override { m_images.Add(device, image); }
+    void AddEmail(const AAMEmailInfo& mail) override;
+    void AddOutput(const AAMOutputInfo& output, bool unlessQueued) override;
+    void AddCommand(const AAMCommandInfo& command) override;
+    void AddImageExport(int device, const AAMImageExportInfo& image) override;
 
     void Start() override;
     /// Waits for the cycles under way, for 30 seconds at most. What is still queued is not carried out.
@@ -32,9 +33,16 @@ public:
     void ResumeSuspendedDevices(const std::stop_token& stop = {});
 
 private:
-    using Cycle = std::function<void(const std::stop_token&)>;
+    struct Worker {
+        const char* name;
+        const char* traceName;
+        bool belowNormal;
+        std::function<void(const std::stop_token&)> cycle;
+        std::function<bool()> hasWork;
+        WorkRest& rest;
+    };
 
-    void StartThread(const char* name, const char* traceName, bool belowNormal, Cycle cycle);
+    void StartThread(const Worker& worker);
     void RunLoggingFirstFailure(const char* operation, const std::function<void()>& handler);
 
     ActionMailSender m_mails;
@@ -43,6 +51,9 @@ private:
     DeviceCommandQueue m_commands;
     TimeValue m_lastResumeTime = 0;
     std::atomic<bool> m_failureLogged = false;
+    WorkRest m_actionRest;
+    WorkRest m_outputRest;
+    WorkRest m_resumeRest;
 
     std::mutex m_threadMutex;
     std::condition_variable m_threadEnded;

@@ -58,6 +58,12 @@ std::optional<AAMCommandInfo> DeviceCommandQueue::TakeFirst()
     return command;
 }
 
+bool DeviceCommandQueue::HasCommands()
+{
+    std::scoped_lock lock(m_mutex);
+    return !m_commands.empty();
+}
+
 void DeviceCommandQueue::HandleCommands()
 {
     const std::optional<AAMCommandInfo> command = TakeFirst();

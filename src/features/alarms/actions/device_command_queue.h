@@ -33,6 +33,7 @@ public:
     void Add(const AAMCommandInfo& command);
     /// Carries out the first command. One thread only.
     void HandleCommands();
+    bool HasCommands();
 
 private:
     std::optional<AAMCommandInfo> TakeFirst();

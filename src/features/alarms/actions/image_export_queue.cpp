@@ -29,6 +29,12 @@ void ImageExportQueue::Add(int device, const AAMImageExportInfo& image)
     WriteTrace("AddImageExport2");
 }
 
+bool ImageExportQueue::HasWork()
+{
+    std::scoped_lock lock(m_mutex);
+    return !m_work.empty() || !m_incoming.empty();
+}
+
 void ImageExportQueue::HandleImageExport()
 {
     std::unique_lock lock(m_mutex);

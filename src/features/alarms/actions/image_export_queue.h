@@ -23,6 +23,8 @@ public:
     void Add(int device, const AAMImageExportInfo& image);
     /// One cycle: takes in what has arrived, and makes the one attempt at the oldest export.
     void HandleImageExport();
+    /// Action thread.
+    bool HasWork();
 
 private:
     struct Entry {

@@ -27,6 +27,12 @@ void TimedOutputs::Add(const AAMOutputInfo& output, bool unlessQueued)
         m_incoming.push_back({output});
 }
 
+bool TimedOutputs::HasPulses()
+{
+    std::scoped_lock lock(m_mutex);
+    return !m_work.empty() || !m_incoming.empty();
+}
+
 void TimedOutputs::HandleOutputs(TimeValue now)
 {
     if (RequestStates(now))

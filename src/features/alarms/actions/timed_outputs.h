@@ -14,6 +14,8 @@ public:
     void Add(const AAMOutputInfo& output, bool unlessQueued);
     /// Switches waiting outputs on and expired ones off, then takes over those added since. One thread only.
     void HandleOutputs(TimeValue now);
+    /// The same thread.
+    bool HasPulses();
 
 private:
     struct Pulse {

@@ -17,6 +17,7 @@ public:
     void QueueNextNumber(AlarmActionInfo action, bool failed);
     /// Hands the steps whose wait is over to the alarm action queue.
     void ReleaseDueSteps();
+    bool HasPendingSteps() const { return !m_smsPendingChains.empty(); }
     /// Ends the chain whose code the text begins with, if the sender is one of its numbers.
     void Acknowledge(const QString& sender, const QString& text);
 

@@ -89,20 +89,22 @@ std::unique_ptr<SmsTransfer> SMSControl::BeginTransfer(AlarmActionInfo& action)
     return m_lines ? std::make_unique<LineTransfer>(settings, FindModemLine(*m_lines, settings.modem)) : nullptr;
 }
 
-void SMSControl::Poll()
+bool SMSControl::Poll()
 {
     m_chains.ReleaseDueSteps();
+    const auto settings = Settings();
+    const bool receives = settings->sms.active && UsesGsmModem(settings->sms);
     bool ended = false;
     if (m_reading) {
         ended = m_reading->Advance(m_chains);
     } else {
-        const auto settings = Settings();
         const bool due = !m_lastReading || GetPerformanceSeconds() - *m_lastReading > ReadingIntervalSeconds;
-        if (due && !m_transfer && settings->sms.active && UsesGsmModem(settings->sms))
+        if (due && !m_transfer && receives)
             ended = !m_reading.emplace().Begin(settings->sms);
     }
     if (ended) {
         m_reading.reset();
         m_lastReading = GetPerformanceSeconds();
     }
+    return receives || m_reading || m_chains.HasPendingSteps();
 }

@@ -16,7 +16,7 @@ public:
     /// Does nothing while a project runs, since it may still need the modem.
     void Shutdown() override;
     std::optional<SmsOutcome> HandleAlarmAction(AlarmActionInfo& action, int queueIndex) override;
-    void Poll() override;
+    bool Poll() override;
 
 private:
     std::optional<SmsOutcome> Advance(AlarmActionInfo& action);

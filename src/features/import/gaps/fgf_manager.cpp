@@ -37,7 +37,7 @@ constexpr double GapLifeSeconds = 30.0 * SecondsPerDay;
 /// The devices' files of the time before the start come late.
 constexpr double FirstPassDelaySeconds = SecondsPerHour;
 constexpr double PassIntervalSeconds = SecondsPerMinute;
-constexpr auto TurnInterval = 500ms;
+constexpr std::chrono::milliseconds TurnInterval = 500ms, TurnIntervalWhileOff = 5s;
 constexpr auto StopCheckInterval = 5ms;
 constexpr auto StopLimit = 120s, StopLimitWhileOff = 5s;
 
@@ -141,8 +141,8 @@ void FGFManager::FGFManagerThread(const std::stop_token& stop)
     TraceStep(Format("FGFThreadID: %d", platform::ThreadId()));
     std::mutex mutex;
     std::condition_variable_any timer;
-    for (std::unique_lock lock(mutex);
-         !timer.wait_for(lock, stop, TurnInterval, [&] { return stop.stop_requested(); });)
+    for (std::unique_lock lock(mutex); !timer.wait_for(lock, stop, IsSwitchedOn() ? TurnInterval : TurnIntervalWhileOff,
+                                                       [&] { return stop.stop_requested(); });)
         Guarded("FGFManagerThread", [&] { RunTurn(stop); });
     SaveBackup();
     m_runState = FGF_STOPPED;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/system/main_tick_rest.h"
 #include "features/remote/wire/frame_channel.h"
 
 #include <atomic>
@@ -40,6 +41,7 @@ private:
     bool TakeMessage(RemoteFrame frame);
     bool KeepAlive();
 
+    const MainTickUse m_tickUse; // the tick takes what has been received
     FrameChannel m_channel;
     const MessageHandler m_onMessage;
     std::mutex m_lock;

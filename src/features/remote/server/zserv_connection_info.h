@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/system/main_tick_rest.h"
 #include "engine/hooks/remote_messages.h"
 #include "engine/settings/users/user_records.h"
 
@@ -49,6 +50,7 @@ public:
     std::set<int> lockedDevices;
 
 private:
+    const MainTickUse m_tickUse; // the tick carries out what clients ask for
     static constexpr qsizetype MostQueuedBytes = 16 << 20;
 
     std::mutex m_lock;

@@ -26,8 +26,8 @@ using namespace std::chrono_literals;
 constexpr int ServerTraceCategory = 1300;
 constexpr std::size_t MostClients = 100;
 constexpr auto StopPoll = 20ms;
-/// Each look costs as much as a pass of the measurement.
-constexpr auto ListenerStopPoll = 100ms;
+/// The threads of clients that have gone are dropped then at the latest.
+constexpr auto LongestAccept = 10s;
 
 QByteArray MessageFrame(ZClientMessage message, const RemotePayload& payload)
 {
@@ -237,9 +237,13 @@ void ZServModule::ZServListenThread(platform::TcpListener& listener, const std::
 {
     std::list<std::future<void>> threads;
     const auto closeAll = qScopeGuard([this] { ForEachClient([](auto& client) { client.closing = true; }); });
+    const std::stop_callback interrupt(stop, [&listener] { listener.Interrupt(); });
     while (!stop.stop_requested()) {
+        std::optional<platform::TcpSocket> socket = listener.Accept(LongestAccept);
         threads.remove_if([](const auto& thread) { return thread.wait_for(0s) == std::future_status::ready; });
-        std::optional<platform::TcpSocket> socket = listener.Accept(ListenerStopPoll);
+        // Without a free descriptor the call fails at once.
+        if (!socket)
+            std::this_thread::sleep_for(1ms);
         if (!socket || threads.size() >= MostClients)
             continue;
         std::unique_lock lock(m_clientLock);

@@ -2,6 +2,8 @@
 
 #include "common/numbers/crc16.h"
 
+#include <QElapsedTimer>
+#include <QThread>
 #include <QtEndian>
 
 #include <thread>
@@ -42,6 +44,20 @@ TEST_F(Saving, AppendsRewritesAndDeletes)
     EXPECT_EQ(Content("home/log"), "old 1234");
     EXPECT_EQ(Content("home/state"), "new");
     EXPECT_FALSE(QFile::exists(TestPath("home/old")));
+}
+
+TEST_F(Saving, ARequestEndsTheRestOfTheThread)
+{
+    saver.Start();
+    QElapsedTimer timer;
+    timer.start();
+    constexpr int Requests = 5;
+    for (int count = 1; count <= Requests; ++count) {
+        Save("home/log", "x");
+        while (Content("home/log").size() < count && timer.elapsed() < 30000)
+            QThread::msleep(10);
+    }
+    EXPECT_LT(timer.elapsed(), 5000);
 }
 
 TEST_F(Saving, ReplacesOnlyRequestsForTheSameFile)

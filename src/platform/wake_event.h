@@ -1,0 +1,26 @@
+#pragma once
+
+#include <atomic>
+
+namespace platform {
+
+/// Wakes the one thread that waits for its descriptor to become readable.
+class WakeEvent {
+public:
+    WakeEvent();
+    ~WakeEvent();
+    WakeEvent(const WakeEvent&) = delete;
+    WakeEvent& operator=(const WakeEvent&) = delete;
+
+    int Descriptor() const { return m_fd; }
+    /// Any thread, also a signal handler. Never waits.
+    void Set();
+    /// The waiting thread, before it looks for what it was woken for.
+    void Clear();
+
+private:
+    int m_fd;
+    std::atomic<bool> m_set = false;
+};
+
+} // namespace platform
