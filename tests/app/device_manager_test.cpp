@@ -123,11 +123,12 @@ TEST_F(DeviceManager, ModbusListsFollowTheirTypeAndSurviveASetupFile)
         EXPECT_EQ(list.GetCellText(0, MinimumColumn), "---");
         ScriptedPrompts user;
         const QString file = TestFolder() + "/meter.mod";
-        user.choices = {static_cast<int>(ModbusFormat::INT)};
+        user.choices = {static_cast<int>(ModbusFormat::INT), 1};
         user.files = {{file}, {file}};
         list.SetCellCheck(1, MarkColumn, 1);
         emit list.horizontalHeader()->sectionClicked(TypeColumn);
         EXPECT_EQ(list.GetCellText(1, SignColumn), "unsigned");
+        emit list.horizontalHeader()->sectionClicked(SignColumn);
         Click(dialog, Modbus::IdSave);
         Click(dialog, Modbus::IdDelete);
         EXPECT_EQ(list.GetItemCount(), 1);
@@ -135,9 +136,10 @@ TEST_F(DeviceManager, ModbusListsFollowTheirTypeAndSurviveASetupFile)
         Click(dialog, IdOk);
     };
     const int index = AddModbus(edit, {InsertRun({2, 30001, "FLOAT"})});
-    EXPECT_THAT(ModbusDriver::SettingsOf(GetDevice(index)).readList,
-                ElementsAre(ModbusChannelInfo{.address = 30001, .format = ModbusFormat::FLOAT},
-                            ModbusChannelInfo{.address = 30003, .format = ModbusFormat::INT}));
+    EXPECT_THAT(
+        ModbusDriver::SettingsOf(GetDevice(index)).readList,
+        ElementsAre(ModbusChannelInfo{.address = 30001, .format = ModbusFormat::FLOAT},
+                    ModbusChannelInfo{.address = 30003, .isSigned = true, .minimum = -32768, .maximum = 32767}));
 }
 
 TEST_F(DeviceManager, RemovalSparesDevicesInUseAndKeepsOutputsWithTheirDevice)

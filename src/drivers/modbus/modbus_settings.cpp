@@ -10,6 +10,7 @@ namespace {
 
 constexpr int TextVersion = 2;
 constexpr int DefaultSignedness = -1;
+constexpr float LowestSigned = -32768;
 constexpr float ShortestSamplePeriod = 0.01f;
 constexpr float LongestSamplePeriod = 100;
 
@@ -100,6 +101,17 @@ int ModbusChannelInfo::RegisterCount() const
     default:
         return 1;
     }
+}
+
+bool ModbusChannelInfo::HasRawRange() const
+{
+    return minimum == (isSigned ? LowestSigned : 0) && maximum - minimum == RawSpan;
+}
+
+void ModbusChannelInfo::SetRawRange()
+{
+    minimum = isSigned ? LowestSigned : 0;
+    maximum = minimum + static_cast<float>(RawSpan);
 }
 
 void ModbusSettings::Read(LocalLinesReader& reader)

@@ -46,6 +46,9 @@ struct ModbusChannelInfo {
     QString preset = {}; ///< written when a measurement starts
 
     int RegisterCount() const;
+    /// With this range the channel shows the number that the device has.
+    bool HasRawRange() const;
+    void SetRawRange();
     bool operator==(const ModbusChannelInfo&) const = default;
 };
 

@@ -166,19 +166,21 @@ void ModbusListCtrl::SetChoice(ModbusChannelInfo& entry, Column column, int choi
 {
     if (!HasValue(entry, column))
         return;
+    bool showsRawNumbers = entry.HasRawRange();
     if (column == Output) {
         entry.outputKind = static_cast<ModbusOutputKind>(choice);
     } else if (column == Sign) {
         entry.isSigned = choice != 0;
     } else if (const auto format = static_cast<ModbusFormat>(choice); format != entry.format) {
         entry.format = format;
-        entry.minimum = 0;
-        entry.maximum = ModbusChannelInfo::RawSpan;
+        showsRawNumbers = true;
     }
     if (!HasValue(entry, Type))
         entry.format = ModbusFormat::INT;
     if (!HasValue(entry, Sign))
         entry.isSigned = false;
+    if (showsRawNumbers)
+        entry.SetRawRange();
 }
 
 void ModbusListCtrl::OnCellChoiceSelected(int row, int column, int index)
@@ -248,6 +250,7 @@ void ModbusListCtrl::InsertChannels()
     entry.address = dialog.address;
     entry.format = static_cast<ModbusFormat>(dialog.format);
     entry.isSigned &= HasValue(entry, Sign);
+    entry.SetRawRange();
     int row = dialog.RowIn(*this);
     for (int made = 0; made < dialog.count; ++made, entry.address += entry.RegisterCount())
         m_entries.insert(m_entries.begin() + row++, entry);
