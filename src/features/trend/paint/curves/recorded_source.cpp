@@ -63,8 +63,7 @@ public:
         m_endBlock = std::min(blocks.end + 1, m_reader.BlockCount());
         const std::int64_t last = std::max<std::int64_t>(m_reader.BlockCount() - 1, 0);
         m_reader.SeekBlock(state.IsProfile() ? std::min(m_firstBlock + state.profileBlock, last) : m_firstBlock);
-        if (CanReadInParallel())
-            PlanStretches();
+        m_readsInParallel = CanReadInParallel();
     }
 
     /// False when the time is up before the end.
@@ -88,6 +87,8 @@ private:
     bool DrawCurves(QPainter& painter, CurveSource::Clock::time_point deadline)
     {
         TrendCurvePainter curvePainter = m_curves.MakePainter(painter);
+        if (std::exchange(m_readsInParallel, false))
+            PlanStretches(curvePainter);
         if (m_stretches && !DrawStretches(curvePainter, deadline))
             return false;
         const std::int64_t blocksPerCheck = ValuesPerClockCheck / std::max(m_state.channelCount, 1) + 1;
@@ -119,7 +120,7 @@ private:
                (m_endBlock - m_firstBlock) * std::ssize(m_curves.Curves()) > FewestValues;
     }
 
-    void PlanStretches()
+    void PlanStretches(const TrendCurvePainter& painter)
     {
         const std::span<const CurveSet::Curve> curves = m_curves.Curves();
         const auto hasSymbols = [](const CurveSet::Curve& curve) { return curve.record->symbol != CurveSymbol::None; };
@@ -146,11 +147,16 @@ private:
 
         // The last block is left to the reader, which knows where the range ends.
         const std::int64_t blocks = m_endBlock - 1 - m_firstBlock;
-        const std::int64_t values = std::clamp(blocks * std::ssize(curves) / StretchesWanted, FewestValues, MostValues);
+        std::int64_t values = std::clamp(blocks * std::ssize(curves) / StretchesWanted, FewestValues, MostValues);
         m_blocksPerFlush = TrendCurvePainter::SamplesPerFlush(curves.size());
-        // The more scans an XY display covers at once, the fewer lines are left.
-        if (!m_state.IsXY())
-            m_stretchesPerFlush = std::max<std::int64_t>(m_blocksPerFlush * std::ssize(curves) / values, 1);
+        if (m_state.IsXY()) {
+            // The more scans are covered at once, the fewer lines are left. Otherwise all remain, and take much room.
+            bool covers = m_plan.thins;
+            for (std::size_t curve = 0; curve < curves.size(); ++curve)
+                covers &= !painter.ImageFor(curve).isEmpty();
+            values = covers ? m_blocksPerFlush * std::ssize(curves) : FewestValues;
+        }
+        m_stretchesPerFlush = std::max<std::int64_t>(m_blocksPerFlush * std::ssize(curves) / values, 1);
         std::int64_t count = 0;
         while (StretchStart(count) < m_endBlock - 1)
             ++count;
@@ -386,6 +392,7 @@ private:
     TimeValue m_lastTime = 0;
 
     // For what several threads read.
+    bool m_readsInParallel = false; ///< and has not begun
     StretchPlan m_plan;
     std::int64_t m_blocksPerFlush = 1;
     std::int64_t m_stretchesPerFlush = 1;
