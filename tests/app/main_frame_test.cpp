@@ -2,6 +2,7 @@
 #include "app/core/main_window.h"
 #include "app/frame/status_panes.h"
 #include "common/connector.h"
+#include "common/time/clock.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/settings/program/settings.h"
@@ -102,11 +103,11 @@ TEST_F(MainFrame, ClosesWindowsByWhatTheyShow)
 TEST_F(MainFrame, OpensTheConfigurationOnceAndNotWhileSomebodyElseHoldsIt)
 {
     RegisterPlainWindows({WindowKind::Configuration});
-    project.edit.configOpenTime = 1;
+    project.edit.configOpenTime = GetLocalTimeSeconds();
     EXPECT_FALSE(Connected<MainWindow>().OpenConfigurationView(project));
     EXPECT_EQ(user.shown, QStringList{"Project is currently in use / modified by another system!"});
 
-    project.edit.configOpenTime = 0;
+    project.edit.configOpenTime -= 1000; // a remote client that was lost
     EXPECT_TRUE(Connected<MainWindow>().OpenConfigurationView(project));
     EXPECT_TRUE(Connected<MainWindow>().OpenConfigurationView(project));
     EXPECT_EQ(FindViews(&project, WindowKind::Configuration).size(), 1U);

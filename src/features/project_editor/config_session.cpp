@@ -30,6 +30,7 @@
 #include "toolkit/editors/texts.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -202,11 +203,18 @@ QString GetDeviceName(DeviceId device)
     return GetDeviceName(device.type, device.specifier);
 }
 
+bool IsConfigLocked(const CProject& document)
+{
+    constexpr double LostAfterSeconds = 900;
+    const TimeValue lock = document.edit.configOpenTime;
+    return lock != 0 && std::abs(GetLocalTimeSeconds() - lock) <= LostAfterSeconds;
+}
+
 bool TakeConfigLock(CProject& document)
 {
     const std::optional<bool> free = document.IsRemoteView()
                                          ? Connected<RemoteCommands>().ZClientUnlockProject(document, ServerLock::Take)
-                                         : document.edit.configOpenTime == 0;
+                                         : !IsConfigLocked(document);
     if (free != true) {
         ServiceMessage(free ? text::GridProjectInUse : text::OperationFailed);
         return false;

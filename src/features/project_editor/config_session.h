@@ -71,6 +71,9 @@ struct ConfigSession : std::enable_shared_from_this<ConfigSession> {
 
 QString GetDeviceName(DeviceId device);
 
+/// Whether a window here or a remote client edits the configuration. Each renews its lock every minute, so an old one
+/// is that of a client that was lost.
+bool IsConfigLocked(const CProject& document);
 /// Keeps a second editor out, here or on the project's server. A refusal is told to the user.
 bool TakeConfigLock(CProject& document);
 void ReleaseConfigLock(CProject& document);

@@ -166,7 +166,7 @@ std::optional<AlarmHistoryListInfo> ReadRequestedEntry(const CProject& project, 
     if (file.isEmpty())
         return std::nullopt;
     AlarmHistory history;
-    ReadAlarmFile(file, history, request.alarm.startTime, GetLocalTimeSeconds(), true);
+    ReadAlarmFile(file, history, request.alarm.startTime, 0, true); // the clock may have been set back since
     const auto found = std::find_if(history.rbegin(), history.rend(), [&](const AlarmHistoryListInfo& entry) {
         return entry.startTime == request.alarm.startTime && entry.endTime == request.alarm.endTime &&
                entry.channel == request.channel && entry.alarmName == request.alarmName;

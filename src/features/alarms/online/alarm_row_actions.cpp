@@ -51,7 +51,7 @@ std::optional<QString> AskComment(const QStringList& choices, const QString& hin
 
 /// The unacknowledged occurrences that each row stands for.
 std::vector<std::vector<ChannelAlarmInfo>> FindOccurrences(CProject& project, const RowPointers& rows,
-                                                           AlarmDisplayMode display, TimeValue now)
+                                                           AlarmDisplayMode display)
 {
     std::map<int, std::size_t> rowsById;
     std::map<std::pair<int, int>, std::size_t> rowsByLevel;
@@ -68,8 +68,7 @@ std::vector<std::vector<ChannelAlarmInfo>> FindOccurrences(CProject& project, co
             continue;
         if (const auto own = rowsById.find(alarm.alarmId); own != rowsById.end())
             occurrences[own->second].push_back(alarm);
-        else if (const auto same = rowsByLevel.find({alarm.channelNumber, alarm.level});
-                 same != rowsByLevel.end() && alarm.cameTime <= now)
+        else if (const auto same = rowsByLevel.find({alarm.channelNumber, alarm.level}); same != rowsByLevel.end())
             occurrences[same->second].push_back(alarm);
     }
     return occurrences;
@@ -91,7 +90,7 @@ bool AcknowledgeInProject(CProject& project, const RowPointers& rows, AlarmDispl
     const TimeValue now = GetLocalTimeSeconds();
     const QString userName = GetCurrentUserName();
     const QString userId = GetUserId();
-    const auto occurrences = FindOccurrences(project, rows, display, now);
+    const auto occurrences = FindOccurrences(project, rows, display);
     std::vector<int> alarmIds;
     RowPointers acknowledged;
     MonthlyLines commentLines(project);
@@ -102,8 +101,9 @@ bool AcknowledgeInProject(CProject& project, const RowPointers& rows, AlarmDispl
         acknowledged.push_back(rows[index]);
         for (const ChannelAlarmInfo& alarm : occurrences[index]) {
             alarmIds.push_back(alarm.alarmId);
-            AddSqlAlarmRecord(project, *channel, alarm.level,
-                              {alarm.cameTime, alarm.wentTime, alarm.limit, alarm.extremeValue, now, userName, userId});
+            AddSqlAlarmRecord(
+                project, *channel, alarm.level,
+                {alarm.cameTime, alarm.wentTime, alarm.limit, alarm.extremeValue, now, userName, userId, comment});
             if (comment.isEmpty() || !channel->settings.levels[alarm.level].flags.Has(ALARM_FLAG_LOG))
                 continue;
             std::scoped_lock lock(ChannelAlarmLock());
@@ -121,6 +121,7 @@ bool AcknowledgeInProject(CProject& project, const RowPointers& rows, AlarmDispl
     return true;
 }
 
+/// Their times say nothing here: the server's clock may be ahead, or in another time zone.
 std::vector<ServerAlarmId> FindServerOccurrences(const RowPointers& rows, AlarmDisplayMode display)
 {
     std::vector<ServerAlarmId> alarms;
@@ -133,11 +134,9 @@ std::vector<ServerAlarmId> FindServerOccurrences(const RowPointers& rows, AlarmD
     std::set<std::tuple<int, QUuid, int, int>> levels;
     for (const AlarmListInfo* row : rows)
         levels.emplace(row->connection, row->projectGuid, row->channelNumber, row->level);
-    const TimeValue now = GetLocalTimeSeconds();
     for (const ServerAlarmList& server : Connected<ServerAlarms>().Lists()) {
         for (const AlarmMessageInfo& alarm : server.records) {
-            if (alarm.raiseTime <= now &&
-                levels.contains({server.connection, alarm.projectGuid, alarm.channelNumber, alarm.level}))
+            if (levels.contains({server.connection, alarm.projectGuid, alarm.channelNumber, alarm.level}))
                 alarms.push_back(
                     {server.connection, alarm.projectGuid, alarm.channelNumber, alarm.level, alarm.alarmId});
         }

@@ -43,8 +43,7 @@ std::optional<SmsOutcome> GsmTransfer::Advance(const AlarmActionInfo& action)
         AwaitTextMode(action);
         break;
     case Step::Prompt:
-        AwaitPrompt(action);
-        break;
+        return AwaitPrompt(action);
     case Step::Result:
         return AwaitResult(action);
     }
@@ -97,13 +96,15 @@ void GsmTransfer::AwaitTextMode(const AlarmActionInfo& action)
     Send(command, Step::Prompt);
 }
 
-void GsmTransfer::AwaitPrompt(const AlarmActionInfo& action)
+std::optional<SmsOutcome> GsmTransfer::AwaitPrompt(const AlarmActionInfo& action)
 {
-    if (!m_modem.Replies().contains('>'))
-        return;
+    const QByteArray& replies = m_modem.Replies();
+    if (!replies.contains('>'))
+        return FailOnError(replies);
     const QByteArray message = MakeMessage(action);
     Trace("SMS GSM 5", message);
     Send(message, Step::Result);
+    return std::nullopt;
 }
 
 std::optional<SmsOutcome> GsmTransfer::AwaitResult(const AlarmActionInfo& action)
@@ -115,6 +116,12 @@ std::optional<SmsOutcome> GsmTransfer::AwaitResult(const AlarmActionInfo& action
         return SmsOutcome{ActionLogStatus::Sent,
                           Format("%s --> %s%s", action.text, action.smsNumbers.at(action.outputIndex), code)};
     }
+    return FailOnError(replies);
+}
+
+/// A modem without a network refuses the number already.
+std::optional<SmsOutcome> GsmTransfer::FailOnError(const QByteArray& replies)
+{
     if (replies.contains("ERROR")) {
         Trace("SMS Error", replies);
         return Fail("SMS Error");

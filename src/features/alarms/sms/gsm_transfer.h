@@ -22,8 +22,9 @@ private:
     std::optional<SmsOutcome> Open();
     void AwaitEchoOff();
     void AwaitTextMode(const AlarmActionInfo& action);
-    void AwaitPrompt(const AlarmActionInfo& action);
+    std::optional<SmsOutcome> AwaitPrompt(const AlarmActionInfo& action);
     std::optional<SmsOutcome> AwaitResult(const AlarmActionInfo& action);
+    std::optional<SmsOutcome> FailOnError(const QByteArray& replies);
     /// The replies so far. What has just come is traced, so that an unexpected answer can be seen.
     const QByteArray& Collect(const char* traceName);
     void Send(const QByteArray& command, Step next);

@@ -143,6 +143,30 @@ bool ChangeLevel(CProject& project, const ZServCommandInfo& command)
     }
 }
 
+/// A configuration window that is open here would undo the change when it saves its copy.
+void ChangeWorkingCopy(const CProject& project, const ZServCommandInfo& command, const AlarmLevelSettings& before)
+{
+    const std::shared_ptr<CProject> copy = project.edit.workingCopy.lock();
+    Channel* edited = copy ? copy->channels.Find(command.channelNumber) : nullptr;
+    const ChannelSettings& channel = project.channels.Find(command.channelNumber)->settings;
+    if (!edited || edited->settings.uniqueId != channel.uniqueId)
+        return;
+    const AlarmLevelSettings& now = channel.levels[command.level];
+    AlarmLevelSettings& target = edited->settings.levels[command.level];
+    const auto follow = [&](auto AlarmLevelSettings::*setting) {
+        if (now.*setting != before.*setting)
+            target.*setting = now.*setting;
+    };
+    follow(&AlarmLevelSettings::enabled);
+    follow(&AlarmLevelSettings::type);
+    follow(&AlarmLevelSettings::valueText);
+    follow(&AlarmLevelSettings::delayText);
+    follow(&AlarmLevelSettings::hysteresis);
+    follow(&AlarmLevelSettings::extendedDelay);
+    if (command.code == Code::LevelFlags)
+        ApiSetChannelAlarmFlags({*copy, command.channelNumber, command.level, false}, LeadingInt(command.value));
+}
+
 /// Tells whether the next command is to wait.
 bool RunCommand(const ZServCommandInfo& command)
 {
@@ -153,8 +177,13 @@ bool RunCommand(const ZServCommandInfo& command)
             ChangeProjectPath(*project, stays ? QString() : command.value, Flags<PathChange>::FromRaw(command.options));
         return false;
     }
-    if (!project || !ChangeLevel(*project, command))
+    const Channel* channel = project ? project->channels.Find(command.channelNumber) : nullptr;
+    if (!channel)
         return false;
+    const AlarmLevelSettings before = channel->settings.levels[command.level];
+    if (!ChangeLevel(*project, command))
+        return false;
+    ChangeWorkingCopy(*project, command, before);
     project->run.jobs.Set(ProjectJob::AlarmBandsChanged);
     if (!(command.options & ZServCommandInfo::NoSave))
         SaveConfiguration(*project, true);

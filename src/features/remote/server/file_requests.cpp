@@ -25,6 +25,7 @@
 #include "engine/project/model/project.h"
 #include "engine/settings/explorer/project_tree_settings.h"
 #include "engine/settings/startup/program_paths.h"
+#include "features/project_editor/config_session.h"
 #include "features/remote/server/zserv_module.h"
 #include "features/remote/server/zserv_request.h"
 #include "features/remote/wire/peer_path.h"
@@ -36,7 +37,6 @@
 namespace {
 
 constexpr auto InvalidArgument = static_cast<std::int32_t>(0x80070057);
-constexpr double EditLockSeconds = 900;
 constexpr double FileLockSeconds = 1800;
 
 QByteArray ReadServedFile(const QString& path)
@@ -148,9 +148,9 @@ void OnListDirectory(ZServRequest& request)
 
 // Reservations: each is the time at which it was made, or 0.
 
-bool HasExpired(TimeValue lock, double seconds)
+bool HasExpired(TimeValue fileLock)
 {
-    return lock == 0 || std::abs(GetLocalTimeSeconds() - lock) > seconds;
+    return fileLock == 0 || std::abs(GetLocalTimeSeconds() - fileLock) > FileLockSeconds;
 }
 
 void OnLockProjectEdit(ZServRequest& request)
@@ -161,7 +161,7 @@ void OnLockProjectEdit(ZServRequest& request)
         switch (const auto mode = static_cast<ServerLock>(request.header.p5)) {
         case ServerLock::Take:
         case ServerLock::KeepAlive:
-            changed = mode == ServerLock::KeepAlive || HasExpired(lock, EditLockSeconds);
+            changed = mode == ServerLock::KeepAlive || !IsConfigLocked(*project);
             lock = changed ? GetLocalTimeSeconds() : lock;
             break;
         case ServerLock::Release:
@@ -199,7 +199,7 @@ void OnLockFile(ZServRequest& request)
     const std::optional<NamedFile> file = FileOf(request);
     if (!file)
         return request.ReplyNumber(SharedFileUnknown);
-    if (HasExpired(file->lock, FileLockSeconds))
+    if (HasExpired(file->lock))
         file->lock = 0;
     if (file->lock != 0 && request.header.p5 != 0)
         return request.ReplyNumber(SharedFileInUse);

@@ -80,6 +80,7 @@ TEST_F(HistoryChanges, ACommentIsAddedReplacedAndRemovedInPlace)
     rig.Current().clear();
     const AlarmHistoryListInfo entry = Acknowledge({0, 1}, {})[0];
     const QByteArray withoutComment = ReadFileToBuffer(file);
+    rig.clock.Set(AlarmRig::Start - 3600); // the end of summer time
     for (const QString comment : {"first", "zweite Änderung", ""}) {
         const QByteArray before = ReadFileToBuffer(file);
         ASSERT_TRUE(ChangeEntryComment(project, entry, comment));

@@ -1,3 +1,4 @@
+#include "common/connector.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/alarms/sql_alarms.h"
@@ -65,6 +66,23 @@ AlarmMessageInfo ServerRecord(const QString& project, int alarmId, TimeValue tim
     return record;
 }
 
+class Server : public ServerAlarms {
+public:
+    std::vector<ServerAlarmList> Lists() override { return {list}; }
+    bool ZClientAckAlarm(const std::vector<ServerAlarmId>& alarms, const QString&) override
+    {
+        for (const ServerAlarmId& alarm : alarms)
+            acknowledged.push_back(alarm.alarmId);
+        return true;
+    }
+
+    ServerAlarmList list{0, "Hall"};
+    std::vector<int> acknowledged;
+
+private:
+    Connection<ServerAlarms> m_connection{*this};
+};
+
 } // namespace
 
 TEST_F(OnlineAlarmRows, FollowTheDisplayAndSortModes)
@@ -125,13 +143,15 @@ TEST_F(OnlineAlarmRows, EachAcknowledgedOccurrenceGetsItsDatabaseRecord)
 {
     rig.project->settings.sqlConnection = 0;
     rig.project->channels.Find(1)->settings.sqlColumnName = "T1";
-    rig.clock.Set(AlarmRig::Start + 60);
-    AcknowledgeAlarmRows(Rows(ALARM_DISPLAY_ACTIVE), ALARM_DISPLAY_ACTIVE, {});
+    constexpr TimeValue AfterSummerTime = AlarmRig::Start - 3600;
+    rig.clock.Set(AfterSummerTime);
+    AcknowledgeAlarmRows(Rows(ALARM_DISPLAY_ACTIVE), ALARM_DISPLAY_ACTIVE, "Valve shut");
 
     std::vector<double> starts;
     for (const SQLAlarmInfo& record : TakeSqlAlarmRecords(*rig.project)) {
         starts.push_back(record.startTime - AlarmRig::Start);
-        EXPECT_EQ(record.ackTime, AlarmRig::Start + 60);
+        EXPECT_EQ(record.ackTime, AfterSummerTime);
+        EXPECT_EQ(record.comment, "Valve shut");
     }
     EXPECT_THAT(starts, ElementsAre(0, 2, 4));
 }
@@ -164,4 +184,15 @@ TEST_F(OnlineAlarmRows, ServersAlarmsSortInAndAnUnreachableServerIsReported)
     AcknowledgeAlarmRows(rows, ALARM_DISPLAY_INDIVIDUAL, {});
     EXPECT_EQ(user.shown, QStringList{"Alarm acknowledge is not possible! Server is not available."});
     EXPECT_THAT(States(ALARM_DISPLAY_ACTIVE), ElementsAre("1 Active+Ack", "2 Inactive+Ack"));
+}
+
+TEST_F(OnlineAlarmRows, AServerInAnotherTimeZoneGetsItsAcknowledgements)
+{
+    Server server;
+    server.list.records = {ServerRecord("a", 1, AlarmRig::Start + 3600), ServerRecord("a", 2, AlarmRig::Start + 3700)};
+    server.list.records[1].projectGuid = server.list.records[0].projectGuid;
+    AcknowledgeAlarmRows(BuildAlarmRows({server.list}, ALARM_DISPLAY_ACTIVE, AlarmSortMode::NewestFirst),
+                         ALARM_DISPLAY_ACTIVE, {});
+    EXPECT_THAT(server.acknowledged, ElementsAre(1, 2));
+    EXPECT_TRUE(user.shown.isEmpty());
 }

@@ -154,6 +154,17 @@ TEST_F(Sms, AfterTheLastTryTheNextNumberDoesNotWait)
     ASSERT_TRUE(TakeSms("222", "SMS:2\na b") && Logged(2));
 }
 
+TEST_F(Sms, ARefusedNumberEndsTheTryAtOnce)
+{
+    Queue({"111"});
+    ASSERT_TRUE(Answer("ATE0\r\n", Ok) && Answer("AT+CMGF=1\r\n", Ok) &&
+                Answer("AT+CMGS=\"111\"\r\n", "\r\n+CMS ERROR: 331\r\n"));
+    EXPECT_TRUE(Eventually([&] {
+        queue.RunCycle();
+        return !FindComPort(2)->IsOpen();
+    }));
+}
+
 TEST_F(Sms, AModemOnTheNetworkServesAsWell)
 {
     TcpPeer remote;
