@@ -69,7 +69,11 @@ void ReportCorruptFile(const QString& path)
 {
     const QString message =
         Format("%s < %s > %s %s", text::Computer, platform::ComputerName(), text::ConfigurationFileCorrupt, path);
-    ShowMessage(message);
+    // Nobody may be there when a start goes on with the measurements that a power cut has ended.
+    constexpr int ReadingSeconds = 10;
+    ShowRequestDialog(
+        text::ZelkMessage, message, text::Ok, {},
+        {.style = RequestStyle::NoCancel, .icon = PromptIcon::Warning, .autoCloseSeconds = ReadingSeconds});
     Connected<AdminLog>().AddAdminLogMessage(message);
 }
 

@@ -215,6 +215,7 @@ TEST_F(ConfigFile, DamageIsReportedAndTheRestIsUsed)
     EXPECT_EQ(Settings()->sms.retries, 7);
     ASSERT_EQ(prompts.shown.size(), 1);
     EXPECT_TRUE(prompts.shown[0].endsWith(" > Configuration file corrupt: " + path));
+    EXPECT_GT(prompts.requests[0].options.autoCloseSeconds, 0);
     EXPECT_EQ(services.calls, prompts.shown);
 
     ChangeStartupSettings([](StartupSettings& startup) { startup.masterControl = true; });
