@@ -31,6 +31,7 @@
 #include "features/remote/ui/file_requester.h"
 #include "features/remote/ui/zserv_project_dialog.h"
 #include "features/screens/ui/window/status_window_bar.h"
+#include "platform/io/tcp_socket.h"
 #include "platform/process.h"
 #include "support/child_process.h"
 #include "support/logged_messages.h"
@@ -612,6 +613,23 @@ TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)
     EXPECT_TRUE(Eventually([&] {
         const DecodedFile file = server->Recorded();
         return file.blocks.size() > blocks + 20 && (file.blocks.back().values.front()->status & 0xF) == 0;
+    }));
+    EXPECT_EQ(service->Terminate(), 0);
+}
+
+TEST_F(RemoteLink, TheServiceFollowsTheSettingsOfItsCompanion)
+{
+    StartService();
+    StartDesktop(server->keyFile);
+    ASSERT_TRUE(Soon([] { return Connected<RemoteClient>().IsCompanionConnected(); }));
+    const auto controlPort = static_cast<quint16>(TcpPeer().Port());
+    ChangeSettings([&](BaseConfigInfo& settings) { settings.ecs = {.active = true, .port = controlPort}; });
+    ASSERT_TRUE(SaveBaseConfig());
+    EXPECT_TRUE(Soon([&] {
+        platform::TcpSocket control;
+        control.Create();
+        control.BeginConnect(TcpPeer::Address, controlPort);
+        return control.WaitConnected(std::chrono::seconds(1)) == platform::ConnectProgress::Connected;
     }));
     EXPECT_EQ(service->Terminate(), 0);
 }

@@ -176,12 +176,15 @@ bool LoadBaseConfig(const QString& path, const BaseConfigLoadOptions& options)
 bool SaveBaseConfig(const QString& path)
 {
     const auto settings = Settings();
+    const QString file = PathOrDefault(path);
+    const QByteArray before = ReadFileToBuffer(file);
     RegisterPathMacros();
     ApplySystemLogging(*settings, TraceLevelOff);
-    if (!WriteConfigFile(PathOrDefault(path)))
+    if (!WriteConfigFile(file))
         return false;
+    // Not every change is marked: with an old mail password the service would fail to send its alarms.
     RemoteClient& client = Connected<RemoteClient>();
-    if (settings->changedMark && client.IsServiceConnectionOpen())
+    if (client.IsServiceConnectionOpen() && (settings->changedMark || ReadFileToBuffer(file) != before))
         client.ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_PROGRAM_SETTINGS);
     return true;
 }

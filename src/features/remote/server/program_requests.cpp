@@ -3,12 +3,15 @@
 #include "common/connector.h"
 #include "common/log/log.h"
 #include "common/strings/number_lists.h"
+#include "engine/hooks/external_control.h"
 #include "engine/hooks/remote_targets.h"
 #include "engine/hooks/script_event.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/project.h"
+#include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/config_file.h"
 #include "engine/settings/program/settings.h"
+#include "engine/settings/startup/log_folders.h"
 #include "engine/settings/users/user_file.h"
 #include "engine/settings/users/users.h"
 #include "features/remote/consumption_link.h"
@@ -77,11 +80,23 @@ void TakeClockAndAlarmSettings(PayloadReader reader)
     });
 }
 
+/// The companion has saved them. What it has tried out or started itself is done here too.
+void ReloadProgramSettings()
+{
+    LoadBaseConfig();
+    InitLogFolders();
+    const auto settings = Settings();
+    if (settings->folders.useAlternativeSaving)
+        TheSaveManager().TestAlternativeDirectory();
+    if (settings->ecs.active)
+        Connected<ExternalControlServer>().Start();
+}
+
 void OnProgramSettings(ZServRequest& request)
 {
     switch (static_cast<SettingsPart>(request.header.p5)) {
     case SettingsPart::File:
-        LoadBaseConfig();
+        ReloadProgramSettings();
         break;
     case SettingsPart::Trace:
         TakeTraceSettings(request.Reader());

@@ -242,10 +242,10 @@ TEST_F(ConfigFile, SaveKeepsThePreviousFileAndFailsWithoutLoss)
 {
     ASSERT_TRUE(SaveBaseConfig());
     const QByteArray first = ReadTestFile(path);
-    ChangeSettings([](BaseConfigInfo& settings) {
-        settings.changedMark = true;
-        settings.sms.modem = "two\nRETRY:\n9";
-    });
+    services.calls.clear();
+    ASSERT_TRUE(SaveBaseConfig());
+    EXPECT_EQ(services.calls, QStringList());
+    ChangeSettings([](BaseConfigInfo& settings) { settings.sms.modem = "two\nRETRY:\n9"; });
     ASSERT_TRUE(SaveBaseConfig());
     const QByteArray second = ReadTestFile(path);
     EXPECT_EQ(ReadTestFile(previous), first);

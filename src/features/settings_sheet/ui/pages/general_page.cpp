@@ -265,7 +265,7 @@ private:
             return;
         ChangeSettings([&](BaseConfigInfo& settings) { settings.ecs = ecs; });
         NoteCommitted();
-        if (ecs.active)
+        if (ecs.active && !RunsBesideService())
             Connected<ExternalControlServer>().Start();
     }
 
