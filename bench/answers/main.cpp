@@ -1,6 +1,7 @@
 // For how long the windows do not answer while the program exports or prints a trend of 10 million samples, or loads a
 // log of 100,000 alarms. A timer that is always due tells.
 
+#include "common/prompts.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/settings/program/base_config_info.h"
