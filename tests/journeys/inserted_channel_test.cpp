@@ -46,7 +46,8 @@ protected:
     /// Everything names the second channel.
     void ChangeProject()
     {
-        Record(60);
+        // The band of the dynamic alarm ends with this recording, and the test must be there by then.
+        Record(300);
         ProjectSettings& settings = project.settings;
         ChangeMathString(project.channels[3], "X2*100");
         SetGroupChannels(project, {}, std::vector{1});
@@ -175,9 +176,9 @@ TEST_F(InsertedChannel, EverythingFollowsItsChannel)
     ExpectWindowsOn(2);
     ExpectProjectOn(2);
     InsertAtTop();
+    ExpectBandOn(3);
     ExpectWindowsOn(3);
     ExpectProjectOn(3);
-    ExpectBandOn(3);
 
     CloseViewsIf(&project, [](WindowKind kind) { return kind != WindowKind::Base; });
     Connected<WindowLayouts>().LoadWindowLayouts(project);

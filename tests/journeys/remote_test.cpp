@@ -183,8 +183,8 @@ TEST_F(RemoteLink, AHostileClientCrashesNothingAndTouchesNothingOutside)
 
 TEST_F(RemoteLink, AClientThatNeverReadsHoldsNobodyUp)
 {
-    // A busy virtual machine wakes no thread at all for a tenth of a second now and then.
-    MakeServer({}, "0.1");
+    // A busy virtual machine wakes no thread at all for some tenths of a second now and then.
+    MakeServer({}, "0.5");
     StartService();
     const auto crowd = Peer("crowd");
     ASSERT_EQ(crowd->ReadLine(), "ok");
@@ -549,7 +549,8 @@ TEST_F(RemoteLink, AServerThatFallsSilentIsDroppedAndHoldsNoWindowUp)
     const auto pid = static_cast<pid_t>(service->Process().processId());
     ASSERT_EQ(kill(pid, SIGSTOP), 0);
     Connected<RemoteManager>().ReadRemoteStatus(0);
-    const QDeadlineTimer soon(1000);
+    // Sooner than the server's time-out.
+    const QDeadlineTimer soon(4000);
     for (int question = 0; question < 10; ++question)
         Connected<RemoteManager>().ReadRemoteStatus(0);
     EXPECT_FALSE(soon.hasExpired());

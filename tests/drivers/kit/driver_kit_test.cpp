@@ -145,8 +145,10 @@ TEST_F(DriverKit, TwoStationsRecoverWhenTheirSerialAdapterIsPulledAndPutBack)
     PtyPeer peer(3);
     peer.Serve(Meter);
     TestClock clock;
-    for (int index = 0; index < 2; ++index)
+    for (int index = 0; index < 2; ++index) {
         Prepare(WireToCom(devices.Add(MeterType, 2), 3));
+        GetDevice(index).timeout = ShortTimeout;
+    }
     EXPECT_THAT(PollAll(), ElementsAre(DEV_STATUS_DONE, DEV_STATUS_DONE));
 
     peer.Unplug();
@@ -166,8 +168,10 @@ TEST_F(DriverKit, AnAdapterIsFoundAgainThoughAnotherStationKeepsThePortOpen)
     PtyPeer peer(3);
     peer.Serve(Meter);
     TestClock clock;
-    for (int index = 0; index < 2; ++index)
+    for (int index = 0; index < 2; ++index) {
         Prepare(WireToCom(devices.Add(MeterType, 2), 3));
+        GetDevice(index).timeout = ShortTimeout;
+    }
 
     // The second station is polled rarely, and never learns of the loss.
     peer.Unplug();

@@ -232,6 +232,7 @@ TEST_F(SteppedPolls, ASilentOwnerKeepsTheLinkOnWhichAnotherUnitGetsAnswers)
     SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, healthy);
     static_cast<LinePoll&>(*GetDevice(healthy).driverRuntime).requests = {"b\n"};
     device.inUse = GetDevice(healthy).inUse = true;
+    device.timeout = ShortTimeout;
     for (int scan = 0; scan < 3; ++scan) {
         GetDevice(healthy).pollStep = 0;
         EXPECT_TRUE(Eventually([&] { return SendDeviceCommand(DEV_CMD_GET_DATA, healthy) == DEV_STATUS_DONE; }));
