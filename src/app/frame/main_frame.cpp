@@ -363,6 +363,10 @@ void CMainFrame::ShowAbout(const QString& picture)
 {
     if (m_about.IsShown())
         return;
+    // The background's own picture would distract from the one in front of it, until the area is painted again.
+    TheMDIClient()->SetShowPicture(false);
+    TheMDIClient()->viewport()->repaint();
+    TheMDIClient()->SetShowPicture(true);
     m_about.filePath = picture;
     m_about.Show(this);
 }
