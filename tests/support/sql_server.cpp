@@ -1,6 +1,7 @@
 #include "support/sql_server.h"
 
 #include "support/peers.h"
+#include "support/test_folder.h"
 
 #include <QDeadlineTimer>
 #include <QThread>
@@ -33,6 +34,16 @@ QString OutputOf(const QStringList& command)
     process.start(command.first(), command.sliced(1));
     process.waitForFinished(PatienceMilliseconds);
     return QString::fromUtf8(process.readAllStandardOutput());
+}
+
+/// A thread may still answer for a moment after its process was told to stop.
+bool HasStopped(const QString& process)
+{
+    const QDir threads("/proc/" + process + "/task");
+    return std::ranges::all_of(threads.entryList(QDir::Dirs | QDir::NoDotAndDotDot), [&](const QString& thread) {
+        const QByteArray stat = ReadTestFile(threads.filePath(thread + "/stat"));
+        return stat.isEmpty() || stat.mid(stat.lastIndexOf(')') + 2, 1) == "T";
+    });
 }
 
 } // namespace
@@ -81,8 +92,10 @@ void SqlServer::Freeze(bool frozen) const
     const QString id = QString::number(m_process->Process().processId());
     QFile children(QString("/proc/%1/task/%1/children").arg(id));
     EXPECT_TRUE(children.open(QFile::ReadOnly));
-    for (const QByteArray& process : (id.toLatin1() + ' ' + children.readAll()).simplified().split(' '))
+    for (const QByteArray& process : (id.toLatin1() + ' ' + children.readAll()).simplified().split(' ')) {
         kill(process.toInt(), frozen ? SIGSTOP : SIGCONT);
+        EXPECT_TRUE(!frozen || Eventually([&] { return HasStopped(process); }));
+    }
 }
 
 QString SqlServer::ConnectionString() const
