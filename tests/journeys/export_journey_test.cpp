@@ -6,10 +6,12 @@
 #include "features/consumption/definitions.h"
 #include "features/consumption/ui/manager_view.h"
 #include "features/consumption/ui/ra_view.h"
+#include "features/window_layouts/ui/layout_dialogs.h"
 #include "support/child_process.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
+#include "toolkit/dialogs/request_dialog.h"
 #include "toolkit/lists/x_list_ctrl.h"
 #include "toolkit/lists/x_list_view.h"
 #include "workbench/main/view_closing.h"
@@ -67,14 +69,31 @@ TEST(ExportJourney, AnalysesAndReportsOpenFromTheMenuAndAReportWritesItself)
 
     ASSERT_TRUE(RunCommand(Cmd::ResourceAnalyzer));
     Click(*FindViewOfKind(&project, WindowKind::AnalysisManager), DefinitionListView::IdRun);
+    ASSERT_TRUE(RunCommand(RAView::Earlier));
     ASSERT_TRUE(RunCommand(RAView::LockWindow));
-    Connected<WindowLayouts>().AddLayout(&project, "Energy");
+    const auto monitor = [&] { return dynamic_cast<RAView*>(FindViewOfKind(&project, WindowKind::ResourceAnalysis)); };
+    const TimeRange earlier = monitor()->Chart().period.range;
+    const auto saveLayout = [&](const char* name, int answerWhetherTimesAreKept) {
+        DialogDriver dialogs;
+        dialogs
+            .OnDialog([&](QWidget& dialog) {
+                Type(dialog, DialogAddPWMLayout::IdName, name);
+                Click(dialog, IdOk);
+            })
+            .OnMessage("resource analyzers", answerWhetherTimesAreKept);
+        return RunCommand(Cmd::SaveWindowLayout);
+    };
+    ASSERT_TRUE(saveLayout("Cancelled", IdCancel) && saveLayout("Past", XReqDialog::IdFirst) &&
+                saveLayout("Present", XReqDialog::IdSecond));
     Connected<WindowLayouts>().LoadWindowLayouts(project);
-    CloseViewsIf(&project, [](WindowKind kind) { return kind != WindowKind::Base; });
-    ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(&project, "Energy"));
-    const auto* monitor = dynamic_cast<RAView*>(FindViewOfKind(&project, WindowKind::ResourceAnalysis));
-    ASSERT_TRUE(monitor && FindViewOfKind(&project, WindowKind::AnalysisManager));
-    EXPECT_TRUE(monitor->CurrentSettings().locked);
+    EXPECT_FALSE(Connected<WindowLayouts>().LayoutNames(&project).contains("Cancelled"));
+    for (const char* name : {"Past", "Present"}) {
+        CloseViewsIf(&project, [](WindowKind kind) { return kind != WindowKind::Base; });
+        ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(&project, name));
+        ASSERT_TRUE(monitor() && FindViewOfKind(&project, WindowKind::AnalysisManager));
+        EXPECT_TRUE(monitor()->CurrentSettings().locked);
+        EXPECT_EQ(monitor()->Chart().period.range.first == earlier.first, name == QString("Past"));
+    }
 
     ASSERT_TRUE(RunCommand(Cmd::ResourceReporter));
     user.timeRanges = {{GetLocalTimeSeconds() - SecondsPerHour, GetLocalTimeSeconds()}};

@@ -76,10 +76,7 @@ void RAView::AddCommands()
 
 RAViewSettings RAView::CurrentSettings() const
 {
-    const TimeRange shown = m_chart.period.range;
-    const TimeValue now = GetLocalTimeSeconds();
-    const bool online = m_settings.automaticUpdate || (now >= shown.first && now < shown.last + 1);
-    return {m_chart.analysis.name, online ? 0 : shown.first, m_settings.automaticUpdate, m_settings.locked};
+    return {m_chart.analysis.name, m_chart.period.range.first, m_settings.automaticUpdate, m_settings.locked};
 }
 
 void RAView::OnInitialUpdate()

@@ -12,6 +12,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/texts.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/windows/window_channels.h"
@@ -75,6 +76,27 @@ bool AskForName(DialogAddPWMLayout& dialog, const QStringList& existing)
     }
     return !existing.contains(dialog.name, Qt::CaseInsensitive) ||
            AskQuestion(text::ReplaceWindowLayout) == REQ_CONFIRMED;
+}
+
+/// They open with the present instead of the period that they show.
+void OpenAnalysesOnline(PWMLayoutInfo& layout)
+{
+    for (PWMBaseInfo& window : layout.windows) {
+        if (auto* analysis = std::get_if<RAViewSettings>(&window.settings))
+            analysis->time = 0;
+    }
+}
+
+/// False when the user cancels.
+bool AskForAnalysisTimes(PWMLayoutInfo& layout)
+{
+    if (!layout.ContainsWindowType(WindowKind::ResourceAnalysis))
+        return true;
+    const RequestResult answer =
+        ShowRequestDialog(text::ZelkMessage, text::AnalysisTimesQuestion, text::TimeRangeChoice, text::AnalysesOnline);
+    if (answer == REQ_NO)
+        OpenAnalysesOnline(layout);
+    return answer != REQ_CANCEL;
 }
 
 void MakeStartLayout(CProject& project, const PWMLayoutInfo& layout)
@@ -196,7 +218,9 @@ public:
     void AddLayout(CProject* project, const QString& name) override
     {
         const ListKey key = KeyOf(LayoutList::Project, project);
-        Add(key, Capture(key, name, project));
+        PWMLayoutInfo layout = Capture(key, name, project);
+        OpenAnalysesOnline(layout);
+        Add(key, layout);
     }
 
     void RemoveLayout(CProject* project, const QString& name) override
@@ -236,7 +260,9 @@ public:
 
     void SaveLayoutToFile(const QString& file, const QString& name) override
     {
-        ProjectWindowManager{{Capture({MultiProject}, name, nullptr)}}.Save(file);
+        PWMLayoutInfo layout = Capture({MultiProject}, name, nullptr);
+        OpenAnalysesOnline(layout);
+        ProjectWindowManager{{layout}}.Save(file);
     }
 
     bool HasLayouts(LayoutList list, const CProject* project) override
@@ -254,7 +280,11 @@ public:
         DialogAddPWMLayout dialog(names, key.kind == Project);
         if (!AskForName(dialog, names))
             return;
-        const PWMLayoutInfo layout = Capture(key, dialog.name, project);
+        PWMLayoutInfo layout = Capture(key, dialog.name, project);
+        if (key.kind == UserProfile)
+            OpenAnalysesOnline(layout);
+        else if (!AskForAnalysisTimes(layout))
+            return;
         if (dialog.useAtStart && project)
             MakeStartLayout(*project, layout);
         Add(key, layout);
