@@ -2,6 +2,7 @@
 #include "features/remote/wire/payload_reader.h"
 #include "features/remote/wire/peer_path.h"
 #include "features/remote/wire/remote_frame.h"
+#include "features/remote/wire/remote_records.h"
 
 #include <QDir>
 
@@ -58,6 +59,21 @@ TEST(PayloadReader, KeepsEmptyFieldsAndRefusesWhatIsMissing)
     EXPECT_THROW(reader.Int(), BadPayload);
     EXPECT_THROW(reader.Get<double>(), BadPayload);
     EXPECT_THROW(reader.CheckedCount(8), BadPayload);
+}
+
+TEST(RemoteRecords, NamesInAnyAlphabetFitTheirFields)
+{
+    AlarmMessageInfo alarm{.type = ALARM_TYPE_H, .tag = "Θερμοκρασία λέβητα °C", .comment = QString(60, u'é')};
+    alarm.message = QString(60, u'Ж');
+    const AlarmMessageInfo received = DecodeAlarmList(EncodeAlarmList({alarm})).at(0);
+    EXPECT_EQ(received.tag, alarm.tag);
+    EXPECT_EQ(received.comment, QString(50, u'é'));
+    EXPECT_EQ(received.message, QString(24, u'Ж'));
+
+    const ZServProjectInfo info{.projectPath = "/home/γιώργος/Έγγραφα/Μετρήσεις/Εργοστάσιο/Γραμμή παραγωγής 2.pro"};
+    const QByteArray bytes = EncodeProjectInfo(info);
+    PayloadReader reader(bytes);
+    EXPECT_EQ(ReadProjectInfo(reader).projectPath, info.projectPath);
 }
 
 TEST(PeerPath, RelativeOnesStayBelowTheProjectsFolder)

@@ -1,6 +1,7 @@
 #include "features/remote/wire/remote_records.h"
 
 #include "common/format.h"
+#include "common/strings/stored_text.h"
 #include "engine/project/model/channels/channel.h"
 #include "features/remote/wire/payload_reader.h"
 #include "features/remote/wire/remote_frame.h"
@@ -25,6 +26,30 @@ constexpr int BatchUnitSize = 101;
 constexpr int InfoLinkSize = 263;
 constexpr int MostDecimals = 20;
 
+/// Before a text in UTF-8.
+constexpr QByteArrayView Utf8Mark("\x81"
+                                  "8");
+
+/// Letters outside the code page would take seven bytes each, and a tag of eight such letters would be cut.
+void PutName(ByteWriter& writer, const QString& text, int size)
+{
+    const QByteArray stored = ToStoredText(text);
+    if (stored.size() < size || stored.size() == text.size())
+        return writer.PutText(text, size);
+    QString fitting = text;
+    while (Utf8Mark.size() + fitting.toUtf8().size() >= size || fitting.back().isHighSurrogate())
+        fitting.chop(1);
+    const QByteArray bytes = Utf8Mark.toByteArray() + fitting.toUtf8();
+    writer.PutBytes(bytes);
+    writer.PutZeros(size - bytes.size());
+}
+
+QString GetName(ByteReader& reader, int size)
+{
+    const QByteArrayView bytes = BeforeZero(reader.GetBytes(size));
+    return bytes.startsWith(Utf8Mark) ? QString::fromUtf8(bytes.sliced(Utf8Mark.size())) : FromStoredText(bytes);
+}
+
 template <class... Number>
 void PutInts(ByteWriter& writer, Number... numbers)
 {
@@ -45,21 +70,21 @@ void PutAlarm(ByteWriter& writer, const AlarmMessageInfo& alarm)
     for (const float value : {alarm.currentValue, alarm.peakValue, alarm.limit})
         writer.Put(value);
     PutInts(writer, alarm.decimals, alarm.type, alarm.formatFlags);
-    writer.PutText(alarm.projectName, NameSize);
-    writer.PutText(alarm.channelName, ChannelNameSize);
-    writer.PutText(alarm.tag, TextSize);
-    writer.PutText(alarm.comment, TextSize);
+    PutName(writer, alarm.projectName, NameSize);
+    PutName(writer, alarm.channelName, ChannelNameSize);
+    PutName(writer, alarm.tag, TextSize);
+    PutName(writer, alarm.comment, TextSize);
     writer.PutZeros(OptionsPadding);
     writer.Put(alarm.levelFlags.Raw());
-    writer.PutText(alarm.alarmName, AlarmNameSize);
+    PutName(writer, alarm.alarmName, AlarmNameSize);
     PutGuid(writer, alarm.projectGuid);
     PutInts(writer, Unused); // the receiver's number of the connection
     writer.Put(alarm.raiseTime);
     writer.Put(alarm.lastTime);
-    writer.PutText(alarm.message, TextSize);
-    writer.PutText(alarm.batchUnit, BatchUnitSize);
-    writer.PutText(alarm.batchName, NameSize);
-    writer.PutText(alarm.infoLink, InfoLinkSize);
+    PutName(writer, alarm.message, TextSize);
+    PutName(writer, alarm.batchUnit, BatchUnitSize);
+    PutName(writer, alarm.batchName, NameSize);
+    PutName(writer, alarm.infoLink, InfoLinkSize);
     writer.Put(alarm.alarmGroups);
 }
 
@@ -75,21 +100,21 @@ AlarmMessageInfo GetAlarm(ByteReader& reader)
         *value = reader.Get<float>();
     GetInts(reader, alarm.decimals, alarm.type, alarm.formatFlags);
     alarm.decimals = std::clamp(alarm.decimals, 0, MostDecimals);
-    alarm.projectName = reader.GetText(NameSize);
-    alarm.channelName = reader.GetText(ChannelNameSize);
-    alarm.tag = reader.GetText(TextSize);
-    alarm.comment = reader.GetText(TextSize);
+    alarm.projectName = GetName(reader, NameSize);
+    alarm.channelName = GetName(reader, ChannelNameSize);
+    alarm.tag = GetName(reader, TextSize);
+    alarm.comment = GetName(reader, TextSize);
     reader.Skip(OptionsPadding);
     alarm.levelFlags = Flags<AlarmLevelFlag>::FromRaw(reader.Get<std::uint32_t>());
-    alarm.alarmName = reader.GetText(AlarmNameSize);
+    alarm.alarmName = GetName(reader, AlarmNameSize);
     alarm.projectGuid = GetGuid(reader);
     GetInts(reader, unused);
     alarm.raiseTime = reader.Get<double>();
     alarm.lastTime = reader.Get<double>();
-    alarm.message = reader.GetText(TextSize);
-    alarm.batchUnit = reader.GetText(BatchUnitSize);
-    alarm.batchName = reader.GetText(NameSize);
-    alarm.infoLink = reader.GetText(InfoLinkSize);
+    alarm.message = GetName(reader, TextSize);
+    alarm.batchUnit = GetName(reader, BatchUnitSize);
+    alarm.batchName = GetName(reader, NameSize);
+    alarm.infoLink = GetName(reader, InfoLinkSize);
     alarm.alarmGroups = reader.Get<std::uint32_t>();
     return alarm;
 }
@@ -123,14 +148,14 @@ bool IsAnsweredWithText(ZServCommand command)
 QByteArray EncodeProjectInfo(const ZServProjectInfo& info)
 {
     ByteWriter writer;
-    writer.PutText(info.projectPath, PathSize);
+    PutName(writer, info.projectPath, PathSize);
     PutInts(writer, info.channelCount);
     writer.Put(info.startTime);
     PutInts(writer, info.fileSize);
     PutGuid(writer, info.projectGuid);
     PutInts(writer, info.projectFlags, info.hideFlags);
     writer.PutZeros(ProjectInfoGap);
-    writer.PutText(info.batchUnitName, UnitNameSize);
+    PutName(writer, info.batchUnitName, UnitNameSize);
     PutInts(writer, info.batchUnit, info.documentKind, info.runFlags);
     writer.PutZeros(ZServProjectInfo::Size - writer.Size());
     return writer.Bytes();
@@ -139,14 +164,14 @@ QByteArray EncodeProjectInfo(const ZServProjectInfo& info)
 ZServProjectInfo ReadProjectInfo(PayloadReader& payload)
 {
     ByteReader reader(payload.Bytes(ZServProjectInfo::Size));
-    ZServProjectInfo info{.projectPath = reader.GetText(PathSize)};
+    ZServProjectInfo info{.projectPath = GetName(reader, PathSize)};
     GetInts(reader, info.channelCount);
     info.startTime = reader.Get<double>();
     GetInts(reader, info.fileSize);
     info.projectGuid = GetGuid(reader);
     GetInts(reader, info.projectFlags, info.hideFlags);
     reader.Skip(ProjectInfoGap);
-    info.batchUnitName = reader.GetText(UnitNameSize);
+    info.batchUnitName = GetName(reader, UnitNameSize);
     GetInts(reader, info.batchUnit, info.documentKind, info.runFlags);
     RequireOfPeer(IsPeerTime(info.startTime));
     return info;
