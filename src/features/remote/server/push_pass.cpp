@@ -158,10 +158,10 @@ PushPass::ProjectState PushPass::CopyState(const CProject& project, ProjectConne
 
 void PushPass::AddScans(const ProjectState& state, ProjectConnectInfo& watcher, int frameBudget)
 {
-    const QByteArray levels = EncodeAlarmInfos(state.levels);
     const int recordLength = ScanHeadSize + ValueSlotSize * m_scans.channelCount;
     const int recordsPerFrame = std::max((ScanFrameSize - FrameHeaderSize) / recordLength, 1);
     const int interval = m_client.updateInterval;
+    bool statesSent = false;
     int scan = 0;
     for (int frames = 0; scan < m_scans.Count() && frames < frameBudget;) {
         const bool thinned = interval > 0 && !watcher.initialFill;
@@ -174,11 +174,9 @@ void PushPass::AddScans(const ProjectState& state, ProjectConnectInfo& watcher, 
             watcher.initialFill = false;
             m_client.outputsChanged = true;
         }
-        if (!watcher.initialFill && !levels.isEmpty())
-            Add(ZCLIENT_MSG_ALARM_STATES, state.guid, levels).code |=
-                levels.size() > LongestUnacknowledgedLevels ? REMOTE_CODE_ACK_REQUESTED : 0;
-        if (!watcher.initialFill && !state.registers.empty())
-            Add(ZCLIENT_MSG_REGISTERS, state.guid, BytesOf(state.registers));
+        // They are of this moment, whatever scan follows.
+        if (!watcher.initialFill && !std::exchange(statesSent, true))
+            AddStates(state);
 
         int count = thinned ? 1 : std::min(recordsPerFrame, m_scans.Count() - scan);
         // The last scan of the history follows the message that ends it.
@@ -190,6 +188,15 @@ void PushPass::AddScans(const ProjectState& state, ProjectConnectInfo& watcher, 
         ++frames;
     }
     watcher.nextScan += scan;
+}
+
+void PushPass::AddStates(const ProjectState& state)
+{
+    if (const QByteArray levels = EncodeAlarmInfos(state.levels); !levels.isEmpty())
+        Add(ZCLIENT_MSG_ALARM_STATES, state.guid, levels).code |=
+            levels.size() > LongestUnacknowledgedLevels ? REMOTE_CODE_ACK_REQUESTED : 0;
+    if (!state.registers.empty())
+        Add(ZCLIENT_MSG_REGISTERS, state.guid, BytesOf(state.registers));
 }
 
 void PushPass::AddScanFrame(const QUuid& guid, int first, int count, std::int64_t firstNumber)

@@ -32,6 +32,7 @@ private:
     /// Fills `m_scans`, and moves the watcher to the first of them.
     ProjectState CopyState(const CProject& project, ProjectConnectInfo& watcher);
     void AddScans(const ProjectState& state, ProjectConnectInfo& watcher, int frameBudget);
+    void AddStates(const ProjectState& state);
     void AddScanFrame(const QUuid& guid, int first, int count, std::int64_t firstNumber);
     void AddAlarmList();
     void AddOutputs();
