@@ -30,7 +30,7 @@ void Prepare(const ExampleFolder& example)
         settings.web.refreshSeconds = 0.5f;
     });
     ASSERT_TRUE(SaveCfgFile() && SaveBaseConfig());
-    WriteTestUsers({MakeTestUser("Ann", "7", "Sécret€1", {Right::WebServer})},
+    WriteTestUsers({MakeTestUser("Άννα", "7", "Sécret€1", {Right::WebServer})},
                    [](UserAdministration& all) { all.users[0].securityLevel = SecurityLevel::SECURITY_ALL_PROJECTS; });
     WriteTestFile(
         example.Path("WebServer/pump.htm"),
@@ -64,7 +64,7 @@ TEST_P(WebJourney, ABrowserLogsInWatchesSwitchesAndNoticesTheEnd)
         QTest::qWaitFor([&] { return Curl({site}).contains("Log in") && !example.Data().isNull(); }, BrowserPatience));
 
     browser.Open(site);
-    browser.Type("#LOGIN", "Ann");
+    browser.Type("#LOGIN", "Άννα");
     browser.Type("#USERID", "7");
     browser.Type("#PASSWORD", "wrong\n");
     ASSERT_TRUE(browser.Sees("message.textContent.includes('refused')"));

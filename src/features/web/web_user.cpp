@@ -5,6 +5,7 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
+#include "features/web/http/http_message.h"
 #include "platform/code_page.h"
 
 #include <QList>
@@ -13,6 +14,13 @@ namespace {
 
 constexpr int GroupLength = 3;
 constexpr int KeyGroups = 2;
+
+/// The page sends UTF-8 only for what the code page lacks, so that any other text keeps its meaning.
+QString FromLoginBytes(const QByteArray& bytes)
+{
+    const QString text = FromBrowserText(bytes);
+    return FromCodePage(ToCodePage(text)) == text ? FromCodePage(bytes) : text;
+}
 
 void ReadLoginField(const QByteArray& item, const QByteArray& key, QString& value)
 {
@@ -47,7 +55,7 @@ QString DescrambleLoginField(const QByteArray& field)
     QByteArray text;
     for (int index = 0; index < field.size() / GroupLength - KeyGroups; ++index)
         text += static_cast<char>(group(index + KeyGroups) - (index % 2 != 0 ? index + group(0) : group(1) - index));
-    return FromCodePage(text);
+    return FromLoginBytes(text);
 }
 
 std::optional<WebUser> CheckLoginForm(const QByteArray& form)

@@ -127,6 +127,8 @@ TEST_F(Web, ALoginLastsAsLongAsTheUserAndHisRight)
 {
     EXPECT_EQ(DescrambleLoginField("100200297199297"), "abc");
     EXPECT_EQ(DescrambleLoginField("1002002"), "");
+    EXPECT_EQ(DescrambleLoginField("000000206178"), "α");
+    EXPECT_EQ(DescrambleLoginField("000000195165"), "Ã¤");
     RequireLogin();
     EXPECT_FALSE(LogIn("Ann", "wrong") || LogIn("Eve") || LogIn("Nobody"));
     EXPECT_NE(Served("SECRET"), "SECRET");
