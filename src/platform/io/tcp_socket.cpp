@@ -5,6 +5,7 @@
 #include "platform/io/tls_session.h"
 
 #include <cerrno>
+#include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -207,6 +208,8 @@ bool TcpListener::Listen(const QString& address, int port)
     if (!m_socket.Create())
         return false;
     SetSocketOption(m_socket.m_fd, SOL_SOCKET, SO_REUSEADDR, 1);
+    // After a power cut a service is up before the network has given the computer its address.
+    SetSocketOption(m_socket.m_fd, IPPROTO_IP, IP_FREEBIND, 1);
     if (!BindSocket(m_socket.m_fd, address, port) || listen(m_socket.m_fd, SOMAXCONN) != 0)
         Close();
     return IsListening();
