@@ -29,6 +29,13 @@ bool ComesBefore(const FTPFileInfo& first, const FTPFileInfo& second)
     return first.name.compare(second.name, Qt::CaseInsensitive) < 0;
 }
 
+/// Most servers take names in UTF-8, but old instruments do not.
+QByteArray ToServerText(const QString& text)
+{
+    const QByteArray bytes = ToCodePage(text);
+    return FromCodePage(bytes) == text ? bytes : text.toUtf8();
+}
+
 bool HasControlCharacter(const QString& text)
 {
     return std::ranges::any_of(text, [](QChar character) { return character < u' '; });
@@ -142,8 +149,8 @@ bool FTPConnection::Open(const QString& server, int port, const QString& user, c
     m_session = std::make_unique<Session>();
     m_session->root = FormatBytes("ftp://%s:%d/", server.trimmed().toUtf8().toPercentEncoding(),
                                   platform::ActualPort(port == 0 ? DefaultPort : port));
-    m_session->user = ToCodePage(user);
-    m_session->password = ToCodePage(password);
+    m_session->user = ToServerText(user);
+    m_session->password = ToServerText(password);
     Transfer login;
     if (!m_session->handle || !Perform(login))
         Close();
@@ -201,7 +208,7 @@ bool FTPConnection::Perform(Transfer& transfer)
     Session& session = *m_session;
     transfer.connection = this;
     const bool entersFolder = transfer.listCommand && !transfer.path.isEmpty();
-    const QByteArray url = session.root + ToCodePage(transfer.path).toPercentEncoding() + (entersFolder ? "/" : "");
+    const QByteArray url = session.root + ToServerText(transfer.path).toPercentEncoding() + (entersFolder ? "/" : "");
     const std::unique_ptr<curl_slist, void (*)(curl_slist*)> commands(
         transfer.command.isEmpty() ? nullptr : curl_slist_append(nullptr, transfer.command.constData()),
         curl_slist_free_all);
@@ -233,7 +240,7 @@ bool FTPConnection::Perform(Transfer& transfer)
 
 bool FTPConnection::SendCommand(const char* verb, const QString& argument)
 {
-    Transfer transfer{.command = FormatBytes("%s %s", verb, argument)};
+    Transfer transfer{.command = verb + (' ' + ToServerText(argument))};
     return !HasControlCharacter(argument) && Perform(transfer);
 }
 

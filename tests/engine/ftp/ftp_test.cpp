@@ -103,8 +103,8 @@ TEST_P(Ftp, ListsATreeAndMovesFilesFromTheLoginFolder)
     EXPECT_FALSE(ftp.CreateDirectory("x\r\nDELE top/notes.txt"));
     const QByteArray bytes = QByteArray::fromHex("000d0a0aff").repeated(100000);
     WriteTestFile(TestPath("up"), bytes);
-    EXPECT_TRUE(ftp.UploadFile(TestPath("up"), "new/A:\\50%#?.BIN"));
-    EXPECT_TRUE(ReadTestFile(Remote("new/A:\\50%#?.BIN")) == bytes);
+    EXPECT_TRUE(ftp.UploadFile(TestPath("up"), "new/A:\\50%#?λ.BIN"));
+    EXPECT_TRUE(ReadTestFile(Remote("new/A:\\50%#?λ.BIN")) == bytes);
     EXPECT_FALSE(ftp.UploadFile(TestPath("up"), "nowhere/x"));
     EXPECT_TRUE(ftp.DeleteFile("top/notes.txt"));
     EXPECT_FALSE(QFile::exists(Remote("top/notes.txt")));
