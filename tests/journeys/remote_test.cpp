@@ -4,6 +4,7 @@
 #include "app/core/application.h"
 #include "app/core/main_window.h"
 #include "app/service/service_status.h"
+#include "common/strings/identifiers.h"
 #include "engine/acquisition/manager/manager_commands.h"
 #include "engine/audit/audit_reader.h"
 #include "engine/devices/table/device_table.h"
@@ -14,12 +15,14 @@
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/history_buffers.h"
 #include "engine/settings/program/config_file.h"
 #include "engine/settings/program/settings.h"
+#include "engine/settings/startup/program_paths.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "features/acquisition_manager/ui/start_dialogs.h"
 #include "features/alarms/online/server_alarms.h"
@@ -582,6 +585,23 @@ TEST_F(RemoteLink, TheViewsOfAKilledServerOpenAgainByThemselves)
     EXPECT_TRUE(Follows());
     EXPECT_EQ(count(MessageKind::RemoteConnectionLost), 1);
     EXPECT_EQ(count(MessageKind::RemoteReconnected), 1);
+}
+
+TEST_F(RemoteLink, AServerThatStartsAfterItsClientIsFoundWithAlarmsAndSnapshot)
+{
+    SkippingClock clock;
+    MakeServer();
+    StartClient();
+    ScriptedPrompts user;
+    WriteTestFile(GetProgramPath(ProgramPath::ProfilesFolder) + "/ZSS.inf",
+                  "ZSS\n1\n0,0\n" + FormatGuid(ReadProjectFileGuid(server->Path("Demo.pro"))->guid).toLatin1() +
+                      "\n\n\n\1PE\n");
+    Connected<RemoteClient>().ZClientReconnectServers(true);
+    EXPECT_THAT(user.shown, testing::Contains(QString("Computer 127.0.0.1 not found!")));
+    QTest::qWait(1500);
+    StartService();
+    EXPECT_TRUE(Soon([&] { return ++clock.ahead, View() && !Connected<RemoteClient>().RemoteAlarms().empty(); }));
+    EXPECT_TRUE(Follows());
 }
 
 TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)

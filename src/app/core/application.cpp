@@ -375,7 +375,6 @@ void CZelkApp::FinishStart(bool resumed, bool firstStart)
     if (firstStart && !IsServiceMode() && !TheAuditTrail().IsActive())
         QTimer::singleShot(0, &m_state->inputFilter, [] { ServiceMessage(text::EresWithoutAdministrator); });
     ThePrinters().RestorePrinterSettings();
-    ConnectServersAtStart();
 
     TraceStep("InitInstance15");
     EnsureLocalConfigFolder();
@@ -386,6 +385,8 @@ void CZelkApp::FinishStart(bool resumed, bool firstStart)
     QTimer::singleShot(SnapshotDelay, &m_state->inputFilter, RestoreZServSnapshot);
     m_state->tick.Alarms().CheckNewAlarms(AlarmWatch::Mode::Remind);
     ReopenProjects();
+    // Last, as it tells the user of a server that is missing, and nobody may be there.
+    ConnectServersAtStart();
 }
 
 void CZelkApp::ExitInstance()

@@ -22,6 +22,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/script_host.h"
 #include "engine/hooks/script_kinds.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
@@ -39,7 +40,11 @@
 #include "platform/stop_signal.h"
 #include "workbench/dialogs/texts.h"
 
+#include <QCoreApplication>
+#include <QTimer>
+
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -64,6 +69,47 @@ std::optional<int> ServerIndexOf(const QString& line)
     bool isNumber = false;
     const int index = line.section(u',', 0, 0).toInt(&isNumber);
     return isNumber && index >= 0 && index <= LocalServiceConnection ? std::optional(index) : std::nullopt;
+}
+
+/// What a user had open of remote servers.
+struct ZServSnapshot {
+    QString layoutFile = {};
+    std::optional<int> batchServer = {};
+    std::vector<std::pair<int, QUuid>> projects = {}; ///< with their servers
+    int triesLeft = 40;                               ///< once their servers are there, which may still load them
+};
+
+/// After a power cut the servers may start later than this client, so what is missing is tried again.
+void Restore(ZServSnapshot snapshot, bool connects)
+{
+    constexpr std::chrono::seconds RetryPause{3};
+    RemoteClient& client = Connected<RemoteClient>();
+    // One attempt to connect a server, since it may take the whole time-out.
+    std::set<int> tried;
+    const auto isThere = [&](int server) {
+        return client.IsServerConnected(server) || (connects && tried.insert(server).second);
+    };
+    bool restored = false;
+    if (const std::optional<int> server = snapshot.batchServer; server && isThere(*server)) {
+        restored = client.ZClientConnectServers(server) && client.ConnectToRemoteBatchSession(*server);
+        if (client.IsServerConnected(*server))
+            snapshot.batchServer.reset();
+    }
+    bool anyThere = false;
+    std::erase_if(snapshot.projects, [&](const auto& project) {
+        const auto& [server, guid] = project;
+        if (FindProjectDocument(guid, GuidMatch::OnServer))
+            return true;
+        const bool opened = isThere(server) && client.ZClientLoadOnlineProject(server, guid);
+        restored |= opened;
+        anyThere |= !opened && client.IsServerConnected(server);
+        return opened;
+    });
+    if (restored)
+        Connected<WindowLayouts>().ShowLayoutOfFile(snapshot.layoutFile, "ZSS");
+    snapshot.triesLeft -= anyThere;
+    if (snapshot.triesLeft > 0 && (snapshot.batchServer || !snapshot.projects.empty()))
+        QTimer::singleShot(RetryPause, qApp, [snapshot] { Restore(snapshot, false); });
 }
 
 /// False when the project's start has not queued its layout.
@@ -231,18 +277,14 @@ void RestoreZServSnapshot()
     if (!lines.first().startsWith("ZSS"))
         return;
 
-    RemoteClient& client = Connected<RemoteClient>();
-    bool restored = false;
+    ZServSnapshot snapshot{.layoutFile = RemoveFileExtension(path) + ".pwm"};
     if (const qsizetype key = lines.indexOf("\x01"
                                             "BZSCI:");
-        key >= 0 && lines.value(1).toInt() > 0) {
-        const std::optional<int> server = ServerIndexOf(lines.value(key + 1));
-        restored = server && client.ZClientConnectServers(server) && client.ConnectToRemoteBatchSession(*server);
-    }
+        key >= 0 && lines.value(1).toInt() > 0)
+        snapshot.batchServer = ServerIndexOf(lines.value(key + 1));
     for (int line = HeadLines; line < lines.size() && !lines[line].startsWith(u'\x01'); line += LinesPerProject) {
         if (const std::optional<int> server = ServerIndexOf(lines[line]))
-            restored |= client.ZClientLoadOnlineProject(*server, ParseGuid(lines.value(line + 1)));
+            snapshot.projects.emplace_back(*server, ParseGuid(lines.value(line + 1)));
     }
-    if (restored)
-        Connected<WindowLayouts>().ShowLayoutOfFile(RemoveFileExtension(path) + ".pwm", "ZSS");
+    Restore(snapshot, true);
 }

@@ -209,6 +209,8 @@ bool ZClient::Adopt(int connection, const Attempt& attempt, Report report)
             AddDeviceMessage(MessageKind::RemoteConnectionLost, address);
             WriteTrace("ZServ lost");
         }
+        // After a power cut the server may start later than this client. A companion asks every second anyway.
+        history.lost |= !attempt.version && !IsServiceClient();
         if (report == Report::Messages)
             ShowMessage(!attempt.link      ? Format(text::ComputerNotFound, address)
                         : !attempt.version ? Format(text::ComputerNotResponding, address)
@@ -243,6 +245,7 @@ void ZClient::ZClientReconnectServers(bool force)
     if (!force && m_lastReconnection && GetPerformanceSeconds() - *m_lastReconnection <= ReconnectionPauseSeconds)
         return;
     m_lastReconnection = GetPerformanceSeconds();
+    m_wantsAlarms = true;
     ZClientConnectServers(Report::Messages);
     for (const int connection : ConnectedServers())
         ZClientSendUpdateInterval(connection);
