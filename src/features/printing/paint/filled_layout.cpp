@@ -17,9 +17,9 @@ bool FilledLayout::Print(QPainter& painter, QPagedPaintDevice& device, PageConte
     const bool classic = !IsMultiFrame() && layout.FindFrame(layout.FindFirstFramePage(), 0);
     const bool printed =
         classic ? PrintClassic(painter, device, content, scope) : PrintMultiFrame(painter, device, content, scope);
-    if (classic || (IsMultiFrame() && layout.FindFirstFramePage() > 0))
+    if (classic || (IsMultiFrame() && layout.GetMasterFrame()))
         return printed;
-    WriteLogLine(Format("Printing: the layout %s has no output frame", layout.fileName));
+    WriteLogLine(Format("Printing: the layout %s has no master frame", layout.fileName));
     return false;
 }
 

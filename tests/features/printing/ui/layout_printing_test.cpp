@@ -40,6 +40,15 @@ TEST(LayoutPrinting, AGridSheetPrintsEveryRowOnceOnItsOwnPrinter)
     EXPECT_EQ(printers.documents[0].printer + printers.documents[1].printer, "LabOffice");
 }
 
+TEST(LayoutPrinting, ALayoutWithoutAPlaceForTheTableFails)
+{
+    const PdfPrinters printers;
+    for (const FrameMode mode : {FrameMode::Classic, FrameMode::MultiFrame}) {
+        const FilledLayout layout(Layout{.frameMode = mode, .items = {FrameItem(1, 5, 25, FrameType::Alarms)}});
+        EXPECT_FALSE(PrintGridSheet(nullptr, {.tables = {Rows("a", 1)}}, {}, &layout));
+    }
+}
+
 TEST(LayoutPrinting, APrinterInstalledLaterIsFoundAndAnUnknownOneFallsBack)
 {
     PdfPrinters printers;
