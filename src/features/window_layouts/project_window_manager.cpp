@@ -2,6 +2,7 @@
 
 #include "common/files/crc_trailer.h"
 #include "common/files/file_content.h"
+#include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/paths.h"
 #include "common/format.h"
@@ -30,6 +31,14 @@ QString UserProfileFileName(const CProject& project)
         JoinPath(GetProgramPath(ProgramPath::ProfilesFolder), IsUserAdministrationActive() ? user : "ALL_USERS");
     const QUuid guid = project.IsRemoteView() ? project.settings.serverGuid : project.settings.guid;
     return JoinPath(folder, FormatGuid(guid).remove(u'-') + ".pwm");
+}
+
+/// Its layouts are not in the list that is about to replace it, and may still be rescued.
+void KeepDamagedFile(const QString& path)
+{
+    ProjectWindowManager stored;
+    if (GetFileSize64(path) > 0 && !stored.Load(path, true) && MoveFileWithTimestamp(path, path + ".damaged"))
+        WriteLogLine(Format("The damaged window layouts in %s were kept", path));
 }
 
 } // namespace
@@ -84,6 +93,7 @@ bool ProjectWindowManager::Save(const QString& path, const CProject* project) co
         }
     }
     EnsureDirectoryExists(path, true);
+    KeepDamagedFile(path);
     return WriteFileWithCrc(path, FormatWindowLayouts(stored), true);
 }
 

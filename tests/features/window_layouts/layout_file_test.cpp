@@ -69,7 +69,7 @@ TEST(LayoutFile, OldFormsAreReadAndBrokenOnesRefused)
     EXPECT_EQ(layouts.size(), 1U);
 }
 
-TEST(LayoutFile, AChangedByteIsReported)
+TEST(LayoutFile, AChangedByteIsReportedAndTheFileKept)
 {
     ScriptedPrompts user;
     ProjectWindowManager manager;
@@ -83,4 +83,9 @@ TEST(LayoutFile, AChangedByteIsReported)
     EXPECT_FALSE(manager.Load(TestPath("a.pwm")));
     EXPECT_TRUE(manager.layouts.empty());
     EXPECT_EQ(user.shown, QStringList{"Window layout file is corrupt!"});
+
+    for (int save = 0; save < 2; ++save)
+        ASSERT_TRUE(manager.Save(TestPath("a.pwm")));
+    EXPECT_TRUE(manager.Load(TestPath("a.pwm")));
+    EXPECT_TRUE(ReadTestFile(TestPath("a.pwm.damaged")).contains("May"));
 }
