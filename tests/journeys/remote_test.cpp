@@ -207,6 +207,7 @@ TEST_F(RemoteLink, WhatConcernsTheComputerIsRefusedToOtherHosts)
     WriteTestFile(server->keyFile, ReadTestFile(server->keyFile) + "#LISTEN:\r\n" + address.toLatin1() + "\r\n");
     StartService();
     EXPECT_EQ(Peer("stranger", {address})->ReadLine(), "ok");
+    EXPECT_EQ(Peer("watch")->ReadLine(), "ok") << "for the service's own desktop";
 }
 
 TEST_F(RemoteLink, AHostileServerCrashesNothing)

@@ -25,6 +25,7 @@ using namespace std::chrono_literals;
 
 constexpr int ServerTraceCategory = 1300;
 constexpr std::size_t MostClients = 100;
+const QString Loopback = QStringLiteral("127.0.0.1");
 constexpr auto StopPoll = 20ms;
 /// The threads of clients that have gone are dropped then at the latest.
 constexpr auto LongestAccept = 10s;
@@ -212,25 +213,34 @@ bool ZServModule::RunOnGuiThread(std::function<void()> work, const ZServConnecti
 void ZServModule::StartListener()
 {
     // A client leaves the port free: it may be the near end of a tunnel to its server.
-    if (m_listener.joinable() || !IsDataAcquisitionServer())
+    if (!m_listeners.empty() || !IsDataAcquisitionServer())
         return;
+    const QString address = Startup()->listenAddress;
+    ListenAt(address);
+    // That is where the service's desktop and tunnels look for it.
+    if (address != u"0.0.0.0" && address != Loopback)
+        ListenAt(Loopback);
+}
+
+void ZServModule::ListenAt(const QString& address)
+{
     platform::TcpListener listener;
-    if (!listener.Listen(Startup()->listenAddress, Settings()->remote.port)) {
+    if (!listener.Listen(address, Settings()->remote.port)) {
         TraceCategory(ServerTraceCategory, "ZSERV server bind error!");
         AddDeviceMessage(MessageKind::RemoteServerPortError);
         return;
     }
     TraceCategory(ServerTraceCategory, "ZSERV server running!");
-    m_port = listener.Port();
-    m_listener = std::jthread([this, listener = std::move(listener)](const std::stop_token& stop) mutable {
+    m_listeners.emplace_back([this, listener = std::move(listener)](const std::stop_token& stop) mutable {
         Guarded("ZServListenThread", [&] { ZServListenThread(listener, stop); });
     });
 }
 
 void ZServModule::StopListener()
 {
-    m_listener = {};
-    m_port = 0;
+    for (std::jthread& listener : m_listeners)
+        listener.request_stop();
+    m_listeners.clear();
 }
 
 void ZServModule::ZServListenThread(platform::TcpListener& listener, const std::stop_token& stop)

@@ -51,9 +51,6 @@ public:
     void ZServSendShutdownMessage(double seconds) override;
     void ZServApplyRemoteAcknowledgements() override { alarmWork.RunNext(); }
 
-    /// 0 while it does not listen. GUI thread.
-    int Port() const { return m_port; }
-
     // For the clients' threads.
     /// Runs work that reads the projects, unless the threads are suspended.
     void UnlessSuspended(const std::function<void()>& work);
@@ -69,6 +66,7 @@ public:
 private:
     using Client = std::shared_ptr<ZServConnectionInfo>;
 
+    void ListenAt(const QString& address);
     void ZServListenThread(platform::TcpListener& listener, const std::stop_token& stop);
     void RemoveClient(const Client& client);
     template <class Visit>
@@ -87,6 +85,5 @@ private:
     /// By project, the clients that were told to close it and are to open it again. GUI thread.
     std::map<QUuid, std::vector<int>> m_reopening;
     QObject m_guiContext;
-    int m_port = 0;
-    std::jthread m_listener;
+    std::vector<std::jthread> m_listeners;
 };
