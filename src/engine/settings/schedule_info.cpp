@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <cmath>
 
 namespace {
 
@@ -48,6 +49,17 @@ QString KindName(ScheduleKind kind)
     return {};
 }
 
+/// Without it, a clock that is set back, as at the end of summer time, would silence the interval for as long.
+void KeepRhythmOfInterval(ScheduleInfo& schedule, TimeValue now)
+{
+    const double ahead = schedule.lastIntervalTime - now;
+    if (ahead <= 0 || schedule.intervalSeconds <= 0)
+        return;
+    schedule.lastIntervalTime -= (std::floor(ahead / schedule.intervalSeconds) + 1) * schedule.intervalSeconds;
+    // What was to be reported since the last run begins there, too.
+    schedule.lastRun = std::min(schedule.lastRun, schedule.lastIntervalTime);
+}
+
 int FireFirstDueTrigger(ScheduleInfo& schedule, TimeValue now, const TimeFields& nowFields)
 {
     for (int index = 0; index < ScheduleInfo::EntryCount; ++index) {
@@ -58,6 +70,7 @@ int FireFirstDueTrigger(ScheduleInfo& schedule, TimeValue now, const TimeFields&
             return index + 1;
         }
     }
+    KeepRhythmOfInterval(schedule, now);
     if (!schedule.intervalOn || now - schedule.lastIntervalTime < schedule.intervalSeconds)
         return ScheduleInfo::NotDue;
     schedule.lastIntervalTime = now;

@@ -47,6 +47,26 @@ TEST(Schedule, TriggersThatCoincideTakeTurns)
     EXPECT_EQ(schedule.previousRun, start + 62);
 }
 
+TEST(Schedule, IntervalGoesOnWhenTheClockIsSetBack)
+{
+    ScheduleInfo schedule;
+    schedule.intervalOn = true;
+    schedule.minutes = 15;
+    schedule.Reset(At(10, 27, 2, 0));
+    std::vector<TimeValue> firings;
+    for (int minute = 1; minute <= 120; ++minute) {
+        const TimeValue now = At(10, 27, 2, minute % 60); // 3 o'clock is 2 o'clock again
+        if (schedule.IsDue(now) == ScheduleInfo::IntervalDue) {
+            firings.push_back(now);
+            EXPECT_EQ(now - schedule.previousRun, 15 * 60);
+        }
+    }
+    std::vector<TimeValue> expected;
+    for (const int minute : {15, 30, 45, 0, 15, 30, 45, 0})
+        expected.push_back(At(10, 27, 2, minute));
+    EXPECT_EQ(firings, expected);
+}
+
 TEST(Schedule, TextForms)
 {
     ScheduleInfo schedule;
