@@ -203,6 +203,7 @@ void ThermoImageRenderer::DrawAxes(QPainter& painter, XCross& chart) const
 
 void ThermoImageRenderer::DrawImage(QPainter& painter, XCross& chart, const Limits& limits, ThermalOutput output)
 {
+    chart.fixedPlotWidth = record.width;
     chart.CalcLayout(painter, ChartPart::Everything);
     const int axesWidth = chart.layout.axesShown * chart.layout.axisColumnWidth;
     if (output == ThermalOutput::Screen)

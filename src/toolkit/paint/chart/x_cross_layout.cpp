@@ -128,7 +128,8 @@ void XCross::CalcAxisColumns()
 
     const int wanted = std::max(std::min(withAxis, maxValueAxes), 1);
     const int room = outerRect.Width() - layout.rightMargin - MinimumPlotCharacters * layout.label.width;
-    layout.axesShown = std::clamp(room / layout.axisColumnWidth, 0, wanted);
+    // A plot whose width is given needs no room made for it.
+    layout.axesShown = fixedPlotWidth > 0 ? wanted : std::clamp(room / layout.axisColumnWidth, 0, wanted);
 }
 
 void XCross::FillOuterRect()

@@ -107,6 +107,20 @@ TEST(ThermalImage, PixelsGetTheirColorAtTheirPlace)
     Draw(renderer);
 }
 
+TEST(ThermalImage, ASmallPictureKeepsItsScale)
+{
+    ThermoImageRenderer renderer =
+        Renderer(128, 96, std::vector<float>(std::size_t{128} * 96, 20), PixelFormat::Celsius);
+    renderer.Init();
+    QImage picture(218, 146, QImage::Format_RGB32);
+    picture.fill(Qt::white);
+    QPainter painter(&picture);
+    renderer.Draw(painter, {0, 0, picture.width(), picture.height()}, ThermalOutput::PictureFile);
+    EXPECT_GT(renderer.imageRect.left, 80);
+    EXPECT_LE(renderer.imageRect.right, picture.width());
+    EXPECT_GE(renderer.imageRect.Width(), 100);
+}
+
 TEST(ThermalImage, ZonesComeBackFromTheScreen)
 {
     ThermoImageRenderer renderer = Renderer(160, 120, std::vector<float>(160 * 120, 20), PixelFormat::Celsius);
