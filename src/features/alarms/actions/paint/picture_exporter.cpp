@@ -1,18 +1,23 @@
 #include "features/alarms/actions/paint/picture_exporter.h"
 
 #include "common/connector.h"
+#include "common/files/file_content.h"
+#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
+#include "common/prompts.h"
 #include "common/strings/string_lists.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/engine/zel.h"
 #include "features/alarms/actions/image_export_queue.h"
 #include "features/alarms/actions/paint/thermal_renderer.h"
+#include "platform/file_error.h"
 #include "toolkit/paint/fonts.h"
 #include "toolkit/paint/images.h"
 
 #include <QPainter>
+#include <QSet>
 
 namespace {
 
@@ -77,12 +82,29 @@ public:
         if (picture.isNull())
             return false;
         Paint(picture, *renderer, image);
-        for (const QString& path : SplitString(image.targetPaths, u';')) {
-            if (!CaptureDCToImage(picture, path, {.format = static_cast<ImageFormat>(image.imageFormat)}))
-                break;
-        }
+        QByteArray content;
+        if (!CaptureDCToImage(picture, content, {.format = static_cast<ImageFormat>(image.imageFormat)}))
+            return false;
+        for (const QString& path : SplitString(image.targetPaths, u';'))
+            Write(path, content);
         return true;
     }
+
+private:
+    /// With a picture for each scan, a folder that is gone would soon fill the log.
+    void Write(const QString& path, const QByteArray& content)
+    {
+        const QString folder = GetFileDirectory(path);
+        if (WriteWholeFile(path, content)) {
+            m_failing.remove(folder);
+        } else if (!m_failing.contains(folder)) {
+            const QString reason = FormatErrorText(platform::LastErrorCode());
+            WriteLogLine(Format("Pictures cannot be saved as %s: %s", path, reason));
+            m_failing.insert(folder);
+        }
+    }
+
+    QSet<QString> m_failing; ///< folders
 };
 
 } // namespace

@@ -54,9 +54,10 @@ protected:
 
 } // namespace
 
-TEST_F(ImageExport, PaintsImageAndStampIntoEveryTarget)
+TEST_F(ImageExport, PaintsImageAndStampIntoEveryTargetThatCanBeReached)
 {
-    AAMImageExportInfo image{.targetPaths = TestPath("a.jpg") + ';' + TestPath("b.bmp"), .scalePercent = 50};
+    const QStringList targets{TestPath("gone/a.jpg"), TestPath("a.jpg"), TestPath("b.bmp")};
+    AAMImageExportInfo image{.targetPaths = targets.join(';'), .scalePercent = 50};
     image.imageFormat = ImageExportFormat{-1};
     const QImage plain = Export(image);
     ASSERT_EQ(plain.size(), QSize(250, 170));
