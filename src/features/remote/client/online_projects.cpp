@@ -99,6 +99,9 @@ ProjectListing ZClientGetAllProjects(ZClient& client, bool silent, std::optional
             window.emplace(text::ZelkMessage, connection == LocalServiceConnection
                                                   ? LoadResourceText(text::ReceivingFromService)
                                                   : Format("%s: %s", address, text::ReceivingServerInformation));
+        std::optional<ServerPause> pause;
+        if (!only)
+            pause.emplace(client);
         ListProjectsOf(client, connection, !unattended, listing);
     }
     return listing;
@@ -222,11 +225,7 @@ void BeginWatching(ZClient& client, CProject& view, const OnlineLoad& load)
 
 Views LoadProjects(ZClient& client, const OnlineLoad& load)
 {
-    std::optional<ServerPause> pause;
-    if (!load.only)
-        pause.emplace(client);
     ProjectListing listing = ZClientGetAllProjects(client, load.flags.Has(OnlineLoadFlag::ListSilently), load.only);
-    pause.reset();
     if (listing.total == 0) {
         if (!client.ConnectedServers().empty() && !load.only && !load.flags.Has(OnlineLoadFlag::NoSurveillance))
             ServiceMessage(text::NoOnlineProjects);

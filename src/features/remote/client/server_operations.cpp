@@ -86,6 +86,8 @@ bool AgreesToSuspend(const RemotePayload& answer)
 /// The server's verdict; one that never came is a refusal without words.
 RemotePayload AskToStart(ZClient& client, const RemoteStartRequest& request, StartOptions options, const QString& lines)
 {
+    // Not while the user is asked, who may be away: his alarms would wait too.
+    const ServerPause pause(client);
     if (!client.ZClientSendMessage(
             request.connection, request.code,
             {request.serverGuid, RequestOfStartOptions(options), request.batchUnit, ToStoredText(lines)}))
@@ -146,7 +148,6 @@ bool StartRemoteMeasurement(ZClient& client, const RemoteStartRequest& request)
     const std::shared_ptr<CProject> project = ProjectWithFiles(request);
     if (project && InitAutoFile(*project) != AutoFileResult::Done)
         return false;
-    const ServerPause pause(client);
     if (request.view)
         request.view->run.serviceJobs.Set(ServiceJob::KeepSurveillanceOff);
     const bool started =
