@@ -19,6 +19,7 @@
 
 #include <QApplication>
 #include <QTemporaryDir>
+#include <QTimer>
 
 inline constexpr DeviceId Device{DeviceType::MODBUS, 1};
 
@@ -67,6 +68,12 @@ public:
         const QString keyFile = folder.filePath("#zelk.ini");
         WriteWholeFile(keyFile, "#WORKDIR:\r\n" + folder.filePath("work").toUtf8() + "\r\n");
         started = m_program.InitInstance({"zelk", "--ini", keyFile});
+        // The first start has a message for the user.
+        QTimer::singleShot(0, [] {
+            if (QWidget* const message = QApplication::activeModalWidget())
+                message->close();
+        });
+        QCoreApplication::processEvents();
         SetDeviceIdentity(GetDevice(0), Device);
         GetDevice(0).active = true;
         SetDeviceCount(1);
