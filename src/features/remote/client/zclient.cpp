@@ -153,11 +153,21 @@ std::vector<int> ZClient::ConnectedServers() const
 
 bool ZClient::ZClientConnectServers(Report report, std::optional<int> only)
 {
+    if (IsServiceClient())
+        report = Report::Silent;
     bool any = false;
+    QStringList failures;
     for (int connection = 0; connection < ConnectionCount; ++connection) {
-        if (only.value_or(connection) == connection && IsEnabled(connection))
-            any |= ConnectServer(connection, IsServiceClient() ? Report::Silent : report);
+        if (only.value_or(connection) != connection || !IsEnabled(connection))
+            continue;
+        if (const std::optional<QString> failure = ConnectServer(connection, report))
+            failures += *failure;
+        else
+            any = true;
     }
+    // In the end, as the user may be away: one that is missing must not keep him from the alarms of the others.
+    if (report == Report::Messages)
+        std::ranges::for_each(failures, [](const QString& failure) { ShowMessage(failure); });
     return any;
 }
 
@@ -166,14 +176,14 @@ bool ZClient::EnsureConnected(int connection)
     if (IsConnected(connection))
         return true;
     return IsEnabled(connection) && !m_history[connection].lost &&
-           GetPerformanceSeconds() >= m_history[connection].nextAttempt && ConnectServer(connection, Report::Silent);
+           GetPerformanceSeconds() >= m_history[connection].nextAttempt && !ConnectServer(connection, Report::Silent);
 }
 
-bool ZClient::ConnectServer(int connection, Report report)
+std::optional<QString> ZClient::ConnectServer(int connection, Report report)
 {
     if (const std::shared_ptr<ServerLink> link = LinkOf(connection)) {
         if (Greet(*link))
-            return true;
+            return std::nullopt;
         ZClientDisconnectServer(connection, true);
     }
     Attempt attempt;
@@ -183,7 +193,7 @@ bool ZClient::ConnectServer(int connection, Report report)
             window.emplace(text::ZelkServiceMessage, Format(text::ConnectingToServer, AddressOf(connection)));
         attempt = TryServer(connection);
     }
-    return Adopt(connection, attempt, report);
+    return Adopt(connection, attempt);
 }
 
 ZClient::Attempt ZClient::TryServer(int connection)
@@ -197,10 +207,10 @@ ZClient::Attempt ZClient::TryServer(int connection)
 }
 
 /// Leaves the link alone unless the server has answered, and speaks this version.
-bool ZClient::Adopt(int connection, const Attempt& attempt, Report report)
+std::optional<QString> ZClient::Adopt(int connection, const Attempt& attempt)
 {
     if (LinkOf(connection))
-        return true;
+        return std::nullopt;
     LinkHistory& history = m_history[connection];
     history.nextAttempt = GetPerformanceSeconds() + PassSeconds;
     if (attempt.version != RemoteProtocolVersion) {
@@ -211,11 +221,9 @@ bool ZClient::Adopt(int connection, const Attempt& attempt, Report report)
         }
         // After a power cut the server may start later than this client. A companion asks every second anyway.
         history.lost |= !attempt.version && !IsServiceClient();
-        if (report == Report::Messages)
-            ShowMessage(!attempt.link      ? Format(text::ComputerNotFound, address)
-                        : !attempt.version ? Format(text::ComputerNotResponding, address)
-                                           : Format("%s: %s", address, text::ServerVersionDiffers));
-        return false;
+        return !attempt.link      ? Format(text::ComputerNotFound, address)
+               : !attempt.version ? Format(text::ComputerNotResponding, address)
+                                  : Format("%s: %s", address, text::ServerVersionDiffers);
     }
     {
         const std::scoped_lock lock(m_lock);
@@ -237,7 +245,7 @@ bool ZClient::Adopt(int connection, const Attempt& attempt, Report report)
     }
     ++m_alarmVersion;
     Connected<ProjectViews>().RefreshProjectList();
-    return true;
+    return std::nullopt;
 }
 
 void ZClient::ZClientReconnectServers(bool force)
@@ -322,7 +330,7 @@ void ZClient::Reconnect()
                 continue;
             const Attempt attempt = history.attempt.get();
             if (history.lost && IsEnabled(connection))
-                Adopt(connection, attempt, Report::Silent);
+                Adopt(connection, attempt);
         } else if (history.lost && GetPerformanceSeconds() >= history.nextAttempt && IsEnabled(connection)) {
             history.attempt = std::async(std::launch::async, [this, connection] { return TryServer(connection); });
         }

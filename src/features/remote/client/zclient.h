@@ -102,10 +102,11 @@ private:
     };
 
     std::shared_ptr<ServerLink> LinkOf(int connection) const;
-    bool ConnectServer(int connection, Report report);
+    // These give what the user may be told of a failure.
+    std::optional<QString> ConnectServer(int connection, Report report);
+    std::optional<QString> Adopt(int connection, const Attempt& attempt);
     /// Any thread.
     Attempt TryServer(int connection);
-    bool Adopt(int connection, const Attempt& attempt, Report report);
     void DropLink(int connection);
     void CloseLinks();
     void Reconnect();
