@@ -1,6 +1,7 @@
 #include "engine/project/runtime/scheduled_jobs.h"
 
 #include "common/log/log.h"
+#include "common/time/calendar.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "common/time/waits.h"
@@ -89,6 +90,9 @@ TimeValue ReportStart(const DueReport& report, TimeValue end)
     if (report.period == ScheduleKind::Monthly) {
         TimeFields fields = SplitTimeValue(end);
         --fields.month;
+        // A shorter month has its last day in place of that day.
+        const int day = std::exchange(fields.day, 1);
+        fields.day = std::min(day, GetDaysInMonth(MakeTimeValue(fields)));
         return MakeTimeValue(fields);
     }
     return report.lastReportTime;

@@ -87,6 +87,11 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
     clock.Advance(30);
     RunScheduledJobs(*project);
     EXPECT_EQ(recorder.ranges.back(), std::pair(TimeAt(2024, 12, 15, 12), noon));
+
+    clock.Set(TimeAt(2025, 3, 30, 9));
+    recorder.due = {{.period = ScheduleKind::Monthly}};
+    RunScheduledJobs(*project);
+    EXPECT_EQ(recorder.ranges.back(), std::pair(TimeAt(2025, 2, 28, 9), TimeAt(2025, 3, 30, 9)));
 }
 
 TEST(StatusWindowAlarms, AnLedOfSeveralChannelsBlinksUntilAcknowledged)
