@@ -311,6 +311,7 @@ void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath t
     const bool takePreparedMath = takeMath == TakeMath::Yes && source.math.prepared.formulas;
     const bool newZero = source.settings.zeroMeasurement.selected != project.settings.zeroMeasurement.selected;
     const TotalizersById totalizers = RunningTotalizers(project);
+    const ScheduleCopies schedules = CopySchedules(project);
     ExchangeConfiguration(project, source, takePreparedMath, wholeLists);
 
     if (newMath && !takePreparedMath)
@@ -323,7 +324,7 @@ void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath t
     project.views.screensChanged = true;
     Connected<ResourceAnalyses>().TakeOverAnalyses(project, source, wholeLists);
     project.run.condition.Set(ProjectState::ConfigurationTaken);
-    ResetSchedules(project, GetLocalTimeSeconds());
+    ContinueSchedules(project, schedules);
 }
 
 void ReplaceScreens(CProject& project, ScreenDesign design)

@@ -1,5 +1,6 @@
 #include "engine/project/runtime/scheduled_jobs.h"
 
+#include "common/format.h"
 #include "common/log/log.h"
 #include "common/time/calendar.h"
 #include "common/time/clock.h"
@@ -153,6 +154,51 @@ void ResetSchedules(CProject& project, TimeValue time, bool setFileStart)
     automation.scripts.schedule.Reset(time);
     automation.autoExport.schedule.Reset(time);
     Connected<ResourceAnalyses>().ResetReportSchedules(project, time);
+}
+
+namespace {
+
+/// Calls `visit` with a name for each schedule that is in use. The project's `history.lock` is held.
+template <class Visit>
+void VisitSchedules(CProject& project, Visit visit)
+{
+    AutomationSettings& automation = project.settings.automation;
+    for (std::size_t index = 0; index < automation.scheduledStatisticPrints.size(); ++index) {
+        if (ScheduledStatisticPrint& entry = automation.scheduledStatisticPrints[index]; entry.enabled)
+            visit(Format("Statistics %d", index), entry.schedule);
+    }
+    for (std::size_t index = 0; index < automation.scheduledAlarmPrints.size(); ++index) {
+        if (ScheduledAlarmPrint& entry = automation.scheduledAlarmPrints[index]; entry.enabled)
+            visit(Format("Alarms %d", index), entry.schedule);
+    }
+    if (automation.scripts[ScriptEvent::Scheduler].enabled)
+        visit("Script", automation.scripts.schedule);
+    if (automation.autoExport.byScheduler)
+        visit("Export", automation.autoExport.schedule);
+    for (RAReportInfo& report : project.settings.reports) {
+        if (report.automatic)
+            visit("Report " + report.name, report.schedule);
+    }
+}
+
+} // namespace
+
+ScheduleCopies CopySchedules(CProject& project)
+{
+    ScheduleCopies copies;
+    const std::scoped_lock lock(project.history.lock);
+    VisitSchedules(project, [&](const QString& name, const ScheduleInfo& schedule) { copies[name] = schedule; });
+    return copies;
+}
+
+void ContinueSchedules(CProject& project, const ScheduleCopies& before)
+{
+    ResetSchedules(project, GetLocalTimeSeconds());
+    const std::scoped_lock lock(project.history.lock);
+    VisitSchedules(project, [&](const QString& name, ScheduleInfo& schedule) {
+        if (const auto same = before.find(name); same != before.end() && same->second.Format() == schedule.Format())
+            schedule = same->second;
+    });
 }
 
 void InitCloudUpload(CProject& project)

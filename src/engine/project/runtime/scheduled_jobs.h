@@ -2,7 +2,9 @@
 
 // What a measuring project does by the clock: printouts, reports, exports, its "Scheduler" script and the logging.
 
-#include "common/time/time_value.h"
+#include "engine/settings/schedule_info.h"
+
+#include <map>
 
 class CProject;
 
@@ -12,6 +14,13 @@ void RunScheduledJobs(CProject& project);
 /// Lets all schedules count from `time`; 0 stands for the start of the measurement. With `setFileStart` it also
 /// becomes the start of the current automatic file. Any thread.
 void ResetSchedules(CProject& project, TimeValue time = 0, bool setFileStart = false);
+
+using ScheduleCopies = std::map<QString, ScheduleInfo>;
+/// Of all schedules that are in use.
+ScheduleCopies CopySchedules(CProject& project);
+/// After a change of the configuration: those that it has left as they were go on, and the others count from now. GUI
+/// thread.
+void ContinueSchedules(CProject& project, const ScheduleCopies& before);
 
 /// These two ask the service to take the project up, if it has an active connection of that kind and this is neither a
 /// test nor a reference run. GUI thread, while the measurement thread is not at the project.

@@ -88,6 +88,15 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
     RunScheduledJobs(*project);
     EXPECT_EQ(recorder.ranges.back(), std::pair(TimeAt(2024, 12, 15, 12), noon));
 
+    // A change of the configuration does not take from the next printout what was recorded before.
+    const ScheduleCopies schedules = CopySchedules(*project);
+    clock.Advance(3600);
+    ContinueSchedules(*project, schedules);
+    EXPECT_EQ(print.schedule.lastRun, noon);
+    print.schedule.entries[0].hour = 13;
+    ContinueSchedules(*project, schedules);
+    EXPECT_EQ(print.schedule.lastRun, GetLocalTimeSeconds());
+
     clock.Set(TimeAt(2025, 3, 30, 9));
     recorder.due = {{.period = ScheduleKind::Monthly}};
     RunScheduledJobs(*project);
