@@ -15,6 +15,7 @@
 #include "features/trend/paint/state/graph_state.h"
 
 #include <algorithm>
+#include <climits>
 
 namespace {
 
@@ -267,7 +268,24 @@ GraphSettings CaptureGraphSettings(const GraphState& state)
     return settings;
 }
 
-/// False for a window that layouts do not keep.
+void FollowChannels(GraphState& state, const ChannelRenumbering& renumber)
+{
+    const auto follow = [&](BitBuffer& channels) {
+        if (channels.empty())
+            return;
+        std::vector<int> numbers = BitsToIntList(channels, static_cast<int>(channels.size()) * CHAR_BIT, 1);
+        std::ranges::transform(numbers, numbers.begin(), renumber);
+        std::erase(numbers, 0);
+        channels = AllocBitBuffer(numbers.empty() ? 0 : state.project.channels.Count());
+        IntListToBits(numbers, channels, -1);
+    };
+    follow(state.channelList);
+    for (GraphScreen& screen : state.screens)
+        follow(screen.channelBits);
+    state.xAxisChannel = renumber(state.xAxisChannel);
+    state.profileReferenceChannel = renumber(state.profileReferenceChannel);
+}
+
 const DAFInfo* ShownDAF(const GraphState& state)
 {
     const std::vector<DAFInfo>& files = state.project.settings.dynamicAlarmFiles;

@@ -2,6 +2,7 @@
 
 // Setting a trend's state up, and changing how it shows its data. None of it paints. GUI thread.
 
+#include "engine/project/model/channels/formula_references.h"
 #include "engine/project/windows/graph_kinds.h"
 
 struct DAFInfo;
@@ -24,6 +25,8 @@ void ApplyGraphSettings(GraphState& state, const GraphSettings& settings);
 
 /// The other way round, and without the same.
 GraphSettings CaptureGraphSettings(const GraphState& state);
+/// What the state names by channel follows the channels, after some were inserted or removed.
+void FollowChannels(GraphState& state, const ChannelRenumbering& renumber);
 /// The entry at `dafIndex`; null when there is none.
 const DAFInfo* ShownDAF(const GraphState& state);
 

@@ -276,18 +276,20 @@ void GraphControls::CreateGroupTree(int screen)
     tree->onSelectionChanged = [this, screen] { OnGroupSelectionChanged(screen); };
 }
 
-/// The user's choice stays while the channels do.
+/// The user's choice stays with its channels.
 void GraphControls::RefillGroupTree(int screen)
 {
     const QScopedValueRollback refilling(m_refilling, true);
     GroupManager& tree = *m_screens[screen].tree;
     const QString path = tree.GetSelectedItemPath();
-    const std::vector<int> chosen = tree.GetSelectedChannels();
+    const bool hadChoice = std::ranges::any_of(tree.Selection(), [](std::uint8_t bits) { return bits != 0; });
+    std::vector<int> chosen = tree.GetSelectedChannels(true);
     tree.Fill();
-    if (!m_state.updateFlags.Has(GraphUpdate::Channels)) {
-        tree.SelectItemByPath(path);
-        tree.CheckChannels(chosen);
-    }
+    // It was all of them, or none of those is left.
+    if (hadChoice && chosen.empty())
+        chosen = tree.GetSelectedChannels();
+    tree.SelectItemByPath(path);
+    tree.CheckChannels(chosen);
     TakeGroupSelection(screen);
 }
 

@@ -238,6 +238,8 @@ void GraphView::ApplyHints(Flags<ProjectViewHint> hints)
         RestartRelativeAxis(m_state);
         RedrawScreens();
     }
+    if (hints.HasAny({DataChanged, SettingsChanged}))
+        FollowChannels();
     if (hints.Has(SettingsChanged))
         OnSettingsChanged();
     if (hints.Has(DataChanged))
@@ -270,15 +272,22 @@ void GraphView::ApplyHints(Flags<ProjectViewHint> hints)
     }
 }
 
+void GraphView::FollowChannels()
+{
+    const std::optional<ChannelRenumbering> renumbering = ::FollowChannels(m_channelIds, *m_project);
+    if (!renumbering)
+        return;
+    ::FollowChannels(m_state, *renumbering);
+    m_channelIds = ChannelIds(*m_project);
+    m_state.channelCount = m_project->channels.Count();
+    m_state.updateFlags.Set({GraphUpdate::Channels, GraphUpdate::ResetScrollBars});
+}
+
 void GraphView::OnSettingsChanged()
 {
     ReadGraphLook(m_state);
     m_state.channelStyles.clear();
     m_state.updateFlags.Set({GraphUpdate::Settings, GraphUpdate::RefillGroups});
-    if (std::exchange(m_channelIds, ChannelIds(*m_project)) == ChannelIds(*m_project))
-        return;
-    m_state.channelCount = m_project->channels.Count();
-    m_state.updateFlags.Set({GraphUpdate::Channels, GraphUpdate::ResetScrollBars});
 }
 
 void GraphView::OnNewValues()

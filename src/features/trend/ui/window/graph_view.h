@@ -94,6 +94,7 @@ protected:
 
 private:
     void ApplyHints(Flags<ProjectViewHint> hints);
+    void FollowChannels();
     void OnSettingsChanged();
     void OnNewValues();
     void OnHousekeeping();

@@ -1,12 +1,15 @@
 #include "common/files/files.h"
 #include "common/numbers/axis_scale.h"
+#include "engine/project/groups/channel_groups.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/view_state.h"
 #include "features/trend/paint/interaction/cursor_painting.h"
+#include "features/trend/paint/interaction/graph_cursors.h"
 #include "features/trend/paint/interaction/hover_text.h"
 #include "features/trend/ui/dialogs/cursor_operations_dialog.h"
 #include "features/trend/ui/dialogs/zoom_dialog.h"
+#include "features/trend/ui/graph_windows.h"
 #include "features/trend/ui/window/cursor_view.h"
 #include "support/scripted_prompts.h"
 #include "trend_window_fixture.h"
@@ -14,7 +17,11 @@
 
 #include <QAbstractButton>
 
+#include <gmock/gmock.h>
+
 namespace {
+
+using testing::ElementsAre;
 
 using TrendWindow = TrendWindowFixture;
 
@@ -291,6 +298,37 @@ TEST_F(TrendWindow, GroupTreeWheelAndAxisButtonsChooseWhatIsShown)
     QTest::mouseClick(&View(), Qt::MiddleButton, {}, At(50, 50));
     Settle();
     EXPECT_EQ(chart.curves[1].axisMaximum, 100);
+}
+
+TEST_F(TrendWindow, GoesOnWithItsCurvesWhenChannelsAreInsertedBeforeThem)
+{
+    const auto shown = [this] { return BitsToIntList(ShownChannels(Shown(), 0), project->channels.Count(), 1); };
+    const auto insertFirst = [this](int uniqueId) {
+        Channel channel = ChannelAt(0);
+        channel.settings.uniqueId = uniqueId;
+        project->channels.Insert(0, channel);
+        if (project->settings.groups)
+            RemapGroupChannels(*project->settings.groups, project->channels.Count(), 0, 1);
+        Prepare();
+        View().CallUpdate(ProjectViewHint::SettingsChanged);
+        Settle();
+    };
+    Prepare();
+    Show(CreateGraphWindow(*project, false, {}, Place));
+    Shown().screens[0].channelBits = {0b100};
+    Shown().xAxisChannel = 2;
+    insertFirst(100);
+    EXPECT_THAT(shown(), ElementsAre(4));
+    EXPECT_EQ(Shown().xAxisChannel, 3);
+
+    project->settings.groups.emplace(ChannelGroup{"All", {}, {0b1111}, {}});
+    Show(CreateGraphWindow(*project, false, {}, Place));
+    View().Controls().Tree(0)->CheckChannels(std::vector{1, 3});
+    View().CallUpdate(ProjectViewHint::DataChanged);
+    Settle();
+    EXPECT_THAT(shown(), ElementsAre(2, 4));
+    insertFirst(101);
+    EXPECT_THAT(shown(), ElementsAre(3, 5));
 }
 
 TEST_F(TrendWindow, FollowsTheMeasurementUnlessItShowsTheHistory)
