@@ -68,6 +68,8 @@ TEST(OpcUaJourney, NodesPickedFromTheTreeAreRecorded)
     ASSERT_TRUE(TheCommandRegistry().Execute(DeviceCmd::Add, &FindOpenView<DMView>()->Commands()));
     const int index = DeviceCount() - 1;
     EXPECT_EQ(GetDevice(index).channelNames, QStringList({"Level", "2", "3_0", "3_1", "3_2"}));
+    constexpr int AddressColumn = 4;
+    EXPECT_EQ(FindOpenView<DMView>()->List().model()->index(index, AddressColumn).data().toString(), server.Url());
 
     const std::shared_ptr<CProject> project = StartProjectWith(user, index, program.example.Path("Boiler.pro"));
     ASSERT_TRUE(QTest::qWaitFor([&] { return project->run.scanCount > 3; }, 30000));

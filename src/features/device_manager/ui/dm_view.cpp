@@ -3,6 +3,8 @@
 #include "common/connector.h"
 #include "common/format.h"
 #include "drivers/kit/texts.h"
+#include "drivers/opc_da/opc_da_settings.h"
+#include "drivers/opc_ua/opc_ua_settings.h"
 #include "engine/acquisition/manager/manager_windows.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/table/device_type_rules.h"
@@ -49,15 +51,20 @@ bool IsSuspended(const DeviceInterfaceData& device)
     return device.EffectiveSuspendMode() != SuspendMode::Running;
 }
 
-QString PortText(const DeviceSettings& device)
+QString PortText(const DeviceInterfaceData& device)
 {
     if (IsSerialInterface(device.interfaceType))
         return "COM";
-    return device.interfaceType == InterfaceType::NOPORT ? QString() : GetInterfaceTypeName(device.interfaceType);
+    if (device.interfaceType != InterfaceType::NOPORT)
+        return GetInterfaceTypeName(device.interfaceType);
+    const auto* opc = dynamic_cast<const OPCDeviceSettings*>(device.driverSettings.get());
+    return opc ? opc->access.serverName : QString();
 }
 
-QString AddressText(const DeviceSettings& device)
+QString AddressText(const DeviceInterfaceData& device)
 {
+    if (const auto* opcUa = dynamic_cast<const OPCUADeviceInfo*>(device.driverSettings.get()))
+        return opcUa->access.serverUrl;
     switch (device.interfaceType) {
     case InterfaceType::RS422A:
         return Format("%d (%d)", device.address, device.secAddress);
