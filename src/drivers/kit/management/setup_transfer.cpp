@@ -416,9 +416,11 @@ bool StartExternalEdit(const QString& program, ExternalEdit edit)
 {
     // It goes on when this program ends.
     auto* const process = new QProcess;
-    QObject::connect(process, &QProcess::finished, process, [process] {
+    QObject::connect(process, &QProcess::finished, process, [process, toolFile = edit.toolFile] {
         process->deleteLater();
-        OnExternalEditDone();
+        // The user may have given this edit up, and begun another.
+        if (TheExternalEdit().toolFile == toolFile)
+            OnExternalEditDone();
     });
     process->setStandardOutputFile(QProcess::nullDevice());
     process->setStandardErrorFile(QProcess::nullDevice());
