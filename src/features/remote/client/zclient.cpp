@@ -70,14 +70,20 @@ const std::multimap<ZServMessage, ZClientMessage> LaterAnswers{
 };
 
 /// Any thread.
-std::optional<platform::TcpSocket> OpenSocket(const QString& host)
+std::optional<platform::TcpSocket> OpenSocket(const QString& host, const std::atomic<bool>& closing)
 {
+    using enum platform::ConnectProgress;
+    constexpr std::chrono::milliseconds Glance{100};
     for (const QString& address : platform::HostAddresses(host).value_or(QStringList())) {
         platform::TcpSocket socket;
         if (!socket.Create())
             break;
         socket.BeginConnect(address, Settings()->remote.port);
-        if (socket.WaitConnected(PeerTimeout()) == platform::ConnectProgress::Connected)
+        platform::ConnectProgress progress = Pending;
+        for (std::chrono::milliseconds left = PeerTimeout(); progress == Pending && left.count() > 0 && !closing;
+             left -= Glance)
+            progress = socket.WaitConnected(Glance);
+        if (progress == Connected)
             return socket;
     }
     return std::nullopt;
@@ -198,7 +204,7 @@ std::optional<QString> ZClient::ConnectServer(int connection, Report report)
 
 ZClient::Attempt ZClient::TryServer(int connection)
 {
-    std::optional<platform::TcpSocket> socket = OpenSocket(AddressOf(connection));
+    std::optional<platform::TcpSocket> socket = OpenSocket(AddressOf(connection), m_closing);
     if (!socket)
         return {};
     const auto link = std::make_shared<ServerLink>(

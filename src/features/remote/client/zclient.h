@@ -28,7 +28,11 @@ public:
         Silent,
     };
 
-    ~ZClient() { CloseLinks(); }
+    ~ZClient()
+    {
+        m_closing = true;
+        CloseLinks();
+    }
 
     static bool IsEnabled(int connection);
     static QString AddressOf(int connection);
@@ -121,6 +125,7 @@ private:
     void TakeOutputStates(int connection, const RemoteFrame& frame);
     void Keep(const RemoteFrame& frame);
 
+    std::atomic<bool> m_closing = false; ///< the program's end waits for no server that is off
     mutable std::mutex m_lock;
     std::array<ServerState, ConnectionCount> m_servers;
     std::deque<Received> m_received; ///< waits for the GUI thread
