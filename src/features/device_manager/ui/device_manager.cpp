@@ -123,7 +123,8 @@ void OpenDeviceSettings(int index)
 
 void RemoveSelectedDevices(const std::vector<int>& selected)
 {
-    if (!CheckNoConfigurationOpen())
+    // The window with a camera's image knows it by its place among the devices.
+    if (!CheckNoConfigurationOpen() || IsCameraBeingEdited())
         return;
     if (AskQuestion(text::ZelkServiceMessage, text::RemoveDevicesQuestion) == REQ_CONFIRMED)
         RemoveDevices(selected);
