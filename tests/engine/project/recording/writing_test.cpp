@@ -243,7 +243,7 @@ TEST_F(Writing, ExportLines)
     project->settings.reduction.type = ReductionType::Controlled;
     project->settings.reduction.saveMeans = true;
     project->channels[0].run.savedMean = {9, 4};
-    project->events.pendingExportText = "Door";
+    project->events.pendingExportText = "Door;\n2";
     project->run.condition.Set(ProjectState::FillingRestartGap);
     SaveExportData(*project);
     project->run.condition.Clear(ProjectState::FillingRestartGap);
@@ -251,7 +251,7 @@ TEST_F(Writing, ExportLines)
     SaveExportData(*project);
     Flush();
     EXPECT_EQ(ReadTestFile(TestPath("Plant.csv")).toStdString(), "\"24.12.2024 13:05:09\";1,50;99999\r\n"
-                                                                 "\"24.12.2024 13:05:09\";Door;2,25;*****\r\n"
+                                                                 "\"24.12.2024 13:05:09\";Door_ 2;2,25;*****\r\n"
                                                                  "\"24.12.2024 13:05:09\";;*****;*****\r\n");
 }
 

@@ -45,13 +45,15 @@ QByteArray BuildLine(CProject& project)
                                    : ToCodePage(settings.invalidText);
     const DataReduction& reduction = project.settings.reduction;
     const bool means = reduction.type == ReductionType::Controlled && reduction.saveMeans;
-    const QString eventText = TakeEventText(project);
+    // Or the values would no longer stand in their columns.
+    const QByteArray eventText =
+        ToCodePage(TakeEventText(project)).replace(separator, '_').replace('\r', ' ').replace('\n', ' ');
 
     const std::scoped_lock lock(project.history.lock);
     QByteArray line = FormatBytes("\"%s\"", FormatDateTime(project.run.scanTime));
     line.reserve(project.channels.Count() * UsualColumnWidth + RoomForTimeAndText);
     if (settings.exportEvents)
-        line += separator + ToCodePage(eventText);
+        line += separator + eventText;
     for (Channel& channel : project.channels) {
         if (!channel.settings.display.Has(DisplayFlag::Export))
             continue;
