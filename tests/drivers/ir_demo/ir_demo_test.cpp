@@ -1,8 +1,10 @@
 #include "drivers/ir_demo/ir_demo_driver.h"
 
+#include "common/files/paths.h"
 #include "common/system/program_folders.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
+#include "engine/devices/connection/device_suspension.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
@@ -227,6 +229,23 @@ TEST_F(IRDemo, RecordsAnImageWithEachScanInTheFileOfItsData)
         EXPECT_EQ(Lines("thermal_reference.py", {"decode", imageFiles[0]}), decoded.first(1) + decoded.sliced(3));
     }
     EXPECT_EQ(images, 8u);
+}
+
+TEST_F(IRDemo, ASuspendedCameraRecordsNoImages)
+{
+    const auto recorder = engine.MakeProject(camera, "Images");
+    Start(*recorder);
+    Scan(*recorder, 1);
+    ASSERT_TRUE(SuspendDevice(camera, SuspendMode::Skipped));
+    Scan(*recorder, 3);
+    ASSERT_TRUE(SuspendDevice(camera, SuspendMode::Running));
+    Scan(*recorder, 2);
+    const int scans = recorder->run.scanCount;
+    engine.Stop(*recorder);
+    ThermoViewSettings images;
+    images.sourcePath = ReplaceFileExtension(recorder->files.dataFile, ThermalFileExtension);
+    ASSERT_EQ(images.LoadImageIndex(), ImageIndexResult::Ok);
+    EXPECT_EQ(images.imageCount, scans - 3);
 }
 
 TEST_F(IRDemo, ImagesAreShownFromInsideABatchFile)

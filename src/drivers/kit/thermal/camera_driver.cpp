@@ -144,9 +144,9 @@ DriverAnswer CameraFunctions::ServeImages(const DriverCall& call)
     case DEV_CMD_IR_START_RECORDING:
         return StartRecording(call);
     case DEV_CMD_IR_RECORD_FRAME:
-        // After a failed poll the last image is an old one.
+        // After a failed poll, and while the device is suspended, the last image is an old one.
         if (const CameraSession* session = SessionOf(call.own);
-            session && recorder && call.device.lastStatus != DEV_STATUS_ERROR) {
+            session && recorder && call.device.lastStatus == DEV_STATUS_CONTINUE) {
             session->RecordingFrame().Read([&](const ThermalFrame& frame) {
                 recorder->RecordFrame(session->Image(), call.device.name, frame, block.time, TargetOf(block));
             });
