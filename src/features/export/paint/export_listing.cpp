@@ -139,11 +139,14 @@ void ExportListing::AddBatch(const CProject& project)
 
 void ExportListing::ReadRows(const CProject& project, const ExportSettings& settings, ExportRows& rows)
 {
+    constexpr std::size_t MostValues = 10'000'000;
+    constexpr std::size_t ValuesPerTime = 10; // by the memory that they take
     RowTimeText time(project);
-    while (rows.Next()) {
+    while (!m_isTooLong && rows.Next()) {
         m_timeLines.append(TimeText(rows, time, settings) + "   " + rows.EventsText());
         for (const ExportRows::Column& column : rows.Columns())
             m_values.emplace_back(column.Mean());
+        m_isTooLong = m_values.size() + m_timeLines.size() * ValuesPerTime > MostValues;
     }
 }
 

@@ -9,6 +9,9 @@ public:
     /// Reads all the rows.
     ExportListing(const CProject& project, const ExportSettings& settings, ExportRows& rows);
 
+    /// It would be thousands of pages, and does not fit into memory. Then it holds only a part of the rows.
+    bool IsTooLong() const { return m_isTooLong; }
+
     int Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following) override;
     bool PrintPage(QPainter& painter, const OutputArea& area, int page) override;
     bool NumbersPlainPages() const override { return false; }
@@ -49,6 +52,7 @@ private:
     std::vector<ExportRows::Column> m_columns;
     QStringList m_timeLines;
     std::vector<std::optional<float>> m_values; ///< row by row
+    bool m_isTooLong = false;
 
     int m_valuesPerLine = 1;
     std::vector<qint64> m_pageStarts;

@@ -30,6 +30,10 @@ void PrintListing(CProject& project, const ExportJob& job)
         }
         rows.ShowProgress();
         ExportListing listing(project, job.settings, rows);
+        if (listing.IsTooLong()) {
+            ServiceMessageText("There are too many values to print. Choose a shorter time range.");
+            return false;
+        }
         return PrintPages(device, listing, layout.get(), MakePrintScope(&project, job.range, job.channels));
     });
 }
