@@ -13,6 +13,7 @@
 #include "engine/ftp/ftp_connection.h"
 #include "engine/ftp/texts.h"
 #include "engine/project/dataops/gaps/gap_projects.h"
+#include "engine/project/file/follow_up_files.h"
 #include "engine/project/import/data_import.h"
 
 #include <QFile>
@@ -132,6 +133,11 @@ GapOutcome FetchW750Gap(const GapFetch& fetch)
                                                                .quiet = true});
     if (imported.path.isEmpty())
         return GapOutcome::Failed;
+    if (!HasImportedScans(imported.path)) {
+        // The controller may still be going to write them.
+        RemoveProjectFile(imported.path, true);
+        return GapOutcome::Failed;
+    }
     AnnounceGapDataProject(imported.path, index);
     return GapOutcome::Done;
 }

@@ -248,6 +248,19 @@ TEST_F(DeviceFormats, WagoRecordsGiveTheChannelsOfTheirVersion)
     EXPECT_THAT(user.shown, IsEmpty());
 }
 
+TEST_F(DeviceFormats, WagoFilesOfAPowerFailureGiveTheScansThatTheyHold)
+{
+    const QByteArray whole = WagoFile();
+    ASSERT_TRUE(Import(whole.chopped(3)));
+    EXPECT_EQ(Scans().size(), 2);
+
+    const QString justBegun = Source(whole.left(8 + whole[2]), "begun.bin");
+    EXPECT_EQ(ImportFilesIntoProject({{justBegun, Source(whole, "whole.bin")}, {}, target}).path, target);
+    ASSERT_TRUE(Open(target));
+    EXPECT_THAT(Scans(), ElementsAre(Begins("!0.5:"), Begins("5.5:"), Begins("7.5:")));
+    EXPECT_TRUE(ImportFilesIntoProject({{justBegun, justBegun}, {}, TestPath("out/None.pro")}).failed);
+}
+
 TEST_F(DeviceFormats, WagoLinesAreScaledByPositionAndACutOneIsDropped)
 {
     Configure(DeviceType::W750, "W42", {{.name = "AI1", .x2 = 1, .y2 = 2, .unit = "K"}});

@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/paths.h"
 #include "common/log/service_message.h"
 #include "engine/project/daf/texts.h"
 #include "engine/project/dataops/combining/project_combining.h"
@@ -42,7 +43,8 @@ bool ImportParts(const ImportFilesRequest& request, QStringList& parts)
         if (parts.last().isEmpty() ||
             ImportDataFileAndOpen(file, parts.last(), request.baseProjectPath, options).isEmpty())
             return false;
-        options.Set(IMPORT_CONTINUATION);
+        if (HasImportedScans(parts.last()))
+            options.Set(IMPORT_CONTINUATION);
     }
     return true;
 }
@@ -59,10 +61,18 @@ QString ImportAndCombine(const ImportFilesRequest& request, const QString& targe
     });
     if (!ImportParts(request, parts))
         return {};
-    return CombineProject(parts, {.target = target, .silent = request.quiet, .imported = true});
+    // A device that was switched off again at once leaves a file without scans.
+    QStringList recorded = parts;
+    recorded.removeIf([](const QString& part) { return !HasImportedScans(part); });
+    return CombineProject(recorded, {.target = target, .silent = request.quiet, .imported = true});
 }
 
 } // namespace
+
+bool HasImportedScans(const QString& projectPath)
+{
+    return GetFileSize64(ReplaceFileExtension(projectPath, DataFileExtension)) > 0;
+}
 
 std::shared_ptr<CProject> ImportDataFile(const QString& filePath, const QString& projectPath, ImportOptions options)
 {

@@ -34,5 +34,8 @@ struct ImportFilesResult {
     bool failed = false; ///< Without a path and without failure, the user has cancelled.
 };
 
-/// Several files are combined into one project. When one of them fails, none is made.
+/// Several files are combined into one project. When one of them fails, none is made. Those without scans are left out.
 ImportFilesResult ImportFilesIntoProject(const ImportFilesRequest& request);
+
+/// Some files have channels, but no scans yet.
+bool HasImportedScans(const QString& projectPath);

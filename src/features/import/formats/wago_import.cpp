@@ -1,5 +1,6 @@
 // The files of the WAGO 750 controllers: masked binary records, or lines with semicolons.
 
+#include "common/log/log.h"
 #include "common/numbers/crc16.h"
 #include "engine/project/import/text_lines.h"
 #include "features/import/formats/device_formats.h"
@@ -12,7 +13,7 @@ namespace {
 using Byte = std::uint8_t;
 
 namespace frame {
-constexpr int MarkerSize = 2, Size = 8;
+constexpr int Size = 8;
 constexpr NumberAt<std::int32_t> Length{2};
 constexpr NumberAt<std::uint16_t> CheckWord{6};
 constexpr int LengthLimit = 15000;
@@ -76,15 +77,19 @@ private:
         return m_lines->WasLineEnded() ? line : std::nullopt;
     }
 
-    /// The payload is masked with its own CRC.
+    /// The payload is masked with its own CRC. A controller that loses its power leaves its last record unfinished.
     std::optional<QByteArrayView> ReadWagoRecord()
     {
-        if (m_file.Size() - m_position < frame::MarkerSize)
+        if (m_file.Size() - m_position < frame::Size)
             return std::nullopt;
         const FileBlock head = m_file.Block(m_position, frame::Size);
         const int length = head[frame::Length];
         const std::uint16_t check = head[frame::CheckWord];
         ExpectInFile(length > 0 && length < frame::LengthLimit, "impossible record length");
+        if (m_file.Size() - m_position < frame::Size + length) {
+            WriteLogLine("ImportWagoFile: the last record is unfinished");
+            return std::nullopt;
+        }
         m_file.ReadInto(m_record, m_position + frame::Size, length);
         m_position += frame::Size + length;
         for (int at = 0; at + 1 < length; at += sizeof check)
@@ -222,7 +227,8 @@ private:
 
 ImportResult ImportWagoFile(const QString& source, const QString& target, ImportOptions options, WagoForm form)
 {
-    constexpr ImporterRules Rules{.name = "ImportWagoFile", .keepsScansAfterCancel = true, .servesDownloads = true};
+    constexpr ImporterRules Rules{
+        .name = "ImportWagoFile", .acceptsNoScans = true, .keepsScansAfterCancel = true, .servesDownloads = true};
     return RunImporter({Rules, source, target, options},
                        [form](const ImportJob& job) { return WagoImport(job, form).Run(); });
 }
