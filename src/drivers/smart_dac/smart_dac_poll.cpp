@@ -69,8 +69,8 @@ int ScansOfPoll(const DeviceInterfaceData& device)
     return CountScansInSpan(std::max(device.catchUpSpan, interval), device.deviceScanInterval, SmartDacPoll::MostScans);
 }
 
-/// False for a block that cannot be read.
-bool AddScans(const DeviceInterfaceData& device, SmartDacBlockReader& reader, GapScans& gap)
+/// `clockError` is what the program's clock is ahead. False for a block that cannot be read.
+bool AddScans(const DeviceInterfaceData& device, SmartDacBlockReader& reader, double clockError, GapScans& gap)
 {
     std::vector<ScanChannelInfo> cells(device.channelNames.size());
     for (int scan = 0; scan < reader.ScanCount(); ++scan) {
@@ -82,10 +82,29 @@ bool AddScans(const DeviceInterfaceData& device, SmartDacBlockReader& reader, Ga
             const SmartDacValue taken = reader.NextValue();
             cells[channel] = ScanChannelInfo::WithStatus(taken.status, taken.value);
         }
-        if (!gap.AddScan(*time, cells))
+        if (!gap.AddScan(*time + clockError, cells))
             return false;
     }
     return true;
+}
+
+std::optional<QByteArray> ReadScans(const DriverCall& call, std::int64_t position, int scans)
+{
+    FlushDeviceInput(call.index);
+    StringToDevice(call.index, MemoryRequest(call.device, position, scans));
+    return ReadRecorderBlock(call.index, SmartDacBlockSize(scans, call.device.channels));
+}
+
+/// What the program's clock is ahead of the recorder's, by its newest scan. Zero for what may be that scan's age.
+double FindClockError(const DriverCall& call, std::int64_t newest)
+{
+    const std::optional<QByteArray> block = ReadScans(call, newest, 1);
+    if (!block)
+        return 0;
+    SmartDacBlockReader reader(*block, call.device.channelInfo);
+    const std::optional<TimeValue> time = reader ? reader.NextScan() : std::nullopt;
+    const double error = time ? GetLocalTimeSeconds() - *time : 0;
+    return std::abs(error) > ClockTolerance + call.device.deviceScanInterval ? error : 0;
 }
 
 /// The scans from the position to the end, and the position moves behind them. A reply may hold fewer than it was asked
@@ -93,14 +112,13 @@ bool AddScans(const DeviceInterfaceData& device, SmartDacBlockReader& reader, Ga
 bool FetchScans(const DriverCall& call, std::int64_t& position, std::int64_t end, GapScans& gap,
                 const std::stop_token& stop)
 {
+    const double clockError = FindClockError(call, end - 1);
     while (position < end && !stop.stop_requested()) {
-        FlushDeviceInput(call.index);
-        StringToDevice(call.index, MemoryRequest(call.device, position, MostScansPerBlock));
-        const auto block = ReadRecorderBlock(call.index, SmartDacBlockSize(MostScansPerBlock, call.device.channels));
+        const std::optional<QByteArray> block = ReadScans(call, position, MostScansPerBlock);
         if (!block)
             break;
         SmartDacBlockReader reader(*block, call.device.channelInfo);
-        if (!reader || !AddScans(call.device, reader, gap))
+        if (!reader || !AddScans(call.device, reader, clockError, gap))
             return false;
         position += reader.ScanCount();
     }

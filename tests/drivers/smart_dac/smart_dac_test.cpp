@@ -263,6 +263,23 @@ TEST_F(SmartDacRecording, AnInterruptionIsFilledFromTheRecordersMemory)
     }
 }
 
+TEST_F(SmartDacRecording, AGapIsFilledByTheProgramsClock)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.devices.autoSetTime = false; });
+    // As one that knows no summer time.
+    recorder.clockError = -3600;
+    Start();
+    Record(5);
+    Interrupt();
+    Record(20);
+    const std::vector<DecodedBlock> blocks = StopAndDecode();
+    ASSERT_GE(blocks.size(), 50u);
+    for (const DecodedBlock& block : blocks) {
+        EXPECT_EQ(block.values[0]->status, 0) << block.time;
+        EXPECT_NEAR(block.values[0]->value, SmartDacRecorder::ValueAt(block.time), 0.21);
+    }
+}
+
 TEST_F(SmartDacRecording, WithoutGapFillingTheGapStays)
 {
     ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.afterReconnect = false; });
