@@ -210,10 +210,11 @@ void ThermoImageRenderer::DrawImage(QPainter& painter, XCross& chart, const Limi
         m_axesWidth = axesWidth + (HasPixelYAxis() ? 0 : RangeBarWidth);
     double scale = zoom;
     if (IsFitted(output)) {
-        const int width = chart.outerRect.Width() - axesWidth - Scaled(RightMargin, output);
+        const int room = chart.outerRect.Width() - axesWidth;
+        const int width = room - Scaled(RightMargin, output);
         const int height = chart.outerRect.Height() - Scaled(HeadAndFoot, output);
         scale = std::min(double(width) / record.width, double(height) / record.height);
-        scale = std::max(scale, double(LeastPlotWidth) / record.width);
+        scale = std::max(scale, double(std::min(LeastPlotWidth, room)) / record.width);
     }
     chart.fixedPlotWidth = std::max(TruncateToInt(record.width * scale), 1);
     chart.fixedPlotHeight = std::max(TruncateToInt(record.height * scale), 1);

@@ -107,18 +107,21 @@ TEST(ThermalImage, PixelsGetTheirColorAtTheirPlace)
     Draw(renderer);
 }
 
-TEST(ThermalImage, ASmallPictureKeepsItsScale)
+TEST(ThermalImage, ASmallPictureHasItsScaleAndTheWholeImage)
 {
-    ThermoImageRenderer renderer =
-        Renderer(128, 96, std::vector<float>(std::size_t{128} * 96, 20), PixelFormat::Celsius);
-    renderer.Init();
-    QImage picture(218, 146, QImage::Format_RGB32);
-    picture.fill(Qt::white);
-    QPainter painter(&picture);
-    renderer.Draw(painter, {0, 0, picture.width(), picture.height()}, ThermalOutput::PictureFile);
-    EXPECT_GT(renderer.imageRect.left, 80);
-    EXPECT_LE(renderer.imageRect.right, picture.width());
-    EXPECT_GE(renderer.imageRect.Width(), 100);
+    for (const double scaling : {1.0, 0.5}) {
+        ThermoImageRenderer renderer =
+            Renderer(128, 96, std::vector<float>(std::size_t{128} * 96, 20), PixelFormat::Celsius);
+        renderer.Init();
+        QImage picture(int(128 * scaling) + 90, int(96 * scaling) + 50, QImage::Format_RGB32);
+        picture.fill(Qt::white);
+        QPainter painter(&picture);
+        renderer.Draw(painter, {0, 0, picture.width(), picture.height()}, ThermalOutput::PictureFile);
+        EXPECT_GT(renderer.imageRect.left, 80);
+        EXPECT_LE(renderer.imageRect.right, picture.width());
+        EXPECT_LE(renderer.imageRect.bottom, picture.height());
+        EXPECT_GT(renderer.imageRect.Width(), 50);
+    }
 }
 
 TEST(ThermalImage, ZonesComeBackFromTheScreen)
