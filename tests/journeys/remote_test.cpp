@@ -10,6 +10,7 @@
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_commands.h"
+#include "engine/hooks/remote_scripts.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/events/event_log.h"
@@ -586,6 +587,23 @@ TEST_F(RemoteLink, TheViewsOfAKilledServerOpenAgainByThemselves)
     EXPECT_TRUE(Follows());
     EXPECT_EQ(count(MessageKind::RemoteConnectionLost), 1);
     EXPECT_EQ(count(MessageKind::RemoteReconnected), 1);
+}
+
+TEST_F(RemoteLink, AServerThatWasBusyForAWhileIsFollowedAgain)
+{
+    MakeServer();
+    WriteTestFile(server->Path("Scripts/busy.zbs"), "ends = Timer + 5\nDo While Timer < ends\nLoop");
+    StartService();
+    StartClient();
+    ChangeSettings([](BaseConfigInfo& settings) { settings.remote.timeoutSeconds = 1; });
+    OpenFromServer();
+    ASSERT_TRUE(Follows());
+    ScriptedPrompts user;
+    ASSERT_TRUE(Connected<RemoteClient>().ZClientSendMessage(0, ServerScriptMessage, {.text = "busy.zbs\n\n"}));
+    QTest::qWait(500);
+    Connected<RemoteCommands>().SelectOnlineProject();
+    EXPECT_THAT(user.shown, testing::Contains(QString("No online projects found!")));
+    EXPECT_TRUE(Follows());
 }
 
 TEST_F(RemoteLink, AServerThatStartsAfterItsClientIsFoundWithAlarmsAndSnapshot)

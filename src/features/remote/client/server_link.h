@@ -21,6 +21,9 @@ public:
     /// The reply, whatever its result; nothing when none came in time.
     std::optional<RemoteFrame> ZClientTransact(const RemoteFrameHeader& request, QByteArrayView payload);
 
+    /// Waits for no reply, and leaves no request out because the server is slow.
+    void Tell(const RemoteFrameHeader& request) { SendRequest(request, {}); }
+
     bool IsBroken() const { return m_broken; }
     /// Returns when the thread has ended.
     void Close();

@@ -411,6 +411,14 @@ void ZClient::SendToAll(ZServMessage message, const RemotePayload& request)
         ZClientSendMessage(connection, message, request);
 }
 
+void ZClient::TellAll(ZServMessage message)
+{
+    for (const int connection : ConnectedServers()) {
+        if (const std::shared_ptr<ServerLink> link = LinkOf(connection))
+            link->Tell({.code = static_cast<std::uint32_t>(message)});
+    }
+}
+
 void ZClient::ZClientSetAlarmTransmission()
 {
     m_wantsAlarms = true;

@@ -58,6 +58,8 @@ public:
     std::optional<QByteArray> ZClientSendCommand(int connection, ZServCommand command,
                                                  const RemotePayload& request = {});
     void SendToAll(ZServMessage message, const RemotePayload& request = {});
+    /// Waits for no server, and reaches also one that is too busy to answer.
+    void TellAll(ZServMessage message);
     /// Asks every server for its alarms, also those that are connected later.
     void ZClientSetAlarmTransmission();
     void ZClientSendUpdateInterval(int connection);
@@ -145,8 +147,8 @@ private:
 /// While it lives the servers hold their data back, so that replies do not queue behind it.
 class ServerPause {
 public:
-    explicit ServerPause(ZClient& client) : m_client(client) { client.SendToAll(ZSERV_MSG_SUSPEND_THREADS); }
-    ~ServerPause() { m_client.SendToAll(ZSERV_MSG_RESUME_THREADS); }
+    explicit ServerPause(ZClient& client) : m_client(client) { client.TellAll(ZSERV_MSG_SUSPEND_THREADS); }
+    ~ServerPause() { m_client.TellAll(ZSERV_MSG_RESUME_THREADS); }
     ServerPause(const ServerPause&) = delete;
     ServerPause& operator=(const ServerPause&) = delete;
 
