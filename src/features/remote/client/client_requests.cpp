@@ -185,7 +185,7 @@ void ZClientStartProjectSurveillance(ZClient& client, CProject& view)
         view.run.condition.Clear(ProjectState::MeasurementEnded);
         view.run.jobs.Set(ProjectJob::RefreshTitles);
     }
-    SendToServerOf(client, view, ZSERV_MSG_START_SURVEILLANCE);
+    client.Tell(view.remote.serverConnection, ZSERV_MSG_START_SURVEILLANCE, {view.settings.serverGuid});
 }
 
 void ZClientStopProjectSurveillance(ZClient& client, CProject& view)
@@ -195,7 +195,7 @@ void ZClientStopProjectSurveillance(ZClient& client, CProject& view)
         Connected<PluginHooks>().ClientMonitoringStopped(view);
     // An open view stays among the watchers, so that it learns when its project is changed or closed.
     if (watched || view.document.closing)
-        SendToServerOf(client, view, ZSERV_MSG_STOP_SURVEILLANCE);
+        client.Tell(view.remote.serverConnection, ZSERV_MSG_STOP_SURVEILLANCE, {view.settings.serverGuid});
     view.remote.surveillanceRunning = view.remote.scriptsAllowed = false;
 }
 

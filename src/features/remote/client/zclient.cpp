@@ -247,7 +247,7 @@ std::optional<QString> ZClient::Adopt(int connection, const Attempt& attempt)
         PostCommand({.code = MF_CMD_CONNECT_BATCH_SESSION}, PostMode::UnlessQueued);
     if (m_wantsAlarms) {
         ZClientSendUpdateInterval(connection);
-        ZClientSendMessage(connection, ZSERV_MSG_SET_ALARM_TRANSMISSION, {.value = true});
+        Tell(connection, ZSERV_MSG_SET_ALARM_TRANSMISSION, {.value = true});
     }
     ++m_alarmVersion;
     Connected<ProjectViews>().RefreshProjectList();
@@ -411,18 +411,22 @@ void ZClient::SendToAll(ZServMessage message, const RemotePayload& request)
         ZClientSendMessage(connection, message, request);
 }
 
-void ZClient::TellAll(ZServMessage message)
+void ZClient::Tell(int connection, ZServMessage message, const RemotePayload& request)
 {
-    for (const int connection : ConnectedServers()) {
-        if (const std::shared_ptr<ServerLink> link = LinkOf(connection))
-            link->Tell({.code = static_cast<std::uint32_t>(message)});
-    }
+    if (const std::shared_ptr<ServerLink> link = LinkOf(connection))
+        link->Tell({.code = static_cast<std::uint32_t>(message), .guid = request.projectGuid, .p5 = request.value});
+}
+
+void ZClient::TellAll(ZServMessage message, const RemotePayload& request)
+{
+    for (const int connection : ConnectedServers())
+        Tell(connection, message, request);
 }
 
 void ZClient::ZClientSetAlarmTransmission()
 {
     m_wantsAlarms = true;
-    SendToAll(ZSERV_MSG_SET_ALARM_TRANSMISSION, {.value = true});
+    TellAll(ZSERV_MSG_SET_ALARM_TRANSMISSION, {.value = true});
 }
 
 void ZClient::ZClientSendUpdateInterval(int connection)

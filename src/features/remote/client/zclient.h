@@ -58,8 +58,9 @@ public:
     std::optional<QByteArray> ZClientSendCommand(int connection, ZServCommand command,
                                                  const RemotePayload& request = {});
     void SendToAll(ZServMessage message, const RemotePayload& request = {});
-    /// Waits for no server, and reaches also one that is too busy to answer.
-    void TellAll(ZServMessage message);
+    /// For a message without a text whose answer says nothing. It reaches also a server that is too busy to answer.
+    void Tell(int connection, ZServMessage message, const RemotePayload& request = {});
+    void TellAll(ZServMessage message, const RemotePayload& request = {});
     /// Asks every server for its alarms, also those that are connected later.
     void ZClientSetAlarmTransmission();
     void ZClientSendUpdateInterval(int connection);
