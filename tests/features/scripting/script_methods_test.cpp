@@ -7,6 +7,7 @@
 #include "engine/hooks/print_queue.h"
 #include "engine/hooks/script_kinds.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/scan_devices.h"
@@ -269,6 +270,19 @@ TEST_F(Scripts, ACopiedProjectOpensWithItsDataAndOneBeingRecordedCannotBeWritten
                     "\", \"\", 0) & SetActiveScriptProject(\"twin\") & ProjectDataAvailable"),
               "111");
     EXPECT_EQ(ReadTestFile(TestPath("Twin.dat")), ReadTestFile(TestPath("Plant.dat")));
+}
+
+TEST_F(Scripts, AProjectThatIsImportedAgainShowsItsNewData)
+{
+    const QString command =
+        "Import(\"" + TestPath("daily.csv") + "\", \"" + TestPath("Daily.pro") + "\", \"\", \"\", 0)";
+    const QByteArray header = "Header:\nSeriennummer:1;Messwert-Protokollierung;Seriennummer:1\n\nZeit;A;B\nData:\n";
+    for (const QByteArray scans : {"01.07.2024 10:00:00;1;2\n", "02.07.2024 10:00:00;1;2\n02.07.2024 10:00:01;3;4\n"}) {
+        WriteTestFile(TestPath("daily.csv"), header + scans);
+        EXPECT_EQ(Value(command), "1");
+        ASSERT_TRUE(FindLoadedProject(TestPath("Daily.pro")));
+        EXPECT_EQ(FindLoadedProject(TestPath("Daily.pro"))->recorded.blockCount, scans.count('\n'));
+    }
 }
 
 TEST_F(Scripts, AnUnknownWebSessionSeesNoProjectAndAScriptCanChangeItsOwn)

@@ -13,6 +13,7 @@
 #include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/file/relocation.h"
 #include "engine/project/import/data_import.h"
+#include "engine/project/import/imported_project.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/measurement_control.h"
@@ -185,9 +186,15 @@ bool Export(CProject& project, const QString& output, OleDate from, OleDate to, 
 bool Import(const QString& source, const QString& target, const QString& baseProject, const QString&, int flags)
 {
     constexpr int WithoutOpening = 0x2;
-    const QString path =
-        ImportDataFileAndOpen(source, target, baseProject, ImportOptions::FromRaw(flags) & IMPORT_NO_PROGRESS);
-    return !path.isEmpty() && ((flags & WithoutOpening) || ApiLoadProject(path));
+    const QString path = ImportDataFileAndOpen(source, target.isEmpty() ? AskImportTarget(source) : target, baseProject,
+                                               ImportOptions::FromRaw(flags) & IMPORT_NO_PROGRESS);
+    if (path.isEmpty() || (flags & WithoutOpening))
+        return !path.isEmpty();
+    // One that is open since the last import would go on with the data of then.
+    if (const std::shared_ptr<CProject> former = FindByPath(path);
+        former && former != CurrentScript().context.project.lock())
+        ::CloseProject(*former);
+    return ApiLoadProject(path);
 }
 
 enum class ProjectChoice : int {
