@@ -4,6 +4,7 @@
 #include "engine/devices/commands/driver_registry.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "features/audit_window/ui/audit_trail_window.h"
 #include "features/device_manager/ui/device_manager.h"
 #include "features/device_manager/ui/dm_view.h"
 #include "support/audit_lines.h"
@@ -140,6 +141,31 @@ TEST_F(DeviceManager, ModbusListsFollowTheirTypeAndSurviveASetupFile)
         ModbusDriver::SettingsOf(GetDevice(index)).readList,
         ElementsAre(ModbusChannelInfo{.address = 30001, .format = ModbusFormat::FLOAT},
                     ModbusChannelInfo{.address = 30003, .isSigned = true, .minimum = -32768, .maximum = 32767}));
+}
+
+TEST_F(DeviceManager, TheAuditTrailShowsTheSetupThatADeviceHad)
+{
+    const auto addRegisters = [](QWidget& dialog) {
+        Click(dialog, Modbus::IdInsert);
+        Click(dialog, IdOk);
+    };
+    const int index = AddModbus(addRegisters, {InsertRun({2, 30001, "FLOAT"})});
+    ModbusDriver::SettingsOf(GetDevice(index)).readList.clear();
+
+    const auto findRecord = [] {
+        EXPECT_TRUE(RunCommand(Cmd::AuditTrail));
+        const QAbstractItemModel& records = *FindOpenView<AuditTrailView>()->List().model();
+        return records.match(records.index(0, 6), Qt::DisplayRole, "MODBUS - 1##", 1, Qt::MatchContains).value(0);
+    };
+    ASSERT_TRUE(QTest::qWaitFor([&] { return findRecord().isValid(); }));
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+        EXPECT_EQ(Control<XListCtrl>(dialog, Modbus::IdReadList).GetItemCount(), 2);
+        Click(dialog, IdCancel);
+    });
+    const QModelIndex record = findRecord();
+    const XListCtrl& records = FindOpenView<AuditTrailView>()->List();
+    QTest::mouseDClick(records.viewport(), Qt::LeftButton, {}, records.visualRect(record).center());
 }
 
 TEST_F(DeviceManager, RemovalSparesDevicesInUseAndKeepsOutputsWithTheirDevice)

@@ -2,6 +2,7 @@
 
 #include "drivers/cards/card_family.h"
 #include "drivers/kit/polled_driver.h"
+#include "drivers/kit/setup_data.h"
 
 /// What a driver's settings offer beyond `LocalSettings`: they know the type of the instrument, and its inputs.
 template <class T>
@@ -48,6 +49,8 @@ protected:
         call.own.suspendSupported = true;
         return DEV_STATUS_CONTINUE;
     }
+
+    DriverAnswer TypeCommand(DeviceCommandBlock& block) override { return ShowSetupWithoutDevice(block); }
 
 private:
     static DriverAnswer TakeOver(const DriverCall& call, std::unique_ptr<Record> settings)

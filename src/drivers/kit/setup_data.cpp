@@ -50,3 +50,12 @@ void ArchiveSetupData(int index, QByteArrayView data, bool dropExtension)
     TheAuditTrail().ArchiveDeviceFile(index, path, dropExtension);
     RemoveFile(path);
 }
+
+DriverAnswer ShowSetupWithoutDevice(DeviceCommandBlock& block)
+{
+    if (block.code != DEV_CMD_SETUP_EDIT)
+        return NotHandled;
+    DeviceInterfaceData none; // It only tells the type.
+    none.type = block.deviceType;
+    return RunDriverDialog({NoDevice, none, block});
+}

@@ -2,6 +2,7 @@
 
 // Setup files whose data are a driver's own lines. GUI thread.
 
+#include "drivers/kit/driver_dialogs.h"
 #include "engine/devices/table/device_types.h"
 
 #include <QByteArray>
@@ -17,3 +18,5 @@ std::optional<QByteArray> ReadSetupData(const QString& path, DeviceType type);
 void SaveSetupDataAs(int index, QByteArrayView data);
 /// Hands the data to the audit trail as a setup file of the device.
 void ArchiveSetupData(int index, QByteArrayView data, bool dropExtension = false);
+/// The `TypeCommand` of a driver whose dialog for `DEV_CMD_SETUP_EDIT` can show a file without a device.
+DriverAnswer ShowSetupWithoutDevice(DeviceCommandBlock& block);

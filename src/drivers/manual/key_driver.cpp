@@ -107,10 +107,5 @@ DriverAnswer KeyDriver::EndMeasurement(const DriverCall& call)
 
 DriverAnswer KeyDriver::TypeCommand(DeviceCommandBlock& block)
 {
-    if (block.code != DEV_CMD_SETUP_EDIT)
-        return NotHandled;
-    // A setup file can be shown without a device; the record only tells the type.
-    DeviceInterfaceData none;
-    none.type = DeviceType::KEYDRV;
-    return RunDriverDialog({NoDevice, none, block});
+    return ShowSetupWithoutDevice(block);
 }

@@ -3,6 +3,7 @@
 #include "common/strings/identifiers.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/io_points.h"
+#include "drivers/kit/setup_data.h"
 #include "drivers/modbus/modbus_session.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/io_lists/io_lists.h"
@@ -148,4 +149,9 @@ DriverAnswer ModbusDriver::OtherCommand(const DriverCall& call)
     default:
         return NotHandled;
     }
+}
+
+DriverAnswer ModbusDriver::TypeCommand(DeviceCommandBlock& block)
+{
+    return ShowSetupWithoutDevice(block);
 }

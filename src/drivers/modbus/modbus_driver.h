@@ -25,4 +25,5 @@ protected:
     DriverAnswer WriteOutputValue(const DriverCall& call) override;
     DriverAnswer WriteOutputs(const DriverCall& call) override;
     DriverAnswer OtherCommand(const DriverCall& call) override;
+    DriverAnswer TypeCommand(DeviceCommandBlock& block) override;
 };

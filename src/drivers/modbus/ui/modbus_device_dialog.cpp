@@ -9,6 +9,7 @@
 #include "drivers/modbus/ui/texts.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/settings/startup/startup_settings.h"
+#include "workbench/dialogs/devices/side_banner.h"
 
 #include <QTabWidget>
 
@@ -21,6 +22,7 @@ constexpr double LongestSamplePeriod = 1.0;
 constexpr int SamplePeriodsPerTimeout = 10;
 constexpr int RegisterWidth = 8;
 constexpr QSize ListSize(700, 170);
+constexpr char SwapWordsLabel[] = "Swap 16bit words in 32bit data";
 
 bool IsFifoOffered()
 {
@@ -68,9 +70,32 @@ void CopyTestOptions(const ModbusSettings& from, ModbusSettings& to)
     to.serialRegister = from.serialRegister;
 }
 
+void ShowWithoutDevice(ModbusSettings setup)
+{
+    using enum ModbusListCtrl::Direction;
+    XDialog dialog("Modbus");
+    SideBanner::Init(dialog, NoDevice);
+    QTabWidget* tabs = dialog.Body().Add(DialogModbusDevice::IdTabs, new QTabWidget);
+    const auto addList = [&](int id, ModbusListCtrl* list, const Text& caption) {
+        SetControlId(*list, id);
+        list->setMinimumSize(ListSize);
+        tabs->addTab(list, LoadResourceText(caption));
+    };
+    addList(DialogModbusDevice::IdReadList, new ModbusListCtrl(Read, setup.readList, true), text::ReadChannelsTab);
+    addList(DialogModbusDevice::IdWriteList, new ModbusListCtrl(Write, setup.writeList, true), text::WriteChannelsTab);
+    dialog.Body().Check(NoId, SwapWordsLabel, setup.swapWords).SetEnabled(false);
+    dialog.OkButton().SetVisible(false);
+    dialog.DoModal();
+}
+
 bool ShowSetupFile(const DriverCall& call)
 {
     const std::optional<ModbusSettings> setup = ReadSetupFile(call.block.fileName);
+    if (call.index < 0) {
+        if (setup)
+            ShowWithoutDevice(*setup);
+        return false;
+    }
     const bool viewOnly = static_cast<DeviceDialogMode>(call.block.parameter) != DeviceDialogMode::Full;
     return setup && DialogModbusDevice(call.index, *setup, viewOnly).DoModal() == IdOk;
 }
@@ -171,7 +196,7 @@ void DialogModbusDevice::AddLists(Form form)
 void DialogModbusDevice::AddOptions(Form form)
 {
     Form left = form.Column();
-    left.Check(IdSwapWords, "Swap 16bit words in 32bit data", m_settings.swapWords).SetEnabled(!readOnly);
+    left.Check(IdSwapWords, SwapWordsLabel, m_settings.swapWords).SetEnabled(!readOnly);
     left.Edit(IdCoilsAtStart, "Set coils at start:", m_settings.coilsAtStart);
     left.Edit(IdCoilsAtStop, "Set coils at stop:", m_settings.coilsAtStop);
 

@@ -56,6 +56,27 @@ auto ReadRecords(const QString& folder, TimeValue from, TimeValue to)
     return ReadAuditTrail(query);
 }
 
+void OpenControllerProgram(const QString& path)
+{
+    DeviceCommandBlock block(DEV_CMD_OPEN_BACKUP_FILE, NoDevice);
+    block.deviceType = DeviceType::W750;
+    block.fileName = path;
+    ProcessDeviceCommand(nullptr, block);
+}
+
+/// Without the device, whose settings may have changed since and are not to be changed here.
+void ShowDeviceSetup(const QString& path)
+{
+    DeviceCommandBlock block(DEV_CMD_SETUP_EDIT, NoDevice);
+    block.deviceType = ParseDeviceName(GetFileNameOfPath(path).section("##", 0, 0)).type;
+    block.fileName = path;
+    block.parameter = static_cast<int>(DeviceDialogMode::ViewOnly);
+    if (block.deviceType != DeviceType::None)
+        ProcessDeviceCommand(nullptr, block);
+    if (!block.handled)
+        ShowMessage(Format("ZELK cannot show this setup file:\n%s", path));
+}
+
 } // namespace
 
 AuditTrailView::AuditTrailView() : m_from(GetLocalTimeSeconds() - DaysShown * SecondsPerDay)
@@ -111,14 +132,16 @@ bool AuditTrailView::OnListColumnClick(int column)
 void AuditTrailView::OnListDblClk(const QMouseEvent& event)
 {
     const int row = List().indexAt(event.position().toPoint()).row();
-    if (row < 0 || List().GetRowData(row) != static_cast<int>(AuditAction::DeviceFileUploaded))
+    if (row < 0)
         return;
+    const auto action = static_cast<AuditAction>(List().GetRowData(row));
     // "device: path --> copy in the archive"
     const QString archived = List().GetCellText(row, InformationColumn).section(" --> ", -1);
-    DeviceCommandBlock block(DEV_CMD_OPEN_BACKUP_FILE, NoDevice);
-    block.deviceType = DeviceType::W750;
-    block.fileName = JoinPath(TheAuditTrail().Folder(), GetFileNameOfPath(archived));
-    ProcessDeviceCommand(nullptr, block);
+    const QString path = JoinPath(TheAuditTrail().Folder(), GetFileNameOfPath(archived));
+    if (action == AuditAction::DeviceFileUploaded)
+        OpenControllerProgram(path);
+    else if (action == AuditAction::SetupSent)
+        ShowDeviceSetup(path);
 }
 
 void AuditTrailView::OnChooseRange()

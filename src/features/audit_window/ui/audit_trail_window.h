@@ -17,7 +17,7 @@ public:
     void OnInitialUpdate() override;
     void Refresh();
     bool OnListColumnClick(int column) override;
-    /// Opens the controller program that a record names, as it was uploaded.
+    /// Shows the archived file that a record names: a controller program or the setup of a device.
     void OnListDblClk(const QMouseEvent& event) override;
 
 private:
