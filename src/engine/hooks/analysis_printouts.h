@@ -14,10 +14,7 @@ public:
     /// The outputs of one of the project's automatic reports, without a range.
     virtual std::optional<ReportPrintJobInfo> AutomaticReportJob(const CProject&, int /*report*/) { return {}; }
     /// With its file image. Nothing when there is no such report, or it cannot be computed.
-    virtual std::optional<ReportPrintSettings> ComputeReport(CProject&, const QString& /*name*/, TimeRange)
-    {
-        return {};
-    }
+    virtual std::optional<ReportPrintSettings> ComputeReport(CProject&, const ReportPrintJobInfo&) { return {}; }
     /// Computes the period and prints it on the job's printer, without a dialog. The layout may be null.
     virtual bool PrintResourceAnalysis(CProject&, const RAPrintJobInfo&, const PageLayout*, const QString& /*printId*/)
     {

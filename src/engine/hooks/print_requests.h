@@ -58,6 +58,7 @@ struct ReportPrintJobInfo {
     bool print = false;
     bool writeFile = false;
     QString name = {}; ///< of the report
+    int report = 0;    ///< its place when the job was made, which tells reports of one name apart
     QString layoutFile = {};
     QString printer = {};
     QString fileName = {}; ///< may hold time placeholders

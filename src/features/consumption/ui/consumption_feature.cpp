@@ -17,17 +17,27 @@ public:
         if (index < 0 || index >= std::ssize(project.settings.reports))
             return std::nullopt;
         const RAReportInfo& report = project.settings.reports[index];
-        return ReportPrintJobInfo{report.print,       report.writeFile, report.name,
-                                  report.printLayout, report.printer,   report.exportFile};
+        return ReportPrintJobInfo{.print = report.print,
+                                  .writeFile = report.writeFile,
+                                  .name = report.name,
+                                  .report = index,
+                                  .layoutFile = report.printLayout,
+                                  .printer = report.printer,
+                                  .fileName = report.exportFile};
     }
 
-    std::optional<ReportPrintSettings> ComputeReport(CProject& project, const QString& name, TimeRange range) override
+    std::optional<ReportPrintSettings> ComputeReport(CProject& project, const ReportPrintJobInfo& job) override
     {
-        for (int index = 0; index < std::ssize(project.settings.reports); ++index) {
-            if (RAReportInfo report = CopyReport(project, index); report.name.compare(name, Qt::CaseInsensitive) == 0)
-                return BuildReport(project, report, range, false);
-        }
-        return std::nullopt;
+        const std::vector<RAReportInfo>& reports = project.settings.reports;
+        const auto isMeant = [&](const RAReportInfo& report) {
+            return report.name.compare(job.name, Qt::CaseInsensitive) == 0;
+        };
+        const bool isInPlace = job.report >= 0 && job.report < std::ssize(reports) && isMeant(reports[job.report]);
+        const auto found = isInPlace ? reports.begin() + job.report : std::ranges::find_if(reports, isMeant);
+        if (found == reports.end())
+            return std::nullopt;
+        RAReportInfo report = CopyReport(project, static_cast<int>(found - reports.begin()));
+        return BuildReport(project, report, job.range, false);
     }
 
     bool PrintResourceAnalysis(CProject& project, const RAPrintJobInfo& job, const PageLayout* layout,

@@ -114,7 +114,7 @@ void PrintRAJob(CProject& project, const RAPrintJobInfo& job, const QString& pri
 
 void PrintReportJob(CProject& project, const ReportPrintJobInfo& job, const QString& printId)
 {
-    const auto report = Connected<AnalysisPrintouts>().ComputeReport(project, job.name, job.range);
+    const auto report = Connected<AnalysisPrintouts>().ComputeReport(project, job);
     if (!report) {
         WriteLogLine(Format("The report \"%s\" does not exist or cannot be computed", job.name));
         return;

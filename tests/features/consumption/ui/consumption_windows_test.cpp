@@ -98,6 +98,21 @@ TEST_F(ConsumptionWindows, TheChartHasBarsOfTheRightHeightInAnImageAndOnPaper)
         testing::AllOf(testing::HasSubstr("(CW1) Boiler Total: 2590.00 m3"), testing::HasSubstr("Mon Tue Wed")));
 }
 
+TEST_F(ConsumptionWindows, AutomaticReportsOfOneNameAreToldApart)
+{
+    std::vector<RAReportInfo>& reports = project->settings.reports;
+    reports = {{.title = "First"}, {.title = "Second"}};
+    auto& printouts = Connected<AnalysisPrintouts>();
+    ReportPrintJobInfo job = printouts.AutomaticReportJob(*project, 1).value();
+    job.range = {Monday, Monday + 9999};
+    const auto title = [&] { return printouts.ComputeReport(*project, job).value().title.section(u':', 0, 0); };
+    EXPECT_EQ(title(), "Second");
+    reports.erase(reports.begin());
+    EXPECT_EQ(title(), "Second") << "found by its name";
+    reports.clear();
+    EXPECT_FALSE(printouts.ComputeReport(*project, job));
+}
+
 TEST_F(ConsumptionWindows, ACopiedAnalysisHasNoBarsAndOnlyASoundInterval)
 {
     using enum DialogResourceAnalysisSettings::Id;

@@ -124,7 +124,7 @@ TEST_F(PrintJobs, ATamperedAuditRecordSaysSo)
 TEST_F(PrintJobs, AReportIsPrintedAndWrittenAndItsFileNeedsNoPrinter)
 {
     struct Reports : AnalysisPrintouts {
-        std::optional<ReportPrintSettings> ComputeReport(CProject&, const QString&, TimeRange) override
+        std::optional<ReportPrintSettings> ComputeReport(CProject&, const ReportPrintJobInfo&) override
         {
             return ReportPrintSettings{
                 .headers = {"Gas", "Cost"}, .columnWidths = {9, 9}, .rows = {"7\t8"}, .fileImage = "7;8"};
