@@ -3,9 +3,12 @@
 #include "common/files/files.h"
 #include "engine/project/import/device_file_scaling.h"
 #include "engine/project/model/open_projects.h"
+#include "engine/project/queues/command_queue.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/saving/save_manager.h"
+#include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
+#include "features/import/gaps/fgf_manager.h"
 #include "support/file_size_limit.h"
 
 #include <QRegularExpression>
@@ -332,6 +335,33 @@ TEST_F(DeviceFormats, WildNumbersGiveAProjectThatOpensOrNone)
         }
     }
     EXPECT_THAT(ProjectDocuments(), IsEmpty());
+}
+
+TEST_F(DeviceFormats, AFileForAGapGoesToItsDeviceWhereverThatIsInTheTable)
+{
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.gapFilling.fromFiles = true;
+        settings.gapFilling.importFolder = TestPath("In");
+        settings.gapFilling.backupFolder = TestPath("Done");
+    });
+    engine.clock.Set(RecordingTime);
+    const int first = engine.devices.Add(DeviceType::DX200);
+    const int second = engine.devices.Add(DeviceType::DX200);
+    GetDevice(second).serial = Header(DxFile()).section(' ', 0, 0);
+    FGFManager manager;
+    manager.Prepare();
+    EXPECT_TRUE(manager.RecordDeviceFailure(second, RecordingTime));
+    QDir().mkpath(TestPath("In"));
+    Source(DxFile(), "In/rec.dds");
+    engine.clock.Advance(3661);
+    manager.RunTurn();
+
+    SetDeviceIdentity(GetDevice(first), {DeviceType::DX200, 2});
+    SetDeviceIdentity(GetDevice(second), {DeviceType::DX200, 1});
+    engine.clock.Advance(61);
+    manager.RunTurn();
+    ASSERT_EQ(TheCommandQueue().Commands().size(), 1u);
+    EXPECT_EQ(TheCommandQueue().Commands().front().value, first);
 }
 
 TEST_F(DeviceFormats, ARunningProjectIsNoTarget)

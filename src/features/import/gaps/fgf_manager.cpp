@@ -176,12 +176,12 @@ bool FGFManager::RegisterDeviceGap(int deviceIndex, bool opens, TimeValue time)
     if (m_deviceGaps.size() > MostGaps)
         m_deviceGaps.erase(m_deviceGaps.begin(), m_deviceGaps.end() - MostGaps);
     const auto open = std::find_if(m_deviceGaps.rbegin(), m_deviceGaps.rend(), [&](const FGFDeviceInfo& gap) {
-        return gap.deviceIndex == deviceIndex && gap.gapEnd == 0;
+        return gap.deviceType == device.type && gap.specifier == device.specifier && gap.gapEnd == 0;
     });
     if (opens == (open != m_deviceGaps.rend()))
         return false;
     if (opens) {
-        m_deviceGaps.push_back({device.type, device.specifier, deviceIndex, device.serial, time});
+        m_deviceGaps.push_back({device.type, device.specifier, device.serial, time});
         WriteTrace(device.serial, "FGF Serial");
     } else {
         open->gapEnd = time;
@@ -229,13 +229,16 @@ std::vector<FGFFileInfo> FGFManager::MatchFiles()
         m_backupDirty = true;
     std::vector<FGFFileInfo> unmatched;
     for (FGFFileInfo& file : m_importFiles) {
-        if (file.fileState != FGF_FILE_NEW)
+        if (file.fileState == FGF_FILE_IMPORT_POSTED)
             continue;
+        // Also one that has waited for its turn: devices may have been removed meanwhile.
+        file.fileState = FGF_FILE_NEW;
         for (const FGFDeviceInfo& gap : m_deviceGaps) {
-            if (!Covers(file, gap, now))
+            const int device = FindDevice(gap.deviceType, gap.specifier);
+            if (device < 0 || !Covers(file, gap, now))
                 continue;
             file.fileState = FGF_FILE_MATCHED;
-            file.deviceIndex = gap.deviceIndex;
+            file.deviceIndex = device;
             Trace("FGF Match");
         }
         if (file.fileState == FGF_FILE_NEW)

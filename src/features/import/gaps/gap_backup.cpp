@@ -45,8 +45,7 @@ std::vector<FGFDeviceInfo> ReadGapBackup()
         gap.serialNumber = lines.TakeText();
         lines.SkipLine();
         lines.SkipLine();
-        gap.deviceIndex = FindDevice(gap.deviceType, gap.specifier);
-        if (gap.deviceIndex >= 0)
+        if (FindDevice(gap.deviceType, gap.specifier) >= 0)
             gaps.push_back(gap);
     }
     return gaps;

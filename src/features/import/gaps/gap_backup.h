@@ -9,11 +9,10 @@
 
 #include <vector>
 
-/// A time in which a device delivered no data.
+/// A time in which a device delivered no data. Its index is no part of it, since that changes when others are removed.
 struct FGFDeviceInfo {
     DeviceType deviceType = DeviceType::None;
     int specifier = 0;
-    int deviceIndex = 0;
     QString serialNumber = {};
     TimeValue gapStart = 0;
     TimeValue gapEnd = 0; ///< 0 while it lasts
