@@ -60,9 +60,10 @@ std::optional<FTPFileInfo> ParseUnixLine(const QString& line)
     const int month = static_cast<int>(months.indexOf(match.captured("month").toLower())) / MonthNameLength + 1;
     int year = Number(match, "year");
     if (year == 0) {
-        const TimeValue now = GetLocalTimeSeconds();
-        year = SplitTimeValue(now).year;
-        year -= TimeOf(match, year, month, 0) > now + SecondsPerDay;
+        // The server's clock may be ahead, also on New Year's Eve.
+        const TimeValue latest = GetLocalTimeSeconds() + SecondsPerDay;
+        year = SplitTimeValue(latest).year;
+        year -= TimeOf(match, year, month, 0) > latest;
     }
     return FTPFileInfo{match.captured("name"), match.captured("size").toULongLong(),
                        TimeOf(match, year, month, Number(match, "hour")), match.captured("kind") == "d"};

@@ -15,7 +15,7 @@ namespace {
 
 TEST(FtpListing, ReadsThreeFormsAndSkipsNamesThatLeaveTheFolder)
 {
-    const TestClock clock;
+    TestClock clock;
     const std::tuple<QByteArray, QString, int, TimeFields> cases[] = {
         {"modify=20240102030405;Size=12;Type=file; a; b.dat", "a; b.dat", 12, {2, 1, 2024, 3, 4, 5}},
         {"-rw-r--r--    1 0   0   5000 Dec 24 13:05 my 1 Jan 2 file", "my 1 Jan 2 file", 5000, {24, 12, 2024, 13, 5}},
@@ -33,6 +33,9 @@ TEST(FtpListing, ReadsThreeFormsAndSkipsNamesThatLeaveTheFolder)
     for (const char* line : {"type=cdir; data", "type=file;size=1; ..\\x", "type=file;size=1; /etc/x", "type=dir; ..",
                              "type=dir; .", "type=file;size=1; a\rDELE b", "lrwxrwxrwx 1 a b 4 Feb  3  2019 l -> x"})
         EXPECT_TRUE(ParseFtpListing(line).empty()) << line;
+    clock.Set(MakeTimeValue({31, 12, 2024, 20}));
+    EXPECT_EQ(ParseFtpListing("-rw-r--r-- 1 ftp 7 Jan  1 01:00 east of us").at(0).lastWriteTime,
+              MakeTimeValue({1, 1, 2025, 1}));
 }
 
 /// With vsftpd, which has no MLSD, or else with pyftpdlib.
