@@ -39,12 +39,14 @@ DriverAnswer DXDriver::SetDefaults(const DriverCall& call)
 
 DriverAnswer DXDriver::ReadLocalConfig(const DriverCall& call)
 {
-    // A running measurement keeps the settings with which it was prepared.
-    if (call.device.inUse)
-        return DEV_STATUS_CONTINUE;
     auto settings = std::make_unique<DXSettingsInfo>(call.device.type);
     LocalLinesReader lines(call.block.bytes);
     settings->Read(lines);
+    // A running measurement keeps the settings with which it was prepared, but for those that the user may change.
+    if (call.device.inUse) {
+        SettingsOf(call.own).options = settings->options;
+        return DEV_STATUS_CONTINUE;
+    }
     settings->analogCount = call.device.channels;
     call.own.driverSettings = std::move(settings);
     return DEV_STATUS_CONTINUE;

@@ -79,6 +79,12 @@ void SmartDacDeviceInfo::TakeEquipment(const SmartDacDeviceInfo& fresh)
     TakeOver(taken);
 }
 
+void SmartDacDeviceInfo::TakeModes(const SmartDacDeviceInfo& other)
+{
+    backupMode = other.backupMode;
+    alarmAckMode = other.alarmAckMode;
+}
+
 void SmartDacDeviceInfo::Write(LocalLinesWriter& writer) const
 {
     writer.Line("%d,%d,%d,%d,%d,%d,%d,%d,%d,%d,%d,0,0", moduleChannels, mathChannels, modules.size(), options.size(),

@@ -70,6 +70,8 @@ struct SmartDacDeviceInfo : DriverData {
     void TakeOver(const SmartDacDeviceInfo& other);
     /// Only what the recorder tells about itself.
     void TakeEquipment(const SmartDacDeviceInfo& fresh);
+    /// Only what the user may change while the recorder is measured.
+    void TakeModes(const SmartDacDeviceInfo& other);
 
     void Read(LocalLinesReader& reader);
     void Write(LocalLinesWriter& writer) const;

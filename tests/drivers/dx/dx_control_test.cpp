@@ -1,5 +1,6 @@
 #include "drivers/kit/device_jobs.h"
 #include "dx_rig.h"
+#include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/project/runtime/device_texts.h"
@@ -169,7 +170,11 @@ TEST_F(DXControl, AlarmsAreAcknowledgedOnTheRecorderOnlyWithTheOption)
     Connect();
     EXPECT_EQ(Send(DeviceCommandBlock(DEV_CMD_ALARM_ACK)).status, DEV_STATUS_CONTINUE);
     EXPECT_THAT(recorder.TakeCommands(), IsEmpty());
-    Settings().options = DXOption::AcknowledgeOnRecorder;
+    // Also during a measurement, which keeps all else.
+    device().inUse = true;
+    ReadDeviceLocalConfig(index, "0,0,0,0,0\r\nLOGIN:\r\n\r\n\r\n\r\n12,1,0,0,0\r\n");
+    device().inUse = false;
+    EXPECT_EQ(Settings().userName, "admin");
     EXPECT_EQ(Send(DeviceCommandBlock(DEV_CMD_ALARM_ACK)).status, DEV_STATUS_CONTINUE);
     EXPECT_THAT(recorder.TakeCommands(), ElementsAre("admin", "AK0"));
 }

@@ -109,6 +109,17 @@ TEST_F(SmartDac, KeepsItsSettingsAndLeavesTheLoginToItsRecorder)
     EXPECT_EQ(SmartDacDriver::SettingsOf(GetDevice(other)).modules.size(), 1);
 }
 
+TEST_F(SmartDac, ARunningMeasurementTakesOverOnlyTheModes)
+{
+    Detect();
+    GetDevice(index).inUse = true;
+    ReadDeviceLocalConfig(index, "10,0,1,0,2,0,1,0,0,0,1\nLOGIN:\n\n\n\n0,1,0,10,0,0,0\nR1.01\n");
+    GetDevice(index).inUse = false;
+    EXPECT_EQ(Settings().backupMode, SmartDacBackupMode::StartAndStop);
+    EXPECT_EQ(Settings().alarmAckMode, SmartDacAlarmAckMode::AllAlarms);
+    EXPECT_EQ(Settings().ChannelCount(), SmartDacRecorder::Channels);
+}
+
 TEST_F(SmartDac, AWrongPasswordGivesTheRecordersOwnMessage)
 {
     recorder.RequireLogin("admin", "right");

@@ -164,8 +164,7 @@ void DialogSmartDacDevice::StoreSettings()
 {
     SmartDacDeviceInfo& stored = SmartDacDriver::SettingsOf(device);
     LogModeChanges(stored);
-    stored.backupMode = m_settings.backupMode;
-    stored.alarmAckMode = m_settings.alarmAckMode;
+    stored.TakeModes(m_settings);
     // A measurement is reading the rest.
     if (readOnly)
         return;
