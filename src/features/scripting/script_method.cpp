@@ -4,7 +4,6 @@
 #include "features/scripting/script_runner.h"
 #include "features/vbscript/values/conversions.h"
 #include "features/vbscript/values/dates.h"
-#include "platform/code_page.h"
 
 ScriptInfo& CurrentScript()
 {
@@ -19,11 +18,9 @@ Type ScriptCall::Next()
         vbs::Raise(vbs::Fault::ArgumentNotOptional);
     if (value.Is(vbs::Type::Null) && !std::is_same_v<Type, vbs::Value>)
         vbs::Raise(vbs::Fault::TypeMismatch);
-    if constexpr (std::is_same_v<Type, QString>) {
-        // A path, such as that of the working folder, must still name its file.
-        const QString text = vbs::ToText(value);
-        return text.startsWith('/') ? text : FromCodePage(ToCodePage(text));
-    } else if constexpr (std::is_same_v<Type, std::int16_t>)
+    if constexpr (std::is_same_v<Type, QString>)
+        return vbs::ToText(value);
+    else if constexpr (std::is_same_v<Type, std::int16_t>)
         return vbs::ToInteger(value);
     else if constexpr (std::is_same_v<Type, int>)
         return vbs::ToLong(value);

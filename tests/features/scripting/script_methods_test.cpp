@@ -81,7 +81,7 @@ protected:
 TEST_F(Scripts, ArgumentsAreConvertedOrRefused)
 {
     EXPECT_EQ(Value("zelk.SETCHANNELTAG(\"1.5\", ChrW(937) & \"x\") & GetChannelTag(2) & TypeName(GetOnlineData(1))"),
-              "1?xSingle");
+              u"1\u03A9xSingle");
     EXPECT_EQ(Answer("On Error Resume Next\nGetOnlineData \"a\" : s = Err : GetOnlineData : s = s & \",\" & Err\n"
                      "I1 = 3e9 : SetReturnString s & \",\" & Err"),
               "13,450,6");
