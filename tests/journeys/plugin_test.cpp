@@ -41,6 +41,7 @@ TEST(PluginJourney, ALibraryTakesPartFromTheStartToTheEnd)
         plugin.LoadLibraries();
         EXPECT_TRUE(QTest::qWaitFor([] { return ScriptAnswer("SetReturnString GetOnlineData(2)") == "1202"; }, 60000));
         EXPECT_NE(ScriptAnswer("SetReturnString GetOnlineData(3)"), "1203");
+        EXPECT_EQ(ScriptAnswer("SetReturnString DLLCommand(ChrW(937))"), u"\u03A9");
 
         Connected<MainWindow>().UpdateExtrasMenu();
         project.run.jobs.Set(ProjectJob::RefreshTitles);

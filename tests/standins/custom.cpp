@@ -74,6 +74,10 @@ int32_t DLLScriptCommand(const char** texts, intptr_t* values, uint32_t* request
 {
     if (std::strcmp(texts[1], "throw") == 0)
         throw std::runtime_error("asked to");
+    if (std::strcmp(texts[1], "\u03A9") == 0) {
+        texts[0] = texts[1];
+        return 1;
+    }
     texts[0] = "later";
     values[0] = 7;
     *requests = ZELK_CALL_TEMPLATE;

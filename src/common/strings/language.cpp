@@ -6,8 +6,8 @@
 #include "common/strings/characters.h"
 #include "common/strings/string_helpers.h"
 #include "common/strings/string_lists.h"
+#include "common/system/utf8.h"
 #include "common/text.h"
-#include "platform/code_page.h"
 
 #include <QHash>
 
@@ -163,7 +163,7 @@ bool LoadLanguageReplacements(QByteArrayView content, std::span<const int> mainM
     if (content.isEmpty())
         return true;
 
-    const QString decoded = content.isValidUtf8() ? QString::fromUtf8(content) : FromCodePage(content);
+    const QString decoded = DecodeEither(content);
     const QString text = GetField(decoded, QChar::Null, 0);
     if (!text.startsWith(Identification) || !ReadSection(text, VersionKey, Presence::Required))
         return false;

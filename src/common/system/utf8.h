@@ -1,17 +1,7 @@
 #pragma once
 
-#include <QByteArray>
+#include <QByteArrayView>
+#include <QString>
 
-#include <optional>
-
-// Strict conversion between UTF-8 and the code page, for bytes that pass between a peer and a file. Any thread.
-
-enum class Conversion {
-    CodePageToUtf8,
-    Utf8ToCodePage
-};
-
-/// Nothing when the text is not valid or holds a character that the other side lacks.
-std::optional<QByteArray> ConvertCodePage(const QByteArray& text, Conversion conversion);
-/// A text that cannot be converted stays as it is.
-void ConvertStringCodePage(QByteArray& text, Conversion conversion);
+/// For bytes of a peer or a file that may be UTF-8 or in the code page. Any thread.
+QString DecodeEither(QByteArrayView text);

@@ -1,10 +1,10 @@
 /* What the plug-in library ("custom/custom.so" in the program's folder) may export. Every entry is optional.
  * This header is plain C.
  *
- * An entry gets `texts` (code page 1252, or addresses where that is said), `values` and a word for requests. Both
- * arrays have at least ten places; those not named are 0. The program owns what they point to. To give a text back,
- * replace the pointer by one to static storage: the program copies it when the call has returned. Unless said
- * otherwise, a result of 0 means "not handled", and nothing that the entry has left is looked at.
+ * An entry gets `texts` (UTF-8, or addresses where that is said), `values` and a word for requests. Both arrays have at
+ * least ten places; those not named are 0. The program owns what they point to. To give a text back, replace the
+ * pointer by one to static storage: the program copies it when the call has returned. Unless said otherwise, a result
+ * of 0 means "not handled", and nothing that the entry has left is looked at.
  *
  * Entries run on the thread of their event, and the program takes no lock for them. Those of the measurement thread
  * must return quickly.

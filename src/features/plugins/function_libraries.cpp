@@ -7,7 +7,6 @@
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
 #include "features/plugins/texts.h"
-#include "platform/code_page.h"
 #include "platform/foreign_call.h"
 
 namespace {
@@ -31,7 +30,7 @@ void CallFunction(void* address, const DLLFunctionInfo& function, const DllStart
     std::array<QByteArray, MaxDllParameters> texts;
     std::vector<platform::CallArgument> arguments;
     for (std::size_t index = 0; index < std::min(function.parameterTypes.size(), texts.size()); ++index) {
-        texts[index] = ToCodePage(entry.parameters[index]);
+        texts[index] = entry.parameters[index].toUtf8();
         arguments.push_back(MakeArgument(function.parameterTypes[index], texts[index]));
     }
     const auto result =
@@ -70,7 +69,7 @@ bool FunctionLibraries::Load(Loaded& loaded, const QString& path)
 bool FunctionLibraries::Resolve(Loaded& loaded, const CustomDllSlot& slot)
 {
     for (const DLLFunctionInfo& function : slot.functions) {
-        void* address = loaded.library.FindEntry(ToCodePage(function.name).constData());
+        void* address = loaded.library.FindEntry(function.name.toUtf8().constData());
         if (!address) {
             ServiceMessageText(Format("%s\n%s\n%s", text::DllFunctionNotFound, loaded.path, function.name));
             return false;

@@ -2,13 +2,13 @@
 
 #include "common/connector.h"
 #include "common/files/paths.h"
+#include "common/system/utf8.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/hooks/program_control.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/scan/scan_devices.h"
-#include "platform/code_page.h"
 
 namespace {
 
@@ -37,7 +37,7 @@ void DiscardScansOf(int device)
 
 } // namespace
 
-PluginText::PluginText(const QString& text) : PluginText(ToCodePage(text)) {}
+PluginText::PluginText(const QString& text) : PluginText(text.toUtf8()) {}
 
 PluginText PluginText::Path(const CProject* project)
 {
@@ -45,7 +45,7 @@ PluginText PluginText::Path(const CProject* project)
     thread_local QByteArray lastBytes;
     if (const QString path = project ? project->files.path.Get() : QString(); path != lastPath) {
         lastPath = path;
-        lastBytes = ToCodePage(path);
+        lastBytes = path.toUtf8();
     }
     return lastBytes;
 }
@@ -58,23 +58,24 @@ PluginText PluginText::Guid(const CProject* project)
 void PluginText::CopyIfReplaced(QString& target) const
 {
     if (m_address != m_bytes.constData())
-        target = FromCodePage(m_address);
+        target = DecodeEither(m_address);
 }
 
-PluginBuffer::PluginBuffer(const QString& text)
+PluginBuffer::PluginBuffer(const QString& text) : m_given(text), m_givenBytes(text.toUtf8().left(ZELK_BUFFER_SIZE - 1))
 {
-    std::ranges::copy(ToCodePage(text).left(ZELK_BUFFER_SIZE - 1), m_bytes.begin());
+    std::ranges::copy(m_givenBytes, m_bytes.begin());
 }
 
 QString PluginBuffer::Text() const
 {
-    return FromCodePage(QByteArrayView(m_bytes.data(), qstrnlen(m_bytes.data(), ZELK_BUFFER_SIZE)));
+    const QByteArrayView bytes(m_bytes.data(), qstrnlen(m_bytes.data(), ZELK_BUFFER_SIZE));
+    return bytes == m_givenBytes ? m_given : DecodeEither(bytes);
 }
 
 PluginList::PluginList(const QStringList& texts) : m_given(texts.mid(0, ZELK_LIST_SIZE))
 {
     for (const QString& text : m_given) {
-        m_kept += ToCodePage(text);
+        m_kept += text.toUtf8();
         m_list.items[m_list.count++] = m_kept.constLast().constData();
     }
 }
@@ -84,7 +85,7 @@ QStringList PluginList::Texts() const
     QStringList texts;
     for (int index = 0; index < std::min<int>(m_list.count, ZELK_LIST_SIZE); ++index) {
         const bool untouched = index < m_kept.size() && m_list.items[index] == m_kept[index].constData();
-        texts += untouched ? m_given[index] : FromCodePage(m_list.items[index]);
+        texts += untouched ? m_given[index] : DecodeEither(m_list.items[index]);
     }
     return texts;
 }
@@ -140,5 +141,5 @@ void PluginCall::ProcessPluginRequests(CProject* target, int device) const
 
 QString PluginCall::Text(int index) const
 {
-    return FromCodePage(texts[index]);
+    return DecodeEither(texts[index]);
 }

@@ -33,7 +33,6 @@ public:
     const char* Address() const { return m_address; }
     /// For an argument that the library may point elsewhere.
     const char** Slot() { return &m_address; }
-    /// A text that was left alone keeps its letters outside the code page.
     void CopyIfReplaced(QString& target) const;
 
 private:
@@ -45,9 +44,12 @@ class PluginBuffer {
 public:
     explicit PluginBuffer(const QString& text = {});
     operator PluginText() { return m_bytes.data(); }
+    /// One that was too long for the buffer comes back whole if it was left alone.
     QString Text() const;
 
 private:
+    QString m_given;
+    QByteArray m_givenBytes;
     std::array<char, ZELK_BUFFER_SIZE> m_bytes{};
 };
 

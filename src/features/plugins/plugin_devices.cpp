@@ -2,8 +2,8 @@
 
 #include "common/binary_io.h"
 #include "common/numbers/numeric.h"
+#include "common/system/utf8.h"
 #include "engine/devices/table/device_table.h"
-#include "platform/code_page.h"
 
 #include <bit>
 
@@ -86,7 +86,7 @@ QStringList PluginDevices::DLLGetAdditionalDeviceChannels(int device)
     QStringList names;
     if (call.Run() && call.texts[0]) {
         for (int index = 0; index < call.Value(); ++index)
-            names += FromCodePage(reinterpret_cast<const char* const*>(call.texts[0])[index]);
+            names += DecodeEither(reinterpret_cast<const char* const*>(call.texts[0])[index]);
     }
     return names;
 }

@@ -135,13 +135,8 @@ TEST(Registry, KeepsBytes)
     EXPECT_EQ(ReadRegistryValue("software\\test", "NAME"), value);
 }
 
-TEST(Utf8, AFailedConversionChangesNothing)
+TEST(Utf8, WhatIsNoneIsReadAsTheCodePage)
 {
-    EXPECT_EQ(ConvertCodePage("\x80\xB0", Conversion::CodePageToUtf8), "€°");
-    EXPECT_EQ(ConvertCodePage("€°?", Conversion::Utf8ToCodePage), "\x80\xB0?");
-    for (const QByteArray bad : {"\xB0", "Ω"}) {
-        QByteArray text = bad;
-        ConvertStringCodePage(text, Conversion::Utf8ToCodePage);
-        EXPECT_EQ(text, bad);
-    }
+    EXPECT_EQ(DecodeEither("\u03A9\u20AC"), u"\u03A9\u20AC");
+    EXPECT_EQ(DecodeEither("L\xE4"), u"L\u00E4");
 }

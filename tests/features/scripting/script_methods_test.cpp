@@ -232,6 +232,7 @@ TEST_F(Scripts, SettersReadBackWithinTheirLimits)
          "20240501 235930"},
         {"Len(ToolsToUTF8(Chr(228), 0)) & Asc(ToolsFromUTF8(Chr(228), 0)) & Join(ToolsStringToList(\"2-3,9\", 5, 0))",
          "22281 2"},
+        {"AscW(ToolsFromUTF8(ToolsToUTF8(ChrW(937), 0), 0)) & AscW(ToolsFromUTF8(ChrW(937), 0))", "937937"},
         {"LogEvent(#2024-05-01 10:00#, \"note\", 0) & Left(GetEventField(0, 0, 0)(0), 20)", "01052024 100000\tnote"},
         {"CopyProject(\"none.pro\", \"x.pro\", \"\", 0) & LoadProject(GetActiveProjectPath) & GetProjectField(16)(0) & IsEmpty(GetProjectField(1))",
          "00PlantTrue"}};

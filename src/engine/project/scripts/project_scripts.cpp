@@ -9,6 +9,7 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/system/program_state.h"
+#include "common/system/utf8.h"
 #include "common/time/clock.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/project/model/project.h"
@@ -44,7 +45,7 @@ QString WithUniformLineEnds(QByteArray content)
     content.replace("\r\n", "\n");
     if (!content.isEmpty() && !content.endsWith('\n'))
         content += '\n';
-    return content.isEmpty() ? QString("") : FromCodePage(content.replace("\n", "\r\n"));
+    return content.isEmpty() ? QString("") : DecodeEither(content.replace("\n", "\r\n"));
 }
 
 bool IsServerSide(const CProject& project)

@@ -8,9 +8,8 @@ namespace script {
 /// Texts from web pages reach a script as UTF-8 bytes. One that is none stays as it is.
 inline QString DecodeWebText(const QString& text)
 {
-    QByteArray bytes = ToCodePage(text);
-    ConvertStringCodePage(bytes, Conversion::Utf8ToCodePage);
-    return FromCodePage(bytes);
+    const QByteArray bytes = ToCodePage(text);
+    return FromCodePage(bytes) == text ? DecodeEither(bytes) : text;
 }
 
 } // namespace script

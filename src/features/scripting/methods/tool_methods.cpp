@@ -4,11 +4,11 @@
 #include "common/format.h"
 #include "common/strings/number_lists.h"
 #include "common/system/program_folders.h"
-#include "common/system/utf8.h"
 #include "common/time/clock.h"
 #include "common/time/locale_settings.h"
 #include "common/time/time_text.h"
 #include "engine/settings/program/settings.h"
+#include "features/scripting/methods/script_texts.h"
 #include "features/vbscript/values/dates.h"
 
 #include <QRegularExpression>
@@ -64,12 +64,15 @@ OleDate ToolsCombineDateTime(OleDate date, OleDate time)
     return {vbs::JoinDate(vbs::SplitDate(date.days).date(), vbs::SplitDate(time.days, true).time())};
 }
 
-template <Conversion Direction>
-QString Convert(const QString& text, int)
+/// Each byte becomes a letter.
+QString ToolsToUTF8(const QString& text, int)
 {
-    QByteArray bytes = ToCodePage(text);
-    ConvertStringCodePage(bytes, Direction);
-    return FromCodePage(bytes);
+    return FromCodePage(text.toUtf8());
+}
+
+QString ToolsFromUTF8(const QString& text, int)
+{
+    return DecodeWebText(text);
 }
 
 vbs::Value ToolsStringToList(CProject&, const QString& list, int count, int)
@@ -106,8 +109,8 @@ constexpr ScriptMethod Table[] = {
     Method<SystemCharacter<&LocaleSettings::decimalSeparator>>("GetSystemDecimalChar"),
     Method<FormatNumber<double>>("ToolsFormatDouble"),
     Method<FormatNumber<int>>("ToolsFormatInteger"),
-    Method<Convert<Conversion::CodePageToUtf8>>("ToolsToUTF8"),
-    Method<Convert<Conversion::Utf8ToCodePage>>("ToolsFromUTF8"),
+    SCRIPT_METHOD(ToolsToUTF8),
+    SCRIPT_METHOD(ToolsFromUTF8),
     SCRIPT_METHOD(GetSystemDateType),
     SCRIPT_METHOD(GetUTC),
     SCRIPT_METHOD(ToolsFormatTime),

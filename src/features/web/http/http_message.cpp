@@ -2,7 +2,7 @@
 
 #include "common/log/log.h"
 #include "common/numbers/number_scanner.h"
-#include "platform/code_page.h"
+#include "common/system/utf8.h"
 
 #include <QRegularExpression>
 
@@ -94,8 +94,7 @@ QByteArray FindHeaderLine(const QByteArray& head, const QByteArray& name)
 
 QString FromBrowserText(const QByteArray& bytes)
 {
-    // As a view, since a text must not end at a zero byte.
-    return bytes.isValidUtf8() ? QString::fromUtf8(QByteArrayView(bytes)) : FromCodePage(bytes);
+    return DecodeEither(bytes);
 }
 
 QByteArray DecodeHexEscapes(const QByteArray& text, char mark)
