@@ -18,6 +18,8 @@ constexpr int PollTraceCategory = 110;
 constexpr double ClockTolerance = 20;
 constexpr double RecoveryPause = 5;
 constexpr int MostFailedFills = 3;
+/// Of a scan on its way from the recorder.
+constexpr double LongestDelay = 2;
 
 // The recorder's memory of its last scans. Each has a position, which only grows.
 constexpr QByteArrayView MemoryStateQuery = "FFifoCur,1,1\r\n";
@@ -104,7 +106,7 @@ double FindClockError(const DriverCall& call, std::int64_t newest)
     SmartDacBlockReader reader(*block, call.device.channelInfo);
     const std::optional<TimeValue> time = reader ? reader.NextScan() : std::nullopt;
     const double error = time ? GetLocalTimeSeconds() - *time : 0;
-    return std::abs(error) > ClockTolerance + call.device.deviceScanInterval ? error : 0;
+    return std::abs(error) > LongestDelay + call.device.deviceScanInterval ? error : 0;
 }
 
 /// The scans from the position to the end, and the position moves behind them. A reply may hold fewer than it was asked

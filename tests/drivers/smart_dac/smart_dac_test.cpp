@@ -274,11 +274,15 @@ TEST_F(SmartDacRecording, AnInterruptionIsFilledFromTheRecordersMemory)
     }
 }
 
-TEST_F(SmartDacRecording, AGapIsFilledByTheProgramsClock)
+class SmartDacWithOwnClock : public SmartDacRecording, public testing::WithParamInterface<double> {};
+
+// One goes a little slow, the other knows no summer time.
+INSTANTIATE_TEST_SUITE_P(, SmartDacWithOwnClock, testing::Values(-12, -3600));
+
+TEST_P(SmartDacWithOwnClock, HasItsGapsFilledByTheProgramsClock)
 {
     ChangeSettings([](BaseConfigInfo& settings) { settings.devices.autoSetTime = false; });
-    // As one that knows no summer time.
-    recorder.clockError = -3600;
+    recorder.clockError = GetParam();
     Start();
     Record(5);
     Interrupt();
