@@ -54,7 +54,7 @@ protected:
         return QByteArray::fromHex(results.section('[', 1).toLatin1());
     }
 
-    const ExampleFolder example{"0.02"};
+    const ExampleFolder example{"0.02", {}, u"\u03A9"_qs};
     const QString project = example.Path("Demo.pro");
     ChildProcess bus{"dbus-daemon", BusArguments()};
     std::optional<ChildProcess> service;
@@ -85,6 +85,7 @@ TEST_F(TronJourney, AClientOpensStartsReadsAndStopsAProject)
     EXPECT_EQ(Call("GetProjectVariable", {project, "V", 8}), "0 array of bytes [ 01 02 ] 2 1");
     EXPECT_EQ(BytesIn(Call("GetDeviceInfo", {0, 200})).size(), 200);
     EXPECT_EQ(BytesIn(Call("GetComPortSettings", {100, 200})).size(), 0);
+    EXPECT_TRUE(QFileInfo(BytesIn(Call("GetDirectories", {261})).constData()).isDir());
     EXPECT_EQ(Call("ProjectCommand", {2, "", 0, "too short"}), "1");
     EXPECT_EQ(Call("ProjectCommand", {2, "", 0, TestPath("saved").leftJustified(300) + "content"}), "0");
     EXPECT_TRUE(Call("StartProject", {1}).contains("InvalidArgs"));

@@ -3,6 +3,7 @@
 #include "common/binary_io.h"
 #include "common/log/guarded.h"
 #include "common/strings/identifiers.h"
+#include "common/system/utf8.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "features/scripting/offline_files.h"
 #include "platform/code_page.h"
@@ -76,7 +77,7 @@ QByteArray TronCall::Bytes(const char* name) const
 QString TronCall::Text(const char* name) const
 {
     const QVariant value = m_inputs.value(name);
-    return value.typeId() == QMetaType::QString ? value.toString() : FromCodePage(value.toByteArray().constData());
+    return value.typeId() == QMetaType::QString ? value.toString() : DecodeEither(value.toByteArray().constData());
 }
 
 QUuid TronCall::Guid(const char* name) const

@@ -3,6 +3,7 @@
 #include "common/binary_io.h"
 #include "common/connector.h"
 #include "common/system/program_folders.h"
+#include "common/system/utf8.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/ports/xcom.h"
@@ -58,7 +59,7 @@ bool GetDirectories(TronCall& call)
          {folders.projects, folders.math, folders.imports, folders.exports, folders.setups, folders.layouts,
           Settings()->folders.templates, folders.scripts, folders.batchSessions, folders.batchDatabase,
           session.SessionFile(), session.DatabaseFile(), Connected<BatchFiles>().OpenDatabaseFile()})
-        record.PutText(path, PathSize);
+        record.PutBytes(path.toUtf8().left(PathSize - 1).leftJustified(PathSize, '\0'));
     call.SetBytes("record", record.Bytes());
     return true;
 }
@@ -143,7 +144,7 @@ bool RunDeviceCommand(TronCall& call)
     block.parameter = LoadLe<std::int32_t>(bytes + ParameterField);
     block.secondParameter = LoadLe<std::int32_t>(bytes + SecondParameterField);
     block.bytes = record.mid(TextField, RangeEndField - TextField).constData();
-    block.text = block.fileName = FromCodePage(block.bytes);
+    block.text = block.fileName = DecodeEither(block.bytes);
 
     const std::shared_ptr<CProject> project = call.Text("project").isEmpty() ? nullptr : FindTronProject(block.text);
     if (MayRun(block))
