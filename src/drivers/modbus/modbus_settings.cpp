@@ -114,6 +114,23 @@ void ModbusChannelInfo::SetRawRange()
     maximum = minimum + static_cast<float>(RawSpan);
 }
 
+void ModbusSettings::TakeTestOptions(const ModbusSettings& other)
+{
+    rtu = other.rtu;
+    swapWords = other.swapWords;
+    serialFormat = other.serialFormat;
+    serialRegister = other.serialRegister;
+}
+
+void ModbusSettings::TakeWhileMeasured(const ModbusSettings& other)
+{
+    TakeTestOptions(other);
+    if (coilsAtStart != other.coilsAtStart)
+        coilsAtStart = other.coilsAtStart;
+    if (coilsAtStop != other.coilsAtStop)
+        coilsAtStop = other.coilsAtStop;
+}
+
 void ModbusSettings::Read(LocalLinesReader& reader)
 {
     int inputCount = 0;

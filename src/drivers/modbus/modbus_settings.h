@@ -78,6 +78,10 @@ struct ModbusSettings : DriverData {
     ModbusSerialFormat serialFormat = ModbusSerialFormat::None;
     int serialRegister = 30001;
 
+    /// How the device is asked.
+    void TakeTestOptions(const ModbusSettings& other);
+    /// All that the user may change during a measurement, which is reading the rest.
+    void TakeWhileMeasured(const ModbusSettings& other);
     void Read(LocalLinesReader& reader);
     void Write(LocalLinesWriter& writer) const;
 };

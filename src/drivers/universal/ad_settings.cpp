@@ -215,6 +215,14 @@ int ADCmdInfo::ChannelCount() const
         std::clamp<std::int64_t>(std::int64_t{lastNumber} - firstNumber + 1, 0, ADDeviceSettings::MaxChannels));
 }
 
+void ADDeviceSettings::TakeWhileMeasured(const ADDeviceSettings& other)
+{
+    outputCommands = other.outputCommands;
+    outputReply = other.outputReply;
+    lockButtons = other.lockButtons;
+    lockAlways = other.lockAlways;
+}
+
 void ADDeviceSettings::Read(LocalLinesReader& reader)
 {
     ReadCommandLines(reader, commands);

@@ -114,6 +114,8 @@ struct ADDeviceSettings : DriverData {
 
     bool IsReceiveOnly() const { return mode == ADMode::ReceiveOnly; }
 
+    /// All that the user may change during a measurement.
+    void TakeWhileMeasured(const ADDeviceSettings& other);
     void Read(LocalLinesReader& reader);
     void Write(LocalLinesWriter& writer) const;
 };

@@ -169,6 +169,13 @@ DriverAnswer UniversalDriver::FreeDeviceData(const DriverCall& call)
 
 DriverAnswer UniversalDriver::ReadLocalConfig(const DriverCall& call)
 {
+    if (call.device.inUse) {
+        ADDeviceSettings stored;
+        LocalLinesReader reader(call.block.bytes);
+        stored.Read(reader);
+        ChangeSettings(GetDevice(call.index), [&](ADDeviceSettings& settings) { settings.TakeWhileMeasured(stored); });
+        return DEV_STATUS_CONTINUE;
+    }
     const std::scoped_lock lock(recordMutex);
     return DriverWithSettings::ReadLocalConfig(call);
 }

@@ -2,6 +2,7 @@
 #include "drivers/modbus/modbus_driver.h"
 #include "drivers/modbus/modbus_exchange.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/network_links.h"
@@ -231,7 +232,6 @@ TEST_P(Modbus, WritesPresetsCoilListsAndOutputs)
                           {.address = 8, .outputKind = Coil, .preset = "1"},
                           {.address = 5000}};
     settings.coilsAtStart = "20;21,2";
-    settings.coilsAtStop = "20,0";
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
     EXPECT_THAT(server->Holding(0, 2), ElementsAre(0xFFFE, 0x3FC0));
     EXPECT_TRUE(server->Coil(7) && server->Coil(19) && server->Coil(20));
@@ -255,6 +255,14 @@ TEST_P(Modbus, WritesPresetsCoilListsAndOutputs)
     write("AO7", 1);
     EXPECT_EQ(WriteOutputs(), DEV_STATUS_ERROR);
     EXPECT_TRUE(device.outputFailed);
+    // A companion may change these during the measurement, but not what that is using.
+    ModbusSettings changed;
+    changed.rtu = settings.rtu;
+    changed.coilsAtStop = "20,0";
+    device.inUse = true;
+    ReadDeviceLocalConfig(index, FormatLocalLines(changed));
+    device.inUse = false;
+    EXPECT_EQ(settings.writeList.size(), 7);
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
     EXPECT_FALSE(server->Coil(19));
 }

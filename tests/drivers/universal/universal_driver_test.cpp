@@ -4,6 +4,7 @@
 #include "drivers/universal/universal_driver.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/device_config_file.h"
+#include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/network_links.h"
@@ -270,6 +271,18 @@ TEST_P(UniversalOverHttp, RecordsAndResumesAfterTheServerWasAway)
     RecordValue(7);
     EXPECT_THAT(StopAndDecode(),
                 ElementsAre(ElementsAre(1.5, -2.5, 42), ElementsAre(NoData, NoData, 42), ElementsAre(7, -2.5, 42)));
+}
+
+TEST_F(Universal, ARunningMeasurementTakesOverOnlyTheOutputs)
+{
+    SetLines({Value("A", "1")});
+    ADDeviceSettings changed;
+    changed.outputCommands = {"OUT %g"};
+    device.inUse = true;
+    ReadDeviceLocalConfig(index, FormatLocalLines(changed));
+    device.inUse = false;
+    EXPECT_EQ(settings.outputCommands.value(0), "OUT %g");
+    EXPECT_EQ(settings.commands[0].channelName, "A");
 }
 
 TEST_F(Universal, PostsAndReadsPackedChunks)

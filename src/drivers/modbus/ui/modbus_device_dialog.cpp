@@ -62,14 +62,6 @@ bool DifferInReading(const ModbusSettings& first, const ModbusSettings& second)
            !std::ranges::equal(first.readList, second.readList, {}, meaning, meaning);
 }
 
-void CopyTestOptions(const ModbusSettings& from, ModbusSettings& to)
-{
-    to.rtu = from.rtu;
-    to.swapWords = from.swapWords;
-    to.serialFormat = from.serialFormat;
-    to.serialRegister = from.serialRegister;
-}
-
 void ShowWithoutDevice(ModbusSettings setup)
 {
     using enum ModbusListCtrl::Direction;
@@ -264,7 +256,7 @@ void DialogModbusDevice::SaveSetup()
 void DialogModbusDevice::PrepareTest()
 {
     m_tested = true;
-    CopyTestOptions(m_settings, ModbusDriver::SettingsOf(device));
+    ModbusDriver::SettingsOf(device).TakeTestOptions(m_settings);
 }
 
 bool DialogModbusDevice::CheckInterface()
@@ -283,16 +275,11 @@ void DialogModbusDevice::StoreSettings()
 {
     ModbusSettings& stored = ModbusDriver::SettingsOf(device);
     if (m_showsSetupFile) {
-        CopyTestOptions(m_oldSettings, stored);
+        stored.TakeTestOptions(m_oldSettings);
         return;
     }
     if (readOnly) {
-        // The lists stay where they are, since a measurement is reading them.
-        CopyTestOptions(m_settings, stored);
-        if (stored.coilsAtStart != m_settings.coilsAtStart)
-            stored.coilsAtStart = m_settings.coilsAtStart;
-        if (stored.coilsAtStop != m_settings.coilsAtStop)
-            stored.coilsAtStop = m_settings.coilsAtStop;
+        stored.TakeWhileMeasured(m_settings);
         return;
     }
     stored = m_settings;
@@ -306,7 +293,7 @@ void DialogModbusDevice::StoreSettings()
 void DialogModbusDevice::OnCancel()
 {
     if (m_tested)
-        CopyTestOptions(m_oldSettings, ModbusDriver::SettingsOf(device));
+        ModbusDriver::SettingsOf(device).TakeTestOptions(m_oldSettings);
     DeviceDialog::OnCancel();
 }
 

@@ -28,9 +28,6 @@ void ADDeviceDialog::StoreSettings()
             return;
         }
         // The lines were not open to the user, and a script may have changed them meanwhile.
-        settings.outputCommands = m_edited->outputCommands;
-        settings.outputReply = m_edited->outputReply;
-        settings.lockButtons = m_edited->lockButtons;
-        settings.lockAlways = m_edited->lockAlways;
+        settings.TakeWhileMeasured(*m_edited);
     });
 }
