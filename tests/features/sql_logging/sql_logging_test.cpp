@@ -205,7 +205,8 @@ TEST_F(ThirdDialect, IsWordedItsOwnWay)
     project->channels[1].settings.sqlColumnName = "Flow";
     Start();
     engine.Run(12);
-    project->run.scanTime = begin + 0.25;
+    project->run.loggedScanTime = begin + 0.25;
+    project->run.scanTime = begin + 100; // the next scan has begun, but is not among the row's means
     logger.RunPass();
     EXPECT_THAT(
         statements,

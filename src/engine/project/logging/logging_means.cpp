@@ -35,6 +35,7 @@ void FeedLoggingMeans(CProject& project, TimeValue clock)
     if (!run.cloudActive && !run.sqlActive)
         return;
     const std::scoped_lock lock(meansLock);
+    run.loggedScanTime = run.scanTime;
     for (Channel& channel : project.channels) {
         ChannelRunState& state = channel.run;
         if (!state.current.IsValid())
@@ -57,7 +58,7 @@ std::optional<MeanRow> TakeDueMeans(CProject& project, LoggingService service)
     const std::scoped_lock lock(meansLock);
     if (!project.run.serviceJobs.Take(cloud ? ServiceJob::CloudValuesDue : ServiceJob::SqlRowDue))
         return std::nullopt;
-    MeanRow row{.time = project.run.scanTime};
+    MeanRow row{.time = project.run.loggedScanTime};
     for (Channel& channel : project.channels)
         row.means.push_back(TakeMean(cloud ? channel.run.cloudMean : channel.run.sqlMean));
     if (cloud)

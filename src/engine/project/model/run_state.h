@@ -88,6 +88,7 @@ struct ProjectRunState {
     TimeValue lastScheduledSecond = 0; ///< handled by the per-second jobs
     TimeValue lastCloudTime = 0;       ///< of the last request to the cloud upload
     TimeValue lastSqlTime = 0;         ///< of the last request to the SQL logging
+    TimeValue loggedScanTime = 0;      ///< of the newest scan in `cloudMean` and `sqlMean`
     bool cloudActive = false;          ///< the channels' `cloudMean` is fed
     bool sqlActive = false;            ///< the channels' `sqlMean` is fed
 };
