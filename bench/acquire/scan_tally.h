@@ -5,25 +5,32 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 
 struct ScanTally {
     std::int64_t scans = 0;
     std::int64_t lost = 0; ///< missing from the data file, damaged, or without values
 };
 
-/// Of the recorded data from that time on.
+/// Of the recorded data from that time on. Says on standard error what the first losses are.
 inline ScanTally CountScans(CProject& project, TimeValue from)
 {
+    constexpr int MostReports = 20;
     const double interval = project.settings.interval.seconds;
     ScanTally tally;
     RecordedDataReader reader(project, {.evaluate = false});
     reader.SeekTime(from);
+    int reports = 0;
     for (TimeValue previous = 0; reader.Next(); previous = reader.Time()) {
         ++tally.scans;
-        if (previous != 0)
-            tally.lost += std::lround((reader.Time() - previous) / interval) - 1;
-        const auto stored = reader.Values().first(project.layout.storedChannelCount);
-        tally.lost += !std::ranges::all_of(stored, [](const auto& value) { return IsStatusValid(value.status); });
+        const auto missing = previous == 0 ? 0 : std::lround((reader.Time() - previous) / interval) - 1;
+        const auto invalid = std::ranges::count_if(project.layout.order, [&](const Channel* channel) {
+            return !IsStatusValid(reader.Value(channel->number - 1).status);
+        });
+        tally.lost += missing + (invalid > 0);
+        if ((missing != 0 || invalid != 0) && ++reports <= MostReports)
+            std::fprintf(stderr, "%.3f s: %ld scans missing before this one, %ld channels without a value\n",
+                         reader.Time() - from, missing, static_cast<long>(invalid));
     }
     return tally;
 }

@@ -1,2 +1,2 @@
-target_link_libraries(bench-soak PRIVATE app)
-add_dependencies(bench-soak make-example)
+target_link_libraries(bench-soak PRIVATE app ui_test_support)
+add_dependencies(bench-soak zelk make-example)

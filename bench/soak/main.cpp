@@ -1,7 +1,9 @@
-// The whole program for a long time: 1,000 channels at 100 scans a second with a trend open, while the other windows
-// open and close. Fails when a scan is lost, or when memory or descriptors grow once the history ring is full.
+// The whole program for a long time, while its windows open and close. Fails when a scan is lost, or when memory or
+// descriptors grow once the history ring is full.
 //
-//     scripts/bench soak [MINUTES]
+//     scripts/bench soak [MINUTES]          1,000 channels at 100 scans a second with a trend open
+//     scripts/bench soak MINUTES plant      the service records from Modbus, OPC UA and S7 peers, with a script on each
+//                                           scan and a database; the program and a browser watch it. For root only.
 
 #include "acquire/scan_tally.h"
 #include "app/core/application.h"
@@ -9,6 +11,7 @@
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "platform/process.h"
+#include "support/ui/process_plant.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/x_view.h"
 #include "toolkit/menus/command_ids.h"
@@ -19,8 +22,6 @@
 #include <QDialog>
 #include <QDir>
 #include <QPixmapCache>
-#include <QProcess>
-#include <QTemporaryDir>
 #include <QTimer>
 
 #include <malloc.h>
@@ -30,11 +31,13 @@
 namespace {
 
 constexpr double DefaultMinutes = 10;
-/// The ring holds 20,000 scans.
+/// The ring holds 20,000 scans. Those of the plant come more slowly, but take only 3 MB.
 constexpr double RingFullSeconds = 210;
 constexpr double Megabyte = 1 << 20;
 /// Ten seconds of blocks may be on their way to the disk.
 constexpr double MemoryTolerance = 12 * Megabyte;
+/// Connections of browsers come and go.
+constexpr int DescriptorTolerance = 4;
 constexpr int ShowMilliseconds = 1000;
 
 constexpr CommandId Openers[] = {Cmd::TextWindow,      Cmd::BarWindow,           Cmd::SoloWindow,
@@ -44,18 +47,58 @@ constexpr CommandId Openers[] = {Cmd::TextWindow,      Cmd::BarWindow,          
                                  Cmd::ProgramSettings};
 
 struct Usage {
-    double heap = 0;
+    double memory = 0; ///< the heap; of another process, all that no file backs
     double resident = 0;
     qsizetype descriptors = 0;
 };
 
-Usage UsageNow()
+qsizetype CountDescriptors(const QString& process)
+{
+    return QDir("/proc/" + process + "/fd").entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot).size();
+}
+
+Usage OwnUsage()
 {
     QPixmapCache::clear(); // the style fills it slowly, up to its limit
     const struct mallinfo2 heap = mallinfo2();
     return {static_cast<double>(heap.uordblks + heap.hblkhd), static_cast<double>(platform::ResidentMemory()),
-            QDir("/proc/self/fd").entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot).size()};
+            CountDescriptors("self")};
 }
+
+Usage UsageOf(const QString& process)
+{
+    const QString status = QString::fromLatin1(ReadTestFile("/proc/" + process + "/status"));
+    const auto bytes = [&](const QString& name) {
+        return status.section(name + ':', 1).simplified().section(' ', 0, 0).toDouble() * 1024;
+    };
+    return {bytes("RssAnon"), bytes("VmRSS"), CountDescriptors(process)};
+}
+
+/// What a process uses over time.
+struct Watched {
+    const char* name;
+    std::function<Usage()> ask;
+    std::optional<Usage> settled = {};
+    Usage last = {};
+
+    void Look(double passed)
+    {
+        last = ask();
+        if (!settled && passed > RingFullSeconds)
+            settled = last;
+        std::printf("%5.0f s: %s: memory %6.1f MB, resident %6.1f MB, %lld descriptors\n", passed, name,
+                    last.memory / Megabyte, last.resident / Megabyte, last.descriptors);
+    }
+
+    bool StayedFlat() const
+    {
+        const Usage first = settled.value_or(last);
+        std::printf("%s, since the ring was full: memory %+.1f MB, descriptors %+lld\n", name,
+                    (last.memory - first.memory) / Megabyte, last.descriptors - first.descriptors);
+        return last.memory - first.memory < MemoryTolerance &&
+               last.descriptors - first.descriptors < DescriptorTolerance;
+    }
+};
 
 void RunFor(int milliseconds)
 {
@@ -81,7 +124,8 @@ int TourWindows(const std::vector<XView*>& staying)
     return count;
 }
 
-bool Soak(CProject& project, double seconds)
+/// Calls `afterTour` whenever each window has been open once. False when a process has grown.
+bool Soak(double seconds, std::vector<Watched> processes, const std::function<void()>& afterTour)
 {
     constexpr int StartLayoutMilliseconds = 5000;
     QTimer confirmer;
@@ -90,34 +134,75 @@ bool Soak(CProject& project, double seconds)
             dialog->accept();
     });
     confirmer.start(ShowMilliseconds);
-    const TimeValue from = GetLocalTimeSeconds();
     const double start = GetPerformanceSeconds();
     RunFor(StartLayoutMilliseconds);
 
     const std::vector<XView*> staying = AllViews();
-    std::optional<Usage> settled;
-    Usage last;
     int windows = 0;
     for (double passed = 0; passed < seconds;) {
         windows += TourWindows(staying);
+        afterTour();
         passed = GetPerformanceSeconds() - start;
-        last = UsageNow();
-        if (!settled && passed > RingFullSeconds)
-            settled = last;
-        std::printf("%4.0f s: heap %6.1f MB, resident %6.1f MB, %lld descriptors, %d windows so far\n", passed,
-                    last.heap / Megabyte, last.resident / Megabyte, last.descriptors, windows);
+        for (Watched& process : processes)
+            process.Look(passed);
         std::fflush(stdout);
     }
-    const double cpuShare = platform::ProcessCpuSeconds() / (GetPerformanceSeconds() - start);
-    TheDAManager().RemoveProject(project);
+    std::printf("%d windows; this process took %.0f %% of a core\n", windows,
+                platform::ProcessCpuSeconds() / (GetPerformanceSeconds() - start) * 100);
+    return std::ranges::count_if(processes, &Watched::StayedFlat) == std::ssize(processes);
+}
 
+bool HasAllScans(CProject& project, TimeValue from)
+{
     const ScanTally tally = CountScans(project, from);
-    const Usage first = settled.value_or(last);
-    std::printf("%lld scans, %lld lost, %.0f %% of a core; since the ring was full: heap %+.1f MB, descriptors %+lld\n",
-                static_cast<long long>(tally.scans), static_cast<long long>(tally.lost), cpuShare * 100,
-                (last.heap - first.heap) / Megabyte, last.descriptors - first.descriptors);
-    return tally.scans > 0 && tally.lost == 0 && last.heap - first.heap < MemoryTolerance &&
-           last.descriptors <= first.descriptors;
+    std::printf("%lld scans, %lld lost\n", static_cast<long long>(tally.scans), static_cast<long long>(tally.lost));
+    return tally.scans > 0 && tally.lost == 0;
+}
+
+bool SoakExample(double seconds)
+{
+    const ExampleFolder example("0.01", {"--channels", "1000"});
+    CZelkApp program;
+    const bool started = program.InitInstance({"zelk", "--ini", example.keyFile});
+    const std::shared_ptr<CProject> project = started ? GetActiveProject() : nullptr;
+    bool passed = project != nullptr;
+    if (project) {
+        const TimeValue from = GetLocalTimeSeconds();
+        passed = Soak(seconds, {{"program", OwnUsage}}, [] {});
+        TheDAManager().RemoveProject(*project);
+        passed &= HasAllScans(*project, from);
+    }
+    program.ExitInstance();
+    return passed;
+}
+
+bool SoakPlant(double seconds)
+{
+    ProcessPlant plant("0.2");
+    plant.Configure();
+    const std::unique_ptr<ChildProcess> service = plant.StartService();
+    plant.StartClient();
+    plant.ExpectThatAllSeeThem();
+    Browser browser;
+    browser.Open(plant.PageUrl());
+
+    const TimeValue from = GetLocalTimeSeconds();
+    const QString process = QString::number(service->Process().processId());
+    int level = 0;
+    bool passed = Soak(seconds, {{"client", OwnUsage}, {"service", [&] { return UsageOf(process); }}}, [&] {
+        plant.watched.clear();
+        ++level;
+        plant.Set(level, level + 0.5, level);
+        plant.ExpectThatAllSeeThem();
+    });
+    plant.StopClient();
+    passed &= service->Terminate() == 0;
+
+    LoadStartupSettings({.arguments = {"--ini", plant.example.keyFile}});
+    const EngineServices engine;
+    const bool loaded = LoadBaseConfig() && LoadDeviceConfiguration();
+    const std::shared_ptr<CProject> project = loaded ? OpenProjectDocument(plant.example.Path("Demo.pro")) : nullptr;
+    return project && HasAllScans(*project, from) && passed && !testing::UnitTest::GetInstance()->Failed();
 }
 
 } // namespace
@@ -127,15 +212,10 @@ int main(int argc, char** argv)
     const QApplication application(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false);
     const double minutes = argc > 1 ? QByteArray(argv[1]).toDouble() : DefaultMinutes;
-    const QTemporaryDir folder;
-    QProcess::execute(QApplication::applicationDirPath() + "/make-example",
-                      {folder.path(), "--channels", "1000", "--interval", "0.01"});
-
-    CZelkApp program;
-    const bool started = program.InitInstance({"zelk", "--ini", folder.filePath("#zelk.ini")});
-    const std::shared_ptr<CProject> project = started ? GetActiveProject() : nullptr;
-    const bool passed = project && Soak(*project, minutes * 60);
-    program.ExitInstance();
+    InstallTestFolders();
+    QDir().mkpath(TestFolder());
+    const bool passed =
+        QByteArray(argc > 2 ? argv[2] : "") == "plant" ? SoakPlant(minutes * 60) : SoakExample(minutes * 60);
     std::puts(passed ? "passed" : "FAILED");
     return passed ? EXIT_SUCCESS : EXIT_FAILURE;
 }

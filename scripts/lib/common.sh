@@ -36,6 +36,13 @@ install_node_peers() {
     cp "$source/package-lock.json" "$target/installed-lock.json"
 }
 
+# Everything that tests start: packages whose services stay off, and the servers under Node.js.
+install_test_peers() {
+    install_packages <(sed '1,/^# Only for running the tests/d' "$root/scripts/packages.txt") \
+        "$root/scripts/lib/without_services"
+    install_node_peers
+}
+
 # Builds the given targets, or everything. With tests=OFF nothing is installed that only tests need.
 build() {
     local tests=${tests:-ON} end='Only for running the tests'
