@@ -3,11 +3,14 @@
 #include "common/strings/stored_text.h"
 
 #include <algorithm>
+#include <mutex>
 
 namespace {
 
 constexpr int FirstSide = 256;
 constexpr int DefaultPointsPerSide = 5;
+
+std::mutex optionsMutex;
 
 QByteArray StoredLine(QString text)
 {
@@ -31,6 +34,20 @@ void DV2DSettings::Clamp()
     averageValue = std::clamp(averageValue, 1, MostAverages);
     matrixM = std::clamp(matrixM, 1, MostPointsPerSide);
     matrixN = std::clamp(matrixN, 1, MostPointsPerSide);
+}
+
+void DV2DSettings::TakeWhileMeasured(const DV2DSettings& other)
+{
+    if (other.mode != mode || other.matrixM != matrixM || other.matrixN != matrixN)
+        return;
+    const std::scoped_lock lock(optionsMutex);
+    static_cast<FieldOptions&>(*this) = other;
+}
+
+FieldOptions DV2DSettings::OptionsWhileMeasured() const
+{
+    const std::scoped_lock lock(optionsMutex);
+    return *this;
 }
 
 void DV2DSettings::Read(LocalLinesReader& reader)

@@ -45,6 +45,10 @@ struct DV2DSettings : CameraSettings, FieldOptions {
     /// Keeps all numbers within what the program can use.
     void Clamp();
 
+    /// Takes over the options of the same field; the measurement reads them in its own thread.
+    void TakeWhileMeasured(const DV2DSettings& other);
+    FieldOptions OptionsWhileMeasured() const;
+
     DV2DMode mode = DV2DMode::F2D;
     QString identifier;
     int matrixM = 5; ///< points in a row

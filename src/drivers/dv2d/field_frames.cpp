@@ -21,8 +21,9 @@ public:
     DeviceStatus Take(std::span<std::byte> frame) override
     {
         FieldOptions& options = m_settings;
-        if (const FieldOptions& wanted = DV2DDriver::SettingsOf(GetDevice(m_device)); wanted != options) {
-            options = wanted;
+        if (FieldOptions wanted = DV2DDriver::SettingsOf(GetDevice(m_device)).OptionsWhileMeasured();
+            wanted != options) {
+            options = std::move(wanted);
             FindPoints();
         }
         std::vector<float> values;

@@ -42,15 +42,17 @@ protected:
         return DEV_STATUS_CONTINUE;
     }
 
-    /// A running measurement keeps the settings with which it was prepared.
+    /// A running measurement keeps the settings with which it was prepared, but for those that the record takes over
+    /// in a `TakeWhileMeasured` of its own.
     DriverAnswer ReadLocalConfig(const DriverCall& call) override
     {
-        if (call.device.inUse)
-            return DEV_STATUS_CONTINUE;
         auto settings = std::make_unique<Record>();
         LocalLinesReader reader(call.block.bytes);
         settings->Read(reader);
-        call.own.driverSettings = std::move(settings);
+        if (!call.device.inUse)
+            call.own.driverSettings = std::move(settings);
+        else if constexpr (requires(Record own, const Record stored) { own.TakeWhileMeasured(stored); })
+            SettingsOf(call.own).TakeWhileMeasured(*settings);
         return DEV_STATUS_CONTINUE;
     }
 

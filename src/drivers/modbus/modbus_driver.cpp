@@ -36,17 +36,6 @@ DriverAnswer ModbusDriver::SetDefaults(const DriverCall& call)
     return DriverWithSettings::SetDefaults(call);
 }
 
-DriverAnswer ModbusDriver::ReadLocalConfig(const DriverCall& call)
-{
-    if (!call.device.inUse)
-        return DriverWithSettings::ReadLocalConfig(call);
-    ModbusSettings stored;
-    LocalLinesReader reader(call.block.bytes);
-    stored.Read(reader);
-    SettingsOf(call.own).TakeWhileMeasured(stored);
-    return DEV_STATUS_CONTINUE;
-}
-
 DriverAnswer ModbusDriver::GetChannelNames(const DriverCall& call)
 {
     const std::chrono::duration<double> wait = std::chrono::milliseconds(SettingsOf(call.own).waitMilliseconds);

@@ -12,7 +12,6 @@ public:
 
 protected:
     DriverAnswer SetDefaults(const DriverCall& call) override;
-    DriverAnswer ReadLocalConfig(const DriverCall& call) override;
     DriverAnswer GetChannelNames(const DriverCall& call) override;
     DriverAnswer TestDevice(const DriverCall& call) override;
     DriverAnswer GetDeviceInfo(const DriverCall& call) override;

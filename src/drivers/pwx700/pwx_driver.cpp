@@ -46,18 +46,6 @@ DriverAnswer PWXDriver::SetDefaults(const DriverCall& call)
     return DriverWithSettings::SetDefaults(call);
 }
 
-DriverAnswer PWXDriver::ReadLocalConfig(const DriverCall& call)
-{
-    if (!call.device.inUse)
-        return PolledDriver::ReadLocalConfig(call);
-    // The login may be changed during a measurement.
-    PWXConfig stored;
-    LocalLinesReader reader(call.block.bytes);
-    stored.Read(reader);
-    SettingsOf(call.own).login = stored.login;
-    return DEV_STATUS_CONTINUE;
-}
-
 DriverAnswer PWXDriver::GetChannelNames(const DriverCall& call)
 {
     call.own.channelNames.clear();

@@ -10,7 +10,6 @@ public:
 
 protected:
     DriverAnswer SetDefaults(const DriverCall& call) override;
-    DriverAnswer ReadLocalConfig(const DriverCall& call) override;
     DriverAnswer GetChannelNames(const DriverCall& call) override;
     DriverAnswer TestDevice(const DriverCall& call) override;
 

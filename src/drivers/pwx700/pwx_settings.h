@@ -87,6 +87,8 @@ struct PWXConfig : DriverData {
     /// Takes over what the logger tells, and keeps the names and triggers that the user gave to its channels. New
     /// channels get the next free numbers as their names.
     void TakeLayout(const PWXConfig& fresh);
+    /// Only the login.
+    void TakeWhileMeasured(const PWXConfig& other) { login = other.login; }
 
     void Read(LocalLinesReader& reader);
     void Write(LocalLinesWriter& writer) const;

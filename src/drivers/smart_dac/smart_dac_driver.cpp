@@ -59,17 +59,6 @@ DriverAnswer SmartDacDriver::SetDefaults(const DriverCall& call)
     return DriverWithSettings::SetDefaults(call);
 }
 
-DriverAnswer SmartDacDriver::ReadLocalConfig(const DriverCall& call)
-{
-    if (!call.device.inUse)
-        return DriverWithSettings::ReadLocalConfig(call);
-    SmartDacDeviceInfo stored;
-    LocalLinesReader reader(call.block.bytes);
-    stored.Read(reader);
-    SettingsOf(call.own).TakeModes(stored);
-    return DEV_STATUS_CONTINUE;
-}
-
 DriverAnswer SmartDacDriver::CopySettings(const DriverCall& call, DeviceInterfaceData& target)
 {
     SettingsOf(target).TakeOver(SettingsOf(call.own));

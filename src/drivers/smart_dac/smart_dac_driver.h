@@ -16,7 +16,6 @@ public:
 
 protected:
     DriverAnswer SetDefaults(const DriverCall& call) override;
-    DriverAnswer ReadLocalConfig(const DriverCall& call) override;
     DriverAnswer CopySettings(const DriverCall& call, DeviceInterfaceData& target) override;
     DriverAnswer GetChannelNames(const DriverCall& call) override;
     DriverAnswer Login(const DriverCall& call) override;

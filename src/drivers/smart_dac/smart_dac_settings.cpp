@@ -79,7 +79,7 @@ void SmartDacDeviceInfo::TakeEquipment(const SmartDacDeviceInfo& fresh)
     TakeOver(taken);
 }
 
-void SmartDacDeviceInfo::TakeModes(const SmartDacDeviceInfo& other)
+void SmartDacDeviceInfo::TakeWhileMeasured(const SmartDacDeviceInfo& other)
 {
     backupMode = other.backupMode;
     alarmAckMode = other.alarmAckMode;

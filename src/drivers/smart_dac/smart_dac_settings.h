@@ -71,7 +71,7 @@ struct SmartDacDeviceInfo : DriverData {
     /// Only what the recorder tells about itself.
     void TakeEquipment(const SmartDacDeviceInfo& fresh);
     /// Only what the user may change while the recorder is measured.
-    void TakeModes(const SmartDacDeviceInfo& other);
+    void TakeWhileMeasured(const SmartDacDeviceInfo& other);
 
     void Read(LocalLinesReader& reader);
     void Write(LocalLinesWriter& writer) const;

@@ -4,6 +4,7 @@
 #include "drivers/dv2d/field_computation.h"
 #include "drivers/ir_demo/ir_demo_driver.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/config/local_config.h"
 #include "engine/devices/table/driver_settings.h"
 #include "engine/hooks/plugin_device_hooks.h"
 #include "engine/project/thermal/image_file_names.h"
@@ -213,8 +214,13 @@ TEST_F(FieldOfPoints, ZonesBesideAPointWithoutValueHaveNone)
     Scan(*recorder, 1);
     EXPECT_EQ(ZoneStatus(0), ValueStatus::Valid);
     EXPECT_NEAR(ZoneValue(0), 15, 1e-3);
-    // The dialog stores that during a measurement.
-    Settings().inputs[0].channelName = "3";
+    // Another program may change that in the configuration file during a measurement.
+    DV2DSettings changed = Settings();
+    changed.inputs[0].channelName = "3";
+    changed.image.zones.clear();
+    LocalLinesWriter lines;
+    changed.Write(lines);
+    ReadDeviceLocalConfig(field, lines.Bytes());
     Scan(*recorder, 1);
     EXPECT_NEAR(ZoneValue(0), 20, 1e-3);
     engine.Stop(*recorder);

@@ -199,23 +199,26 @@ TEST_F(Chart, BatchesGiveThePictureOfSingleSegmentsInFewCalls)
 {
     chart.Draw(canvas.painter);
     std::mt19937 random(7);
-    std::vector<double> values(50000);
-    std::ranges::generate(values, [&] { return 40 + random() % 2000 / 100.0; });
-    values[31234] = 99;
-    const double pitch = 100.0 / values.size();
-    Canvas batched(1000, 400);
-    Plot(batched.painter, values, pitch);
+    for (const std::size_t samples : {50000, 3000}) {
+        std::vector<double> values(samples);
+        std::ranges::generate(values, [&] { return 40 + random() % 2000 / 100.0; });
+        values[samples / 2] = 99;
+        const double pitch = 100.0 / samples;
+        curve.previousStatus = CurveStatus::NoValue;
+        Canvas batched(1000, 400);
+        Plot(batched.painter, values, pitch);
 
-    Canvas single(1000, 400);
-    single.painter.setPen(Qt::red);
-    for (std::size_t index = 1; index < values.size(); ++index)
-        single.painter.drawLine(X((index - 1) * pitch), Y(values[index - 1]), X(index * pitch), Y(values[index]));
-    EXPECT_EQ(batched.image, single.image);
+        Canvas single(1000, 400);
+        single.painter.setPen(Qt::red);
+        for (std::size_t index = 1; index < samples; ++index)
+            single.painter.drawLine(X((index - 1) * pitch), Y(values[index - 1]), X(index * pitch), Y(values[index]));
+        EXPECT_EQ(batched.image, single.image);
 
-    Recorder recorder;
-    QPainter painter(&recorder);
-    Plot(painter, values, pitch);
-    EXPECT_LT(recorder.lineCalls, 5);
+        Recorder recorder;
+        QPainter painter(&recorder);
+        Plot(painter, values, pitch);
+        EXPECT_LT(recorder.lineCalls, 5);
+    }
 }
 
 TEST_F(Chart, DigitalRowsStepBetweenTwoLevels)

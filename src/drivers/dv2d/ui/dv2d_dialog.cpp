@@ -130,7 +130,7 @@ void DialogDV2DDevice::StoreWhileMeasured()
     m_edited.Clamp();
     auto& measurement = Connected<DeviceMeasurementHooks>();
     measurement.SuspendOnline(index);
-    static_cast<FieldOptions&>(m_camera) = m_edited;
+    m_camera.TakeWhileMeasured(m_edited);
     StoreTimeout();
     measurement.ResumeDevice(index);
 }

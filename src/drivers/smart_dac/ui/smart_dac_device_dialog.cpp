@@ -164,7 +164,7 @@ void DialogSmartDacDevice::StoreSettings()
 {
     SmartDacDeviceInfo& stored = SmartDacDriver::SettingsOf(device);
     LogModeChanges(stored);
-    stored.TakeModes(m_settings);
+    stored.TakeWhileMeasured(m_settings);
     // A measurement is reading the rest.
     if (readOnly)
         return;

@@ -36,9 +36,6 @@ struct GeneralSettings {
     bool rememberWindowLayouts = false;
     QStringList windowLayoutSearchPaths; ///< on servers
     ExplorerPosition explorerPosition = ExplorerPosition::DockedLeft;
-
-    // Not stored.
-    int windowSnapStep = 5; ///< pixels
 };
 
 enum class StartupWindowSize : int {

@@ -2,6 +2,17 @@
 
 #include "toolkit/paint/qt_geometry.h"
 
+namespace {
+
+bool AddsNothing(const QLine& slope, const QLine& left, const QLine& right)
+{
+    const auto [top, bottom] = std::minmax({slope.y1(), slope.y2()});
+    return slope.x1() == left.x1() && slope.x2() == right.x1() && std::abs(slope.dx()) == 1 &&
+           top >= std::max(left.y1(), right.y1()) && bottom <= std::min(left.y2(), right.y2());
+}
+
+} // namespace
+
 void TraceBatch::Pending::StartRun(int x, int top, int bottom)
 {
     CloseRun();
@@ -13,9 +24,15 @@ void TraceBatch::Pending::StartRun(int x, int top, int bottom)
 
 void TraceBatch::Pending::CloseRun()
 {
-    if (hasRun)
-        lines.emplace_back(runX, runTop, runX, runBottom);
-    hasRun = false;
+    if (!std::exchange(hasRun, false))
+        return;
+    const QLine run(runX, runTop, runX, runBottom);
+    if (slopeToRun && style.IsThin() && AddsNothing(lines[*slopeToRun], previousRun, run))
+        lines[*slopeToRun] = run;
+    else
+        lines.push_back(run);
+    previousRun = run;
+    slopeToRun = std::exchange(slopeFromRun, std::nullopt);
 }
 
 TraceBatch::Pending& TraceBatch::BringToFront(Style style)
@@ -48,6 +65,7 @@ void TraceBatch::Flush(QPainter& painter)
             painter.setPen(pending.style.pen ? *pending.style.pen : QPen(color));
             painter.drawLines(pending.lines.data(), static_cast<int>(pending.lines.size()));
             pending.lines.clear();
+            pending.slopeToRun.reset();
         }
         if (!pending.dots.empty()) {
             painter.setPen(color);

@@ -6,11 +6,13 @@
 #include <QPainter>
 
 #include <algorithm>
+#include <optional>
 #include <span>
 #include <vector>
 
 /// Gathers the lines and dots of one curve in one chart, so that they are drawn with a few calls. All that falls into
-/// one pixel column becomes one vertical run, which covers the same pixels as the single segments would.
+/// one pixel column becomes one vertical run, which covers the same pixels as the single segments would. A line between
+/// neighbouring runs that both reach as far as it does adds none, and is left out.
 class TraceBatch {
 public:
     /// How a piece is drawn: lines with the pen, or in the colour without one; dots in the colour.
@@ -18,6 +20,8 @@ public:
         const QPen* pen = nullptr;
         Color color = 0;
 
+        /// Its lines cover single pixels, and all that they pass.
+        bool IsThin() const { return !pen || (pen->widthF() <= 1 && pen->style() == Qt::SolidLine); }
         bool operator==(const Style&) const = default;
     };
 
@@ -27,7 +31,7 @@ public:
         if (from.x() == to.x())
             pending.AddRun(to.x(), std::min(from.y(), to.y()), std::max(from.y(), to.y()));
         else
-            pending.lines.emplace_back(from, to);
+            pending.AddSlope(from, to);
     }
 
     void AddDot(Style style, QPoint at)
@@ -57,6 +61,9 @@ private:
         int runX = 0;
         int runTop = 0;
         int runBottom = 0;
+        QLine previousRun;
+        std::optional<std::size_t> slopeToRun;   ///< the line from the previous run to this one
+        std::optional<std::size_t> slopeFromRun; ///< the line that leaves this run
         std::vector<QLine> lines;
         std::vector<QPoint> dots;
 
@@ -68,6 +75,12 @@ private:
             } else {
                 StartRun(x, top, bottom);
             }
+        }
+        void AddSlope(QPoint from, QPoint to)
+        {
+            if (hasRun && from.x() == runX)
+                slopeFromRun = lines.size();
+            lines.emplace_back(from, to);
         }
         void StartRun(int x, int top, int bottom);
         void CloseRun();

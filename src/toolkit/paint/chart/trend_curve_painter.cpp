@@ -192,11 +192,11 @@ std::vector<CurveScale> TrendCurvePainter::ScalesOf(std::size_t curve) const
 
 QSize TrendCurvePainter::ImageFor(std::size_t curve) const
 {
-    const QPen* const pen = m_curves[curve].state->pen;
-    const bool thin = !pen || (pen->widthF() <= 1 && pen->style() == Qt::SolidLine);
     const bool pixels = m_painter.paintEngine()->type() == QPaintEngine::Raster &&
                         m_painter.deviceTransform().isIdentity() && !m_painter.testRenderHint(QPainter::Antialiasing);
-    return thin && pixels ? QSize(m_painter.device()->width(), m_painter.device()->height()) : QSize();
+    return StyleOf(*m_curves[curve].state).IsThin() && pixels
+               ? QSize(m_painter.device()->width(), m_painter.device()->height())
+               : QSize();
 }
 
 void TrendCurvePainter::AddLines(std::size_t curve, std::size_t scale, std::span<const QLine> lines)
