@@ -143,6 +143,12 @@ double RemoveTimeZoneShift(TimeValue value)
     return clock - (changeHasPassed ? after : before);
 }
 
+int SecondsToRepeatedTime(TimeValue value)
+{
+    const DaylightSavingPeriod period = ComputeDaylightSavingPeriod(value);
+    return value >= period.end - period.bias && value < period.end ? period.bias : 0;
+}
+
 TimeValue AddTimeZoneShift(double utcSeconds)
 {
     if (std::isnan(utcSeconds))

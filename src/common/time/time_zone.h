@@ -31,5 +31,7 @@ int GetStandardTimeChangeDay(int year);
 
 /// To seconds since 1970 UTC. The hour that the clock repeats counts as daylight-saving time.
 [[nodiscard]] double RemoveTimeZoneShift(TimeValue value);
+/// In the hour that the clock repeats as daylight saving ends: how much later it shows the value again. Else 0.
+[[nodiscard]] int SecondsToRepeatedTime(TimeValue value);
 /// From seconds since 1970 UTC.
 [[nodiscard]] TimeValue AddTimeZoneShift(double utcSeconds);

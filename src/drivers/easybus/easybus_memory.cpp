@@ -1,16 +1,11 @@
 #include "drivers/easybus/easybus_memory.h"
 
-#include "common/busy.h"
-#include "common/log/service_message.h"
-#include "common/texts.h"
 #include "common/time/clock.h"
+#include "common/time/time_zone.h"
 #include "drivers/easybus/easybus_names.h"
 #include "drivers/kit/downloads/downloaded_scans.h"
 #include "drivers/kit/opened_device.h"
-#include "engine/devices/connection/communication_test.h"
 #include "engine/devices/table/device_table.h"
-#include "engine/settings/files/texts.h"
-#include "engine/texts.h"
 
 namespace {
 
@@ -22,8 +17,6 @@ constexpr std::uint32_t NoRecord = 0xFFFFFFFF;
 /// What the measurement gets between two blocks.
 constexpr int GiveWayMilliseconds = 200;
 
-using Result = EasybusMemoryResult;
-
 /// The records count back from the newest, which is number 0. Seconds are those of the module's clock, which knows no
 /// daylight saving.
 struct StoredRecords {
@@ -32,10 +25,10 @@ struct StoredRecords {
     std::int64_t interval = 1;
 
     static std::int64_t SecondsOf(TimeValue time) { return ToEasybusTime(time).value_or(0); }
-    /// The first record that is not younger than the time.
-    std::int64_t At(TimeValue time) const
+    /// The first record that is not younger.
+    std::int64_t At(std::int64_t seconds) const
     {
-        return (newest - std::min(SecondsOf(time), newest) + interval - 1) / interval;
+        return (newest - std::min(seconds, newest) + interval - 1) / interval;
     }
     TimeValue TimeOf(std::int64_t record) const
     {
@@ -43,23 +36,21 @@ struct StoredRecords {
     }
 };
 
-/// `Done` when the module has no such records.
-Result FindRecords(const EasybusLink& link, std::optional<StoredRecords>& stored)
+/// True also when the module has none.
+bool FindRecords(const EasybusLink& link, std::optional<StoredRecords>& stored)
 {
     // A module that refuses has no memory; one that is silent may have.
-    const auto without = [](const EasybusReply& reply) {
-        return reply.kind == EasybusReply::Kind::Refused ? Result::Done : Result::Failed;
-    };
+    const auto without = [](const EasybusReply& reply) { return reply.kind == EasybusReply::Kind::Refused; };
     const EasybusReply size = link.Ask(EasybusCode::MemorySize);
     if (!size.IsFrame())
-        return Result::Failed;
+        return false;
     if (size.IsData())
         link.AskWithWord(EasybusCode::MemoryEnd, size.Word() - 1);
     const EasybusReply interval = link.Ask(EasybusCode::Interval);
     if (!interval.IsData())
         return without(interval);
     if (interval.Word() == 0)
-        return Result::Failed;
+        return false;
     link.AskWithDoubleWord(EasybusCode::SelectRecord, NoRecord);
     const EasybusReply count = link.Ask(EasybusCode::RecordCount);
     if (!count.IsData())
@@ -72,7 +63,7 @@ Result FindRecords(const EasybusLink& link, std::optional<StoredRecords>& stored
                               .interval = interval.Word()};
     if (found.count > 0)
         stored = found;
-    return Result::Done;
+    return true;
 }
 
 EasybusReply SelectRecord(const EasybusLink& link, std::int64_t record)
@@ -83,25 +74,27 @@ EasybusReply SelectRecord(const EasybusLink& link, std::int64_t record)
                : reply;
 }
 
-Result ReadRecords(const EasybusLink& link, const StoredRecords& stored, TimeRange range,
-                   const EasybusProgress& progress, std::vector<EasybusRecord>& records)
+bool ReadRecords(const EasybusLink& link, const StoredRecords& stored, TimeRange range,
+                 const DownloadProgress& progress, std::vector<EasybusRecord>& records)
 {
-    const std::int64_t last = range.last == 0 ? 0 : stored.At(range.last);
-    const std::int64_t oldest = std::min(stored.At(range.first), stored.count - 1);
+    // Of the hour that the clock repeats, the range has both passes.
+    const std::int64_t end = StoredRecords::SecondsOf(range.last) + SecondsToRepeatedTime(range.last);
+    const std::int64_t last = range.last == 0 ? 0 : stored.At(end);
+    const std::int64_t oldest = std::min(stored.At(StoredRecords::SecondsOf(range.first)), stored.count - 1);
     if (last >= stored.count)
-        return Result::Done;
+        return true;
     const std::int64_t first = std::max(oldest, last);
     for (std::int64_t next = first; next >= last;) {
         if (!progress(static_cast<double>(first - next), static_cast<double>(first - last + 1)))
-            return Result::Cancelled;
+            return false;
         const EasybusReply selected = SelectRecord(link, next);
         if (!selected.IsData())
-            return selected.kind == EasybusReply::Kind::Refused ? Result::Done : Result::Failed;
+            return selected.kind == EasybusReply::Kind::Refused;
         const int count = static_cast<int>(std::min<std::int64_t>(next - last + 1, MostRecordsPerBlock));
         const int length = FirstRecord + count * EasybusBlockSize;
         const EasybusReply block = link.AskWithWord(EasybusCode::ReadRecords, 0, count, length);
         if (!block.IsData() || block.Size() != length)
-            return Result::Failed;
+            return false;
         for (int at = FirstRecord; at < length; at += EasybusBlockSize, --next) {
             const EasybusValue value = EasybusValue::FromWord(block.Byte(at) << 8 | block.Byte(at + 1));
             records.push_back({stored.TimeOf(next), value.isError
@@ -109,7 +102,7 @@ Result ReadRecords(const EasybusLink& link, const StoredRecords& stored, TimeRan
                                                         : ScanChannelInfo{0, static_cast<float>(value.value)}});
         }
     }
-    return Result::Done;
+    return true;
 }
 
 /// Holds the module during a download, but lets the polls that wait for it or for others on its line go first.
@@ -144,41 +137,33 @@ private:
     std::optional<OpenedDevice> m_opened;
 };
 
-Result ReadForUser(int index, TimeRange range, bool quiet, EasybusMemory& memory)
+DeviceStatus MakeProject(const DriverCall& call, const QString& path, const EasybusMemory& memory)
 {
-    if (!CheckDeviceCommunication(index, quiet ? TestReport::Never : TestReport::OnFailure))
-        return Result::Cancelled; // and the user knows why
-    SharedLine line(index);
-    std::optional<BusyWindow> window;
-    const auto progress = [&](double done, double total) {
-        if (!quiet && !window)
-            window.emplace(text::GapSourceDownload, total);
-        return (!window || window->Update(done)) && line.GiveWay();
-    };
-    Result result = Result::Failed;
-    if (line.IsOpen())
-        result = ReadEasybusMemory(index, range, progress, memory);
-    if (!line.IsOpen())
-        result = Result::Failed; // also when it was lost on the way
-    if (result == Result::Failed && !quiet)
-        ServiceMessage(text::OperationFailed);
-    return result;
+    DownloadedProject project(path);
+    const int unit = memory.module.channels.empty() ? 0 : memory.module.channels.front().unit;
+    if (!project.Begin({{.unit = EasybusUnitName(unit).left(UnitLength), .channelName = ChannelName, .decimals = 1}},
+                       static_cast<double>(memory.records.size())))
+        return DEV_STATUS_ERROR;
+    for (const EasybusRecord& record : memory.records) {
+        if (!project.AddScan(record.time, std::span(&record.value, 1)))
+            return DEV_STATUS_ERROR;
+    }
+    return project.FinishDownload(call, memory.interval, memory.module.serialNumber);
 }
 
 } // namespace
 
-EasybusMemoryResult ReadEasybusMemory(int index, TimeRange range, const EasybusProgress& progress,
-                                      EasybusMemory& memory)
+bool ReadEasybusMemory(int index, TimeRange range, const DownloadProgress& progress, EasybusMemory& memory)
 {
     const EasybusLink link(index);
     const std::optional<EBDeviceSettings> module = ReadEasybusDeviceInfo(link);
     if (!module)
-        return Result::Failed;
+        return false;
     memory.module = *module;
     std::optional<StoredRecords> stored;
-    const Result found = FindRecords(link, stored);
+    const bool isAnswered = FindRecords(link, stored);
     if (!stored || StoredRecords::SecondsOf(range.first) > stored->newest)
-        return found;
+        return isAnswered;
     memory.interval = static_cast<int>(stored->interval);
     return ReadRecords(link, *stored, range, progress, memory.records);
 }
@@ -194,7 +179,7 @@ GapOutcome FetchEasybusGap(const GapFetch& fetch)
         return line.GiveWay() && !fetch.IsCancelled();
     };
     EasybusMemory memory;
-    if (ReadEasybusMemory(index, {fetch.gap.start, fetch.gap.end}, progress, memory) != Result::Done)
+    if (!ReadEasybusMemory(index, {fetch.gap.start, fetch.gap.end}, progress, memory))
         return GapOutcome::Failed;
     GapScans scans({ChannelName});
     for (const EasybusRecord& record : memory.records)
@@ -204,30 +189,14 @@ GapOutcome FetchEasybusGap(const GapFetch& fetch)
 
 DeviceStatus DownloadEasybusToProject(const DriverCall& call, GapDownloader& gaps)
 {
-    const bool quiet = !call.block.text.isEmpty();
-    const auto hold = gaps.HoldForManualDownload(quiet);
-    const std::optional<DownloadRequest> request = hold ? AskDownloadRequest(call) : std::nullopt;
-    call.block.text.clear();
-    if (!request)
-        return DEV_STATUS_CANCELLED;
     EasybusMemory memory;
-    const Result result = ReadForUser(call.index, request->range, quiet, memory);
-    if (result != Result::Done)
-        return result == Result::Failed ? DEV_STATUS_ERROR : DEV_STATUS_CANCELLED;
-
-    if (memory.records.empty()) {
-        if (!quiet)
-            ServiceMessage(text::NoDataAvailable);
-        return DEV_STATUS_CANCELLED;
-    }
-    DownloadedProject project(request->projectPath);
-    const int unit = memory.module.channels.empty() ? 0 : memory.module.channels.front().unit;
-    if (!project.Begin({{.unit = EasybusUnitName(unit).left(UnitLength), .channelName = ChannelName, .decimals = 1}},
-                       static_cast<double>(memory.records.size())))
-        return DEV_STATUS_ERROR;
-    for (const EasybusRecord& record : memory.records) {
-        if (!project.AddScan(record.time, std::span(&record.value, 1)))
-            return DEV_STATUS_ERROR;
-    }
-    return project.FinishDownload(call, memory.interval, memory.module.serialNumber);
+    const auto read = [&](TimeRange range, const DownloadProgress& progress) -> std::optional<qsizetype> {
+        SharedLine line(call.index);
+        const auto advance = [&](double done, double total) { return progress(done, total) && line.GiveWay(); };
+        if (!line.IsOpen() || !ReadEasybusMemory(call.index, range, advance, memory))
+            return std::nullopt;
+        return std::ssize(memory.records);
+    };
+    return DownloadLoggerMemory(call, gaps,
+                                {read, [&](const QString& path) { return MakeProject(call, path, memory); }});
 }

@@ -3,6 +3,7 @@
 #include "common/time/calendar.h"
 #include "drivers/easybus/easybus_link.h"
 #include "drivers/kit/downloads/gap_downloader.h"
+#include "drivers/kit/downloads/logger_download.h"
 #include "drivers/kit/driver_call.h"
 #include "engine/project/model/channels/channel_value.h"
 
@@ -17,18 +18,10 @@ struct EasybusMemory {
     std::vector<EasybusRecord> records; ///< The oldest first.
 };
 
-enum class EasybusMemoryResult {
-    Failed,
-    Done, ///< Also when the memory has nothing of that time.
-    Cancelled
-};
-
-/// Called before each block of records. False cancels.
-using EasybusProgress = std::function<bool(double done, double total)>;
-
-/// Reads the records of a time, which with a `last` of 0 goes up to the newest. Waits, with the device selected.
-EasybusMemoryResult ReadEasybusMemory(int index, TimeRange range, const EasybusProgress& progress,
-                                      EasybusMemory& memory);
+/// Reads the records of a time, which with a `last` of 0 goes up to the newest. False when the module does not answer
+/// as it should, or `progress`, called before each block of records, does not want more. Waits, with the device
+/// selected.
+bool ReadEasybusMemory(int index, TimeRange range, const DownloadProgress& progress, EasybusMemory& memory);
 
 /// For the driver's `GapRules`.
 GapOutcome FetchEasybusGap(const GapFetch& fetch);

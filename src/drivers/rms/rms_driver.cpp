@@ -89,6 +89,15 @@ DriverAnswer RMSDriver::FreeDeviceData(const DriverCall& call)
 
 DriverAnswer RMSDriver::ReadLocalConfig(const DriverCall& call)
 {
+    if (call.device.inUse) {
+        // What the logger fetches from the push server may be changed during a measurement.
+        RMSDeviceSettings stored;
+        LocalLinesReader reader(call.block.bytes);
+        stored.Read(reader);
+        RMSDeviceSettings& settings = SettingsOf(call.own);
+        settings.sampleInterval = stored.sampleInterval;
+        settings.onlineActive = stored.onlineActive;
+    }
     const DriverAnswer answer = DriverWithSettings::ReadLocalConfig(call);
     FollowDevice(call.index);
     return answer;

@@ -33,8 +33,6 @@ constexpr char TwoValues = 5;
 /// No logger has had its clock set to less.
 constexpr quint32 LeastTime = 1'000'000;
 constexpr int MostRecords = 100'000;
-/// The end of summer time within a range has the clock run backwards.
-constexpr double ClockStep = 3600;
 
 template <class T>
 T NumberAt(QByteArrayView bytes, qsizetype position)
@@ -57,12 +55,12 @@ std::optional<QByteArray> Ask(int index, QByteArrayView request)
     return WriteDeviceBytes(index, request, true) ? ReadReply(index) : std::nullopt;
 }
 
-/// The end is that of the program's clock, or of UTC where that is ahead: a logger may mean either.
-bool StartReading(int index, TimeValue end)
+/// A logger may mean the program's clock or UTC. The end lies behind neither.
+bool StartReading(int index, double end)
 {
     QByteArray request = StartRequest.toByteArray() + QByteArray(ValueSize, '\0');
-    const double last = std::clamp(std::max(end, RemoveTimeZoneShift(end)), 0.0, double{UINT32_MAX});
-    qToLittleEndian(static_cast<quint32>(last), request.data() + StartRequest.size());
+    qToLittleEndian(static_cast<quint32>(std::clamp(end, 0.0, double{UINT32_MAX})),
+                    request.data() + StartRequest.size());
     FlushDeviceInput(index);
     return WriteDeviceBytes(index, request, true) && ReadDeviceExactly(index, StartReplySize);
 }
@@ -124,33 +122,35 @@ std::optional<RMSInformation> ReadRMSInformation(int index)
 std::optional<std::vector<RMSSample>> ReadRMSSamples(int index, TimeRange range,
                                                      const std::function<bool(double, double)>& progress)
 {
-    if (!StartReading(index, range.last))
+    // In UTC, since the clock runs backwards at the end of summer time.
+    const double earliest = RemoveTimeZoneShift(range.first);
+    const double latest = RemoveTimeZoneShift(range.last) + SecondsToRepeatedTime(range.last);
+    if (!StartReading(index, std::max(range.last, latest)))
         return std::nullopt;
     std::vector<RMSSample> samples;
-    std::optional<TimeValue> first;
-    double latest = 0; // in UTC
+    std::optional<double> first;
+    double newest = 0;
     for (int number = 0; number < MostRecords; ++number) {
         const std::optional<QByteArray> bytes = Ask(index, NextRequest);
         const Record record(bytes.value_or(QByteArray()));
         if (!record.IsValid())
             return std::nullopt;
-        TimeValue time = 0;
+        double time = 0;
         for (int sample = 0; record.Start() >= LeastTime && sample < record.SampleCount() && record.HasSample(sample);
              ++sample) {
-            const double utc = record.Start() + static_cast<double>(sample) * record.Interval();
-            time = AddTimeZoneShift(utc);
+            time = record.Start() + static_cast<double>(sample) * record.Interval();
             first = first.value_or(time);
-            if (time < range.first || time > range.last || utc <= latest)
+            if (time < earliest || time > latest || time <= newest)
                 continue;
-            latest = utc;
+            newest = time;
             RMSSample& taken = samples.emplace_back();
-            taken.time = time;
+            taken.time = AddTimeZoneShift(time);
             for (int value = 0; value < record.ValuesPerSample(); ++value)
                 taken.values[value] = DecodeRMSValue(record.Value(sample, value));
         }
-        if (!record.HasMore() || time > range.last + ClockStep)
+        if (!record.HasMore() || time > latest)
             return samples;
-        if (!progress(time - first.value_or(time), range.last - first.value_or(time)))
+        if (!progress(time - first.value_or(time), latest - first.value_or(time)))
             return std::nullopt;
     }
     return std::nullopt;

@@ -1,11 +1,15 @@
 #include "easybus_rig.h"
 
 #include "common/time/clock.h"
+#include "common/time/time_zone.h"
+#include "drivers/easybus/easybus_memory.h"
 #include "drivers/kit/downloads/gap_downloader.h"
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/connection/device_io.h"
 #include "support/device_recording.h"
 #include "support/scan_texts.h"
+
+#include <QScopeGuard>
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -64,11 +68,11 @@ protected:
     }
 
     /// The memory of the last `seconds`.
-    DeviceStatus Download(int seconds)
+    DeviceStatus Download(int seconds, const char* project = "Log.pro")
     {
         DeviceCommandBlock block(DEV_CMD_DOWNLOAD, index);
         const TimeValue now = GetLocalTimeSeconds();
-        block.text = QString("%1\n%2\n%3").arg(TestPath("Log.pro")).arg(now - seconds, 0, 'f').arg(now, 0, 'f');
+        block.text = QString("%1\n%2\n%3").arg(TestPath(project)).arg(now - seconds, 0, 'f').arg(now, 0, 'f');
         ProcessDeviceCommand(nullptr, block);
         EXPECT_EQ(block.text.isEmpty(), block.status != DEV_STATUS_CONTINUE);
         return block.status;
@@ -182,6 +186,27 @@ TEST_F(Easybus, TheMemoryBecomesAProject)
     EXPECT_TRUE(ReadTestFile(TestPath("Log.dat")) == before);
 }
 
+TEST_F(Easybus, AGapAcrossTheEndOfSummerTimeIsReadWhole)
+{
+    ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
+    const auto restoreZone = qScopeGuard([] { UseTimeZone("UTC"); });
+    Detect();
+    Edit([](EasybusModule& each) {
+        each.newest = (27 * 365 + 6 + 300) * 86400 + 3 * 3600; // 27.10.2024, 3:00
+        each.records.assign(1000, 2048);
+    });
+    const auto at = [](int minute) {
+        return MakeTimeValue({.day = 27, .month = 10, .year = 2024, .hour = 2, .minute = minute});
+    };
+    const OpenedDevice opened(index);
+    EasybusMemory memory;
+    ASSERT_TRUE(ReadEasybusMemory(
+        index, {at(50), at(10)}, [](double, double) { return true; }, memory));
+    ASSERT_EQ(memory.records.size(), 21u);
+    EXPECT_EQ(memory.records.front().time, at(50));
+    EXPECT_EQ(memory.records.back().time, at(10));
+}
+
 TEST_F(Easybus, ALongDownloadLetsOthersOnTheLineBeMeasured)
 {
     EasybusModule other;
@@ -261,6 +286,7 @@ TEST_F(Easybus, TheGapOfAnInterruptionIsFilledInTheDataFile)
         });
     };
     EXPECT_TRUE(runUntil([&] { return filled() > 0; }));
+    EXPECT_EQ(Download(600, "Plant.pro"), DEV_STATUS_CANCELLED) << "it is being recorded";
     engine.Stop(*project);
     EXPECT_GE(filled(), 3);
 }

@@ -1,7 +1,9 @@
 #include "common/time/clock.h"
 #include "common/time/time_zone.h"
 #include "drivers/kit/downloads/gap_downloader.h"
+#include "drivers/kit/opened_device.h"
 #include "drivers/rms/rms_driver.h"
+#include "drivers/rms/rms_logger.h"
 #include "drivers/rms/rms_logger_simulator.h"
 #include "drivers/rms/rms_reports.h"
 #include "engine/devices/commands/command_processor.h"
@@ -164,9 +166,12 @@ TEST_F(RMS, ThePushServerAnswersAsLoggersExpect)
     };
     for (const auto& post : posts)
         EXPECT_EQ(Post(post.path, post.body), post.reply) << post.path.toStdString() << ' ' << post.body.toStdString();
-    RMSDriver::SettingsOf(GetDevice(index)).onlineActive = false;
-    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
-    EXPECT_EQ(Post("/ZELKRMS/REQUESTCOMMAND", QByteArray(Serial) + "07"), "02073c000000" + now + "0000011e000000");
+    // As the service takes it over while it measures.
+    GetDevice(index).inUse = true;
+    ReadDeviceLocalConfig(index, "1,30,0,0,0,0,0,0,0,0,0\n\n\n\n\n");
+    GetDevice(index).inUse = false;
+    EXPECT_EQ(Post("/ZELKRMS/REQUESTCOMMAND", QByteArray(Serial) + "07"), "02071e000000" + now + "0000011e000000");
+    EXPECT_EQ(RMSDriver::SettingsOf(GetDevice(index)).quantities.size(), 3u);
 
     EXPECT_EQ(Ask("GET /ZELKRMS HTTP/1.1\r\n\r\n"), refused);
     EXPECT_EQ(Ask("POST /ZELKRMS\r\n\r\n"), refused);
@@ -312,6 +317,22 @@ TEST_F(RMS, TheMemoryBecomesAProject)
     gaps.Stop();
     gaps.RunPass();
     EXPECT_TRUE(gaps.HasGaps());
+}
+
+TEST_F(RMS, AGapAcrossTheEndOfSummerTimeIsReadWhole)
+{
+    ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
+    const auto restoreZone = qScopeGuard([] { UseTimeZone("UTC"); });
+    Store(1729990200 - 600, 60, 60); // from 2:40 on, 20 minutes before the clock is put back
+    const auto at = [](int minute) {
+        return MakeTimeValue({.day = 27, .month = 10, .year = 2024, .hour = 2, .minute = minute});
+    };
+    const OpenedDevice opened(index);
+    const auto samples = ReadRMSSamples(index, {at(50), at(10)}, [](double, double) { return true; });
+    ASSERT_TRUE(samples);
+    ASSERT_EQ(samples->size(), 21u);
+    EXPECT_EQ(samples->front().time, at(50));
+    EXPECT_EQ(samples->back().time, at(10));
 }
 
 TEST_F(RMS, AnOutageIsFilledFromItsMemoryOnceItHasAnswered)
