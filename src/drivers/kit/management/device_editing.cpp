@@ -381,8 +381,12 @@ void QueryDeviceInfo(int index)
         return;
     const WaitCursor cursor;
     device.deviceInfoRead = false;
-    if (SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index) != DEV_STATUS_CONTINUE)
+    // Drivers begin a new channel table, but running projects still find their inputs in the old one.
+    std::vector<DeviceChannelInfo> before = device.channelInfo;
+    if (SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index) != DEV_STATUS_CONTINUE) {
+        device.channelInfo = std::move(before);
         return;
+    }
     device.deviceInfoRead = true;
     for (const auto& project : Connected<MeasurementControl>().RunningProjects()) {
         if (ScansDevice(*project, index))

@@ -67,6 +67,13 @@ TEST_F(SetupTransfer, OnlyAnOpenDeviceIsAskedForItsInformation)
     QueryDeviceInfo(meter.Index());
     EXPECT_EQ(meter.Count(DEV_CMD_GET_DEVICE_INFO), 1);
     EXPECT_TRUE(meter.Record().deviceInfoRead);
+
+    meter.On(DEV_CMD_GET_DEVICE_INFO, [](const DriverCall& call) {
+        call.own.channelInfo.clear();
+        return DEV_STATUS_ERROR;
+    });
+    QueryDeviceInfo(meter.Index());
+    EXPECT_EQ(meter.Record().channelInfo.size(), 1U) << "a running project needs them";
 }
 
 TEST_F(SetupTransfer, ReceivesUpToTheEndLine)
