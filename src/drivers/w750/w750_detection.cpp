@@ -220,10 +220,11 @@ QornDetection AskForQorn(int index, W750DeviceInfo& settings)
 QornDetection DetectQornController(int index, W750DeviceInfo& settings)
 {
     QornDetection detection = AskForQorn(index, settings);
-    if (!detection.found)
-        settings.qornVersion = 0;
+    // While it is silent, the next question expects the program too.
     if (!detection.IsCertain())
         settings.variant = W750Map::Unknown;
+    else if (!detection.found)
+        settings.qornVersion = 0;
     return detection;
 }
 

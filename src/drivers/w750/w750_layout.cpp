@@ -309,12 +309,13 @@ void ApplyW750Scaling(const DeviceScalingInfo& entry, DeviceChannelInfo& channel
 void FillW750ChannelTable(const DriverCall& call, W750DeviceInfo& settings, const W750SetupUnits& units)
 {
     ChannelTable table(call, settings);
-    int position = 0;
+    std::size_t position = 0;
     for (const W750ModuleInfo& module : settings.modules) {
         for (int channel = 0; !settings.markersOnly && channel < module.InputCount(); ++channel) {
             const Unit unit = UnitOf(module, channel);
-            const QString setupUnit = units.channelUnits.value(position++);
-            table.Add(module.channelNames[channel], setupUnit.isEmpty() ? unit.text : setupUnit, unit.decimals);
+            const auto setupUnit = position < units.channelUnits.size() ? units.channelUnits[position] : std::nullopt;
+            ++position;
+            table.Add(module.channelNames[channel], setupUnit.value_or(unit.text), unit.decimals);
             if (IsAnalogChannelKind(module.kind))
                 table.ApplyUserScaling();
         }

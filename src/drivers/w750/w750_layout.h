@@ -19,7 +19,7 @@ void ApplyW750Scaling(const DeviceScalingInfo& entry, DeviceChannelInfo& channel
 /// Fills the device's channel table. The texts are those of the controller's own setup, if it was read: units by
 /// position, first of the channels, then of the math channels.
 struct W750SetupUnits {
-    QStringList channelUnits; ///< An empty text leaves the module's own.
+    std::vector<std::optional<QString>> channelUnits; ///< None leaves the module's own.
     QStringList mathUnits;
 };
 void FillW750ChannelTable(const DriverCall& call, W750DeviceInfo& settings, const W750SetupUnits& units = {});

@@ -171,7 +171,10 @@ bool InitModule(int index, W750ModuleInfo& module)
     case W750Module::FrequencyCounter:
         return link.Write(ControlBytes({module.option[0]}));
     case W750Module::DoubleCounter:
-        return module.option[0] == 0 || ResetCounters(link, 2);
+        // Once: after a lost connection they count on.
+        if (module.option[0] != 0 && ResetCounters(link, 2))
+            module.option[0] = 0;
+        return module.option[0] == 0;
     case W750Module::PowerMeter493:
         return InitPowerMeter493(link, module);
     case W750Module::PowerMeter494:

@@ -69,8 +69,8 @@ ModbusFraming W750ModuleFraming(ModbusFraming framing);
 
 std::optional<int> W750ReadModuleRegister(int index, int outputOffset, int inputOffset, int moduleRegister);
 std::optional<int> W750Read494Register(int index, int outputOffset, int inputOffset, int moduleRegister);
-/// Sets up the counters and the power modules for a measurement, and learns how the latter scale their values. False
-/// when a module did not take it.
+/// Sets up the counters and the power modules for a measurement, or again after a lost connection, and learns how the
+/// latter scale their values. The settings are the measurement's own copy. False when a module did not take it.
 bool W750InitSpecialModules(int index, W750DeviceInfo& settings);
 /// Sets a counter to 0, if its module can do that. The number counts those of all modules from 1. False when the module
 /// did not take it.

@@ -276,9 +276,12 @@ TEST(W750Outputs, AreClampedToWhatTheModuleCanDo)
             << number << ' ' << value;
 }
 
-TEST_F(W750Network, ACounterKeepsItsFrequencyRangeOverAPowerCut)
+TEST_F(W750Network, CountersKeepTheirRangeAndTheirCountOverALostConnection)
 {
-    SetModules(352, {{.identifier = 404, .variant = FrequencyMeter, .option = {2, 0}}});
+    SetModules(
+        352, {{.identifier = 404, .variant = FrequencyMeter, .option = {2, 0}}, {.identifier = 638, .option = {1, 0}}});
+    int resets = 0;
+    unit->Play([&resets](modbus_mapping_t& objects) { resets += objects.tab_registers[0x204] == 0x20; });
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
     ASSERT_EQ(Written(), "200=2");
     unit->server->SetHolding(0x200, {0});
@@ -286,8 +289,10 @@ TEST_F(W750Network, ACounterKeepsItsFrequencyRangeOverAPowerCut)
     while (ReconnectDevice(index) != OpenResult::Ok)
         clock.Advance(1);
     // The job that sets the module up may outlast a poll.
-    EXPECT_TRUE(Eventually([this] { return Scan() == "CI1=0"; }));
+    EXPECT_TRUE(Eventually([this] { return Scan() == "CI1=0 CI2=0 CI3=0"; }));
+    unit->Play({});
     EXPECT_EQ(Written(), "200=2");
+    EXPECT_EQ(resets, 1) << "at the start of the measurement";
 }
 
 TEST_F(W750Network, AnotherRowThanTheConfiguredOneIsReported)
@@ -406,6 +411,7 @@ TEST_F(W750Network, AQornControllerDeliversAllItsAreas)
     W750SetupImage setup;
     setup.channels[1].scaled = true;
     setup.channels[1].unit = "bar";
+    setup.channels[2].scaled = true;
     setup.mathChannels[0].unit = "kW";
     QByteArrayList commands;
     unit->StartQorn(W750Unit::PlainCommands, [&](const QByteArray& command) {
@@ -431,7 +437,7 @@ TEST_F(W750Network, AQornControllerDeliversAllItsAreas)
                                             10));
     EXPECT_TRUE(settings.isQorn);
     EXPECT_EQ(commands.last()[0], static_cast<char>(QornCommand::Backup));
-    EXPECT_TRUE(ChannelTable().startsWith("AI1:V:4 AI2:bar:4 ")) << ChannelTable().toStdString();
+    EXPECT_TRUE(ChannelTable().startsWith("AI1:V:4 AI2:bar:4 U1::1 ")) << ChannelTable().toStdString();
     EXPECT_TRUE(ChannelTable().contains(" A001:kW:2 A002::2 "));
     const QStringList cells = Scan().split(' ');
     EXPECT_EQ(cells.first(5).join(' '), "AI1=1.5 AI2=#1 U1=230 I1=#1 P1=3");
@@ -496,6 +502,8 @@ TEST_F(W750Network, AControllerThatDoesNotAnswerIsNotTakenForAPlainOne)
     // Its program has been there before.
     isBusy = true;
     EXPECT_EQ(Prepare(), DEV_STATUS_ERROR);
+    for (int attempt = 1; attempt <= 2; ++attempt)
+        EXPECT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_ERROR) << attempt;
 }
 
 TEST_F(W750Network, ABlankBlockOfAQornControllerIsReadOnceMore)

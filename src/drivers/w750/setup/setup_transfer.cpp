@@ -213,7 +213,7 @@ DeviceStatus ReadW750SetupUnits(const DriverCall& call, W750SetupUnits& units)
     if (!setup)
         return DEV_STATUS_EXCEPTION;
     for (const W750SetupChannel& channel : setup->channels)
-        units.channelUnits += channel.scaled ? channel.unit : QString();
+        units.channelUnits.push_back(channel.scaled ? std::optional(channel.unit) : std::nullopt);
     for (const W750SetupMath& channel : setup->mathChannels)
         units.mathUnits += settings.qornVersion >= FirstWithMathUnits ? channel.unit : QString();
     return DEV_STATUS_CONTINUE;

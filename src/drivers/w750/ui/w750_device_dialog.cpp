@@ -128,6 +128,8 @@ void DialogW750Device::Detect()
         return;
     W750DeviceInfo found = m_settings;
     found.controllerCode = 0;
+    // It may have got another program.
+    found.qornVersion = 0;
     const W750ModuleListResult result = [&] {
         const WaitCursor waitCursor;
         const OpenedDevice opened(index);
@@ -148,6 +150,7 @@ void DialogW750Device::TakeDetected(W750DeviceInfo& found)
         TakeModules(found);
     m_settings.controllerCode = found.controllerCode;
     m_settings.macAddress = found.macAddress;
+    m_settings.qornVersion = found.qornVersion;
     m_serial = found.macAddress;
     BuildModuleLayout(m_settings);
     m_modules->Fill();
