@@ -177,10 +177,8 @@ void S7Session::RunTasks(s7::Client& client)
         if (isConnected && !client.IsConnected()) {
             // A PLC that has only dropped the connection takes the next at once.
             const std::scoped_lock lock(m_mutex);
-            if (m_link == Link::Connected) {
-                m_link = Link::Lost;
-                m_reconnectTime = GetPerformanceSeconds();
-            }
+            if (m_link == Link::Connected)
+                m_link = Link::Connecting;
         }
         *next.state = isDone ? TaskState::Done : TaskState::Failed;
         next.state->notify_all();

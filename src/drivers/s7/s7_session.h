@@ -60,7 +60,7 @@ public:
 private:
     enum class Link {
         Closed,
-        Connecting, ///< For the first time since it was opened.
+        Connecting, ///< For the first time since it was opened or dropped.
         Connected,
         Lost
     };

@@ -1,5 +1,6 @@
 // The driver and its client against a PLC that they share no code with.
 
+#include "common/time/clock.h"
 #include "drivers/s7/s7_driver.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/communication_test.h"
@@ -295,10 +296,16 @@ public:
     ~DamagedPlc() override { StopServing(); }
 
     bool isSound = true;
+    std::atomic<bool> dropsConnection = false;
 
 private:
     QByteArray Reply(const QByteArray& request)
     {
+        if (dropsConnection.exchange(false)) {
+            Disconnect();
+            std::this_thread::sleep_for(50ms); // it takes its time with the next
+            return {};
+        }
         if (request.size() < 20)
             return {};
         if (request[5] == '\xE0')
@@ -318,6 +325,30 @@ private:
 
     std::mt19937 m_random{1};
 };
+
+TEST(S7Connection, OneThatThePlcHasDroppedCostsNoScan)
+{
+    DamagedPlc plc;
+    const platform::MovedPort moved(s7::Client::Port, plc.Port());
+    TestEngine engine;
+    const int index = engine.devices.Add(DeviceType::S7);
+    DeviceInterfaceData& device = GetDevice(index);
+    device.interfaceType = InterfaceType::ETHERNET;
+    device.netAddress = TcpPeer::Address;
+    device.timeout = 30;
+    S7Driver::SettingsOf(device).cpuType = S7CpuType::S7_1200;
+    S7Driver::SettingsOf(device).readChannels = {InBlock(S7DataType::Word, 0)};
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
+    plc.dropsConnection = true;
+    device.requestTime = GetLocalTimeSeconds();
+    DeviceStatus status = DEV_STATUS_BUSY;
+    // Not as other tests poll, which wait for the PLC.
+    while ((status = SendDeviceCommand(DEV_CMD_GET_DATA, index)) == DEV_STATUS_BUSY)
+        std::this_thread::sleep_for(1ms);
+    EXPECT_EQ(status, DEV_STATUS_DONE);
+    EXPECT_EQ(GetScanValue(GetScanRecord(device, 0), 0).value, 0x1234);
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+}
 
 TEST(S7Client, SurvivesDamagedReplies)
 {
