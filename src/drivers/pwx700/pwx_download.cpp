@@ -79,11 +79,12 @@ bool TakeRow(QByteArrayView bytes, PWXRows& rows)
     return true;
 }
 
+/// The range of a download is in UTC, also below.
 std::optional<PWXRows> FetchRows(int index, const PWXLink& link, const PWXDeviceInfo& device, const TimeRange& range)
 {
-    const QStringList lines = link.Ask(FormatBytes("DOWNLOAD\n%s\n%f,%f", ToCodePage(device.identifier),
-                                                   RemoveTimeZoneShift(range.first), RemoveTimeZoneShift(range.last)))
-                                  .split('\n');
+    const QStringList lines =
+        link.Ask(FormatBytes("DOWNLOAD\n%s\n%f,%f", ToCodePage(device.identifier), range.first, range.last))
+            .split('\n');
     if (lines.size() < LeastLines || lines[0] != "DOWNLOAD")
         return std::nullopt;
     const int count = lines[HeaderLines - 2].toInt();
@@ -289,8 +290,11 @@ GapOutcome FetchPWXGap(const GapFetch& fetch)
         fetch.ShowProgress(done, static_cast<double>(layout->devices.size()));
         return !fetch.IsCancelled();
     };
+    // The clock may have been put back since the gap began.
+    const TimeRange range{RemoveTimeZoneShift(fetch.gap.start),
+                          RemoveTimeZoneShift(fetch.gap.end) + SecondsToRepeatedTime(fetch.gap.end)};
     PWXScans scans;
-    if (DownloadWithRetries(index, link, *layout, {fetch.gap.start, fetch.gap.end}, progress, scans) != Result::Done)
+    if (DownloadWithRetries(index, link, *layout, range, progress, scans) != Result::Done)
         return GapOutcome::Failed;
     GapScans gap(PWXMergeChannelNames(settings, *layout));
     if (!AddScans(scans, layout->ChannelCount(), 0, gap) || !gap.Deliver(index, scans.interval, layout->serial))
@@ -350,7 +354,8 @@ DeviceStatus Download(const DriverCall& call, const PWXConfig& settings, const D
     // The values of the hour before show what the slow channels had at the start.
     for (double from = start - LeadBeforeStart; from < end && result == Result::Done;) {
         const double to = std::min(from + Day, end);
-        result = DownloadWithRetries(call.index, link, *layout, {from, to}, progress, scans);
+        result = DownloadWithRetries(call.index, link, *layout, {RemoveTimeZoneShift(from), RemoveTimeZoneShift(to)},
+                                     progress, scans);
         if (result == Result::Done && !AddScans(scans, layout->ChannelCount(), start, project))
             return DEV_STATUS_ERROR;
         // A day with hardly any scans does not tell it.

@@ -45,9 +45,18 @@ int WordAt(const QByteArray& bytes, int position)
     return qFromLittleEndian<quint16>(bytes.constData() + position);
 }
 
+/// In standard time, since the clock runs backwards at the end of summer time. The hour that it repeats then belongs to
+/// the range as a whole.
+TimeRange ToStandardTime(TimeRange range)
+{
+    return {ApplyDaylightSavingShift(range.first, -1),
+            ApplyDaylightSavingShift(range.last, -1) + SecondsToRepeatedTime(range.last)};
+}
+
 QByteArray MakeAmount(TimeValue start, int interval)
 {
-    const double records = (GetLocalTimeSeconds() - start) / std::max(interval, 1) + SpareRecords;
+    const TimeRange range = ToStandardTime({start, GetLocalTimeSeconds()});
+    const double records = (range.last - range.first) / std::max(interval, 1) + SpareRecords;
     QByteArray data(RecordSize, '\0');
     if (records >= 0 && records < MostRequestedRecords)
         qToLittleEndian(static_cast<quint16>(static_cast<int>(records) * RecordSize), data.data());
@@ -132,11 +141,13 @@ std::optional<std::vector<TR7Record>> ReadTR7Records(int index, const TR7Informa
                                ? ApplyDaylightSavingShift(GetLocalTimeSeconds(), -1) -
                                      (information.elapsedSeconds + static_cast<double>(count) * information.interval)
                                : firstTime;
+    const TimeRange wanted = ToStandardTime(range);
     std::vector<TR7Record> records;
     for (int number = 0; number < count; ++number) {
-        const TimeValue time = ApplyDaylightSavingShift(base + static_cast<double>(number) * interval, 1);
-        if (time >= range.first && time <= range.last)
-            records.push_back({time, DecodeTR7Values(QByteArrayView(bytes).sliced(qsizetype{number} * RecordSize))});
+        const TimeValue time = base + static_cast<double>(number) * interval;
+        if (time >= wanted.first && time <= wanted.last)
+            records.push_back({ApplyDaylightSavingShift(time, 1),
+                               DecodeTR7Values(QByteArrayView(bytes).sliced(qsizetype{number} * RecordSize))});
     }
     return records;
 }

@@ -18,6 +18,8 @@
 #include "support/test_engine.h"
 #include "support/test_folder.h"
 
+#include <QScopeGuard>
+
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -241,6 +243,22 @@ TEST_F(PWX700, FillsTheGapOfAnOutage)
         EXPECT_NEAR(file.blocks[scan].time, file.blocks[0].time + static_cast<double>(scan), 1.01);
         EXPECT_EQ(file.blocks[scan].values[0]->status, 0) << scan;
     }
+}
+
+TEST_F(PWX700, AGapAcrossTheEndOfSummerTimeIsReadWhole)
+{
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
+    const auto restoreZone = qScopeGuard([] { UseTimeZone("UTC"); });
+    const auto at = [](int minute) {
+        return MakeTimeValue({.day = 27, .month = 10, .year = 2024, .hour = 2, .minute = minute});
+    };
+    GapDownloader& downloader = *GapDownloader::Of(DeviceType::PWX700);
+    downloader.Queue(index, {at(50), at(10)}, 1);
+    downloader.Stop();
+    engine.clock.Advance(1);
+    downloader.RunPass();
+    EXPECT_THAT(logger.askedRange, ElementsAre("1729990200.000000", "1729991400.000000"));
 }
 
 TEST_F(PWX700, WhatALongDownloadKeepsFromTheMeasurementIsFetchedToo)

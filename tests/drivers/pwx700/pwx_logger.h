@@ -33,8 +33,9 @@ public:
     bool holdsValues = false; ///< The next reply to a poll comes with the one after it.
     bool silentDownloads = false;
     std::function<void()> duringDownload = [] {};
-    int refusedDownloads = 0; ///< So many fail first.
-    int goodDownloads = 1000; ///< After so many it refuses.
+    int refusedDownloads = 0;  ///< So many fail first.
+    int goodDownloads = 1000;  ///< After so many it refuses.
+    QByteArrayList askedRange; ///< Of the last download.
     int downloads = 0;
     int keepAlives = 0;
     QByteArrayList unknown;
@@ -167,6 +168,7 @@ private:
     QByteArray Download(const QByteArray& id, const QByteArrayList& range)
     {
         ++downloads;
+        askedRange = range;
         duringDownload();
         if (silentDownloads)
             return {};

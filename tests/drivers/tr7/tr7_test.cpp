@@ -4,6 +4,7 @@
 #include "drivers/kit/opened_device.h"
 #include "drivers/tr7/tr7_driver.h"
 #include "drivers/tr7/tr7_logger.h"
+#include "drivers/tr7/tr7_memory.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/network_links.h"
@@ -221,6 +222,24 @@ TEST_F(TR7, FillsTheHoleOfAnOutage)
     }
     // The logger cannot be polled while it is read out.
     EXPECT_LE(missing, 2);
+}
+
+TEST_F(TR7, AGapAcrossTheEndOfSummerTimeIsReadWhole)
+{
+    ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
+    engine.clock.Set(2024, 10, 27, 2, 40);
+    ASSERT_EQ(StartTR7Recording(index, 60), TR7Start::Started);
+    const TimeValue start = GetLocalTimeSeconds();
+    engine.clock.Set(2024, 10, 27, 2, 30); // 50 minutes later
+    logger.clock = GetLocalTimeSeconds;
+    const std::optional<TR7Information> information = ReadTR7Information(index);
+    ASSERT_TRUE(information);
+    const auto records =
+        ReadTR7Records(index, *information, {start + 600, start - 1800}, [](double, double) { return true; });
+    ASSERT_TRUE(records);
+    ASSERT_EQ(records->size(), 21u);
+    EXPECT_EQ(records->front().time, start + 600);
+    EXPECT_EQ(records->back().time, start - 1800);
 }
 
 TEST_F(TR7, DownloadsWithTheLocalTimeOfTheSeason)
