@@ -160,6 +160,8 @@ TEST(DataLoggersInTheProgram, AnSMSReceiverIsSetUpAndRecorded)
                 ASSERT_EQ(list.GetItemCount(), 2);
                 TypeIntoCell(list, 0, SMSListCtrl::Name, "Level");
                 TypeIntoCell(list, 0, SMSListCtrl::Start, "2");
+                TypeIntoCell(list, 0, SMSListCtrl::Y1, "10");
+                TypeIntoCell(list, 0, SMSListCtrl::Y2, "100");
                 TypeIntoCell(list, 1, SMSListCtrl::Name, "Other");
                 ClickCellAt(list, 1, SMSListCtrl::MarkColumn);
                 Click(dialog, DialogSMSDevice::IdDelete);
@@ -171,7 +173,7 @@ TEST(DataLoggersInTheProgram, AnSMSReceiverIsSetUpAndRecorded)
                 Click(dialog, IdOk);
             });
     };
-    AddAndRecord("SMSDRV", edit, 1, [](const DecodedBlock& block) { return BeginsWith(block, 7.5F); });
+    AddAndRecord("SMSDRV", edit, 1, [](const DecodedBlock& block) { return BeginsWith(block, 75); });
 }
 
 TEST(DataLoggersInTheProgram, AnUMBSensorIsFoundAndRecorded)

@@ -241,11 +241,11 @@ private:
         if (position >= std::ssize(m_settings.scalings))
             return;
         const DeviceScalingInfo& scaling = m_settings.scalings[position];
-        if (scaling.x1 == scaling.x2)
+        if (scaling.x1 == scaling.y1)
             return;
         channel.rawLow = scaling.x1;
-        channel.rawHigh = scaling.x2;
-        channel.scaledLow = scaling.y1;
+        channel.rawHigh = scaling.y1;
+        channel.scaledLow = scaling.x2;
         channel.scaledHigh = scaling.y2;
         channel.decimals = scaling.decimals;
         if (!scaling.unit.isEmpty())

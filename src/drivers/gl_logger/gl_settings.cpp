@@ -43,7 +43,7 @@ void GLDeviceInfo::Write(LocalLinesWriter& writer) const
                                channel.settingD, channel.settingC, channel.settingE));
     for (const DeviceScalingInfo& scaling : scalings) {
         writer.Raw(
-            FormatBytes("%g,%g,%g,%g,%d,0,0\n", scaling.x1, scaling.x2, scaling.y1, scaling.y2, scaling.decimals));
+            FormatBytes("%g,%g,%g,%g,%d,0,0\n", scaling.x1, scaling.y1, scaling.x2, scaling.y2, scaling.decimals));
         writer.Raw(ToStoredText(scaling.unit) + '\n');
     }
 }
@@ -63,7 +63,7 @@ void GLDeviceInfo::Read(LocalLinesReader& reader)
     }
     for (int count = reader.LimitCount(scalingCount, 2); count > 0; --count) {
         DeviceScalingInfo& scaling = scalings.emplace_back();
-        reader.TakeNumbers(scaling.x1, scaling.x2, scaling.y1, scaling.y2, scaling.decimals);
+        reader.TakeNumbers(scaling.x1, scaling.y1, scaling.x2, scaling.y2, scaling.decimals);
         scaling.decimals = std::clamp(scaling.decimals, 0, DeviceScalingInfo::MaxDecimals);
         scaling.unit = reader.TakeText();
     }

@@ -140,12 +140,3 @@ void W750DeviceInfo::ReadQornLines(LocalLinesReader& reader)
     ftpUploadUser = ReadScrambled(reader);
     ftpUploadPassword = ReadScrambled(reader);
 }
-
-/// The importer wants the points of a line.
-std::vector<DeviceScalingInfo> W750DeviceInfo::ChannelScalings() const
-{
-    std::vector<DeviceScalingInfo> scalings = userScalings;
-    for (DeviceScalingInfo& scaling : scalings)
-        std::swap(scaling.y1, scaling.x2);
-    return scalings;
-}

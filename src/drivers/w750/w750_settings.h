@@ -53,7 +53,6 @@ struct W750Scaling {
     float scaledLow = 0;
     float scaledHigh = 0;
 
-    /// In the dialog and in files X1 and Y1 are the raw range, X2 and Y2 what it stands for.
     static W750Scaling Of(const DeviceScalingInfo& scaling) { return {scaling.x1, scaling.y1, scaling.x2, scaling.y2}; }
     bool IsOn() const { return rawLow != rawHigh; }
     double Apply(double raw) const
@@ -153,7 +152,7 @@ struct W750DeviceInfo : ScaledDeviceSettings, W750UserSettings, W750ControllerSt
 
     void Read(LocalLinesReader& reader);
     void Write(LocalLinesWriter& writer) const;
-    std::vector<DeviceScalingInfo> ChannelScalings() const override;
+    std::vector<DeviceScalingInfo> ChannelScalings() const override { return userScalings; }
 
 private:
     void ReadQornLines(LocalLinesReader& reader);

@@ -107,7 +107,7 @@ TEST_F(GLLoggers, TheSmallModelHasSensorsAndTheUsersScalings)
                        {.name = "CH3", .type = "TH", .raw = 9000},
                        {.name = "CH4", .type = "TH", .raw = 5000}};
     Connect(DeviceType::GL100, 4);
-    Settings().scalings[0] = {.name = "1", .x1 = 0, .y1 = 0, .x2 = 10, .y2 = 100, .decimals = 1, .unit = "bar"};
+    Settings().scalings[0] = {.name = "1", .x1 = 0, .y1 = 10, .x2 = 0, .y2 = 100, .decimals = 1, .unit = "bar"};
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
     EXPECT_EQ(ScanText(GetDevice(index)), "1bar:50 2°F:71.5 3%:45 4°F:50");

@@ -183,7 +183,7 @@ TEST_F(DeviceFormats, GlFileIsCheckedAndScaledByItselfAndByItsDevice)
     ASSERT_TRUE(Import(altered, "in.gbd", {IMPORT_QUIET, IMPORT_CONTINUATION, IMPORT_TO_BLOCK_BUFFER}));
     EXPECT_EQ(Scans().first(), "0: 2 21.5 30");
 
-    Configure(DeviceType::GL100, GL100Identifier, {{.name = "1", .x2 = 2, .y2 = 5, .unit = "bar"}, {.name = "4"}});
+    Configure(DeviceType::GL100, GL100Identifier, {{.name = "1", .y1 = 2, .y2 = 5, .unit = "bar"}, {.name = "4"}});
     ASSERT_TRUE(Import(GlFile("GL100")));
     EXPECT_EQ(Scans().first(), "!0: 2.5 21.5 30");
     EXPECT_EQ(project->channels[0].settings.unit, "bar");
@@ -234,7 +234,7 @@ TEST_F(DeviceFormats, WagoRecordsGiveTheChannelsOfTheirVersion)
     ASSERT_TRUE(Import(WagoFile(18)));
     EXPECT_EQ(Names().mid(14, 13).join(' '), "RP1 RP2 RP3 AP1 AP2 AP3 F1 F2 F3 CP1 CP2 CP3 M1");
 
-    Configure(DeviceType::W750, "W42", {{.name = "AI1", .x1 = 4, .x2 = 20, .y2 = 2.5f, .unit = "bar"}});
+    Configure(DeviceType::W750, "W42", {{.name = "AI1", .x1 = 4, .y1 = 20, .y2 = 2.5f, .unit = "bar"}});
     ASSERT_TRUE(Import(WagoFile()));
     EXPECT_EQ(Names().mid(14, 5).join(' '), "RP1 AP1 F1 CP1 RP2");
     EXPECT_THAT(Channels().last(5), ElementsAre("CI1|CI1|||0..80000", "DI1|DI1|||0..2", "DI2|DI2|||0..2",
@@ -266,7 +266,7 @@ TEST_F(DeviceFormats, WagoFilesOfAPowerFailureGiveTheScansThatTheyHold)
 
 TEST_F(DeviceFormats, WagoLinesAreScaledByPositionAndACutOneIsDropped)
 {
-    Configure(DeviceType::W750, "W42", {{.name = "AI1", .x2 = 1, .y2 = 2, .unit = "K"}});
+    Configure(DeviceType::W750, "W42", {{.name = "AI1", .y1 = 1, .y2 = 2, .unit = "K"}});
     ASSERT_TRUE(Import(WagoTextFile() + "3;01.07.2024 10:00:06;0;0;2,5;1"));
     EXPECT_THAT(Scans(), ElementsAre("!0: 1 3 #1", "3: 0 5 7"));
     EXPECT_THAT(Channels(), ElementsAre(Begins("DI1|DI1|||"), Begins("AI1|AI1||K|"), Begins("AI2|AI2||bar|")));

@@ -70,12 +70,13 @@ CellField FieldOf(SMSDRVChannelInfo& channel, Column column)
         return {.integer = &channel.start};
     case Length:
         return {.integer = &channel.length};
+    // As in all tables with these headings, X1 to Y1 is the raw range.
     case X1:
         return {.number = &channel.x1};
     case Y1:
-        return {.number = &channel.y1};
-    case X2:
         return {.number = &channel.x2};
+    case X2:
+        return {.number = &channel.y1};
     case Y2:
         return {.number = &channel.y2};
     default:

@@ -4,7 +4,8 @@
 
 #include <vector>
 
-/// A two-point linear scaling of one of a device's channels.
+/// A linear scaling of one of a device's channels. As in all tables with these headings, X1 to Y1 is the raw range, and
+/// X2 to Y2 what it stands for.
 struct DeviceScalingInfo {
     static constexpr int MaxDecimals = 6;
 

@@ -54,7 +54,12 @@ std::vector<DeviceScalingInfo> FindDeviceScalings(DeviceType type, const QString
         if (device.type != type || device.serial != serialNumber)
             continue;
         const auto* const settings = dynamic_cast<const ScaledDeviceSettings*>(device.driverSettings.get());
-        return settings ? settings->ChannelScalings() : std::vector<DeviceScalingInfo>();
+        std::vector<DeviceScalingInfo> scalings;
+        if (settings)
+            scalings = settings->ChannelScalings();
+        for (DeviceScalingInfo& scaling : scalings)
+            std::swap(scaling.y1, scaling.x2);
+        return scalings;
     }
     return {};
 }

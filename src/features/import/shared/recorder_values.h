@@ -43,7 +43,7 @@ float ApplyDecades(const ImportChannelInfo& channel, float value);
 
 /// The value stays when the two input points are equal.
 float ApplyScaling(const DeviceScalingInfo& scaling, float value);
-/// Those of the first configured device of this type and serial number.
+/// Those of the first configured device of this type and serial number, as the points (X1, Y1) and (X2, Y2) of a line.
 std::vector<DeviceScalingInfo> FindDeviceScalings(DeviceType type, const QString& serialNumber);
 /// Null when the channel has none, or one that changes nothing.
 const DeviceScalingInfo* FindChannelScaling(const std::vector<DeviceScalingInfo>& scalings, const QString& channelName);
