@@ -133,7 +133,8 @@ TEST_F(QornTransfer, AConfigurationIsSentBehindItsPresets)
 
     // Nothing of a program that the controller cannot run reaches it.
     const qsizetype before = commands.size();
-    for (const auto& [from, to] : {std::pair{"255,0,0", "2,300,0"}, {"3,0,2,1", "23,0,2,1"}, {"#ZELK", "#OTHER"}}) {
+    for (const auto& [from, to] :
+         {std::pair{"255,0,0", "2,300,0"}, {"3,0,2,1", "23,0,2,1"}, {"#ZELK", "#OTHER"}, {"\n3,2\n", "\n0,2\n"}}) {
         ASSERT_TRUE(WriteWholeFile(path, QByteArray(text).replace(from, to).replace("\n3,2\n", "\n3,7\n")));
         EXPECT_EQ(TransferQornConfiguration(index, path), DEV_STATUS_ERROR);
         EXPECT_EQ(TakeShown().size(), 1) << from;

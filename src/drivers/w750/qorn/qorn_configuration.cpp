@@ -76,6 +76,7 @@ std::vector<QORNMarker> ReadPresets(ConfigurationReader reader, bool& isWhole)
     reader.Repeat(count, [&] {
         QORNMarker marker;
         reader.TakeNumbers(marker.number, marker.value);
+        reader.isWhole = reader.isWhole && marker.number > 0;
         --marker.number;
         markers.push_back(marker);
     });
