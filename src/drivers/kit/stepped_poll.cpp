@@ -120,15 +120,32 @@ void SteppedPoll::SwapRecords(DeviceScans& scans)
     scans.scanStatusValues.swap(m_newAlarmWords);
 }
 
+/// Some instruments end a connection that is idle, and take the next at once. They would lose every scan if that were
+/// treated as a failure.
+bool SteppedPoll::HasLinkEnded(const DriverCall& call)
+{
+    return call.device.interfaceType == InterfaceType::ETHERNET && call.device.openState == OpenState::Open &&
+           !IsLinkUp(call);
+}
+
 /// `DEV_STATUS_CONTINUE` when the device is selected.
 DeviceStatus SteppedPoll::TakePort(const DriverCall& call)
 {
     // Before the select, whose echo would otherwise be mixed up with what is left of an earlier reply.
     if (!IsLoginDue(call.index))
         DiscardInput(call);
-    OpenResult selected = SelectDevice(call.index);
+    if (HasLinkEnded(call))
+        m_redialStart = GetPerformanceSeconds();
+    OpenResult selected = m_redialStart ? OpenResult::NotPossible : SelectDevice(call.index);
     if (selected == OpenResult::NotPossible) {
-        selected = ReconnectDevice(call.index, true);
+        const DeviceStatus statusBefore = call.device.lastStatus;
+        selected = ReconnectDevice(call.index, true, m_redialStart.has_value());
+        if (selected == OpenResult::Connecting && m_redialStart &&
+            GetPerformanceSeconds() - *m_redialStart <= call.device.timeout) {
+            call.own.lastStatus = statusBefore; // it has not failed yet
+            return DEV_STATUS_BUSY;
+        }
+        m_redialStart.reset();
         if (selected == OpenResult::Ok) {
             Trace(call, "ReInitInterface OK");
             m_recoveryDue = m_rules.recoveryPause.has_value();

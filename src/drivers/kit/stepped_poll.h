@@ -118,6 +118,7 @@ private:
     };
 
     DeviceStatus StartScan(const DriverCall& call);
+    bool HasLinkEnded(const DriverCall& call);
     DeviceStatus TakePort(const DriverCall& call);
     DeviceStatus StartRecovery(const DriverCall& call);
     DeviceStatus AwaitJob(const DriverCall& call);
@@ -159,6 +160,7 @@ private:
     std::vector<std::uint16_t> m_newAlarmWords;
     double m_phaseStart = 0;
 
+    std::optional<double> m_redialStart; ///< Of a connection that the instrument has ended.
     bool m_recoveryDue = false;
     bool m_recovering = false;
     std::optional<double> m_lastRecoveryStart;

@@ -115,6 +115,19 @@ TEST_F(SteppedPolls, DeliverTheInstrumentsRecordsAsFarAsThereIsRoom)
     EXPECT_EQ(GetScanValue(GetScanRecord(device, 0), 0).status, ValueStatus::NoData) << "the 7 is of an earlier scan";
 }
 
+TEST_F(SteppedPolls, AnInstrumentThatEndsIdleConnectionsLosesNoScan)
+{
+    const LinePoll& poll = Prepare();
+    for (int scan = 1; scan <= 3; ++scan) {
+        Answer("a\n", "7\n");
+        ASSERT_EQ(Outcome(), DEV_STATUS_DONE) << scan;
+        EXPECT_EQ(peer.ConnectionCount(), scan);
+        peer.Disconnect();
+        clock.Advance(60);
+    }
+    EXPECT_EQ(poll.failures, 0);
+}
+
 TEST_F(SteppedPolls, TheLastScanStaysWholeUntilTheNextIsComplete)
 {
     Prepare().requests = {"a\n", "b\n"};

@@ -62,7 +62,8 @@ bool IsDevicePortBusy(int index);
 /// The text that opens or closes the device's station; empty for a type that has none.
 QByteArray MakeSelectString(int index, bool close);
 
-/// One step towards a working connection: closes a broken one, and opens it again once its pause is over.
-OpenResult ReconnectDevice(int index, bool select = false);
+/// One step towards a working connection: closes a broken one, and opens it again once its pause is over. On the
+/// network there is none with `atOnce`, for a connection that the device has ended in good order.
+OpenResult ReconnectDevice(int index, bool select = false, bool atOnce = false);
 /// Tries the blocked devices every 30 seconds. Measurement thread, in every pass.
 void ReconnectBlockedDevices();

@@ -17,6 +17,7 @@ constexpr double SerialQuietPeriod = 60;
 constexpr double SerialPause = 2;
 constexpr double NetworkPause = 2;
 constexpr double BusPause = 30;
+constexpr double NoPause = -1;
 constexpr double BlockedRetryPeriod = 30;
 constexpr double LongestLinkSilence = 60;
 constexpr double ShortestPing = 0.2;
@@ -129,7 +130,7 @@ bool DoOthersGetAnswers(int index, const XNet& link)
            link.HasReceivedWithin(LongestLinkSilence) && std::ranges::any_of(ConfiguredDevices(), isServed);
 }
 
-OpenResult ReconnectNetwork(int index, bool select)
+OpenResult ReconnectNetwork(int index, bool select, double pause)
 {
     const DeviceInterfaceData& device = GetDevice(index);
     LeaveAbandonedNetLink(index);
@@ -140,7 +141,7 @@ OpenResult ReconnectNetwork(int index, bool select)
         return OpenResult::NotPossible;
     if (link->IsStillConnecting())
         return OpenResult::Connecting;
-    const OpenResult result = ReconnectAfterPause(index, select, NetworkPause, OpenWithoutWaiting);
+    const OpenResult result = ReconnectAfterPause(index, select, pause, OpenWithoutWaiting);
     if (result == OpenResult::Ok)
         SendDeviceCommand(DEV_CMD_RECONNECTED, index);
     return result;
@@ -156,7 +157,7 @@ bool IsDueForReconnect(int index)
 
 } // namespace
 
-OpenResult ReconnectDevice(int index, bool select)
+OpenResult ReconnectDevice(int index, bool select, bool atOnce)
 {
     GetDevice(index).lastReconnectAttempt = GetPerformanceSeconds();
     DeviceCommandBlock block(DEV_CMD_RECONNECT, index);
@@ -172,7 +173,7 @@ OpenResult ReconnectDevice(int index, bool select)
     case InterfaceType::USB:
         return ReconnectAfterPause(index, select, BusPause, OpenForMeasurement);
     case InterfaceType::ETHERNET:
-        return ReconnectNetwork(index, select);
+        return ReconnectNetwork(index, select, atOnce ? NoPause : NetworkPause);
     default:
         return OpenResult::Ok;
     }
