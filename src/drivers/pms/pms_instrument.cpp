@@ -1,8 +1,10 @@
 #include "drivers/pms/pms_instrument.h"
 
 #include "common/format.h"
+#include "common/log/log.h"
 #include "common/time/clock.h"
 #include "drivers/kit/driver_call.h"
+#include "engine/devices/table/device_table.h"
 
 #include <QtEndian>
 
@@ -113,10 +115,25 @@ bool WritePMSCoil(int index, PMSCoil coil, bool on)
 
 bool PreparePMSInstrument(int index, const PMSDeviceInfo& settings)
 {
-    const int sampleRate = static_cast<int>(settings.sampleRate);
-    return WritePMSCoil(index, PMSCoil::Prepare, true) &&
-           (sampleRate == 0 || ModbusWriteRegister(index, SampleRateRegister, sampleRate)) &&
-           (!settings.automaticStart || WritePMSCoil(index, PMSCoil::Run, true));
+    const ModbusFraming framing = ModbusFraming::Of(index);
+    const auto switchOn = [framing](PMSCoil coil) {
+        return ModbusExchange::WriteCoil(framing, static_cast<int>(coil) - 1, true);
+    };
+    std::vector<ModbusExchange> exchanges{switchOn(PMSCoil::Prepare)};
+    if (const auto sampleRate = static_cast<std::uint16_t>(settings.sampleRate); sampleRate != 0) {
+        const char data[] = {static_cast<char>(sampleRate >> 8), static_cast<char>(sampleRate)};
+        exchanges.push_back(ModbusExchange::WriteRegisters(framing, 0, SampleRateRegister, {data, 2}));
+    }
+    if (settings.automaticStart)
+        exchanges.push_back(switchOn(PMSCoil::Run));
+    for (const ModbusExchange& exchange : exchanges) {
+        const ModbusExchange::Verdict verdict = RunModbusExchange(index, exchange).verdict;
+        if (verdict == ModbusExchange::Verdict::Refused)
+            WriteLogLine(GetDevice(index).name + ": the instrument refuses a setting");
+        else if (verdict != ModbusExchange::Verdict::Answered)
+            return false;
+    }
+    return true;
 }
 
 bool SetPMSClock(const DriverCall& call, bool, std::stop_token)

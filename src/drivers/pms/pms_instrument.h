@@ -56,7 +56,8 @@ std::optional<PMSIdentity> ReadPMSIdentity(int index);
 /// The oldest sample's registers.
 std::optional<QByteArray> ReadPMSSample(int index, int instrumentChannels);
 bool WritePMSCoil(int index, PMSCoil coil, bool on);
-/// Gives the instrument its sample rate, and starts it if that is wanted.
+/// Gives the instrument its sample rate, and starts it if that is wanted. False when it doesn't answer; one that is
+/// running may refuse a rate, and goes on with its own.
 bool PreparePMSInstrument(int index, const PMSDeviceInfo& settings);
 /// A `ClockSetter`.
 bool SetPMSClock(const DriverCall& call, bool query, std::stop_token stop);

@@ -168,6 +168,8 @@ TEST_F(PMS, LeavesNoHoleBehindAnOutage)
     measure(5);
     instrument->server->Stop();
     measure(20);
+    // It takes no sample rate while it runs.
+    instrument->server->With([](modbus_mapping_t& objects) { return objects.nb_registers = 2; });
     instrument->server->Start();
     measure(10);
     engine.Stop(*project);
