@@ -47,11 +47,15 @@ std::optional<int> ContentLength(QByteArrayView line)
 
 } // namespace
 
-std::vector<T6000Channel> T6000ParseChannels(QByteArrayView body)
+std::vector<T6000Channel> T6000ParseChannels(QByteArrayView reply)
 {
+    constexpr QByteArrayView ChannelTag = "<channel_type>";
     std::vector<T6000Channel> channels;
     qsizetype position = 0;
-    while (FindTag(body, "<channel_type>", position)) {
+    while (FindTag(reply, ChannelTag, position)) {
+        // What it lacks must not be taken from the next one.
+        const qsizetype next = reply.indexOf(ChannelTag, position);
+        const QByteArrayView body = next < 0 ? reply : reply.first(next);
         T6000Channel channel;
         channel.info.type = FromCodePage(TextAt(body, position, LongestText));
         if (!FindTag(body, "<measurement_value>", position) || !FindTag(body, "<value>", position))

@@ -15,7 +15,7 @@ struct T6000Channel {
 };
 
 /// Up to the first channel that lacks an element.
-std::vector<T6000Channel> T6000ParseChannels(QByteArrayView body);
+std::vector<T6000Channel> T6000ParseChannels(QByteArrayView reply);
 
 struct T6000Reply {
     enum class State {

@@ -106,7 +106,10 @@ TEST_F(T6000, BelievesOnlyAWholeReply)
     const auto reply = [&body](const QByteArray& length) {
         return "HTTP/1.1 200 OK\r\ncontent-length: " + length + "\r\nServer: x\r\n\r\n" + body;
     };
+    const QByteArray lacksValue = "<channel_type>Dew point</channel_type><unit>C</unit>" + body;
     const std::pair<QByteArray, QString> cases[] = {
+        {"HTTP/1.1 200 OK\r\nContent-Length: " + QByteArray::number(lacksValue.size()) + "\r\n\r\n" + lacksValue,
+         "(4) (4)"},
         {reply(QByteArray::number(body.size())), "41.5 (4)"},
         {reply("2000000000"), "failed"},
         {reply("-5"), "failed"},
