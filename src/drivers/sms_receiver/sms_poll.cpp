@@ -22,7 +22,7 @@ constexpr int LongestAnswer = 1000;
 constexpr double RecoveryPause = 5;
 constexpr int LongestReport = 80;
 
-/// The line that ends the answer. Behind it the modem may report a new message.
+/// The line that ends the answer. Behind it the modem may report a new message, its network and more.
 std::optional<QByteArrayView> FinalLine(QByteArrayView received)
 {
     received.truncate(received.lastIndexOf('\n') + 1);
@@ -32,7 +32,7 @@ std::optional<QByteArrayView> FinalLine(QByteArrayView received)
         const QByteArrayView last = text.sliced(start);
         if (IsFinalSMSLine(last))
             return last;
-        if (!last.startsWith("+CMTI"))
+        if (last.startsWith("+CMGL"))
             break;
         received = text.first(start);
     }
@@ -125,8 +125,13 @@ void SMSPoll::TakeValue(const SMSDRVChannelInfo& channel, ChannelState& state, c
     float value = message.rawValue;
     if (channel.differenceMode != SMSDifferenceMode::Off) {
         const double elapsed = message.lastUtcTime - before.lastUtcTime;
-        if (!before.hasRawValue || elapsed <= 0)
+        if (!before.hasRawValue)
             return;
+        // The network may deliver a message twice.
+        if (elapsed <= 0) {
+            state = before;
+            return;
+        }
         const double span = channel.differenceMode == SMSDifferenceMode::PerHour ? SecondsPerHour : SecondsPerDay;
         value = static_cast<float>((message.rawValue - before.rawValue) * span / elapsed);
     }

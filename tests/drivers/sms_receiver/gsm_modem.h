@@ -79,7 +79,7 @@ private:
             list += "\r\nOK\r\n";
             if (!comesMeanwhile.isEmpty()) {
                 messages.append({std::exchange(comesMeanwhile, {})});
-                list += "\r\n+CMTI: \"SM\",1\r\n";
+                list += "\r\n+CMTI: \"SM\",1\r\n\r\n^RSSI:18\r\n";
             }
             return list;
         }

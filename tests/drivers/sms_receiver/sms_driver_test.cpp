@@ -116,14 +116,18 @@ TEST_F(SMSReceiver, TakesTheValuesOfItsSenders)
 
 TEST_F(SMSReceiver, ACounterBecomesARate)
 {
-    Prepare({{.name = "N", .differenceMode = SMSDifferenceMode::PerHour}});
+    Prepare({{.name = "N", .senderId = "4917", .differenceMode = SMSDifferenceMode::PerHour},
+             {.name = "V", .senderId = "222"}});
     Arrive("100");
     EXPECT_EQ(Poll(), "-");
     engine.clock.Advance(1800);
     Arrive("105");
-    EXPECT_EQ(Poll(), "N:10");
-    Arrive("106");
+    EXPECT_EQ(Poll(), "N:10 V:(4)");
+    // The same once more takes nothing away.
+    Arrive("105");
     EXPECT_EQ(Poll(), "-");
+    Arrive("7", "222");
+    EXPECT_EQ(Poll(), "N:10 V:7");
 }
 
 TEST_F(SMSReceiver, NothingButANumberIsAValue)
