@@ -27,6 +27,17 @@ bool LeavesRoomForIndex(const ChannelName& channel)
     return channel.outerSize == 0 || channel.name.size() + indexLength <= MaxChannelTextLength;
 }
 
+/// The number, or the next one that makes the name a new one.
+QString AppendNumber(const QString& name, qsizetype number, const QStringList& inUse)
+{
+    while (true) {
+        const QString digits = QString::number(number++);
+        if (const QString numbered = name.left(MaxChannelTextLength - digits.size()) + digits;
+            !inUse.contains(numbered))
+            return numbered;
+    }
+}
+
 } // namespace
 
 QStringList ExpandChannelNames(const std::vector<ChannelName>& channels)
@@ -43,10 +54,18 @@ QStringList ExpandChannelNames(const std::vector<ChannelName>& channels)
 
 QString MakeUniqueChannelName(const QString& name, const QStringList& inUse)
 {
-    QString unique = name.left(MaxChannelTextLength);
-    for (qsizetype number = inUse.size() + 1; unique.isEmpty() || inUse.contains(unique); ++number) {
-        const QString digits = QString::number(number);
-        unique = name.left(MaxChannelTextLength - digits.size()) + digits;
+    const QString kept = name.left(MaxChannelTextLength);
+    return kept.isEmpty() || inUse.contains(kept) ? AppendNumber(kept, inUse.size() + 1, inUse) : kept;
+}
+
+QStringList MakeUniqueChannelNames(const QStringList& names)
+{
+    QStringList unique;
+    for (const QString& name : names)
+        unique += name.left(MaxChannelTextLength);
+    for (qsizetype channel = 1; channel < unique.size(); ++channel) {
+        if (unique.indexOf(unique[channel]) < channel)
+            unique[channel] = AppendNumber(unique[channel], channel + 1, unique);
     }
     return unique;
 }

@@ -19,6 +19,8 @@ QStringList ExpandChannelNames(const std::vector<ChannelName>& channels);
 /// The name as projects keep it; with a number at its end when it is empty or in use. Two channels of one name would
 /// record the same value.
 QString MakeUniqueChannelName(const QString& name, const QStringList& inUse);
+/// The same for all channels of a device. Of those with one name the first keeps it, for the projects that know it.
+QStringList MakeUniqueChannelNames(const QStringList& names);
 
 /// The message about the first name that is used twice or leaves no room for an array index; empty when all are right.
 QString FindChannelNameFault(const std::vector<ChannelName>& readChannels,

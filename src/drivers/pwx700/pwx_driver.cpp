@@ -48,9 +48,7 @@ DriverAnswer PWXDriver::SetDefaults(const DriverCall& call)
 
 DriverAnswer PWXDriver::GetChannelNames(const DriverCall& call)
 {
-    call.own.channelNames.clear();
-    for (const PWXChannelInfo& channel : SettingsOf(call.own).Channels())
-        call.own.channelNames += channel.programName;
+    call.own.channelNames = SettingsOf(call.own).ChannelNames();
     call.ChangeSettings().channels = static_cast<int>(call.device.channelNames.size());
     call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
@@ -88,8 +86,9 @@ DriverAnswer PWXDriver::GetDeviceInfo(const DriverCall& call)
     if (PWXCompareConfig(settings, *layout, true) != PWXDifference::None)
         return DEV_STATUS_CONFIG_DIFFERS;
     call.own.channelInfo.clear();
+    const QStringList names = settings.ChannelNames();
     for (const PWXChannelInfo& channel : settings.Channels()) {
-        DeviceChannelInfo info = MakeChannelInfo(channel.programName, channel.unit);
+        DeviceChannelInfo info = MakeChannelInfo(names.at(std::ssize(call.device.channelInfo)), channel.unit);
         info.decimals = channel.decimals;
         call.own.channelInfo.push_back(std::move(info));
     }

@@ -4,6 +4,7 @@
 #include "common/numbers/number_scanner.h"
 #include "common/strings/hex_text.h"
 #include "common/strings/stored_text.h"
+#include "drivers/kit/channel_names.h"
 #include "drivers/kit/local_lines.h"
 
 namespace {
@@ -64,6 +65,14 @@ std::vector<PWXChannelInfo> PWXConfig::Channels() const
     for (const PWXDeviceInfo& device : devices)
         channels.insert(channels.end(), device.channels.begin(), device.channels.end());
     return channels;
+}
+
+QStringList PWXConfig::ChannelNames() const
+{
+    QStringList names;
+    for (const PWXChannelInfo& channel : Channels())
+        names += channel.programName;
+    return MakeUniqueChannelNames(names);
 }
 
 int PWXConfig::ChannelCount() const

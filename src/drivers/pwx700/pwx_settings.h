@@ -81,6 +81,8 @@ struct PWXConfig : DriverData {
 
     /// In the order of the scan record.
     std::vector<PWXChannelInfo> Channels() const;
+    /// As projects know them: none twice, though the user gives them.
+    QStringList ChannelNames() const;
     int ChannelCount() const;
     const PWXChannelInfo* Find(const QString& identifier) const;
 

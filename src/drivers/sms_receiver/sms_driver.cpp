@@ -34,9 +34,7 @@ DriverAnswer SMSDriver::SetDefaults(const DriverCall& call)
 
 DriverAnswer SMSDriver::GetChannelNames(const DriverCall& call)
 {
-    call.own.channelNames.clear();
-    for (const SMSDRVChannelInfo& channel : SettingsOf(call.own).channels)
-        call.own.channelNames += channel.name;
+    call.own.channelNames = SettingsOf(call.own).ChannelNames();
     call.ChangeSettings().channels = static_cast<int>(call.device.channelNames.size());
     call.own.reopenGap = ReopenGapSeconds;
     call.own.suspendSupported = true;
@@ -65,8 +63,9 @@ DriverAnswer SMSDriver::GetDeviceInfo(const DriverCall& call)
         return DEV_STATUS_CONTINUE;
     call.own.lastStatus = DEV_STATUS_CONTINUE;
     call.own.channelInfo.clear();
+    const QStringList names = SettingsOf(call.own).ChannelNames();
     for (const SMSDRVChannelInfo& channel : SettingsOf(call.own).channels) {
-        DeviceChannelInfo info = MakeChannelInfo(channel.name, channel.unit);
+        DeviceChannelInfo info = MakeChannelInfo(names.at(std::ssize(call.device.channelInfo)), channel.unit);
         info.decimals = channel.decimals;
         call.own.channelInfo.push_back(std::move(info));
     }

@@ -3,6 +3,7 @@
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
 #include "common/strings/stored_text.h"
+#include "drivers/kit/channel_names.h"
 #include "drivers/kit/local_lines.h"
 
 #include <cmath>
@@ -28,6 +29,14 @@ std::optional<float> SMSDRVChannelInfo::FindValue(const QString& sender, const Q
     // "Information" begins like an infinite number.
     const auto number = static_cast<float>(NumberScanner(value).ReadDouble().value_or(NAN));
     return std::isfinite(number) ? std::optional(number) : std::nullopt;
+}
+
+QStringList SMSDeviceSettings::ChannelNames() const
+{
+    QStringList names;
+    for (const SMSDRVChannelInfo& channel : channels)
+        names += channel.name;
+    return MakeUniqueChannelNames(names);
 }
 
 void SMSDeviceSettings::Write(LocalLinesWriter& writer) const

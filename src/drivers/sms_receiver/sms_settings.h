@@ -39,6 +39,9 @@ struct SMSDeviceSettings : DriverData {
     float timeoutHours = 48; ///< A sender that is silent for longer is reported.
     std::vector<SMSDRVChannelInfo> channels;
 
+    /// As projects know them: none twice, though the user gives them.
+    QStringList ChannelNames() const;
+
     void Read(LocalLinesReader& reader);
     void Write(LocalLinesWriter& writer) const;
 };

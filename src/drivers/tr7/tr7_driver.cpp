@@ -91,13 +91,12 @@ DriverAnswer TR7Driver::GetDeviceInfo(const DriverCall& call)
     call.ChangeSettings().serial = information->serialNumber;
     settings.interval = std::max(information->interval, 1);
     call.own.channelInfo.clear();
-    for (const TR7ChannelInfo& channel : settings.channels) {
-        call.own.channelInfo.push_back(MakeChannelInfo(channel.name, TR7KindUnit(channel.kind)));
-        call.own.channelInfo.back().decimals = 1;
-    }
-    if (settings.serialChannel) {
-        call.own.channelInfo.push_back(MakeChannelInfo(TR7SerialChannelName, {}));
-        call.own.channelInfo.back().decimals = 0;
+    for (const QString& name : settings.ChannelNames()) {
+        const std::size_t channel = call.device.channelInfo.size();
+        const bool isSerial = channel == settings.channels.size();
+        call.own.channelInfo.push_back(
+            MakeChannelInfo(name, isSerial ? QString() : TR7KindUnit(settings.channels[channel].kind)));
+        call.own.channelInfo.back().decimals = isSerial ? 0 : 1;
     }
     return DEV_STATUS_CONTINUE;
 }

@@ -1,6 +1,6 @@
 #include "drivers/tr7/tr7_settings.h"
 
-#include "drivers/kit/device_channels.h"
+#include "drivers/kit/channel_names.h"
 
 namespace {
 
@@ -30,10 +30,10 @@ QStringList TR7DeviceInfo::ChannelNames() const
 {
     QStringList names;
     for (const TR7ChannelInfo& channel : channels)
-        names += channel.name.left(MaxChannelTextLength);
+        names += channel.name;
     if (serialChannel)
         names += TR7SerialChannelName;
-    return names;
+    return MakeUniqueChannelNames(names);
 }
 
 bool TR7DeviceInfo::HasSameChannels(const std::vector<TR7ChannelInfo>& other) const

@@ -21,7 +21,7 @@ struct TR7DeviceInfo : DriverData {
     std::vector<TR7ChannelInfo> channels{{0, "Ch.1"}, {0, "Ch.2"}, {TR7ChannelInfo::Battery, "Bat"}};
 
     int ChannelCount() const { return static_cast<int>(channels.size()) + (serialChannel ? 1 : 0); }
-    /// With "S/N" when it is one.
+    /// As projects know them, with "S/N" when it is one. Those of the logger may differ only behind their tenth letter.
     QStringList ChannelNames() const;
     /// The same number, names and kinds.
     bool HasSameChannels(const std::vector<TR7ChannelInfo>& other) const;

@@ -73,9 +73,7 @@ DriverAnswer Watch32Driver::CopySettings(const DriverCall& call, DeviceInterface
 
 DriverAnswer Watch32Driver::GetChannelNames(const DriverCall& call)
 {
-    call.own.channelNames.clear();
-    for (const Watch32ChannelInfo& channel : SettingsOf(call.own).channels)
-        call.own.channelNames += channel.name.left(MaxChannelTextLength);
+    call.own.channelNames = SettingsOf(call.own).ChannelNames();
     call.ChangeSettings().channels = static_cast<int>(call.device.channelNames.size());
     call.own.suspendSupported = true;
     SetDevicePortMode(call.index, Watch32ReplyEnd);
@@ -112,8 +110,9 @@ DriverAnswer Watch32Driver::GetDeviceInfo(const DriverCall& call)
     settings.serial = station->serial;
     call.ChangeSettings().serial = station->serial;
     call.own.channelInfo.clear();
+    const QStringList names = settings.ChannelNames();
     for (const Watch32ChannelInfo& channel : settings.channels) {
-        call.own.channelInfo.push_back(MakeChannelInfo(channel.name, channel.unit));
+        call.own.channelInfo.push_back(MakeChannelInfo(names.at(std::ssize(call.device.channelInfo)), channel.unit));
         call.own.channelInfo.back().decimals = channel.name.startsWith("DI") ? 0 : channel.decimals;
     }
     return DEV_STATUS_CONTINUE;

@@ -1,6 +1,7 @@
 #include "drivers/watch32/watch32_settings.h"
 
 #include "common/strings/hex_text.h"
+#include "drivers/kit/channel_names.h"
 
 namespace {
 
@@ -8,6 +9,14 @@ constexpr int LinesPerChannel = 6;
 constexpr QByteArrayView LoginKey = "LOGIN:";
 
 } // namespace
+
+QStringList Watch32Settings::ChannelNames() const
+{
+    QStringList names;
+    for (const Watch32ChannelInfo& channel : channels)
+        names += channel.name;
+    return MakeUniqueChannelNames(names);
+}
 
 bool Watch32Settings::HasSameNames(const std::vector<Watch32ChannelInfo>& other) const
 {

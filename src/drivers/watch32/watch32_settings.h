@@ -23,6 +23,8 @@ struct Watch32Settings : DriverData {
     QString user = "zelk";
     QString password = "58846519";
 
+    /// As projects know them.
+    QStringList ChannelNames() const;
     bool HasSameNames(const std::vector<Watch32ChannelInfo>& other) const;
     /// Takes over what the station says of them, and keeps the decimals.
     void UpdateChannels(const std::vector<Watch32ChannelInfo>& fromStation);

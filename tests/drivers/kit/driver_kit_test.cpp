@@ -1,3 +1,4 @@
+#include "drivers/kit/channel_names.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/driver_with_settings.h"
@@ -271,3 +272,9 @@ TEST_F(DriverKit, OutputJobsWaitInABoundedQueueAndHoldTheDeviceOpen)
 }
 
 } // namespace
+
+TEST(ChannelNames, OfOneDeviceAreMadeUnique)
+{
+    EXPECT_THAT(MakeUniqueChannelNames({"", "T", "T", "T3", "", "Temperature 1", "Temperature 2"}),
+                ElementsAre("", "T", "T4", "T3", "5", "Temperatur", "Temperatu7"));
+}
