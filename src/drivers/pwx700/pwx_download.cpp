@@ -137,11 +137,13 @@ Result DownloadWithRetries(int index, const PWXLink& link, const PWXConfig& layo
 /// The names that the projects have for the logger's channels.
 QStringList PWXMergeChannelNames(const PWXConfig& settings, const PWXConfig& layout)
 {
+    const std::vector<PWXChannelInfo> known = settings.Channels();
+    const QStringList knownNames = settings.ChannelNames();
     QStringList names;
     int unknown = 0;
     for (const PWXChannelInfo& channel : layout.Channels()) {
-        const PWXChannelInfo* const known = settings.Find(channel.identifier);
-        names += known ? known->programName : Format("#U%d", ++unknown);
+        const auto found = std::ranges::find(known, channel.identifier, &PWXChannelInfo::identifier);
+        names += found == known.end() ? Format("#U%d", ++unknown) : knownNames.at(found - known.begin());
     }
     return names;
 }
@@ -189,7 +191,9 @@ public:
             std::ranges::fill(m_values, DeviceScanValue{});
         } else if (FirstTime() <= time) {
             const double before = std::exchange(m_lastTime, NextTime());
-            if (time + (before != 0 ? (time - before) / 2 : 0) >= NextTime()) {
+            double latest = time + (before != 0 ? (time - before) / 2 : 0);
+            // There are more rows than scans when the device stores several a second.
+            for (; NextTime() <= latest; latest = time) {
                 const auto row = m_rows.values.begin() + static_cast<std::ptrdiff_t>(m_next++ * m_values.size());
                 std::copy_n(row, m_values.size(), m_values.begin());
             }

@@ -205,6 +205,7 @@ TEST(PWXRows, OfDifferentIntervalsAreMerged)
     EXPECT_EQ(text(MergePWXRows({rows(Start, 10, 4), rows(Start + 20, 10, 2)})), "10: 1/- 2/- 3/1 4/2");
     EXPECT_EQ(text(MergePWXRows({rows(Start, 10, 1), rows(Start + 100, 10, 1)})), "60: 1/- -/1");
     EXPECT_EQ(text(MergePWXRows({rows(Start, 0, 0), rows(Start, 0, 0)})), "60:");
+    EXPECT_EQ(text(MergePWXRows({rows(Start, 0.25, 13), rows(Start, 1, 4)})), "1: 1/1 2/1 6/2 10/3 13/4");
 }
 
 TEST_F(PWX700, FillsTheGapOfAnOutage)

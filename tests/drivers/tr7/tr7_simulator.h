@@ -2,6 +2,7 @@
 
 #include "support/peers.h"
 
+#include <array>
 #include <atomic>
 #include <cstring>
 #include <functional>
@@ -23,6 +24,7 @@ public:
     std::mutex mutex;
     QByteArray serial = QByteArray::fromHex("01000005");
     QByteArray kinds = QByteArray("\x0D\xD0", 2);
+    std::array<QByteArray, 2> names{"Cold", "Damp"};
     std::function<std::pair<int, int>(double)> measure = [](double) { return std::pair(1100, 0xEEEE); };
     std::function<double()> clock; ///< In standard time.
     int battery = 360;
@@ -113,8 +115,8 @@ private:
         data.replace(2, 4, Reversed(serial));
         data.replace(32, 2, kinds);
         data[43] = recordingStart != 0;
-        data.replace(224, 5, "Cold\0");
-        data.replace(240, 5, "Damp\0");
+        data.replace(224, names[0].size(), names[0]);
+        data.replace(240, names[1].size(), names[1]);
         return data;
     }
 

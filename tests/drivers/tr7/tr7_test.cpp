@@ -125,6 +125,19 @@ TEST_F(TR7, DeliversBothChannelsTheBatteryAndTheSerialNumber)
     Edit([](TR7Simulator& each) { EXPECT_EQ(each.commands, "33"); });
 }
 
+TEST_F(TR7, TellsChannelsApartWhoseNamesBeginAlike)
+{
+    logger.names = {"Laboratory 1 T", "Laboratory 1 RH"};
+    Settings().channels = {{13, "Laboratory 1 T"}, {208, "Laboratory 1 RH"}, {TR7ChannelInfo::Battery, "Bat"}};
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    const auto project = engine.MakeProject(index);
+    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+    EXPECT_EQ(project->channels[0].settings.inputName, "Laboratory");
+    EXPECT_EQ(project->channels[1].settings.inputName, "Laborator2");
+    EXPECT_EQ(project->channels[1].run.deviceInput, 1);
+    engine.Stop(*project);
+}
+
 TEST_F(TR7, RefusesAStartThatItsLoggerOrItsChannelsForbid)
 {
     Settings().channels[1].kind = 13;
