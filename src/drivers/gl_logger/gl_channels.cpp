@@ -19,6 +19,8 @@ constexpr int LongestReply = 1000;
 constexpr std::int64_t LeastFreeSpace = 20'000'000;
 constexpr int SerialLength = 17;
 constexpr int GL100Inputs = 4;
+constexpr char UnitQuery[] = ":OPT:TUNIT?";
+constexpr char UnitKey[] = ":OPT:TUNIT";
 
 struct VoltageRange {
     const char* name;
@@ -112,9 +114,9 @@ public:
     {
         const QByteArray identification = AskGL(m_index, "*IDN?").value_or(QByteArray());
         m_isReduced = identification.contains("GL820") || identification.contains("GL220");
-        const QByteArray unit = AskGL(m_index, ":OPT:TUNIT?").value_or(QByteArray());
+        const QByteArray unit = AskGL(m_index, UnitQuery).value_or(QByteArray());
         m_temperatureUnit = unit.contains("FAHR") ? "°F" : "°C";
-        return unit.contains(":OPT:TUNIT");
+        return unit.contains(UnitKey);
     }
 
     bool Read(int position, DeviceChannelInfo& channel)
@@ -136,14 +138,30 @@ public:
 private:
     std::optional<QByteArray> Ask(const char* query) { return AskGL(m_index, FormatBytes(query, m_channel)); }
 
+    /// Empty for a position that has none; nothing when the logger has fallen silent.
+    std::optional<QByteArray> AskType()
+    {
+        if (std::optional<QByteArray> reply = Ask(":AMP:%s:TYPE?"))
+            return reply;
+        // It may only be late, and must not pass for the answer to the next query.
+        std::optional<QByteArray> reply = AskGL(m_index, UnitQuery);
+        if (reply && reply->contains(UnitKey))
+            return QByteArray();
+        return reply && StringFromDevice(m_index, LongestReply) ? reply : std::nullopt;
+    }
+
     bool ReadSetup(int position, DeviceChannelInfo& channel)
     {
         QByteArray type;
         if (!m_isReduced) {
-            const QByteArray reply = Ask(":AMP:%s:TYPE?").value_or(QByteArray());
-            if (!reply.startsWith(":AMP") || !reply.contains(":TYP"))
+            const std::optional<QByteArray> reply = AskType();
+            if (!reply)
+                return false;
+            if (!reply->startsWith(":AMP") || !reply->contains(":TYP")) {
+                channel.kind = static_cast<int>(GLValueKind::Unknown);
                 return true;
-            type = TextBehind(reply, ":TYP ");
+            }
+            type = TextBehind(*reply, ":TYP ");
         }
         QByteArray input;
         if (!m_isGL100 || type == "VT" || type == "TSR" || type == "AC") {

@@ -41,9 +41,9 @@ float Map(const DeviceChannelInfo& channel, float value)
 
 DeviceScanValue Decode(const DeviceChannelInfo& channel, QByteArrayView data, bool hasUserScaling)
 {
-    if (!channel.used)
-        return {};
     const auto kind = static_cast<GLValueKind>(channel.kind);
+    if (!channel.used || kind == GLValueKind::Unknown)
+        return {};
     const int raw = kind == GLValueKind::Long ? qFromBigEndian<std::int32_t>(data.data())
                                               : qFromBigEndian<std::int16_t>(data.data());
     if (kind != GLValueKind::Long && std::abs(raw) >= FirstSpecialValue) {

@@ -8,6 +8,7 @@ enum class GLValueKind : int {
     Short = 0,
     ScaledShort = 1, ///< The program applies the logger's own scaling.
     Long = 2,
+    Unknown = 3, ///< As long as a short one. The logger has not told how to read it.
 };
 
 /// Fetches the present values as one binary block.

@@ -84,7 +84,8 @@ DeviceStatus GLRestoreSetup(const DriverCall& call)
     // At the end the logger stores what it was sent.
     if (setup.isEmpty() || !WriteWholeFile(copy, setup + "*SAV\r\n"))
         return DEV_STATUS_ERROR;
-    const TransferResult result = SendSetupFileToDevice(copy, call.index, {.displayName = file, .query = "*IDN?\r\n"});
+    const TransferResult result =
+        SendSetupFileToDevice(copy, call.index, {.refresh = true, .displayName = file, .query = "*IDN?\r\n"});
     if (!call.device.inUse) {
         if (const OpenedDevice opened(call.index); opened)
             SendToGL(call.index, ":STAT:LOCK OFF");

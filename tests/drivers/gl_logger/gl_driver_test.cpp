@@ -36,7 +36,10 @@ protected:
         peer.Serve([this](const QByteArray& line) {
             if (line.trimmed() == hangsUpAt)
                 peer.Disconnect();
-            return QByteArray::fromStdString(logger.Answer(line.trimmed().toStdString()));
+            const QByteArray answer = QByteArray::fromStdString(logger.Answer(line.trimmed().toStdString()));
+            if (line.trimmed() == answersLate)
+                return late = answer, QByteArray();
+            return std::exchange(late, {}) + answer;
         });
     }
 
@@ -60,6 +63,8 @@ protected:
     GLSimulator logger;
     TcpPeer peer;
     QByteArray hangsUpAt;
+    QByteArray answersLate; ///< Its reply comes with the next one.
+    QByteArray late;
     int index = 0;
 };
 
@@ -159,6 +164,19 @@ TEST_F(GLLoggers, DoNotStartWithAnUnansweredQuery)
     }
 }
 
+TEST_F(GLLoggers, AMissingOrLateTypeSpoilsNoOtherChannel)
+{
+    logger.channels = {{.name = "CH1", .raw = 4000}, {.name = "CH2", .raw = 4000}, {.name = "CH3", .raw = 4000}};
+    Connect(DeviceType::GL840, 3);
+    GetDevice(index).timeout = ShortTimeout;
+    logger.unanswered = ":AMP:CH1:TYPE?";
+    answersLate = ":AMP:CH2:TYPE?";
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    GetDevice(index).timeout = 5;
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ScanText(GetDevice(index)), "1SKIP:(4) 2V:0.2 3V:0.2");
+}
+
 TEST_F(GLLoggers, AreLockedAndCheckedForTheirOwnRecording)
 {
     logger.channels = {{"CH1"}};
@@ -190,6 +208,17 @@ TEST_F(GLLoggers, TakeTheirSetupBack)
     EXPECT_THAT(logger.setup, testing::Contains(":AMP:CH2:RANG 1V"));
     EXPECT_EQ(logger.saved, 1);
     EXPECT_THAT(logger.refused, IsEmpty());
+
+    // A running measurement reads the values as they are then set up.
+    logger.channels[0].raw = 4000;
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    GetDevice(index).inUse = true;
+    logger.channels[0].range = "10V";
+    ASSERT_EQ(Transfer(DEV_CMD_SETUP_RESTORE), DEV_STATUS_CONTINUE) << user.shown.join('\n').toStdString();
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ScanText(GetDevice(index)), "1V:2 2V:0");
+    GetDevice(index).inUse = false;
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
 
     hangsUpAt = ":SPAN:CH2?";
     logger.unanswered = hangsUpAt.toStdString();
