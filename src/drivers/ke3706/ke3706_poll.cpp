@@ -23,8 +23,10 @@ double KE3700Poll::TrialScanSeconds(const DriverCall& call) const
     return KE3700Driver::SettingsOf(call.own).scanTime;
 }
 
-SteppedPoll::Request KE3700Poll::MakeScanRequest(const DriverCall&, int readings)
+SteppedPoll::Request KE3700Poll::MakeScanRequest(const DriverCall& call, int)
 {
+    // A script may have changed the channels since the instrument was set up.
+    const int readings = static_cast<int>(KE3700Driver::SettingsOf(call.own).scannedInputs.size());
     if (std::exchange(m_readings, readings) != readings)
         m_request = MakeKE3700ScanRequest(readings);
     return {.bytes = m_request, .longestReply = static_cast<int>(LongestKE3700Reply(readings))};
@@ -32,14 +34,14 @@ SteppedPoll::Request KE3700Poll::MakeScanRequest(const DriverCall&, int readings
 
 SteppedPoll::Reply KE3700Poll::TakeReadings(const DriverCall& call, QByteArrayView received, ScanRecord record)
 {
+    const std::vector<int>& inputs = KE3700Driver::SettingsOf(call.own).scannedInputs;
+    if (inputs.empty())
+        return Reply::Invalid;
     const KE3700Reply reply = ParseKE3700Reply(received, m_readings);
     if (reply.state != KE3700Reply::State::Complete)
         return reply.state == KE3700Reply::State::Invalid ? Reply::Invalid : Reply::Incomplete;
     const char* next = reply.readings.data();
-    for (int position = 0; position < std::ssize(call.device.channelInfo); ++position) {
-        const DeviceChannelInfo& channel = call.device.channelInfo[position];
-        if (!IsReading(channel))
-            continue;
+    for (const int position : inputs) {
         float value = 0;
         std::memcpy(&value, next, sizeof value);
         next += sizeof value;

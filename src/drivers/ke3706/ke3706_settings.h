@@ -32,7 +32,11 @@ struct KE3700SetupInfo : DriverData {
     float extraTime = 0;     ///< Seconds that the instrument gets beyond those it was seen to need.
     int spare = 0;           ///< Only kept.
 
-    double scanTime = 5; ///< Seconds; as measured when the instrument was set up. Not stored.
+    // Not stored: what the last setup of the instrument has led to.
+    double scanTime = 5; ///< Seconds.
+    /// The places in the scan record of the channels that it scans, since its readings do not name them. Empty after a
+    /// setup that failed.
+    std::vector<int> scannedInputs;
 };
 
 const CardFamily& KE3706Family();

@@ -94,6 +94,18 @@ QByteArrayList ScanListCommands(const std::vector<ScanEntry>& entries)
     return commands;
 }
 
+std::vector<int> ListScannedInputs(std::span<const Card> cards)
+{
+    std::vector<int> positions;
+    const std::vector<CardInput> inputs = ListCardInputs(cards);
+    for (int position = 0; position < std::ssize(inputs); ++position) {
+        const CardInput& input = inputs[position];
+        if (input.channel && input.channel->IsMeasured() && KE3706Family().ModelOf(cards[input.slot]).isScanned)
+            positions.push_back(position);
+    }
+    return positions;
+}
+
 void SetUpCounter(CardSetup& setup, int slot, const CardCounter& counter)
 {
     constexpr int CounterNumbersPerSlot = 100;
@@ -227,8 +239,9 @@ QByteArrayList MakeKE3700ScanCommands(const KE3700SetupInfo& settings)
     return commands + ScanListCommands(entries);
 }
 
-bool InitKE3700(int index, const KE3700SetupInfo& settings, std::stop_token stop)
+bool InitKE3700(int index, KE3700SetupInfo& settings, std::stop_token stop)
 {
+    settings.scannedInputs.clear();
     CardSetup setup(index, std::move(stop));
     const double timeout = SetDeviceTimeout(index, ResetTimeout);
     setup.Send("reset()");
@@ -256,6 +269,7 @@ bool InitKE3700(int index, const KE3700SetupInfo& settings, std::stop_token stop
         return false;
     setup.Send(FormatBytes("zelkbuffer = dmm.makebuffer(%d)",
                            BufferedScans * KE3706Family().CountScannedChannels(settings.cards)));
+    settings.scannedInputs = ListScannedInputs(settings.cards);
     return true;
 }
 

@@ -10,7 +10,7 @@
 /// Defines the measuring configurations, one for all channels that measure alike, and the scan list with them.
 QByteArrayList MakeKE3700ScanCommands(const KE3700SetupInfo& settings);
 /// Resets the selected device and sets it up. False when it does not answer afterwards.
-bool InitKE3700(int index, const KE3700SetupInfo& settings, std::stop_token stop = {});
+bool InitKE3700(int index, KE3700SetupInfo& settings, std::stop_token stop = {});
 
 /// The card type in each slot; nothing for a slot that did not answer.
 std::vector<std::optional<int>> ReadKE3700SlotModels(int index);

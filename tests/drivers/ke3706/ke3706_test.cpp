@@ -242,6 +242,31 @@ TEST_F(KE3706, IsSetUpAnewAfterAnOutageThatCostsOthersNothing)
     EXPECT_THAT(state.refused, IsEmpty());
 }
 
+TEST_F(KE3706, ChannelsChangedDuringAMeasurementKeepTheirOwnValues)
+{
+    Equip({DcVolt, Skip, DcVolt});
+    GetDevice(index).timeout = 0.3;
+    GetDevice(index).retries = 0;
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_CONTINUE);
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
+    DeviceCommandBlock script(DEV_CMD_DEVICE_CONFIGURATION, index);
+    script.text = "1002,1,0,8\n1003,0,0,8";
+    ProcessDeviceCommand(nullptr, script);
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ValueOf(2).value, 1003) << "the instrument does not know yet";
+
+    instrument.peer.Vanish();
+    EXPECT_EQ(PollDevice(index), DEV_STATUS_ERROR);
+    instrument.peer.Return();
+    instrument.Serve();
+    ASSERT_TRUE(Eventually([this] {
+        engine.clock.Advance(5);
+        return PollDevice(index) == DEV_STATUS_DONE;
+    }));
+    EXPECT_EQ(ValueOf(1).value, 1002);
+    EXPECT_EQ(ValueOf(2).status, ValueStatus::NoData);
+}
+
 TEST_F(KE3706, SwitchesLinesAndRelays)
 {
     Equip({DcVolt});
