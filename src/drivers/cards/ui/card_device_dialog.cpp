@@ -177,7 +177,8 @@ bool CardDeviceDialog::CheckInterface()
 
 void CardDeviceDialog::StoreSettings()
 {
-    if (EditedData() == StoredData())
+    // The settings also know the type, which their lines leave out.
+    if (device.type == m_oldType && EditedData() == StoredData())
         return;
     ChangeCardSettings(index, [this] { TakeOver(); });
     if (!IsConfiguredDevice(index))

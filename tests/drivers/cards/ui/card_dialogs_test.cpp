@@ -207,6 +207,16 @@ TEST_F(CardDialogs, AMultimeterTakesOverModelCardsAndOptions)
     });
     EXPECT_TRUE(EditDeviceSettings(index));
     EXPECT_EQ(GetDevice(index).channels, 42 + 20 + 1);
+
+    // Another model with the same cards.
+    instrument.identification = "KEITHLEY INSTRUMENTS INC.,MODEL 2701,1,A";
+    prompts.answers = {REQ_CONFIRMED};
+    user.OnDialog([](QWidget& dialog) {
+        Click(dialog, CardDeviceDialog::IdAutoDetect);
+        Click(dialog, IdOk);
+    });
+    EXPECT_TRUE(EditDeviceSettings(index));
+    EXPECT_EQ(KE2700Driver::SettingsOf(GetDevice(index)).type, DeviceType::KE2701);
 }
 
 TEST_F(CardDialogs, DryCircuitsAreChosenForAWholeCard)
