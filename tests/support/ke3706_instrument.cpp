@@ -82,6 +82,7 @@ std::optional<QByteArray> KE3706Instrument::Execute(const QString& command)
         m_buffered.clear();
         m_capacity = 0;
         m_isBinary = false;
+        m_state.closedRelays.clear();
         return done;
     }
     if (is("print\\((.*)\\)"))

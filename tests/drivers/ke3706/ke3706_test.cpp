@@ -327,4 +327,28 @@ TEST_F(KE3706, AnAlarmSwitchesALineInsideAndOutsideAMeasurement)
     }
 }
 
+TEST_F(KE3706, ARelayStaysClosedWhenItsChannelsAreSetUpDuringAMeasurement)
+{
+    Equip({DcVolt});
+    InitDeviceIoLists();
+    const auto project = engine.MakeProject(index);
+    ASSERT_EQ(engine.Start(*project), StartResult::Started);
+    const auto isClosed = [&] {
+        return Eventually([&] {
+            engine.Run(1);
+            return instrument.TakeState().closedRelays.contains(2001);
+        });
+    };
+    ASSERT_TRUE(SetDigitalOutputByName("KE3706 - 1: R2001", true));
+    SetDigitalOutputs();
+    EXPECT_TRUE(isClosed());
+    DeviceCommandBlock script(DEV_CMD_DEVICE_CONFIGURATION, index);
+    script.text = "1002,1,0,8";
+    script.parameter = 1;
+    ProcessDeviceCommand(nullptr, script);
+    EXPECT_FALSE(instrument.TakeState().closedRelays.contains(2001)) << "by the reset";
+    EXPECT_TRUE(isClosed());
+    engine.Stop(*project);
+}
+
 } // namespace

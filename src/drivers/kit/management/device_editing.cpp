@@ -383,7 +383,11 @@ void QueryDeviceInfo(int index)
     device.deviceInfoRead = false;
     // Drivers begin a new channel table, but running projects still find their inputs in the old one.
     std::vector<DeviceChannelInfo> before = device.channelInfo;
-    if (SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index) != DEV_STATUS_CONTINUE) {
+    const DeviceStatus status = SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index);
+    // Some instruments are reset for it.
+    if (device.inUse)
+        RestoreDeviceOutputs(index);
+    if (status != DEV_STATUS_CONTINUE) {
         device.channelInfo = std::move(before);
         return;
     }

@@ -5,6 +5,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
+#include "common/system/measurement_rest.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/scan_rules.h"
@@ -175,6 +176,12 @@ DeviceInfoResult ReadDeviceInfo(int index, bool silent, MessageWindow* progress)
     TheEngine().recoveryDue[index] = false;
     device.deviceInfoText = block.text;
     return {.ok = true};
+}
+
+void RestoreDeviceOutputs(int index)
+{
+    TheEngine().recoveryDue[index] = true;
+    WakeMeasurement();
 }
 
 void ComputeDeviceSampleRate(const CProject* starting)

@@ -28,6 +28,9 @@ void ReleaseDevices(int index = AllDevices);
 /// while projects are being resumed.
 DeviceInfoResult ReadDeviceInfo(int index, bool silent, MessageWindow* progress = nullptr);
 
+/// Has the measurement write the device's outputs again, as after an outage. Any thread.
+void RestoreDeviceOutputs(int index);
+
 /// Gives every device the shortest scan interval of the running projects, and of `starting`, that scan it.
 void ComputeDeviceSampleRate(const CProject* starting = nullptr);
 
