@@ -135,6 +135,9 @@ DeviceStatus SendW750AlarmLevels(const DriverCall& call, W750DeviceInfo& setting
     if (!opened)
         return DEV_STATUS_CONTINUE;
     W750DetectRegisterMap(call.index, settings);
+    // Nothing else watches alarms, and its own program may use these registers.
+    if (!settings.isQorn)
+        return DEV_STATUS_EXCEPTION;
 
     std::span<const PendingLevel> left = pending;
     bool isChanged = false;

@@ -567,6 +567,19 @@ TEST_F(W750Network, AlarmLevelsGoToTheControllerInGroups)
     EXPECT_EQ(levels[7].message, "Alarm type not supported by device!");
 }
 
+TEST_F(W750Network, APlainControllerGetsNoAlarmLevels)
+{
+    SetModules(881, {{.identifier = 467}});
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    const QString before = Written();
+    std::vector<DeviceUpdateInfo> levels(1, {.on = true, .limit = 5});
+    DeviceCommandBlock block(DEV_CMD_SET_DEVICE_PARAMETERS, index);
+    block.deviceUpdates = &levels;
+    ProcessDeviceCommand(nullptr, block);
+    EXPECT_EQ(block.status, DEV_STATUS_EXCEPTION);
+    EXPECT_EQ(Written(), before);
+}
+
 TEST_F(W750Network, MarkersWithConsecutiveNumbersAreWrittenTogether)
 {
     SetModules(352, {});
