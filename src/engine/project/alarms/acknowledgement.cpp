@@ -5,10 +5,12 @@
 #include "engine/hooks/web_notifications.h"
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/alarms/monthly_lines.h"
+#include "engine/project/alarms/sql_alarms.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/runtime/outputs.h"
+#include "engine/settings/users/users.h"
 
 #include <set>
 
@@ -36,6 +38,10 @@ std::optional<AcknowledgedLevel> MarkAcknowledged(CProject& project, AlarmChanne
     if (state.alarmId == alarmId)
         state.ackState = AckState::Acknowledged;
     state.raiseCount = 0;
+    AddSqlAlarmRecord(project, *channel, alarm->level,
+                      {alarm->cameTime, alarm->wentTime, alarm->limit, alarm->extremeValue, GetLocalTimeSeconds(),
+                       options.userName ? *options.userName : GetCurrentUserName(),
+                       options.userId ? *options.userId : GetUserId(), options.comment});
     if (channel->settings.levels[alarm->level].flags.Has(ALARM_FLAG_LOG)) {
         lines.Add(*channel, alarm->level,
                   {.kind = AlarmLineKind::Acknowledged,

@@ -39,6 +39,7 @@ void AddGapFilledCurrentAlarm(CProject& project, const GapFilledAlarm& alarm);
 struct AcknowledgeOptions {
     std::optional<QString> userName = {}; ///< none for the logged-in user's
     std::optional<QString> userId = {};
+    QString comment = {};   ///< for the database; the alarm files get it as a line of their own
     bool runActions = true; ///< the acknowledge output, the alarm outputs and the device's own acknowledgement
     bool markBackupDue = true;
 };

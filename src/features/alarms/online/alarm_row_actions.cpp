@@ -5,14 +5,12 @@
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/texts.h"
-#include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/alarms/alarm_backup.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/alarms/monthly_lines.h"
-#include "engine/project/alarms/sql_alarms.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
@@ -20,7 +18,6 @@
 #include "engine/project/runtime/texts.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
-#include "engine/settings/users/users.h"
 #include "features/alarms/online/texts.h"
 
 #include <algorithm>
@@ -87,9 +84,6 @@ void AuditAcknowledgement(const CProject& project, const AlarmListInfo& row, Ala
 /// Tells whether there was anything to acknowledge.
 bool AcknowledgeInProject(CProject& project, const RowPointers& rows, AlarmDisplayMode display, const QString& comment)
 {
-    const TimeValue now = GetLocalTimeSeconds();
-    const QString userName = GetCurrentUserName();
-    const QString userId = GetUserId();
     const auto occurrences = FindOccurrences(project, rows, display);
     std::vector<int> alarmIds;
     RowPointers acknowledged;
@@ -101,9 +95,6 @@ bool AcknowledgeInProject(CProject& project, const RowPointers& rows, AlarmDispl
         acknowledged.push_back(rows[index]);
         for (const ChannelAlarmInfo& alarm : occurrences[index]) {
             alarmIds.push_back(alarm.alarmId);
-            AddSqlAlarmRecord(
-                project, *channel, alarm.level,
-                {alarm.cameTime, alarm.wentTime, alarm.limit, alarm.extremeValue, now, userName, userId, comment});
             if (comment.isEmpty() || !channel->settings.levels[alarm.level].flags.Has(ALARM_FLAG_LOG))
                 continue;
             std::scoped_lock lock(ChannelAlarmLock());
@@ -114,7 +105,7 @@ bool AcknowledgeInProject(CProject& project, const RowPointers& rows, AlarmDispl
     if (alarmIds.empty())
         return false;
 
-    AcknowledgeAlarms(project, alarmIds);
+    AcknowledgeAlarms(project, alarmIds, {.comment = comment});
     commentLines.Save(); // behind the acknowledgement lines, where readers look for them
     for (const AlarmListInfo* row : acknowledged)
         AuditAcknowledgement(project, *row, display, comment);

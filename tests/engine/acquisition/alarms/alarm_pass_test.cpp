@@ -280,6 +280,23 @@ TEST(AlarmAcknowledgement, IsLoggedOnceAndRetriggersAfterItsOwnDelay)
     EXPECT_EQ(history[1].startTime, Start + 2);
 }
 
+TEST(AlarmAcknowledgement, ReachesTheDatabaseWhereverItComesFrom)
+{
+    AlarmRig rig;
+    rig.Arm(1, 0, ALARM_TYPE_H, "1");
+    rig.project->settings.sqlConnection = 0;
+    rig.project->channels[0].settings.sqlColumnName = "T1";
+    rig.Scan(0, {1});
+    TakeSqlAlarmRecords(*rig.project); // as if written
+    rig.clock.Set(Start + 2);
+    UpdateAlarmState(*rig.project, rig.State().alarmId, {.userName = "Ann"});
+    const std::vector<SQLAlarmInfo> records = TakeSqlAlarmRecords(*rig.project);
+    ASSERT_EQ(records.size(), 1u);
+    EXPECT_EQ(records[0].startTime, Start);
+    EXPECT_EQ(records[0].ackTime, Start + 2);
+    EXPECT_EQ(records[0].userName, "Ann");
+}
+
 TEST(AlarmAcknowledgement, ReachesAnAlarmFromFilledGapData)
 {
     AlarmRig rig;
