@@ -19,7 +19,7 @@ namespace {
 /// A setup file of this program's own form is handed over without its header.
 std::optional<ExternalEdit> MakeExternalEdit(const QString& path, DeviceType type, const QString& extension)
 {
-    ExternalEdit edit{ExternalEditState::FileInPlace, type, NoDevice, path, path};
+    ExternalEdit edit{ExternalEditState::FileInPlace, type, path, path};
     if (GetFileExtension(path).compare(GetDeviceTypeInfo(type).setupExtension, Qt::CaseInsensitive) != 0)
         return edit;
     const std::optional<QByteArray> content = ReadWholeFile(path);

@@ -438,10 +438,12 @@ bool StartExternalEdit(const QString& program, ExternalEdit edit)
 void OnExternalEditDone()
 {
     const ExternalEdit edit = std::exchange(TheExternalEdit(), {});
-    if (edit.externalState == ExternalEditState::CameraSettings) {
-        if (edit.cameraSettingsChanged)
-            SendDeviceCommand(DEV_CMD_IR_UPDATE_CONFIG, edit.externalDevice);
-    } else if (edit.externalState != ExternalEditState::None) {
+    if (edit.externalState != ExternalEditState::None)
         TakeOverExternalSetup(edit);
-    }
+}
+
+int& TheEditedCamera()
+{
+    static int camera = NoDevice;
+    return camera;
 }

@@ -55,22 +55,22 @@ enum class ExternalEditState {
     None = 0,
     ConvertedFile = 1, ///< The tool file holds the data of the setup file, without the header.
     FileInPlace = 2,
-    CameraSettings = 3,
 };
 
-/// What a driver notes before it starts a maker's setup program or opens a camera's settings.
+/// What a driver notes before it starts a maker's setup program.
 struct ExternalEdit {
     ExternalEditState externalState = ExternalEditState::None;
     DeviceType externalDeviceType = DeviceType::None;
-    int externalDevice = NoDevice;
     QString setupFile;
     QString toolFile;
     TimeValue toolFileTime = 0;
-    bool cameraSettingsChanged = false;
 };
 
 ExternalEdit& TheExternalEdit();
 /// Starts the maker's program with the edit's tool file. False, and nothing is noted, when there is no such program.
 bool StartExternalEdit(const QString& program, ExternalEdit edit);
-/// The program or the camera dialog has ended: takes over what it changed.
+/// The program has ended: takes over what it changed.
 void OnExternalEditDone();
+
+/// The camera whose zone window has been opened from its settings, until that closes; `NoDevice` for none.
+int& TheEditedCamera();

@@ -43,7 +43,7 @@ constexpr int TrueColorDepth = 24;
 
 bool IsCameraBeingEdited()
 {
-    if (TheExternalEdit().externalState != ExternalEditState::CameraSettings)
+    if (TheEditedCamera() == NoDevice)
         return false;
     ShowMessage(text::CloseThermoWindowFirst);
     return true;
@@ -156,7 +156,8 @@ bool CanEditSetup(int index)
 {
     const DeviceType type = GetDevice(index).type;
     return HasOwnSetupEditor(type) || HasControllerSetup(index) ||
-           (HasExternalSetupEditor(type) && TheExternalEdit().externalState == ExternalEditState::None);
+           (HasExternalSetupEditor(type) && TheExternalEdit().externalState == ExternalEditState::None &&
+            TheEditedCamera() == NoDevice);
 }
 
 void ReceiveAndOfferEditing(int index)

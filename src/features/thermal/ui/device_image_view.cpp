@@ -208,13 +208,10 @@ void DeviceImageView::Shutdown()
     Disconnect();
     if (m_saved)
         CloseOtherWindows();
-    ExternalEdit& edit = TheExternalEdit();
-    if (edit.externalState == ExternalEditState::CameraSettings && edit.externalDevice == m_device) {
-        edit.cameraSettingsChanged = m_saved;
-        OnExternalEditDone();
-    } else if (m_saved) {
+    if (TheEditedCamera() == m_device)
+        TheEditedCamera() = NoDevice;
+    if (m_saved)
         SendDeviceCommand(DEV_CMD_IR_UPDATE_CONFIG, m_device);
-    }
 }
 
 /// Those of projects still show the zones as they were.

@@ -58,6 +58,7 @@ TEST(IRDemoDialog, ChoosesASequenceAndItsOptionsAndOpensTheZones)
             Choose(dialog, Options::IdTransparency, "White");
             Click(dialog, IdOk);
         });
+    TheExternalEdit().toolFile = "boiler.da2"; // in a maker's program that is still open
     ASSERT_TRUE(EditDeviceSettings(index));
     const ThermoViewSettings& image = IRDemoDriver::SettingsOf(GetDevice(index)).image;
     EXPECT_EQ(image.width, 48);
@@ -66,7 +67,8 @@ TEST(IRDemoDialog, ChoosesASequenceAndItsOptionsAndOpensTheZones)
     EXPECT_EQ(image.yDivisions, 20);
     EXPECT_EQ(image.transparencyColor, 0xFFFFFFu);
     EXPECT_EQ(shownDevice, index);
-    EXPECT_EQ(TheExternalEdit().externalDevice, index);
+    EXPECT_EQ(TheEditedCamera(), index);
+    EXPECT_EQ(TheExternalEdit().toolFile, "boiler.da2");
 
     user.OnDialog([](QWidget& dialog) {
             Choose(dialog, Dialog::IdSequence, "a.idf");

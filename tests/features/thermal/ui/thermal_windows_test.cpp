@@ -2,6 +2,7 @@
 #include "common/system/program_folders.h"
 #include "drivers/ir_demo/ir_demo_driver.h"
 #include "drivers/kit/management/device_editing.h"
+#include "drivers/kit/management/setup_transfer.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/driver_settings.h"
 #include "engine/hooks/plugin_hooks.h"
@@ -115,6 +116,7 @@ TEST_F(ThermalWindows, ZonesDrawnOnTheImageBecomeTheCamerasChannels)
     ImageCanvas& canvas = CanvasOf(view);
     canvas.grab();
     ASSERT_THAT(view.Record().zones, SizeIs(1));
+    TheEditedCamera() = camera;
 
     user.inputs = {"1"};
     Run(view, ThermoView::AddRectangle);
@@ -151,6 +153,7 @@ TEST_F(ThermalWindows, ZonesDrawnOnTheImageBecomeTheCamerasChannels)
     EXPECT_FALSE((*view.Commands().FindRule(ThermoView::DeleteZone))().enabled);
 
     Click(view, ZoneEditor::IdSave);
+    EXPECT_EQ(TheEditedCamera(), NoDevice);
     EXPECT_THAT(Settings().zones, SizeIs(3));
     EXPECT_THAT(GetDevice(camera).channelNames, ElementsAre("Z1", "Z2", "Z3"));
     EXPECT_EQ(GetDevice(camera).openState, OpenState::Closed);

@@ -51,10 +51,6 @@ void CameraDialog::OpenZoneWindow()
     SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
     if (!PrepareZoneWindow())
         return;
-    ExternalEdit edit;
-    edit.externalState = ExternalEditState::CameraSettings;
-    edit.externalDeviceType = device.type;
-    edit.externalDevice = index;
-    TheExternalEdit() = edit;
+    TheEditedCamera() = index;
     OpenWindow({.kind = WindowKind::ThermalDevice, .parameters = ThermalRequest{index}}, WindowReuse::AlwaysNew);
 }
