@@ -243,6 +243,22 @@ TEST_P(GapsFromFiles, TheDevicesFileFillsExactlyItsGapAlsoAfterARestart)
     EXPECT_THAT(user.shown, IsEmpty());
 }
 
+TEST_P(GapsFromFiles, AFileOfTheHourThatTheClockRepeatsFitsAGapAcrossTheChange)
+{
+    ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
+    engine.clock.Set(2024, 10, 27, 2);
+    const TimeValue two = GetLocalTimeSeconds();
+    EXPECT_TRUE(manager->RecordDeviceFailure(recorder->Index(), two + 50 * 60)); // in summer time
+    manager->RecordDeviceRecovery(recorder->Index(), two + 20 * 60);
+    WriteTestFile(TestPath("In/Rec.dds"), FileBytes(Recording("S1", 2)).Bytes(108, {24, 10, 27}));
+    manager->Prepare();
+    for (int pass = 0; pass < 2; ++pass) {
+        engine.clock.Advance(3661);
+        manager->RunTurn();
+    }
+    EXPECT_EQ(std::ranges::count(TheCommandQueue().Commands(), MF_CMD_IMPORT_FILE, &MainFrameCommandInfo::code), 1);
+}
+
 TEST_P(GapsFromFiles, OnlyFilesThatWereReadAreDeletedAndLinksAreLeftAlone)
 {
     ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.deleteAfterImport = true; });

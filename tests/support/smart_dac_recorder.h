@@ -82,6 +82,7 @@ public:
 
     TcpPeer peer;
     std::atomic<double> clockError = 0;
+    std::atomic<double> summerTimeEnd = 0; ///< Until then its clock is an hour ahead.
     std::atomic<bool> recording = false;
     std::atomic<int> mostScansPerReply = 9999;
     std::atomic<int> unitWidth = 10; ///< In bytes.
@@ -95,7 +96,7 @@ private:
     }
 
     /// Of the next scan; those before it are in the memory.
-    static std::int64_t NextPosition() { return static_cast<std::int64_t>(std::floor(GetLocalTimeSeconds())) - Origin; }
+    std::int64_t NextPosition() const { return static_cast<std::int64_t>(GetTimeSecondsUtc() + m_zone) - Origin; }
 
     QByteArray Answer(const QByteArray& request)
     {
@@ -218,7 +219,7 @@ private:
         return block + content;
     }
 
-    static QByteArray MemoryState()
+    QByteArray MemoryState() const
     {
         QByteArray content(16, 0);
         Put(content, NextPosition() - MemoryScans, 8);
@@ -246,7 +247,8 @@ private:
         Put(content, count, 2);
         content += QByteArray(2, 0);
         for (; count > 0; --count, ++position) {
-            const QDateTime time = RecorderTime(static_cast<double>(position + Origin) + clockError);
+            const auto scanTime = static_cast<double>(position + Origin);
+            const QDateTime time = RecorderTime(scanTime + clockError + (scanTime < summerTimeEnd ? 3600 : 0));
             for (const int field : {time.date().year() % 100, time.date().month(), time.date().day(),
                                     time.time().hour(), time.time().minute(), time.time().second()})
                 content += static_cast<char>(field);
@@ -276,6 +278,7 @@ private:
     }
 
     const platform::MovedPort m_port{34434, peer.Port()};
+    const double m_zone = std::round(GetLocalTimeSeconds() - GetTimeSecondsUtc() - 0.5);
     QByteArray m_login;
     QByteArrayList m_modules;
     QByteArrayList m_names;

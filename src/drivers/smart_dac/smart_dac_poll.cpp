@@ -11,6 +11,7 @@
 #include "drivers/smart_dac/smart_dac_recording.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/device_io.h"
+#include "platform/clock.h"
 
 namespace {
 
@@ -20,6 +21,7 @@ constexpr double RecoveryPause = 5;
 constexpr int MostFailedFills = 3;
 /// Of a scan on its way from the recorder.
 constexpr double LongestDelay = 2;
+constexpr double MillisecondsInSecond = 1000;
 
 // The recorder's memory of its last scans. Each has a position, which only grows.
 constexpr QByteArrayView MemoryStateQuery = "FFifoCur,1,1\r\n";
@@ -71,21 +73,41 @@ int ScansOfPoll(const DeviceInterfaceData& device)
     return CountScansInSpan(std::max(device.catchUpSpan, interval), device.deviceScanInterval, SmartDacPoll::MostScans);
 }
 
-/// `clockError` is what the program's clock is ahead. False for a block that cannot be read.
-bool AddScans(const DeviceInterfaceData& device, SmartDacBlockReader& reader, double clockError, GapScans& gap)
+struct MemoryScan {
+    TimeValue time = 0; ///< as if the recorder's clock had never been put back or forth
+    std::vector<ScanChannelInfo> cells;
+};
+
+/// Collects the scans of a gap, the oldest first.
+struct MemoryScans {
+    std::vector<MemoryScan> list;
+    TimeValue lastTime = 0;  ///< what the recorder's clock showed at the last one
+    double clockChanges = 0; ///< what it would show more by then
+
+    void Add(TimeValue time, double interval, std::vector<ScanChannelInfo> cells)
+    {
+        const double step = time - lastTime - interval;
+        if (!list.empty() && (time < lastTime || std::abs(step - SecondsPerHour) < LongestDelay))
+            clockChanges -= step;
+        lastTime = time;
+        list.push_back({time + clockChanges, std::move(cells)});
+    }
+};
+
+/// False for a block that cannot be read.
+bool AddScans(const DeviceInterfaceData& device, SmartDacBlockReader& reader, MemoryScans& scans)
 {
-    std::vector<ScanChannelInfo> cells(device.channelNames.size());
     for (int scan = 0; scan < reader.ScanCount(); ++scan) {
         const std::optional<TimeValue> time = reader.NextScan();
-        if (!time || reader.ChannelCount() > std::ssize(cells))
+        if (!time || reader.ChannelCount() > device.channelNames.size())
             return false;
-        std::ranges::fill(cells, ScanChannelInfo::WithStatus(ValueStatus::NoData));
+        std::vector<ScanChannelInfo> cells(device.channelNames.size(),
+                                           ScanChannelInfo::WithStatus(ValueStatus::NoData));
         for (int channel = 0; channel < reader.ChannelCount(); ++channel) {
             const SmartDacValue taken = reader.NextValue();
             cells[channel] = ScanChannelInfo::WithStatus(taken.status, taken.value);
         }
-        if (!gap.AddScan(*time + clockError, cells))
-            return false;
+        scans.Add(*time, device.deviceScanInterval, std::move(cells));
     }
     return true;
 }
@@ -97,16 +119,33 @@ std::optional<QByteArray> ReadScans(const DriverCall& call, std::int64_t positio
     return ReadRecorderBlock(call.index, SmartDacBlockSize(scans, call.device.channels));
 }
 
-/// What the program's clock is ahead of the recorder's, by its newest scan. Zero for what may be that scan's age.
-double FindClockError(const DriverCall& call, std::int64_t newest)
+/// One moment by both clocks.
+struct ClockPair {
+    std::int64_t utcMilliseconds = 0; ///< of the computer
+    TimeValue recorder = 0;
+
+    /// What the program's clock showed so many seconds before. It may have been put back since.
+    TimeValue ProgramTimeBefore(double seconds) const
+    {
+        return UtcMillisecondsToTimeValue(utcMilliseconds - std::llround(seconds * MillisecondsInSecond));
+    }
+};
+
+/// By the recorder's newest scan, which may be a little old.
+std::optional<ClockPair> CompareClocks(const DriverCall& call, std::int64_t newest)
 {
     const std::optional<QByteArray> block = ReadScans(call, newest, 1);
+    const std::int64_t now = platform::Clock().UtcMilliseconds();
     if (!block)
-        return 0;
+        return std::nullopt;
     SmartDacBlockReader reader(*block, call.device.channelInfo);
     const std::optional<TimeValue> time = reader ? reader.NextScan() : std::nullopt;
-    const double error = time ? GetLocalTimeSeconds() - *time : 0;
-    return std::abs(error) > LongestDelay + call.device.deviceScanInterval ? error : 0;
+    if (!time)
+        return std::nullopt;
+    const ClockPair clocks{now, *time};
+    const double age = clocks.ProgramTimeBefore(0) - *time;
+    const bool isRight = std::abs(age) <= LongestDelay + call.device.deviceScanInterval;
+    return ClockPair{isRight ? now - std::llround(age * MillisecondsInSecond) : now, *time};
 }
 
 /// The scans from the position to the end, and the position moves behind them. A reply may hold fewer than it was asked
@@ -114,17 +153,21 @@ double FindClockError(const DriverCall& call, std::int64_t newest)
 bool FetchScans(const DriverCall& call, std::int64_t& position, std::int64_t end, GapScans& gap,
                 const std::stop_token& stop)
 {
-    const double clockError = FindClockError(call, end - 1);
-    while (position < end && !stop.stop_requested()) {
+    const std::optional<ClockPair> clocks = CompareClocks(call, end - 1);
+    MemoryScans scans;
+    while (clocks && position < end && !stop.stop_requested()) {
         const std::optional<QByteArray> block = ReadScans(call, position, MostScansPerBlock);
         if (!block)
             break;
         SmartDacBlockReader reader(*block, call.device.channelInfo);
-        if (!reader || !AddScans(call.device, reader, clockError, gap))
+        if (!reader || !AddScans(call.device, reader, scans))
             return false;
         position += reader.ScanCount();
     }
-    return gap.Count() > 0 && !stop.stop_requested();
+    const auto add = [&](const MemoryScan& scan) {
+        return gap.AddScan(clocks->ProgramTimeBefore(clocks->recorder + scans.clockChanges - scan.time), scan.cells);
+    };
+    return !scans.list.empty() && !stop.stop_requested() && std::ranges::all_of(scans.list, add);
 }
 
 SmartDacPoll::Moment Now()

@@ -295,6 +295,57 @@ TEST_P(SmartDacWithOwnClock, HasItsGapsFilledByTheProgramsClock)
     }
 }
 
+/// The test's clock, an hour ahead until summer time ends.
+class SummerClock : public platform::ClockSource {
+public:
+    static constexpr TimeValue End = 1'729'994'400 + RuntimeZoneOffset; // 27.10.2024, 2:00 in standard time
+
+    explicit SummerClock(TestClock& clock) : m_clock(clock) { platform::SetClockSource(this); }
+    ~SummerClock() override { platform::SetClockSource(&m_clock); }
+
+    std::int64_t UtcMilliseconds() override { return m_clock.UtcMilliseconds(); }
+    int ZoneOffsetSeconds(std::int64_t utcSeconds) override { return utcSeconds + RuntimeZoneOffset < End ? 3600 : 0; }
+    double MonotonicSeconds() override { return m_clock.MonotonicSeconds(); }
+    void Sleep(int milliseconds) override { m_clock.Sleep(milliseconds); }
+
+private:
+    TestClock& m_clock;
+};
+
+struct RecorderZone {
+    double clockError;
+    TimeValue summerTimeEnd;
+};
+
+class SmartDacAfterSummer : public SmartDacRecording, public testing::WithParamInterface<RecorderZone> {};
+
+// One follows the change, the next stays in summer time, the last knows none.
+INSTANTIATE_TEST_SUITE_P(, SmartDacAfterSummer,
+                         testing::Values(RecorderZone{0, SummerClock::End}, RecorderZone{3600, 0}, RecorderZone{0, 0}));
+
+TEST_P(SmartDacAfterSummer, HasBothSidesOfItsGapFilled)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.devices.autoSetTime = false; });
+    const SummerClock clock(engine.clock);
+    engine.clock.Set(SummerClock::End - 15);
+    recorder.clockError = GetParam().clockError;
+    recorder.summerTimeEnd = GetParam().summerTimeEnd;
+    Start();
+    Record(5);
+    Interrupt();
+    Record(20);
+    const std::vector<DecodedBlock> blocks = StopAndDecode();
+    ASSERT_GE(blocks.size(), 50u);
+    double ahead = 3600;
+    for (TimeValue before = 0; const DecodedBlock& block : blocks) {
+        if (std::exchange(before, block.time) > block.time)
+            ahead = 0;
+        EXPECT_EQ(block.values[0]->status, 0) << block.time;
+        EXPECT_NEAR(block.values[0]->value, SmartDacRecorder::ValueAt(block.time - ahead), 0.21);
+    }
+    EXPECT_EQ(ahead, 0);
+}
+
 TEST_F(SmartDacRecording, WithoutGapFillingTheGapStays)
 {
     ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.afterReconnect = false; });

@@ -9,6 +9,7 @@
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
+#include "common/time/time_zone.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/dataops/gaps/gap_projects.h"
 #include "engine/project/file/project_file.h"
@@ -56,18 +57,29 @@ void MarkStep(const char* step)
     TraceCategory(-FgfTraceCategory, step);
 }
 
+/// A time in the hour that the clock repeats stands for all of it.
+TimeRange WholeRepeatedHours(TimeRange range)
+{
+    const auto repeated = [](TimeValue time) {
+        const DaylightSavingPeriod period = ComputeDaylightSavingPeriod(time);
+        const TimeRange hour{period.end - period.bias, period.end};
+        return time >= hour.first && time < hour.last ? hour : TimeRange{time, time};
+    };
+    return {repeated(range.first).first, repeated(range.last).last};
+}
+
 bool Covers(const FGFFileInfo& file, const FGFDeviceInfo& gap, TimeValue now)
 {
     if (!file.isReadable || gap.serialNumber != file.serialNumber)
         return false;
-    const TimeValue end = gap.gapEnd != 0 ? gap.gapEnd : now;
+    const TimeRange missing = WholeRepeatedHours({gap.gapStart, gap.gapEnd != 0 ? gap.gapEnd : now});
     if (IsTraceCategoryOn(FgfTraceCategory)) {
         Trace("FGF1");
-        for (const TimeValue time : {file.times.first, file.times.last, gap.gapStart, end})
+        for (const TimeValue time : {file.times.first, file.times.last, missing.first, missing.last})
             Trace(FormatDateTime(time));
         Trace(file.filePath);
     }
-    return gap.deviceType == file.deviceType && file.times.first <= end && gap.gapStart <= file.times.last;
+    return gap.deviceType == file.deviceType && file.times.first <= missing.last && missing.first <= file.times.last;
 }
 
 /// Which device wrote the file, and when.
