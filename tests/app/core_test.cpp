@@ -1,8 +1,10 @@
 #include "app/core/documents.h"
+#include "app/core/preparation.h"
 #include "app/core/shutdown.h"
 #include "app/service/service_status.h"
 #include "common/connector.h"
 #include "common/files/folders.h"
+#include "common/strings/language.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
@@ -355,4 +357,15 @@ TEST(ServiceStatus, TheLatestStateFollowsARefreshRequest)
     }));
     CloseServiceConnection();
     EXPECT_FALSE(IsServiceConnectionOpen());
+}
+
+TEST(ProgramLanguage, GermanTextsInPlaceOfAMalformedFileDoNotHideItsFault)
+{
+    SetProgramFolders({.program = TestFolder(), .work = TestFolder()});
+    WriteTestFile(TestPath("language.dll"),
+                  "#~ZELK Language Replacement File\nVersion:\n1\n#~Mainmenu:\n1@@&Projekt\n");
+    EXPECT_TRUE(ChooseLanguage());
+    WriteTestFile(TestPath("language.mlr"), "#~ZELK");
+    EXPECT_FALSE(ChooseLanguage());
+    EXPECT_TRUE(LanguageReplacementActive());
 }

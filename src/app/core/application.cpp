@@ -129,6 +129,7 @@ struct CZelkApp::State {
 
     StartPhase startPhase = StartPhase::Starting;
     bool ownsWorkFolder = false;
+    bool languageFileIsSound = true;
     bool threadsRunning = false;
 };
 
@@ -204,6 +205,8 @@ bool CZelkApp::InitInstance(const QStringList& arguments)
     m_state->engine.emplace();
     m_state->scriptsConnection.emplace(m_state->scripts);
     const bool initialized = InitializeProgram(arguments, m_state->ownsWorkFolder);
+    if (!m_state->languageFileIsSound)
+        WriteLogLine("language.mlr is malformed and not used.");
     m_state->adminLog.FlushPendingAdminMessages();
     if (!initialized)
         return false;
@@ -277,7 +280,7 @@ bool CZelkApp::ReadSettings(const QStringList& arguments)
         TakeOverAutostartLists();
     if (!settingsRead)
         SaveBaseConfig();
-    ChooseLanguage();
+    m_state->languageFileIsSound = ChooseLanguage();
     SetMenuStyle(Settings()->general.menuStyle);
     return true;
 }

@@ -142,7 +142,7 @@ void SetDefaultSetupPrograms()
 
 } // namespace
 
-void ChooseLanguage()
+bool ChooseLanguage()
 {
     const QString table = GetProgramPath(ProgramPath::LanguageLibrary);
     const int saved = LastSettings()->language;
@@ -154,12 +154,13 @@ void ChooseLanguage()
     SetProgramLanguage(language);
     ChangeLastSettings([&](LastSettingsInfo& last) { last.language = static_cast<int>(language); });
 
-    LoadLanguageReplacementFile(GetProgramFolders().work, MainMenuTextIds());
+    const bool isSound = LoadLanguageReplacementFile(GetProgramFolders().work, MainMenuTextIds());
     // The German texts are a table in the form of a replacement file; a site's own file takes its place.
     if (language == ProgramLanguage::German && !LanguageReplacementActive())
         LoadLanguageReplacements(ReadWholeFile(table).value_or(QByteArray()), MainMenuTextIds());
     LoadMonthNames();
     SetMonthNamesEnabled(Settings()->general.monthAsText);
+    return isSound;
 }
 
 bool AskForConfigMode()
@@ -189,8 +190,6 @@ bool PrepareWorkFolder()
 bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder)
 {
     OpenLogs(arguments);
-    if (!LanguageReplacementActive() && FileExists(JoinPath(GetProgramFolders().work, "language.mlr")))
-        WriteLogLine("language.mlr is malformed and not used.");
     if (IsNormalMode() && ownsWorkFolder)
         RemoveLeftoverProjects();
     InitLogFolders();

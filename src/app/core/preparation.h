@@ -4,8 +4,9 @@
 
 // The steps of the start that come before the main window. GUI thread, in this order.
 
-/// Decides the language from the last settings and the installer's file, and loads the replacement texts.
-void ChooseLanguage();
+/// Decides the language from the last settings and the installer's file, and loads the replacement texts. False when
+/// the site's own file of them is malformed.
+bool ChooseLanguage();
 
 /// False when the user neither wants the CONFIG mode nor the normal one.
 bool AskForConfigMode();
