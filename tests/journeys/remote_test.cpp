@@ -296,6 +296,27 @@ TEST_F(RemoteLink, AClientShowsWhatTheServerRecordsAndItsAcknowledgementReachesA
     EXPECT_EQ(record->texts.userId, "A1");
 }
 
+TEST_F(RemoteLink, ThatAServerHasOtherUsersIsSaidOnceUnlessTheUserAsksAgain)
+{
+    MakeServer();
+    ProgramFolders folders;
+    folders.work = server->folder;
+    SetProgramFolders(folders);
+    WriteTestUsers({}, [](UserAdministration& users) {
+        users.settings.loginOptions.Set(LoginOption::LOGIN_CHECK_SAME_ADMINISTRATION);
+    });
+    ChangeUsers([](UserAdministration& users) { users = {}; });
+    StartService();
+    StartClient();
+    ScriptedPrompts user;
+    const auto reports = [&user] { return user.shown.filter("different user administration").size(); };
+    for (int attempt = 0; attempt < 3; ++attempt)
+        EXPECT_FALSE(Connected<RemoteClient>().ZClientLoadOnlineProject(0, QUuid::createUuid()));
+    EXPECT_EQ(reports(), 1);
+    RunCommand(Cmd::OpenFromServer);
+    EXPECT_EQ(reports(), 2);
+}
+
 TEST_F(RemoteLink, AClientMakesStartsChangesAndStopsAProjectOnTheServer)
 {
     StartService();

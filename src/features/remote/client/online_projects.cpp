@@ -88,7 +88,8 @@ ProjectListing ZClientGetAllProjects(ZClient& client, bool silent, std::optional
             continue;
         const QString address = ZClient::AddressOf(connection);
         if (SharesUserAdministration(client, connection, !silent) == false) {
-            if (unattended)
+            // Views that come back by themselves are tried again and again.
+            if (unattended || (!client.NoteOtherUsers(connection) && silent))
                 continue;
             ShowRequestDialog(text::ZelkMessage, Format("%s:\n%s", address, text::OtherUserAdministration),
                               text::Continue, {});

@@ -214,8 +214,10 @@ bool RemoteBatches::ConnectToRemoteBatchSession(int connection)
     const std::optional<bool> sameUsers = SharesUserAdministration(m_client, connection, true);
     if (!sameUsers)
         TraceCategory(ClientTraceCategory, "ZClientGetUserAdministrationInfo failed");
-    else if (!*sameUsers)
+    else if (!*sameUsers) {
+        m_client.NoteOtherUsers(connection);
         ServiceMessageText(Format("%s:\n%s", ZClient::AddressOf(connection), text::OtherUserAdministration));
+    }
     const QByteArray status =
         sameUsers == true ? ZClientGetBatchUnitState(m_client, connection, AllUnits) : QByteArray();
     if (status.isEmpty() || (!followsIt && !AttachSession(connection)))

@@ -18,6 +18,7 @@
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
+#include "engine/settings/users/users.h"
 #include "features/remote/client/online_projects.h"
 #include "features/remote/texts.h"
 #include "features/remote/wire/payload_reader.h"
@@ -25,8 +26,6 @@
 #include "platform/io/hosts.h"
 
 #include <QScopedValueRollback>
-
-#include <set>
 
 namespace {
 
@@ -308,6 +307,11 @@ void ZClient::ReopenLater(int connection, const QUuid& serverProjectGuid)
 {
     m_reconnections.push_back(
         {connection, serverProjectGuid, GetPerformanceSeconds() + ReopenDelaySeconds, ReopenTries});
+}
+
+bool ZClient::NoteOtherUsers(int connection)
+{
+    return m_toldOfOtherUsers.emplace(connection, GetCurrentUserName()).second;
 }
 
 void ZClient::ZServOnTimer()

@@ -8,6 +8,7 @@
 
 #include <array>
 #include <map>
+#include <set>
 
 inline constexpr int ConnectionCount = LocalServiceConnection + 1;
 
@@ -48,6 +49,8 @@ public:
     /// With `lost` it is connected again by itself, and its views reopen.
     void ZClientDisconnectServer(int connection, bool lost);
     void ReopenLater(int connection, const QUuid& serverProjectGuid);
+    /// Whether it is news to the user that the server has another user administration.
+    bool NoteOtherUsers(int connection);
     /// For the main tick: applies what has come, notices lost servers and brings them back.
     void ZServOnTimer();
 
@@ -102,6 +105,8 @@ private:
         double nextAttempt = 0;
         std::future<Attempt> attempt;
     };
+
+    std::set<std::pair<int, QString>> m_toldOfOtherUsers; ///< by connection, GUI thread
 
     struct Received {
         int connection;
