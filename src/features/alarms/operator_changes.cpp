@@ -5,6 +5,7 @@
 #include "common/strings/stored_text.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/remote_client.h"
+#include "engine/project/change/alarm_level_changes.h"
 #include "engine/project/change/texts.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/channels/alarm_names.h"
@@ -41,12 +42,15 @@ QStringList ChangeLevel(CProject& project, Channel& channel, int level, const Al
     };
     const ConfigurationLock lock(project);
     AlarmLevelSettings& settings = channel.settings.levels[level];
+    const AlarmLevelSettings before = settings;
     change(settings.enabled, wanted.enabled, text::LevelSwitchChanged, OnOffText);
     change(settings.type, wanted.type, text::LevelTypeChanged, AlarmTypeShortName);
     change(settings.valueText, wanted.valueText, text::LevelValueChanged, std::identity());
     change(settings.delayText, wanted.delayText, text::LevelDelayChanged, std::identity());
-    if (!lines.isEmpty())
+    if (!lines.isEmpty()) {
         ResolveAlarmReferences(channel, project);
+        ChangeLevelInWorkingCopy(project, channel, level, before);
+    }
     return lines;
 }
 

@@ -5,7 +5,10 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_scripts.h"
 #include "engine/project/alarms/current_alarms.h"
+#include "engine/project/groups/channel_removal.h"
 #include "engine/project/model/channels/alarm_values.h"
+#include "engine/project/model/channels/channel_renumbering.h"
+#include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/runtime/device_updates.h"
@@ -31,9 +34,13 @@ bool ChangeLevel(const AlarmLevelRef& target, int levelCount, Change change)
     Channel* channel = target.project.channels.Find(target.channel);
     if (!channel || target.level < 0 || target.level >= levelCount)
         return false;
-    const ConfigurationLock lock(target.project);
-    change(*channel, channel->settings.levels[target.level]);
-    ResolveAlarmReferences(*channel, target.project);
+    const AlarmLevelSettings before = channel->settings.levels[target.level];
+    {
+        const ConfigurationLock lock(target.project);
+        change(*channel, channel->settings.levels[target.level]);
+        ResolveAlarmReferences(*channel, target.project);
+    }
+    ChangeLevelInWorkingCopy(target.project, *channel, target.level, before);
     return true;
 }
 
@@ -66,6 +73,35 @@ bool ChangeAndTell(const AlarmLevelRef& target, Tag tag, const QString& value, C
 }
 
 } // namespace
+
+void ChangeLevelInWorkingCopy(const CProject& project, const Channel& channel, int level,
+                              const AlarmLevelSettings& before)
+{
+    const std::shared_ptr<CProject> copy = project.edit.workingCopy.lock();
+    const int id = channel.settings.uniqueId;
+    Channel* edited = !copy ? nullptr : id != 0 ? FindChannelById(*copy, id) : copy->channels.Find(channel.number);
+    if (!edited)
+        return;
+    const AlarmLevelSettings& now = channel.settings.levels[level];
+    AlarmLevelSettings renumbered = now;
+    if (const auto renumbering = FollowChannels(ChannelIds(project), *copy))
+        RenumberLevelReferences(renumbered, *renumbering);
+    AlarmLevelSettings& target = edited->settings.levels[level];
+    const auto follow = [&](auto AlarmLevelSettings::*setting) {
+        if (now.*setting != before.*setting)
+            target.*setting = renumbered.*setting;
+    };
+    follow(&AlarmLevelSettings::enabled);
+    follow(&AlarmLevelSettings::type);
+    follow(&AlarmLevelSettings::valueText);
+    follow(&AlarmLevelSettings::delayText);
+    follow(&AlarmLevelSettings::hysteresis);
+    follow(&AlarmLevelSettings::extendedDelay);
+    for (const AlarmLevelFlag flag : FlagOfBit) {
+        if (now.flags.Has(flag) != before.flags.Has(flag))
+            target.flags.Assign(flag, now.flags.Has(flag));
+    }
+}
 
 bool ApiSetChannelAlarmValue(const AlarmLevelRef& target, int on, int type, const QString& text)
 {

@@ -4,10 +4,11 @@
 
 // Changing one alarm level of an open project, also while it runs: for scripts, automation and remote clients.
 // Channels count from 1, levels from 0. False for a channel or a standard level that does not exist. A remote view
-// passes the change on to its server. GUI thread.
+// passes the change on to its server, an open configuration window takes it over. GUI thread.
 
 class CProject;
 struct AlarmLevelSettings;
+struct Channel;
 
 struct AlarmLevelRef {
     CProject& project;
@@ -29,3 +30,8 @@ bool ApiSetChannelAlarmFlags(const AlarmLevelRef& target, int bits);
 QString ApiGetChannelAlarmExtendedDelay(const AlarmLevelSettings& level);
 /// From bit 0: counts for saving, next automatic file, log, set in the device, stop, start after the delay.
 int ApiGetChannelAlarmFlags(const AlarmLevelSettings& level);
+
+/// Takes a change over into the copy that an open configuration window shows and will save, where channels may have
+/// other numbers. What else the window has changed stays. `before` is the level as it was. GUI thread.
+void ChangeLevelInWorkingCopy(const CProject& project, const Channel& channel, int level,
+                              const AlarmLevelSettings& before);

@@ -5,7 +5,6 @@
 #include "engine/hooks/resource_analyses.h"
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/model/channels/channel_ops.h"
-#include "engine/project/model/channels/formula_references.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_thread.h"
 #include "engine/project/model/screen_items.h"
@@ -196,6 +195,13 @@ std::vector<int> RemoveMarkedChannels(CProject& project, const std::vector<std::
     RenumberEventChannels(project, renumber);
     RenumberSettings(project.settings, renumber);
     return RenumberFormulas(project, renumber);
+}
+
+void RenumberLevelReferences(AlarmLevelSettings& level, const ChannelRenumbering& renumber)
+{
+    RenumberLevelText(level.valueText, renumber);
+    RenumberLevelText(level.delayText, renumber);
+    RenumberEventChannel(level.extendedDelay, renumber);
 }
 
 void RemoveChannelByNumber(CProject& project, int number)

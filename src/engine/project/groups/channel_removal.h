@@ -1,11 +1,14 @@
 #pragma once
 
+#include "engine/project/model/channels/formula_references.h"
+
 #include <cstdint>
 #include <vector>
 
 // Taking channels out of a project that is not running, and renumbering what refers to channels. GUI thread.
 
 class CProject;
+struct AlarmLevelSettings;
 
 /// Removes the channels whose byte in `marks` (by position) is not 0, and renumbers formulas, alarm levels, groups,
 /// the settings that name channels, screen items and resource analyses. Returns the new numbers of the channels whose
@@ -16,6 +19,9 @@ std::vector<int> RemoveMarkedChannels(CProject& project, const std::vector<std::
 
 /// Only the channel itself; references stay as they are.
 void RemoveChannelByNumber(CProject& project, int number);
+
+/// The channels that the level's limit, delay and event control name.
+void RenumberLevelReferences(AlarmLevelSettings& level, const ChannelRenumbering& renumber);
 
 // After `delta` channels were inserted at a place, or with a negative one removed there. Formulas are shifted by
 // `ShiftFormulaChannelNumbers`.

@@ -7,6 +7,7 @@
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/alarms/alarm_periods.h"
+#include "engine/project/change/alarm_level_changes.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/channels/alarm_values.h"
@@ -239,6 +240,7 @@ void ApplyAlarmSettingChange(CProject& view, Frame frame)
         if (!channel)
             continue;
         AlarmLevelSettings& settings = channel->settings.levels[level];
+        const AlarmLevelSettings before = settings;
         settings.enabled = sent.enabled;
         settings.valueText = sent.valueText;
         settings.delayText = sent.delayText;
@@ -248,6 +250,7 @@ void ApplyAlarmSettingChange(CProject& view, Frame frame)
             settings.extendedDelay = sent.extendedDelay;
         channel->run.levels[level].remoteLimit = ValueNotSet;
         ResolveAlarmReferences(*channel, view);
+        ChangeLevelInWorkingCopy(view, *channel, level, before);
         view.run.jobs.Set(ProjectJob::AlarmBandsChanged);
     }
 }

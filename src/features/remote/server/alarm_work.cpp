@@ -21,6 +21,7 @@
 #include "engine/project/file/relocation.h"
 #include "engine/project/model/channels/alarm_names.h"
 #include "engine/project/model/channels/alarm_values.h"
+#include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/runtime/device_updates.h"
@@ -69,13 +70,9 @@ void AckAlarm(const RemoteAcknowledgement& by, const RemoteAcknowledgement::Alar
         return;
     const std::optional<ChannelAlarmInfo> alarm = CopyCurrentAlarm(*project, named.alarmId);
     MonthlyLines commentLine(*project);
-    if (alarm) {
+    if (alarm)
         AddCommentLine(commentLine, *channel, named.level, named.alarmId, by.comment);
-        AddSqlAlarmRecord(*project, *channel, alarm->level,
-                          {alarm->cameTime, alarm->wentTime, alarm->limit, alarm->extremeValue, GetLocalTimeSeconds(),
-                           by.userName, by.userId, by.comment});
-    }
-    UpdateAlarmState(*project, named.alarmId, {.userName = by.userName, .userId = by.userId});
+    UpdateAlarmState(*project, named.alarmId, {.userName = by.userName, .userId = by.userId, .comment = by.comment});
     commentLine.Save();
     const QString what = Format("%s: %d  %s: %d %s", text::Channel, named.channelNumber, text::Level, named.level + 1,
                                 alarm ? Format("(%s)", FormatDateTime(alarm->cameTime)) : QString());
@@ -105,6 +102,7 @@ bool ZServApplyAlarmSetting(CProject& project, Channel& channel, const ZServComm
     {
         const ConfigurationLock lock(project);
         AlarmLevelSettings& level = channel.settings.levels[command.level];
+        const AlarmLevelSettings before = level;
         if (command.on >= 0)
             change(level.enabled, command.on != 0, text::LevelSwitchChanged, OnOffText);
         if (command.type >= 0)
@@ -112,6 +110,7 @@ bool ZServApplyAlarmSetting(CProject& project, Channel& channel, const ZServComm
         if (!limit.isEmpty() && ValidateAlarmValueText(project, limit))
             change(level.valueText, limit, text::LevelValueChanged, [](const QString& text) { return text; });
         ResolveAlarmReferences(channel, project);
+        ChangeLevelInWorkingCopy(project, channel, command.level, before);
     }
     for (const QString& line : lines)
         TheAuditTrail().LogProjectAction(AuditAction::ProjectChanged, &project,
@@ -143,32 +142,15 @@ bool ChangeLevel(CProject& project, const ZServCommandInfo& command)
     }
 }
 
-/// A configuration window that is open here would undo the change when it saves its copy.
-void ChangeWorkingCopy(const CProject& project, const ZServCommandInfo& command, const AlarmLevelSettings& before)
+/// Where it is now. The channels may have been renumbered since the client loaded the project.
+Channel* FindNamedChannel(CProject& project, const ZServCommandInfo& command)
 {
-    const std::shared_ptr<CProject> copy = project.edit.workingCopy.lock();
-    Channel* edited = copy ? copy->channels.Find(command.channelNumber) : nullptr;
-    const ChannelSettings& channel = project.channels.Find(command.channelNumber)->settings;
-    if (!edited || edited->settings.uniqueId != channel.uniqueId)
-        return;
-    const AlarmLevelSettings& now = channel.levels[command.level];
-    AlarmLevelSettings& target = edited->settings.levels[command.level];
-    const auto follow = [&](auto AlarmLevelSettings::*setting) {
-        if (now.*setting != before.*setting)
-            target.*setting = now.*setting;
-    };
-    follow(&AlarmLevelSettings::enabled);
-    follow(&AlarmLevelSettings::type);
-    follow(&AlarmLevelSettings::valueText);
-    follow(&AlarmLevelSettings::delayText);
-    follow(&AlarmLevelSettings::hysteresis);
-    follow(&AlarmLevelSettings::extendedDelay);
-    if (command.code == Code::LevelFlags)
-        ApiSetChannelAlarmFlags({*copy, command.channelNumber, command.level, false}, LeadingInt(command.value));
+    return command.channelId != 0 ? FindChannelById(project, command.channelId)
+                                  : project.channels.Find(command.channelNumber);
 }
 
 /// Tells whether the next command is to wait.
-bool RunCommand(const ZServCommandInfo& command)
+bool RunCommand(ZServCommandInfo command)
 {
     const std::shared_ptr<CProject> project = ZServFindProject(command.projectGuid);
     if (project && command.code == Code::SaveProject) {
@@ -177,13 +159,12 @@ bool RunCommand(const ZServCommandInfo& command)
             ChangeProjectPath(*project, stays ? QString() : command.value, Flags<PathChange>::FromRaw(command.options));
         return false;
     }
-    const Channel* channel = project ? project->channels.Find(command.channelNumber) : nullptr;
+    const Channel* channel = project ? FindNamedChannel(*project, command) : nullptr;
     if (!channel)
         return false;
-    const AlarmLevelSettings before = channel->settings.levels[command.level];
+    command.channelNumber = channel->number;
     if (!ChangeLevel(*project, command))
         return false;
-    ChangeWorkingCopy(*project, command, before);
     project->run.jobs.Set(ProjectJob::AlarmBandsChanged);
     if (!(command.options & ZServCommandInfo::NoSave))
         SaveConfiguration(*project, true);
@@ -216,6 +197,7 @@ void OnSetAlarmSetting(ZServRequest& request)
     ZServCommandInfo command{.projectGuid = request.header.guid};
     std::uint32_t levelWord = 0;
     reader.Numbers(command.channelNumber, levelWord, command.on, command.type);
+    command.channelId = request.client->ChannelIdOf(command.projectGuid, command.channelNumber);
     command.level = CheckedIndex(static_cast<std::uint16_t>(levelWord), AlarmLevelCount);
     command.options = static_cast<int>(levelWord >> OptionsShift);
     RequireOfPeer(command.type < AlarmTypeCount);

@@ -41,6 +41,7 @@ struct ZServCommandInfo {
     Code code = Code::Limit;
     QUuid projectGuid = {};
     int channelNumber = 0;
+    int channelId = 0; ///< its unique id, if that is known
     int level = 0;
     int options = 0; ///< for `SaveProject`, the `PathChange` bits
     int on = -1;     ///< negative leaves it, as for `type`

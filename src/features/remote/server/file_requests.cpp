@@ -21,6 +21,7 @@
 #include "engine/project/file/sections/file_versions.h"
 #include "engine/project/file/sections/project_keys.h"
 #include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/explorer/project_tree_settings.h"
@@ -58,6 +59,7 @@ void ZServReadProjectFile(ZServRequest& request)
     }
     request.ReplyCapped(ReadServedFile(project->files.path));
     RequireOfPeer(!request.reply.isEmpty());
+    request.client->loadedChannels[request.header.guid] = ChannelIds(*project);
 }
 
 QByteArrayView ReceivedFile(const ZServRequest& request)
@@ -117,6 +119,8 @@ void PostReceivedProject(ZServRequest& request)
                   .param2 = request.header.p6,
                   .projectGuid = request.header.guid});
     remove.dismiss();
+    if (Code == MF_CMD_RELOAD_CONFIGURATION) // from now on the client's channels are those that it has sent
+        request.client->loadedChannels.erase(request.header.guid);
 }
 
 void OnListDirectory(ZServRequest& request)
