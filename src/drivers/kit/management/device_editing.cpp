@@ -34,8 +34,6 @@
 
 namespace {
 
-/// The record behind a full table, which no driver serves.
-constexpr int SpareRecord = MaxDevices;
 constexpr int FirstStation = 1;
 constexpr int StationLimit = 255;
 
@@ -188,6 +186,7 @@ bool MakeCopy(int source, std::vector<DeviceCopyInfo> info)
     copy.protocol = original.protocol;
     copy.timeout = original.timeout.load();
     copy.retries = original.retries;
+    copy.errorMode = original.errorMode;
     copy.netAddress = original.netAddress;
     const bool hasStations =
         copy.interfaceType == InterfaceType::RS422A || copy.interfaceType == InterfaceType::ETHERNET;
@@ -233,8 +232,8 @@ void DetachEntries(const LockedIoList<Entry>& list, int removed)
 {
     for (Entry& entry : list) {
         if (entry.deviceIndex == removed)
-            entry.deviceIndex = SpareRecord;
-        else if (entry.deviceIndex > removed && entry.deviceIndex != SpareRecord)
+            entry.deviceIndex = GoneDevice;
+        else if (entry.deviceIndex > removed && entry.deviceIndex != GoneDevice)
             --entry.deviceIndex;
     }
 }

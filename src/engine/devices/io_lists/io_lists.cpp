@@ -37,6 +37,16 @@ void Clear(std::vector<Entry>& list)
     list.clear();
 }
 
+/// Before the devices are asked while a project runs. What an idle one does not offer any more must not lead to the
+/// output that has its number now.
+void DetachOutputsOfIdleDevices()
+{
+    for (AnalogOutputInfo& output : AnalogOutputList()) {
+        if (!IsDeviceInUse(output.deviceIndex))
+            output.deviceIndex = GoneDevice;
+    }
+}
+
 void AskAllDevices(DeviceCommand code)
 {
     for (int index = 0; index < DeviceCount(); ++index)
@@ -80,6 +90,7 @@ void RegisterDigitalInput(DigitalInputInfo input)
     const auto list = DigitalInputList();
     if (DigitalInputInfo* listed = running ? list.Find(FindDigitalInput(input.name)) : nullptr) {
         listed->deviceIndex = input.deviceIndex;
+        listed->inputNumber = input.inputNumber;
         return;
     }
     input.listIndex = list.Count();
@@ -93,6 +104,8 @@ void RegisterDigitalOutput(DigitalOutputInfo output)
     if (DigitalOutputInfo* listed = running ? list.Find(FindDigitalOutput(output.name)) : nullptr) {
         listed->present = true;
         listed->deviceIndex = output.deviceIndex;
+        listed->outputNumber = output.outputNumber;
+        listed->outputKind = output.outputKind;
         return;
     }
     output.present = true;
@@ -104,10 +117,14 @@ void AddAnalogOutput(AnalogOutputInfo output)
 {
     const bool running = IsAnyProjectRunning();
     const auto list = AnalogOutputList();
-    if (AnalogOutputInfo* listed = running ? list.Find(FindAnalogOutput(output.name)) : nullptr)
+    if (AnalogOutputInfo* listed = running ? list.Find(FindByName(analogOutputs, output.name)) : nullptr) {
         listed->deviceIndex = output.deviceIndex;
-    else
-        analogOutputs.push_back(std::move(output));
+        listed->outputNumber = output.outputNumber;
+        listed->outputKind = output.outputKind;
+        listed->takesText = output.takesText;
+        return;
+    }
+    analogOutputs.push_back(std::move(output));
 }
 
 int FindDigitalInput(const QString& name)
@@ -122,7 +139,10 @@ int FindDigitalOutput(const QString& name)
 
 int FindAnalogOutput(const QString& name)
 {
-    return name.isEmpty() ? -1 : FindByName(analogOutputs, name);
+    const auto list = AnalogOutputList();
+    const int index = name.isEmpty() ? -1 : FindByName(analogOutputs, name);
+    const AnalogOutputInfo* output = list.Find(index);
+    return output && output->deviceIndex != GoneDevice ? index : -1;
 }
 
 void InitDeviceIoLists()
@@ -153,7 +173,9 @@ void UpdateDigitalOutputList()
 
 void UpdateAnalogOutputList()
 {
-    if (!IsAnyProjectRunning())
+    if (IsAnyProjectRunning())
+        DetachOutputsOfIdleDevices();
+    else
         Clear(analogOutputs);
     AskAllDevices(DEV_CMD_GET_AO_NAMES);
 }

@@ -5,8 +5,13 @@
 // Any thread.
 
 #include "engine/devices/io_lists/io_records.h"
+#include "engine/devices/table/device_table.h"
 
 #include <mutex>
+
+/// The `deviceIndex` of an entry that no device offers any more, and which only keeps its place: the record behind a
+/// full table, which no driver serves.
+inline constexpr int GoneDevice = MaxDevices;
 
 /// Holds the lock of the lists for as long as it lives: `for (auto& output : AnalogOutputList())`. Do not keep it
 /// across a device command or a wait.

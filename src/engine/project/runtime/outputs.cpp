@@ -87,11 +87,13 @@ bool CollectWantedOutputs(CProject& project, int outputCount)
 /// The analog outputs by name, in any case.
 class AnalogOutputIndex {
 public:
-    AnalogOutputIndex()
+    explicit AnalogOutputIndex(bool withGone)
     {
         const auto list = AnalogOutputList();
-        for (int index = list.Count() - 1; index >= 0; --index)
-            m_indexes.insert(list.Find(index)->name.toCaseFolded(), index);
+        for (int index = list.Count() - 1; index >= 0; --index) {
+            if (const AnalogOutputInfo& output = *list.Find(index); withGone || output.deviceIndex != GoneDevice)
+                m_indexes.insert(output.name.toCaseFolded(), index);
+        }
     }
 
     int Find(const QString& name) const { return name.isEmpty() ? -1 : m_indexes.value(name.toCaseFolded(), -1); }
@@ -102,7 +104,8 @@ private:
 
 std::vector<ChannelOutputLink> LinkChannelOutputs(const CProject& project)
 {
-    const AnalogOutputIndex outputs;
+    // Those of an idle device are gone for a moment while the list is updated.
+    const AnalogOutputIndex outputs(true);
     std::vector<ChannelOutputLink> links;
     for (const Channel& channel : project.channels) {
         for (int slot = 0; slot < OutputsPerChannel; ++slot) {
@@ -213,7 +216,7 @@ void UpdateChannelOutputs(CProject& project, Flags<OutputWrite> mode)
     }
 
     const TimeValue now = GetLocalTimeSeconds();
-    std::bitset<MaxDevices> devices;
+    std::bitset<GoneDevice + 1> devices;
     for (const ChannelOutputLink& link : project.alarms.outputLinks) {
         const Channel* channel = project.channels.Find(link.channelNumber);
         const std::optional<float> value = channel ? OutputValue(project, *channel, link.slot, mode) : std::nullopt;
@@ -240,7 +243,7 @@ bool CheckAnalogOutputs(CProject& project, bool quiet)
     if (!project.IsMeasuring())
         project.alarms.linkedOutputCount = ProjectAlarms::NotLinked;
 
-    const AnalogOutputIndex outputs;
+    const AnalogOutputIndex outputs(false);
     for (const Channel& channel : project.channels) {
         const QString missing = MissingOutputOf(channel, outputs);
         if (missing.isEmpty())

@@ -142,9 +142,11 @@ TEST_F(DeviceDialogs, ADriverCanAskForSeveralCopies)
     });
     const int index = devices.Add(DeviceType::MODBUS);
     GetDevice(index).interfaceType = InterfaceType::RS422A;
+    GetDevice(index).retries = GetDevice(index).errorMode = 4;
     UseTestFolderForProgram();
     CopyDevice(index);
     ASSERT_EQ(DeviceCount(), 3);
+    EXPECT_EQ(GetDevice(2).retries + GetDevice(2).errorMode, 8);
     EXPECT_EQ(GetDevice(2).secAddress, GetDevice(index).secAddress + 2);
 }
 

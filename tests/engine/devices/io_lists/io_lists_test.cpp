@@ -1,6 +1,7 @@
 #include "engine/devices/io_lists/io_lists.h"
 
 #include "common/connector.h"
+#include "drivers/kit/io_points.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/device_hooks.h"
 #include "engine/devices/io_lists/digital_outputs.h"
@@ -97,6 +98,29 @@ TEST_F(IoLists, ARebuildDuringAMeasurementKeepsPlacesAndStatesAndLosesNoSwitchin
     SetDigitalOutputs();
     EXPECT_TRUE(!first.DigitalOutput(0) && first.DigitalOutput(1));
     EXPECT_TRUE(second.DigitalOutput(0) && !second.DigitalOutput(1) && second.DigitalOutput(2));
+}
+
+TEST_F(IoLists, ANameLeadsToItsOwnOutputAfterTheDeviceWasEditedDuringAMeasurement)
+{
+    second.Record().inUse = false;
+    const auto offer = [this](const QStringList& names) {
+        second.On(DEV_CMD_GET_AO_NAMES, [names](const DriverCall& call) {
+            for (int number = 0; number < names.size(); ++number)
+                AddAnalogOutput(MakeAnalogOutput(call.index, number, names[number]));
+            return DEV_STATUS_CONTINUE;
+        });
+        InitDeviceIoLists();
+    };
+    const auto numberOf = [](const QString& name) {
+        const auto list = AnalogOutputList();
+        const AnalogOutputInfo* output = list.Find(FindAnalogOutput("ADC - 2: " + name));
+        return output ? output->outputNumber : -1;
+    };
+    offer({"Flow", "Speed"});
+    offer({"Speed", "Depth"});
+    EXPECT_EQ(numberOf("Speed"), 0);
+    EXPECT_EQ(numberOf("Depth"), 1);
+    EXPECT_EQ(numberOf("Flow"), -1) << "no device offers it any more";
 }
 
 TEST_F(IoLists, AnalogOutputsAreWrittenByNameAndResetWhenUnused)

@@ -1,6 +1,7 @@
 #include "engine/project/runtime/outputs.h"
 
 #include "common/time/clock.h"
+#include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/queues/command_queue.h"
@@ -104,6 +105,16 @@ TEST_F(ProjectOutputs, MissingOutputsAreNamed)
     AddOutputAction(0, OutputBehaviour::FollowAlarm);
     project->settings.alarms.actions[1].text = "Gone";
     EXPECT_EQ(FindMissingAlarmOutput(*project), 1);
+}
+
+TEST_F(ProjectOutputs, AnOutputWhoseDeviceIsGoneIsMissingAndStopsNoScan)
+{
+    channel.settings.outputs[0].outputName = "ADC - 1: AO1";
+    UpdateOutputUseFlag(*project);
+    EXPECT_TRUE(CheckAnalogOutputs(*project, true));
+    AnalogOutputList().Find(0)->deviceIndex = GoneDevice;
+    EXPECT_FALSE(CheckAnalogOutputs(*project, true));
+    EXPECT_EQ(OutputFor({0, 10}), std::nullopt);
 }
 
 TEST_F(ProjectOutputs, TriggersFireOnceAndAnEarlyStopIsPutOff)
