@@ -16,6 +16,7 @@ constexpr auto SendLimit = 1s;
 constexpr std::size_t MostConnections = 20;
 constexpr std::size_t ReceiveSize = 1024;
 constexpr qsizetype LongestUnsentText = 10000;
+constexpr QByteArrayView RecordEndLine = "!!\r\n";
 
 } // namespace
 
@@ -26,13 +27,14 @@ WITSServer::WITSServer(int port) : m_port(port)
     m_thread = std::jthread([this](const std::stop_token& stop) { Run(stop); });
 }
 
-bool WITSServer::Send(const QByteArray& text)
+void WITSServer::Send(const QByteArray& text)
 {
     const std::scoped_lock lock(m_sendMutex);
-    if (m_sendText.size() + text.size() > LongestUnsentText)
-        return false;
     m_sendText += text;
-    return true;
+    if (m_sendText.size() <= LongestUnsentText)
+        return;
+    const qsizetype end = m_sendText.indexOf(RecordEndLine, m_sendText.size() - LongestUnsentText);
+    m_sendText.remove(0, end < 0 ? 0 : end + RecordEndLine.size());
 }
 
 /// False while the port belongs to the service or, for a while perhaps, to another program.

@@ -14,8 +14,8 @@ public:
     int Port() const { return m_port; }
 
     WITSReceiveText received;
-    /// False when too much is still unsent.
-    bool Send(const QByteArray& text);
+    /// While nobody takes them, only the newest records wait.
+    void Send(const QByteArray& text);
 
 private:
     struct Connection {

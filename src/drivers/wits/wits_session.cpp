@@ -65,8 +65,10 @@ bool WITSSession::Send(const std::vector<WITSOutput>& outputs)
     if (text.isEmpty())
         return true;
     WriteTrace(FromCodePage(text), "WITS");
-    if (m_server)
-        return m_server->Send(text);
+    if (m_server) {
+        m_server->Send(text);
+        return true;
+    }
     const std::scoped_lock lock(m_portMutex);
     return m_usesPort && WriteDeviceBytes(m_index, text, true);
 }

@@ -21,7 +21,7 @@ public:
     void UsePort();
     /// And from then on no more; it waits for a read that is under way, which is short.
     void LeavePort();
-    /// False when it could not be sent or queued.
+    /// False when it could not be sent. A server's text waits for a system that takes it.
     bool Send(const std::vector<WITSOutput>& outputs);
 
 private:

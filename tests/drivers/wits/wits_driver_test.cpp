@@ -114,6 +114,22 @@ TEST_F(WITSDevices, ExchangeRecordsAsAServer)
     EXPECT_TRUE(Delivers("01BIT:200 01HOLE:55"));
 }
 
+TEST_F(WITSDevices, KeepTheNewestValuesForASystemThatComesLate)
+{
+    Settings().mode = WITSMode::Server;
+    Settings().port = FreePort();
+    Prepare();
+    constexpr int Last = 999;
+    for (int speed = 0; speed <= Last; ++speed)
+        ASSERT_EQ(WriteSpeed(static_cast<float>(speed)), DEV_STATUS_CONTINUE) << speed;
+    ChildProcess system("socat", {"-", Format("TCP:127.0.0.1:%d", Settings().port)});
+    EXPECT_EQ(system.ReadLine().trimmed(), "&&");
+    QByteArray line;
+    for (int lines = 0; lines < 3 * Last && line != "0120999"; ++lines)
+        line = system.ReadLine().trimmed();
+    EXPECT_EQ(line, "0120999");
+}
+
 TEST_F(WITSDevices, LeaveTheirPortToTheService)
 {
     Settings().mode = WITSMode::Server;
