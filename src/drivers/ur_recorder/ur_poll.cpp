@@ -22,7 +22,7 @@ std::endian OrderOf(QByteArrayView block)
 
 } // namespace
 
-URPoll::URPoll() : RecorderPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}) {}
+URPoll::URPoll() : RecorderPoll({.timeoutRestarts = true, .secondRetryLimit = true, .recoveryPause = RecoveryPause}) {}
 
 bool URPoll::UR10000InitScanRate(const DriverCall& call)
 {

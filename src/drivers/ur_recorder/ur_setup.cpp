@@ -7,6 +7,7 @@
 #include "common/prompts.h"
 #include "common/texts.h"
 #include "common/time/waits.h"
+#include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/texts.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/texts.h"
@@ -85,7 +86,12 @@ DeviceStatus URRestoreSetup(const DriverCall& call)
         ServiceMessage(text::DeviceNotReady);
         return DEV_STATUS_EXCEPTION;
     }
-    const auto startAgain = qScopeGuard([&] { StartRecorder(call, *running); });
-    const TransferResult result = SendSetupParts(call.index, setup, part, {.displayName = path});
+    const TransferResult result = [&] {
+        const auto startAgain = qScopeGuard([&] { StartRecorder(call, *running); });
+        return SendSetupParts(call.index, setup, part, {.displayName = path});
+    }();
+    // Behind a standard part this is done already.
+    if (result == TransferResult::Done && part == SetupPart::Base)
+        QueryDeviceInfo(call.index);
     return result == TransferResult::Done ? DEV_STATUS_CONTINUE : DEV_STATUS_EXCEPTION;
 }

@@ -36,7 +36,7 @@ private:
 
 } // namespace
 
-XLPoll::XLPoll() : RecorderPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}) {}
+XLPoll::XLPoll() : RecorderPoll({.timeoutRestarts = true, .secondRetryLimit = true, .recoveryPause = RecoveryPause}) {}
 
 bool XLPoll::XLReadScanInterval(int index)
 {

@@ -74,5 +74,5 @@ DeviceStatus XLRestoreSetup(const DriverCall& call)
     call.block.fileName = path;
     if (!CheckDeviceSetupFile(path, call.device.type) || !CheckDeviceCommunication(call.index, TestReport::OnFailure))
         return DEV_STATUS_EXCEPTION;
-    return ToDeviceStatus(SendSetupFileToDevice(path, call.index, {.agreed = true}));
+    return ToDeviceStatus(SendSetupFileToDevice(path, call.index, {.agreed = true, .refresh = true}));
 }

@@ -24,7 +24,7 @@ TYPED_TEST(RecorderLinks, ARecorderThatIsSwitchedOffCostsTheOthersNothing)
             this->line = std::make_unique<PtyPeer>(this->ComNumber);
         this->Connect();
         this->device().timeout = 1;
-        this->device().retries = 0;
+        this->device().retries = this->device().errorMode = 0;
         // As after a restart of the program.
         ASSERT_TRUE(ApplyDeviceConfiguration(FormatDeviceConfiguration(), {}));
         SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, this->index);
@@ -48,7 +48,7 @@ TYPED_TEST(RecorderLinks, OnTheBusOneThatAnswersOnlyQueriesIsMeasuredToo)
     this->line = std::make_unique<PtyPeer>(this->ComNumber);
     this->Connect();
     WireToCom(this->index, 5, InterfaceType::GPIB);
-    this->device().retries = 0;
+    this->device().retries = this->device().errorMode = 0;
     ASSERT_EQ(SendDeviceCommand(DEV_CMD_TEST_DEVICE, this->index), DEV_STATUS_CONTINUE);
     ASSERT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, this->index), DEV_STATUS_CONTINUE);
     ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, this->index), DEV_STATUS_CONTINUE);

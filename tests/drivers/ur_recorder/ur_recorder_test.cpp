@@ -84,7 +84,7 @@ TEST_F(URPolls, DeliverTheScansThatTheRecorderHasInItsByteOrder)
 TEST_F(URPolls, TakeNoValueFromABadReply)
 {
     Prepare();
-    device().retries = 0;
+    device().errorMode = 0;
     device().timeout = 0.1;
     const QByteArray good = Block(BigEndian, "0001", Scan(9, Values));
     const std::pair<const char*, QByteArray> cases[] = {
@@ -189,6 +189,15 @@ TEST_F(URSetups, GoOutAndBackInTheirPartsWhileTheRecorderRests)
     Edit([](DXRecorder& each) { each.userLevel = 'U'; });
     EXPECT_THAT(SendSetup(sent, REQ_YES), IsEmpty());
     EXPECT_TRUE(user.shown.join('\n').contains("administrator level"));
+}
+
+TEST_F(URSetups, ABasePartCanChangeTheUnitsOfARunningMeasurement)
+{
+    Prepare();
+    Edit([](DXRecorder& each) { each.answers["FE 1,01,0B"].replace("^C", "^F"); });
+    SendSetup("EU\r\nSB01\r\nES\r\n", REQ_NO);
+    EXPECT_EQ(status, DEV_STATUS_CONTINUE);
+    EXPECT_EQ(device().channelInfo[0].unit, "°F");
 }
 
 } // namespace

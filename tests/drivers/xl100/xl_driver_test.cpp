@@ -1,6 +1,7 @@
 #include "drivers/kit/device_jobs.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/xl100/xl_memory.h"
+#include "engine/acquisition/engine/device_control.h"
 #include "xl_rig.h"
 
 using testing::ElementsAre;
@@ -34,11 +35,32 @@ TEST_F(XLLoggers, DeliverTheirValuesAndTakeNoneFromABadReply)
     EXPECT_EQ(ValuesOf(device(), 0).left(32), "12.5 (4) (2) (4) 1 -2 (3) 0 0 0 ");
     EXPECT_EQ(GetScanTime(GetScanRecord(device(), 0)), MakeTimeValue({24, 12, 2024, 13, 5, 9, 0.5}));
     device().retries = 0;
+    device().errorMode = 2;
+    recorder.TakeCommands();
     EXPECT_NE(poll(Block("0002")), DEV_STATUS_DONE);
+    EXPECT_EQ(recorder.TakeCommands({"FD"}).size(), 3);
     EXPECT_TRUE(Eventually([&] {
         engine.clock.Advance(6);
         return poll(Block("0001")) == DEV_STATUS_DONE;
     }));
+}
+
+TEST_F(XLLoggers, AreReadWithTheDecimalsThatTheyHaveNow)
+{
+    const auto setDecimals = [this](const char* from, const char* to) {
+        Edit([&](DXRecorder& each) { each.answers["FE 1,01,02,PL01,PL01,DI01,DI02,CA01,CA32"].replace(from, to); });
+    };
+    Prepare();
+    setDecimals("^C     ,1", "^C     ,2");
+    WriteTestFile(TestPath("plant.XL1"), "SR 001,VOLT\r\n");
+    user.files = {{TestPath("plant.XL1")}};
+    ASSERT_EQ(Send(DeviceCommandBlock(DEV_CMD_SETUP_RESTORE)).status, DEV_STATUS_CONTINUE);
+    EXPECT_EQ(device().channelInfo[0].decimals, 2);
+
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+    setDecimals("^C     ,2", "^C     ,0");
+    EXPECT_TRUE(ReadDeviceInfo(index, true).ok);
+    EXPECT_EQ(device().channelInfo[0].decimals, 0) << "changed at the logger, between two measurements";
 }
 
 TEST_F(XLLoggers, KeepTheirTimeWhileTheyRecordAndFromAUser)

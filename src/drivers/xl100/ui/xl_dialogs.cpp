@@ -86,8 +86,12 @@ void DialogXLDevice::StoreSettings()
 
 void DialogXLDevice::OnCancel()
 {
-    if (!readOnly)
-        XLDriver::SettingsOf(device) = m_oldSettings;
+    XLDeviceInfo& settings = XLDriver::SettingsOf(device);
+    // What the logger has told meanwhile stays: a measurement may have started.
+    if (settings.userName != m_oldSettings.userName || settings.password != m_oldSettings.password) {
+        settings.userName = m_oldSettings.userName;
+        settings.password = m_oldSettings.password;
+    }
     DeviceDialog::OnCancel();
 }
 

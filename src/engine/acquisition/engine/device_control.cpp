@@ -168,6 +168,8 @@ DeviceInfoResult ReadDeviceInfo(int index, bool silent, MessageWindow* progress)
         progress->SetText(Format("%s: %s", device.name, text::TransmittingDeviceInformation));
 
     ClearLastDeviceError();
+    // Set since a setup was sent in an earlier measurement. The instrument may have been changed again.
+    device.deviceInfoRead = false;
     DeviceCommandBlock block(DEV_CMD_GET_DEVICE_INFO, index);
     block.quiet = silent;
     ProcessDeviceCommand(nullptr, block);

@@ -43,6 +43,21 @@ TEST_F(XLDialogs, TakeOverTheChannelsOfAnXL100)
     EXPECT_EQ(Settings().userName + Settings().password, "admin0");
 }
 
+TEST_F(XLDialogs, CancelTakesBackTheLoginButNotWhatAMeasurementHasLearned)
+{
+    windows
+        .OnDialog([this](QWidget& dialog) {
+            Type(dialog, DialogXLDevice::IdLogin, "joe");
+            Click(dialog, DialogXLDevice::IdTest);
+            EXPECT_EQ(Settings().userName, "joe");
+            Settings().channelTags = {"001"};
+            Click(dialog, IdCancel);
+        })
+        .OnMessage("Test connection failed");
+    EXPECT_FALSE(EditDeviceSettings(index));
+    EXPECT_EQ(Settings().userName + Settings().channelTags.join(' '), "admin001");
+}
+
 TEST_F(XLDialogs, SendCommands)
 {
     windows
