@@ -95,6 +95,12 @@ SteppedPoll::Reply GLPoll::TakeReply(const DriverCall& call, int, QByteArrayView
     return Reply::TakenLast;
 }
 
+void GLPoll::Reconnected(const DriverCall& call)
+{
+    // It may have been without power.
+    LockGLKeyboard(call);
+}
+
 bool GLPoll::Recover(const DriverCall& call, std::stop_token)
 {
     if (IsGLUsbDeviceOpen(call.index))

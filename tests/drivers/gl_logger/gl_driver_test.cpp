@@ -185,6 +185,13 @@ TEST_F(GLLoggers, AreLockedAndCheckedForTheirOwnRecording)
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
     EXPECT_TRUE(logger.locked);
     EXPECT_THAT(LoggedMessageKinds(), testing::Contains(MessageKind::DeviceBackupInactive));
+    logger.locked = false;
+    peer.Disconnect();
+    EXPECT_TRUE(Eventually([this] {
+        engine.clock.Advance(5);
+        return PollDevice(index) == DEV_STATUS_DONE;
+    }));
+    EXPECT_TRUE(logger.locked) << "after a power failure";
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
     EXPECT_TRUE(Eventually([this] { return !logger.locked; }));
 
