@@ -39,6 +39,8 @@ DialogKE2700Standalone::DialogKE2700Standalone(int deviceIndex)
 
 void DialogKE2700Standalone::TalkTo(const std::function<void(CardSetup&)>& talk) const
 {
+    if (IsDeviceInUse(m_index))
+        return ServiceMessageText("A measurement has started with this device.");
     if (!CheckDeviceCommunication(m_index, TestReport::OnFailure))
         return;
     const WaitCursor waitCursor;

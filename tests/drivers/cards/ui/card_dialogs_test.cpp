@@ -263,6 +263,11 @@ TEST_F(CardDialogs, AMultimeterScansOnItsOwn)
         EXPECT_EQ(instrument.CountOf("TRACE:CLEAR"), 0);
         Click(dialog, DialogKE2700Standalone::IdClear);
         Click(dialog, DialogKE2700Standalone::IdStop);
+        const int resets = instrument.CountOf("*RST");
+        GetDevice(index).inUse = true;
+        Click(dialog, DialogKE2700Standalone::IdStart);
+        EXPECT_EQ(instrument.CountOf("*RST"), resets) << "a measurement has started";
+        GetDevice(index).inUse = false;
         Click(dialog, IdOk);
     });
     DialogKE2700Standalone(index).DoModal();
