@@ -57,22 +57,13 @@ void MarkStep(const char* step)
     TraceCategory(-FgfTraceCategory, step);
 }
 
-/// A time in the hour that the clock repeats stands for all of it.
-TimeRange WholeRepeatedHours(TimeRange range)
-{
-    const auto repeated = [](TimeValue time) {
-        const DaylightSavingPeriod period = ComputeDaylightSavingPeriod(time);
-        const TimeRange hour{period.end - period.bias, period.end};
-        return time >= hour.first && time < hour.last ? hour : TimeRange{time, time};
-    };
-    return {repeated(range.first).first, repeated(range.last).last};
-}
-
 bool Covers(const FGFFileInfo& file, const FGFDeviceInfo& gap, TimeValue now)
 {
     if (!file.isReadable || gap.serialNumber != file.serialNumber)
         return false;
-    const TimeRange missing = WholeRepeatedHours({gap.gapStart, gap.gapEnd != 0 ? gap.gapEnd : now});
+    const TimeValue end = gap.gapEnd != 0 ? gap.gapEnd : now;
+    // In the hour that the clock repeats, either end may be of the other pass.
+    const TimeRange missing{gap.gapStart - SecondsToRepeatedTime(gap.gapStart), end + SecondsToRepeatedTime(end)};
     if (IsTraceCategoryOn(FgfTraceCategory)) {
         Trace("FGF1");
         for (const TimeValue time : {file.times.first, file.times.last, missing.first, missing.last})
