@@ -172,6 +172,15 @@ int HandOverValue(const Channel& channel, const ChannelOutputLink& link, float v
     return output->deviceIndex;
 }
 
+/// -1 also for one that is listed only because another project measures.
+int FindOfferedDigitalOutput(const QString& name)
+{
+    const auto list = DigitalOutputList();
+    const int index = FindDigitalOutput(name);
+    const DigitalOutputInfo* output = list.Find(index);
+    return output && output->present ? index : -1;
+}
+
 QString MissingOutputOf(const Channel& channel, const AnalogOutputIndex& outputs)
 {
     const auto isMissing = [&](const QString& name) { return !name.isEmpty() && outputs.Find(name) < 0; };
@@ -270,7 +279,7 @@ int FindMissingAlarmOutput(CProject& project)
         if (actions[index].type != ALARM_ACTION_OUTPUT)
             continue;
         // All are resolved, so that none keeps the index of another output when the project goes on regardless.
-        actions[index].outputIndex = FindDigitalOutput(actions[index].text);
+        actions[index].outputIndex = FindOfferedDigitalOutput(actions[index].text);
         if (actions[index].outputIndex < 0 && firstMissing < 0)
             firstMissing = index;
     }

@@ -105,6 +105,10 @@ TEST_F(ProjectOutputs, MissingOutputsAreNamed)
     AddOutputAction(0, OutputBehaviour::FollowAlarm);
     project->settings.alarms.actions[1].text = "Gone";
     EXPECT_EQ(FindMissingAlarmOutput(*project), 1);
+    project->settings.alarms.actions[1].text = "ADC - 1: DO1";
+    EXPECT_EQ(FindMissingAlarmOutput(*project), -1);
+    DigitalOutputList().Find(0)->present = false;
+    EXPECT_EQ(FindMissingAlarmOutput(*project), 1);
 }
 
 TEST_F(ProjectOutputs, AnOutputWhoseDeviceIsGoneIsMissingAndStopsNoScan)
