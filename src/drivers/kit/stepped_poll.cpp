@@ -135,13 +135,17 @@ DeviceStatus SteppedPoll::TakePort(const DriverCall& call)
     if (!IsLoginDue(call.index))
         DiscardInput(call);
     if (HasLinkEnded(call))
-        m_redialStart = GetPerformanceSeconds();
+        m_redialStart = m_redialStart.value_or(GetPerformanceSeconds());
+    else if (call.device.openState == OpenState::Open)
+        m_redialStart.reset();
     OpenResult selected = m_redialStart ? OpenResult::NotPossible : SelectDevice(call.index);
     if (selected == OpenResult::NotPossible) {
         const DeviceStatus statusBefore = call.device.lastStatus;
         selected = ReconnectDevice(call.index, true, m_redialStart.has_value());
-        if (selected == OpenResult::Connecting && m_redialStart &&
-            GetPerformanceSeconds() - *m_redialStart <= call.device.timeout) {
+        // The device whose link it shares connects that again.
+        const bool awaitsOwner = !call.device.ownsNetLink && !m_missedScans;
+        const bool isPending = selected == OpenResult::Connecting || awaitsOwner;
+        if (m_redialStart && isPending && GetPerformanceSeconds() - *m_redialStart <= call.device.timeout) {
             call.own.lastStatus = statusBefore; // it has not failed yet
             return DEV_STATUS_BUSY;
         }

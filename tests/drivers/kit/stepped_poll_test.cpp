@@ -10,6 +10,7 @@
 #include "support/test_clock.h"
 
 #include <gmock/gmock.h>
+#include <map>
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
@@ -256,6 +257,33 @@ TEST_F(SteppedPolls, ASilentOwnerKeepsTheLinkOnWhichAnotherUnitGetsAnswers)
     GetDevice(healthy).lastStatus = DEV_STATUS_ERROR;
     PollDevice(index);
     EXPECT_EQ(device.openState, OpenState::Blocked) << "nobody gets answers now";
+}
+
+TEST_F(SteppedPolls, TheOthersOfAnEndedLinkWaitForItsOwner)
+{
+    const auto answer = [](const QByteArray&) { return "3\n"; };
+    peer.Serve(answer);
+    Prepare();
+    const int other = WireToTcp(devices.Add(MadeUpDriver::Type, 2), peer);
+    SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, other);
+    device.inUse = GetDevice(other).inUse = true;
+    for (int scan = 1; scan <= 3; ++scan) {
+        device.pollStep = GetDevice(other).pollStep = 0;
+        std::map<int, DeviceStatus> left{{other, DEV_STATUS_BUSY}, {index, DEV_STATUS_BUSY}};
+        EXPECT_TRUE(Eventually([&] {
+            for (const int each : {other, index}) {
+                if (left[each] == DEV_STATUS_BUSY)
+                    left[each] = SendDeviceCommand(DEV_CMD_GET_DATA, each);
+            }
+            return left[other] != DEV_STATUS_BUSY && left[index] != DEV_STATUS_BUSY;
+        }));
+        EXPECT_EQ(left[other], DEV_STATUS_DONE) << scan;
+        EXPECT_EQ(left[index], DEV_STATUS_DONE) << scan;
+        EXPECT_EQ(peer.ConnectionCount(), scan);
+        peer.StopServing();
+        peer.Disconnect();
+        peer.Serve(answer);
+    }
 }
 
 } // namespace
