@@ -36,6 +36,8 @@ DeviceStatus ConfigureCardChannels(const DriverCall& call, const CardFamily& fam
                 family.LimitIndexes(*channel);
             }
         }
+        for (Card& card : cards)
+            SkipSenseChannels(family, card);
     });
     SaveCfgFile();
     if ((call.block.parameter & 1) != 0)

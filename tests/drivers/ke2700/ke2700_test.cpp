@@ -292,6 +292,12 @@ TEST_F(ScannerMultimeters, TakeTheTimeAndTheChannelsThatAScriptSends)
     EXPECT_EQ(Settings().cards[0].channels[1], (CardChannel{.number = 102, .function = 7, .range = 4, .time = 0}));
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
     EXPECT_EQ(ScanText(GetDevice(index)), "101SKIP:(4) 102Hz:102");
+
+    Settings().cards[0] = Settings().Family().MakeCard(0, SmallCard);
+    block.text = "103,4";
+    block.parameter = 0;
+    ProcessDeviceCommand(nullptr, block);
+    EXPECT_FALSE(Settings().cards[0].channels[12].IsMeasured()) << "113 has its sense wires";
 }
 
 TEST_F(ScannerMultimeters, AreSetUpAnewWhenTheyComeBack)
