@@ -2,6 +2,7 @@
 
 #include "toolkit/lists/list_cell_painting.h"
 #include "toolkit/lists/x_list_ctrl.h"
+#include "toolkit/style/icons.h"
 
 #include <QPainter>
 
@@ -9,7 +10,7 @@ namespace {
 
 constexpr int IndicatorSize = 16;
 
-QIcon IndicatorIcon(bool checked, qreal pixelRatio)
+QPixmap PaintIndicator(bool checked, qreal pixelRatio)
 {
     QPixmap pixmap(QSize(IndicatorSize, IndicatorSize) * pixelRatio);
     pixmap.setDevicePixelRatio(pixelRatio);
@@ -43,7 +44,8 @@ void CXHeaderCtrl::initStyleOptionForIndex(QStyleOptionHeader* option, int logic
 {
     QHeaderView::initStyleOptionForIndex(option, logicalIndex);
     if (const int check = m_checkOf(logicalIndex); check >= 0)
-        option->icon = IndicatorIcon(check != 0, devicePixelRatio());
+        option->icon = PaintedIcon(QString("header check %1 %2").arg(check != 0).arg(devicePixelRatio()),
+                                   [&] { return PaintIndicator(check != 0, devicePixelRatio()); });
     if (logicalIndex == m_bitmapColumn && m_bitmap != HeaderBitmap::None) {
         option->sortIndicator =
             m_bitmap == HeaderBitmap::SortAscending ? QStyleOptionHeader::SortUp : QStyleOptionHeader::SortDown;

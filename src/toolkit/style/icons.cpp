@@ -136,6 +136,15 @@ QIcon NamedIcon(const QString& name)
     return icon;
 }
 
+QIcon PaintedIcon(const QString& name, const std::function<QPixmap()>& draw)
+{
+    static QHash<QString, QIcon> cache;
+    QIcon& icon = cache[name];
+    if (icon.isNull())
+        icon = draw();
+    return icon;
+}
+
 bool HasNamedIcon(const QString& name)
 {
     SelectBreezeTheme();

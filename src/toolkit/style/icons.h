@@ -4,6 +4,8 @@
 #include <QList>
 #include <QString>
 
+#include <functional>
+
 /// The pictures that many windows share. One that only a single window needs is fetched with NamedIcon.
 enum class Icon {
     None,
@@ -101,6 +103,11 @@ QIcon LoadIcon(Icon icon);
 
 /// `resources/icons/NAME.svg` if there is one, else the Breeze icon of that name, else a placeholder.
 QIcon NamedIcon(const QString& name);
+
+/// An icon that the program paints itself, once for each name, which tells all that `draw` depends on. Qt never frees
+/// the names by which it remembers the pictures of an icon, so one that is made anew each time would cost memory for
+/// good.
+QIcon PaintedIcon(const QString& name, const std::function<QPixmap()>& draw);
 
 /// Whether NamedIcon has a real picture for the name.
 bool HasNamedIcon(const QString& name);

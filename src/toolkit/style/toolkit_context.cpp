@@ -14,7 +14,6 @@ ToolkitContext& TheToolkitContext()
 void InstallToolkitStyle()
 {
     QApplication::setStyle(new ToolkitStyle);
-    QApplication::setPalette(QApplication::style()->standardPalette());
     QApplication::setFont(DialogFont());
     QApplication::setFont(BoldFont(), "QPushButton");
     QApplication::setFont(BoldFont(), "QTabBar");

@@ -101,6 +101,13 @@ QPalette ToolkitStyle::standardPalette() const
     return palette;
 }
 
+/// Gives the application its palette. One that QApplication::setPalette had set would get another key in each widget.
+/// Fusion names its pictures in the QPixmapCache by that key, and Qt never frees the names.
+void ToolkitStyle::polish(QPalette& palette)
+{
+    palette = standardPalette();
+}
+
 void ToolkitStyle::polish(QWidget* widget)
 {
     QProxyStyle::polish(widget);
@@ -193,6 +200,16 @@ int ToolkitStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, co
     default:
         return QProxyStyle::pixelMetric(metric, option, widget);
     }
+}
+
+/// Qt makes a new icon for each tool bar and dialog.
+QIcon ToolkitStyle::standardIcon(StandardPixmap which, const QStyleOption* option, const QWidget* widget) const
+{
+    static QHash<int, QIcon> icons;
+    QIcon& icon = icons[which];
+    if (icon.isNull())
+        icon = QProxyStyle::standardIcon(which, option, widget);
+    return icon;
 }
 
 int ToolkitStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,

@@ -4,6 +4,7 @@
 #include "engine/project/model/project.h"
 #include "toolkit/dialogs/x_property_sheet.h"
 #include "toolkit/paint/qt_geometry.h"
+#include "toolkit/style/icons.h"
 #include "workbench/dialogs/settings_controls.h"
 
 #include <QPainter>
@@ -16,7 +17,7 @@ constexpr std::array LineStyles{Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::Da
 constexpr QSize LineSampleSize{150, 9};
 constexpr int TrueColourDepth = 24;
 
-QIcon LineSample(Qt::PenStyle style)
+QPixmap LineSample(Qt::PenStyle style)
 {
     QPixmap picture(LineSampleSize);
     picture.fill(Qt::transparent);
@@ -86,7 +87,8 @@ private:
         const auto types =
             page.Body().Group("Line type").Radios({}, OfCurrent(&TrendChannelDisplayInfo::lineType), buttons);
         for (int type = 0; type < std::ssize(LineStyles); ++type) {
-            types->Button(type)->setIcon(LineSample(LineStyles[type]));
+            types->Button(type)->setIcon(
+                PaintedIcon(QString("line style %1").arg(type), [type] { return LineSample(LineStyles[type]); }));
             types->Button(type)->setIconSize(LineSampleSize);
         }
 

@@ -7,9 +7,11 @@
 #include <QHeaderView>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QPixmapCache>
 #include <QTest>
 
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -174,6 +176,29 @@ TEST(XListCtrl, CheckBoxesFollowClicksAndTheHeading)
     EXPECT_EQ(list.GetColumnHeaderCheck(0), 0);
     list.SetCellCheck(1, 0, 1);
     EXPECT_EQ(list.GetColumnHeaderCheck(0), 1);
+}
+
+TEST(XListCtrl, AClosedListLeavesNoMemoryBehind)
+{
+    // Qt never frees the name of a picture that it has cached, so new names with each list would pile up.
+    const auto openAndClose = [](int times) {
+        for (int time = 0; time < times; ++time) {
+            XListCtrl list;
+            list.headerChecks = true;
+            list.AddColumn("A", 2000);
+            list.AddRow({"a"});
+            list.SetCellCheck(0, 0, 0);
+            list.resize(400, 200);
+            list.grab();
+        }
+        const int limit = QPixmapCache::cacheLimit();
+        QPixmapCache::setCacheLimit(0);
+        QPixmapCache::setCacheLimit(limit);
+        return static_cast<double>(mallinfo2().uordblks);
+    };
+    constexpr int Lists = 200;
+    const double before = openAndClose(Lists);
+    EXPECT_LT((openAndClose(Lists) - before) / Lists, 100);
 }
 
 TEST(XListCtrl, DisabledRowsAndRefusedCellsIgnoreClicks)

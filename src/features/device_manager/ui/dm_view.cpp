@@ -227,16 +227,20 @@ QIcon DMView::MakeIcon(const Row& row) const
 {
     static constexpr const char* LampNames[] = {"", "lamp-green", "lamp-red", "lamp-blue", "lamp-blue-stopped"};
     const QSize size = List().iconSize();
-    QPixmap pixmap(size * devicePixelRatioF());
-    pixmap.setDevicePixelRatio(devicePixelRatioF());
-    pixmap.fill(Qt::transparent);
-    QPainter painter(&pixmap);
-    NamedIcon(GetDevicePictureName(GetDevice(row.device).type)).paint(&painter, 0, 0, size.height(), size.height());
-    if (row.lamp != Lamp::None)
-        NamedIcon(LampNames[static_cast<int>(row.lamp)])
-            .paint(&painter, size.width() - LampSize, size.height() - LampSize, LampSize, LampSize);
-    painter.end();
-    return pixmap;
+    const double ratio = devicePixelRatioF();
+    const QString device = GetDevicePictureName(GetDevice(row.device).type);
+    const QString lamp = LampNames[static_cast<int>(row.lamp)];
+    return PaintedIcon(QString("%1 %2 %3 %4").arg(device, lamp).arg(size.width()).arg(ratio), [&] {
+        QPixmap pixmap(size * ratio);
+        pixmap.setDevicePixelRatio(ratio);
+        pixmap.fill(Qt::transparent);
+        QPainter painter(&pixmap);
+        NamedIcon(device).paint(&painter, 0, 0, size.height(), size.height());
+        if (row.lamp != Lamp::None)
+            NamedIcon(lamp).paint(&painter, size.width() - LampSize, size.height() - LampSize, LampSize, LampSize);
+        painter.end();
+        return pixmap;
+    });
 }
 
 std::vector<int> DMView::GetSelectedDevices() const

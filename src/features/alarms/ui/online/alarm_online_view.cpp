@@ -50,7 +50,7 @@ constexpr SortColumn SortColumns[] = {
     {AlarmColumn::Time, AlarmSortMode::OldestFirst, AlarmSortMode::NewestFirst},
 };
 
-QIcon StateLamp(const QColor& color)
+QPixmap StateLamp(const QColor& color)
 {
     constexpr int Size = 64;
     constexpr int Margin = 10;
@@ -143,7 +143,7 @@ void AlarmOnlineView::OnInitialUpdate()
 {
     XListView::OnInitialUpdate();
     for (const Qt::GlobalColor color : StateColors)
-        List().AddBitmap(StateLamp(color));
+        List().AddBitmap(PaintedIcon(QString("alarm state %1").arg(color), [color] { return StateLamp(color); }));
     List().AddBitmap(LoadIcon(Icon::Information));
     m_columns.AddFixed(LastSettings()->onlineAlarmWindow);
     UpdateItems();
