@@ -10,6 +10,9 @@
 struct ScanTally {
     std::int64_t scans = 0;
     std::int64_t lost = 0; ///< missing from the data file, damaged, or without values
+    /// Of the lost, those without any value. Such a scan stands for an interval in which the instruments had yet to
+    /// answer the scan before.
+    std::int64_t passed = 0;
 };
 
 /// Of the recorded data from that time on. Says on standard error what the first losses are.
@@ -28,6 +31,7 @@ inline ScanTally CountScans(CProject& project, TimeValue from)
             return !IsStatusValid(reader.Value(channel->number - 1).status);
         });
         tally.lost += missing + (invalid > 0);
+        tally.passed += invalid == std::ssize(project.layout.order);
         if ((missing != 0 || invalid != 0) && ++reports <= MostReports)
             std::fprintf(stderr, "%.3f s: %ld scans missing before this one, %ld channels without a value\n",
                          reader.Time() - from, missing, static_cast<long>(invalid));

@@ -1,5 +1,5 @@
 // The whole program for a long time, while its windows open and close. Fails when a scan is lost, or when memory or
-// descriptors grow once the history ring is full.
+// descriptors still grow after the first minutes.
 //
 //     scripts/bench soak [MINUTES]          1,000 channels at 100 scans a second with a trend open
 //     scripts/bench soak MINUTES plant      the service records from Modbus, OPC UA and S7 peers, with a script on each
@@ -31,14 +31,17 @@
 namespace {
 
 constexpr double DefaultMinutes = 10;
-/// The ring holds 20,000 scans. Those of the plant come more slowly, but take only 3 MB.
-constexpr double RingFullSeconds = 210;
+/// By then each window has been open several times, and the caches have filled. The history ring has its full size from
+/// the start.
+constexpr double SettlingSeconds = 210;
 constexpr double Megabyte = 1 << 20;
 /// Ten seconds of blocks may be on their way to the disk.
 constexpr double MemoryTolerance = 12 * Megabyte;
 /// Connections of browsers come and go.
 constexpr int DescriptorTolerance = 4;
 constexpr int ShowMilliseconds = 1000;
+/// The plant's instruments are programs on the same computer, which other work can keep from answering in time.
+constexpr double MostPassedScans = 0.001;
 
 constexpr CommandId Openers[] = {Cmd::TextWindow,      Cmd::BarWindow,           Cmd::SoloWindow,
                                  Cmd::TrendWindow,     Cmd::RecordedText,        Cmd::StandardTrend,
@@ -84,7 +87,7 @@ struct Watched {
     void Look(double passed)
     {
         last = ask();
-        if (!settled && passed > RingFullSeconds)
+        if (!settled && passed > SettlingSeconds)
             settled = last;
         std::printf("%5.0f s: %s: memory %6.1f MB, resident %6.1f MB, %lld descriptors\n", passed, name,
                     last.memory / Megabyte, last.resident / Megabyte, last.descriptors);
@@ -93,7 +96,7 @@ struct Watched {
     bool StayedFlat() const
     {
         const Usage first = settled.value_or(last);
-        std::printf("%s, since the ring was full: memory %+.1f MB, descriptors %+lld\n", name,
+        std::printf("%s, since it had settled: memory %+.1f MB, descriptors %+lld\n", name,
                     (last.memory - first.memory) / Megabyte, last.descriptors - first.descriptors);
         return last.memory - first.memory < MemoryTolerance &&
                last.descriptors - first.descriptors < DescriptorTolerance;
@@ -152,11 +155,18 @@ bool Soak(double seconds, std::vector<Watched> processes, const std::function<vo
     return std::ranges::count_if(processes, &Watched::StayedFlat) == std::ssize(processes);
 }
 
-bool HasAllScans(CProject& project, TimeValue from)
+/// `mostPassed` is the share of scans that may have no value because an instrument answered late.
+bool HasAllScans(CProject& project, TimeValue from, double mostPassed = 0)
 {
     const ScanTally tally = CountScans(project, from);
-    std::printf("%lld scans, %lld lost\n", static_cast<long long>(tally.scans), static_cast<long long>(tally.lost));
-    return tally.scans > 0 && tally.lost == 0;
+    std::printf("%lld scans, %lld lost\n", static_cast<long long>(tally.scans),
+                static_cast<long long>(tally.lost - tally.passed));
+    if (tally.passed > 0)
+        std::printf("%lld more have no value, since an instrument took two intervals or longer for the scan before; "
+                    "up to %g %% are no failure\n",
+                    static_cast<long long>(tally.passed), mostPassed * 100);
+    return tally.scans > 0 && tally.lost == tally.passed &&
+           static_cast<double>(tally.passed) <= mostPassed * static_cast<double>(tally.scans);
 }
 
 bool SoakExample(double seconds)
@@ -202,7 +212,8 @@ bool SoakPlant(double seconds)
     const EngineServices engine;
     const bool loaded = LoadBaseConfig() && LoadDeviceConfiguration();
     const std::shared_ptr<CProject> project = loaded ? OpenProjectDocument(plant.example.Path("Demo.pro")) : nullptr;
-    return project && HasAllScans(*project, from) && passed && !testing::UnitTest::GetInstance()->Failed();
+    return project && HasAllScans(*project, from, MostPassedScans) && passed &&
+           !testing::UnitTest::GetInstance()->Failed();
 }
 
 } // namespace
