@@ -1,5 +1,6 @@
 #include "drivers/hp34970/hp34970_poll.h"
 
+#include "drivers/cards/card_setup.h"
 #include "drivers/hp34970/hp34970_driver.h"
 #include "drivers/hp34970/hp34970_setup.h"
 
@@ -45,7 +46,7 @@ bool TakeScan(const DriverCall& call, QByteArrayView line, ScanRecord record)
 
 } // namespace
 
-HP34970Poll::HP34970Poll() : SteppedPoll({.timeoutRestarts = true}) {}
+HP34970Poll::HP34970Poll() : SteppedPoll({.timeoutRestarts = true, .recoveryPause = 0}) {}
 
 std::vector<HP34970Poll::Query> HP34970Poll::QueriesOf(const HPDeviceSettings& settings)
 {
@@ -90,4 +91,25 @@ SteppedPoll::Reply HP34970Poll::TakeReply(const DriverCall& call, int number, QB
 void HP34970Poll::Reconnected(const DriverCall& call)
 {
     SendHP34970ScanFormat(call.index);
+}
+
+/// After a power failure some of these instruments have no scan list, and would never measure again.
+bool HP34970Poll::Recover(const DriverCall& call, std::stop_token stop)
+{
+    CardSetup setup(call.index, stop);
+    std::optional<QByteArray> size = setup.Ask("ROUT:SCAN:SIZE?");
+    // The readings of the scan that failed.
+    while (size && size->contains(',') && !setup.IsStopped())
+        size = setup.ReadLine();
+    if (!size)
+        return false;
+    const HPDeviceSettings& settings = HP34970Driver::SettingsOf(call.own);
+    if (LeadingInt(*size) > 0) {
+        SendHP34970ScanFormat(call.index);
+        return true;
+    }
+    if (!InitHP(call.index, settings, stop))
+        return false;
+    StartHP34970Scans(call.index, settings);
+    return true;
 }

@@ -12,6 +12,7 @@ protected:
     Request MakeRequest(const DriverCall& call, int number) override;
     Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override;
     void Reconnected(const DriverCall& call) override;
+    bool Recover(const DriverCall& call, std::stop_token stop) override;
 
 private:
     struct Query {

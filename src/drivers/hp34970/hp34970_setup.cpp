@@ -1,11 +1,11 @@
 #include "drivers/hp34970/hp34970_setup.h"
 
-#include "common/log/service_message.h"
 #include "common/time/clock.h"
 #include "drivers/cards/card_setup.h"
 #include "drivers/cards/texts.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
+#include "drivers/kit/start_messages.h"
 #include "engine/devices/connection/device_io.h"
 
 namespace {
@@ -62,8 +62,6 @@ DeviceStatus ReadChannels(const DriverCall& call, const HPDeviceSettings& settin
         call.block.text = "The instrument did not confirm the setup of its channels.";
         return DEV_STATUS_ERROR;
     }
-    setup.Wait(ResetPause);
-    setup.Send("ROUT:SCAN (@" + settings.Family().MakeScanRuns(settings.cards) + ")");
     for (const char* command : {"FORM:READ:CHAN ON", "FORM:READ:TIME OFF", "FORM:READ:UNIT ON", "FORM:READ:ALARM OFF",
                                 "TRIG:COUNT 1", "TRIG:SOUR IMM"})
         setup.Send(command);
@@ -74,7 +72,7 @@ DeviceStatus ReadChannels(const DriverCall& call, const HPDeviceSettings& settin
     if (!size)
         return DEV_STATUS_ERROR;
     if (LeadingInt(*size) <= 0) {
-        call.block.text = "No channels configured!";
+        ReportStartProblem(call, Format("%s: No channels configured!", call.device.name));
         return DEV_STATUS_CONFIG_PROBLEM;
     }
     const double start = GetPerformanceSeconds();
@@ -82,8 +80,8 @@ DeviceStatus ReadChannels(const DriverCall& call, const HPDeviceSettings& settin
     const std::vector<Reading> readings = ParseTrialScan(setup.Ask("FETCH?", LongestReply).value_or(QByteArray()));
     if (GetPerformanceSeconds() - start > timeout) {
         call.own.channelInfo.clear();
-        ServiceMessageText("The timeout in ZELK is too low for the current configuration of the instrument. The "
-                           "scanning cycle needs more time.");
+        ReportStartProblem(call, "The timeout in ZELK is too low for the current configuration of the instrument. The "
+                                 "scanning cycle needs more time.");
         return DEV_STATUS_CONFIG_PROBLEM;
     }
     // It leaves out channels that serve others as sense wires.
@@ -95,9 +93,9 @@ DeviceStatus ReadChannels(const DriverCall& call, const HPDeviceSettings& settin
 
 } // namespace
 
-bool InitHP(int index, const HPDeviceSettings& settings)
+bool InitHP(int index, const HPDeviceSettings& settings, const std::stop_token& stop)
 {
-    CardSetup setup(index);
+    CardSetup setup(index, stop);
     const double timeout = SetDeviceTimeout(index, FirstStatusTimeout);
     setup.Send("*RST");
     setup.Wait(ResetPause);
@@ -109,6 +107,9 @@ bool InitHP(int index, const HPDeviceSettings& settings)
         return false;
     for (const QString& command : settings.additionalCommands)
         setup.Send(ToCodePage(command));
+    if (!setup.Wait(ResetPause))
+        return false;
+    setup.Send("ROUT:SCAN (@" + settings.Family().MakeScanRuns(settings.cards) + ")");
     return true;
 }
 

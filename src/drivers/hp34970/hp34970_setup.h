@@ -5,8 +5,11 @@
 #include "drivers/hp34970/hp34970_settings.h"
 #include "drivers/kit/driver_call.h"
 
-/// Sets up all channels of the selected device. False when it does not confirm them. It may wait for half a minute.
-bool InitHP(int index, const HPDeviceSettings& settings);
+#include <stop_token>
+
+/// Resets the selected device and sets up all its channels and the scan list. False when it does not confirm them, or
+/// when it was stopped. It may wait for half a minute.
+bool InitHP(int index, const HPDeviceSettings& settings, const std::stop_token& stop = {});
 
 /// The answer to `DEV_CMD_GET_DEVICE_INFO`: sets the instrument up and makes a trial scan, which tells the units.
 DeviceStatus HP34970ReadDeviceInfo(const DriverCall& call, const HPDeviceSettings& settings);

@@ -1,13 +1,12 @@
 #include "drivers/ke2700/ke2700_setup.h"
 
-#include "common/log/service_message.h"
-#include "common/prompts.h"
 #include "common/time/clock.h"
 #include "drivers/cards/card_inputs.h"
 #include "drivers/cards/card_setup.h"
 #include "drivers/ke2700/ke2700_outputs.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
+#include "drivers/kit/start_messages.h"
 #include "drivers/kit/texts.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_io.h"
@@ -118,11 +117,11 @@ bool WaitForReset(CardSetup& setup, const KE2700SetupInfo& settings)
 // Device information
 
 /// The user may measure at the front inputs; then the cards do not count. Nothing when he does not want to.
-std::optional<bool> AskForFrontInputs(CardSetup& setup)
+std::optional<bool> AskForFrontInputs(const DriverCall& call, CardSetup& setup)
 {
     if (!setup.Ask("SYSTEM:FRSWitch?", LongestReply).value_or(QByteArray()).startsWith('1'))
         return false;
-    if (AskQuestion("Warning! FR-Switch is set to front inputs.") != REQ_CONFIRMED)
+    if (!ConfirmAtStart(call, "Warning! FR-Switch is set to front inputs."))
         return std::nullopt;
     for (const char* command : TriggerCommands)
         setup.Send(command);
@@ -173,7 +172,7 @@ bool TakeTrialScan(const QByteArray& reply, const KE2700SetupInfo& settings, std
 DeviceStatus ReadChannels(const DriverCall& call, KE2700SetupInfo& settings)
 {
     CardSetup setup(call.index);
-    const std::optional<bool> frontInputs = AskForFrontInputs(setup);
+    const std::optional<bool> frontInputs = AskForFrontInputs(call, setup);
     if (!frontInputs)
         return DEV_STATUS_CANCELLED;
     settings.frontInputs = *frontInputs;
@@ -183,6 +182,8 @@ DeviceStatus ReadChannels(const DriverCall& call, KE2700SetupInfo& settings)
         call.block.text = "The instrument did not confirm the setup of its channels.";
         return DEV_STATUS_ERROR;
     }
+    // Its outputs are off now. During a measurement, alarms may need them.
+    call.own.recoveryPending = true;
 
     const int channels = call.device.channels;
     const RaisedTimeout raised(call.index, channels * (LongestReadingTime + settings.triggerDelay));
@@ -246,8 +247,8 @@ DeviceStatus KE2700GetDeviceInfo(const DriverCall& call, KE2700SetupInfo& settin
     if (call.device.deviceInfoRead)
         return DEV_STATUS_CONTINUE;
     if (!settings.HasInputs()) {
-        ServiceMessageText(Format(text::NoChannelsAvailable, call.device.name));
-        return DEV_STATUS_EXCEPTION;
+        ReportStartProblem(call, Format(text::NoChannelsAvailable, call.device.name));
+        return DEV_STATUS_CONFIG_PROBLEM;
     }
     if (!call.device.inUse && !CheckDeviceCommunication(call.index))
         return DEV_STATUS_ERROR;

@@ -1,13 +1,13 @@
 #include "drivers/ke3706/ke3706_setup.h"
 
 #include "common/log/log.h"
-#include "common/log/service_message.h"
 #include "common/strings/number_lists.h"
 #include "common/time/clock.h"
 #include "drivers/cards/card_inputs.h"
 #include "drivers/cards/card_setup.h"
 #include "drivers/cards/texts.h"
 #include "drivers/kit/opened_device.h"
+#include "drivers/kit/start_messages.h"
 #include "drivers/kit/texts.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/last_device_error.h"
@@ -293,7 +293,7 @@ DeviceStatus KE3700GetDeviceInfo(const DriverCall& call, KE3700SetupInfo& settin
         return DEV_STATUS_CONTINUE;
     const int readings = KE3706Family().CountScannedChannels(settings.cards);
     if (readings == 0 && std::ranges::none_of(settings.cards, [](const Card& card) { return card.counter.enabled; })) {
-        ServiceMessageText(Format(text::NoChannelsAvailable, call.device.name));
+        ReportStartProblem(call, Format(text::NoChannelsAvailable, call.device.name));
         return DEV_STATUS_CONFIG_PROBLEM;
     }
     const OpenedDevice opened(call.index);
@@ -306,7 +306,11 @@ DeviceStatus KE3700GetDeviceInfo(const DriverCall& call, KE3700SetupInfo& settin
         if (settings.cards[slot].type != models[slot].value_or(0))
             return DEV_STATUS_CONFIG_DIFFERS;
     }
-    return InitKE3700(call.index, settings) ? ReadChannels(call, settings, readings) : DEV_STATUS_ERROR;
+    if (!InitKE3700(call.index, settings))
+        return DEV_STATUS_ERROR;
+    // Its outputs are off now. During a measurement, alarms may need them.
+    call.own.recoveryPending = true;
+    return ReadChannels(call, settings, readings);
 }
 
 QByteArray MakeKE3700ScanRequest(int readings)

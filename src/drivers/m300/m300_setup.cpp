@@ -1,11 +1,11 @@
 #include "drivers/m300/m300_setup.h"
 
 #include "common/log/log.h"
-#include "common/log/service_message.h"
 #include "common/time/clock.h"
 #include "drivers/cards/card_inputs.h"
 #include "drivers/cards/texts.h"
 #include "drivers/kit/opened_device.h"
+#include "drivers/kit/start_messages.h"
 #include "drivers/m300/m300_link.h"
 #include "engine/devices/connection/device_io.h"
 
@@ -182,7 +182,7 @@ DeviceStatus M300GetDeviceInfo(const DriverCall& call, M300SetupInfo& settings)
         return DEV_STATUS_CONTINUE;
     if (M300Family().CountScannedChannels(settings.cards) == 0 &&
         std::ranges::none_of(settings.cards, [](const Card& card) { return card.counter.enabled; })) {
-        ServiceMessageText(Format(text::NoChannelsAvailable, call.device.name));
+        ReportStartProblem(call, Format(text::NoChannelsAvailable, call.device.name));
         return DEV_STATUS_CONFIG_PROBLEM;
     }
     const OpenedDevice opened(call.index);

@@ -147,15 +147,22 @@ TEST_F(SwitchUnits, AreMeasuredAgainWhenTheyComeBack)
     KeepChannels(1);
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
     GetDevice(index).timeout = 1;
-    peer.Vanish();
-    EXPECT_EQ(PollDevice(index), DEV_STATUS_ERROR);
-    peer.Return();
-    unit.Serve(peer);
-    EXPECT_TRUE(Eventually([&] {
-        engine.clock.Advance(1);
-        return PollDevice(index) == DEV_STATUS_DONE;
-    }));
-    EXPECT_EQ(ScanText(GetDevice(index)), "101VDC:101 301:5 302:5 303:1234");
+    for (const bool hasLostItsSetup : {false, true}) {
+        SCOPED_TRACE(hasLostItsSetup);
+        const int setups = unit.CountOf("*RST");
+        peer.Vanish();
+        EXPECT_EQ(PollDevice(index), DEV_STATUS_ERROR);
+        if (hasLostItsSetup)
+            unit.Respond("*RST");
+        peer.Return();
+        unit.Serve(peer);
+        EXPECT_TRUE(Eventually([&] {
+            engine.clock.Advance(1);
+            return PollDevice(index) == DEV_STATUS_DONE;
+        }));
+        EXPECT_EQ(ScanText(GetDevice(index)), "101VDC:101 301:5 302:5 303:1234");
+        EXPECT_EQ(unit.CountOf("*RST"), setups + (hasLostItsSetup ? 2 : 0));
+    }
 }
 
 TEST_F(SwitchUnits, TheirMemoryBecomesAProjectWithItsOwnTimes)

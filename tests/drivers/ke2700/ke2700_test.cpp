@@ -1,5 +1,6 @@
 #include "drivers/ke2700/ke2700_driver.h"
 #include "drivers/kit/device_jobs.h"
+#include "drivers/kit/management/device_editing.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/io_lists/digital_outputs.h"
@@ -7,11 +8,13 @@
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/ports/xgpib.h"
 #include "engine/devices/ports/xnet.h"
+#include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/settings/alarm_action.h"
 #include "platform/io/fixed_ports.h"
 #include "platform/library.h"
 #include "support/data_file_decoder.h"
+#include "support/logged_messages.h"
 #include "support/outage.h"
 #include "support/scan_texts.h"
 #include "support/scpi_instrument.h"
@@ -271,7 +274,27 @@ TEST_F(ScannerMultimeters, StartOnlyWithTheConfiguredCardsAndAtTheRearInputs)
     EXPECT_EQ(ScanText(GetDevice(index)), "101:7 102SKIP:(4)");
     Settings().cards[0].channels.clear();
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
-    EXPECT_EQ(Prepare(), DEV_STATUS_EXCEPTION);
+    EXPECT_EQ(Prepare(), DEV_STATUS_CONFIG_PROBLEM);
+}
+
+TEST_F(ScannerMultimeters, AskOnceAboutTheFrontInputsAndNeverAtAnUnattendedStart)
+{
+    struct Unattended : MeasurementControl {
+        bool IsStartingUnattended() override { return true; }
+    };
+    Connect({SmallCard});
+    KeepChannels(0, 2);
+    instrument.frontInputs = true;
+    {
+        Unattended start;
+        const Connection<MeasurementControl> connection(start);
+        EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_CANCELLED);
+        EXPECT_THAT(user.shown, IsEmpty());
+        EXPECT_THAT(LoggedMessageKinds(), ElementsAre(MessageKind::DeviceNotReady));
+    }
+    const auto project = engine.MakeProject(index);
+    EXPECT_NE(engine.Start(*project), StartResult::Started);
+    EXPECT_EQ(user.shown.count("Warning! FR-Switch is set to front inputs."), 1) << user.shown.join('\n').toStdString();
 }
 
 TEST_F(ScannerMultimeters, TakeTheTimeAndTheChannelsThatAScriptSends)
@@ -439,6 +462,15 @@ TEST_F(ScannerMultimeters, SwitchRelaysForAlarmsOfTheirOwnAndOfOtherDevices)
         showValue(1);
         ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
         showValue(6);
+        EXPECT_TRUE(becomes(true));
+        // A new setup opens all relays.
+        ASSERT_TRUE(Eventually([&] {
+            engine.Pass();
+            return GetDevice(index).measurementHold == OutputState::None && !GetDevice(index).pollStart;
+        }));
+        const int setups = instrument.CountOf("*RST");
+        QueryDeviceInfo(index);
+        EXPECT_EQ(instrument.CountOf("*RST"), setups + 1);
         EXPECT_TRUE(becomes(true));
         showValue(1);
         EXPECT_TRUE(becomes(false));

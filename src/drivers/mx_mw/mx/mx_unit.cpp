@@ -1,15 +1,12 @@
 #include "drivers/mx_mw/mx/mx_unit.h"
 
-#include "common/connector.h"
 #include "common/format.h"
-#include "common/log/journal.h"
 #include "common/log/log.h"
-#include "common/log/service_message.h"
 #include "drivers/kit/function_table.h"
+#include "drivers/kit/start_messages.h"
 #include "drivers/mx_mw/mx/texts.h"
 #include "engine/devices/ports/network.h"
 #include "engine/devices/table/device_table.h"
-#include "engine/project/model/interfaces/measurement_control.h"
 #include "platform/code_page.h"
 
 #include <array>
@@ -39,11 +36,7 @@ bool LoadMXLibraries()
 {
     if (UnitLibrary().Load() && SearchLibrary().Load())
         return true;
-    // Nobody would close the message, and the other projects would wait for that.
-    if (Connected<MeasurementControl>().IsStartingUnattended())
-        WriteJournal(LoadResourceText(text::MxLibraryMissing));
-    else
-        ServiceMessage(text::MxLibraryMissing);
+    ReportStartProblem(LoadResourceText(text::MxLibraryMissing));
     return false;
 }
 

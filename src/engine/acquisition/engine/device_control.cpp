@@ -105,7 +105,9 @@ DeviceInfoResult ReportInfoFailure(const DeviceCommandBlock& block, bool silent)
     }
 
     const bool differs = block.status == DEV_STATUS_CONFIG_DIFFERS;
-    DeviceInfoResult result{.abort = differs || block.status == DEV_STATUS_CONFIG_PROBLEM, .error = LastDeviceError()};
+    const bool isHopeless =
+        differs || block.status == DEV_STATUS_CONFIG_PROBLEM || block.status == DEV_STATUS_CANCELLED;
+    DeviceInfoResult result{.abort = isHopeless, .error = LastDeviceError()};
     if (IsServiceMode() && !result.error.isEmpty())
         return result;
     result.error = Format("%s: %s\n%s", device.name, InfoFailureText(block.status), block.text);

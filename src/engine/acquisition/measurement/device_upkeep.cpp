@@ -67,7 +67,8 @@ bool TakeRecovery(DeviceInterfaceData& device, std::atomic<bool>& recoveryDue, T
     const bool healthy = device.lastStatus == DEV_STATUS_CONTINUE;
     if (recoveryDue != !healthy) {
         recoveryDue = !healthy;
-        device.recoveryPending |= healthy;
+        if (healthy)
+            device.recoveryPending = true;
     }
     if (!device.recoveryPending || clock < device.recoveryDelayStart + device.recoveryDelay ||
         clock - device.lastRecoveryTime < RecoveryRestSeconds)
