@@ -72,13 +72,14 @@ TEST_F(MX100, DescribesItsChannelsUnlessItsModulesHaveChanged)
     unit->config.channels[3].range = 1;
     unit->config.channels[4].scaled = 1;
     std::strcpy(unit->config.channels[4].unit, "0123456789ab");
+    unit->config.channels[5].range = 7; // 60 mV in finer steps
     InitDeviceIoLists();
     ASSERT_EQ(Send(DEV_CMD_GET_DEVICE_INFO), DEV_STATUS_CONTINUE);
     const DeviceInterfaceData& device = GetDevice(index);
     QStringList texts;
     for (const DeviceChannelInfo& channel : device.channelInfo)
         texts += channel.name + ' ' + channel.unit;
-    EXPECT_THAT(texts.mid(0, 5), ElementsAre("01 V", "02 °C", "03 Skip", "04 mV", "05 0123456789"));
+    EXPECT_THAT(texts.mid(0, 6), ElementsAre("01 V", "02 °C", "03 Skip", "04 mV", "05 0123456789", "06 mV"));
     EXPECT_THAT(texts.mid(9), ElementsAre("10 V", "11 V", "12 V", "13 V", "14 V"));
     EXPECT_FALSE(device.channelInfo[2].used);
     EXPECT_EQ(device.serial, "MX-77");

@@ -38,15 +38,14 @@ void TakeEquipment(const ZelkMxConfig& config, MXDeviceConfig& settings)
 
 QString UnitOf(const ZelkMxChannel& channel, int temperatureUnit)
 {
-    constexpr int LastMillivoltRange = 2;
     if (channel.scaled)
         return MXText(channel.unit).left(UnitLength);
     if (!channel.valid)
         return "Skip";
-    const auto kind = static_cast<MXChannelKind>(channel.kind);
-    switch (MXDecodeRange(channel.range, kind).mode) {
+    const MXModeAndRange mode = MXDecodeRange(channel.range, static_cast<MXChannelKind>(channel.kind));
+    switch (mode.mode) {
     case MXMode::Volt:
-        return channel.range <= LastMillivoltRange ? "mV" : "V";
+        return QByteArrayView(MXRangeOf(mode.mode, mode.range).name).contains("mV") ? "mV" : "V";
     case MXMode::DigitalInput:
     case MXMode::Pulse:
         return {};
