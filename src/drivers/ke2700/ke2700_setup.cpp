@@ -182,8 +182,6 @@ DeviceStatus ReadChannels(const DriverCall& call, KE2700SetupInfo& settings)
         call.block.text = "The instrument did not confirm the setup of its channels.";
         return DEV_STATUS_ERROR;
     }
-    // Its outputs are off now. During a measurement, alarms may need them.
-    call.own.recoveryPending = true;
 
     const int channels = call.device.channels;
     const RaisedTimeout raised(call.index, channels * (LongestReadingTime + settings.triggerDelay));

@@ -306,11 +306,7 @@ DeviceStatus KE3700GetDeviceInfo(const DriverCall& call, KE3700SetupInfo& settin
         if (settings.cards[slot].type != models[slot].value_or(0))
             return DEV_STATUS_CONFIG_DIFFERS;
     }
-    if (!InitKE3700(call.index, settings))
-        return DEV_STATUS_ERROR;
-    // Its outputs are off now. During a measurement, alarms may need them.
-    call.own.recoveryPending = true;
-    return ReadChannels(call, settings, readings);
+    return InitKE3700(call.index, settings) ? ReadChannels(call, settings, readings) : DEV_STATUS_ERROR;
 }
 
 QByteArray MakeKE3700ScanRequest(int readings)

@@ -63,7 +63,6 @@ public:
     SharedValue<bool>& connectPending = m_device.connectPending;
     SharedValue<bool>& serverLost = m_device.serverLost;
     SharedValue<int>& downloadProgress = m_device.downloadProgress;
-    SharedValue<bool>& recoveryPending = m_device.recoveryPending;
 };
 
 /// A command for one device. A driver reads `device` and writes `own`.

@@ -67,8 +67,7 @@ bool TakeRecovery(DeviceInterfaceData& device, std::atomic<bool>& recoveryDue, T
     const bool healthy = device.lastStatus == DEV_STATUS_CONTINUE;
     if (recoveryDue != !healthy) {
         recoveryDue = !healthy;
-        if (healthy)
-            device.recoveryPending = true;
+        device.recoveryPending |= healthy;
     }
     if (!device.recoveryPending || clock < device.recoveryDelayStart + device.recoveryDelay ||
         clock - device.lastRecoveryTime < RecoveryRestSeconds)

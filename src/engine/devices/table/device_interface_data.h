@@ -222,7 +222,7 @@ struct DevicePollState {
     double autoRunLastPoll = 0;
     SharedValue<bool> autoRunBusy = false; ///< Not polled while set. Cleared by `DEV_CMD_PREPARE_MEASUREMENT`.
     double outputWriteStart = 0;
-    SharedValue<bool> recoveryPending = false; ///< Its outputs are to be written again, also after a driver's reset.
+    bool recoveryPending = false;
     double recoveryDelayStart = 0;
     double recoveryDelay = 0;
     double lastRecoveryTime = 0;
