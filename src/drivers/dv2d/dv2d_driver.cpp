@@ -9,6 +9,7 @@
 #include "drivers/dv2d/joined_cameras.h"
 #include "drivers/dv2d/texts.h"
 #include "drivers/kit/io_points.h"
+#include "drivers/kit/start_messages.h"
 #include "engine/devices/commands/device_wide_commands.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/plugin_device_hooks.h"
@@ -97,7 +98,7 @@ bool TakeLibraryFormat(int index, DV2DSettings& settings)
 {
     const std::optional<PluginHardwareInfo> info = Library().DLLGetDeviceHardwareInfo(index);
     if (!info) {
-        ServiceMessage(text::FieldLibraryMissing);
+        ReportStartProblem(LoadResourceText(text::FieldLibraryMissing));
         return false;
     }
     ThermoViewSettings& image = settings.image;

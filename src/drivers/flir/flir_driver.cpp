@@ -2,10 +2,10 @@
 
 #include "common/busy.h"
 #include "common/connector.h"
-#include "common/log/service_message.h"
 #include "common/numbers/numeric.h"
 #include "common/time/clock.h"
 #include "drivers/kit/opened_device.h"
+#include "drivers/kit/start_messages.h"
 #include "drivers/kit/texts.h"
 #include "engine/devices/device_hooks.h"
 #include "engine/devices/table/device_table.h"
@@ -63,7 +63,7 @@ bool IsUsable(const FlirCameraSettings& settings)
 {
     if (settings.IsGigE() || IsFlirLibraryThere())
         return true;
-    ServiceMessage(text::RuntimeLibrariesMissing);
+    ReportStartProblem(LoadResourceText(text::RuntimeLibrariesMissing));
     return false;
 }
 

@@ -5,6 +5,7 @@
 #include "common/numbers/number_text.h"
 #include "common/prompts.h"
 #include "drivers/kit/opened_device.h"
+#include "drivers/kit/start_messages.h"
 #include "drivers/kit/texts.h"
 #include "drivers/pi/texts.h"
 #include "engine/devices/table/device_table.h"
@@ -115,7 +116,7 @@ DriverAnswer PIDriver::Open(const DriverCall& call)
     const WaitCursor cursor;
     Close(call); // A measurement takes the camera over from a window.
     if (!IsPILibraryThere()) {
-        ServiceMessage(text::RuntimeLibrariesMissing);
+        ReportStartProblem(LoadResourceText(text::RuntimeLibrariesMissing));
         return DEV_STATUS_ERROR;
     }
     const std::optional<int> slot = FreeSlot();

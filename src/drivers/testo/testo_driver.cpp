@@ -1,10 +1,10 @@
 #include "drivers/testo/testo_driver.h"
 
 #include "common/format.h"
-#include "common/log/service_message.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
+#include "drivers/kit/start_messages.h"
 #include "drivers/kit/stepped_poll.h"
 #include "drivers/kit/texts.h"
 #include "drivers/testo/testo_reply.h"
@@ -84,7 +84,7 @@ DriverAnswer TestoDriver::GetDeviceInfo(const DriverCall& call)
     if (!readings)
         return DEV_STATUS_ERROR;
     if (readings->empty()) {
-        ServiceMessageText(Format(text::NoChannelsAvailable, call.device.name));
+        ReportStartProblem(call, Format(text::NoChannelsAvailable, call.device.name));
         return DEV_STATUS_EXCEPTION;
     }
     call.own.channelInfo.clear();

@@ -1,9 +1,9 @@
 #include "drivers/wt/wt_driver.h"
 
 #include "common/log/log.h"
-#include "common/log/service_message.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
+#include "drivers/kit/start_messages.h"
 #include "drivers/kit/texts.h"
 #include "drivers/wt/texts.h"
 #include "drivers/wt/wt_exchange.h"
@@ -63,7 +63,7 @@ DeviceStatus WTTestDevice(const DriverCall& call)
 {
     const DeviceInterfaceData& device = call.device;
     if (device.interfaceType == InterfaceType::USB && !TakesMessages(device)) {
-        ServiceMessage(text::RuntimeLibrariesMissing);
+        ReportStartProblem(LoadResourceText(text::RuntimeLibrariesMissing));
         return DEV_STATUS_ERROR;
     }
     if (device.interfaceType == InterfaceType::ETHERNET) {
