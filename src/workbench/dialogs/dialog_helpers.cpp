@@ -81,10 +81,12 @@ bool CheckEmailAddressList(const QString& addresses)
 
 void FillDigitalOutputCombo(QComboBox& combo, const QString& selectedName)
 {
-    QStringList names;
-    for (const DigitalOutputInfo& output : DigitalOutputList())
-        names.append(output.name);
-    FillAfterFirst(combo, "-----", names, selectedName);
+    constexpr auto NoOutput = "-----";
+    QStringList names = OfferedNames(DigitalOutputList());
+    // Closing the dialog must not lose an output whose device is away.
+    if (!selectedName.isEmpty() && selectedName != NoOutput && !names.contains(selectedName))
+        names += selectedName;
+    FillAfterFirst(combo, NoOutput, names, selectedName);
 }
 
 void FillPrinterCombo(QComboBox& combo, const QString& selectedName, const CProject* project)

@@ -159,7 +159,7 @@ void DeviceUpkeep::CheckExternalControl(const RunningProjectList& projects, Time
 
     int inWork = 0;
     try {
-        std::array<bool, MaxDevices> marked{};
+        std::array<bool, GoneDevice + 1> marked{};
         const auto markDeviceOf = [&](const ExternalInputState& input) {
             inWork = input.index;
             const auto inputs = DigitalInputList();

@@ -126,7 +126,7 @@ bool SetDigitalOutputByName(const QString& name, bool on, bool force)
 {
     for (const DigitalOutputInfo& output : DigitalOutputList()) {
         if (output.name.compare(name, Qt::CaseInsensitive) == 0)
-            return RequestDigitalOutput(output.listIndex, on, force);
+            return RequestDigitalOutput(output.listIndex, on, force) && IsOffered(output);
     }
     return false;
 }

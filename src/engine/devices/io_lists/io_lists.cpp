@@ -38,13 +38,21 @@ void Clear(std::vector<Entry>& list)
 }
 
 /// Before the devices are asked while a project runs. What an idle one does not offer any more must not lead to the
-/// output that has its number now.
-void DetachOutputsOfIdleDevices()
+/// input or output that has its number now.
+template <class Entry>
+void DetachPointsOfIdleDevices(const LockedIoList<Entry>& list)
 {
-    for (AnalogOutputInfo& output : AnalogOutputList()) {
-        if (!IsDeviceInUse(output.deviceIndex))
-            output.deviceIndex = GoneDevice;
+    for (Entry& entry : list) {
+        if (!IsDeviceInUse(entry.deviceIndex))
+            entry.deviceIndex = GoneDevice;
     }
+}
+
+template <class Entry>
+int FindOffered(const LockedIoList<Entry>& list, const QString& name)
+{
+    const auto entry = std::ranges::find(list, name, &Entry::name);
+    return entry != list.end() && IsOffered(*entry) ? static_cast<int>(entry - list.begin()) : -1;
 }
 
 void AskAllDevices(DeviceCommand code)
@@ -88,7 +96,7 @@ void RegisterDigitalInput(DigitalInputInfo input)
 {
     const bool running = IsAnyProjectRunning();
     const auto list = DigitalInputList();
-    if (DigitalInputInfo* listed = running ? list.Find(FindDigitalInput(input.name)) : nullptr) {
+    if (DigitalInputInfo* listed = running ? list.Find(FindByName(digitalInputs, input.name)) : nullptr) {
         listed->deviceIndex = input.deviceIndex;
         listed->inputNumber = input.inputNumber;
         return;
@@ -129,7 +137,7 @@ void AddAnalogOutput(AnalogOutputInfo output)
 
 int FindDigitalInput(const QString& name)
 {
-    return FindByName(digitalInputs, name);
+    return FindOffered(DigitalInputList(), name);
 }
 
 int FindDigitalOutput(const QString& name)
@@ -139,10 +147,7 @@ int FindDigitalOutput(const QString& name)
 
 int FindAnalogOutput(const QString& name)
 {
-    const auto list = AnalogOutputList();
-    const int index = name.isEmpty() ? -1 : FindByName(analogOutputs, name);
-    const AnalogOutputInfo* output = list.Find(index);
-    return output && output->deviceIndex != GoneDevice ? index : -1;
+    return name.isEmpty() ? -1 : FindOffered(AnalogOutputList(), name);
 }
 
 void InitDeviceIoLists()
@@ -154,7 +159,9 @@ void InitDeviceIoLists()
 
 void UpdateDigitalInputList()
 {
-    if (!IsAnyProjectRunning())
+    if (IsAnyProjectRunning())
+        DetachPointsOfIdleDevices(DigitalInputList());
+    else
         Clear(digitalInputs);
     AskAllDevices(DEV_CMD_GET_DI_NAMES);
 }
@@ -174,7 +181,7 @@ void UpdateDigitalOutputList()
 void UpdateAnalogOutputList()
 {
     if (IsAnyProjectRunning())
-        DetachOutputsOfIdleDevices();
+        DetachPointsOfIdleDevices(AnalogOutputList());
     else
         Clear(analogOutputs);
     AskAllDevices(DEV_CMD_GET_AO_NAMES);

@@ -7,6 +7,8 @@
 #include "engine/devices/io_lists/io_records.h"
 #include "engine/devices/table/device_table.h"
 
+#include <QStringList>
+
 #include <mutex>
 
 /// The `deviceIndex` of an entry that no device offers any more, and which only keeps its place: the record behind a
@@ -35,12 +37,33 @@ LockedIoList<DigitalInputInfo> DigitalInputList();
 LockedIoList<DigitalOutputInfo> DigitalOutputList();
 LockedIoList<AnalogOutputInfo> AnalogOutputList();
 
+inline bool IsOffered(const DeviceIoPoint& point)
+{
+    return point.deviceIndex != GoneDevice;
+}
+inline bool IsOffered(const DigitalOutputInfo& output)
+{
+    return output.present && output.deviceIndex != GoneDevice;
+}
+
+/// What a dialog lists: without those that only keep their places.
+template <class Entry>
+QStringList OfferedNames(const LockedIoList<Entry>& list)
+{
+    QStringList names;
+    for (const Entry& entry : list) {
+        if (IsOffered(entry))
+            names += entry.name;
+    }
+    return names;
+}
+
 // A driver's answer to `DEV_CMD_GET_DI_NAMES`, `DEV_CMD_GET_DO_NAMES` and `DEV_CMD_GET_AO_NAMES`.
 void RegisterDigitalInput(DigitalInputInfo input);
 void RegisterDigitalOutput(DigitalOutputInfo output);
 void AddAnalogOutput(AnalogOutputInfo output);
 
-// The index of the first entry with exactly that name, or -1.
+// The index of the first entry with exactly that name, or -1. Inputs and analog outputs that are gone are not found.
 int FindDigitalInput(const QString& name);
 int FindDigitalOutput(const QString& name);
 int FindAnalogOutput(const QString& name);

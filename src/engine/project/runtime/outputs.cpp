@@ -91,7 +91,7 @@ public:
     {
         const auto list = AnalogOutputList();
         for (int index = list.Count() - 1; index >= 0; --index) {
-            if (const AnalogOutputInfo& output = *list.Find(index); withGone || output.deviceIndex != GoneDevice)
+            if (const AnalogOutputInfo& output = *list.Find(index); withGone || IsOffered(output))
                 m_indexes.insert(output.name.toCaseFolded(), index);
         }
     }
@@ -178,7 +178,7 @@ int FindOfferedDigitalOutput(const QString& name)
     const auto list = DigitalOutputList();
     const int index = FindDigitalOutput(name);
     const DigitalOutputInfo* output = list.Find(index);
-    return output && output->present ? index : -1;
+    return output && IsOffered(*output) ? index : -1;
 }
 
 QString MissingOutputOf(const Channel& channel, const AnalogOutputIndex& outputs)

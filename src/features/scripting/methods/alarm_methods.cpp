@@ -1,13 +1,17 @@
 #include "features/scripting/methods/methods.h"
 
+#include "common/connector.h"
 #include "common/numbers/number_text.h"
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/change/alarm_level_changes.h"
+#include "engine/project/groups/channel_removal.h"
 #include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/runtime/runtime_support.h"
+#include "features/alarms/online/server_alarms.h"
 #include "features/scripting/methods/edited_projects.h"
 
 namespace {
@@ -76,12 +80,36 @@ int GetChannelAlarmStatus(ChannelLevel level)
     return state.ackState == AckState::Unacknowledged ? GoneUnacknowledged : Quiet;
 }
 
+/// Scripts name other channels by the project's numbers, which they may not have in the window's copy.
+void ChangeByProjectNumbers(const CProject& project, const CProject& copy, AlarmLevelSettings& level,
+                            const std::function<void()>& change)
+{
+    const auto toCopy = FollowChannels(ChannelIds(project), copy);
+    const auto toProject = FollowChannels(ChannelIds(copy), project);
+    if (!toCopy || !toProject)
+        return change();
+    const AlarmLevelSettings before = level;
+    RenumberLevelReferences(level, *toProject);
+    const AlarmLevelSettings unchanged = level;
+    change();
+    AlarmLevelSettings changed = level;
+    RenumberLevelReferences(changed, *toCopy);
+    const auto settle = [&](auto AlarmLevelSettings::*setting) {
+        level.*setting = level.*setting == unchanged.*setting ? before.*setting : changed.*setting;
+    };
+    settle(&AlarmLevelSettings::valueText);
+    settle(&AlarmLevelSettings::delayText);
+    settle(&AlarmLevelSettings::extendedDelay);
+}
+
 /// The result is that for the script project.
 bool ChangeLevel(const ChannelLevel& level, const std::function<bool(const AlarmLevelRef&)>& change)
 {
     bool done = false;
     ChangeWithWorkingCopy(level.project, level.channel, [&](CProject& project, Channel& channel) {
-        done = change({project, channel.number, level.index, !project.edit.isWorkingCopy});
+        ChangeByProjectNumbers(level.project, project, channel.settings.levels[level.index], [&] {
+            done = change({project, channel.number, level.index, !project.edit.isWorkingCopy});
+        });
     });
     return done;
 }
@@ -135,20 +163,36 @@ bool SimulateChannelAlarm(ChannelLevel level, int)
     return true;
 }
 
+/// The alarms of a view are its server's, which has the outputs, files and database that belong to them.
+bool AcknowledgeOnServer(const CProject& view, std::span<const ChannelAlarmInfo> alarms)
+{
+    std::vector<ServerAlarmId> named;
+    for (const ChannelAlarmInfo& alarm : alarms) {
+        if (alarm.state != AckState::Acknowledged)
+            named.push_back({view.remote.serverConnection, view.settings.serverGuid, alarm.channelNumber, alarm.level,
+                             alarm.alarmId});
+    }
+    return named.empty() || Connected<ServerAlarms>().ZClientAckAlarm(named, {});
+}
+
 /// 0 stands for every channel, level or time.
 bool AckChannelAlarm(CProject& project, int channel, int level, OleDate time, const QString&, int)
 {
     if (level > AlarmLevelCount)
         return false;
-    std::vector<int> alarmIds;
+    std::vector<ChannelAlarmInfo> alarms;
     {
         const std::scoped_lock lock(ChannelAlarmLock());
         for (const ChannelAlarmInfo& alarm : project.alarms.current) {
             if ((channel == 0 || channel == alarm.channelNumber) && (level == 0 || level == alarm.level + 1) &&
                 (time.days == 0 || time.Clock() == std::floor(alarm.cameTime)))
-                alarmIds.push_back(alarm.alarmId);
+                alarms.push_back(alarm);
         }
     }
+    if (project.IsRemoteView())
+        return AcknowledgeOnServer(project, alarms);
+    std::vector<int> alarmIds;
+    std::ranges::transform(alarms, std::back_inserter(alarmIds), &ChannelAlarmInfo::alarmId);
     AcknowledgeAlarms(project, alarmIds);
     return true;
 }

@@ -2,6 +2,7 @@
 
 #include "engine/acquisition/alarms/online_alarms.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/scan_record.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/open_projects.h"
@@ -369,6 +370,17 @@ TEST_F(Acquisition, IsStartedAndStoppedByInputsThatStayOn)
     pulse(1, 3);
     EXPECT_FALSE(project->IsMeasuring());
     EXPECT_EQ(TheCommandQueue().Commands().back().code, MF_CMD_START_PROJECT);
+}
+
+TEST_F(Acquisition, AnInputThatIsGoneLeavesTheOthersWorking)
+{
+    meter.OfferIo(2, 0, 0);
+    project->settings.external = {true, true, "ADC - 1: DI1", "ADC - 1: DI2"};
+    Start();
+    DigitalInputList().Find(1)->deviceIndex = GoneDevice;
+    meter.SetDigitalInput(0, true);
+    engine.Run(5);
+    EXPECT_GT(project->run.scanCount, 0);
 }
 
 TEST_F(Acquisition, DrivesOutputsAndClearsThemAtTheStop)

@@ -123,6 +123,22 @@ TEST_F(IoLists, ANameLeadsToItsOwnOutputAfterTheDeviceWasEditedDuringAMeasuremen
     EXPECT_EQ(numberOf("Flow"), -1) << "no device offers it any more";
 }
 
+TEST_F(IoLists, WhatNoDeviceHasAnyMoreIsNeitherOfferedNorFoundNorSwitched)
+{
+    second.Record().inUse = false;
+    InitDeviceIoLists();
+    EXPECT_TRUE(SetDigitalOutputByName("ADC - 2: DO3", true));
+    second.OfferIo(1, 2, 1);
+    InitDeviceIoLists();
+    EXPECT_EQ(DigitalInputList().Count(), 4) << "the places stay while a project runs";
+    EXPECT_EQ(FindDigitalInput("ADC - 2: DI2"), -1);
+    EXPECT_EQ(OfferedNames(DigitalInputList()), QStringList({"ADC - 1: DI1", "ADC - 1: DI2", "ADC - 2: DI1"}));
+    EXPECT_EQ(OfferedNames(DigitalOutputList()).size(), 5);
+    EXPECT_EQ(OfferedNames(AnalogOutputList()).size(), 3);
+    EXPECT_FALSE(SetDigitalOutputByName("ADC - 2: DO3", true));
+    EXPECT_FALSE(WriteAnalogOutputByName("ADC - 2: AO2", 1));
+}
+
 TEST_F(IoLists, AnalogOutputsAreWrittenByNameAndResetWhenUnused)
 {
     EXPECT_FALSE(WriteAnalogOutputByName("", 1));

@@ -18,6 +18,7 @@
 #include "features/alarms/ui/settings/texts.h"
 #include "toolkit/lists/dialogs/setting_table_dialog.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace {
@@ -120,7 +121,8 @@ void AlarmDialog::AddActionList()
         return buttons.Button(id, caption, [this, type] { OnAdd(type); });
     };
     add(IdAddMessage, "Add message", ALARM_ACTION_MESSAGE);
-    add(IdAddOutput, "Add digital output", ALARM_ACTION_OUTPUT).SetVisible(DigitalOutputList().Count() > 0);
+    add(IdAddOutput, "Add digital output", ALARM_ACTION_OUTPUT)
+        .SetVisible(!OfferedNames(DigitalOutputList()).isEmpty());
     add(IdAddSms, "Add SMS", ALARM_ACTION_SMS);
     add(IdAddEmail, "Add email", ALARM_ACTION_EMAIL);
     add(IdAddScript, "Add script", ALARM_ACTION_SCRIPT);
@@ -221,6 +223,8 @@ bool AlarmDialog::SelectOutput(AlarmActionInfo& action)
     std::vector<DigitalOutputInfo> outputs;
     QStringList lines;
     for (const DigitalOutputInfo& output : DigitalOutputList()) {
+        if (!IsOffered(output))
+            continue;
         outputs.push_back(output);
         lines += output.comment.isEmpty() ? output.name : Format("%s (%s)", output.name, output.comment);
     }
@@ -228,7 +232,8 @@ bool AlarmDialog::SelectOutput(AlarmActionInfo& action)
         return false;
 
     AlarmOutputDialog dialog(lines);
-    dialog.outputIndex = std::max(FindDigitalOutput(action.text), 0);
+    const auto selected = std::ranges::find(outputs, action.text, &DigitalOutputInfo::name);
+    dialog.outputIndex = selected == outputs.end() ? 0 : static_cast<int>(selected - outputs.begin());
     dialog.behaviour = action.Behaviour();
     dialog.seconds = static_cast<int>(action.outputDuration);
     if (dialog.DoModal() != IdOk)

@@ -140,9 +140,7 @@ DialogChannelAlarmCommonOptions::DialogChannelAlarmCommonOptions(
     list->AddColumn("#", 50);
     list->AddColumn("Output", 215);
 
-    QStringList names;
-    for (const AnalogOutputInfo& output : AnalogOutputList())
-        names += output.name;
+    QStringList names = OfferedNames(AnalogOutputList());
     for (const AlarmAnalogOutput& output : outputs) {
         if (!names.contains(output.outputName))
             names += output.outputName;

@@ -109,9 +109,7 @@ void AutoTimeDialog::AddLimits(Form form)
 
 void AutoTimeDialog::AddInput(Form row, int checkId, int listId, const char* caption, bool& enabled, QString& name)
 {
-    QStringList names;
-    for (const DigitalInputInfo& input : DigitalInputList())
-        names += input.name;
+    QStringList names = OfferedNames(DigitalInputList());
     const bool inputsExist = !names.isEmpty();
     if (!name.isEmpty() && !names.contains(name, Qt::CaseInsensitive))
         names.prepend(name);

@@ -30,15 +30,6 @@ constexpr int ButtonRegisterLength = 4;
 constexpr int SliderRegisterLength = 3;
 constexpr int OutputColumnWidth = 300;
 
-template <class List>
-QStringList NamesOf(const List& outputs)
-{
-    QStringList names;
-    for (const DeviceIoPoint& output : outputs)
-        names << output.name;
-    return names;
-}
-
 void ChooseOutputs(QStringList& chosen, const QStringList& offered)
 {
     XCheckBoxSelect dialog;
@@ -57,7 +48,7 @@ void ChooseOutputs(QStringList& chosen, const QStringList& offered)
 void ChooseAnalogOutputs(QStringList& chosen)
 {
     // Not in the call, which would hold the list's lock for as long as the dialog is open.
-    const QStringList offered = NamesOf(AnalogOutputList());
+    const QStringList offered = OfferedNames(AnalogOutputList());
     ChooseOutputs(chosen, offered);
 }
 
@@ -135,7 +126,7 @@ std::optional<QString> OptionsTextOf(const SWActionInfo& action)
 
 QStringList AllDigitalOutputNames()
 {
-    return NamesOf(DigitalOutputList());
+    return OfferedNames(DigitalOutputList());
 }
 
 SWActionListCtrl::SWActionListCtrl(SWItemInfo& item, const UiTexts& kinds) : ItemListCtrl(item), m_kinds(kinds)

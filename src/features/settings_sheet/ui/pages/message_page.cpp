@@ -49,10 +49,7 @@ constexpr auto NoOutput = "-----";
 
 QStringList OutputChoices()
 {
-    QStringList names = {NoOutput};
-    for (const DigitalOutputInfo& output : DigitalOutputList())
-        names.append(output.name);
-    return names;
+    return QStringList{NoOutput} + OfferedNames(DigitalOutputList());
 }
 
 /// An output that was never set is shown as none, which is no change.

@@ -26,7 +26,7 @@ QStringList OutputChoices(const CProject& project, bool ownDevicesOnly)
 {
     QStringList names{LoadResourceText(text::Off)};
     for (const AnalogOutputInfo& output : AnalogOutputList()) {
-        if (!ownDevicesOnly || GetScanDeviceSlot(project, output.deviceIndex) >= 0)
+        if (IsOffered(output) && (!ownDevicesOnly || GetScanDeviceSlot(project, output.deviceIndex) >= 0))
             names << output.name;
     }
     return names;
