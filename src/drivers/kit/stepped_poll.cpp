@@ -3,6 +3,7 @@
 #include "common/log/log.h"
 #include "common/time/clock.h"
 #include "drivers/kit/device_jobs.h"
+#include "engine/acquisition/engine/device_control.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/network_links.h"
@@ -38,6 +39,16 @@ void ClearRecord(const DriverCall& call, int number)
 void CloseConnection(int index)
 {
     CloseDevice(index, {.force = true, .resume = false});
+}
+
+/// Also those of the other devices on its link.
+void RestoreOutputsBehindLink(int index)
+{
+    const std::shared_ptr<XNet> link = GetDeviceNetConnection(index);
+    for (int each = 0; each < DeviceCount(); ++each) {
+        if (link && GetDeviceNetConnection(each) == link)
+            RestoreDeviceOutputs(each);
+    }
 }
 
 } // namespace
@@ -149,7 +160,9 @@ DeviceStatus SteppedPoll::TakePort(const DriverCall& call)
             call.own.lastStatus = statusBefore; // it has not failed yet
             return DEV_STATUS_BUSY;
         }
-        m_redialStart.reset();
+        // The instrument may have ended the connection because it was restarted, and then has its outputs off.
+        if (std::exchange(m_redialStart, {}) && selected == OpenResult::Ok)
+            RestoreOutputsBehindLink(call.index);
         if (selected == OpenResult::Ok) {
             Trace(call, "ReInitInterface OK");
             m_recoveryDue = m_rules.recoveryPause.has_value();
