@@ -387,6 +387,8 @@ void QueryDeviceInfo(int index)
     if (device.inUse)
         RestoreDeviceOutputs(index);
     if (status != DEV_STATUS_CONTINUE) {
+        // The polls, which go on already, read it too.
+        const MeasurementPause pause;
         device.channelInfo = std::move(before);
         return;
     }

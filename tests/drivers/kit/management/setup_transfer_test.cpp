@@ -5,6 +5,7 @@
 #include "drivers/kit/interface_checks.h"
 #include "drivers/kit/management/device_editing.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/project/model/interfaces/measurement_control.h"
 #include "support/peers.h"
 #include "support/scripted_prompts.h"
 #include "support/test_devices.h"
@@ -72,8 +73,14 @@ TEST_F(SetupTransfer, OnlyAnOpenDeviceIsAskedForItsInformation)
         call.own.channelInfo.clear();
         return DEV_STATUS_ERROR;
     });
+    struct Measurement : MeasurementControl {
+        void SuspendDAThread() override { isPaused = true; }
+        bool isPaused = false;
+    } measurement;
+    const Connection<MeasurementControl> connection(measurement);
     QueryDeviceInfo(meter.Index());
     EXPECT_EQ(meter.Record().channelInfo.size(), 1U) << "a running project needs them";
+    EXPECT_TRUE(measurement.isPaused) << "its polls read them in another thread";
 }
 
 TEST_F(SetupTransfer, ReceivesUpToTheEndLine)
