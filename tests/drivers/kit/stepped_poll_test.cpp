@@ -4,6 +4,7 @@
 #include "drivers/kit/device_jobs.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "platform/io/fixed_ports.h"
 #include "support/made_up_driver.h"
@@ -127,6 +128,25 @@ TEST_F(SteppedPolls, AnInstrumentThatEndsIdleConnectionsLosesNoScan)
         clock.Advance(60);
     }
     EXPECT_EQ(poll.failures, 0);
+}
+
+TEST_F(SteppedPolls, TheOthersOfALostLinkHaveItAgainThoughItsOwnerIsNotPolledForLong)
+{
+    Prepare();
+    const int other = WireToTcp(devices.Add(MadeUpDriver::Type, 2), peer);
+    SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, other);
+    device.inUse = GetDevice(other).inUse = true;
+    ASSERT_TRUE(peer.Accept());
+    peer.Disconnect();
+    peer.Serve([](const QByteArray&) { return "3\n"; });
+    EXPECT_TRUE(Eventually([&] {
+        clock.Advance(1);
+        ReconnectBlockedDevices();
+        const DeviceStatus status = SendDeviceCommand(DEV_CMD_GET_DATA, other);
+        if (status != DEV_STATUS_BUSY)
+            GetDevice(other).pollStep = 0;
+        return status == DEV_STATUS_DONE;
+    }));
 }
 
 TEST_F(SteppedPolls, TheLastScanStaysWholeUntilTheNextIsComplete)

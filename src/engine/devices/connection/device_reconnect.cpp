@@ -147,10 +147,24 @@ OpenResult ReconnectNetwork(int index, bool select, double pause)
     return result;
 }
 
+/// Another device has found that the link which they share is down. The owner may not be polled for hours.
+bool HasLostIdleLink(int index)
+{
+    const DeviceInterfaceData& device = GetDevice(index);
+    const auto shares = [&](const DeviceInterfaceData& other) {
+        return &other != &device && other.inUse && other.interfaceType == InterfaceType::ETHERNET &&
+               other.netOwner == index;
+    };
+    return device.interfaceType == InterfaceType::ETHERNET && device.openState == OpenState::Open &&
+           device.ownsNetLink && !device.pollStart && !device.selected && device.onlineSuspendCount == 0 &&
+           !IsNetDeviceConnected(index) && std::ranges::any_of(ConfiguredDevices(), shares);
+}
+
 bool IsDueForReconnect(int index)
 {
     const DeviceInterfaceData& device = GetDevice(index);
-    return device.inUse && !device.keepAliveFlag && device.openState == OpenState::Blocked &&
+    return device.inUse && !device.keepAliveFlag &&
+           (device.openState == OpenState::Blocked || HasLostIdleLink(index)) &&
            device.suspendAtStart == SuspendMode::Running &&
            HasPassed(BlockedRetryPeriod, device.lastReconnectAttempt) && !IsDevicePortBusy(index);
 }
