@@ -4,6 +4,7 @@
 #include "common/log/log.h"
 #include "common/time/clock.h"
 #include "drivers/s7/s7_values.h"
+#include "engine/acquisition/engine/device_control.h"
 #include "engine/devices/table/device_table.h"
 #include "platform/process.h"
 
@@ -150,6 +151,9 @@ void S7Session::Connect(s7::Client& client)
     const bool isConnected = client.Connect(m_options);
     if (!isConnected)
         WriteTrace(client.Error());
+    // It may have been restarted, and then has its outputs off.
+    if (std::exchange(m_isDropped, false) && isConnected)
+        RestoreDeviceOutputs(m_deviceIndex);
     const std::scoped_lock lock(m_mutex);
     m_error = client.Error();
     if (m_link != Link::Closed)
@@ -177,8 +181,10 @@ void S7Session::RunTasks(s7::Client& client)
         if (isConnected && !client.IsConnected()) {
             // A PLC that has only dropped the connection takes the next at once.
             const std::scoped_lock lock(m_mutex);
-            if (m_link == Link::Connected)
+            if (m_link == Link::Connected) {
                 m_link = Link::Connecting;
+                m_isDropped = true;
+            }
         }
         *next.state = isDone ? TaskState::Done : TaskState::Failed;
         next.state->notify_all();

@@ -95,6 +95,8 @@ private:
     QString m_error;
     std::deque<QueuedTask> m_tasks;
 
+    bool m_isDropped = false; ///< The PLC has ended the connection, and it is not up again. Of the session's thread.
+
     // Of the measurement thread.
     S7Channels m_channels;
     std::shared_ptr<const std::vector<s7::Place>> m_places; ///< One for each channel, of no length if it has none.

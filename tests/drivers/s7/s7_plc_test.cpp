@@ -2,6 +2,7 @@
 
 #include "common/time/clock.h"
 #include "drivers/s7/s7_driver.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_suspension.h"
@@ -347,6 +348,7 @@ TEST(S7Connection, OneThatThePlcHasDroppedCostsNoScan)
         std::this_thread::sleep_for(1ms);
     EXPECT_EQ(status, DEV_STATUS_DONE);
     EXPECT_EQ(GetScanValue(GetScanRecord(device, 0), 0).value, 0x1234);
+    EXPECT_TRUE(TheEngine().recoveryDue[index]) << "it may have been restarted, and needs its outputs again";
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
 }
 
