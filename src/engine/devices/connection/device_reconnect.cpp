@@ -55,7 +55,7 @@ OpenResult ReconnectSerial(int index, bool select)
 
     const PollInterruption interruption(device);
     if (countsAsUp) {
-        CloseDevice(index, {.force = true});
+        CloseDevice(index, {.force = true, .resume = false});
         device.reconnectFailTime = GetPerformanceSeconds();
         return OpenResult::NotPossible;
     }
@@ -75,7 +75,8 @@ void GiveUpConnection(int index)
     const double failTime = device.reconnectFailTime;
     if (failTime > 0)
         return;
-    CloseDevice(index, {.force = true, .handOver = false, .block = true});
+    // A dialogue may have borrowed it meanwhile, and keeps it.
+    CloseDevice(index, {.force = true, .handOver = false, .block = true, .resume = false});
     device.lastStatus = DEV_STATUS_ERROR;
     device.reconnectFailTime = failTime < 0 ? -failTime : GetPerformanceSeconds();
 }

@@ -206,6 +206,18 @@ TEST_F(DeviceConnection, ADeviceBorrowedFromTheMeasurementIsAlwaysGivenBackOpen)
     CloseDevice(0, {.force = true, .resume = false}); // by a poll that was still under way
     CloseDevice(0);
     EXPECT_EQ(GetDevice(0).onlineSuspendCount, 0);
+
+    for (const InterfaceType interfaceType : {InterfaceType::COMPORT, InterfaceType::ETHERNET}) {
+        GetDevice(0).interfaceType = interfaceType;
+        InitNetworkDevice(0);
+        GetDevice(0).openState = OpenState::Open;
+        EXPECT_EQ(OpenDevice(0), OpenResult::Ok);
+        ReconnectDevice(0); // by such a poll that has failed
+        EXPECT_EQ(GetDevice(0).onlineSuspendCount, 1) << "the dialogue still has it";
+        CloseDevice(0);
+        EXPECT_EQ(GetDevice(0).onlineSuspendCount, 0);
+        GetDevice(0).reconnectFailTime = 0;
+    }
 }
 
 TEST_F(DeviceConnection, FamiliesHaveTheirTcpPorts)
