@@ -3,6 +3,7 @@
 #include "engine/project/change/project_copy.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/file/project_file.h"
+#include "features/project_editor/config_session.h"
 #include "features/remote/server/zserv_module.h"
 #include "features/remote/server/zserv_request.h"
 #include "support/alarm_rig.h"
@@ -46,7 +47,9 @@ TEST(RemoteAlarmWork, AClientAndAnOpenConfigurationKeepEachOthersChangesAtTheirC
     AlarmRig rig;
     rig.Arm(2, 0, ALARM_TYPE_H, "10");
     LoadedClient client(rig);
-    const std::shared_ptr<CProject> edited = CreateCopy(*rig.project);
+    const std::shared_ptr<ConfigSession> window = OpenConfigSession(*rig.project);
+    const std::shared_ptr<CProject> edited = window->editProject;
+    CreateCopy(*rig.project); // as when a part of its data is copied meanwhile
     edited->channels.Insert(0, {}).settings.uniqueId = 4;
     AlarmLevelSettings& shown = edited->channels.Find(3)->settings.levels[0];
     shown.hysteresis = 3; // not saved yet

@@ -88,7 +88,6 @@ std::shared_ptr<CProject> CreateCopy(CProject& project)
     copy->remote.serverConnection = project.remote.serverConnection;
     copy->remote.serverPath = project.remote.serverPath;
     Connected<ResourceAnalyses>().TakeOverAnalyses(*copy, project, true);
-    project.edit.workingCopy = copy;
     return copy;
 }
 

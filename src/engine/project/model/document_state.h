@@ -80,7 +80,7 @@ enum class ControlOption : std::uint32_t {
 struct EditState {
     bool isWorkingCopy = false;          ///< closing it cleans up nothing that belongs to the original
     bool keepsListEntry = false;         ///< closing it leaves the main window's project list alone
-    std::weak_ptr<CProject> workingCopy; ///< the latest copy made of this project
+    std::weak_ptr<CProject> workingCopy; ///< which an open configuration window edits
     Flags<ChangeMark> changeMarks;
     QStringList pendingChangeLines; ///< the alarm actions that were changed
     bool commentSupplied = false;   ///< the change log takes `ProjectSettings::changeComment` and does not ask

@@ -146,10 +146,7 @@ private:
     bool AddProjectFile()
     {
         WriteTrace(m_temporary, "MBF2");
-        // A configuration window that is open must go on being found.
-        const std::weak_ptr<CProject> edited = m_project.edit.workingCopy;
         m_copy = CreateCopy(m_project);
-        m_project.edit.workingCopy = edited;
         if (FileExists(GetChannelEventFileName(*m_copy)))
             ReadChannelEvents(*m_copy);
 
