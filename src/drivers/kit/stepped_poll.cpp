@@ -153,8 +153,9 @@ DeviceStatus SteppedPoll::TakePort(const DriverCall& call)
     if (selected == OpenResult::NotPossible) {
         const DeviceStatus statusBefore = call.device.lastStatus;
         selected = ReconnectDevice(call.index, true, m_redialStart.has_value());
-        // The device whose link it shares connects that again.
-        const bool awaitsOwner = !call.device.ownsNetLink && !m_missedScans;
+        // The device whose link it shares connects that again, unless it has failed to.
+        const bool awaitsOwner = !call.device.ownsNetLink && !m_missedScans &&
+                                 GetDevice(call.device.netOwner).lastStatus != DEV_STATUS_ERROR;
         const bool isPending = selected == OpenResult::Connecting || awaitsOwner;
         if (m_redialStart && isPending && GetPerformanceSeconds() - *m_redialStart <= call.device.timeout) {
             call.own.lastStatus = statusBefore; // it has not failed yet
