@@ -30,7 +30,10 @@ OpenedDevice::OpenedDevice(int index, double leastTimeout, BusyWindow* window)
         return m_result != OpenResult::Busy || (window && !window->Update(0));
     };
     WaitUntil(isDecided, LongestWaitSeconds);
-    if (*this && IsLoginDue(index) && SendDeviceCommand(DEV_CMD_LOGIN, index) != DEV_STATUS_CONTINUE) {
+    if (*this && !IsLoginDue(index)) {
+        // What a scan still got must not pass for the first answer.
+        FlushDeviceInput(index);
+    } else if (*this && SendDeviceCommand(DEV_CMD_LOGIN, index) != DEV_STATUS_CONTINUE) {
         CloseDevice(index);
         m_result = OpenResult::LoginRefused;
     }

@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -66,6 +67,9 @@ bool TcpSocket::Create()
     m_connectError = 0;
     m_tlsError.clear();
     m_fd = socket(AF_INET, SOCK_STREAM | SocketMode, 0);
+    // Or a command that follows another one without an answer would be held back until the peer confirms the first,
+    // which takes it up to 0.2 s. Connections that a listener accepts inherit this.
+    SetSocketOption(m_fd, IPPROTO_TCP, TCP_NODELAY, 1);
     return IsOpen();
 }
 

@@ -242,8 +242,7 @@ TEST_F(KE3706, IsSetUpAnewAfterAnOutageThatCostsOthersNothing)
     EXPECT_THAT(state.refused, IsEmpty());
 }
 
-/// Off: on an idle computer the instrument does not come back in this test.
-TEST_F(KE3706, DISABLED_ChannelsChangedDuringAMeasurementKeepTheirOwnValues)
+TEST_F(KE3706, ChannelsChangedDuringAMeasurementKeepTheirOwnValues)
 {
     Equip({DcVolt, Skip, DcVolt});
     GetDevice(index).timeout = 0.3;
@@ -343,10 +342,17 @@ TEST_F(KE3706, ARelayStaysClosedWhenItsChannelsAreSetUpDuringAMeasurement)
     ASSERT_TRUE(SetDigitalOutputByName("KE3706 - 1: R2001", true));
     SetDigitalOutputs();
     EXPECT_TRUE(isClosed());
+    // Without a measurement thread nothing else lets a scan end before the dialogue.
+    ASSERT_TRUE(Eventually([&] {
+        engine.Run(0.01, 0.01);
+        return !GetDevice(index).pollStart;
+    }));
+    const int resets = instrument.TakeState().resets;
     DeviceCommandBlock script(DEV_CMD_DEVICE_CONFIGURATION, index);
     script.text = "1002,1,0,8";
     script.parameter = 1;
     ProcessDeviceCommand(nullptr, script);
+    EXPECT_GT(instrument.TakeState().resets, resets);
     EXPECT_TRUE(isClosed());
     engine.Stop(*project);
 }
