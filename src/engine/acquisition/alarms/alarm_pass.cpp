@@ -17,6 +17,7 @@
 #include "engine/project/model/state/scan_history.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace {
 
@@ -60,6 +61,33 @@ Flags<AlarmSummary> SummaryOf(const AlarmLevelState& state)
     return {};
 }
 
+/// Of the channels that follow, how many their data are asked for ahead. With many channels a pass would otherwise
+/// spend its time waiting for memory.
+constexpr int NearAhead = 4;
+constexpr int FarAhead = 8;
+
+template <class Data>
+void Fetch(const Data& data)
+{
+    for (std::size_t offset = 0; offset < sizeof(Data); offset += CacheLine)
+        __builtin_prefetch(reinterpret_cast<const char*>(&data) + offset);
+}
+
+void FetchAhead(const ChannelList& channels, int position)
+{
+    if (position + FarAhead < channels.Count())
+        Fetch(channels[position + FarAhead].run.levelsSeenOn);
+    if (position + NearAhead >= channels.Count())
+        return;
+    const Channel& next = channels[position + NearAhead];
+    for (unsigned left = next.run.levelsSeenOn; left != 0; left &= left - 1) {
+        const int level = std::countr_zero(left);
+        Fetch(next.settings.levels[level]);
+        Fetch(next.prepared.levels[level]);
+        Fetch(next.run.levels[level]);
+    }
+}
+
 /// One pass over one project. `Evaluate` changes the states under the locks; all that leaves the project waits for
 /// `Publish`, which runs without `ChannelAlarmLock`.
 class AlarmPass {
@@ -70,6 +98,7 @@ public:
     void Publish();
 
 private:
+    void NoteLevelsOn();
     void CheckChannel(Channel& channel, std::span<std::uint8_t> values);
     bool CheckLevel(const Level& level);
     bool UpdateDelay(const Level& level);
@@ -110,8 +139,11 @@ void AlarmPass::Evaluate(std::span<std::uint8_t> values)
     alarms.alarmChannelCount = 0;
     alarms.handledThisPass = false;
 
-    for (Channel& channel : m_project.channels)
-        CheckChannel(channel, values);
+    NoteLevelsOn();
+    for (int position = 0; position < m_project.channels.Count(); ++position) {
+        FetchAhead(m_project.channels, position);
+        CheckChannel(m_project.channels[position], values);
+    }
 
     UpdateCurrentAlarms();
     if (m_entered)
@@ -122,17 +154,30 @@ void AlarmPass::Evaluate(std::span<std::uint8_t> values)
     AddAlarmRange(m_project, m_earliestRaise, alarms.handledThisPass ? m_scanTime : 0);
 }
 
+void AlarmPass::NoteLevelsOn()
+{
+    const unsigned count = AlarmSwitch::SwitchedOnCount();
+    if (std::exchange(m_project.alarms.switchedOnCount, count) == count)
+        return;
+    for (Channel& channel : m_project.channels) {
+        unsigned levels = 0;
+        for (int index = 0; index < AlarmLevelCount; ++index)
+            levels |= channel.settings.levels[index].enabled << index;
+        channel.run.levelsSeenOn = static_cast<std::uint16_t>(levels);
+    }
+}
+
 void AlarmPass::CheckChannel(Channel& channel, std::span<std::uint8_t> values)
 {
-    // Most levels are off. Their state lies in memory of its own, which is left untouched where no alarm can be.
-    const unsigned mayBeActive = m_project.alarms.levelsInAlarm;
     int shownLevel = -1;
     int highestPriority = 0;
     bool countsForSaving = false;
-    for (int index = 0; index < AlarmLevelCount; ++index) {
+    // Most levels are off. They lie in memory of their own, which is left untouched where no alarm can be.
+    for (unsigned left = channel.run.levelsSeenOn | m_project.alarms.levelsInAlarm; left != 0; left &= left - 1) {
+        const int index = std::countr_zero(left);
         AlarmLevelSettings& settings = channel.settings.levels[index];
         AlarmLevelState& state = channel.run.levels[index];
-        if (!settings.enabled && !((mayBeActive >> index & 1) && state.active))
+        if (!settings.enabled && !state.active)
             continue;
 
         const Level level{channel, index, settings, state};

@@ -140,6 +140,22 @@ TEST(AlarmPass, ChangedSettingsEndAStandingAlarm)
     EXPECT_TRUE(lines[2].contains("\tL1 \t"));
 }
 
+TEST(AlarmPass, WatchesLevelsThatAreSwitchedOnLater)
+{
+    AlarmRig rig;
+    rig.Arm(1, 2, ALARM_TYPE_H, "10");
+    rig.Scan(0, {20, 20, 20});
+    EXPECT_TRUE(rig.State(1, 2).active);
+    rig.Arm(2, 3, ALARM_TYPE_H, "10");
+    // On already when the scans last looked.
+    Channel copy = *rig.project->channels.Find(1);
+    copy.run = rig.project->channels.Find(3)->run;
+    *rig.project->channels.Find(3) = std::move(copy);
+    rig.Scan(1, {20, 20, 20});
+    EXPECT_TRUE(rig.State(2, 3).active);
+    EXPECT_TRUE(rig.State(3, 2).active);
+}
+
 TEST(AlarmPass, SimulationLastsOneScan)
 {
     AlarmRig rig;

@@ -18,7 +18,7 @@ void WriteLevel(SectionWriter& out, const AlarmLevelSettings& level)
 {
     constexpr Fixed NoNumericLimit{0, 1};
     // The duration doubles as the mark that the output's lines follow, so it must not be 0.
-    out.Fields(level.enabled, level.type, NoNumericLimit, level.colour, level.flags.Load(), Reserved{1},
+    out.Fields(bool{level.enabled}, level.type, NoNumericLimit, level.colour, level.flags.Load(), Reserved{1},
                Fixed{level.hysteresis}, ActionsPerLevel, Present, Present, std::max(level.ackOutputDuration, 1),
                DelayLineCount, level.priority, Present, level.alarmGroups, Reserved{3});
     out.TextLine(level.ackOutputName);
@@ -50,10 +50,12 @@ void ReadLevel(SectionReader& in, AlarmLevelSettings& level)
 {
     LevelLines lines;
     Flags<AlarmLevelFlag> flags;
+    bool isOn = false;
     int priority = 0;
-    in.Fields(level.enabled, level.type, lines.numericLimit, level.colour, flags, lines.numericDelay, level.hysteresis,
+    in.Fields(isOn, level.type, lines.numericLimit, level.colour, flags, lines.numericDelay, level.hysteresis,
               lines.actionCount, lines.hasEventDelay, lines.hasLimitText, lines.ackOutputDuration, lines.delayLineCount,
               priority, lines.hasInfolink, level.alarmGroups);
+    level.enabled = isOn;
     level.flags.Store(flags);
     if (priority != 0)
         level.priority = priority;

@@ -8,10 +8,13 @@
 #include <QString>
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <optional>
+#include <utility>
 
 inline constexpr int AlarmLevelCount = 11;
+inline constexpr std::uint16_t AllLevelBits = (1 << AlarmLevelCount) - 1;
 inline constexpr int StandardLevelCount = 8; ///< levels 0 to 7, shown to users as 1 to 8
 inline constexpr int DeviceAlarmLevel = 8;   ///< active while the device reports an alarm of its own
 inline constexpr int UpperBandLevel = 9;     ///< high limit of the dynamic alarm file
@@ -105,9 +108,36 @@ struct AlarmDelayInfo {
     bool operator==(const AlarmDelayInfo&) const = default;
 };
 
+/// Whether a level is on. All that are switched on, or copied so, are counted: while the count stands, the scans may
+/// pass over the levels that were off.
+class AlarmSwitch {
+public:
+    AlarmSwitch(bool on = false) { Set(on); }
+    AlarmSwitch(const AlarmSwitch& other) : AlarmSwitch(other.m_on) {}
+    AlarmSwitch& operator=(const AlarmSwitch& other)
+    {
+        Set(other.m_on);
+        return *this;
+    }
+    operator bool() const { return m_on; }
+
+    static unsigned SwitchedOnCount() { return switchedOnCount; }
+
+private:
+    void Set(bool on)
+    {
+        // In this order, as another thread may look meanwhile.
+        if (!std::exchange(m_on, on) && on)
+            ++switchedOnCount;
+    }
+
+    static inline std::atomic<unsigned> switchedOnCount = 0;
+    bool m_on = false;
+};
+
 /// One alarm level as configured and stored in the channel's record of the project file.
 struct AlarmLevelSettings {
-    bool enabled = false; ///< the band levels are switched by `SetBufferSelection`
+    AlarmSwitch enabled; ///< the band levels are switched by `SetBufferSelection`
     AlarmType type = ALARM_TYPE_H;
     QString valueText = QStringLiteral("0"); ///< the limit: a number, or X, M or U and a number
     QString delayText = QStringLiteral("0"); ///< seconds, written like the limit

@@ -10,6 +10,9 @@
 #include <optional>
 #include <vector>
 
+/// What each scan looks at stands first in the parts of a channel, so that it has to fetch little.
+inline constexpr std::size_t CacheLine = 64;
+
 /// How much of the past a formula needs when it is evaluated over recorded data.
 enum class EvaluationClass : std::int32_t {
     Stateless = 0,
@@ -40,7 +43,7 @@ struct ChannelEventInfo {
 };
 
 /// What is worked out from the settings before a measurement. A take-over brings it along with the settings.
-struct PreparedChannel {
+struct alignas(CacheLine) PreparedChannel {
     QByteArray compiledFormula; ///< empty for none
     EvaluationClass evaluationClass = EvaluationClass::Stateless;
     int scanDeviceSlot = 0; ///< index in `CProject::scanDevices`
@@ -52,10 +55,12 @@ struct PreparedChannel {
 };
 
 /// The channel during a measurement; the measurement thread writes it. A take-over keeps it.
-struct ChannelRunState {
+struct alignas(CacheLine) ChannelRunState {
     int deviceIndex = 0;  ///< in the device table, else `NoDevice`, `MathDeviceIndex` or `MathSaveDeviceIndex`
     int deviceInput = -1; ///< index in the device's channel table: its place in the device's scan record
     int scanOffset = 0;   ///< of the value in a fixed block; the status byte lies before it
+    /// Bit n is clear when the alarm pass found level n off; see `AlarmSwitch`.
+    std::uint16_t levelsSeenOn = AllLevelBits;
 
     ScanChannelInfo current;  ///< after zero correction and formula (formula variable M)
     ScanChannelInfo previous; ///< `current` of the scan before (N); the types DH and DL compare with it
@@ -90,7 +95,7 @@ struct RecordedChannelState {
 };
 
 /// One channel of a project. Plain data, copied by assignment; the operations are in channel_ops.h.
-struct Channel {
+struct alignas(CacheLine) Channel {
     int number = 0; ///< 1-based position, kept by `ChannelList`
     ChannelSettings settings;
     PreparedChannel prepared;

@@ -100,7 +100,11 @@ std::array<AlarmLevelSettings, AlarmLevelCount> DefaultAlarmLevels();
 
 /// Everything of a channel's record in the project file ("#~ChnInfo:"). The numbers are places in its main line.
 struct ChannelSettings {
-    DeviceType deviceType{};       ///< 1
+    DeviceType deviceType{}; ///< 1
+    // Here, as each scan looks at these three.
+    ZeroCorrection zeroCorrection = ZeroCorrection::Off; ///< 10
+    DataMode dataMode = DataMode::On;                    ///< 11
+
     int specifier = 0;             ///< 2; tells devices of one type apart, 1 for math channels
     Color color = 0;               ///< 3
     double displayHigh = 100;      ///< 4, "YMax"
@@ -111,8 +115,6 @@ struct ChannelSettings {
     int marker = 0;                                              ///< 8; trend marker 0 to 7
     /// 9
     Flags<DisplayFlag> display{DisplayFlag::Text, DisplayFlag::Graphic, DisplayFlag::Standard, DisplayFlag::Export};
-    ZeroCorrection zeroCorrection = ZeroCorrection::Off; ///< 10
-    DataMode dataMode = DataMode::On;                    ///< 11
     double divisor = 1;                                  ///< 12; stored values are divided by it when decoded
     SavingType savingType = SavingType::EveryNthScan;    ///< 13
     float savingValue = 1;                               ///< 14, "STV": n, or the dead band

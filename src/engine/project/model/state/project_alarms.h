@@ -98,8 +98,9 @@ struct ProjectAlarms {
     bool presentBefore = false; ///< one pass earlier
     bool handledThisPass = false;
     int alarmChannelCount = 0; ///< channels in alarm that count for saving on alarms
-    std::uint16_t levelsInAlarm =
-        0xFFFF; ///< bit n is clear when no channel's level n is active; under `ChannelAlarmLock`
+    /// Bit n is clear when no channel's level n is active; under `ChannelAlarmLock`.
+    std::uint16_t levelsInAlarm = AllLevelBits;
+    std::optional<unsigned> switchedOnCount; ///< that of `AlarmSwitch` when the pass last looked at all levels
     CollectedEmails emails;
     std::vector<std::uint16_t> deviceAlarmWords; ///< per channel position four 4-bit `DeviceAlarmCode`s, lowest first
 
