@@ -146,7 +146,7 @@ def watch(port):
     client.ask(114, b"1,196608,-1,-1\n4.5\nAnn\nA7\n\0", guid=guid)
     while (received := client.next()).code != 35:
         pass
-    assert received.payload.startswith(b"1\t0\t1\t4.5\t0\t") and received.payload.endswith(b",0,0,0\n\0")
+    assert received.payload.startswith(b"1\t0\t1\t4.5\t0\t") and received.payload.endswith(b",1,0,0\n\0")
 
     # Both are answered, although the second comes before the first is carried out. It names another project's data.
     client.pushed.clear()

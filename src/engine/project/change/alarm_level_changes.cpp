@@ -10,6 +10,7 @@
 #include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/runtime/device_updates.h"
 #include "engine/project/runtime/runtime_support.h"
@@ -41,6 +42,7 @@ bool ChangeLevel(const AlarmLevelRef& target, int levelCount, Change change)
         ResolveAlarmReferences(*channel, target.project);
     }
     ChangeLevelInWorkingCopy(target.project, *channel, target.level, before);
+    NoteChangedAlarmLevel(target.project, target.channel, target.level);
     return true;
 }
 
@@ -101,6 +103,14 @@ void ChangeLevelInWorkingCopy(const CProject& project, const Channel& channel, i
         if (now.flags.Has(flag) != before.flags.Has(flag))
             target.flags.Assign(flag, now.flags.Has(flag));
     }
+}
+
+void NoteChangedAlarmLevel(CProject& project, int channel, int level)
+{
+    if (!HasConnectedClients(project))
+        return;
+    const std::scoped_lock lock(AlarmChangeLock());
+    project.alarms.changedLevels.push_back({channel, level});
 }
 
 bool ApiSetChannelAlarmValue(const AlarmLevelRef& target, int on, int type, const QString& text)

@@ -35,3 +35,7 @@ int ApiGetChannelAlarmFlags(const AlarmLevelSettings& level);
 /// other numbers. What else the window has changed stays. `before` is the level as it was. GUI thread.
 void ChangeLevelInWorkingCopy(const CProject& project, const Channel& channel, int level,
                               const AlarmLevelSettings& before);
+
+/// Clients that watch the project are sent the level as it is at the next main tick. The functions above do it
+/// themselves.
+void NoteChangedAlarmLevel(CProject& project, int channel, int level);

@@ -235,13 +235,14 @@ void ApplyAlarmSettingChange(CProject& view, Frame frame)
 {
     const std::scoped_lock lock(view.history.lock);
     for (PayloadReader reader(frame.payload); !reader.AtTextEnd();) {
-        const auto [number, level, sent] = ReadAlarmSettingChange(reader);
+        const auto [number, level, sent, type] = ReadAlarmSettingChange(reader);
         Channel* channel = view.channels.Find(number);
         if (!channel)
             continue;
         AlarmLevelSettings& settings = channel->settings.levels[level];
         const AlarmLevelSettings before = settings;
         settings.enabled = sent.enabled;
+        settings.type = type.value_or(before.type);
         settings.valueText = sent.valueText;
         settings.delayText = sent.delayText;
         settings.hysteresis = sent.hysteresis;

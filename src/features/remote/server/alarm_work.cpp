@@ -19,9 +19,10 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/relocation.h"
+#include "engine/project/groups/channel_removal.h"
 #include "engine/project/model/channels/alarm_names.h"
 #include "engine/project/model/channels/alarm_values.h"
-#include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/runtime/device_updates.h"
@@ -43,15 +44,18 @@ constexpr std::size_t MostWaitingAcknowledgements = 100;
 constexpr std::size_t MostWaitingCommands = 20'000;
 constexpr qsizetype LongestSettingRequest = 2000;
 constexpr double CommandPauseSeconds = 2;
+constexpr double LongestTurnSeconds = 0.02;
 constexpr int AckTraceCategory = 2020;
 
 // Acknowledging
 
-std::optional<ChannelAlarmInfo> CopyCurrentAlarm(const CProject& project, int alarmId)
+/// After a restart of this server, the id that a client still has may be that of another alarm.
+std::optional<ChannelAlarmInfo> CopyNamedAlarm(const CProject& project, const RemoteAcknowledgement::Alarm& named)
 {
     const std::scoped_lock lock(ChannelAlarmLock());
-    const ChannelAlarmInfo* alarm = FindCurrentAlarm(project, alarmId);
-    return alarm ? std::optional(*alarm) : std::nullopt;
+    const ChannelAlarmInfo* alarm = FindCurrentAlarm(project, named.alarmId);
+    const bool isNamed = alarm && alarm->channelNumber == named.channelNumber && alarm->level == named.level;
+    return isNamed ? std::optional(*alarm) : std::nullopt;
 }
 
 void AddCommentLine(MonthlyLines& lines, const Channel& channel, int level, int alarmId, const QString& comment)
@@ -68,12 +72,14 @@ void AckAlarm(const RemoteAcknowledgement& by, const RemoteAcknowledgement::Alar
     const Channel* channel = project ? project->channels.Find(named.channelNumber) : nullptr;
     if (!channel)
         return;
-    const std::optional<ChannelAlarmInfo> alarm = CopyCurrentAlarm(*project, named.alarmId);
-    MonthlyLines commentLine(*project);
-    if (alarm)
+    const std::optional<ChannelAlarmInfo> alarm = CopyNamedAlarm(*project, named);
+    if (alarm) {
+        MonthlyLines commentLine(*project);
         AddCommentLine(commentLine, *channel, named.level, named.alarmId, by.comment);
-    UpdateAlarmState(*project, named.alarmId, {.userName = by.userName, .userId = by.userId, .comment = by.comment});
-    commentLine.Save();
+        UpdateAlarmState(*project, named.alarmId,
+                         {.userName = by.userName, .userId = by.userId, .comment = by.comment});
+        commentLine.Save();
+    }
     const QString what = Format("%s: %d  %s: %d %s", text::Channel, named.channelNumber, text::Level, named.level + 1,
                                 alarm ? Format("(%s)", FormatDateTime(alarm->cameTime)) : QString());
     TheAuditTrail().LogProjectAction(AuditAction::AlarmAcknowledged, project.get(),
@@ -142,11 +148,27 @@ bool ChangeLevel(CProject& project, const ZServCommandInfo& command)
     }
 }
 
-/// Where it is now. The channels may have been renumbered since the client loaded the project.
-Channel* FindNamedChannel(CProject& project, const ZServCommandInfo& command)
+/// The channels may have been renumbered since the client loaded the project.
+void UseCurrentNumbers(ZServCommandInfo& command, const CProject& project)
 {
-    return command.channelId != 0 ? FindChannelById(project, command.channelId)
-                                  : project.channels.Find(command.channelNumber);
+    const auto renumber = command.loadedChannels ? FollowChannels(*command.loadedChannels, project) : std::nullopt;
+    if (!renumber)
+        return;
+    command.channelNumber = (*renumber)(command.channelNumber);
+    if (command.code == Code::ExtendedDelay) {
+        QStringList fields = command.value.split(u',');
+        if (fields.size() < 2)
+            return;
+        fields[1] = QString::number((*renumber)(std::max(fields[1].toInt(), 1)));
+        if (fields[1] == '0') // the channel is gone
+            fields[0] = '0';
+        command.value = fields.join(u',');
+    } else if (command.code == Code::Limit || command.code == Code::Delay) {
+        AlarmLevelSettings level;
+        level.valueText = command.value.section(u';', 0, 0).trimmed();
+        RenumberLevelReferences(level, *renumber);
+        command.value = level.valueText + command.value.mid(command.value.section(u';', 0, 0).size());
+    }
 }
 
 /// Tells whether the next command is to wait.
@@ -159,17 +181,17 @@ bool RunCommand(ZServCommandInfo command)
             ChangeProjectPath(*project, stays ? QString() : command.value, Flags<PathChange>::FromRaw(command.options));
         return false;
     }
-    const Channel* channel = project ? FindNamedChannel(*project, command) : nullptr;
-    if (!channel)
+    if (!project)
         return false;
-    command.channelNumber = channel->number;
-    if (!ChangeLevel(*project, command))
+    UseCurrentNumbers(command, *project);
+    const bool changed = ChangeLevel(*project, command);
+    // Also when it was refused: the client's view shows the change already.
+    NoteChangedAlarmLevel(*project, command.channelNumber, command.level);
+    if (!changed)
         return false;
     project->run.jobs.Set(ProjectJob::AlarmBandsChanged);
     if (!(command.options & ZServCommandInfo::NoSave))
         SaveConfiguration(*project, true);
-    const std::scoped_lock lock(AlarmChangeLock());
-    project->alarms.changedLevels.push_back({command.channelNumber, command.level});
     return !(command.options & ZServCommandInfo::NoPause);
 }
 
@@ -197,7 +219,9 @@ void OnSetAlarmSetting(ZServRequest& request)
     ZServCommandInfo command{.projectGuid = request.header.guid};
     std::uint32_t levelWord = 0;
     reader.Numbers(command.channelNumber, levelWord, command.on, command.type);
-    command.channelId = request.client->ChannelIdOf(command.projectGuid, command.channelNumber);
+    if (const auto loaded = request.client->loadedChannels.find(command.projectGuid);
+        loaded != request.client->loadedChannels.end())
+        command.loadedChannels = loaded->second;
     command.level = CheckedIndex(static_cast<std::uint16_t>(levelWord), AlarmLevelCount);
     command.options = static_cast<int>(levelWord >> OptionsShift);
     RequireOfPeer(command.type < AlarmTypeCount);
@@ -338,12 +362,18 @@ void AlarmWork::RunNext()
 {
     if (const auto acknowledgement = TakeFirst(m_acknowledgements))
         ZServProcessAckQueue(*acknowledgement);
-    if (m_running || GetPerformanceSeconds() < m_pausedUntil)
+    if (m_running)
         return;
     const QScopedValueRollback running(m_running, true);
-    const auto command = TakeFirst(m_commands);
-    if (command && Guarded("ZServOnTimer", [&] { return RunCommand(*command); }))
-        m_pausedUntil = GetPerformanceSeconds() + CommandPauseSeconds;
+    // An operator may have changed a thousand channels in one go.
+    const double end = GetPerformanceSeconds() + LongestTurnSeconds;
+    while (GetPerformanceSeconds() >= m_pausedUntil && GetPerformanceSeconds() < end) {
+        const auto command = TakeFirst(m_commands);
+        if (!command)
+            return;
+        if (Guarded("ZServOnTimer", [&] { return RunCommand(*command); }))
+            m_pausedUntil = GetPerformanceSeconds() + CommandPauseSeconds;
+    }
 }
 
 void AddAlarmRequests(RequestTable& table)

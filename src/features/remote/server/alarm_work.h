@@ -4,6 +4,7 @@
 #include <QUuid>
 
 #include <deque>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -41,7 +42,8 @@ struct ZServCommandInfo {
     Code code = Code::Limit;
     QUuid projectGuid = {};
     int channelNumber = 0;
-    int channelId = 0; ///< its unique id, if that is known
+    /// The unique ids of the channels by which the client counts, if they are known.
+    std::shared_ptr<const std::vector<int>> loadedChannels = {};
     int level = 0;
     int options = 0; ///< for `SaveProject`, the `PathChange` bits
     int on = -1;     ///< negative leaves it, as for `type`
@@ -58,7 +60,7 @@ public:
     bool AddAcknowledgement(RemoteAcknowledgement acknowledgement);
     bool AddCommand(ZServCommandInfo command);
 
-    /// For the main tick: carries out one of each.
+    /// For the main tick: carries out one acknowledgement, and for a moment the commands.
     void RunNext();
 
 private:

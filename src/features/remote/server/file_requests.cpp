@@ -59,7 +59,8 @@ void ZServReadProjectFile(ZServRequest& request)
     }
     request.ReplyCapped(ReadServedFile(project->files.path));
     RequireOfPeer(!request.reply.isEmpty());
-    request.client->loadedChannels[request.header.guid] = ChannelIds(*project);
+    request.client->loadedChannels[request.header.guid] =
+        std::make_shared<const std::vector<int>>(ChannelIds(*project));
 }
 
 QByteArrayView ReceivedFile(const ZServRequest& request)

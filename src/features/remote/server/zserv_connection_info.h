@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <set>
 #include <vector>
@@ -36,15 +37,6 @@ public:
         return std::exchange(m_queued, {});
     }
 
-    /// Of the channel with this number in the project as the client has loaded it; 0 when that is not known.
-    int ChannelIdOf(const QUuid& projectGuid, int number) const
-    {
-        const auto known = loadedChannels.find(projectGuid);
-        return known != loadedChannels.end() && number >= 1 && number <= std::ssize(known->second)
-                   ? known->second[number - 1]
-                   : 0;
-    }
-
     const int id;
     const bool isLocal;
     std::atomic<int> maxScansPerPass = 100;
@@ -61,8 +53,8 @@ public:
     // The devices that it has taken from the measurement, which get back there when it goes. Its own thread.
     std::multiset<int> suspendedDevices;
     std::set<int> lockedDevices;
-    /// By project, the unique ids of the channels that it has loaded. Its own thread, or while that waits.
-    std::map<QUuid, std::vector<int>> loadedChannels;
+    /// By project, the unique ids of the channels as it has loaded them. Its own thread, or while that waits.
+    std::map<QUuid, std::shared_ptr<const std::vector<int>>> loadedChannels;
 
 private:
     const MainTickUse m_tickUse; // the tick carries out what clients ask for

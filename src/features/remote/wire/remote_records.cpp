@@ -228,14 +228,15 @@ QString FormatAlarmSettingChange(const Channel& channel, int level)
     const AlarmDelayInfo& delay = settings.extendedDelay;
     return Format("%d\t%d\t%d\t%s\t%s\t%f\t%d\n", channel.number, level, settings.enabled, settings.valueText,
                   settings.delayText, settings.hysteresis, settings.flags.Raw()) +
-           Format("%d,%d,%d,%d,%d,%d,%d,0,0,0\n", delay.useEventControl, delay.eventChannelIndex + 1, delay.delayAction,
-                  delay.delaySeconds, delay.eventKind, delay.retriggerOnEvent, delay.invertInput);
+           Format("%d,%d,%d,%d,%d,%d,%d,%d,0,0\n", delay.useEventControl, delay.eventChannelIndex + 1,
+                  delay.delayAction, delay.delaySeconds, delay.eventKind, delay.retriggerOnEvent, delay.invertInput,
+                  static_cast<int>(settings.type) + 1);
 }
 
 AlarmSettingChange ReadAlarmSettingChange(PayloadReader& reader)
 {
     PayloadReader fields(reader.RawLine());
-    AlarmSettingChange change{fields.Int('\t'), CheckedIndex(fields.Int('\t'), AlarmLevelCount), {}};
+    AlarmSettingChange change{fields.Int('\t'), CheckedIndex(fields.Int('\t'), AlarmLevelCount)};
     AlarmLevelSettings& settings = change.settings;
     settings.enabled = fields.Int('\t') != 0;
     settings.valueText = fields.Line('\t');
@@ -244,9 +245,15 @@ AlarmSettingChange ReadAlarmSettingChange(PayloadReader& reader)
     settings.flags.Store(Flags<AlarmLevelFlag>::FromRaw(fields.Int('\t')));
 
     AlarmDelayInfo& delay = settings.extendedDelay;
+    constexpr int LeastFields = 7;
     int eventChannel = 0;
-    reader.Numbers(delay.useEventControl, eventChannel, delay.delayAction, delay.delaySeconds, delay.eventKind,
-                   delay.retriggerOnEvent, delay.invertInput);
+    int type = 0;
+    RequireOfPeer(ScanNumbers(reader.RawLine(), delay.useEventControl, eventChannel, delay.delayAction,
+                              delay.delaySeconds, delay.eventKind, delay.retriggerOnEvent, delay.invertInput,
+                              type) >= LeastFields);
+    // Older servers leave it at 0.
+    if (type != 0)
+        change.type = static_cast<AlarmType>(CheckedIndex(type - 1, AlarmTypeCount));
     delay.eventChannelIndex = std::max(eventChannel, 1) - 1;
     CheckedIndex(static_cast<int>(delay.delayAction), static_cast<int>(AlarmDelayAction::Suspend) + 1);
     CheckedIndex(static_cast<int>(delay.eventKind), static_cast<int>(AlarmEventKind::High) + 1);

@@ -7,6 +7,7 @@
 #include "engine/project/runtime/start_options.h"
 
 #include <array>
+#include <optional>
 
 // The records and numbers on which server and client agree. The readers throw `BadPayload`.
 
@@ -111,6 +112,7 @@ QString FormatAlarmSettingChange(const Channel& channel, int level);
 struct AlarmSettingChange {
     int channelNumber = 0;
     int level = 0;
-    AlarmLevelSettings settings; ///< of which only those that travel are set
+    AlarmLevelSettings settings = {}; ///< of which only those that travel are set
+    std::optional<AlarmType> type = {};
 };
 AlarmSettingChange ReadAlarmSettingChange(PayloadReader& reader);
