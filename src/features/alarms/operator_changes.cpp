@@ -2,7 +2,9 @@
 
 #include "common/connector.h"
 #include "common/format.h"
+#include "common/log/service_message.h"
 #include "common/strings/stored_text.h"
+#include "common/texts.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/change/alarm_level_changes.h"
@@ -54,13 +56,13 @@ QStringList ChangeLevel(CProject& project, Channel& channel, int level, const Al
     return lines;
 }
 
-/// The server saves once, after the last of them.
-void SendToServer(const CProject& view, const Channel& channel, int level, const AlarmLevelChanges& changes)
+/// The server saves once, after the last of them. False when it was not reached.
+bool SendToServer(const CProject& view, const Channel& channel, int level, const AlarmLevelChanges& changes)
 {
     constexpr int NoSaveAndNoPause = 0x30000;
     constexpr char DelayTag = '\x01';
     const auto send = [&](const QString& value) {
-        Connected<RemoteClient>().ZClientSendMessage(
+        return Connected<RemoteClient>().ZClientSendMessage(
             view.remote.serverConnection, ZSERV_MSG_SET_ALARM_SETTING,
             {.projectGuid = view.settings.serverGuid,
              .text = FormatStored("%d,%d,%d,%d\n%s\n%s\n%s\n", channel.number, level | NoSaveAndNoPause,
@@ -68,31 +70,55 @@ void SendToServer(const CProject& view, const Channel& channel, int level, const
                                   changes.type ? static_cast<int>(*changes.type) : -1, value, GetCurrentUserName(),
                                   GetUserId())});
     };
-    send(changes.valueText.value_or(QString()));
-    if (changes.delayText)
-        send(DelayTag + *changes.delayText);
+    return send(changes.valueText.value_or(QString())) && (!changes.delayText || send(DelayTag + *changes.delayText));
+}
+
+/// The view goes on showing what holds on the server.
+void Revert(CProject& view, Channel& channel, int level, const AlarmLevelSettings& former)
+{
+    const ConfigurationLock lock(view);
+    AlarmLevelSettings& settings = channel.settings.levels[level];
+    const AlarmLevelSettings refused = std::exchange(settings, former);
+    ResolveAlarmReferences(channel, view);
+    ChangeLevelInWorkingCopy(view, channel, level, refused);
 }
 
 void Announce(CProject& project, const Channel& channel, int level)
 {
     QueueLimitUpdate(project, channel, level, LimitUpdate::QueueOnly);
-    if (!HasConnectedClients(project))
-        return;
-    const std::scoped_lock lock(AlarmChangeLock());
-    project.alarms.changedLevels.push_back({channel.number, level});
+    NoteChangedAlarmLevel(project, channel.number, level);
 }
 
-void Store(CProject& project)
+/// False when the server was not reached.
+bool Store(CProject& project)
 {
-    if (project.IsRemoteView()) {
-        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_CONFIG_CHANGED,
-                                                     {.projectGuid = project.settings.serverGuid});
-        return;
-    }
+    if (project.IsRemoteView())
+        return Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_CONFIG_CHANGED,
+                                                            {.projectGuid = project.settings.serverGuid});
     if (project.IsMeasuring() && !project.alarms.deviceUpdates.empty())
         UpdateDevices(project);
     SaveConfiguration(project);
     project.run.jobs.Set(ProjectJob::AlarmBandsChanged);
+    return true;
+}
+
+/// False when the view's server was not reached; then the level stays as it was.
+bool ChangeAndPassOn(CProject& project, Channel& channel, int level, const AlarmLevelChanges& wanted, bool& changed)
+{
+    const AlarmLevelSettings former = channel.settings.levels[level];
+    const QStringList lines = ChangeLevel(project, channel, level, wanted);
+    if (lines.isEmpty())
+        return true;
+    if (!project.IsRemoteView()) {
+        Announce(project, channel, level);
+    } else if (!SendToServer(project, channel, level, wanted)) {
+        Revert(project, channel, level, former);
+        return false;
+    }
+    for (const QString& line : lines)
+        TheAuditTrail().LogProjectAction(AuditAction::ProjectChanged, &project, {line});
+    changed = true;
+    return true;
 }
 
 } // namespace
@@ -104,20 +130,15 @@ bool ApplyOperatorAlarmChanges(CProject& project, std::span<const int> channelNu
             return false;
     }
     bool changed = false;
+    bool reached = true;
     for (const int number : channelNumbers) {
         Channel* channel = GetChannel(project, number);
-        for (int level = 0; channel && level < std::ssize(changes); ++level) {
-            const QStringList lines = ChangeLevel(project, *channel, level, changes[level]);
-            for (const QString& line : lines)
-                TheAuditTrail().LogProjectAction(AuditAction::ProjectChanged, &project, {line});
-            if (!lines.isEmpty() && project.IsRemoteView())
-                SendToServer(project, *channel, level, changes[level]);
-            else if (!lines.isEmpty())
-                Announce(project, *channel, level);
-            changed |= !lines.isEmpty();
-        }
+        for (int level = 0; channel && reached && level < std::ssize(changes); ++level)
+            reached = ChangeAndPassOn(project, *channel, level, changes[level], changed);
     }
     if (changed)
-        Store(project);
+        reached &= Store(project);
+    if (!reached)
+        ServiceMessage(text::OperationFailed);
     return true;
 }
