@@ -231,7 +231,7 @@ void RemoteBatches::OpenServerProject(int connection, const QUuid& projectGuid, 
 {
     constexpr int UnitMask = 0x0FFFFFFF;
     if (const auto former = FindProjectDocument(projectGuid);
-        former && former->IsRemoteView() && former->document.useCount > 0)
+        former && former->IsRemoteView() && (former->document.useCount > 0 || former->document.closePending))
         return PostCommand({.code = MF_CMD_OPEN_ZSERV_PROJECT,
                             .value = connection,
                             .param2 = unitWord,
