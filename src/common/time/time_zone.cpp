@@ -129,6 +129,14 @@ TimeValue ApplyDaylightSavingShift(TimeValue value, int sign)
     return inside ? value + sign * period.bias : value;
 }
 
+TimeValue GetStandardTime()
+{
+    const TimeValue now = GetLocalTimeSeconds();
+    const double offset = now - RuntimeZoneOffset - GetTimeSecondsUtc();
+    const bool isSecondPass = SecondsToRepeatedTime(now) != 0 && std::abs(offset - GetZoneOffset()) < SecondsPerMinute;
+    return isSecondPass ? now : ApplyDaylightSavingShift(now, -1);
+}
+
 double RemoveTimeZoneShift(TimeValue value)
 {
     if (std::isnan(value))

@@ -28,6 +28,8 @@ int GetStandardTimeChangeDay(int year);
 
 /// Sign -1 turns wall-clock time into standard time, +1 the reverse. Values below 1e8 are durations and stay.
 [[nodiscard]] TimeValue ApplyDaylightSavingShift(TimeValue value, int sign);
+/// The program clock in standard time, right in both passes through the hour that it repeats.
+TimeValue GetStandardTime();
 
 /// To seconds since 1970 UTC. The hour that the clock repeats counts as daylight-saving time.
 [[nodiscard]] double RemoveTimeZoneShift(TimeValue value);

@@ -39,6 +39,14 @@ TimeValue FirstTime()
     return first;
 }
 
+std::optional<std::uint32_t> CountSeconds(TimeValue standardTime)
+{
+    const double seconds = std::floor(standardTime) - FirstTime();
+    if (seconds < 0 || seconds > std::numeric_limits<std::uint32_t>::max())
+        return std::nullopt;
+    return static_cast<std::uint32_t>(seconds);
+}
+
 } // namespace
 
 std::uint8_t EasybusCheckByte(std::uint8_t first, std::uint8_t second)
@@ -128,10 +136,12 @@ std::optional<EasybusValue> EasybusValue::FromReply(const EasybusReply& reply)
 
 std::optional<std::uint32_t> ToEasybusTime(TimeValue time)
 {
-    const double seconds = std::floor(ApplyDaylightSavingShift(time, -1)) - FirstTime();
-    if (seconds < 0 || seconds > std::numeric_limits<std::uint32_t>::max())
-        return std::nullopt;
-    return static_cast<std::uint32_t>(seconds);
+    return CountSeconds(ApplyDaylightSavingShift(time, -1));
+}
+
+std::optional<std::uint32_t> GetEasybusTime()
+{
+    return CountSeconds(GetStandardTime());
 }
 
 TimeValue FromEasybusTime(double seconds)

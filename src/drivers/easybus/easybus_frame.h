@@ -91,4 +91,6 @@ struct EasybusValue {
 // The devices count the seconds since 1997, and keep standard time.
 /// Nothing for a time that they cannot have.
 std::optional<std::uint32_t> ToEasybusTime(TimeValue time);
+/// What their clocks are to show now.
+std::optional<std::uint32_t> GetEasybusTime();
 TimeValue FromEasybusTime(double seconds);

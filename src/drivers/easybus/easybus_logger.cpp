@@ -88,7 +88,7 @@ void StartEasybusLogger(const DriverCall& call, const EBDeviceSettings& module)
     }
     if (restart || !mayStop) {
         own.Ask(EasybusCode::LoggerTime);
-        if (const std::optional<std::uint32_t> now = ToEasybusTime(GetLocalTimeSeconds()))
+        if (const std::optional<std::uint32_t> now = GetEasybusTime())
             own.AskWithDoubleWord(EasybusCode::SetLoggerTime, *now);
         base.AskWithWord(EasybusCode::LoggerControl, RunLogger);
     }
@@ -111,7 +111,7 @@ bool SetEasybusClock(const DriverCall& call, bool query, const std::stop_token&)
         if (!clock || std::abs(FromEasybusTime(*clock) - GetLocalTimeSeconds()) < ClockTolerance)
             return false;
     }
-    const std::optional<std::uint32_t> now = ToEasybusTime(GetLocalTimeSeconds());
+    const std::optional<std::uint32_t> now = GetEasybusTime();
     return now && link.AskWithDoubleWord(EasybusCode::SetClock, *now).IsData();
 }
 

@@ -148,14 +148,19 @@ QStringList PWXMergeChannelNames(const PWXConfig& settings, const PWXConfig& lay
     return names;
 }
 
-/// Hands over each scan from `start` on.
+/// Of the hour that the clock repeats, the range has both passes.
+TimeRange ToUtc(const TimeRange& range)
+{
+    return {RemoveTimeZoneShift(range.first), RemoveTimeZoneShift(range.last) + SecondsToRepeatedTime(range.last)};
+}
+
+/// Hands over the first scan that is not before `start`, and all behind it: the clock may have been put back there.
 template <class Target>
 bool AddScans(const PWXScans& scans, int channels, double start, Target& target)
 {
     std::vector<ScanChannelInfo> cells(channels);
-    for (std::size_t scan = 0; scan < scans.times.size(); ++scan) {
-        if (scans.times[scan] < start)
-            continue;
+    const auto first = std::ranges::find_if(scans.times, [start](double time) { return time >= start; });
+    for (std::size_t scan = first - scans.times.begin(); scan < scans.times.size(); ++scan) {
         std::transform(
             scans.values.begin() + static_cast<std::ptrdiff_t>(scan * channels),
             scans.values.begin() + static_cast<std::ptrdiff_t>((scan + 1) * channels), cells.begin(),
@@ -294,11 +299,9 @@ GapOutcome FetchPWXGap(const GapFetch& fetch)
         fetch.ShowProgress(done, static_cast<double>(layout->devices.size()));
         return !fetch.IsCancelled();
     };
-    // The clock may have been put back since the gap began.
-    const TimeRange range{RemoveTimeZoneShift(fetch.gap.start),
-                          RemoveTimeZoneShift(fetch.gap.end) + SecondsToRepeatedTime(fetch.gap.end)};
     PWXScans scans;
-    if (DownloadWithRetries(index, link, *layout, range, progress, scans) != Result::Done)
+    if (DownloadWithRetries(index, link, *layout, ToUtc({fetch.gap.start, fetch.gap.end}), progress, scans) !=
+        Result::Done)
         return GapOutcome::Failed;
     GapScans gap(PWXMergeChannelNames(settings, *layout));
     if (!AddScans(scans, layout->ChannelCount(), 0, gap) || !gap.Deliver(index, scans.interval, layout->serial))
@@ -330,7 +333,8 @@ DeviceStatus Download(const DriverCall& call, const PWXConfig& settings, const D
 {
     const auto [start, end] = std::pair(request.range.first, request.range.last);
     WriteTrace(Format("PWX Download: %s - %s", FormatDateTime(start), FormatDateTime(end)));
-    WriteTrace(Format("PWX Download: UTC %f - %f", RemoveTimeZoneShift(start), RemoveTimeZoneShift(end)));
+    const TimeRange utc = ToUtc(request.range);
+    WriteTrace(Format("PWX Download: UTC %f - %f", utc.first, utc.last));
 
     const PWXLink link(call.index, settings.login);
     const std::optional<PWXConfig> layout = [&] {
@@ -356,11 +360,11 @@ DeviceStatus Download(const DriverCall& call, const PWXConfig& settings, const D
     double interval = scans.interval;
     Result result = Result::Done;
     // The values of the hour before show what the slow channels had at the start.
-    for (double from = start - LeadBeforeStart; from < end && result == Result::Done;) {
-        const double to = std::min(from + Day, end);
-        result = DownloadWithRetries(call.index, link, *layout, {RemoveTimeZoneShift(from), RemoveTimeZoneShift(to)},
-                                     progress, scans);
-        if (result == Result::Done && !AddScans(scans, layout->ChannelCount(), start, project))
+    for (double from = utc.first - LeadBeforeStart; from < utc.last && result == Result::Done;) {
+        const double to = std::min(from + Day, utc.last);
+        result = DownloadWithRetries(call.index, link, *layout, {from, to}, progress, scans);
+        if (result == Result::Done &&
+            !AddScans(scans, layout->ChannelCount(), project.ScanCount() == 0 ? start : 0, project))
             return DEV_STATUS_ERROR;
         // A day with hardly any scans does not tell it.
         if (scans.times.size() > 2)

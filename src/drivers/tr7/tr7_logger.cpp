@@ -1,7 +1,6 @@
 #include "drivers/tr7/tr7_logger.h"
 
 #include "common/strings/hex_text.h"
-#include "common/time/clock.h"
 #include "common/time/time_zone.h"
 #include "drivers/kit/opened_device.h"
 #include "engine/devices/connection/device_io.h"
@@ -144,8 +143,7 @@ TR7Start StartTR7Recording(int index, int interval)
     qToLittleEndian(static_cast<quint16>(interval), data.data());
     data[StartOptionsPosition] = static_cast<char>(0xF0);
     // The logger knows no summer time; a download adds it to the times of the records.
-    qToLittleEndian(static_cast<qint64>(ApplyDaylightSavingShift(GetLocalTimeSeconds(), -1)),
-                    data.data() + StartTimePosition);
+    qToLittleEndian(static_cast<qint64>(GetStandardTime()), data.data() + StartTimePosition);
     const OpenedDevice opened(index);
     if (!opened || !Send(index, MakeTR7Request(GetDevice(index).serial, TR7Command::StartRecording, data)))
         return TR7Start::NoAnswer;

@@ -137,10 +137,10 @@ std::optional<std::vector<TR7Record>> ReadTR7Records(int index, const TR7Informa
     const int count = total / RecordSize;
     const auto firstTime = static_cast<TimeValue>(qFromLittleEndian<qint64>(head->constData() + FirstTimePosition));
     // In standard time.
-    const TimeValue base = firstTime == 0 || information.CountsFromNow()
-                               ? ApplyDaylightSavingShift(GetLocalTimeSeconds(), -1) -
-                                     (information.elapsedSeconds + static_cast<double>(count) * information.interval)
-                               : firstTime;
+    const TimeValue base =
+        firstTime == 0 || information.CountsFromNow()
+            ? GetStandardTime() - (information.elapsedSeconds + static_cast<double>(count) * information.interval)
+            : firstTime;
     const TimeRange wanted = ToStandardTime(range);
     std::vector<TR7Record> records;
     for (int number = 0; number < count; ++number) {

@@ -60,7 +60,9 @@ QByteArray MakeRangeRequest(TimeRange range)
     QByteArray request(10, '\0');
     request[0] = StartDownload;
     qToLittleEndian(static_cast<qint32>(RemoveTimeZoneShift(range.first)), request.data() + 1);
-    qToLittleEndian(static_cast<qint32>(RemoveTimeZoneShift(range.last)), request.data() + 5);
+    // Of the hour that the clock repeats, the range has both passes.
+    qToLittleEndian(static_cast<qint32>(RemoveTimeZoneShift(range.last) + SecondsToRepeatedTime(range.last)),
+                    request.data() + 5);
     return request;
 }
 

@@ -178,6 +178,13 @@ TEST(TimeZone, ConvertsToAndFromUtc)
     EXPECT_EQ(RemoveTimeZoneShift(At(2024, 10, 27, 2, 30)), AutumnChange - 1800);
     EXPECT_EQ(RemoveTimeZoneShift(At(2024, 10, 27, 3)), AutumnChange + 3600);
 
+    TestClock clock;
+    for (const auto& [offset, standardHour] : {std::pair(7200, 1), std::pair(3600, 2)}) {
+        clock.SetZoneOffset(offset);
+        clock.Set(At(2024, 10, 27, 2, 30));
+        EXPECT_EQ(GetStandardTime(), At(2024, 10, 27, standardHour, 30));
+    }
+
     ASSERT_TRUE(UseTimeZone("America/New_York"));
     for (TimeValue value = At(2024, 3, 9); value < At(2024, 3, 12); value += 1800) {
         const bool skipped = value >= At(2024, 3, 10, 2) && value < At(2024, 3, 10, 3);

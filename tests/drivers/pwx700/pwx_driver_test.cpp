@@ -260,6 +260,20 @@ TEST_F(PWX700, AGapAcrossTheEndOfSummerTimeIsReadWhole)
     engine.clock.Advance(1);
     downloader.RunPass();
     EXPECT_THAT(logger.askedRange, ElementsAre("1729990200.000000", "1729991400.000000"));
+
+    // So is a download, from 2:30 of summer time to 2:10 behind it.
+    for (PWXLogger::Device& device : logger.devices) {
+        for (double utc = 1729985400; utc <= 1729996200; utc += 600)
+            device.rows.append({utc, QList<double>(device.channels.size(), 1)});
+    }
+    DeviceCommandBlock block(DEV_CMD_DOWNLOAD, index);
+    block.text = QString("%1\n%2\n%3").arg(TestPath("Memory.pro")).arg(at(30), 0, 'f').arg(at(10) + 3600, 0, 'f');
+    ProcessDeviceCommand(nullptr, block);
+    const DecodedFile file = DataFileDecoder({.channels = 3}).Decode(ReadTestFile(TestPath("Memory.dat")));
+    std::vector<int> minutes;
+    for (const DecodedBlock& scan : file.blocks)
+        minutes.push_back(static_cast<int>(scan.time - at(0)) / 60);
+    EXPECT_THAT(minutes, ElementsAre(30, 40, 50, 0, 10, 20, 30, 40, 50, 60, 70));
 }
 
 TEST_F(PWX700, WhatALongDownloadKeepsFromTheMeasurementIsFetchedToo)

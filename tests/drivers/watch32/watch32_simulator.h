@@ -27,6 +27,7 @@ public:
     QByteArray values;
     std::int32_t firstScan = 0;
     std::atomic<std::int32_t> requestedStart = 0;
+    std::atomic<std::int32_t> requestedEnd = 0;
     int damagedBlock = -1;
 
 private:
@@ -85,6 +86,8 @@ private:
             std::int32_t start = 0;
             std::memcpy(&start, payload.constData() + 1, sizeof start);
             requestedStart = start;
+            std::memcpy(&start, payload.constData() + 5, sizeof start);
+            requestedEnd = start;
             m_block = 0;
             return Frame(QByteArray(2, 0) + Number(2, 4) + Number(0, 4));
         }

@@ -135,6 +135,12 @@ TEST_F(Watch32, DownloadsWithTheLocalTimeOfTheSeason)
     }
     EXPECT_TRUE(user.shown.isEmpty());
 
+    // Both passes through the hour that the clock repeats: 2:30 is 0:30 UTC, and 1:30 again.
+    user.timeRanges = {{.from = AddTimeZoneShift(1729985400), .to = AddTimeZoneShift(1729989000)}};
+    user.files = {{TestPath("Autumn.pro")}};
+    EXPECT_EQ(SendDeviceCommand(DEV_CMD_DOWNLOAD, index), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(station.requestedEnd, 1729992600);
+
     // What had come before a damaged block is kept, and the user is told.
     station.damagedBlock = 1;
     user.timeRanges = {{}};
