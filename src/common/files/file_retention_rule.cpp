@@ -4,7 +4,7 @@
 #include "common/files/folders.h"
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
-#include "common/time/clock.h"
+#include "common/time/waits.h"
 
 #include <algorithm>
 
@@ -52,7 +52,7 @@ int FileRetentionRule::Apply(const QString& folder, const QString& pattern) cons
     if (mode == Mode::KeepLastFiles) {
         doomed.resize(doomed.size() - std::clamp<qsizetype>(keepCount, 0, doomed.size()));
     } else {
-        const TimeValue limit = GetLocalTimeSeconds() - PeriodSeconds();
+        const TimeValue limit = GetClockForDeletion() - PeriodSeconds();
         doomed.removeIf([limit](const QString& path) { return GetFileTimeValue(path) >= limit; });
     }
     return static_cast<int>(

@@ -7,6 +7,7 @@
 #include "common/log/journal.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
+#include "common/time/waits.h"
 #include "platform/file.h"
 #include "platform/file_system.h"
 
@@ -284,7 +285,7 @@ void DeleteOldTraceFiles()
     const auto files = platform::ListFolder(folder, name.left(stem + Stem.size()) + "*.txt");
     if (!files)
         return;
-    const TimeValue limit = GetLocalTimeSeconds() - KeepSeconds;
+    const TimeValue limit = GetClockForDeletion() - KeepSeconds;
     for (const platform::FileStatus& file : *files) {
         if (UtcMillisecondsToTimeValue(file.modifiedUtcMilliseconds) < limit)
             platform::DeleteFile(folder + file.name);

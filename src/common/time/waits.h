@@ -16,6 +16,10 @@ enum class RelativeTimeUnit : int {
     Days = 2,
 };
 
+/// For whatever deletes by age: a clock that was set ahead counts only after a day, so that a wrong date for some
+/// minutes costs nothing. The program's first call takes the clock as it is.
+TimeValue GetClockForDeletion();
+
 /// The fixed time, or when `relative` the clock less `amount` units.
 TimeValue ComputeRelativeStartTime(bool relative, int amount, RelativeTimeUnit unit, TimeValue fixedTime);
 

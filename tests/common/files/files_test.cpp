@@ -3,6 +3,7 @@
 #include "common/files/folders.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
+#include "common/time/clock.h"
 #include "platform/file_system.h"
 #include "support/scripted_prompts.h"
 #include "support/test_clock.h"
@@ -131,4 +132,16 @@ TEST(FileRetentionRule, KeepsTheNewestFilesOrThePeriod)
     EXPECT_EQ(apply("1,3"), 1);
     EXPECT_EQ(apply("2,0,2,1"), 1);
     EXPECT_EQ(QDir(TestPath("d")).entryList(QDir::Files).join(' '), "1.png 47.png other.txt");
+
+    const TimeValue now = GetLocalTimeSeconds();
+    clock.Set(now + 4e7);
+    EXPECT_EQ(apply("2,0,2,1"), 0) << "the clock is wrong for a moment";
+    clock.Advance(3600);
+    EXPECT_EQ(apply("2,0,2,1"), 0);
+    clock.Set(now + 3600);
+    EXPECT_EQ(apply("2,0,2,1"), 0);
+    clock.Set(now + 4e7);
+    EXPECT_EQ(apply("2,0,2,1"), 0);
+    clock.Advance(86400);
+    EXPECT_EQ(apply("2,0,2,1"), 2) << "it has kept that date for a day";
 }

@@ -7,9 +7,9 @@
 #include "common/log/log.h"
 #include "common/log/step_trace.h"
 #include "common/system/program_state.h"
-#include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "common/time/time_zone.h"
+#include "common/time/waits.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/dataops/gaps/gap_projects.h"
 #include "engine/project/file/project_file.h"
@@ -228,7 +228,8 @@ std::vector<FGFFileInfo> FGFManager::MatchFiles()
 {
     const TimeValue now = GetLocalTimeSeconds();
     const std::scoped_lock lock(m_lock);
-    if (std::erase_if(m_deviceGaps, [now](const FGFDeviceInfo& gap) { return now - gap.gapStart > GapLifeSeconds; }))
+    const TimeValue oldest = GetClockForDeletion() - GapLifeSeconds;
+    if (std::erase_if(m_deviceGaps, [oldest](const FGFDeviceInfo& gap) { return gap.gapStart < oldest; }))
         m_backupDirty = true;
     std::vector<FGFFileInfo> unmatched;
     for (FGFFileInfo& file : m_importFiles) {
