@@ -6,6 +6,7 @@
 #include "common/time/calendar.h"
 #include "common/time/clock.h"
 #include "common/time/texts.h"
+#include "common/time/time_zone.h"
 #include "engine/texts.h"
 
 #include <QStringList>
@@ -16,9 +17,22 @@
 
 namespace {
 
+/// The first minute of summer time stands for all that its beginning skips.
+bool IsAtItsTime(const ScheduleEntry& entry, TimeValue now, const TimeFields& fields)
+{
+    if (fields.hour == entry.hour && fields.minute == entry.minute)
+        return true;
+    const DaylightSavingPeriod summer = ComputeDaylightSavingPeriod(now);
+    const double sinceStart = now - summer.start - summer.bias;
+    if (summer.bias == 0 || sinceStart < 0 || sinceStart >= SecondsPerMinute)
+        return false;
+    const TimeValue planned = TruncateToDay(now) + entry.hour * SecondsPerHour + entry.minute * SecondsPerMinute;
+    return planned >= summer.start && planned < summer.start + summer.bias;
+}
+
 bool Fires(const ScheduleEntry& entry, TimeValue now, const TimeFields& fields)
 {
-    const bool atItsTime = fields.hour == entry.hour && fields.minute == entry.minute;
+    const bool atItsTime = IsAtItsTime(entry, now, fields);
     const bool notYetToday = fields.day != entry.lastRun.day || entry.runCount == 0;
     const bool notYetThisMonth = fields.month != entry.lastRun.month || entry.runCount == 0;
     switch (entry.kind) {

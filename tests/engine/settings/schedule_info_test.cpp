@@ -1,6 +1,7 @@
 #include "engine/settings/schedule_info.h"
 
 #include "common/files/text_cursor.h"
+#include "common/time/time_zone.h"
 
 #include <gtest/gtest.h>
 
@@ -31,6 +32,21 @@ TEST(Schedule, FixedPointsFireOnce)
     EXPECT_EQ(Firings(ScheduleKind::Daily, 0, At(2, 7, 0, 0)), (std::vector{At(2, 5, 8, 30), At(2, 6, 8, 30)}));
     EXPECT_EQ(Firings(ScheduleKind::Weekly, 2, At(2, 20, 0, 0)), (std::vector{At(2, 7, 8, 30), At(2, 14, 8, 30)}));
     EXPECT_EQ(Firings(ScheduleKind::Monthly, 30, At(5, 2, 0, 0)), std::vector{At(3, 31, 8, 30)});
+}
+
+TEST(Schedule, APointThatTheBeginningOfSummerTimeSkipsFiresBehindIt)
+{
+    ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
+    ScheduleInfo schedule;
+    schedule.entries[0] = {true, ScheduleKind::Daily, 0, 2, 30, {}, 0};
+    schedule.Reset(At(3, 30, 1, 0));
+    std::vector<TimeValue> firings;
+    for (TimeValue now = At(3, 30, 1, 0); now < At(4, 1, 12, 0); now += 30) {
+        const bool isSkipped = now >= At(3, 31, 2, 0) && now < At(3, 31, 3, 0);
+        if (!isSkipped && schedule.IsDue(now) != ScheduleInfo::NotDue)
+            firings.push_back(now);
+    }
+    EXPECT_EQ(firings, (std::vector{At(3, 30, 2, 30), At(3, 31, 3, 0), At(4, 1, 2, 30)}));
 }
 
 TEST(Schedule, TriggersThatCoincideTakeTurns)
