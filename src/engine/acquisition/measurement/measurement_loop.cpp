@@ -24,6 +24,12 @@ constexpr int TimerTraceCategory = -9999;
 /// A longer step ahead is no delay to catch up with: the clock was set.
 constexpr double LongestDelaySeconds = 600;
 
+/// Seconds by which the clock is ahead of UTC, which is known in whole seconds only.
+double ZoneOffset(TimeValue clock)
+{
+    return std::round((clock - GetTimeSecondsUtc()) / SecondsPerMinute) * SecondsPerMinute;
+}
+
 } // namespace
 
 void MeasurementLoop::RunPass()
@@ -105,14 +111,16 @@ void MeasurementLoop::DetectClockJump(const RunningProjectList& projects, TimeVa
     const TimeValue previous = std::exchange(m_previousClock, clock);
     const double precise = GetPerformanceSeconds();
     const double elapsed = precise - std::exchange(m_previousPass, precise);
+    const double zone = ZoneOffset(clock);
+    const double zoneChange = zone - std::exchange(m_previousZone, zone);
     const double step = clock - previous;
     if (previous == 0 || (step >= 0 && step <= LongestDelaySeconds))
         return;
     // The rest before this pass is no part of the jump, or all schedules would be late by it.
     constexpr double ClockStepsPerSecond = 1000;
-    const double jump =
-        elapsed > LongestDelaySeconds ? step : std::round((step - elapsed) * ClockStepsPerSecond) / ClockStepsPerSecond;
-    m_upkeep.FollowClockJump(jump);
+    const double set = std::round((step - elapsed) * ClockStepsPerSecond) / ClockStepsPerSecond;
+    const ClockJump jump{elapsed > LongestDelaySeconds ? step : set, set, set - zoneChange};
+    m_upkeep.FollowClockJump(jump.schedule);
     for (const auto& project : projects)
         m_pendingJumps[project] += jump;
 }

@@ -2,6 +2,7 @@
 
 #include "engine/acquisition/measurement/device_poller.h"
 #include "engine/acquisition/measurement/device_upkeep.h"
+#include "engine/acquisition/measurement/scan_scheduler.h"
 
 #include <map>
 
@@ -28,7 +29,8 @@ private:
     TimeValue m_nextPass = 0;
     TimeValue m_previousClock = 0;
     double m_previousPass = 0; ///< in precise seconds
+    double m_previousZone = 0; ///< seconds between UTC and the clock
     TimeValue m_lastTraceTime = 0;
     /// The jumps that projects have yet to follow; a locked one does so when it is free again.
-    std::map<std::weak_ptr<CProject>, double, std::owner_less<>> m_pendingJumps;
+    std::map<std::weak_ptr<CProject>, ClockJump, std::owner_less<>> m_pendingJumps;
 };

@@ -15,6 +15,7 @@
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/script_host.h"
+#include "engine/project/math/math_preparation.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/runtime/outputs.h"
@@ -328,15 +329,18 @@ void AnnounceScan(CProject& project)
 
 } // namespace
 
-void FollowClockJump(CProject& project, double jump)
+void FollowClockJump(CProject& project, const ClockJump& jump)
 {
     ProjectRunState& run = project.run;
     for (TimeValue* time : {&run.schedule.lastScanTime, &run.schedule.nextScanTime, &run.schedule.baseTime,
                             &run.startInput.activeSince, &run.stopInput.activeSince}) {
         if (*time != 0)
-            *time += jump;
+            *time += jump.schedule;
     }
-    ShiftAlarmDelays(project, jump);
+    if (run.startTimeUtc != 0)
+        run.startTimeUtc += jump.utc;
+    ShiftAlarmDelays(project, jump.schedule);
+    ShiftMathTimes(project, jump.wallClock);
 }
 
 void ScheduleProject(CProject& project, TimeValue clock, bool clockJumped, DevicePoller& poller)

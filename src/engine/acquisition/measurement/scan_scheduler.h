@@ -7,8 +7,23 @@
 class CProject;
 class DevicePoller;
 
+/// In seconds.
+struct ClockJump {
+    double schedule = 0; ///< with the time that the program stood still, which no scan makes up for
+    double wallClock = 0;
+    double utc = 0; ///< 0 when summer time begins or ends
+
+    ClockJump& operator+=(const ClockJump& next)
+    {
+        schedule += next.schedule;
+        wallClock += next.wallClock;
+        utc += next.utc;
+        return *this;
+    }
+};
+
 /// Moves the project's times along with a clock that has jumped, so that neither a burst of scans nor a pause follows.
-void FollowClockJump(CProject& project, double jump);
+void FollowClockJump(CProject& project, const ClockJump& jump);
 
 /// Looks at the project's start and stop conditions, and begins a scan when one is due.
 void ScheduleProject(CProject& project, TimeValue clock, bool clockJumped, DevicePoller& poller);

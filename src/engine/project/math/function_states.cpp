@@ -68,6 +68,12 @@ bool HasPassed(double seconds, TimeValue since, TimeValue now)
     return now - since >= seconds - ScanTimeTolerance;
 }
 
+/// Also when the clock was set back to before its start, or it would last until the clock has caught up.
+bool IsIntervalOver(double interval, TimeValue start, TimeValue now)
+{
+    return HasPassed(interval, start, now) || now < start - ScanTimeTolerance;
+}
+
 /// The start of the interval that holds `time`, when intervals follow each other from `origin` on.
 TimeValue IntervalStart(TimeValue time, TimeValue origin, double interval)
 {
@@ -236,7 +242,7 @@ UpnValue IntegralInfo::IntegralStep(FunctionArguments arguments, const ScanMomen
     if (!AllValid(arguments))
         return MissingValue;
     const auto flags = Flags<IntegralFlag>::FromRaw(IntegerArgument(arguments, 1));
-    if (interval != 0 && (!intervalStart || HasPassed(interval, *intervalStart, scan.time))) {
+    if (interval != 0 && (!intervalStart || IsIntervalOver(interval, *intervalStart, scan.time))) {
         if (intervalStart)
             completedSum = sum;
         sum = 0;
@@ -261,7 +267,7 @@ UpnValue IDFunctionInfo::Step(FunctionArguments arguments, const ScanMoment& sca
 {
     const UpnValue input = arguments[0];
     const bool aligned = Flags<DifferenceFlag>::FromRaw(IntegerArgument(arguments, 2)).Has(DifferenceFlag::AlignToDay);
-    const bool due = intervalStart && HasPassed(interval, *intervalStart, scan.time);
+    const bool due = intervalStart && IsIntervalOver(interval, *intervalStart, scan.time);
     if ((due || !intervalStart) && (aligned || input.IsValid()))
         intervalStart = IntervalStart(scan.time, aligned ? TruncateToDay(scan.time) : scan.start, interval);
 

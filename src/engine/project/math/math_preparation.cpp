@@ -129,6 +129,17 @@ void ResetFunctions(MathStateSet& set)
               set.controllers);
 }
 
+void ShiftSamples(SampleWindow& samples, double jump)
+{
+    SampleWindow before = samples;
+    samples.Clear();
+    while (before.Count() > 0) {
+        const SampleWindow::Sample oldest = before.Oldest();
+        samples.Add(oldest.time + jump, oldest.value);
+        before.DropOld(oldest.time + before.Seconds());
+    }
+}
+
 } // namespace
 
 bool InitMath(CProject& project, bool quiet)
@@ -181,6 +192,22 @@ void ResetMathFunctions(CProject& project)
     std::scoped_lock lock(project.math.lock);
     ResetFunctions(project.math.running);
     ClearUnusedRegisters(project.math);
+}
+
+void ShiftMathTimes(CProject& project, double jump)
+{
+    std::scoped_lock lock(project.math.lock);
+    MathStateSet& running = project.math.running;
+    for (MeanFunction& mean : running.means)
+        ShiftSamples(mean.samples, jump);
+    for (MMDInfo& window : running.windows)
+        ShiftSamples(window.samples, jump);
+    for (MathTimerInfo& timer : running.timers)
+        timer.startTime = timer.startTime ? std::optional(*timer.startTime + jump) : std::nullopt;
+    for (PIDInfo& controller : running.controllers)
+        controller.lastTime = controller.lastTime ? std::optional(*controller.lastTime + jump) : std::nullopt;
+    for (TimerInfo& stopWatch : project.math.timers)
+        stopWatch.startTime += jump;
 }
 
 void ResetMathState(MathStateSet& set, ChannelList& channels, TimeValue time, bool resetTotalizers)

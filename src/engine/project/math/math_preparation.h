@@ -22,6 +22,10 @@ void CopyMathState(CProject& project);
 /// Starts the running set's functions anew, except for the totalizers and the `scriptRegisters`. Any thread.
 void ResetMathFunctions(CProject& project);
 
+/// The clock was set by `jump` seconds: running means, windows, timers, controllers and the scripts' stop watches
+/// go on as if it had not been. Intervals stay with the calendar. Any thread.
+void ShiftMathTimes(CProject& project, double jump);
+
 /// Before recorded data is evaluated from `time` on: for a reader's own set and channels.
 void ResetMathState(MathStateSet& set, ChannelList& channels, TimeValue time, bool resetTotalizers);
 /// The same for the prepared set and the project's channels. Any thread.

@@ -138,6 +138,50 @@ TEST_F(Acquisition, AClockJumpNeitherPostponesNorCutsAnAlarmDelay)
     }
 }
 
+TEST_F(Acquisition, FormulasGoOnOverAClockJump)
+{
+    for (const char* formula : {"SM4S(X1)", "SD4S(X1,0,3)", "TC(X2,4,4)", "PID(X1,9,1,1,0)"})
+        AddTestMathChannel(*project, formula);
+    const auto value = [this](int position) { return project->channels[position].run.current.value; };
+    Start();
+    for (const double jump : {-3600, 3600}) {
+        meter.SetValue(1, 1);
+        Scan({1, 1});
+        meter.SetValue(1, 0);
+        Scan({5});
+        const float controlled = value(5);
+        engine.clock.Set(GetLocalTimeSeconds() + jump);
+        engine.Pass();
+        Scan({9});
+        EXPECT_EQ(value(2), 4) << jump;
+        EXPECT_EQ(value(3), 1) << jump;
+        EXPECT_EQ(value(4), 1) << jump;
+        EXPECT_NEAR(value(5), controlled - 4, 0.1) << jump;
+        Scan({9, 9});
+        EXPECT_EQ(value(4), 0) << jump;
+    }
+}
+
+TEST_F(Acquisition, TheDurationOfAMeasurementDependsOnNoClockThatIsSet)
+{
+    project->settings.autoStopDuration = {.enabled = true, .minutes = 1};
+    for (const double jump : {-1e7, 1e7}) {
+        Start();
+        engine.Run(30);
+        engine.clock.Set(GetLocalTimeSeconds() + jump);
+        engine.Run(28);
+        EXPECT_TRUE(project->IsMeasuring()) << jump;
+        engine.Run(5);
+        EXPECT_FALSE(project->IsMeasuring()) << jump;
+    }
+    Start();
+    engine.clock.SetZoneOffset(3600);
+    engine.Run(58);
+    EXPECT_TRUE(project->IsMeasuring());
+    engine.Run(5);
+    EXPECT_FALSE(project->IsMeasuring());
+}
+
 TEST_F(Acquisition, AFullDiskIsReportedAndRecordingGoesOnInWholeBlocksWhenThereIsRoom)
 {
     Start();

@@ -161,6 +161,14 @@ TEST_F(Formulas, MeansSumsAndDifferences)
     });
 }
 
+TEST_F(Formulas, AnIntervalEndsWhenTheClockIsSetBackToBeforeIt)
+{
+    Start({"IN10S(X1)"});
+    Expect(Series(12, 1), {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 1, 2});
+    context.time -= 3600;
+    Expect(Series(10, 1), {1, 2, 3, 4, 5, 6, 7, 8, 1, 2});
+}
+
 TEST_F(Formulas, WindowStatistics)
 {
     const Series inputs{4, 1, 3, 2, 2.5};

@@ -139,6 +139,15 @@ TEST_P(AutoFiles, AClockSetBackDeletesNoStandardFile)
     EXPECT_EQ(ScansIn("2024_12_24-14"), Numbers(NextHour, 2));
 }
 
+TEST_P(AutoFiles, AClockSetBackMakesNoFileLongerThanTwoIntervals)
+{
+    Begin();
+    Record(0, 70);
+    Record(-1000, 130);
+    EXPECT_EQ(ScansIn("00002").size(), 70u);
+    EXPECT_EQ(ScansIn("00003").size(), 60u);
+}
+
 TEST_P(AutoFiles, AfterAClockSetBackTheFileLastWrittenGoesOn)
 {
     settings.triggers = {};

@@ -105,6 +105,8 @@ bool IsTimeTriggerDue(CProject& project, TimeValue now)
     const TimeValue start = project.run.startTime;
     if (files.lastChangeTime == 0)
         files.lastChangeTime = WholeSeconds(start != 0 ? start : now);
+    // When the clock was set back, the file must not go on until it has caught up.
+    files.lastChangeTime = std::min(files.lastChangeTime, WholeSeconds(now));
     if (settings.triggers.Has(AutoFileTrigger::Interval) && project.run.scanCount != 0 &&
         now - files.lastChangeTime >= files.intervalSeconds - ScanTimeTolerance)
         return true;
