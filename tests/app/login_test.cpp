@@ -256,6 +256,22 @@ TEST_F(Login, ADialogOlderThanTheAutomaticLogoutIsNotLeftToTheNextUser)
     EXPECT_EQ(GetCurrentUserName(), "Anna");
 }
 
+TEST_F(Login, AScreenEditorThatIsStillOpenChangesNothingForAUserWithoutTheRight)
+{
+    Administer();
+    user.OnDialog(AsAdministrator);
+    ASSERT_TRUE(login.LoginAtStart(true));
+    ASSERT_TRUE(RunCommand(Cmd::ScreenEditor));
+    EXPECT_TRUE(IsEnabled(Cmd::EditorSave) && IsEnabled(Cmd::EditorAddPushButton));
+
+    user.OnDialog(AsAnna);
+    ASSERT_TRUE(RunCommand(Cmd::Logout));
+    for (const CommandId id : {Cmd::EditorSave, Cmd::EditorClear, Cmd::EditorAddPage, Cmd::EditorAddPushButton})
+        EXPECT_FALSE(IsEnabled(id)) << id;
+    EXPECT_TRUE(RunCommand(Cmd::EditorCancel));
+    EXPECT_EQ(Connected<MainWindow>().FindOpenEditor(), OpenEditor::None);
+}
+
 TEST_F(Login, IsAskedForWhenAnotherInstanceHasSwitchedTheAdministrationOn)
 {
     Administer();

@@ -56,7 +56,8 @@ QString AskForComment()
 void FillInOriginator(AuditTexts& texts)
 {
     if (texts.user.isEmpty()) {
-        const LoginInfo login = GetLoginInfo();
+        // What happens by itself while the login dialog is open is not the doing of whoever was there last.
+        const LoginInfo login = IsLoginRequired() ? LoginInfo() : GetLoginInfo();
         texts.user = login.name;
         if (texts.userId.isEmpty())
             texts.userId = login.userId;

@@ -124,6 +124,22 @@ TEST_F(AuditTrail, WritesNothingWhileOffOrMuted)
     EXPECT_THAT(trail.RecentRecords(), ElementsAre(Field(&AuditRecord::action, AuditAction::Login)));
 }
 
+TEST_F(AuditTrail, NamesNobodyForWhatHappensAfterALogout)
+{
+    ChangeUsers([](UserAdministration& users) { users.settings.administrators[0] = {"Boss1", "A1", {}}; });
+    SetLoginSession({.loggedIn = true, .administratorSlot = 0, .lastUserName = "Administrator", .lastUserId = "A1"});
+    trail.LogAction(AuditAction::Logout);
+    SetLoginSession({.lastUserName = "Administrator", .lastUserId = "A1"});
+    trail.LogAction(AuditAction::ScriptStarted);
+    trail.LogAction(AuditAction::MeasurementPaused, {}, {.user = "Administrator"});
+
+    const auto records = Stored();
+    ASSERT_EQ(records.size(), 3u);
+    EXPECT_EQ(records[0].texts.user + records[0].texts.userId, "AdministratorA1");
+    EXPECT_EQ(records[1].texts.user + records[1].texts.userId, "");
+    EXPECT_EQ(records[2].texts.user + records[2].texts.userId, "AdministratorA1");
+}
+
 TEST_F(AuditTrail, InsistsOnOneCommentForAChange)
 {
     ScriptedPrompts user;

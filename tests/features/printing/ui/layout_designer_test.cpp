@@ -5,6 +5,7 @@
 #include "features/printing/ui/designer/item_dialogs.h"
 #include "features/printing/ui/designer/layout_setup_dialog.h"
 #include "support/scripted_prompts.h"
+#include "support/test_users.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/printouts.h"
 #include "toolkit/bars/drag_tab_ctrl.h"
@@ -256,6 +257,20 @@ TEST(LayoutHistory, KeepsFiftySnapshots)
     EXPECT_EQ(editor.layout.PageCount(), 61 - 49);
     editor.InsertPage(1);
     EXPECT_FALSE(editor.CanRedo());
+}
+
+TEST_F(LayoutDesigner, AUserWithoutTheRightSavesNothing)
+{
+    ScriptedPrompts prompts;
+    prompts.inputs = {"Title"};
+    Draw(NewText, At(30, 30), At(30, 30));
+    prompts.files = {{TestPath("made.ply")}};
+    WriteTestUsers({MakeTestUser("Anna", "u7", "Secret1", {Right::ExportPrint}),
+                    MakeTestUser("Bert", "u8", "Secret2", {Right::PrintLayout})});
+    SetLoginSession({.loggedIn = true, .loginName = "Anna"});
+    EXPECT_FALSE(Run(Save) || Run(SaveAs));
+    SetLoginSession({.loggedIn = true, .loginName = "Bert"});
+    EXPECT_TRUE(Run(Save));
 }
 
 TEST(LayoutItemDialogs, ANewPictureReplacesTheEmbeddedOneAndABadOneChangesNothing)

@@ -6,6 +6,7 @@
 #include "common/system/manual.h"
 #include "common/texts.h"
 #include "engine/settings/files/file_selection.h"
+#include "engine/settings/users/user_access.h"
 #include "features/printing/paint/layout_file.h"
 #include "features/printing/texts.h"
 #include "features/printing/ui/designer/item_dialogs.h"
@@ -47,7 +48,10 @@ LayoutView::LayoutView() : m_canvas(new LayoutCanvas(m_editor, [this] { Refresh(
 void LayoutView::HandleFileCommands()
 {
     const Layout& layout = m_editor.layout;
-    const auto canSave = [this, &layout] { return IsSelectMode() && !layout.items.empty(); };
+    // After an automatic logout the designer is still there for the next user.
+    const auto canSave = [this, &layout] {
+        return IsSelectMode() && !layout.items.empty() && CheckUserRight(Right::PrintLayout);
+    };
     Handle(New, [this] { NewLayout(); });
     Handle(Load, [this] { OnLoad(); });
     Handle(

@@ -3,6 +3,7 @@
 #include "common/system/manual.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/program/settings.h"
+#include "engine/settings/users/user_access.h"
 #include "features/screens/texts.h"
 #include "toolkit/controls/x_tool_bar.h"
 #include "toolkit/menus/command_ids.h"
@@ -126,10 +127,20 @@ void ScreenEditor::DefineCommands()
                 run();
             Refresh();
         };
+        const bool changesNothing = button.id == Cmd::EditorCancel || button.id == Cmd::EditorHelp;
+        const auto mayRun = [this, changesNothing, rule = button.rule] {
+            const CommandState state = rule ? rule() : CommandState(true);
+            return changesNothing || !IsOpen() || MayEdit() ? state : CommandState(false, state.checked);
+        };
         TheCommandRegistry().Define({.id = button.id, .caption = button.caption, .icon = NamedIcon(button.icon)},
-                                    runWhileOpen, button.rule);
+                                    runWhileOpen, mayRun);
         m_toolBar->addAction(TheCommandRegistry().Action(button.id));
     }
+}
+
+bool ScreenEditor::MayEdit() const
+{
+    return IsOpen() && CheckUserRight(Right::ProcessScreenEditor, m_project.get());
 }
 
 void ScreenEditor::ShowToolBar()

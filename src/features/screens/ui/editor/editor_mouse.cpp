@@ -80,7 +80,7 @@ QRect RectOfNewLine(const QLine& line, const QRect& area)
 
 bool ScreenEditor::eventFilter(QObject*, QEvent* event)
 {
-    if (!IsOpen())
+    if (!MayEdit())
         return false;
     const auto* mouse = dynamic_cast<QMouseEvent*>(event);
     switch (event->type()) {

@@ -51,6 +51,8 @@ private:
     // editor_commands.cpp
     void DefineCommands();
     void ShowToolBar();
+    /// Whoever has opened the editor may have left it to another user.
+    bool MayEdit() const;
     bool IsIdle() const { return IsOpen() && !m_tracker.IsTracking(); }
     /// The command of a key; 0 for none.
     static CommandId CommandOfKey(const QKeyEvent& key);

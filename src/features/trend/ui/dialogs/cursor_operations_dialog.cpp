@@ -61,7 +61,8 @@ void CODialog::AddRangeOperations(const GraphState& state)
                  may(Right::Statistic) && TheWindowRegistry().IsRegistered(WindowKind::Statistics));
     AddOperation(right, XZoom, "X-Zoom", cursor2 && !state.dafEditMode);
     if (state.dafEditMode)
-        AddOperation(group, SplitTimeZone, "Split time zone", !IsDAFInUse(project, state.dafIndex));
+        AddOperation(group, SplitTimeZone, "Split time zone",
+                     !IsDAFInUse(project, state.dafIndex) && CheckUserRight(Right::DynamicAlarmFileSettings, &project));
     if (const auto button = Connected<PluginHooks>().DLLGetCursorButtonHandling(project, cursor2);
         button && button->handling != 0)
         AddOperation(group, Plugin, button->caption, true);

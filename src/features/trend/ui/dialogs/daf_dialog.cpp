@@ -8,6 +8,7 @@
 #include "engine/project/daf/daf_file.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
+#include "engine/settings/users/user_access.h"
 #include "features/trend/texts.h"
 
 #include <QSignalBlocker>
@@ -27,9 +28,9 @@ QString OffsetText(float offset, bool percent)
 DAFDialog::DAFDialog(CProject& project, int dafIndex, int zone, std::vector<int> offeredChannels,
                      std::function<void()> onZonesChanged)
     : XDialog("Dynamic alarm file", nullptr, DialogButtons::OkCancelHelp), m_project(project), m_dafIndex(dafIndex),
-      m_readOnly(IsDAFInUse(project, dafIndex)), m_offeredChannels(std::move(offeredChannels)),
-      m_onZonesChanged(std::move(onZonesChanged)), m_zones(project.settings.dynamicAlarmFiles.at(dafIndex).zones),
-      m_zonesBackup(m_zones), m_currentZone(zone)
+      m_readOnly(IsDAFInUse(project, dafIndex) || !CheckUserRight(Right::DynamicAlarmFileSettings, &project)),
+      m_offeredChannels(std::move(offeredChannels)), m_onZonesChanged(std::move(onZonesChanged)),
+      m_zones(project.settings.dynamicAlarmFiles.at(dafIndex).zones), m_zonesBackup(m_zones), m_currentZone(zone)
 {
     SetHelpContext(text::DynamicAlarmFileTopic.id);
     if (m_offeredChannels.empty()) {

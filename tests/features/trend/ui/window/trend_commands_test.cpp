@@ -274,6 +274,18 @@ TEST_F(TrendCommands, TheZoneEditorSplitsAtTheCursor)
     ASSERT_EQ(zones.size(), 2u);
     EXPECT_EQ(zones[1].start, 40);
     EXPECT_EQ(Shown().MainChart().markers.size(), 3u);
+
+    LogIn({Right::GraphicDisplay}); // the next user finds the window open
+    user.OnDialog([](QWidget& dialog) {
+        EXPECT_FALSE(Control(dialog, static_cast<int>(CursorOperation::SplitTimeZone)).isEnabled());
+        Click(dialog, IdOk);
+    });
+    ASSERT_TRUE(Run(GraphCmd::CursorOperations));
+    user.OnDialog([](QWidget& dialog) {
+        EXPECT_FALSE(Control(dialog, IdOk).isEnabled());
+        Click(dialog, IdCancel);
+    });
+    ASSERT_TRUE(Run(GraphCmd::DAFConfiguration));
 }
 
 TEST_F(TrendCommands, AnEmbeddedViewDrawsWithoutAFrame)
