@@ -6,7 +6,7 @@
 #include "common/numbers/number_scanner.h"
 #include "common/strings/identifiers.h"
 #include "common/strings/string_lists.h"
-#include "engine/devices/connection/device_connection.h"
+#include "common/time/waits.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/daf/daf_file.h"
@@ -23,7 +23,10 @@
 #include "features/batch/session/batch_manager.h"
 #include "features/scripting/offline_files.h"
 #include "features/scripting/project_api.h"
+#include "features/scripting/script_devices.h"
 #include "platform/code_page.h"
+
+#include <QTimer>
 
 namespace {
 
@@ -192,6 +195,29 @@ QByteArray Number(int value)
     return writer.Bytes();
 }
 
+/// Those of the clients. One that has ended without closing its device must not hold up the measurement.
+ScriptDevices& ClientDevices()
+{
+    constexpr std::chrono::minutes LongestSilence{1};
+    static ScriptDevices& devices = *new ScriptDevices;
+    static QTimer& silence = *[] {
+        auto* const timer = new QTimer;
+        timer->setSingleShot(true);
+        timer->callOnTimeout([] { devices.GiveBackMeasured(); });
+        return timer;
+    }();
+    silence.start(LongestSilence);
+    return devices;
+}
+
+OpenResult OpenForClient(int index)
+{
+    constexpr double LongestWaitSeconds = 60;
+    OpenResult result = OpenResult::Busy;
+    WaitUntil([&] { return (result = ClientDevices().Open(index)) != OpenResult::Busy; }, LongestWaitSeconds);
+    return result;
+}
+
 QByteArray UseDevice(TemplateCode code, const QByteArray& input, int size)
 {
     constexpr int LongestReply = 1 << 20;
@@ -199,7 +225,8 @@ QByteArray UseDevice(TemplateCode code, const QByteArray& input, int size)
     const int index = code == TemplateCode::SendText ? LeadingInt(input) : reader.Get<std::int32_t>();
     const bool known = reader.IsOk() && IsConfiguredDevice(index);
     if (code == TemplateCode::OpenDevice)
-        return Number(static_cast<int>(known ? OpenDeviceWait(index) : OpenResult::Failed));
+        return Number(static_cast<int>(known ? OpenForClient(index) : OpenResult::Failed));
+    ScriptDevices& devices = ClientDevices();
     const bool open = known && IsDeviceOpen(index);
     if (code == TemplateCode::SendText)
         return Number(open && input.contains('\t') &&
@@ -207,7 +234,7 @@ QByteArray UseDevice(TemplateCode code, const QByteArray& input, int size)
     if (open && code == TemplateCode::ReceiveText && size > 0)
         return StringFromDevice(index, std::min(size, LongestReply)).value_or(QByteArray());
     if (known && code == TemplateCode::CloseDevice)
-        CloseDevice(index);
+        devices.Close(index);
     return {};
 }
 

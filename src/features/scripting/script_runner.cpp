@@ -12,6 +12,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/statistic_results.h"
 #include "engine/project/queues/command_queue.h"
+#include "features/scripting/script_devices.h"
 
 #include <optional>
 
@@ -96,6 +97,8 @@ void ScriptRunner::WaitForQueuedScripts()
 
 bool ScriptRunner::RunNextQueuedScript()
 {
+    if (!m_current)
+        TheScriptDevices().GiveBackMeasured();
     return TheScriptQueue().RunNext([this](ScriptInfo& script) {
         const std::shared_ptr<CProject> project = script.context.project.lock();
         std::optional<ProjectUse> use;
@@ -111,6 +114,7 @@ bool ScriptRunner::RunNextQueuedScript()
         SetReturnValue(0);
         Guarded("CMainFrame::RunScript", [&] { Connected<ScriptEngine>().RunScript(script); });
         m_current = nullptr;
+        TheScriptDevices().GiveBackMeasured();
         if (perScan)
             project->run.scripts.running = false;
     });

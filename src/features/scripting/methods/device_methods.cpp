@@ -5,7 +5,6 @@
 #include "common/strings/hex_text.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_command_block.h"
-#include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/ports/port.h"
@@ -14,6 +13,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/runtime_support.h"
 #include "features/scripting/methods/device_parameter.h"
+#include "features/scripting/script_devices.h"
 #include "features/scripting/script_runner.h"
 #include "platform/code_page.h"
 
@@ -54,13 +54,13 @@ int GetDeviceID(const QString& typeName, int specifier)
 
 bool OpenDevice(ScriptDevice device)
 {
-    return device->openState == OpenState::Blocked || ::OpenDevice(device.index) == OpenResult::Ok;
+    return device->openState == OpenState::Blocked || TheScriptDevices().Open(device.index) == OpenResult::Ok;
 }
 
 bool CloseDevice(ScriptDevice device)
 {
     if (!IsClosed(device))
-        ::CloseDevice(device.index);
+        TheScriptDevices().Close(device.index);
     return true;
 }
 
@@ -68,13 +68,15 @@ bool StringToDevice(ScriptDevice device, const QString& text)
 {
     if (IsClosed(device))
         return true;
+    if (!TheScriptDevices().IsReady(device.index))
+        return false;
     const DeviceCommandBlock block = Send(device, DEV_CMD_SCRIPT_SEND_STRING, text);
     return block.handled ? block.status == DEV_STATUS_CONTINUE : ::StringToDevice(device.index, ToCodePage(text));
 }
 
 QString StringFromDevice(ScriptDevice device)
 {
-    if (IsClosed(device))
+    if (IsClosed(device) || !TheScriptDevices().IsReady(device.index))
         return {};
     if (const DeviceCommandBlock block = Send(device, DEV_CMD_SCRIPT_RECEIVE_STRING, {}, LongestReply); block.handled)
         return block.status == DEV_STATUS_CONTINUE ? FromCodePage(block.bytes) : QString();
@@ -84,14 +86,14 @@ QString StringFromDevice(ScriptDevice device)
 
 bool BinDataToDevice(ScriptDevice device, const QString& hex)
 {
-    if (IsClosed(device) || hex.isEmpty() || hex.size() % 2 != 0)
+    if (IsClosed(device) || hex.isEmpty() || hex.size() % 2 != 0 || !TheScriptDevices().IsReady(device.index))
         return true;
     return WriteDeviceBytes(device.index, HexToBytes(hex.toLatin1()), true);
 }
 
 QString BinDataFromDevice(ScriptDevice device, int count)
 {
-    if (IsClosed(device) || count <= 0 || count > MostBinaryBytes)
+    if (IsClosed(device) || count <= 0 || count > MostBinaryBytes || !TheScriptDevices().IsReady(device.index))
         return {};
     std::vector<std::uint8_t> bytes(count);
     ReadDeviceBytes(device.index, bytes);
