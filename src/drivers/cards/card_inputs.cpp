@@ -18,15 +18,15 @@ int BitsOf(const CardCounter& counter)
 }
 
 /// Reads as many of the lines from `line` on as one query can.
-CardQuery MakePortQuery(int slot, int line, int lineCount, int firstInput)
+CardQuery MakePortQuery(int slot, int line, int lineCount)
 {
     const int port = (slot + 1) * NumbersPerSlot + FirstPortNumber + line / LinesOfByte;
     const int missing = lineCount - line;
     if (missing >= LinesOfDoubleWord)
-        return {FormatBytes("SENS:DIG:DATA:DWORD? (@%d)", port), firstInput, LinesOfDoubleWord};
+        return {.command = FormatBytes("SENS:DIG:DATA:DWORD? (@%d)", port), .lines = LinesOfDoubleWord};
     if (missing >= LinesOfWord)
-        return {FormatBytes("SENS:DIG:DATA:WORD? (@%d)", port), firstInput, LinesOfWord};
-    return {FormatBytes("SENS:DIG:DATA:BYTE? (@%d)", port), firstInput, LinesOfByte};
+        return {.command = FormatBytes("SENS:DIG:DATA:WORD? (@%d)", port), .lines = LinesOfWord};
+    return {.command = FormatBytes("SENS:DIG:DATA:BYTE? (@%d)", port), .lines = LinesOfByte};
 }
 
 std::optional<std::uint32_t> ReadPortValue(QByteArrayView answer)
@@ -65,21 +65,26 @@ bool IsReading(const DeviceChannelInfo& channel)
     return channel.used && channel.kind == static_cast<int>(CardInput::Kind::Reading);
 }
 
-std::vector<CardQuery> MakeCardQueries(std::span<const Card> cards)
+std::vector<CardQuery> MakeCardQueries(std::span<const Card> cards, const std::vector<DeviceChannelInfo>& table)
 {
     std::vector<CardQuery> queries;
     const std::vector<CardInput> inputs = ListCardInputs(cards);
-    for (int position = 0; position < std::ssize(inputs); ++position) {
-        const CardInput& input = inputs[position];
-        const Card& card = cards[input.slot];
-        if (input.kind == CardInput::Kind::Counter) {
-            queries.push_back({.command = FormatBytes("SENSE:TOT:DATA? (@%s)", input.name),
-                               .firstInput = position,
-                               .counterBits = BitsOf(card.counter)});
-        } else if (input.kind == CardInput::Kind::DigitalLine) {
-            queries.push_back(MakePortQuery(input.slot, input.line, DigitalInputBits(card.portUse), position));
-            position += queries.back().lines - 1;
-        }
+    for (auto input = inputs.begin(); input != inputs.end(); ++input) {
+        const Card& card = cards[input->slot];
+        CardQuery query;
+        if (input->kind == CardInput::Kind::Counter)
+            query = {.command = FormatBytes("SENSE:TOT:DATA? (@%s)", input->name), .counterBits = BitsOf(card.counter)};
+        else if (input->kind == CardInput::Kind::DigitalLine)
+            query = MakePortQuery(input->slot, input->line, DigitalInputBits(card.portUse));
+        else
+            continue;
+        const auto first = input;
+        input += std::max(query.lines, 1) - 1;
+        const auto found = std::ranges::search(table, std::ranges::subrange(first, std::next(input)), {},
+                                               &DeviceChannelInfo::name, &CardInput::name);
+        query.firstInput = static_cast<int>(found.begin() - table.begin());
+        if (!found.empty())
+            queries.push_back(std::move(query));
     }
     return queries;
 }

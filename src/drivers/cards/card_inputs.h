@@ -23,7 +23,8 @@ struct CardQuery {
     int counterBits = 0; ///< Of a totalizer.
 };
 
-std::vector<CardQuery> MakeCardQueries(std::span<const Card> cards);
+/// For the inputs that the channel table has: the cards may have been changed since it was made.
+std::vector<CardQuery> MakeCardQueries(std::span<const Card> cards, const std::vector<DeviceChannelInfo>& table);
 /// Without a number in the answer, its inputs keep having no value.
 void StoreCardAnswer(const CardQuery& query, QByteArrayView answer, ScanRecord record);
 

@@ -6,7 +6,7 @@ SteppedPoll::Request CardPoll::MakeRequest(const DriverCall& call, int number)
 {
     if (number == 0) {
         m_readings = static_cast<int>(std::ranges::count_if(call.device.channelInfo, IsReading));
-        m_queries = MakeCardQueries(CardsOf(call));
+        m_queries = MakeCardQueries(CardsOf(call), call.device.channelInfo);
         m_scanStart = GetPerformanceSeconds();
     }
     if (m_readings > 0 && number == 0) {

@@ -34,18 +34,26 @@ SteppedPoll::Request KE3700Poll::MakeScanRequest(const DriverCall& call, int)
 
 SteppedPoll::Reply KE3700Poll::TakeReadings(const DriverCall& call, QByteArrayView received, ScanRecord record)
 {
-    const std::vector<int>& inputs = KE3700Driver::SettingsOf(call.own).scannedInputs;
+    const QStringList& inputs = KE3700Driver::SettingsOf(call.own).scannedInputs;
     if (inputs.empty())
         return Reply::Invalid;
     const KE3700Reply reply = ParseKE3700Reply(received, m_readings);
     if (reply.state != KE3700Reply::State::Complete)
         return reply.state == KE3700Reply::State::Invalid ? Reply::Invalid : Reply::Incomplete;
-    const char* next = reply.readings.data();
-    for (const int position : inputs) {
+    // They come in the order of the table, which may be older than the instrument's setup.
+    const std::vector<DeviceChannelInfo>& table = call.device.channelInfo;
+    auto next = table.begin();
+    const char* bytes = reply.readings.data();
+    for (const QString& input : inputs) {
         float value = 0;
-        std::memcpy(&value, next, sizeof value);
-        next += sizeof value;
-        SetScanValue(record, position, std::abs(value) < Overflow ? ValueStatus::Valid : ValueStatus::Error, value);
+        std::memcpy(&value, bytes, sizeof value);
+        bytes += sizeof value;
+        const auto channel = std::find_if(next, table.end(), [&](const auto& info) { return info.name == input; });
+        if (channel == table.end())
+            continue;
+        next = channel + 1;
+        SetScanValue(record, static_cast<int>(channel - table.begin()),
+                     std::abs(value) < Overflow ? ValueStatus::Valid : ValueStatus::Error, value);
     }
     return Reply::Taken;
 }

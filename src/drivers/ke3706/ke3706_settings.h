@@ -34,9 +34,8 @@ struct KE3700SetupInfo : DriverData {
 
     // Not stored: what the last setup of the instrument has led to.
     double scanTime = 5; ///< Seconds.
-    /// The places in the scan record of the channels that it scans, since its readings do not name them. Empty after a
-    /// setup that failed.
-    std::vector<int> scannedInputs;
+    /// The inputs that it scans, since its readings do not name them. Empty after a setup that failed.
+    QStringList scannedInputs;
 };
 
 const CardFamily& KE3706Family();

@@ -94,16 +94,14 @@ QByteArrayList ScanListCommands(const std::vector<ScanEntry>& entries)
     return commands;
 }
 
-std::vector<int> ListScannedInputs(std::span<const Card> cards)
+QStringList ListScannedInputs(std::span<const Card> cards)
 {
-    std::vector<int> positions;
-    const std::vector<CardInput> inputs = ListCardInputs(cards);
-    for (int position = 0; position < std::ssize(inputs); ++position) {
-        const CardInput& input = inputs[position];
+    QStringList names;
+    for (const CardInput& input : ListCardInputs(cards)) {
         if (input.channel && input.channel->IsMeasured() && KE3706Family().ModelOf(cards[input.slot]).isScanned)
-            positions.push_back(position);
+            names += input.name;
     }
-    return positions;
+    return names;
 }
 
 void SetUpCounter(CardSetup& setup, int slot, const CardCounter& counter)

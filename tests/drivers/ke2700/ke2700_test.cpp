@@ -235,8 +235,12 @@ TEST_F(ScannerMultimeters, MayHaveATotalizerAlone)
     KeepChannels(0, 1);
     KeepChannels(1, 1);
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
-    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
-    EXPECT_EQ(ScanText(GetDevice(index)), "101SKIP:(4) 201SKIP:(4) 225:70000");
+    for (const char* cards : {"as it was set up", "changed, but refused by the instrument"}) {
+        SCOPED_TRACE(cards);
+        ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+        EXPECT_EQ(ScanText(GetDevice(index)), "101SKIP:(4) 201SKIP:(4) 225:70000");
+        Settings().cards[0] = Settings().Family().MakeCard(0, SmallCard);
+    }
     EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
 }
 
