@@ -12,6 +12,7 @@
 #include "drivers/dx/dx_identification.h"
 #include "drivers/dx/dx_link.h"
 #include "drivers/dx/texts.h"
+#include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/recorder_setups.h"
 #include "drivers/kit/management/texts.h"
 #include "drivers/kit/opened_device.h"
@@ -142,14 +143,20 @@ DeviceStatus DXRestoreSetup(const DriverCall& call)
     const std::optional<SetupPart> part = isDivided ? AskPartOfSetup(setup, path) : SetupPart::Complete;
     if (part.value_or(SetupPart::None) == SetupPart::None)
         return part ? DEV_STATUS_CANCELLED : DEV_STATUS_EXCEPTION;
-    const RestingRecorder resting(call, *running);
-    if (!resting)
-        return ReportNotReady();
-    if (!isDivided)
-        return ToDeviceStatus(SendSetupFileToDevice(path, call.index, {.agreed = true, .refresh = true}));
-    // The recorder refuses the settings of equipment that it lacks.
-    return ToDeviceStatus(
-        SendSetupParts(call.index, setup, *part, {.acceptedReplies = {"E1 398"}, .displayName = path}));
+    TransferResult result = TransferResult::Failed;
+    {
+        const RestingRecorder resting(call, *running);
+        if (!resting)
+            return ReportNotReady();
+        // The recorder refuses the settings of equipment that it lacks.
+        result = isDivided
+                     ? SendSetupParts(call.index, setup, *part, {.acceptedReplies = {"E1 398"}, .displayName = path})
+                     : SendSetupFileToDevice(path, call.index, {.agreed = true, .refresh = true});
+    }
+    // It may change the units. Behind a standard part this is done already.
+    if (result == TransferResult::Done && part == SetupPart::Base)
+        QueryDeviceInfo(call.index);
+    return ToDeviceStatus(result);
 }
 
 DeviceStatus DXEditSetup(const DriverCall& call)

@@ -180,11 +180,13 @@ void CardDeviceDialog::StoreSettings()
     // The settings also know the type, which their lines leave out.
     if (device.type == m_oldType && EditedData() == StoredData())
         return;
-    ChangeCardSettings(index, [this] { TakeOver(); });
-    if (!IsConfiguredDevice(index))
-        return;
-    QueryDeviceInfo(index);
-    if (TheAuditTrail().IsActive())
+    ChangeCardSettings(index, [this] {
+        TakeOver();
+        // Before the next poll, which would take the new inputs for the old ones.
+        if (IsConfiguredDevice(index))
+            QueryDeviceInfo(index);
+    });
+    if (IsConfiguredDevice(index) && TheAuditTrail().IsActive())
         ArchiveSetupData(index, StoredData());
 }
 

@@ -32,6 +32,8 @@
 #include "engine/project/scan/scan_devices.h"
 #include "engine/settings/users/users.h"
 
+#include <QScopeGuard>
+
 namespace {
 
 constexpr int FirstStation = 1;
@@ -238,6 +240,13 @@ void DetachEntries(const LockedIoList<Entry>& list, int removed)
     }
 }
 
+bool HaveSameInputs(const std::vector<DeviceChannelInfo>& table, const std::vector<DeviceChannelInfo>& other)
+{
+    return std::ranges::equal(table, other, [](const DeviceChannelInfo& input, const DeviceChannelInfo& before) {
+        return input.name == before.name && input.unit == before.unit;
+    });
+}
+
 void RemoveDevice(int index)
 {
     Audit(AuditAction::DeviceRemoved, GetDevice(index).name);
@@ -379,19 +388,28 @@ void QueryDeviceInfo(int index)
     if (device.openState == OpenState::Closed)
         return;
     const WaitCursor cursor;
+    // No poll may use a channel table that the driver has only begun, or whose order the projects do not know yet.
+    SuspendOnline(index);
+    const auto resume = qScopeGuard([index] { ResumeDevice(index); });
     device.deviceInfoRead = false;
-    // Drivers begin a new channel table, but running projects still find their inputs in the old one.
+    const DeviceStatus lastPoll = device.lastStatus;
     std::vector<DeviceChannelInfo> before = device.channelInfo;
     const DeviceStatus status = SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index);
+    device.lastStatus = lastPoll;
     // Some instruments are reset for it.
     if (device.inUse)
         RestoreDeviceOutputs(index);
-    if (status != DEV_STATUS_CONTINUE) {
-        // The polls, which go on already, read it too.
+    {
         const MeasurementPause pause;
-        device.channelInfo = std::move(before);
-        return;
+        // Running projects still find their inputs in the old table.
+        if (status != DEV_STATUS_CONTINUE)
+            device.channelInfo = std::move(before);
+        // A scan that waits for another device would look for the new inputs in this one's old record.
+        else if (!HaveSameInputs(device.channelInfo, before))
+            device.scanCount = 0;
     }
+    if (status != DEV_STATUS_CONTINUE)
+        return;
     device.deviceInfoRead = true;
     for (const auto& project : Connected<MeasurementControl>().RunningProjects()) {
         if (ScansDevice(*project, index))

@@ -360,7 +360,8 @@ TransferResult SendSetupFileToDevice(const QString& path, int index, const SendS
         const BusySection busy;
         const TransferResult sent = sender.Send(*setup, window);
         opened.reset();
-        if (options.refresh && !sender.failed)
+        // Also when it broke off: a part of the setup may be in force.
+        if (options.refresh)
             QueryDeviceInfo(index);
         return sent;
     }();

@@ -40,6 +40,19 @@ inline bool IsScanUnderWay(const CProject& project)
            });
 }
 
+/// Whether its scan in progress cannot go on before a borrowed device is given back, perhaps by the thread that asks.
+inline bool IsScanHeldUp(const CProject& project)
+{
+    return std::ranges::any_of(project.scanDevices, [](const ScanDeviceEntry& entry) {
+        if (!IsPolled(entry))
+            return false;
+        const DeviceInterfaceData& device = GetDevice(entry.deviceIndex);
+        const PollState state = device.engineRunMark;
+        return device.onlineSuspendCount > 0 && !device.pollStart && state != PollState::Answered &&
+               state != PollState::Idle;
+    });
+}
+
 inline bool IsTestOrReferenceRun(const CProject& project)
 {
     return project.run.kind.HasAny({RunKind::Test, RunKind::Reference});

@@ -151,14 +151,15 @@ void ZEL::LockProject(CProject& project)
             return;
     }
     AtomicFlags<RunState>& state = project.run.state;
-    WaitForMeasurement([&project] { return !IsScanUnderWay(project); }, HoldOffSeconds);
+    const auto isScanning = [&project] { return IsScanUnderWay(project) && !IsScanHeldUp(project); };
+    WaitForMeasurement([&] { return !isScanning(); }, HoldOffSeconds);
     state.Set(RunState::Locked);
     WaitUntilProjectLeft(project);
     if (!state.Has(RunState::ScanInProgress))
         return;
     SuspendDAThread();
-    // A scan that waits for a file has no answer to lose, and must not hold up the other projects.
-    if (IsScanUnderWay(project))
+    // A scan that waits for a file or a borrowed device has no answer to lose, and must not hold up other projects.
+    if (isScanning())
         state.Set(RunState::LockSuspendedThread);
     else
         ResumeDAThread();

@@ -1,0 +1,69 @@
+#include "drivers/kit/management/device_editing.h"
+
+#include "support/test_engine.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+/// Two meters in one project, of which the user changes the first while it is measured.
+class ChangedChannels : public testing::Test {
+protected:
+    ChangedChannels()
+    {
+        AddDeviceChannels(*project, other.Index());
+        meter.SetValues({1, 2});
+        EXPECT_EQ(engine.Start(*project), StartResult::Started);
+        engine.Run(1);
+    }
+
+    /// What the channels of the first meter have from the last scan. 0 without a value.
+    std::vector<float> Values() const
+    {
+        std::vector<float> values;
+        for (int channel : {0, 1}) {
+            const ScanChannelInfo value = project->channels[channel].run.current;
+            values.push_back(value.IsValid() ? value.value : 0);
+        }
+        return values;
+    }
+
+    TestEngine engine;
+    ScriptedDevice& meter = engine.devices.AddScripted(2);
+    ScriptedDevice& other = engine.devices.AddScripted();
+    const std::shared_ptr<CProject> project = engine.MakeProject(meter.Index());
+};
+
+TEST_F(ChangedChannels, GetNoValueOfAnotherOneInTheScanUnderWay)
+{
+    other.SetPoll(ScriptedPoll::Hang);
+    engine.Run(1);
+    meter.On(DEV_CMD_GET_DEVICE_INFO, [](const DriverCall& call) {
+        std::ranges::reverse(call.own.channelInfo);
+        return DEV_STATUS_CONTINUE;
+    });
+    QueryDeviceInfo(meter.Index());
+    meter.SetValues({2, 1});
+    other.SetPoll(ScriptedPoll::Deliver);
+    engine.Pass();
+    EXPECT_THAT(Values(), testing::ElementsAre(0, 0));
+    engine.Run(1);
+    EXPECT_THAT(Values(), testing::ElementsAre(1, 2));
+}
+
+TEST_F(ChangedChannels, AreNotPolledBeforeTheirTableIsComplete)
+{
+    meter.On(DEV_CMD_GET_DEVICE_INFO, [this](const DriverCall& call) {
+        call.own.channelInfo.clear();
+        const int polls = meter.Count(DEV_CMD_GET_DATA);
+        engine.Run(3);
+        EXPECT_EQ(meter.Count(DEV_CMD_GET_DATA), polls);
+        return DEV_STATUS_ERROR;
+    });
+    QueryDeviceInfo(meter.Index());
+    EXPECT_EQ(meter.Record().channelInfo.size(), 2U);
+    engine.Run(1);
+    EXPECT_THAT(Values(), testing::ElementsAre(1, 2));
+}
+
+} // namespace
