@@ -6,6 +6,7 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/settings/program/settings.h"
 #include "features/import/gaps/fgf_manager.h"
+#include "support/audit_lines.h"
 #include "support/card_reader.h"
 #include "support/recorder_files.h"
 #include "support/scripted_prompts.h"
@@ -87,7 +88,9 @@ TEST_F(RecorderFiles, AFragmentedFileComesFromTheCardByteForByteAndOpens)
     const FileBytes card = MakeCard();
     ASSERT_EQ(card.mid(3584 + 1024, 512), recording.mid(512, 512));
     const SimulatedCardReader reader(card);
+    TheAuditTrail().SetActive(true);
     EXPECT_EQ(ImportFromCard(), "");
+    EXPECT_EQ(AuditLines(AuditAction::MemoryCardImported).size(), 1);
     EXPECT_THAT(user.choicePrompts.at(0).entries, ElementsAre("REC01   .DAT"));
     EXPECT_EQ(ReadTestFile(GetTempDirectory() + "REC01.tmp"), recording);
     ASSERT_TRUE(FindLoadedProject(TestPath("Card.pro")));

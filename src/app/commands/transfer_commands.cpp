@@ -100,13 +100,13 @@ void DownloadMemory()
     RunDeviceDownload(block);
 }
 
-void ImportAndOpen(const ImportFilesRequest& request)
+void ImportAndOpen(const ImportFilesRequest& request, AuditAction action)
 {
     const ImportFilesResult result = ImportFilesIntoProject(request);
     if (result.failed)
         ServiceMessage(text::OperationFailed);
     if (const std::shared_ptr<CProject> project = result.path.isEmpty() ? nullptr : OpenDocumentFile(result.path))
-        TheAuditTrail().LogProjectAction(AuditAction::DataImported, project.get());
+        TheAuditTrail().LogProjectAction(action, project.get());
 }
 
 void ImportDeviceFormat()
@@ -116,7 +116,7 @@ void ImportDeviceFormat()
     if (!baseProject)
         return;
     const CommandLock lock;
-    ImportAndOpen({.files = files, .baseProjectPath = *baseProject});
+    ImportAndOpen({.files = files, .baseProjectPath = *baseProject}, AuditAction::DataImported);
 }
 
 void OnMcImport()
@@ -124,7 +124,7 @@ void OnMcImport()
     const CommandLock lock;
     const bool ranThrough = Guarded("CMainFrame::OnMcImport", [] {
         if (const QString file = DownloadFromMemoryCard(); !file.isEmpty())
-            ImportAndOpen({.files = {file}});
+            ImportAndOpen({.files = {file}}, AuditAction::MemoryCardImported);
     });
     if (!ranThrough)
         ServiceMessage(text::DeviceNotReady);

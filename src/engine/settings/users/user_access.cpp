@@ -123,6 +123,14 @@ bool IsGranted(const UserAdministration& users, const Person& person, Right righ
            (HoldsHimself(person, right) && mayHandle(person.userId));
 }
 
+/// Servers keep their logins for long, and the account may have been deactivated since.
+bool IsGrantedToOther(const UserAdministration& users, Person person, Right right, const CProject* project)
+{
+    if (person.record && person.record->flags.Has(UserFlag::USER_DEACTIVATED))
+        person.record = nullptr;
+    return IsGranted(users, person, right, project);
+}
+
 bool IsDenied(const UserAdministration& users, Right right, DeniedRights denied)
 {
     return denied == DeniedRights::Apply && std::ranges::find(users.deniedRights, right) != users.deniedRights.end();
@@ -204,8 +212,8 @@ bool CheckUserRight(Right right, const CProject* project, const QString& userNam
         return false;
     if (!users->IsActive())
         return true;
-    return !userName.isEmpty() &&
-           (users->IsAdministratorName(userName) || IsGranted(*users, PersonNamed(*users, userName), right, project));
+    return !userName.isEmpty() && (users->IsAdministratorName(userName) ||
+                                   IsGrantedToOther(*users, PersonNamed(*users, userName), right, project));
 }
 
 bool CheckUserRight(Right right, const CProject* project, UserCode user, DeniedRights denied)
@@ -218,8 +226,9 @@ bool CheckUserRight(Right right, const CProject* project, UserCode user, DeniedR
     if (user.Raw() < 0 || user.Index() >= std::ssize(users->users))
         return false;
     const UserInfo& record = users->users[user.Index()];
-    return IsGranted(*users, {record.loginName, record.userId, &record, users->DirectoryUserNamed(record.loginName)},
-                     right, project);
+    return IsGrantedToOther(*users,
+                            {record.loginName, record.userId, &record, users->DirectoryUserNamed(record.loginName)},
+                            right, project);
 }
 
 bool HasAnyRightOfSet(std::uint32_t alarmGroupBits)

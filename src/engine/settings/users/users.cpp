@@ -97,6 +97,9 @@ bool UserAdministration::IsAdministratorName(const QString& name) const
 {
     if (name.isEmpty())
         return IsAdministratorLoggedIn();
+    // The directory's name for him also stands for one who has logged in without the directory.
+    if (IsAdministratorLoggedIn() && !IsServiceMode() && name == CurrentUserName())
+        return true;
     if (session.directoryMode)
         return std::ranges::count(settings.administrators, name, &AdministratorSlot::ldapLogin) > 0;
     return SlotOfLoginName(name).has_value();

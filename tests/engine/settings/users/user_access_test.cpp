@@ -99,6 +99,13 @@ TEST_F(UserAccess, OthersBorrowNothingFromTheDesktop)
     EXPECT_EQ(logouts, 0);
 }
 
+TEST_F(UserAccess, ADeactivatedAccountGivesNoRightsToALoginThatAServerHasKept)
+{
+    ChangeUsers([](UserAdministration& all) { all.users[1].flags.Set(UserFlag::USER_DEACTIVATED); });
+    EXPECT_FALSE(CheckUserRight(Right::StartMeasurement, nullptr, "bob"));
+    EXPECT_FALSE(CheckUserRight(Right::StartMeasurement, nullptr, UserCode::TableUser(1)));
+}
+
 TEST_F(UserAccess, OnlyTheServiceItselfIsTheServiceUser)
 {
     SetServiceMode(true);
@@ -115,6 +122,8 @@ TEST_F(UserAccess, DirectoryLoginRenamesTheAdministrators)
     EXPECT_EQ(GetCurrentUserName(), "root");
     EXPECT_TRUE(IsAdministrator("root"));
     EXPECT_FALSE(IsAdministrator("Administrator"));
+    SetLoginSession({.loggedIn = true, .administratorSlot = 0}); // by his own name, as the directory is away
+    EXPECT_TRUE(CheckUserRight(Right::CloseProject, project.get(), GetCurrentUserName()));
     SetLoginSession({.directoryMode = true});
     EXPECT_FALSE(IsAdministrator()) << "an empty name must not match an unused slot";
 }
