@@ -1,6 +1,6 @@
 #include "engine/settings/login/login_check.h"
 
-#include "common/time/clock.h"
+#include "common/time/waits.h"
 #include "engine/settings/login/directory_login.h"
 #include "engine/settings/login/maintenance_login.h"
 #include "engine/settings/login/stored_user.h"
@@ -26,7 +26,7 @@ bool IsActive(const UserInfo& user)
 bool HasExpired(const UserInfo& user)
 {
     return user.accountExpires &&
-           GetLocalTimeSeconds() - user.activatedTime > double{SecondsPerDay} * user.accountExpiryDays;
+           GetClockForDeletion() - user.activatedTime > double{SecondsPerDay} * user.accountExpiryDays;
 }
 
 bool NamesSlot(const UserAdminSettings& settings, int slot, const QString& name, bool byDirectory)

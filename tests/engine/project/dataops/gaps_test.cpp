@@ -173,6 +173,22 @@ TEST_P(Gaps, ARestartRecordsEmptyScansUpToNow)
     EXPECT_FALSE(project->run.condition.Has(ProjectState::FillingRestartGap));
 }
 
+TEST_P(Gaps, AFileOfAWrongYearHidesNoGapFromARestart)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.afterRestartWithoutData = true; });
+    UseNumberedAutoFiles();
+    Begin();
+    RecordScans(0, 2);
+    NextAutoFile();
+    RecordScans(30'000'000, 2);
+    NextAutoFile();
+    RecordScans(2, 2);
+    UpdateDataFileInfo(*project);
+    clock.Set(Start + 10.5);
+    ASSERT_TRUE(PresetRestartGap(*project));
+    EXPECT_EQ(project->run.pendingStartTime, Start + 11);
+}
+
 TEST_P(Gaps, TheDailyCheckAsksOnceForTheSpanOfAllGaps)
 {
     Begin();

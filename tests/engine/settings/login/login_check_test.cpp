@@ -63,6 +63,10 @@ TEST(LoginCheck, AnExpiredAccountIsDisabledInTheFile)
 
     clock.Advance(5 * SecondsPerDay);
     EXPECT_EQ(ResultOf({"Temp", "", "pw"}), Accepted);
+    const TimeValue now = GetLocalTimeSeconds();
+    clock.Set(now + 365 * SecondsPerDay);
+    EXPECT_EQ(ResultOf({"Temp", "", "pw"}), Accepted) << "the clock is wrong for a moment";
+    clock.Set(now);
     clock.Advance(1);
     EXPECT_EQ(ResultOf({"Temp", "", "pw"}), Expired);
     ChangeUsers([](UserAdministration& users) { users.users.clear(); });

@@ -19,6 +19,7 @@
 #include "engine/settings/program/settings.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace {
 
@@ -58,17 +59,26 @@ struct OnlineFile {
     }
 };
 
+/// A file that begins in the future is left from a clock that was wrong for a while.
+std::optional<AFInfo> NewestAutoFile(const CProject& project)
+{
+    if (!project.settings.autoFile.IsOn())
+        return std::nullopt;
+    const TimeValue now = GetLocalTimeSeconds();
+    const std::scoped_lock lock(AutoFileListLock());
+    const std::vector<AFInfo>& list = project.autoFiles.list;
+    const auto newest = std::find_if(list.rbegin(), list.rend(), [now](const AFInfo& entry) {
+        return entry.firstTime <= now && FileExists(entry.path);
+    });
+    return newest == list.rend() ? std::nullopt : std::optional(*newest);
+}
+
 /// The gap belongs behind the last recorded scan, which need not be in the file that the new run begins.
 OnlineFile FileForGap(const CProject& project)
 {
     OnlineFile file = OnlineFile::Of(project);
-    if (!project.settings.autoFile.IsOn())
-        return file;
-    const std::scoped_lock lock(AutoFileListLock());
-    const std::vector<AFInfo>& list = project.autoFiles.list;
-    const auto newest =
-        std::find_if(list.rbegin(), list.rend(), [](const AFInfo& entry) { return FileExists(entry.path); });
-    if (newest == list.rend())
+    const std::optional<AFInfo> newest = NewestAutoFile(project);
+    if (!newest)
         return file;
     file.name = newest->name;
     file.path = newest->path;
@@ -111,8 +121,12 @@ void AskDevicesForGap(const CProject& project, TimeRange gap)
 
 TimeValue LastRecordedTime(const CProject& project)
 {
-    const std::scoped_lock lock(DataFileLock());
-    return std::max(project.recorded.totalRange.last, project.recorded.fileRange.last);
+    std::unique_lock lock(DataFileLock());
+    const TimeValue latest = std::max(project.recorded.totalRange.last, project.recorded.fileRange.last);
+    lock.unlock();
+    const std::optional<AFInfo> newest =
+        latest > GetLocalTimeSeconds() ? NewestAutoFile(project) : std::optional<AFInfo>();
+    return newest ? newest->lastTime : latest;
 }
 
 } // namespace
