@@ -6,7 +6,6 @@
 #include "common/time/calendar.h"
 #include "common/time/clock.h"
 #include "common/time/texts.h"
-#include "common/time/time_zone.h"
 #include "engine/texts.h"
 
 #include <QStringList>
@@ -17,35 +16,41 @@
 
 namespace {
 
-/// The first minute of summer time stands for all that its beginning skips.
-bool IsAtItsTime(const ScheduleEntry& entry, TimeValue now, const TimeFields& fields)
+/// The latest time that was planned for a daily, weekly or monthly entry, if every day were its day.
+TimeValue LatestPoint(const ScheduleEntry& entry, TimeValue now)
 {
-    if (fields.hour == entry.hour && fields.minute == entry.minute)
-        return true;
-    const DaylightSavingPeriod summer = ComputeDaylightSavingPeriod(now);
-    const double sinceStart = now - summer.start - summer.bias;
-    if (summer.bias == 0 || sinceStart < 0 || sinceStart >= SecondsPerMinute)
-        return false;
-    const TimeValue planned = TruncateToDay(now) + entry.hour * SecondsPerHour + entry.minute * SecondsPerMinute;
-    return planned >= summer.start && planned < summer.start + summer.bias;
+    const TimeValue today = TruncateToDay(now) + entry.hour * SecondsPerHour + entry.minute * SecondsPerMinute;
+    return today <= now ? today : today - SecondsPerDay;
+}
+
+bool IsPointDue(const ScheduleEntry& entry, TimeValue planned, TimeValue now)
+{
+    // A long script may hold up the tests, and the beginning of summer time skips an hour.
+    constexpr double LongestDelay = SecondsPerHour + SecondsPerMinute;
+    const double sinceLastRun = planned - MakeTimeValue(entry.lastRun);
+    if (now - planned >= SecondsPerMinute)
+        return now - planned < LongestDelay && sinceLastRun > 0;
+    const bool clockWasSetBack = sinceLastRun <= -SecondsPerDay;
+    return entry.runCount == 0 || sinceLastRun > 0 || clockWasSetBack;
 }
 
 bool Fires(const ScheduleEntry& entry, TimeValue now, const TimeFields& fields)
 {
-    const bool atItsTime = IsAtItsTime(entry, now, fields);
-    const bool notYetToday = fields.day != entry.lastRun.day || entry.runCount == 0;
-    const bool notYetThisMonth = fields.month != entry.lastRun.month || entry.runCount == 0;
-    switch (entry.kind) {
-    case ScheduleKind::Hourly:
+    if (entry.kind == ScheduleKind::Hourly)
         return fields.hour != entry.lastRun.hour;
+    const TimeValue planned = LatestPoint(entry, now);
+    if (!IsPointDue(entry, planned, now))
+        return false;
+    switch (entry.kind) {
     case ScheduleKind::Daily:
-        return atItsTime && notYetToday;
+        return true;
     case ScheduleKind::Weekly:
-        return atItsTime && notYetToday && GetWeekdayIndex(now) == entry.day;
+        return GetWeekdayIndex(planned) == entry.day;
     case ScheduleKind::Monthly:
-        return atItsTime && notYetThisMonth && fields.day - 1 == entry.day;
+        return SplitTimeValue(planned).day - 1 == entry.day;
+    default:
+        return false;
     }
-    return false;
 }
 
 QString KindName(ScheduleKind kind)

@@ -1,7 +1,6 @@
 #include "engine/settings/schedule_info.h"
 
 #include "common/files/text_cursor.h"
-#include "common/time/time_zone.h"
 
 #include <gtest/gtest.h>
 
@@ -34,19 +33,47 @@ TEST(Schedule, FixedPointsFireOnce)
     EXPECT_EQ(Firings(ScheduleKind::Monthly, 30, At(5, 2, 0, 0)), std::vector{At(3, 31, 8, 30)});
 }
 
-TEST(Schedule, APointThatTheBeginningOfSummerTimeSkipsFiresBehindIt)
+TEST(Schedule, APointThatNoTestSawFiresWithinTheHour)
 {
-    ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
-    ScheduleInfo schedule;
-    schedule.entries[0] = {true, ScheduleKind::Daily, 0, 2, 30, {}, 0};
-    schedule.Reset(At(3, 30, 1, 0));
-    std::vector<TimeValue> firings;
-    for (TimeValue now = At(3, 30, 1, 0); now < At(4, 1, 12, 0); now += 30) {
-        const bool isSkipped = now >= At(3, 31, 2, 0) && now < At(3, 31, 3, 0);
-        if (!isSkipped && schedule.IsDue(now) != ScheduleInfo::NotDue)
-            firings.push_back(now);
+    struct Case {
+        ScheduleEntry entry;
+        std::vector<std::pair<TimeValue, TimeValue>> silences;
+        std::vector<TimeValue> firings;
+    };
+    // Summer time begins on 31 March, a Sunday.
+    const std::pair skipped(At(3, 31, 2, 0), At(3, 31, 3, 0));
+    for (const Case& each :
+         std::vector<Case>{{{true, ScheduleKind::Daily, 0, 2, 30, {}, 0},
+                            {skipped},
+                            {At(3, 30, 2, 30), At(3, 31, 3, 0), At(4, 1, 2, 30)}},
+                           {{true, ScheduleKind::Daily, 0, 23, 59, {}, 0},
+                            {{At(3, 30, 23, 58), At(3, 31, 0, 3)}, {At(3, 31, 23, 50), At(4, 1, 1, 1)}},
+                            {At(3, 31, 0, 3)}},
+                           {{true, ScheduleKind::Weekly, 6, 2, 0, {}, 0}, {skipped}, {At(3, 31, 3, 0)}},
+                           {{true, ScheduleKind::Monthly, 30, 23, 59, {}, 0},
+                            {{At(3, 31, 23, 50), At(4, 1, 0, 10)}},
+                            {At(4, 1, 0, 10)}}}) {
+        ScheduleInfo schedule;
+        schedule.entries[0] = each.entry;
+        schedule.Reset(At(3, 30, 1, 0));
+        std::vector<TimeValue> firings;
+        for (TimeValue now = At(3, 30, 1, 0); now < At(4, 1, 12, 0); now += 30) {
+            const bool isSilent = std::ranges::any_of(
+                each.silences, [now](const auto& silence) { return now >= silence.first && now < silence.second; });
+            if (!isSilent && schedule.IsDue(now) != ScheduleInfo::NotDue)
+                firings.push_back(now);
+        }
+        EXPECT_EQ(firings, each.firings);
     }
-    EXPECT_EQ(firings, (std::vector{At(3, 30, 2, 30), At(3, 31, 3, 0), At(4, 1, 2, 30)}));
+}
+
+TEST(Schedule, AClockSetBackByDaysSilencesNoPoint)
+{
+    ScheduleInfo schedule;
+    schedule.entries[0] = {true, ScheduleKind::Daily, 0, 8, 30, {}, 0};
+    schedule.Reset(At(2, 5, 8, 0));
+    for (const int day : {5, 6, 1, 2})
+        EXPECT_EQ(schedule.IsDue(At(2, day, 8, 30)), 1) << day;
 }
 
 TEST(Schedule, TriggersThatCoincideTakeTurns)
