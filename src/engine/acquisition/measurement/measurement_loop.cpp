@@ -139,7 +139,7 @@ void MeasurementLoop::ScheduleProjects(const RunningProjectList& projects, TimeV
         const auto pending = m_pendingJumps.find(project);
         const bool jumped = pending != m_pendingJumps.end();
         if (jumped) {
-            FollowClockJump(*project, pending->second);
+            FollowClockJump(*project, pending->second, clock);
             m_pendingJumps.erase(pending);
         }
         ScheduleProject(*project, clock, jumped, m_poller);

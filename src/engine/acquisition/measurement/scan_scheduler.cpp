@@ -158,6 +158,11 @@ struct DueScan {
     std::optional<TimeValue> time = {};
 };
 
+bool IsClockAligned(const CProject& project, double period)
+{
+    return project.settings.timeSync.enabled && !IsTestOrReferenceRun(project) && period >= 1;
+}
+
 bool IsSeekingGrid(const CProject& project)
 {
     return project.run.fileScanCount < 2;
@@ -184,7 +189,7 @@ std::optional<DueScan> FindDueScan(CProject& project, TimeValue clock, double pe
         return DueScan{clock};
     if (schedule.triggerDeviceIndex >= 0)
         return std::nullopt;
-    if (project.settings.timeSync.enabled && !IsTestOrReferenceRun(project) && period >= 1)
+    if (IsClockAligned(project, period))
         return FindAlignedScan(project, clock, period);
     const double elapsed = clock - schedule.lastScanTime + ClockTolerance;
     return period > elapsed || schedule.alignmentStep > elapsed ? std::nullopt : std::optional(DueScan{});
@@ -308,9 +313,20 @@ TimeValue NextScan(const CProject& project, TimeValue clock)
     if (schedule.triggerDeviceIndex >= 0)
         return Never;
     const double period = ScanPeriod(project);
-    if (project.settings.timeSync.enabled && !IsTestOrReferenceRun(project) && period >= 1)
+    if (IsClockAligned(project, period))
         return NextAlignedScan(project, clock, period);
     return schedule.lastScanTime + std::max(period, schedule.alignmentStep);
+}
+
+/// Where the clock-aligned scans count from after a jump: a time on their grid, or a further scan would fall beside it.
+TimeValue FollowOnGrid(TimeValue lastScan, double jump, double period, TimeValue clock)
+{
+    constexpr double RoundingTolerance = 0.01;
+    if (jump < 0)
+        return lastScan - std::floor(-jump / period + RoundingTolerance) * period;
+    const TimeValue latest = lastScan + std::floor((clock - lastScan) / period) * period;
+    const bool isDue = clock - jump - lastScan + RoundingTolerance >= period;
+    return isDue ? latest - period : latest;
 }
 
 void AnnounceScan(CProject& project)
@@ -329,14 +345,17 @@ void AnnounceScan(CProject& project)
 
 } // namespace
 
-void FollowClockJump(CProject& project, const ClockJump& jump)
+void FollowClockJump(CProject& project, const ClockJump& jump, TimeValue clock)
 {
     ProjectRunState& run = project.run;
+    const TimeValue lastScan = run.schedule.lastScanTime;
     for (TimeValue* time : {&run.schedule.lastScanTime, &run.schedule.nextScanTime, &run.schedule.baseTime,
                             &run.startInput.activeSince, &run.stopInput.activeSince}) {
         if (*time != 0)
             *time += jump.schedule;
     }
+    if (const double period = ScanPeriod(project); IsClockAligned(project, period) && !IsSeekingGrid(project))
+        run.schedule.lastScanTime = FollowOnGrid(lastScan, jump.schedule, period, clock);
     if (run.startTimeUtc != 0)
         run.startTimeUtc += jump.utc;
     ShiftAlarmDelays(project, jump.schedule);

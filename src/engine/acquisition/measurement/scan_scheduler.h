@@ -23,7 +23,7 @@ struct ClockJump {
 };
 
 /// Moves the project's times along with a clock that has jumped, so that neither a burst of scans nor a pause follows.
-void FollowClockJump(CProject& project, const ClockJump& jump);
+void FollowClockJump(CProject& project, const ClockJump& jump, TimeValue clock);
 
 /// Looks at the project's start and stop conditions, and begins a scan when one is due.
 void ScheduleProject(CProject& project, TimeValue clock, bool clockJumped, DevicePoller& poller);
