@@ -6,9 +6,11 @@
 #include "support/test_engine.h"
 #include "support/test_folder.h"
 
+#include <QDir>
+
 #include <gmock/gmock.h>
 
-TEST(IRRecorder, KeepsTheBeginningOfItsFileUntilAFullDiskHasRoom)
+TEST(IRRecorder, KeepsTheBeginningOfItsFilesUntilAFullDiskHasRoomAndADriveIsBack)
 {
     TestEngine engine;
     const auto project = engine.MakeProject(engine.devices.AddScripted(1).Index());
@@ -22,7 +24,7 @@ TEST(IRRecorder, KeepsTheBeginningOfItsFileUntilAFullDiskHasRoom)
     const TimeValue begin = MakeTimeValue({1, 1, 2026});
     constexpr double RetrySeconds = 11;
     const auto record = [&](int second) {
-        recorder.RecordFrame(image, "Camera", frame, begin + second, {project.get()});
+        recorder.RecordFrame(image, "Camera", frame, begin + second, {project.get(), TestPath("drive/Copy.IRDX")});
         TheSaveManager().Drain();
     };
     {
@@ -35,12 +37,24 @@ TEST(IRRecorder, KeepsTheBeginningOfItsFileUntilAFullDiskHasRoom)
     engine.clock.Advance(RetrySeconds);
     record(10);
     record(20);
+    constexpr int AttemptsUntilDropped = 62;
+    for (int attempt = 0; attempt < AttemptsUntilDropped; ++attempt) {
+        engine.clock.Advance(RetrySeconds);
+        TheSaveManager().Drain();
+    }
+    QDir().mkpath(TestPath("drive"));
+    engine.clock.Advance(RetrySeconds);
+    record(30);
 
-    ThermoViewSettings found;
-    found.sourcePath = path;
-    ASSERT_EQ(found.LoadImageIndex(), ImageIndexResult::Ok);
-    std::vector<double> seconds;
-    for (const TIFileImageInfo& recorded : found.imageFiles)
-        seconds.push_back(recorded.time - begin);
-    EXPECT_THAT(seconds, testing::ElementsAre(0, 10, 20));
+    const auto secondsIn = [&](const QString& file) {
+        ThermoViewSettings found;
+        found.sourcePath = file;
+        EXPECT_EQ(found.LoadImageIndex(), ImageIndexResult::Ok);
+        std::vector<double> seconds;
+        for (const TIFileImageInfo& recorded : found.imageFiles)
+            seconds.push_back(recorded.time - begin);
+        return seconds;
+    };
+    EXPECT_THAT(secondsIn(path), testing::ElementsAre(0, 10, 20, 30));
+    EXPECT_THAT(secondsIn(TestPath("drive/Copy.IRDX")), testing::ElementsAre(0, 30));
 }

@@ -1,5 +1,6 @@
 #include "drivers/kit/thermal/ir_recorder.h"
 
+#include "engine/project/model/project.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/thermal/image_file.h"
 
@@ -76,6 +77,7 @@ void IRRecorder::Queue(const RecordingTarget& target)
     copy.kind = SaveKind::SecondCopy;
     copy.path = target.secondCopy;
     copy.project = nullptr;
+    copy.copyOf = target.project ? target.project->settings.guid : QUuid();
     TheSaveManager().SaveData(std::move(copy));
 }
 

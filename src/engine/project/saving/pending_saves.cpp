@@ -63,3 +63,15 @@ bool PendingSaves::TakeLoss(const QUuid& project)
     const std::scoped_lock lock(m_mutex);
     return m_losses.erase(project) > 0;
 }
+
+void PendingSaves::NoteCopyLoss(const QUuid& project)
+{
+    const std::scoped_lock lock(m_mutex);
+    m_copyLosses.insert(project);
+}
+
+bool PendingSaves::TakeCopyLoss(const QUuid& project)
+{
+    const std::scoped_lock lock(m_mutex);
+    return m_copyLosses.erase(project) > 0;
+}

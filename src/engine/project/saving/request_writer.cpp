@@ -67,9 +67,10 @@ bool EndsInMidLine(const QString& path)
     return file && file.Size() > 0 && file.ReadAt(file.Size() - 1, &last, 1) == 1 && last != '\n';
 }
 
-bool HoldsAlarmLines(const QueuedSave& request)
+bool HoldsLines(const QueuedSave& request)
 {
     return request.kind == SaveKind::ProjectAlarms || request.kind == SaveKind::GlobalAlarms ||
+           request.kind == SaveKind::ExportData ||
            (request.kind == SaveKind::SecondCopy && GetFileExtension(request.path).startsWith(u"alm"));
 }
 
@@ -77,6 +78,13 @@ bool HoldsAlarmLines(const QueuedSave& request)
 bool HasSingleWriter(SaveKind kind)
 {
     return kind == SaveKind::ProjectData || kind == SaveKind::ReferenceData;
+}
+
+/// As above, but their broken attempts are not remembered by a project. Behind half a block all others would be out of
+/// step.
+bool IsImageOrCopy(const QueuedSave& request)
+{
+    return request.kind == SaveKind::ThermalImages || !request.copyOf.isNull();
 }
 
 /// False when an index is left that does not cover its data file.
@@ -93,10 +101,13 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
     std::unique_lock appendLock(DataAppendLock(), std::defer_lock);
     if (request.flags.Has(SaveFlag::Indexed) || HasSingleWriter(request.kind))
         appendLock.lock();
-    const bool needsLineEnd =
-        HoldsAlarmLines(request) && !request.flags.Has(SaveFlag::Rewrite) && EndsInMidLine(target);
+    const bool needsLineEnd = HoldsLines(request) && !request.flags.Has(SaveFlag::Rewrite) && EndsInMidLine(target);
     const QByteArray data = needsLineEnd ? QByteArray("\r\n" + request.data) : request.data;
+    if (const auto torn = m_tornWrites.extract(target); torn && IsImageOrCopy(request))
+        request.tornWrite = torn.mapped();
     const auto [result, start] = Store(target, data, request.flags, request.tornWrite);
+    if (request.tornWrite && IsImageOrCopy(request))
+        m_tornWrites.insert_or_assign(target, *request.tornWrite);
     if (!HasSingleWriter(request.kind))
         request.tornWrite.reset();
     if (result == WriteResult::Written && request.flags.Has(SaveFlag::Indexed))

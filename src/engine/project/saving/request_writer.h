@@ -31,4 +31,5 @@ private:
     void WriteIndex(const QueuedSave& request, const QString& dataFile, std::int64_t dataStart);
 
     std::map<QString, StaleIndex> m_staleIndexes;
+    std::map<QString, PendingWrite> m_tornWrites; ///< of images and second copies, also when their request is gone
 };

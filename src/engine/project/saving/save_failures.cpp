@@ -20,7 +20,8 @@ auto BelongsTo(const CProject& project)
 /// The images that follow could not be read without it.
 bool BeginsImageFile(const QueuedSave& request)
 {
-    return request.kind == SaveKind::ThermalImages && request.flags.Has(SaveFlag::Rewrite);
+    const bool holdsImages = request.kind == SaveKind::ThermalImages || !request.copyOf.isNull();
+    return holdsImages && request.flags.Has(SaveFlag::Rewrite);
 }
 
 void ReportDiskFull(QueuedSave& request, CProject* project)
@@ -65,8 +66,12 @@ void SaveWorker::RetryAtOnce(Predicate matches)
 template <class Predicate>
 void SaveWorker::Drop(Predicate matches)
 {
-    const std::size_t dropped = m_queue.remove_if(
-        [&](const QueuedSave& request) { return matches(request) && (m_shuttingDown || !BeginsImageFile(request)); });
+    const std::size_t dropped = m_queue.remove_if([&](const QueuedSave& request) {
+        const bool drops = matches(request) && (m_shuttingDown || !BeginsImageFile(request));
+        if (drops && !request.copyOf.isNull())
+            m_pending.NoteCopyLoss(request.copyOf);
+        return drops;
+    });
     m_progress += dropped;
     m_lostCount += dropped;
 }

@@ -4,6 +4,7 @@
 
 #include <QByteArray>
 #include <QString>
+#include <QUuid>
 
 #include <cstdint>
 
@@ -48,6 +49,7 @@ struct SaveInfo {
     QByteArray data = {};
     SaveFlags flags = {};
     CProject* project = nullptr; ///< An open project, or null. The request is dropped when the project is closed.
+    QUuid copyOf = {};           ///< The project of whose data or images this is the second copy.
     QByteArray indexData = {};
     IndexLayout indexLayout = {};
     /// Project data: how many scans may pile up before a write error is acted on. Others: how many attempts may fail.

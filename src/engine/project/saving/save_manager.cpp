@@ -64,6 +64,8 @@ bool SaveManager::State::Admit(const SaveInfo& request)
     }
     if (request.kind == SaveKind::ProjectData && request.project)
         pending.NoteLoss(request.project->settings.guid);
+    if (!request.copyOf.isNull())
+        pending.NoteCopyLoss(request.copyOf);
     if (!lowOnMemory.exchange(true)) {
         WriteLogLine(Format("SaveManager::SaveData: out of memory, data are lost from %s on", request.path));
         AddDeviceMessage(MessageKind::NotEnoughMemory, request.path);
@@ -206,6 +208,11 @@ bool SaveManager::HasPendingSave(const CProject& project, SaveKind kind, std::ui
 bool SaveManager::TakeDataLoss(const CProject& project)
 {
     return m_state->pending.TakeLoss(project.settings.guid);
+}
+
+bool SaveManager::TakeCopyLoss(const CProject& project)
+{
+    return m_state->pending.TakeCopyLoss(project.settings.guid);
 }
 
 bool SaveManager::WaitForProjectSaved(const CProject& project, double seconds)

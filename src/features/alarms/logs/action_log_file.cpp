@@ -99,10 +99,8 @@ QByteArrayView ReadRecord(QByteArrayView rest, ActionLogContent& content)
         return rest.sliced(size);
     }
     content.damaged = true;
-    if (LoadLe<std::uint16_t>(record.data() + MarkerOffset) == RecordMarker)
-        return rest.sliced(record.size());
-    // This was no header, so its length means nothing, and sound records may lie within it.
-    const qsizetype marker = rest.indexOf(MarkerBytes, HeaderSize);
+    // Of a record that a power cut has torn the length means nothing, and sound records may lie within it.
+    const qsizetype marker = rest.indexOf(MarkerBytes, MarkerOffset + 1);
     return marker < 0 ? QByteArrayView() : rest.sliced(marker - MarkerOffset);
 }
 

@@ -109,6 +109,37 @@ TEST_F(Writing, ChangedValuesAreCompleteAfterALoss)
     }
 }
 
+TEST_F(Writing, ChangedValuesAreCompleteInASecondCopyThatHasLostSome)
+{
+    constexpr int AttemptsUntilDropped = 62;
+    project->settings.format.saveMode = SaveMode::ChangedValues;
+    project->settings.secondCopy = {true, TestPath("copy")};
+    for (Channel& channel : project->channels) {
+        channel.settings.savingType = SavingType::DeadBand;
+        channel.settings.savingValue = 0.5f;
+    }
+    Prepare();
+    const std::vector<ScanChannelInfo> values(3, {0, 1.25f});
+    Scan(Start, values);
+    SaveData(*project, {.flush = true});
+    for (int attempt = 0; attempt < AttemptsUntilDropped; ++attempt) {
+        clock.Advance(11);
+        TheSaveManager().Drain();
+    }
+    QDir().mkpath(TestPath("copy"));
+    Scan(Start + 1, values);
+    Scan(Start + 2, values);
+    Flush();
+
+    EXPECT_EQ(Decode(dataFile).size(), 3u);
+    const auto blocks = Decode(TestPath("copy/Plant.dat"));
+    ASSERT_EQ(blocks.size(), 2u);
+    for (int channel = 0; channel < 3; ++channel) {
+        EXPECT_TRUE(blocks[0].values[channel]);
+        EXPECT_FALSE(blocks[1].values[channel]);
+    }
+}
+
 TEST_F(Writing, ChangedValuesFollowEachChannelsRule)
 {
     project->settings.format.saveMode = SaveMode::ChangedValues;

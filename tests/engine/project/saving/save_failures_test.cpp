@@ -3,6 +3,10 @@
 #include "engine/audit/audit_trail.h"
 #include "support/file_size_limit.h"
 
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
 using testing::ElementsAre;
 using testing::IsEmpty;
 using enum MessageKind;
@@ -68,6 +72,39 @@ TEST_F(SaveFailure, CutsOffABrokenWriteEvenInAnEmptyFile)
     Attempt();
     EXPECT_EQ(Content("home/Oven.dat"), "3333");
     EXPECT_FALSE(project->saving.pendingWrite);
+}
+
+TEST_F(SaveFailure, ASecondCopyStaysInStepAfterAWriteThatLeftHalfABlock)
+{
+    const QString path = TestPath("home/Copy.dat");
+    const auto save = [&](const QByteArray& blocks) {
+        saver.SaveData({.kind = SaveKind::SecondCopy, .path = path, .data = blocks, .copyOf = project->settings.guid});
+    };
+    // As a drive that goes away in the middle of the write, it takes no shortening either.
+    const int drive = memfd_create("drive", MFD_ALLOW_SEALING);
+    ASSERT_EQ(fcntl(drive, F_ADD_SEALS, F_SEAL_SHRINK), 0);
+    ASSERT_EQ(symlink(QByteArray("/proc/self/fd/" + QByteArray::number(drive)), path.toLocal8Bit()), 0);
+    save("11112222");
+    {
+        const FileSizeLimit limit(6);
+        Attempt();
+    }
+    const QByteArray left = ReadTestFile(path);
+    ASSERT_EQ(left, "111122");
+    close(drive);
+    QFile::remove(path);
+    WriteTestFile(path, left);
+    save("3333");
+    Attempt();
+    EXPECT_EQ(ReadTestFile(path), "111122223333");
+}
+
+TEST_F(SaveFailure, AnExportedRowDoesNotJoinOneThatAPowerCutHasTorn)
+{
+    WriteTestFile(TestPath("home/rows.txt"), "1;2\r\n3");
+    Save("home/rows.txt", "5;6\r\n", {}, SaveKind::ExportData);
+    Attempt();
+    EXPECT_EQ(Content("home/rows.txt"), "1;2\r\n3\r\n5;6\r\n");
 }
 
 TEST_F(SaveFailure, AFullDiskMovesTheProjectAtOnce)

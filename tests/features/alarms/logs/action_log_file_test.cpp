@@ -33,7 +33,8 @@ TEST(ActionLogFile, ReadingSkipsDamagedRecordsAndFindsTheNext)
     const std::tuple<QByteArray, QString, bool> cases[] = {
         {sound, "a 1b 2c 3d 4", false},
         {QByteArray(sound).replace("b\r2", "b\r3"), "a 1c 3d 4", true},
-        {QByteArray(sound).insert(Size, QByteArray(17, 'x')), "a 1c 3d 4", true},
+        {QByteArray(sound).insert(Size, QByteArray(17, 'x')), "a 1b 2c 3d 4", true},
+        {sound.left(2 * Size - 1) + sound.mid(2 * Size), "a 1c 3d 4", true},
         {sound.chopped(1), "a 1b 2c 3", true},
         {sound.left(3 * Size + 39), "a 1b 2c 3", false},
         {QByteArray(2000, 'U'), "", true},

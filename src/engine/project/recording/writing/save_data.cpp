@@ -71,6 +71,7 @@ void Queue(CProject& project, SaveInfo request)
         return;
     request.kind = SaveKind::SecondCopy;
     request.project = nullptr;
+    request.copyOf = project.settings.guid;
     request.path = MakeCompanionFileName(GetAdditionalSaveName(project), request.path);
     TheSaveManager().SaveData(std::move(request));
 }
@@ -261,7 +262,8 @@ int BuildChangedValueBlock(CProject& project, bool reduced)
     const bool hasOrder = std::ssize(order) == format.channelCount;
     const QString file = project.files.onlineDataFile;
     const bool beginsFile = std::exchange(recording.changedValueFile, file) != file;
-    const bool writeAll = reduced || beginsFile || afterLoss || scanNumber <= 1 || !hasOrder;
+    const bool copyLacksValues = TheSaveManager().TakeCopyLoss(project);
+    const bool writeAll = reduced || beginsFile || afterLoss || copyLacksValues || scanNumber <= 1 || !hasOrder;
 
     const std::size_t position = recording.changedValueBlocks.size();
     recording.changedValueBlocks.resize(position + LongestBlockLength(format));
