@@ -55,13 +55,21 @@ TEST_P(Damage, AWriteTornAtAnyByteIsCutBackOnOpeningAndRecordingGoesOn)
 
 TEST_P(Damage, RepairCutsZerosAndLeavesAWholeFile)
 {
-    Prepare();
-    Record(0, 5);
-    const QByteArray whole = ReadTestFile(dataFile);
-    EXPECT_FALSE(SmartRepair(*project, dataFile));
-    WriteTestFile(dataFile, whole + QByteArray(3 * BlockLength(), '\0'));
-    EXPECT_TRUE(SmartRepair(*project, dataFile));
-    EXPECT_EQ(ReadTestFile(dataFile), whole);
+    for (const bool crc : {true, false}) {
+        project->settings.format.blockCrc = crc;
+        QFile::remove(dataFile);
+        Prepare();
+        Record(0, 5);
+        const QByteArray whole = ReadTestFile(dataFile);
+        EXPECT_FALSE(SmartRepair(*project, dataFile));
+        for (const QByteArray& written : {whole, QByteArray()}) {
+            for (const int zeros : {3 * BlockLength(), 1000 * BlockLength() + 5}) {
+                WriteTestFile(dataFile, written + QByteArray(zeros, '\0'));
+                EXPECT_TRUE(SmartRepair(*project, dataFile));
+                EXPECT_EQ(ReadTestFile(dataFile), written);
+            }
+        }
+    }
 }
 
 TEST_P(Damage, NothingIsRecordedBehindATornEnd)

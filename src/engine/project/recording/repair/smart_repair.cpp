@@ -33,6 +33,23 @@ BlockFormat FormatForRepair(const CProject& project, const QString& dataFile)
     return format;
 }
 
+/// A power cut may leave the end of a file reserved but unwritten, however much had been recorded since the last time
+/// the system wrote it out. Without a time, such blocks may be measured ones.
+std::int64_t EndWithoutZeros(const BlockFormat& format, FileWindow& file)
+{
+    constexpr int PieceSize = 4096;
+    std::int64_t end = file.Size();
+    while (end > format.dataOffset && format.indexType != IndexType::NoTime) {
+        const int length = static_cast<int>(std::min<std::int64_t>(PieceSize, end - format.dataOffset));
+        const BlockBytes piece = file.Bytes(end - length, length);
+        const auto last = std::find_if(piece.rbegin(), piece.rend(), [](std::uint8_t byte) { return byte != 0; });
+        end -= last - piece.rbegin();
+        if (last != piece.rend() || std::ssize(piece) < length)
+            break;
+    }
+    return end;
+}
+
 /// Of length 0 when not even the first block was completed; none when the end of the file makes no sense.
 std::optional<Extent> FindLastValidBlock(const BlockFormat& format, FileWindow& file)
 {
@@ -40,13 +57,18 @@ std::optional<Extent> FindLastValidBlock(const BlockFormat& format, FileWindow& 
     const int longest = LongestBlockLength(format);
     if (longest <= 0 || size <= format.dataOffset)
         return std::nullopt;
+    const std::int64_t written = EndWithoutZeros(format, file);
+    if (written == format.dataOffset)
+        return Extent{format.dataOffset, 0};
+    // The last written block may itself end with zeros.
+    const std::int64_t end = std::min(written + longest - 1, size);
     if (!format.changedValues) {
-        const std::int64_t lastWhole = size - (size - format.dataOffset) % longest - longest;
+        const std::int64_t lastWhole = end - (end - format.dataOffset) % longest - longest;
         if (lastWhole >= format.dataOffset && (!IsCrcChecked(format) || IsBlockAt(format, file, lastWhole)))
             return Extent{lastWhole, longest};
     }
-    const std::int64_t lowest = std::max(format.dataOffset, size - std::int64_t{longest} * BlocksSearched);
-    for (std::int64_t position = size - 1; position >= lowest; --position) {
+    const std::int64_t lowest = std::max(format.dataOffset, end - std::int64_t{longest} * BlocksSearched);
+    for (std::int64_t position = end - 1; position >= lowest; --position) {
         if (IsBlockAt(format, file, position))
             return Extent{position, std::ssize(ReadDataBlock(format, file, position))};
     }
