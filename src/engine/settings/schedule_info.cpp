@@ -16,6 +16,12 @@
 
 namespace {
 
+/// The clock has been corrected since by some seconds at most, and comes to that time again.
+bool IsJustAhead(TimeValue time, TimeValue now)
+{
+    return time > now && time - now <= SecondsPerMinute;
+}
+
 /// The latest time that was planned for a daily, weekly or monthly entry, if every day were its day.
 TimeValue LatestPoint(const ScheduleEntry& entry, TimeValue now)
 {
@@ -37,7 +43,7 @@ bool IsPointDue(const ScheduleEntry& entry, TimeValue planned, TimeValue now)
 bool Fires(const ScheduleEntry& entry, TimeValue now, const TimeFields& fields)
 {
     if (entry.kind == ScheduleKind::Hourly)
-        return fields.hour != entry.lastRun.hour;
+        return fields.hour != entry.lastRun.hour && !IsJustAhead(MakeTimeValue(entry.lastRun), now);
     const TimeValue planned = LatestPoint(entry, now);
     if (!IsPointDue(entry, planned, now))
         return false;
@@ -72,7 +78,7 @@ QString KindName(ScheduleKind kind)
 void KeepRhythmOfInterval(ScheduleInfo& schedule, TimeValue now)
 {
     const double ahead = schedule.lastIntervalTime - now;
-    if (ahead <= 0 || schedule.intervalSeconds <= 0)
+    if (ahead <= 0 || IsJustAhead(schedule.lastIntervalTime, now) || schedule.intervalSeconds <= 0)
         return;
     schedule.lastIntervalTime -= (std::floor(ahead / schedule.intervalSeconds) + 1) * schedule.intervalSeconds;
     // What was to be reported since the last run begins there, too.

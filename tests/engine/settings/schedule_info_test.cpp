@@ -110,6 +110,24 @@ TEST(Schedule, IntervalGoesOnWhenTheClockIsSetBack)
     EXPECT_EQ(firings, expected);
 }
 
+TEST(Schedule, ACorrectionOfTheClockBySecondsRepeatsNothing)
+{
+    for (const bool byInterval : {false, true}) {
+        ScheduleInfo schedule;
+        schedule.entries[0].enabled = !byInterval;
+        schedule.entries[0].kind = ScheduleKind::Hourly;
+        schedule.intervalOn = byInterval;
+        schedule.minutes = 30;
+        schedule.Reset(At(2, 5, 8, 30));
+        std::vector<int> firings;
+        for (const int second : {-1, 0, 1, -2, -1, 0, 1, 2, 3600}) {
+            if (schedule.IsDue(At(2, 5, 9, 0) + second) != ScheduleInfo::NotDue)
+                firings.push_back(second);
+        }
+        EXPECT_EQ(firings, (std::vector{0, 3600})) << byInterval;
+    }
+}
+
 TEST(Schedule, TextForms)
 {
     ScheduleInfo schedule;

@@ -68,10 +68,11 @@ bool HasPassed(double seconds, TimeValue since, TimeValue now)
     return now - since >= seconds - ScanTimeTolerance;
 }
 
-/// Also when the clock was set back to before its start, or it would last until the clock has caught up.
+/// Also when the clock was set back to before its start, or it would last until the clock has caught up. A correction
+/// by seconds does no harm.
 bool IsIntervalOver(double interval, TimeValue start, TimeValue now)
 {
-    return HasPassed(interval, start, now) || now < start - ScanTimeTolerance;
+    return HasPassed(interval, start, now) || start - now > SecondsPerMinute;
 }
 
 /// The start of the interval that holds `time`, when intervals follow each other from `origin` on.

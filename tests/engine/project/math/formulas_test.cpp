@@ -167,6 +167,8 @@ TEST_F(Formulas, AnIntervalEndsWhenTheClockIsSetBackToBeforeIt)
     Expect(Series(12, 1), {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 1, 2});
     context.time -= 3600;
     Expect(Series(10, 1), {1, 2, 3, 4, 5, 6, 7, 8, 1, 2});
+    context.time -= 3;
+    Expect(Series(2, 1), {3, 4});
 }
 
 TEST_F(Formulas, WindowStatistics)

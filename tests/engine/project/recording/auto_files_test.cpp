@@ -231,6 +231,17 @@ TEST_P(AutoFiles, Fixpoints)
     }
 }
 
+TEST_P(AutoFiles, ACorrectionOfTheClockBySecondsRepeatsNoChange)
+{
+    settings.triggers = AutoFileTrigger::Fixpoint;
+    settings.fixpointPeriod = FixpointPeriod::Hourly;
+    Begin();
+    constexpr int NextHour = 3600 - 5 * 60 - 9;
+    Record(NextHour - 3, 5);
+    Record(NextHour - 1, 5);
+    EXPECT_THAT(NamesOnDisk(), ElementsAre("00001", "00002"));
+}
+
 TEST_P(AutoFiles, ANewStartAsksAndAnUnattendedOneGoesOnInTheTornFile)
 {
     Begin();

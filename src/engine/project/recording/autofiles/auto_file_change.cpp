@@ -105,7 +105,11 @@ bool IsTimeTriggerDue(CProject& project, TimeValue now)
     const TimeValue start = project.run.startTime;
     if (files.lastChangeTime == 0)
         files.lastChangeTime = WholeSeconds(start != 0 ? start : now);
-    // When the clock was set back, the file must not go on until it has caught up.
+    // A clock that was corrected by seconds comes to the change again. Set back further, it would let the file go on
+    // until it has caught up.
+    const double ahead = files.lastChangeTime - now;
+    if (ahead > ScanTimeTolerance && ahead <= SecondsPerMinute)
+        return false;
     files.lastChangeTime = std::min(files.lastChangeTime, WholeSeconds(now));
     if (settings.triggers.Has(AutoFileTrigger::Interval) && project.run.scanCount != 0 &&
         now - files.lastChangeTime >= files.intervalSeconds - ScanTimeTolerance)
