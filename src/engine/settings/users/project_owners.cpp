@@ -2,9 +2,10 @@
 
 #include "common/files/text_cursor.h"
 #include "common/numbers/number_scanner.h"
-#include "common/strings/characters.h"
 #include "common/strings/hex_text.h"
 #include "engine/settings/users/users.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -19,10 +20,15 @@ bool SeekKey(TextCursor& cursor, QByteArrayView key)
     return true;
 }
 
+/// Empty for a damaged line, which mostly gives control characters. The names of a directory have letters of any
+/// script, and without its creator a project would be open to everybody.
 QString TakeCreatorText(TextCursor& cursor)
 {
     const QString text = UnscrambleFromHex(cursor.TakeLine());
-    return IsValidNameText(text) ? text : QString();
+    const bool isText = std::ranges::none_of(text, [](QChar character) {
+        return character.category() == QChar::Other_Control || character == QChar::ReplacementCharacter;
+    });
+    return isText ? text : QString();
 }
 
 std::vector<UserFriendInfo> ReadAdditionalOwners(TextCursor& cursor)

@@ -187,6 +187,15 @@ TEST_F(UserAccess, ProjectFilesAreJudgedByTheirHead)
     WriteTestFile(path, "banner\n#~User:\n" + lines("cid", "cid-id") + "#~ADDITIONAL USERS:\n9,1,0,0\n0,0,0\n" +
                             lines("gone", "") + "0,0,0\n" + lines("dan", "dan-id"));
     LogIn("dan");
+    // A directory has names that this administration would not accept.
+    for (const char* creator : {"Γιάννης", "José O'Neill"}) {
+        WriteTestFile(TestPath("own.pro"), "banner\n#~User:\n" + lines(creator, ""));
+        EXPECT_FALSE(CheckProjectFileAccess(TestPath("own.pro"), AccessRefusal::Silent)) << creator;
+        ChangeUsers([=](UserAdministration& all) { all.ldapUsers.push_back({creator, {"Operators"}}); });
+        SetLoginSession({.loggedIn = true, .loginName = creator, .directoryUser = true});
+        EXPECT_TRUE(CheckProjectFileAccess(TestPath("own.pro"))) << creator;
+        LogIn("dan");
+    }
     EXPECT_TRUE(CheckProjectFileAccess(path));
     LogIn("ann");
     EXPECT_TRUE(CheckProjectFileAccess(TestPath("missing.pro")));
