@@ -69,6 +69,11 @@ TEST_P(Damage, RepairCutsZerosAndLeavesAWholeFile)
                 EXPECT_EQ(ReadTestFile(dataFile), written);
             }
         }
+        if (crc) {
+            WriteTestFile(dataFile, whole + QByteArray(4096, '\x5A'));
+            EXPECT_TRUE(SmartRepair(*project, dataFile));
+            EXPECT_EQ(ReadTestFile(dataFile), whole);
+        }
     }
 }
 

@@ -17,6 +17,8 @@ namespace {
 
 constexpr int RepairTraces = 5200;
 constexpr int BlocksSearched = 100;
+/// A damaged page of the disk holds more than that of the shortest blocks.
+constexpr std::int64_t LeastBytesSearched = 65536;
 
 struct Extent {
     std::int64_t position = 0;
@@ -67,7 +69,8 @@ std::optional<Extent> FindLastValidBlock(const BlockFormat& format, FileWindow& 
         if (lastWhole >= format.dataOffset && (!IsCrcChecked(format) || IsBlockAt(format, file, lastWhole)))
             return Extent{lastWhole, longest};
     }
-    const std::int64_t lowest = std::max(format.dataOffset, end - std::int64_t{longest} * BlocksSearched);
+    const std::int64_t searched = std::max(std::int64_t{longest} * BlocksSearched, LeastBytesSearched);
+    const std::int64_t lowest = std::max(format.dataOffset, end - searched);
     for (std::int64_t position = end - 1; position >= lowest; --position) {
         if (IsBlockAt(format, file, position))
             return Extent{position, std::ssize(ReadDataBlock(format, file, position))};
