@@ -12,6 +12,8 @@
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/remote_server.h"
 
+#include <QScopeGuard>
+
 namespace {
 
 constexpr int MostReopenAttempts = 32;
@@ -43,6 +45,8 @@ void ChangeSuspension(const AAMCommandInfo& command)
 
 void DeviceCommandQueue::Add(const AAMCommandInfo& command)
 {
+    if (command.code == AAMCommand::ResumeOnline)
+        return ResumeOnline(command.device);
     std::scoped_lock lock(m_mutex);
     if (m_commands.size() < MostWaitingCommands)
         m_commands.push_back(command);
@@ -55,7 +59,36 @@ std::optional<AAMCommandInfo> DeviceCommandQueue::TakeFirst()
         return std::nullopt;
     AAMCommandInfo command = std::move(m_commands.front());
     m_commands.pop_front();
+    if (command.code == AAMCommand::SuspendOnline)
+        m_suspending = command.device;
     return command;
+}
+
+/// A client that gives up before its request has had its turn must not leave the device suspended for ever.
+void DeviceCommandQueue::ResumeOnline(int device)
+{
+    std::unique_lock lock(m_mutex);
+    const auto waiting = std::ranges::find_if(m_commands, [device](const AAMCommandInfo& command) {
+        return command.code == AAMCommand::SuspendOnline && command.device == device;
+    });
+    if (waiting != m_commands.end()) {
+        m_commands.erase(waiting);
+    } else if (m_suspending == device) {
+        ++m_resumesDue;
+    } else {
+        lock.unlock();
+        ResumeDevice(device);
+    }
+}
+
+void DeviceCommandQueue::EndSuspending()
+{
+    std::unique_lock lock(m_mutex);
+    const std::optional<int> device = std::exchange(m_suspending, std::nullopt);
+    const int resumes = std::exchange(m_resumesDue, 0);
+    lock.unlock();
+    for (int resume = 0; resume < resumes; ++resume)
+        ResumeDevice(*device);
 }
 
 bool DeviceCommandQueue::HasCommands()
@@ -69,6 +102,7 @@ void DeviceCommandQueue::HandleCommands()
     const std::optional<AAMCommandInfo> command = TakeFirst();
     if (!command)
         return;
+    const auto end = qScopeGuard([this] { EndSuspending(); });
     if (IsConfiguredDevice(command->device))
         Execute(*command);
     else if (command->code != AAMCommand::QueryDeviceInfo)
@@ -87,6 +121,8 @@ void DeviceCommandQueue::Execute(const AAMCommandInfo& command)
     case AAMCommand::SuspendOnline:
         SuspendOnline(command.device);
         Reply(command, GetDevice(command.device).onlineSuspendCount);
+        break;
+    case AAMCommand::ResumeOnline:
         break;
     case AAMCommand::SuspendConnection:
         if (command.value != 0)

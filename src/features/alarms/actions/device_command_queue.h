@@ -15,6 +15,7 @@ enum class AAMCommand : int {
     QueryDeviceInfo = 2,
     SuspendOnline = 3,
     SuspendConnection = 4, ///< a `value` of 0 resumes it
+    ResumeOnline = 5,      ///< undoes a `SuspendOnline`, also one that still waits for its turn; not queued
 };
 
 /// What a remote client wants done with a device.
@@ -37,6 +38,8 @@ public:
 
 private:
     std::optional<AAMCommandInfo> TakeFirst();
+    void ResumeOnline(int device);
+    void EndSuspending();
     void Execute(const AAMCommandInfo& command);
     void QueryInfo(int device);
     bool SuspendConnection(int device);
@@ -44,6 +47,8 @@ private:
 
     std::mutex m_mutex;
     std::deque<AAMCommandInfo> m_commands;
+    std::optional<int> m_suspending; ///< the device that a `SuspendOnline` is taking at this moment
+    int m_resumesDue = 0;            ///< of that device, once it is taken
 
     // By device index.
     std::set<int> m_queryOnOpen;

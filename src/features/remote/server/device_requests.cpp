@@ -110,7 +110,7 @@ void OnResumeDevice(ZServRequest& request)
         held.insert(request.Device());
         QueueDeviceCommand(request, AAMCommand::SuspendOnline);
     } else if (held.extract(request.Device())) {
-        ResumeDevice(request.Device());
+        QueueDeviceCommand(request, AAMCommand::ResumeOnline);
     }
 }
 
@@ -159,7 +159,7 @@ void OnStartOpcBrowse(ZServRequest& request)
 void ReturnDevices(ZServConnectionInfo& client)
 {
     for (const int device : client.suspendedDevices)
-        ResumeDevice(device);
+        Connected<AutomaticActions>().AddCommand({.code = AAMCommand::ResumeOnline, .device = device});
     for (const int device : client.lockedDevices)
         Connected<AutomaticActions>().AddCommand({.code = AAMCommand::SuspendConnection, .device = device});
 }

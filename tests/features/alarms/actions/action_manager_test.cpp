@@ -229,6 +229,19 @@ TEST_F(Actions, DeviceCommandsAreAnsweredAndAFailedReopenIsGivenUp)
     EXPECT_EQ(server.replies, (QStringList{"29:0,0", "29:0,0", "29:1,0", "29:0,0", "29:1,0", "29:1,2"}));
 }
 
+TEST_F(Actions, ADeviceIsNotTakenForAClientThatHasGivenUpWaiting)
+{
+    const int index = engine.devices.AddScripted(1).Index();
+    const SharedValue<int>& suspensions = GetDevice(index).onlineSuspendCount;
+    actions.AddCommand({.code = AAMCommand::SuspendOnline, .device = index});
+    actions.AddCommand({.code = AAMCommand::SuspendOnline, .device = index});
+    actions.AddCommand({.code = AAMCommand::ResumeOnline, .device = index});
+    Cycles(2);
+    EXPECT_EQ(suspensions, 1);
+    actions.AddCommand({.code = AAMCommand::ResumeOnline, .device = index});
+    EXPECT_EQ(suspensions, 0);
+}
+
 TEST_F(Actions, ASuspendedDeviceOfAMeasurementIsResumedEveryFiveMinutes)
 {
     ScriptedDevice& device = engine.devices.AddScripted(1);
