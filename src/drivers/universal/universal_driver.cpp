@@ -4,15 +4,19 @@
 #include "common/time/clock.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/io_points.h"
+#include "drivers/kit/management/device_editing.h"
 #include "drivers/universal/ad_command_text.h"
 #include "drivers/universal/ad_editing.h"
 #include "drivers/universal/ad_outputs.h"
 #include "drivers/universal/ad_poll.h"
+#include "engine/acquisition/engine/device_control.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/texts.h"
+
+#include <QScopeGuard>
 
 #include <mutex>
 
@@ -134,13 +138,26 @@ DeviceStatus ChangeLinesForScript(const DeviceCommandBlock& block)
 {
     if (block.parameter != UniversalDriver::ChangeLinesRequest || block.text.isEmpty())
         return DEV_STATUS_EXCEPTION;
-    bool changed = false;
-    UniversalDriver::ChangeSettings(GetDevice(block.deviceIndex), [&](ADDeviceSettings& settings) {
-        changed = ADApplyScriptRequest(settings.commands, block.text);
+    const int index = block.deviceIndex;
+    DeviceInterfaceData& device = GetDevice(index);
+    ADDeviceSettings changed = UniversalDriver::CopyOfSettings(device);
+    if (!ADApplyScriptRequest(changed.commands, block.text))
+        return DEV_STATUS_EXCEPTION;
+    // Then no poll may come before the projects know where their channels are now.
+    const bool movesInputs = device.inUse && !HaveSameInputs(ADListChannels(changed), device.channelInfo);
+    if (movesInputs)
+        SuspendOnline(index);
+    const auto resume = qScopeGuard([=] {
+        if (movesInputs)
+            ResumeDevice(index);
     });
-    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, block.deviceIndex);
+    UniversalDriver::ChangeSettings(
+        device, [&](ADDeviceSettings& settings) { settings.commands = std::move(changed.commands); });
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
     SaveCfgFile();
-    return changed ? DEV_STATUS_CONTINUE : DEV_STATUS_EXCEPTION;
+    if (movesInputs)
+        QueryDeviceInfo(index);
+    return DEV_STATUS_CONTINUE;
 }
 
 } // namespace

@@ -30,6 +30,7 @@
 #include "engine/project/runtime/device_preparation.h"
 #include "engine/project/runtime/texts.h"
 #include "engine/project/scan/scan_devices.h"
+#include "engine/settings/messages/messages.h"
 #include "engine/settings/users/users.h"
 
 #include <QScopeGuard>
@@ -240,13 +241,6 @@ void DetachEntries(const LockedIoList<Entry>& list, int removed)
     }
 }
 
-bool HaveSameInputs(const std::vector<DeviceChannelInfo>& table, const std::vector<DeviceChannelInfo>& other)
-{
-    return std::ranges::equal(table, other, [](const DeviceChannelInfo& input, const DeviceChannelInfo& before) {
-        return input.name == before.name && input.unit == before.unit;
-    });
-}
-
 void RemoveDevice(int index)
 {
     Audit(AuditAction::DeviceRemoved, GetDevice(index).name);
@@ -378,6 +372,13 @@ QStringList FindProjectsUsingDevices(const std::vector<int>& indexes)
     return reply && !reply->isEmpty() ? FromStoredText(*reply).split('\n') : QStringList();
 }
 
+bool HaveSameInputs(const std::vector<DeviceChannelInfo>& table, const std::vector<DeviceChannelInfo>& other)
+{
+    return std::ranges::equal(table, other, [](const DeviceChannelInfo& input, const DeviceChannelInfo& before) {
+        return input.name == before.name && input.unit == before.unit;
+    });
+}
+
 void QueryDeviceInfo(int index)
 {
     if (RemoteClient& service = Connected<RemoteClient>(); !IsServiceMode() && service.IsServiceConnectionOpen()) {
@@ -394,7 +395,10 @@ void QueryDeviceInfo(int index)
     device.deviceInfoRead = false;
     const DeviceStatus lastPoll = device.lastStatus;
     std::vector<DeviceChannelInfo> before = device.channelInfo;
-    const DeviceStatus status = SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index);
+    DeviceStatus status = SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index);
+    // One lost answer must not leave the values of a changed instrument to the old table.
+    if (status == DEV_STATUS_ERROR && device.inUse)
+        status = SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index);
     device.lastStatus = lastPoll;
     // Some instruments are reset for it.
     if (device.inUse)
@@ -408,8 +412,11 @@ void QueryDeviceInfo(int index)
         else if (!HaveSameInputs(device.channelInfo, before))
             device.scanCount = 0;
     }
-    if (status != DEV_STATUS_CONTINUE)
+    if (status != DEV_STATUS_CONTINUE) {
+        if (device.inUse)
+            AddDeviceMessage(MessageKind::DeviceConfigurationReadError, {}, index);
         return;
+    }
     device.deviceInfoRead = true;
     for (const auto& project : Connected<MeasurementControl>().RunningProjects()) {
         if (ScansDevice(*project, index))

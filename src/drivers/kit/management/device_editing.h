@@ -2,6 +2,7 @@
 
 // Changing the device table. Every change is saved and goes to the audit trail. GUI thread.
 
+#include "engine/devices/table/device_interface_data.h"
 #include "engine/devices/table/device_table.h"
 
 /// False, after telling the user, for a type whose driver this program lacks.
@@ -28,5 +29,7 @@ QStringList CollectProjectsUsingDevices(const std::vector<int>& indexes);
 /// The same, but a client asks its server.
 QStringList FindProjectsUsingDevices(const std::vector<int>& indexes);
 
+/// Whether values of the one table can stand in records of the other.
+bool HaveSameInputs(const std::vector<DeviceChannelInfo>& table, const std::vector<DeviceChannelInfo>& other);
 /// Reads the channel table of an open device anew, after its setup has changed, and has the running projects check it.
 void QueryDeviceInfo(int index);

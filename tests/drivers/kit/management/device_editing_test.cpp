@@ -1,5 +1,6 @@
 #include "drivers/kit/management/device_editing.h"
 
+#include "support/logged_messages.h"
 #include "support/test_engine.h"
 
 #include <gmock/gmock.h>
@@ -62,6 +63,7 @@ TEST_F(ChangedChannels, AreNotPolledBeforeTheirTableIsComplete)
     });
     QueryDeviceInfo(meter.Index());
     EXPECT_EQ(meter.Record().channelInfo.size(), 2U);
+    EXPECT_THAT(LoggedMessageKinds(), testing::Contains(MessageKind::DeviceConfigurationReadError));
     engine.Run(1);
     EXPECT_THAT(Values(), testing::ElementsAre(1, 2));
 }
