@@ -64,14 +64,14 @@ bool PendingSaves::TakeLoss(const QUuid& project)
     return m_losses.erase(project) > 0;
 }
 
-void PendingSaves::NoteCopyLoss(const QUuid& project)
+void PendingSaves::NoteMissingValues(const QUuid& project)
 {
     const std::scoped_lock lock(m_mutex);
-    m_copyLosses.insert(project);
+    m_missingValues.insert(project);
 }
 
-bool PendingSaves::TakeCopyLoss(const QUuid& project)
+bool PendingSaves::TakeMissingValues(const QUuid& project)
 {
     const std::scoped_lock lock(m_mutex);
-    return m_copyLosses.erase(project) > 0;
+    return m_missingValues.erase(project) > 0;
 }

@@ -42,15 +42,16 @@ public:
     void NoteLoss(const QUuid& project);
     /// Whether that was noted since the last call.
     bool TakeLoss(const QUuid& project);
-    /// The same for the second copy of its data.
-    void NoteCopyLoss(const QUuid& project);
-    bool TakeCopyLoss(const QUuid& project);
+    /// A file lacks values that the project's next blocks leave out as known: the second copy has lost some, or
+    /// somebody has taken the file away.
+    void NoteMissingValues(const QUuid& project);
+    bool TakeMissingValues(const QUuid& project);
 
 private:
     mutable std::mutex m_mutex;
     std::map<std::pair<QUuid, SaveKind>, std::set<std::uint64_t>> m_numbers;
     std::set<QUuid> m_losses;
-    std::set<QUuid> m_copyLosses;
+    std::set<QUuid> m_missingValues;
     std::uint64_t m_lastNumber = 0;
     std::size_t m_count = 0;
     std::size_t m_bytes = 0;

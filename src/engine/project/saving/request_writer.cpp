@@ -110,8 +110,12 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
         m_tornWrites.insert_or_assign(target, *request.tornWrite);
     if (!HasSingleWriter(request.kind))
         request.tornWrite.reset();
-    if (result == WriteResult::Written && request.flags.Has(SaveFlag::Indexed))
+    m_hasBegunAnew = false;
+    if (result == WriteResult::Written && request.flags.Has(SaveFlag::Indexed)) {
+        m_hasBegunAnew = start == 0 && m_begunFiles.contains(target);
+        m_begunFiles.insert(target);
         WriteIndex(request, target, start);
+    }
     return result;
 }
 

@@ -2,6 +2,8 @@
 
 #include "engine/project/saving/save_queue.h"
 
+#include <QSet>
+
 #include <map>
 
 enum class WriteResult {
@@ -16,6 +18,8 @@ class RequestWriter {
 public:
     /// `target` is the request's path or its stand-in in the alternative saving directory.
     WriteResult Write(QueuedSave& request, const QString& target);
+    /// Whether the last write has begun an indexed data file for the second time.
+    bool HasBegunAnew() const { return m_hasBegunAnew; }
 
     /// The data file has grown without its index. The index is deleted and takes no entries until it is rebuilt: here
     /// for a project's file, else by the next reader, who would accept a short one but builds a missing one.
@@ -31,5 +35,7 @@ private:
     void WriteIndex(const QueuedSave& request, const QString& dataFile, std::int64_t dataStart);
 
     std::map<QString, StaleIndex> m_staleIndexes;
+    QSet<QString> m_begunFiles; ///< indexed ones
+    bool m_hasBegunAnew = false;
     std::map<QString, PendingWrite> m_tornWrites; ///< of images and second copies, also when their request is gone
 };

@@ -69,7 +69,7 @@ void SaveWorker::Drop(Predicate matches)
     const std::size_t dropped = m_queue.remove_if([&](const QueuedSave& request) {
         const bool drops = matches(request) && (m_shuttingDown || !BeginsImageFile(request));
         if (drops && !request.copyOf.isNull())
-            m_pending.NoteCopyLoss(request.copyOf);
+            m_pending.NoteMissingValues(request.copyOf);
         return drops;
     });
     m_progress += dropped;

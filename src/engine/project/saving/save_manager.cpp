@@ -65,7 +65,7 @@ bool SaveManager::State::Admit(const SaveInfo& request)
     if (request.kind == SaveKind::ProjectData && request.project)
         pending.NoteLoss(request.project->settings.guid);
     if (!request.copyOf.isNull())
-        pending.NoteCopyLoss(request.copyOf);
+        pending.NoteMissingValues(request.copyOf);
     if (!lowOnMemory.exchange(true)) {
         WriteLogLine(Format("SaveManager::SaveData: out of memory, data are lost from %s on", request.path));
         AddDeviceMessage(MessageKind::NotEnoughMemory, request.path);
@@ -210,9 +210,9 @@ bool SaveManager::TakeDataLoss(const CProject& project)
     return m_state->pending.TakeLoss(project.settings.guid);
 }
 
-bool SaveManager::TakeCopyLoss(const CProject& project)
+bool SaveManager::TakeMissingValues(const CProject& project)
 {
-    return m_state->pending.TakeCopyLoss(project.settings.guid);
+    return m_state->pending.TakeMissingValues(project.settings.guid);
 }
 
 bool SaveManager::WaitForProjectSaved(const CProject& project, double seconds)

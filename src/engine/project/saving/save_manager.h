@@ -37,8 +37,8 @@ public:
     bool HasPendingSave(const CProject& project, SaveKind kind, std::uint64_t upToMark);
     /// Whether any of the project's data were dropped since the last call.
     bool TakeDataLoss(const CProject& project);
-    /// The same for the second copy of its data.
-    bool TakeCopyLoss(const CProject& project);
+    /// Whether a file or second copy lacks values since the last call, so that the next block must have them all.
+    bool TakeMissingValues(const CProject& project);
     /// Whether the project's data were written within the time. Without a save thread it writes them itself.
     bool WaitForProjectSaved(const CProject& project, double seconds);
     /// For a project that stops: failing data writes move to the alternative saving directory or, without one, get one

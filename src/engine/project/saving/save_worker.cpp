@@ -167,6 +167,8 @@ SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
         project->saving.pendingWrite = request.tornWrite;
     if (result != WriteResult::Written)
         return HandleFailure(request, project, result);
+    if (m_writer.HasBegunAnew())
+        m_pending.NoteMissingValues(project ? request.projectGuid : request.copyOf);
     // Whatever happens now, the data must not be written again.
     Guarded("SaveThread", [&] { NoteSuccess(request, project); });
     return Outcome::Done;

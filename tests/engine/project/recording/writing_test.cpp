@@ -140,6 +140,35 @@ TEST_F(Writing, ChangedValuesAreCompleteInASecondCopyThatHasLostSome)
     }
 }
 
+TEST_F(Writing, ChangedValuesAreSoonCompleteInAFileThatSomebodyHasTakenAway)
+{
+    project->settings.format.saveMode = SaveMode::ChangedValues;
+    project->settings.secondCopy = {true, TestPath("copy")};
+    for (Channel& channel : project->channels) {
+        channel.settings.savingType = SavingType::DeadBand;
+        channel.settings.savingValue = 0.5f;
+    }
+    Prepare();
+    const std::vector<ScanChannelInfo> values(3, {0, 1.25f});
+    int scan = 0;
+    for (const QString& folder : {TestPath("copy"), TestFolder()}) {
+        QDir().mkpath(TestPath("copy"));
+        Scan(Start + scan++, values);
+        Flush();
+        // A drive that is changed for an empty one takes the index along.
+        QFile::remove(folder + "/Plant.dat");
+        QFile::remove(folder + "/Plant.IDX");
+        for (int count = 0; count < 3; ++count) {
+            Scan(Start + scan++, values);
+            Flush();
+        }
+        std::vector<bool> complete;
+        for (const DecodedBlock& block : Decode(folder + "/Plant.dat"))
+            complete.push_back(std::ranges::all_of(block.values, &std::optional<DecodedValue>::has_value));
+        EXPECT_THAT(complete, ElementsAre(false, true, false)) << folder.toStdString();
+    }
+}
+
 TEST_F(Writing, ChangedValuesFollowEachChannelsRule)
 {
     project->settings.format.saveMode = SaveMode::ChangedValues;

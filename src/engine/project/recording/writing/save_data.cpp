@@ -262,8 +262,8 @@ int BuildChangedValueBlock(CProject& project, bool reduced)
     const bool hasOrder = std::ssize(order) == format.channelCount;
     const QString file = project.files.onlineDataFile;
     const bool beginsFile = std::exchange(recording.changedValueFile, file) != file;
-    const bool copyLacksValues = TheSaveManager().TakeCopyLoss(project);
-    const bool writeAll = reduced || beginsFile || afterLoss || copyLacksValues || scanNumber <= 1 || !hasOrder;
+    const bool fileLacksValues = TheSaveManager().TakeMissingValues(project);
+    const bool writeAll = reduced || beginsFile || afterLoss || fileLacksValues || scanNumber <= 1 || !hasOrder;
 
     const std::size_t position = recording.changedValueBlocks.size();
     recording.changedValueBlocks.resize(position + LongestBlockLength(format));
