@@ -159,6 +159,10 @@ void CloseAutoFileEntry(CProject& project)
             entry->firstTime = times.range.first;
             entry->lastTime = times.range.last;
         }
+    } else if (!FileExists(path)) {
+        // The measurement ended before the first scan of its last file.
+        const std::scoped_lock lock(AutoFileListLock());
+        std::erase_if(project.autoFiles.list, [&path](const AFInfo& file) { return IsSamePath(file.path, path); });
     }
     SaveAFInfo(project);
 }

@@ -61,6 +61,7 @@ FormulaCompiler::FormulaCompiler(CProject& project)
     : m_project(project), m_scanInterval(project.settings.interval.seconds)
 {
     m_formulas.channels.resize(project.channels.Count());
+    m_lookBacks.resize(project.channels.Count());
     m_formulas.functions.resize(FormulaTableSize);
     m_formulas.polynomials.resize(FormulaTableSize);
 }
@@ -111,7 +112,7 @@ bool FormulaCompiler::UsesMeansAndIntegrals() const
 
 PreparedFormula FormulaCompiler::Decode(const QByteArray& tokens, FormulaToken (*classify)(std::string_view))
 {
-    PreparedFormula formula{UpnProgram(tokens), {}};
+    PreparedFormula formula{.program = UpnProgram(tokens), .operands = {}};
     for (const QByteArray& name : formula.program.Names()) {
         const FormulaToken token = classify(ViewOf(name));
         FormulaOperand& operand = formula.operands.emplace_back(token.operand);
@@ -119,12 +120,15 @@ PreparedFormula FormulaCompiler::Decode(const QByteArray& tokens, FormulaToken (
         if (operand.kind == QuotedText)
             operand.number = AddFormulaText(m_project, FromStoredText(name));
         m_usesLibraries |= operand.kind == LibraryFunction;
+        formula.storesRegister |= operand.kind == StoreRegister;
     }
     return formula;
 }
 
 FormulaError FormulaCompiler::AnalyzeFormula(const PreparedFormula& formula, Channel& channel)
 {
+    // What a MATHSAVE channel has computed is in the data file, but not what it has put into registers.
+    const bool isComputedAgain = channel.settings.deviceType != DeviceType::MathSave || formula.storesRegister;
     for (const QByteArray& name : formula.program.Names()) {
         const FormulaToken token = ClassifyFormulaToken(ViewOf(name));
         const OperandKind kind = token.operand.kind;
@@ -137,10 +141,11 @@ FormulaError FormulaCompiler::AnalyzeFormula(const PreparedFormula& formula, Cha
         if (kind == Register || kind == StoreRegister)
             m_highestRegister = std::max(m_highestRegister, number);
         m_usesIntegrals |= kind == Integral;
-        // What a MATHSAVE channel has computed is in the data file.
-        if (channel.settings.deviceType != DeviceType::MathSave)
+        if (isComputedAgain)
             NoteNeeds(token, channel);
     }
+    if (isComputedAgain)
+        AddLookBackOfOthers(formula, channel);
     return FormulaError::None;
 }
 
@@ -161,8 +166,26 @@ void FormulaCompiler::NoteNeeds(const FormulaToken& token, Channel& channel)
     if (needed == EvaluationClass::Windowed) {
         // IN and ID can give the result of the interval before the current one.
         const int intervals = kind == Integral || kind == IntervalDifference ? 2 : 1;
-        m_lookBack = std::max(m_lookBack, intervals * ParseFunctionInterval(token.suffix, m_scanInterval));
+        // One may take the result of another.
+        m_lookBacks[channel.number - 1] += intervals * ParseFunctionInterval(token.suffix, m_scanInterval);
     }
+}
+
+/// What the formula takes from other channels may need scans of its own before those of its windows.
+void FormulaCompiler::AddLookBackOfOthers(const PreparedFormula& formula, const Channel& channel)
+{
+    const int position = channel.number - 1;
+    double longest = 0;
+    for (const FormulaOperand& operand : formula.operands) {
+        const bool isRange = operand.kind == RangeMaximum || operand.kind == RangeMean || operand.kind == RangeMinimum;
+        if (isRange && !operand.ofStoredValues && position > 0)
+            longest = std::max(longest, std::ranges::max(std::span(m_lookBacks).first(position)));
+        else if (const int other = operand.number.value_or(0) - 1;
+                 (operand.kind == Value || operand.kind == PreviousValue) && other >= 0 && other < position)
+            longest = std::max(longest, m_lookBacks[other]);
+    }
+    m_lookBacks[position] += longest;
+    m_lookBack = std::max(m_lookBack, m_lookBacks[position]);
 }
 
 int FormulaCompiler::AddRecord(const FormulaToken& token)

@@ -27,6 +27,7 @@ private:
     PreparedFormula Decode(const QByteArray& tokens, FormulaToken (*classify)(std::string_view));
     FormulaError AnalyzeFormula(const PreparedFormula& formula, Channel& channel);
     void NoteNeeds(const FormulaToken& token, Channel& channel);
+    void AddLookBackOfOthers(const PreparedFormula& formula, const Channel& channel);
     int AddRecord(const FormulaToken& token);
     int AddTotalizer(std::string_view name);
     FormulaError LoadFunctions(int firstNumber);
@@ -38,6 +39,7 @@ private:
     MathStateSet m_set;
     int m_highestRegister = 0;
     double m_lookBack = 0;
+    std::vector<double> m_lookBacks; ///< by channel position
     Flags<FormulaUsage> m_usage;
     bool m_usesIntegrals = false;
     bool m_usesLibraries = false;

@@ -25,9 +25,10 @@ constexpr int MaxFunctionCalls = 10000;
 constexpr double InvalidRegister = LargestFloat;
 constexpr ScanChannelInfo NoData = ScanChannelInfo::WithStatus(ValueStatus::NoData);
 
+/// Whatever a device puts beside an invalid status is not recorded.
 UpnValue FromSlot(ScanChannelInfo slot)
 {
-    return {slot.value, slot.IsValid() ? UpnStatus::Valid : UpnStatus::Invalid};
+    return slot.IsValid() ? ValidValue(slot.value) : MissingValue;
 }
 
 ComputedValue FromResult(UpnValue result)
@@ -74,8 +75,12 @@ FormulaEvaluator::FormulaEvaluator(CProject& project, const MathContext& context
 
 ComputedValue FormulaEvaluator::Compute(const Channel& channel)
 {
-    if (m_context.recorded && channel.settings.deviceType == DeviceType::MathSave)
+    if (m_context.recorded && channel.settings.deviceType == DeviceType::MathSave) {
+        // Others may read what it puts into a register.
+        if (const PreparedFormula* formula = FormulaOf(channel); formula && formula->storesRegister)
+            Evaluate(channel);
         return {channel.recorded.decoded.value, channel.recorded.decoded.status};
+    }
 
     if (!channel.IsMath() && !FormulaOf(channel)) {
         const ScanChannelInfo stored = StoredValue(channel);

@@ -12,6 +12,7 @@
 struct PreparedFormula {
     UpnProgram program;
     std::vector<FormulaOperand> operands; ///< one for each of `program.Names()`
+    bool storesRegister = false;
 };
 
 struct PreparedFunction {

@@ -289,6 +289,18 @@ TEST_F(Acquisition, ChangesTheFileAfterItsNumberOfScansAndStopsByCount)
     EXPECT_THAT(TimesOf(Decode("Plant~00002.dat")), ElementsAre(6));
 }
 
+TEST_F(Acquisition, AStopBeforeTheFirstScanOfAFileLeavesTheOneBeforeItSelected)
+{
+    project->settings.autoFile = {
+        .mode = AutoFileMode::Extended, .triggers = AutoFileTrigger::ScanCount, .scanLimit = 3};
+    project->settings.autoStopScans = {.enabled = true, .count = 6};
+    Start();
+    engine.Run(12);
+    EXPECT_FALSE(project->IsMeasuring());
+    EXPECT_EQ(QFileInfo(project->files.dataFile.Get()).fileName(), "Plant~00001.dat");
+    EXPECT_FALSE(project->run.condition.Has(ProjectState::AutoFileMissing));
+}
+
 TEST_F(Acquisition, TheScanWhoseAlarmAsksForTheNextFileBeginsIt)
 {
     project->settings.autoFile = {.mode = AutoFileMode::Extended, .triggers = AutoFileTrigger::Alarm};

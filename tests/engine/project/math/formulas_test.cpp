@@ -349,6 +349,27 @@ TEST_F(Formulas, RecordedDataHasItsOwnStateAndTakesStoredMathAsItIs)
     EXPECT_FALSE(CopyCheckpointState(checkpoint, project->math.prepared));
 }
 
+TEST_F(Formulas, WhatIsNotRecordedDoesNotCount)
+{
+    // A register that a stored channel sets, and what a device puts beside an invalid status.
+    Start({"RS1(X1)", "R1", "PID(X2,0,1,0,0,-99,99,0,50,X1)"});
+    project->channels[3].settings.deviceType = DeviceType::MathSave;
+    MathStateSet own = project->math.prepared;
+    for (const int position : {0, 1, 3})
+        project->channels[position].recorded.decoded = {0, 3};
+    const auto recorded = [&](int position) {
+        return FormulaEvaluator(*project, {.recorded = true, .time = Noon, .state = &own})
+            .Compute(project->channels[position])
+            .value;
+    };
+    EXPECT_EQ(recorded(3), 3);
+    EXPECT_EQ(recorded(4), 3);
+
+    project->channels[0].run.scanValue = ScanChannelInfo::WithStatus(ValueStatus::Overflow, 9);
+    project->channels[1].run.scanValue = {0, 10};
+    EXPECT_EQ(FormulaEvaluator(*project, context).Compute(project->channels[5]).value, -10);
+}
+
 TEST_F(Formulas, RegistersSetFromOutside)
 {
     Start({"R1+R2"});

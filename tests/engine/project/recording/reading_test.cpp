@@ -53,7 +53,8 @@ TEST_P(Reading, SeeksAndWalksBothWaysPastDamagedBlocks)
 
 TEST_P(Reading, ComputedChannelsAreTheSameWhereverReadingBegins)
 {
-    for (const char* formula : {"X1*2", "SM5(X1)", "SUM(X1)", "X1-Y1", "TR1_1I"})
+    for (const char* formula :
+         {"X1*2", "SM5(X1)", "SUM(X1)", "X1-Y1", "TR1_1I", "SUM(M5)", "SD9(M5,0,3)", "SUM(SD4(M10,0,2))"})
         AddTestMathChannel(*project, formula);
     Prepare();
     Record(0, 150, 1);
@@ -81,6 +82,21 @@ TEST_P(Reading, ComputedChannelsAreTheSameWhereverReadingBegins)
     EXPECT_GT(project->recorded.checkpoints.size(), 20u);
 }
 
+TEST_P(Reading, MeansOfMeansAreTheSameWhereverReadingBegins)
+{
+    for (const char* formula : {"SM20(X1)", "SM20(M4)", "SM5(SM20(X1))", "SM5(RMMAX(1,5))"})
+        AddTestMathChannel(*project, formula);
+    Prepare();
+    Record(0, 100);
+    RecordedDataReader sought(*project);
+    for (RecordedDataReader reader(*project); reader.Next();) {
+        ASSERT_TRUE(sought.SeekBlock(reader.BlockNumber() + 1) || reader.BlockNumber() == 99);
+        ASSERT_TRUE(sought.SeekBlock(reader.BlockNumber()) && sought.Next());
+        for (int position = 3; position < project->channels.Count(); ++position)
+            ASSERT_NEAR(sought.Value(position).value, reader.Value(position).value, 1e-9) << reader.BlockNumber();
+    }
+}
+
 TEST_P(Reading, ACheckpointKeepsTheControllersAndAPositionBeyondFourGigabytes)
 {
     Prepare();
@@ -89,8 +105,10 @@ TEST_P(Reading, ACheckpointKeepsTheControllersAndAPositionBeyondFourGigabytes)
     math.controllers.emplace_back().integral = 7;
     ASSERT_TRUE(StoreScanCheckpoint(*project, Start + 1, Position, math, project->channels));
     math.controllers[0].Reset();
-    EXPECT_FALSE(RestoreScanCheckpoint(*project, Start + 2, Start + 9, math, project->channels));
-    EXPECT_EQ(RestoreScanCheckpoint(*project, Start, Start + 9, math, project->channels).value().position, Position);
+    EXPECT_FALSE(FindScanCheckpoint(*project, Start + 2, Start + 9));
+    const auto checkpoint = FindScanCheckpoint(*project, Start, Start + 9);
+    ASSERT_TRUE(checkpoint && RestoreScanCheckpoint(*checkpoint, math, project->channels));
+    EXPECT_EQ(checkpoint->position, Position);
     EXPECT_EQ(math.controllers.at(0).integral, 7);
 }
 
@@ -133,18 +151,21 @@ TEST_P(Reading, AReaderThatSkipsScansSpoilsNoSumsOfOthers)
     EXPECT_EQ(reader.Value(3).value, 290 * 291 / 2);
 }
 
-TEST_P(Reading, KeptStartTimesMarkSectionsWhoseFirstScanWasNotSaved)
+TEST_P(Reading, StartTimesMarkSectionsWhoseFirstScanWasNotSaved)
 {
     AddTestMathChannel(*project, "SUM(X1)");
-    project->settings.measurementStarts = {true, {Start, Start + 18}};
     Prepare();
     Record(0, 10);
     Record(20, 10);
-    for (const int from : {0, 11}) {
-        RecordedDataReader reader(*project);
-        for (reader.SeekBlock(from); reader.Next() && reader.BlockNumber() < 11;) {
+    for (const bool keep : {true, false}) {
+        project->settings.measurementStarts = {keep, {Start, Start + 18}};
+        project->settings.reduction.type = keep ? ReductionType::Off : ReductionType::Controlled;
+        for (const int from : {0, 11}) {
+            RecordedDataReader reader(*project);
+            for (reader.SeekBlock(from); reader.Next() && reader.BlockNumber() < 11;) {
+            }
+            EXPECT_EQ(reader.Value(3).value, 20 + 21);
         }
-        EXPECT_EQ(reader.Value(3).value, 20 + 21);
     }
 }
 

@@ -64,8 +64,7 @@ bool StoreScanCheckpoint(CProject& project, TimeValue time, std::int64_t positio
     return true;
 }
 
-std::optional<IndexInfo> RestoreScanCheckpoint(CProject& project, TimeValue from, TimeValue to, MathStateSet& math,
-                                               ChannelList& channels)
+std::optional<FastDataAccessScanInfo> FindScanCheckpoint(CProject& project, TimeValue from, TimeValue to)
 {
     const std::scoped_lock lock(DataFileLock());
     ComputeCheckpointSpacing(project);
@@ -75,15 +74,20 @@ std::optional<IndexInfo> RestoreScanCheckpoint(CProject& project, TimeValue from
         if (checkpoint.time >= from && checkpoint.time <= to && (!latest || checkpoint.time > latest->time))
             latest = &checkpoint;
     }
-    if (!latest || std::ssize(latest->values) != channels.Count() || !CopyState(latest->math, math))
-        return std::nullopt;
+    return latest ? std::optional(*latest) : std::nullopt;
+}
+
+bool RestoreScanCheckpoint(const FastDataAccessScanInfo& checkpoint, MathStateSet& math, ChannelList& channels)
+{
+    if (std::ssize(checkpoint.values) != channels.Count() || !CopyState(checkpoint.math, math))
+        return false;
     for (int position = 0; position < channels.Count(); ++position) {
         RecordedChannelState& recorded = channels[position].recorded;
-        recorded.decoded = latest->decodedValues[position];
-        recorded.status = latest->values[position].status;
-        recorded.value = latest->values[position].value;
+        recorded.decoded = checkpoint.decodedValues[position];
+        recorded.status = checkpoint.values[position].status;
+        recorded.value = checkpoint.values[position].value;
     }
-    return IndexInfo{latest->time, latest->position};
+    return true;
 }
 
 void ForgetRecordedPositions(CProject& project)

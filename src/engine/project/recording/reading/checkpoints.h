@@ -15,9 +15,10 @@ int ComputeCheckpointSpacing(CProject& project);
 bool StoreScanCheckpoint(CProject& project, TimeValue time, std::int64_t position, const MathStateSet& math,
                          const ChannelList& channels);
 
-/// Puts back the last checkpoint from `from` to `to`, and gives the time and the position of its block.
-std::optional<IndexInfo> RestoreScanCheckpoint(CProject& project, TimeValue from, TimeValue to, MathStateSet& math,
-                                               ChannelList& channels);
+/// The last checkpoint from `from` to `to`.
+std::optional<FastDataAccessScanInfo> FindScanCheckpoint(CProject& project, TimeValue from, TimeValue to);
+/// False when it belongs to other formulas or channels. The samples of SM and SD stay as they are.
+bool RestoreScanCheckpoint(const FastDataAccessScanInfo& checkpoint, MathStateSet& math, ChannelList& channels);
 
 /// After recorded data was changed: drops the checkpoints and the segment index.
 void ForgetRecordedPositions(CProject& project);

@@ -26,6 +26,7 @@ namespace {
 constexpr double SecondsBeforeProgress = 2;
 constexpr int BlocksPerProgressStep = 1000;
 
+/// Among those that are there already.
 void AddKeptStarts(std::vector<IndexInfo>& segments, const CProject& project, BlockReader& blocks, TimeRange range)
 {
     std::unique_lock lock(DataFileLock());
@@ -36,10 +37,11 @@ void AddKeptStarts(std::vector<IndexInfo>& segments, const CProject& project, Bl
         if (start - tolerance <= range.first || start - tolerance > range.last)
             continue;
         const std::int64_t position = blocks.Position(blocks.FindTime(start - tolerance));
-        if (position == segments.back().position)
-            segments.back().time = start;
-        else if (position > segments.back().position)
-            segments.push_back({start, position});
+        const auto place = std::ranges::lower_bound(segments, position, {}, &IndexInfo::position);
+        if (place == segments.end() || place->position != position)
+            segments.insert(place, {start, position});
+        else
+            place->time = start;
     }
 }
 
@@ -238,6 +240,13 @@ bool HasAnyData(const CProject& project)
     return std::ranges::any_of(project.autoFiles.list, [](const AFInfo& file) { return GetFileSize64(file.path) > 0; });
 }
 
+bool UsesMeasurementStarts(const CProject& project)
+{
+    const ProjectSettings& settings = project.settings;
+    return settings.measurementStarts.keep || settings.reduction.type != ReductionType::Off ||
+           settings.storedOrigin == ProjectOrigin::FileImport;
+}
+
 double MeasurementStartTolerance(const CProject& project)
 {
     constexpr double StoredPrecision = 0.001;
@@ -251,10 +260,10 @@ std::vector<IndexInfo> BuildSegmentIndex(const CProject& project, const QString&
     if (times.blockCount == 0 || !blocks.Open(GetBlockFormat(project, dataFile), dataFile))
         return {};
     std::vector<IndexInfo> segments{{times.range.first, blocks.Format().dataOffset}};
-    if (project.settings.measurementStarts.keep)
-        AddKeptStarts(segments, project, blocks, times.range);
-    else
+    if (!project.settings.measurementStarts.keep)
         AddFlaggedBlocks(segments, project, blocks, showProgress);
+    if (UsesMeasurementStarts(project))
+        AddKeptStarts(segments, project, blocks, times.range);
     return segments;
 }
 

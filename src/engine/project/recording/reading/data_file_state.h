@@ -29,6 +29,10 @@ std::vector<IndexInfo> BuildSegmentIndex(const CProject& project, const QString&
 /// The same for a file of so many blocks, without reading it when the project has that index already.
 std::vector<IndexInfo> GetSegmentIndex(const CProject& project, const QString& dataFile, std::int64_t blockCount);
 
+/// Whether the list of start times tells sections of which the files do not: their first scans may not be saved.
+/// Elsewhere it would mistake the scans of a time that the clock has passed twice.
+bool UsesMeasurementStarts(const CProject& project);
+
 /// By how much the stored start time of a measurement may lie after its first scan.
 double MeasurementStartTolerance(const CProject& project);
 

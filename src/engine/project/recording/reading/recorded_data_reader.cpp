@@ -98,12 +98,8 @@ void RecordedDataReader::ListFiles()
         m_files[index].firstBlock = m_files[index - 1].firstBlock + m_files[index - 1].blockCount;
 
     const std::scoped_lock lock(DataFileLock());
-    // Where the first scan of each measurement is recorded, it says so itself. The list would mistake the scans of a
-    // time that the clock has passed twice.
-    const ProjectSettings& settings = m_project.settings;
-    const bool needsList = settings.measurementStarts.keep || settings.reduction.type != ReductionType::Off ||
-                           settings.storedOrigin == ProjectOrigin::FileImport;
-    m_measurementStarts = needsList ? settings.measurementStarts.times : std::vector<TimeValue>();
+    m_measurementStarts =
+        UsesMeasurementStarts(m_project) ? m_project.settings.measurementStarts.times : std::vector<TimeValue>();
 }
 
 std::int64_t RecordedDataReader::BlockCount() const
@@ -426,10 +422,10 @@ void RecordedDataReader::GoBackForMath(std::int64_t number)
 {
     const std::optional<TimeValue> time = UpcomingTime();
     m_checkpointSpacing = 0;
+    m_checkpoint.reset();
     if (!time)
         return MoveTo(number);
-    const std::int64_t held = std::max<std::int64_t>(number - m_heldScans, 0);
-    const std::int64_t windowStart = FindEarlierBlock(held, TimeOfBlock(held).value_or(*time) - m_lookBack);
+    const std::int64_t windowStart = WindowStart(number, *time);
     if (!m_needsWholeSection)
         return RestartMathAt(std::max(windowStart, SectionOf(number).firstBlock));
 
@@ -451,18 +447,33 @@ bool RecordedDataReader::ResumeAtCheckpoint(const Section& first, std::int64_t l
     const TimeValue from = first.start;
     const TimeValue to = TimeOfBlock(lastBlock).value_or(0);
     m_decoder.RestartMath(from, true);
-    const auto checkpoint = RestoreScanCheckpoint(m_project, from, to, m_decoder.Math(), m_decoder.Channels());
-    if (!checkpoint)
+    const auto checkpoint = FindScanCheckpoint(m_project, from, to);
+    if (!checkpoint || !RestoreScanCheckpoint(*checkpoint, m_decoder.Math(), m_decoder.Channels()))
         return false;
     const std::int64_t number = FindTime(checkpoint->time);
     if (number < first.firstBlock || number > lastBlock || number + 1 >= *m_sought ||
         TimeOfBlock(number) != checkpoint->time ||
         m_probe.Position(number - m_files[FileOfBlock(number)].firstBlock) != checkpoint->position)
         return false;
-    m_section = SectionOf(number);
     m_exactFrom = std::max(m_exactFrom, checkpoint->time + m_lookBack);
-    MoveTo(number + 1);
+    if (m_decoder.Math().means.empty() && m_decoder.Math().windows.empty()) {
+        m_section = SectionOf(number);
+        MoveTo(number + 1);
+        return true;
+    }
+    // It does not hold the samples of the windows, and a sum may take their results from the next scan on.
+    m_exactFromBlock = std::max(m_exactFromBlock, number);
+    RestartMathAt(std::max(WindowStart(number, checkpoint->time), SectionOf(number).firstBlock));
+    m_checkpoint = checkpoint;
+    m_checkpointBlock = number;
     return true;
+}
+
+/// The first block that the windows of a scan need.
+std::int64_t RecordedDataReader::WindowStart(std::int64_t number, TimeValue time)
+{
+    const std::int64_t held = std::max<std::int64_t>(number - m_heldScans, 0);
+    return FindEarlierBlock(held, TimeOfBlock(held).value_or(time) - m_lookBack);
 }
 
 /// A sum of SD that takes every nth scan is held in between, and only its call tells n.
@@ -497,6 +508,10 @@ bool RecordedDataReader::Replay(Deadline deadline)
         }
         if (DecodeBlock()) {
             Evaluate();
+            if (m_checkpoint && BlockNumber() == m_checkpointBlock) {
+                RestoreScanCheckpoint(*m_checkpoint, m_decoder.Math(), m_decoder.Channels());
+                m_checkpoint.reset();
+            }
             if (WidenLookBack())
                 GoBackForMath(*m_sought);
         }

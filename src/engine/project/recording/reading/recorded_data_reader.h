@@ -137,6 +137,7 @@ private:
     void GoBackForMath(std::int64_t number);
     /// One before `number` whose time is before `time`, as near as can be; else the first of all.
     std::int64_t FindEarlierBlock(std::int64_t number, TimeValue time);
+    std::int64_t WindowStart(std::int64_t number, TimeValue time);
     bool ResumeAtCheckpoint(const Section& first, std::int64_t lastBlock);
     bool WidenLookBack();
     void BeginReplay();
@@ -180,6 +181,9 @@ private:
     Section m_section;
     std::vector<IndexInfo> m_segments;
     int m_segmentsFile = -1;
+    /// To be put back after that block, once the windows are filled.
+    std::optional<FastDataAccessScanInfo> m_checkpoint;
+    std::int64_t m_checkpointBlock = 0;
     int m_checkpointSpacing = 0; ///< 0 while none are stored
     std::int64_t m_checkpointSecond = -1;
     TimeValue m_exactFrom = 0; ///< before it, the math state is not good enough for a checkpoint
