@@ -12,11 +12,23 @@ bool IsBitSet(const ECSInfo& image, int firstRegister, int bit)
     return (image.registers[firstRegister + bit / BitsPerRegister] >> bit % BitsPerRegister & 1) != 0;
 }
 
-bool IsAccepted(const EcsLogin& login)
+/// An administrator's rights go by one spelling of his name, which need not be what he has typed.
+QString NameForRights(const LoginDecision& decision, const QString& typed)
+{
+    if (!decision.user.IsAdministrator())
+        return typed;
+    const int slot = decision.user.Index();
+    const QString own = GetAdministratorLoginName(slot);
+    const QString byDirectory = Users()->settings.administrators.at(slot).ldapLogin;
+    return IsAdministrator(own) || byDirectory.isEmpty() ? own : byDirectory;
+}
+
+/// Who is accepted, as his rights are asked for later.
+std::optional<QString> AcceptedName(const EcsLogin& login)
 {
     const LoginDecision decision = CheckLogin(login.attempt);
     if (!decision.IsAccepted())
-        return false;
+        return std::nullopt;
     bool anyProject = false;
     for (const int unit : login.units) {
         const std::shared_ptr<CProject> project = TheBatchManager().UnitProject(unit);
@@ -25,10 +37,10 @@ bool IsAccepted(const EcsLogin& login)
                                                    : CheckUserRight(right, project.get(), decision.user);
         };
         if (project && !std::ranges::all_of(login.rights, holds))
-            return false;
+            return std::nullopt;
         anyProject |= project != nullptr;
     }
-    return anyProject;
+    return anyProject ? std::optional(NameForRights(decision, login.attempt.name)) : std::nullopt;
 }
 
 } // namespace
@@ -53,15 +65,15 @@ void LogInAtUnits(const EcsLogin& login)
 {
     if (login.units.empty())
         return;
-    const bool accepted = IsAccepted(login);
+    const std::optional<QString> accepted = AcceptedName(login);
     TheBatchManager().Change([&](BatchSessionInfo& session) {
         for (const int unit : login.units) {
             if (!session.HasUnit(unit))
                 continue;
             BatchUnitRequest& request = session.units[unit].request;
             if (accepted)
-                request.userName = login.attempt.name;
-            else if (request.userName == login.attempt.name)
+                request.userName = *accepted;
+            else if (SameName(request.userName, login.attempt.name))
                 request.userName.clear();
             if (unit == login.units.front())
                 request.loginResult = accepted ? BatchRequestResult::Accepted : BatchRequestResult::Refused;

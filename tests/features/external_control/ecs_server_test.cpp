@@ -2,6 +2,7 @@
 #include "engine/hooks/script_host.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/settings/startup/startup_settings.h"
+#include "engine/settings/users/user_access.h"
 #include "features/batch/session/batch_manager.h"
 #include "features/external_control/ecs_server.h"
 #include "support/batch_rig.h"
@@ -273,9 +274,10 @@ TEST_F(EcsSession, AControllerFillsInABatchAndStartsIt)
 TEST_F(EcsSession, ALoginNeedsThePasswordAndTheRightsThatAreAskedFor)
 {
     WriteTestUsers({MakeTestUser("Ann", "7", "Secret1", {Right::StartBatch})});
-    const auto logIn = [this](const QByteArray& password, std::uint16_t rights) {
-        WriteText(9, "Ann");
-        WriteText(19, "7");
+    const auto logIn = [this](const QByteArray& password, std::uint16_t rights, const QByteArray& name = "Ann",
+                              const QByteArray& userId = "7") {
+        WriteText(9, name);
+        WriteText(19, userId);
         Write(44, {rights});
         WriteText(29, password);
         Write(39, {0b10});
@@ -286,6 +288,11 @@ TEST_F(EcsSession, ALoginNeedsThePasswordAndTheRightsThatAreAskedFor)
     Write(1, {2});
     EXPECT_EQ(NextCommand(MF_CMD_BATCH_STOP).text1, "Ann");
     EXPECT_EQ(logIn("Secret1", 3), std::pair(2, false));
+
+    EXPECT_EQ(logIn("Boss1", 7, "administrator", "A1"), std::pair(1, true));
+    Write(1, {2});
+    EXPECT_TRUE(CheckUserRight(Right::StopBatch, nullptr, NextCommand(MF_CMD_BATCH_STOP).text1));
+    EXPECT_EQ(logIn("wrong", 7, "administrator", "A1"), std::pair(2, false));
 
     logIn("Secret1", 1);
     Write(39, {0b10});
