@@ -50,6 +50,7 @@
 #include "support/ui/script_steps.h"
 #include "toolkit/lists/x_list_ctrl.h"
 #include "toolkit/trees/x_tree_ctrl.h"
+#include "workbench/main/window_openers.h"
 
 #include <QDirIterator>
 
@@ -553,7 +554,8 @@ TEST_F(RemoteLink, TheClientsUserHasASilentDeviceSuspendedAndStartsWithoutIt)
 TEST_F(RemoteLink, ServerAndClientRunEachOthersScripts)
 {
     MakeServer();
-    WriteTestFile(server->Path("Scripts/ask.zbs"), "LogEvent 0, RunClientScript(\"reply.zbs\", \"door\", \"b\", 7), 1");
+    WriteTestFile(server->Path("Scripts/ask.zbs"), "LogEvent 0, RunClientScript(\"reply.zbs\", \"door\", \"b\", 7), 1\n"
+                                                   "SetChannelAlarmValue 1, 1, 1, 2, 7.5");
     StartService();
     StartClient();
     WriteTestFile(TestPath("client/Scripts/reply.zbs"), "SendResponseToServer GetScriptData & \" open\", \"\", 0");
@@ -563,6 +565,8 @@ TEST_F(RemoteLink, ServerAndClientRunEachOthersScripts)
     EXPECT_EQ(ScriptAnswer("SetReturnString RunServerScript(-1, \"ask.zbs\", \"\", 0)", {.project = view}), "1");
     ASSERT_TRUE(Soon([&] { return !view->events.log.empty(); }));
     EXPECT_EQ(view->events.log.front().text, "door open");
+    const AlarmLevelSettings& level = view->channels[0].settings.levels[0];
+    EXPECT_TRUE(Soon([&] { return level.type == ALARM_TYPE_L && level.valueText == u"7.5"; }));
 }
 
 TEST_F(RemoteLink, AServerThatFallsSilentIsDroppedAndHoldsNoWindowUp)
@@ -608,6 +612,32 @@ TEST_F(RemoteLink, TheViewsOfAKilledServerOpenAgainByThemselves)
     EXPECT_TRUE(Follows());
     EXPECT_EQ(count(MessageKind::RemoteConnectionLost), 1);
     EXPECT_EQ(count(MessageKind::RemoteReconnected), 1);
+}
+
+TEST_F(RemoteLink, UnsavedConfigurationOutlivesARestartOfTheServer)
+{
+    SkippingClock clock;
+    StartService();
+    StartClient();
+    OpenFromServer();
+    ASSERT_TRUE(Follows());
+    ScriptedPrompts user;
+    RunCommand(Cmd::TrendWindow);
+    ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
+    auto* editor = dynamic_cast<ConfigView*>(ActiveXView());
+    ASSERT_TRUE(editor);
+    TypeInCell(editor->Grid(), 1, ConfigColumn::Tag, "Oven top");
+    ClickCell(editor->Grid(), 2, ConfigColumn::Tag);
+
+    service->Kill();
+    ASSERT_TRUE(Soon([] { return !FindViewOfKind(View().get(), WindowKind::Trend); }));
+    StartService();
+    ASSERT_TRUE(Soon([&] { return ++clock.ahead, Connected<RemoteClient>().IsServerConnected(0); }));
+    Click(*editor, ConfigView::IdSave);
+    EXPECT_TRUE(ReadTestFile(server->Path("Demo.pro")).contains("Oven top")) << qPrintable(user.shown.join('\n'));
+    ASSERT_TRUE(Soon([] { return !View(); }));
+    ASSERT_TRUE(Soon([&] { return ++clock.ahead, View() != nullptr; }));
+    EXPECT_TRUE(Follows());
 }
 
 TEST_F(RemoteLink, AServerThatWasBusyForAWhileIsFollowedAgain)

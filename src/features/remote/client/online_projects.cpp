@@ -322,11 +322,30 @@ bool FindLocalProjectCopy(CProject& view, const QString& serverPath)
            TakeCopy(view, SearchCopies(GetFileNameOfPath(serverPath)));
 }
 
+bool IsViewYetToClose(const QUuid& serverGuid)
+{
+    const auto view = FindProjectDocument(serverGuid);
+    const auto closesIt = [&](const MainFrameCommandInfo& command) {
+        return command.code == MF_CMD_ZSERV_PROJECT_LOST && command.projectGuid == serverGuid;
+    };
+    return view && view->IsRemoteView() &&
+           (view->document.useCount > 0 || view->document.closePending ||
+            std::ranges::any_of(TheCommandQueue().Commands(), closesIt));
+}
+
 void OnServerProjectLost(ZClient& client, const QUuid& serverGuid, std::optional<int> reopenOn)
 {
     const std::shared_ptr<CProject> view = FindRemoteOnlineProject(serverGuid);
     if (!view)
         return;
+    if (view->edit.configModified) {
+        // What the user has entered can still be saved, once the server is back.
+        Connected<ProjectViews>().CloseDataViews(*view);
+        return PostCommand({.code = MF_CMD_ZSERV_PROJECT_LOST,
+                            .value = reopenOn ? *reopenOn + 1 : 0,
+                            .projectGuid = serverGuid,
+                            .dueTime = GetLocalTimeSeconds() + BusyViewRetrySeconds});
+    }
     CloseProject(*view);
     if (reopenOn)
         client.ReopenLater(*reopenOn, serverGuid);

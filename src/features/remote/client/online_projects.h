@@ -41,7 +41,13 @@ std::vector<std::shared_ptr<CProject>> ZClientLoadOnlineProject(ZClient& client,
 /// Points the view's data files at the project's own, or a copy's, if they can be reached from here.
 bool FindLocalProjectCopy(CProject& view, const QString& serverPath);
 
-/// Closes the view. With a connection it opens again when that server is back.
+/// How soon to look again for a view that cannot close yet.
+inline constexpr double BusyViewRetrySeconds = 0.5;
+/// Whether something still uses the project's view, which is to make way for a new one.
+bool IsViewYetToClose(const QUuid& serverGuid);
+
+/// Closes the view, or first only its data windows while its configuration window has unsaved changes. With a
+/// connection it opens again when that server is back.
 void OnServerProjectLost(ZClient& client, const QUuid& serverGuid, std::optional<int> reopenOn);
 
 /// Has the project server read a device's memory into a project of that name, and opens its view.

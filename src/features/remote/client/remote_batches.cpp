@@ -34,7 +34,6 @@ constexpr int StatusTries = 4;
 constexpr int StatusPauseMilliseconds = 100;
 constexpr int LongestSessionFile = 1'000'000;
 constexpr int ClientTraceCategory = 1400;
-constexpr double BusyViewRetrySeconds = 0.5;
 constexpr double BarDelaySeconds = 2;
 
 /// Empty when the server runs no session, or does not answer.
@@ -230,8 +229,7 @@ bool RemoteBatches::ConnectToRemoteBatchSession(int connection)
 void RemoteBatches::OpenServerProject(int connection, const QUuid& projectGuid, int unitWord)
 {
     constexpr int UnitMask = 0x0FFFFFFF;
-    if (const auto former = FindProjectDocument(projectGuid);
-        former && former->IsRemoteView() && (former->document.useCount > 0 || former->document.closePending))
+    if (IsViewYetToClose(projectGuid))
         return PostCommand({.code = MF_CMD_OPEN_ZSERV_PROJECT,
                             .value = connection,
                             .param2 = unitWord,
