@@ -4,6 +4,7 @@
 #include "engine/devices/connection/network_links.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -11,6 +12,11 @@ namespace {
 constexpr double LongestLateness = 0.5;
 /// No reply has a pause as long as this inside it.
 constexpr double PauseAfterReply = 0.05;
+/// A network that has lost a packet delivers what follows it within a few seconds, or not at all.
+constexpr double LongestNetworkDelay = 5;
+constexpr double PromptReply = 0.1;
+/// After a long silence it is not worth more failed attempts.
+constexpr int MostOwed = 2;
 /// An instrument that talks by itself never falls quiet. In real time, so that no wait depends on the program clock.
 constexpr std::chrono::seconds LongestSettling{1};
 
@@ -21,7 +27,12 @@ void LateReplyGuard::NoteTimeOut(const DeviceSettings& device, bool replyHasBegu
     // On the bus a reply is fetched, and the next query cancels one that was not.
     const bool onBus = device.interfaceType == InterfaceType::GPIB;
     m_lateness = onBus ? 0 : std::min<double>(device.timeout, LongestLateness);
-    m_owed = !onBus && (m_owed || !replyHasBegun);
+    const bool onNetwork = device.interfaceType == InterfaceType::ETHERNET;
+    // What is missing of a reply comes as late as a whole one, and would pass for the next.
+    if (!onBus && (!replyHasBegun || onNetwork))
+        m_owed = std::min(m_owed + 1, MostOwed);
+    const double spacing = device.timeout + 2 * m_lateness;
+    m_networkLateness = onNetwork && spacing < LongestNetworkDelay ? spacing : 0;
     BeginQuietPeriod(m_lateness);
 }
 
@@ -38,6 +49,14 @@ bool LateReplyGuard::HasSettled(int discardedBytes)
     return now >= m_quietUntil || m_giveUp.hasExpired();
 }
 
+void LateReplyGuard::NoteReply(double seconds)
+{
+    if (seconds <= PromptReply || m_networkLateness <= m_lateness)
+        return;
+    m_checkEnd = GetPerformanceSeconds() + m_networkLateness;
+    m_giveUp.setRemainingTime(std::max(LongestSettling, std::chrono::seconds(std::lround(m_networkLateness))));
+}
+
 LateReplyGuard::Verdict LateReplyGuard::CheckReply(int discardedBytes)
 {
     const double now = GetPerformanceSeconds();
@@ -47,7 +66,8 @@ LateReplyGuard::Verdict LateReplyGuard::CheckReply(int discardedBytes)
     }
     if (discardedBytes == 0 && now < *m_checkEnd && !m_giveUp.hasExpired())
         return Verdict::Waiting;
-    m_owed = false;
+    // Two have come: the one of now, or another that was missing, and one that was.
+    m_owed = discardedBytes > 0 ? std::max(m_owed - 1, 0) : 0;
     BeginQuietPeriod(m_lateness);
     return discardedBytes > 0 ? Verdict::Doubled : Verdict::Alone;
 }
@@ -56,7 +76,7 @@ void LateReplyGuard::ForgetIfDisconnected(int deviceIndex)
 {
     // A converter passes its station's late reply on to whoever is connected then.
     if (GetDevice(deviceIndex).protocol == LinkProtocol::Direct && !IsNetDeviceConnected(deviceIndex))
-        m_owed = false;
+        m_owed = 0;
 }
 
 void LateReplyGuard::BeginQuietPeriod(double seconds)

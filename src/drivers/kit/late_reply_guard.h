@@ -22,7 +22,10 @@ public:
     bool HasSettled(int discardedBytes);
 
     /// Then the next reply is followed by `CheckReply` until that has a verdict.
-    bool IsReplyOwed() const { return m_owed; }
+    bool IsReplyOwed() const { return m_owed > 0; }
+    /// Before the check, where a reply could pass for the answer to another question: how long it has taken. Unless it
+    /// came at once, the network may be slow throughout, and the check lasts until the true answer would be there.
+    void NoteReply(double seconds);
     Verdict CheckReply(int discardedBytes);
     /// A new connection owes nothing.
     void ForgetIfDisconnected(int deviceIndex);
@@ -30,8 +33,9 @@ public:
 private:
     void BeginQuietPeriod(double seconds);
 
-    bool m_owed = false;
-    double m_lateness = 0; ///< How long a late reply is waited for, in seconds.
+    int m_owed = 0;               ///< How many replies may still come.
+    double m_networkLateness = 0; ///< How far apart two late replies come from a slow network, in seconds.
+    double m_lateness = 0;        ///< How long a late reply is waited for, in seconds.
     double m_quietUntil = 0;
     QDeadlineTimer m_giveUp;
     std::optional<double> m_checkEnd;

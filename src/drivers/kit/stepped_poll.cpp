@@ -35,6 +35,13 @@ void ClearRecord(const DriverCall& call, int number)
     std::ranges::fill(GetScanStatusValues(call.own, number), 0);
 }
 
+/// Where a reply may end that begins before it: with a line, or with all there is.
+qsizetype EndOfNextLine(QByteArrayView received, qsizetype from)
+{
+    const qsizetype end = received.indexOf('\n', from);
+    return end < 0 ? received.size() : end + 1;
+}
+
 /// It was not borrowed, so there is nothing to give back.
 void CloseConnection(int index)
 {
@@ -299,7 +306,13 @@ DeviceStatus SteppedPoll::AwaitReply(const DriverCall& call)
 {
     const QByteArrayView received = Collected(call);
     const int recordsBefore = m_records;
-    m_reply = received.size() > m_bytesSeen ? TakeReplyAside(call, received) : Reply::Incomplete;
+    m_reply = Reply::Incomplete;
+    qsizetype length = m_bytesSeen;
+    while (m_reply == Reply::Incomplete && length < received.size()) {
+        length = m_lateReplies.IsReplyOwed() ? EndOfNextLine(received, length) : received.size();
+        m_records = recordsBefore;
+        m_reply = TakeReplyAside(call, received.first(length));
+    }
     if (m_reply == Reply::Incomplete) {
         m_records = recordsBefore;
         if (received.size() < m_request.longestReply)
@@ -311,7 +324,13 @@ DeviceStatus SteppedPoll::AwaitReply(const DriverCall& call)
         m_lateReplies.NoteBadReply();
         return FailAttempt(call, m_reply == Reply::Invalid ? PollError::InvalidReply : PollError::IncompleteReply);
     }
-    return m_lateReplies.IsReplyOwed() ? Enter(call, Phase::CheckForLateReply) : Proceed(call);
+    if (!m_lateReplies.IsReplyOwed())
+        return Proceed(call);
+    if (m_number > 0 || m_reply == Reply::Taken)
+        m_lateReplies.NoteReply(SecondsInPhase());
+    // The next reply may have come in the same piece.
+    m_surplus = static_cast<int>(received.sliced(length).trimmed().size());
+    return Enter(call, Phase::CheckForLateReply);
 }
 
 SteppedPoll::Reply SteppedPoll::TakeReplyAside(const DriverCall& call, QByteArrayView received)
@@ -347,7 +366,7 @@ DeviceStatus SteppedPoll::SettleAndProceed(const DriverCall& call)
 
 DeviceStatus SteppedPoll::CheckForLateReply(const DriverCall& call)
 {
-    const LateReplyGuard::Verdict verdict = m_lateReplies.CheckReply(DiscardInput(call));
+    const LateReplyGuard::Verdict verdict = m_lateReplies.CheckReply(DiscardInput(call) + std::exchange(m_surplus, 0));
     if (verdict == LateReplyGuard::Verdict::Waiting)
         return DEV_STATUS_BUSY;
     return verdict == LateReplyGuard::Verdict::Alone ? Proceed(call) : FailAttempt(call, PollError::InvalidReply);

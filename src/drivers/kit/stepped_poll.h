@@ -152,6 +152,7 @@ private:
     double m_markerPause = 0;
     qsizetype m_bytesSeen = 0;
     Reply m_reply = Reply::Incomplete;
+    int m_surplus = 0; ///< Bytes that came behind the reply.
     PollError m_error = PollError::NoReply;
     int m_records = 0; ///< Added in this attempt.
     /// The scan in the making. Projects read the records of a device that runs by itself at any time, so these stand

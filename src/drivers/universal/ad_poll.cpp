@@ -58,6 +58,7 @@ void ADPoll::Load(const ADDeviceSettings& settings)
             m_link.Library().Transform(ADEntry::DLLSendCmd, bytes, {m_link.Index()});
         m_lines.push_back({info, bytes, ADValuePlace(info)});
     }
+    m_asksSeveral = std::ranges::count(m_lines, ADLineType::Send, [](const Line& line) { return line.info.type; }) > 1;
 }
 
 DeviceStatus ADPoll::ADPollDevice()
@@ -170,6 +171,9 @@ DeviceStatus ADPoll::ReceiveReplies()
     for (; cut != Cut::Nothing; cut = CutReply(line, *received)) {
         TakeSeriesValues(line, cut);
         if (m_scan.seriesCount >= line.info.ChannelCount()) {
+            m_scan.unread = static_cast<int>(received->sliced(m_scan.consumed).trimmed().size());
+            if (m_lateReplies.IsReplyOwed() && m_asksSeveral)
+                m_lateReplies.NoteReply(SecondsSince(m_scan.requestTime));
             ++m_scan.line;
             return Enter(Phase::RunLines);
         }
@@ -263,7 +267,7 @@ std::optional<DeviceStatus> ADPoll::CheckForLateReply()
 {
     if (!m_scan.receiving || !m_lateReplies.IsReplyOwed())
         return std::nullopt;
-    switch (m_lateReplies.CheckReply(m_link.DiscardInput())) {
+    switch (m_lateReplies.CheckReply(m_link.DiscardInput() + std::exchange(m_scan.unread, 0))) {
     case LateReplyGuard::Verdict::Waiting:
         return Enter(Phase::RunLines);
     case LateReplyGuard::Verdict::Doubled:

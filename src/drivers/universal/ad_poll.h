@@ -39,6 +39,7 @@ private:
         std::size_t line = 0;
         bool receiving = false; ///< Lines that receive share the bytes that came since the last send.
         qsizetype consumed = 0;
+        int unread = 0; ///< Bytes that came behind the reply.
         bool brokeOff = false;
         int valueCount = 0;
         int seriesCount = 0;
@@ -78,6 +79,7 @@ private:
     ADLink& m_link;
     DeviceInterfaceData& m_device;
     bool m_receiveOnly = false;
+    bool m_asksSeveral = false;
 
     std::vector<Line> m_lines;
     ADReplyState m_scan;

@@ -203,6 +203,47 @@ TEST_F(SteppedPolls, ALateReplyIsNeverTakenForTheNext)
     }
 }
 
+TEST_F(SteppedPolls, ASlowNetworkMixesUpNoReplies)
+{
+    Prepare().requests = {"a\n", "b\n"};
+    device.timeout = 1;
+    device.retries = 2;
+    Answer("a\n", "");
+    Steps(1.01);
+    Steps(0.5);
+    Answer("a\n", "");
+    Steps(0.3);
+    peer.Write("1\n");
+    Steps();
+    Steps(0.6);
+    // The second one's answer, as late as the first one's.
+    Steps(0.6);
+    peer.Write("1\n");
+    Steps();
+    Steps(0.5);
+    Answer("a\n", "1\n");
+    Answer("b\n", "2\n");
+    ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
+    EXPECT_EQ(Value(0), 1);
+    EXPECT_EQ(Value(1), 2);
+}
+
+TEST_F(SteppedPolls, TheRestOfALateReplyIsNoReply)
+{
+    Prepare();
+    device.retries = 2;
+    Answer("a\n", "12");
+    Steps();
+    Steps(LongTimeout + 0.01);
+    Steps(0.5);
+    Answer("a\n", "3\n456\n");
+    Steps();
+    Steps(0.5);
+    Answer("a\n", "456\n");
+    ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
+    EXPECT_EQ(Value(0), 456);
+}
+
 TEST_F(SteppedPolls, MarkersBecomeSteps)
 {
     Prepare().requests = {"TS0\033Zwait\n\033Y5FM0\n"};
