@@ -209,8 +209,8 @@ bool RewriteComment(const AlarmHistoryListInfo& entry, const QByteArray& comment
     std::scoped_lock lock(TheSaveManager());
     const QByteArray content = ReadFileToBuffer(entry.fileName);
     const std::optional<QByteArray> changed = WithComment(content, entry, commentLine);
-    return changed && WriteWholeFile(ReplaceFileExtension(entry.fileName, ".abak"), content) &&
-           WriteWholeFile(entry.fileName, *changed);
+    // Without the month, the name would be that of the alarm states that the project goes on with.
+    return changed && WriteWholeFile(entry.fileName + ".abak", content) && WriteWholeFile(entry.fileName, *changed);
 }
 
 bool ChangeComment(CProject& project, CommentRequest request)

@@ -25,7 +25,7 @@ bool AcknowledgeHistoryAlarm(CProject& project, const Channel& channel, int leve
 void AcknowledgeHistoryEntries(CProject& project, AlarmHistory& entries, std::span<const int> chosen,
                                const QString& comment);
 
-/// Replaces the comment of an acknowledged alarm in its alarm file, which is first copied to the ".abak" file.
+/// Replaces the comment of an acknowledged alarm in its alarm file, which is first copied beside it.
 /// `request` may come from a remote client. Its fields, separated by tabs: channel number, alarm name, start, end,
 /// limit, peak, user name, user ID, new comment, and one of the project's alarm files. False when nothing was changed.
 bool ChangeAlarmComment(CProject& project, const QString& request);

@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "engine/hooks/remote_client.h"
+#include "engine/project/alarms/alarm_backup_file.h"
 #include "support/alarm_rig.h"
 #include "support/audit_lines.h"
 #include "support/qt_printers.h"
@@ -80,15 +81,17 @@ TEST_F(HistoryChanges, ACommentIsAddedReplacedAndRemovedInPlace)
     rig.Current().clear();
     const AlarmHistoryListInfo entry = Acknowledge({0, 1}, {})[0];
     const QByteArray withoutComment = ReadFileToBuffer(file);
+    WriteTestFile(GetAlarmBackupPath(project), "states");
     rig.clock.Set(AlarmRig::Start - 3600); // the end of summer time
     for (const QString comment : {"first", "zweite Änderung", ""}) {
         const QByteArray before = ReadFileToBuffer(file);
         ASSERT_TRUE(ChangeEntryComment(project, entry, comment));
         EXPECT_EQ(Read()[0].comment, comment);
         EXPECT_EQ(Read()[1].comment, "");
-        EXPECT_EQ(ReadFileToBuffer(TestPath("Plant.abak")), before);
+        EXPECT_EQ(ReadFileToBuffer(file + ".abak"), before);
     }
     EXPECT_EQ(ReadFileToBuffer(file), withoutComment);
+    EXPECT_EQ(ReadFileToBuffer(GetAlarmBackupPath(project)), "states");
     EXPECT_TRUE(AuditLines(AuditAction::AlarmCommentChanged).value(1).endsWith(": zweite Änderung (first)"));
 }
 
