@@ -408,6 +408,31 @@ bool ThermoViewSettings::ReadImage(std::int64_t number, ThermalFrame& frame) con
     return true;
 }
 
+namespace {
+
+bool IsBlankFrom(const File& file, std::int64_t position)
+{
+    std::array<char, 4096> piece;
+    for (std::int64_t count = 0; (count = file.ReadAt(position, piece.data(), std::ssize(piece))) > 0;) {
+        if (std::any_of(piece.begin(), piece.begin() + count, [](char byte) { return byte != 0; }))
+            return false;
+        position += count;
+    }
+    return position == file.Size();
+}
+
+/// A power cut may leave the end of a file reserved but unwritten, with room for many images.
+bool CutUnwrittenEnd(ThermoViewSettings& images, const File& file)
+{
+    images.LoadImageIndex();
+    if (images.imageFiles.empty())
+        return true;
+    const std::int64_t end = images.imageFiles.back().pixelPos + static_cast<std::int64_t>(images.FrameSize());
+    return !IsBlankFrom(file, end) || SetFileLength(images.sourcePath, end);
+}
+
+} // namespace
+
 bool PrepareToAppendImages(const QString& path)
 {
     ThermoViewSettings images;
@@ -421,7 +446,9 @@ bool PrepareToAppendImages(const QString& path)
     // Only when all images are alike is that the end of the last one.
     const File file = OpenFileShared(path, OpenMode::Read);
     const auto last = ReadRecordHead(file, lastBlock, file.Size());
-    const bool isRegular = last && last->tag == Tag::ImageData && last->End() == end;
+    if (!last)
+        return CutUnwrittenEnd(images, file);
+    const bool isRegular = last->tag == Tag::ImageData && last->End() == end;
     return !isRegular || file.Size() == end || SetFileLength(path, end);
 }
 

@@ -282,6 +282,16 @@ TEST_F(ThermalFile, CanBeCutAnywhere)
     }
 }
 
+TEST_F(ThermalFile, IsContinuedBehindItsLastImageWhenAPowerCutHasLeftZeros)
+{
+    const QByteArray whole = ReadTestFile(path);
+    for (const int zeros : {1, 64 + PixelBytes, 4096, 100'000}) {
+        WriteTestFile(path, whole + QByteArray(zeros, '\0'));
+        ASSERT_TRUE(PrepareToAppendImages(path));
+        EXPECT_TRUE(ReadTestFile(path) == whole) << zeros;
+    }
+}
+
 TEST_F(ThermalFile, CanBeForged)
 {
     const QByteArray whole = ReadTestFile(path);
