@@ -194,18 +194,22 @@ void ResetMathFunctions(CProject& project)
     ClearUnusedRegisters(project.math);
 }
 
+void ShiftMathTimes(MathStateSet& set, double jump)
+{
+    for (MeanFunction& mean : set.means)
+        ShiftSamples(mean.samples, jump);
+    for (MMDInfo& window : set.windows)
+        ShiftSamples(window.samples, jump);
+    for (MathTimerInfo& timer : set.timers)
+        timer.startTime = timer.startTime ? std::optional(*timer.startTime + jump) : std::nullopt;
+    for (PIDInfo& controller : set.controllers)
+        controller.lastTime = controller.lastTime ? std::optional(*controller.lastTime + jump) : std::nullopt;
+}
+
 void ShiftMathTimes(CProject& project, double jump)
 {
     std::scoped_lock lock(project.math.lock);
-    MathStateSet& running = project.math.running;
-    for (MeanFunction& mean : running.means)
-        ShiftSamples(mean.samples, jump);
-    for (MMDInfo& window : running.windows)
-        ShiftSamples(window.samples, jump);
-    for (MathTimerInfo& timer : running.timers)
-        timer.startTime = timer.startTime ? std::optional(*timer.startTime + jump) : std::nullopt;
-    for (PIDInfo& controller : running.controllers)
-        controller.lastTime = controller.lastTime ? std::optional(*controller.lastTime + jump) : std::nullopt;
+    ShiftMathTimes(project.math.running, jump);
     for (TimerInfo& stopWatch : project.math.timers)
         stopWatch.startTime += jump;
 }

@@ -25,6 +25,8 @@ void ResetMathFunctions(CProject& project);
 /// The clock was set by `jump` seconds: running means, windows, timers, controllers and the scripts' stop watches
 /// go on as if it had not been. Intervals stay with the calendar. Any thread.
 void ShiftMathTimes(CProject& project, double jump);
+/// The same for a set alone: a reader's, where the recording shows that the clock was set.
+void ShiftMathTimes(MathStateSet& set, double jump);
 
 /// Before recorded data is evaluated from `time` on: for a reader's own set and channels.
 void ResetMathState(MathStateSet& set, ChannelList& channels, TimeValue time, bool resetTotalizers);

@@ -2,8 +2,10 @@
 
 #include "common/busy.h"
 #include "common/files/files.h"
+#include "common/numbers/numeric.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/math/math_preparation.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
@@ -24,6 +26,8 @@ namespace {
 
 constexpr std::int64_t BlocksWorthWaitCursor = 1000;
 constexpr std::int64_t BlocksPerClockCheck = 64;
+/// The measurement takes a longer step ahead for a clock that was set.
+constexpr double LongestDelaySeconds = 600;
 
 RecordedFile ExamineFile(const CProject& project, const QString& path)
 {
@@ -315,10 +319,22 @@ double RecordedDataReader::Step()
     return FindRecordedStep(m_project.settings, m_flags.Has(BlockFlag::SectionStart), std::cref(distance));
 }
 
+/// Running means and timers have gone on in the measurement.
+void RecordedDataReader::FollowClockJump()
+{
+    const bool goesOn = std::exchange(m_evaluatedBlock, BlockNumber()) + 1 == BlockNumber() && !m_startsSection &&
+                        !m_flags.Has(BlockFlag::PauseEnd);
+    const double step = m_time - std::exchange(m_evaluatedTime, m_time);
+    const double interval = m_project.settings.interval.seconds;
+    if (m_hasEveryScan && goesOn && (step < 0 || step - interval >= LongestDelaySeconds))
+        ShiftMathTimes(m_decoder.Math(), step - interval);
+}
+
 void RecordedDataReader::Evaluate()
 {
     if (!m_decoded || std::exchange(m_evaluated, true) || !m_decoder.Evaluates())
         return;
+    FollowClockJump();
     m_decoder.Evaluate(m_time, m_section.start, static_cast<int>(m_next - m_section.firstBlock),
                        m_needsSteps ? Step() : 0);
     StoreCheckpointWhenDue();
@@ -372,6 +388,9 @@ void RecordedDataReader::FindFormulaNeeds()
     const MathStateSet& math = m_decoder.Math();
     const auto needsWholeRun = [](const Channel& c) { return c.prepared.evaluationClass == EvaluationClass::WholeRun; };
     const std::scoped_lock lock(DataFileLock());
+    const ProjectSettings& settings = m_project.settings;
+    m_hasEveryScan = settings.reduction.type == ReductionType::Off && !settings.triggerDevice.IsSet() &&
+                     settings.storedOrigin != ProjectOrigin::FileImport;
     m_lookBack = m_project.math.historySpan + m_project.settings.interval.seconds;
     m_needsSteps = !math.lethalities.empty() || !math.timesAbove.empty() ||
                    (!math.totalizers.empty() && m_project.settings.reduction.intervalSaving);
@@ -399,6 +418,7 @@ RecordedDataReader::Section RecordedDataReader::SectionOf(std::int64_t number)
 void RecordedDataReader::RestartMathAt(std::int64_t number)
 {
     m_section = SectionOf(number);
+    m_evaluatedBlock = -2;
     m_decoder.RestartMath(m_section.start, true);
     MoveTo(number);
 }
@@ -458,6 +478,8 @@ bool RecordedDataReader::ResumeAtCheckpoint(const Section& first, std::int64_t l
     m_exactFrom = std::max(m_exactFrom, checkpoint->time + m_lookBack);
     if (m_decoder.Math().means.empty() && m_decoder.Math().windows.empty()) {
         m_section = SectionOf(number);
+        m_evaluatedBlock = number;
+        m_evaluatedTime = checkpoint->time;
         MoveTo(number + 1);
         return true;
     }
@@ -473,7 +495,10 @@ bool RecordedDataReader::ResumeAtCheckpoint(const Section& first, std::int64_t l
 std::int64_t RecordedDataReader::WindowStart(std::int64_t number, TimeValue time)
 {
     const std::int64_t held = std::max<std::int64_t>(number - m_heldScans, 0);
-    return FindEarlierBlock(held, TimeOfBlock(held).value_or(time) - m_lookBack);
+    const std::int64_t start = FindEarlierBlock(held, TimeOfBlock(held).value_or(time) - m_lookBack);
+    // Where the clock was set, only the number of scans tells how long ago they were.
+    const double scans = m_hasEveryScan ? m_lookBack / m_project.settings.interval.seconds : 0;
+    return std::clamp<std::int64_t>(held - TruncateToInt64(scans) - 1, 0, start);
 }
 
 /// A sum of SD that takes every nth scan is held in between, and only its call tells n.

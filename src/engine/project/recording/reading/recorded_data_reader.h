@@ -130,6 +130,7 @@ private:
     void MoveTo(std::int64_t number);
     bool FetchBlock();
     void NoteSectionStart();
+    void FollowClockJump();
 
     void FindFormulaNeeds();
     Section SectionOf(std::int64_t number);
@@ -177,6 +178,9 @@ private:
     int m_heldScans = 0; ///< by which the look-back begins earlier
     bool m_needsWholeSection = false;
     bool m_needsSteps = false;
+    bool m_hasEveryScan = false;        ///< at its time: then a leap shows that the clock was set
+    std::int64_t m_evaluatedBlock = -2; ///< the last one, and its time
+    TimeValue m_evaluatedTime = 0;
     std::optional<std::int64_t> m_sought; ///< while the scans before that block are being computed
     Section m_section;
     std::vector<IndexInfo> m_segments;
