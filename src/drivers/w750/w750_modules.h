@@ -90,6 +90,8 @@ struct W750ModuleInfo {
 
     /// Of the energy that a power module counts, by phase; 0 when the module could not be set up for the measurement.
     std::array<double, 3> phaseFactor{0.01, 0.01, 0.01};
+    /// False while a module that the program sets up has not taken its setup.
+    bool isSetUp = true;
 
     bool IsPowerMeter() const { return kind == W750_KIND_POWER_CLAMP; }
     /// Channels that a scan delivers.

@@ -33,6 +33,10 @@ constexpr int SmallMeterAttempts = 6;
 
 constexpr double GapDelay = 30;
 
+/// A setup that failed is repeated after this time, and ever more rarely, since each attempt can cost a scan.
+constexpr double FirstSetupPause = 60;
+constexpr double LongestSetupPause = 3600;
+
 bool NeedsSetUp(const W750DeviceInfo& settings)
 {
     const auto isSetUp = [](const W750ModuleInfo& module) {
@@ -88,7 +92,10 @@ void W750Session::NoteReconnection()
 bool W750Session::Recover(const DriverCall& call, std::stop_token)
 {
     // The other modules can be read all the same.
-    W750InitSpecialModules(call.index, *m_settings);
+    m_setupPause = W750InitSpecialModules(call.index, *m_settings)
+                       ? 0
+                       : std::clamp(2 * m_setupPause, FirstSetupPause, LongestSetupPause);
+    m_nextSetup = m_setupPause > 0 ? std::optional(GetPerformanceSeconds() + m_setupPause) : std::nullopt;
     return true;
 }
 
@@ -316,6 +323,8 @@ void W750Session::ConvertQornBlock(W750Conversion& conversion) const
 
 void W750Session::ScanDone(const DriverCall& call)
 {
+    if (m_nextSetup && GetPerformanceSeconds() >= *m_nextSetup)
+        RequestRecovery();
     if (HasMissedScans() && LastDeliveryTime() > 0 && m_settings->isQorn && IsGapFillingAfterReconnectOn())
         GapDownloader::Of(call.device.type)->Queue(call.index, {LastDeliveryTime(), GetLocalTimeSeconds()}, GapDelay);
 }

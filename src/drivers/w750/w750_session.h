@@ -71,6 +71,9 @@ private:
     std::uint16_t m_transaction = 0;
     QByteArray m_area; ///< What has arrived of the present area.
     bool m_readAgain = false;
+    /// Set while a module lacks its setup: when it is tried again, and the pause before that.
+    std::optional<double> m_nextSetup;
+    double m_setupPause = 0;
     std::vector<W750Scaling> m_scalings;
     ModbusKeepAlive m_keepAlive;
     ModbusOutputWriter m_writer;

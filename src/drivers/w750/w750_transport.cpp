@@ -320,7 +320,8 @@ bool W750InitSpecialModules(int index, W750DeviceInfo& settings)
         return true;
     bool succeeded = true;
     for (W750ModuleInfo& module : settings.modules) {
-        if (InitModule(index, module))
+        module.isSetUp = InitModule(index, module);
+        if (module.isSetUp)
             continue;
         WriteTrace(Format("Module %d was not set up", module.identifier), GetDevice(index).name);
         module.phaseFactor.fill(0);

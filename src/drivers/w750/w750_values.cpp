@@ -294,7 +294,7 @@ void W750Conversion::TakeCounter(const W750ModuleInfo& module, QByteArrayView da
         const int target = module.firstChannel + channel;
         if (!isWide || module.variant != FrequencyMeter)
             Set(target, ValueStatus::Valid, count & CountMask);
-        else if (count == ~0U)
+        else if (count == ~0U || !module.isSetUp)
             Set(target, ValueStatus::Error, 0);
         else
             Set(target, ValueStatus::Valid, static_cast<double>(count) / Divisors.at(module.option[0] & 3));

@@ -295,6 +295,24 @@ TEST_F(W750Network, CountersKeepTheirRangeAndTheirCountOverALostConnection)
     EXPECT_EQ(resets, 1) << "at the start of the measurement";
 }
 
+TEST_F(W750Network, ACounterThatMissedItsSetupHasNoValueUntilItGetsIt)
+{
+    SetModules(352, {{.identifier = 404, .variant = FrequencyMeter, .option = {2, 0}}});
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    const auto takeRegisters = [this](int count) {
+        unit->server->With([count](modbus_mapping_t& objects) { objects.nb_registers = count; });
+    };
+    unit->server->SetHolding(0x200, {0});
+    takeRegisters(0x200);
+    while (ReconnectDevice(index) != OpenResult::Ok)
+        clock.Advance(1);
+    EXPECT_TRUE(Eventually([this] { return Scan() == "CI1=#1"; }));
+    takeRegisters(0x10000);
+    clock.Advance(60);
+    EXPECT_TRUE(Eventually([this] { return Scan() == "CI1=0"; }));
+    EXPECT_EQ(Written(), "200=2");
+}
+
 TEST_F(W750Network, AnotherRowThanTheConfiguredOneIsReported)
 {
     SetModules(352, {{.identifier = 467}, {.identifier = 0x8401}, {.identifier = 404, .variant = FrequencyMeter}});
