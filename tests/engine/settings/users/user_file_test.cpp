@@ -185,6 +185,8 @@ TEST_F(UserFile, WorkersNeverSeeAHalfReadTableOrHalfReadSettings)
     ChangeSettings([](BaseConfigInfo& settings) { settings.general.windowLayoutSearchPaths << "server"; });
     ASSERT_TRUE(SaveBaseConfig());
     ASSERT_EQ(ReadUserFile(), UserFileResult::Read);
+    ChangeUsers([](UserAdministration& users) { users.users.front().flags.Clear(UserFlag::USER_DEACTIVATED); });
+    ASSERT_TRUE(WriteUserFile());
 
     const QString user = "J\u00FCrgen";
     std::atomic<int> passes = 0;
