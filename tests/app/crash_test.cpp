@@ -10,6 +10,7 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <semaphore>
 #include <thread>
 
 using testing::ContainsRegex;
@@ -34,10 +35,16 @@ std::string ReportOf(const std::function<void()>& failure)
     const auto crash = [&] {
         InstallCrashCapture(path, CrashNotice::None);
         TraceStep("LastStep");
-        std::thread([&] {
+        std::binary_semaphore isCreated(0);
+        std::thread worker([&] {
             platform::SetThreadName("Worker");
+            isCreated.acquire();
+            // The other thread shall be seen waiting for this one.
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
             failure();
-        }).join();
+        });
+        isCreated.release();
+        worker.join();
     };
     EXPECT_EXIT(crash(), testing::ExitedWithCode(1), "");
     return ReadTestFile(path).toStdString();

@@ -25,17 +25,20 @@ RaisedTimeout::~RaisedTimeout()
 OpenedDevice::OpenedDevice(int index, double leastTimeout, BusyWindow* window)
     : m_index(index), m_dialogue(DialogueMutex(index), std::defer_lock)
 {
+    const bool wasOpen = GetDevice(index).openState == OpenState::Open;
     const auto isDecided = [&] {
         m_result = TryToOpen();
         return m_result != OpenResult::Busy || (window && !window->Update(0));
     };
     WaitUntil(isDecided, LongestWaitSeconds);
-    if (*this && !IsLoginDue(index)) {
+    if (*this && IsLoginDue(index)) {
+        if (SendDeviceCommand(DEV_CMD_LOGIN, index) != DEV_STATUS_CONTINUE) {
+            CloseDevice(index);
+            m_result = OpenResult::LoginRefused;
+        }
+    } else if (*this && wasOpen) {
         // What a scan still got must not pass for the first answer.
         FlushDeviceInput(index);
-    } else if (*this && SendDeviceCommand(DEV_CMD_LOGIN, index) != DEV_STATUS_CONTINUE) {
-        CloseDevice(index);
-        m_result = OpenResult::LoginRefused;
     }
     if (*this)
         m_timeout.emplace(index, leastTimeout);
