@@ -5,6 +5,7 @@
 #include "drivers/kit/device_jobs.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/table/device_table.h"
 
 namespace {
 
