@@ -2,6 +2,7 @@
 
 #include "common/time/clock.h"
 #include "common/time/time_zone.h"
+#include "drivers/easybus/easybus_driver.h"
 #include "drivers/easybus/easybus_names.h"
 #include "drivers/kit/downloads/downloaded_scans.h"
 #include "drivers/kit/opened_device.h"
@@ -181,6 +182,10 @@ GapOutcome FetchEasybusGap(const GapFetch& fetch)
     EasybusMemory memory;
     if (!ReadEasybusMemory(index, {fetch.gap.start, fetch.gap.end}, progress, memory))
         return GapOutcome::Failed;
+    // Another module has taken its place, and was elsewhere in that time.
+    const QString serial = EasybusDriver::SettingsOf(GetDevice(index)).serialNumber;
+    if (!serial.isEmpty() && !memory.module.serialNumber.isEmpty() && memory.module.serialNumber != serial)
+        return GapOutcome::Done;
     GapScans scans({ChannelName});
     for (const EasybusRecord& record : memory.records)
         scans.AddScan(record.time, std::span(&record.value, 1));

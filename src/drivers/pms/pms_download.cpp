@@ -73,9 +73,13 @@ bool FetchSamples(const DriverCall& call, int instrumentChannels, int count, boo
         const std::optional<QByteArray> registers = ReadPMSSample(call.index, instrumentChannels);
         if (!registers)
             return false;
-        if (PMSSample(*registers).Queued() == 0)
+        const PMSSample sample(*registers);
+        if (sample.Queued() == 0)
             return true;
-        if (!samples.Add(*registers) || !WritePMSCoil(call.index, PMSCoil::Release, false))
+        // The last download may have been cut off before the release. Behind one, the instrument does not obey.
+        const bool isKnown = samples.Count() > 0 && samples.At(samples.Count() - 1).Time() == sample.Time();
+        if ((isKnown && done > 0) || (!isKnown && !samples.Add(*registers)) ||
+            !WritePMSCoil(call.index, PMSCoil::Release, false))
             return false;
     }
     return true;
@@ -90,15 +94,14 @@ DeviceStatus MakeProject(const DriverCall& call, const QString& path, const PMSI
         channels.push_back({.channelName = name, .decimals = 1});
     if (!target.Begin(channels, 0))
         return DEV_STATUS_ERROR;
-    double interval = LeastInterval;
+    RecordingInterval interval(LeastInterval);
     for (qsizetype number = 0; number < samples.Count(); ++number) {
         const PMSSample sample = samples.At(number);
-        if (number > 0)
-            interval = std::max(interval, sample.Time() - samples.At(number - 1).Time());
+        interval.AddReading(sample.Time());
         if (!target.AddScan(sample.Time(), sample.Cells(identity.channels, ValueStatus::Valid)))
             return DEV_STATUS_ERROR;
     }
-    return target.FinishDownload(call, interval, identity.text);
+    return target.FinishDownload(call, interval.Seconds(), identity.text);
 }
 
 DeviceStatus Download(const DriverCall& call, const QString& path, bool quiet)

@@ -39,14 +39,13 @@ DeviceStatus MakeProject(const DriverCall& call, const QString& path, const RMSI
     DownloadedProject target(path);
     if (!target.Begin(channels, 0))
         return DEV_STATUS_ERROR;
-    double interval = LeastProjectInterval;
-    for (std::size_t number = 0; number < samples.size(); ++number) {
-        if (number > 0)
-            interval = std::max(interval, samples[number].time - samples[number - 1].time);
-        if (!target.AddScan(samples[number].time, CellsOf(samples[number], std::ssize(channels))))
+    RecordingInterval interval(LeastProjectInterval);
+    for (const RMSSample& sample : samples) {
+        interval.AddReading(sample.time);
+        if (!target.AddScan(sample.time, CellsOf(sample, std::ssize(channels))))
             return DEV_STATUS_ERROR;
     }
-    return target.FinishDownload(call, interval, information.serialNumber);
+    return target.FinishDownload(call, interval.Seconds(), information.serialNumber);
 }
 
 } // namespace
@@ -59,6 +58,12 @@ GapOutcome FetchRMSGap(const GapFetch& fetch)
         const OpenedDevice opened(index, DownloadTimeout);
         if (!opened)
             return GapOutcome::Postponed;
+        const std::optional<RMSInformation> information = ReadRMSInformation(index);
+        if (!information)
+            return GapOutcome::Failed;
+        // Another logger has taken its place, and was elsewhere in that time.
+        if (const QString serial = GetDevice(index).serial; !serial.isEmpty() && information->serialNumber != serial)
+            return GapOutcome::Done;
         samples = ReadRMSSamples(index, {fetch.gap.start, fetch.gap.end}, [&fetch](double done, double total) {
             fetch.ShowProgress(done, total);
             return !fetch.IsCancelled();

@@ -100,14 +100,13 @@ DeviceStatus MakeProject(const DriverCall& call, const QString& path, const TR7I
     DownloadedProject target(path, {IMPORT_QUIET, IMPORT_NO_PROGRESS});
     if (!target.Begin(channels, 0))
         return DEV_STATUS_ERROR;
-    double interval = 1;
-    for (std::size_t number = 0; number < records.size(); ++number) {
-        if (number > 0)
-            interval = std::max(interval, records[number].time - records[number - 1].time);
-        if (!target.AddScan(records[number].time, CellsOf(records[number], settings, call.device.serial)))
+    RecordingInterval interval(1);
+    for (const TR7Record& record : records) {
+        interval.AddReading(record.time);
+        if (!target.AddScan(record.time, CellsOf(record, settings, call.device.serial)))
             return DEV_STATUS_ERROR;
     }
-    return target.FinishDownload(call, interval, information.serialNumber);
+    return target.FinishDownload(call, interval.Seconds(), information.serialNumber);
 }
 
 } // namespace

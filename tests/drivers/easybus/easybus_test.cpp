@@ -1,5 +1,7 @@
 #include "easybus_rig.h"
 
+#include "common/files/file_listing.h"
+#include "common/files/folders.h"
 #include "common/time/clock.h"
 #include "common/time/time_zone.h"
 #include "drivers/easybus/easybus_memory.h"
@@ -205,6 +207,22 @@ TEST_F(Easybus, AGapAcrossTheEndOfSummerTimeIsReadWhole)
     ASSERT_EQ(memory.records.size(), 21u);
     EXPECT_EQ(memory.records.front().time, at(50));
     EXPECT_EQ(memory.records.back().time, at(10));
+}
+
+TEST_F(Easybus, AModuleThatHasReplacedAnotherDoesNotFillItsGap)
+{
+    Detect();
+    Edit([](EasybusModule& each) {
+        each.newest = Now;
+        each.records.assign(100, 2048);
+        each.serialNumber = "12345679";
+    });
+    GapDownloader& gaps = *GapDownloader::Of(device.type);
+    gaps.Queue(index, {GetLocalTimeSeconds() - 600, 0}, 0);
+    gaps.Stop();
+    gaps.RunPass();
+    EXPECT_FALSE(gaps.HasGaps());
+    EXPECT_TRUE(ListFiles(GetTempDirectory(), "*.pro", false).empty());
 }
 
 TEST_F(Easybus, ALongDownloadLetsOthersOnTheLineBeMeasured)

@@ -229,10 +229,13 @@ TEST_F(PMS, DownloadsWhatTheInstrumentHasStored)
         ProcessDeviceCommand(nullptr, block);
         return DataFileDecoder({.channels = 9}).Decode(ReadTestFile(TestPath(name + ".dat"))).blocks;
     };
-    // What an earlier download had released when the program was cut off.
+    // What an earlier download had read when the program was cut off. It had not released the second.
     QByteArray left;
-    for (const std::uint16_t word : PMSSimulator::Registers(static_cast<std::uint32_t>(first - 60 - 18000), 9, 1))
-        left.append(static_cast<char>(word >> 8)).append(static_cast<char>(word));
+    for (const auto& [seconds, number] : {std::pair(-60, 9), std::pair(0, 1)}) {
+        const auto registers = PMSSimulator::Registers(static_cast<std::uint32_t>(first + seconds - 18000), number, 1);
+        for (const std::uint16_t word : registers)
+            left.append(static_cast<char>(word >> 8)).append(static_cast<char>(word));
+    }
     WriteTestFile(TestPath("A.21.samples"), left);
     // The same of an instrument with more channels.
     WriteTestFile(TestPath("A.23.samples"), QByteArray(46, 1));
@@ -251,6 +254,11 @@ TEST_F(PMS, DownloadsWhatTheInstrumentHasStored)
     EXPECT_EQ(download("B").size(), 1u);
     EXPECT_TRUE(download("C").empty());
     EXPECT_EQ(user.shown.last(), "No data available!");
+
+    instrument->isStuck = true;
+    instrument->Add(first + 500, 5);
+    instrument->Add(first + 560, 6);
+    EXPECT_EQ(download("D").size(), 1u);
 }
 
 } // namespace

@@ -319,6 +319,19 @@ TEST_F(RMS, TheMemoryBecomesAProject)
     EXPECT_TRUE(gaps.HasGaps());
 }
 
+TEST_F(RMS, ALoggerThatHasReplacedAnotherIsNotAskedForItsGap)
+{
+    GetDevice(index).serial = "61234567";
+    logger.serialNumber = 5;
+    Store(quint32(RemoveTimeZoneShift(GetLocalTimeSeconds())) - 600, 60, 8);
+    GapDownloader& gaps = *GapDownloader::Of(DeviceType::RMSLOGL);
+    gaps.Queue(index, {GetLocalTimeSeconds() - 600, GetLocalTimeSeconds()}, 0);
+    gaps.Stop();
+    gaps.RunPass();
+    EXPECT_FALSE(gaps.HasGaps());
+    EXPECT_EQ(logger.askedEnd, 0u);
+}
+
 TEST_F(RMS, AGapAcrossTheEndOfSummerTimeIsReadWhole)
 {
     ASSERT_TRUE(UseTimeZone("Europe/Berlin"));

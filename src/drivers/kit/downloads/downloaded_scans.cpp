@@ -8,21 +8,35 @@
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
 
+void RecordingInterval::AddReading(TimeValue time)
+{
+    if (m_lastTime) {
+        const double step = time - *m_lastTime;
+        m_confirmed = std::max(m_confirmed, std::min(step, m_lastStep.value_or(0)));
+        m_lastStep = step;
+    }
+    m_lastTime = time;
+}
+
+double RecordingInterval::Seconds() const
+{
+    return std::max(m_least, m_confirmed > 0 ? m_confirmed : m_lastStep.value_or(0));
+}
+
 bool GapScans::AddScan(TimeValue time, ImportCells cells)
 {
     if (std::ssize(cells) != m_channelNames.size())
         return false;
     AppendFixedBlock({}, time, m_blocks, false, cells);
-    if (m_count++ > 0)
-        m_longestStep = std::max(m_longestStep, time - m_lastTime);
-    m_lastTime = time;
+    m_interval.AddReading(time);
+    ++m_count;
     return true;
 }
 
 bool GapScans::Deliver(int deviceIndex, std::optional<double> scanInterval, const QString& setupText) const
 {
     return m_count == 0 || CreateGapDataProject({deviceIndex, m_channelNames, m_blocks,
-                                                 scanInterval.value_or(m_longestStep), setupText});
+                                                 scanInterval.value_or(m_interval.Seconds()), setupText});
 }
 
 std::optional<DownloadRequest> AskDownloadRequest(const DriverCall& call)

@@ -5,6 +5,23 @@
 #include "drivers/kit/driver_call.h"
 #include "engine/project/import/imported_project.h"
 
+/// The interval at which a device has recorded: the longest step between two readings that the next step confirms. One
+/// by itself is a hole in its memory or the change to summer time, over which no reading may stand for others.
+class RecordingInterval {
+public:
+    explicit RecordingInterval(double least) : m_least(least) {}
+
+    /// The oldest first.
+    void AddReading(TimeValue time);
+    double Seconds() const;
+
+private:
+    double m_least;
+    double m_confirmed = 0;
+    std::optional<TimeValue> m_lastTime;
+    std::optional<double> m_lastStep;
+};
+
 /// Collects the scans of a gap. Any one thread but the measurement thread.
 class GapScans {
 public:
@@ -14,16 +31,15 @@ public:
     /// The oldest first. False, and nothing is added, unless there is a cell for each name.
     bool AddScan(TimeValue time, ImportCells cells);
     int Count() const { return m_count; }
-    /// Hands them to every running project of the device. Without an interval it is the longest step between two
-    /// scans, and at least a second. True also when there are none; false when they could not be written.
+    /// Hands them to every running project of the device. Without an interval it is that of the scans, and at
+    /// least a second. True also when there are none; false when they could not be written.
     bool Deliver(int deviceIndex, std::optional<double> scanInterval = {}, const QString& setupText = {}) const;
 
 private:
     QStringList m_channelNames;
     QByteArray m_blocks;
     int m_count = 0;
-    TimeValue m_lastTime = 0;
-    double m_longestStep = 1;
+    RecordingInterval m_interval{1};
 };
 
 struct DownloadRequest {
