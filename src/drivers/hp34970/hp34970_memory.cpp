@@ -59,6 +59,20 @@ std::vector<StoredReading> ParseReadings(const QByteArray& memory)
     return readings;
 }
 
+/// A full memory has lost its oldest readings, down to the middle of a scan. The rest of that scan would take a reading
+/// of the next one for its own. The channels of a scan ascend.
+void DropCutScan(std::vector<StoredReading>& readings)
+{
+    const auto findNextScan = [&readings](auto first) {
+        const auto last = std::adjacent_find(
+            first, readings.end(), [](const StoredReading& a, const StoredReading& b) { return b.number <= a.number; });
+        return last == readings.end() ? last : last + 1;
+    };
+    const auto second = findNextScan(readings.begin());
+    if (second - readings.begin() < findNextScan(second) - second)
+        readings.erase(readings.begin(), second);
+}
+
 /// The channels of the first scan.
 std::vector<DeviceChannelInfo> ChannelsOf(const std::vector<StoredReading>& readings)
 {
@@ -153,7 +167,9 @@ DeviceStatus HP34970DownloadMemory(const DriverCall& call)
     if (!target || cancelled)
         return DEV_STATUS_CANCELLED;
     MemoryImport import(call, *target);
-    if (!memory || !MakeProject(import, ParseReadings(*memory))) {
+    std::vector<StoredReading> readings = ParseReadings(memory.value_or(QByteArray()));
+    DropCutScan(readings);
+    if (!MakeProject(import, readings)) {
         if (import.IsCancelled())
             return DEV_STATUS_CANCELLED;
         ServiceMessage(text::OperationFailed);

@@ -206,5 +206,15 @@ TEST_F(SwitchUnits, TheirMemoryBecomesAProjectWithItsOwnTimes)
     user.files = {{TestPath("Memory.pro")}};
     EXPECT_NE(Download().text, "");
     EXPECT_EQ(decode().blocks.size(), 3);
+
+    // A full one has lost the first reading of its oldest scan.
+    store({1, 2, 3});
+    unit.memory.remove(0, unit.memory.indexOf(",101,") + 5);
+    user.answers = {REQ_YES, REQ_YES};
+    user.files = {{TestPath("Memory.pro")}};
+    EXPECT_NE(Download().text, "");
+    file = decode();
+    ASSERT_EQ(file.blocks.size(), 2);
+    EXPECT_EQ(file.blocks[0].values[0], (DecodedValue{0, 21.5}));
     EXPECT_THAT(unit.TakeRefused(), IsEmpty());
 }
