@@ -281,7 +281,9 @@ TEST_P(GapsFromFiles, OnlyFilesThatWereReadAreDeletedAndLinksAreLeftAlone)
     EXPECT_EQ(Files().contains("touches.dds") + Files().contains("without scans.dds"), 1);
     Pass();
     Pass();
-    EXPECT_THAT(Files(), ElementsAre("Done/junk", testing::Ne("Done/junk"), "Done/without scans.dds"));
+    // No project that runs has got the data of the one that touches the gap.
+    EXPECT_THAT(Files(),
+                ElementsAre("Done/junk", testing::Ne("Done/junk"), "Done/touches.dds", "Done/without scans.dds"));
     EXPECT_EQ(ReadTestFile(TestPath("In/Done/junk")), "old");
     EXPECT_TRUE(QFile::exists(TestPath("Elsewhere/precious.dds")));
     EXPECT_THAT(ProjectDocuments(), IsEmpty());

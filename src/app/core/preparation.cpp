@@ -25,6 +25,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/krs_client.h"
+#include "engine/project/dataops/gaps/gap_projects.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/relocation.h"
@@ -225,6 +226,7 @@ QStringList FindLeftoverFiles(const char* pattern)
     QStringList files;
     GetSpecificFiles(files, folder, pattern);
     files.removeIf(IsRelocatedFile);
+    files.removeIf(AwaitsGapImport);
     return files;
 }
 

@@ -98,9 +98,9 @@ void ImportFile(const QString& file, int device)
     const QString path = MakeUniqueProjectFileName(device);
     std::shared_ptr<CProject> project =
         ImportDataFile(file, path, {IMPORT_NO_PROGRESS, IMPORT_HIDDEN_PROJECT, IMPORT_QUIET});
-    const bool wasImported = project != nullptr;
-    if (wasImported) {
-        import.RegisterImportedFile(*project, device, GetLocalTimeSeconds());
+    bool wasImported = false;
+    if (project) {
+        wasImported = import.RegisterImportedFile(*project, device, GetLocalTimeSeconds());
         RemoveProjectDocument(project);
     }
     import.FileDone(file, wasImported);

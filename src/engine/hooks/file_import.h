@@ -22,8 +22,8 @@ public:
     virtual void StopImportManager() {}
     /// Forgets the devices' gaps and the files that wait to fill them.
     virtual void ClearGapLists() {}
-    /// Hands an imported project to the running projects that use the device.
-    virtual void RegisterImportedFile(CProject& /*imported*/, int /*device*/, TimeValue) {}
+    /// Hands an imported project to the running projects that use the device. False when none gets it.
+    virtual bool RegisterImportedFile(CProject& /*imported*/, int /*device*/, TimeValue) { return false; }
     /// Moves or deletes the file, as the settings say. One that was not imported is never deleted.
     virtual void FileDone(const QString& /*file*/, bool /*wasImported*/) {}
 };

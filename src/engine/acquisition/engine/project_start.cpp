@@ -28,6 +28,7 @@
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/daf/daf_file.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
+#include "engine/project/dataops/gaps/gap_projects.h"
 #include "engine/project/dataops/gaps/restart_gap.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/online_recovery.h"
@@ -198,6 +199,7 @@ void PrepareRun(CProject& project)
     }
 
     PresetRestartGap(project);
+    ResumeGapImports(project);
     InitCloudUpload(project);
     InitSqlLogging(project);
     if (Settings()->alarms.backupConditions)

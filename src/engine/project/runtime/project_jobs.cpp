@@ -12,6 +12,7 @@
 #include "engine/hooks/resource_analyses.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/dataops/gaps/gap_import.h"
+#include "engine/project/dataops/gaps/gap_projects.h"
 #include "engine/project/events/channel_events.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/project_file.h"
@@ -41,6 +42,7 @@ namespace {
 
 constexpr double BlinkSeconds = 1;
 constexpr double GapProjectRestSeconds = 15;
+constexpr double RefusedGapRestSeconds = 3600;
 constexpr double GapImportPauseSeconds = 10;
 
 struct HintJob {
@@ -155,14 +157,31 @@ QString TakeTurnForGapImport(CProject& project, TimeValue now)
 {
     const std::scoped_lock lock(GapListLock());
     const std::vector<GapProjectInfo>& announced = project.gaps.announced;
-    if (announced.empty() || std::fabs(now - announced.front().announceTime) < GapProjectRestSeconds)
+    const auto due = std::ranges::find_if(announced, [now](const GapProjectInfo& each) {
+        const double rested = now - each.announceTime;
+        return rested >= GapProjectRestSeconds || rested < -RefusedGapRestSeconds; // The clock was set back.
+    });
+    if (due == announced.end())
         return {};
     for (const std::shared_ptr<CProject>& each : OpenProjects()) {
         if (std::fabs(now - each->gaps.lastImportTime) <= GapImportPauseSeconds)
             return {};
     }
     project.gaps.lastImportTime = now;
-    return announced.front().path;
+    return due->path;
+}
+
+/// Behind those that wait, so that it holds up none of them. A device that the project does not know is not reported
+/// at every attempt.
+void PostponeGapProject(CProject& project, const QString& path, GapImportResult result)
+{
+    const std::scoped_lock lock(GapListLock());
+    std::vector<GapProjectInfo>& announced = project.gaps.announced;
+    const auto entry = std::ranges::find(announced, path, &GapProjectInfo::path);
+    if (entry == announced.end())
+        return;
+    entry->announceTime = GetLocalTimeSeconds() + (result == GapImportResult::Refused ? RefusedGapRestSeconds : 0);
+    std::rotate(entry, entry + 1, announced.end());
 }
 
 /// True when no project waits for that gap project any more.
@@ -187,8 +206,11 @@ void ImportNextGapProject(CProject& project, TimeValue now)
     // Data that can never be imported must not hold up the next entries, but their files stay.
     const GapImportResult result = ImportGapData(project, path);
     if (result != GapImportResult::Done && result != GapImportResult::Unreadable)
+        return PostponeGapProject(project, path, result);
+    if (!StrikeOffGapProject(project, path))
         return;
-    if (!StrikeOffGapProject(project, path) || result != GapImportResult::Done)
+    EndGapImport(path);
+    if (result != GapImportResult::Done)
         return;
     if (IsMasterControlOn() || Startup()->options.Has(ProgramOption::KeepGapProjects))
         return;

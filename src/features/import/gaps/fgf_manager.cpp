@@ -284,10 +284,10 @@ void FGFManager::TakeFile(const QString& path)
     m_importFiles.push_back(file);
 }
 
-void FGFManager::RegisterImportedFile(CProject& imported, int device, TimeValue)
+bool FGFManager::RegisterImportedFile(CProject& imported, int device, TimeValue)
 {
     if (!IsConfiguredDevice(device) || imported.scanDevices.empty())
-        return;
+        return false;
     // A file does not know which of the devices of its type has written it.
     const DeviceInterfaceData& writer = GetDevice(device);
     const QString serialNumber = imported.scanDevices.front().serialNumber;
@@ -298,9 +298,11 @@ void FGFManager::RegisterImportedFile(CProject& imported, int device, TimeValue)
     InitScanDevices(imported);
     imported.scanDevices.front().serialNumber = serialNumber;
     imported.scanDevices.front().identification = writer.deviceInfoText;
-    if (SaveProjectFile(imported) != SaveResult::Saved)
+    if (SaveProjectFile(imported) != SaveResult::Saved) {
         WriteLogLine(Format("FGFManager: cannot write %s", imported.files.path));
-    AnnounceGapDataProject(imported.files.path, device);
+        return false;
+    }
+    return AnnounceGapDataProject(imported.files.path, device);
 }
 
 void FGFManager::MoveProcessedFile(const QString& path, bool mayDelete)

@@ -44,7 +44,7 @@ public:
     void StartImportManager() override;
     void StopImportManager() override;
     void ClearGapLists() override;
-    void RegisterImportedFile(CProject& imported, int device, TimeValue) override;
+    bool RegisterImportedFile(CProject& imported, int device, TimeValue) override;
     void FileDone(const QString& file, bool wasImported) override { MoveProcessedFile(file, wasImported); }
 
     /// One turn of the thread: a pass when it is due, and the backup when the gaps have changed.
@@ -60,7 +60,7 @@ private:
     std::vector<FGFFileInfo> MatchFiles();
     void PostNextFile();
     void TakeFile(const QString& path);
-    /// A file that could not be read is never deleted.
+    /// A file that could not be read, or whose data no project got, is never deleted.
     void MoveProcessedFile(const QString& path, bool mayDelete);
     void LoadBackup();
     void SaveBackup();

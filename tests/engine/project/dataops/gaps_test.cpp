@@ -122,6 +122,40 @@ TEST_P(Gaps, DataThatWereNotImportedAreKept)
     EXPECT_EQ(ReadScanNumbers().back(), 1104);
 }
 
+TEST_P(Gaps, DataOfAnotherDeviceHoldUpNoOthers)
+{
+    Begin();
+    RecordScans(0, 2);
+    RecordGap(2, 2);
+    Download(2, 2, "Logger 18");
+    Download(2, 2);
+    for (int attempt = 0; attempt < 4; ++attempt) {
+        clock.Advance(16);
+        ProcessFileFlags(*project);
+    }
+    EXPECT_THAT(ReadScanNumbers(), testing::ElementsAre(0, 1, 1002, 1003));
+    EXPECT_EQ(std::ranges::count(LoggedMessageKinds(), MessageKind::SerialNumberMismatch), 1);
+    EXPECT_EQ(project->gaps.announced.size(), 1u);
+}
+
+TEST_P(Gaps, DataOutliveTheEndOfTheProgramUntilTheirImport)
+{
+    Begin();
+    RecordScans(0, 2);
+    RecordGap(2, 2);
+    const QString path = Download(2, 2);
+    project->gaps.announced.clear();
+    EXPECT_TRUE(AwaitsGapImport(path.chopped(3) + "dat"));
+    ResumeGapImports(*project);
+    ResumeGapImports(*project);
+    EXPECT_EQ(project->gaps.announced.size(), 1u);
+    clock.Advance(16);
+    ProcessFileFlags(*project);
+    EXPECT_THAT(ReadScanNumbers(), testing::ElementsAre(0, 1, 1002, 1003));
+    EXPECT_FALSE(QFile::exists(path));
+    EXPECT_FALSE(AwaitsGapImport(path));
+}
+
 TEST_P(Gaps, APauseIsOpenedUpOnRequestAlsoBetweenTwoFiles)
 {
     UseNumberedAutoFiles();

@@ -1,8 +1,13 @@
 #include "engine/project/dataops/gaps/gap_projects.h"
 
 #include "common/files/file_content.h"
+#include "common/files/file_listing.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
+#include "common/files/paths.h"
 #include "common/log/log.h"
 #include "common/time/clock.h"
+#include "common/time/waits.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/file/file_names.h"
@@ -20,6 +25,13 @@
 namespace {
 
 constexpr std::uint8_t GapDataDisplayType = 16;
+constexpr double LongestWaitSeconds = 30.0 * SecondsPerDay;
+
+/// Lies beside a gap-data project and names the projects that it waits for, in UTF-8.
+QString WaitingListOf(const QString& path)
+{
+    return ReplaceFileExtension(path, "gap");
+}
 
 void DescribeGapData(CProject& project, const GapData& data)
 {
@@ -71,7 +83,7 @@ bool CreateGapDataProject(const GapData& data)
     return written;
 }
 
-void AnnounceGapDataProject(const QString& path, int deviceIndex)
+bool AnnounceGapDataProject(const QString& path, int deviceIndex)
 {
     auto projects = Connected<MeasurementControl>().RunningProjects();
     // A device brings the last of its data as its measurement ends.
@@ -79,9 +91,46 @@ void AnnounceGapDataProject(const QString& path, int deviceIndex)
         if (project->run.serviceJobs.Has(ServiceJob::RecordingStopped) && std::ranges::count(projects, project) == 0)
             projects.push_back(project);
     }
+    std::erase_if(projects, [deviceIndex](const std::shared_ptr<CProject>& project) {
+        return GetScanDeviceSlot(*project, deviceIndex) < 0;
+    });
+    if (projects.empty())
+        return false;
+    QByteArray waiting;
+    for (const std::shared_ptr<CProject>& project : projects)
+        waiting += project->files.path.Get().toUtf8() + '\n';
+    if (!WriteWholeFile(WaitingListOf(path), waiting))
+        WriteLogLine("AnnounceGapDataProject: cannot write " + WaitingListOf(path));
     const std::scoped_lock lock(GapListLock());
-    for (const std::shared_ptr<CProject>& project : projects) {
-        if (GetScanDeviceSlot(*project, deviceIndex) >= 0)
-            project->gaps.announced.push_back({GetLocalTimeSeconds(), path});
+    for (const std::shared_ptr<CProject>& project : projects)
+        project->gaps.announced.push_back({GetLocalTimeSeconds(), path});
+    return true;
+}
+
+void ResumeGapImports(CProject& project)
+{
+    for (const FoundFile& list : ListFiles(GetTempDirectory(), "*.gap", false)) {
+        const QString path = ReplaceFileExtension(list.path, "pro");
+        if (!FileExists(path)) {
+            RemoveFile(list.path);
+            continue;
+        }
+        const QByteArray waiting = ReadWholeFile(list.path).value_or(QByteArray());
+        if (!waiting.split('\n').contains(project.files.path.Get().toUtf8()))
+            continue;
+        const std::scoped_lock lock(GapListLock());
+        if (std::ranges::count(project.gaps.announced, path, &GapProjectInfo::path) == 0)
+            project.gaps.announced.push_back({GetLocalTimeSeconds(), path});
     }
+}
+
+void EndGapImport(const QString& path)
+{
+    RemoveFile(WaitingListOf(path));
+}
+
+bool AwaitsGapImport(const QString& file)
+{
+    const QString list = WaitingListOf(file);
+    return FileExists(list) && GetFileTimeValue(list) > GetClockForDeletion() - LongestWaitSeconds;
 }

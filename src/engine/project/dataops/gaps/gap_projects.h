@@ -8,6 +8,8 @@
 // A gap-data project holds what a device has recorded itself. It waits in the temporary folder until every running
 // project of that device has imported it.
 
+class CProject;
+
 struct GapData {
     int deviceIndex = 0;
     QStringList channelNames = {};
@@ -22,5 +24,12 @@ void RequestGapFilling(int deviceIndex, TimeRange gap);
 /// Writes such a project and announces it. For the download threads of drivers.
 bool CreateGapDataProject(const GapData& data);
 
-/// To every running project that scans the device. Any thread.
-void AnnounceGapDataProject(const QString& path, int deviceIndex);
+/// To every running project that scans the device. False when there is none. Any thread.
+bool AnnounceGapDataProject(const QString& path, int deviceIndex);
+
+/// Announces again what the project had not imported when it or the program ended.
+void ResumeGapImports(CProject& project);
+/// After the import, or when it will never be possible.
+void EndGapImport(const QString& path);
+/// True of all files of a gap-data project that is yet to be imported, for a month at most.
+bool AwaitsGapImport(const QString& file);
