@@ -44,6 +44,16 @@ bool TakeScan(const DriverCall& call, QByteArrayView line, ScanRecord record)
     return scanner.AtEnd();
 }
 
+/// How many channels it scans.
+std::optional<int> AskScanSize(CardSetup& setup)
+{
+    std::optional<QByteArray> size = setup.Ask("ROUT:SCAN:SIZE?");
+    // What is left of the scan that failed.
+    while (size && (size->isEmpty() || size->contains(',')) && !setup.IsStopped())
+        size = setup.ReadLine();
+    return size ? std::optional(LeadingInt(*size)) : std::nullopt;
+}
+
 } // namespace
 
 HP34970Poll::HP34970Poll() : SteppedPoll({.timeoutRestarts = true, .recoveryPause = 0}) {}
@@ -97,14 +107,14 @@ void HP34970Poll::Reconnected(const DriverCall& call)
 bool HP34970Poll::Recover(const DriverCall& call, std::stop_token stop)
 {
     CardSetup setup(call.index, stop);
-    std::optional<QByteArray> size = setup.Ask("ROUT:SCAN:SIZE?");
-    // The readings of the scan that failed.
-    while (size && size->contains(',') && !setup.IsStopped())
-        size = setup.ReadLine();
+    std::optional<int> size = AskScanSize(setup);
+    // A port's late answer can be 0 too, and a reset costs the totals of the counters.
+    if (size == 0)
+        size = AskScanSize(setup);
     if (!size)
         return false;
     const HPDeviceSettings& settings = HP34970Driver::SettingsOf(call.own);
-    if (LeadingInt(*size) > 0) {
+    if (*size > 0) {
         SendHP34970ScanFormat(call.index);
         return true;
     }

@@ -147,6 +147,8 @@ TEST_F(SwitchUnits, AreMeasuredAgainWhenTheyComeBack)
     KeepChannels(1);
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
     GetDevice(index).timeout = 1;
+    // A converter may still hold an empty line and the late answer of a port.
+    peer.greeting = "\n+0\n";
     for (const bool hasLostItsSetup : {false, true}) {
         SCOPED_TRACE(hasLostItsSetup);
         const int setups = unit.CountOf("*RST");

@@ -12,6 +12,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_update_info.h"
 #include "engine/devices/config/local_config.h"
+#include "engine/devices/connection/device_io.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/last_device_error.h"
@@ -346,6 +347,30 @@ TEST_F(MW100Recording, AnInterruptionIsFilledFromTheUnitsMemory)
         EXPECT_NEAR(blocks[scan].values[0]->value, blocks[0].values[0]->value + 0.1 * scan, 0.11) << scan;
         EXPECT_NEAR(blocks[scan].values[10]->value, blocks[0].values[10]->value + 2.0 * scan, 2.1) << scan;
     }
+}
+
+TEST_F(MW100Recording, ALateAnswerAfterAnInterruptionDoesNotStopTheUnit)
+{
+    Start(Rate1s, Rate500ms, 1);
+    Record(5);
+    SetDeviceTimeout(index, 0.2);
+    unit.peer.Vanish();
+    answers = false;
+    Record(3);
+    answers = true;
+    unit.TakeCommands();
+    unit.interfere = [this, isLate = true, late = QByteArray()](const QByteArray& request) mutable {
+        const QByteArray answer = unit.Answer(request);
+        if (request == "DS?" && std::exchange(isLate, false))
+            return late = answer, QByteArray();
+        return std::exchange(late, {}) + answer;
+    };
+    unit.peer.Return();
+    unit.Serve();
+    Record(20);
+    EXPECT_THAT(unit.TakeCommands(), IsEmpty());
+    EXPECT_EQ(GetDevice(index).lastStatus, DEV_STATUS_CONTINUE);
+    engine.Stop(*project);
 }
 
 TEST_F(MW100Recording, AUnitThatWasSwitchedOffIsSetUpAgain)

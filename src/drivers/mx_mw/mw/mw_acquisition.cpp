@@ -90,7 +90,7 @@ RecorderReply TracedCommand(const DriverCall& call, const QByteArray& command)
 
 bool StartAcquiring(const DriverCall& call)
 {
-    if (IsMWAcquiring(call.index))
+    if (IsMWAcquiring(call.index) == true)
         return true;
     const RecorderReply reply = TracedCommand(call, "DS0");
     if (!reply.IsRefused())

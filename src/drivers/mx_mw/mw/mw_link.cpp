@@ -38,11 +38,11 @@ Flags<MWState> GetMWStatus(int index)
     return Flags<MWState>::FromRaw(LeadingInt(QueryMW(index, "IS 0").replace('.', ',').split(',').value(StateField)));
 }
 
-bool IsMWAcquiring(int index)
+std::optional<bool> IsMWAcquiring(int index)
 {
-    const QByteArray state = QueryMW(index, "DS?");
-    WriteTrace(FromCodePage(state), "MW DS");
-    return state.startsWith("DS0");
+    const RecorderReply reply = AskRecorder(index, "DS?");
+    WriteTrace(FromCodePage(reply.FirstLine()), "MW DS");
+    return reply.IsList() || reply.IsRefused() ? std::optional(reply.Begins("DS0")) : std::nullopt;
 }
 
 DeviceStatus LogInToMW(const DriverCall& call, const MWDeviceConfig& settings)

@@ -17,8 +17,8 @@ enum class MWState : unsigned {
 /// The data line of the answer; empty after a refusal or silence.
 QByteArray QueryMW(int index, const QByteArray& query);
 Flags<MWState> GetMWStatus(int index);
-/// Whether it measures.
-bool IsMWAcquiring(int index);
+/// Whether it measures; nothing when it does not answer.
+std::optional<bool> IsMWAcquiring(int index);
 
 /// The answer to `DEV_CMD_LOGIN`.
 DeviceStatus LogInToMW(const DriverCall& call, const MWDeviceConfig& settings);

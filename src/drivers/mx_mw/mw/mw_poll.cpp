@@ -245,7 +245,11 @@ void MWPoll::ScanDone(const DriverCall&)
 bool MWPoll::Recover(const DriverCall& call, std::stop_token stop)
 {
     MWDeviceConfig& settings = DriverWithSettings<MWDeviceConfig>::SettingsOf(call.own);
-    const bool isSetUp = !std::exchange(m_wasRestarted, false) && IsMWAcquiring(call.index);
+    const std::optional<bool> isAcquiring = IsMWAcquiring(call.index);
+    // A setup would stop a unit that is only slow to answer, and with it the recording on its card.
+    if (!isAcquiring)
+        return false;
+    const bool isSetUp = !std::exchange(m_wasRestarted, false) && *isAcquiring;
     if (!isSetUp && !ApplyMWAcquisitionSettings(call, settings)) {
         m_wasRestarted = true;
         return false;

@@ -76,7 +76,7 @@ public:
         if (!opened)
             return;
         m_rests = true;
-        m_wasAcquiring = IsMWAcquiring(call.index);
+        m_wasAcquiring = IsMWAcquiring(call.index) == true;
         m_before = StopDAQ(call);
     }
 
