@@ -174,7 +174,7 @@ def acknowledged(port):
 def stranger(port, address):
     client = Client(port, address)
     assert (client.ask(7).check, client.ask(7, p5=1).check) == (0, 1)
-    companion = [*range(132, 137), *range(143, 147), *range(148, 151), 161]
+    companion = [*range(132, 137), *range(143, 147), *range(148, 152), 161]
     assert [client.ask(code, b"0,0\n\0", p5=1).check for code in companion] == [1] * len(companion)
 
 

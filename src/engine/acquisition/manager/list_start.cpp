@@ -71,7 +71,7 @@ void StartListOnServer(const ProjectListRequest& request)
 {
     const RemotePayload payload{.value = static_cast<int>(request.mode),
                                 .text = FormatStored("%s\n%s\n%s\n", request.path, GetCurrentUserName(), GetUserId())};
-    if (Connected<RemoteClient>().ZClientSendMessage(request.remoteServer, ZSERV_MSG_START_PROJECT_LIST, payload) &&
+    if (!Connected<RemoteClient>().ZClientSendMessage(request.remoteServer, ZSERV_MSG_START_PROJECT_LIST, payload) ||
         AwaitServerResult(request.mode).value_or(-1) < 0)
         ServiceMessage(text::OperationFailed);
     RefreshBars();

@@ -142,6 +142,18 @@ bool IsDesktopUnrestricted(const UserAdministration& users)
     return !users.IsActive() || !users.session.loggedIn || users.IsAdministratorLoggedIn();
 }
 
+/// However he has logged in at the client, with the directory or without it.
+bool IsAdministratorOfClient(const UserAdministration& users, const QString& name)
+{
+    const bool byDirectory = users.settings.loginOptions.Has(LoginOption::LOGIN_LDAP);
+    for (int slot = 0; slot < AdministratorSlotCount; ++slot) {
+        if (name == GetAdministratorLoginName(slot) ||
+            (byDirectory && name == users.settings.administrators.at(slot).ldapLogin))
+            return true;
+    }
+    return users.IsAdministratorName(name);
+}
+
 /// The administration is off, or the logged-in (or last) user is an administrator.
 bool SeesEverything(const UserAdministration& users)
 {
@@ -229,6 +241,22 @@ bool CheckUserRight(Right right, const CProject* project, UserCode user, DeniedR
     return IsGrantedToOther(*users,
                             {record.loginName, record.userId, &record, users->DirectoryUserNamed(record.loginName)},
                             right, project);
+}
+
+bool CheckClientUserRight(Right right, const CProject* project, const QString& userName)
+{
+    const auto users = Users();
+    if (!users->IsActive() || userName.isEmpty() || userName == GetServiceUserName() ||
+        IsAdministratorOfClient(*users, userName))
+        return true;
+    const Flags<LoginOption> options = users->settings.loginOptions;
+    const Person person = PersonNamed(*users, userName);
+    // Clients do not always state the directory groups, from which he may have the right.
+    if (!person.directoryEntry && options.Has(LoginOption::LOGIN_LDAP) && !users->ldapGroups.empty())
+        return true;
+    if (!person.directoryEntry && !person.record)
+        return !options.Has(LoginOption::LOGIN_CHECK_SAME_ADMINISTRATION);
+    return CheckUserRight(right, project, userName);
 }
 
 bool HasAnyRightOfSet(std::uint32_t alarmGroupBits)

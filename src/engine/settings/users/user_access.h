@@ -54,6 +54,11 @@ bool CheckUserRight(Right right, const CProject* project, const QString& userNam
                     DeniedRights denied = DeniedRights::Apply);
 bool CheckUserRight(Right right, const CProject* project, UserCode user, DeniedRights denied = DeniedRights::Apply);
 
+/// Whether the user whom a client of the remote server names may do that here. Somebody whom this computer knows has no
+/// more rights than here. Others are left to the client's own user administration, unless it must be the same as this
+/// one. An empty name stands for the client's program itself.
+bool CheckClientUserRight(Right right, const CProject* project, const QString& userName);
+
 /// Whether the logged-in (or last) user may see an alarm of these groups; bit 0 is group "A".
 bool HasAnyRightOfSet(std::uint32_t alarmGroupBits);
 

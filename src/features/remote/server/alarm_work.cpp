@@ -36,6 +36,8 @@
 
 #include <QScopedValueRollback>
 
+#include <map>
+
 namespace {
 
 using Code = ZServCommandInfo::Code;
@@ -88,8 +90,15 @@ void AckAlarm(const RemoteAcknowledgement& by, const RemoteAcknowledgement::Alar
 
 void ZServProcessAckQueue(const RemoteAcknowledgement& acknowledgement)
 {
-    for (const RemoteAcknowledgement::Alarm& alarm : acknowledgement.alarms)
-        Guarded("ZServ::AckAlarm", [&] { AckAlarm(acknowledgement, alarm); });
+    std::map<QUuid, bool> allowed;
+    for (const RemoteAcknowledgement::Alarm& alarm : acknowledgement.alarms) {
+        const auto [project, isNew] = allowed.try_emplace(alarm.projectGuid);
+        if (isNew)
+            project->second = MayUserOfClient({Right::AcknowledgeAlarm}, ZServFindProject(alarm.projectGuid).get(),
+                                              acknowledgement.userName, acknowledgement.directoryUser);
+        if (project->second)
+            Guarded("ZServ::AckAlarm", [&] { AckAlarm(acknowledgement, alarm); });
+    }
     UpdateAlarmMessageList();
     Connected<RemoteServer>().ZServSendMessage(ZCLIENT_MSG_ALARM_CHANGE);
 }
@@ -129,8 +138,29 @@ bool ZServApplyAlarmSetting(CProject& project, Channel& channel, const ZServComm
     return true;
 }
 
+bool MayChangeLevel(const CProject& project, const ZServCommandInfo& command)
+{
+    const auto holds = [&](Right right) {
+        return MayUserOfClient({right}, &project, command.userName, command.directoryUser);
+    };
+    switch (command.code) {
+    case Code::Delay:
+    case Code::ExtendedDelay:
+        return holds(Right::SetAlarmDelay);
+    case Code::LevelFlags:
+        return holds(Right::SetAlarmOnOff);
+    case Code::Hysteresis:
+        return holds(Right::SetAlarmValue);
+    default:
+        return (command.on < 0 || holds(Right::SetAlarmOnOff)) && (command.type < 0 || holds(Right::SetAlarmType)) &&
+               (command.value.isEmpty() || holds(Right::SetAlarmValue));
+    }
+}
+
 bool ChangeLevel(CProject& project, const ZServCommandInfo& command)
 {
+    if (!MayChangeLevel(project, command))
+        return false;
     Channel* channel = project.channels.Find(command.channelNumber);
     const AlarmLevelRef target{project, command.channelNumber, command.level};
     switch (command.code) {
@@ -208,6 +238,7 @@ void OnAckAlarm(ZServRequest& request)
         CheckedIndex(alarm.level, AlarmLevelCount);
         acknowledgement.alarms.push_back(alarm);
     }
+    acknowledgement.directoryUser = request.client->directoryUser;
     RequireOfPeer(request.server.alarmWork.AddAcknowledgement(std::move(acknowledgement)));
 }
 
@@ -233,6 +264,7 @@ void OnSetAlarmSetting(ZServRequest& request)
     }
     command.userName = reader.Line();
     command.userId = reader.Line();
+    command.directoryUser = request.client->directoryUser;
     RequireOfPeer(request.server.alarmWork.AddCommand(command));
 }
 
@@ -286,6 +318,7 @@ void OnAckAlarmHistory(ZServRequest& request)
                                .comment = reader.Line()};
     RequireOfPeer(IsPeerTime(alarm.startTime) && IsPeerTime(alarm.endTime));
     const std::shared_ptr<CProject> project = request.Project();
+    request.RequireRight({Right::AcknowledgeAlarm}, project.get(), alarm.userName);
     const Channel* channel = project ? project->channels.Find(number) : nullptr;
     if (channel && AcknowledgeHistoryAlarm(*project, *channel, level, alarm))
         TheAuditTrail().LogProjectAction(AuditAction::AlarmAcknowledged, project.get(),

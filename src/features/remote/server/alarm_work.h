@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engine/settings/users/user_records.h"
+
 #include <QString>
 #include <QUuid>
 
@@ -23,6 +25,7 @@ struct RemoteAcknowledgement {
     QString comment = {};
     QString computer = {};
     std::vector<Alarm> alarms = {};
+    LDAPUserInfo directoryUser = {}; ///< the user's groups, as the client states them
 };
 
 /// A change that a client has made to an alarm level of its view, or its wish to have the project saved.
@@ -51,6 +54,7 @@ struct ZServCommandInfo {
     QString value = {}; ///< for `SaveProject`, a new path or nothing
     QString userName = {};
     QString userId = {};
+    LDAPUserInfo directoryUser = {}; ///< the user's groups, as the client states them
 };
 
 /// What clients ask of the alarms waits here for the GUI thread.

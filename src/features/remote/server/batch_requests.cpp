@@ -122,6 +122,7 @@ void OnConfigureBatch(ZServRequest& request)
     batch.lotNumber = reader.Line();
     for (int slot = 0; slot < inputs; ++slot)
         batch.fields[slot].value = reader.Line();
+    request.RequireRight({Right::SetupBatch, Right::StartBatch}, nullptr, reader.Line());
     RequireOfPeer(TheBatchManager().ConfigureBatch(unit, batch));
     request.Post({.code = MF_CMD_UPDATE_BCV, .value = unit, .dueTime = GetLocalTimeSeconds() + RefreshDelaySeconds});
 }
@@ -171,6 +172,7 @@ void OnStartSession(ZServRequest& request)
 
 void OnStopSession(ZServRequest& request)
 {
+    request.RequireRight({Right::QuitSession}, nullptr, request.Text().section(u'\n', 1, 1));
     request.Post({.code = MF_CMD_BATCH_SESSION_COMMAND, .text1 = request.Text()});
 }
 
@@ -190,6 +192,6 @@ void AddBatchRequests(RequestTable& table)
     table.Add(ZSERV_MSG_BATCH_UNIT_COMMAND, {OnUnitCommand});
     table.Add(ZSERV_MSG_LOAD_BATCH_SESSION, {OnLoadSession, OnGuiThread | CompanionOnly});
     table.Add(ZSERV_MSG_START_BATCH_SESSION, {OnStartSession, CompanionOnly});
-    table.Add(ZSERV_MSG_STOP_BATCH_SESSION, {OnStopSession});
+    table.Add(ZSERV_MSG_STOP_BATCH_SESSION, {OnStopSession, CompanionOnly});
     table.Add(ZSERV_MSG_SET_BATCH_UNIT_TIME, {OnSetUnitTime});
 }

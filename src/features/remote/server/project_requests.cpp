@@ -11,6 +11,7 @@
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/engine/zel.h"
+#include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/start_summary.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/batch_info.h"
@@ -171,6 +172,8 @@ void OnLoadProject(ZServRequest& request)
 {
     const QStringList lines = request.Reader().Lines();
     const bool hasUser = lines.size() > 2;
+    if (hasUser)
+        request.RequireRight({Right::RemoteOpenProject, Right::StartMeasurement}, nullptr, lines[1]);
     request.Post({.code = MF_CMD_OPEN_PROJECT,
                   .text1 = RequiredPath(PeerProjectPath(lines.value(0))),
                   .text2 = hasUser ? lines[1] : QString(),
@@ -185,9 +188,10 @@ void OnCloseProject(ZServRequest& request)
     if (const int unit = std::max(request.header.p5, 0) - 1;
         session->HasUnit(unit) && session->units[unit].project.expired())
         project = ZServFindProject(session->units[unit].projectGuid);
-    if (project || (project = request.Project()))
-        request.Post(
-            {.code = MF_CMD_CLOSE_PROJECT, .text1 = request.Text(), .value = 1, .param2 = 1, .document = project});
+    if (!project && !(project = request.Project()))
+        return;
+    request.RequireRight({Right::RemoteCloseProject, Right::CloseProject}, project.get(), request.Reader().Line());
+    request.Post({.code = MF_CMD_CLOSE_PROJECT, .text1 = request.Text(), .value = 1, .param2 = 1, .document = project});
 }
 
 void OnStartProjectList(ZServRequest& request)
@@ -195,6 +199,8 @@ void OnStartProjectList(ZServRequest& request)
     constexpr int ListModeCount = 3;
     PayloadReader reader = request.Reader();
     const QString path = RequiredPath(PeerPath(reader.Line()));
+    if (request.header.p5 != static_cast<int>(ProjectListMode::Load))
+        request.RequireRight({Right::StartMeasurement, Right::RemoteStartStop}, nullptr, PayloadReader(reader).Line());
     request.Post({.code = MF_CMD_START_PROJECT_LIST,
                   .text1 = path + u'\n' + reader.Text(),
                   .value = CheckedIndex(request.header.p5, ListModeCount),
@@ -243,10 +249,12 @@ void ZServLogEvent(CProject& project, ZServRequest& request)
 void Pause(CProject& project, ZServRequest& request)
 {
     PayloadReader reader = request.Reader();
+    const QString user = reader.Line();
     const bool pause = request.header.p5 != 0;
+    request.RequireRight({Right::RemoteStartStop}, &project, user);
     if (project.IsMeasuring() && (pause ? PauseProject(project) : ContinueProject(project)))
         TheAuditTrail().LogProjectAction(pause ? AuditAction::MeasurementPaused : AuditAction::MeasurementContinued,
-                                         &project, {.user = reader.Line(), .userId = reader.Line()});
+                                         &project, {.user = user, .userId = reader.Line()});
 }
 
 /// The client has brought the data home from the alternative saving folder.
@@ -301,7 +309,7 @@ void AddProjectRequests(RequestTable& table)
     table.Add(ZSERV_MSG_LOAD_PROJECT, {OnLoadProject});
     table.Add(ZSERV_MSG_DA_START_PROJECT, {OnTestProject, OnGuiThread});
     table.Add(ZSERV_MSG_CLOSE_PROJECT_WINDOWS, {PostWithGuid<MF_CMD_CLOSE_PROJECT_WINDOWS>});
-    table.Add(ZSERV_MSG_CLOSE_PROJECT, {OnCloseProject});
+    table.Add(ZSERV_MSG_CLOSE_PROJECT, {OnCloseProject, OnGuiThread});
     table.Add(ZSERV_MSG_START_PROJECT_LIST, {OnStartProjectList});
     table.Add(ZSERV_MSG_CLOSE_IDLE_PROJECTS, {OnCloseIdleProjects});
     table.Add(ZSERV_MSG_UPDATE_DEVICES, {PostWithGuid<MF_CMD_UPDATE_DEVICES>});

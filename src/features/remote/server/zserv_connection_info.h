@@ -48,7 +48,7 @@ public:
     std::atomic<bool> suspended = false; ///< it has asked for a pause of the pushed data
     std::atomic<bool> closing = false;
 
-    LDAPUserInfo directoryUser; ///< its user's groups, as it states them; GUI thread
+    LDAPUserInfo directoryUser; ///< its user's groups, as it states them; its own thread, or while that waits
 
     // The devices that it has taken from the measurement, which get back there when it goes. Its own thread.
     std::multiset<int> suspendedDevices;

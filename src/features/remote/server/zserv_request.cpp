@@ -1,9 +1,13 @@
 #include "features/remote/server/zserv_request.h"
 
+#include "common/format.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
+#include "engine/settings/messages/messages.h"
+#include "engine/settings/users/directory_groups.h"
+#include "engine/settings/users/user_access.h"
 
 namespace {
 
@@ -21,6 +25,12 @@ std::shared_ptr<CProject> ZServRequest::RequiredProject() const
     std::shared_ptr<CProject> project = Project();
     RequireOfPeer(project != nullptr);
     return project;
+}
+
+void ZServRequest::RequireRight(std::initializer_list<Right> rights, const CProject* project,
+                                const QString& userName) const
+{
+    RequireOfPeer(MayUserOfClient(rights, project, userName, client->directoryUser));
 }
 
 int ZServRequest::Device() const
@@ -78,6 +88,18 @@ std::shared_ptr<CProject> ZServFindProject(const QUuid& guid)
             return project;
     }
     return nullptr;
+}
+
+bool MayUserOfClient(std::initializer_list<Right> rights, const CProject* project, const QString& userName,
+                     const LDAPUserInfo& directoryUser)
+{
+    const StatedDirectoryGroups groups(directoryUser);
+    const bool allowed =
+        std::ranges::any_of(rights, [&](Right right) { return CheckClientUserRight(right, project, userName); });
+    if (!allowed)
+        AddDeviceMessage(MessageKind::SystemInformation,
+                         Format("The user %s lacks the right for this action.", userName));
+    return allowed;
 }
 
 QString JoinLines(const QStringList& lines)

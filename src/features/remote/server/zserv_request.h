@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/project/queues/command_queue.h"
+#include "engine/settings/users/rights.h"
 #include "features/remote/server/zserv_connection_info.h"
 #include "features/remote/wire/payload_reader.h"
 #include "features/remote/wire/remote_frame.h"
@@ -29,6 +30,8 @@ struct ZServRequest {
     std::shared_ptr<CProject> Project() const;
     /// The same, but then the request fails.
     std::shared_ptr<CProject> RequiredProject() const;
+    /// Fails the request unless the client's user holds one of the rights here.
+    void RequireRight(std::initializer_list<Right> rights, const CProject* project, const QString& userName) const;
     /// `p5`, which must name a device.
     int Device() const;
 
@@ -76,6 +79,10 @@ void AddBatchRequests(RequestTable& table);
 
 /// An open project of this instance, the running ones first; never the view of another server's. Any thread.
 std::shared_ptr<CProject> ZServFindProject(const QUuid& guid);
+/// Whether a client's user, with the directory groups that it states, holds one of the rights here. A refusal goes to
+/// the message log. With a project on the GUI thread.
+bool MayUserOfClient(std::initializer_list<Right> rights, const CProject* project, const QString& userName,
+                     const LDAPUserInfo& directoryUser);
 /// Whether a project file may be written there: no open project has that path, here or in another process. GUI thread.
 bool IsFreeForProject(const QString& path);
 /// The lines, each with its line feed.
