@@ -122,8 +122,10 @@ TEST(BatchJourney, AUserSetsUpASessionRunsABatchAndOpensItFromTheDatabase)
         Click(dialog, ExportDialog::IdBatchInfo);
         Click(dialog, IdOk);
     });
+    WriteTestFile(TestPath("Bread_1.csv"), "yesterday's batch");
     ExportBatches({static_cast<BatchListModel*>(list.model())->Record(0)});
-    const QByteArray exported = ReadTestFile(TestPath("Bread_1.csv"));
+    EXPECT_EQ(ReadTestFile(TestPath("Bread_1.csv")), "yesterday's batch");
+    const QByteArray exported = ReadTestFile(TestPath("Bread_1[2].csv"));
     EXPECT_TRUE(exported.startsWith("Batch name;Bread_1\r\n") && exported.contains("Flour;\"Rye\""))
         << exported.constData();
     EXPECT_GT(exported.count("\r\n"), batch->recorded.blockCount);

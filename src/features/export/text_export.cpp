@@ -1,6 +1,7 @@
 #include "features/export/text_export.h"
 
 #include "common/files/folders.h"
+#include "common/files/numbered_file_name.h"
 #include "common/files/path_substitutions.h"
 #include "common/format.h"
 #include "common/log/log.h"
@@ -157,5 +158,6 @@ QString ChooseSilentTarget(const CProject& project, const ExportRequest& request
         return request.outputFile;
     const QString file = MakeExportFileName(project, job);
     EnsureDirectoryExists(file, true);
-    return file;
+    // Projects in several folders may share a name, and all of them may begin a new file at midnight.
+    return MakeNumberedFileName(file);
 }

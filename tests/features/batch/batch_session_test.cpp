@@ -5,11 +5,13 @@
 #include "engine/project/model/state/event_state.h"
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/saving/project_upkeep.h"
 #include "features/batch/batch_scripts.h"
 #include "features/batch/file/batch_recovery.h"
 #include "features/batch/session/batch_manager.h"
 #include "support/batch_rig.h"
+#include "support/file_size_limit.h"
 #include "support/logged_in_user.h"
 
 namespace {
@@ -312,6 +314,70 @@ TEST_F(Session, WithoutAnAlternativeFolderTheBatchIsFiledWhenItsFolderIsBack)
     QFile::remove(folder);
     Run(61);
     EXPECT_THAT(ValuesIn(Listed().at(0).path), ElementsAre(1, 1, 1, 1));
+}
+
+TEST_F(Session, ABatchThatBeganOnAFullDiskIsThereAtTheNextStartOnceTheDiskHasRoom)
+{
+    Start();
+    {
+        const FileSizeLimit full(0);
+        ASSERT_TRUE(manager.StartBatch(0, Silent));
+    }
+    Run(2);
+    EXPECT_TRUE(ReadTestFile(TestPath("#bm_autostart.inf")).contains("Bread_1"));
+}
+
+TEST_F(Session, ChangesOfTheAutomaticFileCostNoBatchItsData)
+{
+    oven->settings.autoFile.triggers.Set(AutoFileTrigger::Alarm);
+    oven->settings.autoFile.filesToKeep = 1;
+    SetTestAlarm(*oven->channels.Find(1), 0, ALARM_TYPE_H, "10").flags.Set(ALARM_FLAG_AF);
+    Start();
+    QDir(folder).removeRecursively();
+    WriteTestFile(folder, "in the way");
+    RunBatch(1);
+    RunBatch(2);
+
+    meter.SetValues({3});
+    ASSERT_TRUE(manager.StartBatch(0, Silent));
+    Run(2);
+    EXPECT_FALSE(RequestAutoFileChange(*oven, "Bread_1"));
+    Run(2);
+    meter.SetValues({30});
+    Run(2);
+    ASSERT_TRUE(manager.StopBatch(0, Silent));
+
+    QFile::remove(folder);
+    Run(61);
+    ASSERT_EQ(Listed().size(), 3u);
+    EXPECT_THAT(ValuesIn(Listed()[0].path), ElementsAre(1, 1, 1, 1));
+    EXPECT_THAT(ValuesIn(Listed()[1].path), ElementsAre(2, 2, 2, 2));
+    EXPECT_THAT(ValuesIn(Listed()[2].path), ElementsAre(3, 3, 3, 3, 3, 30, 30));
+}
+
+TEST_F(Session, ABatchHoldsTheAlarmsAndEventsOfBothPassesThroughTheHourThatSummerTimeRepeats)
+{
+    SetTestAlarm(*oven->channels.Find(1), 0, ALARM_TYPE_H, "10").flags.Set(ALARM_FLAG_LOG);
+    Start();
+    meter.SetValues({1});
+    ASSERT_TRUE(manager.StartBatch(0, Silent));
+    for (const int zoneOffset : {0, -SecondsPerHour}) {
+        engine.clock.SetZoneOffset(zoneOffset);
+        Run(3);
+        meter.SetValues({20});
+        Run(3);
+        AddEventLogEntry(*oven, "note");
+        meter.SetValues({1});
+        Run(3);
+    }
+    ASSERT_TRUE(manager.StopBatch(0, Silent));
+
+    const auto batch = OpenBatchFile(Listed().at(0).path);
+    ASSERT_TRUE(batch);
+    EXPECT_EQ(batch->events.log.size(), 2u);
+    AlarmHistory alarms;
+    ReadAlarmFile(GetAlarmFileName(*batch), alarms, 0, 0, true);
+    EXPECT_EQ(alarms.size(), 2u);
 }
 
 TEST_F(Session, ABatchThatEndsWhileItsProjectIsAwayIsCompletedWhenTheProjectReturns)

@@ -257,6 +257,18 @@ TEST_F(Export, FailuresAreReportedAndLeaveTheOldFile)
     EXPECT_EQ(user.shown.filter("nowhere").size(), 1);
 }
 
+TEST_F(Export, TwoAutomaticExportsOfOneSecondAndNameAreTwoFiles)
+{
+    Prepare();
+    Record(0, 1);
+    SaveExportDefaultSettings({.type = ExportType::Csv, .index = ExportIndex::None, .items = NoHeader});
+    for (const int channel : {1, 2})
+        EXPECT_TRUE(ExportProjectData(*project, {.channels = {channel}}));
+    const QStringList files = AutomaticExports();
+    ASSERT_EQ(files.size(), 2);
+    EXPECT_NE(ReadTestFile(TestPath("Export/" + files[0])), ReadTestFile(TestPath("Export/" + files[1])));
+}
+
 TEST_F(Export, DefaultsSurviveAndDamagedOnesDoNoHarm)
 {
     const ExportSettings settings{.type = ExportType::Csv,

@@ -55,14 +55,6 @@ QString ConfineBatchFilePath(const QString& folder, const QString& wanted)
     return staysInside ? wanted.chopped(name.size()) + title : JoinPath(folder, title);
 }
 
-QString MakeNumberedFileName(const QString& path)
-{
-    QString free = path;
-    for (int number = 2; FileExists(free); ++number)
-        free = SetBracketIndex(path, number);
-    return free;
-}
-
 QString FindPlaceOfBatch(const QUuid& batch, const QString& path)
 {
     QString place = path;

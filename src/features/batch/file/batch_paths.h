@@ -15,9 +15,7 @@ QString MakeBatchFilePath(const QString& folder, const QString& name);
 /// The file that a script has asked for. A bare name goes into the folder, and so does the last name of a path that
 /// leads anywhere else.
 QString ConfineBatchFilePath(const QString& folder, const QString& wanted);
-/// The path itself while no such file exists, else the first free one with "[2]", "[3]"... before the extension.
-QString MakeNumberedFileName(const QString& path);
-/// The same for a batch that an earlier attempt may have put there already: then it is that file.
+/// As `MakeNumberedFileName`, for a batch that an earlier attempt may have put there already: then it is that file.
 QString FindPlaceOfBatch(const QUuid& batch, const QString& path);
 
 /// With the settings' path replacement for batch files applied.

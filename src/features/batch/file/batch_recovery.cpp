@@ -3,6 +3,7 @@
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/numbered_file_name.h"
 #include "common/files/paths.h"
 #include "common/strings/hex_text.h"
 #include "engine/devices/ports/network.h"

@@ -25,6 +25,7 @@
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/recording/format/block_format.h"
 #include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/thermal/image_file_names.h"
@@ -76,8 +77,10 @@ public:
     {
         const QString name = m_batch.dataName.isEmpty() ? m_batch.name : m_batch.dataName;
         m_dataFile = given.isEmpty() ? MakeSubDataFileName(m_project.files.path, name) : given;
+        if (FileExists(m_dataFile))
+            return IncludeRecordedTimes();
         // A session's batch without a scan must not take the file of the batch that runs now.
-        if (FileExists(m_dataFile) || !m_batch.dataName.isEmpty())
+        if (!m_batch.dataName.isEmpty())
             return;
         m_dataFile = m_project.files.onlineDataFile;
         if (RecordedRange(m_project, false).first == 0)
@@ -135,6 +138,17 @@ public:
     const PackedBatch& Packed() const { return m_packed; }
 
 private:
+    /// Where the clock was set back, as when summer time ends, a batch has alarms and events outside its first and last
+    /// time.
+    void IncludeRecordedTimes()
+    {
+        const DataFileTimes times = GetDataFileTimes(m_project, m_dataFile);
+        if (times.blockCount == 0)
+            return;
+        const TimeRange recorded = WidenBySetBacks(m_project, m_dataFile, times.range);
+        m_range = {std::min(m_range.first, recorded.first), std::max(m_range.last, recorded.last)};
+    }
+
     bool IsIndexBeside() const
     {
         return m_options.Has(BatchFileOption::IndexBeside) &&

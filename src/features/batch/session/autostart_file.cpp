@@ -53,9 +53,13 @@ void BatchManager::WriteAutostartFile()
         text += FormatBatchLines(batch);
     if (text == m_autostartText && FileExists(AutostartPath()))
         return;
-    if (!WriteWholeFile(AutostartPath(), text) && text != m_autostartText)
+    // On a full disk it is tried again at the next check, since a running batch may not change any more.
+    const bool written = WriteWholeFile(AutostartPath(), text);
+    if (written)
+        m_autostartText = text;
+    else if (!m_autostartFailed)
         WriteLogLine("Cannot write " + AutostartPath());
-    m_autostartText = text;
+    m_autostartFailed = !written;
 }
 
 void BatchManager::KeepForNextStart()

@@ -162,6 +162,7 @@ private:
     std::vector<QByteArray> m_sentStatus;
     std::vector<TimeValue> m_lastEndTimes = std::vector<TimeValue>(MaxBatchUnits);
     QByteArray m_autostartText; ///< as last written
+    bool m_autostartFailed = false;
     bool m_changingSession = false;
     bool m_restoring = false;
     bool m_filing = false;

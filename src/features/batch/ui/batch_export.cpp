@@ -1,5 +1,6 @@
 #include "features/batch/ui/batch_export.h"
 
+#include "common/files/numbered_file_name.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
@@ -34,13 +35,11 @@ void ExportBatches(const std::vector<BatchFileInfo>& records)
 
     const ExportSettings& settings = dialog.job.settings;
     QStringList failed;
-    std::map<QString, int> namesakes;
     for (const BatchFileInfo& record : records) {
         QString name = QString(record.name).replace(u'/', u'_').replace(u'\\', u'_');
         name = MakeValidFileName(name + u'.' + GetExportFileExtension(settings.type));
-        if (const int earlier = namesakes[name.toUpper()]++)
-            name = SetBracketIndex(name, earlier);
-        if (!ExportBatch(record, JoinPath(folder, name), settings))
+        // Numbers begin anew each day, so the folder may hold another batch of that name.
+        if (!ExportBatch(record, MakeNumberedFileName(JoinPath(folder, name)), settings))
             failed.append(record.name);
     }
     if (!failed.isEmpty())

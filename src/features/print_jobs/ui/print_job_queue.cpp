@@ -158,8 +158,11 @@ void PrintJobQueue::OpenPrintGraph(const TrendPrintJob& job)
 
 bool PrintJobQueue::QueuePrintJob(CProject* project, Printer print, JobOptions options)
 {
-    if (options.needsPrinter && !ThePrinters().HasPrinters())
+    if (options.needsPrinter && !ThePrinters().HasPrinters()) {
+        WriteLogLine(Format("A printout%s was dropped: no printer is installed",
+                            project ? " for " + project->files.path.Get() : QString()));
         return false;
+    }
     AutoPrintInfo job{project ? project->shared_from_this() : nullptr,
                       project ? std::make_shared<ProjectUse>(*project) : nullptr, std::move(print), PrintID(),
                       options.closesProject};

@@ -324,6 +324,11 @@ bool ChangeFile(CProject& project, TimeValue now, bool followUp)
 bool CheckAutoFile(CProject& project, bool followUp)
 {
     ProjectRunState& run = project.run;
+    // A batch has one file from its start to its end, and the earlier ones may still have to be filed.
+    if (project.batch.linked) {
+        run.jobs.Clear(ProjectJob::ChangeAutoFile);
+        return false;
+    }
     if (!run.kind.Has(RunKind::AutoFileActive) || run.kind.HasAny({RunKind::Reference, RunKind::Test}) ||
         run.triggerState == TriggerState::WaitingForStart)
         return false;
@@ -364,7 +369,7 @@ void NameStandardFile(CProject& project, TimeValue now)
 
 bool RequestAutoFileChange(CProject& project, const QString& name)
 {
-    if (std::ranges::any_of(name, IsPathSeparator))
+    if (project.batch.linked || std::ranges::any_of(name, IsPathSeparator))
         return false;
     project.autoFiles.nextName = name;
     project.run.jobs.Set(ProjectJob::ChangeAutoFile);
