@@ -13,6 +13,8 @@
 namespace {
 
 constexpr int LongestLoggedBody = 500;
+constexpr std::size_t MostSeparateMails = 20;
+constexpr qsizetype LongestJoinedBody = 200'000;
 
 /// Other letters need a mail that names its character set.
 bool IsAscii(const QString& text)
@@ -23,6 +25,13 @@ bool IsAscii(const QString& text)
 bool HoldsNoAddress(QString entry)
 {
     return entry.remove(',').remove(';').trimmed().isEmpty();
+}
+
+bool CanBeJoined(const AAMEmailInfo& a, const AAMEmailInfo& b)
+{
+    const auto isPlain = [](const AAMEmailInfo& mail) { return !mail.html && mail.attachments.isEmpty(); };
+    return isPlain(a) && isPlain(b) && a.recipients == b.recipients && a.subject == b.subject && a.sender == b.sender &&
+           a.origin == b.origin && a.body.size() + b.body.size() < LongestJoinedBody;
 }
 
 QString BodyForLog(const QString& body)
@@ -55,7 +64,46 @@ void ActionMailSender::Add(AAMEmailInfo mail)
         mail.sender = Settings()->email.sender;
     mail.recipients.removeIf(HoldsNoAddress);
     std::scoped_lock lock(m_mutex);
-    m_jobs.push_back({.mail = std::move(mail)});
+    if (m_closed)
+        Log(mail, ActionLogStatus::Error);
+    else if (!JoinWaiting(mail))
+        m_jobs.push_back({.mail = std::move(mail)});
+}
+
+/// An alarm that comes and goes with every scan makes mails faster than any server takes them.
+bool ActionMailSender::JoinWaiting(const AAMEmailInfo& mail)
+{
+    if (m_jobs.size() < MostSeparateMails)
+        return false;
+    const auto end = m_jobs.rend() - 1; // the first is being sent
+    const auto job = std::find_if(m_jobs.rbegin(), end, [&](const Job& each) { return CanBeJoined(each.mail, mail); });
+    if (job == end)
+        return false;
+    job->mail.body += QLatin1String("\r\n") + mail.body;
+    return true;
+}
+
+void ActionMailSender::Open()
+{
+    std::scoped_lock lock(m_mutex);
+    m_closed = false;
+}
+
+void ActionMailSender::Close()
+{
+    std::scoped_lock lock(m_mutex);
+    m_closed = true;
+    for (const Job& job : m_jobs)
+        Log(job.mail, job.step == Step::Close ? job.result.load() : ActionLogStatus::Error);
+}
+
+void ActionMailSender::Log(const AAMEmailInfo& mail, ActionLogStatus result, int recipientIndex)
+{
+    Connected<ActionLog>().SaveAlarmActionLog({.kind = ActionLogKind::Email,
+                                               .status = result,
+                                               .time = GetLocalTimeSeconds(),
+                                               .source = mail.origin,
+                                               .message = LogText(result, mail, recipientIndex)});
 }
 
 ActionMailSender::Job* ActionMailSender::FirstJob()
@@ -160,11 +208,7 @@ ActionLogStatus ActionMailSender::UnlessLoginRefused(ActionLogStatus status) con
 
 void ActionMailSender::Report(const Job& job, TimeValue now)
 {
-    Connected<ActionLog>().SaveAlarmActionLog({.kind = ActionLogKind::Email,
-                                               .status = job.result,
-                                               .time = GetLocalTimeSeconds(),
-                                               .source = job.mail.origin,
-                                               .message = LogText(job.result, job.mail, job.recipientIndex)});
+    Log(job.mail, job.result, job.recipientIndex);
     const bool failed = job.result != ActionLogStatus::Sent;
     TheNotificationStatus().email = failed ? EmailState::Failed : EmailState::Sent;
     // Only the first of a series: the message itself may be mailed.

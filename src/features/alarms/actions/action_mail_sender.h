@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/shared_value.h"
 #include "engine/devices/mail/smtp_client.h"
 #include "engine/hooks/action_log.h"
 #include "engine/hooks/automatic_actions.h"
@@ -10,8 +11,12 @@
 /// The queue of e-mails. They are sent strictly in order, and each outcome goes to the action log and the status bar.
 class ActionMailSender {
 public:
-    /// Any thread; never waits for the server.
+    /// Any thread; never waits for the server. While many wait, a mail is added to the text of an earlier one that goes
+    /// to the same recipients.
     void Add(AAMEmailInfo mail);
+    void Open();
+    /// Logs the waiting mails, and those still to be added, as not sent.
+    void Close();
     /// Takes the first e-mail one step further. One thread only.
     void HandleEmails(TimeValue now);
     bool HasJobs() { return FirstJob() != nullptr; }
@@ -25,14 +30,16 @@ private:
 
     struct Job {
         AAMEmailInfo mail;
-        Step step = Step::Connect;
-        ActionLogStatus result = ActionLogStatus::Sent;
+        SharedValue<Step> step = Step::Connect;
+        SharedValue<ActionLogStatus> result = ActionLogStatus::Sent;
         int connectTries = 0;
         TimeValue lastTry = 0;
         int recipientIndex = 0;
     };
 
     Job* FirstJob();
+    bool JoinWaiting(const AAMEmailInfo& mail);
+    static void Log(const AAMEmailInfo& mail, ActionLogStatus result, int recipientIndex = 0);
     /// These two tell whether the job is finished.
     bool Advance(Job& job, TimeValue now);
     bool Connect(Job& job, TimeValue now);
@@ -43,6 +50,7 @@ private:
 
     std::mutex m_mutex;
     std::deque<Job> m_jobs; ///< the first is the sending thread's own, and stays in place while others are added
+    bool m_closed = false;
     SmtpClient m_client;
     bool m_errorReported = false;
 };

@@ -24,6 +24,7 @@ void AAM::Start()
     if (!m_threads.empty() && !m_threads.front().get_stop_token().stop_requested())
         return;
     m_threads.clear();
+    m_mails.Open();
     StartThread({"AutomaticActionThread", "AutomaticActionThreadID", true, [this](auto&) { RunActionCycle(); },
                  [this] { return m_mails.HasJobs() || m_images.HasWork() || m_commands.HasCommands(); }, m_actionRest});
     StartThread({"AutomaticOutputThread", "AutomaticOutputThread", false, [this](auto&) { RunOutputCycle(); },
@@ -87,6 +88,8 @@ void AAM::Stop()
         return;
     std::unique_lock lock(m_threadMutex);
     m_threadEnded.wait_for(lock, LongestStop, [this] { return m_runningThreads == 0; });
+    lock.unlock();
+    m_mails.Close();
 }
 
 void AAM::RunActionCycle()

@@ -160,6 +160,40 @@ TEST_F(Actions, AServerThatIsDownIsTriedAgainAfterTheWait)
     EXPECT_EQ(LoggedMessageKinds(), std::vector{MessageKind::EmailError});
 }
 
+TEST_F(Actions, AnAlarmThatComesFasterThanMailsGoPilesUpNoQueue)
+{
+    TcpPeer down;
+    down.Vanish();
+    UseServer(down.Port());
+    for (int scan = 0; scan < 1000; ++scan)
+        actions.AddEmail({.recipients = {"a@plant.test"}, .subject = "Hot", .body = QString("<%1>").arg(scan)});
+    actions.AddEmail({.recipients = {"b@plant.test"}, .subject = "Other"});
+
+    MailServer server;
+    UseServer(server.Port());
+    Cycles(100);
+    QByteArray received;
+    int mails = 0;
+    for (QByteArray mail; !mail.contains("Subject: Other"); ++mails)
+        received += mail = server.NextMail().content;
+    EXPECT_LT(mails, 30);
+    for (int scan = 0; scan < 1000; ++scan)
+        ASSERT_EQ(received.count('<' + QByteArray::number(scan) + '>'), 1) << scan;
+}
+
+TEST_F(Actions, MailsThatTheEndOfTheProgramLeavesUnsentAreLogged)
+{
+    TcpPeer down;
+    down.Vanish();
+    UseServer(down.Port());
+    ChangeSettings([](BaseConfigInfo& settings) { settings.email.retries = 2; });
+    actions.Start();
+    actions.AddEmail({.recipients = {"a@plant.test"}, .body = "waiting", .origin = "1"});
+    actions.Stop();
+    actions.AddEmail({.recipients = {"a@plant.test"}, .body = "late", .origin = "2"});
+    EXPECT_EQ(Log(), (QByteArrayList{"1 1 1|waiting", "1 1 2|late"}));
+}
+
 TEST_F(Actions, EachFailureOfAMailHasItsRecord)
 {
     actions.AddEmail({.recipients = {"dropped@plant.test"}});
