@@ -1,6 +1,7 @@
 #include "engine/project/alarms/sql_alarms.h"
 
 #include "common/format.h"
+#include "common/log/log.h"
 #include "common/strings/hex_text.h"
 #include "common/strings/identifiers.h"
 #include "common/time/clock.h"
@@ -11,6 +12,8 @@
 #include "engine/project/model/project_locks.h"
 
 namespace {
+
+constexpr std::size_t MostWaitingRecords = 100'000;
 
 QString WithUnit(float value, const Channel& channel)
 {
@@ -58,6 +61,16 @@ void IndexRecords(ProjectAlarms& alarms)
         alarms.sqlPositions.insert_or_assign({record.channelNumber, record.level, record.startTime}, position++);
 }
 
+/// While the database is away, alarms that come and go would fill the memory in the end. Under the lock.
+void DropOldestRecords(const CProject& project, ProjectAlarms& alarms)
+{
+    constexpr std::ptrdiff_t Count = MostWaitingRecords / 10;
+    alarms.sqlRecords.erase(alarms.sqlRecords.begin(), alarms.sqlRecords.begin() + Count);
+    IndexRecords(alarms);
+    WriteLogLine(Format("The oldest %d alarms that wait for the database are dropped: %s", static_cast<int>(Count),
+                        project.files.path.Get()));
+}
+
 } // namespace
 
 void AddSqlAlarmRecord(CProject& project, const Channel& channel, int level, const SqlAlarmUpdate& update)
@@ -70,6 +83,8 @@ void AddSqlAlarmRecord(CProject& project, const Channel& channel, int level, con
     const int loggedNumber = LoggedChannelNumber(project, channel, level, update.startTime);
     std::scoped_lock lock(SqlAlarmLock());
     std::vector<SQLAlarmInfo>& records = project.alarms.sqlRecords;
+    if (records.size() >= MostWaitingRecords)
+        DropOldestRecords(project, project.alarms);
     const auto [position, isNew] =
         project.alarms.sqlPositions.try_emplace({channel.number, level, update.startTime}, records.size());
     if (isNew)

@@ -296,6 +296,22 @@ TEST(AlarmAcknowledgement, IsLoggedOnceAndRetriggersAfterItsOwnDelay)
     EXPECT_EQ(history[1].startTime, Start + 2);
 }
 
+TEST(AlarmPass, ADatabaseThatStaysAwayDoesNotFillTheMemory)
+{
+    AlarmRig rig;
+    rig.Arm(1, 0, ALARM_TYPE_H, "1");
+    rig.project->settings.sqlConnection = 0;
+    Channel& channel = rig.project->channels[0];
+    channel.settings.sqlColumnName = "T1";
+    constexpr int Count = 150'000;
+    for (int second = 0; second < Count; ++second)
+        AddSqlAlarmRecord(*rig.project, channel, 0, {.startTime = Start + second, .endTime = Start + second});
+    AddSqlAlarmRecord(*rig.project, channel, 0, {.startTime = Start + Count - 1, .endTime = Start + Count});
+    const std::vector<SQLAlarmInfo> records = TakeSqlAlarmRecords(*rig.project);
+    EXPECT_LE(records.size(), 100'000u);
+    EXPECT_EQ(records.back().endTime, Start + Count);
+}
+
 TEST(AlarmAcknowledgement, ReachesTheDatabaseWhereverItComesFrom)
 {
     AlarmRig rig;
