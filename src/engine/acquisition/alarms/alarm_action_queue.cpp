@@ -41,9 +41,24 @@ bool AdvanceTimedOutput(AlarmActionInfo& action, TimeValue now)
     // A clock that was set back ends the pulse, as it does in the pass over the outputs.
     if (now >= action.workTime && now - action.workTime <= action.outputDuration)
         return false;
-    if (const std::shared_ptr<CProject> project = TheEngine().FindRunningProject(action.projectGuid))
-        UpdateAlarmOutputs(*project);
-    return true;
+    const std::shared_ptr<CProject> project = TheEngine().FindRunningProject(action.projectGuid);
+    const std::optional<OutputPulse> next = project ? UpdateAlarmOutputs(*project) : std::nullopt;
+    if (!next)
+        return true;
+    // The scan switched its output later than this began to count, or another alarm did so meanwhile.
+    action.workTime = next->start;
+    action.outputDuration = next->duration;
+    return false;
+}
+
+void LogSms(const AlarmActionInfo& action, const SmsOutcome& outcome, TimeValue now)
+{
+    const std::shared_ptr<CProject> project = FindProject(action.projectGuid);
+    Connected<ActionLog>().SaveAlarmActionLog({.kind = ActionLogKind::Sms,
+                                               .status = outcome.result,
+                                               .time = now,
+                                               .source = project ? GetFileBaseName(project->files.path) : QString(),
+                                               .message = outcome.resultText});
 }
 
 int StartScript(const AlarmActionInfo& action, const QString& lines)
@@ -83,6 +98,14 @@ void AlarmActionQueue::Start()
 void AlarmActionQueue::Stop()
 {
     m_thread = {};
+    std::scoped_lock lock(m_mutex);
+    std::erase_if(m_entries, [&](const Entry& entry) {
+        if (entry.action.type != ALARM_ACTION_SMS)
+            return false;
+        LogSms(entry.action, {ActionLogStatus::Error, entry.action.text}, GetLocalTimeSeconds());
+        m_positions.erase(entry.key);
+        return true;
+    });
 }
 
 void AlarmActionQueue::Add(AlarmActionInfo action, const Subject& subject)
@@ -146,12 +169,7 @@ bool AlarmActionQueue::AdvanceSms(AlarmActionInfo& action, int index, TimeValue 
     const std::optional<SmsOutcome> outcome = Connected<SmsSender>().HandleAlarmAction(action, index);
     if (!outcome)
         return false;
-    const std::shared_ptr<CProject> project = FindProject(action.projectGuid);
-    Connected<ActionLog>().SaveAlarmActionLog({.kind = ActionLogKind::Sms,
-                                               .status = outcome->result,
-                                               .time = now,
-                                               .source = project ? GetFileBaseName(project->files.path) : QString(),
-                                               .message = outcome->resultText});
+    LogSms(action, *outcome, now);
     const bool failed = outcome->result != ActionLogStatus::Sent;
     if (failed && !m_smsFailureReported)
         AddDeviceMessage(MessageKind::SmsError, {}, NoMessageDevice, now);

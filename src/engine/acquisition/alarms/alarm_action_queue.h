@@ -22,7 +22,7 @@ public:
 
     /// Starts the alarm action thread, which runs a cycle every 100 ms while there is something to do.
     void Start();
-    /// Waits for the cycle under way.
+    /// Waits for the cycle under way. The SMS that still wait are logged as not sent.
     void Stop();
     /// One cycle. Only one thread runs cycles. Returns whether the next one has work already.
     bool RunCycle();

@@ -84,6 +84,9 @@ void RestoreAlarm(CProject& project, Channel& channel, const AlarmBackupInfo& al
     state.conditionStart = alarm.raiseTime;
     state.lastActiveTime = alarm.lastTime;
     state.extremeValue = alarm.value;
+    // Those that wait for the acknowledgement stay on, and no pulse is repeated.
+    if (!alarm.gapFilled)
+        state.outputs.fill({.phase = AlarmOutputState::Phase::Set});
     project.alarms.levelsInAlarm |= 1 << alarm.level;
 }
 

@@ -142,6 +142,13 @@ bool RequestDigitalOutput(int listIndex, bool on, bool force)
     return true;
 }
 
+void ForceDigitalOutput(int listIndex)
+{
+    const auto list = DigitalOutputList();
+    if (list.Find(listIndex))
+        SetBit(outputStates.forced, listIndex);
+}
+
 void ClearRequestedDigitalOutputs()
 {
     const auto list = DigitalOutputList();

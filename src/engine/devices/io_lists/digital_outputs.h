@@ -16,6 +16,8 @@ class CProject;
 bool SetDigitalOutputByName(const QString& name, bool on, bool force = false);
 /// The same by index in the digital output list.
 bool RequestDigitalOutput(int listIndex, bool on, bool force = false);
+/// The next `SetDigitalOutputs` sends the output even when its state is unchanged. Nothing for an unknown index.
+void ForceDigitalOutput(int listIndex);
 /// Withdraws all wishes made by name or index.
 void ClearRequestedDigitalOutputs();
 

@@ -38,47 +38,71 @@ bool IsOutputKept(const AlarmActionInfo& action, const AlarmLevelState& level, d
     }
 }
 
+/// One poll can bring several scans, so an alarm may have come since the last pass and be gone again. An idle action
+/// has a time then.
+bool IsNewAlarm(const AlarmOutputState& output, const AlarmActionInfo& action, const AlarmLevelState& level)
+{
+    return output.phase == AlarmOutputState::Phase::Idle &&
+           (level.active || (output.setTime != 0 && action.Behaviour() != OutputBehaviour::FollowAlarm));
+}
+
 /// Moves the action's state on, and tells whether it wants its output on.
 bool StepOutput(AlarmOutputState& output, const AlarmActionInfo& action, const AlarmLevelState& level, TimeValue now)
 {
     using enum AlarmOutputState::Phase;
-    if (output.phase == Idle && level.active)
+    if (IsNewAlarm(output, action, level))
         output = {Set, now};
     else if (output.phase == Released || (output.phase == Set && !IsOutputKept(action, level, now - output.setTime)))
-        output.phase = level.active ? Released : Idle;
+        output = {.phase = level.active ? Released : Idle};
     return output.phase == Set;
 }
 
-void CollectLevelOutputs(CProject& project, Channel& channel, int level, TimeValue now)
+void CollectLevelOutputs(CProject& project, Channel& channel, int level, TimeValue now,
+                         std::optional<OutputPulse>& firstToEnd)
 {
     AlarmLevelState& state = channel.run.levels[level];
     for (int place = 0; place < ActionsPerLevel; ++place) {
         const AlarmActionInfo& action = project.settings.alarms.Action(channel.settings.levels[level].actions[place]);
         if (action.type != ALARM_ACTION_OUTPUT)
             continue;
-        const bool wasIdle = state.outputs[place].phase == AlarmOutputState::Phase::Idle;
-        if (!StepOutput(state.outputs[place], action, state, now))
+        AlarmOutputState& output = state.outputs[place];
+        const bool wasSet = output.phase == AlarmOutputState::Phase::Set;
+        if (!StepOutput(output, action, state, now))
             continue;
         SetBit(project.alarms.wantedOutputs, action.outputIndex);
-        if (wasIdle && TraceLevel() != TraceLevelOff)
+        if (!wasSet && TraceLevel() != TraceLevelOff)
             WriteTrace(Format("chn:%d,lvl:%d,act:%d,ix:%d", channel.number, level, place, action.outputIndex));
+        const OutputPulse pulse{output.setTime, action.outputDuration};
+        if (action.Behaviour() == OutputBehaviour::SinglePulse && (!firstToEnd || pulse.End() < firstToEnd->End()))
+            firstToEnd = pulse;
+    }
+}
+
+/// Whatever ended the last measurement may have left them on.
+void ForceAlarmOutputs(const CProject& project)
+{
+    for (const AlarmActionInfo& action : project.settings.alarms.actions) {
+        if (action.type == ALARM_ACTION_OUTPUT)
+            ForceDigitalOutput(action.outputIndex);
     }
 }
 
 /// False for a project without such outputs.
-bool CollectWantedOutputs(CProject& project, int outputCount)
+bool CollectWantedOutputs(CProject& project, int outputCount, std::optional<OutputPulse>& firstToEnd)
 {
     const std::scoped_lock alarmLock(ChannelAlarmLock());
     const std::scoped_lock outputLock(project.alarms.outputLock);
     if (!project.alarms.hasOutputActions)
         return false;
 
+    if (project.alarms.wantedOutputs.empty())
+        ForceAlarmOutputs(project);
     const TimeValue now = GetLocalTimeSeconds();
     project.alarms.wantedOutputs.assign(BitBufferSize(outputCount), 0);
     for (Channel& channel : project.channels) {
         for (int level = 0; level < AlarmLevelCount; ++level) {
             if (channel.settings.levels[level].flags.Has(ALARM_FLAG_HAS_OUTPUT))
-                CollectLevelOutputs(project, channel, level, now);
+                CollectLevelOutputs(project, channel, level, now, firstToEnd);
         }
     }
     return true;
@@ -205,14 +229,16 @@ bool HasOutputs(const Channel& channel)
 
 } // namespace
 
-void UpdateAlarmOutputs(CProject& project)
+std::optional<OutputPulse> UpdateAlarmOutputs(CProject& project)
 {
+    std::optional<OutputPulse> firstToEnd;
     if (!RunAllows(project, TestAction::DigitalOutputs))
-        return;
+        return firstToEnd;
     const int outputCount = DigitalOutputList().Count();
     // The switching reads the wishes of all projects, so it runs without this one's locks.
-    if (outputCount > 0 && CollectWantedOutputs(project, outputCount))
+    if (outputCount > 0 && CollectWantedOutputs(project, outputCount, firstToEnd))
         SetDigitalOutputs();
+    return firstToEnd;
 }
 
 void UpdateChannelOutputs(CProject& project, Flags<OutputWrite> mode)

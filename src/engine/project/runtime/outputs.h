@@ -3,11 +3,22 @@
 // The outputs that a running project drives: digital ones from alarm actions, analog ones from values and alarm states.
 
 #include "common/flags.h"
+#include "common/time/time_value.h"
+
+#include <optional>
 
 class CProject;
 
+struct OutputPulse {
+    TimeValue start = 0;
+    double duration = 0;
+
+    TimeValue End() const { return start + duration; }
+};
+
 /// After every scan, action pass and acknowledgement. Any thread; takes `ChannelAlarmLock`, then `alarms.outputLock`.
-void UpdateAlarmOutputs(CProject& project);
+/// Gives the running pulse that ends first.
+std::optional<OutputPulse> UpdateAlarmOutputs(CProject& project);
 
 enum class OutputWrite : unsigned {
     Zero = 0x1,           ///< the project stops

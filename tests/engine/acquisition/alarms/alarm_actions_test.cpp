@@ -1,13 +1,17 @@
 #include "common/time/time_text.h"
 #include "engine/acquisition/alarms/alarm_action_queue.h"
 #include "engine/acquisition/alarms/alarm_actions.h"
+#include "engine/acquisition/alarms/alarm_backup.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/script_host.h"
 #include "engine/hooks/sms_sender.h"
+#include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/runtime/outputs.h"
 #include "support/alarm_rig.h"
 #include "support/logged_messages.h"
 #include "support/qt_printers.h"
+#include "support/test_devices.h"
 
 #include <gtest/gtest.h>
 
@@ -74,6 +78,17 @@ TEST_F(AlarmActions, OneSmsWaitsForEachLevelAndFailuresAreReportedOnce)
     EXPECT_EQ(LoggedMessageKinds(), std::vector{MessageKind::SmsError});
 }
 
+TEST_F(AlarmActions, SmsThatTheEndOfTheProgramLeavesUnsentAreLogged)
+{
+    Use(ALARM_ACTION_SMS, "call");
+    rig.Scan(0, {2, 0});
+    queue.Stop();
+    ASSERT_EQ(outside.log.size(), 1u);
+    EXPECT_EQ(outside.log[0].status, ActionLogStatus::Error);
+    EXPECT_TRUE(outside.log[0].message.endsWith("call"));
+    EXPECT_EQ(queue.Count(), 0u);
+}
+
 TEST_F(AlarmActions, OneEmailCollectsTheAlarmsOfAScan)
 {
     Use(ALARM_ACTION_EMAIL, "Hello", 1).recipient1 = "a@b";
@@ -121,6 +136,91 @@ TEST_F(AlarmActions, TimedOutputEndsAfterItsDuration)
         queue.RunCycle();
         EXPECT_EQ(queue.Count(), left);
     }
+}
+
+class AlarmOutputs : public AlarmActions {
+protected:
+    void UseHorn(OutputBehaviour behaviour)
+    {
+        devices.AddScripted().OfferIo(0, 1, 0);
+        Use(ALARM_ACTION_OUTPUT, "ADC - 1: DO1", static_cast<int>(behaviour)).outputDuration = 5;
+        for (Channel& channel : rig.project->channels)
+            UpdateLevelActionFlags(channel, *rig.project, 0);
+        ASSERT_EQ(FindMissingAlarmOutput(*rig.project), -1);
+    }
+    bool IsOn() const { return TestBit(rig.project->alarms.wantedOutputs, 0); }
+    bool IsOnAfterUpdate()
+    {
+        UpdateAlarmOutputs(*rig.project);
+        return IsOn();
+    }
+    void Acknowledge() { AcknowledgeAlarms(*rig.project, std::vector{rig.State().alarmId}); }
+
+    TestDevices devices;
+};
+
+TEST_F(AlarmOutputs, AnAlarmThatCameWithinTheScansOfOnePollSwitchesToo)
+{
+    UseHorn(OutputBehaviour::ResetWithAck);
+    rig.Scan(0, {2});
+    rig.Scan(0.1, {0});
+    EXPECT_TRUE(IsOnAfterUpdate()) << "came and went";
+    Acknowledge();
+    EXPECT_FALSE(IsOn());
+
+    rig.Scan(1, {2});
+    EXPECT_TRUE(IsOnAfterUpdate());
+    Acknowledge();
+    EXPECT_FALSE(IsOn());
+    rig.Scan(2, {0});
+    rig.Scan(2.1, {2});
+    EXPECT_TRUE(IsOnAfterUpdate()) << "went and came again";
+}
+
+TEST_F(AlarmOutputs, ARestartKeepsThemAsTheAcknowledgementsSay)
+{
+    UseHorn(OutputBehaviour::ResetWithAck);
+    const auto isOnAfterRestart = [&] {
+        SaveAlarmBackup(rig.project.get());
+        TheSaveManager().Drain();
+        ResetAlarmStates(*rig.project);
+        LoadAlarmBackup(*rig.project);
+        RestoreProjectAlarms(*rig.project);
+        return IsOnAfterUpdate();
+    };
+    rig.Scan(0, {2});
+    rig.Scan(1, {0});
+    EXPECT_TRUE(isOnAfterRestart()) << "gone, but not acknowledged";
+    Acknowledge();
+    EXPECT_FALSE(IsOn());
+    rig.Scan(2, {2});
+    Acknowledge();
+    EXPECT_FALSE(isOnAfterRestart()) << "acknowledged, but not gone";
+}
+
+TEST_F(AlarmOutputs, APulseEndsWithoutAFurtherScan)
+{
+    UseHorn(OutputBehaviour::SinglePulse);
+    const auto isOnAfter = [&](double seconds) {
+        rig.clock.Advance(seconds);
+        queue.RunCycle();
+        return IsOn();
+    };
+    rig.Scan(0, {2, 0});
+    queue.RunCycle();
+    rig.clock.Advance(0.5); // the rest of the scan
+    EXPECT_TRUE(IsOnAfterUpdate());
+    EXPECT_TRUE(isOnAfter(4.75));
+    EXPECT_FALSE(isOnAfter(0.5));
+
+    rig.Scan(10, {0, 2});
+    EXPECT_TRUE(IsOnAfterUpdate());
+    queue.RunCycle();
+    rig.Scan(13, {2, 2});
+    EXPECT_TRUE(IsOnAfterUpdate());
+    EXPECT_TRUE(isOnAfter(4));
+    EXPECT_FALSE(isOnAfter(1.5));
+    EXPECT_EQ(queue.Count(), 0u);
 }
 
 TEST_F(AlarmActions, ThreadPostsTheImageOfTheNewAlarm)

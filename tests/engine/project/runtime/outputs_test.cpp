@@ -75,6 +75,15 @@ TEST_F(ProjectOutputs, AnOutputStaysWhileEitherOfItsActionsKeepsIt)
     EXPECT_FALSE(IsWantedAfter(1, true));
 }
 
+TEST_F(ProjectOutputs, AnOutputThatACrashHasLeftOnIsSwitchedOffByTheNextMeasurement)
+{
+    AddOutputAction(0, OutputBehaviour::FollowAlarm);
+    EXPECT_FALSE(IsWantedAfter(0, false));
+    EXPECT_EQ(device.Count(DEV_CMD_SET_DIGITAL_OUTPUTS), 1);
+    EXPECT_FALSE(IsWantedAfter(1, false));
+    EXPECT_EQ(device.Count(DEV_CMD_SET_DIGITAL_OUTPUTS), 1);
+}
+
 TEST_F(ProjectOutputs, AnAnalogOutputFollowsValidValuesBeyondItsDeadBand)
 {
     channel.settings.outputs[2] = {.outputName = "adc - 1: ao1", .useDeadBand = true, .deadBand = 0.5f};
