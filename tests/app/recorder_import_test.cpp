@@ -262,6 +262,20 @@ TEST_P(GapsFromFiles, AFileOfTheHourThatTheClockRepeatsFitsAGapAcrossTheChange)
     EXPECT_EQ(std::ranges::count(TheCommandQueue().Commands(), MF_CMD_IMPORT_FILE, &MainFrameCommandInfo::code), 1);
 }
 
+TEST_P(GapsFromFiles, AFileWithoutASerialNumberIsOfNoneOfSeveralDevices)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.deleteAfterImport = true; });
+    recorder->Record().serial = "";
+    EXPECT_TRUE(manager->RecordDeviceFailure(recorder->Index(), RecordingTime));
+    WriteTestFile(TestPath("In/Rec.dds"), Recording("    "));
+    for (int pass = 0; pass < 2; ++pass) {
+        engine.clock.Advance(3661);
+        manager->RunTurn();
+    }
+    EXPECT_EQ(std::ranges::count(TheCommandQueue().Commands(), MF_CMD_IMPORT_FILE, &MainFrameCommandInfo::code), 0);
+    EXPECT_THAT(Files(), ElementsAre("Done/Rec.dds"));
+}
+
 TEST_P(GapsFromFiles, OnlyFilesThatWereReadAreDeletedAndLinksAreLeftAlone)
 {
     ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.deleteAfterImport = true; });

@@ -57,9 +57,16 @@ void MarkStep(const char* step)
     TraceCategory(-FgfTraceCategory, step);
 }
 
+/// Without a serial number, any device of that type can have written the file.
+bool IsWriterKnown(const FGFFileInfo& file)
+{
+    const auto isOfType = [&file](const DeviceInterfaceData& device) { return device.type == file.deviceType; };
+    return !file.serialNumber.isEmpty() || std::ranges::count_if(ConfiguredDevices(), isOfType) <= 1;
+}
+
 bool Covers(const FGFFileInfo& file, const FGFDeviceInfo& gap, TimeValue now)
 {
-    if (!file.isReadable || gap.serialNumber != file.serialNumber)
+    if (!file.isReadable || gap.serialNumber != file.serialNumber || !IsWriterKnown(file))
         return false;
     const TimeValue end = gap.gapEnd != 0 ? gap.gapEnd : now;
     // In the hour that the clock repeats, either end may be of the other pass.
@@ -206,7 +213,7 @@ void FGFManager::RunPass(const std::stop_token& stop)
     const std::vector<FGFFileInfo> unmatched = MatchFiles();
     MarkStep("FGFMT2");
     for (const FGFFileInfo& file : unmatched)
-        MoveProcessedFile(file.filePath, file.isReadable);
+        MoveProcessedFile(file.filePath, file.isReadable && IsWriterKnown(file));
     MarkStep("FGFMT3");
     PostNextFile();
     MarkStep("FGFMT4");
