@@ -554,6 +554,25 @@ TEST_F(ScreensJourney, AChangedConfigurationMovesTheItemsAndOperatesNothing)
     EXPECT_EQ(project.math.running.registers.at(0), 8);
 }
 
+TEST_F(ScreensJourney, ASliderKeepsItsOwnValueWhenTheDesignIsReordered)
+{
+    const auto slider = [](int place, const QString& target, float start) {
+        return Item(Slider, {10 + 200 * place, 10, 150, 40}, [&](SWItemInfo& item) {
+            item.values = {0, 100, 5, 10, start};
+            item.actions = {{static_cast<int>(SWSliderAction::SetRegister), {target}}};
+        });
+    };
+    Show(project, {{slider(0, "1", 20), slider(1, "2", 70)}, {}});
+    for (const bool added : {false, true}) {
+        ScreenDesign design{{slider(1, "2", 0), slider(0, "1", 0)}, {}};
+        if (added)
+            design.items.insert(design.items.begin(), slider(2, "3", 5));
+        Show(project, design);
+        EXPECT_NEAR(project.math.running.registers.at(0), 20, 1e-3);
+        EXPECT_NEAR(project.math.running.registers.at(1), 70, 1e-3);
+    }
+}
+
 TEST_F(ScreensJourney, TwoProjectsShareTheWindowAndFullScreenGivesWay)
 {
     auto other = MakeDeviceProject(0, "Annex");

@@ -103,6 +103,9 @@ TEST(ScriptJourney, AScriptBuildsDialogsAndReadsTheAnswers)
         DialogRemove d)"),
               "1|12|01.05 10:30|3|Spelt|1|0|1|0|");
     EXPECT_TRUE(program.Frame().isEnabled());
+    EXPECT_EQ(ScriptAnswer("d = DialogCreate(\"Forgotten\", 0, 0, 0) : SetReturnString d"), "1");
+    EXPECT_TRUE(program.Frame().isEnabled());
+    ScriptAnswer("DialogRemove 1");
 
     const QString end =
         WriteScript("end.zbs", "SetGlobalVariable \"end\", GetScriptData & DialogGetEditText(I1, 8192) & BatchGetName");

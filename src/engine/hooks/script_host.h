@@ -12,7 +12,7 @@ struct ScriptRequest {
 };
 
 struct ScriptEventOptions {
-    bool waitForScripts = false; ///< return only when the script queue is empty
+    bool waitForScripts = false; ///< return only when the script, and those before it, have run
     bool waitForSaves = false;   ///< first let the project's queued data reach the disk
     std::optional<int> argument = {};
 };
@@ -26,7 +26,7 @@ public:
 
     /// Loads the file, notes it in the audit trail and queues it.
     virtual void StartScript(const ScriptRequest& /*request*/) {}
-    /// The GUI thread runs the queued scripts; any other waits until they have run.
+    /// The GUI thread runs the scripts that are queued by now; any other waits until they have run.
     virtual void WaitForQueuedScripts() {}
 
     /// The value that the latest script has left for its caller; taking it sets it to 0.

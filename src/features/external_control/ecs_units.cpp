@@ -224,9 +224,14 @@ void ApplyProjectCommand(ECSInfo& image)
     if (word == 0 || name.isEmpty())
         return;
     const auto projects = ProjectDocuments();
-    const auto found = std::ranges::find_if(projects, [&](const auto& project) {
-        return GetFileNameOfPath(project->files.path).contains(name, Qt::CaseInsensitive);
+    auto found = std::ranges::find_if(projects, [&](const auto& project) {
+        return GetFileBaseName(project->files.path).compare(name, Qt::CaseInsensitive) == 0;
     });
+    if (found == projects.end()) {
+        found = std::ranges::find_if(projects, [&](const auto& project) {
+            return GetFileNameOfPath(project->files.path).contains(name, Qt::CaseInsensitive);
+        });
+    }
     if (found == projects.end())
         return;
     CProject& project = **found;

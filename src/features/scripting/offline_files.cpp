@@ -1,6 +1,7 @@
 #include "features/scripting/offline_files.h"
 
 #include "common/files/files.h"
+#include "common/log/log.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -8,6 +9,9 @@
 #include "engine/project/recording/reading/data_file_state.h"
 
 namespace {
+
+/// A script that ends nothing would in time take all files that the program may open, and then its recording fails.
+constexpr std::size_t MostLeftOpen = 100;
 
 QString OrDataFile(const CProject& project, const QString& file)
 {
@@ -145,7 +149,11 @@ bool OfflineWriter::Close()
 int OfflineFiles::StartRead(CProject& project, const QString& file)
 {
     OfflineReader reader(project, file);
-    return reader.Next() ? m_readers.emplace(++m_lastHandle, std::move(reader)).first->first : 0;
+    if (!reader.Next())
+        return 0;
+    if (m_readers.size() == MostLeftOpen)
+        m_readers.erase(m_readers.begin());
+    return m_readers.emplace(++m_lastHandle, std::move(reader)).first->first;
 }
 
 OfflineReader* OfflineFiles::FindReader(int handle)
@@ -162,7 +170,15 @@ bool OfflineFiles::EndRead(int handle)
 int OfflineFiles::StartWrite(CProject& project, const QString& file, bool replace)
 {
     OfflineWriter writer(project, file, replace);
-    return writer.m_file ? m_writers.emplace(++m_lastHandle, std::move(writer)).first->first : 0;
+    if (!writer.m_file)
+        return 0;
+    if (m_writers.size() == MostLeftOpen) {
+        const int oldest = m_writers.begin()->first;
+        WriteTrace(m_writers.at(oldest).m_path, "Closed, since a script has left it open");
+        EndWrite(oldest);
+        m_writers.erase(oldest);
+    }
+    return m_writers.emplace(++m_lastHandle, std::move(writer)).first->first;
 }
 
 OfflineWriter* OfflineFiles::FindWriter(int handle)

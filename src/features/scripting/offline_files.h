@@ -60,7 +60,8 @@ private:
     platform::File m_file;
 };
 
-/// Handles are never 0, and never used again. One whose project has been closed is unknown.
+/// Handles are never 0, and never used again. One whose project has been closed is unknown. When too many are left
+/// open, the oldest ends.
 class OfflineFiles {
 public:
     /// Reads the first block. 0 when there is none.

@@ -7,6 +7,7 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
+#include "common/system/program_state.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/messages/messages.h"
@@ -26,17 +27,29 @@ namespace {
 constexpr std::chrono::milliseconds LookInterval{100};
 constexpr int LooksOfGrace = 50;
 
+/// A script of the service that runs for a minute holds up all others, and nobody sees it.
+constexpr int LooksUntilReport = 600;
+
+void LogError(const QString& message)
+{
+    AddDeviceMessage(MessageKind::ScriptError, message);
+    WriteTrace("Script error: " + message);
+}
+
 /// An endless script must not keep the service from ending.
 template <class Engine>
-std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const QString& code)
+std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const ScriptInfo& script)
 {
     Engine engine;
     for (const vbs::NamedItem& item : items)
         engine.AddNamedItem(item.name, item.object);
-    const std::jthread watcher([&engine](std::stop_token finished) {
+    const std::jthread watcher([&engine, &script](std::stop_token finished) {
         std::mutex mutex;
         std::unique_lock lock(mutex);
+        int allLooks = 0;
         for (int looks = 0; looks < LooksOfGrace; looks += platform::IsStopRequested()) {
+            if (++allLooks == LooksUntilReport && IsServiceMode())
+                LogError(Format("'%s' has been running for a minute and holds up all other scripts", script.fileName));
             std::condition_variable_any().wait_for(lock, finished, LookInterval, [] { return false; });
             if (finished.stop_requested())
                 return;
@@ -44,7 +57,7 @@ std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const 
         WriteLogLine("A script was stopped because the program ends");
         engine.Stop();
     });
-    return engine.Run(code);
+    return engine.Run(script.code);
 }
 
 QString FormatError(const ScriptInfo& script, const vbs::Error& error)
@@ -53,12 +66,6 @@ QString FormatError(const ScriptInfo& script, const vbs::Error& error)
         QString(script.code).remove('\r').section('\n', error.position.line - 1, error.position.line - 1);
     return Format("'%s'  Line:%d  Char:%ld %s ;%s", script.fileName, error.position.line, error.position.column,
                   error.description, error.position.line > 0 ? line : QString());
-}
-
-void LogError(const QString& message)
-{
-    AddDeviceMessage(MessageKind::ScriptError, message);
-    WriteTrace("Script error: " + message);
 }
 
 void OnScriptError(const ScriptInfo& script, const vbs::Error& error)
@@ -70,7 +77,7 @@ void OnScriptError(const ScriptInfo& script, const vbs::Error& error)
         ShowMessage(message.replace(';', '\n'));
     else if (!project || !IsProjectEvent(kind))
         LogError(message);
-    else if (IsScanScript(kind) && !std::exchange(project->run.scripts.errorReported, true))
+    else if (!IsScanScript(kind) || !std::exchange(project->run.scripts.errorReported, true))
         LogError(GetFileBaseName(project->files.path) + ": " + message);
     Connected<ScriptWindows>().CloseRequestWindow();
     Connected<ScriptDialogs>().DialogRemove(script.dialogNumber);
@@ -97,9 +104,10 @@ void ScriptLanguages::RunScript(ScriptInfo& script)
     std::optional<vbs::Error> error;
     const bool ranThrough = Guarded("CMainFrame::RunScript", [&] {
         const bool isJScript = !script.isScriptPage && Startup()->scriptLanguage == ScriptLanguage::JScript;
-        error = isJScript ? RunIn<JScriptEngine>(m_items, script.code) : RunIn<vbs::Interpreter>(m_items, script.code);
+        error = isJScript ? RunIn<JScriptEngine>(m_items, script) : RunIn<vbs::Interpreter>(m_items, script);
     });
     TheOfflineFiles().ReleaseProjects();
+    Connected<ScriptDialogs>().ReleaseMainWindow();
     if (error)
         OnScriptError(script, *error);
     if (!ranThrough) {

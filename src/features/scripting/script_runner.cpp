@@ -83,7 +83,9 @@ void ScriptRunner::StartScript(const ScriptRequest& request)
 void ScriptRunner::WaitForQueuedScripts()
 {
     constexpr int PollMilliseconds = 10;
-    while (HasScriptEngine() && !TheScriptQueue().IsEmpty()) {
+    // Not for those that are queued meanwhile: slow scan scripts of two projects never leave the queue empty.
+    const int last = TheScriptQueue().LastQueuedRun();
+    while (HasScriptEngine() && TheScriptQueue().IsQueued(last)) {
         if (IsUserInterfaceThread()) {
             if (!RunNextQueuedScript())
                 return; // called by the running script, which would wait for itself

@@ -31,4 +31,6 @@ public:
 
     /// Ends it; after the last one the main window is enabled again.
     virtual void DialogRemove(int /*number*/) {}
+    /// A script has ended. It may have forgotten its dialogs, and nobody could use the main window any more.
+    virtual void ReleaseMainWindow() {}
 };

@@ -141,6 +141,15 @@ TEST_F(Ecs, TextCommandsStartTheScriptWhoseReplyReachesItsOwnConnection)
     EXPECT_EQ(asking.Receive(1), "");
 }
 
+TEST_F(Ecs, AControllerStartsTheProjectThatHasTheWholeName)
+{
+    engine.MakeProject(meter.Index(), "Oven 2");
+    const auto oven = engine.MakeProject(meter.Index(), "Oven");
+    const std::vector<std::uint16_t> start{1, 0, 0, 'o' << 8 | 'v', 'e' << 8 | 'n', 0, 0};
+    EcsUnits().WriteRegisters(0, 0, start);
+    EXPECT_EQ(NextCommand(MF_CMD_START_PROJECT).projectGuid, oven->settings.guid);
+}
+
 TEST_F(Ecs, APortThatIsTakenIsLogged)
 {
     const TcpPeer other;

@@ -27,6 +27,7 @@
 
 #include <gmock/gmock.h>
 
+#include <QDir>
 #include <QRegularExpression>
 
 namespace {
@@ -128,8 +129,10 @@ TEST_F(Scripts, ErrorsGoWhereTheirKindSays)
          {ScriptKindOf(ScriptEvent::EachScan), ScriptKindOf(ScriptEvent::EachScan), ScriptKind::WebPage})
         Run("If", {.kind = kind, .project = project});
     Run("Err.Raise 5", {.kind = ScriptKindOf(ScriptEvent::StopMeasurement), .project = project});
-    EXPECT_THAT(LoggedErrors(), testing::ElementsAre("Plant: 'test'  Line:1  Char:3 Expected expression ;If",
-                                                     "'test'  Line:1  Char:3 Expected expression ;If"));
+    EXPECT_THAT(LoggedErrors(),
+                testing::ElementsAre("Plant: 'test'  Line:1  Char:3 Expected expression ;If",
+                                     "'test'  Line:1  Char:3 Expected expression ;If",
+                                     "Plant: 'test'  Line:1  Char:1 Invalid procedure call or argument ;Err.Raise 5"));
     EXPECT_THAT(user.shown, testing::IsEmpty());
 }
 
@@ -208,6 +211,44 @@ TEST_F(Scripts, AScriptWritesADataFileAndReadsItBack)
     EXPECT_TRUE(CloseProject(*project)) << "the readers that were left open do not hold it";
     project.reset();
     EXPECT_EQ(Value("OfflineNextBlock(I1) & OfflineEndRead(I1)"), "00");
+}
+
+TEST_F(Scripts, ThatNeverEndTheirFilesLeaveTheProgramEnoughOfThem)
+{
+    const auto openFiles = [] { return QDir("/proc/self/fd").count(); };
+    ASSERT_EQ(Value("SaveProjectConfiguration"), "1");
+    const auto before = openFiles();
+    for (int scan = 0; scan < 300; ++scan)
+        ASSERT_NE(Value("OfflineStartWrite(\"\", \"\", \"\", 0)"), "0");
+    EXPECT_LT(openFiles(), before + 150);
+    EXPECT_EQ(Answer("h = OfflineStartWrite(\"\", \"\", \"\", 0) : SetReturnString OfflineWriteData(h, 0) & "
+                     "OfflineEndWrite(h)"),
+              "11");
+}
+
+TEST_F(Scripts, SomebodyWhoWaitsForOneDoesNotWaitForThoseThatFollow)
+{
+    struct Busy : ScriptEngine {
+        void RunScript(ScriptInfo& script) override
+        {
+            if (++runs < 20)
+                TheScriptQueue().EnqueueScript(script);
+        }
+        int runs = 0;
+    } busy;
+    const Connection<ScriptEngine> connection{busy};
+    Run("x", {.kind = ScriptKindOf(ScriptEvent::EachScan), .project = project});
+    EXPECT_EQ(busy.runs, 1);
+    runner.WaitForQueuedScripts();
+    EXPECT_EQ(busy.runs, 2);
+}
+
+TEST_F(Scripts, ChooseTheProjectThatHasTheWholeNameBeforeOneWithAPartOfIt)
+{
+    const auto other = engine.MakeProject(engine.devices.AddScripted(1).Index(), "lan");
+    EXPECT_EQ(Answer("SetActiveScriptProject \"LAN\" : s = GetActiveProjectName : SetActiveScriptProject \"la\"\n"
+                     "SetReturnString s & GetActiveProjectName"),
+              "lanPlant");
 }
 
 TEST_F(Scripts, SettersReadBackWithinTheirLimits)

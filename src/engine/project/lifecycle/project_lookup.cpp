@@ -60,6 +60,12 @@ std::shared_ptr<CProject> FindLoadedProject(const QString& name, ProjectMatch ma
     const bool wantsWorkingCopy = name.startsWith(WorkingCopyMark) && match != ProjectMatch::PartOfName;
     const QString wanted = wantsWorkingCopy ? name.sliced(1) : name;
     std::vector<std::shared_ptr<CProject>> projects = OpenProjects();
+    if (match == ProjectMatch::PartOfName) {
+        // "Oven" is not "Oven 2", whichever was opened first.
+        std::ranges::stable_partition(projects, [&](const auto& project) {
+            return GetFileBaseName(project->files.path).compare(wanted, Qt::CaseInsensitive) == 0;
+        });
+    }
     std::ranges::stable_partition(projects,
                                   [](const auto& project) { return project->document.openKind != OpenKind::Hidden; });
     for (const std::shared_ptr<CProject>& project : projects) {

@@ -13,7 +13,7 @@ struct Channel;
 /// Case never counts.
 enum class ProjectMatch {
     Path = 0,
-    PartOfName = 1,
+    PartOfName = 1, ///< the whole name, if a project has it
     DisplayPath = 2,
     EitherPath = 3,
 };

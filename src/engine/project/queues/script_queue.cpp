@@ -52,6 +52,12 @@ bool ScriptQueue::IsQueued(int runNumber) const
     return std::ranges::find(m_scripts, runNumber, &ScriptInfo::runNumber) != m_scripts.end();
 }
 
+int ScriptQueue::LastQueuedRun() const
+{
+    const std::scoped_lock lock(m_mutex);
+    return m_scripts.empty() ? 0 : m_scripts.back().runNumber;
+}
+
 bool ScriptQueue::HasScriptsOf(const CProject& project) const
 {
     const std::scoped_lock lock(m_mutex);

@@ -48,6 +48,8 @@ public:
 
     /// Whether that run has yet to end.
     bool IsQueued(int runNumber) const;
+    /// Of the run that was queued last; 0 when the queue is empty.
+    int LastQueuedRun() const;
     bool HasScriptsOf(const CProject& project) const;
     bool IsEmpty() const;
     /// The `projectGuid` that it was started with; null while no script runs.

@@ -228,7 +228,7 @@ bool ProjectScripts::Enqueue(CProject& project, ScriptEvent event, const ScriptE
                                         .project = project.weak_from_this(),
                                         .projectGuid = project.settings.guid,
                                         .runValue = options.argument.value_or(0)}};
-    if (event != ScriptEvent::EachScan) {
+    if (!IsScanEvent(event)) {
         TheScriptQueue().EnqueueScript(script);
     } else if (TheScriptQueue().EnqueueUnlessQueued(script) == 0) {
         ReportOverflow(project);

@@ -69,7 +69,13 @@ void ScriptDialogList::DialogRemove(int number)
 {
     delete Find(number);
     m_dialogs.erase(number);
+    if (m_dialogs.empty())
+        ReleaseMainWindow();
+}
+
+void ScriptDialogList::ReleaseMainWindow()
+{
     QWidget* mainWindow = TheToolkitContext().mainFrame;
-    if (m_dialogs.empty() && std::exchange(m_disabledMainWindow, false) && mainWindow)
+    if (std::exchange(m_disabledMainWindow, false) && mainWindow)
         mainWindow->setEnabled(true);
 }

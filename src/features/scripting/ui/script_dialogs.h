@@ -26,11 +26,13 @@ class ScriptDialogList final : public ScriptDialogs {
 public:
     ~ScriptDialogList() override;
 
-    /// Gives its number. For one that is not modeless the main window is disabled until all are removed.
+    /// Gives its number. For one that is not modeless the main window is disabled until all are removed, or the script
+    /// ends.
     int Create(bool modeless);
     /// Null for an unknown number.
     ScriptDialog* Find(int number) const;
     void DialogRemove(int number) override;
+    void ReleaseMainWindow() override;
 
 private:
     std::map<int, QPointer<ScriptDialog>> m_dialogs;

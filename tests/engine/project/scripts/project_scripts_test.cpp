@@ -92,6 +92,11 @@ TEST_F(ProjectScriptEvents, ScanEventsComeWhenDue)
     EXPECT_FALSE(project->run.scripts.overflowReported);
     EXPECT_FALSE(host.CallScriptEvent(*project, EachScan));
     EXPECT_TRUE(project->run.scripts.overflowReported);
+
+    project->run.schedule.baseTime = 0;
+    EXPECT_TRUE(host.CallScriptEvent(*project, BeforeScan));
+    project->run.scripts.beforeScanFired = false;
+    EXPECT_FALSE(host.CallScriptEvent(*project, BeforeScan)) << "else they pile up while another script waits";
 }
 
 } // namespace

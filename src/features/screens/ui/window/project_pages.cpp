@@ -65,14 +65,33 @@ private:
     const CProject& m_project;
 };
 
-std::vector<SWSlider*> SlidersOf(const SWCmdArrayInfo& list)
+/// A slider is known by what it writes to, since others may be added, removed or moved around it.
+struct SliderPosition {
+    std::vector<SWActionInfo> actions;
+    float value = 0;
+};
+
+std::vector<SliderPosition> SliderPositionsOf(const SWCmdArrayInfo& list)
 {
-    std::vector<SWSlider*> sliders;
+    std::vector<SliderPosition> positions;
     for (const SWCommandInfo& command : list.commands) {
-        if (auto* slider = dynamic_cast<SWSlider*>(command.window.get()))
-            sliders.push_back(slider);
+        if (const auto* slider = dynamic_cast<SWSlider*>(command.window.get()))
+            positions.push_back({command.actions, slider->ScaledValue()});
     }
-    return sliders;
+    return positions;
+}
+
+void RestoreSliders(const SWCmdArrayInfo& list, std::vector<SliderPosition> positions)
+{
+    for (const SWCommandInfo& command : list.commands) {
+        auto* slider = dynamic_cast<SWSlider*>(command.window.get());
+        const auto earlier = std::ranges::find(positions, command.actions, &SliderPosition::actions);
+        if (!slider || earlier == positions.end())
+            continue;
+        const QSignalBlocker quiet(slider);
+        slider->SetScaledValue(earlier->value);
+        positions.erase(earlier);
+    }
 }
 
 } // namespace
@@ -133,15 +152,9 @@ void ProjectPages::RefreshStatusBarItems(CProject& project)
     if (project.settings.screens.items.empty())
         RemoveStatusBarLinks(project);
     if (SWCmdArrayInfo* list = ListOf(project)) {
-        std::vector<float> positions;
-        for (const SWSlider* slider : SlidersOf(*list))
-            positions.push_back(slider->ScaledValue());
+        std::vector<SliderPosition> positions = SliderPositionsOf(*list);
         Build(*list, project);
-        const std::vector<SWSlider*> sliders = SlidersOf(*list);
-        for (std::size_t index = 0; index < sliders.size() && sliders.size() == positions.size(); ++index) {
-            const QSignalBlocker quiet(sliders[index]);
-            sliders[index]->SetScaledValue(positions[index]);
-        }
+        RestoreSliders(*list, std::move(positions));
         m_bar.SelectPage(*list, list->currentPage);
     }
     const LinkedCommands linked(m_bar, project);
