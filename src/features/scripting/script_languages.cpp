@@ -16,6 +16,7 @@
 #include "features/scripting/offline_files.h"
 #include "features/scripting/script_windows.h"
 #include "features/scripting/texts.h"
+#include "platform/process.h"
 #include "platform/stop_signal.h"
 
 #include <condition_variable>
@@ -36,23 +37,37 @@ void LogError(const QString& message)
     WriteTrace("Script error: " + message);
 }
 
-/// An endless script must not keep the service from ending.
+/// Whether the computer is about to run out of memory because of what the script has taken. The system would then end
+/// the program, and with it the measurement.
+bool TakesAllMemory(std::uint64_t memoryBefore)
+{
+    constexpr std::uint64_t LargeShare = 10;
+    const std::uint64_t share = platform::TotalMemory() / LargeShare;
+    return platform::AvailableMemory() < share && platform::ResidentMemory() > memoryBefore + share;
+}
+
+/// An endless script must not keep the service from ending, nor bring the program down.
 template <class Engine>
 std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const ScriptInfo& script)
 {
     Engine engine;
     for (const vbs::NamedItem& item : items)
         engine.AddNamedItem(item.name, item.object);
-    const std::jthread watcher([&engine, &script](std::stop_token finished) {
+    const std::uint64_t memoryBefore = platform::ResidentMemory();
+    const std::jthread watcher([&engine, &script, memoryBefore](std::stop_token finished) {
         std::mutex mutex;
         std::unique_lock lock(mutex);
         int allLooks = 0;
         for (int looks = 0; looks < LooksOfGrace; looks += platform::IsStopRequested()) {
-            if (++allLooks == LooksUntilReport && IsServiceMode())
-                LogError(Format("'%s' has been running for a minute and holds up all other scripts", script.fileName));
             std::condition_variable_any().wait_for(lock, finished, LookInterval, [] { return false; });
             if (finished.stop_requested())
                 return;
+            if (++allLooks == LooksUntilReport && IsServiceMode())
+                LogError(Format("'%s' has been running for a minute and holds up all other scripts", script.fileName));
+            if (TakesAllMemory(memoryBefore)) {
+                LogError(Format("'%s' was stopped, since it took all memory", script.fileName));
+                return engine.Stop();
+            }
         }
         WriteLogLine("A script was stopped because the program ends");
         engine.Stop();

@@ -216,6 +216,7 @@ TEST_F(Scripts, AScriptWritesADataFileAndReadsItBack)
 TEST_F(Scripts, ThatNeverEndTheirFilesLeaveTheProgramEnoughOfThem)
 {
     const auto openFiles = [] { return QDir("/proc/self/fd").count(); };
+    InitScanDevices(*project);
     ASSERT_EQ(Value("SaveProjectConfiguration"), "1");
     const auto before = openFiles();
     for (int scan = 0; scan < 300; ++scan)
