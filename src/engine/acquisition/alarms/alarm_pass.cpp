@@ -313,9 +313,10 @@ void AlarmPass::Raise(const Level& level)
         level.channel.run.deviceAlarm = level.channel.run.pendingDeviceAlarm;
     m_earliestRaise = m_earliestRaise == 0 ? state.raiseTime : std::min(m_earliestRaise, state.raiseTime);
     level.settings.flags.Clear({ALARM_FLAG_ACK_DELAY_RUNNING, ALARM_FLAG_SIMULATE});
-    for (AlarmOutputState& output : state.outputs) {
-        if (output.phase != AlarmOutputState::Phase::Set)
-            output = {.setTime = m_scanTime}; // tells the pass over the outputs, which may come after several scans
+    for (int slot = 0; slot < ActionsPerLevel; ++slot) {
+        const AlarmActionInfo& action = m_project.settings.alarms.Action(level.settings.actions[slot]);
+        if (action.type == ALARM_ACTION_OUTPUT && state.outputs[slot].phase != AlarmOutputState::Phase::Set)
+            state.outputs[slot] = {.setTime = m_scanTime}; // for the pass over the outputs, several scans later perhaps
     }
 
     if (level.Has(ALARM_FLAG_HAS_MESSAGE))

@@ -52,7 +52,7 @@ bool StepOutput(AlarmOutputState& output, const AlarmActionInfo& action, const A
     using enum AlarmOutputState::Phase;
     if (IsNewAlarm(output, action, level))
         output = {Set, now};
-    else if (output.phase == Released || (output.phase == Set && !IsOutputKept(action, level, now - output.setTime)))
+    else if (output.phase != Set || !IsOutputKept(action, level, now - output.setTime))
         output = {.phase = level.active ? Released : Idle};
     return output.phase == Set;
 }

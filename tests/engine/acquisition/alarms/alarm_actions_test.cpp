@@ -177,6 +177,15 @@ TEST_F(AlarmOutputs, AnAlarmThatCameWithinTheScansOfOnePollSwitchesToo)
     EXPECT_TRUE(IsOnAfterUpdate()) << "went and came again";
 }
 
+TEST_F(AlarmOutputs, AnActionThatIsAddedLaterDoesNotActForAnAlarmThatHasGone)
+{
+    rig.Arm(1, 0, ALARM_TYPE_H, "1");
+    rig.Scan(0, {2});
+    rig.Scan(1, {0});
+    UseHorn(OutputBehaviour::SinglePulse);
+    EXPECT_FALSE(IsOnAfterUpdate());
+}
+
 TEST_F(AlarmOutputs, ARestartKeepsThemAsTheAcknowledgementsSay)
 {
     UseHorn(OutputBehaviour::ResetWithAck);
