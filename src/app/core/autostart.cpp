@@ -156,13 +156,14 @@ bool MayAutostart(const Text& question)
     return answer == AutostartAnswer::Confirmed;
 }
 
-void RestoreBatchSession(bool afterSmartQuit)
+/// False when the record of the session is still needed.
+bool RestoreBatchSession(bool afterSmartQuit)
 {
     if (!MayAutostart(afterSmartQuit ? text::Smartquit : text::MessageAutostart))
-        return;
+        return true;
     if (!afterSmartQuit)
         TheDAManager().AnnounceAutostart();
-    Connected<BatchSession>().RestoreAutostartSessions();
+    return Connected<BatchSession>().RestoreAutostartSessions();
 }
 
 void LoadConfiguredSession(const BatchSettings& settings)
@@ -177,9 +178,10 @@ void AutoStartBatchSessions()
     const QString autostartFile = GetProgramPath(ProgramPath::BatchAutostartList);
     const BatchSettings settings = Settings()->batch;
     const bool afterSmartQuit = LastSettings()->smartQuitRestart;
+    bool isDone = true;
     if (settings.managerMenu && TheStartState().autostartAnswer != AutostartAnswer::Refused) {
         if ((Settings()->start.autostart || afterSmartQuit) && FileExists(autostartFile))
-            RestoreBatchSession(afterSmartQuit);
+            isDone = RestoreBatchSession(afterSmartQuit);
         else if (settings.loadSessionAtStart && FileExists(settings.sessionFile))
             LoadConfiguredSession(settings);
         Connected<MainWindow>().OnUpdateFrameTitle();
@@ -187,7 +189,7 @@ void AutoStartBatchSessions()
             PublishServiceStatus();
     }
     // A session that runs has just written the file anew.
-    if (!Connected<BatchSession>().IsActive())
+    if (isDone && !Connected<BatchSession>().IsActive())
         RemoveFile(autostartFile);
 }
 

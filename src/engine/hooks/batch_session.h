@@ -60,7 +60,8 @@ public:
 
     /// Records the running session for the next start of the program, if there is one to restore.
     virtual void WriteAutostartFile() {}
-    virtual void RestoreAutostartSessions() {}
+    /// False while the session's file cannot be reached. The record must stay then, and it is tried again every minute.
+    virtual bool RestoreAutostartSessions() { return true; }
     /// The program is about to end, and its next start is to go on with the batches: none is ended from now on.
     virtual void KeepForNextStart() {}
     virtual void OnMainTimer() {}

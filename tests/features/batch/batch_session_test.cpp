@@ -1,4 +1,5 @@
 #include "common/time/clock.h"
+#include "engine/acquisition/manager/da_manager.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/events/event_log.h"
@@ -378,6 +379,29 @@ TEST_F(Session, ABatchHoldsTheAlarmsAndEventsOfBothPassesThroughTheHourThatSumme
     AlarmHistory alarms;
     ReadAlarmFile(GetAlarmFileName(*batch), alarms, 0, 0, true);
     EXPECT_EQ(alarms.size(), 2u);
+}
+
+TEST_F(Session, ASessionWhoseDriveComesLaterThanTheProgramGoesOnWithItsBatch)
+{
+    Start();
+    meter.SetValues({1});
+    ASSERT_TRUE(manager.StartBatch(0, Silent));
+    Run(2);
+    manager.KeepForNextStart();
+    TheDAManager().RemoveProject(*oven);
+    manager.Unload();
+
+    ASSERT_TRUE(QFile::rename(session.file, TestPath("away")));
+    EXPECT_FALSE(manager.RestoreAutostartSessions());
+    Run(61);
+    EXPECT_FALSE(manager.IsActive());
+    ASSERT_TRUE(QFile::rename(TestPath("away"), session.file));
+    Run(61);
+    EXPECT_EQ(manager.RunningBatchName(0), "Bread_1");
+    Run(2);
+    ASSERT_TRUE(manager.StopBatch(0, Silent));
+    ASSERT_EQ(Listed().size(), 1u);
+    EXPECT_THAT(ValuesIn(Listed()[0].path), testing::AllOf(testing::SizeIs(testing::Ge(5)), Each(1)));
 }
 
 TEST_F(Session, ABatchThatEndsWhileItsProjectIsAwayIsCompletedWhenTheProjectReturns)

@@ -68,14 +68,23 @@ void BatchManager::KeepForNextStart()
     m_keptForNextStart = IsActive();
 }
 
-void BatchManager::RestoreAutostartSessions()
+bool BatchManager::RestoreAutostartSessions()
 {
+    m_lastRetry = GetPerformanceSeconds();
     const QByteArray text = ReadFileToBuffer(AutostartPath());
     const std::vector<TaggedLine> lines = ParseTaggedLines(text);
     const QString file = FindLine(lines, "SESSION").TextAt(0);
-    if (lines.empty() || lines.front().tag != FirstLine || !FileExists(file) || !Load(file)) {
-        AddDeviceMessage(MessageKind::ProjectLoadError, file.isEmpty() ? AutostartPath() : file);
-        return;
+    const bool isSound = !lines.empty() && lines.front().tag == FirstLine && !file.isEmpty();
+    // A drive of the network may come later than this program.
+    const bool wasAwaited = std::exchange(m_restoreAwaited, isSound && !FileExists(file));
+    if (!isSound || m_restoreAwaited || !Load(file)) {
+        if (!wasAwaited || !m_restoreAwaited)
+            AddDeviceMessage(MessageKind::ProjectLoadError, file.isEmpty() ? AutostartPath() : file);
+        for (const TaggedLine& line : lines) {
+            if (m_restoreAwaited && !wasAwaited && line.tag == "PROJECT")
+                TheDAManager().ExcludeFromResume(line.TextAt(1));
+        }
+        return !m_restoreAwaited;
     }
     {
         const QScopedValueRollback changing(m_changingSession, true);
@@ -93,10 +102,10 @@ void BatchManager::RestoreAutostartSessions()
             ResumeUnit(unit, isThere ? lastPlace : session->units[unit].projectName);
         }
     }
-    m_lastRetry = GetPerformanceSeconds();
     Connected<BatchWindows>().ShowControlWindow(true);
     PublishChanges();
     FileEndedBatches();
+    return true;
 }
 
 /// A unit whose project cannot be started keeps its batches, and is tried again every minute.

@@ -100,6 +100,7 @@ void BatchManager::Replace(BatchSessionInfo session)
     m_sentStatus.clear();
     m_autostartText.clear();
     m_keptForNextStart = false;
+    m_restoreAwaited = false;
     m_masksChanged = false;
 }
 
@@ -338,8 +339,10 @@ void BatchManager::OnMainTimer()
 {
     if (m_changingSession || m_keptForNextStart)
         return;
-    if (IsActive()) {
-        const bool retryDue = GetPerformanceSeconds() - m_lastRetry >= RetrySeconds;
+    const bool retryDue = GetPerformanceSeconds() - m_lastRetry >= RetrySeconds;
+    if (m_restoreAwaited && retryDue)
+        RestoreAutostartSessions();
+    else if (IsActive()) {
         if (retryDue) {
             m_lastRetry = GetPerformanceSeconds();
             FileEndedBatches();

@@ -107,7 +107,7 @@ public:
 
     // The next start of the program
     void WriteAutostartFile() override;
-    void RestoreAutostartSessions() override;
+    bool RestoreAutostartSessions() override;
     void KeepForNextStart() override;
 
     bool IsManagerEnabled() const override;
@@ -165,6 +165,7 @@ private:
     bool m_autostartFailed = false;
     bool m_changingSession = false;
     bool m_restoring = false;
+    bool m_restoreAwaited = false; ///< the session to go on with cannot be reached yet
     bool m_filing = false;
     bool m_keptForNextStart = false; ///< the program is ending, and its batches are not
     double m_lastRetry = 0;
