@@ -303,13 +303,12 @@ TEST(AlarmPass, ADatabaseThatStaysAwayDoesNotFillTheMemory)
     rig.project->settings.sqlConnection = 0;
     Channel& channel = rig.project->channels[0];
     channel.settings.sqlColumnName = "T1";
-    constexpr int Count = 150'000;
-    for (int second = 0; second < Count; ++second)
-        AddSqlAlarmRecord(*rig.project, channel, 0, {.startTime = Start + second, .endTime = Start + second});
-    AddSqlAlarmRecord(*rig.project, channel, 0, {.startTime = Start + Count - 1, .endTime = Start + Count});
+    ReturnSqlAlarmRecords(*rig.project, std::vector<SQLAlarmInfo>(100'000));
+    for (const double end : {1, 2})
+        AddSqlAlarmRecord(*rig.project, channel, 0, {.startTime = Start, .endTime = Start + end});
     const std::vector<SQLAlarmInfo> records = TakeSqlAlarmRecords(*rig.project);
-    EXPECT_LE(records.size(), 100'000u);
-    EXPECT_EQ(records.back().endTime, Start + Count);
+    EXPECT_EQ(records.size(), 90'001u);
+    EXPECT_EQ(records.back().endTime, Start + 2);
 }
 
 TEST(AlarmAcknowledgement, ReachesTheDatabaseWhereverItComesFrom)
