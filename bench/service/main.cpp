@@ -138,18 +138,25 @@ void CompareIdle(double seconds)
 void CompareMany(double seconds)
 {
     std::array<double, Turns> ratios{};
+    std::array<double, Turns> sameRateRatios{};
     bool complete = true;
-    for (double& ratio : ratios) {
+    for (int turn = 0; turn < Turns; ++turn) {
         const ServiceFigures few = RunService({{"--channels", "1000", "--interval", "0.01"}, seconds});
         Print("1,000 channels, 100 scans/s", few);
+        const ServiceFigures slow = RunService({{"--channels", "1000", "--interval", "0.1"}, seconds});
+        Print("1,000 channels, 10 scans/s", slow);
         const ServiceFigures many =
             RunService({{"--devices", "30", "--channels", "1000", "--interval", "0.1"}, seconds});
         Print("30,000 channels, 10 scans/s", many);
         constexpr int TimesTheValues = 3;
-        ratio = many.cpuShare / TimesTheValues / few.cpuShare;
+        constexpr int TimesTheChannels = 30;
+        ratios[turn] = many.cpuShare / TimesTheValues / few.cpuShare;
+        sameRateRatios[turn] = many.cpuShare / TimesTheChannels / slow.cpuShare;
         complete &= few.scans > 0 && many.scans > 0 && few.lostScans + many.lostScans == 0;
     }
-    Check(QString("many: %1 of the cost per value of 1,000 channels (1.0)").arg(Median(ratios), 0, 'f', 2),
+    Check(QString("many: %1 of the cost per value of 1,000 channels (1.0)").arg(Median(sameRateRatios), 0, 'f', 2),
+          Median(sameRateRatios) <= 1);
+    Check(QString("many: %1 of that cost at ten times the rate (1.0)").arg(Median(ratios), 0, 'f', 2),
           Median(ratios) <= 1);
     Check("many: no scan is lost", complete);
 }

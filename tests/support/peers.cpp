@@ -15,6 +15,7 @@
 #include <gtest/gtest.h>
 #include <netinet/tcp.h>
 #include <openssl/ssl.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <termios.h>
 #include <unistd.h>
@@ -166,7 +167,7 @@ PtyPeer::~PtyPeer()
 
 void PtyPeer::Plug()
 {
-    m_master = posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC);
+    m_master = posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC | O_NONBLOCK);
     char name[64] = {};
     ASSERT_TRUE(m_master >= 0 && unlockpt(m_master) == 0 && ptsname_r(m_master, name, sizeof name) == 0);
     // Held open, so that the master sees no hang-up while the port is closed.
@@ -195,7 +196,17 @@ QByteArray PtyPeer::ReceiveSome()
 
 void PtyPeer::SendAll(const QByteArray& bytes)
 {
-    EXPECT_EQ(write(m_master, bytes.constData(), bytes.size()), bytes.size());
+    // What nobody reads is lost, as on a real line, and must not hold up the end of the test.
+    constexpr std::chrono::milliseconds FullLineLimit = 10s;
+    for (QByteArrayView rest = bytes; !rest.isEmpty();) {
+        pollfd line{m_master, POLLOUT, 0};
+        if (poll(&line, 1, static_cast<int>(FullLineLimit.count())) <= 0)
+            return;
+        const ssize_t count = write(m_master, rest.data(), rest.size());
+        if (count < 0 && errno != EAGAIN)
+            return;
+        rest = rest.sliced(std::max<ssize_t>(count, 0));
+    }
 }
 
 TcpPeer::TcpPeer()
