@@ -12,6 +12,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "platform/io/fixed_ports.h"
+#include "support/instrument_threads.h"
 #include "support/scan_texts.h"
 #include "support/scpi_instrument.h"
 #include "support/scripted_prompts.h"
@@ -263,9 +264,11 @@ TEST_F(CardDialogs, AMultimeterScansOnItsOwn)
         EXPECT_EQ(instrument.CountOf("TRACE:CLEAR"), 0);
         Click(dialog, DialogKE2700Standalone::IdClear);
         Click(dialog, DialogKE2700Standalone::IdStop);
+        LetInstrumentsAnswer();
         const int resets = instrument.CountOf("*RST");
         GetDevice(index).inUse = true;
         Click(dialog, DialogKE2700Standalone::IdStart);
+        LetInstrumentsAnswer();
         EXPECT_EQ(instrument.CountOf("*RST"), resets) << "a measurement has started";
         GetDevice(index).inUse = false;
         Click(dialog, IdOk);
