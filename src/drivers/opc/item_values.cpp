@@ -1,6 +1,8 @@
 #include "drivers/opc/item_values.h"
 
+#include "common/numbers/number_scanner.h"
 #include "common/numbers/number_text.h"
+#include "common/numbers/numeric.h"
 #include "engine/hooks/script_kinds.h"
 #include "engine/project/queues/command_queue.h"
 
@@ -11,6 +13,17 @@ QString OPCItemValues::TextOf(int item) const
         return {};
     const Update::Latest& latest = m_latest[item];
     return latest.text.isNull() ? FloatToString(latest.value) : latest.text;
+}
+
+std::optional<float> NumberOfText(const QString& text)
+{
+    const QByteArray bytes = text.toLatin1();
+    NumberScanner scanner(bytes);
+    const double number = scanner.ReadDouble().value_or(0);
+    if (std::abs(number) <= LargestFloat)
+        return static_cast<float>(number);
+    // "Infeed" and "Nancy" only begin like it.
+    return !scanner.AtEnd() && QChar(scanner.Rest().front()).isLetter() ? std::optional(0.0f) : std::nullopt;
 }
 
 void StartTriggerScript(const QString& script, const std::vector<int>& channels)

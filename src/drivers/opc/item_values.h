@@ -3,6 +3,7 @@
 #include <QString>
 
 #include <mutex>
+#include <optional>
 #include <vector>
 
 /// The last value of each item that a device reads, as scripts ask for it. It lies in the device's settings; a copy of
@@ -43,6 +44,9 @@ private:
     mutable std::mutex m_mutex;
     std::vector<Update::Latest> m_latest;
 };
+
+/// With which a text value begins; 0 when it begins with none. Nothing for "NaN", "Infinity" and what no float holds.
+std::optional<float> NumberOfText(const QString& text);
 
 /// Hands the numbers of the channels that have changed, from 1 on, to the script of the device.
 void StartTriggerScript(const QString& script, const std::vector<int>& channels);

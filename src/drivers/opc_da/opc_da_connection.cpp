@@ -359,9 +359,9 @@ OPCConnection::ReadItem OPCConnection::Judge(const ZelkOpcItemState& item) const
     if (item.error != 0 || !IsGood(item.quality))
         return read;
     if (item.value.kind == ZELK_OPC_TEXT) {
-        read.text = QString::fromUtf8(item.value.text ? item.value.text : "");
-        read.value = static_cast<float>(LeadingDouble(read.text));
-        read.status = ValueStatus::Valid;
+        const QString text = QString::fromUtf8(item.value.text ? item.value.text : "");
+        if (const std::optional<float> number = NumberOfText(text))
+            return {.status = ValueStatus::Valid, .value = *number, .text = text};
         return read;
     }
     read.value = NumberOf(item.value);

@@ -22,7 +22,7 @@ std::vector<opcua::ReadItem> ItemsOf(const OPCUAChannels& channels)
 std::optional<float> ScalarNumber(const opcua::Value& value)
 {
     if (value.type == opcua::ValueType::String)
-        return static_cast<float>(LeadingDouble(value.Text()));
+        return NumberOfText(value.Text());
     if (const std::optional<int> seconds = value.SecondsOfDay())
         return static_cast<float>(*seconds);
     return value.Number();

@@ -91,6 +91,8 @@ TEST_P(OpcDa, RecordsWhatTheServerHasWithItsQuality)
         {{ZELK_OPC_REAL, 200}, ValueStatus::Overflow, 200},
         {{ZELK_OPC_REAL, 1e300}, ValueStatus::Error, 0},
         {{ZELK_OPC_TEXT, 0, "7,5 bar"}, ValueStatus::Valid, 7},
+        {{ZELK_OPC_TEXT, 0, "Infeed"}, ValueStatus::Valid, 0},
+        {{ZELK_OPC_TEXT, 0, "-Infinity"}, ValueStatus::Error, 0},
         {{ZELK_OPC_OTHER, 3}, ValueStatus::NoData, 0},
         {{.kind = ZELK_OPC_REAL, .number = 4, .quality = Bad}, ValueStatus::Error, 0},
         {{.kind = ZELK_OPC_REAL, .number = 4, .quality = Uncertain}, ValueStatus::Error, 0},

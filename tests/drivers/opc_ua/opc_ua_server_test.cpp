@@ -136,6 +136,8 @@ TEST_F(OpcUa, RecordsTheServersValuesOfEveryKind)
         {plain("Float"), {{0, 1.5f}}},
         {plain("Double"), {{0, -2.25f}}},
         {plain("String"), {{0, 12.5f}}},
+        {plain("Outage"), {None}},
+        {plain("Name"), {{0, 0}}},
         {plain("DateTime"), {{0, 47130}}},
         {{.nodeId = Node("Float"), .rawHigh = 10, .scaledLow = 100, .scaledHigh = 200}, {{0, 115}}},
         {array("Numbers", 4), {{0, 7}, {0, 8}, {0, 9}, None}},

@@ -104,6 +104,8 @@ function addNodes(space) {
     add(types, "Numbers", "Int32", Int32Array.from([7, 8, 9]));
     add(types, "Reals", "Double", Float64Array.from([0.5, 1.5]));
     add(types, "Texts", "String", ["a", "b"]);
+    add(types, "Outage", "String", "NaN");
+    add(types, "Name", "String", "Nancy");
     add(types, "Fixed", "Double", 3, { accessLevel: "CurrentRead", userAccessLevel: "CurrentRead" });
     const range = own.addVariable({ organizedBy: types, browseName: "Structure", nodeId: "s=Structure", dataType: "Range" });
     range.setValueFromSource({ dataType: DataType.ExtensionObject, value: new opcua.Range({ low: 1, high: 2 }) });
