@@ -3,10 +3,14 @@
 #include "toolkit/lists/x_list_ctrl.h"
 #include "toolkit/printing/print_document.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr int LongestCaption = 199;
 constexpr int PixelsPerCharacter = 8;
+/// What an upright A4 page holds.
+constexpr int UprightCharacters = 110;
 
 } // namespace
 
@@ -14,9 +18,12 @@ bool PrintGridSheet(CProject* project, const GridPrintSheet& sheet, const QStrin
 {
     const QString name =
         sheet.documentName.isEmpty() ? StampedDocumentName("ZELK Print Spread Sheet") : sheet.documentName;
+    DocumentSetup setup{.name = name, .layout = layout, .printer = sheet.printerName};
+    if (std::ranges::any_of(sheet.tables,
+                            [](const GridInfo& table) { return table.NeededWidth() > UprightCharacters; }))
+        setup.plainOrientation = PrinterOrientation::Landscape;
     GridSheetContent content(sheet.tables);
-    return PrintDocument({.name = name, .layout = layout, .printer = sheet.printerName}, content,
-                         {project, printId, sheet.range, sheet.channels});
+    return PrintDocument(setup, content, {project, printId, sheet.range, sheet.channels});
 }
 
 void AddListControlToPrintJob(const XListCtrl& list, GridPrintSheet& sheet, const QString& title)

@@ -137,6 +137,33 @@ GridInfo OwnAuditLines(const CProject& project)
     return MakeTable({}, {{"Time", 18}, {"User"}, {"Action"}, {"Comment"}}, rows);
 }
 
+QStringList BreakText(QString text)
+{
+    constexpr int LongestLine = 90;
+    QStringList lines;
+    while (text.size() > LongestLine) {
+        const qsizetype blank = text.lastIndexOf(u' ', LongestLine);
+        const qsizetype end = text.first(std::max<qsizetype>(blank, 0)).trimmed().isEmpty() ? LongestLine : blank;
+        lines.append(text.first(end));
+        text = text.sliced(end).trimmed();
+    }
+    return lines << text;
+}
+
+/// What was done, and the user's comment. They run on over the empty cells beside them, and share a line if both fit.
+void AddAuditDetails(GridInfo& table, const QString& details, const QString& comment)
+{
+    const QString mark(GridUnclippedMark);
+    const bool shareLine = details.size() < table.columns[1].width;
+    if (shareLine)
+        return table.AddRow({{}, details, mark + comment});
+    const QString indent = details.first(details.size() - QStringView(details).trimmed().size());
+    for (const QString& line : BreakText(details.trimmed()))
+        table.AddRow({{}, mark + indent + line});
+    if (!comment.isEmpty())
+        table.AddRow({{}, {}, mark + comment});
+}
+
 /// The lines that follow the first one with the tag.
 QStringList LinesAfter(const QStringList& lines, const QString& tag)
 {
@@ -213,8 +240,12 @@ std::optional<GridInfo> MakeAuditTrailTable(TimeRange range, const CProject* pro
     GridInfo table{RangeTitle(text::AuditTrailFrame, range)};
     for (const int width : audit.columnWidths)
         table.columns.push_back({{}, width});
-    for (const QStringList& row : audit.rows)
-        table.AddRow(row);
+    for (const QStringList& row : audit.rows) {
+        if (row.front().isEmpty())
+            AddAuditDetails(table, row.at(1), row.at(2));
+        else
+            table.AddRow(row);
+    }
     return table;
 }
 

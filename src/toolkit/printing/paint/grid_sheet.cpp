@@ -9,6 +9,7 @@
 #include "toolkit/paint/text_drawing.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace {
 
@@ -24,6 +25,19 @@ int NarrowedWidth(int characters)
     constexpr int Wide = 70;
     const int percent = characters > VeryWide ? 75 : characters > Wide ? 85 : 100;
     return std::clamp(characters, 0, WidestColumn) * percent / 100;
+}
+
+/// Of its own width; the rest holds no text. `measure` gives the characters that a text takes.
+int NeededWidthOf(const GridColumnInfo& column, const std::function<qsizetype(const QString&)>& measure)
+{
+    if (column.decimalPosition != 0)
+        return column.width;
+    qsizetype widest = measure(column.header);
+    for (const GridItemInfo& cell : column.cells) {
+        if (!cell.contains(GridUnclippedMark))
+            widest = std::max(widest, measure(cell));
+    }
+    return static_cast<int>(std::min<qsizetype>(column.width, widest + 1));
 }
 
 LayoutTextMetrics MetricsOf(QPainter& painter)
@@ -92,6 +106,14 @@ void GridInfo::AddRow(const QStringList& cells)
         columns[column].cells.append(cells.value(column));
 }
 
+int GridInfo::NeededWidth() const
+{
+    int width = 0;
+    for (const GridColumnInfo& column : columns)
+        width += std::min(NarrowedWidth(column.width), NeededWidthOf(column, &QString::size));
+    return width;
+}
+
 GridSheetContent::GridSheetContent(std::vector<GridInfo> tables) : m_tables(std::move(tables))
 {
     for (GridInfo& table : m_tables) {
@@ -121,6 +143,7 @@ GridSheetContent::Bars GridSheetContent::ParseBars(const QStringList& specificat
 int GridSheetContent::Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following)
 {
     m_pages.clear();
+    FitColumns(painter, first.rect.width() < following.rect.width() ? first : following);
     for (std::size_t index = 0; index < m_tables.size(); ++index) {
         const GridInfo& table = m_tables[index];
         const RowPaging paging{RowsIn(painter, m_pages.empty() ? first : following, table),
@@ -131,6 +154,23 @@ int GridSheetContent::Paginate(QPainter& painter, const OutputArea& first, const
         }
     }
     return std::max(static_cast<int>(m_pages.size()), 1);
+}
+
+/// Columns that are wider than their texts must not push others off the paper.
+void GridSheetContent::FitColumns(QPainter& painter, const OutputArea& area)
+{
+    area.Select(painter);
+    const int character = std::max(MetricsOf(painter).characterWidth, 1);
+    const auto measure = [&](const QString& text) { return GetTextWidth(painter, text) / character + 1; };
+    for (GridInfo& table : m_tables) {
+        int width = 0;
+        for (const GridColumnInfo& column : table.columns)
+            width += column.width;
+        if (width <= area.rect.width() / character || !table.bars.isEmpty())
+            continue;
+        for (GridColumnInfo& column : table.columns)
+            column.width = NeededWidthOf(column, measure);
+    }
 }
 
 bool GridSheetContent::PrintPage(QPainter& painter, const OutputArea& area, int page)
@@ -162,7 +202,7 @@ bool GridSheetContent::PrintPage(QPainter& painter, const OutputArea& area, int 
     y += metrics.rowHeight;
     ys.push_back(y - marginY);
     for (qsizetype row = firstRow; row < firstRow + rowCount; ++row) {
-        PrintRow(painter, index, row, {area.rect.left(), y});
+        PrintRow(painter, index, row, {area.rect.left(), y, area.rect.right() + 1, y + metrics.rowHeight});
         TraceRow(table, row);
         y += metrics.rowHeight;
         ys.push_back(y - marginY);
@@ -172,16 +212,21 @@ bool GridSheetContent::PrintPage(QPainter& painter, const OutputArea& area, int 
     return true;
 }
 
-void GridSheetContent::PrintRow(QPainter& painter, std::size_t table, qsizetype row, QPoint corner) const
+void GridSheetContent::PrintRow(QPainter& painter, std::size_t table, qsizetype row, const Rect& place) const
 {
     const LayoutTextMetrics metrics = MetricsOf(painter);
     const std::vector<GridColumnInfo>& columns = m_tables[table].columns;
-    for (int index = 0; index < std::ssize(columns) && corner.x() < painter.device()->width(); ++index) {
+    int left = place.left;
+    for (int index = 0; index < std::ssize(columns) && left < place.right; ++index) {
         const GridColumnInfo& column = columns[index];
-        const int width = column.width * metrics.characterWidth;
-        Rect cell{corner.x(), corner.y(), corner.x() + width - 1, corner.y() + metrics.rowHeight};
-        corner.rx() += width;
-        PrintCell(painter, cell, column.cells.value(row), column.decimalPosition * metrics.characterWidth);
+        const GridItemInfo text = column.cells.value(row);
+        Rect cell{left, place.top, left + column.width * metrics.characterWidth - 1, place.bottom};
+        left = cell.right + 1;
+        // Nothing stands behind the last column.
+        const bool runsOn =
+            index + 1 == std::ssize(columns) && m_tables[table].lines.empty() && !text.contains(GridRightAlignMark);
+        PrintCell(painter, runsOn ? Rect{cell.left, cell.top, std::max(cell.right, place.right), cell.bottom} : cell,
+                  text, column.decimalPosition * metrics.characterWidth);
 
         const auto found = m_bars[table].find({row, index});
         if (found == m_bars[table].end())

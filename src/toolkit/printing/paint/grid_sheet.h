@@ -29,6 +29,8 @@ struct GridInfo {
     QStringList bars = {}; ///< "row;column;percent;colour", the colour as hexadecimal 0x00BBGGRR
 
     qsizetype RowCount() const { return columns.empty() ? 0 : columns.front().cells.size(); }
+    /// What the columns need for their texts, in characters.
+    int NeededWidth() const;
     /// Missing cells are empty, and those beyond the last column are dropped.
     void AddRow(const QStringList& cells);
 };
@@ -63,7 +65,8 @@ private:
     };
 
     static Bars ParseBars(const QStringList& specifications);
-    void PrintRow(QPainter& painter, std::size_t table, qsizetype row, QPoint corner) const;
+    void FitColumns(QPainter& painter, const OutputArea& area);
+    void PrintRow(QPainter& painter, std::size_t table, qsizetype row, const Rect& place) const;
 
     std::vector<GridInfo> m_tables;
     std::vector<Bars> m_bars; ///< by table

@@ -121,6 +121,17 @@ TEST_F(PrintJobs, ATamperedAuditRecordSaysSo)
     EXPECT_THAT(PrintNext(), testing::ContainsRegex(":21 ann .*!!Data modified!! bob"));
 }
 
+TEST_F(PrintJobs, AnAuditTrailTellsInFullWhatWasDone)
+{
+    const QString details = QString("limit 5 (4) ").repeated(20).trimmed();
+    WriteTestFile(
+        TestPath("audit/" + AuditFileName(Start)),
+        EncodeAuditRecord({.time = Start + 1, .texts = {.text = details, .comment = "why, oh why", .user = "ann"}}));
+    TheAuditTrail().SetFolder(TestPath("audit"));
+    queue.QueueAuditTrailPrintJob(Start, Start + 60, {});
+    EXPECT_THAT(PrintNext(), HasSubstr(details.toStdString() + " why, oh why"));
+}
+
 TEST_F(PrintJobs, AReportIsPrintedAndWrittenAndItsFileNeedsNoPrinter)
 {
     struct Reports : AnalysisPrintouts {

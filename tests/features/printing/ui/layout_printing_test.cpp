@@ -40,6 +40,20 @@ TEST(LayoutPrinting, AGridSheetPrintsEveryRowOnceOnItsOwnPrinter)
     EXPECT_EQ(printers.documents[0].printer + printers.documents[1].printer, "LabOffice");
 }
 
+TEST(LayoutPrinting, NoColumnOfAWideTableIsLost)
+{
+    const PdfPrinters printers;
+    const QString text = QString("words ").repeated(16).trimmed();
+    GridInfo table{.columns = {{"A", 60}, {"B", 60}, {"C", 60}, {"D", 20}}};
+    table.AddRow({"a", "b", "c", text});
+    ASSERT_TRUE(PrintGridSheet(nullptr, {.tables = {table}}, {}, nullptr));
+    EXPECT_THAT(PdfPages(printers.documents.at(0).file), ElementsAre("A B C D a b c " + text + " 1/1"));
+
+    table.columns[1].cells = table.columns[2].cells = {text};
+    ASSERT_TRUE(PrintGridSheet(nullptr, {.tables = {table}}, {}, nullptr));
+    EXPECT_TRUE(ReadTestFile(printers.documents.at(1).file).contains("/MediaBox [0 0 842"));
+}
+
 TEST(LayoutPrinting, ALayoutWithoutAPlaceForTheTableFails)
 {
     const PdfPrinters printers;

@@ -93,13 +93,14 @@ void SetupCurve(const GraphState& state, int screenIndex, XCrossMarker& curve)
     ApplyAxisScroll(screen.IsDigital() ? GraphScreen::NeutralScroll : screen.scrollPosition, curve);
 }
 
-/// The wished channels first, then those that are drawn, then the rest.
+/// The wished channels first, then those that are drawn, then the rest. On paper nobody can tell that an axis belongs
+/// to no curve.
 void FillAxisSlots(GraphScreen& screen)
 {
     XCross& chart = screen.chart;
     std::vector<XCrossMarker*> owners;
     for (const int number : std::exchange(screen.wishedAxes, {})) {
-        if (XCrossMarker* curve = FindAxisNode(chart, number))
+        if (XCrossMarker* curve = FindAxisNode(chart, number); curve && (curve->drawn || !chart.printing))
             owners.push_back(curve);
     }
     for (const bool drawn : {true, false}) {

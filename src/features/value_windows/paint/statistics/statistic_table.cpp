@@ -8,12 +8,14 @@
 #include "toolkit/paint/qt_geometry.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace {
 
 constexpr int HeaderLines = 3;
 constexpr int HeadingMargin = 2;
-constexpr int FewestColumns = 2;
+constexpr std::size_t FewestColumns = 2;
+constexpr int NarrowestText = 9; // characters
 constexpr Color HeaderTop = 0xEDEDED;
 constexpr Color HeaderBottom = 0xFAFAFA;
 constexpr QColor EvenRow{0xF1, 0xF1, 0xF1};
@@ -22,6 +24,11 @@ constexpr QColor OddRow{0xF9, 0xF9, 0xF9};
 bool ShowsValues(StatisticColumn column)
 {
     return column >= StatisticColumn::Minimum && column <= StatisticColumn::MeanKineticTemperature;
+}
+
+bool IsText(StatisticColumn column)
+{
+    return column == StatisticColumn::Tag || column == StatisticColumn::Comment;
 }
 
 std::vector<const Channel*> ChannelsToPrint(CProject& project, const MultiFramePrintJob& job)
@@ -56,18 +63,44 @@ std::vector<StatisticTable::PlacedColumn> StatisticTable::PlaceColumns(const QRe
 {
     const int extraCharacters = StatisticExtraCharacters(m_project);
     std::vector<PlacedColumn> columns;
-    int left = area.left();
     for (std::size_t position = 0; position < m_job.columns.size(); ++position) {
         const StatisticColumn id = m_job.columns[position];
-        const int width = GetStatisticColumnWidth(m_job, id, m_look.cell.width, extraCharacters);
-        if (left + width > area.right() && std::ssize(columns) >= FewestColumns)
-            break;
-        columns.push_back({id, left, width});
-        left += width;
+        columns.push_back({id, 0, GetStatisticColumnWidth(m_job, id, m_look.cell.width, extraCharacters)});
         if (position == 0)
             position += m_look.skippedColumns;
     }
+    if (m_look.onPaper)
+        FitToPaper(columns, area.width());
+
+    int left = area.left();
+    std::size_t count = 0;
+    for (PlacedColumn& column : columns) {
+        if (left + column.width > area.right() && count >= FewestColumns)
+            break;
+        column.left = left;
+        left += column.width;
+        ++count;
+    }
+    columns.resize(count);
     return columns;
+}
+
+/// Rather cuts texts than leaves out values, and rather leaves out values than their unit, which is the last column.
+void StatisticTable::FitToPaper(std::vector<PlacedColumn>& columns, int width) const
+{
+    const int narrowestText = NarrowestText * m_look.cell.width;
+    const auto excess = [&](bool withCutTexts) {
+        int total = 1 - width;
+        for (const PlacedColumn& column : columns)
+            total += withCutTexts && IsText(column.id) ? std::min(column.width, narrowestText) : column.width;
+        return total;
+    };
+    while (excess(true) > 0 && columns.size() > FewestColumns + 1)
+        columns.erase(columns.end() - 2);
+    for (PlacedColumn& column : columns | std::views::reverse) {
+        if (IsText(column.id))
+            column.width -= std::clamp(excess(false), 0, std::max(column.width - narrowestText, 0));
+    }
 }
 
 void StatisticTable::Draw(QPainter& painter, const QRect& area, std::span<const Channel* const> channels) const
@@ -107,7 +140,7 @@ void StatisticTable::DrawCell(QPainter& painter, const PlacedColumn& column, int
     const QString text = StatisticCellText(m_job, channel, column.id);
     painter.setPen(m_look.textColor);
     if (!ShowsValues(column.id)) {
-        const QRect cell(column.left + margin, top, column.width - margin, m_look.cell.height);
+        const QRect cell(column.left + margin, top, column.width - 2 * margin, m_look.cell.height);
         if (column.id == StatisticColumn::Unit) // It is the last, and may run on.
             TextOutString(painter, cell.left(), top, text);
         else
@@ -140,7 +173,7 @@ StatisticTable StatisticPrintout::TableIn(QPainter& painter, const OutputArea& a
 {
     area.Select(painter);
     const int letter = GetTextWidth(painter, "X");
-    StatisticTableLook look;
+    StatisticTableLook look{.onPaper = true};
     look.cell = {letter + letter / 10, GetTextHeight(painter)};
     look.shaded = !area.fill;
     look.textColor = look.timeColor = ToQColor(area.textColor);

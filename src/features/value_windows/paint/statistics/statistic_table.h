@@ -16,6 +16,7 @@ struct StatisticTableLook {
     QColor lineColor = Qt::black;
     bool linesToBottom = false; ///< else the lines between the columns end with the last row
     int skippedColumns = 0;     ///< after the first
+    bool onPaper = false;       ///< where nobody can scroll
 };
 
 /// Draws a computed statistic in the painter's font. GUI thread.
@@ -38,6 +39,7 @@ private:
 
     int HeaderHeight() const;
     std::vector<PlacedColumn> PlaceColumns(const QRect& area) const;
+    void FitToPaper(std::vector<PlacedColumn>& columns, int width) const;
     void DrawCell(QPainter& painter, const PlacedColumn& column, int top, const Channel& channel) const;
 
     const CProject& m_project;

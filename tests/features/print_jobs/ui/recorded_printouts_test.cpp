@@ -1,0 +1,64 @@
+#include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/recording/recording_fixture.h"
+#include "features/print_jobs/ui/print_job_queue.h"
+#include "features/printing/paint/layout_file.h"
+#include "support/ui/printouts.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class RecordedPrintouts : public RecordingFixture {
+protected:
+    void SetUp() override
+    {
+        RecordingFixture::SetUp();
+        for (Channel& channel : project->channels)
+            channel.settings.comment = QString(MaxCommentLength, 'w');
+        Prepare();
+        Record(0, 20);
+        UpdateDataFileInfo(*project);
+    }
+
+    QStringList PrintNext()
+    {
+        clock.Advance(6);
+        queue.DispatchPrintQueue();
+        return PdfPages(printers.documents.back().file);
+    }
+
+    PdfPrinters printers;
+    PrintJobQueue queue;
+};
+
+TEST_F(RecordedPrintouts, AStatisticCutsLongTextsBeforeItLeavesOutValues)
+{
+    ASSERT_TRUE(queue.QueueStatisticsPrintJob(*project, {}, {}, {}));
+    const std::string plain = PrintNext().join(u'|').toStdString();
+    EXPECT_THAT(plain, AllOf(HasSubstr("Maximum"), HasSubstr("Std deviation"), HasSubstr("MKT Unit")));
+
+    ASSERT_TRUE(SaveLayout(TestPath("book.ply"), BookLayout()));
+    ASSERT_TRUE(queue.QueueStatisticsPrintJob(*project, {.printLayout = TestPath("book.ply")}, {}, {}));
+    const std::string framed = PrintNext().value(1).toStdString();
+    EXPECT_THAT(framed, AllOf(HasSubstr("Tag 2"), HasSubstr("Minimum"), HasSubstr("Unit"), Not(HasSubstr("MKT"))));
+}
+
+TEST_F(RecordedPrintouts, ATrendOfChosenChannelsHasTheirAxis)
+{
+    ASSERT_TRUE(queue.QueueGraphicPrintJob(*project, {.channels = {2, 3}, .pageCount = 2}));
+    const QStringList pages = PrintNext();
+    ASSERT_EQ(pages.size(), 2);
+    EXPECT_THAT(pages[1].toStdString(), AllOf(HasSubstr("Tag 2"), Not(HasSubstr("Tag 1"))));
+}
+
+TEST_F(RecordedPrintouts, ARangeWithoutDataIsOnePage)
+{
+    for (int number = 0; number < 20; ++number)
+        AddTestChannel(*project);
+    ASSERT_TRUE(queue.QueueNumericPrintJob(*project, {.range = {Start + 5000, Start + 6000}}));
+    EXPECT_EQ(PrintNext().size(), 1);
+}
+
+} // namespace
