@@ -110,6 +110,25 @@ TEST_F(TrendOutput, SplitsPagesByTimeAndByCount)
     EXPECT_TRUE(state.xAutoScale);
 }
 
+TEST_F(TrendOutput, PrintsEachScanUnlessAFastPrintoutIsWished)
+{
+    RecordValues(1501, 30000, [](int scan, int position) { return scan == 20001 ? 95.0f : Level(0, position); });
+    for (const bool fast : {false, true}) {
+        const auto trend = MakeTrendContent(*project, {.optionBit = fast});
+        QImage page(1000, 700, QImage::Format_RGB32);
+        page.fill(Qt::white);
+        page.setDotsPerMeterX(10000);
+        page.setDotsPerMeterY(10000);
+        QPainter painter(&page);
+        ASSERT_EQ(trend->Paginate(painter, {page.rect()}, {page.rect()}), 1);
+        ASSERT_TRUE(trend->PrintPage(painter, {page.rect()}, 0));
+        int spikes = 0;
+        for (int x = 250; x < 990; ++x)
+            spikes += page.pixelColor(x, 200).red() < 250;
+        EXPECT_EQ(spikes > 0, !fast);
+    }
+}
+
 TEST_F(TrendOutput, TellsHowFarItIsAndLeavesNothingWhenCancelled)
 {
     RecordValues(1501, 30000);

@@ -21,7 +21,7 @@ namespace {
 /// Scans to a pixel, by the accuracy level of Fast display.
 constexpr std::array FastDisplayDensity{1, 2, 3, 4, 5, 10, 25, 50};
 constexpr int FewestScansDrawn = 1000;
-/// Points that are this many scan intervals apart are joined only under Fast display.
+/// Points that are this many scan intervals apart are joined only where scans may be left out.
 constexpr int LongestJoin = 100;
 /// From this step on, seeking is cheaper than passing over the blocks.
 constexpr int StepWorthSeeking = 500;
@@ -38,6 +38,12 @@ bool HasFormulas(const CProject& project)
                                [](const Channel& c) { return !c.prepared.compiledFormula.isEmpty(); });
 }
 
+/// Paper has an option of its own.
+bool MayLeaveOutScans(const GraphState& state)
+{
+    return state.IsPrinting() ? state.printOptions.optionBit : state.Has(GraphDisplayFlag::FastDisplay);
+}
+
 bool IsBand(TrendFileKind kind)
 {
     return kind == TrendFileKind::Band || kind == TrendFileKind::UpperBand || kind == TrendFileKind::LowerBand;
@@ -50,8 +56,8 @@ public:
         : m_state(state), m_curves(curves), m_file(file), m_origin(isMainFile ? AxisOrigin(state) : file.start),
           m_shift(AxisOrigin(state) - m_origin), m_interval(state.project.settings.interval.seconds),
           m_longestGap(Startup()->graphJoinFactor * m_interval),
-          m_longestJoin(state.Has(GraphDisplayFlag::FastDisplay) ? HUGE_VAL : LongestJoin * m_interval),
-          m_range(RangeToDraw()), m_alarms(MakeAlarms()), m_reader(state.project, ReaderOptions()),
+          m_longestJoin(MayLeaveOutScans(state) ? HUGE_VAL : LongestJoin * m_interval), m_range(RangeToDraw()),
+          m_alarms(MakeAlarms()), m_reader(state.project, ReaderOptions()),
           m_step(ThinningStep(state, m_reader.BlockCount())),
           m_seeks(m_step >= StepWorthSeeking && !HasFormulas(state.project))
     {
@@ -447,7 +453,7 @@ std::int64_t ThinningStep(const GraphState& state, std::int64_t blockCount)
     // Reduced data is not evenly spaced, and a changed-value block builds on those before it.
     const bool complete =
         settings.reduction.type == ReductionType::Off && settings.format.saveMode == SaveMode::FixedBlocks;
-    if (!state.Has(GraphDisplayFlag::FastDisplay) || !complete || state.IsProfile())
+    if (!MayLeaveOutScans(state) || !complete || state.IsProfile())
         return 0;
     const double seconds =
         state.IsXY() ? state.endTime - state.startTime : VisibleRange(state).Span() * SecondsPerAxisUnit(state);
