@@ -5,12 +5,6 @@
 #include "common/time/clock.h"
 #include "engine/settings/messages/messages.h"
 
-namespace {
-
-constexpr double RetrySeconds = 10;
-
-} // namespace
-
 bool SqlConnection::Connect(const QString& connectionString, const OpenDatabase& open)
 {
     if (std::exchange(m_connectionString, connectionString) != connectionString) {
@@ -39,7 +33,7 @@ bool SqlConnection::Connect(const QString& connectionString, const OpenDatabase&
 
 bool SqlConnection::IsResting() const
 {
-    return m_failedAt && GetPerformanceSeconds() - *m_failedAt < RetrySeconds;
+    return m_failedAt && GetPerformanceSeconds() - *m_failedAt < SqlRetrySeconds;
 }
 
 std::optional<QStringList> SqlConnection::Query(const SqlText& statement)
@@ -54,6 +48,8 @@ std::optional<QStringList> SqlConnection::Query(const SqlText& statement)
     Report(*result.error);
     WriteTrace(statement.text);
     CloseIfDropped();
+    if (IsOpen() && result.isTemporary)
+        m_stalled = statement;
     return std::nullopt;
 }
 

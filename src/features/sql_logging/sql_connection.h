@@ -12,6 +12,9 @@ enum class SqlDialect {
     PostgreSql
 };
 
+/// After a failure.
+inline constexpr double SqlRetrySeconds = 10;
+
 using OpenDatabase = std::function<std::unique_ptr<SqlDatabase>(const QString& connectionString, QString& error)>;
 
 /// The link to one of the configured databases. Of a streak of errors only the first goes to the message log.
@@ -21,8 +24,8 @@ public:
     /// True also when it is open already. For ten seconds after a failure it does not try.
     bool Connect(const QString& connectionString, const OpenDatabase& open);
     void Disconnect() { m_database.reset(); }
-    /// No longer once a statement has found the link dropped.
-    bool IsOpen() const { return m_database != nullptr; }
+    /// No longer once a statement has found the link dropped, or has stalled.
+    bool IsOpen() const { return m_database && !m_stalled; }
     bool IsResting() const;
     /// Of an open connection.
     SqlDialect Dialect() const { return m_dialect.value_or(SqlDialect::SqlServer); }
@@ -34,6 +37,12 @@ public:
     std::optional<QStringList> Query(const SqlText& statement);
     bool ExecuteStatement(const SqlText& statement) { return Query(statement).has_value(); }
 
+    bool HasStalled() const { return m_stalled.has_value(); }
+    /// What the database could not do at that moment. Without it the connection goes on for other tables.
+    std::optional<SqlText> TakeStalled() { return std::exchange(m_stalled, std::nullopt); }
+    /// False while the database still cannot do it.
+    bool Resume(const SqlText& stalled) { return !m_database->Run(stalled).isTemporary; }
+
     /// The next error is reported again. Any thread.
     void ForgetError() { m_errorReported = false; }
 
@@ -44,6 +53,7 @@ private:
 
     std::unique_ptr<SqlDatabase> m_database;
     QString m_connectionString;
+    std::optional<SqlText> m_stalled;
     std::optional<SqlDialect> m_dialect;
     std::map<QString, QStringList> m_refusedColumns; ///< by table
     std::optional<double> m_failedAt;                ///< on the steady clock, while the database cannot be reached

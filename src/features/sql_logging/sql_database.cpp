@@ -35,6 +35,21 @@ SQLPOINTER Attribute(std::uintptr_t value)
     return reinterpret_cast<SQLPOINTER>(value);
 }
 
+/// MariaDB and SQL Server have one state code for most errors, but numbers of their own.
+bool IsTemporary(const QString& state, int number)
+{
+    constexpr std::array States{"HYT",    // time-out
+                                "40",     // deadlock
+                                "53",     // no room or memory
+                                "57",     // shutting down, or cancelled
+                                "25006",  // read-only
+                                "55P03"}; // locked
+    constexpr std::array Numbers{1021, 1030, 1041, 1114, 1205, 1206, 1213, 1290, 1317, 1836, 1969, 3024, // MariaDB
+                                 701,  1105, 1222, 3906, 9002};                                          // SQL Server
+    return std::ranges::any_of(States, [&](const char* start) { return state.startsWith(QLatin1String(start)); }) ||
+           std::ranges::find(Numbers, number) != Numbers.end();
+}
+
 class OdbcHandle {
 public:
     OdbcHandle(SQLSMALLINT type, SQLHANDLE parent) : m_type(type)
@@ -50,14 +65,15 @@ public:
 
     operator SQLHANDLE() const { return m_handle; }
 
-    QString Error() const
+    SqlResult Failure() const
     {
         std::array<SQLWCHAR, SQL_SQLSTATE_SIZE + 1> state{};
         std::array<SQLWCHAR, LongestMessage + 1> message{};
         SQLINTEGER nativeError = 0;
         SQLSMALLINT length = 0;
         SQLGetDiagRecW(m_type, m_handle, 1, state.data(), &nativeError, message.data(), LongestMessage, &length);
-        return FromWide(message.data()).simplified();
+        return {.error = FromWide(message.data()).simplified(),
+                .isTemporary = IsTemporary(FromWide(state.data()), nativeError)};
     }
 
 private:
@@ -97,6 +113,22 @@ QStringList FetchFirstColumn(SQLHANDLE statement)
     return texts;
 }
 
+/// False when the values have none.
+bool ReplaceLettersAfter(char16_t last, SqlText& statement)
+{
+    bool found = false;
+    for (SqlValue& value : statement.values) {
+        QString* const text = std::get_if<QString>(&value);
+        for (qsizetype position = 0; text && position < text->size(); ++position) {
+            if (text->at(position) <= last)
+                continue;
+            (*text)[position] = u'?';
+            found = true;
+        }
+    }
+    return found;
+}
+
 class OdbcConnection {
 public:
     OdbcConnection() = default;
@@ -104,33 +136,43 @@ public:
     OdbcConnection(const OdbcConnection&) = delete;
     OdbcConnection& operator=(const OdbcConnection&) = delete;
 
-    bool Open(const QString& connectionString, QString& error)
+    SqlResult Open(const QString& connectionString)
     {
         SQLSetConnectAttrW(m_connection, SQL_ATTR_LOGIN_TIMEOUT, Attribute(LoginSeconds), 0);
         SQLSetConnectAttrW(m_connection, SQL_ATTR_CONNECTION_TIMEOUT, Attribute(StatementSeconds), 0);
-        if (SQL_SUCCEEDED(SQLDriverConnectW(m_connection, nullptr, Wide(connectionString), SQL_NTS, nullptr, 0, nullptr,
-                                            SQL_DRIVER_NOPROMPT)))
-            return true;
-        error = m_connection.Error();
-        return false;
+        const SQLRETURN result = SQLDriverConnectW(m_connection, nullptr, Wide(connectionString), SQL_NTS, nullptr, 0,
+                                                   nullptr, SQL_DRIVER_NOPROMPT);
+        return SQL_SUCCEEDED(result) ? SqlResult() : m_connection.Failure();
     }
 
     SqlResult Run(const SqlText& statement)
     {
+        SqlResult result = Execute(statement);
+        // A database of an older encoding refuses the whole row for one letter that it lacks.
+        for (const char16_t lastLetter : {u'\xFF', u'\x7F'}) {
+            SqlText plainer = statement;
+            if (result.error && !result.isTemporary && ReplaceLettersAfter(lastLetter, plainer))
+                result = Execute(plainer);
+        }
+        return result;
+    }
+
+private:
+    SqlResult Execute(const SqlText& statement)
+    {
         std::vector<SQLLEN> lengths(statement.values.size());
         const OdbcHandle handle(SQL_HANDLE_STMT, m_connection);
         if (handle == SQL_NULL_HANDLE)
-            return {.error = m_connection.Error()};
+            return m_connection.Failure();
         SQLSetStmtAttrW(handle, SQL_ATTR_QUERY_TIMEOUT, Attribute(StatementSeconds), 0);
         for (std::size_t index = 0; index < lengths.size(); ++index)
             Bind(handle, static_cast<SQLUSMALLINT>(index + 1), statement.values[index], lengths[index]);
         const SQLRETURN result = SQLExecDirectW(handle, Wide(statement.text), SQL_NTS);
         if (!SQL_SUCCEEDED(result) && result != SQL_NO_DATA)
-            return {.error = handle.Error()};
+            return handle.Failure();
         return {.firstColumn = FetchFirstColumn(handle)};
     }
 
-private:
     OdbcHandle m_environment{SQL_HANDLE_ENV, SQL_NULL_HANDLE};
     OdbcHandle m_connection{SQL_HANDLE_DBC, m_environment};
 };
@@ -153,10 +195,7 @@ public:
 
     SqlResult Open()
     {
-        return Call([text = m_connectionString](OdbcConnection& connection) {
-            QString error;
-            return connection.Open(text, error) ? SqlResult() : SqlResult{.error = error};
-        });
+        return Call([text = m_connectionString](OdbcConnection& connection) { return connection.Open(text); });
     }
 
     SqlResult Run(const SqlText& statement) override

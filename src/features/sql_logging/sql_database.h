@@ -27,6 +27,7 @@ struct SqlText {
 
 struct SqlResult {
     std::optional<QString> error = {}; ///< the driver's message
+    bool isTemporary = false;          ///< the same statement may succeed later: the disk is full, the table is locked
     QStringList firstColumn = {};      ///< of every row
 };
 

@@ -41,7 +41,7 @@ void SqlLogger::RunPass(const std::stop_token& stop)
 
     const auto canServe = [this](const CProject& project) {
         const std::optional<int> index = EnabledConnection(project);
-        return index && !m_connections[*index].IsResting();
+        return index && !m_connections[*index].IsResting() && !m_stalls.contains(project.settings.guid);
     };
     if (const std::shared_ptr<CProject> project = m_catchUp.NextProject(canServe))
         SQLWriteBacklog(*project, stop);
@@ -58,7 +58,7 @@ void SqlLogger::ForgetError(const CProject& project)
 bool SqlLogger::HasWork(const CProject& project) const
 {
     if (project.run.serviceJobs.HasAny({ServiceJob::StartSqlLogging, ServiceJob::SqlRowDue}) ||
-        m_catchUp.HasOutage(project))
+        m_catchUp.HasOutage(project) || m_stalls.contains(project.settings.guid))
         return true;
     const std::scoped_lock lock(SqlAlarmLock());
     return !project.alarms.sqlRecords.empty();
@@ -70,10 +70,38 @@ SqlConnection* SqlLogger::Connect(int index)
     return connection.Connect(Settings()->sqlConnections[index].connectionString, m_open) ? &connection : nullptr;
 }
 
+bool SqlLogger::IsStalled(CProject& project, SqlConnection& connection)
+{
+    const auto stall = m_stalls.find(project.settings.guid);
+    if (stall == m_stalls.end())
+        return false;
+    // A changed configuration may write to other tables.
+    if (!project.run.serviceJobs.Has(ServiceJob::StartSqlLogging)) {
+        if (GetPerformanceSeconds() - stall->second.triedAt < SqlRetrySeconds)
+            return true;
+        const bool resumes = connection.Resume(stall->second.statement);
+        stall->second.triedAt = GetPerformanceSeconds();
+        if (!resumes)
+            return true;
+        // The statement may have been one of the table check.
+        project.run.serviceJobs.Set(ServiceJob::StartSqlLogging);
+    }
+    m_stalls.erase(stall);
+    return false;
+}
+
+void SqlLogger::NoteStall(const CProject& project, SqlConnection& connection)
+{
+    if (std::optional<SqlText> statement = connection.TakeStalled())
+        m_stalls[project.settings.guid] = {std::move(*statement), GetPerformanceSeconds()};
+}
+
 void SqlLogger::Serve(CProject& project, int index, const std::stop_token& stop)
 {
     const TimeValue begun = GetLocalTimeSeconds();
     SqlConnection* connection = Connect(index);
+    if (connection && IsStalled(project, *connection))
+        connection = nullptr;
     if (connection) {
         const bool wasAway = m_catchUp.EndOutage(project);
         if (wasAway)
@@ -82,6 +110,8 @@ void SqlLogger::Serve(CProject& project, int index, const std::stop_token& stop)
     }
     if (!connection || !connection->IsOpen())
         m_catchUp.BeginOutage(project, begun);
+    if (connection)
+        NoteStall(project, *connection);
 }
 
 void SqlLogger::WriteDueRows(CProject& project, SqlConnection& connection, bool afterOutage,
@@ -108,7 +138,7 @@ void SqlLogger::WriteDueRows(CProject& project, SqlConnection& connection, bool 
             tables->WriteScanRow(*row);
         tables->WriteAlarmRows(alarms);
     }
-    if (checksTables && !connection.IsOpen())
+    if (checksTables && !connection.IsOpen() && !connection.HasStalled())
         project.run.serviceJobs.Set(ServiceJob::StartSqlLogging);
     ReturnSqlAlarmRecords(project, std::move(alarms));
 }
@@ -131,4 +161,5 @@ void SqlLogger::SQLWriteBacklog(CProject& project, const std::stop_token& stop)
         tables->WriteScanRow(row);
         return connection.IsOpen();
     });
+    NoteStall(project, connection);
 }

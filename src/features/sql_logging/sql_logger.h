@@ -16,14 +16,23 @@ public:
     void ForgetError(const CProject& project);
 
 private:
+    struct Stall {
+        SqlText statement;
+        double triedAt = 0; ///< on the steady clock
+    };
+
     bool HasWork(const CProject& project) const;
     /// Null when the database cannot be reached.
     SqlConnection* Connect(int index);
+    /// Whether the database still cannot do what it could not do for the project before.
+    bool IsStalled(CProject& project, SqlConnection& connection);
+    void NoteStall(const CProject& project, SqlConnection& connection);
     void Serve(CProject& project, int index, const std::stop_token& stop);
     void WriteDueRows(CProject& project, SqlConnection& connection, bool afterOutage, const std::stop_token& stop);
     void SQLWriteBacklog(CProject& project, const std::stop_token& stop);
 
     OpenDatabase m_open;
     std::array<SqlConnection, BaseConfigInfo::LoggingConnectionCount> m_connections;
+    std::map<QUuid, Stall> m_stalls; ///< by project
     CatchUp m_catchUp{LoggingService::Sql};
 };

@@ -156,6 +156,51 @@ TEST_P(RealDatabase, AnOutageIsFilledFromTheDataFileAlsoWhenItBeginsInMidPass)
     EXPECT_EQ(project->remote.sqlReupload.first, 0);
 }
 
+TEST_P(RealDatabase, WhatItCannotStoreForAWhileFollowsLater)
+{
+    const bool isPostgres = GetParam() == SqlServer::PostgreSql;
+    SqlLogger logger;
+    Start();
+    Run(logger, 20);
+    server.Ask(isPostgres ? "alter database postgres set default_transaction_read_only = on"
+                          : "set max_heap_table_size = 16384; alter table line_2_oven engine = memory;"
+                            "insert into line_2_oven select '1990-01-01' + interval seq day, 1 from seq_1_to_9999");
+    meter.SetValues({7});
+    RaiseAlarm(6);
+    Run(logger, 100);
+    EXPECT_THAT(server.Ask("select heat from line_2_oven where heat = 7"), IsEmpty());
+    meter.SetValues({9});
+    server.Ask(isPostgres ? "begin read write; alter database postgres set default_transaction_read_only = off; commit"
+                          : "alter table line_2_oven engine = innodb");
+    Run(logger, 40);
+    EXPECT_GE(server.Ask("select scantime from line_2_oven where heat = 7").size(), 9);
+    EXPECT_THAT(server.Ask("select amaxvalue from line_2_oven_ALARMS"), ElementsAre("6V"));
+    EXPECT_THAT(SqlMessages(), ElementsAre(MessageKind::SqlError, MessageKind::SqlOk));
+}
+
+TEST_P(RealDatabase, OneOfAnOlderEncodingGetsTextsWithoutTheLettersThatItLacks)
+{
+    const bool isPostgres = GetParam() == SqlServer::PostgreSql;
+    server.Ask(isPostgres ? "create database old encoding 'LATIN1' template template0"
+                          : "create database old character set latin1");
+    QString connectionString = server.ConnectionString();
+    Use(connectionString.replace(isPostgres ? "=postgres" : "=plant;", isPostgres ? "=old" : "=old;"));
+    project->channels[0].settings.comment = "Öfen Ω";
+    SqlLogger logger;
+    Start();
+    RaiseAlarm(6);
+    Run(logger, 15);
+    QString error;
+    const auto database = OpenOdbcDatabase(connectionString, error);
+    ASSERT_TRUE(database) << error.toStdString();
+    for (const char* table : {"line_2_oven_channels", "line_2_oven_ALARMS"}) {
+        const QString query = isPostgres ? "select comment from \"%1\"" : "select comment from %1";
+        EXPECT_THAT(database->Run({query.arg(isPostgres ? QString(table).toLower() : table)}).firstColumn,
+                    ElementsAre("Öfen ?"));
+    }
+    EXPECT_THAT(SqlMessages(), IsEmpty());
+}
+
 TEST_P(RealDatabase, OneThatFallsSilentHoldsNobodyUpForLong)
 {
     using namespace std::chrono_literals;
