@@ -175,7 +175,7 @@ TEST_F(WebPages, ScriptsWorkOnTheSessionOfTheirBrowser)
 
 TEST_F(WebPages, ScriptsListWhatTheUserMaySeeAndMoveTheTimeCounter)
 {
-    FindOrCreateGroup(*project, "Boilers");
+    FindOrCreateGroup(*project, "Boilers\tTimers");
     SetGroupChannels(*project, "Boilers", std::vector{1});
     Measure();
     RequireLogin();
@@ -189,7 +189,7 @@ TEST_F(WebPages, ScriptsListWhatTheUserMaySeeAndMoveTheTimeCounter)
     EXPECT_THAT(Served(R"(<%= WSGetSessionVariable("seen") %>$TC())", "a.asp").toStdString(),
                 testing::StartsWith("2<nobr id=zelktext0>01:00:0"));
     const QByteArray tree = Served(R"(<%= WSMakeGMString("Plant", "g" & vbLf & "c" & vbLf & "pick", 0) %>)", "a.asp");
-    EXPECT_TRUE(tree.contains("<li class='g'>") && tree.contains("Boilers")) << tree.constData();
+    EXPECT_TRUE(tree.contains("<li class='g'>") && tree.contains("0Boilers&#36;Timers')")) << tree.constData();
     engine.Stop(*project);
     EXPECT_EQ(Served("$TC(Plant)"), "<nobr id=zelktext0>01:00:00</nobr>");
 }

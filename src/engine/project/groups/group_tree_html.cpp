@@ -5,9 +5,15 @@
 
 namespace {
 
+/// A web page would take "$Timers" for mark-up.
+QString ToHtml(const QString& text)
+{
+    return text.toHtmlEscaped().replace(u'$', "&#36;");
+}
+
 QString Attribute(const QString& text)
 {
-    return text.toHtmlEscaped().replace(u'\'', "&#39;");
+    return ToHtml(text).replace(u'\'', "&#39;");
 }
 
 /// The browser decodes the attribute first, and then reads the script's string.
@@ -15,12 +21,12 @@ QString ClickHandler(const GroupTreeHtmlStyle& style, const QString& target)
 {
     QString literal = style.argument + target;
     literal.replace(u'\\', "\\\\").replace(u'\'', "\\'").replace(u'\r', "\\r").replace(u'\n', "\\n");
-    return Format("onclick=\"%s('%s');\"", style.function.toHtmlEscaped(), literal.toHtmlEscaped());
+    return Format("onclick=\"%s('%s');\"", ToHtml(style.function), ToHtml(literal));
 }
 
 QString Link(const QString& handler, const QString& caption)
 {
-    return Format("<a href=\"javascript:void(0)\" %s> %s</a>\r\n", handler, caption.toHtmlEscaped());
+    return Format("<a href=\"javascript:void(0)\" %s> %s</a>\r\n", handler, ToHtml(caption));
 }
 
 void AppendContent(QString& html, const CProject& project, const ChannelGroup& group, const GroupTreeHtmlStyle& style,

@@ -17,7 +17,7 @@ TEST(GroupTreeHtml, NestsTheGroupsAndLetsNoNameBecomeMarkupOrScript)
     EXPECT_EQ(
         BuildGroupTreeHtml(*project, {"g", "c", "Pick", "P"}),
         "<li class='g'><a href=\"javascript:void(0)\" onclick=\"Pick('P#0Hall');\"> Hall</a>\r\n<ul>\r\n"
-        "<li class='g'><a href=\"javascript:void(0)\" onclick=\"Pick('P#0Hall$\\');x(&quot;');\"> ');x(&quot;</a>\r\n<ul>\r\n"
+        "<li class='g'><a href=\"javascript:void(0)\" onclick=\"Pick('P#0Hall&#36;\\');x(&quot;');\"> ');x(&quot;</a>\r\n<ul>\r\n"
         "<li class='c' onclick=\"Pick('P!2');\"><a href=\"javascript:void(0)\" onclick=\"Pick('P!2');\"> 2 &lt;b&gt;</a>\r\n</li>\r\n"
         "</ul>\r\n</li>\r\n</ul>\r\n</li>\r\n");
 }
