@@ -6,6 +6,7 @@
 
 #include <QCoreApplication>
 
+#include <csignal>
 #include <gtest/gtest.h>
 #include <optional>
 
@@ -28,6 +29,8 @@ public:
         ASSERT_EQ(line, "ready");
     }
     void Stop() { m_process.reset(); }
+    /// From now on it takes what it is sent, and does nothing with it.
+    void Freeze() { kill(static_cast<pid_t>(m_process->Process().processId()), SIGSTOP); }
 
     int Port() const { return m_port; }
     QString Url() const { return QString("opc.tcp://127.0.0.1:%1").arg(m_port); }

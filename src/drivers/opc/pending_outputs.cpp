@@ -1,6 +1,7 @@
 #include "drivers/opc/pending_outputs.h"
 
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_table.h"
 
 #include <utility>
 
@@ -30,4 +31,16 @@ OPCPendingOutputs TakePendingOutputs(int deviceIndex, const OPCInvalidDataInfo& 
         taken.outputs.push_back(std::move(output));
     }
     return taken;
+}
+
+void PutBackOutputs(int deviceIndex, std::span<const AnalogOutputItem> items)
+{
+    if (!GetDevice(deviceIndex).inUse)
+        return;
+    const auto list = AnalogOutputList();
+    for (const AnalogOutputItem& item : items) {
+        AnalogOutputInfo* entry = list.Find(item.listIndex);
+        if (entry && entry->deviceIndex == deviceIndex && entry->outputNumber == item.outputNumber)
+            entry->pending = true;
+    }
 }

@@ -3,6 +3,7 @@
 #include "drivers/opc/invalid_data.h"
 #include "engine/devices/io_lists/io_records.h"
 
+#include <span>
 #include <vector>
 
 /// An output that is to be written to a server.
@@ -19,3 +20,7 @@ struct OPCPendingOutputs {
 
 /// Takes the device's pending analog outputs. Any thread.
 OPCPendingOutputs TakePendingOutputs(int deviceIndex, const OPCInvalidDataInfo& definitions);
+
+/// For a connection that ended before the server answered: while the device is measured, what these outputs have by now
+/// is due again. Any thread.
+void PutBackOutputs(int deviceIndex, std::span<const AnalogOutputItem> items);

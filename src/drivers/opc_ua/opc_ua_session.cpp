@@ -28,8 +28,10 @@ std::optional<float> ScalarNumber(const opcua::Value& value)
     return value.Number();
 }
 
-void NoteWritten(const opcua::Reply& reply, const std::vector<AnalogOutputItem>& written)
+void NoteWritten(int deviceIndex, const opcua::Reply& reply, const std::vector<AnalogOutputItem>& written)
 {
+    if (reply.status == opcua::BadConnectionClosed || reply.status == opcua::BadNotConnected)
+        return PutBackOutputs(deviceIndex, written);
     const std::vector<opcua::StatusCode> results = opcua::WriteResults(reply, written.size());
     std::vector<AnalogOutputItem> taken;
     for (std::size_t position = 0; position < written.size(); ++position) {
@@ -219,7 +221,7 @@ void OPCUASession::WriteOutputs(int deviceIndex)
     const auto send = [&] {
         if (!items.empty())
             connection->Send(opcua::MakeWriteRequest(items),
-                             [written](const opcua::Reply& reply) { NoteWritten(reply, written); });
+                             [=](const opcua::Reply& reply) { NoteWritten(deviceIndex, reply, written); });
         items.clear();
         written.clear();
     };

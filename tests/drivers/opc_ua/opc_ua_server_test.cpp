@@ -174,7 +174,9 @@ TEST_F(OpcUa, RecordsTheServersValuesOfEveryKind)
 TEST_F(OpcUa, AServerThatRestartsLeavesAMarkedGapAndNoOtherDeviceLosesAScan)
 {
     OpcUaServer server(R"({"tokenLifetime": 600})");
+    settings.writeChannels = {{.name = "W", .nodeId = Node("v2")}};
     Use(server, {{.trigger = true, .nodeId = Node("v1")}});
+    InitDeviceIoLists();
     settings.scriptFile = "trigger.vbs";
     ScriptedDevice& meter = engine.devices.AddScripted();
     const auto project = engine.MakeProject(index);
@@ -195,10 +197,13 @@ TEST_F(OpcUa, AServerThatRestartsLeavesAMarkedGapAndNoOtherDeviceLosesAScan)
     ASSERT_NE(script, commands.end());
     EXPECT_EQ(script->text1 + script->text2, "trigger.vbs1\n");
 
+    server.Freeze();
+    EXPECT_TRUE(WriteAnalogOutputByName(device.name + ": W", 77));
     server.Stop();
     ASSERT_TRUE(RunUntil([&] { return !scan.IsValid(); }));
     server.Start();
     ASSERT_TRUE(RunUntil([&] { return scan.IsValid(); }));
+    EXPECT_EQ(server.NextWritten(), "v2 Double 77") << "it was lost with the connection";
     engine.Stop(*project);
 
     const DecodedFile file = DataFileDecoder({.channels = 2}).Decode(ReadTestFile(TestPath("Plant.dat")));
