@@ -80,6 +80,13 @@ bool HasDigitBeforeLetter(QByteArrayView field)
     return first != field.end() && IsAsciiDigit(*first);
 }
 
+/// Stands for a value that was not measured, also in the program's own export.
+bool IsMissingMark(QByteArrayView field)
+{
+    field = field.trimmed();
+    return field.size() > 1 && std::ranges::all_of(field, [](char each) { return each == '*' || each == '-'; });
+}
+
 int CountChannels(std::span<const QByteArrayView> fields)
 {
     const auto tooLong =
@@ -87,7 +94,8 @@ int CountChannels(std::span<const QByteArrayView> fields)
     if (tooLong != fields.end())
         fields = {fields.begin(), tooLong + 1};
     // What follows the last delimiter is often nothing, or a remark.
-    return static_cast<int>(fields.size()) - (fields.size() > 1 && !HasDigitBeforeLetter(fields.back()));
+    const bool lastCounts = fields.size() == 1 || HasDigitBeforeLetter(fields.back()) || IsMissingMark(fields.back());
+    return static_cast<int>(fields.size()) - !lastCounts;
 }
 
 /// Takes lines apart. The parts of the time that a line does not give stay those of the line before.

@@ -93,6 +93,7 @@ TEST_F(Import, TakesLinesApartByTheirLayout)
          {},
          2,
          {"!0: 12.5 13", "1: E E", "3: 12 -2"}},
+        {"24.12.24 13:05:09 1; *****\r\n24.12.24 13:05:10 2;3\r\n", {}, 2, {"!0: 1 E", "1: 2 3"}},
         {"Date     Time     A;B;C\n\n24.12.24 13:05:09 1;2;OK1\nSum of all values 1;2;3\n\n", {}, 2, {"!0: 1 2"}},
         {"head\rx>2024-12-24 13:06 12,5\t3\r",
          {.startChar = '>',
