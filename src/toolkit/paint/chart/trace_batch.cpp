@@ -35,19 +35,19 @@ void TraceBatch::Pending::CloseRun()
     slopeToRun = std::exchange(slopeFromRun, std::nullopt);
 }
 
-TraceBatch::Pending& TraceBatch::BringToFront(Style style)
+TraceBatch::Pending& TraceBatch::FindPending(Style style)
 {
     auto found = std::ranges::find(m_pending, style, &Pending::style);
-    if (found == m_pending.end())
-        found = m_pending.insert(found, Pending{.style = style});
-    if (found != m_pending.begin())
-        std::iter_swap(found, m_pending.begin());
-    return m_pending.front();
+    if (found == m_pending.end()) {
+        const auto layerOf = [](const Pending& pending) { return pending.style.layer; };
+        found = m_pending.insert(std::ranges::upper_bound(m_pending, style.layer, {}, layerOf), {.style = style});
+    }
+    m_latest = found - m_pending.begin();
+    return *found;
 }
 
 void TraceBatch::AddDots(Style style, std::span<const QLine> rows)
 {
-    PendingFor(style);
     for (const QLine& row : rows) {
         for (int y = row.y1(); y <= row.y2(); ++y) {
             for (int x = row.x1(); x <= row.x2(); ++x)

@@ -19,6 +19,7 @@ public:
     struct Style {
         const QPen* pen = nullptr;
         Color color = 0;
+        int layer = 0; ///< the higher is drawn above the others
 
         /// Its lines cover single pixels, and all that they pass.
         bool IsThin() const { return !pen || (pen->widthF() <= 1 && pen->style() == Qt::SolidLine); }
@@ -41,10 +42,8 @@ public:
             dots.push_back(at);
     }
 
-    /// Even without lines, the style counts as met.
     void AddLines(Style style, std::span<const QLine> lines)
     {
-        PendingFor(style);
         for (const QLine& line : lines)
             AddLine(style, line.p1(), line.p2());
     }
@@ -88,9 +87,11 @@ private:
 
     Pending& PendingFor(Style style)
     {
-        return !m_pending.empty() && m_pending.front().style == style ? m_pending.front() : BringToFront(style);
+        const bool same = m_latest < m_pending.size() && m_pending[m_latest].style == style;
+        return same ? m_pending[m_latest] : FindPending(style);
     }
-    Pending& BringToFront(Style style);
+    Pending& FindPending(Style style);
 
-    std::vector<Pending> m_pending; ///< one for each style met, the latest first
+    std::vector<Pending> m_pending; ///< one for each style met, the lowest first
+    std::size_t m_latest = 0;
 };

@@ -19,7 +19,13 @@ constexpr int BarHighlight = 50;
 
 TraceBatch::Style StyleOf(const TrendCurveState& curve)
 {
-    return {curve.pen, curve.color};
+    return {curve.pen, curve.color, curve.layer};
+}
+
+/// A band lies below its curve.
+TraceBatch::Style StyleOf(const BandTrace& band)
+{
+    return {band.pen, band.color, -1};
 }
 
 bool Connects(Flags<CurveFlag> flags, const TrendCurveState& curve)
@@ -320,9 +326,9 @@ void TrendCurvePainter::AddBands(const Sample& sample, Curve& curve)
             if (!sample.inRange)
                 continue;
             if (!sample.flags.Has(CurveFlag::Connect) || !band.previous)
-                trace.batch.AddDot({band.pen, band.color}, at);
+                trace.batch.AddDot(StyleOf(band), at);
             else if (last != at)
-                trace.batch.AddLine({band.pen, band.color}, last, at);
+                trace.batch.AddLine(StyleOf(band), last, at);
         }
         band.previous = band.present;
     }

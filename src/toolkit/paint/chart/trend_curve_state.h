@@ -105,6 +105,7 @@ struct TrendCurveState {
     Flags<CurveStatus> status;
     const QPen* pen = nullptr; ///< must stay unchanged until the painter is flushed; null draws in `color`
     Color color = 0;           ///< of dots, bars and note dots
+    int layer = 0; ///< of these two: where the curve changes its look, the higher lies above, whichever came last
 
     // Written by the painter.
     Flags<CurveStatus> previousStatus;

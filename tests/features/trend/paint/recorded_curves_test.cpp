@@ -38,9 +38,12 @@ protected:
 
 TEST_F(RecordedTrend, KeepsASpikeOfOneScanAndCanBeStopped)
 {
+    SetTestAlarm(ChannelAt(1), 0, ALARM_TYPE_H, "40").colour = Rgb(255, 255, 0);
     Prepare();
-    RecordValues(0, 20000,
-                 [](int scan, int position) { return scan == 12345 && position == 0 ? 95 : Level(0, position); });
+    RecordValues(0, 20000, [](int scan, int position) {
+        const int noise = position == 1 ? scan * 7919 % 11 - 5 : 0;
+        return scan == 12345 && position == 0 ? 95 : Level(0, position) + noise;
+    });
     Open();
     Redraw();
     EXPECT_TRUE(Shows(ColorOf(0), 12345, 95));
@@ -53,7 +56,7 @@ TEST_F(RecordedTrend, KeepsASpikeOfOneScanAndCanBeStopped)
     for (; state.redrawBusy; ++slices)
         picture.ContinueRedraw({});
     EXPECT_GT(slices, 5);
-    EXPECT_EQ(picture.Image(), whole);
+    EXPECT_EQ(picture.Image(), whole) << "also where a noisy curve lies on its limit";
 
     picture.BeginRedraw();
     picture.ContinueRedraw({});
@@ -259,7 +262,6 @@ TEST_F(RecordedTrend, AnXYDisplayShowsWhatEveryScanCovers)
     const auto drawCurve = [&](QPainter& painter, int position) {
         const XCrossMarker& axis = *FindAxisNode(state.screens[0].chart, position + 1);
         std::map<int, std::vector<QLine>> lines;
-        std::vector<int> order;
         std::optional<QPoint> last;
         TimeValue lastTime = 0;
         for (const auto& [time, values] : samples) {
@@ -279,16 +281,13 @@ TEST_F(RecordedTrend, AnXYDisplayShowsWhatEveryScanCovers)
             if (!joins || *last != at) {
                 const int level = levelOf(position, *value);
                 lines[level].emplace_back(joins ? *last : at, at);
-                // A colour that is met again changes places with the lowest.
-                if (std::ranges::find(order, level) == order.end())
-                    order.push_back(level);
-                std::iter_swap(order.begin(), std::ranges::find(order, level));
             }
             last = at;
         }
-        for (const int level : order) {
+        // An alarm lies above the values that are none.
+        for (const auto& [level, ofLevel] : lines) {
             painter.setPen(ToQColor(colorOf(position, level)));
-            painter.drawLines(lines[level].data(), static_cast<int>(lines[level].size()));
+            painter.drawLines(ofLevel.data(), static_cast<int>(ofLevel.size()));
         }
     };
 

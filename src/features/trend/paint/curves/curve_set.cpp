@@ -118,8 +118,10 @@ void CurveSet::AddCurve(const Channel& channel)
     curve.record = record.get();
     const TrendChannelDisplayInfo style = ChannelStyle(m_state, channel);
     curve.normal = MakeStroke(style.color, channel.settings.lineWidth, style.lineType);
-    for (int level = 0; level < AlarmLevelCount; ++level)
+    for (int level = 0; level < AlarmLevelCount; ++level) {
         curve.levels[level] = MakeStroke(LevelColor(channel, level), channel.settings.lineWidth, style.lineType);
+        curve.levels[level].layer = level + 1; // No alarm is hidden by the values around it.
+    }
     if (m_state.markerSpacing > 0)
         SetSymbol(*record, channel);
     m_paint.labelledCurves += record->symbol != CurveSymbol::None;

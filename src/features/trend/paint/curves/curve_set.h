@@ -14,6 +14,7 @@ public:
     struct Stroke {
         QPen pen;
         Color color = 0;
+        int layer = 0;
     };
 
     struct Curve {
@@ -26,6 +27,7 @@ public:
         {
             record->pen = &stroke.pen;
             record->color = stroke.color;
+            record->layer = stroke.layer;
         }
         void SetValue(double value, std::uint8_t status) const
         {

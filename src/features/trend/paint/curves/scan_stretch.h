@@ -17,7 +17,7 @@ struct ScanStretch {
         int leftOut = 0; ///< between the one before and this one
         int layerCount = 0;
     };
-    /// What a curve covers in one style and chart. Without lines it only goes below the curve's other layers.
+    /// What a curve covers in one style and chart.
     struct Layer {
         std::int16_t curve = 0;
         std::int8_t scale = 0;

@@ -126,17 +126,14 @@ void StretchReader::EndColumn(ScanStretch& stretch)
         m_plan.HasNoteBetween(stretch.scans[m_column.first].time, stretch.scans.back().time))
         return;
     const std::size_t curves = m_plan.positions.size();
-    const std::size_t layers = stretch.layers.size();
-    const std::size_t lines = stretch.lines.size();
     for (std::size_t curve = 0; curve < curves; ++curve) {
-        const std::vector<CurveScale>& scales = m_plan.scales[curve];
-        for (std::size_t scale = 0; scale < scales.size(); ++scale) {
-            if ((scales[scale].logarithmic && m_lowest[curve] <= 0) || !CoverCurve(stretch, curve, scale)) {
-                stretch.layers.resize(layers);
-                stretch.lines.resize(lines);
-                return;
-            }
-        }
+        if (m_lowest[curve] <= 0 && std::ranges::any_of(m_plan.scales[curve], &CurveScale::logarithmic))
+            return;
+    }
+    const std::size_t layers = stretch.layers.size();
+    for (std::size_t curve = 0; curve < curves; ++curve) {
+        for (std::size_t scale = 0; scale < m_plan.scales[curve].size(); ++scale)
+            CoverCurve(stretch, curve, scale);
     }
     const std::size_t second = (m_column.first + 1) * curves;
     std::copy_n(stretch.values.end() - curves, curves, stretch.values.begin() + second);
@@ -150,109 +147,85 @@ void StretchReader::EndColumn(ScanStretch& stretch)
     stretch.scans.push_back(last);
 }
 
-/// What the painter would have covered after the column's first scan, and in which order it would have met the styles.
-/// False for more than two: then the order in which they lie over each other depends on every single change.
-bool StretchReader::CoverCurve(ScanStretch& stretch, std::size_t curve, std::size_t scaleIndex)
+/// What the painter would have covered after the column's first scan.
+void StretchReader::CoverCurve(ScanStretch& stretch, std::size_t curve, std::size_t scaleIndex)
 {
     const CurveScale& scale = m_plan.scales[curve][scaleIndex];
     const std::size_t curves = m_plan.positions.size();
     const std::size_t end = stretch.levels.size();
     std::size_t sample = m_column.first * curves + curve;
     std::int8_t level = stretch.levels[sample];
-    m_coverCount = m_lastCover = 0;
-    bool covered = true;
+    m_coverCount = 0;
     if (!m_plan.connects) {
-        for (sample += curves; covered && sample < end; sample += curves)
-            covered = CoverDot(stretch.levels[sample], scale.YOf(stretch.values[sample]));
+        for (sample += curves; sample < end; sample += curves)
+            CoverDot(stretch.levels[sample], scale.YOf(stretch.values[sample]));
     } else if (!m_mixed[curve]) {
-        covered = CoverLine(level, scale.YOf(m_highest[curve]), scale.YOf(m_lowest[curve]));
+        CoverLine(level, scale.YOf(m_highest[curve]), scale.YOf(m_lowest[curve]));
     } else {
         int last = scale.YOf(stretch.values[sample]);
         int top = last;
         int bottom = last;
-        for (sample += curves; covered && sample < end; sample += curves) {
+        for (sample += curves; sample < end; sample += curves) {
             const int y = scale.YOf(stretch.values[sample]);
             if (stretch.levels[sample] == level) {
                 top = std::min(top, y);
                 bottom = std::max(bottom, y);
             } else {
-                covered = CoverLine(level, top, bottom) && CoverLine(stretch.levels[sample], last, y);
+                CoverLine(level, top, bottom);
+                CoverLine(stretch.levels[sample], last, y);
                 level = stretch.levels[sample];
                 top = bottom = y;
             }
             last = y;
         }
-        covered = covered && CoverLine(level, top, bottom);
+        CoverLine(level, top, bottom);
     }
-    if (covered)
-        TakeCovers(stretch, curve, scaleIndex);
-    return covered;
+    TakeCovers(stretch, curve, scaleIndex);
 }
 
-StretchReader::Cover* StretchReader::Touch(std::int8_t level)
+StretchReader::Cover& StretchReader::CoverOf(std::int8_t level)
 {
-    if (m_coverCount > 0 && m_covers[m_lastCover].level == level)
-        return &m_covers[m_lastCover];
-    if (m_coverCount == 2 && m_covers[1 - m_lastCover].level != level)
-        return nullptr;
-    m_lastCover = m_coverCount == 0 ? 0 : 1 - m_lastCover;
-    Cover& cover = m_covers[m_lastCover];
-    if (m_coverCount <= m_lastCover) {
-        ++m_coverCount;
-        cover.level = level;
-        cover.runs.clear();
-        cover.dots.clear();
+    for (std::size_t index = 0; index < m_coverCount; ++index) {
+        if (m_covers[index].level == level)
+            return m_covers[index];
     }
-    return &cover;
+    Cover& cover = m_covers[m_coverCount++];
+    cover.level = level;
+    cover.runs.clear();
+    cover.dots.clear();
+    cover.number = ++m_coverNumber;
+    return cover;
 }
 
-bool StretchReader::CoverLine(std::int8_t level, int from, int to)
+void StretchReader::CoverLine(std::int8_t level, int from, int to)
 {
     if (from == to)
-        return true;
-    Cover* const cover = Touch(level);
-    if (!cover)
-        return false;
+        return;
     const auto [top, bottom] = std::minmax(from, to);
-    for (Run& run : cover->runs) {
+    std::vector<Run>& runs = CoverOf(level).runs;
+    for (Run& run : runs) {
         if (top <= run.bottom && bottom >= run.top) {
             run.top = std::min(run.top, top);
             run.bottom = std::max(run.bottom, bottom);
-            return true;
+            return;
         }
     }
-    cover->runs.push_back({top, bottom});
-    return true;
+    runs.push_back({top, bottom});
 }
 
-bool StretchReader::CoverDot(std::int8_t level, int y)
+void StretchReader::CoverDot(std::int8_t level, int y)
 {
-    Cover* const cover = Touch(level);
-    if (!cover)
-        return false;
-    if (cover->dots.empty())
-        cover->number = ++m_coverNumber;
+    Cover& cover = CoverOf(level);
     const std::size_t pixel = static_cast<std::size_t>(y + OffPlotPixels);
-    if (pixel >= cover->seen.size())
-        cover->seen.resize(pixel + OffPlotPixels);
-    if (std::exchange(cover->seen[pixel], cover->number) != cover->number)
-        cover->dots.push_back(y);
-    return true;
+    if (pixel >= cover.seen.size())
+        cover.seen.resize(pixel + OffPlotPixels);
+    if (std::exchange(cover.seen[pixel], cover.number) != cover.number)
+        cover.dots.push_back(y);
 }
 
 void StretchReader::TakeCovers(ScanStretch& stretch, std::size_t curve, std::size_t scale)
 {
-    const auto addLayer = [&](std::int8_t level, std::span<const Run> runs) {
-        stretch.layers.push_back({.curve = static_cast<std::int16_t>(curve),
-                                  .scale = static_cast<std::int8_t>(scale),
-                                  .level = level,
-                                  .dots = !m_plan.connects,
-                                  .lineCount = static_cast<int>(runs.size())});
-        for (const Run& run : runs)
-            stretch.lines.emplace_back(m_column.x, run.top, m_column.x, run.bottom);
-    };
-    for (int index = 0; index < m_coverCount; ++index) {
-        Cover& cover = m_covers[index];
+    for (Cover& cover : std::span(m_covers).first(m_coverCount)) {
         std::ranges::sort(cover.dots);
         for (const int y : cover.dots) {
             if (cover.runs.empty() || cover.runs.back().bottom + 1 != y)
@@ -260,9 +233,12 @@ void StretchReader::TakeCovers(ScanStretch& stretch, std::size_t curve, std::siz
             else
                 cover.runs.back().bottom = y;
         }
-        addLayer(cover.level, cover.runs);
+        stretch.layers.push_back({.curve = static_cast<std::int16_t>(curve),
+                                  .scale = static_cast<std::int8_t>(scale),
+                                  .level = cover.level,
+                                  .dots = !m_plan.connects,
+                                  .lineCount = static_cast<int>(cover.runs.size())});
+        for (const Run& run : cover.runs)
+            stretch.lines.emplace_back(m_column.x, run.top, m_column.x, run.bottom);
     }
-    // The style that was met last goes below the others.
-    if (m_coverCount == 2 && m_lastCover == 0)
-        addLayer(m_covers[0].level, {});
 }

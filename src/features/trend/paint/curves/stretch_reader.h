@@ -35,10 +35,10 @@ private:
     bool ReadScan(std::int64_t number, ScanStretch::Scan& scan);
     void AddRow(ScanStretch& stretch);
     void EndColumn(ScanStretch& stretch);
-    bool CoverCurve(ScanStretch& stretch, std::size_t curve, std::size_t scale);
-    Cover* Touch(std::int8_t level);
-    bool CoverLine(std::int8_t level, int from, int to);
-    bool CoverDot(std::int8_t level, int y);
+    void CoverCurve(ScanStretch& stretch, std::size_t curve, std::size_t scale);
+    Cover& CoverOf(std::int8_t level);
+    void CoverLine(std::int8_t level, int from, int to);
+    void CoverDot(std::int8_t level, int y);
     void TakeCovers(ScanStretch& stretch, std::size_t curve, std::size_t scale);
 
     CProject& m_project;
@@ -54,8 +54,7 @@ private:
     std::vector<std::uint8_t> m_mixed; ///< has more than one level
 
     // Of one curve in one chart.
-    std::array<Cover, 2> m_covers;
-    int m_coverCount = 0;
-    int m_lastCover = 0;
+    std::array<Cover, AlarmLevelCount + 1> m_covers;
+    std::size_t m_coverCount = 0;
     std::uint32_t m_coverNumber = 0;
 };

@@ -81,7 +81,6 @@ void XYCover::CoverChart(int chart, ScanStretch& stretch)
         FindLevels(curve);
         for (const std::int8_t level : m_met)
             CoverLevel(curve, scale, level, stretch);
-        OrderLayers(curve, scale, stretch);
     }
 }
 
@@ -121,20 +120,13 @@ void XYCover::WalkCurve(std::size_t curve, Use use) const
 void XYCover::FindLevels(std::size_t curve)
 {
     m_met.clear();
-    m_order.clear();
     if (!m_plan.alarms || !m_plan.alarms->CanAlarm(static_cast<int>(curve))) {
-        m_met = m_order = {ScanStretch::NoAlarm};
+        m_met = {ScanStretch::NoAlarm};
         return;
     }
     WalkCurve(curve, [this](std::int8_t level, QPoint, QPoint) {
-        if (!m_order.empty() && m_order.front() == level)
-            return;
-        auto found = std::ranges::find(m_order, level);
-        if (found == m_order.end()) {
+        if (std::ranges::find(m_met, level) == m_met.end())
             m_met.push_back(level);
-            found = m_order.insert(found, level);
-        }
-        std::iter_swap(found, m_order.begin());
     });
 }
 
@@ -169,22 +161,4 @@ void XYCover::CoverLevel(std::size_t curve, std::size_t scale, std::int8_t wante
     firstLine = stretch.lines.size();
     stretch.lines.insert(stretch.lines.end(), m_dots.begin(), m_dots.end());
     addLayer(true, firstLine);
-}
-
-/// Each level that is met again changes places with the one in front, until they lie as they would have.
-void XYCover::OrderLayers(std::size_t curve, std::size_t scale, ScanStretch& stretch) const
-{
-    std::vector<std::int8_t> order;
-    for (const std::int8_t level : m_met) {
-        order.push_back(level);
-        std::swap(order.front(), order.back());
-    }
-    while (order != m_order) {
-        auto place = order.begin() + (std::ranges::find(m_order, order.front()) - m_order.begin());
-        if (place == order.begin())
-            place = std::ranges::mismatch(order, m_order).in1;
-        stretch.layers.push_back(
-            {.curve = static_cast<std::int16_t>(curve), .scale = static_cast<std::int8_t>(scale), .level = *place});
-        std::iter_swap(order.begin(), place);
-    }
 }

@@ -23,7 +23,6 @@ private:
     void WalkCurve(std::size_t curve, Use use) const;
     void FindLevels(std::size_t curve);
     void CoverLevel(std::size_t curve, std::size_t scale, std::int8_t level, ScanStretch& stretch);
-    void OrderLayers(std::size_t curve, std::size_t scale, ScanStretch& stretch) const;
 
     const StretchPlan& m_plan;
     std::vector<double> m_lowest; ///< by curve: what its axis can show
@@ -42,6 +41,5 @@ private:
     // Of one curve in one chart.
     std::vector<int> m_rows; ///< by scan
     std::vector<QLine> m_dots;
-    std::vector<std::int8_t> m_met;   ///< its levels, as they were met first
-    std::vector<std::int8_t> m_order; ///< the same as TraceBatch would have its styles
+    std::vector<std::int8_t> m_met; ///< its levels
 };
