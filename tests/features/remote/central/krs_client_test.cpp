@@ -2,6 +2,7 @@
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/notification_status.h"
+#include "engine/project/dataops/deleting/data_archive.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/settings.h"
@@ -96,6 +97,20 @@ TEST_F(Krs, ATransferThatFailsStaysPendingWithItsFiles)
     ASSERT_TRUE(client.Connect());
     EXPECT_EQ(server.Received().last(), "7 Oven|");
     EXPECT_THAT(FilesIn("audit"), IsEmpty());
+}
+
+TEST_F(Krs, NamesakesDeletedInOneSecondKeepABackupEach)
+{
+    const Connection<KRSClient> connection{client};
+    ChangeSettings([](BaseConfigInfo& settings) { settings.userFile.useKrs = true; });
+    Connect();
+    std::set<QString> names;
+    for (const char* plant : {"North", "South"}) {
+        const QString path = TestPath(QString(plant) + "/Oven.pro");
+        WriteTestFile(path, plant);
+        names.insert(BackupProjectFiles(path).value_or(QString()));
+    }
+    EXPECT_EQ(names.size(), 2u) << names.begin()->toStdString();
 }
 
 TEST_F(Krs, TheUserFileIsReplacedOnlyByAWholeOne)

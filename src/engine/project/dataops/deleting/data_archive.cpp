@@ -24,6 +24,7 @@
 #include "platform/file_system.h"
 
 #include <functional>
+#include <mutex>
 
 namespace {
 
@@ -36,13 +37,20 @@ QString RecordSuffix(const CProject& project, const QString& dataFile)
     return selected ? u'_' + project.autoFiles.selected.name : QString();
 }
 
-/// A second deletion within the same second must not replace the copy of the first.
+/// A second deletion within the same second must not replace the copy of the first, also when that is no longer here
+/// but on the central server.
 QString UnusedArchiveName(const QString& title)
 {
-    const QString stamped = title + "##" + MakeTimestampText();
-    QString name = stamped;
-    for (int number = 2; FileExists(JoinPath(TheAuditTrail().Folder(), name)); ++number)
-        name = Format("%s_%d", stamped, number);
+    static std::mutex mutex;
+    static QStringList latest;
+    const std::scoped_lock lock(mutex);
+    const QString stamp = "##" + MakeTimestampText();
+    latest.removeIf([&stamp](const QString& name) { return !name.contains(stamp); });
+    QString name = title + stamp;
+    for (int number = 2;
+         latest.contains(name, Qt::CaseInsensitive) || FileExists(JoinPath(TheAuditTrail().Folder(), name)); ++number)
+        name = Format("%s%s_%d", title, stamp, number);
+    latest += name;
     return name;
 }
 
