@@ -227,14 +227,17 @@ QByteArray UseDevice(TemplateCode code, const QByteArray& input, int size)
     if (code == TemplateCode::OpenDevice)
         return Number(static_cast<int>(known ? OpenForClient(index) : OpenResult::Failed));
     ScriptDevices& devices = ClientDevices();
-    const bool open = known && IsDeviceOpen(index);
+    if (known && code == TemplateCode::CloseDevice) {
+        devices.Close(index);
+        return {};
+    }
+    // After a long silence the measurement has it again.
+    const bool open = known && IsDeviceOpen(index) && devices.IsReady(index);
     if (code == TemplateCode::SendText)
         return Number(open && input.contains('\t') &&
                       StringToDevice(index, input.constData() + input.indexOf('\t') + 1));
     if (open && code == TemplateCode::ReceiveText && size > 0)
         return StringFromDevice(index, std::min(size, LongestReply)).value_or(QByteArray());
-    if (known && code == TemplateCode::CloseDevice)
-        devices.Close(index);
     return {};
 }
 
