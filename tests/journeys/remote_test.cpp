@@ -2,6 +2,7 @@
 
 #include "app/commands/rules/rules.h"
 #include "app/core/application.h"
+#include "app/core/documents.h"
 #include "app/core/main_window.h"
 #include "app/service/service_status.h"
 #include "common/strings/identifiers.h"
@@ -638,6 +639,75 @@ TEST_F(RemoteLink, UnsavedConfigurationOutlivesARestartOfTheServer)
     ASSERT_TRUE(Soon([] { return !View(); }));
     ASSERT_TRUE(Soon([&] { return ++clock.ahead, View() != nullptr; }));
     EXPECT_TRUE(Follows());
+}
+
+TEST_F(RemoteLink, ALocalCopyWithUnsavedChangesMakesNoWayForTheServersProject)
+{
+    StartService();
+    StartClient();
+    ScriptedPrompts user;
+    WriteTestFile(TestPath("client/Copy.pro"), ReadTestFile(server->Path("Demo.pro")));
+    const auto copy = OpenDocumentFile(TestPath("client/Copy.pro"));
+    ASSERT_TRUE(copy && RunCommand(Cmd::ProjectConfiguration));
+    auto* editor = dynamic_cast<ConfigView*>(ActiveXView());
+    ASSERT_TRUE(editor);
+    TypeInCell(editor->Grid(), 1, ConfigColumn::Tag, "Oven top");
+    ClickCell(editor->Grid(), 2, ConfigColumn::Tag);
+    EXPECT_TRUE(Connected<RemoteCommands>().OpenNamedProjects(0, {"Demo"}).empty());
+    EXPECT_THAT(user.shown, testing::ElementsAre(testing::ResultOf(
+                                [](const QString& text) { return text.contains("in use on the client"); }, true)));
+    ASSERT_FALSE(copy->document.closing);
+    Click(*editor, ConfigView::IdSave);
+    EXPECT_TRUE(ReadTestFile(TestPath("client/Copy.pro")).contains("Oven top"));
+}
+
+TEST_F(RemoteLink, TwoStationsWithNamesakesAreFollowedAndChangedEachForItself)
+{
+    SkippingClock clock;
+    StartService();
+    const ExampleFolder annex("0.05", {"--port", QString::number(port)}, u"\u03A8\u03C5\u03B3\u03B5\u03AF\u03BF"_qs);
+    WriteTestFile(annex.keyFile, ReadTestFile(annex.keyFile) + "#LISTEN:\r\n127.0.0.2\r\n");
+    std::optional<ChildProcess> second;
+    const auto startSecond = [&] {
+        const qsizetype recorded = annex.Data().size();
+        second.emplace(ProgramFolderOfBuild() + "/zelk", QStringList{"--ini", annex.keyFile, "-SERVICE"});
+        ASSERT_TRUE(Eventually([&] { return annex.Data().size() > recorded; }));
+    };
+    startSecond();
+    StartClient();
+    ChangeSettings([](BaseConfigInfo& settings) { settings.remote.connections[1] = {true, "127.0.0.2", {}, {}}; });
+    const QString here = "server/Demo", there = u"\u03A8\u03C5\u03B3\u03B5\u03AF\u03BF/Demo"_qs;
+    ScriptedPrompts user;
+    OpenFromServer();
+    ASSERT_TRUE(Follows(here)) << qPrintable(user.shown.join('\n'));
+    ASSERT_TRUE(Follows(there)) << qPrintable(user.shown.join('\n'));
+
+    AlarmBlockChanges changes;
+    changes[0].valueText = "4.25";
+    EXPECT_TRUE(ApplyOperatorAlarmChanges(*View(there), std::array{1}, changes));
+    EXPECT_TRUE(Soon([&] { return ReadTestFile(annex.Path("Demo.pro")).contains("4.25"); }));
+    EXPECT_FALSE(ReadTestFile(server->Path("Demo.pro")).contains("4.25"));
+
+    second->Kill();
+    ASSERT_TRUE(Soon([&] { return !View(there); }));
+    EXPECT_TRUE(Follows(here));
+    startSecond();
+    ASSERT_TRUE(Soon([&] { return ++clock.ahead, View(there) != nullptr; }));
+    EXPECT_TRUE(Follows(there));
+    EXPECT_TRUE(Follows(here));
+
+    Connected<ProjectViews>().ActivateBaseWindow(*View(there));
+    ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
+    auto* editor = dynamic_cast<ConfigView*>(ActiveXView());
+    ASSERT_TRUE(editor);
+    TypeInCell(editor->Grid(), 1, ConfigColumn::Tag, "Annex top");
+    Click(*editor, ConfigView::IdSave);
+    ASSERT_TRUE(Follows(there)) << qPrintable(user.shown.join('\n'));
+    EXPECT_EQ(View(there)->channels[0].settings.tag, "Annex top");
+    EXPECT_NE(View(here)->channels[0].settings.tag, "Annex top");
+    const DecodedFile file = annex.Recorded();
+    EXPECT_EQ(file.fault, "");
+    ExpectNoScanLost();
 }
 
 TEST_F(RemoteLink, AServerThatWasBusyForAWhileIsFollowedAgain)

@@ -136,11 +136,11 @@ QString StoreProjectFile(const QString& serverPath, const QByteArray& content)
     return WriteWholeFile(path, content) ? path : QString();
 }
 
-/// What a server says must never end a measurement of this instance.
+/// What a server says must never end a measurement of this instance, nor drop what its user has entered.
 bool MakeWayFor(const QUuid& guid)
 {
     const std::shared_ptr<CProject> open = FindProjectDocument(guid);
-    return !open || (!open->IsMeasuring() && CloseProject(*open));
+    return !open || (!open->IsMeasuring() && !open->edit.configModified && CloseProject(*open));
 }
 
 void Mirror(CProject& view, const ZServProjectInfo& info)
@@ -249,7 +249,8 @@ Views LoadProjects(ZClient& client, const OnlineLoad& load)
             views.push_back(view);
             BeginWatching(client, *view, load);
         } else if (!load.flags.Has(OnlineLoadFlag::NoFailureMessage)) {
-            ServiceMessage(text::CannotOpenRemoteProject);
+            ServiceMessage(FindProjectDocument(listed.projectGuid) ? text::InUseOnClient
+                                                                   : text::CannotOpenRemoteProject);
         }
     }
     if (!selection.empty()) {
