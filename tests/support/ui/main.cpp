@@ -9,6 +9,9 @@
 
 int main(int argc, char** argv)
 {
+    // After a crash of a test, which would otherwise run all of them.
+    if (argc > 1 && QByteArrayView(argv[1]).startsWith("--crash-"))
+        return EXIT_FAILURE;
     testing::InitGoogleMock(&argc, argv);
     // The font cache stays the user's, or every test would build it anew.
     if (!qEnvironmentVariableIsSet("XDG_CACHE_HOME"))
