@@ -130,9 +130,11 @@ std::optional<QString> AlternativeSaving::Redirect(const QString& homePath)
     return replacement;
 }
 
-std::optional<BackupSaveInfo> AlternativeSaving::RestoreBackupSaves()
+std::optional<BackupSaveInfo>
+AlternativeSaving::RestoreBackupSaves(const std::function<bool(const QString& homePath)>& isReady)
 {
-    const auto save = std::ranges::find_if(m_backupSaves, BringHome);
+    const auto save = std::ranges::find_if(
+        m_backupSaves, [&](const BackupSaveInfo& each) { return isReady(each.homePath) && BringHome(each); });
     if (save == m_backupSaves.end())
         return std::nullopt;
     BackupSaveInfo restored = std::move(*save);

@@ -3,6 +3,7 @@
 #include "engine/project/saving/save_info.h"
 
 #include <atomic>
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -34,8 +35,8 @@ public:
 
     /// The file's new place. Nothing when the directory cannot be used, or the file is there already.
     std::optional<QString> Redirect(const QString& homePath);
-    /// Brings back the first file whose own place can be written again, and returns it.
-    std::optional<BackupSaveInfo> RestoreBackupSaves();
+    /// Brings back the first file whose own place is ready and can be written again, and returns it.
+    std::optional<BackupSaveInfo> RestoreBackupSaves(const std::function<bool(const QString& homePath)>& isReady);
     /// Every half minute tests the audit folder, and ends the fallback once all records are back in it.
     void RestoreAuditTrail();
 

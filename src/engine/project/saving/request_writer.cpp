@@ -119,6 +119,18 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
     return result;
 }
 
+bool RequestWriter::CutOffRemains(const QString& path)
+{
+    const auto torn = m_tornWrites.find(path);
+    if (torn == m_tornWrites.end() || !FileExists(path))
+        return true;
+    File file = OpenFileShared(path, OpenMode::OpenOrCreate, Share::DenyWrite);
+    if (!file || (EndsWithRemains(file, torn->second) && !file.Truncate(torn->second.length)))
+        return false;
+    m_tornWrites.erase(torn);
+    return true;
+}
+
 void RequestWriter::WriteIndex(const QueuedSave& request, const QString& dataFile, std::int64_t dataStart)
 {
     // An index may have outlived its data file.

@@ -21,6 +21,9 @@ public:
     /// Whether the last write has begun an indexed data file for the second time.
     bool HasBegunAnew() const { return m_hasBegunAnew; }
 
+    /// Before anybody else adds to an image file or second copy. False while it still ends in half a write.
+    bool CutOffRemains(const QString& path);
+
     /// The data file has grown without its index. The index is deleted and takes no entries until it is rebuilt: here
     /// for a project's file, else by the next reader, who would accept a short one but builds a missing one.
     void InvalidateIndex(const QString& dataFile, std::weak_ptr<CProject> project = {});

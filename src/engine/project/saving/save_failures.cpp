@@ -110,7 +110,10 @@ SaveWorker::Outcome SaveWorker::HandleProjectDataFailure(QueuedSave& request, CP
         project.saving.writeError = WriteErrorState::Failing;
     const auto waitingScans =
         std::ranges::count(m_queue, request.projectGuid, &QueuedSave::projectGuid) * request.scansPerRequest;
-    if (failure != WriteResult::DiskFull && !m_shuttingDown && waitingScans <= request.pendingLimit)
+    // A full disk seldom has room again soon. But only a project that can move gains anything by not waiting.
+    const bool movesAtOnce =
+        failure == WriteResult::DiskFull && m_alternative.IsUsable() && !project.saving.inAlternativeFolder;
+    if (!movesAtOnce && !m_shuttingDown && waitingScans <= request.pendingLimit)
         return Outcome::Kept;
 
     ReportProjectDataError(project);

@@ -188,7 +188,8 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
         m_auditErrorReported &= m_alternative.IsAuditFallback();
     } else {
         m_alternative.NoteWritten(request);
-        if (const auto restored = m_alternative.RestoreBackupSaves(); restored && restored->indexed) {
+        const auto isReady = [this](const QString& homePath) { return m_writer.CutOffRemains(homePath); };
+        if (const auto restored = m_alternative.RestoreBackupSaves(isReady); restored && restored->indexed) {
             RemoveFile(MakeDeviceDataFileName(restored->replacementPath));
             m_writer.InvalidateIndex(restored->homePath);
         }

@@ -223,6 +223,27 @@ TEST_P(Gaps, AFileOfAWrongYearHidesNoGapFromARestart)
     EXPECT_EQ(project->run.pendingStartTime, Start + 11);
 }
 
+TEST_P(Gaps, ALongOutageCostsHardlyMoreOfTheFilesToKeepThanAShortOne)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.afterRestartWithoutData = true; });
+    UseNumberedAutoFiles();
+    project->settings.autoFile.triggers = AutoFileTrigger::Interval;
+    project->settings.autoFile.filesToKeep = 4;
+    Begin();
+    project->run.startTime = Start;
+    project->run.state.Set(RunState::Measuring);
+    RecordScans(0, 270);
+    project->run.state.Clear(RunState::Measuring);
+    clock.Set(Start + 2000.5);
+    ASSERT_TRUE(PresetRestartGap(*project));
+    TheSaveManager().Drain();
+    UpdateDataFileInfo(*project);
+    std::vector<int> numbers = ReadScanNumbers();
+    EXPECT_EQ(numbers.size(), 2001u - 60);
+    std::erase(numbers, 0);
+    EXPECT_EQ(numbers, Numbers(60, 210));
+}
+
 TEST_P(Gaps, TheDailyCheckAsksOnceForTheSpanOfAllGaps)
 {
     Begin();

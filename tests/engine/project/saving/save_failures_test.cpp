@@ -13,7 +13,34 @@ using enum MessageKind;
 
 namespace {
 
-using SaveFailure = SavingFixture;
+class SaveFailure : public SavingFixture {
+protected:
+    void SaveCopy(const QByteArray& blocks)
+    {
+        saver.SaveData({.kind = SaveKind::SecondCopy, .path = copy, .data = blocks, .copyOf = project->settings.guid});
+    }
+
+    /// The copy is left with the first 6 bytes: a drive that goes away in the middle of the write takes no shortening
+    /// either.
+    void TearCopy(const QByteArray& blocks)
+    {
+        const int drive = memfd_create("drive", MFD_ALLOW_SEALING);
+        ASSERT_EQ(fcntl(drive, F_ADD_SEALS, F_SEAL_SHRINK), 0);
+        ASSERT_EQ(symlink(QByteArray("/proc/self/fd/" + QByteArray::number(drive)), copy.toLocal8Bit()), 0);
+        SaveCopy(blocks);
+        {
+            const FileSizeLimit limit(6);
+            Attempt();
+        }
+        const QByteArray left = ReadTestFile(copy);
+        ASSERT_EQ(left, blocks.first(6));
+        close(drive);
+        QFile::remove(copy);
+        WriteTestFile(copy, left);
+    }
+
+    const QString copy = TestPath("home/Copy.dat");
+};
 
 TEST_F(SaveFailure, BridgesAShortOutageInOrderAndInSilence)
 {
@@ -70,33 +97,29 @@ TEST_F(SaveFailure, CutsOffABrokenWriteEvenInAnEmptyFile)
     project->saving.pendingWrite = {TestPath("home/Oven.dat"), 0, 8};
     SaveScans("3333");
     Attempt();
-    EXPECT_EQ(Content("home/Oven.dat"), "3333");
+    EXPECT_EQ(Content("home/Oven.dat"), "111122223333");
     EXPECT_FALSE(project->saving.pendingWrite);
 }
 
 TEST_F(SaveFailure, ASecondCopyStaysInStepAfterAWriteThatLeftHalfABlock)
 {
-    const QString path = TestPath("home/Copy.dat");
-    const auto save = [&](const QByteArray& blocks) {
-        saver.SaveData({.kind = SaveKind::SecondCopy, .path = path, .data = blocks, .copyOf = project->settings.guid});
-    };
-    // As a drive that goes away in the middle of the write, it takes no shortening either.
-    const int drive = memfd_create("drive", MFD_ALLOW_SEALING);
-    ASSERT_EQ(fcntl(drive, F_ADD_SEALS, F_SEAL_SHRINK), 0);
-    ASSERT_EQ(symlink(QByteArray("/proc/self/fd/" + QByteArray::number(drive)), path.toLocal8Bit()), 0);
-    save("11112222");
-    {
-        const FileSizeLimit limit(6);
-        Attempt();
-    }
-    const QByteArray left = ReadTestFile(path);
-    ASSERT_EQ(left, "111122");
-    close(drive);
-    QFile::remove(path);
-    WriteTestFile(path, left);
-    save("3333");
+    TearCopy("11112222");
+    SaveCopy("3333");
     Attempt();
-    EXPECT_EQ(ReadTestFile(path), "111122223333");
+    EXPECT_EQ(ReadTestFile(copy), "111122223333");
+}
+
+TEST_F(SaveFailure, ASecondCopyThatWasRedirectedIsBroughtBackBehindItsLastWholeBlock)
+{
+    UseAlternativeDirectory();
+    TearCopy("11112222");
+    HomeVanishes();
+    Attempt(62);
+    ASSERT_EQ(Content("alt/Copy.dat"), "11112222");
+    HomeReturns();
+    SaveCopy("3333");
+    Attempt();
+    EXPECT_EQ(ReadTestFile(copy), "111122223333");
 }
 
 TEST_F(SaveFailure, AnExportedRowDoesNotJoinOneThatAPowerCutHasTorn)
@@ -128,6 +151,18 @@ TEST_F(SaveFailure, AFullDiskMovesTheProjectAtOnce)
         SaveScans("2222");
     saver.Drain();
     EXPECT_THAT(LoggedMessageKinds(), ElementsAre(AlternativeDriveWriteError, ProjectDataWriteError));
+}
+
+TEST_F(SaveFailure, WithoutAnotherFolderAFullDiskIsBridgedToo)
+{
+    ASSERT_TRUE(QFile::link("/dev/full", TestPath("home/Oven.dat")));
+    SaveScans("1111");
+    Attempt(3);
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(DiskFull));
+    QFile::remove(TestPath("home/Oven.dat"));
+    SaveScans("2222");
+    Attempt();
+    EXPECT_EQ(Content("home/Oven.dat"), "11112222");
 }
 
 TEST_F(SaveFailure, AStoppingProjectDoesNotWaitForItsBufferToFill)

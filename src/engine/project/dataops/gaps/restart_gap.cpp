@@ -19,7 +19,9 @@
 #include "engine/settings/program/settings.h"
 
 #include <algorithm>
+#include <limits>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -89,18 +91,34 @@ OnlineFile FileForGap(const CProject& project)
     return file;
 }
 
+/// Its empty files must not take the place of the recorded ones, in a series that keeps or numbers only so many.
+int MostFilesOfGap(const AutoFileSettings& series)
+{
+    constexpr int Share = 10;
+    int files = series.filesToKeep > 0 ? series.filesToKeep : std::numeric_limits<int>::max();
+    if (series.mode == AutoFileMode::Extended)
+        files = std::min(files, series.endNumber - series.restartNumber + 1);
+    return std::max(files / Share, 1);
+}
+
 /// Returns the first time that got no scan.
 TimeValue RecordEmptyScans(CProject& project, TimeValue start, TimeValue now)
 {
     const OnlineFile runFile = OnlineFile::Of(project);
     const OnlineFile gapFile = FileForGap(project);
     gapFile.ApplyTo(project);
+    const bool changesFiles = project.run.kind.Has(RunKind::AutoFileActive);
+    int filesLeft = MostFilesOfGap(project.settings.autoFile);
+    QString file = gapFile.path;
     TimeValue time = start;
     for (int scans = 1; time < now; ++scans) {
         Connected<MeasurementControl>().DeviceDataToProject(project, time);
         time = start + scans * project.settings.interval.seconds;
+        if (std::exchange(file, project.files.onlineDataFile) != file && --filesLeft == 0)
+            project.run.kind.Clear(RunKind::AutoFileActive);
     }
     SaveData(project, {.flush = true});
+    project.run.kind.Assign(RunKind::AutoFileActive, changesFiles);
     // After a file change within the gap, the run goes on from there.
     if (project.files.onlineDataFile.Get() == gapFile.path)
         runFile.ApplyTo(project);
