@@ -11,6 +11,7 @@
 #include "drivers/kit/interface_checks.h"
 #include "drivers/kit/management/texts.h"
 #include "engine/acquisition/engine/device_control.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/driver_registry.h"
@@ -412,11 +413,11 @@ void QueryDeviceInfo(int index)
         else if (!HaveSameInputs(device.channelInfo, before))
             device.scanCount = 0;
     }
-    if (status != DEV_STATUS_CONTINUE) {
-        if (device.inUse)
-            AddDeviceMessage(MessageKind::DeviceConfigurationReadError, {}, index);
+    const bool isUnknown = status != DEV_STATUS_CONTINUE && device.inUse;
+    if (!TheEngine().channelsUnknown[index].exchange(isUnknown) && isUnknown)
+        AddDeviceMessage(MessageKind::DeviceConfigurationReadError, {}, index);
+    if (status != DEV_STATUS_CONTINUE)
         return;
-    }
     device.deviceInfoRead = true;
     for (const auto& project : Connected<MeasurementControl>().RunningProjects()) {
         if (ScansDevice(*project, index))

@@ -178,6 +178,7 @@ DeviceInfoResult ReadDeviceInfo(int index, bool silent, MessageWindow* progress)
     if (block.status != DEV_STATUS_CONTINUE)
         return ReportInfoFailure(block, silent);
     TheEngine().recoveryDue[index] = false;
+    TheEngine().channelsUnknown[index] = false;
     device.deviceInfoText = block.text;
     return {.ok = true};
 }

@@ -51,6 +51,9 @@ public:
     std::atomic<bool> externalControl = false;
     /// By device index: its last poll brought no data, so the next good one is a recovery.
     std::array<std::atomic<bool>, MaxDevices> recoveryDue{};
+    /// By device index: the instrument may have been set up anew and has not told its channels since, so that its
+    /// readings have no known scale.
+    std::array<std::atomic<bool>, MaxDevices> channelsUnknown{};
     /// Above 0 while a project is being added.
     std::atomic<int> addingCount = 0;
     /// The program is ending or restarting: projects that stop keep their start times and recovery files.

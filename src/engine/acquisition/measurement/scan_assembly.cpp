@@ -67,12 +67,13 @@ bool IsTimedByFiles(const CProject& project)
 }
 
 /// `age` counts the periods back from the newest.
-DeviceShare ShareOf(DeviceInterfaceData& device, int age, double period)
+DeviceShare ShareOf(int index, int age, double period)
 {
+    DeviceInterfaceData& device = GetDevice(index);
     const DeviceStatus status = device.lastStatus;
     if (status == DEV_STATUS_NOT_AVAILABLE)
         return {.missing = ValueStatus::Skipped};
-    if (status == DEV_STATUS_ERROR || status == DEV_STATUS_PENDING)
+    if (status == DEV_STATUS_ERROR || status == DEV_STATUS_PENDING || TheEngine().channelsUnknown[index])
         return {};
     const double recordsPerPeriod = device.deviceScanInterval > 0 ? period / device.deviceScanInterval : 1;
     const int back = static_cast<int>(age * recordsPerPeriod + QuotientTolerance);
@@ -263,7 +264,7 @@ void ScanAssembly::GatherShares(int age)
     shares.clear();
     for (const ScanDeviceEntry& entry : m_project.scanDevices) {
         const bool polled = !m_fillingGap && IsPolled(entry);
-        shares.push_back(polled ? ShareOf(GetDevice(entry.deviceIndex), age, m_period) : DeviceShare{});
+        shares.push_back(polled ? ShareOf(entry.deviceIndex, age, m_period) : DeviceShare{});
     }
 }
 

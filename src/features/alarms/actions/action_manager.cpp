@@ -3,6 +3,8 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/system/pass_thread.h"
+#include "common/time/clock.h"
+#include "drivers/kit/management/device_editing.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/table/device_table.h"
@@ -16,6 +18,7 @@ constexpr std::chrono::milliseconds CyclePause{500};
 constexpr std::chrono::seconds LongestRest{5};
 constexpr std::chrono::seconds LongestStop{30};
 constexpr double ResumeIntervalSeconds = 300;
+constexpr double ChannelQueryIntervalSeconds = 60;
 
 } // namespace
 
@@ -30,8 +33,11 @@ void AAM::Start()
     StartThread({"AutomaticOutputThread", "AutomaticOutputThread", false, [this](auto&) { RunOutputCycle(); },
                  [this] { return m_outputs.HasPulses(); }, m_outputRest});
     StartThread({"AutomaticResumeThread", "AutomaticResumeThread", true,
-                 [this](const std::stop_token& stop) { ResumeSuspendedDevices(stop); }, [] { return false; },
-                 m_resumeRest});
+                 [this](const std::stop_token& stop) {
+                     ResumeSuspendedDevices(stop);
+                     QueryUnknownChannels(stop);
+                 },
+                 [] { return false; }, m_resumeRest});
 }
 
 void AAM::StartThread(const Worker& worker)
@@ -128,5 +134,16 @@ void AAM::ResumeSuspendedDevices(const std::stop_token& stop)
         SuspendDevice(index, SuspendMode::Running, {.save = true, .log = true, .quietTest = true});
         if (!PauseUnlessStopped(stop, CyclePause))
             return;
+    }
+}
+
+void AAM::QueryUnknownChannels(const std::stop_token& stop)
+{
+    if (GetPerformanceSeconds() - m_lastChannelQuery < ChannelQueryIntervalSeconds)
+        return;
+    m_lastChannelQuery = GetPerformanceSeconds();
+    for (int index = 0; index < DeviceCount() && !stop.stop_requested(); ++index) {
+        if (TheEngine().channelsUnknown[index] && GetDevice(index).inUse)
+            QueryDeviceInfo(index);
     }
 }

@@ -31,6 +31,8 @@ public:
     void RunActionCycle();
     void RunOutputCycle();
     void ResumeSuspendedDevices(const std::stop_token& stop = {});
+    /// Asks the instruments again that have not told their channels since they were set up anew.
+    void QueryUnknownChannels(const std::stop_token& stop = {});
 
 private:
     struct Worker {
@@ -50,6 +52,7 @@ private:
     TimedOutputs m_outputs;
     DeviceCommandQueue m_commands;
     TimeValue m_lastResumeTime = 0;
+    double m_lastChannelQuery = 0;
     std::atomic<bool> m_failureLogged = false;
     WorkRest m_actionRest;
     WorkRest m_outputRest;

@@ -63,7 +63,19 @@ TEST_F(ChangedChannels, AreNotPolledBeforeTheirTableIsComplete)
     });
     QueryDeviceInfo(meter.Index());
     EXPECT_EQ(meter.Record().channelInfo.size(), 2U);
-    EXPECT_THAT(LoggedMessageKinds(), testing::Contains(MessageKind::DeviceConfigurationReadError));
+}
+
+TEST_F(ChangedChannels, HaveNoValuesUntilTheirScaleIsKnown)
+{
+    meter.Answer(DEV_CMD_GET_DEVICE_INFO, DEV_STATUS_ERROR);
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        QueryDeviceInfo(meter.Index());
+        engine.Run(1);
+        EXPECT_THAT(Values(), testing::ElementsAre(0, 0));
+    }
+    EXPECT_EQ(std::ranges::count(LoggedMessageKinds(), MessageKind::DeviceConfigurationReadError), 1);
+    meter.Answer(DEV_CMD_GET_DEVICE_INFO, NotHandled);
+    QueryDeviceInfo(meter.Index());
     engine.Run(1);
     EXPECT_THAT(Values(), testing::ElementsAre(1, 2));
 }

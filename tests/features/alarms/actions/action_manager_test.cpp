@@ -7,6 +7,7 @@
 #include "common/files/folders.h"
 #include "common/numbers/crc16.h"
 #include "common/time/clock.h"
+#include "drivers/kit/management/device_editing.h"
 #include "engine/hooks/notification_status.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/settings/program/settings.h"
@@ -290,6 +291,22 @@ TEST_F(Actions, ASuspendedDeviceOfAMeasurementIsResumedEveryFiveMinutes)
     engine.Run(1);
     actions.ResumeSuspendedDevices();
     EXPECT_EQ(device.Record().EffectiveSuspendMode(), SuspendMode::Running);
+}
+
+TEST_F(Actions, AnInstrumentThatHasNotToldItsChannelsIsAskedEveryMinute)
+{
+    ScriptedDevice& device = engine.devices.AddScripted(1);
+    const auto project = engine.MakeProject(device.Index());
+    engine.Start(*project);
+    device.Answer(DEV_CMD_GET_DEVICE_INFO, DEV_STATUS_ERROR);
+    QueryDeviceInfo(device.Index());
+    device.Answer(DEV_CMD_GET_DEVICE_INFO, NotHandled);
+    device.ForgetCommands();
+    for (int second = 0; second < 200; ++second) {
+        engine.clock.Advance(1);
+        actions.QueryUnknownChannels();
+    }
+    EXPECT_EQ(device.Count(DEV_CMD_GET_DEVICE_INFO), 1);
 }
 
 TEST_F(Actions, TheActionLogKeepsItsLayoutWhateverTheTexts)
