@@ -16,6 +16,7 @@
 #include "common/system/program_state.h"
 #include "common/system/system_info.h"
 #include "common/time/clock.h"
+#include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/acquisition/watchdog/watchdog.h"
 #include "engine/hooks/automatic_export.h"
@@ -197,6 +198,8 @@ void MainTick::ServeQueues()
         m_schedulers.RunGlobalSchedulers(m_tickTime);
     Connected<RemoteServer>().ZServApplyRemoteAcknowledgements();
     Connected<BatchSession>().OnMainTimer();
+    if (TheApp().GetStartPhase() == StartPhase::Started && !TheApp().Closing().IsClosingProjects())
+        TheDAManager().StartAwaitedProjects();
 }
 
 void MainTick::ServeEverySecond()

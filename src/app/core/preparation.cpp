@@ -24,6 +24,7 @@
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/config/device_config_file.h"
+#include "engine/devices/config/device_gap_file.h"
 #include "engine/hooks/krs_client.h"
 #include "engine/project/dataops/gaps/gap_projects.h"
 #include "engine/project/file/file_names.h"
@@ -206,11 +207,15 @@ bool InitializeProgram(const QStringList& arguments, bool ownsWorkFolder)
         SetLoginSession({.loggedIn = true, .administratorSlot = 0, .lastUserName = GetServiceUserName()});
     RecordStart();
 
+    if (ownsWorkFolder)
+        RestoreCfgFile(GetProgramPath(ProgramPath::DeviceConfiguration));
     if (!LoadDeviceConfiguration()) {
         ServiceMessage(text::UnableToLoadConfiguration);
         WriteLogLine("Cannot load " + GetProgramPath(ProgramPath::DeviceConfiguration));
         return false;
     }
+    if (ownsWorkFolder)
+        LoadDeviceGaps();
     SetDefaultSetupPrograms();
     BuildDefaultColorList(Settings()->display.backgroundPercent);
     GetProcessCpuLoad();

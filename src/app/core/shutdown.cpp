@@ -20,6 +20,7 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/config/device_gap_file.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_table.h"
@@ -204,6 +205,7 @@ void Shutdown::StopMeasurements()
 {
     // Else browsers would be told to reload, from a server that is about to go.
     Connected<WebNotifications>().RequestWebServerStop();
+    KeepDeviceGapsForNextStart();
     const std::shared_ptr<const RunningProjectList> running = TheEngine().RunningProjects();
     for (auto project = running->rbegin(); project != running->rend(); ++project)
         RemoveProject(**project, m_resumeLater);

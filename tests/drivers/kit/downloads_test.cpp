@@ -5,6 +5,7 @@
 #include "drivers/kit/downloads/logger_download.h"
 #include "drivers/kit/opened_device.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/config/device_gap_file.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/hooks/remote_commands.h"
@@ -105,6 +106,16 @@ TEST_F(Downloads, TheEndOfTheMeasurementStopsAFetchThatHangsInARead)
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
     EXPECT_TRUE(ended);
     EXPECT_THAT(QueuedStarts(), IsEmpty());
+}
+
+TEST_F(Downloads, AWaitingGapOutlastsAProgramThatIsKilled)
+{
+    driver.EnableGapDownloads({.threadName = "T"});
+    driver.Gaps().Queue(index, {1, 2}, 1000);
+    EXPECT_TRUE(Eventually([] { return QFile::exists(TestPath("#devicegaps.inf")); }));
+    driver.Gaps().Stop();
+    LoadDeviceGaps();
+    EXPECT_EQ(TakeLeftDeviceGaps(index).size(), 1u);
 }
 
 TEST(RecordingIntervals, AHoleInTheMemoryAndTheChangeToSummerTimeAreNone)

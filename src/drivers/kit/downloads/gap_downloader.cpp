@@ -7,6 +7,7 @@
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "drivers/kit/texts.h"
+#include "engine/devices/config/device_gap_file.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/ports/xnet.h"
 #include "engine/project/model/interfaces/measurement_control.h"
@@ -212,6 +213,8 @@ void GapDownloader::Run(const std::stop_token& stop)
     std::mutex pauseMutex;
     std::unique_lock pauseLock(pauseMutex);
     std::condition_variable_any pause;
-    while (!pause.wait_for(pauseLock, stop, PassPause, [&] { return stop.stop_requested(); }))
+    while (!pause.wait_for(pauseLock, stop, PassPause, [&] { return stop.stop_requested(); })) {
+        SaveDeviceGaps();
         RunPass(stop);
+    }
 }

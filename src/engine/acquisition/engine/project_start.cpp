@@ -16,6 +16,7 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/config/device_config_file.h"
+#include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/table/device_interface_data.h"
@@ -57,6 +58,7 @@
 #include "engine/settings/program/settings.h"
 
 #include <QScopeGuard>
+#include <QSet>
 
 namespace {
 
@@ -200,6 +202,7 @@ void PrepareRun(CProject& project)
 
     PresetRestartGap(project);
     ResumeGapImports(project);
+    ResumeGapDownloads(project);
     InitCloudUpload(project);
     InitSqlLogging(project);
     if (Settings()->alarms.backupConditions)
@@ -254,6 +257,30 @@ void JoinRunningProjects(CProject& project)
     project.run.state.Set(RunState::Measuring);
 }
 
+/// A program that was killed may have left them on. Those of alarms are renewed by the first scan.
+void RenewPulsedOutputs(const CProject& project)
+{
+    const auto settings = Settings();
+    QSet<QString> names{settings->messages.deviceErrorOutput};
+    for (const MessageGroupInfo& group : settings->messages.groups)
+        names.insert(group.output);
+    for (const Channel& channel : project.channels) {
+        for (const AlarmLevelSettings& level : channel.settings.levels)
+            names.insert(level.ackOutputName);
+    }
+    bool anyToSend = false;
+    for (const QString& name : names) {
+        const auto outputs = DigitalOutputList();
+        const DigitalOutputInfo* output = outputs.Find(FindDigitalOutput(name));
+        if (output && GetDevice(output->deviceIndex).inUse) {
+            ForceDigitalOutput(output->listIndex);
+            anyToSend = true;
+        }
+    }
+    if (anyToSend)
+        SetDigitalOutputs();
+}
+
 } // namespace
 
 StartResult AddProject(CProject& project, bool unattended, StartOptions options)
@@ -298,6 +325,8 @@ StartResult AddProject(CProject& project, bool unattended, StartOptions options)
     PrepareRun(project);
 
     JoinRunningProjects(project);
+    if (RunAllows(project, TestAction::DigitalOutputs))
+        RenewPulsedOutputs(project);
     BeginFirstRecording(project, options);
     UpdateExternalControl();
     project.run.jobs.Set({ProjectJob::MeasurementStarted, ProjectJob::RestartOnline, ProjectJob::RefreshTitles});

@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <vector>
 
 class CProject;
 
@@ -39,6 +40,13 @@ struct ProjectListRequest {
     ActingUser user = {};
 };
 
+/// A project that the start of the program goes on with.
+struct ResumedProject {
+    QString path;
+    bool wasPolling = true;
+    bool needsRight = false; ///< only for those who may start a measurement
+};
+
 /// The data-acquisition manager: the one way into measurement for an open project, for project lists, and for the
 /// projects that ran when the program last ended. Its windows are behind `DAManagerWindows`, its messages in
 /// `MessageLog`. GUI thread, unless said otherwise.
@@ -64,6 +72,10 @@ public:
     void PresetResumeFlag();
     /// Starts the projects of that file again. True when it loaded any, unless the program is restarting itself.
     bool ResumeRunningProjects();
+    /// For a project whose drive comes later than the program. A restart before that remembers it.
+    void AwaitProject(const ResumedProject& project);
+    /// Starts those whose file can be reached by now. The main tick calls it; it looks once a minute.
+    void StartAwaitedProjects();
     /// Notes the autostart in the message log, once in a run of the program, and shows that log.
     void AnnounceAutostart();
     /// For a project that the batch manager restores by itself.
@@ -88,6 +100,8 @@ private:
     bool m_autostartLogged = false;
     QStringList m_resumeExclusions;
     std::mutex m_resumeFileLock;
+    std::vector<ResumedProject> m_awaitedProjects; ///< under that lock
+    double m_lastLookForAwaited = 0;
 };
 
 DAManager& TheDAManager();

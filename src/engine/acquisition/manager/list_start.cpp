@@ -170,6 +170,8 @@ private:
             project = OpenWithoutAudit(entry.path);
         if (!project) {
             Fail(MessageKind::ProjectLoadError, entry.path);
+            if (m_request.autostart && m_request.mode != ProjectListMode::Load && !FileExists(entry.path))
+                m_manager.AwaitProject({.path = entry.path, .needsRight = true});
             return true;
         }
         if (!wasOpen)

@@ -13,6 +13,7 @@
 #include "common/numbers/number_scanner.h"
 #include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
+#include "common/time/clock.h"
 #include "engine/acquisition/engine/engine_views.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/manager_windows.h"
@@ -21,12 +22,14 @@
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/acquisition/messages/texts.h"
 #include "engine/hooks/batch_session.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/start_checks.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
+#include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
 
 namespace {
@@ -52,7 +55,22 @@ QString ResumePathOf(const CProject& project)
     return !home.isEmpty() && !FileExists(path) ? home : path;
 }
 
-void WriteResumeFile(const RunningProjectList& projects)
+std::vector<ResumedProject> ReadResumeFile()
+{
+    std::vector<ResumedProject> projects;
+    const QByteArray content = ReadFileToBuffer(ResumeFilePath());
+    for (TextCursor cursor(content); !cursor.AtEnd();) {
+        ResumedProject& project = projects.emplace_back(cursor.TakeText());
+        if (project.path.isEmpty()) {
+            projects.pop_back();
+            break;
+        }
+        ScanNumbers(cursor.TakeLine(), project.wasPolling);
+    }
+    return projects;
+}
+
+void WriteResumeFile(const RunningProjectList& projects, const std::vector<ResumedProject>& awaited)
 {
     QByteArray content;
     for (const std::shared_ptr<CProject>& project : projects) {
@@ -60,6 +78,8 @@ void WriteResumeFile(const RunningProjectList& projects)
             content +=
                 FormatStored("%s\r\n%d,0,0,0\r\n", ResumePathOf(*project), project->run.state.Has(RunState::Polling));
     }
+    for (const ResumedProject& project : awaited)
+        content += FormatStored("%s\r\n%d,0,0,0\r\n", project.path, project.wasPolling);
     if (!WriteWholeFile(ResumeFilePath(), content))
         WriteLogLine("Cannot write " + ResumeFilePath());
 }
@@ -76,15 +96,15 @@ bool ConfirmResumption(bool restartingItself)
 
 } // namespace
 
-/// One restart of the projects of the resume file.
+/// One restart of projects that ran when the program last ended.
 class DAManager::Resumption {
 public:
     explicit Resumption(DAManager& manager) : m_manager(manager), m_busy(manager.m_loadingProjects) {}
 
     /// True when a project was loaded, unless the program is restarting itself.
-    bool Run()
+    bool Run(const std::vector<ResumedProject>& projects)
     {
-        LoadProjects();
+        LoadProjects(projects);
         while (!m_waiting.empty()) {
             m_rounds.ShowProgress(Name(), ProgressColour);
             PumpPendingMessages();
@@ -110,23 +130,19 @@ private:
 
     QString Name() const { return m_manager.IsRestartingItself() ? "SmartQuitStartup" : "Autostart"; }
 
-    void LoadProjects()
+    void LoadProjects(const std::vector<ResumedProject>& projects)
     {
-        const QByteArray content = ReadFileToBuffer(ResumeFilePath());
-        for (TextCursor cursor(content); !cursor.AtEnd();) {
+        for (const ResumedProject& project : projects) {
             if (!IsServiceMode() && IsPausePressed() && HasFullAccess())
                 return;
-            const QString path = cursor.TakeText();
-            if (path.isEmpty())
-                return;
-            bool wasPolling = true;
-            ScanNumbers(cursor.TakeLine(), wasPolling);
-            if (m_manager.m_resumeExclusions.contains(path, Qt::CaseInsensitive))
+            if (m_manager.m_resumeExclusions.contains(project.path, Qt::CaseInsensitive))
                 continue;
-            if (!FileExists(path))
-                AddDeviceMessage(MessageKind::ProjectLoadError, path);
-            else if (TestProjectOpen(path, true) != ProjectOpenState::Measuring)
-                Load(path, wasPolling);
+            if (!FileExists(project.path)) {
+                AddDeviceMessage(MessageKind::ProjectLoadError, project.path);
+                m_manager.AwaitProject(project);
+            } else if (TestProjectOpen(project.path, true) != ProjectOpenState::Measuring) {
+                Load(project.path, project.wasPolling);
+            }
         }
     }
 
@@ -182,7 +198,7 @@ void DAManager::UpdateRunningProjects(bool skipFile)
         const std::scoped_lock lock(m_resumeFileLock);
         // After the last project the file stays; an orderly end of the program deletes it.
         if (const auto projects = TheEngine().RunningProjects(); !projects->empty())
-            WriteResumeFile(*projects);
+            WriteResumeFile(*projects, m_awaitedProjects);
     }
     if (IsUserInterfaceThread())
         Connected<BatchSession>().WriteAutostartFile();
@@ -216,9 +232,42 @@ bool DAManager::ResumeRunningProjects()
         }
         if (!IsRestartingItself())
             WriteTrace("Autostart");
-        return ConfirmResumption(IsRestartingItself()) && Resumption(*this).Run();
+        return ConfirmResumption(IsRestartingItself()) && Resumption(*this).Run(ReadResumeFile());
     });
     m_resuming = false;
     RefreshBars();
     return loaded;
+}
+
+void DAManager::AwaitProject(const ResumedProject& project)
+{
+    const std::scoped_lock lock(m_resumeFileLock);
+    const auto isSame = [&](const ResumedProject& other) { return IsSamePath(other.path, project.path); };
+    if (std::ranges::none_of(m_awaitedProjects, isSame))
+        m_awaitedProjects.push_back(project);
+}
+
+void DAManager::StartAwaitedProjects()
+{
+    constexpr double LookSeconds = 60;
+    if (IsStartingUnattended() || GetPerformanceSeconds() - m_lastLookForAwaited < LookSeconds)
+        return;
+    m_lastLookForAwaited = GetPerformanceSeconds();
+    std::unique_lock lock(m_resumeFileLock);
+    std::vector<ResumedProject> found = m_awaitedProjects;
+    lock.unlock();
+    std::erase_if(found, [](const ResumedProject& project) {
+        return !FileExists(project.path) || (project.needsRight && !CheckUserRight(Right::StartMeasurement));
+    });
+    if (found.empty())
+        return;
+    lock.lock();
+    std::erase_if(m_awaitedProjects, [&](const ResumedProject& project) {
+        return std::ranges::count(found, project.path, &ResumedProject::path) > 0;
+    });
+    lock.unlock();
+    Guarded("DAManager::StartAwaitedProjects", [&] { Resumption(*this).Run(found); });
+    m_resuming = false;
+    UpdateRunningProjects();
+    RefreshBars();
 }

@@ -14,6 +14,7 @@
 #include "common/system/thread_rules.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
+#include "common/time/time_text.h"
 #include "engine/devices/commands/device_wide_commands.h"
 #include "engine/devices/config/config_keys.h"
 #include "engine/devices/config/config_text.h"
@@ -44,6 +45,11 @@ std::recursive_mutex fileMutex;
 bool IsIntact(const QByteArray& content)
 {
     return content.startsWith(CfgKey::Header) ? HasCrcTrailer(content) : VerifyBufferCrc(content, CrcCheck::Tolerant);
+}
+
+bool IsComplete(const QByteArray& content)
+{
+    return content.contains(CfgKey::Devices) && IsIntact(content);
 }
 
 void ReportCorruptFile(const QString& path)
@@ -83,7 +89,7 @@ bool SaveWithBackup(const QString& path)
     const QByteArray previous = ReadFileToBuffer(path);
     if (!ReplaceFile(path, content))
         return false;
-    if (previous.contains(CfgKey::Devices) && IsIntact(previous))
+    if (IsComplete(previous))
         WriteWholeFile(ReplaceFileExtension(path, "bak"), previous, FileAccess::OwnerOnly);
     return true;
 }
@@ -140,6 +146,30 @@ bool LoadCfgFileRetry(const QString& path, CfgLoadFlags flags)
         SleepMilliseconds(RetryPauseMilliseconds);
     }
     return LoadCfgFile(path, flags);
+}
+
+bool RestoreCfgFile(const QString& path)
+{
+    const std::scoped_lock lock(fileMutex);
+    const std::optional<QByteArray> damaged = ReadWholeFile(path);
+    const QByteArray backup = ReadFileToBuffer(ReplaceFileExtension(path, "bak"));
+    if (!damaged || IsComplete(*damaged) || !IsComplete(backup) || IsMasterControlOn())
+        return false;
+    const QString kept =
+        RemoveFileExtension(path) + ExpandTimePlaceholders(GetLocalTimeSeconds(), ".damaged$Y$M$D$H$I$S");
+    if (!WriteWholeFile(kept, *damaged, FileAccess::OwnerOnly) || !WriteWholeFile(path, backup, FileAccess::OwnerOnly))
+        return false;
+    const QString message = Format("%s %s\nIt has been replaced by its backup. The damaged file:\n%s",
+                                   text::ConfigurationFileCorrupt, path, kept);
+    WriteLogLine(message);
+    Connected<AdminLog>().AddAdminLogMessage(message);
+    // Nobody may be there when a start goes on with the measurements that a power cut has ended.
+    constexpr int ReadingSeconds = 10;
+    if (!IsServiceMode())
+        ShowRequestDialog(
+            text::ZelkMessage, message, text::Ok, {},
+            {.style = RequestStyle::NoCancel, .icon = PromptIcon::Warning, .autoCloseSeconds = ReadingSeconds});
+    return true;
 }
 
 bool LoadDeviceConfiguration(DeviceScope scope)

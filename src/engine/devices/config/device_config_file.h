@@ -28,6 +28,9 @@ using CfgLoadFlags = Flags<CfgLoadFlag>;
 bool LoadCfgFile(const QString& path, CfgLoadFlags flags = {});
 /// Tries for two seconds, since the other instance may be writing the file.
 bool LoadCfgFileRetry(const QString& path, CfgLoadFlags flags = {});
+/// Puts the ".bak" file in the place of a damaged one, which is kept beside it, and tells the user. False when the file
+/// is sound or missing, or the other one is no better. At the start of the program, before anything is saved.
+bool RestoreCfgFile(const QString& path);
 /// All of a start or a reload: the program's file, then the channel names, network links and I/O lists.
 bool LoadDeviceConfiguration(DeviceScope scope = DeviceScope::All);
 

@@ -1,5 +1,6 @@
 #include "engine/project/file/project_file.h"
 
+#include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
@@ -10,6 +11,8 @@
 #include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
+#include "common/time/clock.h"
+#include "common/time/time_text.h"
 #include "engine/hooks/batch_files.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/remote_server.h"
@@ -57,7 +60,28 @@ constexpr char Corrupt[] = "The project file is corrupt and cannot be loaded!!!"
 constexpr char TooNew[] = "The version of the project is %1.1f and is not supported by this ZELK version.";
 constexpr char SameIdentity[] =
     "A project with the same ID is already loaded. Projects should not be copied outside ZELK!!!";
+constexpr char Restored[] = "%s was damaged and has been replaced by its backup. The damaged file: %s";
 constexpr char IndexMissing[] = "At least one corresponding index file of a data file is missing!";
+
+bool IsSound(const QByteArray& projectFile)
+{
+    const std::optional<ProjectText> text = ProjectText::Split(projectFile);
+    return text && text->IsChecksumRight();
+}
+
+/// Gives the place where the damaged file is kept. Nothing when the file is sound, is missing or has no sound backup.
+std::optional<QString> RestoreProjectFile(const QString& path)
+{
+    const std::optional<QByteArray> damaged = ReadWholeFile(path);
+    const QString backup = ReplaceFileExtension(path, ".bak");
+    if (!damaged || IsSound(*damaged) || !IsSound(ReadFileToBuffer(backup)))
+        return std::nullopt;
+    const QString kept =
+        RemoveFileExtension(path) + ExpandTimePlaceholders(GetLocalTimeSeconds(), ".damaged$Y$M$D$H$I$S");
+    if (!WriteWholeFile(kept, *damaged) || CopyFileRange(backup, path) != FILE_OK)
+        return std::nullopt;
+    return kept;
+}
 
 /// One opening of a project file.
 class ProjectOpener {
@@ -67,16 +91,19 @@ public:
     {
     }
 
-    /// With `quietFirstAttempt`, a file that cannot be read is tried once more before anybody is told.
-    ProjectOpenResult Open(bool quietFirstAttempt)
+    /// With a backup, a file that cannot be read is tried once more before anybody is told.
+    ProjectOpenResult Open(bool hasBackup)
     {
         try {
             TakeRequest();
-            m_reportErrors = m_options.reportErrors && !quietFirstAttempt;
+            m_reportErrors = m_options.reportErrors && !hasBackup;
             ProjectOpenResult result = ReadFile();
-            if (result == ProjectOpenResult::Failed && quietFirstAttempt) {
+            if (result == ProjectOpenResult::Failed && hasBackup) {
                 m_reportErrors = m_options.reportErrors;
+                const std::optional<QString> damaged = RestoreProjectFile(m_path);
                 result = ReadFile();
+                if (damaged && result == ProjectOpenResult::Opened)
+                    ReportRestoration(Format(Restored, m_path, *damaged));
             }
             return result == ProjectOpenResult::Opened ? Finish() : result;
         } catch (const std::bad_alloc&) {
@@ -99,6 +126,13 @@ private:
     {
         if (MayShow())
             ServiceMessageText(message);
+    }
+
+    void ReportRestoration(const QString& message) const
+    {
+        AddDeviceMessage(MessageKind::ProjectLoadError, message);
+        if (IsAttended())
+            Tell(message);
     }
 
     QString WithPath(const QString& message) const

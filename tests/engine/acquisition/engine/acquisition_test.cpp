@@ -2,7 +2,10 @@
 
 #include "engine/acquisition/alarms/online_alarms.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/devices/config/device_gap_file.h"
+#include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_gaps.h"
 #include "engine/devices/table/scan_record.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/open_projects.h"
@@ -99,6 +102,25 @@ TEST_F(Acquisition, TheTimeBetweenTwoRunsIsRecordedWithoutValuesWhenAsked)
     EXPECT_THAT(StatusesOf(blocks), ElementsAre(0, 4, 4, 4, 0));
 }
 
+TEST_F(Acquisition, ADownloadThatWaitedWhenTheProgramEndedIsAskedForAgain)
+{
+    std::vector<double> asked;
+    meter.On(DEV_CMD_FILL_GAP, [&asked](const DriverCall& call) {
+        asked.insert(asked.end(), {call.block.rangeStart, call.block.rangeEnd});
+        return DEV_STATUS_CONTINUE;
+    });
+    const DeviceGapInfo gap{.deviceIndex = meter.Index(), .start = begin - 100.5, .end = begin - 50};
+    QueueDeviceGap(gap);
+    KeepDeviceGapsForNextStart();
+    RemoveDeviceGapById(gap.id);
+    SaveDeviceGaps();
+    LoadDeviceGaps();
+    Start();
+    engine.Stop(*project);
+    Start();
+    EXPECT_THAT(asked, ElementsAre(begin - 100.5, begin - 50));
+}
+
 TEST_F(Acquisition, AtMostTenSecondsWaitInTheBuffer)
 {
     Start();
@@ -184,6 +206,7 @@ TEST_F(Acquisition, TheDurationOfAMeasurementDependsOnNoClockThatIsSet)
 
 TEST_F(Acquisition, AFullDiskIsReportedAndRecordingGoesOnInWholeBlocksWhenThereIsRoom)
 {
+    ChangeSettings([](BaseConfigInfo& settings) { settings.projects.writeErrorBufferScans = 5; });
     Start();
     engine.Run(10);
     TheSaveManager().Drain();
@@ -481,6 +504,23 @@ TEST_F(Acquisition, DrivesOutputsAndClearsThemAtTheStop)
     engine.Stop(*project);
     EXPECT_FALSE(meter.DigitalOutput(0));
     EXPECT_EQ(meter.AnalogOutput(0), 0);
+}
+
+TEST_F(Acquisition, ItsStartSwitchesOffWhatAKilledProgramHasLeftOn)
+{
+    meter.OfferIo(0, 3, 0);
+    project->channels[0].settings.levels[0].ackOutputName = "ADC - 1: DO1";
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.messages.deviceErrorOutput = "ADC - 1: DO2";
+        settings.messages.groups[0].output = "ADC - 1: DO3";
+    });
+    for (const int output : {0, 1, 2})
+        RequestDigitalOutput(output, true, true);
+    SetDigitalOutputs();
+    ASSERT_TRUE(meter.DigitalOutput(0) && meter.DigitalOutput(1) && meter.DigitalOutput(2));
+    // The start forgets all states, as that of the program does.
+    Start();
+    EXPECT_FALSE(meter.DigitalOutput(0) || meter.DigitalOutput(1) || meter.DigitalOutput(2));
 }
 
 TEST_F(Acquisition, AReferenceRunSavesOneMeanAndATestRunNothing)

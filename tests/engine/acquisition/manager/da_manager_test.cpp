@@ -250,6 +250,33 @@ TEST_F(Manager, AProjectThatCannotBeResumedIsTriedAgainAndReported)
     EXPECT_EQ(messages.back(), path);
 }
 
+TEST_F(Manager, AProjectWhoseDriveComesLaterThanTheProgramIsStartedThen)
+{
+    const QString resumed = SaveProjectOn(first, "Resumed");
+    const QString listed = SaveProjectOn(second, "Listed");
+    for (const QString& path : {resumed, listed})
+        ASSERT_TRUE(QFile::rename(path, path + "away"));
+    WriteTestFile(ResumeFile(), resumed.toLatin1() + "\r\n1,0,0,0\r\n");
+    EXPECT_FALSE(manager.ResumeRunningProjects());
+    ASSERT_TRUE((ProjectList{{{listed}}, TestPath("All.prl")}.Save()));
+    EXPECT_FALSE(manager.StartProjectList(
+        {.path = TestPath("All.prl"), .mode = ProjectListMode::StartWithRetries, .autostart = true}));
+    manager.StartAwaitedProjects();
+
+    int running = 0;
+    for (const QString& path : {resumed, listed}) {
+        ASSERT_TRUE(QFile::rename(path + "away", path));
+        manager.StartAwaitedProjects();
+        EXPECT_EQ(TheEngine().GetProjectCount(), running) << "not yet a minute";
+        clock.Advance(61);
+        manager.StartAwaitedProjects();
+        EXPECT_EQ(TheEngine().GetProjectCount(), ++running);
+        EXPECT_FALSE(manager.IsStartingUnattended());
+        EXPECT_EQ(ReadTestFile(ResumeFile()), (resumed + "\r\n1,0,0,0\r\n" + listed + "\r\n1,0,0,0\r\n").toLatin1());
+    }
+    EXPECT_EQ(Messages(MessageKind::ProjectLoadError).size(), 2);
+}
+
 TEST_F(Manager, ARefusedAutostartStartsNothing)
 {
     WriteTestFile(ResumeFile(), SaveProjectOn(first, "Plant").toLatin1() + "\r\n1,0,0,0\r\n");

@@ -8,11 +8,13 @@
 #include "support/test_devices.h"
 #include "support/test_folder.h"
 
+#include <QDir>
 #include <QFile>
 
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace {
 
@@ -185,6 +187,26 @@ TEST_F(DeviceConfigFile, ACutFileIsReportedOnceAndChangesNothing)
     EXPECT_FALSE(LoadCfgFileRetry(path));
     EXPECT_THAT(user.shown, ElementsAre("Configuration file corrupt: " + path));
     EXPECT_EQ(GetDevice(0).name, "MODBUS - 1");
+}
+
+TEST_F(DeviceConfigFile, ItsBackupTakesThePlaceOfADamagedOneWhichIsKept)
+{
+    devices->Add(DeviceType::MODBUS);
+    const QByteArray whole = Saved();
+    EXPECT_FALSE(RestoreCfgFile(path));
+    WriteTestFile(backup, whole.chopped(1));
+    WriteTestFile(path, whole.first(500));
+    EXPECT_FALSE(RestoreCfgFile(path));
+    EXPECT_THAT(user.shown, IsEmpty());
+
+    WriteTestFile(backup, whole);
+    ASSERT_TRUE(RestoreCfgFile(path));
+    EXPECT_EQ(ReadTestFile(path), whole);
+    const QStringList kept = QDir(TestFolder()).entryList({"program.damaged*"});
+    ASSERT_EQ(kept.size(), 1);
+    EXPECT_EQ(ReadTestFile(TestPath(kept.front())), whole.first(500));
+    ASSERT_EQ(user.shown.size(), 1);
+    EXPECT_TRUE(user.shown[0].endsWith(kept.front()));
 }
 
 TEST_F(DeviceConfigFile, AReloadLeavesTheInterfacesOfDevicesInUse)

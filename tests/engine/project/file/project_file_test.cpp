@@ -435,8 +435,31 @@ TEST_F(ProjectFile, OpeningTakesItsRequestAndReportsOnce)
     EXPECT_FALSE(TakePendingOpen(request.path));
 
     WriteTestFile(TestPath("Plant.pro"), bytes.chopped(9));
+    WriteTestFile(TestPath("Plant.bak"), bytes.chopped(9));
     EXPECT_EQ(OpenProjectWithBackup(*MakeProject(), TestPath("Plant.pro")), ProjectOpenResult::Failed);
     EXPECT_EQ(prompts.shown, QStringList{Corrupt});
+}
+
+TEST_F(ProjectFile, ItsBackupTakesThePlaceOfADamagedOneWhichIsKept)
+{
+    const QString path = TestPath("Plant.pro");
+    const QByteArray bytes = Saved(*MakeTestProject(2));
+    const QByteArray zeros(bytes.size(), '\0'); // as a power cut can leave it
+    for (const QByteArray& damaged : {bytes.chopped(9), zeros, QByteArray()}) {
+        WriteTestFile(path, damaged);
+        const auto project = MakeProject();
+        ASSERT_EQ(OpenProjectWithBackup(*project, path), ProjectOpenResult::Opened);
+        EXPECT_EQ(project->channels.Count(), 2);
+        EXPECT_EQ(ReadTestFile(path), bytes);
+        const QStringList kept = QDir(TestFolder()).entryList({"Plant.damaged*"});
+        ASSERT_EQ(kept.size(), 1);
+        EXPECT_EQ(ReadTestFile(TestPath(kept.front())), damaged);
+        ASSERT_EQ(prompts.shown.size(), 1);
+        EXPECT_TRUE(prompts.shown.takeFirst().endsWith(kept.front()));
+        QFile::remove(TestPath(kept.front()));
+    }
+    QFile::remove(path);
+    EXPECT_EQ(OpenProjectWithBackup(*MakeProject(), path), ProjectOpenResult::Failed) << "somebody has deleted it";
 }
 
 TEST_F(ProjectFile, LettersOutsideTheCodePageSurvive)

@@ -9,6 +9,7 @@
 #include "common/time/clock.h"
 #include "common/time/waits.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/config/device_gap_file.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
@@ -62,6 +63,16 @@ void RequestGapFilling(int deviceIndex, TimeRange gap)
     block.rangeStart = gap.first;
     block.rangeEnd = gap.last;
     ProcessDeviceCommand(nullptr, block);
+}
+
+void ResumeGapDownloads(const CProject& project)
+{
+    for (const ScanDeviceEntry& entry : project.scanDevices) {
+        if (!IsConfiguredDevice(entry.deviceIndex))
+            continue;
+        for (const TimeRange gap : TakeLeftDeviceGaps(entry.deviceIndex))
+            RequestGapFilling(entry.deviceIndex, {gap.first, gap.last != 0 ? gap.last : GetLocalTimeSeconds()});
+    }
 }
 
 bool CreateGapDataProject(const GapData& data)

@@ -21,6 +21,9 @@ struct GapData {
 /// Asks the device to deliver that time from its memory. Any thread.
 void RequestGapFilling(int deviceIndex, TimeRange gap);
 
+/// Asks the project's devices again for what they had not delivered when the program ended.
+void ResumeGapDownloads(const CProject& project);
+
 /// Writes such a project and announces it. For the download threads of drivers.
 bool CreateGapDataProject(const GapData& data);
 
