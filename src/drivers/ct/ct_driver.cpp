@@ -1,9 +1,13 @@
 #include "drivers/ct/ct_driver.h"
 
+#include "common/time/clock.h"
 #include "drivers/ct/ct_exchange.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 
 namespace {
+
+/// In seconds. Between the bytes of an answer there is less.
+constexpr double SilenceAfterAnswer = 0.03;
 
 class CTPoll : public SteppedPoll {
 public:
@@ -19,6 +23,7 @@ private:
     Request MakeRequest(const DriverCall& call, int number) override
     {
         m_request = MakeCTRequest(call.device.secAddress, static_cast<CTCommand>(m_channels[number] + 1));
+        m_bytes = 0;
         // One more shows that something else is talking.
         return {m_request, CTTemperatureSize + 1};
     }
@@ -33,8 +38,20 @@ private:
         return number + 1 < std::ssize(m_channels) ? Reply::Taken : Reply::TakenLast;
     }
 
+    /// An answer has neither an end nor a checksum. With a stray byte in front of it, its first two would be a value.
+    QByteArrayView Collected(const DriverCall& call) override
+    {
+        const QByteArrayView received = SteppedPoll::Collected(call);
+        const double now = GetPerformanceSeconds();
+        if (received.size() != std::exchange(m_bytes, received.size()))
+            m_lastByteTime = now;
+        return now - m_lastByteTime >= SilenceAfterAnswer ? received : QByteArrayView();
+    }
+
     std::vector<int> m_channels;
     QByteArray m_request;
+    qsizetype m_bytes = 0;
+    double m_lastByteTime = 0;
 };
 
 } // namespace

@@ -19,6 +19,7 @@ constexpr char OwnAddress[] = {0x16, '\xF0'};
 
 constexpr qsizetype ShortHeader = 8;
 constexpr qsizetype LongHeader = 9; ///< Of version 2.0, whose length has two bytes.
+constexpr qsizetype SenderOffset = 4;
 constexpr qsizetype LengthOffset = 6;
 constexpr qsizetype TrailerSize = 4; ///< ETX, the CRC and EOT.
 constexpr qsizetype CommandSize = 2; ///< The command and its version.
@@ -75,7 +76,8 @@ UMBReply ReadUMBReply(QByteArrayView received, UMBCommand command)
     const bool isSound = received.sliced(crcAt, 2) == UMBCrc(received.first(crcAt)) &&
                          static_cast<UMBCommand>(received[header]) == command;
     return {isSound ? UMBReplyState::Complete : UMBReplyState::Invalid,
-            received.sliced(header + CommandSize, length - CommandSize), size};
+            received.sliced(header + CommandSize, length - CommandSize), size,
+            qFromLittleEndian<std::uint16_t>(received.data() + SenderOffset) & IdMask};
 }
 
 QByteArrayView UMBPayloadReader::Take(qsizetype count)

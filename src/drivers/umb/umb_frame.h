@@ -32,6 +32,7 @@ struct UMBReply {
     QByteArrayView payload = {}; ///< From the status on.
     /// Of the whole frame; 0 until that is known.
     qsizetype size = 0;
+    int senderId = 0;
 };
 
 /// In version 1.0 or 2.0 of the protocol.

@@ -92,11 +92,14 @@ SteppedPoll::Request UMBPoll::MakeRequest(const DriverCall& call, int number)
     return {m_frame, LongestEntry * static_cast<int>(channels.size()) + SpareRoom};
 }
 
-SteppedPoll::Reply UMBPoll::TakeReply(const DriverCall&, int number, QByteArrayView received, ScanRecord record)
+SteppedPoll::Reply UMBPoll::TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record)
 {
     const UMBReply reply = ReadUMBReply(received, UMBCommand::OnlineData);
     if (reply.state != UMBReplyState::Complete)
         return reply.state == UMBReplyState::Incomplete ? Reply::Incomplete : Reply::Invalid;
+    // From another sensor on the line, whose answer came too late. The id 0 is for whichever there is.
+    if (call.device.secAddress != 0 && reply.senderId != call.device.secAddress)
+        return Reply::Misfit;
     UMBPayloadReader payload(reply.payload);
     int entries = payload.Byte() == UMBStatusOk ? payload.Byte() : 0;
     for (const RequestedChannel& channel : m_requests.at(number)) {

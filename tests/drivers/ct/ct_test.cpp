@@ -1,6 +1,7 @@
 #include "drivers/ct/ct_driver.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/communication_test.h"
+#include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "support/outage.h"
 #include "support/scan_texts.h"
@@ -65,6 +66,26 @@ TEST_F(CT, TellsTheTemperaturesThatAreRead)
     EXPECT_EQ(requests, "b502 ");
     EXPECT_EQ(Measure({}), "TargetSKIP:(4) HeadSKIP:(4) BoxSKIP:(4)");
     EXPECT_EQ(requests, "");
+}
+
+TEST_F(CT, AStrayByteBeforeAnAnswerMakesNoValue)
+{
+    Measure({true, false, false});
+    line.StopServing();
+    device.retries = 0;
+    device.pollStep = 0;
+    SendDeviceCommand(DEV_CMD_GET_DATA, index);
+    line.Read(2);
+    for (const QByteArray& part : {QByteArray("\xFF\x04"), QByteArray("\xB0")}) {
+        const int before = std::max(PollDeviceReceiveBuffer(index), 0);
+        line.Write(part);
+        EXPECT_TRUE(Eventually([&] { return PollDeviceReceiveBuffer(index) == before + part.size(); }));
+        EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DATA, index), DEV_STATUS_BUSY);
+    }
+    EXPECT_TRUE(Eventually([this] {
+        engine.clock.Advance(0.1);
+        return SendDeviceCommand(DEV_CMD_GET_DATA, index) == DEV_STATUS_ERROR;
+    }));
 }
 
 TEST_F(CT, ComesBackAfterASilence)

@@ -129,6 +129,17 @@ TEST_F(UMBSensor, IsAskedForTwentyChannelsAtATime)
     EXPECT_TRUE(ScanText(GetDevice(index)).startsWith("400m/s:1 402m/s:2 405m/s:3 500m/s:5 "));
 }
 
+TEST_F(UMBSensor, TakesNoValuesOfAnotherSensorOnItsLine)
+{
+    Offer({{100, "00"
+                 "10"
+                 "07"}});
+    GetDevice(index).retries = 0;
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    station.answersAs = 2;
+    EXPECT_EQ(PollDevice(index), DEV_STATUS_ERROR);
+}
+
 TEST_F(UMBSensor, TellsWhichChannelsItHas)
 {
     Offer({{100, "28"}, {200, "28"}, {300, "28"}});

@@ -12,6 +12,7 @@ public:
     };
 
     QList<Channel> channels;
+    char answersAs = 1; ///< The id in its replies.
     bool speaksVersion2 = false;
     int damages = 0;         ///< So many replies have a wrong checksum.
     int unreadable = 0;      ///< This channel's information gets no answer.
@@ -56,6 +57,7 @@ private:
         const int length = static_cast<int>(payload.size()) + 2;
         QByteArray frame = speaksVersion2 ? QByteArray::fromHex("012016f00170") + Word(length)
                                           : QByteArray::fromHex("011016f00170") + static_cast<char>(length);
+        frame[4] = answersAs;
         frame += '\2';
         frame += command;
         frame += '\x10' + payload + '\3';
