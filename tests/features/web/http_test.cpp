@@ -40,10 +40,12 @@ TEST_F(Http, RequestsAreDecodedAndBadOnesRefused)
         {"GET /%C3%A4-RELOAD.htm HTTP/1.0\r\n\r\n", "<\xC3\xA4.htm|>"},
         {"POST /a%20-RELOAD.b HTTP/1.1\r\ncontent-length: 4\r\n\r\na\n\nbMORE", "<a%20.b|a\n\nb>"},
         {"POST /a HTTP/1.1\r\nContent-Length:9999\r\n\r\n" + most, "|" + most + ">"},
-        {"POST /a HTTP/1.1\r\nContent-Length: 10000\r\n\r\nx" + most, "<a|>"},
-        {"POST /a HTTP/1.1\r\nContent-Length: 9\r\n\r\nshort", "<a|short>"}};
+        {"POST /a HTTP/1.1\r\nContent-Length: 10000\r\n\r\nx" + most, "<a|>"}};
     for (const auto& [request, ending] : cases)
         EXPECT_THAT(Exchange(request), EndsWith(ending.toStdString()));
+    EXPECT_THAT(Exchange("POST /$SENDCMD.TXT HTTP/1.1\r\nContent-Length: 8\r\n\r\nSDO:DO1"),
+                StartsWith("HTTP/1.0 408 Request Timeout\r\n"))
+        << "it was to switch DO12";
     for (const char* line : {"GET", "GET /a", "GET HTTP/1.1", "get /a HTTP/1.1", "PUT /a HTTP/1.1", ""})
         EXPECT_THAT(Exchange(QByteArray(line) + "\r\n\r\n"),
                     AllOf(StartsWith("HTTP/1.0 400 Bad Request\r\nServer: ZELK\r\n"), EndsWith("\r\n\r\n")))

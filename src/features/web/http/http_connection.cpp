@@ -73,7 +73,10 @@ bool WSConnectionInfo::ServeRequest()
     }
     request->client = m_client;
     request->secure = m_identity != nullptr;
-    ReceiveBody(*request, *headLength);
+    if (!ReceiveBody(*request, *headLength)) {
+        WSSend({HttpStatus::Timeout}, true);
+        return false;
+    }
 
     m_working = true;
     const HttpAnswer answer = m_service.handler(*request);
@@ -111,7 +114,7 @@ std::optional<qsizetype> WSConnectionInfo::ReceiveHead()
     return std::nullopt;
 }
 
-void WSConnectionInfo::ReceiveBody(HttpRequest& request, qsizetype headLength)
+bool WSConnectionInfo::ReceiveBody(HttpRequest& request, qsizetype headLength)
 {
     const double end = GetPerformanceSeconds() + BodySeconds;
     while (m_received.size() < headLength + request.bodyLength && WSReceive() != Arrival::Closed &&
@@ -120,6 +123,7 @@ void WSConnectionInfo::ReceiveBody(HttpRequest& request, qsizetype headLength)
     request.body = m_received.mid(headLength, request.bodyLength);
     if (request.bodyLength > 0)
         TraceWeb("WS POST DATA", request.body);
+    return request.body.size() == request.bodyLength;
 }
 
 WSConnectionInfo::Arrival WSConnectionInfo::WSReceive()

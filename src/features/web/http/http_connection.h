@@ -48,7 +48,8 @@ private:
     /// False when the connection is to end.
     bool ServeRequest();
     std::optional<qsizetype> ReceiveHead();
-    void ReceiveBody(HttpRequest& request, qsizetype headLength);
+    /// False when it has not come whole: a command that is cut short may be another one.
+    bool ReceiveBody(HttpRequest& request, qsizetype headLength);
     Arrival WSReceive();
     bool WSSend(const HttpAnswer& answer, bool closing);
     void CloseSocketGracefully();
