@@ -116,6 +116,22 @@ TEST_F(LiveTrend, GoesOnWhenSummerTimeEndsSoonAfterTheStart)
     }
 }
 
+TEST_F(LiveTrend, ARedrawKeepsWhatWasMeasuredBeforeTheClockWasSetBack)
+{
+    Prepare();
+    Measure(0, 4000);
+    OpenLive(DisplayType::AbsoluteTime, 6000);
+    Measure(400, 300, [](int, int) { return 90.0f; });
+    for (const bool standsStill : {false, true}) {
+        state.displayFlags.Assign(GraphDisplayFlag::NoShift, standsStill);
+        Redraw();
+        EXPECT_TRUE(Shows(ColorOf(0), 200, 20) && Shows(ColorOf(0), 3000, 20) && Shows(ColorOf(2), 600, 90));
+    }
+    SetVisibleRange(state, {Start, Start + 1000});
+    Redraw();
+    EXPECT_TRUE(Shows(ColorOf(0), 200, 20) && Shows(ColorOf(2), 600, 90));
+}
+
 TEST_F(LiveTrend, StandsStillWithoutShiftAndInHistory)
 {
     Prepare();

@@ -19,22 +19,30 @@ namespace {
 /// On a relative axis, scans further before the origin belong to an earlier file.
 constexpr int IntervalsBeforeOrigin = 10;
 
-/// Stands at the last scan before the time. It goes no further back than to the oldest scan, or to one at which the
-/// clock was set back.
-HistoryCursor CursorBefore(const CProject& project, int ringIndex, TimeValue time)
+/// The scans that a ring held at one time, from the last before the time that was asked for.
+struct KnownScans {
+    HistoryCursor start;
+    std::int64_t setBack = 0; ///< the last at which the clock was set back
+    std::int64_t end = 0;
+};
+
+KnownScans FindScansSince(const CProject& project, int ringIndex, TimeValue time, bool acrossSetBacks = true)
 {
     const std::scoped_lock lock(project.history.lock);
     const ScanHistoryBuffer& ring = project.history.rings[ringIndex];
     const std::int64_t oldest = std::max<std::int64_t>(ring.scansWritten - ring.capacity, 0);
     std::int64_t scan = std::max(ring.scansWritten - 1, oldest);
+    std::int64_t setBack = 0;
     auto slot = static_cast<int>(scan % std::max(ring.capacity, 1));
     for (; scan > oldest && ring.times[slot] >= time; --scan) {
         const int earlier = (slot == 0 ? ring.capacity : slot) - 1;
-        if (ring.times[earlier] > ring.times[slot])
+        const bool isSetBack = ring.times[earlier] > ring.times[slot];
+        if (isSetBack && !acrossSetBacks)
             break;
+        setBack = isSetBack ? std::max(setBack, scan) : setBack;
         slot = earlier;
     }
-    return {ring.generation, scan};
+    return {{ring.generation, scan}, setBack, ring.scansWritten};
 }
 
 /// Only divisions that are all alike can be scrolled.
@@ -49,8 +57,9 @@ public:
     explicit OnlineSource(GraphState& state)
         : m_state(state), m_project(state.project), m_curves(state), m_ring(GetRingExtent(state)),
           m_origin(AxisOrigin(state)), m_withBands(state.Has(GraphDisplayFlag::DAFLimits) && !state.longTerm),
-          m_cursor(CursorBefore(m_project, m_ring.ring, state.HasTimeAxis() ? VisibleTimes(state).first : 0)),
-          m_firstScan(m_cursor.nextScan), m_eventCount(EventCount())
+          m_known(FindScansSince(m_project, m_ring.ring, state.HasTimeAxis() ? VisibleTimes(state).first : 0,
+                                 !HasMovedOrigin())),
+          m_cursor(m_known.start), m_eventCount(EventCount())
     {
         // Without positions the copy would take every channel.
         m_positions = m_curves.Positions().empty() ? std::vector{0} : m_curves.Positions();
@@ -81,15 +90,16 @@ public:
 
     void SkipToEnd() override
     {
-        m_cursor = CursorBefore(m_project, m_ring.ring, HUGE_VAL);
+        m_cursor = FindScansSince(m_project, m_ring.ring, HUGE_VAL).start;
         m_curves.Restart();
     }
 
     int Progress() const override
     {
         const std::scoped_lock lock(m_project.history.lock);
-        const std::int64_t total = m_project.history.rings[m_ring.ring].scansWritten - m_firstScan;
-        return total > 0 ? std::clamp<std::int64_t>(100 * (m_cursor.nextScan - m_firstScan) / total, 0, 100) : 100;
+        const std::int64_t total = m_project.history.rings[m_ring.ring].scansWritten - m_known.start.nextScan;
+        const std::int64_t done = m_cursor.nextScan - m_known.start.nextScan;
+        return total > 0 ? std::clamp<std::int64_t>(100 * done / total, 0, 100) : 100;
     }
 
 private:
@@ -177,6 +187,21 @@ private:
         m_lastTime = time;
     }
 
+    /// The start of a relative axis lies before the scans that were made until the clock was set back.
+    bool HasMovedOrigin() const
+    {
+        return m_state.HasTimeAxis() && m_state.displayType != DisplayType::AbsoluteTime &&
+               m_origin < LiveCurveStart(m_project);
+    }
+
+    /// The axis was set up for the scans known then. To ask for a redraw for one of those would never end. Where it
+    /// stands still, scans from before the clock was set back are followed by earlier ones.
+    bool MayLieBeyondEnd(int copiedScan) const
+    {
+        const std::int64_t scan = m_cursor.nextScan - m_scans.Count() + copiedScan;
+        return !m_live && scan < (FollowsNewScans(m_state) ? m_known.end : m_known.setBack);
+    }
+
     /// Of the scans that were copied. False when the axis cannot follow them.
     bool DrawScans(QPainter& painter)
     {
@@ -196,9 +221,7 @@ private:
                 StartAnew();
                 return false;
             }
-            // The axis was set up for the scans known then. To ask for a redraw for one of those would never end.
-            const bool known = !m_live && time <= m_ring.lastTime && FollowsNewScans(m_state);
-            if (x > m_state.MainChart().x.maximum && !known) {
+            if (x > m_state.MainChart().x.maximum && !MayLieBeyondEnd(scan)) {
                 curvePainter.Flush();
                 m_beyondEnd = !FollowsNewScans(m_state);
                 if (!m_beyondEnd && !Scroll(painter, DivisionsToReach(m_state, x)))
@@ -295,8 +318,8 @@ private:
     const RingExtent m_ring; ///< as it was at the start
     TimeValue m_origin;
     const bool m_withBands;
+    const KnownScans m_known;
     HistoryCursor m_cursor;
-    const std::int64_t m_firstScan;
     std::size_t m_eventCount;
     std::vector<int> m_positions;
 

@@ -90,7 +90,7 @@ void DrawLineBetweenCursors(const GraphState& state, QPainter& painter)
     painter.drawLine(pointAt(screen.Plot().left), pointAt(screen.Plot().right));
 }
 
-/// Gives the x at which the difference is written, when it is.
+/// Gives its right end when cursor 2 is on.
 std::optional<int> DrawReadout(const GraphState& state, QPainter& painter)
 {
     const Rect& band = state.layout.cursorReadoutRect;
@@ -115,9 +115,13 @@ std::optional<int> DrawReadout(const GraphState& state, QPainter& painter)
         return std::nullopt;
     const bool dark = !state.IsPrinting() && Settings()->display.backgroundPercent <= MiddleGreyPercent;
     painter.setPen(dark ? Qt::white : Qt::black);
-    if (state.cursors[0].on)
-        TextOutString(painter, differenceX, band.top, FormatCursorDifference(state));
-    return differenceX;
+    int right = differenceX;
+    for (int y = band.top; const QString& line : FormatCursorDifference(state)) {
+        TextOutString(painter, differenceX, y, line);
+        right = std::max(right, differenceX + GetTextWidth(painter, line) + cell.width);
+        y += cell.height;
+    }
+    return right;
 }
 
 } // namespace
@@ -137,17 +141,20 @@ QString FormatCursorReadout(const GraphState& state, int index)
                                             GetFormatFlags(*channel)));
 }
 
-QString FormatCursorDifference(const GraphState& state)
+QStringList FormatCursorDifference(const GraphState& state)
 {
     const auto& [first, second] = state.cursors;
+    if (!first.on || !second.on)
+        return {};
     const double seconds = std::abs(second.time - first.time);
     const QString time = state.displayType == DisplayType::RelativeHours
                              ? Format("%1.3gh", seconds / SecondsPerHour)
                              : ProjectTimeToText(state.project, seconds, true, 0);
     const bool valid = IsStatusValid(first.status) && IsStatusValid(second.status);
     const double difference = static_cast<double>(second.value) - first.value;
-    return Format("C2 - C1: %s%s %s", second.time < first.time ? "-" : " ", time,
-                  valid ? FormatMeasurementValueString(difference, ValueWidth, DifferenceDecimals) : QString("***"));
+    const QString value =
+        valid ? FormatMeasurementValueString(difference, ValueWidth, DifferenceDecimals).trimmed() : QString("***");
+    return {"C2 - C1: " + value, (second.time < first.time ? "-" : "") + time};
 }
 
 void PaintCursors(const GraphState& state, QPainter& painter)

@@ -179,6 +179,7 @@ TEST_F(TrendWindow, RelativeHoursKeepClockTimesAndAxisValuesApart)
     Run(GraphCmd::CursorMoves[0][2]);
     EXPECT_NEAR(ScanOfCursor(0), before + 180, 1);
     EXPECT_TRUE(FormatCursorReadout(Shown(), 0).startsWith("C1: 002 1.05"));
+    EXPECT_EQ(FormatCursorDifference(Shown()), QStringList({"C2 - C1: -49.0000", "0.283h"}));
 
     DialogDriver user;
     user.OnDialog(Operation(CursorOperation::XZoom));
