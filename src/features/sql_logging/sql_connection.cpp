@@ -12,7 +12,7 @@ bool SqlConnection::Connect(const QString& connectionString, const OpenDatabase&
         m_dialect.reset();
         m_refusedColumns.clear();
         m_failedAt.reset();
-        ForgetError();
+        ForgetErrors();
     }
     if (IsOpen() || IsResting())
         return IsOpen();
@@ -23,10 +23,10 @@ bool SqlConnection::Connect(const QString& connectionString, const OpenDatabase&
         ProbeDialect();
     if (!IsOpen()) {
         m_failedAt = GetPerformanceSeconds();
-        Report(error);
+        Report({}, error);
     } else if (std::exchange(m_failedAt, std::nullopt)) {
         // Only then: every pass connects anew, and would report a statement that keeps failing each time.
-        ForgetError();
+        ForgetErrors();
     }
     return IsOpen();
 }
@@ -36,18 +36,19 @@ bool SqlConnection::IsResting() const
     return m_failedAt && GetPerformanceSeconds() - *m_failedAt < SqlRetrySeconds;
 }
 
-std::optional<QStringList> SqlConnection::Query(const SqlText& statement)
+std::optional<QStringList> SqlConnection::Query(const QString& table, const SqlText& statement)
 {
     if (!IsOpen())
         return std::nullopt;
     const SqlResult result = m_database->Run(statement);
     if (!result.error) {
-        ForgetError();
+        const std::scoped_lock lock(m_reportLock);
+        m_reportedTables.remove(table);
         return result.firstColumn;
     }
-    Report(*result.error);
-    WriteTrace(statement.text);
     CloseIfDropped();
+    Report(IsOpen() ? table : QString(), *result.error);
+    WriteTrace(statement.text);
     if (IsOpen() && result.isTemporary)
         m_stalled = statement;
     return std::nullopt;
@@ -75,10 +76,21 @@ void SqlConnection::CloseIfDropped()
     m_failedAt = GetPerformanceSeconds();
 }
 
-void SqlConnection::Report(const QString& error)
+void SqlConnection::ForgetErrors()
+{
+    const std::scoped_lock lock(m_reportLock);
+    m_reportedTables.clear();
+}
+
+void SqlConnection::Report(const QString& table, const QString& error)
 {
     const QString text = MaskPasswords(error);
     WriteTrace(text);
-    if (!m_errorReported.exchange(true))
-        AddDeviceMessage(MessageKind::SqlError, text);
+    {
+        const std::scoped_lock lock(m_reportLock);
+        if (m_reportedTables.contains(table))
+            return;
+        m_reportedTables += table;
+    }
+    AddDeviceMessage(MessageKind::SqlError, text);
 }

@@ -2,9 +2,11 @@
 
 #include "features/sql_logging/sql_database.h"
 
-#include <atomic>
+#include <QSet>
+
 #include <functional>
 #include <map>
+#include <mutex>
 
 enum class SqlDialect {
     SqlServer,
@@ -17,8 +19,8 @@ inline constexpr double SqlRetrySeconds = 10;
 
 using OpenDatabase = std::function<std::unique_ptr<SqlDatabase>(const QString& connectionString, QString& error)>;
 
-/// The link to one of the configured databases. Of a streak of errors only the first goes to the message log.
-/// The logging thread's, but for `ForgetError`.
+/// The link to one of the configured databases. Of a table's streak of errors only the first goes to the message log.
+/// The logging thread's, but for `ForgetErrors`.
 class SqlConnection {
 public:
     /// True also when it is open already. For ten seconds after a failure it does not try.
@@ -34,8 +36,11 @@ public:
     QStringList& RefusedColumns(const QString& table) { return m_refusedColumns[table]; }
 
     /// The first column of the rows; nothing on failure.
-    std::optional<QStringList> Query(const SqlText& statement);
-    bool ExecuteStatement(const SqlText& statement) { return Query(statement).has_value(); }
+    std::optional<QStringList> Query(const QString& table, const SqlText& statement);
+    bool ExecuteStatement(const QString& table, const SqlText& statement)
+    {
+        return Query(table, statement).has_value();
+    }
 
     bool HasStalled() const { return m_stalled.has_value(); }
     /// What the database could not do at that moment. Without it the connection goes on for other tables.
@@ -43,13 +48,14 @@ public:
     /// False while the database still cannot do it.
     bool Resume(const SqlText& stalled) { return !m_database->Run(stalled).isTemporary; }
 
-    /// The next error is reported again. Any thread.
-    void ForgetError() { m_errorReported = false; }
+    /// The next ones are reported again. Any thread.
+    void ForgetErrors();
 
 private:
     void ProbeDialect();
     void CloseIfDropped();
-    void Report(const QString& error);
+    /// An empty table stands for the link.
+    void Report(const QString& table, const QString& error);
 
     std::unique_ptr<SqlDatabase> m_database;
     QString m_connectionString;
@@ -57,5 +63,6 @@ private:
     std::optional<SqlDialect> m_dialect;
     std::map<QString, QStringList> m_refusedColumns; ///< by table
     std::optional<double> m_failedAt;                ///< on the steady clock, while the database cannot be reached
-    std::atomic<bool> m_errorReported = false;
+    std::mutex m_reportLock;
+    QSet<QString> m_reportedTables; ///< whose streak of errors goes on
 };

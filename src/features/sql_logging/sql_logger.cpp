@@ -52,7 +52,7 @@ void SqlLogger::RunPass(const std::stop_token& stop)
 void SqlLogger::ForgetError(const CProject& project)
 {
     if (const std::optional<int> index = EnabledConnection(project))
-        m_connections[*index].ForgetError();
+        m_connections[*index].ForgetErrors();
 }
 
 bool SqlLogger::HasWork(const CProject& project) const

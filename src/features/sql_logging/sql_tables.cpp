@@ -123,23 +123,25 @@ void SqlTables::WriteAlarmRows(std::vector<SQLAlarmInfo>& records)
 void SqlTables::CreateOrExtend(const QString& table, const SqlFields& wanted)
 {
     const SqlStatements statements = Statements();
-    const auto columns = [&] { return m_connection.Query(statements.ListColumns(table)).value_or(QStringList()); };
+    const auto columns = [&] {
+        return m_connection.Query(table, statements.ListColumns(table)).value_or(QStringList());
+    };
     QStringList& refused = m_connection.RefusedColumns(table);
     refused.clear();
     QStringList existing = columns();
     if (existing.isEmpty()) {
-        if (m_connection.ExecuteStatement(statements.CreateTable(table, wanted)) ||
-            !m_connection.ExecuteStatement(statements.CreateTable(table, {wanted.front()})))
+        if (m_connection.ExecuteStatement(table, statements.CreateTable(table, wanted)) ||
+            !m_connection.ExecuteStatement(table, statements.CreateTable(table, {wanted.front()})))
             return;
         existing = {wanted.front().name};
     }
     const SqlFields missing = FieldsMissingIn(existing, wanted);
-    if (missing.empty() || m_connection.ExecuteStatement(statements.AddColumns(table, missing)))
+    if (missing.empty() || m_connection.ExecuteStatement(table, statements.AddColumns(table, missing)))
         return;
 
     // One that the database does not take must not keep the others out.
     for (const SqlField& field : missing)
-        m_connection.ExecuteStatement(statements.AddColumns(table, {field}));
+        m_connection.ExecuteStatement(table, statements.AddColumns(table, {field}));
     existing = columns();
     for (const SqlField& field : existing.isEmpty() ? SqlFields() : FieldsMissingIn(existing, missing))
         refused += field.name;
@@ -171,7 +173,7 @@ bool SqlTables::WriteRow(const QString& table, SqlFields fields)
 {
     const QStringList& refused = m_connection.RefusedColumns(table);
     std::erase_if(fields, [&](const SqlField& field) { return refused.contains(field.name); });
-    return m_connection.ExecuteStatement(Statements().Upsert(table, fields));
+    return m_connection.ExecuteStatement(table, Statements().Upsert(table, fields));
 }
 
 SqlFields SqlTables::ChannelFields(const SqlChannel& channel) const

@@ -226,7 +226,8 @@ protected:
             m_test.statements += statement.text;
             if (m_test.onStatement)
                 m_test.onStatement();
-            if (statement.text == "SELECT version();" || (m_test.rejectsRows && statement.text.startsWith("IF")))
+            if (statement.text == "SELECT version();" ||
+                (!m_test.rejected.isEmpty() && statement.text.startsWith(m_test.rejected)))
                 return {.error = "refused"};
             return {.firstColumn = m_test.columns};
         }
@@ -238,7 +239,7 @@ protected:
 
     QStringList statements;
     QStringList columns;
-    bool rejectsRows = false;
+    QString rejected; ///< the start of such statements
     std::function<void()> onStatement;
     bool isDown = false;
     SqlLogger logger{[this](const QString&, QString&) { return isDown ? nullptr : std::make_unique<StandIn>(*this); }};
@@ -273,12 +274,12 @@ TEST_F(ThirdDialect, RejectedRowsAreReportedOnceAndALongBacklogIsSentInSlices)
 {
     Start();
     Run(logger, 15);
-    rejectsRows = true;
+    rejected = "IF";
     Run(logger, 30);
     EXPECT_THAT(SqlMessages(), ElementsAre(MessageKind::SqlError));
     EXPECT_EQ(project->remote.sqlReupload.first, 0);
 
-    rejectsRows = false;
+    rejected.clear();
     engine.Run(3000, 1);
     Stop();
     logger.RunPass();
@@ -297,6 +298,18 @@ TEST_F(ThirdDialect, RejectedRowsAreReportedOnceAndALongBacklogIsSentInSlices)
     EXPECT_NEAR(first, 200, 3);
     EXPECT_EQ(1 + first + rowsOfNextPass(), 280);
     EXPECT_EQ(rowsOfNextPass(), 0);
+}
+
+TEST_F(ThirdDialect, TheRowsOfOtherTablesDoNotMakeARejectionNewsAgain)
+{
+    const auto other = engine.MakeProject(meter.Index(), "Other");
+    other->settings.sqlConnection = 2;
+    rejected = "IF EXISTS (SELECT * FROM [zelk_other] ";
+    Start();
+    Start(*other);
+    Run(logger, 40);
+    EXPECT_GE(statements.filter(rejected).size(), 5);
+    EXPECT_THAT(SqlMessages(), ElementsAre(MessageKind::SqlError));
 }
 
 TEST_F(ThirdDialect, AnOutageInWhichTheClockIsSetBackIsFilledToo)
