@@ -13,6 +13,7 @@ struct DueReport {
     int index = 0;
     std::optional<ScheduleKind> period; ///< of the fixed point that fired; none: since the last report
     TimeValue lastReportTime = 0;
+    TimeValue end = 0; ///< of what it reports
 };
 
 /// The period of an analysis that holds a given time.

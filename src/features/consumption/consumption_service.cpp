@@ -58,6 +58,20 @@ void TakeReportChannels(CProject& project, const CProject& source)
     }
 }
 
+/// When the fixed point that has just fired was to do so, however late it did.
+TimeValue PlannedTime(const ScheduleEntry& entry, TimeValue now)
+{
+    if (entry.kind == ScheduleKind::Hourly)
+        return TruncateToDay(now) + SplitTimeValue(now).hour * SecondsPerHour;
+    const TimeValue today = TruncateToDay(now) + entry.hour * SecondsPerHour + entry.minute * SecondsPerMinute;
+    return today <= now ? today : today - SecondsPerDay;
+}
+
+TimeValue WholeMinute(TimeValue time)
+{
+    return std::floor(time / SecondsPerMinute) * SecondsPerMinute;
+}
+
 } // namespace
 
 void ConsumptionService::LoadRADataPoints(CProject& project)
@@ -94,13 +108,17 @@ std::vector<DueReport> ConsumptionService::TakeDueReports(CProject& project, Tim
         RAReportInfo& report = project.settings.reports[index];
         const int fired =
             report.automatic && (report.print || report.writeFile) ? report.schedule.IsDue(now) : ScheduleInfo::NotDue;
-        if (fired == ScheduleInfo::IntervalDue) {
-            // Reports end at a whole minute, and the next one begins there.
-            const TimeValue previous = report.schedule.previousRun;
-            due.push_back({index, std::nullopt, std::floor(previous / SecondsPerMinute) * SecondsPerMinute});
-        } else if (fired != ScheduleInfo::NotDue) {
-            due.push_back({index, report.schedule.entries[fired - 1].kind});
+        if (fired == ScheduleInfo::NotDue)
+            continue;
+        // Reports end at a whole minute, and the next one begins there.
+        const ScheduleInfo& schedule = report.schedule;
+        DueReport each{.index = index, .lastReportTime = WholeMinute(schedule.previousRun), .end = WholeMinute(now)};
+        if (fired != ScheduleInfo::IntervalDue) {
+            const ScheduleEntry& entry = schedule.entries[fired - 1];
+            each.period = entry.kind;
+            each.end = PlannedTime(entry, now);
         }
+        due.push_back(each);
     }
     return due;
 }

@@ -196,6 +196,33 @@ TEST_F(Consumption, AReportWithTwoTariffsAPriceChangeAndFormulas)
     EXPECT_EQ(BuildReport(*project, report, range, false)->fileImage, output->fileImage) << "with the last answer";
 }
 
+TEST_F(Consumption, ReportsThatFollowOneAnotherCountEverythingOnce)
+{
+    RecordMeters(0, 3 * ScansPerDay);
+    RAReportInfo report{.items = {{.channels = {{2}}}, {.channels = {{1}}}}};
+    for (const double afterScan : {0, 600}) {
+        for (const TimeValue start : {Monday, Monday + SecondsPerDay}) {
+            const TimeRange day{start + afterScan, start + afterScan + SecondsPerDay};
+            const auto output = BuildReport(*project, report, day, false);
+            ASSERT_TRUE(output);
+            EXPECT_THAT(output->rows, ElementsAre("\t\00148.00 \t", "\t\00196.00 \t")) << afterScan;
+        }
+    }
+}
+
+TEST_F(Consumption, AReportThatComesLateKeepsItsPeriod)
+{
+    RAReportInfo& report = project->settings.reports.emplace_back(RAReportInfo{.automatic = true, .print = true});
+    ScheduleEntry& entry = report.schedule.entries[0];
+    entry = {.enabled = true, .kind = ScheduleKind::Daily, .hour = 6};
+    report.schedule.Reset(Monday);
+    const std::vector<DueReport> daily = service.TakeDueReports(*project, At(2024, 12, 30, 6, 20, 7));
+    ASSERT_EQ(daily.size(), 1u);
+    EXPECT_EQ(daily[0].end, At(2024, 12, 30, 6));
+    entry.kind = ScheduleKind::Hourly;
+    EXPECT_EQ(service.TakeDueReports(*project, At(2024, 12, 30, 7, 2)).at(0).end, At(2024, 12, 30, 7));
+}
+
 TEST_F(Consumption, TheCostFileIsExactAndChecked)
 {
     const QString path = TestPath("rescosts.cfg");

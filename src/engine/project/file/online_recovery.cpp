@@ -16,6 +16,7 @@ namespace {
 constexpr char ScriptsKey[] = "\001!SS";
 constexpr char StatisticPrintsKey[] = "\001!SPS";
 constexpr char AlarmPrintsKey[] = "\001!APS";
+constexpr char ReportsKey[] = "\001!RRS";
 constexpr char TriggersKey[] = "\001!TRIGGER";
 constexpr char AutoStopKey[] = "\001!AUTOSTOP";
 
@@ -51,6 +52,8 @@ QByteArray FormatRecoveryText(const CProject& project)
     out.Fields(Fixed{automation.scripts.schedule.lastIntervalTime}, Reserved{1});
     WritePrintSchedules(out, StatisticPrintsKey, automation.scheduledStatisticPrints);
     WritePrintSchedules(out, AlarmPrintsKey, automation.scheduledAlarmPrints);
+    if (!project.settings.reports.empty())
+        WritePrintSchedules(out, ReportsKey, project.settings.reports);
 
     out.Raw(TriggersKey);
     out.Fields(project.run.triggerState.load(), project.settings.triggers.size(), Reserved{2});
@@ -74,6 +77,7 @@ void ReadSchedule(SectionReader& in, ScheduleInfo& schedule, int entryCount)
     in.FillTable(entryCount, schedule.entries, [&](ScheduleEntry& entry) {
         if (TimeValue time = 0; ScanNumbers(in.Line(), time) == 1)
             entry.lastRun = SplitTimeValue(time);
+        entry.runCount = 1; // Perhaps in this very minute.
     });
     TimeValue lastRun = 0;
     in.Fields(schedule.lastIntervalTime, lastRun);
@@ -100,6 +104,7 @@ void ReadRecoveryText(QByteArrayView text, CProject& project)
     ReadSchedules(text, ScriptsKey, scripts);
     ReadSchedules(text, StatisticPrintsKey, automation.scheduledStatisticPrints);
     ReadSchedules(text, AlarmPrintsKey, automation.scheduledAlarmPrints);
+    ReadSchedules(text, ReportsKey, project.settings.reports);
     if (auto in = AfterKey(text, TriggersKey)) {
         TriggerState state = project.run.triggerState;
         int count = 0;

@@ -20,6 +20,7 @@
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/settings/program/settings.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace {
@@ -33,7 +34,7 @@ struct DueJobs {
     std::vector<DueReport> reports;
     bool exportLine = false;
 
-    bool HasPrintouts() const { return !statistics.empty() || !alarmLists.empty() || !reports.empty(); }
+    bool HasPrintouts() const { return !statistics.empty() || !alarmLists.empty(); }
 };
 
 std::vector<int> TakeDueEntries(auto& entries, TimeValue now)
@@ -80,10 +81,15 @@ void QueueStatistics(CProject& project, int index, TimeValue now)
     Connected<PrintQueue>().QueueStatisticsPrintJob(project, entry.options, {from, to}, {});
 }
 
-TimeValue ReportStart(const DueReport& report, TimeValue end)
+TimeValue ReportStart(const DueReport& report)
 {
-    if (report.period == ScheduleKind::Hourly)
-        return end - SecondsPerHour;
+    const TimeValue end = report.end;
+    if (report.period == ScheduleKind::Hourly) {
+        // The beginning of summer time skips an hour, and with it the report of the one before.
+        const double missing = end - SecondsPerHour - report.lastReportTime;
+        const bool skippedOne = missing > SecondsPerMinute && missing <= SecondsPerHour;
+        return end - (skippedOne ? 2 : 1) * SecondsPerHour;
+    }
     if (report.period == ScheduleKind::Daily)
         return end - SecondsPerDay;
     if (report.period == ScheduleKind::Weekly)
@@ -99,6 +105,48 @@ TimeValue ReportStart(const DueReport& report, TimeValue end)
     return report.lastReportTime;
 }
 
+/// A report that is due. The scan that closes its period may still be under way.
+struct WaitingReport {
+    std::weak_ptr<CProject> project;
+    int index = 0;
+    TimeRange period;
+};
+
+/// GUI thread only.
+std::vector<WaitingReport>& WaitingReports()
+{
+    static std::vector<WaitingReport> reports;
+    return reports;
+}
+
+bool IsPeriodRecorded(const CProject& project, TimeValue end)
+{
+    const double longestWait = std::min<double>(project.settings.interval.seconds, SecondsPerHour) + SecondsPerMinute;
+    return !project.run.state.Has(RunState::Polling) || project.run.scanTime >= end ||
+           std::abs(GetLocalTimeSeconds() - end) > longestWait;
+}
+
+std::vector<WaitingReport> TakeCompleteReports(CProject& project)
+{
+    std::vector<WaitingReport> complete;
+    std::erase_if(WaitingReports(), [&](const WaitingReport& report) {
+        const std::shared_ptr<CProject> owner = report.project.lock();
+        if (owner.get() != &project)
+            return !owner;
+        const bool isComplete = IsPeriodRecorded(project, report.period.last);
+        if (isComplete)
+            complete.push_back(report);
+        return isComplete;
+    });
+    return complete;
+}
+
+void QueueReports(CProject& project, const std::vector<WaitingReport>& reports)
+{
+    for (const WaitingReport& report : reports)
+        Connected<PrintQueue>().QueueRAReportJob(project, report.index, report.period.first, report.period.last);
+}
+
 template <class Connections>
 bool MayUseConnection(const CProject& project, const Connections& connections, int index)
 {
@@ -111,28 +159,30 @@ bool MayUseConnection(const CProject& project, const Connections& connections, i
 void RunScheduledJobs(CProject& project)
 {
     if (!project.run.state.Has(RunState::Polling) || project.run.scanCount == 0)
-        return;
+        return QueueReports(project, TakeCompleteReports(project));
     // Any other second will do, so that a clock set back does not silence the schedules.
     const TimeValue now = std::floor(GetLocalTimeSeconds());
     if (std::exchange(project.run.lastScheduledSecond, now) == now)
         return;
 
     const DueJobs due = TakeDueJobs(project, now);
-    if (due.HasPrintouts() || due.exportLine)
+    for (const DueReport& report : due.reports)
+        WaitingReports().push_back({project.weak_from_this(), report.index, {ReportStart(report), report.end}});
+    const std::vector<WaitingReport> reports = TakeCompleteReports(project);
+    const bool hasPrintouts = due.HasPrintouts() || !reports.empty();
+    if (hasPrintouts || due.exportLine)
         PrepareRecordedData(project);
     for (const int index : due.statistics)
         QueueStatistics(project, index, now);
     for (const int index : due.alarmLists)
         Connected<PrintQueue>().QueueAlarmListPrintJob(project,
                                                        project.settings.automation.scheduledAlarmPrints[index]);
-    const TimeValue minuteStart = now - SplitTimeValue(now).second;
-    for (const DueReport& report : due.reports)
-        Connected<PrintQueue>().QueueRAReportJob(project, report.index, ReportStart(report, minuteStart), minuteStart);
+    QueueReports(project, reports);
     if (due.exportLine)
         SaveExportData(project);
 
     const bool scriptQueued = Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::Scheduler);
-    if (due.HasPrintouts() || scriptQueued) {
+    if (hasPrintouts || scriptQueued) {
         const ProjectLock lock(project);
         SaveOnlineRecoveryParameters(project);
     }

@@ -120,10 +120,16 @@ TEST(ProjectRelocation, NeverReusesAName)
 
 TEST(OnlineRecovery, CarriesSchedulesTriggersAndStopTime)
 {
+    const TimeValue Midnight = MakeTimeValue({.day = 15, .month = 11, .year = 2023});
     const TestClock clock;
     const auto project = MakeTestProject();
     project->settings.automation.scripts.schedule.Reset(1700000000);
     project->settings.automation.scheduledAlarmPrints[1].schedule.Reset(1700000060);
+    project->settings.reports.resize(1);
+    ScheduleInfo& daily = project->settings.reports[0].schedule;
+    daily.entries[0].enabled = true;
+    daily.Reset(Midnight - SecondsPerDay);
+    ASSERT_EQ(daily.IsDue(Midnight + 5), 1);
     project->settings.triggers.assign(2, {.fired = true});
     project->settings.autoStop.time = 1800000000.5;
     project->run.triggerState = TriggerState::Fired;
@@ -136,6 +142,8 @@ TEST(OnlineRecovery, CarriesSchedulesTriggersAndStopTime)
 
     const auto restarted = MakeTestProject();
     restarted->settings.triggers.resize(1);
+    restarted->settings.reports.resize(1);
+    restarted->settings.reports[0].schedule.entries[0].enabled = true;
     WriteTestFile(TestPath("Plant.rvy"), QByteArray(bytes).replace("TRIGGER3", "TRIGGER1"));
     RecoverOnlineRecoveryParameters(*restarted);
     EXPECT_EQ(restarted->run.triggerState, TriggerState::None);
@@ -145,6 +153,9 @@ TEST(OnlineRecovery, CarriesSchedulesTriggersAndStopTime)
     const ScheduleInfo& schedule = restarted->settings.automation.scheduledAlarmPrints[1].schedule;
     EXPECT_EQ(MakeTimeValue(schedule.entries[2].lastRun), 1700000060);
     EXPECT_EQ(schedule.lastIntervalTime, 1700000060);
+    ScheduleInfo& reports = restarted->settings.reports[0].schedule;
+    EXPECT_EQ(reports.IsDue(Midnight + 30), ScheduleInfo::NotDue) << "not twice in its minute";
+    EXPECT_EQ(reports.IsDue(Midnight + SecondsPerDay + 600), 1);
     EXPECT_TRUE(restarted->settings.triggers[0].fired);
     EXPECT_EQ(restarted->run.triggerState, TriggerState::Fired);
     EXPECT_EQ(restarted->settings.autoStop.time, 1800000000.5);

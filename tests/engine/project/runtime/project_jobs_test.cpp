@@ -80,11 +80,14 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
     RunScheduledJobs(*project);
     clock.Set(noon + 0.25);
     RunScheduledJobs(*project);
-    recorder.due = {{.period = ScheduleKind::Monthly}};
+    recorder.due = {{.period = ScheduleKind::Monthly, .end = noon}};
     RunScheduledJobs(*project);
-    EXPECT_EQ(recorder.ranges, (std::vector{std::pair{noon - 3600, noon - 0.01}}));
+    clock.Advance(10);
+    RunScheduledJobs(*project);
+    EXPECT_EQ(recorder.ranges, (std::vector{std::pair{noon - 3600, noon - 0.01}})) << "noon's scan is under way";
 
-    clock.Advance(30);
+    project->run.scanTime = noon;
+    clock.Advance(20);
     RunScheduledJobs(*project);
     EXPECT_EQ(recorder.ranges.back(), std::pair(TimeAt(2024, 12, 15, 12), noon));
 
@@ -98,7 +101,8 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
     EXPECT_EQ(print.schedule.lastRun, GetLocalTimeSeconds());
 
     clock.Set(TimeAt(2025, 3, 30, 9));
-    recorder.due = {{.period = ScheduleKind::Monthly}};
+    project->run.scanTime = GetLocalTimeSeconds();
+    recorder.due = {{.period = ScheduleKind::Monthly, .end = TimeAt(2025, 3, 30, 9)}};
     RunScheduledJobs(*project);
     EXPECT_EQ(recorder.ranges.back(), std::pair(TimeAt(2025, 2, 28, 9), TimeAt(2025, 3, 30, 9)));
 }

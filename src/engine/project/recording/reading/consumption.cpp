@@ -30,11 +30,17 @@ public:
     double Running() const { return m_running; }
     double Total() const { return IsCounter() && m_hasValue ? m_total + m_lastReading - m_startReading : m_total; }
 
-    void Add(double value, TimeValue nextTime, Phase phase)
+    /// Two reports that follow one another share a counter's reading between them, and count every other value once.
+    bool CountsInReport(TimeValue time, TimeValue reportEnd) const
     {
-        if (IsCounter())
-            AddReading(value, nextTime);
-        else if (phase == Phase::InRange)
+        return IsCounter() ? !m_hasValue || m_readingTime < reportEnd : time < reportEnd;
+    }
+
+    void Add(double value, TimeValue time, TimeValue nextTime, bool counts)
+    {
+        if (counts && IsCounter())
+            AddReading(value, time, nextTime);
+        else if (counts)
             m_running = m_total = (TakeReset(nextTime) ? 0 : m_total) + value;
         m_hasValue = true;
     }
@@ -48,8 +54,9 @@ private:
         return true;
     }
 
-    void AddReading(double reading, TimeValue nextTime)
+    void AddReading(double reading, TimeValue time, TimeValue nextTime)
     {
+        m_readingTime = time;
         const auto top = FindCounterWrap(m_lastReading, reading, m_channel->settings.integratorMaximum);
         if (!m_hasValue)
             m_startReading = reading;
@@ -75,6 +82,7 @@ private:
     double m_running = 0;
     double m_startReading = 0;
     double m_lastReading = 0;
+    TimeValue m_readingTime = 0;
 };
 
 ComputedValue ValueFor(const Meter& meter, const RecordedDataReader& reader, const ConsumptionReport* report)
@@ -103,6 +111,7 @@ std::optional<TimeValue> FeedMeters(std::vector<Meter>& meters, RecordedDataRead
     for (Phase phase = Phase::InRange; phase != Phase::Closing;) {
         std::ranges::transform(meters, values.begin(),
                                [&](const Meter& meter) { return ValueFor(meter, reader, options.report); });
+        const TimeValue time = nextTime;
         const bool hasNext = reader.Next();
         nextTime = reader.Time();
         if (!hasNext || phase == Phase::LastInRange)
@@ -113,9 +122,12 @@ std::optional<TimeValue> FeedMeters(std::vector<Meter>& meters, RecordedDataRead
             return std::nullopt;
 
         for (std::size_t index = 0; index < meters.size(); ++index) {
+            Meter& meter = meters[index];
+            const bool counts =
+                options.report ? meter.CountsInReport(time, range.last) : meter.IsCounter() || phase == Phase::InRange;
             if (IsStatusValid(values[index].status))
-                meters[index].Add(values[index].value, nextTime, phase);
-            running[index] = meters[index].Running();
+                meter.Add(values[index].value, time, nextTime, counts);
+            running[index] = meter.Running();
             if (withCosts)
                 options.report->accumulateCosts(nextTime, running,
                                                 std::exchange(step, ConsumptionReport::Step::Running));
