@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/files/crc_trailer.h"
+#include "common/files/damaged_file.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
@@ -14,7 +15,6 @@
 #include "common/system/thread_rules.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
-#include "common/time/time_text.h"
 #include "engine/devices/commands/device_wide_commands.h"
 #include "engine/devices/config/config_keys.h"
 #include "engine/devices/config/config_text.h"
@@ -155,12 +155,11 @@ bool RestoreCfgFile(const QString& path)
     const QByteArray backup = ReadFileToBuffer(ReplaceFileExtension(path, "bak"));
     if (!damaged || IsComplete(*damaged) || !IsComplete(backup) || IsMasterControlOn())
         return false;
-    const QString kept =
-        RemoveFileExtension(path) + ExpandTimePlaceholders(GetLocalTimeSeconds(), ".damaged$Y$M$D$H$I$S");
-    if (!WriteWholeFile(kept, *damaged, FileAccess::OwnerOnly) || !WriteWholeFile(path, backup, FileAccess::OwnerOnly))
+    const std::optional<QString> kept = ReplaceDamagedFile(path, backup, FileAccess::OwnerOnly);
+    if (!kept)
         return false;
     const QString message = Format("%s %s\nIt has been replaced by its backup. The damaged file:\n%s",
-                                   text::ConfigurationFileCorrupt, path, kept);
+                                   text::ConfigurationFileCorrupt, path, *kept);
     WriteLogLine(message);
     Connected<AdminLog>().AddAdminLogMessage(message);
     // Nobody may be there when a start goes on with the measurements that a power cut has ended.

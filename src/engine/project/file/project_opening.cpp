@@ -1,5 +1,6 @@
 #include "engine/project/file/project_file.h"
 
+#include "common/files/damaged_file.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
@@ -11,8 +12,6 @@
 #include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
-#include "common/time/clock.h"
-#include "common/time/time_text.h"
 #include "engine/hooks/batch_files.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/remote_server.h"
@@ -73,14 +72,8 @@ bool IsSound(const QByteArray& projectFile)
 std::optional<QString> RestoreProjectFile(const QString& path)
 {
     const std::optional<QByteArray> damaged = ReadWholeFile(path);
-    const QString backup = ReplaceFileExtension(path, ".bak");
-    if (!damaged || IsSound(*damaged) || !IsSound(ReadFileToBuffer(backup)))
-        return std::nullopt;
-    const QString kept =
-        RemoveFileExtension(path) + ExpandTimePlaceholders(GetLocalTimeSeconds(), ".damaged$Y$M$D$H$I$S");
-    if (!WriteWholeFile(kept, *damaged) || CopyFileRange(backup, path) != FILE_OK)
-        return std::nullopt;
-    return kept;
+    const QByteArray backup = ReadFileToBuffer(ReplaceFileExtension(path, ".bak"));
+    return damaged && !IsSound(*damaged) && IsSound(backup) ? ReplaceDamagedFile(path, backup) : std::nullopt;
 }
 
 /// One opening of a project file.

@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/files/crc_trailer.h"
+#include "common/files/damaged_file.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
@@ -65,16 +66,33 @@ bool WriteConfigFile(const QString& path)
     return false;
 }
 
-void ReportCorruptFile(const QString& path)
+void ReportCorruptFile(const QString& path, const QString& outcome = {})
 {
-    const QString message =
-        Format("%s < %s > %s %s", text::Computer, platform::ComputerName(), text::ConfigurationFileCorrupt, path);
+    const QString message = Format("%s < %s > %s %s%s", text::Computer, platform::ComputerName(),
+                                   text::ConfigurationFileCorrupt, path, outcome);
     // Nobody may be there when a start goes on with the measurements that a power cut has ended.
     constexpr int ReadingSeconds = 10;
     ShowRequestDialog(
         text::ZelkMessage, message, text::Ok, {},
         {.style = RequestStyle::NoCancel, .icon = PromptIcon::Warning, .autoCloseSeconds = ReadingSeconds});
     Connected<AdminLog>().AddAdminLogMessage(message);
+}
+
+/// A text file holds no zeros, but a failing disk may leave nothing else of it.
+bool IsSpoilt(const QByteArray& content)
+{
+    return content.isEmpty() || content.contains('\0');
+}
+
+/// The settings from before their last change are better than none.
+void RestoreSpoiltFile(const QString& path)
+{
+    const std::optional<QByteArray> content = ReadWholeFile(path);
+    const QByteArray before = ReadFileToBuffer(ReplaceFileExtension(path, "before"));
+    if (!content || !IsSpoilt(*content) || IsSpoilt(before) || !VerifyBufferCrc(before, CrcCheck::Strict))
+        return;
+    if (const auto kept = ReplaceDamagedFile(path, before, FileAccess::OwnerOnly))
+        ReportCorruptFile(path, "\nThe settings from before their last change are used. The damaged file:\n" + *kept);
 }
 
 void TakeOverConfigText(QByteArrayView content)
@@ -92,7 +110,7 @@ void ReadConfigFile(const QString& path)
         WriteLogLine("BaseConfig::Load");
         return;
     }
-    if (!VerifyBufferCrc(*content, CrcCheck::Tolerant) && !IsMasterControlOn())
+    if ((content->contains('\0') || !VerifyBufferCrc(*content, CrcCheck::Tolerant)) && !IsMasterControlOn())
         ReportCorruptFile(path);
     StripCrcTrailerFromBuffer(*content);
     if (!Guarded("BaseConfig::Load", [&] { TakeOverConfigText(*content); }))
@@ -156,6 +174,8 @@ bool LoadBaseConfig(const QString& path, const BaseConfigLoadOptions& options)
 {
     const QString file = PathOrDefault(path);
     const auto before = Settings();
+    if (options.firstLoad)
+        RestoreSpoiltFile(file);
     const bool exists = FileExists(file);
     // A file that merely cannot be opened has no size either, and must not give way to the defaults.
     const bool written = options.firstLoad && (!exists || ReadWholeFile(file) == QByteArray()) && WriteConfigFile(file);

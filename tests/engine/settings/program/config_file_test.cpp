@@ -223,6 +223,23 @@ TEST_F(ConfigFile, DamageIsReportedAndTheRestIsUsed)
     EXPECT_EQ(prompts.shown.size(), 1);
 }
 
+TEST_F(ConfigFile, AFileWithoutTextGivesWayToTheOneBeforeIt)
+{
+    const QByteArray zeros(50, '\0');
+    Load(zeros);
+    EXPECT_EQ(prompts.shown.size(), 1) << "there is none";
+    WriteTestFile(previous, WithTrailer("RETRY:\r\n7\r\n"));
+    for (const QByteArray& spoilt : {zeros, QByteArray()}) {
+        ChangeSettings([](BaseConfigInfo& settings) { settings.sms.retries = 1; });
+        prompts.shown.clear();
+        WriteTestFile(path, spoilt);
+        ASSERT_TRUE(LoadBaseConfig({}, {.firstLoad = true}));
+        EXPECT_EQ(Settings()->sms.retries, 7);
+        ASSERT_EQ(prompts.shown.size(), 1);
+        EXPECT_EQ(ReadTestFile(prompts.shown[0].section(u'\n', -1)), spoilt);
+    }
+}
+
 TEST_F(ConfigFile, NoCutOrDamagedByteUpsetsTheReader)
 {
     const QByteArray whole = FileText(DefaultKeys()).replace("0,0\r\n\001ZSERV_", "2147483647,0\r\n\001ZSERV_");
