@@ -29,23 +29,23 @@ TimeValue LatestPoint(const ScheduleEntry& entry, TimeValue now)
     return today <= now ? today : today - SecondsPerDay;
 }
 
-bool IsPointDue(const ScheduleEntry& entry, TimeValue planned, TimeValue now)
+bool IsPointDue(const ScheduleEntry& entry, TimeValue planned, TimeValue now, TimeValue watchedSince)
 {
     // A long script may hold up the tests, and the beginning of summer time skips an hour.
     constexpr double LongestDelay = SecondsPerHour + SecondsPerMinute;
     const double sinceLastRun = planned - MakeTimeValue(entry.lastRun);
     if (now - planned >= SecondsPerMinute)
-        return now - planned < LongestDelay && sinceLastRun > 0;
+        return now - planned < LongestDelay && sinceLastRun > 0 && planned >= watchedSince;
     const bool clockWasSetBack = sinceLastRun <= -SecondsPerDay;
     return entry.runCount == 0 || sinceLastRun > 0 || clockWasSetBack;
 }
 
-bool Fires(const ScheduleEntry& entry, TimeValue now, const TimeFields& fields)
+bool Fires(const ScheduleEntry& entry, TimeValue now, const TimeFields& fields, TimeValue watchedSince)
 {
     if (entry.kind == ScheduleKind::Hourly)
         return fields.hour != entry.lastRun.hour && !IsJustAhead(MakeTimeValue(entry.lastRun), now);
     const TimeValue planned = LatestPoint(entry, now);
-    if (!IsPointDue(entry, planned, now))
+    if (!IsPointDue(entry, planned, now, watchedSince))
         return false;
     switch (entry.kind) {
     case ScheduleKind::Daily:
@@ -87,9 +87,10 @@ void KeepRhythmOfInterval(ScheduleInfo& schedule, TimeValue now)
 
 int FireFirstDueTrigger(ScheduleInfo& schedule, TimeValue now, const TimeFields& nowFields)
 {
+    schedule.watchedSince = std::min(schedule.watchedSince.value_or(now), now);
     for (int index = 0; index < ScheduleInfo::EntryCount; ++index) {
         ScheduleEntry& entry = schedule.entries[index];
-        if (entry.enabled && Fires(entry, now, nowFields)) {
+        if (entry.enabled && Fires(entry, now, nowFields, *schedule.watchedSince)) {
             entry.lastRun = nowFields;
             ++entry.runCount;
             return index + 1;
@@ -117,6 +118,7 @@ void ScheduleInfo::Reset(TimeValue time, bool resetRuns)
     if (!resetRuns)
         return;
     lastIntervalTime = previousRun = lastRun = time;
+    watchedSince.reset();
     const TimeFields fields = SplitTimeValue(time);
     for (ScheduleEntry& entry : entries) {
         entry.lastRun = fields;

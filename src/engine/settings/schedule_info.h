@@ -6,6 +6,7 @@
 #include <QString>
 
 #include <array>
+#include <optional>
 
 class TextCursor;
 
@@ -46,6 +47,7 @@ struct ScheduleInfo {
     TimeValue lastIntervalTime = 0;
     TimeValue previousRun = 0;
     TimeValue lastRun = 0;
+    std::optional<TimeValue> watchedSince; ///< the first test after a reset, which makes up for no earlier point
 
     /// Reset to the current time.
     ScheduleInfo();

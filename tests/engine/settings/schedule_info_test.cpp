@@ -67,6 +67,21 @@ TEST(Schedule, APointThatNoTestSawFiresWithinTheHour)
     }
 }
 
+TEST(Schedule, ARecordingThatBeginsAgainMakesUpForNoPoint)
+{
+    ScheduleInfo schedule;
+    schedule.entries[0] = {true, ScheduleKind::Daily, 0, 14, 0, {}, 0};
+    schedule.Reset(At(2, 5, 8, 0));
+    EXPECT_EQ(schedule.IsDue(At(2, 5, 14, 0)), 1);
+    for (const int day : {5, 6}) {
+        // Each recording counts from the start of the measurement.
+        schedule.Reset(At(2, 5, 8, 0));
+        for (const int minute : {10, 11})
+            EXPECT_EQ(schedule.IsDue(At(2, day, 14, minute)), ScheduleInfo::NotDue) << day;
+    }
+    EXPECT_EQ(schedule.IsDue(At(2, 7, 14, 0)), 1);
+}
+
 TEST(Schedule, AClockSetBackByDaysSilencesNoPoint)
 {
     ScheduleInfo schedule;

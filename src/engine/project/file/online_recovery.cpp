@@ -74,6 +74,7 @@ std::optional<SectionReader> AfterKey(QByteArrayView text, QByteArrayView key)
 
 void ReadSchedule(SectionReader& in, ScheduleInfo& schedule, int entryCount)
 {
+    schedule.watchedSince = 0; // the interruption is made up for
     in.FillTable(entryCount, schedule.entries, [&](ScheduleEntry& entry) {
         if (TimeValue time = 0; ScanNumbers(in.Line(), time) == 1)
             entry.lastRun = SplitTimeValue(time);
