@@ -325,8 +325,11 @@ void RecordedDataReader::FollowClockJump()
     const bool goesOn = std::exchange(m_evaluatedBlock, BlockNumber()) + 1 == BlockNumber() && !m_startsSection &&
                         !m_flags.Has(BlockFlag::PauseEnd);
     const double step = m_time - std::exchange(m_evaluatedTime, m_time);
-    const double interval = m_project.settings.interval.seconds;
-    if (m_hasEveryScan && goesOn && (step < 0 || step - interval >= LongestDelaySeconds))
+    if (!m_hasEveryScan || !goesOn || (step >= 0 && step < LongestDelaySeconds))
+        return;
+    // The interval may have been another one when this was recorded.
+    const double interval = Step();
+    if (step < 0 || step - interval >= LongestDelaySeconds)
         ShiftMathTimes(m_decoder.Math(), step - interval);
 }
 
