@@ -187,15 +187,16 @@ void PostponeGapProject(CProject& project, const QString& path, GapImportResult 
 /// True when no project waits for that gap project any more.
 bool StrikeOffGapProject(CProject& project, const QString& path)
 {
+    const bool isLast = EndGapImport(project, path);
     const std::scoped_lock lock(GapListLock());
     const auto findEntry = [&](CProject& each) {
         return std::ranges::find(each.gaps.announced, path, &GapProjectInfo::path);
     };
     if (const auto entry = findEntry(project); entry != project.gaps.announced.end())
         project.gaps.announced.erase(entry);
-    return std::ranges::all_of(OpenProjects(), [&](const std::shared_ptr<CProject>& each) {
-        return findEntry(*each) == each->gaps.announced.end();
-    });
+    return isLast && std::ranges::all_of(OpenProjects(), [&](const std::shared_ptr<CProject>& each) {
+               return findEntry(*each) == each->gaps.announced.end();
+           });
 }
 
 void ImportNextGapProject(CProject& project, TimeValue now)
@@ -207,10 +208,7 @@ void ImportNextGapProject(CProject& project, TimeValue now)
     const GapImportResult result = ImportGapData(project, path);
     if (result != GapImportResult::Done && result != GapImportResult::Unreadable)
         return PostponeGapProject(project, path, result);
-    if (!StrikeOffGapProject(project, path))
-        return;
-    EndGapImport(path);
-    if (result != GapImportResult::Done)
+    if (!StrikeOffGapProject(project, path) || result != GapImportResult::Done)
         return;
     if (IsMasterControlOn() || Startup()->options.Has(ProgramOption::KeepGapProjects))
         return;

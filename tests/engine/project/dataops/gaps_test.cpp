@@ -36,7 +36,7 @@ protected:
         project->scanDevices[0].identification = "Logger 17";
     }
 
-    std::vector<std::shared_ptr<CProject>> RunningProjects() override { return {project}; }
+    std::vector<std::shared_ptr<CProject>> RunningProjects() override { return running; }
     void DeviceDataToProject(CProject&, double time) override { Scan(time, {Missing, Missing, Missing}); }
     void QueueGapAlarmActions(CProject&, Channel&, int, const GapAlarmData& data) override { actions.push_back(data); }
 
@@ -64,6 +64,7 @@ protected:
         return project->gaps.announced.back().path;
     }
 
+    std::vector<std::shared_ptr<CProject>> running{project};
     std::vector<GapAlarmData> actions;
     Connection<MeasurementControl> connection{*this};
 };
@@ -154,6 +155,25 @@ TEST_P(Gaps, DataOutliveTheEndOfTheProgramUntilTheirImport)
     EXPECT_THAT(ReadScanNumbers(), testing::ElementsAre(0, 1, 1002, 1003));
     EXPECT_FALSE(QFile::exists(path));
     EXPECT_FALSE(AwaitsGapImport(path));
+}
+
+TEST_P(Gaps, DataWaitForAProjectThatIsStartedLater)
+{
+    Begin();
+    RecordScans(0, 2);
+    RecordGap(2, 2);
+    running.push_back(MakeTestProject(3, "Oven"));
+    InitScanDevices(*running.back());
+    const QString path = Download(2, 2);
+    running.pop_back();
+    clock.Advance(16);
+    ProcessFileFlags(*project);
+    EXPECT_TRUE(QFile::exists(path));
+    ResumeGapImports(*project);
+    EXPECT_TRUE(project->gaps.announced.empty());
+    const std::shared_ptr<CProject> oven = MakeTestProject(3, "Oven");
+    ResumeGapImports(*oven);
+    EXPECT_EQ(oven->gaps.announced.size(), 1u);
 }
 
 TEST_P(Gaps, APauseIsOpenedUpOnRequestAlsoBetweenTwoFiles)

@@ -135,9 +135,18 @@ void ResumeGapImports(CProject& project)
     }
 }
 
-void EndGapImport(const QString& path)
+bool EndGapImport(const CProject& project, const QString& path)
 {
-    RemoveFile(WaitingListOf(path));
+    const QString list = WaitingListOf(path);
+    QByteArrayList waiting = ReadWholeFile(list).value_or(QByteArray()).split('\n');
+    waiting.removeAll(project.files.path.Get().toUtf8());
+    if (std::ranges::all_of(waiting, &QByteArray::isEmpty)) {
+        RemoveFile(list);
+        return true;
+    }
+    if (!WriteWholeFile(list, waiting.join('\n')))
+        WriteLogLine("EndGapImport: cannot write " + list);
+    return false;
 }
 
 bool AwaitsGapImport(const QString& file)

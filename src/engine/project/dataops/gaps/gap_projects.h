@@ -32,7 +32,7 @@ bool AnnounceGapDataProject(const QString& path, int deviceIndex);
 
 /// Announces again what the project had not imported when it or the program ended.
 void ResumeGapImports(CProject& project);
-/// After the import, or when it will never be possible.
-void EndGapImport(const QString& path);
+/// After the import, or when it will never be possible. True when no project waits for the data any more.
+bool EndGapImport(const CProject& project, const QString& path);
 /// True of all files of a gap-data project that is yet to be imported, for a month at most.
 bool AwaitsGapImport(const QString& file);
