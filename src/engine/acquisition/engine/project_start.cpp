@@ -40,6 +40,7 @@
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/model/screen_items.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/model/state/save_target.h"
@@ -261,7 +262,9 @@ void JoinRunningProjects(CProject& project)
 void RenewPulsedOutputs(const CProject& project)
 {
     const auto settings = Settings();
-    QSet<QString> names{settings->messages.deviceErrorOutput};
+    const QStringList pulsed = PulsedOutputNames(project.settings.screens);
+    QSet<QString> names(pulsed.begin(), pulsed.end());
+    names.insert(settings->messages.deviceErrorOutput);
     for (const MessageGroupInfo& group : settings->messages.groups)
         names.insert(group.output);
     for (const Channel& channel : project.channels) {

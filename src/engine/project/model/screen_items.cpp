@@ -90,6 +90,11 @@ QStringList DigitalOutputNames(const ScreenDesign& design)
     return NamesOfActions(design, {SetOutputs, ClearOutputs, ToggleOutputs, PulseOutputs}, std::nullopt);
 }
 
+QStringList PulsedOutputNames(const ScreenDesign& design)
+{
+    return NamesOfActions(design, {PulseOutputs}, std::nullopt);
+}
+
 QStringList AnalogOutputNames(const ScreenDesign& design)
 {
     return NamesOfActions(design, {SetAnalog, InputAnalog}, SWSliderAction::SetAnalog);

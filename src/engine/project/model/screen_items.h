@@ -13,6 +13,8 @@ int RegisterNumberOf(const QString& name);
 
 /// The outputs that buttons and sliders write.
 QStringList DigitalOutputNames(const ScreenDesign& design);
+/// Those that buttons switch on for a while.
+QStringList PulsedOutputNames(const ScreenDesign& design);
 QStringList AnalogOutputNames(const ScreenDesign& design);
 /// The 1-based numbers of the math registers that the items show or set.
 std::vector<int> UsedRegisters(const ScreenDesign& design);

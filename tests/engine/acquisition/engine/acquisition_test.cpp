@@ -508,19 +508,24 @@ TEST_F(Acquisition, DrivesOutputsAndClearsThemAtTheStop)
 
 TEST_F(Acquisition, ItsStartSwitchesOffWhatAKilledProgramHasLeftOn)
 {
-    meter.OfferIo(0, 3, 0);
+    meter.OfferIo(0, 4, 0);
+    SWItemInfo& button = project->settings.screens.items.emplace_back();
+    button.type = SWItemType::Button;
+    button.actions = {{static_cast<int>(SWButtonAction::PulseOutputs), {"ADC - 1: DO4"}}};
     project->channels[0].settings.levels[0].ackOutputName = "ADC - 1: DO1";
     ChangeSettings([](BaseConfigInfo& settings) {
         settings.messages.deviceErrorOutput = "ADC - 1: DO2";
         settings.messages.groups[0].output = "ADC - 1: DO3";
     });
-    for (const int output : {0, 1, 2})
+    for (const int output : {0, 1, 2, 3})
         RequestDigitalOutput(output, true, true);
     SetDigitalOutputs();
-    ASSERT_TRUE(meter.DigitalOutput(0) && meter.DigitalOutput(1) && meter.DigitalOutput(2));
+    for (const int output : {0, 1, 2, 3})
+        ASSERT_TRUE(meter.DigitalOutput(output));
     // The start forgets all states, as that of the program does.
     Start();
-    EXPECT_FALSE(meter.DigitalOutput(0) || meter.DigitalOutput(1) || meter.DigitalOutput(2));
+    for (const int output : {0, 1, 2, 3})
+        EXPECT_FALSE(meter.DigitalOutput(output)) << output;
 }
 
 TEST_F(Acquisition, AReferenceRunSavesOneMeanAndATestRunNothing)
