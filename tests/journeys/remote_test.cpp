@@ -106,6 +106,27 @@ protected:
         StartDesktop(ExampleFolder("1", {"--client", "--port", number}, "client").keyFile);
     }
 
+    /// At another address of this computer.
+    ExampleFolder MakeSecondServer(const QString& name) const
+    {
+        ExampleFolder folder("0.05", {"--port", QString::number(port)}, name);
+        WriteTestFile(folder.keyFile, ReadTestFile(folder.keyFile) + "#LISTEN:\r\n127.0.0.2\r\n");
+        return folder;
+    }
+
+    void StartSecondService(const ExampleFolder& folder)
+    {
+        const qsizetype recorded = folder.Data().size();
+        second.emplace(ProgramFolderOfBuild() + "/zelk", QStringList{"--ini", folder.keyFile, "-SERVICE"});
+        ASSERT_TRUE(Eventually([&] { return folder.Data().size() > recorded; }));
+    }
+
+    void StartClientOfBoth()
+    {
+        StartClient();
+        ChangeSettings([](BaseConfigInfo& settings) { settings.remote.connections[1] = {true, "127.0.0.2", {}, {}}; });
+    }
+
     std::unique_ptr<ChildProcess> Peer(const QString& role, const QStringList& more = {}) const
     {
         const QString script = ProgramFolderOfBuild() + "/remote_peer.py";
@@ -160,6 +181,7 @@ protected:
     const int port = FreePort();
     std::optional<ExampleFolder> server;
     std::optional<ChildProcess> service;
+    std::optional<ChildProcess> second;
     std::optional<CZelkApp> app;
 };
 
@@ -665,17 +687,9 @@ TEST_F(RemoteLink, TwoStationsWithNamesakesAreFollowedAndChangedEachForItself)
 {
     SkippingClock clock;
     StartService();
-    const ExampleFolder annex("0.05", {"--port", QString::number(port)}, u"\u03A8\u03C5\u03B3\u03B5\u03AF\u03BF"_qs);
-    WriteTestFile(annex.keyFile, ReadTestFile(annex.keyFile) + "#LISTEN:\r\n127.0.0.2\r\n");
-    std::optional<ChildProcess> second;
-    const auto startSecond = [&] {
-        const qsizetype recorded = annex.Data().size();
-        second.emplace(ProgramFolderOfBuild() + "/zelk", QStringList{"--ini", annex.keyFile, "-SERVICE"});
-        ASSERT_TRUE(Eventually([&] { return annex.Data().size() > recorded; }));
-    };
-    startSecond();
-    StartClient();
-    ChangeSettings([](BaseConfigInfo& settings) { settings.remote.connections[1] = {true, "127.0.0.2", {}, {}}; });
+    const ExampleFolder annex = MakeSecondServer(u"\u03A8\u03C5\u03B3\u03B5\u03AF\u03BF"_qs);
+    StartSecondService(annex);
+    StartClientOfBoth();
     const QString here = "server/Demo", there = u"\u03A8\u03C5\u03B3\u03B5\u03AF\u03BF/Demo"_qs;
     ScriptedPrompts user;
     OpenFromServer();
@@ -691,7 +705,7 @@ TEST_F(RemoteLink, TwoStationsWithNamesakesAreFollowedAndChangedEachForItself)
     second->Kill();
     ASSERT_TRUE(Soon([&] { return !View(there); }));
     EXPECT_TRUE(Follows(here));
-    startSecond();
+    StartSecondService(annex);
     ASSERT_TRUE(Soon([&] { return ++clock.ahead, View(there) != nullptr; }));
     EXPECT_TRUE(Follows(there));
     EXPECT_TRUE(Follows(here));
@@ -708,6 +722,23 @@ TEST_F(RemoteLink, TwoStationsWithNamesakesAreFollowedAndChangedEachForItself)
     const DecodedFile file = annex.Recorded();
     EXPECT_EQ(file.fault, "");
     ExpectNoScanLost();
+}
+
+TEST_F(RemoteLink, AProjectThatIsStoppedAtOneStationGoesOnInTheViewOfItsCopyAtAnother)
+{
+    StartService();
+    const ExampleFolder annex = MakeSecondServer("annex");
+    WriteTestFile(annex.Path("Demo.pro"), ReadTestFile(server->Path("Demo.pro")));
+    StartSecondService(annex);
+    StartClientOfBoth();
+    ASSERT_FALSE(Connected<RemoteCommands>().OpenNamedProjects(1, {"Demo"}).empty());
+    ASSERT_TRUE(Follows("annex/Demo"));
+    ScriptedPrompts user;
+    user.answers = {REQ_CONFIRMED};
+    ManagerCommands manager(0);
+    manager.Remove(manager.ReadRunningProjects());
+    EXPECT_TRUE(manager.ReadRunningProjects().empty());
+    EXPECT_TRUE(Follows("annex/Demo"));
 }
 
 TEST_F(RemoteLink, AServerThatWasBusyForAWhileIsFollowedAgain)

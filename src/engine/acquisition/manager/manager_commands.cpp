@@ -129,6 +129,12 @@ ManagedProjects ManagerCommands::StartableProjects() const
     return projects;
 }
 
+std::shared_ptr<CProject> ManagerCommands::FindOnlineCopy(const QUuid& guid) const
+{
+    std::shared_ptr<CProject> view = FindProjectDocument(guid, GuidMatch::OnServer);
+    return view && view->remote.serverConnection == m_server ? view : nullptr;
+}
+
 bool ManagerCommands::Start(const ManagedProjects& projects)
 {
     bool makeWay = false;
@@ -210,7 +216,7 @@ void ManagerCommands::StopRemotely(const ManagedProjects& projects)
                                                           {.projectGuid = entry.guid}) ||
             !AwaitStopResult(entry.guid))
             continue;
-        if (const auto copy = FindProjectDocument(entry.guid, GuidMatch::OnServer)) {
+        if (const auto copy = FindOnlineCopy(entry.guid)) {
             copy->run.condition.Set(ProjectState::MeasurementEnded);
             TheAuditTrail().LogAction(AuditAction::MeasurementStopped, entry.path);
         }

@@ -5,8 +5,11 @@
 #include <QStringList>
 #include <QUuid>
 
+#include <memory>
 #include <optional>
 #include <vector>
+
+class CProject;
 
 /// A project as the manager's window sees it, of this program or of a server.
 struct ManagedProject {
@@ -53,6 +56,8 @@ public:
     ManagedProjects ReadRunningProjects();
     /// By name. A server's are those of the last reading.
     ManagedProjects StartableProjects() const;
+    /// The open view of a server's project; null for none. Another server may have a copy of that project.
+    std::shared_ptr<CProject> FindOnlineCopy(const QUuid& guid) const;
 
     /// True when the window is to make way for the status bar of a started project.
     bool Start(const ManagedProjects& projects);

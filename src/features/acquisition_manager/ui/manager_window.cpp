@@ -221,7 +221,7 @@ void DAView::OpenOnlineCopy(int row)
     if (m_manager.IsLocal() || row < 0 || row >= std::ssize(m_rows))
         return;
     const QUuid guid = m_rows[row].guid;
-    if (const auto copy = FindProjectDocument(guid, GuidMatch::OnServer))
+    if (const auto copy = m_manager.FindOnlineCopy(guid))
         Connected<ProjectViews>().ActivateBaseWindow(*copy);
     else
         Connected<RemoteClient>().ZClientLoadOnlineProject(m_manager.Server(), guid);
