@@ -137,6 +137,8 @@ TEST_P(RealDatabase, AnOutageIsFilledFromTheDataFileAlsoWhenItBeginsInMidPass)
             server.Stop();
         return database;
     });
+    // What the file gives is beyond the column's range.
+    AddTestMathChannel(*project, "100000000000000000000*100000000000000000000").settings.sqlColumnName = "Huge";
     Start();
     Run(logger, 20);
     meter.SetValues({7});

@@ -8,6 +8,7 @@
 #include "engine/project/model/project.h"
 
 #include <cmath>
+#include <limits>
 #include <mutex>
 
 namespace {
@@ -26,7 +27,9 @@ bool HasPeriodPassed(LoggingService service, TimeValue since, TimeValue clock)
 std::optional<double> TakeMean(RunningSum& sum)
 {
     const RunningSum taken = std::exchange(sum, {});
-    return taken.count > 0 && std::isfinite(taken.sum) ? std::optional(taken.sum / taken.count) : std::nullopt;
+    const double mean = taken.count > 0 ? taken.sum / taken.count : NAN;
+    // A database refuses a row for one value that its column cannot hold.
+    return std::abs(mean) <= std::numeric_limits<float>::max() ? std::optional(mean) : std::nullopt;
 }
 
 void FeedLoggingMeans(CProject& project, TimeValue clock)
