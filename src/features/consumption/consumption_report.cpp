@@ -30,6 +30,9 @@ struct ReportLine {
     double charged = 0; ///< the consumption that `costs` covers
     double price = 0;   ///< since then
 
+    QString ValueText() const { return Format("%1.2f", value); }
+    QString CostsText(const QString& currency) const { return Format("%1.0f %s", costs, currency); }
+
     double Sum(std::span<const double> consumption) const
     {
         double sum = 0;
@@ -218,13 +221,18 @@ private:
         };
 
         qsizetype longestText = 0;
-        for (const ReportLine& line : m_lines)
+        qsizetype longestValue = ValueWidth;
+        qsizetype longestCosts = Format("%1.0f", m_grandCosts).size() - 1 + m_costs.currency.size() + CostsMargin;
+        for (const ReportLine& line : m_lines) {
             longestText = std::max(longestText, line.item.text.size());
+            longestValue = std::max(longestValue, line.ValueText().size());
+            longestCosts = std::max(longestCosts, line.CostsText(m_costs.currency).size());
+        }
         add(text::ReportArea, longestText);
-        add(text::ConsumptionSum, ValueWidth);
+        add(text::ConsumptionSum, longestValue);
         add(text::Unit, Narrow);
         if (m_hasCosts) {
-            add(text::Costs, Format("%1.0f", m_grandCosts).size() - 1 + m_costs.currency.size() + CostsMargin);
+            add(text::Costs, longestCosts);
             add("%", Narrow);
         }
         if (std::ranges::any_of(m_report.items, &RAReportItemInfo::distributionGroup))
@@ -237,11 +245,11 @@ private:
     void AddRow(const ReportLine& line)
     {
         const RAReportItemInfo& item = line.item;
-        const QString value = Format("%1.2f", line.value);
+        const QString value = line.ValueText();
         QString row = Format("%s\t\x01%s \t%s", item.text, value, item.unit);
         m_text += Format("%s;%s;%s", item.text, WithDecimalSeparator(value), item.unit);
         if (m_hasCosts && line.ShowsCosts()) {
-            const QString costs = Format("%1.0f %s", line.costs, m_costs.currency);
+            const QString costs = line.CostsText(m_costs.currency);
             row += Format("\t\x01%s\t", costs);
             m_text += u';' + costs;
             if (!line.places.empty()) {

@@ -210,6 +210,15 @@ TEST_F(Consumption, ReportsThatFollowOneAnotherCountEverythingOnce)
     }
 }
 
+TEST_F(Consumption, AReportHasRoomForItsLongestNumber)
+{
+    RecordMeters(0, 3);
+    RAReportInfo report{.items = {{.channels = {{0}}, .formula = "1E24"}}};
+    const auto output = BuildReport(*project, report, {Monday, Monday + 3600}, false);
+    ASSERT_TRUE(output);
+    EXPECT_GE(output->columnWidths.at(1), output->rows[0].section(u'\t', 1, 1).size());
+}
+
 TEST_F(Consumption, AReportThatComesLateKeepsItsPeriod)
 {
     RAReportInfo& report = project->settings.reports.emplace_back(RAReportInfo{.automatic = true, .print = true});

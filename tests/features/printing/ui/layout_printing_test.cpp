@@ -52,6 +52,12 @@ TEST(LayoutPrinting, NoColumnOfAWideTableIsLost)
     table.columns[1].cells = table.columns[2].cells = {text};
     ASSERT_TRUE(PrintGridSheet(nullptr, {.tables = {table}}, {}, nullptr));
     EXPECT_TRUE(ReadTestFile(printers.documents.at(1).file).contains("/MediaBox [0 0 842"));
+
+    GridInfo report{.columns = {{"Area", 100}, {"Sum", 20}, {"Share", 60}}, .bars = {"0;2;50;FF"}};
+    report.AddRow({text, GridRightAlignMark + QString("123.45")});
+    const FilledLayout book(BookLayout());
+    ASSERT_TRUE(PrintGridSheet(nullptr, {.tables = {report}}, {}, &book));
+    EXPECT_THAT(PdfPages(printers.documents.at(2).file).at(1).toStdString(), testing::HasSubstr(" 123.45 "));
 }
 
 TEST(LayoutPrinting, ALayoutWithoutAPlaceForTheTableFails)
