@@ -21,7 +21,7 @@ namespace {
 
 constexpr float MillimetresPerInch = 25.4f;
 constexpr float ScreenDotsPerInch = 96;
-constexpr double LargestPaperDifference = 1.1;
+constexpr double MostEnlargement = 1.1;
 constexpr int LongestPrintedText = 300;
 constexpr int FrameFontPoints = 8;
 // Millimetres.
@@ -78,9 +78,9 @@ QSize GetLayoutPrintArea(const Layout& layout, const QPainter& painter)
     const auto* paged = dynamic_cast<const QPagedPaintDevice*>(&device);
     const QPoint border = paged ? paged->pageLayout().paintRectPixels(device.logicalDpiX()).topLeft() : QPoint();
     const QPoint own = ToPixels(painter, layout.pageWidth, layout.pageHeight) - 2 * border;
-    const int narrow = std::min(own.x(), device.width());
-    const int wide = std::max(own.x(), device.width());
-    return wide > narrow * LargestPaperDifference ? QSize(own.x(), own.y()) : QSize(device.width(), device.height());
+    // A layout for smaller paper keeps its size, and one for larger paper is shrunk.
+    const bool isSmaller = device.width() > own.x() * MostEnlargement;
+    return isSmaller ? QSize(own.x(), own.y()) : QSize(device.width(), device.height());
 }
 
 int PrintLayout(QPainter& painter, const Layout& layout, int page, const PrintScope& scope,

@@ -7,7 +7,7 @@
 
 #include <QStringList>
 
-/// The pixels onto which the layout's page is stretched: the printable page, unless the paper is quite another.
+/// The pixels onto which the layout's page is stretched: the printable page, unless the paper is much larger.
 QSize GetLayoutPrintArea(const Layout& layout, const QPainter& painter);
 
 /// Draws the page's static items and the boxes of its output frames, and counts these. `inputTexts` has one text for

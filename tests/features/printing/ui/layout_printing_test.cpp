@@ -96,6 +96,17 @@ TEST(LayoutPrinting, InputFieldsCountAcrossPagesAndFontsFollowTheStoredFormula)
     EXPECT_EQ(CreateLayoutItemFont(painter, {}).pixelSize(), 81);
 }
 
+TEST(LayoutPrinting, ALayoutIsShrunkToThePaperButNotEnlarged)
+{
+    QPdfWriter pdf(TestPath("a.pdf"));
+    pdf.setPageSize(QPageSize(QPageSize::A4));
+    const QPainter painter(&pdf);
+    const QSize paper(pdf.width(), pdf.height());
+    EXPECT_EQ(GetLayoutPrintArea({.pageWidth = 297, .pageHeight = 420}, painter), paper);
+    EXPECT_EQ(GetLayoutPrintArea({.pageWidth = 216, .pageHeight = 279}, painter), paper);
+    EXPECT_LT(GetLayoutPrintArea({.pageWidth = 148, .pageHeight = 210}, painter).width(), paper.width() * 3 / 4);
+}
+
 TEST(LayoutPrinting, AListBecomesATableWithoutItsHiddenColumns)
 {
     XListCtrl list;
