@@ -38,12 +38,9 @@ protected:
 
 TEST_F(RecordedTrend, KeepsASpikeOfOneScanAndCanBeStopped)
 {
-    SetTestAlarm(ChannelAt(1), 0, ALARM_TYPE_H, "40").colour = Rgb(255, 255, 0);
     Prepare();
-    RecordValues(0, 20000, [](int scan, int position) {
-        const int noise = position == 1 ? scan * 7919 % 11 - 5 : 0;
-        return scan == 12345 && position == 0 ? 95 : Level(0, position) + noise;
-    });
+    RecordValues(0, 20000,
+                 [](int scan, int position) { return scan == 12345 && position == 0 ? 95 : Level(0, position); });
     Open();
     Redraw();
     EXPECT_TRUE(Shows(ColorOf(0), 12345, 95));
@@ -56,7 +53,7 @@ TEST_F(RecordedTrend, KeepsASpikeOfOneScanAndCanBeStopped)
     for (; state.redrawBusy; ++slices)
         picture.ContinueRedraw({});
     EXPECT_GT(slices, 5);
-    EXPECT_EQ(picture.Image(), whole) << "also where a noisy curve lies on its limit";
+    EXPECT_EQ(picture.Image(), whole);
 
     picture.BeginRedraw();
     picture.ContinueRedraw({});
@@ -67,6 +64,24 @@ TEST_F(RecordedTrend, KeepsASpikeOfOneScanAndCanBeStopped)
     EXPECT_TRUE(Shows(ColorOf(2), 500, 60));
     EXPECT_FALSE(Shows(ColorOf(2), 19000, 60));
     EXPECT_EQ(project->document.useCount, 0);
+}
+
+TEST_F(RecordedTrend, ANoisyCurveOnItsLimitShowsItsAlarmsHoweverItIsDrawn)
+{
+    const Color yellow = Rgb(255, 255, 0);
+    SetTestAlarm(ChannelAt(1), 0, ALARM_TYPE_H, "40").colour = yellow;
+    Prepare();
+    RecordValues(0, 20000, [](int scan, int) { return 35.0f + scan * 7919 % 11; });
+    state.channelList = {0b010};
+    Open();
+    for (const int slice : {0, 1, 1000}) {
+        picture.Layout(Size);
+        picture.BeginRedraw();
+        while (state.redrawBusy)
+            picture.ContinueRedraw(std::chrono::milliseconds(slice));
+        const Rect noise{X(0), Y(45), X(19999), Y(35)};
+        EXPECT_GT(Count(noise, yellow), noise.Width() * noise.Height() * 9 / 10);
+    }
 }
 
 TEST_F(RecordedTrend, ShowsBothPassesThroughTheHourThatTheEndOfSummerTimeRepeats)

@@ -253,5 +253,8 @@ void ConfigureXAxis(GraphState& state)
         ConfigureComparison(state);
     else
         ConfigureRecorded(state);
+    // Of a single scan, or between two cursors that stand on the same one. It could not be zoomed out of.
+    if (const AxisRange shown = VisibleRange(state); shown.Span() <= 0)
+        SetVisibleRange(state, {shown.start, shown.start + state.timeStep});
     ChooseLabelFormat(state);
 }

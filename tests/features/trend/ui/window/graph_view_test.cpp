@@ -82,6 +82,20 @@ TEST_F(TrendWindow, StepsThroughTheStandardSpansDownToOneScanADivision)
     EXPECT_EQ(VisibleRange(Shown()).Span(), 1200);
 }
 
+TEST_F(TrendWindow, ZoomsOutOfASingleScan)
+{
+    RecordRun(100);
+    OpenWindow();
+    Run(GraphCmd::XAutoScale);
+    Drag(At(50, 50), At(50, 50), Qt::ControlModifier);
+    DialogDriver user;
+    user.OnDialog(Operation(CursorOperation::XZoom));
+    Run(GraphCmd::CursorOperations);
+    EXPECT_NEAR(LastScanShown() - FirstScanShown(), 1, 1e-6);
+    Run(GraphCmd::XUnzoom);
+    EXPECT_NEAR(LastScanShown() - FirstScanShown(), 2, 1e-6);
+}
+
 TEST_F(TrendWindow, EveryZoomStepIsTheNextStandardSpanAndStartsAtAWholeSecond)
 {
     project->settings.interval.seconds = 0.1;
