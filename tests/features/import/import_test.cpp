@@ -93,6 +93,11 @@ TEST_F(Import, TakesLinesApartByTheirLayout)
          {},
          2,
          {"!0: 12.5 13", "1: E E", "3: 12 -2"}},
+        {"\xEF\xBB\xBF"
+         "24.12.24 13:05:09 1;2\n24.12.24 13:05:10 3;4\n",
+         {},
+         2,
+         {"!0: 1 2", "1: 3 4"}},
         {"24.12.24 13:05:09 1; *****\r\n24.12.24 13:05:10 2;3\r\n", {}, 2, {"!0: 1 E", "1: 2 3"}},
         {"Date     Time     A;B;C\n\n24.12.24 13:05:09 1;2;OK1\nSum of all values 1;2;3\n\n", {}, 2, {"!0: 1 2"}},
         {"head\rx>2024-12-24 13:06 12,5\t3\r",
@@ -264,8 +269,9 @@ TEST_F(Import, ABaseProjectGivesItsConfigurationButNeitherIdentityNorDataFormat)
 
 TEST_F(Import, ReadsAMeasurementProtocol)
 {
-    const QString source = Source(Protocol("24.12.2024 13:05:09;1.5;2\r\n24.12.2024 13:05:14;--;3\r\n\r\n"
-                                           "24.12.2024 13:05:19;4\r\n"));
+    const QString source =
+        Source("\xEF\xBB\xBF" + Protocol("24.12.2024 13:05:09;1.5;2\r\n24.12.2024 13:05:14;--;3\r\n\r\n"
+                                         "24.12.2024 13:05:19;4\r\n"));
     const auto header = ImportDataFile(source, target, {IMPORT_HEADER_ONLY, IMPORT_HIDDEN_PROJECT});
     ASSERT_TRUE(header);
     EXPECT_EQ(header->scanDevices.at(0).serialNumber, "SN7");

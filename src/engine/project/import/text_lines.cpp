@@ -12,12 +12,16 @@ namespace {
 constexpr qsizetype ReadSize = 256 * 1024;
 constexpr qsizetype LongestLine = 32 * ReadSize;
 constexpr qsizetype LongestValue = 100;
+constexpr QByteArrayView Utf8Mark = "\xEF\xBB\xBF";
 
 } // namespace
 
 TextLines::TextLines(const QString& path, char endOfLine)
     : m_file(OpenFileShared(path, OpenMode::Read)), m_endOfLine(endOfLine), m_failed(!m_file)
 {
+    std::array<char, 3> start{};
+    if (m_file.ReadAt(0, start.data(), start.size()) == start.size() && QByteArrayView(start) == Utf8Mark)
+        m_position = Utf8Mark.size();
 }
 
 std::optional<QByteArrayView> TextLines::Next()
