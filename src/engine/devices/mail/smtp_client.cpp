@@ -9,6 +9,8 @@
 #include <QDateTime>
 #include <QLocale>
 
+#include <utility>
+
 enum class SmtpClient::ReplyCode {
     Ready = 220,
     Closing = 221,
@@ -81,6 +83,7 @@ bool SmtpClient::Connect(const SmtpAccount& account)
     m_error = SmtpError::None;
     m_errorText.clear();
     m_startTlsOffered = false;
+    m_mailBegun = false;
     m_sessionOpen = AcceptAddress(m_sender) && OpenConnection(account) && OpenSession(account);
     if (!m_sessionOpen)
         m_connection.Close();
@@ -137,22 +140,29 @@ bool SmtpClient::MailFrom()
 
 bool SmtpClient::MailFrom(const QString& address)
 {
-    return AcceptAddress(address) && Command(FormatBytes("MAIL From: <%s>\r\n", address), ReplyCode::Done);
+    m_hasRecipients = false;
+    // One that nobody was to get is still open.
+    if (std::exchange(m_mailBegun, false) && !Command("RSET\r\n", ReplyCode::Done))
+        return false;
+    m_mailBegun = AcceptAddress(address) && Command(FormatBytes("MAIL From: <%s>\r\n", address), ReplyCode::Done);
+    return m_mailBegun;
 }
 
 bool SmtpClient::RcptTo(const QString& recipients)
 {
+    bool allTaken = true;
     for (const QString& entry : QString(recipients).replace(';', ',').split(',')) {
         const QString address = entry.trimmed();
         if (address.isEmpty())
             continue;
-        if (!AcceptAddress(address))
-            return false;
-        m_toList.append('<' + address + '>');
-        if (!Command(FormatBytes("RCPT TO:<%s>\r\n", address), ReplyCode::Done))
-            return false;
+        if (AcceptAddress(address) && Command(FormatBytes("RCPT TO:<%s>\r\n", address), ReplyCode::Done)) {
+            m_toList.append('<' + address + '>');
+            m_hasRecipients = true;
+        } else {
+            allTaken = false;
+        }
     }
-    return true;
+    return allTaken;
 }
 
 bool SmtpClient::SendData(const QString& subject, const QString& body, MailFormat format)
@@ -171,6 +181,7 @@ bool SmtpClient::SendData(const PreparedMail& mail)
         return false;
     WriteTrace(FromCodePage(mail.header));
     WriteTrace(FromCodePage(mail.body));
+    m_mailBegun = false;
     return Command(mail.header + MakeTransparent(mail.body) + "\r\n.\r\n", ReplyCode::Done);
 }
 

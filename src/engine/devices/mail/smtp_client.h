@@ -58,8 +58,10 @@ public:
     /// With the account's sender.
     bool MailFrom();
     bool MailFrom(const QString& address);
-    /// Addresses are separated by commas or semicolons. Stops at the first one refused.
+    /// Addresses are separated by commas or semicolons. False when one was refused. The mail may go to the others.
     bool RcptTo(const QString& recipients);
+    /// Whether the server has taken any address of this mail.
+    bool HasRecipients() const { return m_hasRecipients; }
     bool SendData(const QString& subject, const QString& body, MailFormat format = MailFormat::Plain);
     bool SendData(const PreparedMail& mail);
     /// True also when no session is open.
@@ -87,6 +89,8 @@ private:
 
     XNet m_connection;
     bool m_sessionOpen = false;
+    bool m_mailBegun = false;
+    bool m_hasRecipients = false;
     bool m_startTlsOffered = false;
     SmtpError m_error = SmtpError::None;
     QString m_errorText;

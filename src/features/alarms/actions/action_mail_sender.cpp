@@ -167,15 +167,18 @@ void ActionMailSender::SendToRecipient(Job& job)
     const QString recipient = job.mail.recipients[job.recipientIndex];
     if (!m_client.MailFrom(job.mail.sender)) {
         job.result = UnlessLoginRefused(ActionLogStatus::EmailSenderRefused);
-    } else if (!m_client.RcptTo(recipient)) {
-        job.result = ActionLogStatus::EmailRecipientRefused;
-    } else {
-        if (!SendContent(job.mail, recipient))
-            job.result = ActionLogStatus::Error;
-        if (++job.recipientIndex < job.mail.recipients.size())
-            return;
+        job.step = Step::Close;
+        return;
     }
-    job.step = Step::Close;
+    // An address that is no longer valid must not keep an alarm from the others.
+    if (!m_client.RcptTo(recipient) && job.result == ActionLogStatus::Sent) {
+        job.result = ActionLogStatus::EmailRecipientRefused;
+        job.refusedIndex = job.recipientIndex;
+    }
+    if (m_client.HasRecipients() && !SendContent(job.mail, recipient))
+        job.result = ActionLogStatus::Error;
+    if (++job.recipientIndex == job.mail.recipients.size())
+        job.step = Step::Close;
 }
 
 /// A mail whose attachment cannot be read still goes out, since its text may be urgent, but counts as failed.
@@ -208,7 +211,7 @@ ActionLogStatus ActionMailSender::UnlessLoginRefused(ActionLogStatus status) con
 
 void ActionMailSender::Report(const Job& job, TimeValue now)
 {
-    Log(job.mail, job.result, job.recipientIndex);
+    Log(job.mail, job.result, job.refusedIndex);
     const bool failed = job.result != ActionLogStatus::Sent;
     TheNotificationStatus().email = failed ? EmailState::Failed : EmailState::Sent;
     // Only the first of a series: the message itself may be mailed.

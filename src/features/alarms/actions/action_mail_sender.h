@@ -35,6 +35,7 @@ private:
         int connectTries = 0;
         TimeValue lastTry = 0;
         int recipientIndex = 0;
+        int refusedIndex = 0; ///< of the first recipient that the server has refused
     };
 
     Job* FirstJob();

@@ -202,13 +202,15 @@ TEST_F(Actions, EachFailureOfAMailHasItsRecord)
     MailServer server;
     UseServer(server.Port());
     actions.AddEmail({.recipients = {""}});
-    actions.AddEmail({.recipients = {"unknown@plant.test", "a@plant.test"}});
+    actions.AddEmail({.recipients = {"unknown@plant.test; b@plant.test", "unknown2@plant.test", "c@plant.test"}});
     actions.AddEmail({.recipients = {"a@plant.test"}, .body = "a\nb", .attachments = {TestPath("missing")}});
-    Cycles(7);
+    Cycles(9);
+    EXPECT_EQ(server.NextMail().recipients, QStringList{"b@plant.test"}) << "one who has left keeps it from nobody";
+    EXPECT_EQ(server.NextMail().recipients, QStringList{"c@plant.test"});
     UseServer(server.Port(), "wrong");
     actions.AddEmail({.recipients = {"a@plant.test"}, .body = "text"});
     Cycles(1);
-    EXPECT_EQ(Log(), (QByteArrayList{"1 3 |", "1 3 |unknown@plant.test", "1 1 |a b", "1 4 |"}));
+    EXPECT_EQ(Log(), (QByteArrayList{"1 3 |", "1 3 |unknown@plant.test; b@plant.test", "1 1 |a b", "1 4 |"}));
 }
 
 TEST_F(Actions, APulseEndsAfterItsDurationOrWhenTheClockIsSetBack)
