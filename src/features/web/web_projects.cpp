@@ -8,6 +8,7 @@
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
+#include "engine/project/scan/time_base.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
@@ -47,8 +48,7 @@ std::optional<QString> FormatTimer(const CProject& project, std::int64_t index)
 
 QString FormatTimeCounter(const CProject& project)
 {
-    const TimeValue start = project.run.startTime;
-    return FormatDuration((start != 0 ? TheEngine().PublishedClock() - start : 0) + GetTimeCounterOffset(project));
+    return FormatDuration(GetMeasurementSeconds(project) + GetTimeCounterOffset(project));
 }
 
 std::optional<QString> FormatChannelValue(const Channel* channel)

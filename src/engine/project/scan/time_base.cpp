@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <utility>
 
 namespace {
@@ -184,6 +185,14 @@ void SetMStartTime(CProject& project)
     project.recording.lastSaveTime = 0;
     if (run.startTimeUtc == 0)
         run.startTimeUtc = RemoveTimeZoneShift(run.startTime);
+}
+
+double GetMeasurementSeconds(const CProject& project)
+{
+    const TimeValue start = project.run.startTime;
+    const double daylightSaving = std::round(GetLocalTimeSeconds() - GetStandardTime());
+    const TimeValue now = Connected<MeasurementControl>().PublishedClock() - daylightSaving;
+    return start != 0 ? now - ApplyDaylightSavingShift(start, -1) : 0;
 }
 
 TimeValue RoundStartToWholeSecond(const CProject& project, TimeValue time)

@@ -1,11 +1,11 @@
 #include "features/scripting/methods/methods.h"
 
 #include "engine/project/file/file_names.h"
-#include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
+#include "engine/project/scan/time_base.h"
 #include "features/scripting/methods/channel_fields.h"
 
 namespace script {
@@ -44,8 +44,7 @@ int GetOnlineTotalSampleCount(CProject& project)
 
 double GetOnlineTotalRuntime(CProject& project)
 {
-    const TimeValue start = project.run.startTime;
-    return start == 0 ? 0 : Connected<MeasurementControl>().PublishedClock() - start;
+    return GetMeasurementSeconds(project);
 }
 
 bool ProjectDataAvailable(CProject& project)
