@@ -1,6 +1,7 @@
 #include "features/web/web_request.h"
 
 #include "common/files/file_content.h"
+#include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/numbers/number_scanner.h"
 #include "common/strings/string_lists.h"
@@ -134,15 +135,26 @@ private:
     HttpAnswer AnswerFile(const QString& file, WebFileKind kind)
     {
         TraceWeb(m_request.client, file.toUtf8());
+        if (kind == WebFileKind::Plain)
+            return AnswerPlainFile(file);
         const std::optional<QByteArray> content = file.isEmpty() ? std::nullopt : ReadWholeFile(file);
         if (!content)
             return {HttpStatus::NotFound};
         HttpAnswer answer = WithSession({.body = *content});
         if (kind == WebFileKind::ScriptPage)
             answer = RunScriptPage(file, answer);
-        if (kind != WebFileKind::Plain && answer.status == HttpStatus::Ok)
+        if (answer.status == HttpStatus::Ok)
             answer.body = FillInMarkup(answer.body);
         return answer;
+    }
+
+    HttpAnswer AnswerPlainFile(const QString& file)
+    {
+        File content = file.isEmpty() ? File() : OpenFileShared(file, OpenMode::Read);
+        if (!content)
+            return {HttpStatus::NotFound};
+        const std::int64_t length = content.Size();
+        return WithSession({.file = std::make_shared<HttpFile>(HttpFile{std::move(content), length})});
     }
 
     /// A browser gets its session with the first thing that it fetches.

@@ -2,6 +2,7 @@
 
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/time/time_zone.h"
 #include "engine/project/groups/channel_groups.h"
 #include "support/logged_messages.h"
 
@@ -43,6 +44,15 @@ TEST_F(Web, ServesTheWebFolderAndNothingBesideIt)
     EXPECT_EQ(Get(outside.mid(1)).Status(), 404);
 }
 
+TEST_F(Web, AFileMayBeLargerThanTheMemory)
+{
+    Put("film.mp4", "");
+    ASSERT_TRUE(QFile::resize(TestPath("www/film.mp4"), std::int64_t{1} << 40));
+    RawClient client(server.Listener().Port());
+    client.Send("GET /film.mp4 HTTP/1.1\r\n\r\n");
+    EXPECT_TRUE(client.Read(QByteArray(4096, '\0')).contains("Content-Length: 1099511627776\r\n"));
+}
+
 TEST_F(Web, LiveDataAnswersEachCodeInOrder)
 {
     EXPECT_EQ(Post("$ProjectData.txt", "plant\t1,0\n1"), "1\nN/A\nN/A\nN/A\n");
@@ -57,6 +67,18 @@ TEST_F(Web, LiveDataAnswersEachCodeInOrder)
     EXPECT_THAT(Post("$PROJECTDATA.TXT", "None\t-1,-2").toStdString(),
                 testing::MatchesRegex("0\n[0-9.]{10}\n[0-9:]{8}\n"));
     EXPECT_EQ(Post("$PROJECTDATA.TXT", "1-2147483647,-2147483648-5\n1-9").count('\n'), 10001);
+}
+
+TEST_F(Web, TheTimeCounterRunsOnWhenSummerTimeEnds)
+{
+    ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
+    engine.clock.SetZoneOffset(7200);
+    engine.clock.Set(2024, 10, 27, 2, 59, 55);
+    Served("");
+    Measure(10);
+    engine.clock.SetZoneOffset(3600);
+    engine.Run(2);
+    EXPECT_THAT(Post("$PROJECTDATA.TXT", "0").toStdString(), testing::MatchesRegex("[0-3]\n00:00:1[1-3]\n"));
 }
 
 TEST_F(Web, AProjectWatchedOnAServerIsShownForAsLongAsItsScansArrive)

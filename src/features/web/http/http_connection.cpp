@@ -11,6 +11,8 @@ namespace {
 
 constexpr qsizetype LongestHead = 99999;
 constexpr std::size_t ReadSize = 8192;
+/// Of a file that is sent.
+constexpr std::int64_t PieceSize = 256 * 1024;
 /// How soon a waiting connection notices that the server stops.
 constexpr std::chrono::milliseconds ReadSlice{100};
 /// A client that leaves after more silence than this is told that its time was up.
@@ -140,9 +142,21 @@ bool WSConnectionInfo::WSSend(const HttpAnswer& answer, bool closing)
 {
     const QByteArray head = FormatAnswerHead(answer, closing);
     TraceWeb(Format("%d: WS send header", m_number), head);
-    // In one piece: a second write would wait for the acknowledgement of the first.
-    const QByteArray whole = head + answer.body;
-    return m_socket.Write(whole, m_service.patience) == static_cast<std::size_t>(whole.size());
+    // The head goes with the first piece: a second write would wait for the acknowledgement of the first.
+    QByteArray piece = head + answer.body;
+    std::int64_t left = answer.file ? answer.file->length : 0;
+    do {
+        const QByteArray more = left > 0 ? answer.file->file.Read(std::min(left, PieceSize)) : QByteArray();
+        // The file has been cut short.
+        if (left > 0 && more.isEmpty())
+            return false;
+        piece += more;
+        left -= more.size();
+        if (m_socket.Write(piece, m_service.patience) != static_cast<std::size_t>(piece.size()))
+            return false;
+        piece.clear();
+    } while (left > 0);
+    return true;
 }
 
 /// Closing with unread input resets the connection, and the client may lose the answer.

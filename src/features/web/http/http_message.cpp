@@ -118,7 +118,8 @@ QByteArray FormatAnswerHead(const HttpAnswer& answer, bool closing)
         head += "Connection: close\r\n";
     if (answer.styleSheet)
         head += "Content-Type: text/css\n";
-    return head + "Content-Length: " + QByteArray::number(answer.body.size()) + "\r\n\r\n";
+    const qint64 length = answer.file ? answer.file->length : answer.body.size();
+    return head + "Content-Length: " + QByteArray::number(length) + "\r\n\r\n";
 }
 
 HttpAnswer BuildCommandAnswer(const QString& target, TargetForm form)

@@ -2,9 +2,12 @@
 
 // The requests that the web server understands, and its answers. Any thread.
 
+#include "platform/file.h"
+
 #include <QByteArray>
 #include <QString>
 
+#include <memory>
 #include <optional>
 
 inline constexpr int WebTraceCategory = 3000;
@@ -49,11 +52,18 @@ enum class HttpStatus {
     Abandoned, ///< the connection is closed without a word
 };
 
+/// Read while it is sent, since many browsers may want one that is larger than the memory.
+struct HttpFile {
+    platform::File file;
+    std::int64_t length = 0;
+};
+
 struct HttpAnswer {
     HttpStatus status = HttpStatus::Ok;
     QByteArray body = {};
     QByteArray lines = {}; ///< further lines of the head, each with its end
     bool styleSheet = false;
+    std::shared_ptr<HttpFile> file = {}; ///< in place of the body
 };
 
 QByteArray FormatAnswerHead(const HttpAnswer& answer, bool closing);
