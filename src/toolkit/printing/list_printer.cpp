@@ -5,7 +5,9 @@
 #include "toolkit/paint/qt_geometry.h"
 #include "toolkit/paint/text_drawing.h"
 #include "toolkit/paint/widget_drawing.h"
+#include "toolkit/printing/paint/column_fitting.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace {
@@ -37,13 +39,13 @@ int ListPrinter::Paginate(QPainter& painter, const OutputArea& first, const Outp
 {
     const auto rowsIn = [&](const OutputArea& area) {
         area.Select(painter);
-        return Measure(painter).RowsIn(area.rect);
+        return Measure(painter, area.rect.width()).RowsIn(area.rect);
     };
     m_paging = {rowsIn(first), rowsIn(following)};
     return m_paging.PageCount(std::ssize(m_rows));
 }
 
-ListPrinter::Metrics ListPrinter::Measure(const QPainter& painter) const
+ListPrinter::Metrics ListPrinter::Measure(const QPainter& painter, int paperWidth)
 {
     const int cellHeight = GetCharCellSize(painter).height;
     const int lineHeight = cellHeight + cellHeight / 3;
@@ -54,14 +56,41 @@ ListPrinter::Metrics ListPrinter::Measure(const QPainter& painter) const
         const int width = given != m_options.columnWidths.end() ? given->second : m_list.columnWidth(column);
         metrics.columnWidths.push_back(width * metrics.charWidth / ListPixelsPerCharacter);
     }
+    if (metrics.TableWidth() <= paperWidth || !m_options.lineBreakColumns.empty())
+        return metrics;
+
+    // All rows are measured, but not for every page.
+    if (const std::pair place(metrics.charWidth, paperWidth); std::exchange(m_fittedTo, place) != place)
+        m_fittedWidths = FitToPaper(painter, metrics, paperWidth);
+    metrics.columnWidths = m_fittedWidths;
     return metrics;
+}
+
+std::vector<int> ListPrinter::FitToPaper(const QPainter& painter, const Metrics& metrics, int paperWidth) const
+{
+    std::vector<PrintedColumn> columns;
+    for (int column = 0; column < m_list.GetColumnCount(); ++column) {
+        PrintedColumn printed{metrics.columnWidths[column],
+                              GetTextWidth(painter, WithoutAlignMarks(m_list.GetColumnHeading(column)))};
+        for (const int row : m_rows) {
+            const QString text = WithoutAlignMarks(m_list.GetCellText(row, column));
+            printed.neededWidth = std::max(printed.neededWidth, GetTextWidth(painter, text));
+            printed.mayBeCut = printed.mayBeCut || IsWording(text);
+        }
+        printed.neededWidth += metrics.charWidth;
+        columns.push_back(printed);
+    }
+    FitColumns(columns, paperWidth, metrics.charWidth);
+    std::vector<int> widths;
+    std::ranges::transform(columns, std::back_inserter(widths), &PrintedColumn::width);
+    return widths;
 }
 
 bool ListPrinter::PrintPage(QPainter& painter, const OutputArea& area, int page)
 {
     if (m_rows.empty())
         return true;
-    const Metrics metrics = Measure(painter);
+    const Metrics metrics = Measure(painter, area.rect.width());
     QRect band(area.rect.topLeft(), QSize(metrics.TableWidth(), metrics.lineHeight));
     painter.fillRect(band | QRect(band.topLeft(), GetTextExtentSize(painter, m_title)), ToQColor(BandColor));
     TextOutString(painter, band.left(), band.top(), m_title);
@@ -107,6 +136,8 @@ void ListPrinter::PrintRow(QPainter& painter, const Metrics& metrics, int row, c
             PaintProgressBar(painter, frame.adjusted(1, margin, 0, -margin), *cell->progress);
         }
         const int alignment = cell->text.contains(RightAlignMark) ? Qt::AlignRight : Qt::AlignLeft;
-        painter.drawText(cellRect, alignment | Qt::TextSingleLine, WithoutAlignMarks(cell->text));
+        painter.drawText(
+            cellRect, alignment | Qt::TextSingleLine,
+            painter.fontMetrics().elidedText(WithoutAlignMarks(cell->text), Qt::ElideRight, cellRect.width()));
     }
 }

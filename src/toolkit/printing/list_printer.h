@@ -31,7 +31,8 @@ public:
 private:
     struct Metrics;
 
-    Metrics Measure(const QPainter& painter) const;
+    Metrics Measure(const QPainter& painter, int paperWidth);
+    std::vector<int> FitToPaper(const QPainter& painter, const Metrics& metrics, int paperWidth) const;
     void PrintRow(QPainter& painter, const Metrics& metrics, int row, const QRect& rect) const;
 
     const XListCtrl& m_list;
@@ -39,4 +40,6 @@ private:
     ListPrintOptions m_options;
     std::vector<int> m_rows;
     RowPaging m_paging;
+    std::pair<int, int> m_fittedTo; ///< widths of a character and of the paper
+    std::vector<int> m_fittedWidths;
 };

@@ -75,6 +75,18 @@ TEST(ListPrinting, PlainPagesHoldTheSelectionWithoutMarksOrContinuationHeadings)
     EXPECT_THAT(Pages(list, options), ElementsAre("T H b d R&D 1/1"));
 }
 
+TEST(ListPrinting, AWideListLosesNoColumn)
+{
+    XListCtrl list;
+    for (const char* heading : {"Time", "Tag", "Message", "User", "Text"})
+        list.AddColumn(heading, 300);
+    list.AddRow({"10:00", "T1", QString("word ").repeated(30), "ann", "done"});
+    Pages(list);
+    const QString page = PdfPages(TestPath("list.pdf"), {0, 0, 595, 842}).at(0);
+    EXPECT_TRUE(page.startsWith("T Time Tag Message User Text 10:00 T1 word word")) << qPrintable(page);
+    EXPECT_TRUE(page.endsWith("ann done 1/1")) << qPrintable(page);
+}
+
 TEST(ListExport, WritesTitleHeadingsAndTheSelectedRows)
 {
     ScriptedPrompts prompts;

@@ -7,6 +7,7 @@
 #include "toolkit/paint/layout_text.h"
 #include "toolkit/paint/primitives.h"
 #include "toolkit/paint/text_drawing.h"
+#include "toolkit/printing/paint/column_fitting.h"
 
 #include <algorithm>
 #include <functional>
@@ -15,7 +16,6 @@ namespace {
 
 constexpr int TitleRows = 2;
 constexpr int WidestColumn = 10000;
-constexpr int NarrowestText = 10;
 constexpr Color BarBackground = 0xF8F8F8;
 constexpr int BarLightening = 164;
 constexpr float WholeBar = 100;
@@ -28,10 +28,9 @@ int NarrowedWidth(int characters)
     return std::clamp(characters, 0, WidestColumn) * percent / 100;
 }
 
-bool HoldsNumbers(const GridColumnInfo& column)
+bool HoldsWording(const GridColumnInfo& column)
 {
-    return column.decimalPosition != 0 ||
-           std::ranges::any_of(column.cells, [](const QString& cell) { return cell.contains(GridRightAlignMark); });
+    return column.decimalPosition == 0 && std::ranges::any_of(column.cells, IsWording);
 }
 
 /// Of its own width; the rest holds no text. `measure` gives the characters that a text takes.
@@ -163,32 +162,18 @@ int GridSheetContent::Paginate(QPainter& painter, const OutputArea& first, const
     return std::max(static_cast<int>(m_pages.size()), 1);
 }
 
-/// Columns that are wider than their texts must not push others off the paper, nor long texts the numbers behind them.
 void GridSheetContent::FitColumns(QPainter& painter, const OutputArea& area)
 {
     area.Select(painter);
     const int character = std::max(MetricsOf(painter).characterWidth, 1);
     const auto measure = [&](const QString& text) { return GetTextWidth(painter, text) / character + 1; };
     for (GridInfo& table : m_tables) {
-        int room = area.rect.width() / character;
+        std::vector<PrintedColumn> columns;
         for (const GridColumnInfo& column : table.columns)
-            room -= column.width;
-        if (room >= 0)
-            continue;
-        const int lastWidth = table.columns.back().width;
-        std::vector<GridColumnInfo*> texts;
-        for (GridColumnInfo& column : table.columns) {
-            room += column.width;
-            column.width = NeededWidthOf(column, measure);
-            room -= column.width;
-            if (!HoldsNumbers(column))
-                texts.push_back(&column);
-        }
-        const auto widest = [&] { return *std::ranges::max_element(texts, {}, &GridColumnInfo::width); };
-        for (; room < 0 && !texts.empty() && widest()->width > NarrowestText; ++room)
-            --widest()->width;
-        GridColumnInfo& last = table.columns.back();
-        last.width = std::min(lastWidth, last.width + std::max(room, 0));
+            columns.push_back({column.width, NeededWidthOf(column, measure), HoldsWording(column)});
+        ::FitColumns(columns, area.rect.width() / character, 1);
+        for (std::size_t index = 0; index < columns.size(); ++index)
+            table.columns[index].width = columns[index].width;
     }
 }
 

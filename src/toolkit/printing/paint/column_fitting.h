@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QString>
+
+#include <vector>
+
+/// A column of a table on paper. All lengths are in one unit of the caller's.
+struct PrintedColumn {
+    int width = 0;
+    int neededWidth = 0;   ///< for all that it holds
+    bool mayBeCut = false; ///< it holds wording, of which the beginning will do
+};
+
+/// Numbers and times are none: cut, they would tell something else.
+bool IsWording(const QString& text);
+
+/// For a table that is wider than the paper: takes from its columns what they do not need, then cuts the longest texts,
+/// so that no column is lost while there is room for the others. `character` is the width of one.
+void FitColumns(std::vector<PrintedColumn>& columns, int paperWidth, int character);
