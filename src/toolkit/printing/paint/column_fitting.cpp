@@ -18,7 +18,7 @@ void FitColumns(std::vector<PrintedColumn>& columns, int paperWidth, int charact
     int room = paperWidth;
     for (const PrintedColumn& column : columns)
         room -= column.width;
-    if (room >= 0)
+    if (columns.empty() || room >= 0)
         return;
 
     const int lastWidth = columns.back().width;

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <numeric>
 
 namespace {
 
@@ -167,11 +168,15 @@ void GridSheetContent::FitColumns(QPainter& painter, const OutputArea& area)
     area.Select(painter);
     const int character = std::max(MetricsOf(painter).characterWidth, 1);
     const auto measure = [&](const QString& text) { return GetTextWidth(painter, text) / character + 1; };
+    const int paperWidth = area.rect.width() / character;
+    const auto addWidth = [](int sum, const GridColumnInfo& column) { return sum + column.width; };
     for (GridInfo& table : m_tables) {
+        if (std::accumulate(table.columns.begin(), table.columns.end(), 0, addWidth) <= paperWidth)
+            continue;
         std::vector<PrintedColumn> columns;
         for (const GridColumnInfo& column : table.columns)
             columns.push_back({column.width, NeededWidthOf(column, measure), HoldsWording(column)});
-        ::FitColumns(columns, area.rect.width() / character, 1);
+        ::FitColumns(columns, paperWidth, 1);
         for (std::size_t index = 0; index < columns.size(); ++index)
             table.columns[index].width = columns[index].width;
     }

@@ -96,6 +96,15 @@ TEST(LayoutPrinting, InputFieldsCountAcrossPagesAndFontsFollowTheStoredFormula)
     EXPECT_EQ(CreateLayoutItemFont(painter, {}).pixelSize(), 81);
 }
 
+TEST(LayoutPrinting, AFrameThatWasDrawnInsideOutHoldsATable)
+{
+    const PdfPrinters printers;
+    Layout layout{.items = {FrameItem(1, 30, 50)}};
+    std::swap(layout.items[0].left, layout.items[0].right);
+    const FilledLayout filled(layout);
+    EXPECT_TRUE(PrintGridSheet(nullptr, {.tables = {Rows("a", 2), {}}}, {}, &filled));
+}
+
 TEST(LayoutPrinting, ALayoutIsShrunkToThePaperButNotEnlarged)
 {
     QPdfWriter pdf(TestPath("a.pdf"));
