@@ -26,6 +26,9 @@ void AddAlarmRange(CProject& project, TimeValue start, TimeValue end)
         ranges.push_back({start != 0 ? start : end, end}); // a restored alarm was not raised in this measurement
         return;
     }
+    // An alarm that outlasts a clock set back goes on in a period of its own.
+    if (end != 0 && end < ranges.back().end)
+        ranges.push_back({end, end});
     AlarmRangeInfo& last = ranges.back();
     if (start != 0 && start < last.start)
         last.start = start;

@@ -1,5 +1,6 @@
 #include "trend_fixture.h"
 
+#include "engine/project/alarms/alarm_periods.h"
 #include "engine/project/daf/daf_limits.h"
 #include "engine/project/model/state/daf_state.h"
 #include "features/trend/paint/output/trend_export.h"
@@ -130,6 +131,24 @@ TEST_F(LiveTrend, ARedrawKeepsWhatWasMeasuredBeforeTheClockWasSetBack)
     SetVisibleRange(state, {Start, Start + 1000});
     Redraw();
     EXPECT_TRUE(Shows(ColorOf(0), 200, 20) && Shows(ColorOf(2), 600, 90));
+}
+
+TEST_F(LiveTrend, AlarmBarsGoOnAfterTheClockWasSetBack)
+{
+    Prepare();
+    project->alarms.presentNow = true;
+    for (const int scan : {3000, 3500, 100, 300}) {
+        AddAlarmRange(*project, Start + 3000, Start + scan);
+        project->alarms.presentBefore = true;
+    }
+    Measure(0, 400);
+    state.displayFlags.Set(GraphDisplayFlag::AlarmRanges);
+    OpenLive(DisplayType::AbsoluteTime, 1000);
+    const Rect& band = state.layout.alarmRangeBandRect;
+    const auto isRed = [&](int scan) {
+        return Count({X(scan), band.top + 2, X(scan) + 1, band.bottom - 2}, Rgb(255, 0, 0)) > 0;
+    };
+    EXPECT_TRUE(!isRed(50) && isRed(200) && !isRed(600));
 }
 
 TEST_F(LiveTrend, StandsStillWithoutShiftAndInHistory)

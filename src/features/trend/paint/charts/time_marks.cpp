@@ -19,10 +19,14 @@ constexpr Color ButtonEdge = Rgb(96, 96, 96);
 constexpr int TextGap = 2;
 constexpr int NowMarkerHalfWidth = 4;
 
+/// They are not in order where the clock was set back.
 std::vector<AlarmRangeInfo> RangesWithin(const std::vector<AlarmRangeInfo>& ranges, TimeRange shown)
 {
-    const auto first = std::ranges::partition_point(ranges, [&](const auto& range) { return range.end < shown.first; });
-    return {first, std::find_if(first, ranges.end(), [&](const auto& range) { return range.start > shown.last; })};
+    std::vector<AlarmRangeInfo> within;
+    std::ranges::copy_if(ranges, std::back_inserter(within), [&](const AlarmRangeInfo& range) {
+        return range.end >= shown.first && range.start <= shown.last;
+    });
+    return within;
 }
 
 std::vector<AlarmRangeInfo> VisibleAlarmRanges(const GraphState& state)
