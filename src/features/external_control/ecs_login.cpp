@@ -12,6 +12,17 @@ bool IsBitSet(const ECSInfo& image, int firstRegister, int bit)
     return (image.registers[firstRegister + bit / BitsPerRegister] >> bit % BitsPerRegister & 1) != 0;
 }
 
+/// Whether somebody who was accepted under the name that he has typed now is kept as that one.
+bool IsKeptAs(const QString& kept, const QString& typed)
+{
+    const auto users = Users();
+    for (int slot = 0; slot < AdministratorSlotCount; ++slot) {
+        if (kept == GetAdministratorLoginName(slot) && typed == users->settings.administrators.at(slot).ldapLogin)
+            return true;
+    }
+    return SameName(kept, typed);
+}
+
 /// An administrator's rights go by one spelling of his name, which need not be what he has typed.
 QString NameForRights(const LoginDecision& decision, const QString& typed)
 {
@@ -73,7 +84,7 @@ void LogInAtUnits(const EcsLogin& login)
             BatchUnitRequest& request = session.units[unit].request;
             if (accepted)
                 request.userName = *accepted;
-            else if (SameName(request.userName, login.attempt.name))
+            else if (IsKeptAs(request.userName, login.attempt.name))
                 request.userName.clear();
             if (unit == login.units.front())
                 request.loginResult = accepted ? BatchRequestResult::Accepted : BatchRequestResult::Refused;

@@ -303,6 +303,17 @@ TEST_F(EcsSession, ALoginNeedsThePasswordAndTheRightsThatAreAskedFor)
     EXPECT_TRUE(CheckUserRight(Right::StopBatch, nullptr, NextCommand(MF_CMD_BATCH_STOP).text1));
     EXPECT_EQ(logIn("wrong", 7, "administrator", "A1"), std::pair(2, false));
 
+    ChangeUsers([](UserAdministration& users) {
+        users.settings.loginOptions.Set(LoginOption::LOGIN_LDAP);
+        users.settings.ldapServer = "127.0.0.1";
+        users.settings.ldapPort = 1;
+        users.settings.administrators[1] = {{}, "A2", "chief"};
+    });
+    const QString asKept = GetAdministratorLoginName(1);
+    manager.ChangeUnit(1, [&](BatchUnitInfo& unit) { unit.request.userName = asKept; });
+    EXPECT_EQ(logIn("wrong", 7, "chief", "A2"), std::pair(2, false)) << "logs out whom the directory knows so";
+    WriteTestUsers({MakeTestUser("Ann", "7", "Secret1", {Right::StartBatch})});
+
     logIn("Secret1", 1);
     Write(39, {0b10});
     EXPECT_THAT(Read(90), ElementsAre(2)) << "the password is used up";
