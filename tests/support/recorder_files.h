@@ -245,13 +245,13 @@ inline FileBytes WagoTextFile()
                       "1;01.07.2024 10:00:00;0;1;1,5;---\r\n2;01.07.2024 10:00:03;0;0;2,5;7\r\n");
 }
 
-inline FileBytes Watch32File()
+inline FileBytes Watch32File(const QByteArray& start = {})
 {
     const QByteArray text =
-        "[KOPF]\r\nHersteller=Walcher\r\nSerial=W32-1;x\r\nphysikalischer eingang=1E01;Kanal 03;\r\n"
-        "Dimension=m\xC2\xB3;K\r\nStartdatum=01.07.2024 10:00:00\r\nEnddatum=01.07.2024 10:00:20\r\n"
-        "[DATEN]\r\n01.07.2024 10:00:00;ND;3.5;9\r\n01.07.2024 10:00:10;2;ND\r\n"
-        "01.07.2024 10:00:20;OFF\r\n";
+        start + "[KOPF]\r\nHersteller=Walcher\r\nSerial=W32-1;x\r\nphysikalischer eingang=1E01;Kanal 03;\r\n"
+                "Dimension=m\xC2\xB3;K\r\nStartdatum=01.07.2024 10:00:00\r\nEnddatum=01.07.2024 10:00:20\r\n"
+                "[DATEN]\r\n01.07.2024 10:00:00;ND;3.5;9\r\n01.07.2024 10:00:10;2;ND\r\n"
+                "01.07.2024 10:00:20;OFF\r\n";
     std::uint32_t sum = 0;
     for (int q = 0; const signed char c : text) {
         if (q != 0 && q % 4 == 0)

@@ -278,6 +278,7 @@ TEST_F(DeviceFormats, Watch32FileIsStoredOnlyWhenItsChecksumHolds)
     EXPECT_FALSE(Import(altered));
     EXPECT_THAT(OutputFiles() + user.shown, IsEmpty());
 
+    ASSERT_TRUE(Import(Watch32File("\xEF\xBB\xBF"))) << "it covers a UTF-8 mark too";
     ASSERT_TRUE(Import(Watch32File()));
     EXPECT_THAT(Scans(), ElementsAre("!0: #1 3.5", "10: 2 3.5", "20: #1 #4"));
     EXPECT_THAT(Channels(), ElementsAre(Begins("E1|||m³|"), Begins("Kanal 3|||K|")));

@@ -69,7 +69,10 @@ QString NormaliseName(QString name)
 
 class W32ComImport {
 public:
-    explicit W32ComImport(const ImportJob& job) : m_job(job), m_lines(job.source) {}
+    explicit W32ComImport(const ImportJob& job) : m_job(job), m_lines(job.source)
+    {
+        m_lines.Seek(0); // The checksum covers a UTF-8 mark too.
+    }
 
     ImportResult Run()
     {
