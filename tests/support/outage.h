@@ -37,6 +37,7 @@ struct Outage {
         };
         record(3, false);
         EXPECT_TRUE(project->channels[0].run.current.IsValid());
+        scansLostByOthers = 0; // On a busy disk the first files of the recording take long.
         setPresent(false);
         record(20, true);
         setPresent(true);

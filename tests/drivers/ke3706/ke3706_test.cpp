@@ -238,7 +238,7 @@ TEST_F(KE3706, IsSetUpAnewAfterAnOutageThatCostsOthersNothing)
     EXPECT_GE(outage.missedScans, 5);
     EXPECT_EQ(outage.scansLostByOthers, 0);
     const KE3706Instrument::State state = instrument.TakeState();
-    EXPECT_GE(state.resets, 2);
+    EXPECT_EQ(state.resets, 2);
     EXPECT_THAT(state.refused, IsEmpty());
 }
 
