@@ -46,7 +46,8 @@ TEST_F(Http, RequestsAreDecodedAndBadOnesRefused)
     EXPECT_THAT(Exchange("POST /$SENDCMD.TXT HTTP/1.1\r\nContent-Length: 8\r\n\r\nSDO:DO1"),
                 StartsWith("HTTP/1.0 408 Request Timeout\r\n"))
         << "it was to switch DO12";
-    for (const char* line : {"GET", "GET /a", "GET HTTP/1.1", "get /a HTTP/1.1", "PUT /a HTTP/1.1", ""})
+    for (const char* line : {"GET", "GET /a", "GET HTTP/1.1", "get /a HTTP/1.1", "PUT /a HTTP/1.1", "",
+                             "POST /$SENDCMD.TXT HTTP/1.1\r\nTransfer-Encoding: chunked"})
         EXPECT_THAT(Exchange(QByteArray(line) + "\r\n\r\n"),
                     AllOf(StartsWith("HTTP/1.0 400 Bad Request\r\nServer: ZELK\r\n"), EndsWith("\r\n\r\n")))
             << line;

@@ -31,7 +31,7 @@ struct HttpRequest {
 
 /// With the empty line; nothing while that has yet to come.
 std::optional<qsizetype> FindHeadLength(const QByteArray& received);
-/// Nothing for a bad request line or an unknown method.
+/// Nothing for a bad request line, an unknown method, and a body whose length is not announced.
 std::optional<HttpRequest> ParseRequestHead(const QByteArray& head);
 /// The rest of the first line with that name, which is given in lower case.
 QByteArray FindHeaderLine(const QByteArray& head, const QByteArray& name);
