@@ -2,6 +2,7 @@
 
 #include "common/time/clock.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/ports/xnet.h"
 
 #include <algorithm>
 #include <cmath>
@@ -19,6 +20,20 @@ constexpr double PromptReply = 0.1;
 constexpr int MostOwed = 2;
 /// An instrument that talks by itself never falls quiet. In real time, so that no wait depends on the program clock.
 constexpr std::chrono::seconds LongestSettling{1};
+
+/// Null unless the device is its only user.
+std::shared_ptr<XNet> ConnectionOfItsOwn(int deviceIndex)
+{
+    const DeviceInterfaceData& device = GetDevice(deviceIndex);
+    if (device.interfaceType != InterfaceType::ETHERNET || device.protocol != LinkProtocol::Direct)
+        return nullptr;
+    const std::shared_ptr<XNet> link = GetDeviceNetConnection(deviceIndex);
+    for (int other = 0; other < DeviceCount(); ++other) {
+        if (other != deviceIndex && GetDeviceNetConnection(other) == link)
+            return nullptr;
+    }
+    return link;
+}
 
 } // namespace
 
@@ -70,6 +85,16 @@ LateReplyGuard::Verdict LateReplyGuard::CheckReply(int discardedBytes)
     m_owed = discardedBytes > 0 ? std::max(m_owed - 1, 0) : 0;
     BeginQuietPeriod(m_lateness);
     return discardedBytes > 0 ? Verdict::Doubled : Verdict::Alone;
+}
+
+bool LateReplyGuard::EndConnection(int deviceIndex)
+{
+    const std::shared_ptr<XNet> link = IsReplyOwed() ? ConnectionOfItsOwn(deviceIndex) : nullptr;
+    if (!link)
+        return false;
+    link->Close();
+    m_owed = 0;
+    return true;
 }
 
 void LateReplyGuard::ForgetIfDisconnected(int deviceIndex)

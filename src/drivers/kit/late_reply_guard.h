@@ -27,6 +27,9 @@ public:
     /// came at once, the network may be slow throughout, and the check lasts until the true answer would be there.
     void NoteReply(double seconds);
     Verdict CheckReply(int discardedBytes);
+    /// Before a retry: ends a direct connection that the device shares with none, if it still owes a reply. Nothing
+    /// late can follow to the next one, which the caller makes. Else false, and `HasSettled` must become true.
+    bool EndConnection(int deviceIndex);
     /// A new connection owes nothing.
     void ForgetIfDisconnected(int deviceIndex);
 

@@ -378,6 +378,7 @@ DeviceStatus SteppedPoll::Proceed(const DriverCall& call)
         return Finish(call, DEV_STATUS_PENDING);
     if (m_reply == Reply::TakenLast)
         return Deliver(call);
+    m_asksSeveral = true;
     ++m_number;
     return Pause(call) > 0 ? Enter(call, Phase::PauseBetweenRequests) : NextRequest(call);
 }
@@ -412,10 +413,13 @@ DeviceStatus SteppedPoll::Settle(const DriverCall& call)
     const int discarded = DiscardInput(call);
     const bool ownConnection = m_rules.connectionPerRequest;
     const bool connected = IsLinkUp(call);
-    if (connected && !ownConnection && !m_rules.numberedReplies && !m_lateReplies.HasSettled(discarded))
+    const int limit = m_rules.secondRetryLimit ? call.device.errorMode : call.device.retries;
+    const bool mayReconnect = connected && m_asksSeveral && call.device.retryCount < limit && !m_rules.recoveryPause &&
+                              !m_rules.setsUpConnection;
+    const bool reconnects = mayReconnect && m_lateReplies.EndConnection(call.index);
+    if (connected && !reconnects && !ownConnection && !m_rules.numberedReplies && !m_lateReplies.HasSettled(discarded))
         return DEV_STATUS_BUSY;
     DeselectDevice(call.index);
-    const int limit = m_rules.secondRetryLimit ? call.device.errorMode : call.device.retries;
     if ((connected || ownConnection) && call.own.retryCount++ < limit)
         return Enter(call, Phase::PauseBeforeRetry);
     call.own.errorDetail = m_error;

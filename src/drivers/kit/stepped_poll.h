@@ -16,6 +16,8 @@ struct PollRules {
     bool numberedReplies = false;
     /// The instrument takes one request for each connection. The driver opens nothing for the measurement.
     bool connectionPerRequest = false;
+    /// A new connection begins with a setup, so a retry after a time-out keeps the one that there is.
+    bool setsUpConnection = false;
     /// Set: `Recover` precedes the first scan after a failed one, at most once in so many seconds. Not with a
     /// connection for each request.
     std::optional<double> recoveryPause = {};
@@ -145,6 +147,7 @@ private:
 
     const PollRules m_rules;
     LateReplyGuard m_lateReplies;
+    bool m_asksSeveral = false; ///< In a scan, so that a late reply could pass for the answer to another question.
 
     int m_number = 0;
     Request m_request;

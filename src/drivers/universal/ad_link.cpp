@@ -5,6 +5,7 @@
 #include "drivers/kit/device_jobs.h"
 #include "drivers/universal/ad_command_text.h"
 #include "drivers/universal/user_library.h"
+#include "engine/acquisition/engine/device_control.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/network_links.h"
 
@@ -71,6 +72,23 @@ void ADLink::Recover()
         Close();
     else
         Open();
+}
+
+bool ADLink::CanBeRedialled() const
+{
+    return !m_library.IsLoaded() && m_device.reinitCommand.isEmpty() && m_device.inUse &&
+           m_device.autoRun.openOnDemand == 0;
+}
+
+OpenResult ADLink::Redial()
+{
+    const DeviceStatus statusBefore = m_device.lastStatus;
+    const OpenResult result = ReconnectDevice(m_index, false, true);
+    if (result == OpenResult::Ok)
+        RestoreDeviceOutputs(m_index); // the device may have been restarted meanwhile
+    else if (result == OpenResult::Connecting)
+        m_device.lastStatus = statusBefore; // it has not failed yet
+    return result;
 }
 
 /// A converter takes the connection though the instrument behind it is switched off.

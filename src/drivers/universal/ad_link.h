@@ -21,6 +21,11 @@ public:
     /// One step towards a working connection.
     void Recover();
 
+    /// Whether a new connection is as good as this one, without a library or a command that has to prepare it.
+    bool CanBeRedialled() const;
+    /// One step towards a new connection in place of one that was ended on purpose.
+    OpenResult Redial();
+
     /// `Ok`, `Busy` or `NotPossible`.
     OpenResult Select(double waitSeconds = 0);
     void EndDialogue();

@@ -85,6 +85,8 @@ DeviceStatus ADPoll::Step()
         return m_receiveOnly ? ReceiveText() : ReceiveReplies();
     case Phase::Settle:
         return Settle();
+    case Phase::Redial:
+        return Redial();
     case Phase::Finished:
         break;
     }
@@ -257,9 +259,26 @@ DeviceStatus ADPoll::CheckTimeOut(bool receivedSome)
 
 DeviceStatus ADPoll::Settle()
 {
+    if (m_asksSeveral && m_device.retryCount < m_device.retries && m_link.IsConnected() && m_link.CanBeRedialled() &&
+        m_lateReplies.EndConnection(m_link.Index())) {
+        ++m_device.retryCount;
+        m_link.EndDialogue();
+        m_redialStart = GetPerformanceSeconds();
+        return Redial();
+    }
     if (m_link.IsConnected() && !m_lateReplies.HasSettled(m_link.DiscardInput()))
         return DEV_STATUS_BUSY;
     return RetryOrFail();
+}
+
+DeviceStatus ADPoll::Redial()
+{
+    const OpenResult result = m_link.Redial();
+    if (result == OpenResult::Ok)
+        return Enter(Phase::Start);
+    if (result == OpenResult::Connecting && SecondsSince(m_redialStart) <= m_device.timeout)
+        return Enter(Phase::Redial);
+    return FailAndRecover();
 }
 
 /// Nothing when the scan may go on.

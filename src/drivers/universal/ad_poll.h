@@ -26,6 +26,7 @@ private:
         Receive = 2,
         Finished = 3,
         Settle = 4, ///< After a time-out.
+        Redial = 5, ///< The same, to repeat the scan on a new connection.
     };
 
     struct Line {
@@ -65,6 +66,7 @@ private:
     void StoreValue(const Line& line, int offset = 0);
     DeviceStatus CheckTimeOut(bool receivedSome);
     DeviceStatus Settle();
+    DeviceStatus Redial();
     std::optional<DeviceStatus> CheckForLateReply();
     DeviceStatus RetryOrFail();
 
@@ -87,6 +89,7 @@ private:
     LateReplyGuard m_lateReplies;
 
     ADTagReader m_tags;
+    double m_redialStart = 0;
     std::optional<double> m_lastDataTime;
     double m_lastRecoveryTime = 0;
 };

@@ -178,6 +178,7 @@ TEST_F(SteppedPolls, TheTimeOutIncludesTheScanTimeAndRestartsWithEveryByte)
 
 TEST_F(SteppedPolls, ALateReplyIsNeverTakenForTheNext)
 {
+    device.protocol = LinkProtocol::Rs232Converter; // which passes it on to a new connection too
     Prepare().requests = {"a\n", "b\n"};
     device.retries = 2;
     for (const bool afterTheRetry : {false, true}) {
@@ -226,6 +227,20 @@ TEST_F(SteppedPolls, ASlowNetworkMixesUpNoReplies)
     ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
     EXPECT_EQ(Value(0), 1);
     EXPECT_EQ(Value(1), 2);
+}
+
+TEST_F(SteppedPolls, SeveralQuestionsAreRepeatedOnANewConnectionToWhichNothingLateFollows)
+{
+    Prepare().requests = {"a\n", "b\n"};
+    device.retries = 1;
+    Answer("a\n", "1\n");
+    Answer("b\n", "");
+    Steps(LongTimeout + 0.01);
+    Answer("a\n", "3\n");
+    Answer("b\n", "4\n");
+    ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
+    EXPECT_EQ(Value(0), 3);
+    EXPECT_EQ(peer.ConnectionCount(), 2);
 }
 
 TEST_F(SteppedPolls, TheRestOfALateReplyIsNoReply)

@@ -444,6 +444,18 @@ TEST_F(Universal, AReplyAfterItsTimeOutSwapsNoChannels)
     EXPECT_THAT(FinishScan(0.02), ElementsAre(1, 2));
 }
 
+TEST_F(Universal, RepeatsSeveralQuestionsOnANewConnectionToWhichNothingLateFollows)
+{
+    TcpPeer peer;
+    UseTcp(peer.Port());
+    device.retries = 1;
+    const ADCmdInfo value = Value("V", "0", 1);
+    SetLines({{.type = Send, .text = "1"}, {Receive}, value, {.type = Send, .text = "2"}, {Receive}, value});
+    Prepare();
+    peer.Serve([&peer](const QByteArray& request) { return peer.ConnectionCount() > 1 ? request : QByteArray(); });
+    EXPECT_THAT(Scan(0.02), ElementsAre(1, 2));
+}
+
 TEST_F(Universal, ListensToADeviceThatTalksByItself)
 {
     TcpPeer peer;
