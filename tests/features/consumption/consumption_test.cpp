@@ -225,6 +225,8 @@ TEST_F(Consumption, AReportThatComesLateKeepsItsPeriod)
     ScheduleEntry& entry = report.schedule.entries[0];
     entry = {.enabled = true, .kind = ScheduleKind::Daily, .hour = 6};
     report.schedule.Reset(Monday);
+    // What came before the first look is not made up for.
+    EXPECT_TRUE(service.TakeDueReports(*project, Monday).empty());
     const std::vector<DueReport> daily = service.TakeDueReports(*project, At(2024, 12, 30, 6, 20, 7));
     ASSERT_EQ(daily.size(), 1u);
     EXPECT_EQ(daily[0].end, At(2024, 12, 30, 6));
