@@ -12,6 +12,7 @@
 
 #include <gmock/gmock.h>
 #include <map>
+#include <random>
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
@@ -241,6 +242,41 @@ TEST_F(SteppedPolls, SeveralQuestionsAreRepeatedOnANewConnectionToWhichNothingLa
     ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
     EXPECT_EQ(Value(0), 3);
     EXPECT_EQ(peer.ConnectionCount(), 2);
+}
+
+TEST_F(SteppedPolls, AnUnreliableLineBehindAConverterGivesNoWrongValue)
+{
+    device.protocol = LinkProtocol::Rs232Converter;
+    device.timeout = 0.1;
+    device.retries = 2;
+    Prepare().requests = {"1\n", "2\n"};
+    std::mt19937 random(7);
+    peer.Serve([&random, late = QByteArray()](const QByteArray& request) mutable {
+        if (!late.isEmpty())
+            return std::exchange(late, {}) + request;
+        switch (random() % 10) {
+        case 0:
+            return QByteArray();
+        case 1:
+            late = request;
+            return QByteArray();
+        case 2:
+            return request.chopped(1);
+        case 3:
+            return request + request;
+        default:
+            return request;
+        }
+    });
+    int scans = 0;
+    for (int poll = 0; poll < 60; ++poll) {
+        clock.Advance(3);
+        if (PollDevice(index) != DEV_STATUS_DONE)
+            continue;
+        ++scans;
+        ASSERT_THAT((std::array{Value(0), Value(1)}), ElementsAre(1, 2)) << poll;
+    }
+    EXPECT_GT(scans, 30);
 }
 
 TEST_F(SteppedPolls, TheRestOfALateReplyIsNoReply)
