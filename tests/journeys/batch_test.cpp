@@ -1,5 +1,6 @@
 // The batch manager in the whole program: through its windows, and as a service that is killed.
 
+#include "app/core/shutdown.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
@@ -20,12 +21,14 @@
 #include "support/child_process.h"
 #include "support/logged_in_user.h"
 #include "support/peers.h"
+#include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
 #include "toolkit/dialogs/input_window.h"
 #include "toolkit/menus/command_ids.h"
 #include "workbench/main/window_openers.h"
 
+#include <QPushButton>
 #include <QTabWidget>
 #include <QTableWidget>
 #include <QTest>
@@ -164,6 +167,18 @@ TEST(BatchJourney, AServiceGoesOnWithItsBatchAfterAKillAndAfterAStop)
         ASSERT_TRUE(manager.StartBatch(0, BatchTrigger::Automatic));
         manager.KeepForNextStart();
     });
+
+    // At the next start the session's drive is not there yet, and the user quits to try once more.
+    ASSERT_TRUE(QFile::rename(example.Path("plant.bms"), TestPath("away")));
+    DialogDriver windows;
+    windows.OnDialog([](QWidget& dialog) { dialog.findChild<QPushButton*>()->click(); });
+    ended([] {
+        ScriptedPrompts user;
+        user.answers = {REQ_CONFIRMED};
+        ASSERT_TRUE(RunCommand(Cmd::Quit));
+        EXPECT_TRUE(QTest::qWaitFor([] { return TheApp().Closing().IsFinished(); }, 40000));
+    });
+    ASSERT_TRUE(QFile::rename(TestPath("away"), example.Path("plant.bms")));
 
     QByteArray recorded;
     for (const bool kill : {true, false, true}) {

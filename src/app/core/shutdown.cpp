@@ -239,7 +239,8 @@ void Shutdown::Finish()
     SendToAllDevices(DEV_CMD_FREE_DEVICE_DATA);
     if (IsNormalMode() && TheApp().OwnsWorkFolder() && !m_interrupted) {
         RemoveFile(JoinPath(GetProgramFolders().work, "#ALARMBACKUP.INF"));
-        if (!m_smartQuit)
+        // Without an active session it is that of one whose drive has not come yet.
+        if (!m_smartQuit && Connected<BatchSession>().IsActive())
             RemoveFile(GetProgramPath(ProgramPath::BatchAutostartList));
     }
     TraceStep("MFCF");
