@@ -366,9 +366,16 @@ TEST_F(ScreensJourney, ItemsFollowTheirChannelsAndArePrinted)
                 }),
            ButtonItem(5, "Pump", SWButtonAction::LogEvent),
            Item(Report, {940, 220, 320, 140}, [](SWItemInfo& item) { item.text = "Gas"; }),
-           Item(Slider, {700, 10, 150, 40})},
+           Item(Slider, {700, 10, 150, 40}),
+           Item(SWItemType::Text, {10, 40, 0, 0},
+                [](SWItemInfo& item) {
+                    item.mode = 3;
+                    item.thresholds = {0, 5};
+                    item.strings = {"Closed", "Open"};
+                })},
           {{"One"}, {"Two"}}});
     ASSERT_TRUE(Soon([&] { return Command(0).text == "1.0000 V"; })) << qPrintable(Command(0).text);
+    EXPECT_EQ(Command(13).text, "Closed");
     EXPECT_EQ(ColorAt(170, 30), Qt::blue);
     EXPECT_EQ(ColorAt(210, 15), Qt::green);
     EXPECT_TRUE(Command(3).window->isHidden());
@@ -399,6 +406,10 @@ TEST_F(ScreensJourney, ItemsFollowTheirChannelsAndArePrinted)
     ASSERT_TRUE(RunCommand(Cmd::PrintProcessWindow));
     ASSERT_EQ(printers.documents.size(), 1u);
     EXPECT_THAT(PdfPages(printers.documents[0].file).join(u' ').toStdString(), testing::HasSubstr("7.0000 V"));
+
+    server.Stop();
+    EXPECT_TRUE(Soon([&] { return Command(13).text == "-----"; })) << qPrintable(Command(13).text);
+    EXPECT_EQ(ColorAt(170, 30), Qt::black) << "nobody knows the value";
 }
 
 TEST_F(ScreensJourney, ButtonsAndSlidersOperateThePlantForThoseWhoMay)

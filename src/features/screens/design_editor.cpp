@@ -308,8 +308,11 @@ void DesignEditor::RecordHistory()
     m_history.Add({m_selectedItem, m_design.items});
 }
 
-void DesignEditor::Restore()
+void DesignEditor::Step(void (UndoHistory<SWHistoryInfo>::*step)())
 {
+    // The way back leads to what was changed without a state of its own, too.
+    m_history.Current() = {m_selectedItem, m_design.items};
+    (m_history.*step)();
     m_design.items = m_history.Current().items;
     m_selectedItem = m_history.Current().selectedItem;
     m_modified = true;
@@ -317,16 +320,12 @@ void DesignEditor::Restore()
 
 void DesignEditor::HistoryBack()
 {
-    if (!CanGoBack())
-        return;
-    m_history.Undo();
-    Restore();
+    if (CanGoBack())
+        Step(&UndoHistory<SWHistoryInfo>::Undo);
 }
 
 void DesignEditor::HistoryNext()
 {
-    if (!CanGoNext())
-        return;
-    m_history.Redo();
-    Restore();
+    if (CanGoNext())
+        Step(&UndoHistory<SWHistoryInfo>::Redo);
 }

@@ -84,7 +84,7 @@ private:
     void Append(std::vector<SWItemInfo> items);
     void NoteChange();
     void RecordHistory();
-    void Restore();
+    void Step(void (UndoHistory<SWHistoryInfo>::*step)());
 
     ScreenDesign m_design;
     int m_currentPage = 0;

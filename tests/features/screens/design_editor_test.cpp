@@ -36,6 +36,11 @@ TEST(ScreenDesignEditor, HistoryHoldsFiftyStatesAndEndsAtAPageChange)
         editor.HistoryBack();
     EXPECT_EQ(editor.Design().items.size(), 11u);
     editor.HistoryNext();
+    editor.Select(0);
+    editor.MoveSelection({500, 0}, false);
+    editor.HistoryBack();
+    editor.HistoryNext();
+    EXPECT_EQ(editor.Design().items[0].left, 500) << "a move by keys is no step of its own, but is not lost";
     editor.DeleteItem();
     EXPECT_FALSE(editor.CanGoNext());
     editor.InsertPage(0);

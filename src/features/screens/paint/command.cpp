@@ -89,6 +89,16 @@ void ShowValueText(SWCommandInfo& command, ScanChannelInfo shown, const Channel&
         command.text += u' ' + channel.settings.unit;
 }
 
+/// What the thresholds of a lamp are compared with. A value above the range is beyond them all, as it is for alarms;
+/// one that was not measured reaches none, or its 0 would light the lamp of a plant at rest.
+float LampValueOf(ScanChannelInfo shown)
+{
+    constexpr float Beyond = std::numeric_limits<float>::infinity();
+    if (shown.IsValid())
+        return shown.value;
+    return shown.Status() == ValueStatus::Overflow ? Beyond : -Beyond;
+}
+
 std::optional<double> RegisterOf(const CProject& project, int index)
 {
     const std::scoped_lock lock(project.math.lock);
@@ -223,10 +233,10 @@ void SWCommandInfo::UpdateFromChannel(const CProject& project, const Channel& ch
         FollowScale(project, channel);
     switch (type) {
     case SWItemType::Text:
-        return textMode == SWTextSource::Dynamic ? ShowTableEntry(*this, shown.value, project)
-                                                 : ShowValueText(*this, shown, channel);
+        return textMode == SWTextSource::Dynamic && shown.IsValid() ? ShowTableEntry(*this, shown.value, project)
+                                                                    : ShowValueText(*this, shown, channel);
     case SWItemType::Led:
-        return UpdateLedFromValue(shown.value);
+        return UpdateLedFromValue(LampValueOf(shown));
     case SWItemType::BarGraph:
         if (link.followsScale)
             barGauge->barColor = GetChannelAlarmColor(channel, {link.idleColor.value_or(channel.settings.color)}).color;
