@@ -44,7 +44,7 @@ struct ProjectListRequest {
 struct ResumedProject {
     QString path;
     bool wasPolling = true;
-    bool needsRight = false; ///< only for those who may start a measurement
+    bool isListed = false; ///< by the project list for that start: it begins anew
 };
 
 /// The data-acquisition manager: the one way into measurement for an open project, for project lists, and for the
@@ -93,6 +93,8 @@ public:
 
 private:
     class Resumption;
+
+    void StartListed(const std::vector<ResumedProject>& projects);
 
     std::atomic<bool> m_resuming = false;
     std::atomic<bool> m_restartingItself = false;

@@ -171,7 +171,7 @@ private:
         if (!project) {
             Fail(MessageKind::ProjectLoadError, entry.path);
             if (m_request.autostart && m_request.mode != ProjectListMode::Load && !FileExists(entry.path))
-                m_manager.AwaitProject({.path = entry.path, .needsRight = true});
+                m_manager.AwaitProject({.path = entry.path, .isListed = true});
             return true;
         }
         if (!wasOpen)
@@ -254,6 +254,18 @@ bool DAManager::StartProjectList(const ProjectListRequest& request)
         Connected<MessageLogWindow>().Show();
     RefreshBars();
     return succeeded;
+}
+
+void DAManager::StartListed(const std::vector<ResumedProject>& projects)
+{
+    ProjectList list;
+    for (const ResumedProject& project : projects)
+        list.entries.push_back({project.path});
+    {
+        const SeveralStarts busy(m_loadingProjects);
+        ListStart(*this, {.mode = ProjectListMode::StartWithRetries, .autostart = true}).Run(list);
+    }
+    ForgetReportedSuspensions();
 }
 
 void DAManager::AutoStartProjectList()

@@ -21,16 +21,21 @@
 #include "engine/acquisition/manager/unattended_start.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/acquisition/messages/texts.h"
+#include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/start_checks.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
+
+#include <algorithm>
+#include <functional>
 
 namespace {
 
@@ -78,8 +83,10 @@ void WriteResumeFile(const RunningProjectList& projects, const std::vector<Resum
             content +=
                 FormatStored("%s\r\n%d,0,0,0\r\n", ResumePathOf(*project), project->run.state.Has(RunState::Polling));
     }
-    for (const ResumedProject& project : awaited)
-        content += FormatStored("%s\r\n%d,0,0,0\r\n", project.path, project.wasPolling);
+    for (const ResumedProject& project : awaited) {
+        if (!project.isListed)
+            content += FormatStored("%s\r\n%d,0,0,0\r\n", project.path, project.wasPolling);
+    }
     if (!WriteWholeFile(ResumeFilePath(), content))
         WriteLogLine("Cannot write " + ResumeFilePath());
 }
@@ -197,8 +204,15 @@ void DAManager::UpdateRunningProjects(bool skipFile)
     if (!skipFile && !IsStartingUnattended()) {
         const std::scoped_lock lock(m_resumeFileLock);
         // After the last project the file stays; an orderly end of the program deletes it.
-        if (const auto projects = TheEngine().RunningProjects(); !projects->empty())
+        if (const auto projects = TheEngine().RunningProjects(); !projects->empty()) {
+            // Whoever has started one by hand may stop it for good.
+            std::erase_if(m_awaitedProjects, [&](const ResumedProject& awaited) {
+                return std::ranges::any_of(*projects, [&](const std::shared_ptr<CProject>& project) {
+                    return IsSamePath(ResumePathOf(*project), awaited.path);
+                });
+            });
             WriteResumeFile(*projects, m_awaitedProjects);
+        }
     }
     if (IsUserInterfaceThread())
         Connected<BatchSession>().WriteAutostartFile();
@@ -253,11 +267,13 @@ void DAManager::StartAwaitedProjects()
     if (IsStartingUnattended() || GetPerformanceSeconds() - m_lastLookForAwaited < LookSeconds)
         return;
     m_lastLookForAwaited = GetPerformanceSeconds();
+    if (!TheDeviceManagerSettings().projectMultiMode && !ProjectDocuments().empty())
+        return;
     std::unique_lock lock(m_resumeFileLock);
     std::vector<ResumedProject> found = m_awaitedProjects;
     lock.unlock();
     std::erase_if(found, [](const ResumedProject& project) {
-        return !FileExists(project.path) || (project.needsRight && !CheckUserRight(Right::StartMeasurement));
+        return !FileExists(project.path) || (project.isListed && !CheckUserRight(Right::StartMeasurement));
     });
     if (found.empty())
         return;
@@ -266,8 +282,13 @@ void DAManager::StartAwaitedProjects()
         return std::ranges::count(found, project.path, &ResumedProject::path) > 0;
     });
     lock.unlock();
+    const auto firstListed =
+        std::ranges::stable_partition(found, std::logical_not(), &ResumedProject::isListed).begin();
+    const std::vector<ResumedProject> listed(firstListed, found.end());
+    found.erase(firstListed, found.end());
     Guarded("DAManager::StartAwaitedProjects", [&] { Resumption(*this).Run(found); });
     m_resuming = false;
+    Guarded("DAManager::StartAwaitedProjects", [&] { StartListed(listed); });
     UpdateRunningProjects();
     RefreshBars();
 }

@@ -8,6 +8,7 @@
 #include "engine/acquisition/manager/project_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/recording/reading/data_file_state.h"
@@ -252,8 +253,11 @@ TEST_F(Manager, AProjectThatCannotBeResumedIsTriedAgainAndReported)
 
 TEST_F(Manager, AProjectWhoseDriveComesLaterThanTheProgramIsStartedThen)
 {
+    second.OfferIo(1, 0, 0);
     const QString resumed = SaveProjectOn(first, "Resumed");
-    const QString listed = SaveProjectOn(second, "Listed");
+    const QString listed = SaveProjectOn(second, "Listed", [](ProjectSettings& settings) {
+        settings.external = {.startEnabled = true, .startInput = "ADC - 2: DI1"};
+    });
     for (const QString& path : {resumed, listed})
         ASSERT_TRUE(QFile::rename(path, path + "away"));
     WriteTestFile(ResumeFile(), resumed.toLatin1() + "\r\n1,0,0,0\r\n");
@@ -272,9 +276,29 @@ TEST_F(Manager, AProjectWhoseDriveComesLaterThanTheProgramIsStartedThen)
         manager.StartAwaitedProjects();
         EXPECT_EQ(TheEngine().GetProjectCount(), ++running);
         EXPECT_FALSE(manager.IsStartingUnattended());
-        EXPECT_EQ(ReadTestFile(ResumeFile()), (resumed + "\r\n1,0,0,0\r\n" + listed + "\r\n1,0,0,0\r\n").toLatin1());
     }
+    EXPECT_EQ(ReadTestFile(ResumeFile()), (resumed + "\r\n1,0,0,0\r\n" + listed + "\r\n0,0,0,0\r\n").toLatin1());
+    EXPECT_FALSE(FindLoadedProject(listed)->run.state.Has(RunState::Polling)) << "it waits for its start input";
     EXPECT_EQ(Messages(MessageKind::ProjectLoadError).size(), 2);
+}
+
+TEST_F(Manager, AProjectThatIsAwaitedIsRememberedButNotStartedAgainAfterItWasStoppedByHand)
+{
+    const QString path = SaveProjectOn(first, "Plant");
+    ASSERT_TRUE(QFile::rename(path, path + "away"));
+    WriteTestFile(ResumeFile(), path.toLatin1() + "\r\n1,0,0,0\r\n");
+    EXPECT_FALSE(manager.ResumeRunningProjects());
+    const auto other = MakeProjectOn(second, "Other");
+    ASSERT_EQ(manager.Start({other.get()}), StartResult::Started);
+    EXPECT_TRUE(ReadTestFile(ResumeFile()).contains(path.toLatin1()));
+
+    ASSERT_TRUE(QFile::rename(path + "away", path));
+    const auto project = OpenProjectDocument(path);
+    ASSERT_EQ(manager.Start({project.get()}), StartResult::Started);
+    manager.RemoveProject(*project);
+    clock.Advance(61);
+    manager.StartAwaitedProjects();
+    EXPECT_FALSE(project->IsMeasuring());
 }
 
 TEST_F(Manager, ARefusedAutostartStartsNothing)
