@@ -272,14 +272,8 @@ void RenewPulsedOutputs(const CProject& project)
             names.insert(level.ackOutputName);
     }
     bool anyToSend = false;
-    for (const QString& name : names) {
-        const auto outputs = DigitalOutputList();
-        const DigitalOutputInfo* output = outputs.Find(FindDigitalOutput(name));
-        if (output && GetDevice(output->deviceIndex).inUse) {
-            ForceDigitalOutput(output->listIndex);
-            anyToSend = true;
-        }
-    }
+    for (const QString& name : names)
+        anyToSend |= RenewUnknownDigitalOutput(name);
     if (anyToSend)
         SetDigitalOutputs();
 }

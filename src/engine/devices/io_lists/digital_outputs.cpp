@@ -9,6 +9,7 @@
 #include "engine/hooks/web_notifications.h"
 
 #include <QHash>
+#include <QSet>
 
 #include <algorithm>
 
@@ -20,6 +21,7 @@ struct OutputStates {
     BitBuffer requested;
     BitBuffer forced;
     QHash<QString, Flags<OutputBlocking>> blocking;
+    QSet<QString> known; ///< by name: this run of the program has switched them
 };
 OutputStates outputStates;
 
@@ -91,8 +93,10 @@ void NoteAsSwitched(const Update& update, const LockedIoList<DigitalOutputInfo>&
             takeOver(output.listIndex);
     }
     for (const DigitalOutputGroup& group : groups) {
-        for (const int bit : BitsToIntList(group.setMask, group.count, group.first))
+        for (const int bit : BitsToIntList(group.setMask, group.count, group.first)) {
             takeOver(bit);
+            outputStates.known.insert(list.Find(bit)->name);
+        }
     }
 }
 
@@ -147,6 +151,16 @@ void ForceDigitalOutput(int listIndex)
     const auto list = DigitalOutputList();
     if (list.Find(listIndex))
         SetBit(outputStates.forced, listIndex);
+}
+
+bool RenewUnknownDigitalOutput(const QString& name)
+{
+    const auto list = DigitalOutputList();
+    const DigitalOutputInfo* output = list.Find(FindDigitalOutput(name));
+    if (!output || !GetDevice(output->deviceIndex).inUse || outputStates.known.contains(output->name))
+        return false;
+    SetBit(outputStates.forced, output->listIndex);
+    return true;
 }
 
 void ClearRequestedDigitalOutputs()

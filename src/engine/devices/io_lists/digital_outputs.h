@@ -18,6 +18,9 @@ bool SetDigitalOutputByName(const QString& name, bool on, bool force = false);
 bool RequestDigitalOutput(int listIndex, bool on, bool force = false);
 /// The next `SetDigitalOutputs` sends the output even when its state is unchanged. Nothing for an unknown index.
 void ForceDigitalOutput(int listIndex);
+/// The same for an output of a running device that this run of the program has not switched yet, so that an earlier one
+/// may have left it on. False for any other.
+bool RenewUnknownDigitalOutput(const QString& name);
 /// Withdraws all wishes made by name or index.
 void ClearRequestedDigitalOutputs();
 

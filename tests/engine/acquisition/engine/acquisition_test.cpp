@@ -517,15 +517,27 @@ TEST_F(Acquisition, ItsStartSwitchesOffWhatAKilledProgramHasLeftOn)
         settings.messages.deviceErrorOutput = "ADC - 1: DO2";
         settings.messages.groups[0].output = "ADC - 1: DO3";
     });
-    for (const int output : {0, 1, 2, 3})
-        RequestDigitalOutput(output, true, true);
-    SetDigitalOutputs();
+    DigitalOutputGroup left{0, 4, AllocBitBuffer(4), AllocBitBuffer(4)};
+    for (const int output : {0, 1, 2, 3}) {
+        SetBit(left.states, output);
+        SetBit(left.setMask, output);
+    }
+    SendDeviceDigitalOutputs(left);
     for (const int output : {0, 1, 2, 3})
         ASSERT_TRUE(meter.DigitalOutput(output));
-    // The start forgets all states, as that of the program does.
     Start();
     for (const int output : {0, 1, 2, 3})
         EXPECT_FALSE(meter.DigitalOutput(output)) << output;
+}
+
+TEST_F(Acquisition, ItsStartCutsNoPulseShort)
+{
+    meter.OfferIo(0, 1, 0);
+    ChangeSettings([](BaseConfigInfo& settings) { settings.messages.groups[0].output = "ADC - 1: DO1"; });
+    EXPECT_TRUE(SetDigitalOutputByName("ADC - 1: DO1", true, true));
+    SetDigitalOutputs();
+    Start();
+    EXPECT_TRUE(meter.DigitalOutput(0));
 }
 
 TEST_F(Acquisition, AReferenceRunSavesOneMeanAndATestRunNothing)
