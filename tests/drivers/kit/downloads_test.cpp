@@ -116,6 +116,16 @@ TEST_F(Downloads, AWaitingGapOutlastsAProgramThatIsKilled)
     driver.Gaps().Stop();
     LoadDeviceGaps();
     EXPECT_EQ(TakeLeftDeviceGaps(index).size(), 1u);
+
+    driver.Gaps().Queue(index, {3, 4}, 2000);
+    driver.Gaps().Stop();
+    SaveDeviceGaps();
+    QFile::remove(TestPath("#devicegaps.inf"));
+    DeviceGapInfo postponed = QueuedDeviceGaps().front();
+    postponed.sortTime += 5000;
+    UpdateDeviceGap(postponed);
+    SaveDeviceGaps();
+    EXPECT_FALSE(QFile::exists(TestPath("#devicegaps.inf"))) << "a retry is no reason to write it";
 }
 
 TEST(RecordingIntervals, AHoleInTheMemoryAndTheChangeToSummerTimeAreNone)

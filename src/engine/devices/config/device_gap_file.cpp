@@ -12,6 +12,7 @@
 #include "engine/devices/table/device_gaps.h"
 #include "engine/devices/table/device_table.h"
 
+#include <algorithm>
 #include <mutex>
 
 namespace {
@@ -48,11 +49,14 @@ QByteArray FormatGap(const DeviceId& device, TimeRange range)
 
 void SaveUnderLock(GapFile& file)
 {
-    QByteArray text;
+    QByteArrayList lines;
     for (const LeftGap& gap : file.left)
-        text += FormatGap(gap.device, gap.range);
+        lines += FormatGap(gap.device, gap.range);
     for (const DeviceGapInfo& gap : QueuedDeviceGaps())
-        text += FormatGap(GetDevice(gap.deviceIndex).Id(), {gap.start, gap.end});
+        lines += FormatGap(GetDevice(gap.deviceIndex).Id(), {gap.start, gap.end});
+    // The queue is in the order of the next attempts, which changes with each.
+    std::ranges::sort(lines);
+    const QByteArray text = lines.join();
     if (file.isFinal || text == file.text)
         return;
     file.text = text;
