@@ -1,6 +1,8 @@
 #include "trend_fixture.h"
 
+#include "common/connector.h"
 #include "common/files/files.h"
+#include "common/prompts.h"
 #include "features/trend/paint/output/trend_export.h"
 #include "features/trend/paint/output/trend_printing.h"
 #include "support/scripted_prompts.h"
@@ -113,8 +115,10 @@ TEST_F(TrendOutput, SplitsPagesByTimeAndByCount)
 TEST_F(TrendOutput, PrintsEachScanUnlessAFastPrintoutIsWished)
 {
     RecordValues(1501, 30000, [](int scan, int position) { return scan == 20001 ? 95.0f : Level(0, position); });
-    for (const bool fast : {false, true}) {
-        const auto trend = MakeTrendContent(*project, {.optionBit = fast});
+    const GraphSettings fastFrame{.print = {.optionBit = true}}; // as a page layout hands it on
+    for (const GraphicPrintJobInfo& request :
+         {GraphicPrintJobInfo(), GraphicPrintJobInfo{.optionBit = true}, GraphicPrintJobInfo{.settings = fastFrame}}) {
+        const auto trend = MakeTrendContent(*project, request);
         QImage page(1000, 700, QImage::Format_RGB32);
         page.fill(Qt::white);
         page.setDotsPerMeterX(10000);
@@ -125,8 +129,20 @@ TEST_F(TrendOutput, PrintsEachScanUnlessAFastPrintoutIsWished)
         int spikes = 0;
         for (int x = 250; x < 990; ++x)
             spikes += page.pixelColor(x, 200).red() < 250;
-        EXPECT_EQ(spikes > 0, !fast);
+        EXPECT_EQ(spikes > 0, !request.optionBit && !request.settings);
     }
+}
+
+TEST_F(TrendOutput, APrintJobKeepsTheWindowsAlive)
+{
+    struct Windows : Prompts {
+        PumpResult PumpEvents() override { return ++pumps, PumpResult(); }
+        int pumps = 0;
+    } windows;
+    const Connection<Prompts> connection(windows);
+    QPdfWriter pdf(TestPath("trend.pdf"));
+    EXPECT_TRUE(PrintTrendJob(*project, {}, pdf));
+    EXPECT_GT(windows.pumps, 0);
 }
 
 TEST_F(TrendOutput, TellsHowFarItIsAndLeavesNothingWhenCancelled)

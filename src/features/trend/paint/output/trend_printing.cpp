@@ -1,5 +1,6 @@
 #include "features/trend/paint/output/trend_printing.h"
 
+#include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
@@ -138,6 +139,11 @@ std::unique_ptr<GraphState> MakePrintState(CProject& project, const GraphicPrint
         WriteLogLine(Format("PrintGraphic: the data file %s does not exist", state->currentFile));
         return nullptr;
     }
+    // The windows are not to stand still for a long recording.
+    state->reportOutput = [&project](double) {
+        PumpOneMessage();
+        return !project.document.closing;
+    };
     FindVisibleRange(*state);
     return state;
 }

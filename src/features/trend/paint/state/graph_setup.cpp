@@ -64,7 +64,7 @@ void TakePrintRequest(GraphState& state, const GraphicPrintJobInfo& request)
     state.printPending = PrintPending::Opened;
     state.printMode = request.printMode;
     state.deleteAfterPrint = request.deleteAfterPrint;
-    state.printOptions.optionBit = request.optionBit;
+    state.printOptions.optionBit |= request.optionBit;
     if (!request.channels.empty() && !request.ignoreChannels) {
         state.channelList = AllocBitBuffer(state.channelCount);
         IntListToBits(request.channels, state.channelList, -1);
