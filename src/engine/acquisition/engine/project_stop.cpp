@@ -54,6 +54,7 @@
 #include "engine/project/runtime/device_preparation.h"
 #include "engine/project/runtime/outputs.h"
 #include "engine/project/runtime/printouts.h"
+#include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/runtime/triggers.h"
 #include "engine/project/saving/project_upkeep.h"
@@ -291,6 +292,8 @@ void StopProject(CProject& project, const StopOptions& options)
     if (recording)
         Guarded("ZEL:StopProject1", [&] { EndRecording(project); });
     Guarded("ZEL:StopProject2", [&] { MarkAsStopped(project, options.resetMath); });
+    // Reports that waited for a scan: the document may be closed before the next tick.
+    Guarded("ZEL:StopProject3", [&] { RunScheduledJobs(project); });
     if (recording)
         Connected<PluginHooks>().ProjectStopped(project);
     if (recording && !TheEngine().keepStartTimes)

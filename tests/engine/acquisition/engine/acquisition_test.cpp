@@ -1,5 +1,6 @@
 #include "engine_fixture.h"
 
+#include "common/connector.h"
 #include "engine/acquisition/alarms/online_alarms.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/config/device_gap_file.h"
@@ -7,6 +8,8 @@
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_gaps.h"
 #include "engine/devices/table/scan_record.h"
+#include "engine/hooks/print_queue.h"
+#include "engine/hooks/resource_analyses.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/queues/command_queue.h"
@@ -538,6 +541,23 @@ TEST_F(Acquisition, ItsStartCutsNoPulseShort)
     SetDigitalOutputs();
     Start();
     EXPECT_TRUE(meter.DigitalOutput(0));
+}
+
+TEST_F(Acquisition, AReportThatWaitsForItsScanIsMadeWhenTheProjectIsStopped)
+{
+    struct Reports : PrintQueue, ResourceAnalyses {
+        std::vector<DueReport> TakeDueReports(CProject&, TimeValue now) override { return {{.end = now}}; }
+        void QueueRAReportJob(CProject&, int, TimeValue, TimeValue) override { ++queued; }
+        int queued = 0;
+    } reports;
+    const Connection<PrintQueue> printing(reports);
+    const Connection<ResourceAnalyses> analyses(reports);
+    project->settings.interval.seconds = 10;
+    Start();
+    engine.Run(1);
+    ASSERT_EQ(reports.queued, 1) << "the one for the first scan";
+    RemoveProject(*project);
+    EXPECT_EQ(reports.queued, 2);
 }
 
 TEST_F(Acquisition, AReferenceRunSavesOneMeanAndATestRunNothing)
