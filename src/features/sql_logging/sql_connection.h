@@ -47,6 +47,9 @@ public:
     std::optional<SqlText> TakeStalled() { return std::exchange(m_stalled, std::nullopt); }
     /// False while the database still cannot do it.
     bool Resume(const SqlText& stalled) { return !m_database->Run(stalled).isTemporary; }
+    /// Whoever is about to run the statement again is to leave it out once.
+    void GiveUp(const SqlText& statement) { m_givenUp += statement.text; }
+    bool TakeGivenUp(const SqlText& statement) { return m_givenUp.remove(statement.text); }
 
     /// The next ones are reported again. Any thread.
     void ForgetErrors();
@@ -60,6 +63,7 @@ private:
     std::unique_ptr<SqlDatabase> m_database;
     QString m_connectionString;
     std::optional<SqlText> m_stalled;
+    QSet<QString> m_givenUp;
     std::optional<SqlDialect> m_dialect;
     std::map<QString, QStringList> m_refusedColumns; ///< by table
     std::optional<double> m_failedAt;                ///< on the steady clock, while the database cannot be reached

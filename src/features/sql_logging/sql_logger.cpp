@@ -12,6 +12,7 @@
 namespace {
 
 constexpr int ProjectPauseMilliseconds = 100;
+constexpr double LongestExtensionSeconds = 600;
 
 std::optional<int> EnabledConnection(const CProject& project)
 {
@@ -19,6 +20,12 @@ std::optional<int> EnabledConnection(const CProject& project)
     const bool enabled =
         index >= 0 && index < BaseConfigInfo::LoggingConnectionCount && Settings()->sqlConnections[index].active;
     return enabled ? std::optional(index) : std::nullopt;
+}
+
+/// To add columns to a large table may take longer than any statement may. Its rows must not wait for that for ever.
+bool IsHopeless(const SqlText& statement, double seconds)
+{
+    return seconds > LongestExtensionSeconds && statement.text.startsWith("ALTER TABLE");
 }
 
 void CheckTables(SqlTables& tables)
@@ -77,12 +84,15 @@ bool SqlLogger::IsStalled(CProject& project, SqlConnection& connection)
         return false;
     // A changed configuration may write to other tables.
     if (!project.run.serviceJobs.Has(ServiceJob::StartSqlLogging)) {
-        if (GetPerformanceSeconds() - stall->second.triedAt < SqlRetrySeconds)
+        auto& [statement, since, triedAt] = stall->second;
+        if (GetPerformanceSeconds() - triedAt < SqlRetrySeconds)
             return true;
-        const bool resumes = connection.Resume(stall->second.statement);
-        stall->second.triedAt = GetPerformanceSeconds();
+        const bool resumes = connection.Resume(statement);
+        triedAt = GetPerformanceSeconds();
+        if (!resumes && !IsHopeless(statement, triedAt - since))
+            return true;
         if (!resumes)
-            return true;
+            connection.GiveUp(statement);
         // The statement may have been one of the table check.
         project.run.serviceJobs.Set(ServiceJob::StartSqlLogging);
     }

@@ -18,7 +18,9 @@ public:
 private:
     struct Stall {
         SqlText statement;
-        double triedAt = 0; ///< on the steady clock
+        // On the steady clock.
+        double since = 0;
+        double triedAt = since;
     };
 
     bool HasWork(const CProject& project) const;

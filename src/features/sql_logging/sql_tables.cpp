@@ -136,11 +136,13 @@ void SqlTables::CreateOrExtend(const QString& table, const SqlFields& wanted)
         existing = {wanted.front().name};
     }
     const SqlFields missing = FieldsMissingIn(existing, wanted);
-    if (missing.empty() || m_connection.ExecuteStatement(table, statements.AddColumns(table, missing)))
+    const SqlText extension = statements.AddColumns(table, missing);
+    const bool givenUp = m_connection.TakeGivenUp(extension);
+    if (missing.empty() || (!givenUp && m_connection.ExecuteStatement(table, extension)))
         return;
 
     // One that the database does not take must not keep the others out.
-    for (const SqlField& field : missing)
+    for (const SqlField& field : givenUp ? SqlFields() : missing)
         m_connection.ExecuteStatement(table, statements.AddColumns(table, {field}));
     existing = columns();
     for (const SqlField& field : existing.isEmpty() ? SqlFields() : FieldsMissingIn(existing, missing))

@@ -230,7 +230,7 @@ protected:
                 m_test.onStatement();
             if (statement.text == "SELECT version();" ||
                 (!m_test.rejected.isEmpty() && statement.text.startsWith(m_test.rejected)))
-                return {.error = "refused"};
+                return {.error = "refused", .isTemporary = m_test.isBusy};
             return {.firstColumn = m_test.columns};
         }
 
@@ -242,6 +242,7 @@ protected:
     QStringList statements;
     QStringList columns;
     QString rejected; ///< the start of such statements
+    bool isBusy = false;
     std::function<void()> onStatement;
     bool isDown = false;
     SqlLogger logger{[this](const QString&, QString&) { return isDown ? nullptr : std::make_unique<StandIn>(*this); }};
@@ -300,6 +301,21 @@ TEST_F(ThirdDialect, RejectedRowsAreReportedOnceAndALongBacklogIsSentInSlices)
     EXPECT_NEAR(first, 200, 3);
     EXPECT_EQ(1 + first + rowsOfNextPass(), 280);
     EXPECT_EQ(rowsOfNextPass(), 0);
+}
+
+TEST_F(ThirdDialect, ATableThatTakesTooLongToExtendGetsItsRowsWithoutTheNewColumn)
+{
+    columns = {"scantime"};
+    rejected = "ALTER TABLE [line_2_oven]";
+    isBusy = true;
+    Start();
+    Run(logger, 300);
+    EXPECT_THAT(statements.filter("INTO [line_2_oven] "), IsEmpty());
+    Run(logger, 500);
+    EXPECT_GE(statements.filter("INTO [line_2_oven] (scantime)").size(), 5);
+    const qsizetype tries = statements.filter(rejected).size();
+    Run(logger, 100);
+    EXPECT_EQ(statements.filter(rejected).size(), tries);
 }
 
 TEST_F(ThirdDialect, TheRowsOfOtherTablesDoNotMakeARejectionNewsAgain)
