@@ -37,6 +37,7 @@ TEST_F(Http, RequestsAreDecodedAndBadOnesRefused)
     const std::pair<QByteArray, QByteArray> cases[] = {
         {"GET / HTTP/1.1\n\n", "<|>"},
         {"GET /a%20b+%%41%-%4 HTTP/1.1\r\n\r\n", "<a b+%A%-%4|>"},
+        {"GET /a HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", "<a|>"},
         {"GET /%C3%A4-RELOAD.htm HTTP/1.0\r\n\r\n", "<\xC3\xA4.htm|>"},
         {"POST /a%20-RELOAD.b HTTP/1.1\r\ncontent-length: 4\r\n\r\na\n\nbMORE", "<a%20.b|a\n\nb>"},
         {"POST /a HTTP/1.1\r\nContent-Length:9999\r\n\r\n" + most, "|" + most + ">"},

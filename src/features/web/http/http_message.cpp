@@ -65,8 +65,8 @@ std::optional<HttpRequest> ParseRequestHead(const QByteArray& head)
     const qsizetype start = space + 2;
     if (space < 0 || version <= start || (method != "GET" && method != "POST"))
         return std::nullopt;
-    // The body would pass for an empty one.
-    if (!FindHeaderLine(head, "transfer-encoding").isEmpty())
+    // The body would pass for an empty one. Some proxies say the same of a GET, which has none.
+    if (method == "POST" && !FindHeaderLine(head, "transfer-encoding").isEmpty())
         return std::nullopt;
 
     HttpRequest request;
