@@ -14,6 +14,9 @@ namespace {
 
 /// Raw counts above it mark an invalid pixel, and pass through any calibration.
 constexpr std::uint32_t InvalidCounts = 60000;
+/// What they all become in 2 bytes, where the highest ones would read as temperatures below zero.
+constexpr std::uint16_t InvalidTenths = InvalidCounts + 1;
+constexpr float Invalid = std::numeric_limits<float>::quiet_NaN();
 constexpr double TenthsPerDegree = 10;
 constexpr double ThousandthsPerUnit = 1000;
 constexpr double KelvinOfZeroCelsius = 273.15;
@@ -37,6 +40,13 @@ bool HasFloatPixels(const ThermoViewSettings& settings)
 {
     return settings.bytesPerPixel == 4 &&
            (settings.pixelFormat == PixelFormat::Celsius || settings.pixelFormat == PixelFormat::Kelvin);
+}
+
+/// Below it, pixels of a converted frame are invalid.
+int LowestTenths(const ThermoViewSettings& settings)
+{
+    const bool marksInvalid = settings.pixelFormat == PixelFormat::Counts && settings.bytesPerPixel == 2;
+    return marksInvalid ? static_cast<std::int16_t>(InvalidTenths) + 1 : std::numeric_limits<int>::min();
 }
 
 int Pixel(float coordinate)
@@ -74,6 +84,14 @@ bool Meet(const ZoneInfo& zone, const ZoneInfo& earlier)
     return earlier.x1 <= zone.x2 && zone.x1 <= earlier.x2 && earlier.y1 <= zone.y2 && zone.y1 <= earlier.y2;
 }
 
+/// The images may have got smaller. Moved to their edge, the zone would measure something else.
+bool LiesBeside(const ZoneInfo& zone, int width, int height)
+{
+    const bool isSpot = zone.kind == ZoneKind::Spot;
+    return (isSpot ? zone.x1 : std::min(zone.x1, zone.x2)) >= static_cast<float>(width) ||
+           (isSpot ? zone.y1 : std::min(zone.y1, zone.y2)) >= static_cast<float>(height);
+}
+
 } // namespace
 
 void ThermoViewSettings::OrientFrame(std::span<std::byte> frame) const
@@ -96,7 +114,9 @@ void ThermoViewSettings::ConvertFrame(std::span<std::byte> frame, PixelFormat fo
         return;
     frame = frame.first(size);
     if (format == PixelFormat::Counts && bytesPerPixel == 2) {
-        ConvertPixels<std::uint16_t>(frame, [&](int raw) { return static_cast<std::uint16_t>(RawToTenths(raw)); });
+        ConvertPixels<std::uint16_t>(frame, [&](std::uint32_t raw) {
+            return raw > InvalidCounts ? InvalidTenths : static_cast<std::uint16_t>(RawToTenths(raw));
+        });
     } else if (format == PixelFormat::Counts) {
         ConvertPixels<std::uint32_t>(frame, [&](std::uint32_t raw) { return RawToTenths(raw); });
     } else if (format == PixelFormat::Kelvin && bytesPerPixel == 4) {
@@ -131,12 +151,16 @@ int ThermoViewSettings::RawToTenths(std::uint32_t raw) const
 void ThermoViewSettings::ComputeZoneOverlaps()
 {
     const auto keepIn = [](float& coordinate, int size) {
-        if (!std::isfinite(coordinate))
-            coordinate = 0;
         ClampFloat(coordinate, 0, static_cast<float>(std::max(size - 1, 0)));
     };
     for (std::size_t index = 0; index < zones.size(); ++index) {
         ZoneInfo& zone = zones[index];
+        zone.overlaps.clear();
+        zone.linePoints.clear();
+        for (float* coordinate : {&zone.x1, &zone.y1, &zone.x2, &zone.y2})
+            *coordinate = std::isfinite(*coordinate) ? *coordinate : 0;
+        if (LiesBeside(zone, width, height))
+            continue;
         keepIn(zone.x1, width);
         keepIn(zone.x2, width);
         keepIn(zone.y1, height);
@@ -145,7 +169,6 @@ void ThermoViewSettings::ComputeZoneOverlaps()
         if (zone.kind == ZoneKind::Line)
             zone.linePoints = GetLinePoints({ends.left, ends.top}, {ends.right, ends.bottom});
 
-        zone.overlaps.clear();
         for (std::size_t earlier = 0; earlier < index && zone.computation != ZoneComputation::Ignore; ++earlier) {
             if (Meet(zone, zones[earlier]))
                 zone.overlaps.push_back(static_cast<int>(earlier));
@@ -187,7 +210,7 @@ class FrameReader {
 public:
     FrameReader(const ThermoViewSettings& settings, std::span<const std::byte> frame)
         : m_frame(frame), m_width(settings.width), m_bytesPerPixel(settings.bytesPerPixel),
-          m_isFloat(HasFloatPixels(settings))
+          m_isFloat(HasFloatPixels(settings)), m_lowestTenths(LowestTenths(settings))
     {
     }
 
@@ -196,12 +219,16 @@ public:
     void ReadRun(Point start, int count, Zone& zone) const
     {
         const std::byte* pixels = &m_frame[(static_cast<std::size_t>(start.y) * m_width + start.x) * m_bytesPerPixel];
-        if (m_isFloat)
+        if (m_isFloat) {
             zone.Add(count, [=](int index) { return LoadLe<float>(pixels + sizeof(float) * index); });
-        else if (m_bytesPerPixel == 2)
-            zone.Add(count, [=](int index) { return LoadLe<std::int16_t>(pixels + 2 * index) / 10; });
-        else
+        } else if (m_bytesPerPixel == 2) {
+            zone.Add(count, [pixels, lowest = m_lowestTenths](int index) {
+                const int tenths = LoadLe<std::int16_t>(pixels + 2 * index);
+                return tenths >= lowest ? static_cast<float>(tenths / 10) : Invalid;
+            });
+        } else {
             zone.Add(count, [=](int index) { return LoadLe<std::int32_t>(pixels + 4 * index) / 10; });
+        }
     }
 
 private:
@@ -209,6 +236,7 @@ private:
     int m_width;
     int m_bytesPerPixel;
     bool m_isFloat;
+    int m_lowestTenths;
 };
 
 /// What a zone makes of its pixels. A pixel that is no number is not measured.
@@ -447,5 +475,7 @@ void ThermoViewSettings::StorePixel(std::span<std::byte> frame, int x, int y, fl
 float ThermoViewSettings::PixelTemperature(std::span<const std::byte> frame, int x, int y) const
 {
     const float value = PixelValue(frame, x, y);
-    return HasFloatPixels(*this) ? value : static_cast<float>(value / TenthsPerDegree);
+    if (HasFloatPixels(*this))
+        return value;
+    return value >= static_cast<float>(LowestTenths(*this)) ? static_cast<float>(value / TenthsPerDegree) : Invalid;
 }

@@ -251,7 +251,8 @@ struct ThermoViewSettings : ThermalCalibration {
     int CountLineZones() const;
     /// False past the end, too.
     bool IsMeasuringZone(int index) const;
-    /// Keeps the zones within the image and finds out which meet. Call it whenever zones or size have changed.
+    /// Cuts off what zones have beside the image, and finds out which meet. A zone that lies wholly beside it stays,
+    /// and has no value. Call it whenever zones or size have changed.
     void ComputeZoneOverlaps();
 
     // The zones and the options of the image as text, which is a part of each camera's settings
@@ -275,7 +276,7 @@ struct ThermoViewSettings : ThermalCalibration {
     /// In the units of the format: tenths or degrees.
     float PixelValue(std::span<const std::byte> frame, int x, int y) const;
     void StorePixel(std::span<std::byte> frame, int x, int y, float value) const;
-    /// In degrees.
+    /// In degrees; not a number for an invalid pixel.
     float PixelTemperature(std::span<const std::byte> frame, int x, int y) const;
 
     double PixelToAxis(double position, ThermalAxis axis) const;

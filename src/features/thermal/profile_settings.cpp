@@ -3,6 +3,8 @@
 #include "common/geometry/rect.h"
 #include "common/numbers/numeric.h"
 
+#include <cmath>
+
 void SetProfileLine(TVPWZoneInfo& line, const ZoneInfo& zone)
 {
     line.samples.clear();
@@ -41,8 +43,10 @@ void FeedProfileFrame(TVPWZoneInfo& line, const ThermalFrame& frame, const Therm
     for (ProfileSample& sample : line.samples) {
         if (sample.x < 0 || sample.x >= image.width || sample.y < 0 || sample.y >= image.height)
             continue;
-        sample.value = image.PixelTemperature(frame.pixels, sample.x, sample.y);
-        if (sample.state == ProfileSampleState::NotMeasured)
-            sample.state = ProfileSampleState::Valid;
+        const float temperature = image.PixelTemperature(frame.pixels, sample.x, sample.y);
+        const bool isValid = std::isfinite(temperature);
+        sample.value = isValid ? temperature : 0;
+        if (sample.state != ProfileSampleState::Excluded)
+            sample.state = isValid ? ProfileSampleState::Valid : ProfileSampleState::NotMeasured;
     }
 }

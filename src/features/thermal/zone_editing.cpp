@@ -80,7 +80,7 @@ int InsertZones(ThermoViewSettings& image, int count, int position)
     for (float left = 0; count > 0; --count) {
         const float right = std::min(left + step, width);
         insert(left, right);
-        left = right + 1;
+        left = std::min(right + 1, width - 1);
     }
     return -1;
 }

@@ -9,8 +9,10 @@
 #include "engine/project/dataops/deleting/data_deletion.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/saving/project_upkeep.h"
 #include "engine/project/thermal/image_file_names.h"
 #include "engine/project/thermal/project_images.h"
+#include "engine/settings/program/settings.h"
 #include "engine/thermal/image_file.h"
 #include "features/batch/batch_services.h"
 #include "features/batch/file/batch_project.h"
@@ -115,6 +117,22 @@ TEST_F(IRDemo, ZonesHaveTheValuesThatNumpyFinds)
         }
         SendDeviceCommand(DEV_CMD_END_MEASUREMENT, camera);
     }
+}
+
+TEST_F(IRDemo, AZoneBesideSmallerImagesHasNoValue)
+{
+    using enum ZoneKind;
+    using enum ZoneComputation;
+    Settings().image.zones = {Zone(Rectangle, {100, 10, 120, 20}, Mean), Zone(Line, {10, 90, 40, 99}, Maximum),
+                              Zone(Spot, {64, 47, 64, 47}, Mean), Zone(Rectangle, {60, 40, 120, 90}, Mean)};
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, camera);
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, camera), DEV_STATUS_CONTINUE);
+    ASSERT_EQ(PollDevice(camera), DEV_STATUS_DONE);
+    const auto status = [&](int zone) { return GetScanValue(GetScanRecord(GetDevice(camera), 0), zone).status; };
+    for (const int beside : {0, 1, 2})
+        EXPECT_EQ(status(beside), ValueStatus::NoData) << beside;
+    EXPECT_EQ(status(3), ValueStatus::Valid);
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, camera);
 }
 
 TEST_F(IRDemo, RefusesDamagedSequences)
@@ -229,6 +247,39 @@ TEST_F(IRDemo, RecordsAnImageWithEachScanInTheFileOfItsData)
         EXPECT_EQ(Lines("thermal_reference.py", {"decode", imageFiles[0]}), decoded.first(1) + decoded.sliced(3));
     }
     EXPECT_EQ(images, 8u);
+}
+
+TEST_F(IRDemo, ImagesOfAnOutageJoinThoseAtHome)
+{
+    QDir().mkpath(TestPath("alt"));
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.folders.useAlternativeSaving = true;
+        settings.folders.alternativeSaving = TestPath("alt");
+    });
+    ASSERT_TRUE(TheSaveManager().TestAlternativeDirectory());
+    const auto recorder = engine.MakeProject(camera, "Images");
+    Start(*recorder);
+    Scan(*recorder, 3);
+    const auto saveAll = [&] {
+        SaveData(*recorder, {.flush = true});
+        TheSaveManager().Drain();
+    };
+    saveAll();
+    ASSERT_TRUE(MoveProjectToAlternative(*recorder));
+    ASSERT_EQ(SaveProjectFile(*recorder), SaveResult::Saved);
+    Scan(*recorder, 4);
+    saveAll();
+    EXPECT_THAT(QDir(TestPath("alt")).entryList({"*.IRDX"}), SizeIs(1));
+    ASSERT_TRUE(ReturnProjectHome(*recorder));
+    Scan(*recorder, 2);
+    const int scans = recorder->run.scanCount;
+    engine.Stop(*recorder);
+    EXPECT_THAT(QDir(TestPath("alt")).entryList({"*.IRDX"}), SizeIs(0));
+    ThermoViewSettings images;
+    images.sourcePath = TestPath("Images.IRDX");
+    ASSERT_EQ(images.LoadImageIndex(), ImageIndexResult::Ok);
+    EXPECT_EQ(images.imageCount, scans);
+    EXPECT_TRUE(std::ranges::is_sorted(images.imageFiles, {}, &TIFileImageInfo::time));
 }
 
 TEST_F(IRDemo, ASuspendedCameraRecordsNoImages)

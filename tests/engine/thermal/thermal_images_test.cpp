@@ -126,6 +126,20 @@ TEST(ThermalImage, IgnoredPixelsAreLeftOut)
     EXPECT_FALSE(image.IsMeasuringZone(5));
 }
 
+TEST(ThermalImage, InvalidPixelsAreNotMeasured)
+{
+    using enum ZoneComputation;
+    const std::vector<ZoneInfo> zones = {Zone(0, 0, 3, 0), Zone(0, 0, 3, 0, Minimum), Zone(0, 0, 3, 0, Maximum),
+                                         Zone(1, 0, 2, 0)};
+    ThermoViewSettings counts = ImageOf(4, 1, PixelFormat::Counts, 2);
+    counts.calibrationKind = CalibrationKind::Tenths;
+    counts.zones = zones;
+    auto raw = FrameOf<std::uint16_t>({200, 60001, 65535, 400});
+    counts.ConvertFrame(raw);
+    EXPECT_THAT(ValuesOf(counts, raw), ElementsAre(30, 20, 40, -1));
+    EXPECT_TRUE(std::isnan(counts.PixelTemperature(raw, 2, 0)));
+}
+
 TEST(ThermalImage, EachPixelIsCorrectedForItsFirstZone)
 {
     ThermoViewSettings image = ImageOf(4, 1, PixelFormat::Tenths, 2);

@@ -384,7 +384,9 @@ void ThermoImageRenderer::DrawZones(QPainter& painter) const
     for (int number = 1; const ZoneInfo& zone : record.zones) {
         const int label = number++;
         const bool ignored = zone.computation == ZoneComputation::Ignore;
-        if (ignored && record.viewKind != ThermalViewKind::Device)
+        const bool isBeside =
+            zone.x1 >= static_cast<float>(record.width) || zone.y1 >= static_cast<float>(record.height);
+        if (isBeside || (ignored && record.viewKind != ThermalViewKind::Device))
             continue;
         Rect rect = ZoneScreenRect(zone);
         const QPoint spot(rect.left, rect.top);

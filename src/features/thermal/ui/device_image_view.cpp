@@ -104,7 +104,11 @@ void DeviceImageView::AddZoneCommands()
         },
         [this] { return CommandState(true, Record().imageFlags.Has(ThermalImageFlag::UserAxes)); });
     Handle(
-        PauseImage, [this] { Canvas().renderer.frozen = !Canvas().renderer.frozen; },
+        PauseImage,
+        [this] {
+            Canvas().renderer.frozen = !Canvas().renderer.frozen;
+            Canvas().HidePixelTip();
+        },
         [this] { return CommandState(true, Canvas().renderer.frozen); });
     for (const auto& [command, property] : {std::pair{FocusNearer, 0}, {FocusFarther, 1}, {AutoFocus, 2}})
         Commands().Handle(

@@ -16,6 +16,8 @@
 #include <QScrollBar>
 #include <QSignalBlocker>
 
+#include <cmath>
+
 ImageCanvas::ImageCanvas(ThermoViewSettings settings, const GraphInfoBar& infoBar)
     : m_infoBar(infoBar), m_upperRange(new QScrollBar(Qt::Vertical, this)),
       m_lowerRange(new QScrollBar(Qt::Vertical, this))
@@ -111,13 +113,19 @@ void ImageCanvas::paintEvent(QPaintEvent* /*event*/)
 QString ImageCanvas::TipText(const Point& pixel) const
 {
     const ThermoViewSettings& record = renderer.record;
-    const QString temperature =
-        FormatFloatAutoDecimals(record.PixelTemperature(renderer.frame.pixels, pixel.x, pixel.y));
+    const float degrees = record.PixelTemperature(renderer.frame.pixels, pixel.x, pixel.y);
+    const QString temperature = std::isfinite(degrees) ? FormatFloatAutoDecimals(degrees) : QStringLiteral("-----");
     const int fromBottom = record.height - pixel.y;
     if (record.imageFlags.Has(ThermalImageFlag::UserAxes))
         return Format("%s %s\nx:%1.2f y:%1.2f", temperature, record.temperatureUnit,
                       record.PixelToAxis(pixel.x, ThermalAxis::X), record.PixelToAxis(fromBottom, ThermalAxis::Y));
     return Format("%s %s\nx:%d y:%d", temperature, record.temperatureUnit, pixel.x, fromBottom);
+}
+
+void ImageCanvas::HidePixelTip()
+{
+    m_tip.Hide();
+    m_tipPlace = {-1, -1};
 }
 
 void ImageCanvas::UpdatePixelTip()

@@ -21,6 +21,8 @@ public:
     void ApplySettings();
     /// Shows the box once the mouse rests over the image. Call it while the image stands still.
     void UpdatePixelTip();
+    /// Before another image is shown. The next box may stand at the same place.
+    void HidePixelTip();
 
     ThermoImageRenderer renderer;
     /// For the texts in the info bar.

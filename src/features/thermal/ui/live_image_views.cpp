@@ -82,6 +82,7 @@ ProjectImageView::ProjectImageView(CProject& project, int device)
         [this] {
             m_paused = !m_paused;
             Canvas().renderer.frozen = m_paused;
+            Canvas().HidePixelTip();
         },
         [this] { return CommandState(true, m_paused); });
     Commands().optionsMenu = {{Configure, "Window configuration"},
@@ -104,14 +105,14 @@ void ProjectImageView::OpenProfiles()
 void ProjectImageView::OnUpdate(Flags<ProjectViewHint> hints)
 {
     if (hints.HasAny({ProjectViewHint::MeasurementStarted, ProjectViewHint::SettingsChanged})) {
-        // The camera's place in the device table and its zones may have changed, and its images may come another way.
+        // The camera may have been set up anew, and have another place in the device table.
         const int device = FindDevice(static_cast<DeviceType>(Record().deviceType), Record().deviceSpecifier);
         if (device < 0)
             return;
-        m_device = Record().deviceIndex = device;
-        const ThermoViewSettings camera = SettingsOf(m_device, ThermalViewKind::Project);
-        Record().zones = camera.zones;
-        Record().frameBuffer = camera.frameBuffer;
+        m_device = device;
+        const ThermalWindowSettings look = CurrentSettings();
+        Record() = SettingsOf(m_device, ThermalViewKind::Project);
+        Restore(look, Headlines());
         ApplySettings();
     }
     if (!m_paused || !hints.Has(ProjectViewHint::NewValues))
@@ -148,6 +149,7 @@ FrameTitle AlarmImageView::StandardTitle() const
 void AlarmImageView::ShowAlarm(int alarmId, TimeValue time, float scaleMin, float scaleMax)
 {
     m_alarmId = alarmId;
+    Canvas().HidePixelTip();
     ThermoViewSettings camera;
     if (CopyDeviceUpdateInfo(m_device, camera) && camera.frameBuffer)
         camera.frameBuffer->CopyTo(Canvas().renderer.frame);

@@ -1,5 +1,6 @@
 #include "features/thermal/ui/replay_view.h"
 
+#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
@@ -81,12 +82,13 @@ std::optional<ThermoViewSettings> OpenImages(CProject& project, int device)
     return images;
 }
 
-/// The files of several cameras are named after them.
+/// The files of several cameras end with their names.
 int CameraOfFile(const CProject& project, const QString& fileName)
 {
     const std::vector<int> cameras = ThermalCamerasOf(project);
+    const QString title = GetFileBaseName(fileName);
     const auto named =
-        std::ranges::find_if(cameras, [&](int camera) { return fileName.contains(GetDevice(camera).name); });
+        std::ranges::find_if(cameras, [&](int camera) { return title.endsWith(GetDevice(camera).name); });
     return named != cameras.end() ? *named : cameras.empty() ? NoDevice : cameras.front();
 }
 
@@ -199,6 +201,7 @@ void ReplayView::SetUpSlider()
 void ReplayView::ShowImage(std::int64_t number)
 {
     m_number = std::clamp<std::int64_t>(number, 0, std::max<std::int64_t>(Record().imageCount - 1, 0));
+    Canvas().HidePixelTip();
     ThermalFrame& frame = Canvas().renderer.frame;
     if (!Record().ReadImage(m_number, frame)) {
         StopReplay();
@@ -208,6 +211,8 @@ void ReplayView::ShowImage(std::int64_t number)
         });
         return;
     }
+    // Recordings hold what the camera delivered.
+    Record().ApplyZoneEmissivity(frame.pixels);
     {
         const QSignalBlocker silent(m_slider);
         m_slider->setValue(static_cast<int>(std::min<std::int64_t>(m_number, m_slider->maximum())));
@@ -293,6 +298,7 @@ void ReplayView::OnUpdate(Flags<ProjectViewHint> hints)
         return;
     StopReplay();
     LoadProjectImages(Record());
+    Record().ComputeZoneOverlaps();
     SetUpSlider();
     ShowImage(0);
 }

@@ -228,6 +228,74 @@ TEST_F(ThermalWindows, RecordedImagesPlayAndPrint)
     EXPECT_TRUE(view.ParentFrame()->IsClosed());
 }
 
+TEST_F(ThermalWindows, ARecordingShowsTheTemperaturesThatTheZonesHadMeasured)
+{
+    Settings().zones[0].emissivity = 0.5f;
+    const std::shared_ptr<CProject> oven = engine.MakeProject(camera, "Oven");
+    Start(*oven);
+    Scan(*oven, 1);
+    const auto& live =
+        Open<ProjectImageView>({.kind = WindowKind::Thermal, .project = oven, .parameters = ThermalRequest{camera}});
+    CanvasOf(live).grab();
+    engine.Stop(*oven);
+    TheSaveManager().Drain();
+    auto& replay =
+        Open<ReplayView>({.kind = WindowKind::ThermalReplay, .project = oven, .parameters = ThermalRequest{camera}});
+    Click(replay, ReplayView::IdLast);
+    EXPECT_TRUE(replay.ShownFrame().pixels == live.ShownFrame().pixels);
+
+    // The box with the temperature below the mouse goes with its image.
+    ImageCanvas& canvas = CanvasOf(replay);
+    canvas.grab();
+    canvas.setAttribute(Qt::WA_UnderMouse);
+    const auto boxes = [&canvas] {
+        return canvas.findChildren<QWidget*>(QString(), Qt::FindDirectChildrenOnly).size();
+    };
+    const auto without = boxes();
+    const Rect& image = canvas.renderer.imageRect;
+    QMouseEvent rest(QEvent::MouseMove, QPoint(image.left + 30, image.top + 30), QPoint(), Qt::NoButton, {}, {});
+    QCoreApplication::sendEvent(&canvas, &rest);
+    QTest::qWait(250);
+    canvas.UpdatePixelTip();
+    EXPECT_EQ(boxes(), without + 1);
+    replay.ShowImage(0);
+    EXPECT_EQ(boxes(), without);
+    canvas.UpdatePixelTip();
+    EXPECT_EQ(boxes(), without + 1);
+}
+
+TEST_F(ThermalWindows, AnOpenWindowFollowsACameraThatIsSetUpAnew)
+{
+    const std::shared_ptr<CProject> oven = engine.MakeProject(camera, "Oven");
+    auto& live =
+        Open<ProjectImageView>({.kind = WindowKind::Thermal, .project = oven, .parameters = ThermalRequest{camera}});
+    live.Record().paletteIndex = 3;
+    Settings().SetTemperatureUnit(1);
+    Settings().imageFlags.Set(ThermalImageFlag::UserAxes);
+    live.CallUpdate(ProjectViewHint::MeasurementStarted);
+    EXPECT_EQ(live.Record().temperatureUnit, "°F");
+    EXPECT_TRUE(live.Record().imageFlags.Has(ThermalImageFlag::UserAxes));
+    EXPECT_EQ(live.Record().paletteIndex, 3);
+}
+
+TEST_F(ThermalWindows, ALayoutFindsTheCameraWhoseNameBeginsWithThatOfAnother)
+{
+    const int eleventh = engine.devices.Add(DeviceType::IRDEMO);
+    SetDeviceIdentity(GetDevice(eleventh), {DeviceType::IRDEMO, 11});
+    SendDeviceCommand(DEV_CMD_SET_DEFAULTS, eleventh);
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, eleventh);
+    IRDemoDriver::SettingsOf(GetDevice(eleventh)).fileName = "a.idf";
+    const std::shared_ptr<CProject> oven = engine.MakeProject(camera, "Oven");
+    AddDeviceChannels(*oven, eleventh);
+    Start(*oven);
+    engine.Stop(*oven);
+    TheSaveManager().Drain();
+    LiveWindowOptions<ThermalWindowSettings> layout;
+    layout.settings.source = "Oven§IRDEMO - 11.IRDX";
+    const auto& replay = Open<ReplayView>({.kind = WindowKind::ThermalReplay, .project = oven, .parameters = layout});
+    EXPECT_EQ(replay.Record().deviceName, "IRDEMO - 11");
+}
+
 TEST_F(ThermalWindows, AlarmsKeepTheirImageUntilTheyAreAcknowledged)
 {
     const std::shared_ptr<CProject> oven = engine.MakeProject(camera, "Oven");

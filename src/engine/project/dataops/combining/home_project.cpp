@@ -37,6 +37,7 @@
 #include "engine/project/recording/repair/smart_repair.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/messages/messages.h"
+#include "engine/thermal/image_file.h"
 #include "platform/code_page.h"
 
 namespace {
@@ -186,13 +187,21 @@ void BringBatchFileHome(const CProject& project, CProject& home)
         ServiceMessageText(Format("%s: %s", text::CannotRecoverBatchFile, file));
 }
 
+/// False when there are none at home that they can follow.
+bool BringImagesHome(const QString& target, const QString& file)
+{
+    return HasExtension(file, {"irdx"}) && FileExists(target) && PrepareToAppendImages(target) &&
+           MoveToEnd(target, file);
+}
+
 /// Deletes what can be made again. Anything else moves home where its name is free, or stays and is reported.
 void ClearOutAlternativeProject(const QString& path, const QString& homePath)
 {
     for (const QString& file : ListFollowUpFiles(path)) {
+        const QString target = CounterpartOf(file, path, homePath);
         if (HasExtension(file, {"bak", "bak1", "idx", "afi", "rvy", "pwm"}))
             RemoveFile(file);
-        else if (RenameFile(file, CounterpartOf(file, path, homePath)) != FILE_OK)
+        else if (!BringImagesHome(target, file) && RenameFile(file, target) != FILE_OK)
             AddDeviceMessage(MessageKind::DiskWriteError, file);
     }
     RemoveFile(path);
