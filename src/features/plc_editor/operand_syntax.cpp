@@ -16,6 +16,8 @@ struct NumberedOperand {
 constexpr NumberedOperand Sources[] = {{"M", 256}, {"U", 256},  {"I", 256}, {"P", 256},
                                        {"E", 256}, {"AI", 256}, {"DI", 256}};
 constexpr NumberedOperand Destinations[] = {{"MBO", 100}, {"M", 500}, {"DO", 256}, {"AO", 256}};
+constexpr NumberedOperand FurtherSources[] = {{"ERR", 256}, {"RP", 256}, {"AP", 256},
+                                              {"F", 256},   {"CP", 256}, {"SA", 256}};
 
 /// What begins with a prefix is never a constant. Text behind the number does not count.
 bool IsOperand(QStringView text, std::span<const NumberedOperand> operands)
@@ -42,4 +44,14 @@ bool IsSourceOperand(QStringView text)
 bool IsDestinationOperand(QStringView text)
 {
     return text == u"STEP" || IsOperand(text, Destinations);
+}
+
+bool IsChangedSource(QStringView text)
+{
+    return IsSourceOperand(text) || IsOperand(text, FurtherSources);
+}
+
+bool IsChangedDestination(QStringView text)
+{
+    return IsDestinationOperand(text) || text.startsWith('V');
 }

@@ -6,3 +6,7 @@
 
 bool IsSourceOperand(QStringView text);
 bool IsDestinationOperand(QStringView text);
+// An item can be changed to further operands, which the controller knows. Of anything else it would make a 0, or an
+// output that leads nowhere.
+bool IsChangedSource(QStringView text);
+bool IsChangedDestination(QStringView text);

@@ -26,6 +26,7 @@ public:
     State validate(QString& input, int& position) const override
     {
         if (m_edit.isModified()) {
+            JoinLines(input, position);
             if (digitsOnly && CountNonDigits(input) > CountNonDigits(m_previous))
                 return Invalid;
             CutNewCharacters(input, position);
@@ -45,6 +46,15 @@ private:
         return std::ranges::count_if(text, [](QChar character) { return character < '0' || character > '9'; });
     }
 
+    /// A pasted text may have several lines. In the field their breaks look like blanks, and files store them as such.
+    static void JoinLines(QString& input, int& position)
+    {
+        while (input.endsWith('\n') || input.endsWith('\r'))
+            input.chop(1);
+        input.replace('\r', ' ').replace('\n', ' ');
+        position = std::min(position, static_cast<int>(input.size()));
+    }
+
     void CutNewCharacters(QString& input, int& position) const
     {
         const qsizetype allowed = std::max<qsizetype>(limit, m_previous.size());
@@ -61,7 +71,10 @@ private:
 
 } // namespace
 
-XEdit::XEdit(QWidget* parent) : QLineEdit(parent) {}
+XEdit::XEdit(QWidget* parent) : QLineEdit(parent)
+{
+    TypingValidator::Of(*this);
+}
 
 void XEdit::LimitText(int characters)
 {

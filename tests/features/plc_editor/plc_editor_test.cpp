@@ -64,6 +64,13 @@ TEST(PlcOperands, AreCheckedByKindAndNumber)
         EXPECT_TRUE(IsDestinationOperand(QString(text))) << text;
     for (const char* text : {"MBO101", "M501", "DO0", "AI1", "SA"})
         EXPECT_FALSE(IsDestinationOperand(QString(text))) << text;
+
+    for (const char* text : {"AI1", "ERR1", "RP5", "2.5"})
+        EXPECT_TRUE(IsChangedSource(QString(text))) << text;
+    for (const char* text : {"A1", "AI", "RP", "V0"})
+        EXPECT_FALSE(IsChangedSource(QString(text))) << text;
+    EXPECT_TRUE(IsChangedDestination(u"V0"));
+    EXPECT_FALSE(IsChangedDestination(u"D02")) << "a zero for the letter";
 }
 
 TEST_F(PlcEditorModel, ItemsSnapToTheGridAndKeepTheirDistance)

@@ -37,6 +37,14 @@ TEST(XEdit, LimitCutsWhatIsPastedButNotWhatWasThere)
     EXPECT_EQ(edit.text(), "123456");
 }
 
+TEST(XEdit, APastedTextLosesItsLineBreaks)
+{
+    XEdit edit;
+    SetClipboardText("MEAS?\nREAD?\n");
+    edit.paste();
+    EXPECT_EQ(edit.text(), "MEAS? READ?");
+}
+
 TEST(XEdit, DisabledFieldIsGreyInsideItsFlatFrame)
 {
     XEdit edit;

@@ -1,4 +1,5 @@
 #include "common/format.h"
+#include "common/strings/stored_text.h"
 #include "engine/devices/config/config_keys.h"
 #include "engine/devices/config/config_text.h"
 #include "engine/devices/config/local_config.h"
@@ -95,11 +96,21 @@ void WriteOptionItems(ItemWriter& out, const DeviceInterfaceData& device)
     out.Text(CfgKey::UsbId, device.usbId, CrLf);
 }
 
+/// In the texts of a driver, such as the commands that a user writes.
+void DisguiseKeys(QByteArray& local)
+{
+    for (const QByteArrayView key : {QByteArrayView(LocalConfigKey), QByteArrayView(CfgKey::DeviceEnd)}) {
+        for (qsizetype at = 0; (at = local.indexOf(key, at + 1)) >= 0;)
+            EscapeStoredLetter(local, at + 1);
+    }
+}
+
 void WriteDevice(ItemWriter& out, int index)
 {
     WriteInterfaceItems(out, GetDevice(index));
     WriteOptionItems(out, GetDevice(index));
-    const QByteArray local = FormatDeviceLocalConfig(index);
+    QByteArray local = FormatDeviceLocalConfig(index);
+    DisguiseKeys(local);
     out.Line(local, local.isEmpty() || local.endsWith('\n') ? "" : CrLf);
     out.Line(CfgKey::DeviceEnd, EmptyLine);
     out.Line(QByteArray(DeviceRuleLength, '+'), EmptyLine);

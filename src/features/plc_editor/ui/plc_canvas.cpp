@@ -3,6 +3,7 @@
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/texts.h"
+#include "features/plc_editor/operand_syntax.h"
 #include "features/plc_editor/paint/plc_painter.h"
 #include "features/plc_editor/plc_geometry.h"
 #include "features/plc_editor/texts.h"
@@ -189,8 +190,10 @@ void PLCCanvas::EditSelectedItem()
                                  .value_or(QString());
         if (!alive || text.isEmpty())
             return;
-        // The controller's operands are in upper case; others would silently become constants.
-        m_editor.ChangeText(isComment ? text : text.toUpper());
+        const QString operand = text.toUpper();
+        if (!isComment && !(item.kind == PLC_ITEM_SOURCE ? IsChangedSource(operand) : IsChangedDestination(operand)))
+            return ServiceMessage(text::SyntaxError);
+        m_editor.ChangeText(isComment ? text : operand);
     }
     Changed();
 }

@@ -227,12 +227,14 @@ TEST_F(PlcEditorWindow, MouseAndKeysSelectMoveAndDelete)
 TEST_F(PlcEditorWindow, DoubleClicksEditAndWrongTextsAreRefused)
 {
     DrawModule();
-    user.inputs = {"V0", "m7", ""};
+    user.inputs = {"V0", "m7", "a1", ""};
     EXPECT_TRUE(Run(AddSource));
     EXPECT_EQ(editor.editMode, EDIT_MODE_SELECT);
     Click({60, 50});
-    Mouse(QEvent::MouseButtonDblClick, {60, 50});
-    EXPECT_EQ(editor.Item(1).operand, "M7");
+    for (int edit = 0; edit < 2; ++edit) {
+        Mouse(QEvent::MouseButtonDblClick, {60, 50});
+        EXPECT_EQ(editor.Item(1).operand, "M7");
+    }
     Place(AddComment, {40, 300});
     EXPECT_EQ(editor.Module().items.size(), 4U) << "an empty comment";
     EXPECT_EQ(editor.editMode, EDIT_MODE_SELECT);
