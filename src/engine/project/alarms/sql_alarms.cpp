@@ -13,7 +13,12 @@
 
 namespace {
 
-constexpr std::size_t MostWaitingRecords = 100'000;
+/// Twice as many as can go on at once, which come back with each scan.
+std::size_t MostWaitingRecords(const CProject& project)
+{
+    constexpr std::size_t Least = 100'000;
+    return std::max(Least, std::size_t{2} * project.channels.Count() * AlarmLevelCount);
+}
 
 QString WithUnit(float value, const Channel& channel)
 {
@@ -61,13 +66,20 @@ void IndexRecords(ProjectAlarms& alarms)
         alarms.sqlPositions.insert_or_assign({record.channelNumber, record.level, record.startTime}, position++);
 }
 
-/// While the database is away, alarms that come and go would fill the memory in the end. Under the lock.
+/// While the database is away, alarms that come and go would fill the memory in the end. Those that go on stay: they
+/// have the latest ends. Under the lock.
 void DropOldestRecords(const CProject& project, ProjectAlarms& alarms)
 {
-    constexpr std::ptrdiff_t Count = MostWaitingRecords / 10;
-    alarms.sqlRecords.erase(alarms.sqlRecords.begin(), alarms.sqlRecords.begin() + Count);
+    const std::size_t count = alarms.sqlRecords.size() / 10;
+    std::vector<TimeValue> ends;
+    for (const SQLAlarmInfo& record : alarms.sqlRecords)
+        ends.push_back(record.endTime);
+    std::ranges::nth_element(ends, ends.begin() + static_cast<std::ptrdiff_t>(count));
+    std::erase_if(alarms.sqlRecords, [&, left = count, latest = ends[count]](const SQLAlarmInfo& record) mutable {
+        return left > 0 && record.endTime <= latest && left-- > 0;
+    });
     IndexRecords(alarms);
-    WriteLogLine(Format("The oldest %d alarms that wait for the database are dropped: %s", static_cast<int>(Count),
+    WriteLogLine(Format("The oldest %d alarms that wait for the database are dropped: %s", static_cast<int>(count),
                         project.files.path.Get()));
 }
 
@@ -82,15 +94,16 @@ void AddSqlAlarmRecord(CProject& project, const Channel& channel, int level, con
     // The row's key, which stays the same when channels are inserted meanwhile.
     const int loggedNumber = LoggedChannelNumber(project, channel, level, update.startTime);
     std::scoped_lock lock(SqlAlarmLock());
-    std::vector<SQLAlarmInfo>& records = project.alarms.sqlRecords;
-    if (records.size() >= MostWaitingRecords)
-        DropOldestRecords(project, project.alarms);
-    const auto [position, isNew] =
-        project.alarms.sqlPositions.try_emplace({channel.number, level, update.startTime}, records.size());
-    if (isNew)
-        records.push_back(NewRecord(project, channel, loggedNumber, level, update));
-    else
-        UpdateRecord(records.at(position->second), channel, update);
+    ProjectAlarms& alarms = project.alarms;
+    const std::tuple key{channel.number, level, update.startTime};
+    if (const auto known = alarms.sqlPositions.find(key); known != alarms.sqlPositions.end()) {
+        UpdateRecord(alarms.sqlRecords.at(known->second), channel, update);
+        return;
+    }
+    if (alarms.sqlRecords.size() >= MostWaitingRecords(project))
+        DropOldestRecords(project, alarms);
+    alarms.sqlPositions.emplace(key, alarms.sqlRecords.size());
+    alarms.sqlRecords.push_back(NewRecord(project, channel, loggedNumber, level, update));
 }
 
 std::vector<SQLAlarmInfo> TakeSqlAlarmRecords(CProject& project)

@@ -303,12 +303,38 @@ TEST(AlarmPass, ADatabaseThatStaysAwayDoesNotFillTheMemory)
     rig.project->settings.sqlConnection = 0;
     Channel& channel = rig.project->channels[0];
     channel.settings.sqlColumnName = "T1";
-    ReturnSqlAlarmRecords(*rig.project, std::vector<SQLAlarmInfo>(100'000));
+    std::vector<SQLAlarmInfo> waiting(100'000);
+    waiting.front() = {.key = "goes on", .endTime = Start};
+    ReturnSqlAlarmRecords(*rig.project, std::move(waiting));
     for (const double end : {1, 2})
         AddSqlAlarmRecord(*rig.project, channel, 0, {.startTime = Start, .endTime = Start + end});
     const std::vector<SQLAlarmInfo> records = TakeSqlAlarmRecords(*rig.project);
     EXPECT_EQ(records.size(), 90'001u);
+    EXPECT_EQ(records.front().key, "goes on");
     EXPECT_EQ(records.back().endTime, Start + 2);
+}
+
+TEST(AlarmPass, AlarmsThatGoOnWaitForTheDatabaseHoweverMany)
+{
+    AlarmRig rig(9'100);
+    rig.project->settings.sqlConnection = 0;
+    std::vector<SQLAlarmInfo> records;
+    for (Channel& channel : rig.project->channels) {
+        channel.settings.sqlColumnName = "T";
+        for (int level = 0; level < AlarmLevelCount; ++level) {
+            channel.settings.levels[level].flags.Set(ALARM_FLAG_LOG);
+            records.push_back({.channelNumber = channel.number, .level = level, .startTime = Start});
+        }
+    }
+    const std::size_t count = records.size();
+    ReturnSqlAlarmRecords(*rig.project, std::move(records));
+    for (const Channel& channel : rig.project->channels) {
+        for (int level = 0; level < AlarmLevelCount; ++level)
+            AddSqlAlarmRecord(*rig.project, channel, level, {.startTime = Start, .endTime = Start + 1});
+    }
+    records = TakeSqlAlarmRecords(*rig.project);
+    EXPECT_EQ(records.size(), count);
+    EXPECT_TRUE(std::ranges::all_of(records, [](const auto& record) { return record.key.isEmpty(); })) << "as before";
 }
 
 TEST(AlarmAcknowledgement, ReachesTheDatabaseWhereverItComesFrom)
