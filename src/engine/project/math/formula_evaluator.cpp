@@ -336,12 +336,17 @@ UpnValue FormulaEvaluator::RangeValue(const FormulaOperand& operand, FunctionArg
 UpnValue FormulaEvaluator::AlarmStateValue(FunctionArguments arguments) const
 {
     const Channel* channel = m_channels.Find(TruncateToInt(arguments[0].value));
-    if (!channel)
+    const auto level =
+        arguments.size() > 1 ? std::optional(TruncateToInt(arguments[1].value) - 1) : std::optional<int>();
+    if (!channel || (level && (*level < 0 || *level >= AlarmLevelCount)))
         return MissingValue;
-    if (arguments.size() == 1)
-        return ValidValue(std::ranges::any_of(channel->run.levels, &AlarmLevelState::active));
-    const int level = TruncateToInt(arguments[1].value);
-    return level >= 1 && level <= AlarmLevelCount ? ValidValue(channel->run.levels[level - 1].active) : MissingValue;
+    if (m_context.recorded) {
+        // Each value was stored with its most important level.
+        const int recorded = channel->recorded.decoded.AlarmLevel();
+        return ValidValue(level ? recorded == *level : recorded >= 0);
+    }
+    const auto& levels = channel->run.levels;
+    return ValidValue(level ? levels[*level].active : std::ranges::any_of(levels, &AlarmLevelState::active));
 }
 
 UpnValue FormulaEvaluator::UserColumnNumber(FunctionArguments arguments) const

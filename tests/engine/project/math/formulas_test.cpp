@@ -349,6 +349,19 @@ TEST_F(Formulas, RecordedDataHasItsOwnStateAndTakesStoredMathAsItIs)
     EXPECT_FALSE(CopyCheckpointState(checkpoint, project->math.prepared));
 }
 
+TEST_F(Formulas, RecordedDataKnowsItsOwnAlarms)
+{
+    Start({"A(1)+10*A(1,2)+100*A(1,3)+1000*A(2)"});
+    project->channels[1].run.levels[0].active = true; // the live state
+    MathStateSet own = project->math.prepared;
+    ScanChannelInfo& recorded = project->channels[0].recorded.decoded;
+    for (const auto& [level, expected] : {std::pair(-1, 0), {1, 11}, {2, 101}}) {
+        recorded.SetAlarmLevel(level);
+        FormulaEvaluator evaluator(*project, {.recorded = true, .time = Noon, .state = &own});
+        EXPECT_EQ(evaluator.Compute(project->channels[3]).value, expected) << level;
+    }
+}
+
 TEST_F(Formulas, WhatIsNotRecordedDoesNotCount)
 {
     // A register that a stored channel sets, and what a device puts beside an invalid status.
