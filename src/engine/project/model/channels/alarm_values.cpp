@@ -3,6 +3,7 @@
 #include "common/numbers/number_scanner.h"
 #include "common/numbers/number_text.h"
 #include "common/strings/characters.h"
+#include "common/time/time_zone.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
@@ -137,6 +138,16 @@ AlarmValue RemoteLimit(const Channel& channel, int level)
     return {state.remoteLimit, state.remoteLimitValid};
 }
 
+/// In the hour that the clock repeats as summer time ends, the clock itself knows the pass of the newest scan.
+double SecondsSinceCurveStart(const CProject& project)
+{
+    const TimeValue scan = project.run.scanTime;
+    const int repeated = SecondsToRepeatedTime(scan);
+    const bool isSecondPass = repeated != 0 && GetStandardTime() > scan - repeated / 2.0;
+    return (isSecondPass ? scan : ApplyDaylightSavingShift(scan, -1)) -
+           ApplyDaylightSavingShift(LiveCurveStart(project), -1);
+}
+
 TimeValue RecordedCurveStart(const CProject& project, const RecordedContext& recorded)
 {
     if (recorded.sectionStart != 0)
@@ -225,7 +236,9 @@ std::optional<double> GetUserCurveValue(const CProject& project, int curveIndex,
         return std::nullopt;
     if (recorded)
         return EvaluateUserCurve(curves[curveIndex], recorded->time, RecordedCurveStart(project, *recorded));
-    return EvaluateUserCurve(curves[curveIndex], project.run.scanTime, LiveCurveStart(project));
+    if (curves[curveIndex].timeReference == CurveTimeReference::Relative)
+        return EvaluateUserCurve(curves[curveIndex], SecondsSinceCurveStart(project), 0);
+    return EvaluateUserCurve(curves[curveIndex], project.run.scanTime, 0);
 }
 
 void ResetScanFlags(CProject& project)

@@ -5,6 +5,7 @@
 #include "common/numbers/number_scanner.h"
 #include "common/strings/stored_text.h"
 #include "common/time/calendar.h"
+#include "common/time/time_zone.h"
 #include "engine/settings/stored_lines.h"
 
 #include <algorithm>
@@ -184,7 +185,7 @@ std::optional<UserCurveSample> SampleUserCurve(const UserCurveInfo& curve, doubl
     if (curve.PointCount() == 0)
         return std::nullopt;
     if (curve.timeReference == CurveTimeReference::Relative)
-        return RelativeValue(curve, time - start);
+        return RelativeValue(curve, ApplyDaylightSavingShift(time, -1) - ApplyDaylightSavingShift(start, -1));
     return CalendarValue(curve, time);
 }
 

@@ -1,6 +1,8 @@
 #include "engine/project/model/channels/alarm_values.h"
 
+#include "common/time/time_zone.h"
 #include "engine/project/model/state/auto_file_state.h"
+#include "support/test_clock.h"
 #include "support/test_project.h"
 
 #include <gtest/gtest.h>
@@ -131,6 +133,28 @@ TEST_F(AlarmValues, UserCurveCountsFromTheStartOfItsSection)
 
     project->settings.userCurves.clear();
     EXPECT_EQ(Limit(), AlarmValue{});
+}
+
+TEST_F(AlarmValues, UserCurveGoesOnThroughTheHourThatTheClockRepeats)
+{
+    constexpr int Hour = SecondsPerHour;
+    ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
+    TestClock clock;
+    const TimeValue midnight = MakeTimeValue({.day = 27, .month = 10, .year = 2024});
+    SetLimit("U1");
+    project->settings.userCurves[0].tables[0] = {{10 * Hour, 0}, {0, 10}};
+    project->run.startTime = midnight;
+    const struct {
+        int zone;
+        double hour;
+        float expected;
+    } cases[] = {{2, 2.5, 2.5}, {1, 2.5, 3.5}, {1, 4, 5}};
+    for (const auto& each : cases) {
+        clock.SetZoneOffset(each.zone * Hour);
+        clock.Set(midnight + each.hour * Hour);
+        project->run.scanTime = midnight + each.hour * Hour;
+        EXPECT_EQ(Limit(), Valid(each.expected));
+    }
 }
 
 TEST_F(AlarmValues, RemoteViewKnowsReferencesOnlyFromItsServer)

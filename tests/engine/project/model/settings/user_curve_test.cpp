@@ -1,5 +1,7 @@
 #include "engine/project/model/settings/user_curve.h"
 
+#include "common/time/time_zone.h"
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -90,6 +92,22 @@ TEST(UserCurve, RelativeCurveRunsThroughItsSegments)
 
     curve.tables[0] = {{0, 1}, {0, 2}};
     EXPECT_EQ(EvaluateUserCurve(curve, 7, 0), 2);
+}
+
+TEST(UserCurve, SummerTimeDoesNotShiftARelativeCurve)
+{
+    ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
+    UserCurveInfo curve;
+    curve.interpolation = true;
+    curve.tables[0] = {{10 * Hour, 0}, {0, 10}};
+    const auto at = [&](int month, double from, double to) {
+        const TimeValue day = MakeTimeValue({.day = month == 3 ? 31 : 27, .month = month, .year = 2024});
+        return EvaluateUserCurve(curve, day + to * Hour, day + from * Hour);
+    };
+    EXPECT_EQ(at(3, 0, 1), 1);
+    EXPECT_EQ(at(3, 0, 4), 3);
+    EXPECT_EQ(at(10, 0, 4), 5);
+    EXPECT_EQ(at(10, 4, 6), 2);
 }
 
 TEST(UserCurve, DailyAndWeeklyCurvesWrapAround)
