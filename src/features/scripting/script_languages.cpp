@@ -15,6 +15,7 @@
 #include "features/scripting/jscript/jscript_engine.h"
 #include "features/scripting/offline_files.h"
 #include "features/scripting/script_windows.h"
+#include "features/scripting/stop_offer.h"
 #include "features/scripting/texts.h"
 #include "platform/process.h"
 #include "platform/stop_signal.h"
@@ -48,13 +49,21 @@ bool TakesAllMemory(std::uint64_t memoryBefore)
 
 /// An endless script must not keep the service from ending, nor bring the program down.
 template <class Engine>
-std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const ScriptInfo& script)
+std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const ScriptInfo& script,
+                                std::chrono::milliseconds patience)
 {
+    StopOffer offer(script.fileName, patience);
     Engine engine;
+    engine.Control().mayGoOn = [&] {
+        const bool goesOn = offer.Update();
+        if (!goesOn)
+            LogError(Format("'%s' was stopped by the user", script.fileName));
+        return goesOn;
+    };
     for (const vbs::NamedItem& item : items)
         engine.AddNamedItem(item.name, item.object);
     const std::uint64_t memoryBefore = platform::ResidentMemory();
-    const std::jthread watcher([&engine, &script, memoryBefore](std::stop_token finished) {
+    const std::jthread watcher([&engine, &offer, &script, memoryBefore](std::stop_token finished) {
         std::mutex mutex;
         std::unique_lock lock(mutex);
         int allLooks = 0;
@@ -64,6 +73,8 @@ std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const 
                 return;
             if (++allLooks == LooksUntilReport && IsServiceMode())
                 LogError(Format("'%s' has been running for a minute and holds up all other scripts", script.fileName));
+            if (!IsServiceMode() && offer.IsDue())
+                engine.Control().Ask();
             if (TakesAllMemory(memoryBefore)) {
                 LogError(Format("'%s' was stopped, since it took all memory", script.fileName));
                 return engine.Stop();
@@ -119,7 +130,8 @@ void ScriptLanguages::RunScript(ScriptInfo& script)
     std::optional<vbs::Error> error;
     const bool ranThrough = Guarded("CMainFrame::RunScript", [&] {
         const bool isJScript = !script.isScriptPage && Startup()->scriptLanguage == ScriptLanguage::JScript;
-        error = isJScript ? RunIn<JScriptEngine>(m_items, script) : RunIn<vbs::Interpreter>(m_items, script);
+        error = isJScript ? RunIn<JScriptEngine>(m_items, script, m_patience)
+                          : RunIn<vbs::Interpreter>(m_items, script, m_patience);
     });
     TheOfflineFiles().ReleaseProjects();
     Connected<ScriptDialogs>().ReleaseMainWindow();

@@ -13,7 +13,7 @@ void Interpreter::AddNamedItem(const QString& name, Value object, bool globalMem
 std::optional<Error> Interpreter::Run(const QString& text)
 {
     const LocaleScope locale;
-    return Runtime(m_items, m_stop).Run(text);
+    return Runtime(m_items, m_control).Run(text);
 }
 
 } // namespace vbs

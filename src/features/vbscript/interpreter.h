@@ -1,8 +1,8 @@
 #pragma once
 
+#include "features/vbscript/run_control.h"
 #include "features/vbscript/values/value.h"
 
-#include <atomic>
 #include <optional>
 
 namespace vbs {
@@ -23,12 +23,13 @@ public:
     /// Every run starts without variables. Gives the error that ended it, if one did.
     std::optional<Error> Run(const QString& text);
 
+    RunControl& Control() { return m_control; }
     /// Any thread. Ends this and every later run at its next loop or call, without an error.
-    void Stop() { m_stop = true; }
+    void Stop() { m_control.Stop(); }
 
 private:
     std::vector<NamedItem> m_items;
-    std::atomic<bool> m_stop = false;
+    RunControl m_control;
 };
 
 } // namespace vbs

@@ -244,6 +244,17 @@ TEST_F(Scripts, SomebodyWhoWaitsForOneDoesNotWaitForThoseThatFollow)
     EXPECT_EQ(busy.runs, 2);
 }
 
+TEST_F(Scripts, ThatNeverEndAreEndedByTheUser)
+{
+    languages.SetPatience(std::chrono::milliseconds(0));
+    user.cancelAtPercent = 0;
+    Answer("Do : Loop");
+    Use(ScriptLanguage::JScript);
+    Answer("while (true) GetOnlineData(1);");
+    EXPECT_EQ(user.progressCaptions, QStringList(2, "Script 'test'"));
+    EXPECT_EQ(LoggedErrors(), QStringList(2, "'test' was stopped by the user"));
+}
+
 TEST_F(Scripts, ChooseTheProjectThatHasTheWholeNameBeforeOneWithAPartOfIt)
 {
     const auto other = engine.MakeProject(engine.devices.AddScripted(1).Index(), "lan");

@@ -191,6 +191,10 @@ bool JScriptBridge::isMethod(int handle, const QString& name) const
 
 QJSValue JScriptBridge::invoke(int handle, const QString& name, bool writes, const QJSValue& arguments)
 {
+    if (!m_control.GoesOn()) {
+        m_engine.setInterrupted(true);
+        return {};
+    }
     return Throwing([&] {
         std::vector<vbs::Value> values = FromList(arguments, 0);
         return ToScript(

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "features/vbscript/run_control.h"
 #include "features/vbscript/values/value.h"
 
 #include <QHash>
@@ -14,6 +15,7 @@ public:
     JScriptBridge();
 
     QJSEngine& Engine() { return m_engine; }
+    vbs::RunControl& Control() { return m_control; }
     void Publish(const QString& name, const vbs::Value& object);
     void PublishMember(const QString& name, const vbs::Value& object);
 
@@ -32,6 +34,7 @@ private:
     std::vector<vbs::Value> FromList(const QJSValue& list, int depth);
     vbs::Value Remember(vbs::Value object, const QJSValue& twin);
 
+    vbs::RunControl m_control;
     QJSEngine m_engine;
     QJSValue m_helpers;
     std::vector<vbs::Value> m_objects; ///< by handle

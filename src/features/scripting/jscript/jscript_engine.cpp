@@ -118,6 +118,11 @@ std::optional<vbs::Error> JScriptEngine::Run(const QString& text)
     return error;
 }
 
+vbs::RunControl& JScriptEngine::Control()
+{
+    return m_bridge->Control();
+}
+
 void JScriptEngine::Stop()
 {
     m_bridge->Engine().setInterrupted(true);

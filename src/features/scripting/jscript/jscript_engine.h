@@ -1,5 +1,6 @@
 #pragma once
 
+#include "features/vbscript/run_control.h"
 #include "features/vbscript/values/value.h"
 
 #include <memory>
@@ -16,6 +17,8 @@ public:
     /// Scripts may leave out the name before the members.
     void AddNamedItem(const QString& name, const vbs::Value& object);
     std::optional<vbs::Error> Run(const QString& text);
+    /// Asked at each call of the program's objects.
+    vbs::RunControl& Control();
     /// Any thread.
     void Stop();
 

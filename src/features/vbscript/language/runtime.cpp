@@ -145,8 +145,8 @@ void Instance::Abandon()
     m_fields.clear();
 }
 
-Runtime::Runtime(const std::vector<NamedItem>& items, const std::atomic<bool>& stop)
-    : m_items(items), m_stop(stop), m_outer(std::exchange(innermost, this))
+Runtime::Runtime(const std::vector<NamedItem>& items, RunControl& control)
+    : m_items(items), m_control(control), m_outer(std::exchange(innermost, this))
 {
     if (!m_outer)
         stackTop = StackPosition();

@@ -3,7 +3,6 @@
 #include "features/vbscript/interpreter.h"
 #include "features/vbscript/language/program.h"
 
-#include <atomic>
 #include <list>
 
 namespace vbs {
@@ -63,7 +62,7 @@ private:
 /// The state of one run.
 class Runtime {
 public:
-    Runtime(const std::vector<NamedItem>& items, const std::atomic<bool>& stop);
+    Runtime(const std::vector<NamedItem>& items, RunControl& control);
     ~Runtime();
 
     /// The innermost of this thread.
@@ -84,7 +83,7 @@ public:
 
     void CheckStop() const
     {
-        if (m_stop.load(std::memory_order_relaxed))
+        if (!m_control.GoesOn())
             throw Stopped();
     }
     static void CheckStack();
@@ -101,7 +100,7 @@ private:
     void ReleaseObjects();
 
     const std::vector<NamedItem>& m_items;
-    const std::atomic<bool>& m_stop;
+    RunControl& m_control;
     Runtime* m_outer;
     std::vector<std::unique_ptr<Program>> m_programs; ///< those that define procedures or classes
     std::map<QString, Symbol> m_symbols;

@@ -1,0 +1,30 @@
+#include "features/scripting/stop_offer.h"
+
+#include "common/format.h"
+
+#include <QScopedValueRollback>
+
+bool StopOffer::IsDue()
+{
+    if (!m_hasPosted.exchange(true))
+        QMetaObject::invokeMethod(
+            &m_guiThread, [this] { NoteEvents(); }, Qt::QueuedConnection);
+    return std::chrono::duration<double>(GetPerformanceSeconds() - m_lastEvents) >= m_patience;
+}
+
+bool StopOffer::Update()
+{
+    const QScopedValueRollback updating(m_updating, true);
+    if (!m_window)
+        m_window.emplace(Format("Script '%s'", m_scriptName), 1, BusyFlag::NoProgressBar);
+    return m_window->Update(0, "The script is running and holds up the windows. Cancel ends it.");
+}
+
+void StopOffer::NoteEvents()
+{
+    m_hasPosted = false;
+    if (m_updating)
+        return;
+    m_lastEvents = GetPerformanceSeconds();
+    m_window.reset();
+}

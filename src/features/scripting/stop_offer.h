@@ -1,0 +1,36 @@
+#pragma once
+
+#include "common/busy.h"
+#include "common/time/clock.h"
+
+#include <QObject>
+
+#include <atomic>
+#include <chrono>
+#include <optional>
+
+/// While a script keeps the windows from working, it lets the user end that script. Once the script handles events of
+/// its own, say in a dialog, the window goes.
+class StopOffer {
+public:
+    StopOffer(QString scriptName, std::chrono::milliseconds patience)
+        : m_scriptName(std::move(scriptName)), m_patience(patience)
+    {
+    }
+
+    /// Another thread, now and then. Whether the windows have stood still for too long.
+    bool IsDue();
+    /// GUI thread. Handles the events; false once the user wants the script to end.
+    bool Update();
+
+private:
+    void NoteEvents();
+
+    QString m_scriptName;
+    std::chrono::milliseconds m_patience;
+    std::atomic<double> m_lastEvents = GetPerformanceSeconds();
+    std::atomic<bool> m_hasPosted = false;
+    bool m_updating = false;
+    std::optional<BusyWindow> m_window;
+    QObject m_guiThread;
+};
