@@ -89,6 +89,14 @@ SqlText SqlStatements::AddColumns(const QString& table, const SqlFields& fields)
     return {Format("ALTER TABLE %s %s%s", Quoted(table), addsOnce ? "ADD " : "", items.join(u','))};
 }
 
+SqlText SqlStatements::ChangeTypes(const QString& table, const SqlFields& fields) const
+{
+    QStringList items;
+    for (const SqlField& field : fields)
+        items += Format("ALTER COLUMN %s TYPE %s", NameOf(field), field.type);
+    return {Format("ALTER TABLE %s %s", Quoted(table), items.join(u','))};
+}
+
 SqlText SqlStatements::Upsert(const QString& table, const SqlFields& fields) const
 {
     const SqlField& key = fields.front();

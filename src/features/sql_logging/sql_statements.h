@@ -40,6 +40,9 @@ public:
     SqlText ListColumns(const QString& table) const;
     SqlText CreateTable(const QString& table, const SqlFields& fields) const;
     SqlText AddColumns(const QString& table, const SqlFields& fields) const;
+    /// Gives nothing for a table without rows. Not for SQL Server.
+    SqlText FirstRow(const QString& table) const { return {"SELECT 1 FROM " + Quoted(table) + " LIMIT 1;"}; }
+    SqlText ChangeTypes(const QString& table, const SqlFields& fields) const;
     /// Inserts the row, or updates the one with its key.
     SqlText Upsert(const QString& table, const SqlFields& fields) const;
 

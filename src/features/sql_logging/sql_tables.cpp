@@ -89,7 +89,10 @@ SqlTables::SqlTables(const CProject& project, SqlConnection& connection, bool wi
 
 void SqlTables::UpdateTables()
 {
-    CreateOrExtend(ScanTable(), ScanFields({.means = decltype(MeanRow::means)(m_channels.size())}));
+    const SqlFields scanFields = ScanFields({.means = decltype(MeanRow::means)(m_channels.size())});
+    CreateOrExtend(ScanTable(), scanFields);
+    if (NeedsNarrowMeans())
+        NarrowUnusedTable(scanFields);
     CreateOrExtend(ChannelTable(), ChannelFields(m_blankChannel));
     for (const SqlChannel& channel : m_channels) {
         if (!channel.column.isEmpty())
@@ -118,6 +121,26 @@ void SqlTables::WriteAlarmRows(std::vector<SQLAlarmInfo>& records)
             break;
     }
     records.erase(records.begin(), record);
+}
+
+bool SqlTables::NeedsNarrowMeans() const
+{
+    constexpr int MostWideMeans = 1000;
+    return m_connection.Dialect() == SqlDialect::PostgreSql &&
+           std::ranges::count_if(m_channels, [](const SqlChannel& c) { return !c.column.isEmpty(); }) > MostWideMeans;
+}
+
+/// One made with wide columns has never taken a row. To change one that has rows could lock it for hours.
+void SqlTables::NarrowUnusedTable(const SqlFields& fields)
+{
+    const QString table = ScanTable();
+    const auto rows = m_connection.Query(table, Statements().FirstRow(table));
+    if (!rows || !rows->isEmpty())
+        return;
+    SqlFields means(fields.begin() + 1, fields.end());
+    const QStringList& refused = m_connection.RefusedColumns(table);
+    std::erase_if(means, [&](const SqlField& field) { return refused.contains(field.name); });
+    m_connection.ExecuteStatement(table, Statements().ChangeTypes(table, means));
 }
 
 void SqlTables::CreateOrExtend(const QString& table, const SqlFields& wanted)
@@ -190,9 +213,12 @@ SqlFields SqlTables::ChannelFields(const SqlChannel& channel) const
 SqlFields SqlTables::ScanFields(const MeanRow& row) const
 {
     SqlFields fields{Statements().TimeField("scantime", row.time, m_withMilliseconds)};
+    const QString type = NeedsNarrowMeans() ? "real" : "float";
     for (std::size_t position = 0; position < m_channels.size(); ++position) {
-        if (const QString& column = m_channels[position].column; !column.isEmpty())
+        if (const QString& column = m_channels[position].column; !column.isEmpty()) {
             fields.push_back(NamedByUser(FloatField(column, row.means.at(position).value_or(NoValue))));
+            fields.back().type = type;
+        }
     }
     return WithoutRepeatedNames(std::move(fields));
 }

@@ -44,6 +44,9 @@ private:
     QString ChannelTable() const { return ScanTable() + "_channels"; }
     QString AlarmTable() const { return ScanTable() + "_ALARMS"; }
 
+    /// In PostgreSQL a row of double precision has room for about a thousand channels.
+    bool NeedsNarrowMeans() const;
+    void NarrowUnusedTable(const SqlFields& fields);
     void CreateOrExtend(const QString& table, const SqlFields& wanted);
     SqlFields FieldsMissingIn(const QStringList& columns, const SqlFields& wanted) const;
     /// A name that is taken would make the database reject the whole table or row.

@@ -101,6 +101,27 @@ TEST_P(RealDatabase, GetsThreeTablesThatGrowAndTextsAsTyped)
     EXPECT_THAT(SqlMessages(), IsEmpty());
 }
 
+TEST_F(SqlPlant, PostgreSqlTakesTheRowsOfMoreThanAThousandChannels)
+{
+    SqlServer server(SqlServer::PostgreSql);
+    Use(server.ConnectionString());
+    constexpr int Count = 1100, WideCount = 1060;
+    QStringList wide{"scantime timestamp primary key"};
+    for (int number = project->channels.Count() + 1; number <= Count; ++number) {
+        const QString name = QString("c%1").arg(number);
+        AddTestMathChannel(*project, "X1").settings.sqlColumnName = name;
+        if (wide.size() <= WideCount)
+            wide += name + " float";
+    }
+    server.Ask("create table line_2_oven (" + wide.join(',') + ")");
+    meter.SetValue(0, 2.5);
+    SqlLogger logger;
+    Start();
+    Run(logger, 15);
+    EXPECT_THAT(server.Ask("select distinct heat + c5 + c1100 from line_2_oven"), ElementsAre("7.5"));
+    EXPECT_THAT(SqlMessages(), IsEmpty());
+}
+
 TEST_P(RealDatabase, ARefusedColumnCostsOnlyItselfAndLongNamesStayApart)
 {
     // The one has a column of that name itself, the other takes no blank at the end.
