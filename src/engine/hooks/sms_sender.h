@@ -27,4 +27,6 @@ public:
     }
     /// Alarm action thread, after each pass: looks for received messages. False while there is nothing to look for.
     virtual bool Poll() { return false; }
+    /// Once the alarm action thread has ended: queues the SMS to further numbers, which waited for a reply.
+    virtual void QueueFollowUps() {}
 };

@@ -98,6 +98,7 @@ void AlarmActionQueue::Start()
 void AlarmActionQueue::Stop()
 {
     m_thread = {};
+    Connected<SmsSender>().QueueFollowUps();
     std::scoped_lock lock(m_mutex);
     std::erase_if(m_entries, [&](const Entry& entry) {
         if (entry.action.type != ALARM_ACTION_SMS)

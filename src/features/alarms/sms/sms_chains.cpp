@@ -75,10 +75,9 @@ void SmsChains::QueueNextNumber(AlarmActionInfo action, bool failed)
     m_smsPendingChains.push_back({std::move(action), GetPerformanceSeconds() + wait});
 }
 
-void SmsChains::ReleaseDueSteps()
+void SmsChains::ReleaseSteps(double time)
 {
-    const double now = GetPerformanceSeconds();
-    const auto isDue = [now](const PendingStep& step) { return now >= step.dueTime; };
+    const auto isDue = [time](const PendingStep& step) { return time >= step.dueTime; };
     for (const PendingStep& step : m_smsPendingChains) {
         if (isDue(step))
             TheAlarmActionQueue().Add(step.action, {NoChannel, step.action.outputIndex, step.action.option});

@@ -15,8 +15,8 @@ public:
     void DropEndedCode(AlarmActionInfo& action) const;
     /// After an SMS has ended. Once one has failed, no later number of its chain waits.
     void QueueNextNumber(AlarmActionInfo action, bool failed);
-    /// Hands the steps whose wait is over to the alarm action queue.
-    void ReleaseDueSteps();
+    /// Hands the steps whose wait is over at that time, on the steady clock, to the alarm action queue.
+    void ReleaseSteps(double time);
     bool HasPendingSteps() const { return !m_smsPendingChains.empty(); }
     /// Ends the chain whose code the text begins with, if the sender is one of its numbers.
     void Acknowledge(const QString& sender, const QString& text);

@@ -91,7 +91,7 @@ std::unique_ptr<SmsTransfer> SMSControl::BeginTransfer(AlarmActionInfo& action)
 
 bool SMSControl::Poll()
 {
-    m_chains.ReleaseDueSteps();
+    m_chains.ReleaseSteps(GetPerformanceSeconds());
     const auto settings = Settings();
     const bool receives = settings->sms.active && UsesGsmModem(settings->sms);
     bool ended = false;

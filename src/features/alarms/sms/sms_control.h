@@ -5,6 +5,7 @@
 #include "features/alarms/sms/sms_reading.h"
 #include "features/alarms/sms/sms_transfer.h"
 
+#include <cmath>
 #include <memory>
 #include <mutex>
 
@@ -17,6 +18,7 @@ public:
     void Shutdown() override;
     std::optional<SmsOutcome> HandleAlarmAction(AlarmActionInfo& action, int queueIndex) override;
     bool Poll() override;
+    void QueueFollowUps() override { m_chains.ReleaseSteps(HUGE_VAL); }
 
 private:
     std::optional<SmsOutcome> Advance(AlarmActionInfo& action);

@@ -130,6 +130,14 @@ TEST_F(Sms, AChainGoesOnUntilOneOfItsNumbersReplies)
                                 "4 +49170111111|01234 coming"}));
 }
 
+TEST_F(Sms, AFurtherNumberThatWaitsWhenTheProgramEndsIsLoggedAsNotReached)
+{
+    Queue({"111", "222"});
+    ASSERT_TRUE(TakeSms("111", "Code: 01234 SMS:1\nHot") && Logged(1));
+    queue.Stop();
+    EXPECT_EQ(log.mid(1), QStringList("1 |Hot"));
+}
+
 TEST_F(Sms, AfterTheLastTryTheNextNumberDoesNotWait)
 {
     Queue({"111", "222"}, "a\x1A"
