@@ -250,9 +250,15 @@ TEST_F(Scripts, ThatNeverEndAreEndedByTheUser)
     user.cancelAtPercent = 0;
     Answer("Do : Loop");
     Use(ScriptLanguage::JScript);
-    Answer("while (true) GetOnlineData(1);");
-    EXPECT_EQ(user.progressCaptions, QStringList(2, "Script 'test'"));
-    EXPECT_EQ(LoggedErrors(), QStringList(2, "'test' was stopped by the user"));
+    for (const char* endless : {"while (true) GetOnlineData(1);", "do ; while (1)", "for (;;) {}",
+                                "for (var f = function () { return 1; }, i = 0; /**/ f(); ++i) try { i } finally {}"})
+        Answer(endless);
+    EXPECT_EQ(user.progressCaptions, QStringList(5, "Script 'test'"));
+    EXPECT_EQ(LoggedErrors(), QStringList(5, "'test' was stopped by the user"));
+    EXPECT_EQ(Answer("var s = '', o = {while: function (a, b) { return a + b; }}, i = 0;"
+                     "for (var k in {a: 1, b: 2}) s += k; for (i = 0; i < 40; ++i) ; while (i-- > 7) ; s += 'while (';"
+                     "SetReturnString(s + i + o.while(1, 2))"),
+              "abwhile (63");
 }
 
 TEST_F(Scripts, ChooseTheProjectThatHasTheWholeNameBeforeOneWithAPartOfIt)

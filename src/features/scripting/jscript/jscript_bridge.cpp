@@ -75,6 +75,8 @@ constexpr char Prelude[] = R"((function (global, bridge) {
         this.moveNext = function () { ++at; };
         this.moveFirst = function () { at = 0; };
     };
+    var rounds = 0;
+    host.$goesOn = function () { return (++rounds & 15) !== 0 || bridge.goesOn(); };
     host.CollectGarbage = function () {};
     host.ScriptEngine = function () { return "JScript"; };
     hidden(Date.prototype, "getVarDate", function () { return new Date(this.getTime()); });
@@ -189,12 +191,18 @@ bool JScriptBridge::isMethod(int handle, const QString& name) const
     return m_objects[handle].AsObject()->KindOf(name.toLower()) == vbs::Object::MemberKind::Method;
 }
 
+bool JScriptBridge::goesOn()
+{
+    const bool goesOn = m_control.GoesOn();
+    if (!goesOn)
+        m_engine.setInterrupted(true);
+    return goesOn;
+}
+
 QJSValue JScriptBridge::invoke(int handle, const QString& name, bool writes, const QJSValue& arguments)
 {
-    if (!m_control.GoesOn()) {
-        m_engine.setInterrupted(true);
+    if (!goesOn())
         return {};
-    }
     return Throwing([&] {
         std::vector<vbs::Value> values = FromList(arguments, 0);
         return ToScript(

@@ -19,6 +19,8 @@ public:
     void Publish(const QString& name, const vbs::Value& object);
     void PublishMember(const QString& name, const vbs::Value& object);
 
+    /// For the loops. False while the run is being ended.
+    Q_INVOKABLE bool goesOn();
     // For the proxies. An error is thrown into the script.
     Q_INVOKABLE QJSValue create(const QString& className);
     Q_INVOKABLE bool isMethod(int handle, const QString& name) const;

@@ -21,20 +21,27 @@ QSet<QString> WordsOf(const QString& text)
 }
 
 /// A call may stand to the left of "=", which the engine refuses: `d.Item(k) = v` becomes `d.Item.$at(k).value = v`.
-QString RewriteAssignedCalls(QString text)
+/// Loops call `$goesOn()` before their condition, so that one without an end can be ended.
+QString Rewrite(QString text)
 {
     static const QRegularExpression assignment(R"(\)\s*(?:[-+*/%&|^]|<<|>>>?)?=(?![=>]))");
+    static const QRegularExpression loop(R"(\b(?:while|for)\b)");
     static const QRegularExpression token(
         R"(//.*+|/\*(?s:.*?)(?:\*/|\z)|"(?:\\(?s:.)|[^"\\])*+"?|'(?:\\(?s:.)|[^'\\])*+'?|[\w$]++|\s++|(?s:.))");
     static const QRegularExpression pattern(R"(/(?:\\.|\[(?:\\.|[^]\\\n])*+]|[^/\\\n[])++/\w*+)");
     static const QRegularExpression beforeOperand(
         R"(^(?:[^\w$)\]]|return|typeof|case|in|else|do|void|delete|throw|)$)");
     constexpr auto Anchored = QRegularExpression::AnchorAtOffsetMatchOption;
-    if (!text.contains(assignment))
+    if (!text.contains(assignment) && !text.contains(loop))
         return text;
 
+    struct Bracket {
+        std::optional<qsizetype> call; ///< where it begins, if it calls something
+        bool awaitsCondition = false;  ///< of a "for"
+    };
     std::vector<std::pair<qsizetype, const char*>> insertions;
-    std::vector<std::optional<qsizetype>> open; // where the parentheses begin, if they call something
+    std::vector<Bracket> open;
+    std::optional<qsizetype> condition; // of a "for", which may have none
     QString before;
     for (qsizetype at = 0; at < text.size();) {
         const bool atOperand = beforeOperand.match(before).hasMatch();
@@ -44,16 +51,26 @@ QString RewriteAssignedCalls(QString text)
         if (!match.hasMatch())
             return text; // no sound UTF-16
         const QString word = match.captured();
+        at = match.capturedEnd();
+        if (word.trimmed().isEmpty() || word.startsWith("//") || word.startsWith("/*"))
+            continue;
+        if (condition)
+            insertions.emplace_back(*std::exchange(condition, std::nullopt), word == ';' ? "$goesOn()" : "$goesOn(),");
         if (word == '(') {
-            open.push_back(atOperand ? std::nullopt : std::optional(at));
-        } else if (word == ')' && !open.empty()) {
-            if (open.back() && assignment.match(text, at, QRegularExpression::NormalMatch, Anchored).hasMatch())
-                insertions.insert(insertions.end(), {{*open.back(), ".$at"}, {at + 1, ".value"}});
+            open.push_back({atOperand ? std::nullopt : std::optional(at - 1), before == "for"});
+            if (before == "while")
+                insertions.emplace_back(at, "$goesOn(),");
+        } else if (word == '{') {
+            open.emplace_back();
+        } else if (word == ';' && !open.empty() && std::exchange(open.back().awaitsCondition, false)) {
+            condition = at;
+        } else if ((word == ')' || word == '}') && !open.empty()) {
+            if (open.back().call &&
+                assignment.match(text, at - 1, QRegularExpression::NormalMatch, Anchored).hasMatch())
+                insertions.insert(insertions.end(), {{*open.back().call, ".$at"}, {at, ".value"}});
             open.pop_back();
         }
-        if (!word.trimmed().isEmpty() && !word.startsWith("//") && !word.startsWith("/*"))
-            before = word;
-        at = match.capturedEnd();
+        before = before == '.' ? QString("name") : word;
     }
     std::ranges::sort(insertions, std::greater());
     for (const auto& [at, addition] : insertions)
@@ -104,7 +121,7 @@ std::optional<vbs::Error> JScriptEngine::Run(const QString& text)
     }
 
     QStringList frames;
-    const QJSValue thrown = m_bridge->Engine().evaluate(RewriteAssignedCalls(text), ScriptName, 1, &frames);
+    const QJSValue thrown = m_bridge->Engine().evaluate(Rewrite(text), ScriptName, 1, &frames);
     if (frames.isEmpty() || m_bridge->Engine().isInterrupted())
         return std::nullopt;
     vbs::Error error{.number = thrown.property("number").toInt() & UINT16_MAX,

@@ -17,7 +17,7 @@ public:
     /// Scripts may leave out the name before the members.
     void AddNamedItem(const QString& name, const vbs::Value& object);
     std::optional<vbs::Error> Run(const QString& text);
-    /// Asked at each call of the program's objects.
+    /// Asked by loops, and at each call of the program's objects.
     vbs::RunControl& Control();
     /// Any thread.
     void Stop();
