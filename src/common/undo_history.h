@@ -23,6 +23,7 @@ public:
         m_current = -1;
     }
 
+    bool IsEmpty() const { return m_snapshots.empty(); }
     bool CanUndo() const { return m_current > 0; }
     bool CanRedo() const { return m_current + 1 < std::ssize(m_snapshots); }
     // Only when that is possible. The state is then the current one.

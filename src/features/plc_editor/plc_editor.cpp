@@ -37,6 +37,14 @@ std::vector<PLCItemConnection> CopyInnerWires(const std::vector<PLCItemConnectio
     return copies;
 }
 
+template <class Entry>
+std::vector<Entry> Unselected(std::vector<Entry> entries)
+{
+    for (Entry& entry : entries)
+        entry.selected = false;
+    return entries;
+}
+
 } // namespace
 
 PLCClipboard& ThePLCClipboard()
@@ -64,6 +72,16 @@ PLCModule& PLCEditor::ChangedModule()
     m_isRouted = false;
     modified = true;
     return m_program.modules[static_cast<std::size_t>(m_module)];
+}
+
+PLCModule& PLCEditor::BeginStep()
+{
+    // What was changed without a step gets one now, or Undo would take it back together with this change.
+    if (const History& history = CurrentHistory();
+        !history.IsEmpty() && (Unselected(history.Current().items) != Unselected(Module().items) ||
+                               Unselected(history.Current().connections) != Unselected(Module().connections)))
+        PushHistory();
+    return ChangedModule();
 }
 
 void PLCEditor::TakeNew()
@@ -280,7 +298,7 @@ bool PLCEditor::PlaceItem(PLCItem item, Point point)
         return false;
     item.step = m_program.NextStepNumber(item.kind, m_module);
     ClearSelection();
-    PLCModule& module = ChangedModule();
+    PLCModule& module = BeginStep();
     module.items.push_back(std::move(item));
     FitItems(module);
     m_selectedItem = static_cast<int>(module.items.size()) - 1;
@@ -296,7 +314,7 @@ PLCEditor::ConnectResult PLCEditor::Connect(const PLCPin& first, const PLCPin& s
     const PLCPin& input = first.side == PLCItemConnection::Output ? second : first;
     if (Item(output.item).kind != PLC_ITEM_FUNCTION && Item(input.item).kind != PLC_ITEM_FUNCTION)
         return ConnectResult::NeedsFunction;
-    ChangedModule().connections.push_back(
+    BeginStep().connections.push_back(
         {.sourceItem = output.item, .targetItem = input.item, .outputPin = output.pin, .inputPin = input.pin});
     PushHistory();
     return ConnectResult::Connected;
@@ -331,6 +349,7 @@ bool PLCEditor::DragSelection(int dx, int dy)
         if (RectHitsItems(m_selectedItem >= 0 ? NeededRoom(target) : GetObstacleRect(target), true))
             return false;
     }
+    BeginStep();
     MoveItems(moved, right, down);
     PushHistory();
     return true;
@@ -349,7 +368,7 @@ void PLCEditor::DeleteSelection()
 {
     if (!HasSelectedItems() && !HasSelectedConnection())
         return;
-    PLCModule& module = ChangedModule();
+    PLCModule& module = BeginStep();
     if (const auto wire = std::ranges::find_if(module.connections, &PLCItemConnection::selected);
         wire != module.connections.end()) {
         module.connections.erase(wire);
@@ -378,7 +397,7 @@ void PLCEditor::DuplicateSelection()
     const bool isSingle = m_selectedItem >= 0;
     const int top = Item(std::ranges::min(selected, {}, [this](int index) { return Item(index).rect.top; })).rect.top;
     const int down = GetItemsBoundingRect().bottom - top + CopyGap;
-    PLCModule& module = ChangedModule();
+    PLCModule& module = BeginStep();
     std::map<int, int> copies;
     for (const int index : selected) {
         PLCItem copy = Item(index);
@@ -414,7 +433,7 @@ void PLCEditor::PasteFromClipboard()
         return;
     const int down = clipboard.module == m_module ? GetItemsBoundingRect().Height() + CopyGap : 0;
     ClearSelection();
-    PLCModule& module = ChangedModule();
+    PLCModule& module = BeginStep();
     const int first = static_cast<int>(module.items.size());
     for (PLCItem copy : clipboard.items) {
         copy.rect = copy.rect.Translated(0, down);

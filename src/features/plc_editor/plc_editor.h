@@ -130,6 +130,8 @@ private:
     using History = UndoHistory<PLCHistoryInfo>;
 
     PLCModule& ChangedModule();
+    /// For a change that becomes a step of the history.
+    PLCModule& BeginStep();
     History& CurrentHistory() { return m_histories[static_cast<std::size_t>(m_module)]; }
     const History& CurrentHistory() const { return m_histories[static_cast<std::size_t>(m_module)]; }
     PLCHistoryInfo Snapshot() const;

@@ -152,6 +152,7 @@ void DesignEditor::Append(std::vector<SWItemInfo> items)
 {
     if (items.empty())
         return;
+    BeginStep();
     Select(items.size() == 1 ? static_cast<int>(m_design.items.size()) : NoItem);
     for (SWItemInfo& item : items) {
         item.selected = m_selectedItem == NoItem;
@@ -169,16 +170,19 @@ void DesignEditor::ReplaceSelectedItem(SWItemInfo item)
 {
     if (!SelectedItem() || item == *SelectedItem())
         return;
+    BeginStep();
     m_design.items[m_selectedItem] = std::move(item);
     NoteChange();
 }
 
 void DesignEditor::MoveSelection(QPoint distance, bool undoable)
 {
+    if (undoable)
+        BeginStep();
     for (int index = 0; index < std::ssize(m_design.items); ++index) {
         if (IsSelected(index) && !m_design.items[index].locked) {
             Move(m_design.items[index], distance);
-            m_modified = true;
+            m_modified = m_hasUnrecorded = true;
         }
     }
     if (undoable)
@@ -195,6 +199,7 @@ void DesignEditor::CopyItem()
 
 void DesignEditor::DeleteItem()
 {
+    BeginStep();
     if (SelectedItem())
         m_design.items[std::exchange(m_selectedItem, NoItem)].selected = true;
     if (std::erase_if(m_design.items, std::mem_fn(&SWItemInfo::selected)) > 0)
@@ -206,7 +211,7 @@ void DesignEditor::ToggleLock()
     if (!SelectedItem())
         return;
     m_design.items[m_selectedItem].locked = !SelectedItem()->locked;
-    m_modified = true;
+    m_modified = m_hasUnrecorded = true;
 }
 
 void DesignEditor::SetZPosition(const std::function<int(int, int)>& choose)
@@ -222,6 +227,7 @@ void DesignEditor::SetZPosition(const std::function<int(int, int)>& choose)
     const int target = onPage.at(choose(place, static_cast<int>(onPage.size())));
     if (target == m_selectedItem)
         return;
+    BeginStep();
     MoveEntry(m_design.items, std::exchange(m_selectedItem, target), target);
     NoteChange();
 }
@@ -297,6 +303,13 @@ void DesignEditor::ConfigurePage(const QString& title, bool jumpPage)
     m_modified |= std::exchange(m_design.pages[m_currentPage], page) != page;
 }
 
+/// What was changed without a state gets one now, or going back would take it away together with the next change.
+void DesignEditor::BeginStep()
+{
+    if (m_hasUnrecorded)
+        RecordHistory();
+}
+
 void DesignEditor::NoteChange()
 {
     m_modified = true;
@@ -305,6 +318,7 @@ void DesignEditor::NoteChange()
 
 void DesignEditor::RecordHistory()
 {
+    m_hasUnrecorded = false;
     m_history.Add({m_selectedItem, m_design.items});
 }
 
@@ -312,6 +326,7 @@ void DesignEditor::Step(void (UndoHistory<SWHistoryInfo>::*step)())
 {
     // The way back leads to what was changed without a state of its own, too.
     m_history.Current() = {m_selectedItem, m_design.items};
+    m_hasUnrecorded = false;
     (m_history.*step)();
     m_design.items = m_history.Current().items;
     m_selectedItem = m_history.Current().selectedItem;

@@ -82,6 +82,7 @@ private:
     std::vector<SWItemInfo> SelectedItems() const;
     bool IsSelected(int index) const { return index == m_selectedItem || m_design.items[index].selected; }
     void Append(std::vector<SWItemInfo> items);
+    void BeginStep();
     void NoteChange();
     void RecordHistory();
     void Step(void (UndoHistory<SWHistoryInfo>::*step)());
@@ -92,4 +93,5 @@ private:
     bool m_modified = false;
     std::vector<SWItemInfo> m_clipboard;
     UndoHistory<SWHistoryInfo> m_history;
+    bool m_hasUnrecorded = false; ///< changes without a state in the history
 };

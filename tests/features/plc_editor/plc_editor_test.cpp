@@ -155,6 +155,13 @@ TEST_F(PlcEditorModel, BlocksChangePlacesInTheOrderOfExecution)
     editor.Undo();
     editor.Redo();
     EXPECT_THAT(Steps(), ElementsAre(1, 0, 2, 3)) << "although this is no step of the history";
+    editor.Select(1);
+    editor.ChangeStep(2);
+    Place({.functionType = And}, 500, 320);
+    editor.Undo();
+    EXPECT_THAT(Steps(), ElementsAre(0, 2, 1, 3)) << "only the block is taken back";
+    editor.Undo();
+    EXPECT_THAT(Steps(), ElementsAre(1, 0, 2, 3));
 }
 
 TEST_F(PlcEditorModel, EachModuleIsUndoneByItself)

@@ -41,8 +41,13 @@ TEST(ScreenDesignEditor, HistoryHoldsFiftyStatesAndEndsAtAPageChange)
     editor.HistoryBack();
     editor.HistoryNext();
     EXPECT_EQ(editor.Design().items[0].left, 500) << "a move by keys is no step of its own, but is not lost";
+    editor.MoveSelection({0, 7}, false);
     editor.DeleteItem();
     EXPECT_FALSE(editor.CanGoNext());
+    editor.HistoryBack();
+    EXPECT_EQ(editor.Design().items[0].top, 7) << "only the deletion is taken back";
+    editor.HistoryBack();
+    EXPECT_EQ(editor.Design().items[0].top, 0);
     editor.InsertPage(0);
     EXPECT_FALSE(editor.CanGoBack());
     EXPECT_THAT(Each(editor, &SWItemInfo::page), testing::Each(1));
