@@ -24,20 +24,18 @@ constexpr char PostHeaders[] =
     "Origin: http://%s\r\nReferrer: http://%s/\r\n"
     "Accept-Encoding: gzip, deflate\r\nAccept-Language: de-DE,de;q=0.9,en-US;q=0.8,en;q=0.7\r\n\r\n";
 
-/// What stands for the inside of a pair of brackets, if anything.
+/// What stands for the inside of a pair of brackets, if anything. Other brackets are the command's own, as those of a
+/// list in a body that is posted.
 std::optional<QByteArray> ExpandGroup(QByteArrayView inside, std::optional<int> station)
 {
-    if (!inside.isEmpty() && IsAsciiDigit(inside.front()))
-        return QByteArray(1, static_cast<char>(LeadingInt(inside)));
-    NumberScanner scanner(inside);
-    if (!station || !scanner.Skip('S'))
+    const bool isStation = station && inside.size() > 1 && inside[0] == 'S' && IsAsciiLetter(inside[1]);
+    const QByteArrayView number = inside.sliced(isStation ? 2 : 0);
+    if (!std::ranges::all_of(number, IsAsciiDigit) || (number.isEmpty() && !isStation))
         return std::nullopt;
-    char letter = 0;
-    int width = 0;
-    scanner.ReadChar(letter);
-    scanner.Read(width);
-    const QByteArray digits = FormatBytes(letter == 'X' ? "%X" : "%d", *station);
-    return digits.rightJustified(std::clamp(width, 0, WidestAddress), '0');
+    if (!isStation)
+        return QByteArray(1, static_cast<char>(LeadingInt(number)));
+    const QByteArray digits = FormatBytes(inside[1] == 'X' ? "%X" : "%d", *station);
+    return digits.rightJustified(std::clamp(LeadingInt(number), 0, WidestAddress), '0');
 }
 
 QByteArray ExpandBrackets(const QString& written, std::optional<int> station)
