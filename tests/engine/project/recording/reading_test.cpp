@@ -117,6 +117,19 @@ TEST_P(Reading, AMeanGoesOnOverAClockThatWasSetAndForgetsAtTheRateOfTheRecording
     }
 }
 
+TEST_P(Reading, TwoScansAtASlowRateAreNoClockThatWasSet)
+{
+    AddTestMathChannel(*project, "SM600S(X1)");
+    SetScanInterval(*project, 900);
+    Prepare();
+    Record(0, 2);
+    SetScanInterval(*project, 1);
+    ASSERT_TRUE(InitMath(*project));
+    RecordedDataReader reader(*project);
+    ASSERT_TRUE(reader.Next() && reader.Next());
+    EXPECT_EQ(reader.Value(3), reader.Value(0));
+}
+
 TEST_P(Reading, ACheckpointKeepsTheControllersAndAPositionBeyondFourGigabytes)
 {
     Prepare();

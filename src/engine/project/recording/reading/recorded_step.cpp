@@ -40,5 +40,8 @@ double FindRecordedStep(const ProjectSettings& settings, bool startsMeasurement,
     if (Agree(before, after) || Agree(distance(2), after))
         return settled(*after);
     const std::optional<double> earlier = before ? distance(-1) : std::nullopt;
+    // Two scans alone are sooner from a time with another interval than from around a jump.
+    if (!reduced && before && !after && !earlier)
+        return settled(*before);
     return settled(std::min({usual, after.value_or(usual), earlier.value_or(usual)}));
 }
