@@ -124,7 +124,7 @@ std::unique_ptr<FrameSource> InfraTecDriver::OpenSource(const DriverCall& call, 
     const WaitCursor cursor;
     for (int warmup = 0; warmup < Warmups; ++warmup) {
         if (const std::optional<QSize> size = InfraTecQueryImageSize(own.source))
-            image.SetImageSize(size->width(), size->height());
+            ResizeImage(image, size->width(), size->height());
         SleepMilliseconds(WarmupMilliseconds);
     }
     return MakeInfraTecFrames(own.source, image.FrameSize());

@@ -80,7 +80,7 @@ bool IRDemoSettings::ReadHeader()
     header = *found;
     image.scaleMin = static_cast<float>(header.scaleMin);
     image.scaleMax = static_cast<float>(header.scaleMax);
-    image.SetImageSize(header.width, header.height);
+    ResizeImage(image, header.width, header.height);
     image.displayFlags.Clear({ThermalDisplayFlag::HideColorBar, ThermalDisplayFlag::AutomaticScaling});
     image.displayFlags.Set(ThermalDisplayFlag::ScaleGiven);
     return true;

@@ -169,9 +169,14 @@ public:
         return ImageIndexResult::Ok;
     }
 
+    /// Of the last whole image, whatever its size.
+    std::int64_t ImagesEnd() const { return m_imagesEnd; }
+
 private:
     bool TakeBlock(const Record& block)
     {
+        if (block.tag == Tag::ImageData)
+            m_imagesEnd = block.End();
         if (block.tag == Tag::ImageHeader)
             return TakeHeader(block);
         return block.tag == Tag::ImageData ? TakeImage(block) : block.tag == Tag::FileInformation;
@@ -272,12 +277,13 @@ private:
             return !m_settings.imageFiles.empty();
         const auto tag = LoadLe<Tag>(&head[sizeof(std::int32_t)]);
         return LoadLe<std::int32_t>(head.data()) > m_end - position &&
-               (tag == Tag::ImageHeader || tag == Tag::ImageData);
+               (tag == Tag::ImageHeader || tag == Tag::ImageData || tag == Tag::FileInformation);
     }
 
     ThermoViewSettings& m_settings;
     const File& m_file;
     std::int64_t m_end;
+    std::int64_t m_imagesEnd = 0;
     TIFileImageInfo m_image;
     bool m_hasHeader = false;
 };
@@ -421,14 +427,15 @@ bool IsBlankFrom(const File& file, std::int64_t position)
     return position == file.Size();
 }
 
-/// A power cut may leave the end of a file reserved but unwritten, with room for many images.
-bool CutUnwrittenEnd(ThermoViewSettings& images, const File& file)
+/// A power cut may leave a part of an image, or the end of a file reserved but unwritten, with room for many images.
+bool CutUnwrittenEnd(const QString& path, const File& file)
 {
-    images.LoadImageIndex();
-    if (images.imageFiles.empty())
-        return true;
-    const std::int64_t end = images.imageFiles.back().pixelPos + static_cast<std::int64_t>(images.FrameSize());
-    return !IsBlankFrom(file, end) || SetFileLength(images.sourcePath, end);
+    ThermoViewSettings images;
+    ImageIndexer indexer(images, file, file.Size());
+    const ImageIndexResult result = indexer.Run(false);
+    const std::int64_t end = indexer.ImagesEnd();
+    const bool isUnwritten = result == ImageIndexResult::Ok || IsBlankFrom(file, end);
+    return images.imageFiles.empty() || !isUnwritten || file.Size() == end || SetFileLength(path, end);
 }
 
 } // namespace
@@ -446,10 +453,9 @@ bool PrepareToAppendImages(const QString& path)
     // Only when all images are alike is that the end of the last one.
     const File file = OpenFileShared(path, OpenMode::Read);
     const auto last = ReadRecordHead(file, lastBlock, file.Size());
-    if (!last)
-        return CutUnwrittenEnd(images, file);
-    const bool isRegular = last->tag == Tag::ImageData && last->End() == end;
-    return !isRegular || file.Size() == end || SetFileLength(path, end);
+    if (!last || last->tag != Tag::ImageData || last->End() != end)
+        return CutUnwrittenEnd(path, file);
+    return file.Size() == end || SetFileLength(path, end);
 }
 
 namespace {

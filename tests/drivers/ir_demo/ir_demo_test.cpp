@@ -119,6 +119,16 @@ TEST_F(IRDemo, ZonesHaveTheValuesThatNumpyFinds)
     }
 }
 
+TEST_F(IRDemo, TheZoneOfANewCameraCoversLargerImages)
+{
+    Lines("make_idf.py", {sequence, "--size", "400x300", "--frames", "1"});
+    SendDeviceCommand(DEV_CMD_SET_DEFAULTS, camera);
+    Settings().fileName = "a.idf";
+    ASSERT_TRUE(Settings().ReadHeader());
+    EXPECT_EQ(Settings().image.zones.at(0).x2, 399);
+    EXPECT_EQ(Settings().image.zones.at(0).y2, 299);
+}
+
 TEST_F(IRDemo, AZoneBesideSmallerImagesHasNoValue)
 {
     using enum ZoneKind;
@@ -280,6 +290,30 @@ TEST_F(IRDemo, ImagesOfAnOutageJoinThoseAtHome)
     ASSERT_EQ(images.LoadImageIndex(), ImageIndexResult::Ok);
     EXPECT_EQ(images.imageCount, scans);
     EXPECT_TRUE(std::ranges::is_sorted(images.imageFiles, {}, &TIFileImageInfo::time));
+}
+
+TEST_F(IRDemo, AFileThatIsReplacedLeavesNoImagesToTheNewOne)
+{
+    const auto recorder = engine.MakeProject(camera, "Images");
+    UseNumberedFiles(*recorder);
+    recorder->settings.autoFile.endNumber = 1;
+    QDir().mkpath(TestPath("copy"));
+    recorder->settings.secondCopy = {true, TestPath("copy")};
+    Start(*recorder);
+    Scan(*recorder, 2);
+    const QString first = recorder->files.onlineDataFile;
+    const auto change = [&] {
+        recorder->run.jobs.Set(ProjectJob::ChangeAutoFile);
+        Scan(*recorder, 2);
+    };
+    change();
+    EXPECT_THAT(ListIRImageFiles(first), SizeIs(1));
+    recorder->settings.reduction.imagesOnAlarm = true;
+    change();
+    ASSERT_EQ(recorder->files.onlineDataFile.Get(), first);
+    engine.Stop(*recorder);
+    EXPECT_THAT(ListIRImageFiles(first), SizeIs(0));
+    EXPECT_THAT(ListIRImageFiles(TestPath("copy/") + QFileInfo(first).fileName()), SizeIs(0));
 }
 
 TEST_F(IRDemo, ASuspendedCameraRecordsNoImages)

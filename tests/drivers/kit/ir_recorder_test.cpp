@@ -2,6 +2,7 @@
 
 #include "engine/project/file/file_names.h"
 #include "engine/project/saving/save_manager.h"
+#include "engine/thermal/image_file.h"
 #include "support/file_size_limit.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
@@ -57,4 +58,35 @@ TEST(IRRecorder, KeepsTheBeginningOfItsFilesUntilAFullDiskHasRoomAndADriveIsBack
     };
     EXPECT_THAT(secondsIn(path), testing::ElementsAre(0, 10, 20, 30));
     EXPECT_THAT(secondsIn(TestPath("drive/Copy.IRDX")), testing::ElementsAre(0, 30));
+}
+
+TEST(IRRecorder, ImagesKeepTheirMeaningWhenTheFileBeforeThemIsDeleted)
+{
+    TestEngine engine;
+    const auto project = engine.MakeProject(engine.devices.AddScripted(1).Index());
+    ThermoViewSettings image;
+    image.SetImageSize(4, 3);
+    image.calibrationStep = 1;
+    for (std::size_t entry = 0; entry < image.calibrationTable.size(); ++entry)
+        image.calibrationTable[entry] = static_cast<std::uint16_t>(10 * entry);
+    ThermalFrame frame;
+    frame.pixels.assign(image.FrameSize(), std::byte{1}); // 257 counts
+    const QString path = TestPath("Plant.IRDX");
+    IRRecorder recorder(path, 10);
+    const auto record = [&](int second) {
+        recorder.RecordFrame(image, "Camera", frame, MakeTimeValue({1, 1, 2026}) + second, {project.get()});
+        TheSaveManager().Drain();
+    };
+    record(0);
+    record(10);
+    ASSERT_TRUE(QFile::remove(path));
+    record(20);
+    record(30);
+    ThermoViewSettings found;
+    found.sourcePath = path;
+    ASSERT_EQ(found.LoadImageIndex(), ImageIndexResult::Ok);
+    EXPECT_EQ(found.imageCount, 2);
+    ASSERT_TRUE(found.ReadImage(1, frame));
+    EXPECT_FLOAT_EQ(found.PixelTemperature(frame.pixels, 0, 0), 25.7f);
+    EXPECT_TRUE(PrepareToAppendImages(path));
 }

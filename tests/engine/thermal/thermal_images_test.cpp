@@ -296,6 +296,19 @@ TEST_F(ThermalFile, CanBeCutAnywhere)
     }
 }
 
+TEST_F(ThermalFile, CanBeCutAndContinuedWhenAnotherWasJoinedToIt)
+{
+    const QByteArray whole = ReadTestFile(path);
+    for (qsizetype size = whole.size(); size <= 2 * whole.size(); size += 7) {
+        WriteTestFile(path, (whole + whole).first(size));
+        const std::size_t images = Times().size();
+        ASSERT_TRUE(PrepareToAppendImages(path));
+        WriteTestFile(path,
+                      ReadTestFile(path) + WriteThermalImageHeaders(image, begin + 9) + QByteArray(PixelBytes, 0));
+        ASSERT_EQ(Times().size(), images + 1) << size;
+    }
+}
+
 TEST_F(ThermalFile, IsContinuedBehindItsLastImageWhenAPowerCutHasLeftZeros)
 {
     const QByteArray whole = ReadTestFile(path);

@@ -36,6 +36,9 @@ void IRRecorder::RecordFrame(const ThermoViewSettings& settings, const QString& 
         m_bytes.reserve(imageSize * m_framesPerBlock);
     const bool isFirst = std::exchange(m_firstImage, false);
     m_startsFile |= isFirst;
+    // The file may be gone by then, with the data that the user has deleted or because the project has moved.
+    if (m_bytes.isEmpty() && !isFirst)
+        m_fileHead = WriteThermalFileHeader(settings, deviceName, time);
     m_bytes += isFirst ? WriteThermalFileHeader(settings, deviceName, time) + WriteThermalDataHead(settings)
                        : WriteThermalImageHeaders(settings, time);
     m_bytes.append(reinterpret_cast<const char*>(frame.pixels.data()), std::ssize(frame.pixels));
@@ -67,6 +70,7 @@ void IRRecorder::Queue(const RecordingTarget& target)
     SaveInfo request{.kind = SaveKind::ThermalImages,
                      .path = m_path,
                      .data = std::exchange(m_bytes, {}),
+                     .fileHead = std::exchange(m_fileHead, {}),
                      .flags = std::exchange(m_startsFile, false) ? SaveFlags(SaveFlag::Rewrite) : SaveFlags(),
                      .project = target.project};
     m_frames = 0;

@@ -34,6 +34,7 @@ private:
     int m_framesPerBlock;
     int m_frames = 0; ///< collected
     bool m_startsFile = false;
+    QByteArray m_fileHead; ///< for `m_bytes`, should they begin a file after all
     QByteArray m_bytes;
 };
 

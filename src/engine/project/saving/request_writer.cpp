@@ -102,7 +102,10 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
     if (request.flags.Has(SaveFlag::Indexed) || HasSingleWriter(request.kind))
         appendLock.lock();
     const bool needsLineEnd = HoldsLines(request) && !request.flags.Has(SaveFlag::Rewrite) && EndsInMidLine(target);
-    const QByteArray data = needsLineEnd ? QByteArray("\r\n" + request.data) : request.data;
+    const bool needsHead = !request.fileHead.isEmpty() && GetFileSize64(target) <= 0;
+    const QByteArray data = needsLineEnd ? QByteArray("\r\n" + request.data)
+                            : needsHead  ? request.fileHead + request.data
+                                         : request.data;
     if (const auto torn = m_tornWrites.extract(target); torn && IsImageOrCopy(request))
         request.tornWrite = torn.mapped();
     const auto [result, start] = Store(target, data, request.flags, request.tornWrite);

@@ -47,6 +47,7 @@ struct SaveInfo {
     SaveKind kind = SaveKind::Other;
     QString path = {};
     QByteArray data = {};
+    QByteArray fileHead = {}; ///< Goes before the data that begin a file.
     SaveFlags flags = {};
     CProject* project = nullptr; ///< An open project, or null. The request is dropped when the project is closed.
     QUuid copyOf = {};           ///< The project of whose data or images this is the second copy.

@@ -153,11 +153,15 @@ void DeleteEarlierFileOfName(CProject& project, const QString& newFile)
     QueueDeletion(newFile);
     QueueDeletion(MakeDeviceDataFileName(newFile));
     QueueDeletion(ReplaceFileExtension(newFile, ".ZM"));
+    const QStringList images = ListIRImageFiles(newFile);
+    std::ranges::for_each(images, QueueDeletion);
     // Or the new blocks would follow the old ones there.
     if (project.settings.secondCopy.enabled) {
         const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), newFile);
         QueueDeletion(copy);
         QueueDeletion(MakeDeviceDataFileName(copy));
+        for (const QString& image : images)
+            QueueDeletion(ReplaceFileDirectory(image, GetFileDirectory(copy)));
     }
     const std::scoped_lock lock(AutoFileListLock());
     std::erase_if(project.autoFiles.list, [&](const AFInfo& file) { return IsSamePath(file.path, newFile); });
