@@ -20,8 +20,10 @@ namespace {
 constexpr qsizetype InputCapacity = 1000;
 constexpr auto Glance = 20ms;
 constexpr auto SendLimit = 4s;
-/// While so many commands wait for the GUI thread, controllers are not listened to.
+/// While so many commands wait for the GUI thread, text commands wait too.
 constexpr int MostQueuedCommands = 200;
+/// Far beyond it, so that text commands never hold up Modbus.
+constexpr int MostQueuedForModbus = 2000;
 
 /// 0 while it is incomplete.
 qsizetype CommandLength(const EcsSettings& settings, const QByteArray& input)
@@ -33,14 +35,14 @@ qsizetype CommandLength(const EcsSettings& settings, const QByteArray& input)
     return input.size();
 }
 
-bool IsCommandQueueCrowded()
+bool AreCommandsQueued(int most)
 {
     int count = 0;
     TheCommandQueue().Withdraw([&](const MainFrameCommandInfo&) {
         ++count;
         return false;
     });
-    return count >= MostQueuedCommands;
+    return count >= most;
 }
 
 } // namespace
@@ -67,18 +69,19 @@ void EcsConnection::EcsConnectionThread(const std::stop_token& stop)
     const std::stop_callback wake(stop, [this] { m_socket.Interrupt(); });
     std::array<std::uint8_t, InputCapacity> buffer;
     // Input that fills the buffer and still makes no request never will.
-    while (!stop.stop_requested() && m_input.size() < InputCapacity && SendOutput()) {
-        if (IsCommandQueueCrowded()) {
+    while (!stop.stop_requested() && (m_inputHeld || m_input.size() < InputCapacity) && SendOutput()) {
+        std::optional<std::size_t> count = 0;
+        if (std::exchange(m_inputHeld, false)) {
             PauseUnlessStopped(stop, Glance);
-            continue;
+        } else {
+            const std::span room = std::span(buffer).subspan(static_cast<std::size_t>(m_input.size()));
+            count = m_socket.Read(room, Glance);
+            m_input += QByteArrayView(room.first(count.value_or(0)));
         }
-        const std::span room = std::span(buffer).subspan(static_cast<std::size_t>(m_input.size()));
-        const std::optional<std::size_t> count = m_socket.Read(room, Glance);
-        m_input += QByteArrayView(room.first(count.value_or(0)));
         const auto settings = Settings();
         while (!m_input.isEmpty() && ServeNext(settings->ecs, count.value_or(0) == 0)) {
         }
-        if (!count)
+        if (!count && !m_inputHeld)
             return;
     }
 }
@@ -89,6 +92,8 @@ bool EcsConnection::ServeNext(const EcsSettings& settings, bool inputPaused)
         const std::optional<int> length = ModbusFrameLength(m_input);
         if (settings.protocol == EcsProtocol::Ascii || !length || *length > m_input.size())
             return false;
+        if (AreCommandsQueued(MostQueuedForModbus))
+            return HoldInput();
         const EcsModbusAnswer answer = ServeEcsModbusFrame(m_units, TakeInput(*length));
         QueueReply(answer.frame);
         if (!answer.scriptText.isEmpty())
@@ -101,8 +106,16 @@ bool EcsConnection::ServeNext(const EcsSettings& settings, bool inputPaused)
     const qsizetype length = CommandLength(settings, m_input);
     if (settings.protocol == EcsProtocol::Modbus || m_input.front() == '\0' || mayBecomeModbus || length == 0)
         return false;
+    if (AreCommandsQueued(MostQueuedCommands))
+        return HoldInput();
     ServeCommand(settings, TakeInput(length));
     return true;
+}
+
+bool EcsConnection::HoldInput()
+{
+    m_inputHeld = true;
+    return false;
 }
 
 void EcsConnection::ServeCommand(const EcsSettings& settings, const QByteArray& command)

@@ -26,6 +26,8 @@ private:
     void EcsConnectionThread(const std::stop_token& stop);
     /// False when the input holds no whole request that the settings allow.
     bool ServeNext(const EcsSettings& settings, bool inputPaused);
+    /// Until fewer commands wait for the GUI thread.
+    bool HoldInput();
     void ServeCommand(const EcsSettings& settings, const QByteArray& command);
     void StartScript(const EcsSettings& settings, const QString& text, const QUuid& replyTo) const;
     QByteArray TakeInput(qsizetype count);
@@ -36,6 +38,7 @@ private:
     const QString m_address = m_socket.PeerAddress();
     const QUuid m_id = QUuid::createUuid();
     QByteArray m_input;
+    bool m_inputHeld = false;
     std::mutex m_outputLock;
     QByteArray m_output;
     std::atomic<bool> m_ended = false;

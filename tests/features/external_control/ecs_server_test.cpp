@@ -141,6 +141,27 @@ TEST_F(Ecs, TextCommandsStartTheScriptWhoseReplyReachesItsOwnConnection)
     EXPECT_EQ(asking.Receive(1), "");
 }
 
+TEST_F(Ecs, AFloodOfTextCommandsHoldsUpNoModbusAndLosesNone)
+{
+    Listen({.protocol = EcsProtocol::Both,
+            .commandEnd = EcsCommandEnd::Character,
+            .endCharacter = ';',
+            .runScript = true,
+            .script = "ecs.vbs"});
+    constexpr int CommandCount = 1000;
+    QByteArray flood;
+    for (int number = 0; number < CommandCount; ++number)
+        flood += QByteArray::number(number) + ';';
+    Controller(server.Port()).Send(flood);
+    EXPECT_TRUE(Eventually([] { return TheCommandQueue().Commands().size() >= 200; }));
+
+    Controller modbus(server.Port());
+    modbus.Send(QByteArray::fromHex("0001 0000 0006 01 03 09c3 0001"));
+    EXPECT_EQ(modbus.Receive(11).toHex(), "0001000000050103020000");
+    for (int number = 0; number < CommandCount; ++number)
+        ASSERT_EQ(NextCommand(MF_CMD_START_SCRIPT).text2, QString::number(number) + ';');
+}
+
 TEST_F(Ecs, AControllerStartsTheProjectThatHasTheWholeName)
 {
     engine.MakeProject(meter.Index(), "Oven 2");
