@@ -129,7 +129,8 @@ bool SmtpClient::LogIn(const SmtpAccount& account)
     if (Command("AUTH LOGIN\r\n", ReplyCode::Challenge) && Command(encoded(account.login), ReplyCode::Challenge) &&
         Command(encoded(account.password), ReplyCode::LoggedIn))
         return true;
-    m_error = SmtpError::LoginRefused;
+    if (m_error == SmtpError::None)
+        m_error = SmtpError::LoginRefused;
     return false;
 }
 
@@ -141,6 +142,8 @@ bool SmtpClient::MailFrom()
 bool SmtpClient::MailFrom(const QString& address)
 {
     m_hasRecipients = false;
+    m_contentSent = false;
+    m_mayTakeLater = false;
     // One that nobody was to get is still open.
     if (std::exchange(m_mailBegun, false) && !Command("RSET\r\n", ReplyCode::Done))
         return false;
@@ -177,8 +180,10 @@ bool SmtpClient::SendData(const QString& subject, const QString& body, MailForma
 
 bool SmtpClient::SendData(const PreparedMail& mail)
 {
+    m_mayTakeLater = false;
     if (!Command("DATA\r\n", ReplyCode::StartData))
         return false;
+    m_contentSent = true;
     WriteTrace(FromCodePage(mail.header));
     WriteTrace(FromCodePage(mail.body));
     m_mailBegun = false;
@@ -225,10 +230,13 @@ bool SmtpClient::CheckReply(ReplyCode expected)
         const auto code = static_cast<ReplyCode>(line->first(CodeLength).toInt());
         if (code == ReplyCode::Challenge)
             WriteTrace(FromCodePage(QByteArray::fromBase64(line->sliced(CodeLength))));
+        m_mayTakeLater |= line->startsWith('4');
         return code == expected || Fail(text);
     }
     // A late reply would be taken for that to the next command.
     m_connection.Close();
+    m_error = SmtpError::CannotConnect;
+    m_mayTakeLater |= !m_contentSent;
     return Fail("No reply from server");
 }
 

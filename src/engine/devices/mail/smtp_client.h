@@ -41,7 +41,7 @@ enum class MailFormat {
 };
 enum class SmtpError {
     None = 0,
-    CannotConnect = 2,
+    CannotConnect = 2, ///< or the connection was lost
     LoginRefused = 3
 };
 
@@ -64,6 +64,8 @@ public:
     bool HasRecipients() const { return m_hasRecipients; }
     bool SendData(const QString& subject, const QString& body, MailFormat format = MailFormat::Plain);
     bool SendData(const PreparedMail& mail);
+    /// After a failure: whether a later attempt may succeed, and gives nobody the mail twice.
+    bool MayTakeMailLater() const { return m_mayTakeLater; }
     /// True also when no session is open.
     bool Quit();
 
@@ -91,6 +93,8 @@ private:
     bool m_sessionOpen = false;
     bool m_mailBegun = false;
     bool m_hasRecipients = false;
+    bool m_contentSent = false;
+    bool m_mayTakeLater = false;
     bool m_startTlsOffered = false;
     SmtpError m_error = SmtpError::None;
     QString m_errorText;

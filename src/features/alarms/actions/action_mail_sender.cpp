@@ -132,7 +132,7 @@ bool ActionMailSender::Advance(Job& job, TimeValue now)
     if (job.step == Step::Connect)
         return Connect(job, now);
     if (job.step == Step::Send) {
-        SendToRecipient(job);
+        SendToRecipient(job, now);
         return false;
     }
     m_client.Quit();
@@ -154,28 +154,44 @@ bool ActionMailSender::Connect(Job& job, TimeValue now)
         job.step = Step::Send;
         return false;
     }
-    job.lastTry = now;
-    if (job.connectTries++ < settings.retries)
+    if (ConnectLater(job, now))
         return false;
-    job.result = UnlessLoginRefused(ActionLogStatus::NoConnection);
+    job.result = UnlessNotConnected(ActionLogStatus::NoConnection);
     return true;
 }
 
-void ActionMailSender::SendToRecipient(Job& job)
+bool ActionMailSender::ConnectLater(Job& job, TimeValue now)
+{
+    if (job.connectTries >= Settings()->email.retries)
+        return false;
+    ++job.connectTries;
+    job.lastTry = now;
+    job.step = Step::Connect;
+    return true;
+}
+
+void ActionMailSender::SendToRecipient(Job& job, TimeValue now)
 {
     TheNotificationStatus().email = EmailState::Sending;
     const QString recipient = job.mail.recipients[job.recipientIndex];
-    if (!m_client.MailFrom(job.mail.sender)) {
-        job.result = UnlessLoginRefused(ActionLogStatus::EmailSenderRefused);
+    const bool senderTaken = m_client.MailFrom(job.mail.sender);
+    const bool allTaken = senderTaken && m_client.RcptTo(recipient);
+    const bool sent = m_client.HasRecipients() && SendContent(job.mail, recipient);
+    if (!sent && m_client.MayTakeMailLater() && ConnectLater(job, now)) {
+        m_client.Quit();
+        return;
+    }
+    if (!senderTaken) {
+        job.result = UnlessNotConnected(ActionLogStatus::EmailSenderRefused);
         job.step = Step::Close;
         return;
     }
     // An address that is no longer valid must not keep an alarm from the others.
-    if (!m_client.RcptTo(recipient) && job.result == ActionLogStatus::Sent) {
+    if (!allTaken && job.result == ActionLogStatus::Sent) {
         job.result = ActionLogStatus::EmailRecipientRefused;
         job.refusedIndex = job.recipientIndex;
     }
-    if (m_client.HasRecipients() && !SendContent(job.mail, recipient))
+    if (m_client.HasRecipients() && !sent)
         job.result = ActionLogStatus::Error;
     if (++job.recipientIndex == job.mail.recipients.size())
         job.step = Step::Close;
@@ -204,9 +220,16 @@ bool ActionMailSender::SendContent(const AAMEmailInfo& mail, const QString& reci
     return m_client.SendData(message.Compose()) && complete;
 }
 
-ActionLogStatus ActionMailSender::UnlessLoginRefused(ActionLogStatus status) const
+ActionLogStatus ActionMailSender::UnlessNotConnected(ActionLogStatus status) const
 {
-    return m_client.GetError() == SmtpError::LoginRefused ? ActionLogStatus::EmailAuthenticationFailed : status;
+    switch (m_client.GetError()) {
+    case SmtpError::LoginRefused:
+        return ActionLogStatus::EmailAuthenticationFailed;
+    case SmtpError::CannotConnect:
+        return ActionLogStatus::NoConnection;
+    default:
+        return status;
+    }
 }
 
 void ActionMailSender::Report(const Job& job, TimeValue now)

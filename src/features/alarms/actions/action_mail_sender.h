@@ -44,9 +44,11 @@ private:
     /// These two tell whether the job is finished.
     bool Advance(Job& job, TimeValue now);
     bool Connect(Job& job, TimeValue now);
-    void SendToRecipient(Job& job);
+    /// False when there have been enough attempts.
+    static bool ConnectLater(Job& job, TimeValue now);
+    void SendToRecipient(Job& job, TimeValue now);
     bool SendContent(const AAMEmailInfo& mail, const QString& recipient);
-    ActionLogStatus UnlessLoginRefused(ActionLogStatus status) const;
+    ActionLogStatus UnlessNotConnected(ActionLogStatus status) const;
     void Report(const Job& job, TimeValue now);
 
     std::mutex m_mutex;

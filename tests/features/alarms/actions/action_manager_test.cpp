@@ -161,6 +161,42 @@ TEST_F(Actions, AServerThatIsDownIsTriedAgainAfterTheWait)
     EXPECT_EQ(LoggedMessageKinds(), std::vector{MessageKind::EmailError});
 }
 
+TEST_F(Actions, AServerThatIsBusyOrHangsUpIsTriedAgainAndNobodyGetsTheMailTwice)
+{
+    TcpPeer server;
+    server.greeting = "220 ready\r\n";
+    const QByteArrayList troubles{"MAIL", "RCPT", "DATA", "MAIL"}; // one in each of the first connections
+    QByteArray recipient;
+    QByteArrayList delivered;
+    bool inMail = false;
+    server.Serve([&](const QByteArray& line) -> QByteArray {
+        if (inMail) {
+            inMail = line != ".\r\n";
+            if (!inMail)
+                delivered += recipient;
+            return inMail ? "" : "250 OK\r\n";
+        }
+        if (line.startsWith("RCPT"))
+            recipient = line.trimmed();
+        const bool hangsUp = server.ConnectionCount() == 1 || server.ConnectionCount() == 4;
+        const bool deliveredFirst = server.ConnectionCount() < 4 || !delivered.isEmpty();
+        if (deliveredFirst && line.startsWith(troubles.value(server.ConnectionCount() - 1, "none"))) {
+            if (hangsUp)
+                server.Disconnect();
+            return hangsUp ? "" : "451 try again later\r\n";
+        }
+        inMail = line == "DATA\r\n";
+        return inMail ? "354 go\r\n" : "250 OK\r\n";
+    });
+    UseServer(server.Port());
+    ChangeSettings([](BaseConfigInfo& settings) { settings.email.retries = 4; });
+    actions.AddEmail({.recipients = {"a@plant.test", "b@plant.test"}, .body = "text"});
+    Cycles(200);
+    server.StopServing();
+    EXPECT_EQ(delivered, (QByteArrayList{"RCPT TO:<a@plant.test>", "RCPT TO:<b@plant.test>"}));
+    EXPECT_EQ(Log(), QByteArrayList{"1 0 |text"});
+}
+
 TEST_F(Actions, AnAlarmThatComesFasterThanMailsGoPilesUpNoQueue)
 {
     TcpPeer down;
