@@ -25,11 +25,24 @@ bool EndsValue(char character)
     return QByteArrayView(",\r\n}]").contains(character) || character == '\0';
 }
 
-DeviceScanValue ReadUnquoted(QByteArrayView text)
+/// Behind the quoted key. A text that reads the same counts only where no key does. Negative for none.
+qsizetype FindLastKey(QByteArrayView payload, const QByteArray& quotedKey, qsizetype from)
+{
+    qsizetype firstEnd = -1;
+    for (qsizetype at = payload.indexOf(quotedKey, from); at >= 0; at = payload.indexOf(quotedKey, at + 1)) {
+        const qsizetype end = at + quotedKey.size();
+        if (payload.sliced(end).trimmed().startsWith(':'))
+            return end;
+        firstEnd = firstEnd < 0 ? end : firstEnd;
+    }
+    return firstEnd;
+}
+
+DeviceScanValue ReadUnquoted(QByteArrayView text, bool mustEnd)
 {
     const QByteArrayView token(text.begin(), std::ranges::find_if(text, EndsValue));
     // Cut short, it would be another number.
-    if (token.size() > LongestValueText)
+    if (token.size() > LongestValueText || (mustEnd && token.size() == text.size()))
         return {ValueStatus::Error};
     const QString word = QString::fromLatin1(token).trimmed().remove(' ').toLower();
     if (word == "true" || word == "false")
@@ -86,18 +99,21 @@ std::optional<DeviceScanValue> PayloadItem::FindValue(QByteArrayView payload) co
     if (m_quotedKeys.isEmpty())
         return std::nullopt;
     qsizetype position = 0;
-    for (const QByteArray& key : m_quotedKeys) {
+    for (const QByteArray& key : m_quotedKeys.first(m_quotedKeys.size() - 1)) {
         position = payload.indexOf(key, position);
         if (position < 0)
             return std::nullopt;
         // Behind the key, so that "a/a" finds the inner one.
         position += key.size();
     }
-    position = payload.indexOf(':', position);
+    position = FindLastKey(payload, m_quotedKeys.last(), position);
+    position = position < 0 ? position : payload.indexOf(':', position);
     if (position < 0)
         return std::nullopt;
     const QByteArrayView value = payload.sliced(position + 1).trimmed();
-    return value.startsWith('"') ? ReadQuoted(value.sliced(1)) : ReadUnquoted(value);
+    const QByteArrayView whole = payload.trimmed();
+    const bool mustEnd = whole.startsWith('{') || whole.startsWith('[');
+    return value.startsWith('"') ? ReadQuoted(value.sliced(1)) : ReadUnquoted(value, mustEnd);
 }
 
 std::optional<DeviceScanValue> PayloadItem::ReadQuoted(QByteArrayView text) const
