@@ -15,6 +15,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
+#include <mutex>
 #include <utility>
 
 namespace {
@@ -84,6 +86,23 @@ void JoinSynchronisationGroup(CProject& project)
         schedule.baseTime = leader.baseTime;
         return;
     }
+}
+
+/// Right also when summer time has begun or ended since.
+double SecondsSince(TimeValue time)
+{
+    return GetStandardTime() - ApplyDaylightSavingShift(time, -1);
+}
+
+/// When the measurement of each project began, on the clock that nobody sets. The views of remote projects have none.
+std::mutex steadyStartsLock;
+std::map<std::weak_ptr<const CProject>, double, std::owner_less<>> steadyStarts;
+
+void NoteSteadyStart(const CProject& project)
+{
+    const std::scoped_lock lock(steadyStartsLock);
+    std::erase_if(steadyStarts, [](const auto& entry) { return entry.first.expired(); });
+    steadyStarts[project.weak_from_this()] = GetPerformanceSeconds() - SecondsSince(project.run.startTime);
 }
 
 TimeValue ResolveReference(const CProject& project, TimeValue reference)
@@ -181,6 +200,7 @@ void SetMStartTime(CProject& project)
     run.schedule.baseTime = run.schedule.lastScanTime;
     if (run.schedule.synchronised)
         JoinSynchronisationGroup(project);
+    NoteSteadyStart(project);
 
     project.recording.lastSaveTime = 0;
     if (run.startTimeUtc == 0)
@@ -190,9 +210,11 @@ void SetMStartTime(CProject& project)
 double GetMeasurementSeconds(const CProject& project)
 {
     const TimeValue start = project.run.startTime;
-    const double daylightSaving = std::round(GetLocalTimeSeconds() - GetStandardTime());
-    const TimeValue now = Connected<MeasurementControl>().PublishedClock() - daylightSaving;
-    return start != 0 ? now - ApplyDaylightSavingShift(start, -1) : 0;
+    if (start == 0)
+        return 0;
+    const std::scoped_lock lock(steadyStartsLock);
+    const auto found = steadyStarts.find(project.weak_from_this());
+    return found != steadyStarts.end() ? GetPerformanceSeconds() - found->second : SecondsSince(start);
 }
 
 TimeValue RoundStartToWholeSecond(const CProject& project, TimeValue time)

@@ -28,7 +28,7 @@ bool IsClockAlignedScanDue(const CProject& project, TimeValue now);
 
 /// Sets the start time of the measurement and makes the first scan due.
 void SetMStartTime(CProject& project);
-/// Since its start, also over the begin or end of summer time; 0 while none runs.
+/// Since its start, whatever has been done to the clock meanwhile; 0 while none runs.
 double GetMeasurementSeconds(const CProject& project);
 /// Cuts the fraction off when the interval is about a whole number of seconds.
 [[nodiscard]] TimeValue RoundStartToWholeSecond(const CProject& project, TimeValue time);

@@ -217,11 +217,15 @@ TEST(ScanTiming, ClockAlignedScans)
 
 TEST(ScanTiming, StartTime)
 {
-    const TestClock clock(At(10, 0) + 0.5);
+    TestClock clock(At(10, 0) + 0.5);
     const auto project = MakeTestProject();
     SetMStartTime(*project);
     EXPECT_EQ(project->run.startTime, At(10, 0));
     EXPECT_EQ(project->run.schedule.lastScanTime, At(10, 0) - 0.5);
+    clock.Advance(5);
+    clock.Set(At(8, 0));
+    EXPECT_EQ(GetMeasurementSeconds(*project), 5.5);
+    clock.Set(At(10, 0) + 0.5);
     project->settings.automation.scripts[ScriptEvent::BeforeScan].enabled = true;
     project->settings.automation.scripts.leadTime = 3;
     SetMStartTime(*project);
