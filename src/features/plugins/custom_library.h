@@ -176,8 +176,8 @@ ZelkEntry DLLDeviceInputData;
  * "device,output,integer,value". */
 ZelkEntry DLLDeviceOutputData;
 ZelkEntry DLLGetDataTime; /* [R] texts: path, guid; values: mode. Out: texts[0] points to the scan's time. */
-/* [R] texts: path, guid, double* raw value (also out); values: mode, channels, channel number. Also on whichever
- * thread reads recorded scans back. */
+/* [R] texts: path, guid, double* raw value (also out, NaN for an error); values: mode, channels, channel number.
+ * Also on whichever thread reads recorded scans back. */
 ZelkEntry DLLModifyChannelRawData;
 /* [J] texts: path, guid, time*; values: mode, channels */
 int32_t ScanComplete(const char** texts, intptr_t* values, const ZelkScanHeader* header, ZelkValue* channels,

@@ -23,8 +23,10 @@
 #include "engine/project/model/state/scan_history.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/recording/format/block_format.h"
+#include "engine/project/recording/format/block_search.h"
 #include "engine/project/recording/writing/save_data.h"
 
+#include <cmath>
 #include <stdexcept>
 
 namespace {
@@ -168,7 +170,10 @@ void ScanAssembly::Run(TimeValue gapTime)
         FollowFileTiming();
     else if (m_schedule.deviceTimed && m_run.triggerState != TriggerState::WaitingForStart)
         FollowDeviceTiming();
-    const TimeValue newestTime = Connected<PluginHooks>().DLLGetDataTime(m_project).value_or(m_schedule.nextScanTime);
+    const std::optional<TimeValue> ownTime = Connected<PluginHooks>().DLLGetDataTime(m_project);
+    // Data with a time that cannot be would not be found again.
+    const bool isTime = ownTime && *ownTime > EarliestLastTime && *ownTime <= LatestBlockTime;
+    const TimeValue newestTime = isTime ? *ownTime : m_schedule.nextScanTime;
     if (m_schedule.catchUpCount > 1 && m_period > ShortestGapInterval)
         NoteCoveredSpan();
     for (int age = m_schedule.catchUpCount - 1; age >= 0 && !m_run.state.Has(RunState::StopRequested); --age)
@@ -315,7 +320,10 @@ ScanChannelInfo ScanAssembly::TakeValue(const Channel& channel)
     if (input < share.alarmWords.size())
         m_project.alarms.deviceAlarmWords.at(channel.number - 1) = share.alarmWords[input];
     const ConstScanRecord bytes = GetScanValueBytes(share.record, channel.run.deviceInput);
-    return bytes.empty() ? ScanChannelInfo::WithStatus(share.missing) : LoadValueSlot(bytes.data());
+    if (bytes.empty())
+        return ScanChannelInfo::WithStatus(share.missing);
+    const ScanChannelInfo value = LoadValueSlot(bytes.data());
+    return value.IsValid() && !std::isfinite(value.value) ? ScanChannelInfo::WithStatus(ValueStatus::Error) : value;
 }
 
 void ScanAssembly::FillValues(std::span<std::uint8_t> record)

@@ -85,7 +85,8 @@ ComputedValue FormulaEvaluator::Compute(const Channel& channel)
     if (!channel.IsMath() && !FormulaOf(channel)) {
         const ScanChannelInfo stored = StoredValue(channel);
         double value = stored.value;
-        CallValueHook(channel, value);
+        if (!CallValueHook(channel, value) && stored.IsValid())
+            return {0, StatusByte(ValueStatus::Error)};
         return {value - ZeroOffset(channel), stored.status};
     }
 
@@ -228,10 +229,12 @@ double FormulaEvaluator::ZeroOffset(const Channel& channel) const
     return corrected && channel.run.zero.IsValid() ? channel.run.zero.value : 0;
 }
 
-void FormulaEvaluator::CallValueHook(const Channel& channel, double& value) const
+bool FormulaEvaluator::CallValueHook(const Channel& channel, double& value) const
 {
-    if (m_valueHook)
-        m_valueHook->DLLModifyChannelRawData(m_project, channel.number, value);
+    if (!m_valueHook)
+        return true;
+    m_valueHook->DLLModifyChannelRawData(m_project, channel.number, value);
+    return std::abs(value) <= LargestFloat;
 }
 
 UpnValue FormulaEvaluator::ChannelVariable(const FormulaOperand& operand) const
@@ -265,8 +268,7 @@ UpnValue FormulaEvaluator::GetChannelXValue(const Channel& channel) const
     UpnValue result = FromSlot(StoredValue(channel));
     if (result.IsValid())
         result.value -= ZeroOffset(channel);
-    CallValueHook(channel, result.value);
-    return result;
+    return CallValueHook(channel, result.value) || !result.IsValid() ? result : FaultyValue;
 }
 
 UpnValue FormulaEvaluator::UserCurveValue(int number) const

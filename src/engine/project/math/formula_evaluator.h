@@ -64,7 +64,8 @@ private:
     ScanChannelInfo CurrentValue(const Channel& channel) const;
     ScanChannelInfo PreviousValue(const Channel& channel) const;
     double ZeroOffset(const Channel& channel) const;
-    void CallValueHook(const Channel& channel, double& value) const;
+    /// False when the plug-in has left what no channel can hold.
+    bool CallValueHook(const Channel& channel, double& value) const;
 
     UpnValue ChannelVariable(const FormulaOperand& operand) const;
     UpnValue GetChannelXValue(const Channel& channel) const;

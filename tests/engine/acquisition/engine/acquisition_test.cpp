@@ -8,6 +8,7 @@
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_gaps.h"
 #include "engine/devices/table/scan_record.h"
+#include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/hooks/resource_analyses.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
@@ -75,6 +76,28 @@ TEST_F(Acquisition, PollsComputesAlarmsRecordsAndReadsBack)
     for (RecordedDataReader reader(*project); reader.Next();)
         sums.push_back(reader.Value(2).value);
     EXPECT_THAT(sums, ElementsAre(11, 12, 17, 18));
+}
+
+TEST_F(Acquisition, WhatIsNoNumberOrNoTimeIsNotRecordedAsOne)
+{
+    struct Plugin : PluginHooks {
+        bool HasValueHook() override { return true; }
+        void DLLModifyChannelRawData(CProject&, int, double& value) override { value = std::sqrt(value); }
+        std::optional<TimeValue> DLLGetDataTime(CProject&) override { return NAN; }
+        Connection<PluginHooks> connection{*this};
+    } plugin;
+    meter.SetValues({4});
+    Start();
+    for (const float value : {NAN, INFINITY, -4.0f}) {
+        Scan({value});
+        EXPECT_EQ(project->channels[0].run.current, ScanChannelInfo::WithStatus(ValueStatus::Error)) << value;
+    }
+    Scan({9});
+    EXPECT_EQ(project->channels[0].run.current.value, 3);
+
+    const auto blocks = StopAndDecode();
+    EXPECT_THAT(TimesOf(blocks), ElementsAre(0, 1, 2, 3, 4));
+    EXPECT_THAT(StatusesOf(blocks), ElementsAre(0, 1, 1, 0, 0));
 }
 
 TEST_F(Acquisition, AnotherStartAppendsASection)
