@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/log/guarded.h"
+#include "common/log/repeated_failures.h"
 
 #define ZELK_TYPES_ONLY
 #include "features/plugins/custom_library.h"
@@ -81,7 +81,12 @@ public:
     {
         const auto function =
             reinterpret_cast<std::int32_t (*)(const char**, std::intptr_t*, Arguments...)>(m_function);
-        return function ? Guarded(m_name, [&] { return function(texts.data(), values.data(), arguments...); }) : 0;
+        try {
+            return function ? function(texts.data(), values.data(), arguments...) : 0;
+        } catch (...) {
+            LogRepeatedException(m_name);
+            return 0;
+        }
     }
 
     template <class... Arguments>

@@ -4,6 +4,7 @@
 #include "common/files/files.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
+#include "common/log/guarded.h"
 #include "common/log/journal.h"
 #include "common/log/log.h"
 #include "common/system/program_folders.h"
