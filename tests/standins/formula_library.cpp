@@ -1,6 +1,7 @@
 // A user's library of functions for formulas.
 #include <cstdint>
 #include <cstring>
+#include <limits>
 #include <stdexcept>
 
 extern "C" {
@@ -17,6 +18,11 @@ std::int32_t SemicolonAt(const char* text)
 float Huge()
 {
     return 2e30f;
+}
+
+double Nothing()
+{
+    return -std::numeric_limits<double>::infinity();
 }
 
 double Throw()

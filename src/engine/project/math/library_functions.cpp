@@ -2,7 +2,7 @@
 
 #include "common/files/path_substitutions.h"
 #include "common/formula/upn_tokens.h"
-#include "common/log/log.h"
+#include "common/log/repeated_failures.h"
 #include "common/numbers/numeric.h"
 #include "engine/project/math/formula_values.h"
 #include "platform/code_page.h"
@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 namespace {
 
@@ -58,7 +59,7 @@ private:
             result = std::bit_cast<float>(static_cast<std::uint32_t>(bits));
         else if (type == DllReturnType::Long)
             result = static_cast<std::int32_t>(bits);
-        return result < LargestResult ? ValidValue(result) : FaultyValue;
+        return std::isfinite(result) && result < LargestResult ? ValidValue(result) : FaultyValue;
     }
 
     std::array<platform::CallArgument, MaxUpnArguments> m_arguments;
@@ -112,7 +113,7 @@ UpnValue LibraryFunctions::CallLibraryFunction(FunctionArguments arguments) cons
     try {
         return frame.Call(entry->address, entry->declaration.returnType);
     } catch (...) {
-        WriteLogLine("DLL function failed: " + entry->declaration.name);
+        LogRepeatedException(("DLL function failed: " + entry->declaration.name).toUtf8().constData());
         return FaultyValue;
     }
 }

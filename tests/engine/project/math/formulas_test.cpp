@@ -277,6 +277,7 @@ TEST_F(Formulas, LibraryCalls)
         settings.dllSlots[1].functions = {{"Mix", DllReturnType::Double, {Double, Float, Long}},
                                           {"SemicolonAt", DllReturnType::Long, {String}},
                                           {"Huge", DllReturnType::Float, {}},
+                                          {"Nothing", DllReturnType::Double, {}},
                                           {"Throw", DllReturnType::Double, {}},
                                           {"Absent", DllReturnType::Double, {}}};
     });
@@ -284,8 +285,9 @@ TEST_F(Formulas, LibraryCalls)
         {R"(DLL(2,"Mix",X1,2,3.9))", {1.5}, {321.5}},
         {R"(DLL(2,"SemicolonAt","ab;cd"))", {0}, {2}},
     });
-    for (const char* formula : {R"(DLL(2,"Mix",1))", R"(DLL(1,"Mix",1,2,3))", R"(DLL(9,"Huge"))", R"(DLL(2,"Huge"))",
-                                R"(DLL(2,"Throw"))", R"(DLL(2,"Absent"))", R"(DLL(2,"SemicolonAt",99))"})
+    for (const char* formula :
+         {R"(DLL(2,"Mix",1))", R"(DLL(1,"Mix",1,2,3))", R"(DLL(9,"Huge"))", R"(DLL(2,"Huge"))", R"(DLL(2,"Nothing"))",
+          R"(DLL(2,"Throw"))", R"(DLL(2,"Absent"))", R"(DLL(2,"SemicolonAt",99))"})
         Check({{formula, {0}, {Fault}}});
 }
 
