@@ -85,8 +85,22 @@ void KeepRhythmOfInterval(ScheduleInfo& schedule, TimeValue now)
     schedule.lastRun = std::min(schedule.lastRun, schedule.lastIntervalTime);
 }
 
+/// Of hours and intervals that nobody watched, the next one reports.
+void PassOverUnwatched(ScheduleInfo& schedule, TimeValue now, const TimeFields& nowFields)
+{
+    for (ScheduleEntry& entry : schedule.entries) {
+        if (entry.kind == ScheduleKind::Hourly && nowFields.minute > 0)
+            entry.lastRun = nowFields;
+    }
+    const double elapsed = now - schedule.lastIntervalTime;
+    if (schedule.intervalSeconds > 0 && elapsed >= schedule.intervalSeconds)
+        schedule.lastIntervalTime += std::floor(elapsed / schedule.intervalSeconds) * schedule.intervalSeconds;
+}
+
 int FireFirstDueTrigger(ScheduleInfo& schedule, TimeValue now, const TimeFields& nowFields)
 {
+    if (!schedule.watchedSince)
+        PassOverUnwatched(schedule, now, nowFields);
     schedule.watchedSince = std::min(schedule.watchedSince.value_or(now), now);
     for (int index = 0; index < ScheduleInfo::EntryCount; ++index) {
         ScheduleEntry& entry = schedule.entries[index];

@@ -80,6 +80,11 @@ TEST(Schedule, ARecordingThatBeginsAgainMakesUpForNoPoint)
             EXPECT_EQ(schedule.IsDue(At(2, day, 14, minute)), ScheduleInfo::NotDue) << day;
     }
     EXPECT_EQ(schedule.IsDue(At(2, 7, 14, 0)), 1);
+
+    schedule.entries[0].kind = ScheduleKind::Hourly;
+    schedule.Reset(At(2, 8, 8, 0));
+    EXPECT_EQ(schedule.IsDue(At(2, 8, 13, 10)), ScheduleInfo::NotDue) << "it has waited for its start until now";
+    EXPECT_EQ(schedule.IsDue(At(2, 8, 14, 0)), 1);
 }
 
 TEST(Schedule, AClockSetBackByDaysSilencesNoPoint)

@@ -346,9 +346,11 @@ void BeginRecording(CProject& project, bool waitForStart)
     // A scan that is still under way belongs to the time before the start.
     run.state.Clear({RunState::ScanArmed, RunState::ScanInProgress, RunState::ExternalStartPassed, RunState::Paused});
     SetMStartTime(project);
-    if (run.scheduledStart == 0)
+    // A recording that begins again, as by a trigger, goes on with them: what they have reported is not to come again.
+    if (run.scheduledStart == 0) {
         run.scheduledStart = run.startTime;
-    ResetSchedules(project, run.scheduledStart, true);
+        ResetSchedules(project, run.scheduledStart, true);
+    }
     run.condition.Clear(ProjectState::RecordingStopped);
     run.requests.Set(ScanRequest::MarkSectionStart);
     run.requests.Clear({ScanRequest::Stop, ScanRequest::ExternalStart});

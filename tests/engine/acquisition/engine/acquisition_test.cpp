@@ -583,6 +583,37 @@ TEST_F(Acquisition, AReportThatWaitsForItsScanIsMadeWhenTheProjectIsStopped)
     EXPECT_EQ(reports.queued, 2);
 }
 
+TEST_F(Acquisition, ARecordingThatBeginsAgainRepeatsNoPrintoutAndMakesUpForThatOfItsBreak)
+{
+    struct Prints : PrintQueue {
+        bool QueueStatisticsPrintJob(CProject&, const StatisticPrintOptions&, TimeRange range, const QString&) override
+        {
+            ranges.emplace_back(range.first - begin, std::round(range.last - begin));
+            return true;
+        }
+        const TimeValue begin = GetLocalTimeSeconds();
+        std::vector<std::pair<double, double>> ranges;
+    } prints;
+    const Connection<PrintQueue> printing(prints);
+    ScheduledStatisticPrint& print = project->settings.automation.scheduledStatisticPrints[0];
+    print.enabled = print.schedule.intervalOn = true;
+    Start();
+    engine.Run(130, 1);
+    StopProject(*project, {.restart = true});
+    engine.Run(60, 1);
+    EXPECT_THAT(prints.ranges, ElementsAre(std::pair(0, 60), std::pair(60, 120), std::pair(120, 180)));
+
+    print.schedule.intervalOn = false;
+    const TimeFields planned = SplitTimeValue(GetLocalTimeSeconds() + 300);
+    print.schedule.entries[0] = {.enabled = true, .hour = planned.hour, .minute = planned.minute};
+    engine.Run(5, 1);
+    StopProject(*project);
+    engine.Run(600, 1);
+    BeginRecording(*project);
+    engine.Run(600, 1);
+    EXPECT_THAT(prints.ranges, SizeIs(4));
+}
+
 TEST_F(Acquisition, AReferenceRunSavesOneMeanAndATestRunNothing)
 {
     project->settings.zeroMeasurement = {.scanInterval = 1, .scanCount = 3};
