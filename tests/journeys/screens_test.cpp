@@ -336,7 +336,7 @@ TEST_F(ScreensJourney, ItemsFollowTheirChannelsAndArePrinted)
         item.strings = {MakePicture("green.png", Qt::green), MakePicture("red.png", Qt::red)};
     };
     Show(project,
-         {{Item(SWItemType::Text, {10, 10, 120, 18},
+         {{Item(SWItemType::Text, {10, 10, 20, 18},
                 [](SWItemInfo& item) {
                     item.mode = 1;
                     item.flags = {SWFlag::TextUnit, SWFlag::TextFrame, SWFlag::TextFill};
@@ -364,7 +364,7 @@ TEST_F(ScreensJourney, ItemsFollowTheirChannelsAndArePrinted)
                     item.text = "$PN";
                     item.fontAngle = 45;
                 }),
-           ButtonItem(5, "Pump", SWButtonAction::LogEvent),
+           ButtonItem(5, "Pump & fan", SWButtonAction::LogEvent),
            Item(Report, {940, 220, 320, 140}, [](SWItemInfo& item) { item.text = "Gas"; }),
            Item(Slider, {700, 10, 150, 40}),
            Item(SWItemType::Text, {10, 40, 0, 0},
@@ -376,6 +376,9 @@ TEST_F(ScreensJourney, ItemsFollowTheirChannelsAndArePrinted)
           {{"One"}, {"Two"}}});
     ASSERT_TRUE(Soon([&] { return Command(0).text == "1.0000 V"; })) << qPrintable(Command(0).text);
     EXPECT_EQ(Command(13).text, "Closed");
+    EXPECT_EQ(ButtonNamed("Pump & fan").text(), "Pump && fan");
+    const QImage behindTheFrame = area.grab({35, 10, 25, 18}).toImage();
+    EXPECT_NE(behindTheFrame, area.grab({35, 60, 25, 18}).toImage()) << "digits are not cut off";
     EXPECT_EQ(ColorAt(170, 30), Qt::blue);
     EXPECT_EQ(ColorAt(210, 15), Qt::green);
     EXPECT_TRUE(Command(3).window->isHidden());

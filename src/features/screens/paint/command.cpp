@@ -13,6 +13,7 @@
 #include "toolkit/paint/fonts.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -21,6 +22,8 @@ constexpr int BarTextWidth = 9;
 constexpr int LightWeight = 100;
 constexpr int DefaultFontHeight = -12;
 constexpr int LargestFontHeight = 2000;
+/// Registers above it have no digits left that mean something.
+constexpr double LargestWritten = 1e15;
 /// Of a math channel whose formula is off.
 constexpr ScanChannelInfo NoFormula{4, 0};
 
@@ -263,7 +266,7 @@ bool SWCommandInfo::RefreshValue(const CProject* project)
         if (textMode == SWTextSource::Dynamic)
             ShowTableEntry(*this, static_cast<float>(*value), *project);
         else
-            text = Format("%1.*f", decimals, *value);
+            text = std::fabs(*value) < LargestWritten ? Format("%1.*f", decimals, *value) : Format("%g", *value);
     }
     return before != std::pair(text, color);
 }

@@ -43,8 +43,11 @@ void DrawText(QPainter& painter, const SWCommandInfo& command, const QFont& defa
         if (command.flags.Has(SWFlag::TextFill))
             painter.fillRect(frame, ToQColor(command.backgroundColor));
         DrawRectOutlineColor(painter, ToRect(frame), command.frameColor);
-        clipped.emplace(painter);
-        painter.setClipRect(frame.adjusted(0, 0, 1, 1), Qt::IntersectClip);
+        // A number that lost digits at its frame would be another number.
+        if (command.textMode != SWTextSource::Channel && command.textMode != SWTextSource::Register) {
+            clipped.emplace(painter);
+            painter.setClipRect(frame.adjusted(0, 0, 1, 1), Qt::IntersectClip);
+        }
     }
     painter.setFont(command.font.value_or(defaultFont));
     painter.setPen(ToQColor(command.color));

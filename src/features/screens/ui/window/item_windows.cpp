@@ -80,6 +80,9 @@ void ChooseChannels(GraphScreen& screen, const CProject& project, const QString&
 
 SWButton::SWButton(const SWCommandInfo& command) : XButton(command.text)
 {
+    // Only scripts mark letters by it.
+    if (command.ownActions)
+        setText(QString(command.text).replace(u'&', QStringLiteral("&&")));
     // No key may operate a plant by accident.
     setShortcut({});
     setFocusPolicy(Qt::NoFocus);
