@@ -252,6 +252,11 @@ void TcpPeer::Vanish()
 {
     StopServing();
     Disconnect();
+    StopListening();
+}
+
+void TcpPeer::StopListening()
+{
     shutdown(m_listener, SHUT_RDWR);
 }
 

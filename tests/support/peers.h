@@ -110,6 +110,8 @@ public:
     void Disconnect();
     /// Ends serving and the connection, and refuses new ones until Return.
     void Vanish();
+    /// Only refuses new ones.
+    void StopListening();
     /// With a short queue, connects beyond it stay unanswered until Accept.
     void Return(int queueLength = 128);
 

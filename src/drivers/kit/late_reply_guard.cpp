@@ -18,6 +18,8 @@ constexpr double LongestNetworkDelay = 5;
 constexpr double PromptReply = 0.1;
 /// After a long silence it is not worth more failed attempts.
 constexpr int MostOwed = 2;
+/// A network that loses replies makes one by chance.
+constexpr int MostUselessConnections = 2;
 /// An instrument that talks by itself never falls quiet. In real time, so that no wait depends on the program clock.
 constexpr std::chrono::seconds LongestSettling{1};
 
@@ -89,12 +91,34 @@ LateReplyGuard::Verdict LateReplyGuard::CheckReply(int discardedBytes)
 
 bool LateReplyGuard::EndConnection(int deviceIndex)
 {
+    if (m_isConnectionNew || GetPerformanceSeconds() < m_keepsConnectionUntil)
+        return false;
     const std::shared_ptr<XNet> link = IsReplyOwed() ? ConnectionOfItsOwn(deviceIndex) : nullptr;
     if (!link)
         return false;
     link->Close();
     m_owed = 0;
+    m_isConnectionNew = true;
     return true;
+}
+
+void LateReplyGuard::NoteAnswer()
+{
+    if (std::exchange(m_isConnectionNew, false))
+        m_uselessConnections = 0;
+}
+
+void LateReplyGuard::NoteFailedScan()
+{
+    if (std::exchange(m_isConnectionNew, false) && ++m_uselessConnections >= MostUselessConnections)
+        m_keepsConnectionUntil = GetPerformanceSeconds() + SecondsPerHour;
+}
+
+void LateReplyGuard::NoteRefusal()
+{
+    if (m_isConnectionNew)
+        m_uselessConnections = MostUselessConnections;
+    NoteFailedScan();
 }
 
 void LateReplyGuard::ForgetIfDisconnected(int deviceIndex)

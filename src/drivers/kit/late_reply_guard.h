@@ -30,6 +30,14 @@ public:
     /// Before a retry: ends a direct connection that the device shares with none, if it still owes a reply. Nothing
     /// late can follow to the next one, which the caller makes. Else false, and `HasSettled` must become true.
     bool EndConnection(int deviceIndex);
+    // An instrument that takes one connection at a time may need a while to free the last one. When what follows
+    // `EndConnection` is of no use, that gives false for an hour.
+    /// A reply has come.
+    void NoteAnswer();
+    /// The retries are used up.
+    void NoteFailedScan();
+    /// The instrument does not take the new connection.
+    void NoteRefusal();
     /// A new connection owes nothing.
     void ForgetIfDisconnected(int deviceIndex);
 
@@ -42,4 +50,8 @@ private:
     double m_quietUntil = 0;
     QDeadlineTimer m_giveUp;
     std::optional<double> m_checkEnd;
+
+    bool m_isConnectionNew = false; ///< Made after `EndConnection`, and no reply has come yet.
+    int m_uselessConnections = 0;   ///< One after another.
+    double m_keepsConnectionUntil = 0;
 };

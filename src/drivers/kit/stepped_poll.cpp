@@ -179,7 +179,11 @@ DeviceStatus SteppedPoll::TakePort(const DriverCall& call)
     }
     if (selected == OpenResult::Busy)
         return DEV_STATUS_BUSY;
-    return selected == OpenResult::Ok ? DEV_STATUS_CONTINUE : Finish(call, DEV_STATUS_ERROR);
+    if (selected == OpenResult::Ok)
+        return DEV_STATUS_CONTINUE;
+    if (selected != OpenResult::Connecting)
+        m_lateReplies.NoteRefusal();
+    return Finish(call, DEV_STATUS_ERROR);
 }
 
 DeviceStatus SteppedPoll::StartRecovery(const DriverCall& call)
@@ -324,6 +328,7 @@ DeviceStatus SteppedPoll::AwaitReply(const DriverCall& call)
         m_lateReplies.NoteBadReply();
         return FailAttempt(call, m_reply == Reply::Invalid ? PollError::InvalidReply : PollError::IncompleteReply);
     }
+    m_lateReplies.NoteAnswer();
     if (!m_lateReplies.IsReplyOwed())
         return Proceed(call);
     if (m_number > 0 || m_reply == Reply::Taken)
@@ -448,6 +453,7 @@ DeviceStatus SteppedPoll::Finish(const DriverCall& call, DeviceStatus status)
     if (status == DEV_STATUS_ERROR) {
         m_recoveryDue = m_recoveryDue || m_rules.recoveryPause;
         m_missedScans = true;
+        m_lateReplies.NoteFailedScan();
         ScanFailed(call);
     }
     return status;

@@ -174,6 +174,7 @@ DeviceStatus ADPoll::ReceiveReplies()
         TakeSeriesValues(line, cut);
         if (m_scan.seriesCount >= line.info.ChannelCount()) {
             m_scan.unread = static_cast<int>(received->sliced(m_scan.consumed).trimmed().size());
+            m_lateReplies.NoteAnswer();
             if (m_lateReplies.IsReplyOwed() && m_asksSeveral)
                 m_lateReplies.NoteReply(SecondsSince(m_scan.requestTime));
             ++m_scan.line;
@@ -278,6 +279,8 @@ DeviceStatus ADPoll::Redial()
         return Enter(Phase::Start);
     if (result == OpenResult::Connecting && SecondsSince(m_redialStart) <= m_device.timeout)
         return Enter(Phase::Redial);
+    if (result != OpenResult::Connecting)
+        m_lateReplies.NoteRefusal();
     return FailAndRecover();
 }
 
@@ -358,6 +361,7 @@ DeviceStatus ADPoll::Enter(Phase phase)
 DeviceStatus ADPoll::FailAndRecover()
 {
     Finish(DEV_STATUS_ERROR);
+    m_lateReplies.NoteFailedScan();
     m_link.Recover();
     m_lateReplies.ForgetIfDisconnected(m_link.Index());
     m_lastRecoveryTime = GetPerformanceSeconds();

@@ -244,6 +244,30 @@ TEST_F(SteppedPolls, SeveralQuestionsAreRepeatedOnANewConnectionToWhichNothingLa
     EXPECT_EQ(peer.ConnectionCount(), 2);
 }
 
+TEST_F(SteppedPolls, AnInstrumentThatRefusesTheNewConnectionKeepsTheNextOne)
+{
+    Prepare().requests = {"a\n", "b\n"};
+    device.retries = 1;
+    Answer("a\n", "1\n");
+    Answer("b\n", "");
+    peer.StopListening();
+    EXPECT_EQ(Steps(LongTimeout + 0.01), DEV_STATUS_ERROR);
+    peer.Return();
+    ASSERT_TRUE(Eventually([this] { return device.pollStep = 0, Steps(3), peer.Accept(0ms); }));
+
+    Answer("a\n", "1\n");
+    Answer("b\n", "");
+    Steps(LongTimeout + 0.01);
+    Steps(1);
+    Answer("a\n", "3\n");
+    Steps();
+    Steps(1);
+    Answer("b\n", "4\n");
+    ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
+    EXPECT_EQ(Value(0), 3);
+    EXPECT_EQ(peer.ConnectionCount(), 2);
+}
+
 TEST_F(SteppedPolls, AnUnreliableLineBehindAConverterGivesNoWrongValue)
 {
     device.protocol = LinkProtocol::Rs232Converter;
