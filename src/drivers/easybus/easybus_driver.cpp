@@ -27,12 +27,17 @@ private:
     Request MakeRequest(const DriverCall& call, int) override
     {
         m_request = MakeEasybusFrame(call.device.secAddress, EasybusCommand::ReadValue);
-        return {m_request, LongestEasybusReply};
+        // Late ones of other modules may come first.
+        return {m_request, 4 * LongestEasybusReply};
     }
 
-    Reply TakeReply(const DriverCall&, int, QByteArrayView received, ScanRecord record) override
+    Reply TakeReply(const DriverCall& call, int, QByteArrayView received, ScanRecord record) override
     {
-        const EasybusReply reply(received);
+        EasybusReply reply(received);
+        while (IsOfAnotherModule(call.index, call.device.secAddress, reply)) {
+            received = received.sliced(reply.Size());
+            reply = EasybusReply(received);
+        }
         if (reply.kind == EasybusReply::Kind::Incomplete)
             return Reply::Incomplete;
         const std::optional<EasybusValue> value = EasybusValue::FromReply(reply);

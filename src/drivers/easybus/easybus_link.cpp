@@ -60,8 +60,26 @@ EasybusReply EasybusLink::Exchange(EasybusCommand command, QByteArrayView data, 
             break;
         received += *block;
         reply = EasybusReply(received, longestReply);
+        if (IsOfAnotherModule(m_index, m_address, reply)) {
+            received.clear();
+            reply = {};
+        }
     }
     return reply;
+}
+
+bool IsOfAnotherModule(int deviceIndex, int askedAddress, const EasybusReply& reply)
+{
+    const int sender = reply.Byte(0);
+    if (!reply.IsData() || sender == askedAddress)
+        return false;
+    for (int index = 0; index < DeviceCount(); ++index) {
+        const DeviceInterfaceData& other = GetDevice(index);
+        if (other.type == DeviceType::Easybus && other.inUse && other.secAddress == sender &&
+            GetDevicePort(index) == GetDevicePort(deviceIndex))
+            return true;
+    }
+    return false;
 }
 
 std::optional<EBDeviceSettings> ReadEasybusDeviceInfo(const EasybusLink& link)

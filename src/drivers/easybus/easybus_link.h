@@ -23,5 +23,8 @@ private:
     int m_address;
 };
 
+/// Whether it is not of the module that was asked, but a late one of another that is measured on the device's line.
+bool IsOfAnotherModule(int deviceIndex, int askedAddress, const EasybusReply& reply);
+
 /// What the module tells of itself; nothing when it leaves a required request unanswered.
 std::optional<EBDeviceSettings> ReadEasybusDeviceInfo(const EasybusLink& link);

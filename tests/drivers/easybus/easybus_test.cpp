@@ -120,6 +120,27 @@ TEST_F(Easybus, AFaultOfTheModuleIsNoValueAndADamagedReplyIsAskedForAgain)
     EXPECT_FLOAT_EQ(GetScanValue(GetScanRecord(device, 0), 0).value, -4.8f);
 }
 
+TEST_F(Easybus, ALateAnswerOfAnotherModuleOnTheLineIsPassedOver)
+{
+    Detect();
+    const int second = WireToCom(engine.devices.Add(DeviceType::Easybus, 1), ComNumber, InterfaceType::RS422A);
+    GetDevice(second).secAddress = 7;
+    for (const int each : {index, second}) {
+        ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, each), DEV_STATUS_CONTINUE);
+        GetDevice(each).inUse = true;
+    }
+    line.Serve(
+        [](const QByteArray&) {
+            return EasybusModule::Frame(QByteArray::fromHex("010247D0")) +
+                   EasybusModule::Frame(QByteArray::fromHex("070247D1"));
+        },
+        "");
+    ASSERT_EQ(PollDevice(second), DEV_STATUS_DONE);
+    EXPECT_FLOAT_EQ(GetScanValue(GetScanRecord(GetDevice(second), 0), 0).value, -4.7f);
+    GetDevice(index).inUse = GetDevice(second).inUse = false;
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, second);
+}
+
 TEST_F(Easybus, TheLoggerIsStartedAsItsModeNeedsAndTheClockIsSet)
 {
     Detect();
