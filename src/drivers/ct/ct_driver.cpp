@@ -22,20 +22,30 @@ public:
 private:
     Request MakeRequest(const DriverCall& call, int number) override
     {
-        m_request = MakeCTRequest(call.device.secAddress, static_cast<CTCommand>(m_channels[number] + 1));
+        if (number == 0) {
+            m_next = 0;
+            m_isRepeated = false;
+        }
+        m_request = MakeCTRequest(call.device.secAddress, static_cast<CTCommand>(m_channels[m_next] + 1));
         m_bytes = 0;
         // One more shows that something else is talking.
         return {m_request, CTTemperatureSize + 1};
     }
 
-    Reply TakeReply(const DriverCall&, int number, QByteArrayView received, ScanRecord record) override
+    Reply TakeReply(const DriverCall&, int, QByteArrayView received, ScanRecord record) override
     {
         if (received.size() < CTTemperatureSize)
             return Reply::Incomplete;
         if (received.size() > CTTemperatureSize)
             return Reply::Invalid;
-        SetScanValue(record, m_channels[number], ValueStatus::Valid, DecodeCTTemperature(received));
-        return number + 1 < std::ssize(m_channels) ? Reply::Taken : Reply::TakenLast;
+        // Noise and half an answer make two bytes as well. What differs much from the last scan is asked for again.
+        const int channel = m_channels[m_next];
+        const char before = std::exchange(m_highBytes[channel], received.front()).value_or(received.front());
+        m_isRepeated = before != received.front() && !m_isRepeated;
+        if (m_isRepeated)
+            return Reply::Taken;
+        SetScanValue(record, channel, ValueStatus::Valid, DecodeCTTemperature(received));
+        return ++m_next < std::ssize(m_channels) ? Reply::Taken : Reply::TakenLast;
     }
 
     /// An answer has neither an end nor a checksum. With a stray byte in front of it, its first two would be a value.
@@ -49,6 +59,9 @@ private:
     }
 
     std::vector<int> m_channels;
+    int m_next = 0; ///< Of `m_channels`.
+    std::array<std::optional<char>, CTChannelNames.size()> m_highBytes;
+    bool m_isRepeated = false;
     QByteArray m_request;
     qsizetype m_bytes = 0;
     double m_lastByteTime = 0;

@@ -88,6 +88,23 @@ TEST_F(CT, AStrayByteBeforeAnAnswerMakesNoValue)
     }));
 }
 
+TEST_F(CT, HalfAnAnswerBehindAStrayByteMakesNoValue)
+{
+    Measure({true, false, false});
+    const auto measure = [this](QByteArrayList replies) {
+        line.Serve([&replies](const QByteArray&) { return QByteArray::fromHex(replies.takeFirst()); }, "");
+        const DeviceStatus status = PollDevice(index);
+        line.StopServing();
+        EXPECT_EQ(replies, QByteArrayList());
+        return status == DEV_STATUS_DONE ? GetScanValue(GetScanRecord(device, 0), 0).value : -1;
+    };
+    EXPECT_FLOAT_EQ(measure({"ff04", "04b1"}), 20.1f);
+    EXPECT_FLOAT_EQ(measure({"04b2"}), 20.2f);
+    // A step that is real.
+    EXPECT_FLOAT_EQ(measure({"0898", "0899"}), 120.1f);
+    EXPECT_FLOAT_EQ(measure({"0898"}), 120);
+}
+
 TEST_F(CT, ComesBackAfterASilence)
 {
     const Outage outage(engine, index, [this](bool isPresent) {
