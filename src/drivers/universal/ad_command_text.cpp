@@ -70,6 +70,18 @@ QByteArray BuildPost(const QByteArray& text, const DeviceSettings& device)
            FormatBytes(PostHeaders, host, device.address, body.size(), host, host) + body;
 }
 
+/// Six digits, or as many more as it takes to be the value.
+QString WrittenValue(float value)
+{
+    constexpr int Fewest = 6;
+    constexpr int Most = 9;
+    int digits = Fewest;
+    QString text = Format("%.*g", digits, value);
+    while (digits < Most && text.toFloat() != value)
+        text = Format("%.*g", ++digits, value);
+    return text;
+}
+
 } // namespace
 
 QByteArray ADBuildCommand(const ADCmdInfo& command, const DeviceSettings& device)
@@ -92,7 +104,7 @@ QByteArray ADBuildOutputCommand(QString text, float value, const DeviceSettings&
             ++end;
         text.replace(mark, end - mark, Format(Format("%%1.%df", end - firstDecimal), value));
     } else {
-        text.replace(ValueMark, Format("%g", value));
+        text.replace(ValueMark, WrittenValue(value));
     }
     const QByteArray bytes = ADBuildCommand({.text = text, .endMode = ADEndMode::None}, device);
     return bytes.first(qstrlen(bytes.constData()));

@@ -69,6 +69,8 @@ TEST(UniversalTexts, BuildsCommands)
     EXPECT_EQ(build("/v", ADEndMode::HttpPost), "/v");
     EXPECT_EQ(ADBuildOutputCommand("[SD2] $$$ $$$[13]", 12.5, device), "26 12.5 12.5\r");
     EXPECT_EQ(ADBuildOutputCommand("SETV $$$.$$;", 12.5, device), "SETV 12.50;");
+    EXPECT_EQ(ADBuildOutputCommand("FREQ $$$", 1234567, device), "FREQ 1234567");
+    EXPECT_EQ(ADBuildOutputCommand("SETV $$$", 1234.567F, device), "SETV 1234.567");
     EXPECT_EQ(ADExpandCharCodes("[SX2][65]"), "[SX2]A");
 }
 
