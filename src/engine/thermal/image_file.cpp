@@ -208,7 +208,9 @@ private:
             m_image.timeStampPos = position;
             m_image.time = DecodeTimeStamp(content);
         } else if (tag == Tag::Calibration && content.size() >= CalibrationSize) {
-            ReadCalibration(content, m_settings);
+            m_image.calibrationPos = position;
+            if (m_settings.imageFiles.empty())
+                ReadCalibration(content, m_settings);
         } else if (!m_hasHeader && content.size() >= qsizetype{sizeof(std::uint16_t)}) {
             TakeLayout(tag, LoadLe<std::uint16_t>(content.data()));
         }
@@ -392,6 +394,27 @@ std::optional<TimeValue> ThermoViewSettings::ReadImageTime(std::int64_t number) 
     return DecodeTimeStamp({stamp.data(), TimeStampSize});
 }
 
+namespace {
+
+/// With the calibration of its own part of the file.
+bool ConvertWith(const ThermoViewSettings& images, const File& file, std::int64_t calibrationPos,
+                 std::span<std::byte> frame)
+{
+    QByteArray calibration(CalibrationSize, '\0');
+    if (!ReadExactly(file, calibrationPos, calibration.data(), calibration.size()))
+        return false;
+    ThermoViewSettings part;
+    ReadCalibration(calibration, part);
+    part.calibrationKind = images.calibrationKind;
+    part.pixelFormat = images.pixelFormat;
+    part.bytesPerPixel = images.bytesPerPixel;
+    part.SetImageSize(images.width, images.height);
+    part.ConvertFrame(frame);
+    return true;
+}
+
+} // namespace
+
 bool ThermoViewSettings::ReadImage(std::int64_t number, ThermalFrame& frame) const
 {
     if (sourceKind == ThermalSourceKind::FieldData)
@@ -406,7 +429,11 @@ bool ThermoViewSettings::ReadImage(std::int64_t number, ThermalFrame& frame) con
     frame.pixels.resize(FrameSize());
     if (!ReadExactly(file, position, frame.pixels.data(), std::ssize(frame.pixels)))
         return false;
-    ConvertFrame(frame.pixels);
+    const std::int64_t calibrationPos = number < std::ssize(imageFiles) ? imageFiles[number].calibrationPos : 0;
+    if (calibrationPos == 0 || calibrationPos == imageFiles.front().calibrationPos)
+        ConvertFrame(frame.pixels);
+    else if (!ConvertWith(*this, file, calibrationPos, frame.pixels))
+        return false;
     frame.time = *time;
     frame.width = width;
     frame.height = height;
@@ -460,7 +487,21 @@ bool PrepareToAppendImages(const QString& path)
 
 namespace {
 
-/// Removes the images `first` to `last`. The first image's header is a part of the file's.
+/// The one of the images `first` to `last` whose header the next image needs: that of the file, or one with its
+/// calibration.
+std::optional<std::size_t> FindNeededHeader(const std::vector<TIFileImageInfo>& images, std::size_t first,
+                                            std::size_t last)
+{
+    const TIFileImageInfo& next = images[last + 1];
+    if (next.calibrationPos > next.headerBlockPos)
+        return std::nullopt;
+    for (std::size_t index = first; index <= last; ++index) {
+        if (images[index].headerBlockPos < next.calibrationPos && next.calibrationPos < images[index].dataBlockPos)
+            return index;
+    }
+    return first == 0 ? std::optional(first) : std::nullopt;
+}
+
 bool RemoveImages(const ThermoViewSettings& file, std::size_t first, std::size_t last)
 {
     const std::vector<TIFileImageInfo>& images = file.imageFiles;
@@ -470,12 +511,15 @@ bool RemoveImages(const ThermoViewSettings& file, std::size_t first, std::size_t
     const auto cut = [&](std::int64_t from, std::int64_t to) {
         return CutFileRange(file.sourcePath, from, to - from) == FILE_OK;
     };
-    if (first > 0)
+    const std::optional<std::size_t> needed = FindNeededHeader(images, first, last);
+    if (!needed)
         return cut(images[first].headerBlockPos, next.headerBlockPos);
-    if (!cut(images[0].dataBlockPos, next.dataBlockPos))
+    const TIFileImageInfo& kept = images[*needed];
+    if (!cut(kept.dataBlockPos, next.dataBlockPos))
         return false;
     File header = OpenFileShared(file.sourcePath, OpenMode::ReadWrite);
-    return header && header.WriteAt(images[0].timeStampPos, EncodeTimeStamp(next.time)) && header.Close();
+    return header && header.WriteAt(kept.timeStampPos, EncodeTimeStamp(next.time)) && header.Close() &&
+           (*needed == first || cut(images[first].headerBlockPos, kept.headerBlockPos));
 }
 
 } // namespace

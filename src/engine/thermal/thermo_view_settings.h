@@ -129,6 +129,7 @@ struct TIFileImageInfo {
     std::int64_t dataBlockPos = 0;
     std::int64_t pixelPos = 0;
     std::int64_t timeStampPos = 0;
+    std::int64_t calibrationPos = 0; ///< That of the last header which has one; 0 for none.
     TimeValue time = 0;
 };
 

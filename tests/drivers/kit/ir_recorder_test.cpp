@@ -60,6 +60,56 @@ TEST(IRRecorder, KeepsTheBeginningOfItsFilesUntilAFullDiskHasRoomAndADriveIsBack
     EXPECT_THAT(secondsIn(TestPath("drive/Copy.IRDX")), testing::ElementsAre(0, 30));
 }
 
+TEST(IRRecorder, ARecordingGoesOnWithAnotherMeasuringRange)
+{
+    TestEngine engine;
+    const auto project = engine.MakeProject(engine.devices.AddScripted(1).Index());
+    const QString path = TestPath("Plant.IRDX");
+    const TimeValue begin = MakeTimeValue({1, 1, 2026});
+    // Ten counts for each degree, and then for two.
+    for (const int range : {1, 2}) {
+        ThermoViewSettings image;
+        image.SetImageSize(4, 3);
+        image.calibrationStep = static_cast<float>(range);
+        for (std::size_t entry = 0; entry < image.calibrationTable.size(); ++entry)
+            image.calibrationTable[entry] = static_cast<std::uint16_t>(10 * entry);
+        ThermalFrame frame;
+        frame.pixels.assign(image.FrameSize(), std::byte{1}); // 257 counts
+        IRRecorder recorder(path, 10);
+        for (int second = 0; second < 3; ++second)
+            recorder.RecordFrame(image, "Camera", frame, begin + 10 * range + second, {project.get()});
+        TheSaveManager().Drain();
+    }
+    const auto temperatures = [&path] {
+        ThermoViewSettings found;
+        found.sourcePath = path;
+        EXPECT_EQ(found.LoadImageIndex(), ImageIndexResult::Ok);
+        std::vector<float> result;
+        for (std::int64_t number = 0; number < found.imageCount; ++number) {
+            ThermalFrame frame;
+            EXPECT_TRUE(found.ReadImage(number, frame));
+            result.push_back(found.PixelTemperature(frame.pixels, 0, 0));
+        }
+        return result;
+    };
+    const QByteArray whole = ReadTestFile(path);
+    EXPECT_THAT(temperatures(), testing::ElementsAre(25.7f, 25.7f, 25.7f, 51.4f, 51.4f, 51.4f));
+    struct Case {
+        int from;
+        int to;
+        std::vector<float> left;
+    };
+    for (const auto& [from, to, left] : std::vector<Case>{{20, 20, {25.7f, 25.7f, 25.7f, 51.4f, 51.4f}},
+                                                          {12, 21, {25.7f, 25.7f, 51.4f}},
+                                                          {10, 20, {51.4f, 51.4f}},
+                                                          {10, 12, {51.4f, 51.4f, 51.4f}},
+                                                          {10, 10, {25.7f, 25.7f, 51.4f, 51.4f, 51.4f}}}) {
+        WriteTestFile(path, whole);
+        ASSERT_EQ(DeleteImageRange(path, begin + from, begin + to), ImageDeletion::Done);
+        EXPECT_EQ(temperatures(), left) << from;
+    }
+}
+
 TEST(IRRecorder, ImagesKeepTheirMeaningWhenTheFileBeforeThemIsDeleted)
 {
     TestEngine engine;

@@ -21,7 +21,8 @@ std::map<int, std::shared_ptr<IRRecorder>> recorders;
 } // namespace
 
 IRRecorder::IRRecorder(QString path, double interval)
-    : m_path(std::move(path)), m_firstImage(!HoldsImages(m_path)), m_framesPerBlock(FramesPerTenSeconds(interval))
+    : m_path(std::move(path)), m_firstImage(!HoldsImages(m_path)), m_continues(!m_firstImage),
+      m_framesPerBlock(FramesPerTenSeconds(interval))
 {
 }
 
@@ -36,11 +37,14 @@ void IRRecorder::RecordFrame(const ThermoViewSettings& settings, const QString& 
         m_bytes.reserve(imageSize * m_framesPerBlock);
     const bool isFirst = std::exchange(m_firstImage, false);
     m_startsFile |= isFirst;
+    // The camera may be calibrated otherwise by now.
+    const bool beginsPart = std::exchange(m_continues, false) && settings.pixelFormat == PixelFormat::Counts;
     // The file may be gone by then, with the data that the user has deleted or because the project has moved.
-    if (m_bytes.isEmpty() && !isFirst)
+    if (m_bytes.isEmpty() && !isFirst && !beginsPart)
         m_fileHead = WriteThermalFileHeader(settings, deviceName, time);
-    m_bytes += isFirst ? WriteThermalFileHeader(settings, deviceName, time) + WriteThermalDataHead(settings)
-                       : WriteThermalImageHeaders(settings, time);
+    m_bytes += isFirst || beginsPart
+                   ? WriteThermalFileHeader(settings, deviceName, time) + WriteThermalDataHead(settings)
+                   : WriteThermalImageHeaders(settings, time);
     m_bytes.append(reinterpret_cast<const char*>(frame.pixels.data()), std::ssize(frame.pixels));
     ++m_frames;
     m_secondCopy = target.secondCopy;
@@ -61,6 +65,7 @@ void IRRecorder::ChangeFile(const QString& path, bool append, CProject* project)
     m_path = path;
     m_secondCopy.clear();
     m_firstImage = !append;
+    m_continues = append;
 }
 
 void IRRecorder::Queue(const RecordingTarget& target)

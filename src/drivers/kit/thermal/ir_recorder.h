@@ -31,6 +31,7 @@ private:
     QString m_path;
     QString m_secondCopy;      ///< of the file so far
     bool m_firstImage = false; ///< the next image begins the file
+    bool m_continues = false;  ///< the next image follows those of an earlier recording
     int m_framesPerBlock;
     int m_frames = 0; ///< collected
     bool m_startsFile = false;
