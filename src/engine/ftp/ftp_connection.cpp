@@ -98,6 +98,7 @@ struct FTPConnection::Transfer {
     QByteArray command = {};
     std::function<bool(QByteArrayView)> sink = {};
     File* source = nullptr;
+    std::int64_t sourceLeft = 0; ///< A file that grows meanwhile is sent as it was.
     BusyWindow* window = nullptr;
 
     FTPConnection* connection = nullptr;
@@ -111,7 +112,9 @@ struct FTPConnection::Transfer {
 
     static std::size_t Supply(char* data, std::size_t, std::size_t room, Transfer* transfer)
     {
-        const std::int64_t count = transfer->source->Read(data, static_cast<std::int64_t>(room));
+        const std::int64_t wanted = std::min(static_cast<std::int64_t>(room), transfer->sourceLeft);
+        const std::int64_t count = transfer->source->Read(data, wanted);
+        transfer->sourceLeft -= count;
         return count < 0 ? CURL_READFUNC_ABORT : static_cast<std::size_t>(count);
     }
 
@@ -228,8 +231,9 @@ bool FTPConnection::Perform(Transfer& transfer)
         session.Set(option, &transfer);
     session.Set(CURLOPT_NOPROGRESS, 0L);
     if (transfer.source) {
+        transfer.sourceLeft = transfer.source->Size();
         session.Set(CURLOPT_UPLOAD, 1L);
-        session.Set(CURLOPT_INFILESIZE_LARGE, curl_off_t{transfer.source->Size()});
+        session.Set(CURLOPT_INFILESIZE_LARGE, curl_off_t{transfer.sourceLeft});
     }
     transfer.result = curl_easy_perform(session.handle);
     session.Reset();

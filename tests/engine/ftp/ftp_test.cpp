@@ -132,6 +132,18 @@ TEST_P(Ftp, ACancelledOrCutDownloadKeepsTheOldFile)
     EXPECT_TRUE(ftp.DownloadFile("big", TestPath("got")));
 }
 
+TEST_P(Ftp, AFileThatIsBeingRecordedIsSentAsItWas)
+{
+    const QByteArray before(8'000'000, 'x');
+    WriteTestFile(TestPath("Plant.dat"), before);
+    ftp.onProgress = [](std::int64_t) {
+        QFile file(TestPath("Plant.dat"));
+        return file.open(QFile::Append) && file.write("more") == 4;
+    };
+    EXPECT_TRUE(ftp.UploadFile(TestPath("Plant.dat"), "Plant.dat"));
+    EXPECT_TRUE(ReadTestFile(Remote("Plant.dat")) == before);
+}
+
 TEST_P(Ftp, AListingEndsAtItsMaximumAndItsDepth)
 {
     ASSERT_TRUE(ftp.ListFiles("top", {}, nullptr, 2));
