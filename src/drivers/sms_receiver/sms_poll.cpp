@@ -19,6 +19,8 @@ constexpr int SMSTraceCategory = 130;
 /// Room for several thousand messages.
 constexpr int LongestList = 1 << 20;
 constexpr int LongestAnswer = 1000;
+/// In digits. The line before it, which announces it, may have suffered.
+constexpr int ShortestMessage = 30;
 constexpr double RecoveryPause = 5;
 constexpr int LongestReport = 80;
 
@@ -66,37 +68,46 @@ SteppedPoll::Reply SMSPoll::TakeReply(const DriverCall& call, int number, QByteA
         return Reply::Incomplete;
     if (IsTraceCategoryOn(SMSTraceCategory))
         TraceCategory(SMSTraceCategory, QString::fromLatin1(received), call.device.name);
-    if (number == 0 && *final != "OK")
-        return call.device.retryCount < call.device.retries ? Reply::Invalid : Deliver(call, record);
-    if (number == 0 && TakeMessages(received))
+    if (number == 0 && (*final != "OK" || !TakeMessages(received)))
+        return call.device.retryCount < call.device.retries && !m_hasNews ? Reply::Invalid : Deliver(call, record);
+    if (number == 0 && !m_taken.isEmpty())
         return Reply::Taken;
-    if (number > 0 && *final == "OK")
+    if (number > 0 && *final == "OK") {
         m_taken.clear();
+        m_doubted.clear();
+    }
     return Deliver(call, record);
 }
 
 bool SMSPoll::TakeMessages(QByteArrayView list)
 {
     const QByteArrayList lines = list.toByteArray().split('\n');
-    bool found = false;
-    for (qsizetype line = 0; line + 1 < lines.size(); ++line) {
-        if (!lines[line].contains("CMGL:"))
-            continue;
-        found = true;
-        TakeMessage(lines[++line].trimmed());
+    bool isSound = true;
+    bool isAnnounced = false;
+    for (const QByteArray& line : lines) {
+        const QByteArray text = line.trimmed();
+        const bool isMessage = isAnnounced || text.size() >= ShortestMessage;
+        isAnnounced = text.contains("CMGL:");
+        if (isMessage && !isAnnounced)
+            isSound = TakeMessage(text) && isSound;
     }
-    return found;
+    return isSound;
 }
 
-void SMSPoll::TakeMessage(const QByteArray& digits)
+bool SMSPoll::TakeMessage(const QByteArray& digits)
 {
     if (m_taken.contains(digits))
-        return;
-    m_taken.insert(digits);
+        return true;
     const std::optional<SMSDeliverPdu> message = SMSDeliverPdu::Decode(digits);
+    const bool isDoubtful = !message || digits.size() % 2 != 0;
+    if (isDoubtful && !m_doubted.contains(digits)) {
+        m_doubted.insert(digits);
+        return false;
+    }
+    m_taken.insert(digits);
     if (!message) {
         WriteTrace(QString::fromLatin1(digits), "SMS unreadable");
-        return;
+        return true;
     }
     // A clock that runs ahead would shut out the messages after this one.
     const double ahead = std::max(message->time - GetLocalTimeSeconds(), 0.0);
@@ -117,6 +128,7 @@ void SMSPoll::TakeMessage(const QByteArray& digits)
         m_silentSenders.removeAll(channel.senderId);
         m_statesChanged = true;
     }
+    return true;
 }
 
 void SMSPoll::TakeValue(const SMSDRVChannelInfo& channel, ChannelState& state, const ChannelState& message)

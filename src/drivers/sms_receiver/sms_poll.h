@@ -26,9 +26,10 @@ private:
     void ScanDone(const DriverCall& call) override;
     bool Recover(const DriverCall& call, std::stop_token stop) override;
 
-    /// False when there is none.
+    /// False when the list must be asked for again before the messages are deleted: noise on the line may have spoilt
+    /// one. What is unreadable a second time is so in the modem.
     bool TakeMessages(QByteArrayView list);
-    void TakeMessage(const QByteArray& digits);
+    bool TakeMessage(const QByteArray& digits);
     void TakeValue(const SMSDRVChannelInfo& channel, ChannelState& state, const ChannelState& message);
     Reply Deliver(const DriverCall& call, ScanRecord record);
     void ReportSilentSenders(const DriverCall& call);
@@ -39,6 +40,7 @@ private:
     const QString m_stateFile;
     std::vector<ChannelState> m_states;
     QSet<QByteArray> m_taken; ///< Messages that the modem has not deleted yet.
+    QSet<QByteArray> m_doubted;
     QStringList m_silentSenders;
     bool m_hasNews = false;
     bool m_statesChanged = false;

@@ -142,6 +142,22 @@ TEST_F(SMSReceiver, NothingButANumberIsAValue)
     EXPECT_THAT(modem.messages, IsEmpty());
 }
 
+TEST_F(SMSReceiver, AMessageThatNoiseHasSpoiltIsListedAgainBeforeItIsDeleted)
+{
+    Prepare({{.name = "N"}});
+    for (const bool hitsTheHeading : {false, true}) {
+        Arrive(hitsTheHeading ? "6" : "5");
+        peer.Serve([this, hitsTheHeading, isSpoilt = false](const QByteArray& line) mutable {
+            QByteArray answer = modem.Answer(line);
+            if (!std::exchange(isSpoilt, true))
+                answer.remove(answer.indexOf(hitsTheHeading ? "CMGL" : "0791"), 3);
+            return answer;
+        });
+        EXPECT_TRUE(Eventually([&] { return Poll() == (hitsTheHeading ? "N:6" : "N:5"); }));
+        EXPECT_THAT(modem.messages, IsEmpty());
+    }
+}
+
 TEST_F(SMSReceiver, TheHourThatTheClockRepeatsLosesNoMessage)
 {
     engine.clock.Set(2024, 10, 27, 4);
