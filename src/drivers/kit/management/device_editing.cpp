@@ -258,6 +258,15 @@ void RemoveDevice(int index)
     DetachEntries(AnalogOutputList(), index);
 }
 
+DeviceStatus AskForChannels(int index)
+{
+    DeviceCommandBlock block(DEV_CMD_GET_DEVICE_INFO, index);
+    // In the background nobody may be there to confirm a message, and the device's measurement would wait for that.
+    block.quiet = !IsUserInterfaceThread();
+    ProcessDeviceCommand(nullptr, block);
+    return block.status;
+}
+
 } // namespace
 
 bool CheckDeviceTypeServed(DeviceType type)
@@ -396,10 +405,10 @@ void QueryDeviceInfo(int index)
     device.deviceInfoRead = false;
     const DeviceStatus lastPoll = device.lastStatus;
     std::vector<DeviceChannelInfo> before = device.channelInfo;
-    DeviceStatus status = SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index);
+    DeviceStatus status = AskForChannels(index);
     // One lost answer must not leave the values of a changed instrument to the old table.
     if (status == DEV_STATUS_ERROR && device.inUse)
-        status = SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index);
+        status = AskForChannels(index);
     device.lastStatus = lastPoll;
     // Some instruments are reset for it.
     if (device.inUse)

@@ -5,6 +5,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 namespace {
 
 /// Two meters in one project, of which the user changes the first while it is measured.
@@ -63,6 +65,17 @@ TEST_F(ChangedChannels, AreNotPolledBeforeTheirTableIsComplete)
     });
     QueryDeviceInfo(meter.Index());
     EXPECT_EQ(meter.Record().channelInfo.size(), 2U);
+}
+
+TEST_F(ChangedChannels, AreAskedForInTheBackgroundWithoutAMessageThatWaitsForTheUser)
+{
+    std::vector<bool> quiet;
+    meter.On(DEV_CMD_GET_DEVICE_INFO, [&quiet](const DriverCall& call) {
+        quiet.push_back(call.block.quiet);
+        return DEV_STATUS_ERROR;
+    });
+    std::thread([this] { QueryDeviceInfo(meter.Index()); }).join();
+    EXPECT_THAT(quiet, testing::ElementsAre(true, true));
 }
 
 TEST_F(ChangedChannels, HaveNoValuesUntilTheirScaleIsKnown)
