@@ -113,6 +113,7 @@ void NoteAnalogOutputsSent(std::span<const AnalogOutputItem> items)
     for (const AnalogOutputItem& item : items) {
         if (AnalogOutputInfo* output = list.Find(item.listIndex)) {
             output->sent = !output->pending;
+            output->isRepeat = false;
             output->lastSentValue = item.value;
             output->lastWriteTime = GetLocalTimeSeconds();
         }

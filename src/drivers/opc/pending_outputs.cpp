@@ -40,7 +40,9 @@ void PutBackOutputs(int deviceIndex, std::span<const AnalogOutputItem> items)
     const auto list = AnalogOutputList();
     for (const AnalogOutputItem& item : items) {
         AnalogOutputInfo* entry = list.Find(item.listIndex);
-        if (entry && entry->deviceIndex == deviceIndex && entry->outputNumber == item.outputNumber)
+        // One that ends each connection would cost the device all its scans.
+        if (entry && entry->deviceIndex == deviceIndex && entry->outputNumber == item.outputNumber &&
+            !std::exchange(entry->isRepeat, !entry->isRepeat))
             entry->pending = true;
     }
 }

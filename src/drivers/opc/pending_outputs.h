@@ -22,5 +22,5 @@ struct OPCPendingOutputs {
 OPCPendingOutputs TakePendingOutputs(int deviceIndex, const OPCInvalidDataInfo& definitions);
 
 /// For a connection that ended before the server answered: while the device is measured, what these outputs have by now
-/// is due again. Any thread.
+/// is due again, once. Any thread.
 void PutBackOutputs(int deviceIndex, std::span<const AnalogOutputItem> items);

@@ -9,8 +9,8 @@ const opcua = require("node-opcua");
 const { DataType, StatusCodes, VariantArrayType } = opcua;
 const [folder, port, json] = process.argv.slice(2);
 // `tokenPolicies`: those for passwords and certificates, in place of the library's choice. `limit`: of nodes in a request, and of references to a
-// folder's nodes in a reply; 0 for none.
-const options = { values: 3, user: null, securedOnly: false, tokenLifetime: 600000, tokenPolicies: null, limit: 0, ...JSON.parse(json || "{}") };
+// folder's nodes in a reply; 0 for none. `endsAtWrite`: a write ends the connection.
+const options = { values: 3, user: null, securedOnly: false, tokenLifetime: 600000, tokenPolicies: null, limit: 0, endsAtWrite: false, ...JSON.parse(json || "{}") };
 
 const store = (name) =>
     new opcua.OPCUACertificateManager({ rootFolder: path.join(folder, name), automaticallyAcceptUnknownCertificate: true });
@@ -44,6 +44,8 @@ server._on_BrowseRequest = (message, channel) => {
     message.request.requestedMaxReferencesPerNode ||= options.limit;
     browse.call(server, message, channel);
 };
+
+if (options.endsAtWrite) server._on_WriteRequest = (message, channel) => channel.abruptlyInterrupt();
 
 function offerTokenPolicies() {
     const tokens = options.tokenPolicies.flatMap((name) =>

@@ -48,8 +48,9 @@ struct AnalogOutputInfo : DeviceIoPoint {
     QString text;
     bool textOnce = false; ///< An empty text is written after it.
 
-    bool pending = false; ///< A write is due. Cleared by the driver when it takes the value.
-    bool sent = false;    ///< The driver has written the value.
+    bool pending = false;  ///< A write is due. Cleared by the driver when it takes the value.
+    bool sent = false;     ///< The driver has written the value.
+    bool isRepeat = false; ///< The write before it has ended the connection without an answer.
     float lastSentValue = NoOutputValue;
     double lastWriteTime = 0;
 };
