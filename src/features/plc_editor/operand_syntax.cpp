@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr int HighestStep = 255;
+
 struct NumberedOperand {
     const char* prefix;
     int highest;
@@ -54,4 +56,17 @@ bool IsChangedSource(QStringView text)
 bool IsChangedDestination(QStringView text)
 {
     return IsDestinationOperand(text) || text.startsWith('V');
+}
+
+bool IsStepList(QStringView text)
+{
+    const auto isRange = [](QStringView entry) {
+        const qsizetype hyphen = entry.indexOf('-');
+        const QStringView first = hyphen < 0 ? entry : entry.first(hyphen);
+        const QStringView last = entry.sliced(hyphen + 1);
+        return !first.isEmpty() && !last.isEmpty() && IsNumberInRange(first, 0, HighestStep) &&
+               IsNumberInRange(last, first.toInt(), HighestStep);
+    };
+    const QString list = text.toString().remove(' ');
+    return list.isEmpty() || std::ranges::all_of(list.split(','), isRange);
 }

@@ -10,3 +10,7 @@ bool IsDestinationOperand(QStringView text);
 // output that leads nowhere.
 bool IsChangedSource(QStringView text);
 bool IsChangedDestination(QStringView text);
+
+/// Whether it names the steps in which a module runs, as in "1,4-6". The controller would run a module in every step
+/// whose text names none.
+bool IsStepList(QStringView text);

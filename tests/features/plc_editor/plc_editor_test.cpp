@@ -71,6 +71,11 @@ TEST(PlcOperands, AreCheckedByKindAndNumber)
         EXPECT_FALSE(IsChangedSource(QString(text))) << text;
     EXPECT_TRUE(IsChangedDestination(u"V0"));
     EXPECT_FALSE(IsChangedDestination(u"D02")) << "a zero for the letter";
+
+    for (const char* text : {"", " ", "7", "1, 4-6,255"})
+        EXPECT_TRUE(IsStepList(QString(text))) << text;
+    for (const char* text : {"6-4", "1;3", "x", "-1", "1-", "1,,2", "256"})
+        EXPECT_FALSE(IsStepList(QString(text))) << text;
 }
 
 TEST_F(PlcEditorModel, ItemsSnapToTheGridAndKeepTheirDistance)

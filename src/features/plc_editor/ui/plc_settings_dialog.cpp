@@ -1,5 +1,8 @@
 #include "features/plc_editor/ui/plc_settings_dialog.h"
 
+#include "features/plc_editor/operand_syntax.h"
+#include "workbench/texts.h"
+
 namespace {
 
 constexpr int IdGridX = 2786;
@@ -31,5 +34,6 @@ DialogPLCESettings::DialogPLCESettings(int x, int y, const QString& name, const 
     AddGrid(grid, IdGridY, "Y:", gridY);
     Form module = Body().Group("Modul settings:");
     module.Edit(IdModuleName, "Module name:", moduleName);
-    module.Edit(IdSteps, "Steps:", moduleSteps);
+    const Field<XEdit> stepList = module.Edit(IdSteps, "Steps:", moduleSteps);
+    stepList.Check([stepList] { return IsStepList(stepList->text()); }, text::InvalidInput);
 }

@@ -160,12 +160,18 @@ TEST_F(PlcEditorWindow, AProgramOfTwoModulesIsDrawnUndoneRedoneSavedAndReopened)
     {
         DialogDriver dialogs;
         dialogs.OnDialog([](QWidget& dialog) {
-            static_cast<DialogPLCESettings&>(dialog).findChild<QLineEdit*>()->setText("Pumps & valves");
+            const QList<QLineEdit*> edits = dialog.findChildren<QLineEdit*>();
+            edits[0]->setText("Pumps & valves");
+            edits[1]->setText("6-4");
+            ::Click(dialog, IdOk);
+            edits[1]->setText("4-6");
             ::Click(dialog, IdOk);
         });
+        dialogs.OnMessage("Invalid input!");
         Run(Settings);
     }
     EXPECT_EQ(view.Tabs().tabText(1), "Pumps && valves");
+    EXPECT_EQ(editor.Module().steps, "4-6");
 
     view.Tabs().MoveTab(1, 0);
     EXPECT_EQ(editor.Module().name, "Pumps & valves");
