@@ -142,6 +142,7 @@ bool SmtpClient::MailFrom()
 bool SmtpClient::MailFrom(const QString& address)
 {
     m_hasRecipients = false;
+    m_recipientsForLater.clear();
     m_contentSent = false;
     m_mayTakeLater = false;
     // One that nobody was to get is still open.
@@ -153,19 +154,24 @@ bool SmtpClient::MailFrom(const QString& address)
 
 bool SmtpClient::RcptTo(const QString& recipients)
 {
-    bool allTaken = true;
+    QStringList refused;
+    bool mayTakeLater = false;
     for (const QString& entry : QString(recipients).replace(';', ',').split(',')) {
         const QString address = entry.trimmed();
         if (address.isEmpty())
             continue;
+        m_mayTakeLater = false;
         if (AcceptAddress(address) && Command(FormatBytes("RCPT TO:<%s>\r\n", address), ReplyCode::Done)) {
             m_toList.append('<' + address + '>');
             m_hasRecipients = true;
         } else {
-            allTaken = false;
+            refused += address;
+            mayTakeLater |= m_mayTakeLater;
         }
     }
-    return allTaken;
+    m_mayTakeLater = mayTakeLater;
+    m_recipientsForLater = mayTakeLater ? refused : QStringList();
+    return refused.isEmpty();
 }
 
 bool SmtpClient::SendData(const QString& subject, const QString& body, MailFormat format)

@@ -62,6 +62,8 @@ public:
     bool RcptTo(const QString& recipients);
     /// Whether the server has taken any address of this mail.
     bool HasRecipients() const { return m_hasRecipients; }
+    /// Those of its addresses that the server has refused, if it may take any of them later.
+    const QStringList& RecipientsForLater() const { return m_recipientsForLater; }
     bool SendData(const QString& subject, const QString& body, MailFormat format = MailFormat::Plain);
     bool SendData(const PreparedMail& mail);
     /// After a failure: whether a later attempt may succeed, and gives nobody the mail twice.
@@ -93,6 +95,7 @@ private:
     bool m_sessionOpen = false;
     bool m_mailBegun = false;
     bool m_hasRecipients = false;
+    QStringList m_recipientsForLater;
     bool m_contentSent = false;
     bool m_mayTakeLater = false;
     bool m_startTlsOffered = false;

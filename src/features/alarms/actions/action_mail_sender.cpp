@@ -177,7 +177,10 @@ void ActionMailSender::SendToRecipient(Job& job, TimeValue now)
     const bool senderTaken = m_client.MailFrom(job.mail.sender);
     const bool allTaken = senderTaken && m_client.RcptTo(recipient);
     const bool sent = m_client.HasRecipients() && SendContent(job.mail, recipient);
-    if (!sent && m_client.MayTakeMailLater() && ConnectLater(job, now)) {
+    const QStringList later = m_client.RecipientsForLater();
+    if ((sent ? !later.isEmpty() : m_client.MayTakeMailLater()) && ConnectLater(job, now)) {
+        if (sent) // The others have it.
+            job.mail.recipients[job.recipientIndex] = later.join(u';');
         m_client.Quit();
         return;
     }

@@ -197,6 +197,35 @@ TEST_F(Actions, AServerThatIsBusyOrHangsUpIsTriedAgainAndNobodyGetsTheMailTwice)
     EXPECT_EQ(Log(), QByteArrayList{"1 0 |text"});
 }
 
+TEST_F(Actions, OfSeveralAddressesInOneFieldOnlyThoseThatTheServerPutOffAreTriedAgain)
+{
+    TcpPeer server;
+    server.greeting = "220 ready\r\n";
+    QByteArrayList taken;
+    bool inMail = false;
+    server.Serve([&](const QByteArray& line) -> QByteArray {
+        if (inMail) {
+            inMail = line != ".\r\n";
+            return inMail ? "" : "250 OK\r\n";
+        }
+        if (line.contains("b@plant.test") && server.ConnectionCount() == 1)
+            return "450 try again later\r\n";
+        if (line.contains("unknown"))
+            return "550 no such user\r\n";
+        if (line.startsWith("RCPT"))
+            taken += line.trimmed();
+        inMail = line == "DATA\r\n";
+        return inMail ? "354 go\r\n" : "250 OK\r\n";
+    });
+    UseServer(server.Port());
+    ChangeSettings([](BaseConfigInfo& settings) { settings.email.retries = 1; });
+    actions.AddEmail({.recipients = {"a@plant.test; b@plant.test; unknown@plant.test"}, .body = "text"});
+    Cycles(100);
+    server.StopServing();
+    EXPECT_EQ(taken, (QByteArrayList{"RCPT TO:<a@plant.test>", "RCPT TO:<b@plant.test>"}));
+    EXPECT_EQ(Log(), QByteArrayList{"1 3 |b@plant.test;unknown@plant.test"});
+}
+
 TEST_F(Actions, AnAlarmThatComesFasterThanMailsGoPilesUpNoQueue)
 {
     TcpPeer down;
