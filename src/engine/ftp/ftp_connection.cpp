@@ -103,10 +103,12 @@ struct FTPConnection::Transfer {
 
     FTPConnection* connection = nullptr;
     QByteArray lastResponse = {};
+    bool hasReceived = false;
     CURLcode result = CURLE_OK;
 
     static std::size_t Receive(char* data, std::size_t, std::size_t count, Transfer* transfer)
     {
+        transfer->hasReceived = true;
         return !transfer->sink || transfer->sink({data, static_cast<qsizetype>(count)}) ? count : 0;
     }
 
@@ -203,6 +205,15 @@ bool FTPConnection::ListFiles(const QString& folder, const QString& pattern, FTP
 }
 
 bool FTPConnection::Perform(Transfer& transfer)
+{
+    if (PerformOnce(transfer))
+        return true;
+    // A server has ended a session that was idle for long, and only this request has learned of it.
+    const bool sessionHadEnded = transfer.lastResponse.startsWith("421") && !transfer.hasReceived && !m_cancelled;
+    return sessionHadEnded && (!transfer.source || transfer.source->Seek(0)) && PerformOnce(transfer);
+}
+
+bool FTPConnection::PerformOnce(Transfer& transfer)
 {
     m_cancelled = false;
     transfer.result = CURLE_FAILED_INIT;

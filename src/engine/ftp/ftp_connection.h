@@ -68,6 +68,7 @@ private:
     };
 
     bool Perform(Transfer& transfer);
+    bool PerformOnce(Transfer& transfer);
     bool SendCommand(const char* verb, const QString& argument);
     bool Fetch(const QString& remotePath, const QString& localPath, bool ownWindow);
     ListResult ReadFolder(const QString& path, std::vector<FTPFileInfo>& entries);

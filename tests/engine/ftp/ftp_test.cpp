@@ -132,6 +132,13 @@ TEST_P(Ftp, ACancelledOrCutDownloadKeepsTheOldFile)
     EXPECT_TRUE(ftp.DownloadFile("big", TestPath("got")));
 }
 
+TEST_P(Ftp, ASessionThatTheServerHasEndedIsOpenedAgain)
+{
+    WriteTestFile(TestPath("up"), "text");
+    EXPECT_TRUE(ftp.UploadFile(TestPath("up"), "late"));
+    EXPECT_EQ(ReadTestFile(Remote("late")), "text");
+}
+
 TEST_P(Ftp, AFileThatIsBeingRecordedIsSentAsItWas)
 {
     const QByteArray before(8'000'000, 'x');
