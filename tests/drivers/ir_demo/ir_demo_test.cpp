@@ -292,6 +292,26 @@ TEST_F(IRDemo, ImagesOfAnOutageJoinThoseAtHome)
     EXPECT_TRUE(std::ranges::is_sorted(images.imageFiles, {}, &TIFileImageInfo::time));
 }
 
+TEST_F(IRDemo, ImagesFollowTheirDataWhenAutomaticFilesAreSwitchedOn)
+{
+    project = engine.MakeProject(camera, "Images");
+    Start();
+    Scan(3);
+    ASSERT_TRUE(EditSettings([](ProjectSettings& settings) { settings.autoFile.mode = AutoFileMode::Extended; }));
+    Scan(4);
+    Stop();
+    const QStringList dataFiles = QDir(TestFolder()).entryList({"Images*.dat"});
+    EXPECT_THAT(dataFiles, SizeIs(2));
+    for (const QString& name : dataFiles) {
+        const QStringList files = ListIRImageFiles(TestPath(name));
+        ASSERT_THAT(files, SizeIs(1)) << name.toStdString();
+        ThermoViewSettings images;
+        images.sourcePath = files[0];
+        EXPECT_EQ(images.LoadImageIndex(), ImageIndexResult::Ok);
+        EXPECT_EQ(images.imageCount, GetDataFileTimes(*project, TestPath(name)).blockCount) << name.toStdString();
+    }
+}
+
 TEST_F(IRDemo, AFileThatIsReplacedLeavesNoImagesToTheNewOne)
 {
     const auto recorder = engine.MakeProject(camera, "Images");

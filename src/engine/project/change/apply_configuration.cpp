@@ -91,6 +91,8 @@ void RenameToFirstFile(CProject& project)
     const qsizetype dot = RemoveFileExtension(dataFile).size();
     if (dot == dataFile.size() || dataFile.size() >= LongestRenamedPath)
         return;
+    if (project.IsMeasuring())
+        AssignIRImageFiles(project, ImageFileChange::Continue); // hands over what the cameras have recorded
     const bool allSaved = TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
     const std::scoped_lock lock(DataFileLock());
     if (!FileExists(dataFile))
@@ -144,6 +146,7 @@ void EnterNewFile(CProject& project)
 {
     project.run.fileScanCount = 0;
     project.autoFiles.fileStartTime = GetLocalTimeSeconds();
+    AssignIRImageFiles(project, ImageFileChange::Continue);
     ResetMathFunctions(project);
     if (project.settings.alarms.useDynamicAlarmFile)
         ResetDAFState(project, true);

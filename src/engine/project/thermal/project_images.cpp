@@ -13,13 +13,21 @@
 
 namespace {
 
+/// "IRDEMO - 1" is no part of "IRDEMO - 11".
+bool ContainsName(const QString& text, const QString& deviceName)
+{
+    const qsizetype start = text.indexOf(deviceName);
+    const qsizetype end = start + deviceName.size();
+    return start >= 0 && (end == text.size() || !text[end].isDigit());
+}
+
 /// The exact name wins, since it may begin with that of another device.
 const StoredImages* ImagesOfDevice(const std::vector<StoredImages>& images, const QString& deviceName)
 {
     auto found = std::ranges::find(images, deviceName, &StoredImages::device);
     if (found == images.end()) {
         found = std::ranges::find_if(images, [&](const StoredImages& entry) {
-            return !entry.device.isEmpty() && deviceName.contains(entry.device);
+            return !entry.device.isEmpty() && ContainsName(deviceName, entry.device);
         });
     }
     return found == images.end() ? nullptr : &*found;
@@ -33,8 +41,9 @@ QString FileOfDevice(const QStringList& files, const QString& deviceName)
         return found == files.end() ? QString() : *found;
     };
     const QString exact = find([&](const QString& file) { return GetFileBaseName(file).endsWith(deviceName); });
-    return exact.isEmpty() ? find([&](const QString& file) { return GetFileNameOfPath(file).contains(deviceName); })
-                           : exact;
+    return exact.isEmpty()
+               ? find([&](const QString& file) { return ContainsName(GetFileNameOfPath(file), deviceName); })
+               : exact;
 }
 
 const ScanDeviceEntry* FindEntry(const CProject& project, const QString& deviceName)

@@ -7,6 +7,7 @@
 #include "engine/devices/table/driver_settings.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/project/alarms/current_alarms.h"
+#include "engine/project/thermal/project_images.h"
 #include "features/alarms/actions/paint/thermal_renderer.h"
 #include "features/thermal/paint/camera_pictures.h"
 #include "features/thermal/ui/device_image_view.h"
@@ -294,6 +295,11 @@ TEST_F(ThermalWindows, ALayoutFindsTheCameraWhoseNameBeginsWithThatOfAnother)
     layout.settings.source = "Oven§IRDEMO - 11.IRDX";
     const auto& replay = Open<ReplayView>({.kind = WindowKind::ThermalReplay, .project = oven, .parameters = layout});
     EXPECT_EQ(replay.Record().deviceName, "IRDEMO - 11");
+
+    // Nor do its images stand in for those of the other.
+    EXPECT_FALSE(FindImageFile(*oven, "IRDEMO - 1").isEmpty());
+    ASSERT_TRUE(QFile::remove(TestPath("Oven§IRDEMO - 1.IRDX")));
+    EXPECT_TRUE(FindImageFile(*oven, "IRDEMO - 1").isEmpty());
 }
 
 TEST_F(ThermalWindows, AlarmsKeepTheirImageUntilTheyAreAcknowledged)
