@@ -19,7 +19,7 @@ constexpr int SMSTraceCategory = 130;
 /// Room for several thousand messages.
 constexpr int LongestList = 1 << 20;
 constexpr int LongestAnswer = 1000;
-/// In digits. The line before it, which announces it, may have suffered.
+/// In digits. The line before it, which announces it, may have suffered. A report of the modem has a colon.
 constexpr int ShortestMessage = 30;
 constexpr double RecoveryPause = 5;
 constexpr int LongestReport = 80;
@@ -86,7 +86,7 @@ bool SMSPoll::TakeMessages(QByteArrayView list)
     bool isAnnounced = false;
     for (const QByteArray& line : lines) {
         const QByteArray text = line.trimmed();
-        const bool isMessage = isAnnounced || text.size() >= ShortestMessage;
+        const bool isMessage = isAnnounced || (text.size() >= ShortestMessage && !text.contains(':'));
         isAnnounced = text.contains("CMGL:");
         if (isMessage && !isAnnounced)
             isSound = TakeMessage(text) && isSound;

@@ -76,6 +76,8 @@ private:
                 list += "+CMGL: " + QByteArray::number(i + 1) + ",0,,30\r\n" + messages[i].pdu + "\r\n";
                 messages[i].read = true;
             }
+            // Some report by themselves how much they have sent.
+            list += "^DSFLOWRPT:" + QByteArray::number(++m_reports).rightJustified(8, '0') + ",00000000,00000000\r\n";
             list += "\r\nOK\r\n";
             if (!comesMeanwhile.isEmpty()) {
                 messages.append({std::exchange(comesMeanwhile, {})});
@@ -94,4 +96,5 @@ private:
     }
 
     bool m_echoes = true;
+    int m_reports = 0;
 };
