@@ -28,13 +28,15 @@ constexpr char PostHeaders[] =
 /// list in a body that is posted.
 std::optional<QByteArray> ExpandGroup(QByteArrayView inside, std::optional<int> station)
 {
-    const bool isStation = station && inside.size() > 1 && inside[0] == 'S' && IsAsciiLetter(inside[1]);
-    const QByteArrayView number = inside.sliced(isStation ? 2 : 0);
+    // Stored commands may lack the letter or the width.
+    const bool isStation = station && inside.startsWith('S') &&
+                           (inside.size() == 1 || IsAsciiLetter(inside[1]) || IsAsciiDigit(inside[1]));
+    const QByteArrayView number = inside.sliced(isStation ? std::min<qsizetype>(inside.size(), 2) : 0);
     if (!std::ranges::all_of(number, IsAsciiDigit) || (number.isEmpty() && !isStation))
         return std::nullopt;
     if (!isStation)
         return QByteArray(1, static_cast<char>(LeadingInt(number)));
-    const QByteArray digits = FormatBytes(inside[1] == 'X' ? "%X" : "%d", *station);
+    const QByteArray digits = FormatBytes(inside.startsWith("SX") ? "%X" : "%d", *station);
     return digits.rightJustified(std::clamp(LeadingInt(number), 0, WidestAddress), '0');
 }
 

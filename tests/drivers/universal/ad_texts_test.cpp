@@ -60,7 +60,7 @@ TEST(UniversalTexts, BuildsCommands)
     EXPECT_EQ(build("MEAS?[13][10]"), build("MEAS?", ADEndMode::CrLf));
     EXPECT_EQ(build("[SX4],[SD3],[a],[7", ADEndMode::Character), "001A,026,[a],[7\x03");
     EXPECT_EQ(build("#4100#,##,#414#"), QByteArray("A\0,#,#414#", 10));
-    EXPECT_EQ(build("{\"ids\":[1,2]} [SET] [SD]"), "{\"ids\":[1,2]} [SET] 26");
+    EXPECT_EQ(build("{\"ids\":[1,2]} [SET] [SD] [S] [S2]"), "{\"ids\":[1,2]} [SET] 26 26 26");
     EXPECT_TRUE(build("/v", ADEndMode::HttpGet).startsWith("GET /v HTTP/1.1\r\nHost: meter\r\n"));
     const QByteArray post = build("/v;a#3B#b;c", ADEndMode::HttpPost);
     EXPECT_TRUE(
