@@ -10,6 +10,7 @@
 #include "engine/project/math/formula_evaluator.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/math_state.h"
+#include "engine/project/model/state/recording_state.h"
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/project/runtime/triggers.h"
 #include "engine/project/scan/history_buffers.h"
@@ -39,9 +40,12 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
     const DataReduction& reduction = project.settings.reduction;
     const bool savesMeans = reduction.type == ReductionType::Controlled && reduction.saveMeans;
     FormulaEvaluator evaluator(project, RunningContext(project, time));
+    const bool lastScanWasSaved = std::exchange(project.recording.currentIsSaved, false);
     std::uint8_t* slot = row.data();
     for (Channel& channel : project.channels) {
         ChannelRunState& state = channel.run;
+        if (lastScanWasSaved)
+            state.lastSaved = state.current;
         state.previous = state.current;
         const ScanChannelInfo value = state.current = evaluator.Compute(channel).AsSlot();
         if (channel.settings.deviceType == DeviceType::MathSave) {
@@ -79,8 +83,6 @@ void MakeChannelData(CProject& project, std::span<std::uint8_t> record, TimeValu
         CheckChannelAlarms(project, time, row);
         step = ChannelStep::History;
         StoreScanInHistory(project, time, flags, row);
-        for (Channel* channel : project.layout.order)
-            channel->run.previousScanValue = channel->run.scanValue.value_or(channel->run.previousScanValue);
     } catch (...) {
         static std::atomic<bool> logged = false;
         if (!logged.exchange(true))

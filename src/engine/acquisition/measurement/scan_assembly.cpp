@@ -335,6 +335,7 @@ void ScanAssembly::FillValues(std::span<std::uint8_t> record)
 
     std::uint8_t* slot = record.data() + ScanRecordHeaderSize;
     for (Channel* channel : m_project.layout.order) {
+        channel->run.previousScanValue = channel->run.scanValue.value_or(channel->run.previousScanValue);
         const bool left = someOnly && std::ranges::find(chosen, channel->number - 1) == chosen.end();
         const ScanChannelInfo value = left ? channel->run.zero : TakeValue(*channel);
         channel->run.scanValue = value;

@@ -12,8 +12,8 @@ struct PreparedFormula;
 
 /// The scan for which formulas are evaluated. The values come from the channels:
 ///
-/// Running: fill `run.scanValue` of every stored channel first. Then go through the channels in list order: compute,
-/// move `run.current` to `run.previous` and store the new value. Set `run.previousScanValue` at the end.
+/// Running: first, for every stored channel, move `run.scanValue` to `previousScanValue` and fill it. Then go through
+/// the channels in list order: compute, move `run.current` to `run.previous` and store the new value.
 ///
 /// Recorded: first, for all channels, move `recorded.value` to `previous` and `decoded` to `previousDecoded` and decode
 /// the block into `decoded`. Then go through them in list order, storing `recorded.value` and `status`.

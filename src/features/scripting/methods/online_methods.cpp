@@ -17,9 +17,20 @@ ScanChannelInfo Newest(const Channel& channel)
     return channel.run.current;
 }
 
-ScanChannelInfo Saved(const Channel& channel)
+ScanChannelInfo Saved(const CProject& project, const Channel& channel)
 {
-    return channel.run.lastSaved;
+    return project.recording.currentIsSaved ? channel.run.current : channel.run.lastSaved;
+}
+
+float GetOnlineSavedData(CProject& project, Channel& channel)
+{
+    const ScanChannelInfo value = Saved(project, channel);
+    return value.IsValid() ? value.value : 0;
+}
+
+int GetOnlineSavedDataStatus(CProject& project, Channel& channel)
+{
+    return Saved(project, channel).status;
 }
 
 OleDate GetOnlineTime(CProject& project)
@@ -96,8 +107,8 @@ constexpr ScriptMethod Table[] = {
     Method<StatusOf<Newest>, -1>("GetOnlineDataStatus"),
     Method<ValueField<Newest>>("GetOnlineDataField"),
     Method<StatusField<Newest>>("GetOnlineDataStatusField"),
-    Method<ValidValueOf<Saved>>("GetOnlineSavedData"),
-    Method<StatusOf<Saved>, -1>("GetOnlineSavedDataStatus"),
+    SCRIPT_METHOD(GetOnlineSavedData),
+    Method<GetOnlineSavedDataStatus, -1>("GetOnlineSavedDataStatus"),
     SCRIPT_METHOD(GetOnlineTime),
     SCRIPT_METHOD(GetOnlineSavedTime),
     SCRIPT_METHOD(GetOnlineSampleCount),

@@ -307,6 +307,25 @@ TEST_F(Acquisition, SavesTheMeansOfEachInterval)
     EXPECT_THAT(ValuesOf(blocks, 2), ElementsAre(6, 60));
 }
 
+TEST_F(Acquisition, ComparesAScanWithTheOneBeforeAndWithTheLastSavedOne)
+{
+    Channel& rise = AddTestMathChannel(*project, "X1-Y1");
+    SetTestAlarm(project->channels[0], 0, ALARM_TYPE_DHS, "5");
+    project->settings.reduction = {.type = ReductionType::Controlled, .intervalSaving = true, .interval = 3};
+    Start();
+    Scan({2, 4, 6});
+    const auto active = [&](float value) {
+        const float before = project->channels[0].run.current.value;
+        Scan({value});
+        EXPECT_EQ(rise.run.current.value, value - before);
+        return project->channels[0].run.levels[0].active;
+    };
+    EXPECT_FALSE(active(10));
+    EXPECT_TRUE(active(13));
+    EXPECT_TRUE(active(14)) << "this one is saved";
+    EXPECT_FALSE(active(15));
+}
+
 TEST_F(Acquisition, SavesOnlyWhileAnAlarmIsOn)
 {
     project->settings.reduction = {.type = ReductionType::Controlled, .alarmSaving = true, .alwaysSaveFirstScan = true};

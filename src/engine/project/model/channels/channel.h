@@ -66,8 +66,9 @@ struct alignas(CacheLine) ChannelRunState {
     ScanChannelInfo previous; ///< `current` of the scan before (N); the types DH and DL compare with it
     /// As it stands in the newest scan record (X). None before the first scan and for channels that are not stored.
     std::optional<ScanChannelInfo> scanValue;
-    ScanChannelInfo previousScanValue; ///< as it stood in the last completed record (Y); `DataMode::Hold` repeats it
-    ScanChannelInfo lastSaved;         ///< last written to the data file; the types DHS and DLS compare with it
+    ScanChannelInfo previousScanValue; ///< as it stood in the record before (Y); `DataMode::Hold` repeats it
+    /// Last written to the data file before this scan; the types DHS and DLS compare with it.
+    ScanChannelInfo lastSaved;
     TimeValue lastSavedTime = 0;
 
     ScanChannelInfo zero;    ///< ZX, subtracted under `ZeroCorrection::RawData`

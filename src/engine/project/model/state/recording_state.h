@@ -26,4 +26,6 @@ struct RecordingState {
     SharedValue<TimeValue> lastSaveTime = 0; ///< of the last scan that the data reduction let through
     int forcedSaves = 0;                     ///< scans still to be saved on a user's request
     bool imageAlarmWasOn = false;            ///< for saving images on alarms
+    /// What `run.current` of each channel has is in the data file; the next scan moves it to `run.lastSaved`.
+    bool currentIsSaved = false;
 };

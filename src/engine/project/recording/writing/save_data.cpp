@@ -98,8 +98,7 @@ QByteArray EncodeFixedBlocks(const CProject& project, BlockBytes records)
 
 void CommitFixedRecord(CProject& project)
 {
-    for (Channel& channel : project.channels)
-        channel.run.lastSaved = channel.run.current;
+    project.recording.currentIsSaved = true;
     const WritableBlock record = NewRecord(project.recording);
     if (project.settings.format.blockCrc)
         StoreBlockCrc(record);
