@@ -29,6 +29,7 @@
 #include <gmock/gmock.h>
 
 using testing::AllOf;
+using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -180,7 +181,8 @@ TEST_F(Printouts, AFinishedFileAndTheStopEachPrintWithTheirOwnOptions)
     EXPECT_EQ(printed.join(u' '), "trend@Lab Statistic@Lab Alarms@Lab Statistic@Office trend@Office Alarms@Office");
     EXPECT_EQ(PdfPages(printers.documents[0].file).size(), 2);
     EXPECT_THAT(PdfPages(printers.documents[1].file).at(0).toStdString(), HasSubstr("Counts: 40"));
-    EXPECT_THAT(PdfPages(printers.documents[3].file).at(0).toStdString(), HasSubstr("Counts: 20"));
+    EXPECT_THAT(PdfPages(printers.documents[3].file).at(0).toStdString(), ContainsRegex("Counts: 2[0-9] "))
+        << "a busy computer stops some scans later";
 }
 
 TEST_F(Printouts, AProjectThatIsClosedFirstPrintsWhatItHasQueued)

@@ -151,9 +151,11 @@ public:
     {
     }
 
-    ImageIndexResult Run(bool countOnly)
+    ImageIndexResult Run(bool countOnly, bool showsProgress)
     {
-        BusyWindow window(text::PreparingImageFile, static_cast<double>(m_end - m_settings.readStart));
+        std::optional<BusyWindow> window;
+        if (showsProgress)
+            window.emplace(text::PreparingImageFile, static_cast<double>(m_end - m_settings.readStart));
         std::int64_t position = m_settings.readStart;
         while (position < m_end && !(countOnly && m_settings.imageStride > 0)) {
             // The last block of a file that is still written, or that a power cut has ended, may lack its end.
@@ -163,7 +165,7 @@ public:
             if (!TakeBlock(*block))
                 return ImageIndexResult::Failed;
             position = block->End();
-            if (!window.Update(static_cast<double>(position - m_settings.readStart)))
+            if (window && !window->Update(static_cast<double>(position - m_settings.readStart)))
                 return ImageIndexResult::Cancelled;
         }
         return ImageIndexResult::Ok;
@@ -355,7 +357,7 @@ QByteArray WriteThermalImageHeaders(const ThermoViewSettings& settings, TimeValu
     return writer.Bytes();
 }
 
-ImageIndexResult ThermoViewSettings::LoadImageIndex(bool countOnly)
+ImageIndexResult ThermoViewSettings::LoadImageIndex(bool countOnly, bool showsProgress)
 {
     imageFiles.clear();
     imageCount = imageStride = 0;
@@ -365,7 +367,7 @@ ImageIndexResult ThermoViewSettings::LoadImageIndex(bool countOnly)
         return ImageIndexResult::Failed;
     const std::int64_t length = readLength > 0 ? std::min(readLength, size - readStart) : size - readStart;
 
-    const ImageIndexResult result = ImageIndexer(*this, file, readStart + length).Run(countOnly);
+    const ImageIndexResult result = ImageIndexer(*this, file, readStart + length).Run(countOnly, showsProgress);
     if (imageStride == 0)
         imageStride = length - FirstImageSurplus;
     const bool isCounted = countOnly && imageFiles.size() > 1 && result == ImageIndexResult::Ok;
@@ -459,7 +461,7 @@ bool CutUnwrittenEnd(const QString& path, const File& file)
 {
     ThermoViewSettings images;
     ImageIndexer indexer(images, file, file.Size());
-    const ImageIndexResult result = indexer.Run(false);
+    const ImageIndexResult result = indexer.Run(false, false);
     const std::int64_t end = indexer.ImagesEnd();
     const bool isUnwritten = result == ImageIndexResult::Ok || IsBlankFrom(file, end);
     return images.imageFiles.empty() || !isUnwritten || file.Size() == end || SetFileLength(path, end);
@@ -471,8 +473,10 @@ bool PrepareToAppendImages(const QString& path)
 {
     ThermoViewSettings images;
     images.sourcePath = path;
-    if (GetFileSize64(path) == 0 || images.LoadImageIndex(true) == ImageIndexResult::Cancelled)
-        return GetFileSize64(path) > 0;
+    if (GetFileSize64(path) == 0)
+        return false;
+    // A recording begins, under its locks: no window may take input meanwhile.
+    images.LoadImageIndex(true, false);
     if (images.imageCount == 0)
         return false;
     const std::int64_t lastBlock = images.firstDataBlockPos + (images.imageCount - 1) * images.imageStride;

@@ -285,8 +285,9 @@ struct ThermoViewSettings : ThermalCalibration {
 
     // Stored images. For those of a project, call `LoadProjectImages` (engine/project/thermal/) instead of the first.
 
-    /// Finds the images of `sourcePath`. With `countOnly`, it reads two and computes their number.
-    ImageIndexResult LoadImageIndex(bool countOnly = false);
+    /// Finds the images of `sourcePath`. With `countOnly`, it reads two and computes their number. The windows take
+    /// input meanwhile, unless it shows no progress.
+    ImageIndexResult LoadImageIndex(bool countOnly = false, bool showsProgress = true);
     /// Counted from 0, with its time, converted. False when the file does not hold all of it.
     bool ReadImage(std::int64_t number, ThermalFrame& frame) const;
     std::optional<TimeValue> ReadImageTime(std::int64_t number) const;

@@ -1,4 +1,7 @@
 #include "engine/thermal/image_file.h"
+
+#include "common/connector.h"
+#include "common/prompts.h"
 #include "support/test_clock.h"
 #include "support/test_folder.h"
 
@@ -294,6 +297,23 @@ TEST_F(ThermalFile, CanBeCutAnywhere)
             ASSERT_EQ(Times().back(), 9) << size;
         }
     }
+}
+
+TEST_F(ThermalFile, IsContinuedWithoutTakingInputThatCouldChangeTheProjectMeanwhile)
+{
+    struct : Prompts {
+        PumpResult PumpEvents() override { return ++pumps, PumpResult(); }
+        int pumps = 0;
+    } user;
+    const Connection<Prompts> connection(user);
+    ThermoViewSettings opened;
+    opened.sourcePath = path;
+    ASSERT_EQ(opened.LoadImageIndex(), ImageIndexResult::Ok);
+    EXPECT_GT(std::exchange(user.pumps, 0), 0) << "a window that opens the file shows progress";
+    ASSERT_TRUE(PrepareToAppendImages(path));
+    WriteTestFile(path, ReadTestFile(path).chopped(1));
+    ASSERT_TRUE(PrepareToAppendImages(path));
+    EXPECT_EQ(user.pumps, 0);
 }
 
 TEST_F(ThermalFile, CanBeCutAndContinuedWhenAnotherWasJoinedToIt)
