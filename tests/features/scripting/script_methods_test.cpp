@@ -255,6 +255,7 @@ TEST_F(Scripts, ThatNeverEndAreEndedByTheUser)
         Answer(endless);
     EXPECT_EQ(user.progressCaptions, QStringList(5, "Script 'test'"));
     EXPECT_EQ(LoggedErrors(), QStringList(5, "'test' was stopped by the user"));
+    languages.SetPatience(std::chrono::hours(1));
     EXPECT_EQ(Answer("var s = '', o = {while: function (a, b) { return a + b; }}, i = 0;"
                      "for (var k in {a: 1, b: 2}) s += k; for (i = 0; i < 40; ++i) ; while (i-- > 7) ; s += 'while (';"
                      "SetReturnString(s + i + o.while(1, 2))"),
