@@ -231,7 +231,9 @@ TEST_F(TR7, FillsTheHoleOfAnOutage)
         if (block.values[0]->status != 0)
             ++missing;
         else
-            EXPECT_NEAR(block.values[0]->value, (ClockReading(block.time).first - 1000) / 10.0, Rate + 1);
+            // The readings begin again every ten minutes.
+            EXPECT_NEAR(std::remainder(block.values[0]->value - ClockReading(block.time).first / 10.0 + 100, 600), 0,
+                        Rate + 1);
     }
     // The logger cannot be polled while it is read out.
     EXPECT_LE(missing, 2);
