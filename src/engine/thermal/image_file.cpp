@@ -479,14 +479,19 @@ bool PrepareToAppendImages(const QString& path)
     images.LoadImageIndex(true, false);
     if (images.imageCount == 0)
         return false;
-    const std::int64_t lastBlock = images.firstDataBlockPos + (images.imageCount - 1) * images.imageStride;
-    const std::int64_t end = lastBlock + DataHeadSize + static_cast<std::int64_t>(images.FrameSize());
-    // Only when all images are alike is that the end of the last one.
     const File file = OpenFileShared(path, OpenMode::Read);
-    const auto last = ReadRecordHead(file, lastBlock, file.Size());
-    if (!last || last->tag != Tag::ImageData || last->End() != end)
-        return CutUnwrittenEnd(path, file);
-    return file.Size() == end || SetFileLength(path, end);
+    const std::int64_t size = file.Size();
+    const std::int64_t blockSize = DataHeadSize + static_cast<std::int64_t>(images.FrameSize());
+    const auto isImage = [&](std::int64_t position) {
+        const auto block = ReadRecordHead(file, position, size);
+        return block && block->tag == Tag::ImageData && block->size == blockSize;
+    };
+    // Nearly always. Behind parts with heads of their own, the last image would else be found only from the first on.
+    if (isImage(size - blockSize))
+        return true;
+    const std::int64_t lastBlock = images.firstDataBlockPos + (images.imageCount - 1) * images.imageStride;
+    // Only when all images are alike is that the last one.
+    return isImage(lastBlock) ? SetFileLength(path, lastBlock + blockSize) : CutUnwrittenEnd(path, file);
 }
 
 namespace {
