@@ -37,6 +37,8 @@ constexpr int OpenRetryMilliseconds = 1000;
 struct UserFileState {
     std::recursive_mutex mutex;
     platform::LockFile editLock;
+    /// Several here may hold the lock: while the users are edited, a login may disable an account.
+    int editors = 0;
     bool reservedAtCentralServer = false;
     /// The service runs without the automatic logout, but must not switch it off for everybody.
     std::optional<bool> autoLogoutOfFile;
@@ -212,6 +214,7 @@ UserFileResult ReadUserFile(UserFileReadOptions options)
 {
     bool corrupt = false;
     std::unique_lock lock(State().mutex);
+    State().editors += options.lock ? 1 : 0;
     const UserFileResult result = Guarded(
         "ReadUserFile", [&] { return FetchAndReadUserFile(options.lock, corrupt); }, UserFileResult::Failed);
     if (options.lock && result != UserFileResult::Read)
@@ -236,6 +239,8 @@ bool WriteUserFile()
 void ReleaseUserFileLock()
 {
     const std::scoped_lock lock(State().mutex);
+    if (State().editors > 0 && --State().editors > 0)
+        return;
     State().editLock.Unlock();
     if (std::exchange(State().reservedAtCentralServer, false))
         Connected<KRSClient>().ReleaseUserFile();

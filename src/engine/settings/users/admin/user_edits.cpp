@@ -118,6 +118,17 @@ void AssignPaths(UserEdits& edits, UserGroupNode& group, const QString& parentPa
         AssignPaths(edits, subGroup, group.path, members);
 }
 
+/// A login may have disabled an expired account since.
+void TakeOverDisabledAccounts(UserEdits& edits, const std::vector<UserInfo>& now)
+{
+    for (UserInfo& user : edits.users) {
+        const UserInfo* shown = FindNamesake(edits.shown, user);
+        const UserInfo* stored = FindNamesake(now, user);
+        if (shown && stored && user.flags == shown->flags)
+            user.flags = stored->flags;
+    }
+}
+
 /// The validity of an account that is switched on again counts from now.
 void RestartReactivatedAccounts(std::vector<UserInfo>& users, const std::vector<UserInfo>& old)
 {
@@ -134,7 +145,7 @@ UserEdits UserEdits::FromCurrent()
 {
     const auto current = Users();
     UserEdits edits;
-    edits.users = current->users;
+    edits.users = edits.shown = current->users;
     edits.ldapGroups = current->ldapGroups;
     edits.groupRoot.name = "Users";
     if (current->userGroupRoot)
@@ -180,6 +191,7 @@ QStringList DescribeUserEdits(const UserEdits& edits, const UserFileContent& old
 std::optional<QString> CommitUserEdits(UserEdits edits)
 {
     const auto old = Users();
+    TakeOverDisabledAccounts(edits, old->users);
     RestartReactivatedAccounts(edits.users, old->users);
     const std::optional<QString> failure = StoreUsers([&](UserAdministration& users) {
         users.users = edits.users;

@@ -18,6 +18,7 @@ struct UserEdits {
     void SetGroupTree(UserGroupNode root, const QStringList& ldapGroupNames);
 
     std::vector<UserInfo> users;
+    std::vector<UserInfo> shown; ///< the users as they were when editing began
     std::vector<LDAPGroupInfo> ldapGroups;
     UserGroupNode groupRoot;
     std::vector<UserHistoryInfo> userHistory; ///< only the new entries

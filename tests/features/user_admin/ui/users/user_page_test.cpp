@@ -1,5 +1,6 @@
 #include "support/ui/user_pages.h"
 
+#include "engine/settings/login/stored_user.h"
 #include "engine/settings/users/passwords.h"
 #include "platform/lock_file.h"
 #include "support/file_size_limit.h"
@@ -223,6 +224,20 @@ TEST_F(UserPages, AnotherInstancesEditsAreKeptAndItsLockIsHeeded)
         Click(sheet, IdOk);
     });
     EXPECT_EQ(SettingsAudit().size(), 1);
+}
+
+TEST_F(UserPages, AnAccountThatAServerDisablesMeanwhileStaysDisabled)
+{
+    RunSheet("Users", [&](QWidget& sheet) {
+        SelectItem(sheet, "Anna");
+        TickRight(sheet, Right::StartMeasurement);
+        EXPECT_TRUE(DisableUser("Anna"));
+        EXPECT_FALSE(IsUserFileFree());
+        Click(sheet, IdOk);
+    });
+    EXPECT_TRUE(IsUserFileFree());
+    EXPECT_TRUE(StoredUsers().users[0].flags.Has(UserFlag::USER_DEACTIVATED));
+    EXPECT_THAT(SettingsAudit(), ElementsAre("(Users) Access changed for user/group Anna: <Start> 1(0)"));
 }
 
 TEST_F(UserPages, CancelAndAFailedWriteChangeNothing)
