@@ -291,6 +291,26 @@ TEST_F(LiveWindows, TheSettingsDialogAndDeletingKeepFileAndStartLayoutInStep)
     EXPECT_EQ(stored.Names(), QStringList{"Trend and bars"});
 }
 
+TEST_F(LiveWindows, ALayoutThatAnotherProgramStoresWithTheProjectIsKept)
+{
+    const QString file = program.example.Path("Demo.pwm");
+    const auto storeElsewhere = [&](const QString& name) {
+        ProjectWindowManager other;
+        EXPECT_TRUE(other.Load(file));
+        other.layouts.push_back({.name = name, .windows = CaptureWindows(&project)});
+        EXPECT_TRUE(other.Save(file));
+    };
+    Connected<WindowLayouts>().AddLayout(&project, "Ours");
+    storeElsewhere("Theirs");
+    Connected<WindowLayouts>().AddLayout(&project, "Ours too");
+    storeElsewhere("Theirs too");
+    Connected<WindowLayouts>().RemoveLayout(&project, "Ours");
+
+    ProjectWindowManager stored;
+    ASSERT_TRUE(stored.Load(file));
+    EXPECT_EQ(stored.Names(), (QStringList{"Trend and bars", "Theirs", "Ours too", "Theirs too"}));
+}
+
 TEST_F(LiveWindows, TheSoloSelectorNamesTheChannelShownAndALockKeepsTheTiles)
 {
     ChangeSettings([](BaseConfigInfo& settings) { settings.display.channelSortMode = ChannelSortMode::ByTag; });

@@ -225,7 +225,7 @@ public:
 
     void RemoveLayout(CProject* project, const QString& name) override
     {
-        if (const ListKey key = KeyOf(LayoutList::Project, project); List(key).RemoveLayout(name))
+        if (const ListKey key = KeyOf(LayoutList::Project, project); LatestList(key).RemoveLayout(name))
             Save(key);
     }
 
@@ -275,7 +275,7 @@ public:
     {
         const ListKey key = KeyOf(list, project);
         const std::shared_ptr<CProject> keepAlive = project ? project->shared_from_this() : nullptr;
-        QStringList names = List(key).Names();
+        QStringList names = LatestList(key).Names();
         names.removeAll(LastSettingsLayout);
         DialogAddPWMLayout dialog(names, key.kind == Project);
         if (!AskForName(dialog, names))
@@ -310,7 +310,7 @@ public:
     QString SelectAndDeleteLayout(LayoutList list, CProject* project) override
     {
         const ListKey key = KeyOf(list, project);
-        const QStringList names = List(key).Names();
+        const QStringList names = LatestList(key).Names();
         const Text title = key.project          ? text::DeleteProjectLayoutTitle
                            : key.kind == Common ? text::DeleteCommonLayoutTitle
                                                 : text::DeleteMultiProjectLayoutTitle;
@@ -335,7 +335,8 @@ public:
     void OpenWindowLayoutSettings(CProject* project) override
     {
         const ListKey key = project ? OwnList(*project) : ListKey{Common};
-        DialogPWMSettings dialog(List(key), project ? std::optional(project->settings.onlineLayout) : std::nullopt,
+        DialogPWMSettings dialog(LatestList(key),
+                                 project ? std::optional(project->settings.onlineLayout) : std::nullopt,
                                  LayoutNames(nullptr));
         if (dialog.DoModal() != IdOk)
             return;
@@ -383,6 +384,16 @@ private:
         return entry->second;
     }
 
+    /// To be changed: another program may have stored layouts with the project since they were read.
+    ProjectWindowManager& LatestList(const ListKey& key)
+    {
+        ProjectWindowManager& list = List(key);
+        ProjectWindowManager stored;
+        if (key.kind == Project && !key.project->edit.creationPending && stored.Load(key.File(), true))
+            list = std::move(stored);
+        return list;
+    }
+
     bool Save(const ListKey& key)
     {
         const bool saved = List(key).Save(key.File(), key.project.get());
@@ -406,7 +417,7 @@ private:
     {
         if (layout.windows.empty())
             return;
-        std::vector<PWMLayoutInfo>& layouts = List(key).layouts;
+        std::vector<PWMLayoutInfo>& layouts = LatestList(key).layouts;
         std::erase_if(
             layouts, [&](const PWMLayoutInfo& old) { return old.name.compare(layout.name, Qt::CaseInsensitive) == 0; });
         layouts.insert(std::ranges::find(layouts, true, &PWMLayoutInfo::foreign), layout);
