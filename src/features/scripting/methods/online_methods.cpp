@@ -4,6 +4,7 @@
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/model/state/save_target.h"
+#include "engine/project/model/state/scan_history.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/scan/time_base.h"
 #include "features/scripting/methods/channel_fields.h"
@@ -19,6 +20,7 @@ ScanChannelInfo Newest(const Channel& channel)
 
 ScanChannelInfo Saved(const CProject& project, const Channel& channel)
 {
+    const std::scoped_lock lock(project.history.lock); // in the middle of a scan, neither need be it
     return project.recording.currentIsSaved ? channel.run.current : channel.run.lastSaved;
 }
 
