@@ -25,10 +25,16 @@ QString WithUnit(float value, const Channel& channel)
     return Format("%g%s", value, channel.settings.unit);
 }
 
+/// Part of a row's key, which must outlive a change of the language and of all date settings.
+QString KeyTime(TimeValue time)
+{
+    return ExpandTimePlaceholders(time, "$D.$M.$Y $H:$I:$S");
+}
+
 SQLAlarmInfo NewRecord(const CProject& project, const Channel& channel, int loggedNumber, int level,
                        const SqlAlarmUpdate& update)
 {
-    const QString identity = Format("%d_%d_%s", loggedNumber, level, FormatDateTime(update.startTime));
+    const QString identity = Format("%d_%d_%s", loggedNumber, level, KeyTime(update.startTime));
     return {.key = FormatGuid(project.settings.guid) + QLatin1String(TextToHex(identity)),
             .channelNumber = channel.number,
             .level = level,

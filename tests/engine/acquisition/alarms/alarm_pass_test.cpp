@@ -1,6 +1,8 @@
 #include "common/files/crc_trailer.h"
 #include "common/files/files.h"
 #include "common/strings/identifiers.h"
+#include "common/time/locale_settings.h"
+#include "common/time/time_text.h"
 #include "engine/acquisition/alarms/alarm_backup.h"
 #include "engine/acquisition/alarms/online_alarms.h"
 #include "engine/project/alarms/alarm_file_reader.h"
@@ -337,18 +339,24 @@ TEST(AlarmPass, AlarmsThatGoOnWaitForTheDatabaseHoweverMany)
     EXPECT_TRUE(std::ranges::all_of(records, [](const auto& record) { return record.key.isEmpty(); })) << "as before";
 }
 
-TEST(AlarmAcknowledgement, ReachesTheDatabaseWhereverItComesFrom)
+TEST(AlarmAcknowledgement, ReachesItsRowInTheDatabaseWhereverItComesFromAndHoweverDatesAreWrittenMeanwhile)
 {
     AlarmRig rig;
     rig.Arm(1, 0, ALARM_TYPE_H, "1");
     rig.project->settings.sqlConnection = 0;
     rig.project->channels[0].settings.sqlColumnName = "T1";
     rig.Scan(0, {1});
-    TakeSqlAlarmRecords(*rig.project); // as if written
+    const QString key = TakeSqlAlarmRecords(*rig.project).at(0).key; // as if written
+    LoadMonthNames();
+    SetMonthNamesEnabled(true);
+    TheLocaleSettings().dateOrder = DateOrder::MonthDayYear;
     rig.clock.Set(Start + 2);
     UpdateAlarmState(*rig.project, rig.State().alarmId, {.userName = "Ann"});
+    SetMonthNamesEnabled(false);
+    TheLocaleSettings() = {};
     const std::vector<SQLAlarmInfo> records = TakeSqlAlarmRecords(*rig.project);
     ASSERT_EQ(records.size(), 1u);
+    EXPECT_EQ(records[0].key, key);
     EXPECT_EQ(records[0].startTime, Start);
     EXPECT_EQ(records[0].ackTime, Start + 2);
     EXPECT_EQ(records[0].userName, "Ann");
