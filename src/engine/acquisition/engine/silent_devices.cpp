@@ -127,8 +127,10 @@ StartResult TestProjectDevices(CProject& project, bool unattended, StartOptions 
     if (options.Has(StartOption::RemoteRequest))
         return ListForRemoteCaller(*silent);
 
-    const bool asksUser = !unattended && !options.Has(StartOption::NeverSuspend) && !IsServiceMode();
+    // While there are retries left, a question would only keep the other projects waiting.
+    const bool isQuiet = unattended || options.Has(StartOption::SuspendOnlyWithConsent);
+    const bool asksUser = !isQuiet && !options.Has(StartOption::NeverSuspend) && !IsServiceMode();
     if (asksUser && !AskForConsent(*silent))
         return StartResult::Cancelled;
-    return SuspendSilentDevices(*silent, unattended, options, asksUser);
+    return SuspendSilentDevices(*silent, isQuiet, options, asksUser);
 }

@@ -3,7 +3,9 @@
 #include "app/engine/engine_services.h"
 #include "common/binary_io.h"
 #include "common/files/paths.h"
+#include "common/format.h"
 #include "common/time/clock.h"
+#include "engine/acquisition/engine/engine_views.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/project_list.h"
 #include "engine/project/file/file_names.h"
@@ -249,6 +251,29 @@ TEST_F(Manager, AProjectThatCannotBeResumedIsTriedAgainAndReported)
     ASSERT_EQ(messages.size(), 5);
     EXPECT_TRUE(messages.front().contains("ADC - 9: DI1"));
     EXPECT_EQ(messages.back(), path);
+}
+
+TEST_F(Manager, AfterSmartQuitTheUserIsAskedAboutASilentDeviceWhenAllOthersMeasure)
+{
+    struct : EngineViews {
+        Connection<EngineViews> connection{*this};
+        std::vector<int> runningWhenAsked;
+
+        bool AskToSuspendDevices(const QStringList&, bool) override
+        {
+            runningWhenAsked.push_back(TheEngine().GetProjectCount());
+            return false;
+        }
+    } views;
+    QByteArray list;
+    for (const ScriptedDevice* device : {&first, &second})
+        list += SaveProjectOn(*device, Format("Plant%d", device->Index())).toLatin1() + "\r\n1,0,0,0\r\n";
+    WriteTestFile(ResumeFile(), list);
+    first.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_ERROR);
+    manager.SetRestartingItself(true);
+    manager.ResumeRunningProjects();
+    manager.SetRestartingItself(false);
+    EXPECT_EQ(views.runningWhenAsked, std::vector{1});
 }
 
 TEST_F(Manager, AProjectWhoseDriveComesLaterThanTheProgramIsStartedThen)
