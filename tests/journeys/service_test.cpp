@@ -203,15 +203,31 @@ TEST_F(Service, ResumesAfterTheComputerWentDown)
     ExpectSoundData();
 }
 
-TEST_F(Service, ADesktopInstanceThatASignalEndsKeepsItsListToResumeFrom)
+TEST_F(Service, ADesktopInstanceThatASignalEndsKeepsItsListToResumeFromAlsoBeforeItHasResumed)
 {
     qputenv("QT_QPA_PLATFORM", "offscreen");
-    ChildProcess desktop(ProgramFolderOfBuild() + "/zelk", {"--ini", example.keyFile});
+    const auto start = [this] {
+        return std::make_unique<ChildProcess>(ProgramFolderOfBuild() + "/zelk", QStringList{"--ini", example.keyFile});
+    };
+    auto desktop = start();
     ASSERT_TRUE(RecordsMoreThan(0));
-    ASSERT_TRUE(Eventually([this] { return QFile::exists(example.Path("#autostart.inf")); }));
-    EXPECT_EQ(desktop.Terminate(), 0);
-    EXPECT_THAT(ReadTestFile(example.Path("#autostart.inf")).toStdString(), testing::HasSubstr("Demo.pro"));
+    const QString list = example.Path("#autostart.inf");
+    ASSERT_TRUE(Eventually([&] { return QFile::exists(list); }));
+    EXPECT_EQ(desktop->Terminate(), 0);
+    EXPECT_THAT(ReadTestFile(list).toStdString(), testing::HasSubstr("Demo.pro"));
     ExpectSoundData();
+
+    // Now it asks before it resumes.
+    ASSERT_TRUE(QFile::remove(example.Path("Demo.prl")));
+    WriteTestFile(example.keyFile, ReadTestFile(example.keyFile).replace("QUESTION:\r\n0", "QUESTION:\r\n30"));
+    const qsizetype recorded = example.Data().size();
+    const auto backups = [this] { return QDir(example.Path("Backups")).count(); };
+    const auto before = backups();
+    desktop = start();
+    ASSERT_TRUE(Eventually([&] { return backups() > before; }));
+    EXPECT_EQ(desktop->Terminate(), 0);
+    EXPECT_EQ(example.Data().size(), recorded);
+    EXPECT_THAT(ReadTestFile(list).toStdString(), testing::HasSubstr("Demo.pro"));
 }
 
 TEST(ServiceAbroad, ResumesInAFolderWhoseLettersTheCodePageLacks)

@@ -189,7 +189,7 @@ void AutoStartBatchSessions()
             PublishServiceStatus();
     }
     // A session that runs has just written the file anew.
-    if (isDone && !Connected<BatchSession>().IsActive())
+    if (isDone && !Connected<BatchSession>().IsActive() && !platform::IsStopRequested())
         RemoveFile(autostartFile);
 }
 
@@ -242,6 +242,9 @@ void ResumeAfterSmartQuit(bool alreadyResumed)
         return;
     if (!alreadyResumed)
         TheDAManager().ResumeRunningProjects();
+    // What is not done yet is left to the next start.
+    if (platform::IsStopRequested())
+        return;
     TheDAManager().SetRestartingItself(false);
     ChangeLastSettings([](LastSettingsInfo& last) { last.smartQuitRestart = false; });
     SaveLastSettings();

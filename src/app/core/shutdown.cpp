@@ -18,6 +18,7 @@
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/engine/zel.h"
+#include "engine/acquisition/manager/da_manager.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/device_gap_file.h"
@@ -232,7 +233,7 @@ void Shutdown::Finish()
     Connected<KRSClient>().Disconnect();
     Connected<MainWindow>().SetKioskLock(false);
     Connected<MainWindow>().StoreLastSettings();
-    ChangeLastSettings([this](LastSettingsInfo& last) { last.smartQuit = m_smartQuit; });
+    ChangeLastSettings([this](LastSettingsInfo& last) { last.smartQuit = m_smartQuit || last.smartQuitRestart; });
     SaveLastSettings();
 
     TraceStep("MFCC");
@@ -286,7 +287,8 @@ void Shutdown::OnStopRequest()
         m_resumeLater = true;
     }
     // Has nobody asked for the measurements to end? A desktop program is only ever stopped along with its session.
-    if (TheEngine().GetProjectCount() > 0 && (!IsServiceMode() || ServiceUnit::ForThisUser().IsManagerEnding()))
+    if ((TheEngine().GetProjectCount() > 0 || TheDAManager().IsResumptionCutShort()) &&
+        (!IsServiceMode() || ServiceUnit::ForThisUser().IsManagerEnding()))
         m_interrupted = m_resumeLater = true;
     StopMeasurements();
     OnClose();

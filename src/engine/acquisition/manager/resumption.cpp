@@ -33,6 +33,7 @@
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
+#include "platform/stop_signal.h"
 
 #include <algorithm>
 #include <functional>
@@ -201,7 +202,7 @@ void DAManager::UpdateRunningProjects(bool skipFile)
 {
     if (IsUserInterfaceThread() && !IsServiceMode())
         Connected<EngineViews>().RefreshRunningProjects();
-    if (!skipFile && !IsStartingUnattended()) {
+    if (!skipFile && !IsStartingUnattended() && !m_resumptionCutShort) {
         const std::scoped_lock lock(m_resumeFileLock);
         // After the last project the file stays; an orderly end of the program deletes it.
         if (const auto projects = TheEngine().RunningProjects(); !projects->empty()) {
@@ -235,10 +236,9 @@ void DAManager::PresetResumeFlag()
 
 bool DAManager::ResumeRunningProjects()
 {
+    const bool isWanted = MeasuresItself() && (Settings()->start.autostart || IsRestartingItself());
     const bool loaded = Guarded("DAManager::ResumeRunningProjects", [&] {
-        if (TheStartState().autostartAnswer == AutostartAnswer::Refused || !MeasuresItself())
-            return false;
-        if (!Settings()->start.autostart && !IsRestartingItself())
+        if (TheStartState().autostartAnswer == AutostartAnswer::Refused || !isWanted)
             return false;
         if (!FileExists(ResumeFilePath())) {
             WriteTrace(Format("No autostart file: %s", ResumeFilePath()));
@@ -248,6 +248,7 @@ bool DAManager::ResumeRunningProjects()
             WriteTrace("Autostart");
         return ConfirmResumption(IsRestartingItself()) && Resumption(*this).Run(ReadResumeFile());
     });
+    m_resumptionCutShort = isWanted && platform::IsStopRequested() && FileExists(ResumeFilePath());
     m_resuming = false;
     RefreshBars();
     return loaded;
