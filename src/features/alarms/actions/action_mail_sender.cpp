@@ -9,6 +9,7 @@
 #include "features/alarms/actions/mime_message.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -40,13 +41,13 @@ QString BodyForLog(const QString& body)
     return text.replace('\r', ' ').replace('\n', ' ');
 }
 
-QString LogText(ActionLogStatus result, const AAMEmailInfo& mail, int recipientIndex)
+QString LogText(ActionLogStatus result, const AAMEmailInfo& mail, const QString& refused)
 {
     switch (result) {
     case ActionLogStatus::NoConnection:
         return Settings()->email.server;
     case ActionLogStatus::EmailRecipientRefused:
-        return mail.recipients.value(recipientIndex);
+        return refused;
     case ActionLogStatus::EmailAuthenticationFailed:
         return {};
     case ActionLogStatus::EmailSenderRefused:
@@ -93,17 +94,21 @@ void ActionMailSender::Close()
 {
     std::scoped_lock lock(m_mutex);
     m_closed = true;
-    for (const Job& job : m_jobs)
-        Log(job.mail, job.step == Step::Close ? job.result.load() : ActionLogStatus::Error);
+    for (const Job& job : m_jobs) {
+        if (job.step == Step::Close)
+            Log(job.mail, job.result, job.refused);
+        else
+            Log(job.mail, ActionLogStatus::Error);
+    }
 }
 
-void ActionMailSender::Log(const AAMEmailInfo& mail, ActionLogStatus result, int recipientIndex)
+void ActionMailSender::Log(const AAMEmailInfo& mail, ActionLogStatus result, const QString& refused)
 {
     Connected<ActionLog>().SaveAlarmActionLog({.kind = ActionLogKind::Email,
                                                .status = result,
                                                .time = GetLocalTimeSeconds(),
                                                .source = mail.origin,
-                                               .message = LogText(result, mail, recipientIndex)});
+                                               .message = LogText(result, mail, refused)});
 }
 
 ActionMailSender::Job* ActionMailSender::FirstJob()
@@ -122,8 +127,17 @@ void ActionMailSender::HandleEmails(TimeValue now)
     else if (Advance(*job, now))
         Report(*job, now);
     else
+        return LetOthersGoFirst(*job);
+    std::scoped_lock lock(m_mutex);
+    m_jobs.pop_front();
+}
+
+void ActionMailSender::LetOthersGoFirst(const Job& job)
+{
+    if (!job.givesWay)
         return;
     std::scoped_lock lock(m_mutex);
+    m_jobs.push_back(std::move(m_jobs.front()));
     m_jobs.pop_front();
 }
 
@@ -149,6 +163,7 @@ bool ActionMailSender::Connect(Job& job, TimeValue now)
     // A clock that was set back ends the wait.
     if (job.connectTries > 0 && now >= job.lastTry && now < job.lastTry + settings.waitSeconds)
         return false;
+    job.givesWay = false;
     TheNotificationStatus().email = EmailState::Starting;
     if (m_client.Connect(SmtpAccountOf(settings, job.mail.sender))) {
         job.step = Step::Send;
@@ -160,9 +175,14 @@ bool ActionMailSender::Connect(Job& job, TimeValue now)
     return true;
 }
 
+bool ActionMailSender::MayConnectAgain(const Job& job)
+{
+    return job.connectTries < Settings()->email.retries;
+}
+
 bool ActionMailSender::ConnectLater(Job& job, TimeValue now)
 {
-    if (job.connectTries >= Settings()->email.retries)
+    if (!MayConnectAgain(job))
         return false;
     ++job.connectTries;
     job.lastTry = now;
@@ -175,29 +195,47 @@ void ActionMailSender::SendToRecipient(Job& job, TimeValue now)
     TheNotificationStatus().email = EmailState::Sending;
     const QString recipient = job.mail.recipients[job.recipientIndex];
     const bool senderTaken = m_client.MailFrom(job.mail.sender);
-    const bool allTaken = senderTaken && m_client.RcptTo(recipient);
-    const bool sent = m_client.HasRecipients() && SendContent(job.mail, recipient);
-    const QStringList later = m_client.RecipientsForLater();
-    if ((sent ? !later.isEmpty() : m_client.MayTakeMailLater()) && ConnectLater(job, now)) {
-        if (sent) // The others have it.
-            job.mail.recipients[job.recipientIndex] = later.join(u';');
-        m_client.Quit();
+    if (!senderTaken && m_client.MayTakeMailLater() && SendRestLater(job, now))
         return;
-    }
     if (!senderTaken) {
         job.result = UnlessNotConnected(ActionLogStatus::EmailSenderRefused);
         job.step = Step::Close;
         return;
     }
-    // An address that is no longer valid must not keep an alarm from the others.
-    if (!allTaken && job.result == ActionLogStatus::Sent) {
-        job.result = ActionLogStatus::EmailRecipientRefused;
-        job.refusedIndex = job.recipientIndex;
-    }
-    if (m_client.HasRecipients() && !sent)
+    const bool allTaken = m_client.RcptTo(recipient);
+    const bool sent = m_client.HasRecipients() && SendContent(job.mail, recipient);
+    const QStringList later = m_client.RecipientsForLater();
+    if ((sent ? !later.isEmpty() : m_client.MayTakeMailLater()) && MayConnectAgain(job))
+        job.putOff += sent ? later.join(u';') : recipient; // The others have it.
+    else if (m_client.HasRecipients() && !sent)
         job.result = ActionLogStatus::Error;
-    if (++job.recipientIndex == job.mail.recipients.size())
+    else if (!allTaken)
+        NoteRefusal(job, recipient);
+    if (++job.recipientIndex < job.mail.recipients.size())
+        return;
+    // A full mailbox is tried again, but nobody else is to wait for that.
+    job.givesWay = !job.putOff.isEmpty() && SendRestLater(job, now);
+    if (!job.givesWay)
         job.step = Step::Close;
+}
+
+bool ActionMailSender::SendRestLater(Job& job, TimeValue now)
+{
+    if (!ConnectLater(job, now))
+        return false;
+    job.mail.recipients = job.mail.recipients.mid(job.recipientIndex) + std::exchange(job.putOff, {});
+    job.recipientIndex = 0;
+    m_client.Quit();
+    return true;
+}
+
+/// An address that is no longer valid must not keep an alarm from the others.
+void ActionMailSender::NoteRefusal(Job& job, const QString& recipient)
+{
+    if (job.result != ActionLogStatus::Sent)
+        return;
+    job.refused = recipient;
+    job.result = ActionLogStatus::EmailRecipientRefused;
 }
 
 /// A mail whose attachment cannot be read still goes out, since its text may be urgent, but counts as failed.
@@ -237,7 +275,7 @@ ActionLogStatus ActionMailSender::UnlessNotConnected(ActionLogStatus status) con
 
 void ActionMailSender::Report(const Job& job, TimeValue now)
 {
-    Log(job.mail, job.result, job.refusedIndex);
+    Log(job.mail, job.result, job.refused);
     const bool failed = job.result != ActionLogStatus::Sent;
     TheNotificationStatus().email = failed ? EmailState::Failed : EmailState::Sent;
     // Only the first of a series: the message itself may be mailed.

@@ -8,7 +8,8 @@
 #include <deque>
 #include <mutex>
 
-/// The queue of e-mails. They are sent strictly in order, and each outcome goes to the action log and the status bar.
+/// The queue of e-mails. They are sent strictly in order, but for recipients whom the server puts off. Each outcome
+/// goes to the action log and the status bar.
 class ActionMailSender {
 public:
     /// Any thread; never waits for the server. While many wait, a mail is added to the text of an earlier one that goes
@@ -35,18 +36,26 @@ private:
         int connectTries = 0;
         TimeValue lastTry = 0;
         int recipientIndex = 0;
-        int refusedIndex = 0; ///< of the first recipient that the server has refused
+        QString refused;       ///< the first recipient that the server has refused
+        QStringList putOff;    ///< those that it may take later
+        bool givesWay = false; ///< waits for these only
     };
 
     Job* FirstJob();
+    /// If it only waits for recipients whom the server has put off.
+    void LetOthersGoFirst(const Job& job);
     bool JoinWaiting(const AAMEmailInfo& mail);
-    static void Log(const AAMEmailInfo& mail, ActionLogStatus result, int recipientIndex = 0);
+    static void Log(const AAMEmailInfo& mail, ActionLogStatus result, const QString& refused = {});
     /// These two tell whether the job is finished.
     bool Advance(Job& job, TimeValue now);
     bool Connect(Job& job, TimeValue now);
+    static bool MayConnectAgain(const Job& job);
     /// False when there have been enough attempts.
     static bool ConnectLater(Job& job, TimeValue now);
     void SendToRecipient(Job& job, TimeValue now);
+    static void NoteRefusal(Job& job, const QString& recipient);
+    /// To all who have yet to get it. False when there have been enough attempts.
+    bool SendRestLater(Job& job, TimeValue now);
     bool SendContent(const AAMEmailInfo& mail, const QString& recipient);
     ActionLogStatus UnlessNotConnected(ActionLogStatus status) const;
     void Report(const Job& job, TimeValue now);

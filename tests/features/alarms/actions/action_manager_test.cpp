@@ -226,6 +226,40 @@ TEST_F(Actions, OfSeveralAddressesInOneFieldOnlyThoseThatTheServerPutOffAreTried
     EXPECT_EQ(Log(), QByteArrayList{"1 3 |b@plant.test;unknown@plant.test"});
 }
 
+TEST_F(Actions, AFullMailboxHoldsUpNobodyElse)
+{
+    TcpPeer server;
+    server.greeting = "220 ready\r\n";
+    QByteArrayList taken;
+    int refusals = 0;
+    bool inMail = false;
+    server.Serve([&](const QByteArray& line) -> QByteArray {
+        if (inMail) {
+            inMail = line != ".\r\n";
+            return inMail ? "" : "250 OK\r\n";
+        }
+        if (line.contains("full@")) {
+            ++refusals;
+            return "452 mailbox full\r\n";
+        }
+        if (line.startsWith("RCPT"))
+            taken += line.trimmed();
+        inMail = line == "DATA\r\n";
+        return inMail ? "354 go\r\n" : "250 OK\r\n";
+    });
+    UseServer(server.Port());
+    ChangeSettings([](BaseConfigInfo& settings) { settings.email.retries = 3; });
+    actions.AddEmail({.recipients = {"full@plant.test", "b@plant.test"}, .body = "first"});
+    actions.AddEmail({.recipients = {"c@plant.test"}, .body = "second"});
+    Cycles(20);
+    EXPECT_EQ(taken, (QByteArrayList{"RCPT TO:<b@plant.test>", "RCPT TO:<c@plant.test>"}));
+    Cycles(200);
+    server.StopServing();
+    EXPECT_EQ(taken.size(), 2);
+    EXPECT_EQ(refusals, 4);
+    EXPECT_EQ(Log(), (QByteArrayList{"1 0 |second", "1 3 |full@plant.test"}));
+}
+
 TEST_F(Actions, AnAlarmThatComesFasterThanMailsGoPilesUpNoQueue)
 {
     TcpPeer down;
