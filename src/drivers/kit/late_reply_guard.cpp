@@ -97,7 +97,7 @@ bool LateReplyGuard::EndConnection(int deviceIndex)
     if (!link)
         return false;
     link->Close();
-    m_owed = 0;
+    m_networkLateness = 0;
     m_isConnectionNew = true;
     return true;
 }

@@ -27,8 +27,9 @@ public:
     /// came at once, the network may be slow throughout, and the check lasts until the true answer would be there.
     void NoteReply(double seconds);
     Verdict CheckReply(int discardedBytes);
-    /// Before a retry: ends a direct connection that the device shares with none, if it still owes a reply. Nothing
-    /// late can follow to the next one, which the caller makes. Else false, and `HasSettled` must become true.
+    /// Before a retry, once `HasSettled`: ends a direct connection that the device shares with none, if it still owes a
+    /// reply. What a slow network holds back cannot follow to the next one, which the caller makes. But a converter,
+    /// which may lie inside the instrument, passes on what it gets late, so the reply is still owed.
     bool EndConnection(int deviceIndex);
     // An instrument that takes one connection at a time may need a while to free the last one. When what follows
     // `EndConnection` is of no use, that gives false for an hour.

@@ -418,12 +418,12 @@ DeviceStatus SteppedPoll::Settle(const DriverCall& call)
     const int discarded = DiscardInput(call);
     const bool ownConnection = m_rules.connectionPerRequest;
     const bool connected = IsLinkUp(call);
-    const int limit = m_rules.secondRetryLimit ? call.device.errorMode : call.device.retries;
-    const bool mayReconnect = connected && m_asksSeveral && call.device.retryCount < limit && !m_rules.recoveryPause &&
-                              !m_rules.setsUpConnection;
-    const bool reconnects = mayReconnect && m_lateReplies.EndConnection(call.index);
-    if (connected && !reconnects && !ownConnection && !m_rules.numberedReplies && !m_lateReplies.HasSettled(discarded))
+    if (connected && !ownConnection && !m_rules.numberedReplies && !m_lateReplies.HasSettled(discarded))
         return DEV_STATUS_BUSY;
+    const int limit = m_rules.secondRetryLimit ? call.device.errorMode : call.device.retries;
+    if (connected && m_asksSeveral && call.device.retryCount < limit && !m_rules.recoveryPause &&
+        !m_rules.setsUpConnection)
+        m_lateReplies.EndConnection(call.index);
     DeselectDevice(call.index);
     if ((connected || ownConnection) && call.own.retryCount++ < limit)
         return Enter(call, Phase::PauseBeforeRetry);

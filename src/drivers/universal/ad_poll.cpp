@@ -260,6 +260,8 @@ DeviceStatus ADPoll::CheckTimeOut(bool receivedSome)
 
 DeviceStatus ADPoll::Settle()
 {
+    if (m_link.IsConnected() && !m_lateReplies.HasSettled(m_link.DiscardInput()))
+        return DEV_STATUS_BUSY;
     if (m_asksSeveral && m_device.retryCount < m_device.retries && m_link.IsConnected() && m_link.CanBeRedialled() &&
         m_lateReplies.EndConnection(m_link.Index())) {
         ++m_device.retryCount;
@@ -267,8 +269,6 @@ DeviceStatus ADPoll::Settle()
         m_redialStart = GetPerformanceSeconds();
         return Redial();
     }
-    if (m_link.IsConnected() && !m_lateReplies.HasSettled(m_link.DiscardInput()))
-        return DEV_STATUS_BUSY;
     return RetryOrFail();
 }
 

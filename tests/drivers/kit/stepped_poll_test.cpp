@@ -179,10 +179,12 @@ TEST_F(SteppedPolls, TheTimeOutIncludesTheScanTimeAndRestartsWithEveryByte)
 
 TEST_F(SteppedPolls, ALateReplyIsNeverTakenForTheNext)
 {
-    device.protocol = LinkProtocol::Rs232Converter; // which passes it on to a new connection too
     Prepare().requests = {"a\n", "b\n"};
     device.retries = 2;
-    for (const bool afterTheRetry : {false, true}) {
+    // A converter passes it on to a new connection too, and so may one that lies inside the instrument.
+    for (int attempt = 0; attempt < 4; ++attempt) {
+        device.protocol = attempt < 2 ? LinkProtocol::Rs232Converter : LinkProtocol::Direct;
+        const bool afterTheRetry = attempt % 2 == 1;
         Answer("a\n", "1\n");
         Answer("b\n", "");
         Steps(LongTimeout + 0.01);
@@ -251,7 +253,8 @@ TEST_F(SteppedPolls, AnInstrumentThatRefusesTheNewConnectionKeepsTheNextOne)
     Answer("a\n", "1\n");
     Answer("b\n", "");
     peer.StopListening();
-    EXPECT_EQ(Steps(LongTimeout + 0.01), DEV_STATUS_ERROR);
+    Steps(LongTimeout + 0.01);
+    EXPECT_EQ(Steps(1), DEV_STATUS_ERROR);
     peer.Return();
     ASSERT_TRUE(Eventually([this] { return device.pollStep = 0, Steps(3), peer.Accept(0ms); }));
 
