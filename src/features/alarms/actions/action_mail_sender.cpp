@@ -119,6 +119,7 @@ ActionMailSender::Job* ActionMailSender::FirstJob()
 
 void ActionMailSender::HandleEmails(TimeValue now)
 {
+    PassOverPutOff(now);
     Job* job = FirstJob();
     if (!job)
         return;
@@ -127,18 +128,18 @@ void ActionMailSender::HandleEmails(TimeValue now)
     else if (Advance(*job, now))
         Report(*job, now);
     else
-        return LetOthersGoFirst(*job);
+        return;
     std::scoped_lock lock(m_mutex);
     m_jobs.pop_front();
 }
 
-void ActionMailSender::LetOthersGoFirst(const Job& job)
+void ActionMailSender::PassOverPutOff(TimeValue now)
 {
-    if (!job.givesWay)
-        return;
     std::scoped_lock lock(m_mutex);
-    m_jobs.push_back(std::move(m_jobs.front()));
-    m_jobs.pop_front();
+    const auto next =
+        std::ranges::find_if(m_jobs, [&](const Job& job) { return !job.givesWay || !IsWaiting(job, now); });
+    if (next != m_jobs.end())
+        std::rotate(m_jobs.begin(), next, m_jobs.end());
 }
 
 bool ActionMailSender::Advance(Job& job, TimeValue now)
@@ -159,11 +160,10 @@ bool ActionMailSender::Connect(Job& job, TimeValue now)
         job.result = ActionLogStatus::EmailRecipientRefused;
         return true;
     }
-    const EmailSettings settings = Settings()->email;
-    // A clock that was set back ends the wait.
-    if (job.connectTries > 0 && now >= job.lastTry && now < job.lastTry + settings.waitSeconds)
+    if (IsWaiting(job, now))
         return false;
     job.givesWay = false;
+    const EmailSettings settings = Settings()->email;
     TheNotificationStatus().email = EmailState::Starting;
     if (m_client.Connect(SmtpAccountOf(settings, job.mail.sender))) {
         job.step = Step::Send;
@@ -173,6 +173,12 @@ bool ActionMailSender::Connect(Job& job, TimeValue now)
         return false;
     job.result = UnlessNotConnected(ActionLogStatus::NoConnection);
     return true;
+}
+
+/// A clock that was set back ends the wait.
+bool ActionMailSender::IsWaiting(const Job& job, TimeValue now)
+{
+    return job.connectTries > 0 && now >= job.lastTry && now < job.lastTry + Settings()->email.waitSeconds;
 }
 
 bool ActionMailSender::MayConnectAgain(const Job& job)

@@ -42,13 +42,14 @@ private:
     };
 
     Job* FirstJob();
-    /// If it only waits for recipients whom the server has put off.
-    void LetOthersGoFirst(const Job& job);
+    /// E-mails that only wait for recipients whom the server has put off go behind the others.
+    void PassOverPutOff(TimeValue now);
     bool JoinWaiting(const AAMEmailInfo& mail);
     static void Log(const AAMEmailInfo& mail, ActionLogStatus result, const QString& refused = {});
     /// These two tell whether the job is finished.
     bool Advance(Job& job, TimeValue now);
     bool Connect(Job& job, TimeValue now);
+    static bool IsWaiting(const Job& job, TimeValue now);
     static bool MayConnectAgain(const Job& job);
     /// False when there have been enough attempts.
     static bool ConnectLater(Job& job, TimeValue now);

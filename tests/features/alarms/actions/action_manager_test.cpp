@@ -249,15 +249,17 @@ TEST_F(Actions, AFullMailboxHoldsUpNobodyElse)
     });
     UseServer(server.Port());
     ChangeSettings([](BaseConfigInfo& settings) { settings.email.retries = 3; });
-    actions.AddEmail({.recipients = {"full@plant.test", "b@plant.test"}, .body = "first"});
-    actions.AddEmail({.recipients = {"c@plant.test"}, .body = "second"});
-    Cycles(20);
-    EXPECT_EQ(taken, (QByteArrayList{"RCPT TO:<b@plant.test>", "RCPT TO:<c@plant.test>"}));
+    for (int mail = 0; mail < 10; ++mail)
+        actions.AddEmail({.recipients = {"full@plant.test", "b@plant.test"}, .body = "text"});
+    Cycles(35);
+    actions.AddEmail({.recipients = {"c@plant.test"}, .body = "last"});
+    Cycles(3);
+    EXPECT_EQ(taken, QByteArrayList(10, "RCPT TO:<b@plant.test>") << "RCPT TO:<c@plant.test>");
     Cycles(200);
     server.StopServing();
-    EXPECT_EQ(taken.size(), 2);
-    EXPECT_EQ(refusals, 4);
-    EXPECT_EQ(Log(), (QByteArrayList{"1 0 |second", "1 3 |full@plant.test"}));
+    EXPECT_EQ(taken.size(), 11);
+    EXPECT_EQ(refusals, 10 * 4);
+    EXPECT_EQ(Log(), QByteArrayList{"1 0 |last"} + QByteArrayList(10, "1 3 |full@plant.test"));
 }
 
 TEST_F(Actions, AnAlarmThatComesFasterThanMailsGoPilesUpNoQueue)
