@@ -47,6 +47,13 @@ bool TakesAllMemory(std::uint64_t memoryBefore)
     return platform::AvailableMemory() < share && platform::ResidentMemory() > memoryBefore + share;
 }
 
+/// Those of a script that did not get to its end. Nobody else would.
+void CloseWindowsOf(const ScriptInfo& script)
+{
+    Connected<ScriptWindows>().CloseRequestWindow();
+    Connected<ScriptDialogs>().DialogRemove(script.dialogNumber);
+}
+
 /// An endless script must not keep the service from ending, nor bring the program down.
 template <class Engine>
 std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const ScriptInfo& script,
@@ -83,7 +90,10 @@ std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const 
         WriteLogLine("A script was stopped because the program ends");
         engine.Stop();
     });
-    return engine.Run(script.code);
+    std::optional<vbs::Error> error = engine.Run(script.code);
+    if (engine.Control().IsStopped())
+        CloseWindowsOf(script);
+    return error;
 }
 
 QString FormatError(const ScriptInfo& script, const vbs::Error& error)
@@ -105,8 +115,7 @@ void OnScriptError(const ScriptInfo& script, const vbs::Error& error)
         LogError(message);
     else if (!IsScanScript(kind) || !std::exchange(project->run.scripts.errorReported, true))
         LogError(GetFileBaseName(project->files.path) + ": " + message);
-    Connected<ScriptWindows>().CloseRequestWindow();
-    Connected<ScriptDialogs>().DialogRemove(script.dialogNumber);
+    CloseWindowsOf(script);
 
     if (error.inText && !IsScanScript(kind) && kind != ScriptKind::WebPage &&
         !Connected<MeasurementControl>().IsStartingUnattended())

@@ -20,6 +20,8 @@ public:
         m_asked = true;
     }
 
+    bool IsStopped() const { return m_stop; }
+
     bool GoesOn() { return !m_asked.load(std::memory_order_relaxed) || Answer(); }
 
 private:

@@ -285,6 +285,11 @@ TEST_F(Scripts, SomebodyWhoWaitsForOneDoesNotWaitForThoseThatFollow)
 
 TEST_F(Scripts, ThatNeverEndAreEndedByTheUser)
 {
+    struct Windows : ScriptWindows {
+        void CloseRequestWindow() override { ++closed; }
+        int closed = 0;
+        Connection<ScriptWindows> connection{*this};
+    } windows;
     languages.SetPatience(std::chrono::milliseconds(0));
     user.cancelAtPercent = 0;
     Answer("Do : Loop");
@@ -294,6 +299,7 @@ TEST_F(Scripts, ThatNeverEndAreEndedByTheUser)
         Answer(endless);
     EXPECT_EQ(user.progressCaptions, QStringList(5, "Script 'test'"));
     EXPECT_EQ(LoggedErrors(), QStringList(5, "'test' was stopped by the user"));
+    EXPECT_EQ(windows.closed, 5) << "nobody else would";
     languages.SetPatience(std::chrono::hours(1));
     EXPECT_EQ(Answer("var s = '', o = {while: function (a, b) { return a + b; }}, i = 0;"
                      "for (var k in {a: 1, b: 2}) s += k; for (i = 0; i < 40; ++i) ; while (i-- > 7) ; s += 'while (';"

@@ -142,5 +142,6 @@ vbs::RunControl& JScriptEngine::Control()
 
 void JScriptEngine::Stop()
 {
+    Control().Stop();
     m_bridge->Engine().setInterrupted(true);
 }
