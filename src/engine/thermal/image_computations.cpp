@@ -182,13 +182,18 @@ int ThermoViewSettings::ApplyZoneEmissivity(std::span<std::byte> frame) const
     if (FrameSize() == 0 || frame.size() < FrameSize())
         return count;
 
+    const auto lowest = static_cast<float>(LowestTenths(*this));
     for (const ZoneInfo& zone : zones) {
         if (zone.computation == ZoneComputation::Ignore || zone.emissivity == 1 || zone.kind == ZoneKind::Spot)
             continue;
         const auto correct = [&](Point pixel) {
             const auto covers = [&](int earlier) { return IsCovered(zones[earlier], pixel); };
-            if (pixel.x < width && pixel.y < height && std::ranges::none_of(zone.overlaps, covers))
-                StorePixel(frame, pixel.x, pixel.y, PixelValue(frame, pixel.x, pixel.y) / zone.emissivity);
+            if (pixel.x >= width || pixel.y >= height || std::ranges::any_of(zone.overlaps, covers))
+                return;
+            // An invalid pixel would come to be a temperature.
+            const float value = PixelValue(frame, pixel.x, pixel.y);
+            if (value >= lowest)
+                StorePixel(frame, pixel.x, pixel.y, value / zone.emissivity);
         };
         if (zone.kind == ZoneKind::Line) {
             std::ranges::for_each(zone.linePoints, correct);

@@ -141,6 +141,11 @@ TEST(ThermalImage, InvalidPixelsAreNotMeasured)
     counts.ConvertFrame(raw);
     EXPECT_THAT(ValuesOf(counts, raw), ElementsAre(30, 20, 40, -1));
     EXPECT_TRUE(std::isnan(counts.PixelTemperature(raw, 2, 0)));
+    // Windows know them by their high counts.
+    counts.zones[0].emissivity = 0.95f;
+    counts.ComputeZoneOverlaps();
+    counts.ApplyZoneEmissivity(raw);
+    EXPECT_THAT(PixelsOf<std::uint16_t>(raw), ElementsAre(210, 60001, 60001, 421));
 }
 
 TEST(ThermalImage, EachPixelIsCorrectedForItsFirstZone)
