@@ -295,6 +295,8 @@ TEST_F(IRDemo, ImagesOfAnOutageJoinThoseAtHome)
 TEST_F(IRDemo, ImagesFollowTheirDataWhenAutomaticFilesAreSwitchedOn)
 {
     project = engine.MakeProject(camera, "Images");
+    QDir().mkpath(TestPath("copy"));
+    project->settings.secondCopy = {true, TestPath("copy")};
     Start();
     Scan(3);
     ASSERT_TRUE(EditSettings([](ProjectSettings& settings) { settings.autoFile.mode = AutoFileMode::Extended; }));
@@ -303,6 +305,7 @@ TEST_F(IRDemo, ImagesFollowTheirDataWhenAutomaticFilesAreSwitchedOn)
     const QStringList dataFiles = QDir(TestFolder()).entryList({"Images*.dat"});
     EXPECT_THAT(dataFiles, SizeIs(2));
     for (const QString& name : dataFiles) {
+        EXPECT_THAT(ListIRImageFiles(TestPath("copy/" + name)), SizeIs(1)) << name.toStdString();
         const QStringList files = ListIRImageFiles(TestPath(name));
         ASSERT_THAT(files, SizeIs(1)) << name.toStdString();
         ThermoViewSettings images;

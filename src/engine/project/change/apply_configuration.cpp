@@ -106,9 +106,18 @@ void RenameToFirstFile(CProject& project)
     }
     project.files.dataFile = marked(dataFile);
     RenameSecondCopy(project, dataFile, marked(dataFile));
-    for (const QString& image : images) {
-        if (image.size() < LongestRenamedPath && RenameFile(image, marked(image)) != FILE_OK)
+    const auto rename = [](const QString& image, const QString& newName) {
+        if (FileExists(image) && RenameFile(image, newName) != FILE_OK)
             ReportFailedRename(image);
+    };
+    for (const QString& image : images) {
+        if (image.size() >= LongestRenamedPath)
+            continue;
+        rename(image, marked(image));
+        if (project.settings.secondCopy.enabled) {
+            const QString folder = GetFileDirectory(GetAdditionalSaveName(project));
+            rename(ReplaceFileDirectory(image, folder), ReplaceFileDirectory(marked(image), folder));
+        }
     }
 }
 
