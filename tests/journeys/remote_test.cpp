@@ -681,6 +681,10 @@ TEST_F(RemoteLink, ALocalCopyWithUnsavedChangesMakesNoWayForTheServersProject)
     ASSERT_FALSE(copy->document.closing);
     Click(*editor, ConfigView::IdSave);
     EXPECT_TRUE(ReadTestFile(TestPath("client/Copy.pro")).contains("Oven top"));
+
+    ASSERT_TRUE(Soon([] { return RunCommand(Cmd::ScreenEditor); }));
+    EXPECT_TRUE(Connected<RemoteCommands>().OpenNamedProjects(0, {"Demo"}).empty());
+    EXPECT_FALSE(copy->document.closing);
 }
 
 TEST_F(RemoteLink, TwoStationsWithNamesakesAreFollowedAndChangedEachForItself)

@@ -140,7 +140,8 @@ QString StoreProjectFile(const QString& serverPath, const QByteArray& content)
 bool MakeWayFor(const QUuid& guid)
 {
     const std::shared_ptr<CProject> open = FindProjectDocument(guid);
-    return !open || (!open->IsMeasuring() && !open->edit.configModified && CloseProject(*open));
+    return !open || (!open->IsMeasuring() && !open->edit.configModified &&
+                     !open->run.condition.Has(ProjectState::ScreenEditorOpen) && CloseProject(*open));
 }
 
 void Mirror(CProject& view, const ZServProjectInfo& info)
