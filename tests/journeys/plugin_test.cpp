@@ -4,6 +4,7 @@
 #include "engine/project/daf/daf_editing.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/events/event_log.h"
+#include "engine/project/scan/history_buffers.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "features/project_editor/ui/grid/config_view.h"
@@ -41,6 +42,10 @@ TEST(PluginJourney, ALibraryTakesPartFromTheStartToTheEnd)
         plugin.LoadLibraries();
         EXPECT_TRUE(QTest::qWaitFor([] { return ScriptAnswer("SetReturnString GetOnlineData(2)") == "1202"; }, 60000));
         EXPECT_NE(ScriptAnswer("SetReturnString GetOnlineData(3)"), "1203");
+        EXPECT_TRUE(QTest::qWaitFor([&] {
+            const std::optional<HistoryScans> scan = CopyNewestScan(project, ScanHistory::ShortTerm);
+            return scan && LoadValueSlot(scan->values.data()).Status() == ValueStatus::Error;
+        })) << "what is no number must not reach the windows as one";
         EXPECT_EQ(ScriptAnswer("SetReturnString DLLCommand(ChrW(937))"), u"\u03A9");
 
         Connected<MainWindow>().UpdateExtrasMenu();

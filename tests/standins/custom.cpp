@@ -2,6 +2,7 @@
 
 #include "features/plugins/custom_library.h"
 
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <stdexcept>
@@ -38,6 +39,12 @@ int32_t DLLModifyChannelRawData(const char** texts, intptr_t* values, uint32_t*)
 {
     *reinterpret_cast<double*>(const_cast<char*>(texts[2])) = 100 * values[1] + values[2];
     return values[2] == 2;
+}
+
+int32_t ScanComplete(const char**, intptr_t*, const ZelkScanHeader*, ZelkValue* channels, uint32_t*)
+{
+    channels[0] = {0, std::nanf("")};
+    return 1;
 }
 
 int32_t PrepareMeasurement(const char**, intptr_t*, uint32_t*)

@@ -179,7 +179,8 @@ ZelkEntry DLLGetDataTime; /* [R] texts: path, guid; values: mode. Out: texts[0] 
 /* [R] texts: path, guid, double* raw value (also out, NaN for an error); values: mode, channels, channel number.
  * Also on whichever thread reads recorded scans back. */
 ZelkEntry DLLModifyChannelRawData;
-/* [J] texts: path, guid, time*; values: mode, channels */
+/* [J] texts: path, guid, time*; values: mode, channels. The channels' values (also out, NaN for an error) go to the
+ * online windows. */
 int32_t ScanComplete(const char** texts, intptr_t* values, const ZelkScanHeader* header, ZelkValue* channels,
                      uint32_t* requests);
 /* For each level that is on or in alarm. texts: path, guid; values: mode, channel number, level from 0, alarm type,

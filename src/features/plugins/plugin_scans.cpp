@@ -4,7 +4,10 @@
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/project/model/channels/channel_value.h"
 #include "features/plugins/project_facts.h"
+
+#include <cmath>
 
 bool Plugin::DLLAllowScan(CProject& project)
 {
@@ -78,9 +81,14 @@ void Plugin::ScanComplete(CProject& project, TimeValue scanTime, int blockFlags,
     const ZelkScanHeader header{static_cast<std::uint8_t>(blockFlags), scanTime};
     PluginCall call = m_library.Call("ScanComplete", {Text::Path(&project), Text::Guid(&project), &scanTime},
                                      {ModeOf(project), project.channels.Count()});
+    const std::span channels(reinterpret_cast<ZelkValue*>(values.data()), values.size() / sizeof(ZelkValue));
     call.LendJobs(project);
-    call.RunWith(&header, reinterpret_cast<ZelkValue*>(values.data()), &call.requests);
+    call.RunWith(&header, channels.data(), &call.requests);
     call.TakeJobsBack(project);
+    for (ZelkValue& channel : channels) {
+        if (IsStatusValid(channel.status) && !std::isfinite(channel.value))
+            channel = {StatusByte(ValueStatus::Error), 0};
+    }
 }
 
 bool Plugin::HasChannelAlarmHook()
