@@ -92,6 +92,18 @@ TEST_F(Login, TheExplorerListsOnlyTheProjectsOfWhoIsLoggedIn)
     EXPECT_EQ(listed(), 0);
 }
 
+TEST_F(Login, ReturnStillLogsInAfterAClickOnCancel)
+{
+    Administer();
+    user.OnDialog([](QWidget& dialog) { QTest::mouseClick(&Control(dialog, IdCancel), Qt::LeftButton); })
+        .OnDialog([](QWidget& dialog) {
+            Type(dialog, LoginDialog::IdUserId, "A1");
+            Type(dialog, LoginDialog::IdPassword, "Boss1");
+            Press(dialog, Qt::Key_Return);
+        });
+    EXPECT_TRUE(login.LoginAtStart(false));
+}
+
 TEST_F(Login, CommandsFollowWhoIsLoggedIn)
 {
     Administer();

@@ -206,6 +206,9 @@ void XDialog::PrepareToShow()
         SizeAndCentre();
         if (!focusWidget())
             FocusFirstField();
+    } else if (qobject_cast<QPushButton*>(focusWidget())) {
+        // The button that closed it last would be what Return presses, wherever the focus goes.
+        FocusFirstField();
     }
     if (AutoLogoutState() != AutoLogout::Off && autoClose)
         m_logoutTimer->start(LogoutCheckPeriod);
