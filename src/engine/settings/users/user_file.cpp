@@ -202,6 +202,15 @@ bool ReplaceUserFile()
     return true;
 }
 
+/// Whether the user file asked for a login when it was last read or written.
+bool WasLoginRequired()
+{
+    QByteArray bytes = ReadWholeFile(BackupPath()).value_or(QByteArray());
+    StripCrcTrailerFromBuffer(bytes);
+    UserFileContent content;
+    return ParseUserFile(bytes, content) && !content.settings.administrators.front().password.isEmpty();
+}
+
 bool IsAutostartPending()
 {
     return FileExists(GetProgramPath(ProgramPath::AutostartList)) ||
@@ -296,6 +305,11 @@ QString UserHistoryFilePath()
     return ReplaceFileExtension(UserFilePath(), "his");
 }
 
+void RemoveUserFileBackup()
+{
+    RemoveFile(BackupPath());
+}
+
 void SetUseBackupUserFile(bool on)
 {
     State().useBackup = on;
@@ -310,8 +324,9 @@ bool ReadUserFileAtStartup()
 {
     const bool unattended = IsAutostartPending();
     const UserFileResult result = ReadUserFile({.quiet = unattended});
-    // Going on without a file that exists would start the program with every right granted.
-    if (result == UserFileResult::Read || (result == UserFileResult::Missing && !Settings()->userFile.useSharedFolder))
+    // Going on without a file that exists, or that was lost, would start the program with every right granted.
+    if (result == UserFileResult::Read ||
+        (result == UserFileResult::Missing && !Settings()->userFile.useSharedFolder && !WasLoginRequired()))
         return true;
     SetUseBackupUserFile(true);
     if (!unattended && AskQuestion(text::LoadBackupUserFile) != REQ_CONFIRMED)

@@ -35,10 +35,13 @@ QString UserFileFolder();
 QString UserFilePath();
 QString UserHistoryFilePath();
 
+/// For an administration that was left on purpose: its loss is no failure.
+void RemoveUserFileBackup();
+
 /// From now on the backup copy is the user file, and the user administration is shown read-only.
 void SetUseBackupUserFile(bool on);
 bool IsUsingBackupUserFile();
 
-/// The start-up's reading: falls back on the backup copy, after a question unless an autostart is pending. False when
-/// the program must not start.
+/// The start-up's reading: falls back on the backup copy, also of a file that was lost, after a question unless an
+/// autostart is pending. False when the program must not start.
 bool ReadUserFileAtStartup();

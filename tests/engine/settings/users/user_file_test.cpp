@@ -254,17 +254,21 @@ TEST_F(UserFile, StartupFallsBackOnTheBackup)
     EXPECT_FALSE(IsUserAdministrationActive());
 
     WriteTestFile(backup, sample);
+    EXPECT_FALSE(ReadUserFileAtStartup()) << "the file was lost";
+    EXPECT_EQ(prompts.shown.size(), 1);
+    SetUseBackupUserFile(false);
+
     ChangeSettings([](BaseConfigInfo& settings) {
         settings.userFile.useSharedFolder = true;
         settings.userFile.sharedFolder = TestPath("unreachable");
     });
     EXPECT_FALSE(ReadUserFileAtStartup());
-    EXPECT_EQ(prompts.shown.size(), 1);
+    EXPECT_EQ(prompts.shown.size(), 2);
 
     SetUseBackupUserFile(false);
     WriteTestFile(TestPath("#autostart.inf"), "x");
     EXPECT_TRUE(ReadUserFileAtStartup());
-    EXPECT_EQ(prompts.shown.size(), 1);
+    EXPECT_EQ(prompts.shown.size(), 2);
     EXPECT_TRUE(IsUsingBackupUserFile() && IsUserAdministrationActive());
 }
 

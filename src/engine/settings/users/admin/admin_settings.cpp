@@ -200,7 +200,10 @@ QStringList DescribeAdminChanges(const UserAdminSettings& now, const UserAdminSe
 
 void ReloadMovedUserFile()
 {
-    if (ReadUserFile() == UserFileResult::Missing || !IsUserAdministrationActive())
+    const UserFileResult result = ReadUserFile();
+    if (result == UserFileResult::Missing)
+        RemoveUserFileBackup();
+    if (result == UserFileResult::Missing || !IsUserAdministrationActive())
         ChangeUsers(SwitchAdministrationOff);
     ClearProjectAccessCache();
 }

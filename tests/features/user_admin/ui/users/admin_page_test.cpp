@@ -158,6 +158,7 @@ TEST_F(UserPages, TheAdministrationMovesToANetworkFolderAndBack)
     QFile::remove(TestPath("#user.inf"));
     EXPECT_TRUE(MoveUserFile({}).userFileMoved);
     ReloadMovedUserFile();
+    EXPECT_TRUE(ReadUserFileAtStartup());
     EXPECT_FALSE(IsUserAdministrationActive());
     EXPECT_THAT(SettingsAudit(),
                 ElementsAre("User administration file changed: Use network directory--> " + shared + " (Local)",
