@@ -456,6 +456,19 @@ bool IsBlankFrom(const File& file, std::int64_t position)
     return position == file.Size();
 }
 
+/// Where the last whole image ends, whatever its size, behind one that ends at `end`.
+std::int64_t FindImagesEnd(const File& file, std::int64_t end)
+{
+    const std::int64_t size = file.Size();
+    for (auto block = ReadRecordHead(file, end, size); block; block = ReadRecordHead(file, block->End(), size)) {
+        if (block->tag == Tag::ImageData)
+            end = block->End();
+        else if (block->tag != Tag::ImageHeader && block->tag != Tag::FileInformation)
+            break;
+    }
+    return end;
+}
+
 /// A power cut may leave a part of an image, or the end of a file reserved but unwritten, with room for many images.
 bool CutUnwrittenEnd(const QString& path, const File& file)
 {
@@ -491,7 +504,8 @@ bool PrepareToAppendImages(const QString& path)
         return true;
     const std::int64_t lastBlock = images.firstDataBlockPos + (images.imageCount - 1) * images.imageStride;
     // Only when all images are alike is that the last one.
-    return isImage(lastBlock) ? SetFileLength(path, lastBlock + blockSize) : CutUnwrittenEnd(path, file);
+    return isImage(lastBlock) ? SetFileLength(path, FindImagesEnd(file, lastBlock + blockSize))
+                              : CutUnwrittenEnd(path, file);
 }
 
 namespace {

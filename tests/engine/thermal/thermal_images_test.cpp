@@ -363,3 +363,19 @@ TEST_F(ThermalFile, CanBeForged)
         ASSERT_LE(frame.pixels.size(), static_cast<std::size_t>(whole.size()));
     }
 }
+
+TEST_F(ThermalFile, KeepsTheImagesOfShortRecordingsWhenTheNextBegins)
+{
+    const auto recording = [this](int width) {
+        const ThermoViewSettings settings = ImageOf(width, 1, PixelFormat::Counts, 2);
+        return WriteThermalFileHeader(settings, {}, begin) + WriteThermalDataHead(settings) + QByteArray(2 * width, 1);
+    };
+    for (const QByteArray& images : {recording(6) + recording(6), recording(6) + recording(6) + recording(6),
+                                     recording(6) + recording(6) + recording(1)}) {
+        for (const int torn : {0, 100, 200, 780}) {
+            WriteTestFile(path, images + recording(6).first(torn));
+            ASSERT_TRUE(PrepareToAppendImages(path));
+            EXPECT_EQ(ReadTestFile(path).first(images.size()), images) << torn;
+        }
+    }
+}
