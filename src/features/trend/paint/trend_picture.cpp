@@ -51,6 +51,28 @@ bool DrawCurves(GraphState& state, QPainter& painter)
     return !state.outputCancelled;
 }
 
+/// A document keeps each line that is drawn. Those of a long XY display would fill the memory.
+bool MustPrintPixels(const GraphState& state)
+{
+    constexpr double MostScansOfLines = 100'000;
+    return state.IsPrinting() && state.IsXY() && !state.online &&
+           state.endTime - state.startTime > MostScansOfLines * state.project.settings.interval.seconds;
+}
+
+bool PrintPixels(GraphState& state, QPainter& painter, const Rect& area)
+{
+    QImage image(area.right, area.bottom, QImage::Format_ARGB32_Premultiplied);
+    if (image.isNull()) // A layout's frame may have no room.
+        return DrawCurves(state, painter);
+    image.fill(Qt::transparent);
+    QPainter pixels(&image);
+    if (!DrawCurves(state, pixels))
+        return false;
+    painter.setRenderHint(QPainter::LosslessImageRendering);
+    painter.drawImage(0, 0, image);
+    return true;
+}
+
 /// The online source draws these itself, since they change with its scans.
 void PaintRecordedMarks(const GraphState& state, QPainter& painter)
 {
@@ -68,7 +90,7 @@ void PaintTrend(GraphState& state, QPainter& painter, const Rect& area, GraphTar
     const PainterState saved(painter);
     painter.setClipRect(area.ToQRect(), Qt::IntersectClip);
     PaintFrame(state, painter, area, target);
-    if (!DrawCurves(state, painter))
+    if (!(MustPrintPixels(state) ? PrintPixels(state, painter, area) : DrawCurves(state, painter)))
         return;
     PaintRecordedMarks(state, painter);
     if (state.paintCursors)

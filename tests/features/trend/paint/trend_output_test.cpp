@@ -133,6 +133,26 @@ TEST_F(TrendOutput, PrintsEachScanUnlessAFastPrintoutIsWished)
     }
 }
 
+TEST_F(TrendOutput, ALongXYDisplayMakesASmallDocument)
+{
+    std::uint32_t noise = 1;
+    RecordValues(1501, 200'000, [&](int, int position) {
+        noise = noise * 1664525 + 1013904223;
+        return Level(0, position) + static_cast<float>(noise >> 16) / 1000;
+    });
+    Open();
+    SetDisplayType(state, DisplayType::XY);
+    QPdfWriter pdf(TestPath("trend.pdf"));
+    ASSERT_TRUE(PrintTrend(state, pdf));
+    EXPECT_LT(ReadTestFile(TestPath("trend.pdf")).size(), 1'000'000);
+
+    QImage page(1000, 700, QImage::Format_RGB32);
+    page.fill(Qt::white);
+    QPainter painter(&page);
+    PaintTrend(state, painter, ToRect(page.rect()), GraphTarget::Printer);
+    EXPECT_TRUE(HasColor(page, ColorOf(2), 0, 700));
+}
+
 TEST_F(TrendOutput, APrintJobKeepsTheWindowsAlive)
 {
     struct Windows : Prompts {
