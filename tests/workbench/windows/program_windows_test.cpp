@@ -1,4 +1,5 @@
 #include "common/connector.h"
+#include "common/files/folders.h"
 #include "common/system/program_folders.h"
 #include "common/time/clock.h"
 #include "drivers/driver_list.h"
@@ -8,6 +9,7 @@
 #include "engine/audit/audit_reader.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/driver_registry.h"
+#include "engine/project/queues/command_queue.h"
 #include "engine/settings/startup/last_settings.h"
 #include "features/acquisition_manager/ui/manager_window.h"
 #include "features/acquisition_manager/ui/message_window.h"
@@ -25,7 +27,7 @@
 #include <QDir>
 #include <QHeaderView>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace {
 
@@ -153,6 +155,50 @@ TEST_F(ProgramWindows, TheAuditTrailOpensUploadedPrograms)
     for (int row = 0; row < 2; ++row)
         QTest::mouseDClick(list.viewport(), Qt::LeftButton, {}, list.visualRect(list.model()->index(row, 0)).center());
     EXPECT_EQ(editors.opened, QStringList{TestPath("audit/Mixer##1.plc")});
+}
+
+TEST_F(ProgramWindows, TheAuditTrailOpensBackupsOfDeletedDataAndFetchesThemFromTheCentralServer)
+{
+    TheAuditTrail().SetFolder(TestPath("audit"));
+    SetTempDirectory(TestPath("temp"));
+    const TimeValue now = GetLocalTimeSeconds();
+    const QString kept = "Mixer##2024_12_24_13_05_09";
+    const QString central = "Oven##2024_12_24_13_05_09";
+    const auto record = [now](AuditAction action, const QString& text) {
+        return EncodeAuditRecord({now, action, {}, {}, {.text = text}});
+    };
+    const QByteArray records = record(AuditAction::DataDeleted, "AutoFile: 1 --> " + kept) +
+                               record(AuditAction::DataDeleted, "1 - 2 --> ") +
+                               record(AuditAction::ProjectRemoved, "--> " + central + ".pro") +
+                               record(AuditAction::SetupSent, "Meter: a.set --> Meter##1.set");
+    WriteTestFile(TestPath("audit/" + AuditFileName(now)), records);
+    WriteTestFile(TestPath("audit/" + kept + "/Mixer.pro"), "project");
+    WriteTestFile(TestPath("audit/" + kept + "/Mixer.dat"), "data");
+    OpenAuditTrailWindow();
+    const XListCtrl& list = FindOpenView<AuditTrailView>()->List();
+    const auto openAll = [&list] {
+        for (int row = 0; row < list.GetItemCount(); ++row)
+            QTest::mouseDClick(list.viewport(), Qt::LeftButton, {},
+                               list.visualRect(list.model()->index(row, 0)).center());
+    };
+
+    CentralServer server;
+    server.Up();
+    KRSOperations client([] {});
+    ASSERT_TRUE(client.Connect());
+    openAll();
+    const auto opened = [] {
+        QStringList projects;
+        for (const MainFrameCommandInfo& command : TheCommandQueue().Commands())
+            projects += command.text1;
+        return projects;
+    };
+    EXPECT_TRUE(Eventually([&] { return opened().size() == 2; }));
+    EXPECT_THAT(opened(), testing::UnorderedElementsAre(TestPath("temp/" + kept + "/Mixer.pro"),
+                                                        TestPath("temp/" + central + "/Oven.pro")));
+    EXPECT_EQ(ReadTestFile(TestPath("temp/" + kept + "/Mixer.dat")), "data");
+    EXPECT_EQ(ReadTestFile(TestPath("temp/" + central + "/Oven.dat")), "data");
+    EXPECT_EQ(ReadTestFile(TestPath("audit/Meter##1.set")), "setup");
 }
 
 TEST_F(ProgramWindows, TheAuditTrailOfACentralServerIsFetchedFromThere)

@@ -2,16 +2,23 @@
 
 #include "common/busy.h"
 #include "common/connector.h"
+#include "common/files/file_content.h"
+#include "common/files/file_listing.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
+#include "common/time/waits.h"
 #include "engine/audit/audit_reader.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/krs_client.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/queues/command_queue.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
@@ -54,6 +61,42 @@ auto ReadRecords(const QString& folder, TimeValue from, TimeValue to)
     else if (users.useKrs)
         ShowMessage(Format(text::KrsConnectionFailed, users.krsComputerName));
     return ReadAuditTrail(query);
+}
+
+/// Where the copy of a device's file is. That of another computer is fetched from the central server.
+QString LocateDeviceFile(const QString& name)
+{
+    const QString folder = TheAuditTrail().Folder();
+    const QString path = JoinPath(folder, name);
+    const auto isHere = [&path] { return FileExists(path); };
+    const UserFileSettings users = Settings()->userFile;
+    if (!isHere() && users.useKrs && Connected<KRSClient>().RequestArchivedFile(name, folder)) {
+        const WaitCursor wait;
+        WaitUntil(isHere, users.krsTimeoutSeconds);
+    }
+    return path;
+}
+
+/// Opens a copy, since the archive must stay as it is. A backup that the central server keeps opens when it has come.
+void OpenBackup(const QString& archived)
+{
+    const QString name =
+        archived.endsWith(ProjectFileExtension) ? archived.chopped(QString(ProjectFileExtension).size()) : archived;
+    const QString folder = JoinPath(GetTempDirectory(), name);
+    QString project;
+    for (const FoundFile& file : ListFiles(JoinPath(TheAuditTrail().Folder(), name), "*", false)) {
+        const QString copy = JoinPath(folder, GetFileNameOfPath(file.path));
+        if (!EnsureDirectoryExists(folder) || CopyFileRange(file.path, copy) != FILE_OK) {
+            ShowMessage(text::OperationFailed, PromptIcon::Error);
+            return;
+        }
+        if (copy.endsWith(ProjectFileExtension))
+            project = copy;
+    }
+    if (!project.isEmpty())
+        PostCommand({.code = MF_CMD_OPEN_RECEIVED_PROJECT, .text1 = project});
+    else if (!Settings()->userFile.useKrs || !Connected<KRSClient>().RequestBackupFile(archived, folder))
+        ShowMessage(Format("%s\n%s", LoadResourceText(text::OperationFailed), archived), PromptIcon::Error);
 }
 
 void OpenControllerProgram(const QString& path)
@@ -134,14 +177,24 @@ void AuditTrailView::OnListDblClk(const QMouseEvent& event)
     const int row = List().indexAt(event.position().toPoint()).row();
     if (row < 0)
         return;
-    const auto action = static_cast<AuditAction>(List().GetRowData(row));
-    // "device: path --> copy in the archive"
-    const QString archived = List().GetCellText(row, InformationColumn).section(" --> ", -1);
-    const QString path = JoinPath(TheAuditTrail().Folder(), GetFileNameOfPath(archived));
-    if (action == AuditAction::DeviceFileUploaded)
-        OpenControllerProgram(path);
-    else if (action == AuditAction::SetupSent)
-        ShowDeviceSetup(path);
+    // "what it was --> its copy in the archive"
+    const QString archived = GetFileNameOfPath(List().GetCellText(row, InformationColumn).section("--> ", -1));
+    if (!archived.contains("##"))
+        return;
+    switch (static_cast<AuditAction>(List().GetRowData(row))) {
+    case AuditAction::DeviceFileUploaded:
+        OpenControllerProgram(LocateDeviceFile(archived));
+        break;
+    case AuditAction::SetupSent:
+        ShowDeviceSetup(LocateDeviceFile(archived));
+        break;
+    case AuditAction::DataDeleted:
+    case AuditAction::ProjectRemoved:
+        OpenBackup(archived);
+        break;
+    default:
+        break;
+    }
 }
 
 void AuditTrailView::OnChooseRange()
