@@ -5,6 +5,7 @@
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
+#include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
@@ -322,12 +323,13 @@ bool IsUsingBackupUserFile()
 
 bool ReadUserFileAtStartup()
 {
-    const bool unattended = IsAutostartPending();
+    const bool unattended = IsServiceMode() || IsAutostartPending();
     const UserFileResult result = ReadUserFile({.quiet = unattended});
     // Going on without a file that exists, or that was lost, would start the program with every right granted.
     if (result == UserFileResult::Read ||
         (result == UserFileResult::Missing && !Settings()->userFile.useSharedFolder && !WasLoginRequired()))
         return true;
+    WriteLogLine(Format("Cannot read the user file, trying its backup: %s", UserFilePath()));
     SetUseBackupUserFile(true);
     if (!unattended && AskQuestion(text::LoadBackupUserFile) != REQ_CONFIRMED)
         return false;

@@ -42,6 +42,6 @@ void RemoveUserFileBackup();
 void SetUseBackupUserFile(bool on);
 bool IsUsingBackupUserFile();
 
-/// The start-up's reading: falls back on the backup copy, also of a file that was lost, after a question unless an
-/// autostart is pending. False when the program must not start.
+/// The start-up's reading: falls back on the backup copy, also of a file that was lost, after a question unless
+/// nobody may be there. False when the program must not start.
 bool ReadUserFileAtStartup();

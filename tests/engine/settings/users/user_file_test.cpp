@@ -257,6 +257,10 @@ TEST_F(UserFile, StartupFallsBackOnTheBackup)
     EXPECT_FALSE(ReadUserFileAtStartup()) << "the file was lost";
     EXPECT_EQ(prompts.shown.size(), 1);
     SetUseBackupUserFile(false);
+    SetServiceMode(true);
+    EXPECT_TRUE(ReadUserFileAtStartup()) << "nobody can answer the service";
+    SetServiceMode(false);
+    SetUseBackupUserFile(false);
 
     ChangeSettings([](BaseConfigInfo& settings) {
         settings.userFile.useSharedFolder = true;
