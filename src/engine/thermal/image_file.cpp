@@ -469,6 +469,20 @@ std::int64_t FindImagesEnd(const File& file, std::int64_t end)
     return end;
 }
 
+/// One of the last images, found without reading through all of them.
+std::optional<std::int64_t> FindEndOfLateImage(const ThermoViewSettings& images, const File& file)
+{
+    const auto imageSize = static_cast<std::int64_t>(DataHeadSize + images.FrameSize());
+    // Room for a whole one before one that a power cut has torn.
+    const std::int64_t start =
+        std::max<std::int64_t>(file.Size() - 2 * (FirstImageSurplus + ThermalImageHeadSize + imageSize), 0);
+    QByteArray bytes(file.Size() - start, '\0');
+    if (bytes.size() < imageSize || !ReadExactly(file, start, bytes.data(), bytes.size()))
+        return std::nullopt;
+    const qsizetype image = bytes.lastIndexOf(WriteThermalDataHead(images), bytes.size() - imageSize);
+    return image < 0 ? std::nullopt : std::optional(start + image + imageSize);
+}
+
 /// A power cut may leave a part of an image, or the end of a file reserved but unwritten, with room for many images.
 bool CutUnwrittenEnd(const QString& path, const File& file)
 {
@@ -493,19 +507,11 @@ bool PrepareToAppendImages(const QString& path)
     if (images.imageCount == 0)
         return false;
     const File file = OpenFileShared(path, OpenMode::Read);
-    const std::int64_t size = file.Size();
-    const std::int64_t blockSize = DataHeadSize + static_cast<std::int64_t>(images.FrameSize());
-    const auto isImage = [&](std::int64_t position) {
-        const auto block = ReadRecordHead(file, position, size);
-        return block && block->tag == Tag::ImageData && block->size == blockSize;
-    };
-    // Nearly always. Behind parts with heads of their own, the last image would else be found only from the first on.
-    if (isImage(size - blockSize))
-        return true;
-    const std::int64_t lastBlock = images.firstDataBlockPos + (images.imageCount - 1) * images.imageStride;
-    // Only when all images are alike is that the last one.
-    return isImage(lastBlock) ? SetFileLength(path, FindImagesEnd(file, lastBlock + blockSize))
-                              : CutUnwrittenEnd(path, file);
+    const std::optional<std::int64_t> lateImage = FindEndOfLateImage(images, file);
+    if (!lateImage)
+        return CutUnwrittenEnd(path, file);
+    const std::int64_t end = FindImagesEnd(file, *lateImage);
+    return file.Size() == end || SetFileLength(path, end);
 }
 
 namespace {
