@@ -1,5 +1,6 @@
 #include "common/prompts.h"
 
+#include "common/brief_notes.h"
 #include "common/connector.h"
 #include "common/files/path_substitutions.h"
 #include "common/log/journal.h"
@@ -12,9 +13,12 @@
 #include "platform/file_error.h"
 #include "platform/stop_signal.h"
 
+#include <atomic>
 #include <cerrno>
 
 namespace {
+
+std::atomic<int> briefNotes = 0;
 
 void TraceUnanswered(const QString& text)
 {
@@ -91,10 +95,26 @@ bool Prompts::OpenWithDesktop(const QString& pathOrUrl)
     return false;
 }
 
+BriefNotes::BriefNotes()
+{
+    ++briefNotes;
+}
+
+BriefNotes::~BriefNotes()
+{
+    --briefNotes;
+}
+
 void ShowMessage(const PromptText& caption, const PromptText& text, PromptIcon icon, Flags<RequestStyle> style)
 {
+    constexpr int ReadingSeconds = 10;
+    const bool isBrief = briefNotes > 0;
     AddMessageLogText(text);
-    ShowRequestDialog(caption, text, text::Ok, {}, {.style = style | RequestStyle::NoCancel, .icon = icon});
+    if (isBrief)
+        WriteLogLine(text);
+    ShowRequestDialog(
+        caption, text, text::Ok, {},
+        {.style = style | RequestStyle::NoCancel, .icon = icon, .autoCloseSeconds = isBrief ? ReadingSeconds : 0});
 }
 
 void ShowMessage(const PromptText& text, PromptIcon icon)

@@ -2,6 +2,7 @@
 
 #include "engine/acquisition/manager/da_manager.h"
 
+#include "common/brief_notes.h"
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
@@ -263,6 +264,7 @@ void DAManager::StartListed(const std::vector<ResumedProject>& projects)
         list.entries.push_back({project.path});
     {
         const SeveralStarts busy(m_loadingProjects);
+        const BriefNotes notes;
         ListStart(*this, {.mode = ProjectListMode::StartWithRetries, .autostart = true}).Run(list);
     }
     ForgetReportedSuspensions();
@@ -283,6 +285,7 @@ void DAManager::AutoStartProjectList()
 
     TraceStep("DAManager::AutoStartProjectList");
     WriteTrace("DAManager::AutoStartProjectList");
+    const BriefNotes notes;
     const ProjectListMode mode = start.startProjectList ? ProjectListMode::StartWithRetries : ProjectListMode::Load;
     if (!StartProjectList({.path = start.projectListFile, .mode = mode, .autostart = true})) {
         WriteTrace("DAManager::AutoStartProjectList failed");

@@ -2,6 +2,7 @@
 
 #include "engine/acquisition/manager/da_manager.h"
 
+#include "common/brief_notes.h"
 #include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
@@ -193,6 +194,7 @@ private:
 
     DAManager& m_manager;
     SeveralStarts m_busy;
+    BriefNotes m_notes;
     RetryRounds m_rounds;
     std::vector<AutoStartInfo> m_waiting;
     bool m_loaded = false;

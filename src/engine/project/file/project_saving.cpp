@@ -17,6 +17,7 @@
 #include "engine/project/file/project_text.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/file/texts.h"
+#include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/program/settings.h"
 #include "platform/atomic_file.h"
@@ -69,7 +70,8 @@ Destination ChooseDestination(const CProject& project, const QString& path, cons
         const int error = platform::LastErrorCode();
         if (project.document.openKind == OpenKind::Hidden || !IsUserInterfaceThread() || IsServiceMode())
             return Destination::Unwritable;
-        if (platform::IsStopRequested()) {
+        // A question would keep the other projects of an unattended start waiting, too.
+        if (platform::IsStopRequested() || Connected<MeasurementControl>().IsStartingUnattended()) {
             WriteLogLine(FormatErrorText(error) + ": " + path);
             return Destination::Unwritable;
         }

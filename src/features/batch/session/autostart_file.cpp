@@ -1,5 +1,6 @@
 // BatchManager: the file from which the next start of the program restores the session.
 
+#include "common/brief_notes.h"
 #include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
@@ -70,6 +71,7 @@ void BatchManager::KeepForNextStart()
 
 bool BatchManager::RestoreAutostartSessions()
 {
+    const BriefNotes notes;
     m_lastRetry = GetPerformanceSeconds();
     const QByteArray text = ReadFileToBuffer(AutostartPath());
     const std::vector<TaggedLine> lines = ParseTaggedLines(text);

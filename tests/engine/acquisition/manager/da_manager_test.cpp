@@ -4,6 +4,7 @@
 #include "common/binary_io.h"
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/log/log.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/engine_views.h"
 #include "engine/acquisition/engine/zel.h"
@@ -274,6 +275,26 @@ TEST_F(Manager, AfterSmartQuitTheUserIsAskedAboutASilentDeviceWhenAllOthersMeasu
     manager.ResumeRunningProjects();
     manager.SetRestartingItself(false);
     EXPECT_EQ(views.runningWhenAsked, std::vector{1});
+}
+
+TEST_F(Manager, AResumptionWaitsForNobody)
+{
+    WriteTestFile(TestPath("no-folder"), "");
+    const QString path = SaveProjectOn(first, "Plant", [](ProjectSettings& settings) {
+        settings.secondCopy = {true, TestPath("no-folder")};
+    });
+    WriteTestFile(ResumeFile(), path.toLatin1() + "\r\n1,0,0,0\r\n");
+    first.On(DEV_CMD_TEST_DEVICE, [](const DriverCall&) {
+        ShowMessage("No GPIB board!");
+        return DEV_STATUS_CONTINUE;
+    });
+    ScriptedPrompts user;
+    user.answers = {REQ_YES};
+    EXPECT_TRUE(manager.ResumeRunningProjects());
+    EXPECT_EQ(user.shown, QStringList({"Autostart", "No GPIB board!"}));
+    EXPECT_GT(user.requests.back().options.autoCloseSeconds, 0);
+    EXPECT_EQ(TheEngine().GetProjectCount(), 1);
+    EXPECT_TRUE(ReadTestFile(LogFilePath()).contains("no-folder/Plant.pro"));
 }
 
 TEST_F(Manager, AProjectWhoseDriveComesLaterThanTheProgramIsStartedThen)

@@ -1,0 +1,11 @@
+#pragma once
+
+/// While one lives, the notes of `ShowMessage` close by themselves after some seconds: nobody may be there when a start
+/// goes on with the measurements that a power cut has ended.
+class BriefNotes {
+public:
+    BriefNotes();
+    ~BriefNotes();
+    BriefNotes(const BriefNotes&) = delete;
+    BriefNotes& operator=(const BriefNotes&) = delete;
+};
