@@ -165,7 +165,7 @@ private:
 
         std::shared_ptr<CProject> project = FindLoadedProject(path);
         if (!project)
-            project = OpenProjectDocument(path);
+            project = OpenProjectDocument(path, {.resumes = true});
         if (project) {
             if (!m_manager.IsRestartingItself())
                 UnsuspendDevices(*project);

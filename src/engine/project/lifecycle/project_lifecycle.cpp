@@ -164,6 +164,7 @@ bool OnOpenDocument(CProject& project, const QString& path, const DocumentOpenOp
     AssertGuiThread();
     Views().UpdateExtrasMenu();
     ProjectOpenOptions open{.serverPath = options.serverPath};
+    open.flags.Assign(ProjectOpenFlag::SkipAccessCheck, options.resumes);
     if (options.remoteLoad != RemoteLoad::No) {
         project.settings.origin = ProjectOrigin::RemoteView;
         open.flags.Set(ProjectOpenFlag::Quiet);

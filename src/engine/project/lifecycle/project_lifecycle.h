@@ -22,6 +22,7 @@ enum class RemoteLoad {
 struct DocumentOpenOptions {
     RemoteLoad remoteLoad = RemoteLoad::No;
     QString serverPath = {}; ///< when the file is the local copy of a server's project
+    bool resumes = false;    ///< a measurement that must go on, whoever is logged in
 };
 
 /// Reads the file into a fresh document and tells the audit trail and the main window. What it showed is in

@@ -19,6 +19,7 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/users/users.h"
+#include "support/logged_in_user.h"
 #include "support/logged_messages.h"
 #include "support/scanning_project.h"
 #include "support/scripted_prompts.h"
@@ -295,6 +296,23 @@ TEST_F(Manager, AResumptionWaitsForNobody)
     EXPECT_GT(user.requests.back().options.autoCloseSeconds, 0);
     EXPECT_EQ(TheEngine().GetProjectCount(), 1);
     EXPECT_TRUE(ReadTestFile(LogFilePath()).contains("no-folder/Plant.pro"));
+}
+
+TEST_F(Manager, AfterSmartQuitAProjectGoesOnWhoeverLogsIn)
+{
+    LogInWith({});
+    ChangeUsers([](UserAdministration& users) {
+        users.users[0].securityLevel = SecurityLevel::SECURITY_OWN_PROJECTS;
+        users.users.emplace_back().loginName = "Ben";
+    });
+    const QString path =
+        SaveProjectOn(first, "Plant", [](ProjectSettings& settings) { settings.owners.creatorName = "Ben"; });
+    WriteTestFile(ResumeFile(), path.toLatin1() + "\r\n1,0,0,0\r\n");
+    EXPECT_EQ(OpenProjectDocument(path), nullptr);
+    manager.SetRestartingItself(true);
+    manager.ResumeRunningProjects();
+    manager.SetRestartingItself(false);
+    EXPECT_EQ(TheEngine().GetProjectCount(), 1);
 }
 
 TEST_F(Manager, AProjectWhoseDriveComesLaterThanTheProgramIsStartedThen)
