@@ -1,5 +1,5 @@
-// For how long the windows do not answer while the program exports or prints a trend of 10 million samples, or loads a
-// log of 100,000 alarms. A timer that is always due tells.
+// For how long the windows do not answer while the program exports or prints a trend of 10 million samples, or loads
+// and prints a log of 100,000 alarms. A timer that is always due tells.
 
 #include "common/prompts.h"
 #include "engine/project/alarms/alarm_files.h"
@@ -13,6 +13,7 @@
 #include "features/trend/ui/window/graph_view.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/lists/x_list_view.h"
+#include "toolkit/printing/list_printer.h"
 #include "trend/recorded_plant.h"
 #include "workbench/main/window_openers.h"
 
@@ -118,13 +119,20 @@ int main(int argc, char** argv)
         return EXIT_FAILURE;
     MeasureTrend(*project, program.folder);
     WriteAlarms(*project);
-    int rows = 0;
+    const XListView* view = nullptr;
     Measure("a log of 100,000 alarms", [&] {
         const MDIFrame* const frame = OpenWindow({.kind = WindowKind::AlarmHistory}, WindowReuse::AlwaysNew);
-        const auto* const view = frame ? dynamic_cast<XListView*>(frame->View()) : nullptr;
+        view = frame ? dynamic_cast<XListView*>(frame->View()) : nullptr;
         while (view && view->List().GetItemCount() < Alarms)
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
-        rows = view ? view->List().GetItemCount() : 0;
     });
-    return rows == Alarms ? EXIT_SUCCESS : EXIT_FAILURE;
+    if (!view)
+        return EXIT_FAILURE;
+    bool printed = false;
+    Measure("a printout of that log", [&] {
+        QPdfWriter pdf(program.folder.filePath("alarms.pdf"));
+        ListPrinter rows(view->List(), "Alarms", {});
+        printed = PrintPages(pdf, rows);
+    });
+    return printed ? EXIT_SUCCESS : EXIT_FAILURE;
 }

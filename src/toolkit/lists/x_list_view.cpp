@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/log/guarded.h"
+#include "engine/project/model/project.h"
 #include "toolkit/frames/frame_host.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/printing/print_document.h"
@@ -94,6 +95,9 @@ void XListView::OnFilePrint()
 {
     const QPointer<XListView> alive = this;
     const std::shared_ptr<CProject> project = Project();
+    std::optional<ProjectUse> use;
+    if (project)
+        use.emplace(*project);
     const ListPrintOptions options = printOptions;
     const PageLayout* layout = options.printLayout.get();
     PrintDocument({.name = Title(), .layout = layout, .plainOrientation = PrinterOrientation::Landscape},
@@ -101,7 +105,7 @@ void XListView::OnFilePrint()
                       if (!alive)
                           return false;
                       ListPrinter rows(*m_list, Title(), options);
-                      return PrintPages(printer, rows, layout,
-                                        MakePrintScope(project.get(), options.range, options.channels));
+                      const PrintScope scope = MakePrintScope(project.get(), options.range, options.channels);
+                      return PrintPages(printer, rows, layout, scope) || rows.IsCancelled();
                   });
 }

@@ -15,6 +15,7 @@ namespace {
 constexpr int ListPixelsPerCharacter = 6;
 constexpr int HeadLines = 5; ///< Kept free for title and headings.
 constexpr int ContinuationIndent = 6;
+constexpr int FewRows = 1000; ///< printed in no time
 constexpr Color EvenRowColor = 0xFCFCFC;
 constexpr Color BandColor = 0xF8F8F8;
 
@@ -31,8 +32,30 @@ struct ListPrinter::Metrics {
 };
 
 ListPrinter::ListPrinter(const XListCtrl& list, const QString& title, const ListPrintOptions& options)
-    : m_list(list), m_title(title), m_options(options), m_rows(list.GetSelectedOrAllRows())
+    : m_title(title), m_options(options), m_rows(list.GetSelectedOrAllRows())
 {
+    for (int column = 0; column < list.GetColumnCount(); ++column) {
+        const auto given = options.columnWidths.find(column);
+        m_columns.push_back({WithoutAlignMarks(list.GetColumnHeading(column)),
+                             given != options.columnWidths.end() ? given->second : list.columnWidth(column)});
+    }
+    m_texts.reserve(m_rows.size() * m_columns.size());
+    for (const int row : m_rows) {
+        for (int column = 0; column < list.GetColumnCount(); ++column) {
+            const ListCellInfo* cell = list.GetCellInfo(row, column);
+            if (cell && cell->progress)
+                m_bars.emplace(m_texts.size(), *cell->progress);
+            m_texts.push_back(cell ? cell->text : QString());
+        }
+    }
+    if (m_rows.size() > FewRows)
+        m_progress.emplace("Printing...", static_cast<double>(m_rows.size()));
+}
+
+bool ListPrinter::GoesOn(qint64 rowsPrinted)
+{
+    m_cancelled = m_cancelled || (m_progress && !m_progress->Update(static_cast<double>(rowsPrinted)));
+    return !m_cancelled;
 }
 
 int ListPrinter::Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following)
@@ -51,11 +74,8 @@ ListPrinter::Metrics ListPrinter::Measure(const QPainter& painter, int paperWidt
     const int lineHeight = cellHeight + cellHeight / 3;
     const int lines = static_cast<int>(m_options.lineBreakColumns.size()) + 1;
     Metrics metrics{lineHeight, GetTextWidth(painter, "X"), lineHeight * lines, {}};
-    for (int column = 0; column < m_list.GetColumnCount(); ++column) {
-        const auto given = m_options.columnWidths.find(column);
-        const int width = given != m_options.columnWidths.end() ? given->second : m_list.columnWidth(column);
-        metrics.columnWidths.push_back(width * metrics.charWidth / ListPixelsPerCharacter);
-    }
+    for (const Column& column : m_columns)
+        metrics.columnWidths.push_back(column.width * metrics.charWidth / ListPixelsPerCharacter);
     if (metrics.TableWidth() <= paperWidth || !m_options.lineBreakColumns.empty())
         return metrics;
 
@@ -66,20 +86,21 @@ ListPrinter::Metrics ListPrinter::Measure(const QPainter& painter, int paperWidt
     return metrics;
 }
 
-std::vector<int> ListPrinter::FitToPaper(const QPainter& painter, const Metrics& metrics, int paperWidth) const
+std::vector<int> ListPrinter::FitToPaper(const QPainter& painter, const Metrics& metrics, int paperWidth)
 {
     std::vector<PrintedColumn> columns;
-    for (int column = 0; column < m_list.GetColumnCount(); ++column) {
-        PrintedColumn printed{metrics.columnWidths[column],
-                              GetTextWidth(painter, WithoutAlignMarks(m_list.GetColumnHeading(column)))};
-        for (const int row : m_rows) {
-            const QString text = WithoutAlignMarks(m_list.GetCellText(row, column));
+    for (std::size_t column = 0; column < m_columns.size(); ++column)
+        columns.push_back({metrics.columnWidths[column], GetTextWidth(painter, m_columns[column].heading)});
+    for (qint64 index = 0; index < std::ssize(m_rows) && (index % FewRows != 0 || GoesOn(0)); ++index) {
+        for (std::size_t column = 0; column < m_columns.size(); ++column) {
+            PrintedColumn& printed = columns[column];
+            const QString text = WithoutAlignMarks(m_texts[CellOf(index, column)]);
             printed.neededWidth = std::max(printed.neededWidth, GetTextWidth(painter, text));
             printed.mayBeCut = printed.mayBeCut || IsWording(text);
         }
-        printed.neededWidth += metrics.charWidth;
-        columns.push_back(printed);
     }
+    for (PrintedColumn& printed : columns)
+        printed.neededWidth += metrics.charWidth;
     FitColumns(columns, paperWidth, metrics.charWidth);
     std::vector<int> widths;
     std::ranges::transform(columns, std::back_inserter(widths), &PrintedColumn::width);
@@ -90,6 +111,8 @@ bool ListPrinter::PrintPage(QPainter& painter, const OutputArea& area, int page)
 {
     if (m_rows.empty())
         return true;
+    if (!GoesOn(m_paging.FirstRowOf(page)))
+        return false;
     const Metrics metrics = Measure(painter, area.rect.width());
     QRect band(area.rect.topLeft(), QSize(metrics.TableWidth(), metrics.lineHeight));
     painter.fillRect(band | QRect(band.topLeft(), GetTextExtentSize(painter, m_title)), ToQColor(BandColor));
@@ -98,10 +121,9 @@ bool ListPrinter::PrintPage(QPainter& painter, const OutputArea& area, int page)
     band.translate(0, 2 * metrics.lineHeight);
     painter.fillRect(band, ToQColor(BandColor));
     int x = band.left();
-    for (int column = 0; column < m_list.GetColumnCount() && !m_options.lineBreakColumns.contains(column); ++column) {
+    for (int column = 0; column < std::ssize(m_columns) && !m_options.lineBreakColumns.contains(column); ++column) {
         const int width = metrics.columnWidths[static_cast<std::size_t>(column)];
-        painter.drawText(QRect(x, band.top(), width, band.height()), Qt::TextSingleLine,
-                         WithoutAlignMarks(m_list.GetColumnHeading(column)));
+        painter.drawText(QRect(x, band.top(), width, band.height()), Qt::TextSingleLine, m_columns[column].heading);
         x += width;
     }
 
@@ -109,35 +131,33 @@ bool ListPrinter::PrintPage(QPainter& painter, const OutputArea& area, int page)
     band.setHeight(metrics.rowHeight);
     const qint64 end = std::min<qint64>(m_paging.FirstRowOf(page + 1), std::ssize(m_rows));
     for (qint64 index = m_paging.FirstRowOf(page); index < end; ++index) {
-        PrintRow(painter, metrics, m_rows[index], band);
+        PrintRow(painter, metrics, index, band);
         band.translate(0, metrics.rowHeight);
     }
     return true;
 }
 
-void ListPrinter::PrintRow(QPainter& painter, const Metrics& metrics, int row, const QRect& rect) const
+void ListPrinter::PrintRow(QPainter& painter, const Metrics& metrics, qint64 index, const QRect& rect) const
 {
-    painter.fillRect(rect, ToQColor(row % 2 == 0 ? EvenRowColor : BandColor));
+    painter.fillRect(rect, ToQColor(m_rows[index] % 2 == 0 ? EvenRowColor : BandColor));
     QPoint pen = rect.topLeft();
-    for (int column = 0; column < m_list.GetColumnCount(); ++column) {
+    for (int column = 0; column < std::ssize(m_columns); ++column) {
         if (m_options.lineBreakColumns.contains(column)) {
             pen = {rect.left() + metrics.columnWidths.front() + ContinuationIndent * metrics.charWidth,
                    pen.y() + metrics.lineHeight};
         }
         const QRect cellRect(pen, QSize(metrics.columnWidths[static_cast<std::size_t>(column)], metrics.lineHeight));
         pen.rx() += cellRect.width();
-        const ListCellInfo* cell = m_list.GetCellInfo(row, column);
-        if (!cell)
-            continue;
-        if (cell->progress) {
+        const std::size_t cell = CellOf(index, column);
+        if (const auto bar = m_bars.find(cell); bar != m_bars.end()) {
             const QRect frame = cellRect.adjusted(metrics.charWidth / 2, 0, 0, -3);
             const int margin = metrics.lineHeight / 10;
             DrawFrameInside(painter, frame, ToQColor(ProgressFrameColor));
-            PaintProgressBar(painter, frame.adjusted(1, margin, 0, -margin), *cell->progress);
+            PaintProgressBar(painter, frame.adjusted(1, margin, 0, -margin), bar->second);
         }
-        const int alignment = cell->text.contains(RightAlignMark) ? Qt::AlignRight : Qt::AlignLeft;
+        const int alignment = m_texts[cell].contains(RightAlignMark) ? Qt::AlignRight : Qt::AlignLeft;
         painter.drawText(
             cellRect, alignment | Qt::TextSingleLine,
-            painter.fontMetrics().elidedText(WithoutAlignMarks(cell->text), Qt::ElideRight, cellRect.width()));
+            painter.fontMetrics().elidedText(WithoutAlignMarks(m_texts[cell]), Qt::ElideRight, cellRect.width()));
     }
 }

@@ -75,6 +75,29 @@ TEST(ListPrinting, PlainPagesHoldTheSelectionWithoutMarksOrContinuationHeadings)
     EXPECT_THAT(Pages(list, options), ElementsAre("T H b d R&D 1/1"));
 }
 
+TEST(ListPrinting, ALongListMayChangeOrBeCancelledMeanwhile)
+{
+    constexpr int Rows = 5000;
+    struct User : ScriptedPrompts {
+        PumpResult PumpEvents() override
+        {
+            list.DeleteAllRowsAndData();
+            return {};
+        }
+        XListCtrl list;
+    } user;
+    Fill(user.list, Rows);
+    const QStringList whole = Pages(user.list);
+    EXPECT_EQ(user.list.GetItemCount(), 0);
+    EXPECT_EQ(whole.join(u' ').count(" z "), Rows / 26);
+    EXPECT_THAT(user.progressCaptions, ElementsAre("Printing..."));
+
+    user.list.DeleteAllColumns();
+    Fill(user.list, Rows);
+    user.cancelAtPercent = 50;
+    EXPECT_NEAR(Pages(user.list, {}, false).size(), whole.size() / 2.0, 2);
+}
+
 TEST(ListPrinting, AWideListLosesNoColumn)
 {
     XListCtrl list;

@@ -67,6 +67,8 @@ bool FilledLayout::PrintMultiFrame(QPainter& painter, QPagedPaintDevice& device,
                 return false;
             PrintLayout(painter, layout, page, scope, inputTexts);
             complete &= PrintMultiFramePage(painter, layout, frames, page, pass);
+            if (content.IsCancelled())
+                return false;
             PrintLayoutPageNumber(painter, layout, number, total);
         }
     }

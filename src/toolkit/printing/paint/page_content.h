@@ -32,6 +32,8 @@ public:
     virtual int Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following) = 0;
     /// Draws the 0-based page, perhaps more than once. The area is selected and clipped to. False on failure.
     virtual bool PrintPage(QPainter& painter, const OutputArea& area, int page) = 0;
+    /// By the user: the rest of the pages, which `PrintPage` refuses, is not missed.
+    virtual bool IsCancelled() const { return false; }
 
     virtual bool NumbersPlainPages() const { return true; }
     /// Stands behind the page number.

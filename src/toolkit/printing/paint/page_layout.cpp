@@ -86,7 +86,7 @@ bool PrintContentPage(QPainter& painter, PageContent& content, const OutputArea&
     area.Select(painter);
     painter.setClipRect(area.rect);
     const bool printed = content.PrintPage(painter, area, page);
-    if (!printed)
+    if (!printed && !content.IsCancelled())
         WriteLogLine(Format("Printing: the data of page %d cannot be read", page + 1));
     return printed;
 }

@@ -93,6 +93,7 @@ public:
         return !m_state.dataFileMissing && !m_state.outputCancelled;
     }
 
+    bool IsCancelled() const override { return m_state.outputCancelled; }
     bool RepeatsAsMaster() const override { return true; }
 
 private:
