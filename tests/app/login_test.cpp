@@ -123,6 +123,10 @@ TEST_F(Login, CommandsFollowWhoIsLoggedIn)
     ASSERT_TRUE(RunCommand(Cmd::Logout));
     EXPECT_TRUE(program.Frame().windowTitle().contains("(Anna)"));
     EXPECT_FALSE(IsEnabled(Cmd::DAManager));
+    for (const bool onBackup : {true, false}) {
+        SetUseBackupUserFile(onBackup);
+        EXPECT_NE(IsEnabled(Cmd::ChangePassword), onBackup);
+    }
     EXPECT_EQ(AuditLines(AuditAction::Login).size(), 2);
     EXPECT_EQ(AuditLines(AuditAction::Logout).size(), 1);
 

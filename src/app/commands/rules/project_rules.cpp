@@ -15,6 +15,7 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/user_access.h"
+#include "engine/settings/users/user_file.h"
 #include "engine/settings/users/users.h"
 #include "workbench/main/command_lock.h"
 #include "workbench/main/docking_bars.h"
@@ -105,7 +106,8 @@ bool MayChangePassword()
 {
     const auto users = Users();
     const UserInfo* user = users->LoggedInUser();
-    return !Settings()->userFile.useKrs && user && !users->IsAdministratorLoggedIn() &&
+    // The backup copy of the users would lose it again.
+    return !Settings()->userFile.useKrs && !IsUsingBackupUserFile() && user && !users->IsAdministratorLoggedIn() &&
            !user->flags.Has(UserFlag::USER_CANNOT_CHANGE_PASSWORD);
 }
 
