@@ -261,6 +261,21 @@ TEST_F(LiveWindows, EveryKindOfWindowComesBackAsItWasSaved)
     EXPECT_THAT(user.shown, testing::Each(QString("Select display of alarms")));
 }
 
+TEST_F(LiveWindows, ALayoutWithoutWindowsReplacesNoneAndIsNoSuccess)
+{
+    ASSERT_TRUE(RunCommand(Cmd::CloseAllWindows));
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+            Type(dialog, DialogAddPWMLayout::IdName, "Trend and bars");
+            Click(dialog, DialogAddPWMLayout::IdStartLayout);
+            Click(dialog, IdOk);
+        })
+        .OnMessage("Replace?")
+        .OnMessage("No windows");
+    ASSERT_TRUE(RunCommand(Cmd::SaveWindowLayout));
+    EXPECT_EQ(Connected<WindowLayouts>().LayoutNames(&project), QStringList{"Trend and bars"});
+}
+
 TEST_F(LiveWindows, TheSettingsDialogAndDeletingKeepFileAndStartLayoutInStep)
 {
     Connected<WindowLayouts>().AddLayout(&project, "Day");

@@ -281,6 +281,8 @@ public:
         if (!AskForName(dialog, names))
             return;
         PWMLayoutInfo layout = Capture(key, dialog.name, project);
+        if (layout.windows.empty())
+            return ServiceMessageText("No windows are open that a layout could keep!");
         if (key.kind == UserProfile)
             OpenAnalysesOnline(layout);
         else if (!AskForAnalysisTimes(layout))
