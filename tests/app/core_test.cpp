@@ -24,6 +24,7 @@
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
+#include "workbench/main/readiness.h"
 
 #include <QDateTime>
 #include <QElapsedTimer>
@@ -341,6 +342,14 @@ TEST_F(Core, ACompanionKeepsItsTemporaryFilesApartFromThoseOfTheService)
     EnterServiceConfigurationMode();
     EXPECT_EQ(QDir(GetProgramPath(ProgramPath::TemporaryFolder)), QDir(ofService + "/ZELKServiceClient"));
     EXPECT_EQ(QFileInfo(MakeTempFileName()).dir(), QDir(ofService + "/ZELKServiceClient"));
+}
+
+TEST_F(Core, ACompanionLeavesWhatSmartQuitKeptToTheServiceAndIsUsableWithoutIt)
+{
+    ChangeLastSettings([](LastSettingsInfo& last) { last.smartQuitRestart = true; });
+    EnterServiceConfigurationMode();
+    SetProgramMode(ProgramMode::Normal); // as after the service was removed
+    EXPECT_TRUE(IsReadyForCommands());
 }
 
 TEST(ServiceStatus, TheLatestStateFollowsARefreshRequest)

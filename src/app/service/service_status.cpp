@@ -17,6 +17,7 @@
 #include "engine/hooks/remote_commands.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/settings/startup/instance_folders.h"
+#include "engine/settings/startup/last_settings.h"
 #include "platform/path_mapper.h"
 #include "platform/shared_text_block.h"
 
@@ -241,6 +242,8 @@ void SyncDeviceStatusFromService()
 void EnterServiceConfigurationMode()
 {
     SetProgramMode(ProgramMode::ServiceClient);
+    // The service goes on with what "Smart quit" left. A restart that never comes would keep all commands locked.
+    ChangeLastSettings([](LastSettingsInfo& last) { last.smartQuitRestart = false; });
     UseCompanionTemporaryFolder();
     StopNetworkServers();
     Connected<MainWindow>().SetInfoText(LoadResourceText(text::ServiceConfigurationMode), Red);
