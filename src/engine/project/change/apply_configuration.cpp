@@ -147,6 +147,10 @@ void KeepAutoFilesInStep(CProject& project, AutoFileMode oldMode)
         InitAutoFile(project, AutoFileStart::NewSeries);
         MakeOnlineDataPath(project);
         SelectFirstAutoFile(project, true);
+    } else if (mode != oldMode && mode == AutoFileMode::Off) {
+        project.run.kind.Clear(RunKind::AutoFileActive);
+        MakeDataFileName(project);
+        MakeOnlineDataPath(project);
     }
 }
 
@@ -180,7 +184,7 @@ void Apply(CProject& project, const CProject& configuration, TakeMath takeMath)
     RenumberAlarmBackup(project, configuration);
     TakeOverConfiguration(project, configuration, takeMath, false);
     KeepAutoFilesInStep(project, oldMode);
-    if (project.IsMeasuring() && project.settings.autoFile.IsOn() && project.files.onlineDataFile.Get() != oldFile)
+    if (project.IsMeasuring() && project.files.onlineDataFile.Get() != oldFile)
         EnterNewFile(project);
     project.run.jobs.Set(ProjectJob::RefreshTitles);
     InitCloudUpload(project);

@@ -5,8 +5,10 @@
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/project/change/project_copy.h"
 #include "engine/project/change/take_over.h"
+#include "engine/project/dataops/deleting/data_deletion.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/state/project_alarms.h"
+#include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/runtime/project_jobs.h"
 #include "engine/project/scan/time_base.h"
 #include "support/scanning_project.h"
@@ -105,6 +107,24 @@ TEST_F(RunningChange, TheNewConfigurationHoldsFromTheNextScanAndNoScanIsLost)
     engine.Stop();
     EXPECT_EQ(RecordedValues("Plant~start.dat"), std::vector(5, std::pair(1.0f, 2.0f)));
     EXPECT_EQ(RecordedValues("Plant~2024_12_24.dat"), std::vector(4, std::pair(1.0f, 2.0f)));
+}
+
+TEST_F(RunningChange, WithoutAutomaticFilesTheNewRecordingIsTheOneThatIsRead)
+{
+    TestClock clock;
+    Start(1);
+    Change([](CProject& edited) { edited.settings.autoFile.mode = AutoFileMode::Standard; });
+    Scan(clock, 2);
+    engine.Stop();
+    ASSERT_TRUE(DeleteAllData(*project));
+
+    Change([](CProject& edited) { edited.settings.autoFile.mode = AutoFileMode::Off; });
+    ASSERT_EQ(TheDAManager().Start({project.get()}), StartResult::Started);
+    Scan(clock, 3);
+    engine.Stop();
+    EXPECT_EQ(RecordedValues("Plant.dat").size(), 3u);
+    EXPECT_EQ(RecordedDataReader(*project).BlockCount(), 3);
+    EXPECT_TRUE(project->HasRecordedData());
 }
 
 TEST_F(RunningChange, AChannelMovesToAnotherDeviceOnlyWhenThatOneIsReady)
