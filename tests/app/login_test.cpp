@@ -310,7 +310,8 @@ TEST_F(Login, SingleSignOnAdmitsTheAccountOnceAndNotAfterALogout)
 TEST_F(Login, TheMaintenanceAccessIsSetAndSwitchedOffInItsDialog)
 {
     Administer();
-    const LoginAttempt staff{"Fitter", "4711", MakeDayCode("xyz", GetLocalTimeSeconds())};
+    const LoginAttempt staff{
+        .name = "Fitter", .userId = "4711", .password = MakeDayCode("xyz", GetLocalTimeSeconds()), .atDesktop = true};
     user.OnDialog(AsAdministrator);
     ASSERT_TRUE(login.LoginAtStart(true));
     for (const QString name : {"Fitter", ""}) {

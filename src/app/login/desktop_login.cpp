@@ -248,6 +248,7 @@ std::optional<DesktopLogin::AcceptedLogin> DesktopLogin::Authenticate(bool cance
         if (!attempt)
             return std::nullopt;
         attempt->automaticAllowed = !m_noAutomaticLogin;
+        attempt->atDesktop = true;
         ArmDialogs();
         ReadUserFile();
         if (!IsUserAdministrationActive()) // another instance has switched it off

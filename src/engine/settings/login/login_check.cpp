@@ -152,7 +152,7 @@ LoginDecision CheckLogin(const LoginAttempt& attempt)
 {
     if (attempt.name.isEmpty())
         return {LoginResult::UnknownUser};
-    if (IsMaintenanceLogin(attempt.name, attempt.userId, attempt.password))
+    if (attempt.atDesktop && IsMaintenanceLogin(attempt.name, attempt.userId, attempt.password))
         return {LoginResult::Maintenance, UserCode::Administrator(0)};
     return LoginJudge(attempt).Decide();
 }

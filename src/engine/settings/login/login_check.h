@@ -12,6 +12,7 @@ struct LoginAttempt {
     QString password = {};
     bool localLogin = false;       ///< by the stored passwords, although the directory login is on
     bool automaticAllowed = false; ///< single sign-on may let the process's own account in without a password
+    bool atDesktop = false;        ///< else no maintenance login: its short code could be guessed over a network
 };
 
 enum class LoginResult : int {

@@ -94,7 +94,10 @@ TEST(LoginCheck, TheMaintenanceLoginNeedsThisInstallationsCodeOfTheDay)
 {
     TestClock clock; // 24 December
     WriteTestUsers({});
-    EXPECT_EQ(ResultOf({"KELP", "513291", "2412"}), UnknownUser);
+    const auto atDesktop = [](const QString& name, const QString& userId, const QString& password) {
+        return CheckLogin({.name = name, .userId = userId, .password = password, .atDesktop = true});
+    };
+    EXPECT_EQ(atDesktop("KELP", "513291", "2412").result, UnknownUser);
 
     EnsureDayCodePrefix();
     const QString prefix = Settings()->maintenance.dayCodePrefix;
@@ -104,13 +107,14 @@ TEST(LoginCheck, TheMaintenanceLoginNeedsThisInstallationsCodeOfTheDay)
     ASSERT_EQ(Settings()->maintenance.dayCodePrefix, prefix);
     ASSERT_EQ(prefix.size(), 3);
 
-    EXPECT_TRUE(CheckLogin({"kelp", "513291", prefix + "2412 and more"}).Session().administratorSlot);
-    EXPECT_EQ(ResultOf({"KELP", "513292", prefix + "2412"}), UnknownUser);
+    EXPECT_TRUE(atDesktop("kelp", "513291", prefix + "2412 and more").Session().administratorSlot);
+    EXPECT_EQ(atDesktop("KELP", "513292", prefix + "2412").result, UnknownUser);
+    EXPECT_EQ(ResultOf({"KELP", "513291", prefix + "2412"}), UnknownUser) << "it could be guessed over a network";
     clock.Advance(SecondsPerDay);
-    EXPECT_EQ(ResultOf({"KELP", "513291", prefix + "2412"}), UnknownUser);
-    EXPECT_EQ(ResultOf({"KELP", "513291", prefix + "2512"}), Maintenance);
+    EXPECT_EQ(atDesktop("KELP", "513291", prefix + "2412").result, UnknownUser);
+    EXPECT_EQ(atDesktop("KELP", "513291", prefix + "2512").result, Maintenance);
     ChangeSettings([](BaseConfigInfo& settings) { settings.maintenance.loginCode.clear(); });
-    EXPECT_EQ(ResultOf({"KELP", "", prefix + "2512"}), UnknownUser);
+    EXPECT_EQ(atDesktop("KELP", "", prefix + "2512").result, UnknownUser);
 }
 
 TEST(PasswordRules, TheFirstBrokenRuleIsTold)
