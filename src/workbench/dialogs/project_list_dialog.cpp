@@ -24,6 +24,11 @@ constexpr int PathColumn = 1;
 constexpr Color CheckColor = 0x7878FF;
 constexpr int MaxPositionLength = 3;
 
+void ReportFailure(const QString& file)
+{
+    ShowMessage(Format("%s\n%s", LoadResourceText(text::OperationFailed), file), PromptIcon::Error);
+}
+
 } // namespace
 
 class DialogProjectList::PL_ListCtrl : public DialogListCtrl {
@@ -125,7 +130,7 @@ bool DialogProjectList::SaveOrDeleteFile() const
     }
     if (m_projects.Save())
         return true;
-    ShowMessage(Format("%s\n%s", LoadResourceText(text::OperationFailed), m_projects.file), PromptIcon::Error);
+    ReportFailure(m_projects.file);
     return false;
 }
 
@@ -156,8 +161,10 @@ void ManageProjectLists()
     ProjectList list;
     if (answer == REQ_NO) {
         const QString path = SelectProjectListFile();
-        if (path.isEmpty() || !list.Load(path))
+        if (path.isEmpty())
             return;
+        if (!list.Load(path))
+            return ReportFailure(path);
     }
     DialogProjectList(std::move(list)).DoModal();
 }

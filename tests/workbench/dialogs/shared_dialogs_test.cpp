@@ -46,6 +46,13 @@ TEST(SharedDialogs, ProjectListInsertsSkipsKnownFilesAndStaysOpenWhenSavingFails
     ProjectList saved;
     ASSERT_TRUE(saved.Load(TestPath("list.prl")));
     EXPECT_EQ(saved.entries, (std::vector<ProjectListInfo>{{"b.pro"}, {"c.pro"}, {"a.pro", 7}}));
+
+    WriteTestFile(TestPath("list.prl"), "damaged");
+    prompts.answers = {REQ_NO};
+    prompts.files = {{TestPath("list.prl")}};
+    prompts.shown.clear();
+    ManageProjectLists();
+    EXPECT_EQ(prompts.shown.filter("list.prl").size(), 1);
 }
 
 TEST(SharedDialogs, ExtraValuesStayWithTheirChannels)
