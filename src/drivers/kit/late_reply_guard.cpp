@@ -121,11 +121,10 @@ void LateReplyGuard::NoteRefusal()
     NoteFailedScan();
 }
 
-void LateReplyGuard::ForgetIfDisconnected(int deviceIndex)
+void LateReplyGuard::ForgetDelayIfDisconnected(int deviceIndex)
 {
-    // A converter passes its station's late reply on to whoever is connected then.
-    if (GetDevice(deviceIndex).protocol == LinkProtocol::Direct && !IsNetDeviceConnected(deviceIndex))
-        m_owed = 0;
+    if (!IsNetDeviceConnected(deviceIndex))
+        m_networkLateness = 0;
 }
 
 void LateReplyGuard::BeginQuietPeriod(double seconds)

@@ -39,8 +39,8 @@ public:
     void NoteFailedScan();
     /// The instrument does not take the new connection.
     void NoteRefusal();
-    /// A new connection owes nothing.
-    void ForgetIfDisconnected(int deviceIndex);
+    /// To a new connection the network owes nothing, either.
+    void ForgetDelayIfDisconnected(int deviceIndex);
 
 private:
     void BeginQuietPeriod(double seconds);

@@ -430,7 +430,7 @@ DeviceStatus SteppedPoll::Settle(const DriverCall& call)
     call.own.errorDetail = m_error;
     if (!ownConnection)
         ReconnectDevice(call.index);
-    m_lateReplies.ForgetIfDisconnected(call.index);
+    m_lateReplies.ForgetDelayIfDisconnected(call.index);
     return Finish(call, DEV_STATUS_ERROR);
 }
 

@@ -363,7 +363,7 @@ DeviceStatus ADPoll::FailAndRecover()
     Finish(DEV_STATUS_ERROR);
     m_lateReplies.NoteFailedScan();
     m_link.Recover();
-    m_lateReplies.ForgetIfDisconnected(m_link.Index());
+    m_lateReplies.ForgetDelayIfDisconnected(m_link.Index());
     m_lastRecoveryTime = GetPerformanceSeconds();
     return DEV_STATUS_ERROR;
 }

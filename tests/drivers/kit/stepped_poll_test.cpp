@@ -273,7 +273,6 @@ TEST_F(SteppedPolls, AnInstrumentThatRefusesTheNewConnectionKeepsTheNextOne)
 
 TEST_F(SteppedPolls, AnUnreliableLineBehindAConverterGivesNoWrongValue)
 {
-    device.protocol = LinkProtocol::Rs232Converter;
     device.timeout = 0.1;
     device.retries = 2;
     Prepare().requests = {"1\n", "2\n"};
@@ -296,14 +295,16 @@ TEST_F(SteppedPolls, AnUnreliableLineBehindAConverterGivesNoWrongValue)
         }
     });
     int scans = 0;
-    for (int poll = 0; poll < 60; ++poll) {
+    for (int poll = 0; poll < 120; ++poll) {
+        // The settings of some instruments cannot tell that there is one.
+        device.protocol = poll < 60 ? LinkProtocol::Rs232Converter : LinkProtocol::Direct;
         clock.Advance(3);
         if (PollDevice(index) != DEV_STATUS_DONE)
             continue;
         ++scans;
         ASSERT_THAT((std::array{Value(0), Value(1)}), ElementsAre(1, 2)) << poll;
     }
-    EXPECT_GT(scans, 30);
+    EXPECT_GT(scans, 60);
 }
 
 TEST_F(SteppedPolls, TheRestOfALateReplyIsNoReply)
