@@ -10,6 +10,7 @@
 #include "engine/project/dataops/texts.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/lifecycle/texts.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/settings/users/user_access.h"
 
@@ -40,9 +41,12 @@ void RemoveProjectsOnDisk(const QStringList& files)
     if (count > 1 &&
         AskQuestion(text::ZelkServiceMessage, Format(text::RemoveSeveralProjectsQuestion, count)) != REQ_CONFIRMED)
         return;
+    QStringList open;
     for (const QString& path : files) {
-        if (TestProjectOpen(path, count > 1) != ProjectOpenState::NotOpen)
+        if (TestProjectOpen(path, count > 1) != ProjectOpenState::NotOpen) {
+            open += GetFileBaseName(path);
             continue;
+        }
         if (count == 1 && AskQuestion(Format(text::RemoveOneProjectQuestion, GetFileBaseName(path))) != REQ_CONFIRMED)
             return;
         const WaitCursor wait;
@@ -51,4 +55,6 @@ void RemoveProjectsOnDisk(const QStringList& files)
         else if (!ArchiveAndRemove(path))
             return;
     }
+    if (count > 1 && !open.isEmpty())
+        ShowMessage(Format("%s\n%s", LoadResourceText(text::ProjectInUse), open.join('\n')));
 }
