@@ -17,8 +17,8 @@ constexpr double MillisecondsPerSecond = 1000;
 } // namespace
 
 ModbusSession::ModbusSession(int deviceIndex, const ModbusSettings& settings)
-    : SteppedPoll({.numberedReplies = HasNumberedModbusReplies(deviceIndex)}), m_settings(settings),
-      m_framing(ModbusFraming::Of(deviceIndex)),
+    : SteppedPoll({.numberedReplies = HasNumberedModbusReplies(deviceIndex), .setsUpConnection = true}),
+      m_settings(settings), m_framing(ModbusFraming::Of(deviceIndex)),
       m_fifo(settings.useFifo && Startup()->deviceMode.Has(DeviceMode::ModbusFifoMode)),
       m_countsTransactions(!Startup()->deviceMode.Has(DeviceMode::ModbusTransactionIdZero)),
       m_blocks(MakeModbusBlocks(settings.readList, m_fifo ? MaxFifoSamples : 1)),

@@ -390,6 +390,34 @@ TEST_F(ModbusOverTcp, ALateReplyCostsNeitherTheScanNorTheConnection)
     EXPECT_THAT(Record(0), ElementsAre(8));
 }
 
+TEST_F(ModbusOverTcp, ASingleTimeOutSwitchesNoCoilAsAReconnectionDoes)
+{
+    TestClock clock;
+    TcpPeer peer;
+    UseTcp(peer.Port());
+    settings.rtu = true;
+    settings.readList = {{.address = 40001}, {.address = 40900}};
+    settings.coilsAtStart = "21,2";
+    int coilWrites = 0;
+    int readings = 0;
+    peer.Serve(
+        [&](const QByteArray& request) {
+            constexpr char WriteCoil = 5;
+            if (request.size() > 1 && request[1] == WriteCoil)
+                return ++coilWrites, request;
+            if (++readings == 4)
+                return QByteArray();
+            const QByteArray body = request.first(2) + QByteArray::fromHex("020007");
+            const QByteArray crc = DataFileDecoder::Crc(body);
+            return body + crc[1] + crc[0];
+        },
+        {});
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    for (int scan = 0; scan < 3; ++scan)
+        EXPECT_THAT(Scan(), ElementsAre(7, 7));
+    EXPECT_EQ(coilWrites, 1);
+}
+
 TEST_P(ModbusPeer, BadRepliesNeverBecomeValues)
 {
     TestClock clock;
