@@ -18,6 +18,7 @@
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/users.h"
+#include "features/scripting/script_languages.h"
 #include "features/scripting/script_runner.h"
 #include "support/audit_lines.h"
 #include "support/logged_in_user.h"
@@ -304,6 +305,26 @@ TEST_F(Core, SmartQuitWritesEveryScanAndKeepsTheProjectsForTheNextStart)
     EXPECT_TRUE(ReadTestFile(program.example.Path("#autostart.inf")).endsWith("Demo.pro\r\n1,0,0,0\r\n"));
     LoadLastSettings();
     EXPECT_TRUE(LastSettings()->smartQuitRestart);
+}
+
+TEST_F(Core, AScriptThatWaitsForTheMeasurementCanBeEndedWhenItKeepsTheProgramFromQuitting)
+{
+    constexpr std::chrono::milliseconds Short{300};
+    dynamic_cast<ScriptLanguages&>(Connected<ScriptEngine>()).SetPatience(Short);
+    WriteTestFile(TestPath("wait.zbs"), "Do : Pause 10, 1 : Loop");
+    DialogDriver user;
+    user.OnMessage("Quit program and restart projects");
+    QTimer::singleShot(Short, [] { EXPECT_TRUE(RunCommand(Cmd::SmartQuit)); });
+    QTimer canceller;
+    canceller.callOnTimeout([] {
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (window->isVisible() && window->windowTitle() == "Script 'wait'")
+                Click(*window, IdCancel);
+        }
+    });
+    canceller.start(Short);
+    TheApp().Scripts().StartScript({.file = TestPath("wait.zbs")});
+    EXPECT_TRUE(Ends());
 }
 
 TEST_F(Core, SmartQuitStopsNothingWithoutTheRightsToQuitAndToStop)

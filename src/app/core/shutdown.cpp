@@ -47,6 +47,7 @@
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
 #include "features/remote/modem/ui/modem_feature.h"
+#include "features/scripting/script_runner.h"
 #include "toolkit/dialogs/dismiss_dialog.h"
 #include "workbench/dialogs/texts.h"
 
@@ -174,6 +175,7 @@ void Shutdown::BeginClosing()
     TheApp().Restarter().Stop();
     Connected<MainWindow>().CloseAllViewsAndGlobalWindows();
     Connected<MainWindow>().SetInputEnabled(false);
+    TheApp().Scripts().NoteQuit();
     Connected<ExternalControlServer>().Stop();
     Connected<CloudUpload>().StopCloudUploadThread();
     Connected<SqlLogging>().StopSqlLoggingThread();

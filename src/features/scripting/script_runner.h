@@ -54,6 +54,10 @@ public:
     /// The program ends and its tick stands still, so other threads wait for scripts no longer.
     void ReleaseWaitingWorkers() { m_ending = true; }
 
+    /// The user has quit. The program waits for scripts, but its windows can no longer be used. GUI thread.
+    void NoteQuit() { m_quit = true; }
+    bool HasQuit() const { return m_quit; }
+
     /// GUI thread: runs the first script of the queue, unless one is running.
     bool RunNextQueuedScript();
     bool IsScriptRunning() const { return m_current != nullptr; }
@@ -76,6 +80,7 @@ private:
     std::atomic<int> m_returnValue = 0;
     std::atomic<bool> m_replyWaitRestart = false;
     std::atomic<bool> m_ending = false;
+    bool m_quit = false;
     std::mutex m_answersLock;
     QHash<QUuid, QString> m_answers;
 };

@@ -1,6 +1,7 @@
 #include "features/scripting/stop_offer.h"
 
 #include "common/format.h"
+#include "features/scripting/script_runner.h"
 
 #include <QScopedValueRollback>
 
@@ -23,7 +24,7 @@ bool StopOffer::Update()
 void StopOffer::NoteEvents()
 {
     m_hasPosted = false;
-    if (m_updating)
+    if (m_updating || ScriptRunner::Running().HasQuit())
         return;
     m_lastEvents = GetPerformanceSeconds();
     m_window.reset();

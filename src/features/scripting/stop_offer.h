@@ -9,8 +9,8 @@
 #include <chrono>
 #include <optional>
 
-/// While a script keeps the windows from working, it lets the user end that script. Once the script handles events of
-/// its own, say in a dialog, the window goes.
+/// While a script keeps the windows from working, or the program from ending, it lets the user end that script. Once
+/// the script handles events of its own, say in a dialog, the window goes.
 class StopOffer {
 public:
     StopOffer(QString scriptName, std::chrono::milliseconds patience)
