@@ -15,7 +15,6 @@ public:
     void CheckNewAlarms(Mode mode);
     Flags<AlarmPresence> Summary() const { return m_summary; }
 
-    bool IsSoundLooping() const { return m_sound == Sound::Looping; }
     /// Until the next new alarm.
     void SwitchSoundOff();
 

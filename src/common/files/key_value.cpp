@@ -43,11 +43,6 @@ int KeyValueResult::IntValue() const
     return value;
 }
 
-float KeyValueResult::FloatValue() const
-{
-    return static_cast<float>(DoubleValue());
-}
-
 double KeyValueResult::DoubleValue() const
 {
     return LeadingDouble(position.Rest());

@@ -19,9 +19,7 @@ struct KeyValueResult {
     TextCursor position; ///< behind the line that holds the key
 
     int IntValue() const;
-    float FloatValue() const;
     double DoubleValue() const;
-    char CharValue() const { return position.Peek(); }
     /// The value line, cut at 262 characters.
     QString TextValue() const;
 };

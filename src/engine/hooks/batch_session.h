@@ -28,8 +28,6 @@ class BatchSession {
 public:
     virtual ~BatchSession() = default;
 
-    /// Whether the batch manager is switched on; alarm lists then show unit and batch.
-    virtual bool IsManagerEnabled() const { return false; }
     virtual bool IsLoaded() const { return false; }
     /// Loaded and started.
     virtual bool IsActive() const { return false; }

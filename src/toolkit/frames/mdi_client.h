@@ -45,7 +45,6 @@ public:
     void SetSaveSettings(bool save) { m_saveSettings = save; }
 
     Color BackgroundColor() const { return m_firstColor; }
-    DisplayMode GetDisplayMode() const { return m_displayMode; }
     const QString& FileName() const { return m_fileName; }
     QPoint Origin() const { return m_origin; }
 

@@ -11,13 +11,6 @@ inline bool IsPolled(const ScanDeviceEntry& entry)
     return entry.use != ScanDeviceUse::None && entry.deviceIndex >= 0;
 }
 
-inline bool PollsDevice(const CProject& project, int index)
-{
-    return std::ranges::any_of(project.scanDevices, [index](const ScanDeviceEntry& entry) {
-        return IsPolled(entry) && entry.deviceIndex == index;
-    });
-}
-
 /// Such a poll ends only when a file arrives, which may be never, and it holds nothing meanwhile.
 inline bool IsWaitingForFile(const DeviceInterfaceData& device)
 {

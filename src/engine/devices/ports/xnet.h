@@ -38,7 +38,6 @@ public:
     bool HasReceivedWithin(double seconds) const;
     /// Dotted address and port of the last blocking connect, by which devices find a connection to share.
     const QString& Host() const { return m_host; }
-    int PortNumber() const { return m_port; }
     int Descriptor() const { return m_socket.Descriptor(); }
 
     /// A line cut short by the time limit counts. One that reaches `maxLength` unterminated loses its last byte.

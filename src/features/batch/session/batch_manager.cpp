@@ -445,11 +445,6 @@ void BatchManager::Refuse(int unit, const QString& reason, const BatchActor& act
     AddDeviceMessage(MessageKind::SystemInformation, message);
 }
 
-bool BatchManager::IsManagerEnabled() const
-{
-    return Settings()->batch.managerMenu;
-}
-
 QString BatchManager::UnitName(int unit) const
 {
     const auto session = Snapshot();

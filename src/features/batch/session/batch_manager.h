@@ -110,7 +110,6 @@ public:
     bool RestoreAutostartSessions() override;
     void KeepForNextStart() override;
 
-    bool IsManagerEnabled() const override;
     bool IsLoaded() const override { return !Snapshot()->file.isEmpty(); }
     bool IsActive() const override { return Snapshot()->active; }
     bool HasUnit(int unit) const override { return Snapshot()->HasUnit(unit); }
