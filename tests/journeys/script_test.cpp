@@ -1,5 +1,7 @@
 #include "app/core/main_window.h"
+#include "engine/acquisition/manager/da_manager.h"
 #include "features/project_editor/ui/grid/config_view.h"
+#include "features/scripting/script_languages.h"
 #include "features/scripting/ui/scripting_feature.h"
 #include "features/scripting/ui/window_methods.h"
 #include "features/trend/paint/interaction/graph_cursors.h"
@@ -9,6 +11,7 @@
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
 #include "support/ui/script_steps.h"
+#include "toolkit/dialogs/busy_dialogs.h"
 
 #include <gmock/gmock.h>
 
@@ -61,6 +64,30 @@ TEST(ScriptJourney, ScriptsReachTheOpenWindows)
     EXPECT_TRUE(QTest::qWaitFor([] { return ScriptAnswer("SetReturnString I1") == "246"; }, 60000));
     ScriptAnswer("Fail");
     EXPECT_EQ(TheScriptingFeature().RequestWindow(), nullptr);
+}
+
+TEST(ScriptJourney, NobodyStartsAMeasurementAgainWhileItsScriptPreparesIt)
+{
+    const RunningProgram program;
+    CProject& project = *program.project;
+    TheDAManager().RemoveProject(project);
+    project.settings.automation.scripts[ScriptEvent::DaqPreparation] = {
+        .enabled = true, .file = WriteScript("prepare.zbs", "Do : Loop")};
+    TheScriptLanguages().SetPatience(std::chrono::milliseconds(0));
+    QTimer user;
+    user.callOnTimeout([&user] {
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (dynamic_cast<XBusyDialog*>(window) && window->isVisible()) {
+                user.stop();
+                EXPECT_FALSE(IsEnabled(Cmd::Start));
+                Click(*window, IdCancel);
+            }
+        }
+    });
+    user.start(10);
+    EXPECT_EQ(TheDAManager().Start({.project = &project}), StartResult::Started);
+    EXPECT_FALSE(user.isActive());
+    EXPECT_TRUE(QTest::qWaitFor([] { return IsEnabled(Cmd::Stop); }));
 }
 
 TEST(ScriptJourney, AScriptBuildsDialogsAndReadsTheAnswers)

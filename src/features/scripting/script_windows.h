@@ -20,6 +20,8 @@ public:
         return false;
     }
     virtual void CloseRequestWindow() {}
+    /// Greys out the commands, or ends that.
+    virtual void LockCommands(bool /*locked*/) {}
     /// Runs the print dialog, beginning with the default printer. Nothing when it is cancelled.
     virtual std::optional<QString> ChoosePrinter() { return std::nullopt; }
 };

@@ -1,7 +1,9 @@
 #include "features/scripting/stop_offer.h"
 
+#include "common/connector.h"
 #include "common/format.h"
 #include "features/scripting/script_runner.h"
+#include "features/scripting/script_windows.h"
 
 #include <QScopedValueRollback>
 
@@ -16,8 +18,11 @@ bool StopOffer::IsDue()
 bool StopOffer::Update()
 {
     const QScopedValueRollback updating(m_updating, true);
-    if (!m_window)
+    if (!m_window) {
+        // What waits for the script, such as a start, must not be begun once more meanwhile.
+        Connected<ScriptWindows>().LockCommands(true);
         m_window.emplace(Format("Script '%s'", m_scriptName), 1, BusyFlag::NoProgressBar);
+    }
     return m_window->Update(0, "The script is running and holds up the windows. Cancel ends it.");
 }
 
@@ -27,5 +32,11 @@ void StopOffer::NoteEvents()
     if (m_updating || ScriptRunner::Running().HasQuit())
         return;
     m_lastEvents = GetPerformanceSeconds();
+    CloseWindow();
+}
+
+void StopOffer::CloseWindow()
+{
     m_window.reset();
+    Connected<ScriptWindows>().LockCommands(false);
 }

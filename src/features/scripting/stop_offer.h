@@ -17,6 +17,7 @@ public:
         : m_scriptName(std::move(scriptName)), m_patience(patience)
     {
     }
+    ~StopOffer() { CloseWindow(); }
 
     /// Another thread, now and then. Whether the windows have stood still for too long.
     bool IsDue();
@@ -25,6 +26,7 @@ public:
 
 private:
     void NoteEvents();
+    void CloseWindow();
 
     QString m_scriptName;
     std::chrono::milliseconds m_patience;

@@ -5,6 +5,7 @@
 #include "features/scripting/script_windows.h"
 #include "features/scripting/ui/script_dialogs.h"
 #include "toolkit/dialogs/request_dialog.h"
+#include "workbench/main/command_lock.h"
 
 #include <memory>
 
@@ -21,6 +22,7 @@ public:
     /// Null while none is open.
     XReqDialog* RequestWindow() const { return m_requestWindow.get(); }
     void CloseRequestWindow() override { m_requestWindow.reset(); }
+    void LockCommands(bool locked) override { locked ? void(m_commandLock.emplace()) : m_commandLock.reset(); }
     std::optional<QString> ChoosePrinter() override;
 
     ScriptDialogList dialogs;
@@ -29,6 +31,7 @@ public:
 
 private:
     std::unique_ptr<XReqDialog> m_requestWindow;
+    std::optional<CommandLock> m_commandLock;
     Connection<ScriptWindows> m_connection{*this};
     Connection<StatusWindowEvents> m_events{*this};
 };
