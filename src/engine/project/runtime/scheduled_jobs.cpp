@@ -109,6 +109,7 @@ TimeValue ReportStart(const DueReport& report)
 struct WaitingReport {
     std::weak_ptr<CProject> project;
     int index = 0;
+    QString name;
     TimeRange period;
 };
 
@@ -141,10 +142,17 @@ std::vector<WaitingReport> TakeCompleteReports(CProject& project)
     return complete;
 }
 
-void QueueReports(CProject& project, const std::vector<WaitingReport>& reports)
+/// The user may have changed the list while the report waited.
+void QueueReports(CProject& project, const std::vector<WaitingReport>& waiting)
 {
-    for (const WaitingReport& report : reports)
-        Connected<PrintQueue>().QueueRAReportJob(project, report.index, report.period.first, report.period.last);
+    const std::vector<RAReportInfo>& reports = project.settings.reports;
+    for (const auto& [owner, index, name, period] : waiting) {
+        const bool isInPlace = index < std::ssize(reports) && reports[index].name == name;
+        const auto found = isInPlace ? reports.begin() + index : std::ranges::find(reports, name, &RAReportInfo::name);
+        if (found != reports.end())
+            Connected<PrintQueue>().QueueRAReportJob(project, static_cast<int>(found - reports.begin()), period.first,
+                                                     period.last);
+    }
 }
 
 template <class Connections>
@@ -167,7 +175,10 @@ void RunScheduledJobs(CProject& project)
 
     const DueJobs due = TakeDueJobs(project, now);
     for (const DueReport& report : due.reports)
-        WaitingReports().push_back({project.weak_from_this(), report.index, {ReportStart(report), report.end}});
+        WaitingReports().push_back({project.weak_from_this(),
+                                    report.index,
+                                    project.settings.reports.at(report.index).name,
+                                    {ReportStart(report), report.end}});
     const std::vector<WaitingReport> reports = TakeCompleteReports(project);
     const bool hasPrintouts = due.HasPrintouts() || !reports.empty();
     if (hasPrintouts || due.exportLine)

@@ -594,6 +594,7 @@ TEST_F(Acquisition, AReportThatWaitsForItsScanIsMadeWhenTheProjectIsStopped)
     } reports;
     const Connection<PrintQueue> printing(reports);
     const Connection<ResourceAnalyses> analyses(reports);
+    project->settings.reports.resize(1);
     project->settings.interval.seconds = 10;
     Start();
     engine.Run(1);

@@ -57,10 +57,15 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
             ranges.push_back({range.first, range.last});
             return true;
         }
-        void QueueRAReportJob(CProject&, int, TimeValue from, TimeValue to) override { ranges.push_back({from, to}); }
+        void QueueRAReportJob(CProject& project, int report, TimeValue from, TimeValue to) override
+        {
+            names += project.settings.reports.at(report).name;
+            ranges.push_back({from, to});
+        }
         std::vector<DueReport> TakeDueReports(CProject&, TimeValue) override { return std::exchange(due, {}); }
         std::vector<DueReport> due;
         std::vector<std::pair<TimeValue, TimeValue>> ranges;
+        QStringList names;
     } recorder;
     const Connection<PrintQueue> printing(recorder);
     const Connection<ResourceAnalyses> analyses(recorder);
@@ -68,6 +73,7 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
     TestClock clock(noon - 90);
 
     const auto project = MakeTestProject();
+    project->settings.reports = {{.name = "Water"}, {.name = "Gas"}, {.name = "Steam"}};
     ScheduledStatisticPrint& print = project->settings.automation.scheduledStatisticPrints[1];
     print.enabled = print.schedule.entries[0].enabled = true;
     print.schedule.entries[0].hour = 12;
@@ -80,16 +86,19 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
     RunScheduledJobs(*project);
     clock.Set(noon + 0.25);
     RunScheduledJobs(*project);
-    recorder.due = {{.period = ScheduleKind::Monthly, .end = noon}};
+    recorder.due = {{.period = ScheduleKind::Monthly, .end = noon},
+                    {.index = 1, .period = ScheduleKind::Monthly, .end = noon}};
     RunScheduledJobs(*project);
     clock.Advance(10);
     RunScheduledJobs(*project);
     EXPECT_EQ(recorder.ranges, (std::vector{std::pair{noon - 3600, noon - 0.01}})) << "noon's scan is under way";
 
+    project->settings.reports.erase(project->settings.reports.begin());
     project->run.scanTime = noon;
     clock.Advance(20);
     RunScheduledJobs(*project);
     EXPECT_EQ(recorder.ranges.back(), std::pair(TimeAt(2024, 12, 15, 12), noon));
+    EXPECT_EQ(recorder.names, QStringList{"Gas"}) << "the other one was deleted while it waited";
 
     // A change of the configuration does not take from the next printout what was recorded before.
     const ScheduleCopies schedules = CopySchedules(*project);
