@@ -2,12 +2,15 @@
 
 #include "app/core/shutdown.h"
 #include "common/busy.h"
+#include "common/connector.h"
 #include "common/log/log.h"
+#include "engine/hooks/print_queue.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "features/settings_sheet/ui/config_sheet.h"
 #include "platform/stop_signal.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
+#include "support/ui/printouts.h"
 #include "support/ui/running_program.h"
 
 #include <gmock/gmock.h>
@@ -63,6 +66,24 @@ TEST_F(ForcedStop, CancelsATestSmsWhichCannotBeStartedTwice)
     EXPECT_EQ(steps, 2);
     EXPECT_TRUE(Control(sheet, IdTestSms).isEnabled());
     EXPECT_TRUE(Ends());
+}
+
+TEST(ForcedStopOfAPrintout, CancelsIt)
+{
+    platform::CatchStopSignals();
+    const RunningProgram program;
+    const PdfPrinters printers;
+    ASSERT_TRUE(Connected<PrintQueue>().QueueGraphicPrintJob(*program.project, {.pageCount = 10000}));
+    bool stopped = false, printsOn = false;
+    SetIdleCallback([&] {
+        if (!printers.documents.empty() && !std::exchange(stopped, true))
+            std::raise(SIGTERM);
+        printsOn |= TheApp().Closing().IsFinished();
+    });
+    EXPECT_TRUE(QTest::qWaitFor([] { return TheApp().Closing().IsFinished(); }, Patience));
+    SetIdleCallback({});
+    EXPECT_TRUE(stopped);
+    EXPECT_FALSE(printsOn) << "after the end";
 }
 
 } // namespace

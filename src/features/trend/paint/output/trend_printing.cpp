@@ -24,6 +24,7 @@
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/paint/state/graph_setup.h"
 #include "features/trend/paint/trend_picture.h"
+#include "platform/stop_signal.h"
 #include "toolkit/paint/primitives.h"
 #include "toolkit/paint/qt_geometry.h"
 
@@ -143,7 +144,7 @@ std::unique_ptr<GraphState> MakePrintState(CProject& project, const GraphicPrint
     // The windows are not to stand still for a long recording.
     state->reportOutput = [&project](double) {
         PumpOneMessage();
-        return !project.document.closing;
+        return !project.document.closing && !platform::IsStopRequested();
     };
     FindVisibleRange(*state);
     return state;
