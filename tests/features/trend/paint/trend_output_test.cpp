@@ -156,13 +156,19 @@ TEST_F(TrendOutput, ALongXYDisplayMakesASmallDocument)
 TEST_F(TrendOutput, APrintJobKeepsTheWindowsAlive)
 {
     struct Windows : Prompts {
-        PumpResult PumpEvents() override { return ++pumps, PumpResult(); }
-        int pumps = 0;
-    } windows;
+        PumpResult PumpEvents() override
+        {
+            files.lastFinishedFile = "Plant~2.dat";
+            files.recordName = "2";
+            return {};
+        }
+        AutoFileState& files;
+        explicit Windows(CProject& project) : files(project.autoFiles) {}
+    } windows(*project);
     const Connection<Prompts> connection(windows);
     QPdfWriter pdf(TestPath("trend.pdf"));
     EXPECT_TRUE(PrintTrendJob(*project, {}, pdf));
-    EXPECT_GT(windows.pumps, 0);
+    EXPECT_EQ(project->autoFiles.recordName.Get(), "2") << "of a file that was completed meanwhile";
 }
 
 TEST_F(TrendOutput, TellsHowFarItIsAndLeavesNothingWhenCancelled)

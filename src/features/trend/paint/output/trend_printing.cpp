@@ -197,13 +197,16 @@ bool PrintTrend(GraphState& state, QPagedPaintDevice& printer, const PageLayout*
     if (project.document.closing)
         return false;
     const ProjectUse use(project);
-    const auto restore = qScopeGuard([&, name = project.autoFiles.recordName.Get(), autoScale = state.xAutoScale,
-                                      x = state.MainChart().x, full = state.fullRange] {
-        project.autoFiles.recordName = name;
-        state.xAutoScale = autoScale;
-        state.MainChart().x = x;
-        state.fullRange = full;
-    });
+    const auto restore =
+        qScopeGuard([&, finished = project.autoFiles.lastFinishedFile.Get(), name = project.autoFiles.recordName.Get(),
+                     autoScale = state.xAutoScale, x = state.MainChart().x, full = state.fullRange] {
+            // A file that was completed meanwhile has brought its own.
+            if (project.autoFiles.lastFinishedFile.Get() == finished)
+                project.autoFiles.recordName = name;
+            state.xAutoScale = autoScale;
+            state.MainChart().x = x;
+            state.fullRange = full;
+        });
     return Guarded("GraphView::GraphPrint", [&] {
         if (project.settings.autoFile.IsOn())
             project.autoFiles.recordName = GetFileTitleAfterTilde(state.currentFile, false);
