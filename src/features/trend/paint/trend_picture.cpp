@@ -59,6 +59,32 @@ bool MustPrintPixels(const GraphState& state)
            state.endTime - state.startTime > MostScansOfLines * state.project.settings.interval.seconds;
 }
 
+/// Whoever scales the picture mixes the colours of a curve and of the empty pixels beside it. Black ones, as Qt leaves
+/// them, would darken each thin curve.
+QImage WithColorsAround(const QImage& curves)
+{
+    QImage colors(curves.size(), QImage::Format_RGB32);
+    colors.fill(Qt::white);
+    QPainter painter(&colors);
+    for (const int distance : {2, 1}) {
+        for (const int x : {-distance, 0, distance}) {
+            for (const int y : {-distance, 0, distance})
+                painter.drawImage(x, y, curves);
+        }
+    }
+    painter.drawImage(0, 0, curves);
+    painter.end();
+
+    QImage picture(curves.size(), QImage::Format_ARGB32);
+    for (int y = 0; y < picture.height(); ++y) {
+        const auto* const curve = reinterpret_cast<const QRgb*>(curves.constScanLine(y));
+        const auto* const color = reinterpret_cast<const QRgb*>(colors.constScanLine(y));
+        std::transform(curve, curve + picture.width(), color, reinterpret_cast<QRgb*>(picture.scanLine(y)),
+                       [](QRgb at, QRgb mixed) { return (mixed & RGB_MASK) | (at & ~RGB_MASK); });
+    }
+    return picture;
+}
+
 bool PrintPixels(GraphState& state, QPainter& painter, const Rect& area)
 {
     QImage image(area.right, area.bottom, QImage::Format_ARGB32_Premultiplied);
@@ -69,7 +95,8 @@ bool PrintPixels(GraphState& state, QPainter& painter, const Rect& area)
     if (!DrawCurves(state, pixels))
         return false;
     painter.setRenderHint(QPainter::LosslessImageRendering);
-    painter.drawImage(0, 0, image);
+    pixels.end();
+    painter.drawImage(0, 0, WithColorsAround(image));
     return true;
 }
 

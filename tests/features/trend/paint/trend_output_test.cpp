@@ -10,6 +10,7 @@
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QPdfWriter>
+#include <QProcess>
 #include <QtEndian>
 
 namespace {
@@ -151,6 +152,33 @@ TEST_F(TrendOutput, ALongXYDisplayMakesASmallDocument)
     QPainter painter(&page);
     PaintTrend(state, painter, ToRect(page.rect()), GraphTarget::Printer);
     EXPECT_TRUE(HasColor(page, ColorOf(2), 0, 700));
+}
+
+TEST_F(TrendOutput, ALongXYDisplayKeepsItsColoursWhenItIsScaled)
+{
+    RecordValues(1501, 1500, [](int scan, int position) {
+        return static_cast<float>(50 + 40 * (position == 0 ? std::sin(scan * 0.01) : std::cos(scan * 0.013)));
+    });
+    project->settings.interval.seconds = 0.02; // as if there were many more scans
+    state.channelList = {0b010};
+    Open();
+    SetDisplayType(state, DisplayType::XY);
+    QPdfWriter pdf(TestPath("trend.pdf"));
+    ASSERT_TRUE(PrintTrend(state, pdf));
+    ASSERT_EQ(
+        QProcess::execute("pdftoppm", {"-r", "100", "-png", "-singlefile", TestPath("trend.pdf"), TestPath("trend")}),
+        0);
+    const QImage page(TestPath("trend.png"));
+    const QColor color = ToQColor(state.MainChart().PrintColor(ColorOf(1)));
+    double red = 0, green = 0;
+    for (int y = page.height() / 4; y < page.height() * 3 / 4; ++y) {
+        for (int x = page.width() / 4; x < page.width() * 3 / 4; ++x) {
+            red += 255 - page.pixelColor(x, y).red();
+            green += 255 - page.pixelColor(x, y).green();
+        }
+    }
+    ASSERT_GT(red, 0);
+    EXPECT_NEAR(green / red, (255.0 - color.green()) / (255 - color.red()), 0.05);
 }
 
 TEST_F(TrendOutput, APrintJobKeepsTheWindowsAlive)
