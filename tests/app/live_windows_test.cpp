@@ -320,10 +320,12 @@ TEST_F(LiveWindows, ALayoutThatAnotherProgramStoresWithTheProjectIsKept)
     Connected<WindowLayouts>().AddLayout(&project, "Ours too");
     storeElsewhere("Theirs too");
     Connected<WindowLayouts>().RemoveLayout(&project, "Ours");
+    storeElsewhere("Theirs again");
+    Connected<WindowLayouts>().FollowChannels(project, std::identity());
 
     ProjectWindowManager stored;
     ASSERT_TRUE(stored.Load(file));
-    EXPECT_EQ(stored.Names(), (QStringList{"Trend and bars", "Theirs", "Ours too", "Theirs too"}));
+    EXPECT_EQ(stored.Names(), (QStringList{"Trend and bars", "Theirs", "Ours too", "Theirs too", "Theirs again"}));
 }
 
 TEST_F(LiveWindows, TheSoloSelectorNamesTheChannelShownAndALockKeepsTheTiles)

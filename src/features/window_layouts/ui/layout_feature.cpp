@@ -253,7 +253,7 @@ public:
                 return !window.projectPath.isEmpty() &&
                        (key.project || IsSamePath(window.projectPath, project.files.path));
             };
-            if (RenumberWindowChannels(List(key).layouts, isMeant, renumber))
+            if (RenumberWindowChannels(LatestList(key).layouts, isMeant, renumber))
                 Save(key);
         }
     }
