@@ -132,9 +132,10 @@ TEST_F(FirstHour, FromAnEmptyFolderToTheStatisticsOfARecording)
     ASSERT_THAT(valid, testing::AllOf(testing::Contains(Normal), testing::Contains(TooHot)));
 
     CZelkApp program;
-    ASSERT_TRUE(program.InitInstance({"zelk", "--ini", keyFile}));
-    EXPECT_EQ(GetDevice(DeviceCount() - 1).type, DeviceType::MODBUS);
     DialogDriver user;
+    user.OnMessage("File not found:\n" + TestPath("work/Gone.pro"));
+    ASSERT_TRUE(program.InitInstance({"zelk", "--ini", keyFile, TestPath("work/Gone.pro")}));
+    EXPECT_EQ(GetDevice(DeviceCount() - 1).type, DeviceType::MODBUS);
     ASSERT_TRUE(RunCommand(Cmd::FirstRecentFile));
     const std::shared_ptr<CProject> project = GetActiveProject();
     ASSERT_TRUE(project && !project->IsMeasuring());

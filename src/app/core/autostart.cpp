@@ -2,16 +2,19 @@
 
 #include "app/core/main_window.h"
 #include "app/service/service_status.h"
+#include "common/brief_notes.h"
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
+#include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/strings/identifiers.h"
 #include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
+#include "common/texts.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
@@ -265,10 +268,16 @@ void ReopenProjects()
     if (IsNormalDesktop() && Startup()->reopenLastProject)
         PostOpen(LastSettings()->lastProject);
     const QString document = Startup()->commandLineDocument;
-    if (CheckUserRight(Right::OpenProject))
-        PostOpen(document);
-    else if (!document.isEmpty())
+    if (document.isEmpty())
+        return;
+    // A restart by itself names the project, too.
+    const BriefNotes notes;
+    if (!CheckUserRight(Right::OpenProject))
         ServiceMessage(text::NoRightForAction);
+    else if (!FileExists(document))
+        ServiceMessageText(Format("%s:\n%s", text::NotFound, document));
+    else
+        PostOpen(document);
 }
 
 void RestoreZServSnapshot()
