@@ -62,6 +62,26 @@ void ReplaceTokens(QString& text, const PrintScope& scope)
         scope.project->autoFiles.recordName = recordName;
 }
 
+/// The printable part of the paper that the layout was made for.
+QPoint OwnPrintArea(const Layout& layout, const QPainter& painter)
+{
+    const QPaintDevice& device = *painter.device();
+    const auto* paged = dynamic_cast<const QPagedPaintDevice*>(&device);
+    const QPoint border = paged ? paged->pageLayout().paintRectPixels(device.logicalDpiX()).topLeft() : QPoint();
+    return ToPixels(painter, layout.pageWidth, layout.pageHeight) - 2 * border;
+}
+
+/// On much smaller paper the texts are shrunk with their places, or they would run into one another.
+LayoutItem WithFittingFont(LayoutItem item, const Layout& layout, const QPainter& painter)
+{
+    const double scale = 1.0 * painter.device()->width() / std::max(OwnPrintArea(layout, painter).x(), 1);
+    if (scale * MostEnlargement < 1) {
+        item.font.height = TruncateToInt(item.font.height * scale);
+        item.fontSize = TruncateToInt(item.fontSize * scale);
+    }
+    return item;
+}
+
 void PrintText(QPainter& painter, const LayoutItem& item, const Rect& rect, QString text, const PrintScope& scope)
 {
     ReplaceTokens(text, scope);
@@ -75,9 +95,7 @@ void PrintText(QPainter& painter, const LayoutItem& item, const Rect& rect, QStr
 QSize GetLayoutPrintArea(const Layout& layout, const QPainter& painter)
 {
     const QPaintDevice& device = *painter.device();
-    const auto* paged = dynamic_cast<const QPagedPaintDevice*>(&device);
-    const QPoint border = paged ? paged->pageLayout().paintRectPixels(device.logicalDpiX()).topLeft() : QPoint();
-    const QPoint own = ToPixels(painter, layout.pageWidth, layout.pageHeight) - 2 * border;
+    const QPoint own = OwnPrintArea(layout, painter);
     // A layout for smaller paper keeps its size, and one for larger paper is shrunk.
     const bool isSmaller = device.width() > own.x() * MostEnlargement;
     return isSmaller ? QSize(own.x(), own.y()) : QSize(device.width(), device.height());
@@ -99,9 +117,9 @@ int PrintLayout(QPainter& painter, const Layout& layout, int page, const PrintSc
                 continue;
             const Rect rect = MapItem(layout, item, area);
             if (item.IsText())
-                PrintText(painter, item, rect, text, scope);
+                PrintText(painter, WithFittingFont(item, layout, painter), rect, text, scope);
             else if (item.type == LayoutItemType::Legend)
-                legends.Print(painter, item, rect);
+                legends.Print(painter, WithFittingFont(item, layout, painter), rect);
             else
                 DrawLayoutShape(painter, item, rect, look);
             if (item.IsFrame())
@@ -132,7 +150,7 @@ QFont CreateLayoutFrameFont(const QPainter& painter, const LayoutItem& frame)
 OutputArea GetOutputArea(const QPainter& painter, const Layout& layout, const LayoutItem& frame)
 {
     return {.rect = GetLayoutFrameRect(painter, layout, frame),
-            .font = CreateLayoutFrameFont(painter, frame),
+            .font = CreateLayoutFrameFont(painter, WithFittingFont(frame, layout, painter)),
             .textColor = frame.font.height != 0 ? frame.color : 0,
             .fill = frame.flags.Has(LayoutItemFlag::Fill) ? std::optional(frame.fillColor) : std::nullopt};
 }

@@ -116,6 +116,32 @@ TEST(LayoutPrinting, ALayoutIsShrunkToThePaperButNotEnlarged)
     EXPECT_LT(GetLayoutPrintArea({.pageWidth = 148, .pageHeight = 210}, painter).width(), paper.width() * 3 / 4);
 }
 
+TEST(LayoutPrinting, TheTextsOfALayoutAreShrunkWithIt)
+{
+    LayoutItem text = TextItem("The charge of the 24th of December", 1, 20);
+    text.left = 100;
+    const Layout layout{.pageWidth = 297, .pageHeight = 420, .items = {text}};
+    const auto printedWidth = [&](int width, int height) { // at 10 dots for a millimetre
+        QImage paper(10 * width, 10 * height, QImage::Format_RGB32);
+        paper.setDotsPerMeterX(10000);
+        paper.setDotsPerMeterY(10000);
+        paper.fill(Qt::white);
+        QPainter painter(&paper);
+        PrintLayout(painter, layout, 1, {});
+        std::vector<int> dark;
+        for (int x = 0; x < paper.width(); ++x) {
+            for (int y = 0; y < paper.height() / 4; ++y) {
+                if (qGray(paper.pixel(x, y)) < 128) {
+                    dark.push_back(x);
+                    break;
+                }
+            }
+        }
+        return dark.empty() ? 0 : dark.back() - dark.front();
+    };
+    EXPECT_NEAR(printedWidth(210, 297), printedWidth(297, 420) * 0.707, 20);
+}
+
 TEST(LayoutPrinting, AListBecomesATableWithoutItsHiddenColumns)
 {
     XListCtrl list;
