@@ -31,6 +31,7 @@
 
 namespace {
 
+constexpr char UserFileName[] = "#user.inf";
 constexpr char BackupName[] = "#user.bak";
 constexpr int OpenAttempts = 6;
 constexpr int OpenRetryMilliseconds = 1000;
@@ -116,8 +117,29 @@ void BackupUserFile(const QByteArray& bytes)
         WriteLogLine("CZelkApp::BackupUserFile");
 }
 
+QString OriginalFolder()
+{
+    const UserFileSettings settings = Settings()->userFile;
+    return settings.useSharedFolder && !settings.sharedFolder.isEmpty() ? settings.sharedFolder
+                                                                        : GetProgramFolders().work;
+}
+
+/// The server that has it may have come later than the program.
+void LeaveBackupWhenPossible()
+{
+    if (!IsUsingBackupUserFile() || Settings()->userFile.useKrs)
+        return;
+    const QString original = JoinPath(OriginalFolder(), UserFileName);
+    const QByteArray stored = ReadWholeFile(original).value_or(QByteArray());
+    if (stored.isEmpty() || !VerifyBufferCrc(stored, CrcCheck::Full))
+        return;
+    SetUseBackupUserFile(false);
+    WriteLogLine(Format("The user file can be read again: %s", original));
+}
+
 UserFileResult FetchAndReadUserFile(bool lock, bool& corrupt)
 {
+    LeaveBackupWhenPossible();
     if (IsCentral()) {
         const UserFileResult fetched = Connected<KRSClient>().FetchUserFile(lock);
         if (fetched != UserFileResult::Read)
@@ -289,16 +311,14 @@ bool WriteUserHistoryFile()
 
 QString UserFileFolder()
 {
-    const UserFileSettings settings = Settings()->userFile;
-    const bool shared = settings.useSharedFolder && !settings.sharedFolder.isEmpty() && !IsUsingBackupUserFile();
-    return shared ? settings.sharedFolder : GetProgramFolders().work;
+    return IsUsingBackupUserFile() ? GetProgramFolders().work : OriginalFolder();
 }
 
 QString UserFilePath()
 {
     if (IsUsingBackupUserFile())
         return BackupPath();
-    return JoinPath(UserFileFolder(), IsCentral() ? "#krs_user.inf" : "#user.inf");
+    return JoinPath(UserFileFolder(), IsCentral() ? "#krs_user.inf" : UserFileName);
 }
 
 QString UserHistoryFilePath()

@@ -274,6 +274,14 @@ TEST_F(UserFile, StartupFallsBackOnTheBackup)
     EXPECT_TRUE(ReadUserFileAtStartup());
     EXPECT_EQ(prompts.shown.size(), 2);
     EXPECT_TRUE(IsUsingBackupUserFile() && IsUserAdministrationActive());
+
+    const QString late = TestPath("unreachable/#user.inf");
+    for (const QByteArray& content : {QByteArray(), sample.chopped(30), sample}) {
+        EXPECT_TRUE(IsUsingBackupUserFile());
+        WriteTestFile(late, content);
+        EXPECT_EQ(ReadUserFile(), UserFileResult::Read);
+    }
+    EXPECT_EQ(UserFilePath(), late);
 }
 
 TEST_F(UserFile, TheCentralServerIsAskedAndReleased)
