@@ -537,6 +537,23 @@ TEST_F(SettingsSheet, ARefusedPageStoresNothingSoTheSecondTryIsAudited)
     EXPECT_FALSE(sheet.CancelButton()->isEnabled());
 }
 
+TEST_F(SettingsSheet, ANewAlternativeFolderIsToldToLackTheDataThatWaitsInTheOldOne)
+{
+    constexpr int Alternative = 3255;
+    ChangeSettings([](BaseConfigInfo& settings) { settings.folders.alternativeSaving = TestPath("old"); });
+    WriteTestFile(TestPath("old/Other.dat"), "x");
+    ScriptedPrompts user;
+    ConfigSheet sheet;
+    Type(Open(sheet, "Directories"), Alternative, TestPath("new"));
+    ASSERT_TRUE(Leave(sheet));
+    EXPECT_THAT(user.shown, IsEmpty());
+
+    WriteTestFile(TestPath("new/Plant_(1)~2.dat"), "x");
+    Type(Open(sheet, "Directories"), Alternative, TestPath("newer"));
+    ASSERT_TRUE(Leave(sheet));
+    EXPECT_TRUE(user.shown.join('|').contains(TestPath("new") + '\n'));
+}
+
 TEST_F(SettingsSheet, EntriesAreCorrected)
 {
     const std::tuple<QString, Place, QString, QString> cases[] = {

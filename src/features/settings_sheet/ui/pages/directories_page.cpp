@@ -1,5 +1,9 @@
 #include "features/settings_sheet/ui/pages/pages.h"
 
+#include "common/files/file_listing.h"
+#include "common/format.h"
+#include "common/log/service_message.h"
+#include "engine/project/file/relocation.h"
 #include "engine/project/saving/alternative_saving.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/files/file_selection.h"
@@ -27,6 +31,16 @@ enum Column : int {
 };
 
 constexpr int Bold = 1;
+constexpr char DataWaits[] =
+    "Recorded data still waits in the former alternative directory: %s\nIt returns to its project "
+    "only from the directory that is set now. Move its files there when no measurement uses them.";
+
+void TellOfWaitingData(const QString& folder)
+{
+    const std::vector<FoundFile> files = ListFiles(folder, "*.dat", false);
+    if (std::ranges::any_of(files, IsRelocatedFile, &FoundFile::path))
+        ServiceMessageText(Format(DataWaits, folder));
+}
 
 class ConfigDirPage : public ConfigPage {
 public:
@@ -93,6 +107,8 @@ private:
         // The save manager uses only a directory that it has tested itself.
         if (now.useAlternativeSaving)
             TheSaveManager().TestAlternativeDirectory();
+        if (now.alternativeSaving != old.alternativeSaving)
+            TellOfWaitingData(old.alternativeSaving);
         if (HasAudited())
             SetChangedMark();
     }
