@@ -1,5 +1,7 @@
 #include "features/analysis/recorded_pass.h"
 
+#include "platform/stop_signal.h"
+
 namespace {
 
 constexpr int ScansPerReport = 256;
@@ -64,6 +66,6 @@ bool RecordedPass::ReportProgress()
         m_cancelled = !m_window->Update(static_cast<double>(m_scansRead));
     else
         PumpOneMessage();
-    m_cancelled = m_cancelled || m_project->document.closing;
+    m_cancelled = m_cancelled || m_project->document.closing || platform::IsStopRequested();
     return !m_cancelled;
 }

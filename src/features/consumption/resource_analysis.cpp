@@ -9,6 +9,7 @@
 #include "engine/project/recording/texts.h"
 #include "features/analysis/recorded_pass.h"
 #include "features/consumption/data_points.h"
+#include "platform/stop_signal.h"
 
 #include <QScopedValueRollback>
 
@@ -206,7 +207,7 @@ private:
             m_cancelled = !m_window->Update(time - m_range.first);
         else
             PumpOneMessage();
-        m_cancelled = m_cancelled || m_project.document.closing;
+        m_cancelled = m_cancelled || m_project.document.closing || platform::IsStopRequested();
         return !m_cancelled;
     }
 
