@@ -1,17 +1,24 @@
-// For how long the windows do not answer while the program exports or prints a trend of 10 million samples, or loads
-// and prints a log of 100,000 alarms. A timer that is always due tells.
+// For how long the windows do not answer while the program exports or prints a trend of 10 million samples, loads,
+// prints and exports a log of 100,000 alarms, or opens, configures and saves projects of many channels. A timer that is
+// always due tells; the work of the windows' thread in that time tells what a busy computer adds.
 
 #include "common/prompts.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/channels/channel_ops.h"
 #include "engine/settings/program/base_config_info.h"
 #include "engine/settings/program/settings.h"
+#include "features/project_editor/ui/grid/config_frame.h"
+#include "features/project_editor/ui/grid/config_view.h"
 #include "features/trend/paint/output/trend_export.h"
 #include "features/trend/paint/output/trend_printing.h"
 #include "features/trend/ui/graph_windows.h"
 #include "features/trend/ui/window/graph_frame.h"
 #include "features/trend/ui/window/graph_view.h"
+#include "toolkit/controls/control_id.h"
+#include "toolkit/controls/x_button.h"
 #include "toolkit/frames/mdi_frame.h"
+#include "toolkit/lists/list_export.h"
 #include "toolkit/lists/x_list_view.h"
 #include "toolkit/printing/list_printer.h"
 #include "trend/recorded_plant.h"
@@ -21,12 +28,28 @@
 #include <QTimer>
 
 #include <cstdio>
+#include <ctime>
 
 namespace {
 
 constexpr double LongestPause = 100;
 constexpr int Alarms = 100'000;
 constexpr int Pages = 20;
+constexpr int ManyChannels[] = {1000, 10'000, 30'000};
+constexpr int ChannelsPerFormula = 10;
+
+/// What this thread has used of a processor, in milliseconds.
+double WorkDone()
+{
+    timespec used{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
+    return 1e3 * static_cast<double>(used.tv_sec) + 1e-6 * static_cast<double>(used.tv_nsec);
+}
+
+struct Pause {
+    double time = 0;
+    double work = 0;
+};
 
 /// Notes the longest time between two rounds of the event loop.
 class PauseMeter {
@@ -36,7 +59,7 @@ public:
         m_timer.callOnTimeout([this] { Note(); });
         m_timer.start(0);
     }
-    double Longest()
+    Pause Longest()
     {
         Note();
         return m_longest;
@@ -46,24 +69,28 @@ private:
     void Note()
     {
         const auto now = std::chrono::steady_clock::now();
-        m_longest = std::max(m_longest, std::chrono::duration<double, std::milli>(now - m_last).count());
+        const double work = WorkDone();
+        m_longest.time = std::max(m_longest.time, std::chrono::duration<double, std::milli>(now - m_last).count());
+        m_longest.work = std::max(m_longest.work, work - m_lastWork);
         m_last = now;
+        m_lastWork = work;
     }
 
     QTimer m_timer;
     std::chrono::steady_clock::time_point m_last = std::chrono::steady_clock::now();
-    double m_longest = 0;
+    double m_lastWork = WorkDone();
+    Pause m_longest;
 };
 
 template <typename Work>
-void Measure(const char* name, Work work)
+void Measure(const QByteArray& name, Work work)
 {
     QCoreApplication::processEvents();
     PauseMeter meter;
     const double total = Milliseconds(work);
-    const double longest = meter.Longest();
-    std::printf("%-28s %6.0f ms, without an answer for at most %4.0f ms: %s\n", name, total, longest,
-                longest <= LongestPause ? "met" : "MISSED");
+    const Pause longest = meter.Longest();
+    std::printf("%-36s %6.0f ms, without an answer for at most %4.0f ms (%4.0f ms of work): %s\n", name.constData(),
+                total, longest.time, longest.work, longest.time <= LongestPause ? "met" : "MISSED");
     std::fflush(stdout);
 }
 
@@ -108,6 +135,49 @@ void MeasureTrend(CProject& project, const QTemporaryDir& folder)
     frame->ForceClose();
 }
 
+void WriteProject(const QString& path, int channels)
+{
+    const auto project = MakeProject();
+    SetProjectPath(*project, path);
+    for (int position = 0; position < channels; ++position) {
+        Channel& channel = project->channels.Append({});
+        ChannelSettings& settings = channel.settings;
+        settings.deviceType = Device.type;
+        settings.specifier = Device.specifier;
+        settings.inputName = QString::number(channel.number);
+        settings.uniqueId = channel.number;
+        settings.tag = "Temperature " + settings.inputName;
+        settings.levels[0].enabled = true;
+        settings.levels[0].valueText = settings.inputName;
+        if (channel.number % ChannelsPerFormula == 0) {
+            settings.options.Set(ChannelOption::MathOn);
+            ChangeMathString(channel, QStringLiteral("X%1*2+1").arg(channel.number));
+        }
+    }
+    InitScanDevices(*project);
+    SaveProjectFile(*project);
+}
+
+void MeasureManyChannels(const QString& path, int channels)
+{
+    WriteProject(path, channels);
+    const QByteArray size = QLocale::c().toString(channels).toLatin1() + " channels: ";
+    std::shared_ptr<CProject> project;
+    Measure(size + "opening", [&] { project = OpenProjectDocument(path); });
+    if (!project)
+        return;
+    MDIFrame* frame = nullptr;
+    Measure(size + "configuration", [&] {
+        frame = OpenProjectWindow(*project, WindowKind::Configuration);
+        QCoreApplication::processEvents();
+    });
+    if (auto* configuration = dynamic_cast<ConfigFrame*>(frame)) {
+        XButton* const save = FindControl<XButton>(configuration->Configuration(), ConfigView::IdSave);
+        Measure(size + "saving", [&] { save->click(); });
+    }
+    Measure(size + "closing", [&] { CloseProject(*project); });
+}
+
 } // namespace
 
 int main(int argc, char** argv)
@@ -117,6 +187,8 @@ int main(int argc, char** argv)
     const std::shared_ptr<CProject> project = program.started ? OpenProjectDocument(program.RecordPlant()) : nullptr;
     if (!project)
         return EXIT_FAILURE;
+    for (const int channels : ManyChannels)
+        MeasureManyChannels(program.folder.filePath("Many.pro"), channels);
     MeasureTrend(*project, program.folder);
     WriteAlarms(*project);
     const XListView* view = nullptr;
@@ -128,6 +200,7 @@ int main(int argc, char** argv)
     });
     if (!view)
         return EXIT_FAILURE;
+    Measure("an export of that log", [&] { FormatListCsv(view->List(), {}, {}, '.'); });
     bool printed = false;
     Measure("a printout of that log", [&] {
         QPdfWriter pdf(program.folder.filePath("alarms.pdf"));

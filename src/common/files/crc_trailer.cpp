@@ -26,9 +26,24 @@ std::optional<QByteArray> ReadOrEmpty(const QString& path)
     return std::nullopt;
 }
 
+bool Holds(const File& file, QByteArrayView content)
+{
+    constexpr qsizetype BlockSize = 250'000;
+    if (file.Size() != content.size())
+        return false;
+    QByteArray block(std::min(BlockSize, content.size()), Qt::Uninitialized);
+    for (qsizetype position = 0; position < content.size(); position += block.size()) {
+        const QByteArrayView expected = content.sliced(position, std::min(block.size(), content.size() - position));
+        if (file.ReadAt(position, block.data(), expected.size()) != expected.size() ||
+            QByteArrayView(block).first(expected.size()) != expected)
+            return false;
+    }
+    return true;
+}
+
 bool WriteAndReadBack(platform::AtomicFile& file, QByteArrayView content)
 {
-    return file.Write(content) && file.Content().Seek(0) && file.Content().ReadAll() == content.toByteArray();
+    return file.Write(content) && Holds(file.Content(), content);
 }
 
 QByteArray FormatTrailer(std::uint16_t crc)
@@ -145,7 +160,8 @@ bool WriteFileWithCrc(const QString& path, QByteArrayView data, bool withTrailer
 {
     constexpr int Attempts = 3;
     constexpr int PauseMilliseconds = 100;
-    const QByteArray content = withTrailer ? data.toByteArray() + MakeCrcTrailer(data) : data.toByteArray();
+    const QByteArray extended = withTrailer ? data.toByteArray() + MakeCrcTrailer(data) : QByteArray();
+    const QByteArrayView content = withTrailer ? extended : data;
     for (int attempt = 0; attempt < Attempts; ++attempt) {
         if (attempt > 0)
             SleepMilliseconds(PauseMilliseconds);

@@ -58,7 +58,10 @@ bool NumberScanner::ReadChar(char& field)
 
 bool NumberScanner::Skip(char literal)
 {
-    return Skip(QByteArrayView(&literal, 1));
+    if (AtEnd() || m_rest.front() != literal)
+        return false;
+    m_rest = m_rest.sliced(1);
+    return true;
 }
 
 bool NumberScanner::Skip(QByteArrayView literal)
@@ -92,7 +95,7 @@ std::optional<std::int64_t> NumberScanner::ReadHexInteger()
 std::optional<double> NumberScanner::ReadDouble()
 {
     const auto [negative, digits] = SplitSign(m_rest);
-    if (digits.startsWith('-'))
+    if (!digits.isEmpty() && digits.front() == '-')
         return std::nullopt;
 
     double size = 0;

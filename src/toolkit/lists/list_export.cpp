@@ -13,16 +13,26 @@ namespace {
 
 constexpr int MaxHeadingLength = 200;
 
-template <class FieldOf>
-void AppendLine(QString& content, int columnCount, FieldOf fieldOf)
-{
-    for (int column = 0; column < columnCount; ++column) {
-        if (column > 0)
-            content += ';';
-        content += WithoutAlignMarks(fieldOf(column));
+/// Lists grow to a million cells, so each text is gone through once and copied nowhere else.
+class CsvText {
+public:
+    /// With a line break in a text, the rest of the row would become a row of its own.
+    void AppendCell(const QString& text, QChar decimalPoint)
+    {
+        for (const QChar letter : text) {
+            if (letter == '.')
+                m_text.push_back(decimalPoint.unicode());
+            else if (letter != RightAlignMark)
+                m_text.push_back(letter == '\r' || letter == '\n' ? u' ' : letter.unicode());
+        }
     }
-    content += "\r\n";
-}
+
+    void Append(QStringView text) { m_text.append(text.utf16(), text.size()); }
+    QByteArray Bytes() const { return ToCodePage(QStringView(m_text)); }
+
+private:
+    std::u16string m_text;
+};
 
 } // namespace
 
@@ -49,16 +59,28 @@ bool ExportListCtrlCsv(const XListView& view, const std::set<int>& decimalColumn
 QByteArray FormatListCsv(const XListCtrl& list, const std::optional<QString>& title,
                          const std::set<int>& decimalColumns, QChar decimalSeparator)
 {
-    QString content = title ? *title + "\n\n" : QString();
-    AppendLine(content, list.GetColumnCount(),
-               [&](int column) { return list.GetColumnHeading(column).left(MaxHeadingLength); });
-    for (const int row : list.GetSelectedOrAllRows()) {
-        AppendLine(content, list.GetColumnCount(), [&](int column) {
-            QString field = list.GetCellText(row, column);
-            if (decimalColumns.contains(column))
-                field.replace('.', decimalSeparator);
-            return field.replace('\r', ' ').replace('\n', ' ');
-        });
+    CsvText content;
+    if (title)
+        content.Append(*title + "\n\n");
+    const int columnCount = list.GetColumnCount();
+    for (int column = 0; column < columnCount; ++column) {
+        content.Append(column > 0 ? u";" : u"");
+        content.Append(WithoutAlignMarks(list.GetColumnHeading(column).left(MaxHeadingLength)));
     }
-    return ToCodePage(content);
+    content.Append(u"\r\n");
+
+    std::vector<QChar> decimalPoints(columnCount, '.');
+    for (const int column : decimalColumns) {
+        if (column < columnCount)
+            decimalPoints[column] = decimalSeparator;
+    }
+    for (const int row : list.GetSelectedOrAllRows()) {
+        for (int column = 0; column < columnCount; ++column) {
+            content.Append(column > 0 ? u";" : u"");
+            if (const ListCellInfo* cell = list.GetCellInfo(row, column))
+                content.AppendCell(cell->text, decimalPoints[column]);
+        }
+        content.Append(u"\r\n");
+    }
+    return content.Bytes();
 }

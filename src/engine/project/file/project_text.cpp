@@ -1,6 +1,7 @@
 #include "engine/project/file/project_text.h"
 
 #include "common/numbers/crc16.h"
+#include "common/system/ordered_work.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/sections/file_versions.h"
 #include "engine/project/file/sections/sections.h"
@@ -50,6 +51,26 @@ void ReadSettings(const SectionReader& body, CProject& project, int channelCount
         MakeAFReferenceNames(project, index);
 }
 
+void WriteChannels(SectionWriter& out, const ChannelList& channels)
+{
+    constexpr std::int64_t ChannelsPerPart = 250;
+    const std::int64_t count = channels.Count();
+    std::vector<QByteArray> texts(static_cast<std::size_t>(OrderedWork::SlotCount()));
+    const auto write = [&](int, std::int64_t part, int slot) {
+        SectionWriter records;
+        records.Reserve(UsualRecordSize * ChannelsPerPart);
+        ChannelRecordWriter writer(records);
+        const std::int64_t end = std::min(count, (part + 1) * ChannelsPerPart);
+        for (std::int64_t position = part * ChannelsPerPart; position < end; ++position)
+            writer.Write(channels[static_cast<int>(position)].settings);
+        texts[slot] = records.TakeBytes();
+    };
+    OrderedWork((count + ChannelsPerPart - 1) / ChannelsPerPart, write).Run([&](std::int64_t, int slot) {
+        out.Raw(texts[slot]);
+        return true;
+    });
+}
+
 } // namespace
 
 QByteArray FormatProjectFile(const CProject& project, const QUuid& guid)
@@ -83,8 +104,7 @@ QByteArray FormatProjectFile(const CProject& project, const QUuid& guid)
 
     out.EmptyLines(1);
     out.Line(ProjectKey::Channels);
-    for (const Channel& channel : project.channels)
-        WriteChannelRecord(out, channel.settings);
+    WriteChannels(out, project.channels);
 
     QByteArray bytes = out.TakeBytes();
     ByteWriter checksum;
@@ -151,7 +171,8 @@ void ProjectText::ReadChannels(CProject& project, int count) const
         return;
     }
     SectionReader in(m_channels);
+    ChannelRecordReader records(in, m_version);
     for (Channel& channel : project.channels)
-        ReadChannelRecord(in, channel.settings, m_version);
+        records.Read(channel.settings);
     ReadOldChannelEvents(in, project);
 }

@@ -111,6 +111,29 @@ TEST_F(ProjectFile, EverySettingSurvivesSaveOpenAndSave)
     EXPECT_TRUE(opened->run.condition.Has(ProjectState::SetsDeviceAlarms));
 }
 
+TEST_F(ProjectFile, ManyChannelsKeepTheirOrderAndWhatIsTheirOwn)
+{
+    constexpr int Count = 1100;
+    const auto project = MakeTestProject(Count);
+    for (Channel& channel : project->channels) {
+        channel.settings.levels[2].valueText = QString::number(channel.number / 3);
+        channel.settings.levels[5].hysteresis = channel.number % 2 == 0 ? 0.0f : -0.0f;
+        channel.settings.outputs[1].inputLow = static_cast<float>(channel.number / 5);
+        channel.settings.userColumns[4].text = QString::number(channel.number / 7);
+    }
+    const QByteArray bytes = Saved(*project);
+    ASSERT_EQ(Open(bytes), ProjectOpenResult::Opened);
+    ASSERT_EQ(opened->channels.Count(), Count);
+    for (const Channel& channel : opened->channels) {
+        const ChannelSettings& settings = channel.settings;
+        ASSERT_EQ(settings.tag, QString("Tag %1").arg(channel.number));
+        ASSERT_EQ(settings.levels[2].valueText, QString::number(channel.number / 3));
+        ASSERT_EQ(std::signbit(settings.levels[5].hysteresis), channel.number % 2 != 0);
+        ASSERT_EQ(settings.outputs[1].inputLow, channel.number / 5);
+        ASSERT_EQ(settings.userColumns[4].text, QString::number(channel.number / 7));
+    }
+}
+
 TEST_F(ProjectFile, SectionsHaveTheirExactBytes)
 {
     const QByteArray bytes = Saved(*MakeFullProject());

@@ -5,6 +5,8 @@
 #include "engine/project/file/sections/stored_decimals.h"
 
 #include <algorithm>
+#include <bit>
+#include <tuple>
 
 namespace {
 
@@ -145,10 +147,73 @@ int ReadMainLine(SectionReader& in, ChannelSettings& channel, double fileVersion
     return levelCount == 0 ? OldLevelCount : levelCount;
 }
 
+/// Negative zero has a text of its own.
+std::uint32_t Bits(float value)
+{
+    return std::bit_cast<std::uint32_t>(value);
+}
+
+// By all their fields, so that these no longer compile once there is another.
+
+auto Parts(const AlarmLevelSettings& level)
+{
+    const auto& [enabled, type, valueText, delayText, hysteresis, priority, colour, actions, flags, ackOutputName,
+                 ackOutputDuration, infolinkPath, ackDelayText, alarmGroups, extendedDelay] = level;
+    return std::tuple_cat(std::tuple(bool{enabled}, Bits(hysteresis), flags.Raw()),
+                          std::tie(type, valueText, delayText, priority, colour, actions, ackOutputName,
+                                   ackOutputDuration, infolinkPath, ackDelayText, alarmGroups, extendedDelay));
+}
+
+auto Parts(const ChannelOutput& output)
+{
+    const auto& [outputName, scaling, inputLow, inputHigh, outputLow, outputHigh, useDeadBand, deadBand] = output;
+    return std::tuple_cat(
+        std::tuple(Bits(inputLow), Bits(inputHigh), Bits(outputLow), Bits(outputHigh), Bits(deadBand)),
+        std::tie(outputName, scaling, useDeadBand));
+}
+
+bool HaveSameOutputs(const ChannelSettings& a, const ChannelSettings& b)
+{
+    return a.alarmAnalogOutputs == b.alarmAnalogOutputs &&
+           std::ranges::equal(a.outputs, b.outputs, [](const ChannelOutput& one, const ChannelOutput& other) {
+               return Parts(one) == Parts(other);
+           });
+}
+
+void WriteUserColumns(SectionWriter& out, const ChannelSettings& channel)
+{
+    out.Fields(UserColumnCount, Reserved{3});
+    for (const UserColumnValue& column : channel.userColumns) {
+        out.Fields(column.number, Reserved{3});
+        out.TextLine(column.text);
+    }
+}
+
+void ReadUserColumns(SectionReader& in, ChannelSettings& channel)
+{
+    in.FillTable(in.Number(), channel.userColumns, [&](UserColumnValue& column) {
+        in.Fields(column.number);
+        in.TextLine(column.text);
+    });
+}
+
 } // namespace
 
-void WriteChannelRecord(SectionWriter& out, const ChannelSettings& channel)
+template <class Write>
+void ChannelRecordWriter::WritePart(Place& place, bool isLikeFormer, Write write)
 {
+    if (isLikeFormer) {
+        m_out.Repeat(place.start, place.size);
+        return;
+    }
+    place.start = m_out.Size();
+    write();
+    place.size = m_out.Size() - place.start;
+}
+
+void ChannelRecordWriter::Write(const ChannelSettings& channel)
+{
+    SectionWriter& out = m_out;
     out.Fields(channel.deviceType, channel.specifier, channel.color, Fixed{channel.displayHigh},
                Fixed{channel.displayLow}, GetStoredDecimals(channel), channel.options, channel.marker, channel.display,
                channel.zeroCorrection, channel.dataMode, Fixed{channel.divisor, DivisorDecimals}, channel.savingType,
@@ -156,33 +221,62 @@ void WriteChannelRecord(SectionWriter& out, const ChannelSettings& channel)
                Fixed{channel.integratorMaximum}, channel.lineWidth, channel.numberFormat, Reserved{7});
     for (const QString* text : {&channel.inputName, &channel.unit, &channel.tag, &channel.comment, &channel.formula})
         out.TextLine(*text);
-    for (const AlarmLevelSettings& level : channel.levels)
-        WriteLevel(out, level);
-    WriteOutputs(out, channel);
-    out.Fields(UserColumnCount, Reserved{3});
-    for (const UserColumnValue& column : channel.userColumns) {
-        out.Fields(column.number, Reserved{3});
-        out.TextLine(column.text);
+    for (std::size_t level = 0; level < AlarmLevelCount; ++level) {
+        WritePart(m_levels[level], m_former && Parts(channel.levels[level]) == Parts(m_former->levels[level]),
+                  [&] { WriteLevel(out, channel.levels[level]); });
     }
+    WritePart(m_outputs, m_former && HaveSameOutputs(channel, *m_former), [&] { WriteOutputs(out, channel); });
+    WritePart(m_userColumns, m_former && channel.userColumns == m_former->userColumns,
+              [&] { WriteUserColumns(out, channel); });
     out.TextLine(channel.sqlColumnName);
     out.TextLine(channel.deviceSerial);
     out.EmptyLines(1);
+    m_former = &channel;
 }
 
-void ReadChannelRecord(SectionReader& in, ChannelSettings& channel, float fileVersion)
+template <class Copy, class Read>
+void ChannelRecordReader::ReadPart(FormerPart& former, const ChannelSettings& channel, Copy copy, Read read)
 {
-    const int levelCount = ReadMainLine(in, channel, fileVersion);
+    const QByteArrayView rest = m_in.Rest();
+    if (former.channel && rest.startsWith(former.text)) {
+        copy(*former.channel);
+        m_in.Cursor().Advance(former.text.size());
+        return;
+    }
+    read();
+    former = {rest.first(rest.size() - m_in.Rest().size()), &channel};
+}
+
+void ChannelRecordReader::Read(ChannelSettings& channel)
+{
+    SectionReader& in = m_in;
+    const int levelCount = ReadMainLine(in, channel, m_fileVersion);
     in.TextLine(channel.inputName, MaxInputNameLength);
     in.TextLine(channel.unit, MaxUnitLength);
     in.TextLine(channel.tag, MaxTagLength);
     in.TextLine(channel.comment, MaxCommentLength);
     in.TextLine(channel.formula);
-    in.FillTable(levelCount, channel.levels, [&](AlarmLevelSettings& level) { ReadLevel(in, level); });
-    ReadOutputs(in, channel);
-    in.FillTable(in.Number(), channel.userColumns, [&](UserColumnValue& column) {
-        in.Fields(column.number);
-        in.TextLine(column.text);
+    in.Repeat(levelCount, [&](std::size_t index) {
+        if (index >= AlarmLevelCount) {
+            AlarmLevelSettings surplus;
+            ReadLevel(in, surplus);
+            return;
+        }
+        AlarmLevelSettings& level = channel.levels[index];
+        ReadPart(
+            m_levels[index], channel, [&](const ChannelSettings& former) { level = former.levels[index]; },
+            [&] { ReadLevel(in, level); });
     });
+    ReadPart(
+        m_outputs, channel,
+        [&](const ChannelSettings& former) {
+            channel.outputs = former.outputs;
+            channel.alarmAnalogOutputs = former.alarmAnalogOutputs;
+        },
+        [&] { ReadOutputs(in, channel); });
+    ReadPart(
+        m_userColumns, channel, [&](const ChannelSettings& former) { channel.userColumns = former.userColumns; },
+        [&] { ReadUserColumns(in, channel); });
     in.TextLine(channel.sqlColumnName);
     in.TextLine(channel.deviceSerial);
     in.SkipLines(1);

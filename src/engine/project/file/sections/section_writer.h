@@ -66,6 +66,10 @@ public:
         Fields(values...);
     }
 
+    /// Appends once more what was written there.
+    void Repeat(qsizetype start, qsizetype size) { m_bytes.append(QByteArrayView(m_bytes).sliced(start, size)); }
+    qsizetype Size() const { return m_bytes.size(); }
+
     void Reserve(qsizetype size) { m_bytes.reserve(size); }
     QByteArray TakeBytes() { return std::move(m_bytes); }
 

@@ -72,8 +72,53 @@ void WriteTrailingSections(SectionWriter& out, const ProjectSettings& settings);
 void ReadTrailingSections(const SectionReader& body, ProjectSettings& settings);
 
 // channel_records.cpp
-void WriteChannelRecord(SectionWriter& out, const ChannelSettings& channel);
-void ReadChannelRecord(SectionReader& in, ChannelSettings& channel, float fileVersion);
+/// Writes one channel after the other. Most share their alarm levels, outputs and user columns with the one before,
+/// whose text then is repeated; so the channels must stay in place.
+class ChannelRecordWriter {
+public:
+    explicit ChannelRecordWriter(SectionWriter& out) : m_out(out) {}
+
+    void Write(const ChannelSettings& channel);
+
+private:
+    struct Place {
+        qsizetype start = 0;
+        qsizetype size = 0;
+    };
+
+    template <class Write>
+    void WritePart(Place& place, bool isLikeFormer, Write write);
+
+    SectionWriter& m_out;
+    const ChannelSettings* m_former = nullptr;
+    std::array<Place, AlarmLevelCount> m_levels;
+    Place m_outputs;
+    Place m_userColumns;
+};
+
+/// Reads one new channel after the other. A part with the same text as in an earlier one is copied from there, so the
+/// channels must stay in place.
+class ChannelRecordReader {
+public:
+    ChannelRecordReader(SectionReader& in, float fileVersion) : m_in(in), m_fileVersion(fileVersion) {}
+
+    void Read(ChannelSettings& channel);
+
+private:
+    struct FormerPart {
+        QByteArrayView text;
+        const ChannelSettings* channel = nullptr;
+    };
+
+    template <class Copy, class Read>
+    void ReadPart(FormerPart& former, const ChannelSettings& channel, Copy copy, Read read);
+
+    SectionReader& m_in;
+    const float m_fileVersion;
+    std::array<FormerPart, AlarmLevelCount> m_levels;
+    FormerPart m_outputs;
+    FormerPart m_userColumns;
+};
 
 // old_channel_records.cpp
 /// Fills the project's channels from the binary records of an old file. Returns the bytes that follow them.

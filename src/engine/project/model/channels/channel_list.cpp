@@ -1,5 +1,7 @@
 #include "engine/project/model/channels/channel_list.h"
 
+#include "common/system/ordered_work.h"
+
 #include <algorithm>
 
 ChannelList::ChannelList() = default;
@@ -7,11 +9,17 @@ ChannelList::ChannelList(ChannelList&&) noexcept = default;
 ChannelList& ChannelList::operator=(ChannelList&&) noexcept = default;
 ChannelList::~ChannelList() = default;
 
-ChannelList::ChannelList(const ChannelList& other)
+ChannelList::ChannelList(const ChannelList& other) : m_channels(other.m_channels.size())
 {
-    m_channels.reserve(other.m_channels.size());
-    for (const Channel& channel : other)
-        m_channels.push_back(std::make_unique<Channel>(channel));
+    // Many channels fill many megabytes, and fresh memory takes time.
+    constexpr std::int64_t ChannelsPerPart = 250;
+    const std::int64_t count = Count();
+    const auto copyPart = [&](int, std::int64_t part, int) {
+        const std::int64_t end = std::min(count, (part + 1) * ChannelsPerPart);
+        for (std::int64_t position = part * ChannelsPerPart; position < end; ++position)
+            m_channels[position] = std::make_unique<Channel>(*other.m_channels[position]);
+    };
+    OrderedWork((count + ChannelsPerPart - 1) / ChannelsPerPart, copyPart).Run([](auto...) { return true; });
 }
 
 ChannelList& ChannelList::operator=(const ChannelList& other)
