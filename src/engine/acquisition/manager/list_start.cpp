@@ -235,6 +235,7 @@ bool DAManager::StartProjectList(const ProjectListRequest& request)
         ProjectList list;
         if (!list.Load(request.path)) {
             WriteLogLine("Cannot read the project list " + request.path);
+            AddDeviceMessage(MessageKind::ProjectLoadError, request.path);
             return false;
         }
         TheStartState().autostartAnswer = AutostartAnswer::Confirmed;
@@ -276,8 +277,12 @@ void DAManager::AutoStartProjectList()
     const AutostartAnswer answer = TheStartState().autostartAnswer;
     if (answer == AutostartAnswer::Refused || !start.loadProjectList)
         return;
-    if (!FileExists(start.projectListFile))
-        return WriteJournal("The project list is missing: " + start.projectListFile);
+    if (!FileExists(start.projectListFile)) {
+        WriteJournal("The project list is missing: " + start.projectListFile);
+        AddDeviceMessage(MessageKind::ProjectLoadError, start.projectListFile);
+        Connected<MessageLogWindow>().Show();
+        return;
+    }
     if (answer == AutostartAnswer::NotAsked && start.startProjectList && !AskToContinue(text::StartingProjectList)) {
         TheStartState().autostartAnswer = AutostartAnswer::Refused;
         return;

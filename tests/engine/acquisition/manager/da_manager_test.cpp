@@ -179,6 +179,20 @@ TEST_F(Manager, AListRetriesAFailingProjectAndReportsWhatIsLeft)
     EXPECT_TRUE(StartList({{good}}, ProjectListMode::Start));
 }
 
+TEST_F(Manager, AListOfTheAutostartThatIsMissingOrDamagedIsReported)
+{
+    const QString list = TestPath("All.prl");
+    ChangeSettings([&](BaseConfigInfo& settings) {
+        settings.start.loadProjectList = settings.start.startProjectList = true;
+        settings.start.projectListFile = list;
+    });
+    manager.AutoStartProjectList();
+    EXPECT_EQ(Messages(MessageKind::ProjectLoadError), QStringList({list}));
+    WriteTestFile(list, "rubbish");
+    manager.AutoStartProjectList();
+    EXPECT_EQ(Messages(MessageKind::ProjectLoadError), QStringList({list, list}));
+}
+
 TEST_F(Manager, AListKnowsItsProjectInTheAlternativeFolder)
 {
     ASSERT_TRUE(StartList({{SaveProjectOn(first, "Moved")}}, ProjectListMode::Start));
