@@ -1,6 +1,7 @@
 #include "common/files/crc_trailer.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
+#include "common/files/folders.h"
 #include "common/format.h"
 #include "common/numbers/crc16.h"
 #include "common/strings/hex_text.h"
@@ -14,12 +15,14 @@
 #include "features/alarms/ui/history/alarm_history_view.h"
 #include "features/alarms/ui/logs/action_log_view.h"
 #include "features/window_layouts/ui/layout_windows.h"
+#include "support/audit_lines.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
 #include "toolkit/dialogs/dialog_mark.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "workbench/main/window_openers.h"
+#include "workbench/project/project_dialogs.h"
 
 #include <QHeaderView>
 
@@ -231,6 +234,27 @@ TEST_F(LogWindows, TheEventLogFollowsNewEventsAndWarnsOfAnAlteredOne)
     user->answers = {REQ_CONFIRMED};
     Press(LogListView::RemoveLog);
     EXPECT_FALSE(FileExists(path));
+}
+
+TEST_F(LogWindows, ALogThatCannotBeDeletedIsNotReportedAsDeleted)
+{
+    TheAuditTrail().SetActive(true);
+    const QString log = program.example.Path("Demo.log");
+    RemoveFile(log);
+    EnsureDirectoryExists(log + "/in the way");
+    user.reset();
+    DialogDriver driver;
+    driver
+        .OnDialog([](QWidget& dialog) {
+            Click(dialog, LogDeleteDialog::IdEventLog);
+            Click(dialog, LogDeleteDialog::IdAlarmHistory);
+            Click(dialog, IdOk);
+        })
+        .OnMessage("Operation failed!");
+    LogDeleteDialog(*program.project).DoModal();
+    EXPECT_FALSE(FileExists(oldAlarms));
+    EXPECT_EQ(AuditLines(AuditAction::EventLogDeleted).size(), 0);
+    EXPECT_EQ(AuditLines(AuditAction::AlarmHistoryDeleted).size(), 1);
 }
 
 TEST_F(LogWindows, ALayoutBringsBackTheProjectsLogWindows)

@@ -1,14 +1,12 @@
 #include "workbench/project/project_dialogs.h"
 
 #include "common/format.h"
-#include "engine/audit/audit_trail.h"
-#include "engine/project/alarms/alarm_files.h"
-#include "engine/project/file/follow_up_files.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/texts.h"
 #include "toolkit/lists/dialogs/dialog_list.h"
 #include "workbench/dialogs/texts.h"
+#include "workbench/project/log_deletion.h"
 #include "workbench/project/texts.h"
 
 namespace {
@@ -86,13 +84,9 @@ LogDeleteDialog::LogDeleteDialog(CProject& project, QWidget* parent)
 void LogDeleteDialog::OnOK()
 {
     SaveFields();
-    if (m_eventLog) {
-        RemoveProjectData(m_project);
-        TheAuditTrail().LogProjectAction(AuditAction::EventLogDeleted, &m_project);
-    }
-    if (m_alarmHistory) {
-        DeleteAlarmFiles(m_project);
-        TheAuditTrail().LogProjectAction(AuditAction::AlarmHistoryDeleted, &m_project);
-    }
+    if (m_eventLog)
+        DeleteEventLog(m_project);
+    if (m_alarmHistory)
+        DeleteAlarmHistory(m_project);
     EndDialog(IdOk);
 }

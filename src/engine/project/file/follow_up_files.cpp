@@ -123,11 +123,13 @@ void RemoveAdditionalSaveFiles(const CProject& project)
         RemoveFollowUpFiles(copy);
 }
 
-void RemoveProjectData(CProject& project)
+bool RemoveProjectData(CProject& project)
 {
     {
         std::scoped_lock lock(project.events.lock);
-        RemoveFile(GetEventLogFileName(project));
+        const QString path = GetEventLogFileName(project);
+        if (RemoveFile(path) != FILE_OK && FileExists(path))
+            return false;
         project.events.log.clear();
     }
     Connected<ProjectViews>().UpdateAllViews(project, ProjectViewHint::DataChanged);
@@ -136,4 +138,5 @@ void RemoveProjectData(CProject& project)
             project.remote.serverConnection, ZSERV_MSG_DELETE_DATA,
             {.projectGuid = project.settings.serverGuid, .value = RemoteEventLogMode});
     }
+    return true;
 }

@@ -39,5 +39,5 @@ bool RemoveProjectFile(const QString& path, bool noQuestions);
 void RemoveDataFileWithIndex(const QString& dataFile);
 /// Clears out the second copy of a project that has no recorded data.
 void RemoveAdditionalSaveFiles(const CProject& project);
-/// Deletes the event log, on the server too for a remote view.
-void RemoveProjectData(CProject& project);
+/// Deletes the event log, on the server too for a remote view. False when the file stays.
+bool RemoveProjectData(CProject& project);

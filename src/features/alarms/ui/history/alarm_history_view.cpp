@@ -10,8 +10,6 @@
 #include "common/time/time_text.h"
 #include "engine/acquisition/alarms/texts.h"
 #include "engine/audit/audit_trail.h"
-#include "engine/project/alarms/alarm_files.h"
-#include "engine/project/file/recording_lock.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/settings/display_settings.h"
@@ -25,6 +23,7 @@
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/lists/list_export.h"
 #include "toolkit/style/icons.h"
+#include "workbench/project/log_deletion.h"
 #include "workbench/texts.h"
 #include "workbench/windows/texts.h"
 
@@ -60,19 +59,6 @@ QString AckTimeText(const AlarmHistoryListInfo& alarm)
 QString ChannelText(const AlarmHistoryListInfo& alarm)
 {
     return Format("%03d: %s", alarm.channel, alarm.channelName);
-}
-
-/// This closes the project's history windows.
-void RemoveProjectFiles(CProject& project)
-{
-    const QStringList files = GetAlarmFiles(project);
-    if (project.IsRemoteView() || !IsRecordedElsewhere(project))
-        DeleteAlarmFiles(project);
-    const auto left = std::ranges::count_if(files, FileExists);
-    if (left < files.size())
-        TheAuditTrail().LogProjectAction(AuditAction::AlarmHistoryDeleted, &project);
-    if (left > 0)
-        ServiceMessage(text::OperationFailed);
 }
 
 } // namespace
@@ -293,7 +279,7 @@ void AlarmHistoryView::OnRemoveFile()
 {
     if (const std::shared_ptr<CProject> project = Project()) {
         if (Confirm(LoadResourceText(text::RemoveAlarmLogQuestion)))
-            RemoveProjectFiles(*project);
+            DeleteAlarmHistory(*project);
     } else if (Confirm(Format(text::RemoveGlobalAlarmFileQuestion, GetFileBaseName(m_file))) &&
                RemoveFile(m_file, ErrorMode::Show) == FILE_OK) {
         TheAuditTrail().LogAction(AuditAction::GlobalAlarmFileDeleted);

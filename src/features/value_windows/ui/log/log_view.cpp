@@ -3,8 +3,6 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/time/time_text.h"
-#include "engine/audit/audit_trail.h"
-#include "engine/project/file/follow_up_files.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/settings/display_settings.h"
 #include "engine/settings/startup/last_settings.h"
@@ -14,6 +12,7 @@
 #include "toolkit/frames/window_registry.h"
 #include "toolkit/lists/list_export.h"
 #include "toolkit/style/icons.h"
+#include "workbench/project/log_deletion.h"
 #include "workbench/windows/texts.h"
 
 #include <algorithm>
@@ -109,8 +108,7 @@ void LogView::OnRemoveFile()
     const std::shared_ptr<CProject> project = Project();
     if (!Confirm(LoadResourceText(text::RemoveEventLogQuestion)))
         return;
-    TheAuditTrail().LogProjectAction(AuditAction::EventLogDeleted, project.get());
-    RemoveProjectData(*project);
+    DeleteEventLog(*project);
     if (alive)
         CloseWindow();
 }
