@@ -32,6 +32,7 @@
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/runtime/device_updates.h"
 #include "engine/project/runtime/scheduled_jobs.h"
+#include "engine/project/saving/save_manager.h"
 #include "engine/settings/startup/startup_settings.h"
 
 #include <algorithm>
@@ -133,6 +134,13 @@ void FinishMeasurement(CProject& project)
     Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::StopMeasurement, {.waitForScripts = true});
 }
 
+/// Until then a batch file would lack the last scans, or could not be written either.
+bool AwaitsDisk(const CProject& project)
+{
+    return TheSaveManager().HasPendingSave(project, SaveKind::ProjectData) ||
+           (project.IsMeasuring() && project.saving.writeError != WriteErrorState::None);
+}
+
 void MakeNextElectronicRecord(CProject& project)
 {
     AutoFileState& files = project.autoFiles;
@@ -141,7 +149,7 @@ void MakeNextElectronicRecord(CProject& project)
         return;
     const AutoEresFileInfo record = files.pendingRecords.front();
     // In the alternative saving folder a batch file would get no data.
-    if (project.saving.inAlternativeFolder && record.options == 0)
+    if (record.options == 0 && (project.saving.inAlternativeFolder || AwaitsDisk(project)))
         return;
     files.pendingRecords.erase(files.pendingRecords.begin());
     lock.unlock();
