@@ -177,8 +177,10 @@ public:
 private:
     bool TakeBlock(const Record& block)
     {
-        if (block.tag == Tag::ImageData)
+        if (block.tag == Tag::ImageData) {
             m_imagesEnd = block.End();
+            m_headersBegun = false;
+        }
         if (block.tag == Tag::ImageHeader)
             return TakeHeader(block);
         return block.tag == Tag::ImageData ? TakeImage(block) : block.tag == Tag::FileInformation;
@@ -190,7 +192,9 @@ private:
         QByteArray content(std::min(block.ContentSize(), LongestHeader), '\0');
         if (!ReadExactly(m_file, block.Content(), content.data(), content.size()))
             return false;
-        m_image.headerBlockPos = block.position;
+        // A file that was begun in the middle of a recording has one with the calibration before that of the image.
+        if (!std::exchange(m_headersBegun, true))
+            m_image.headerBlockPos = block.position;
         for (qsizetype position = 0; content.size() - position >= RecordHeadSize;) {
             const auto size = LoadLe<std::int32_t>(&content[position]);
             if (size < RecordHeadSize || size > content.size() - position)
@@ -290,6 +294,7 @@ private:
     std::int64_t m_imagesEnd = 0;
     TIFileImageInfo m_image;
     bool m_hasHeader = false;
+    bool m_headersBegun = false; ///< of the next image
 };
 
 } // namespace

@@ -139,4 +139,39 @@ TEST(IRRecorder, ImagesKeepTheirMeaningWhenTheFileBeforeThemIsDeleted)
     ASSERT_TRUE(found.ReadImage(1, frame));
     EXPECT_FLOAT_EQ(found.PixelTemperature(frame.pixels, 0, 0), 25.7f);
     EXPECT_TRUE(PrepareToAppendImages(path));
+
+    // A project that comes home from the alternative folder joins such a file to the images of another range.
+    const TimeValue begin = MakeTimeValue({1, 1, 2026});
+    const QByteArray pixels(static_cast<qsizetype>(image.FrameSize()), 1);
+    image.calibrationStep = 2;
+    const QByteArray joined = WriteThermalFileHeader(image, {}, begin) + WriteThermalDataHead(image) + pixels +
+                              WriteThermalImageHeaders(image, begin + 10) + pixels + ReadTestFile(path);
+    for (const int from : {0, 10}) {
+        for (const int to : {10, 20}) {
+            WriteTestFile(path, joined);
+            ASSERT_EQ(DeleteImageRange(path, begin + from, begin + to), ImageDeletion::Done);
+            ASSERT_EQ(found.LoadImageIndex(), ImageIndexResult::Ok);
+            ASSERT_EQ(found.imageCount, (from == 10) + (to == 10) + 1);
+            ASSERT_TRUE(found.ReadImage(found.imageCount - 1, frame));
+            EXPECT_FLOAT_EQ(found.PixelTemperature(frame.pixels, 0, 0), 25.7f) << from << " to " << to;
+        }
+    }
+}
+
+TEST(IRRecorder, ARecordingKeepsTheImagesThatItCannotFollow)
+{
+    TestEngine engine;
+    const auto project = engine.MakeProject(engine.devices.AddScripted(1).Index());
+    const QString path = TestPath("Plant.IRDX");
+    WriteTestFile(path, "damaged, but with thousands of images");
+    ThermoViewSettings image;
+    image.SetImageSize(4, 3);
+    ThermalFrame frame;
+    frame.pixels.resize(image.FrameSize());
+    IRRecorder(path, 10).RecordFrame(image, "Camera", frame, MakeTimeValue({1, 1, 2026}), {project.get()});
+    TheSaveManager().Drain();
+    EXPECT_TRUE(PrepareToAppendImages(path));
+    const QStringList kept = QDir(TestPath("")).entryList({"Plant_*.IRDX"});
+    ASSERT_EQ(kept.size(), 1);
+    EXPECT_EQ(ReadTestFile(TestPath(kept.first())), "damaged, but with thousands of images");
 }
