@@ -39,18 +39,23 @@ std::shared_ptr<XNet> ConnectionOfItsOwn(int deviceIndex)
 
 } // namespace
 
-void LateReplyGuard::NoteTimeOut(const DeviceSettings& device, bool replyHasBegun)
+double LateReplyGuard::ExtraTime(const DeviceSettings& device)
 {
     // On the bus a reply is fetched, and the next query cancels one that was not.
+    return device.interfaceType == InterfaceType::GPIB ? 0 : std::min<double>(device.timeout, LongestLateness);
+}
+
+void LateReplyGuard::NoteTimeOut(const DeviceSettings& device, bool replyHasBegun)
+{
     const bool onBus = device.interfaceType == InterfaceType::GPIB;
-    m_lateness = onBus ? 0 : std::min<double>(device.timeout, LongestLateness);
+    m_lateness = ExtraTime(device);
     const bool onNetwork = device.interfaceType == InterfaceType::ETHERNET;
     // What is missing of a reply comes as late as a whole one, and would pass for the next.
     if (!onBus && (!replyHasBegun || onNetwork))
         m_owed = std::min(m_owed + 1, MostOwed);
     const double spacing = device.timeout + 2 * m_lateness;
     m_networkLateness = onNetwork && spacing < LongestNetworkDelay ? spacing : 0;
-    BeginQuietPeriod(m_lateness);
+    BeginQuietPeriod(replyHasBegun ? PauseAfterReply : 0);
 }
 
 void LateReplyGuard::NoteBadReply()

@@ -16,6 +16,9 @@ public:
         Doubled ///< Drop the attempt, and go on with `HasSettled`.
     };
 
+    /// To be added to the time-out. The line must be quiet for so long before the next request, and a reply that comes
+    /// meanwhile is still the answer.
+    static double ExtraTime(const DeviceSettings& device);
     /// Both are followed by `HasSettled` until that is true.
     void NoteTimeOut(const DeviceSettings& device, bool replyHasBegun);
     void NoteBadReply();

@@ -350,12 +350,14 @@ DeviceStatus SteppedPoll::CheckTimeOut(const DriverCall& call, QByteArrayView re
     if (received.size() > std::exchange(m_bytesSeen, received.size()) && m_rules.timeoutRestarts)
         m_phaseStart = GetPerformanceSeconds();
     const bool connected = IsLinkUp(call);
-    if (connected && SecondsInPhase() <= call.device.timeout + m_request.extraSeconds)
+    const bool canMixUpReplies = !m_rules.numberedReplies && !m_rules.connectionPerRequest;
+    const double extraTime = canMixUpReplies ? LateReplyGuard::ExtraTime(call.device) : 0;
+    if (connected && SecondsInPhase() <= call.device.timeout + m_request.extraSeconds + extraTime)
         return DEV_STATUS_BUSY;
     Trace(call, connected ? "GetData Timeout" : "Connection down");
     if (!received.isEmpty())
         ReplyBrokeOff(call, received);
-    if (!m_rules.numberedReplies && !m_rules.connectionPerRequest)
+    if (canMixUpReplies)
         m_lateReplies.NoteTimeOut(call.device, !received.isEmpty());
     if (connected && m_request.canGoUnanswered) {
         m_reply = TakeReplyAside(call, {});

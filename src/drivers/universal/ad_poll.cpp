@@ -250,7 +250,8 @@ void ADPoll::StoreValue(const Line& line, int offset)
 
 DeviceStatus ADPoll::CheckTimeOut(bool receivedSome)
 {
-    if (m_link.IsConnected() && SecondsSince(m_scan.requestTime) <= m_device.timeout)
+    if (m_link.IsConnected() &&
+        SecondsSince(m_scan.requestTime) <= m_device.timeout + LateReplyGuard::ExtraTime(m_device))
         return DEV_STATUS_BUSY;
     m_scan.brokeOff = receivedSome;
     m_lateReplies.NoteTimeOut(m_device, receivedSome);

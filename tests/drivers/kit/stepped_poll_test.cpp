@@ -182,20 +182,16 @@ TEST_F(SteppedPolls, ALateReplyIsNeverTakenForTheNext)
     Prepare().requests = {"a\n", "b\n"};
     device.retries = 2;
     // A converter passes it on to a new connection too, and so may one that lies inside the instrument.
-    for (int attempt = 0; attempt < 4; ++attempt) {
-        device.protocol = attempt < 2 ? LinkProtocol::Rs232Converter : LinkProtocol::Direct;
-        const bool afterTheRetry = attempt % 2 == 1;
+    for (const LinkProtocol protocol : {LinkProtocol::Rs232Converter, LinkProtocol::Direct}) {
+        device.protocol = protocol;
         Answer("a\n", "1\n");
         Answer("b\n", "");
         Steps(LongTimeout + 0.01);
-        if (afterTheRetry)
-            Steps(1);
+        Steps(1);
         peer.Write("2\n");
         Steps();
-        if (afterTheRetry) {
-            Answer("a\n", "1\n");
-            Steps();
-        }
+        Answer("a\n", "1\n");
+        Steps();
         Steps(1);
         Answer("a\n", "1\n");
         Steps();
@@ -205,6 +201,18 @@ TEST_F(SteppedPolls, ALateReplyIsNeverTakenForTheNext)
         EXPECT_EQ(Value(0), 1);
         EXPECT_EQ(Value(1), 2);
     }
+}
+
+TEST_F(SteppedPolls, AnInstrumentThatIsSlowAtTimesCostsNoMoreThanItsDelay)
+{
+    Prepare().requests = {"a\n", "b\n"};
+    device.retries = 2;
+    Answer("a\n", "1\n");
+    Answer("b\n", "");
+    EXPECT_EQ(Steps(LongTimeout + 0.3), DEV_STATUS_BUSY);
+    peer.Write("2\n");
+    ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
+    EXPECT_EQ(Value(1), 2);
 }
 
 TEST_F(SteppedPolls, ASlowNetworkMixesUpNoReplies)
@@ -238,7 +246,7 @@ TEST_F(SteppedPolls, SeveralQuestionsAreRepeatedOnANewConnectionToWhichNothingLa
     device.retries = 1;
     Answer("a\n", "1\n");
     Answer("b\n", "");
-    Steps(LongTimeout + 0.01);
+    Steps(LongTimeout + 1);
     Answer("a\n", "3\n");
     Answer("b\n", "4\n");
     ASSERT_EQ(Outcome(), DEV_STATUS_DONE);

@@ -421,19 +421,13 @@ TEST_F(Universal, WaitsCountFromTheFirstAndASilentDeviceIsAskedAgain)
     EXPECT_EQ(line.ReadUntil(), "?\n");
     ExpectBusy(1);
     engine.clock.Advance(Timeout + 1);
-    const auto letTheLineFallQuiet = [this] {
-        ExpectBusy(1);
-        engine.clock.Advance(1);
-    };
     for (int retry = 0; retry < 2; ++retry) {
-        letTheLineFallQuiet();
-        ExpectBusy(2);
+        ExpectBusy(3);
         engine.clock.Advance(1.1);
         ExpectBusy(2);
         EXPECT_EQ(line.ReadUntil(), "?\n");
         engine.clock.Advance(Timeout + 1);
     }
-    letTheLineFallQuiet();
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DATA, index), DEV_STATUS_ERROR);
 }
 

@@ -69,7 +69,8 @@ OutputProgress OutputCommandWriter::AwaitAnswer(const DriverCall& call, DeviceOu
         if (!IsAcceptance(received))
             return RepeatOrGiveUp(call, job);
         ReleasePort(call, job);
-    } else if (!IsNetDeviceConnected(call.index) || GetPerformanceSeconds() - m_sendTime > AnswerTimeout(call)) {
+    } else if (!IsNetDeviceConnected(call.index) ||
+               GetPerformanceSeconds() - m_sendTime > AnswerTimeout(call) + LateReplyGuard::ExtraTime(call.device)) {
         m_lateReplies.NoteTimeOut(call.device, !received.isEmpty());
         m_settling = true;
     }
