@@ -159,6 +159,8 @@ void ThermoViewSettings::ComputeZoneOverlaps()
         zone.linePoints.clear();
         for (float* coordinate : {&zone.x1, &zone.y1, &zone.x2, &zone.y2})
             *coordinate = std::isfinite(*coordinate) ? *coordinate : 0;
+        if (!hasRows)
+            zone.y1 = zone.y2 = 0;
         if (LiesBeside(zone, width, height))
             continue;
         keepIn(zone.x1, width);

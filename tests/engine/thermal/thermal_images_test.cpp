@@ -161,6 +161,18 @@ TEST(ThermalImage, EachPixelIsCorrectedForItsFirstZone)
     EXPECT_THAT(PixelsOf<std::int16_t>(frame), ElementsAre(500, 500, 1000, 32767));
 }
 
+TEST(ThermalImage, ALineSensorMeasuresTheZonesOfAFormerImage)
+{
+    ThermoViewSettings line = ImageOf(3, 1, PixelFormat::Celsius, 4);
+    line.hasRows = false;
+    line.zones = {Zone(0, 5, 1, 8)};
+    line.zones[0].emissivity = 0.5f;
+    line.ComputeZoneOverlaps();
+    auto frame = FrameOf<float>({10, 20, 30});
+    line.ApplyZoneEmissivity(frame);
+    EXPECT_THAT(ValuesOf(line, frame), ElementsAre(30));
+}
+
 TEST(ThermalImage, SettingsTextsAreReadBack)
 {
     ThermoViewSettings image;
