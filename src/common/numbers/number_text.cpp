@@ -5,6 +5,8 @@
 #include "common/numbers/numeric.h"
 #include "common/strings/characters.h"
 
+#include <QVarLengthArray>
+
 #include <algorithm>
 
 namespace {
@@ -29,8 +31,13 @@ void Report(bool* ok, bool result)
 
 double ParseFloatValue(QStringView text, bool* ok)
 {
-    const QByteArray number = WithoutBlanksInUpperCase(text).replace(',', '.');
-    NumberScanner scanner(number);
+    // Opening a large project reads hundreds of thousands, so nothing is allocated for a usual one.
+    QVarLengthArray<char, 64> number;
+    for (const QChar character : text) {
+        if (character != u' ')
+            number.append(character == u',' ? '.' : character.toLatin1());
+    }
+    NumberScanner scanner(QByteArrayView(number.constData(), number.size()));
     const double value = scanner.ReadDouble().value_or(0.0);
     Report(ok, scanner.AtEnd() && !std::isnan(value));
     return std::isnan(value) ? 0.0 : std::clamp(value, -LargestFloat, LargestFloat);
