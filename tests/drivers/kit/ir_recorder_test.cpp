@@ -163,15 +163,24 @@ TEST(IRRecorder, ARecordingKeepsTheImagesThatItCannotFollow)
     TestEngine engine;
     const auto project = engine.MakeProject(engine.devices.AddScripted(1).Index());
     const QString path = TestPath("Plant.IRDX");
-    WriteTestFile(path, "damaged, but with thousands of images");
     ThermoViewSettings image;
     image.SetImageSize(4, 3);
     ThermalFrame frame;
     frame.pixels.resize(image.FrameSize());
-    IRRecorder(path, 10).RecordFrame(image, "Camera", frame, MakeTimeValue({1, 1, 2026}), {project.get()});
-    TheSaveManager().Drain();
-    EXPECT_TRUE(PrepareToAppendImages(path));
+    QDir().mkpath(TestPath("drive"));
+    ThermoViewSettings copy;
+    copy.sourcePath = TestPath("drive/Plant.IRDX");
+    for (int day = 1; day <= 2; ++day) {
+        WriteTestFile(path, "damaged, but with thousands of images");
+        IRRecorder(path, 10).RecordFrame(image, "Camera", frame, MakeTimeValue({day, 1, 2026}),
+                                         {project.get(), copy.sourcePath});
+        TheSaveManager().Drain();
+        engine.clock.Advance(1);
+        EXPECT_TRUE(PrepareToAppendImages(path));
+        EXPECT_EQ(copy.LoadImageIndex(), ImageIndexResult::Ok);
+        EXPECT_EQ(copy.imageCount, day);
+    }
     const QStringList kept = QDir(TestPath("")).entryList({"Plant_*.IRDX"});
-    ASSERT_EQ(kept.size(), 1);
+    ASSERT_EQ(kept.size(), 2);
     EXPECT_EQ(ReadTestFile(TestPath(kept.first())), "damaged, but with thousands of images");
 }

@@ -72,7 +72,7 @@ void IRRecorder::ChangeFile(const QString& path, bool append, CProject* project)
     Queue({project, m_secondCopy});
     m_path = path;
     m_secondCopy.clear();
-    m_firstImage = !append;
+    m_firstImage = m_replacesFile = !append;
     m_continues = append;
 }
 
@@ -84,7 +84,8 @@ void IRRecorder::Queue(const RecordingTarget& target)
                      .path = m_path,
                      .data = std::exchange(m_bytes, {}),
                      .fileHead = std::exchange(m_fileHead, {}),
-                     .flags = std::exchange(m_startsFile, false) ? SaveFlags(SaveFlag::Rewrite) : SaveFlags(),
+                     .flags = std::exchange(m_startsFile, false) ? SaveFlags{SaveFlag::Rewrite, SaveFlag::BeginsImages}
+                                                                 : SaveFlags(),
                      .project = target.project};
     m_frames = 0;
     SaveInfo copy = request;
@@ -93,6 +94,8 @@ void IRRecorder::Queue(const RecordingTarget& target)
         return;
     copy.kind = SaveKind::SecondCopy;
     copy.path = target.secondCopy;
+    if (!m_replacesFile)
+        copy.flags.Clear(SaveFlag::Rewrite);
     copy.project = nullptr;
     copy.copyOf = target.project ? target.project->settings.guid : QUuid();
     TheSaveManager().SaveData(std::move(copy));

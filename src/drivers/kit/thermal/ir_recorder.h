@@ -35,7 +35,8 @@ private:
     int m_framesPerBlock;
     int m_frames = 0; ///< collected
     bool m_startsFile = false;
-    QByteArray m_fileHead; ///< for `m_bytes`, should they begin a file after all
+    bool m_replacesFile = false; ///< with its second copy, which may else outlive it
+    QByteArray m_fileHead;       ///< for `m_bytes`, should they begin a file after all
     QByteArray m_bytes;
 };
 

@@ -17,13 +17,6 @@ auto BelongsTo(const CProject& project)
     return [&project](const QueuedSave& request) { return request.project == &project; };
 }
 
-/// The images that follow could not be read without it.
-bool BeginsImageFile(const QueuedSave& request)
-{
-    const bool holdsImages = request.kind == SaveKind::ThermalImages || !request.copyOf.isNull();
-    return holdsImages && request.flags.Has(SaveFlag::Rewrite);
-}
-
 void ReportDiskFull(QueuedSave& request, CProject* project)
 {
     if (project) {
@@ -67,7 +60,7 @@ template <class Predicate>
 void SaveWorker::Drop(Predicate matches)
 {
     const std::size_t dropped = m_queue.remove_if([&](const QueuedSave& request) {
-        const bool drops = matches(request) && (m_shuttingDown || !BeginsImageFile(request));
+        const bool drops = matches(request) && (m_shuttingDown || !request.flags.Has(SaveFlag::BeginsImages));
         if (drops && !request.copyOf.isNull())
             m_pending.NoteMissingValues(request.copyOf);
         return drops;
