@@ -1,5 +1,6 @@
 #include "app/frame/tool_bars.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
@@ -212,6 +213,16 @@ TEST_F(LiveWindows, TheTextWindowPrintsAndEndsATestMeasurement)
     Find(WindowKind::Text)->ParentFrame()->close();
     EXPECT_FALSE(project.IsMeasuring());
     EXPECT_FALSE(Find(WindowKind::Text));
+}
+
+TEST_F(LiveWindows, ACommonLayoutFindsItsProjectAlsoWhenThatHasMoved)
+{
+    ASSERT_TRUE(OpenProjectWindow(project, WindowKind::Text));
+    Connected<WindowLayouts>().AddLayout(nullptr, "Shift");
+    ASSERT_TRUE(RunCommand(Cmd::CloseAllWindows));
+    SetProjectPath(project, program.example.Path("Moved.pro"));
+    ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(nullptr, "Shift"));
+    EXPECT_TRUE(Find(WindowKind::Text));
 }
 
 TEST_F(LiveWindows, EveryKindOfWindowComesBackAsItWasSaved)

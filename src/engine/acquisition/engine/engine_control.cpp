@@ -61,8 +61,10 @@ void EngineControl::RemoveProject(CProject& project, bool closeWindows)
     TheDAManager().RemoveProject(project, closeWindows);
 }
 
-void EngineControl::UpdateRunningProjects()
+void EngineControl::UpdateRunningProjects(const QString& goneFile)
 {
+    if (!goneFile.isEmpty() && IsStartingUnattended())
+        TheDAManager().ExcludeFromResume(goneFile);
     TheDAManager().UpdateRunningProjects();
 }
 

@@ -16,7 +16,7 @@ public:
     void UnlockProject(CProject& project) override;
     void BeginRecording(CProject& project) override;
     void RemoveProject(CProject& project, bool closeWindows) override;
-    void UpdateRunningProjects() override;
+    void UpdateRunningProjects(const QString& goneFile) override;
     void DeviceDataToProject(CProject& project, double time) override;
     void ComputeDeviceSampleRate(CProject& project) override;
     bool TestProjectDevices(CProject& project, std::span<const int> deviceIndexes) override;

@@ -80,7 +80,7 @@ public:
     void StartAwaitedProjects();
     /// Notes the autostart in the message log, once in a run of the program, and shows that log.
     void AnnounceAutostart();
-    /// For a project that the batch manager restores by itself.
+    /// For a project that the batch manager restores by itself, or whose file is gone for good. GUI thread.
     void ExcludeFromResume(const QString& path) { m_resumeExclusions.append(path); }
 
     /// Running projects are being resumed: files are continued, and nothing is asked. Any thread.

@@ -200,7 +200,11 @@ private:
         const std::shared_ptr<CProject> named = FindLoadedProject(window.projectPath);
         if (named && named->document.openKind != OpenKind::Hidden)
             return named;
-        return window.projectGuid.isNull() ? nullptr : FindProjectDocument(window.projectGuid, GuidMatch::OnServer);
+        if (window.projectGuid.isNull())
+            return nullptr;
+        const std::shared_ptr<CProject> view = FindProjectDocument(window.projectGuid, GuidMatch::OnServer);
+        // It may have returned from the alternative folder since.
+        return view ? view : FindProjectDocument(window.projectGuid);
     }
 
     bool MayOpen(WindowKind kind, const CProject& project)

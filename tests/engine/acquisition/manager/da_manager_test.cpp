@@ -50,6 +50,25 @@ protected:
         return manager.StartProjectList({.path = TestPath("All.prl"), .mode = mode});
     }
 
+    /// One block, in a project file whose path it returns.
+    static QString LeaveInAlternativeFolder(CProject& project, QByteArray& block)
+    {
+        ChangeSettings([](BaseConfigInfo& settings) { settings.folders.alternativeSaving = TestPath("alt"); });
+        MakeDataFileName(project);
+        project.settings.format.blockCrc = false;
+        InitScanDevices(project);
+        EXPECT_EQ(SaveProjectFile(project), SaveResult::Saved);
+        block = QByteArray(project.layout.blockLength, '\0');
+        StoreLe(block.data(), GetLocalTimeSeconds() - 60);
+        const QString left = TestPath("alt/" + GetFileBaseName(project.files.path) + "_(1)");
+        WriteTestFile(left + ".dat", block);
+        project.settings.home.guid = project.settings.guid;
+        project.settings.home.path = project.files.path.Get();
+        EXPECT_EQ(SaveProjectFile(project, {.targetPath = left + ".pro"}), SaveResult::Saved);
+        project.settings.home = {};
+        return left + ".pro";
+    }
+
     static QStringList Messages(MessageKind kind)
     {
         QStringList texts;
@@ -106,24 +125,26 @@ TEST_F(Manager, AStartCutsATornEndOffAndKeepsTheFormatOfTheFile)
 
 TEST_F(Manager, AStartFetchesWhatWasLeftInTheAlternativeFolder)
 {
-    ChangeSettings([](BaseConfigInfo& settings) { settings.folders.alternativeSaving = TestPath("alt"); });
     const auto project = MakeProjectOn(first);
-    MakeDataFileName(*project);
-    project->settings.format.blockCrc = false;
-    InitScanDevices(*project);
-    ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
-    QByteArray block(project->layout.blockLength, '\0');
-    StoreLe(block.data(), GetLocalTimeSeconds() - 60);
-    const QString left = TestPath("alt/" + GetFileBaseName(project->files.path) + "_(1)");
-    WriteTestFile(left + ".dat", block);
-    project->settings.home.guid = project->settings.guid;
-    project->settings.home.path = project->files.path.Get();
-    ASSERT_EQ(SaveProjectFile(*project, {.targetPath = left + ".pro"}), SaveResult::Saved);
-    project->settings.home = {};
-
+    QByteArray block;
+    LeaveInAlternativeFolder(*project, block);
     ASSERT_EQ(manager.Start({project.get()}), StartResult::Started);
     EXPECT_EQ(ReadTestFile(project->files.dataFile), block);
     EXPECT_FALSE(project->settings.format.blockCrc) << "it knows of its data";
+}
+
+TEST_F(Manager, AfterSmartQuitAListMayFetchWhatIsToBeResumed)
+{
+    const auto project = MakeProjectOn(first);
+    QByteArray block;
+    const QString left = LeaveInAlternativeFolder(*project, block);
+    WriteTestFile(ResumeFile(), left.toLatin1() + "\r\n1,0,0,0\r\n");
+    manager.SetRestartingItself(true);
+    EXPECT_TRUE(StartList({{project->files.path}}, ProjectListMode::Start));
+    EXPECT_FALSE(QFile::exists(left));
+    manager.ResumeRunningProjects();
+    manager.SetRestartingItself(false);
+    EXPECT_EQ(Messages(MessageKind::ProjectLoadError), QStringList());
 }
 
 TEST_F(Manager, ASilentStartLogsWhyItWasRefused)

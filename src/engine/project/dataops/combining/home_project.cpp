@@ -232,7 +232,7 @@ void SwitchBackToHome(CProject& project, const QString& homePath)
     project.settings.home.path = QString();
     MoveRecordingLock(project);
     // What is resumed after a crash must not be a project file that is gone.
-    Connected<MeasurementControl>().UpdateRunningProjects();
+    Connected<MeasurementControl>().UpdateRunningProjects(path);
     ClearOutAlternativeProject(path, homePath);
     // The settings may have changed while the project was away.
     project.run.jobs.Set({ProjectJob::RefreshTitles, ProjectJob::SaveProjectFile});

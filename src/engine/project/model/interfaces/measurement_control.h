@@ -50,8 +50,9 @@ public:
     virtual void BeginRecording(CProject&) {}
     /// Stops the project and takes it out of the running list. GUI thread.
     virtual void RemoveProject(CProject&, bool /*closeWindows*/) {}
-    /// Rewrites the list from which running projects are resumed, after one has moved.
-    virtual void UpdateRunningProjects() {}
+    /// Rewrites the list from which running projects are resumed, after one has moved. A start that has yet to read
+    /// that list passes over `goneFile`.
+    virtual void UpdateRunningProjects(const QString& /*goneFile*/ = {}) {}
     /// Builds one scan without device data, stamped `time`, while `ProjectState::FillingRestartGap` is set.
     virtual void DeviceDataToProject(CProject&, double /*time*/) {}
     /// Works out anew how often each device is needed by the running projects.
