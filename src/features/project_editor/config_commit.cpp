@@ -22,6 +22,7 @@
 #include "engine/project/dataops/copying/target_choice.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/math/math_preparation.h"
@@ -129,9 +130,11 @@ bool KeepsFixedBlocks(const ConfigSession& session)
     return false;
 }
 
-bool IsFreeToSave(const CProject& document)
+bool IsFreeToSave(const ConfigSession& session)
 {
-    if (!IsRecordedElsewhere(document.files.path))
+    const CProject& document = *session.document;
+    if (!IsRecordedElsewhere(document.files.path) &&
+        !(session.editingCopy && !document.IsMeasuring() && IsRecordedWithOtherChannels(document)))
         return true;
     ShowMessage(text::GridProjectInUse);
     return false;
@@ -372,7 +375,7 @@ CommitResult CommitConfiguration(ConfigSession& session)
     }
     // Handing over may give all channels new ids.
     const std::optional<ChannelRenumbering> renumbering = FollowChannels(ChannelIds(document), *session.editProject);
-    if (!IsFreeToSave(document) || !CheckChannels(session) || !FitsRecording(session) || !HandOver(session))
+    if (!IsFreeToSave(session) || !CheckChannels(session) || !FitsRecording(session) || !HandOver(session))
         return CommitResult::Refused;
     if (renumbering)
         Connected<WindowLayouts>().FollowChannels(document, *renumbering);

@@ -25,6 +25,7 @@
 #include "engine/project/daf/daf_streaming.h"
 #include "engine/project/dataops/combining/leftovers.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/lifecycle/texts.h"
 #include "engine/project/math/math_preparation.h"
@@ -49,6 +50,9 @@ constexpr float VersionTolerance = 0.01f;
 constexpr double LayoutDelaySeconds = 1;
 constexpr double TestWindowShare = 2.0 / 3;
 constexpr double ReferenceWindowShare = 0.5;
+constexpr char ChannelsChangedElsewhere[] =
+    "Another program has changed the channels of this project and recorded with them.\n"
+    "Please close the project and open it again.";
 
 bool IsPositive(StartResult result)
 {
@@ -121,6 +125,8 @@ StartResult CheckProjectKind(const CProject& project, bool silent)
     const ProjectSettings& settings = project.settings;
     if (IsRecordedElsewhere(project))
         return Refuse(LoadResourceText(text::ProjectInUse), silent);
+    if (IsRecordedWithOtherChannels(project))
+        return Refuse(ChannelsChangedElsewhere, silent);
     TraceMarker(project, "PM3");
     bool formatsFit = settings.format.indexType == IndexType::Double && settings.origin != ProjectOrigin::FileImport &&
                       settings.origin != ProjectOrigin::ReceivedFile;

@@ -123,6 +123,26 @@ TEST_F(Manager, AStartCutsATornEndOffAndKeepsTheFormatOfTheFile)
     EXPECT_FALSE(project->settings.format.blockCrc);
 }
 
+TEST_F(Manager, AProjectThatAnotherProgramHasRecordedWithOtherChannelsIsNotStarted)
+{
+    const auto project = MakeProjectOn(first);
+    MakeDataFileName(*project);
+    ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+    const auto start = [&] { return manager.Start({.project = project.get(), .unattended = true}); };
+    const auto setUpElsewhere = MakeProjectOn(first);
+    AddDeviceChannel(*setUpElsewhere, first, 1);
+    InitScanDevices(*setUpElsewhere);
+    ASSERT_EQ(SaveProjectFile(*setUpElsewhere), SaveResult::Saved);
+
+    WriteTestFile(project->files.dataFile, "its data");
+    EXPECT_EQ(start(), StartResult::Failed);
+    EXPECT_EQ(ReadTestFile(project->files.dataFile), "its data");
+    EXPECT_TRUE(Messages(MessageKind::ProjectStartError).last().contains("changed the channels"));
+
+    QFile::remove(project->files.dataFile);
+    EXPECT_EQ(start(), StartResult::Started);
+}
+
 TEST_F(Manager, AStartFetchesWhatWasLeftInTheAlternativeFolder)
 {
     const auto project = MakeProjectOn(first);

@@ -1,0 +1,56 @@
+#include "engine/project/file/foreign_setup.h"
+
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/project_text.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/project.h"
+#include "engine/project/scan/scan_devices.h"
+
+#include <algorithm>
+
+namespace {
+
+bool HasDataOnDisk(const CProject& project)
+{
+    return std::ranges::any_of(ListFollowUpFiles(GetDataBasePath(project)), [](const QString& file) {
+        return GetFileExtension(file).compare("dat", Qt::CaseInsensitive) == 0 && GetFileSize64(file) > 0;
+    });
+}
+
+std::vector<int> StoredChannelIds(const CProject& project)
+{
+    std::vector<int> ids;
+    for (const Channel& channel : project.channels) {
+        if (channel.IsStored())
+            ids.push_back(channel.settings.uniqueId);
+    }
+    return ids;
+}
+
+std::shared_ptr<CProject> ReadStoredSetup(const QString& path)
+{
+    const QByteArray bytes = ReadFileToBuffer(path);
+    const std::optional<ProjectText> text = ProjectText::Split(bytes);
+    const std::shared_ptr<CProject> stored = CreateProject(OpenKind::Hidden);
+    if (!text || !text->IsChecksumRight())
+        return nullptr;
+    text->ReadHead(*stored, true);
+    if (!text->ReadBody(*stored))
+        return nullptr;
+    InitScanDevices(*stored); // gives the channels of an older file their ids
+    return stored;
+}
+
+} // namespace
+
+bool IsRecordedWithOtherChannels(const CProject& project)
+{
+    if (project.IsRemoteView() || project.settings.format.saveMode != SaveMode::FixedBlocks || !HasDataOnDisk(project))
+        return false;
+    const std::shared_ptr<CProject> stored = ReadStoredSetup(project.files.path);
+    return stored && StoredChannelIds(*stored) != StoredChannelIds(project);
+}
