@@ -1,5 +1,6 @@
 #include "common/files/crc_trailer.h"
 #include "common/strings/identifiers.h"
+#include "engine/project/file/follow_up_files.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/reading/data_file_state.h"
@@ -292,6 +293,30 @@ TEST_P(AutoFiles, AStartThatMayNotAskTakesTheFileThatTheSeriesWouldTake)
     EXPECT_THAT(NamesOnDisk(), ElementsAre("00001", "00003"));
     EXPECT_EQ(proposal, -1);
     EXPECT_EQ(InitAutoFile(*project), AutoFileResult::Cancelled) << "only once";
+}
+
+TEST_P(AutoFiles, AStartThatBeginsAFileAnewReplacesItsSecondCopyAndImages)
+{
+    QDir().mkpath(TestPath("copy"));
+    project->settings.secondCopy = {true, TestPath("copy")};
+    settings.endNumber = 2;
+    Begin();
+    Record(0, 70);
+    for (const char* folder : {"", "copy/"})
+        WriteTestFile(TestPath(folder) + "Plant~00001.IRDX", "images");
+    const auto restartAndRecord = [this](int first) {
+        project->run.state.Clear(RunState::Measuring);
+        project->autoFiles.skipContinueQuestion = true;
+        ASSERT_EQ(InitAutoFile(*project), AutoFileResult::Done);
+        Record(first, 10);
+        EXPECT_THAT(ReadScanNumbers({.file = project->files.onlineDataFile}), Numbers(first, 10));
+        for (const QString& name : QDir(TestFolder()).entryList({"Plant~*"}, QDir::Files))
+            EXPECT_TRUE(ReadTestFile(TestPath("copy/") + name) == ReadTestFile(TestPath(name))) << name.toStdString();
+    };
+    restartAndRecord(70);
+    EXPECT_THAT(QDir(TestPath("copy")).entryList({"*.IRDX"}), testing::IsEmpty());
+    RemoveDataFileWithIndex(TestPath("Plant~00002.dat")); // as one too many
+    restartAndRecord(80);
 }
 
 TEST_P(AutoFiles, TheListFileFollowsItsProject)

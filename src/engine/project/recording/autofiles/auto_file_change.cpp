@@ -150,19 +150,11 @@ void QueueDeletion(const QString& path)
 /// The save thread works in order, so the earlier file is gone before the first new block is written.
 void DeleteEarlierFileOfName(CProject& project, const QString& newFile)
 {
+    DeleteSecondCopy(project, newFile);
     QueueDeletion(newFile);
     QueueDeletion(MakeDeviceDataFileName(newFile));
     QueueDeletion(ReplaceFileExtension(newFile, ".ZM"));
-    const QStringList images = ListIRImageFiles(newFile);
-    std::ranges::for_each(images, QueueDeletion);
-    // Or the new blocks would follow the old ones there.
-    if (project.settings.secondCopy.enabled) {
-        const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), newFile);
-        QueueDeletion(copy);
-        QueueDeletion(MakeDeviceDataFileName(copy));
-        for (const QString& image : images)
-            QueueDeletion(ReplaceFileDirectory(image, GetFileDirectory(copy)));
-    }
+    std::ranges::for_each(ListIRImageFiles(newFile), QueueDeletion);
     const std::scoped_lock lock(AutoFileListLock());
     std::erase_if(project.autoFiles.list, [&](const AFInfo& file) { return IsSamePath(file.path, newFile); });
 }
@@ -352,6 +344,17 @@ bool CheckAutoFile(CProject& project, bool followUp)
             WriteLogLine(Format("CProject::CheckAutoFile2: %d,%s", StepMarker().load(), project.files.path.Get()));
         return false;
     }
+}
+
+void DeleteSecondCopy(const CProject& project, const QString& dataFile)
+{
+    if (!project.settings.secondCopy.enabled)
+        return;
+    const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), dataFile);
+    QueueDeletion(copy);
+    QueueDeletion(MakeDeviceDataFileName(copy));
+    for (const QString& image : ListIRImageFiles(dataFile))
+        QueueDeletion(ReplaceFileDirectory(image, GetFileDirectory(copy)));
 }
 
 void NameStandardFile(CProject& project, TimeValue now)

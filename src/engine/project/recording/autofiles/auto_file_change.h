@@ -12,6 +12,10 @@ class QString;
 /// the finished file's script, export and printouts are started. Measurement thread; never throws.
 bool CheckAutoFile(CProject& project, bool followUp = true);
 
+/// Queues the deletion of the second copy of a data file that is being replaced, and of its images: the new blocks
+/// would follow the old ones there.
+void DeleteSecondCopy(const CProject& project, const QString& dataFile);
+
 /// Gives the next file the name of the standard period. Where that period's file was left for another one, because the
 /// length of the period was changed and changed back, it is not continued: the name gets "_2", "_3" and so on.
 void NameStandardFile(CProject& project, TimeValue now);

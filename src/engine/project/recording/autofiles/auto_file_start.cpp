@@ -18,6 +18,7 @@
 #include "engine/project/recording/recording_prompts.h"
 #include "engine/project/recording/texts.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/project/thermal/image_file_names.h"
 #include "engine/settings/program/settings.h"
 
 namespace {
@@ -62,18 +63,30 @@ std::optional<int> ChooseNumber(const AutoFileSettings& settings, const Series& 
     return Connected<RecordingPrompts>().AskAutoFileNumber({proposal, series.current, settings.endNumber});
 }
 
+void ReplaceDataFile(const CProject& project, const QString& dataFile)
+{
+    DeleteSecondCopy(project, dataFile);
+    for (const QString& image : ListIRImageFiles(dataFile))
+        RemoveFile(image);
+    RemoveDataFileWithIndex(dataFile);
+}
+
 AutoFileResult AppendOrReplace(const CProject& project, bool isLatestFile, bool mayAsk)
 {
     const QString path = project.files.onlineDataFile;
-    if (!FileExists(path))
+    if (!FileExists(path)) {
+        // Where the whole series is missing, its copies may be all that is left of it.
+        if (!CopyAutoFileList(project).empty())
+            DeleteSecondCopy(project, path);
         return AutoFileResult::Done;
+    }
     // In a series that has wrapped round, the proposal is the latest recording, which must not go unasked.
     RequestResult answer = isLatestFile ? REQ_YES : REQ_NO;
     if (mayAsk && project.settings.autoFile.restart != AutoFileRestart::CreateNewFile)
         answer =
             ShowRequestDialog(text::ZelkMessage, text::RecordNumberExists, text::AppendToRecord, text::ReplaceRecord);
     if (answer == REQ_NO) {
-        RemoveDataFileWithIndex(path);
+        ReplaceDataFile(project, path);
         RemoveDataFileWithIndex(ReplaceFileExtension(path, ".ZM"));
     }
     return answer == REQ_YES || answer == REQ_NO ? AutoFileResult::Done : AutoFileResult::Failed;
@@ -107,7 +120,7 @@ AutoFileResult ChooseFirstFile(CProject& project, AutoFileStart start)
         project.autoFiles.proposedName = project.autoFiles.nextName;
         MakeOnlineDataPath(project);
         if (TestAFRemove(project))
-            RemoveDataFileWithIndex(project.files.onlineDataFile);
+            ReplaceDataFile(project, project.files.onlineDataFile);
     }
     ScanAutoFiles(project, {.progress = true, .keepSelection = false, .mode = AutoFileScanMode::Quick});
     if (mode == AutoFileMode::Standard) {
