@@ -228,11 +228,11 @@ void ScanAssembly::NoteCoveredSpan() const
 
 void ScanAssembly::BuildRecord(int age, TimeValue newestTime)
 {
-    // At 100 scans a second the counters are full after 248 days. Were they to wrap, every scan would be a first one.
-    for (std::atomic<int>* counter : {&m_run.fileScanCount, &m_run.scanCount}) {
-        if (*counter < std::numeric_limits<int>::max())
-            ++*counter;
-    }
+    // At 100 scans a second the counters are full after 248 days. Were they to wrap, every scan would be a first one;
+    // were they to stand still, the long-term trend would too.
+    constexpr int Full = std::numeric_limits<int>::max();
+    for (std::atomic<int>* counter : {&m_run.fileScanCount, &m_run.scanCount})
+        *counter = *counter < Full ? *counter + 1 : Full / 2;
     GatherShares(age);
 
     m_step = AssemblyStep::Header;

@@ -357,6 +357,15 @@ TEST_F(Acquisition, ChangesTheFileAfterItsNumberOfScansAndStopsByCount)
     EXPECT_THAT(TimesOf(Decode("Plant~00002.dat")), ElementsAre(6));
 }
 
+TEST_F(Acquisition, TheLongTermTrendGoesOnWhenTheScanCounterIsFull)
+{
+    project->settings.longTermBuffer = {true, 3};
+    Start();
+    project->run.scanCount = std::numeric_limits<int>::max();
+    engine.Run(12, 1);
+    EXPECT_EQ(project->history.rings[ScanHistory::LongTerm].scansWritten, 5);
+}
+
 TEST_F(Acquisition, AStopBeforeTheFirstScanOfAFileLeavesTheOneBeforeItSelected)
 {
     project->settings.autoFile = {
