@@ -128,9 +128,11 @@ TEST_F(LiveTrend, ARedrawKeepsWhatWasMeasuredBeforeTheClockWasSetBack)
         Redraw();
         EXPECT_TRUE(Shows(ColorOf(0), 200, 20) && Shows(ColorOf(0), 3000, 20) && Shows(ColorOf(2), 600, 90));
     }
-    SetVisibleRange(state, {Start, Start + 1000});
-    Redraw();
-    EXPECT_TRUE(Shows(ColorOf(0), 200, 20) && Shows(ColorOf(2), 600, 90));
+    for (const int first : {0, 500}) {
+        SetVisibleRange(state, {Start + first, Start + first + 1000.0});
+        Redraw();
+        EXPECT_TRUE(Shows(ColorOf(0), first + 200, 20) && Shows(ColorOf(2), 600, 90));
+    }
 }
 
 TEST_F(LiveTrend, AlarmBarsGoOnAfterTheClockWasSetBack)

@@ -4,6 +4,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/daf_state.h"
 #include "engine/project/model/state/event_state.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/scan/history_buffers.h"
 #include "features/trend/paint/charts/overlays.h"
 #include "features/trend/paint/charts/x_range.h"
@@ -34,15 +35,20 @@ KnownScans FindScansSince(const CProject& project, int ringIndex, TimeValue time
     std::int64_t scan = std::max(ring.scansWritten - 1, oldest);
     std::int64_t setBack = 0;
     auto slot = static_cast<int>(scan % std::max(ring.capacity, 1));
-    for (; scan > oldest && ring.times[slot] >= time; --scan) {
+    std::int64_t start = scan;
+    // An earlier pass through the same time lies before scans that are too early.
+    const TimeValue earliest = acrossSetBacks ? time - RepeatedSeconds : time;
+    for (; scan > oldest && ring.times[slot] >= earliest; --scan) {
         const int earlier = (slot == 0 ? ring.capacity : slot) - 1;
         const bool isSetBack = ring.times[earlier] > ring.times[slot];
         if (isSetBack && !acrossSetBacks)
             break;
         setBack = isSetBack ? std::max(setBack, scan) : setBack;
+        if (ring.times[slot] >= time)
+            start = scan - 1;
         slot = earlier;
     }
-    return {{ring.generation, scan}, setBack, ring.scansWritten};
+    return {{ring.generation, start}, setBack, ring.scansWritten};
 }
 
 /// Only divisions that are all alike can be scrolled.
