@@ -1,5 +1,6 @@
 #include "toolkit/printing/list_printer.h"
 
+#include "platform/stop_signal.h"
 #include "toolkit/lists/list_cell_painting.h"
 #include "toolkit/lists/x_list_ctrl.h"
 #include "toolkit/paint/qt_geometry.h"
@@ -54,7 +55,8 @@ ListPrinter::ListPrinter(const XListCtrl& list, const QString& title, const List
 
 bool ListPrinter::GoesOn(qint64 rowsPrinted)
 {
-    m_cancelled = m_cancelled || (m_progress && !m_progress->Update(static_cast<double>(rowsPrinted)));
+    m_cancelled = m_cancelled || (m_progress && !m_progress->Update(static_cast<double>(rowsPrinted))) ||
+                  platform::IsStopRequested();
     return !m_cancelled;
 }
 
