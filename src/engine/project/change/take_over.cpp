@@ -18,6 +18,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/project_thread.h"
+#include "engine/project/model/project_uses.h"
 #include "engine/project/model/screen_items.h"
 #include "engine/project/model/state/math_state.h"
 #include "engine/project/model/state/project_alarms.h"
@@ -291,8 +292,9 @@ void WaitUntilUnused(const CProject& project)
     InterruptCatchUps();
     Connected<AutomaticExport>().FinishExports(project);
     const double end = GetPerformanceSeconds() + UseWaitSeconds;
-    // Print jobs need this very thread to get done.
-    while (project.document.useCount > Connected<PrintQueue>().JobCountOf(project) && GetPerformanceSeconds() < end)
+    // Print jobs, which any thread may have queued, need this very thread to get done, as does what lies on its stack.
+    while (CountUsesOfOtherThreads(project) > Connected<PrintQueue>().JobCountOf(project) &&
+           GetPerformanceSeconds() < end)
         SleepMilliseconds(1);
 }
 

@@ -39,8 +39,8 @@ void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath t
 /// What the measurement and the windows have changed in `source`, and nothing that a configuration edits.
 void CopyRunState(Channel& channel, const Channel& source);
 
-/// Gives long work on the project, such as reading its data, ten seconds to end; the two functions at the top begin
-/// with it. Channels that are replaced in spite of such work stay alive until it has ended.
+/// Gives long work of other threads on the project, such as reading its data, ten seconds to end; the two functions at
+/// the top begin with it. Channels that are replaced in spite of such work stay alive until it has ended.
 void WaitUntilUnused(const CProject& project);
 
 /// Gives the project, which may be measuring, other process screens. Saves nothing.

@@ -1,8 +1,29 @@
 #include "engine/project/model/project.h"
 
 #include "common/files/files.h"
+#include "common/system/program_state.h"
 #include "engine/project/model/open_projects.h"
+#include "engine/project/model/project_uses.h"
 #include "platform/priority_inheritance.h"
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+
+namespace {
+
+struct UsesOfOtherThreads {
+    std::mutex lock;
+    std::map<const ProjectUse*, const CProject*> projects;
+};
+
+UsesOfOtherThreads& OtherUses()
+{
+    static UsesOfOtherThreads uses;
+    return uses;
+}
+
+} // namespace
 
 CProject::CProject()
 {
@@ -69,9 +90,26 @@ void DecrementUseCount(CProject& project)
 ProjectUse::ProjectUse(CProject& project) : m_project(project.shared_from_this())
 {
     IncrementProjectCounter(*m_project);
+    if (IsUserInterfaceThread())
+        return;
+    UsesOfOtherThreads& others = OtherUses();
+    const std::scoped_lock lock(others.lock);
+    others.projects.emplace(this, m_project.get());
 }
 
 ProjectUse::~ProjectUse()
 {
+    {
+        UsesOfOtherThreads& others = OtherUses();
+        const std::scoped_lock lock(others.lock);
+        others.projects.erase(this);
+    }
     DecrementUseCount(*m_project);
+}
+
+int CountUsesOfOtherThreads(const CProject& project)
+{
+    UsesOfOtherThreads& others = OtherUses();
+    const std::scoped_lock lock(others.lock);
+    return static_cast<int>(std::ranges::count(others.projects, &project, [](const auto& use) { return use.second; }));
 }

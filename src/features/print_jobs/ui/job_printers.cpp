@@ -8,6 +8,7 @@
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/hooks/analysis_printouts.h"
+#include "engine/project/change/channel_watch.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/printouts.h"
 #include "features/print_jobs/paint/list_tables.h"
@@ -16,6 +17,7 @@
 #include "features/printing/paint/layout_printer.h"
 #include "features/trend/paint/output/trend_printing.h"
 #include "features/value_windows/ui/statistics/statistic_printing.h"
+#include "platform/stop_signal.h"
 #include "toolkit/printing/print_grid_sheet.h"
 
 #include <QPagedPaintDevice>
@@ -58,11 +60,14 @@ void PrintReportTable(CProject& project, const ReportPrintSettings& report, cons
 
 void PrintGraphicJob(CProject& project, const TrendPrintJob& job, const QString& printId)
 {
+    const ChannelWatch channels(project);
     const GraphicPrintJobInfo request = MakeGraphicRequest(project, job);
     const auto layout = LoadPageLayout(job.layoutFile, project, PrintLayoutSlot::OfflineGraphic);
-    PrintDocument({TrendPrintJobName(project, request), layout.get(), job.printer}, [&](QPagedPaintDevice& printer) {
-        return PrintTrendJob(project, request, printer, layout.get(), printId);
-    });
+    const bool printed = PrintDocument(
+        {TrendPrintJobName(project, request), layout.get(), job.printer},
+        [&](QPagedPaintDevice& printer) { return PrintTrendJob(project, request, printer, layout.get(), printId); });
+    if (!printed && channels.WereReplaced() && !platform::IsStopRequested())
+        PrintGraphicJob(project, job, printId);
 }
 
 void PrintStatisticJob(CProject& project, const StatisticPrintOptions& options, TimeRange range,

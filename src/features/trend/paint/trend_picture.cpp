@@ -1,6 +1,7 @@
 #include "features/trend/paint/trend_picture.h"
 
 #include "common/log/guarded.h"
+#include "engine/project/change/channel_watch.h"
 #include "engine/project/model/project.h"
 #include "features/trend/paint/charts/graph_texts.h"
 #include "features/trend/paint/charts/overlays.h"
@@ -43,10 +44,12 @@ bool DrawCurves(GraphState& state, QPainter& painter)
         source->Draw(painter, CurveSource::Clock::time_point::max());
         return true;
     }
+    const ChannelWatch channels(state.project);
     for (bool more = true; more && !state.outputCancelled;) {
         more = source->Draw(painter, CurveSource::Clock::now() + state.slice) == Result::More;
         const double done = more ? source->Progress() / FullProgress : 1;
-        state.outputCancelled = !state.reportOutput(state.outputShare.start + state.outputShare.Span() * done);
+        state.outputCancelled =
+            !state.reportOutput(state.outputShare.start + state.outputShare.Span() * done) || channels.WereReplaced();
     }
     return !state.outputCancelled;
 }

@@ -1,8 +1,13 @@
+#include "common/prompts.h"
+#include "engine/project/change/project_copy.h"
+#include "engine/project/change/take_over.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/recording_fixture.h"
 #include "features/print_jobs/ui/print_job_queue.h"
 #include "features/printing/paint/layout_file.h"
 #include "support/ui/printouts.h"
+
+#include <QElapsedTimer>
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -51,6 +56,35 @@ TEST_F(RecordedPrintouts, ATrendOfChosenChannelsHasTheirAxis)
     const QStringList pages = PrintNext();
     ASSERT_EQ(pages.size(), 2);
     EXPECT_THAT(pages[1].toStdString(), AllOf(HasSubstr("Tag 2"), Not(HasSubstr("Tag 1"))));
+}
+
+TEST_F(RecordedPrintouts, ATrendBeginsAnewWithAConfigurationThatNeedNotWaitForIt)
+{
+    struct Editor : Prompts {
+        PumpResult PumpEvents() override
+        {
+            if (std::exchange(applied, true))
+                return {};
+            const auto edited = CreateCopy(project);
+            edited->channels.Remove(0, 2);
+            edited->channels[0].settings.tag = "the last";
+            InitScanDevices(*edited);
+            QElapsedTimer age;
+            age.start();
+            ApplyConfiguration(project, *edited, TakeMath::No, ChangeLogMode::None);
+            EXPECT_LT(age.elapsed(), 5000);
+            return {};
+        }
+        explicit Editor(CProject& edited) : project(edited) {}
+        CProject& project;
+        bool applied = false;
+    } editor(*project);
+    const Connection<Prompts> connection(editor);
+    ASSERT_TRUE(queue.QueueGraphicPrintJob(*project, {.pageCount = 3}));
+    const QStringList pages = PrintNext();
+    EXPECT_EQ(printers.documents.size(), 2u);
+    ASSERT_EQ(pages.size(), 3);
+    EXPECT_THAT(pages[0].toStdString(), AllOf(HasSubstr("the last"), Not(HasSubstr("Tag 1"))));
 }
 
 TEST_F(RecordedPrintouts, ARangeWithoutDataIsOnePage)

@@ -10,6 +10,7 @@
 #include "common/numbers/numeric.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
+#include "engine/project/change/channel_watch.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/channels/trend_channel_display.h"
 #include "engine/project/model/interfaces/project_views.h"
@@ -63,8 +64,11 @@ void FindVisibleRange(GraphState& state)
 /// The visible range of a trend, page by page.
 class TrendPages : public PageContent {
 public:
-    explicit TrendPages(GraphState& state) : m_state(state) {}
-    explicit TrendPages(std::unique_ptr<GraphState> state) : m_ownState(std::move(state)), m_state(*m_ownState) {}
+    explicit TrendPages(GraphState& state) : m_state(state), m_channels(state.project) {}
+    explicit TrendPages(std::unique_ptr<GraphState> state)
+        : m_ownState(std::move(state)), m_state(*m_ownState), m_channels(m_state.project)
+    {
+    }
 
     int Paginate(QPainter&, const OutputArea&, const OutputArea&) override
     {
@@ -79,7 +83,8 @@ public:
     bool PrintPage(QPainter& painter, const OutputArea& area, int page) override
     {
         // Writing the page before took a while.
-        if (page > 0 && m_state.reportOutput && !m_state.reportOutput(1.0 * page / m_pages.size())) {
+        const bool goesOn = page == 0 || !m_state.reportOutput || m_state.reportOutput(1.0 * page / m_pages.size());
+        if (!goesOn || m_channels.WereReplaced()) {
             m_state.outputCancelled = true;
             return false;
         }
@@ -100,6 +105,7 @@ public:
 private:
     std::unique_ptr<GraphState> m_ownState;
     GraphState& m_state;
+    const ChannelWatch m_channels;
     std::vector<AxisRange> m_pages;
 };
 

@@ -1,6 +1,7 @@
 #include "common/log/guarded.h"
 #include "common/prompts.h"
 #include "common/system/program_folders.h"
+#include "engine/project/change/channel_watch.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/last_settings.h"
@@ -78,6 +79,7 @@ bool PrintPages(GraphView& view)
 {
     GraphState& state = view.State();
     const ProjectUse use(state.project);
+    const ChannelWatch channels(state.project);
     const GraphicPrintJobInfo* request = view.PrintRequest();
     std::optional<TimeRange> range;
     if (request ? !LoadRequestedLayout(state, *request) : !AskLayout(state, range))
@@ -91,7 +93,7 @@ bool PrintPages(GraphView& view)
         const bool cancelled = !view.PaintElsewhere("Printing...", [&] {
             printed = PrintTrend(state, printer, setup.layout, MakePrintScope(nullptr).printId, range);
         });
-        return printed || cancelled;
+        return printed || (cancelled && !channels.WereReplaced());
     });
     return sent && printed;
 }

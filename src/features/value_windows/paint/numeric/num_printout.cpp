@@ -29,7 +29,8 @@ QString NumPageGrid::PageNumberSuffix(std::int64_t page) const
 }
 
 NumPrintout::NumPrintout(NumTable table, NumPrintJob job)
-    : m_table(std::move(table)), m_job(std::move(job)), m_span(m_table.records.FindRecords(m_job.times))
+    : m_table(std::move(table)), m_channels(m_table.Project()), m_job(std::move(job)),
+      m_span(m_table.records.FindRecords(m_job.times))
 {
     m_table.records.Update();
     ValidateChannelNumbers(m_table.Project(), m_job.positions);
@@ -108,7 +109,7 @@ int NumPrintout::Paginate(QPainter& painter, const OutputArea& first, const Outp
 
 bool NumPrintout::PrintPage(QPainter& painter, const OutputArea& area, int page)
 {
-    const std::optional<NumPage> rows = ReadPage(m_grid, page);
+    const std::optional<NumPage> rows = m_channels.WereReplaced() ? std::nullopt : ReadPage(m_grid, page);
     if (rows)
         m_table.Paint(painter, Prepare(painter, area), *rows);
     return rows.has_value();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/project/change/channel_watch.h"
 #include "features/value_windows/paint/numeric/num_table.h"
 #include "toolkit/printing/paint/page_layout.h"
 
@@ -44,6 +45,7 @@ private:
     QRect Prepare(QPainter& painter, const OutputArea& area);
 
     NumTable m_table;
+    const ChannelWatch m_channels;
     NumPrintJob m_job;
     RecordSpan m_span;
     NumPageGrid m_grid;

@@ -157,7 +157,7 @@ void StatisticTable::DrawCell(QPainter& painter, const PlacedColumn& column, int
 }
 
 StatisticPrintout::StatisticPrintout(CProject& project, MultiFramePrintJob job)
-    : m_project(project), m_job(std::move(job))
+    : m_project(project), m_channels(project), m_job(std::move(job))
 {
 }
 
@@ -190,6 +190,8 @@ int StatisticPrintout::Paginate(QPainter& painter, const OutputArea& first, cons
 
 bool StatisticPrintout::PrintPage(QPainter& painter, const OutputArea& area, int page)
 {
+    if (m_channels.WereReplaced())
+        return false;
     const std::vector<const Channel*> channels = ChannelsToPrint(m_project, m_job);
     const auto startOf = [&](int index) {
         return channels.begin() + std::min<qint64>(m_paging.FirstRowOf(index), std::ssize(channels));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/project/change/channel_watch.h"
 #include "features/analysis/statistics/statistic_job.h"
 #include "toolkit/paint/text_drawing.h"
 #include "toolkit/printing/paint/page_layout.h"
@@ -62,6 +63,7 @@ private:
     StatisticTable TableIn(QPainter& painter, const OutputArea& area) const;
 
     CProject& m_project;
+    const ChannelWatch m_channels;
     MultiFramePrintJob m_job;
     RowPaging m_paging;
 };
