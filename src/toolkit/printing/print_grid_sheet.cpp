@@ -1,7 +1,12 @@
 #include "toolkit/printing/print_grid_sheet.h"
 
+#include "common/busy.h"
+#include "engine/project/model/project.h"
+#include "platform/stop_signal.h"
 #include "toolkit/lists/x_list_ctrl.h"
 #include "toolkit/printing/print_document.h"
+
+#include <QElapsedTimer>
 
 #include <algorithm>
 
@@ -11,8 +16,22 @@ constexpr int LongestCaption = 199;
 constexpr int PixelsPerCharacter = 8;
 /// What an upright A4 page holds.
 constexpr int UprightCharacters = 110;
+constexpr int SliceMilliseconds = 20;
 
 } // namespace
+
+WorkPause PauseForWindows(const CProject* project)
+{
+    QElapsedTimer sincePause;
+    sincePause.start();
+    return [project, sincePause]() mutable {
+        if (sincePause.hasExpired(SliceMilliseconds)) {
+            PumpOneMessage();
+            sincePause.start();
+        }
+        return !(project && project->document.closing) && !platform::IsStopRequested();
+    };
+}
 
 bool PrintGridSheet(CProject* project, const GridPrintSheet& sheet, const QString& printId, const PageLayout* layout)
 {
@@ -22,7 +41,7 @@ bool PrintGridSheet(CProject* project, const GridPrintSheet& sheet, const QStrin
     if (std::ranges::any_of(sheet.tables,
                             [](const GridInfo& table) { return table.NeededWidth() > UprightCharacters; }))
         setup.plainOrientation = PrinterOrientation::Landscape;
-    GridSheetContent content(sheet.tables);
+    GridSheetContent content(sheet.tables, PauseForWindows(project));
     return PrintDocument(setup, content, {project, printId, sheet.range, sheet.channels});
 }
 

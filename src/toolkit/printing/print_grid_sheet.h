@@ -7,7 +7,11 @@
 
 class XListCtrl;
 
-/// Prints without a dialog on the sheet's printer. Project and layout may be null. A failure is logged.
+/// Keeps the windows alive during a printout that nobody waits for. False when the project closes or the program is to
+/// end. The project may be null; it must be in use.
+WorkPause PauseForWindows(const CProject* project);
+
+/// Prints without a dialog on the sheet's printer, in slices. Project and layout may be null. A failure is logged.
 bool PrintGridSheet(CProject* project, const GridPrintSheet& sheet, const QString& printId, const PageLayout* layout);
 
 /// Appends the list's visible columns as a table.

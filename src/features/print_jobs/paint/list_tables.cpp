@@ -22,8 +22,12 @@
 #include "features/printing/texts.h"
 
 #include <algorithm>
+#include <chrono>
+#include <future>
 
 namespace {
+
+constexpr std::chrono::milliseconds WindowSlice{20};
 
 /// A column whose width follows from its texts.
 struct ListColumn {
@@ -39,7 +43,8 @@ ListColumn Fixed(const QString& header, int width)
     return {header, width, 0, true, width};
 }
 
-GridInfo MakeTable(const QString& title, const std::vector<ListColumn>& columns, const QList<QStringList>& rows)
+GridInfo MakeTable(const QString& title, const std::vector<ListColumn>& columns, const QList<QStringList>& rows,
+                   const WorkPause& pause = {})
 {
     GridInfo table{title};
     for (qsizetype index = 0; index < std::ssize(columns); ++index) {
@@ -49,6 +54,8 @@ GridInfo MakeTable(const QString& title, const std::vector<ListColumn>& columns,
         GridColumnInfo filled{column.header};
         qsizetype width = column.leastWidth > 0 ? column.leastWidth : column.header.size();
         for (const QStringList& row : rows) {
+            if (pause && !pause())
+                break;
             filled.cells.append(row.value(index));
             width = std::max(width, filled.cells.back().size());
         }
@@ -83,6 +90,18 @@ bool IsListed(const AlarmPrintOptions& options, int channel)
     return !options.selectedChannels || std::ranges::find(options.channels, channel) != options.channels.end();
 }
 
+/// With a pause on another thread, so that this one is free for the windows.
+AlarmFileCondition ReadAlarms(const QString& file, AlarmHistory& alarms, TimeRange range, const WorkPause& pause)
+{
+    const auto read = [&] { return ReadAlarmFile(file, alarms, range.first, range.last, true); };
+    if (!pause)
+        return read();
+    std::future<AlarmFileCondition> reading = std::async(std::launch::async, read);
+    while (reading.wait_for(WindowSlice) != std::future_status::ready && pause()) {
+    }
+    return reading.get();
+}
+
 GridInfo AlarmCounts(const CProject& project, const AlarmHistory& alarms, const AlarmPrintOptions& options)
 {
     std::map<int, int> counts;
@@ -100,11 +119,13 @@ GridInfo AlarmCounts(const CProject& project, const AlarmHistory& alarms, const 
 }
 
 GridInfo AlarmDetails(const CProject& project, const AlarmHistory& alarms, TimeValue start,
-                      const AlarmPrintOptions& options)
+                      const AlarmPrintOptions& options, const WorkPause& pause)
 {
     const double skipSeconds = Startup()->printSkipSeconds;
     QList<QStringList> rows;
     for (const AlarmHistoryListInfo& alarm : alarms) {
+        if (pause && !pause())
+            break;
         const bool longActive = skipSeconds != 0 && alarm.endTime == 0 && start - alarm.startTime > skipSeconds;
         if (longActive || !IsListed(options, alarm.channel))
             continue;
@@ -123,7 +144,7 @@ GridInfo AlarmDetails(const CProject& project, const AlarmHistory& alarms, TimeV
                                    {"User", 8, 0, withUsers},
                                    {"ID", 5, 0, withUsers},
                                    Fixed("Text", 80)});
-    return MakeTable({}, columns, rows);
+    return MakeTable({}, columns, rows, pause);
 }
 
 /// Batches and imported files bring their own records.
@@ -174,16 +195,17 @@ QStringList LinesAfter(const QStringList& lines, const QString& tag)
 
 } // namespace
 
-GridInfo MakeAlarmTable(const CProject& project, TimeRange range, const AlarmPrintOptions& options)
+GridInfo MakeAlarmTable(const CProject& project, TimeRange range, const AlarmPrintOptions& options,
+                        const WorkPause& pause)
 {
     AlarmHistory alarms;
     const QString file = GetAlarmFileName(project);
-    const AlarmFileCondition condition = ReadAlarmFile(file, alarms, range.first, range.last, true);
+    const AlarmFileCondition condition = ReadAlarms(file, alarms, range, pause);
     if (condition.failed || condition.modified)
         WriteLogLine(Format("Printing the alarm list: %s is damaged or was modified", file));
     GridInfo table = options.reportType == AlarmReportType::Statistics
                          ? AlarmCounts(project, alarms, options)
-                         : AlarmDetails(project, alarms, range.first, options);
+                         : AlarmDetails(project, alarms, range.first, options, pause);
     table.title = RangeTitle(text::GridAlarms, range);
     return table;
 }

@@ -9,7 +9,8 @@ class CProject;
 struct ReportPrintSettings;
 
 /// The alarms of the range, or their count for each channel. Of the options, those for rows and columns apply.
-GridInfo MakeAlarmTable(const CProject& project, TimeRange range, const AlarmPrintOptions& options);
+GridInfo MakeAlarmTable(const CProject& project, TimeRange range, const AlarmPrintOptions& options,
+                        const WorkPause& pause = {});
 GridInfo MakeEventTable(CProject& project, TimeRange range);
 GridInfo MakeMessageTable(TimeRange range);
 /// With a project only its records. Nothing when they cannot be read, which is logged.

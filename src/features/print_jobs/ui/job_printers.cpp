@@ -136,7 +136,7 @@ void PrintAlarmListJob(CProject& project, const AlarmPrintOptions& options, Time
 {
     const GridPrintSheet sheet{options.printer,
                                ListName("Alarms", project),
-                               {MakeAlarmTable(project, range, options)},
+                               {MakeAlarmTable(project, range, options, PauseForWindows(&project))},
                                range,
                                options.selectedChannels ? options.channels : AllChannelNumbers(project)};
     AnnouncePrintout(project, range, PrintoutCode::AlarmListJob);

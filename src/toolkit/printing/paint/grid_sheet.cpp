@@ -20,6 +20,7 @@ constexpr int WidestColumn = 10000;
 constexpr Color BarBackground = 0xF8F8F8;
 constexpr int BarLightening = 164;
 constexpr float WholeBar = 100;
+constexpr int CellsPerPause = 64;
 
 int NarrowedWidth(int characters)
 {
@@ -121,7 +122,8 @@ int GridInfo::NeededWidth() const
     return width;
 }
 
-GridSheetContent::GridSheetContent(std::vector<GridInfo> tables) : m_tables(std::move(tables))
+GridSheetContent::GridSheetContent(std::vector<GridInfo> tables, WorkPause pause)
+    : m_pause(std::move(pause)), m_tables(std::move(tables))
 {
     for (GridInfo& table : m_tables) {
         m_bars.push_back(ParseBars(table.bars));
@@ -147,6 +149,12 @@ GridSheetContent::Bars GridSheetContent::ParseBars(const QStringList& specificat
     return bars;
 }
 
+bool GridSheetContent::GoesOn()
+{
+    m_cancelled = m_cancelled || (m_pause && !m_pause());
+    return !m_cancelled;
+}
+
 int GridSheetContent::Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following)
 {
     m_pages.clear();
@@ -167,7 +175,11 @@ void GridSheetContent::FitColumns(QPainter& painter, const OutputArea& area)
 {
     area.Select(painter);
     const int character = std::max(MetricsOf(painter).characterWidth, 1);
-    const auto measure = [&](const QString& text) { return GetTextWidth(painter, text) / character + 1; };
+    int measured = 0;
+    const auto measure = [&](const QString& text) {
+        const bool goesOn = ++measured % CellsPerPause != 0 || GoesOn();
+        return goesOn ? GetTextWidth(painter, text) / character + 1 : 0;
+    };
     const int paperWidth = area.rect.width() / character;
     const auto addWidth = [](int sum, const GridColumnInfo& column) { return sum + column.width; };
     for (GridInfo& table : m_tables) {
@@ -186,6 +198,8 @@ bool GridSheetContent::PrintPage(QPainter& painter, const OutputArea& area, int 
 {
     if (m_pages.empty())
         return true;
+    if (!GoesOn())
+        return false;
     const auto [index, firstRow, rowCount] = m_pages[page];
     const GridInfo& table = m_tables[index];
     painter.setPen(ThinPen(painter));

@@ -1,10 +1,13 @@
 #include "features/print_jobs/ui/print_job_queue.h"
 
 #include "common/format.h"
+#include "common/prompts.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/audit/audit_reader.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/analysis_printouts.h"
+#include "engine/project/alarms/alarm_files.h"
+#include "engine/project/alarms/alarm_lines.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/saving/pending_saves.h"
 #include "features/print_jobs/paint/list_tables.h"
@@ -80,6 +83,28 @@ TEST_F(PrintJobs, AScheduledAlarmListCoversItsRangeOnceItsAlarmsAreSaved)
     print.options.channels = {3, 1};
     queue.QueueAlarmListPrintJob(project, print);
     EXPECT_THAT(PrintNext(), testing::ContainsRegex("001:[^:]* 1 003:[^:]* 1 1/1"));
+}
+
+TEST_F(PrintJobs, ALongAlarmListKeepsTheWindowsAlive)
+{
+    struct Windows : Prompts {
+        PumpResult PumpEvents() override { return ++pumps, PumpResult(); }
+        int pumps = 0;
+        Connection<Prompts> connection{*this};
+    } windows;
+    constexpr int Alarms = 5000;
+    AlarmLines lines;
+    for (int alarm = 1; alarm <= Alarms; ++alarm)
+        FormatChannelValueLine(lines, project, project.channels[0], 0,
+                               {.kind = AlarmLineKind::Raised, .eventTime = Start + alarm});
+    SaveAlarms(project, lines, Start);
+    ScheduledAlarmPrint print;
+    print.options.range.mode = PrintRangeMode::ExplicitSpan;
+    print.options.spanStart = Start;
+    print.options.spanEnd = Start + Alarms;
+    ASSERT_TRUE(queue.QueueAlarmListPrintJob(project, print));
+    EXPECT_EQ(QString::fromStdString(PrintNext()).count("001:"), Alarms);
+    EXPECT_GT(windows.pumps, 3);
 }
 
 TEST(PendingSavesUpToAMark, LeaveOutWhatIsQueuedLater)
