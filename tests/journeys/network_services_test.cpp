@@ -1,5 +1,6 @@
 // SQL logging, cloud upload, external control and the central server in the whole program, with their threads.
 
+#include "app/core/shutdown.h"
 #include "app/engine/engine_services.h"
 #include "common/connector.h"
 #include "engine/acquisition/manager/da_manager.h"
@@ -8,20 +9,27 @@
 #include "engine/hooks/krs_client.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/settings/program/config_file.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "features/batch/session/batch_manager.h"
+#include "features/sql_logging/sql_statements.h"
 #include "platform/io/tcp_socket.h"
+#include "platform/stop_signal.h"
 #include "support/central_server.h"
 #include "support/cloud_service.h"
+#include "support/scripted_prompts.h"
 #include "support/sql_server.h"
 #include "support/test_users.h"
 #include "support/ui/running_program.h"
 #include "support/ui/script_steps.h"
 
 #include <gmock/gmock.h>
+
+#include <csignal>
 
 using namespace std::chrono_literals;
 
@@ -151,6 +159,72 @@ TEST(CentralServerJourney, AUserFileThatChangesThereIsReadAgain)
     WriteTestUsers({MakeTestUser("Al", "7", "pw")}, [](UserAdministration& all) { all.settings.administrators = {}; });
     ChangeUsers([](UserAdministration& all) { all.users.clear(); });
     EXPECT_TRUE(Comes([] { return Users()->UserNamed("Al") != nullptr; }));
+}
+
+struct LoggingEnd {
+    const char* name;
+    void (*end)(CProject& project);
+};
+
+class SqlLoggingEnds : public testing::TestWithParam<LoggingEnd> {};
+
+bool HasQuit()
+{
+    return TheApp().Closing().IsFinished();
+}
+
+INSTANTIATE_TEST_SUITE_P(All, SqlLoggingEnds,
+                         testing::Values(LoggingEnd{"Close",
+                                                    [](CProject& project) {
+                                                        TheDAManager().RemoveProject(project);
+                                                        CloseProject(project);
+                                                    }},
+                                         LoggingEnd{"Quit",
+                                                    [](CProject& project) {
+                                                        TheDAManager().RemoveProject(project);
+                                                        RunCommand(Cmd::Quit);
+                                                        EXPECT_TRUE(Comes(HasQuit));
+                                                    }},
+                                         LoggingEnd{"SmartQuit",
+                                                    [](CProject&) {
+                                                        RunCommand(Cmd::SmartQuit);
+                                                        EXPECT_TRUE(Comes(HasQuit));
+                                                    }},
+                                         LoggingEnd{"Sigterm",
+                                                    [](CProject&) {
+                                                        std::raise(SIGTERM);
+                                                        EXPECT_TRUE(Comes(HasQuit));
+                                                    }}),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST_P(SqlLoggingEnds, TheLastScansStillGetToTheDatabase)
+{
+    SqlServer database(SqlServer::PostgreSql);
+    platform::CatchStopSignals();
+    const RunningProgram program;
+    ScriptedPrompts user;
+    user.answers = {REQ_CONFIRMED};
+    CProject& project = *program.project;
+    ChangeSettings([&](BaseConfigInfo& settings) { settings.sqlConnections[0] = {true, database.ConnectionString()}; });
+    project.settings.sqlConnection = 0;
+    project.channels[0].settings.sqlColumnName = "first";
+    InitSqlLogging(project);
+    project.run.lastSqlTime = 0;
+    const auto rows = [&] { return database.Ask("select scantime from zelk_demo").size(); };
+    ASSERT_TRUE(Comes([&] { return rows() > 0; }));
+    const qsizetype before = rows();
+    // Right behind a row, the next is the furthest away.
+    ASSERT_TRUE(Comes([&] { return rows() > before; }));
+    const int scans = project.run.scanCount;
+    ASSERT_TRUE(Comes([&] { return project.run.scanCount > scans + 2; }));
+    GetParam().end(project);
+
+    const QString last =
+        SqlStatements(SqlDialect::PostgreSql).TimeField({}, project.run.loggedScanTime, true).value.text;
+    EXPECT_TRUE(Comes([&] {
+        return database.Ask("select max(scantime) = " + last + " from zelk_demo") == QStringList("t");
+    })) << last.toStdString()
+        << database.Ask("select max(scantime) from zelk_demo").join(' ').toStdString();
 }
 
 /// Waits long enough for a real service under a sanitizer.

@@ -18,8 +18,8 @@ bool PauseUnlessStopped(const std::stop_token& stop, std::chrono::milliseconds p
     return !stop.stop_requested();
 }
 
-PassThread::PassThread(const char* name, std::chrono::milliseconds pause, Pass pass)
-    : m_name(name), m_pause(pause), m_pass(std::move(pass))
+PassThread::PassThread(const char* name, std::chrono::milliseconds pause, Pass pass, std::function<void()> last)
+    : m_name(name), m_pause(pause), m_pass(std::move(pass)), m_last(std::move(last))
 {
 }
 
@@ -29,11 +29,13 @@ void PassThread::Start()
     if (m_ended.valid() && m_ended.wait_for(0s) != std::future_status::ready)
         return;
     std::packaged_task<void(std::stop_token)> loop(
-        [name = m_name, pause = m_pause, pass = m_pass](const std::stop_token& stop) {
+        [name = m_name, pause = m_pause, pass = m_pass, last = m_last](const std::stop_token& stop) {
             platform::PrepareThreadForCrashReport();
             WriteTrace(Format("%sID: %d", name, platform::ThreadId()), {}, TraceFlag::Always);
             while (PauseUnlessStopped(stop, pause))
                 Guarded(name, [&] { pass(stop); });
+            if (last)
+                Guarded(name, last);
         });
     m_ended = loop.get_future();
     m_thread = std::jthread(std::move(loop));

@@ -16,7 +16,8 @@ public:
     /// It must own what it uses, since a pass that hangs outlives this object.
     using Pass = std::function<void(const std::stop_token&)>;
 
-    PassThread(const char* name, std::chrono::milliseconds pause, Pass pass);
+    /// `last` is called once, after the stop.
+    PassThread(const char* name, std::chrono::milliseconds pause, Pass pass, std::function<void()> last = {});
     ~PassThread() { Stop(); }
 
     /// Does nothing while the thread is there.
@@ -28,6 +29,7 @@ private:
     const char* m_name;
     std::chrono::milliseconds m_pause;
     Pass m_pass;
+    std::function<void()> m_last;
     std::mutex m_lock;
     std::jthread m_thread;
     std::future<void> m_ended;

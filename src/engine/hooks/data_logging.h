@@ -18,6 +18,10 @@ public:
     /// The project's measurement ends, so its connection no longer counts as running.
     virtual void StopLogging(const CProject&) {}
 
+    /// The document is about to go. What it has not written yet still gets to the database. GUI thread.
+    virtual void KeepLastRows(CProject&) {}
+
+    /// Writes what is due first, unless that takes too long. GUI thread.
     virtual void StopSqlLoggingThread() {}
 
     /// Connects and disconnects again. The reason when that fails, else nothing.

@@ -29,7 +29,7 @@ void CloudUploader::RunPass(const std::stop_token& stop)
     for (const std::shared_ptr<CProject>& project : ProjectsToLog()) {
         const std::optional<int> index = ConnectionOf(*project);
         const bool due = project->run.serviceJobs.HasAny({ServiceJob::StartCloudUpload, ServiceJob::CloudValuesDue}) ||
-                         m_catchUp.HasOutage(*project);
+                         m_catchUp.HasOutage(project->settings.guid);
         if (stop.stop_requested() || !due || !index || !Settings()->cloudConnections[*index].active)
             continue;
         const TimeValue begun = GetLocalTimeSeconds();
@@ -79,7 +79,8 @@ bool CloudUploader::UploadDueMessages(CProject& project, int index, const std::s
         if (project.run.serviceJobs.Take(ServiceJob::StartCloudUpload))
             settings = BuildCloudSettings(project);
         // After an outage it would be the mean of all that time. The data file gives the minutes.
-        if (const auto row = TakeDueMeans(project, LoggingService::Cloud); row && !m_catchUp.HasOutage(project))
+        if (const auto row = TakeDueMeans(project, LoggingService::Cloud);
+            row && !m_catchUp.HasOutage(project.settings.guid))
             values = BuildCloudValues(DescribeForCloud(project), *row);
     });
     if (!settings.isEmpty() && !Upload(index, settings)) {

@@ -18,7 +18,14 @@ public:
     }
 
     void StopLogging(const CProject& project) override { m_logger->ForgetError(project); }
-    void StopSqlLoggingThread() override { m_thread.Stop(); }
+    void KeepLastRows(CProject& project) override { m_logger->KeepLastRows(project); }
+
+    void StopSqlLoggingThread() override
+    {
+        for (const std::shared_ptr<CProject>& project : ProjectsToLog())
+            m_logger->KeepLastRows(*project);
+        m_thread.Stop();
+    }
 
     std::optional<QString> TestConnection(const QString& connectionString) override
     {
@@ -28,7 +35,8 @@ public:
 
 private:
     std::shared_ptr<SqlLogger> m_logger = std::make_shared<SqlLogger>();
-    PassThread m_thread{"SQLThread", PassPause, std::bind_front(&SqlLogger::RunPass, m_logger)};
+    PassThread m_thread{"SQLThread", PassPause, std::bind_front(&SqlLogger::RunPass, m_logger),
+                        std::bind_front(&SqlLogger::WriteLastRows, m_logger)};
     Connection<SqlLogging> m_connection{*this};
 };
 

@@ -28,6 +28,12 @@ bool IsHopeless(const SqlText& statement, double seconds)
     return seconds > LongestExtensionSeconds && statement.text.startsWith("ALTER TABLE");
 }
 
+bool HasDueRows(const CProject& project)
+{
+    const std::scoped_lock lock(SqlAlarmLock());
+    return project.run.serviceJobs.Has(ServiceJob::SqlRowDue) || !project.alarms.sqlRecords.empty();
+}
+
 void CheckTables(SqlTables& tables)
 {
     tables.UpdateTables();
@@ -38,6 +44,7 @@ void CheckTables(SqlTables& tables)
 
 void SqlLogger::RunPass(const std::stop_token& stop)
 {
+    WriteLastRows();
     for (const std::shared_ptr<CProject>& project : ProjectsToLog()) {
         const std::optional<int> index = EnabledConnection(*project);
         if (stop.stop_requested() || !index || !HasWork(*project))
@@ -52,6 +59,11 @@ void SqlLogger::RunPass(const std::stop_token& stop)
     };
     if (const std::shared_ptr<CProject> project = m_catchUp.NextProject(canServe))
         SQLWriteBacklog(*project, stop);
+    Disconnect();
+}
+
+void SqlLogger::Disconnect()
+{
     for (SqlConnection& connection : m_connections)
         connection.Disconnect();
 }
@@ -64,11 +76,8 @@ void SqlLogger::ForgetError(const CProject& project)
 
 bool SqlLogger::HasWork(const CProject& project) const
 {
-    if (project.run.serviceJobs.HasAny({ServiceJob::StartSqlLogging, ServiceJob::SqlRowDue}) ||
-        m_catchUp.HasOutage(project) || m_stalls.contains(project.settings.guid))
-        return true;
-    const std::scoped_lock lock(SqlAlarmLock());
-    return !project.alarms.sqlRecords.empty();
+    return HasDueRows(project) || project.run.serviceJobs.Has(ServiceJob::StartSqlLogging) ||
+           m_catchUp.HasOutage(project.settings.guid) || m_stalls.contains(project.settings.guid);
 }
 
 SqlConnection* SqlLogger::Connect(int index)
@@ -112,45 +121,74 @@ void SqlLogger::Serve(CProject& project, int index, const std::stop_token& stop)
     SqlConnection* connection = Connect(index);
     if (connection && IsStalled(project, *connection))
         connection = nullptr;
-    if (connection) {
-        const bool wasAway = m_catchUp.EndOutage(project);
-        if (wasAway)
-            AddDeviceMessage(MessageKind::SqlOk);
-        WriteDueRows(project, *connection, wasAway, stop);
-    }
+    if (connection)
+        WriteDueRows(project, *connection, stop);
     if (!connection || !connection->IsOpen())
         m_catchUp.BeginOutage(project, begun);
     if (connection)
         NoteStall(project, *connection);
 }
 
-void SqlLogger::WriteDueRows(CProject& project, SqlConnection& connection, bool afterOutage,
-                             const std::stop_token& stop)
+std::unique_ptr<SqlLogger::DueRows> SqlLogger::TakeDueRows(CProject& project, SqlConnection& connection)
 {
-    std::vector<SQLAlarmInfo> alarms;
-    std::optional<SqlTables> tables;
-    std::optional<MeanRow> row;
-    bool checksTables = false;
-    CallOnGuiThread(stop, [&] {
-        if (project.edit.takingOver)
-            return;
-        checksTables = project.run.serviceJobs.Take(ServiceJob::StartSqlLogging);
-        alarms = TakeSqlAlarmRecords(project);
-        row = TakeDueMeans(project, LoggingService::Sql);
-        tables.emplace(project, connection, checksTables || !alarms.empty());
-    });
+    if (project.edit.takingOver)
+        return nullptr;
+    const bool checksTables = project.run.serviceJobs.Take(ServiceJob::StartSqlLogging);
+    std::vector<SQLAlarmInfo> alarms = TakeSqlAlarmRecords(project);
+    const bool withDescriptions = checksTables || !alarms.empty();
+    return std::make_unique<DueRows>(checksTables, TakeDueMeans(project, LoggingService::Sql), std::move(alarms),
+                                     SqlTables(project, connection, withDescriptions));
+}
 
-    if (tables) {
-        if (checksTables)
-            CheckTables(*tables);
-        // After an outage it would be the mean of all that time. The data file gives the rows.
-        if (row && !afterOutage)
-            tables->WriteScanRow(*row);
-        tables->WriteAlarmRows(alarms);
-    }
-    if (checksTables && !connection.IsOpen() && !connection.HasStalled())
+void SqlLogger::DueRows::Write(bool afterOutage)
+{
+    if (checksTables)
+        CheckTables(tables);
+    // After an outage it would be the mean of all that time. The data file gives the rows.
+    if (row && !afterOutage)
+        tables.WriteScanRow(*row);
+    tables.WriteAlarmRows(alarms);
+}
+
+void SqlLogger::WriteDueRows(CProject& project, SqlConnection& connection, const std::stop_token& stop)
+{
+    std::unique_ptr<DueRows> due;
+    CallOnGuiThread(stop, [&] { due = TakeDueRows(project, connection); });
+    if (!due)
+        return;
+    const bool wasAway = m_catchUp.EndOutage(project);
+    if (wasAway)
+        AddDeviceMessage(MessageKind::SqlOk);
+    due->Write(wasAway);
+    if (due->checksTables && !connection.IsOpen() && !connection.HasStalled())
         project.run.serviceJobs.Set(ServiceJob::StartSqlLogging);
-    ReturnSqlAlarmRecords(project, std::move(alarms));
+    ReturnSqlAlarmRecords(project, std::move(due->alarms));
+}
+
+void SqlLogger::KeepLastRows(CProject& project)
+{
+    const std::optional<int> index = EnabledConnection(project);
+    if (!index || !HasDueRows(project))
+        return;
+    if (std::unique_ptr<DueRows> due = TakeDueRows(project, m_connections[*index])) {
+        const std::scoped_lock lock(m_lastRowsLock);
+        m_lastRows.push_back({project.settings.guid, *index, std::move(due)});
+    }
+}
+
+void SqlLogger::WriteLastRows()
+{
+    std::unique_lock lock(m_lastRowsLock);
+    const std::vector<LastRows> kept = std::exchange(m_lastRows, {});
+    lock.unlock();
+    for (const LastRows& last : kept) {
+        SqlConnection* connection = m_stalls.contains(last.project) ? nullptr : Connect(last.connection);
+        if (!connection)
+            continue;
+        Guarded("SQLThread", [&] { last.due->Write(m_catchUp.HasOutage(last.project)); });
+        connection->TakeStalled();
+    }
+    Disconnect();
 }
 
 void SqlLogger::SQLWriteBacklog(CProject& project, const std::stop_token& stop)

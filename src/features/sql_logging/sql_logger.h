@@ -3,7 +3,7 @@
 #include "engine/project/logging/catch_up.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/settings/program/settings.h"
-#include "features/sql_logging/sql_connection.h"
+#include "features/sql_logging/sql_tables.h"
 
 /// The work of the SQL logging's thread.
 class SqlLogger {
@@ -12,10 +12,30 @@ public:
 
     /// Writes what the projects have due, then a slice of one backlog, and closes the connections.
     void RunPass(const std::stop_token& stop = {});
+    /// Takes what the project has due, to be written without it. GUI thread.
+    void KeepLastRows(CProject& project);
+    /// Writes what was kept, and closes the connections.
+    void WriteLastRows();
     /// The next error of the project's connection is reported again. Any thread.
     void ForgetError(const CProject& project);
 
 private:
+    struct DueRows {
+        bool checksTables = false;
+        std::optional<MeanRow> row = {};
+        std::vector<SQLAlarmInfo> alarms = {};
+        SqlTables tables;
+
+        /// Leaves those alarms that did not get through.
+        void Write(bool afterOutage);
+    };
+
+    struct LastRows {
+        QUuid project;
+        int connection = 0;
+        std::unique_ptr<DueRows> due;
+    };
+
     struct Stall {
         SqlText statement;
         // On the steady clock.
@@ -24,17 +44,22 @@ private:
     };
 
     bool HasWork(const CProject& project) const;
+    void Disconnect();
+    /// Null while the project's configuration is being replaced. GUI thread.
+    static std::unique_ptr<DueRows> TakeDueRows(CProject& project, SqlConnection& connection);
     /// Null when the database cannot be reached.
     SqlConnection* Connect(int index);
     /// Whether the database still cannot do what it could not do for the project before.
     bool IsStalled(CProject& project, SqlConnection& connection);
     void NoteStall(const CProject& project, SqlConnection& connection);
     void Serve(CProject& project, int index, const std::stop_token& stop);
-    void WriteDueRows(CProject& project, SqlConnection& connection, bool afterOutage, const std::stop_token& stop);
+    void WriteDueRows(CProject& project, SqlConnection& connection, const std::stop_token& stop);
     void SQLWriteBacklog(CProject& project, const std::stop_token& stop);
 
     OpenDatabase m_open;
     std::array<SqlConnection, BaseConfigInfo::LoggingConnectionCount> m_connections;
     std::map<QUuid, Stall> m_stalls; ///< by project
     CatchUp m_catchUp{LoggingService::Sql};
+    std::mutex m_lastRowsLock;
+    std::vector<LastRows> m_lastRows;
 };

@@ -15,6 +15,7 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/batch_session.h"
+#include "engine/hooks/data_logging.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_server.h"
@@ -268,6 +269,7 @@ bool CloseProject(CProject& project)
         Connected<MeasurementControl>().RemoveProject(project, true);
     Connected<AutomaticExport>().FinishExports(project); // The stop may have queued another.
     WaitForPendingSaves(project);
+    Connected<SqlLogging>().KeepLastRows(project);
     ReleaseBatchFiles(project);
     Views().CloseAllViews(project);
     {

@@ -124,11 +124,6 @@ void CatchUp::BeginOutage(const CProject& project, TimeValue time)
     outage = {std::min(outage.first, time - OutageLeadSeconds), std::max(outage.last, time)};
 }
 
-bool CatchUp::HasOutage(const CProject& project) const
-{
-    return m_outages.contains(project.settings.guid);
-}
-
 bool CatchUp::EndOutage(CProject& project)
 {
     const auto outage = m_outages.extract(project.settings.guid);
