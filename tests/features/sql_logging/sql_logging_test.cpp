@@ -1,5 +1,6 @@
 #include "engine/hooks/data_logging.h"
 #include "engine/project/alarms/sql_alarms.h"
+#include "engine/project/file/online_recovery.h"
 #include "engine/settings/program/settings.h"
 #include "features/sql_logging/sql_logger.h"
 #include "support/logged_messages.h"
@@ -176,6 +177,25 @@ TEST_P(RealDatabase, AnOutageIsFilledFromTheDataFileAlsoWhenItBeginsInMidPass)
         << "the mean of the whole outage";
     EXPECT_THAT(server.Ask("select chnnr, chnname, amaxvalue from line_2_oven_ALARMS"), ElementsAre("2|1|6V"));
     EXPECT_THAT(SqlMessages(), ElementsAre(MessageKind::SqlError, MessageKind::SqlOk));
+    EXPECT_EQ(project->remote.sqlReupload.first, 0);
+}
+
+TEST_P(RealDatabase, AnOutageThatOutlastsTheProgramIsFilledByTheNext)
+{
+    Start();
+    server.Stop();
+    meter.SetValues({7});
+    SqlLogger logger;
+    Run(logger, 100);
+    SaveOnlineRecoveryParameters(*project);
+    project->remote.sqlReupload = {};
+
+    RecoverOnlineRecoveryParameters(*project);
+    meter.SetValues({9});
+    server.Start();
+    SqlLogger next;
+    Run(next, 30);
+    EXPECT_GE(server.Ask("select scantime from line_2_oven where heat = 7").size(), 9);
     EXPECT_EQ(project->remote.sqlReupload.first, 0);
 }
 

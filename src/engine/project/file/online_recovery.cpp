@@ -3,6 +3,7 @@
 #include "common/files/crc_trailer.h"
 #include "common/files/file_content.h"
 #include "common/log/guarded.h"
+#include "engine/project/dataops/data_operations.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/sections/section_reader.h"
 #include "engine/project/file/sections/section_writer.h"
@@ -19,6 +20,7 @@ constexpr char AlarmPrintsKey[] = "\001!APS";
 constexpr char ReportsKey[] = "\001!RRS";
 constexpr char TriggersKey[] = "\001!TRIGGER";
 constexpr char AutoStopKey[] = "\001!AUTOSTOP";
+constexpr char ReuploadKey[] = "\001!REUPLOAD";
 
 void WriteScheduleHead(SectionWriter& out, QByteArrayView key, std::size_t count)
 {
@@ -43,6 +45,16 @@ void WritePrintSchedules(SectionWriter& out, QByteArrayView key, const Prints& p
     }
 }
 
+void WriteReuploads(SectionWriter& out, const RemoteState& remote)
+{
+    const std::scoped_lock lock(remote.lock);
+    const TimeRange &sql = remote.sqlReupload, &cloud = remote.cloudReupload;
+    if (sql.first <= 0 && cloud.first <= 0)
+        return;
+    out.Raw(ReuploadKey);
+    out.Fields(Fixed{sql.first}, Fixed{sql.last}, Fixed{cloud.first}, Fixed{cloud.last});
+}
+
 QByteArray FormatRecoveryText(const CProject& project)
 {
     const AutomationSettings& automation = project.settings.automation;
@@ -61,6 +73,7 @@ QByteArray FormatRecoveryText(const CProject& project)
         out.Fields(trigger.fired, Reserved{1});
     out.Raw(AutoStopKey);
     out.Fields(Fixed{project.settings.autoStop.time}, Reserved{2});
+    WriteReuploads(out, project.remote);
     return out.TakeBytes();
 }
 
@@ -115,6 +128,12 @@ void ReadRecoveryText(QByteArrayView text, CProject& project)
     }
     if (auto in = AfterKey(text, AutoStopKey))
         in->Fields(project.settings.autoStop.time);
+    if (auto in = AfterKey(text, ReuploadKey)) {
+        TimeRange sql, cloud;
+        in->Fields(sql.first, sql.last, cloud.first, cloud.last);
+        WidenReupload(project, project.remote.sqlReupload, sql);
+        WidenReupload(project, project.remote.cloudReupload, cloud);
+    }
 }
 
 /// These run again and again, so only the first exception of each is logged.

@@ -48,10 +48,20 @@ bool HasPendingRange(CProject& project, LoggingService service)
     return PendingRange(project, service).first > 0;
 }
 
-TimeRange TakePendingRange(CProject& project, LoggingService service)
+/// It stays, so that an end of the program in the midst of a run still finds it.
+TimeRange CopyPendingRange(CProject& project, LoggingService service)
 {
     const std::scoped_lock lock(project.remote.lock);
-    return std::exchange(PendingRange(project, service), {});
+    return PendingRange(project, service);
+}
+
+/// One that has grown during the run begins anew.
+void ReplacePendingRange(CProject& project, LoggingService service, TimeRange former, TimeRange left)
+{
+    const std::scoped_lock lock(project.remote.lock);
+    TimeRange& pending = PendingRange(project, service);
+    if (pending.first == former.first && pending.last == former.last)
+        pending = left;
 }
 
 /// One run over the scans after `window.first`.
@@ -118,10 +128,11 @@ void InterruptCatchUps()
     ++interruptions;
 }
 
-void CatchUp::BeginOutage(const CProject& project, TimeValue time)
+void CatchUp::BeginOutage(CProject& project, TimeValue time)
 {
     TimeRange& outage = m_outages.try_emplace(project.settings.guid, TimeRange{time, time}).first->second;
     outage = {std::min(outage.first, time - OutageLeadSeconds), std::max(outage.last, time)};
+    WidenReupload(project, PendingRange(project, m_service), outage);
 }
 
 bool CatchUp::EndOutage(CProject& project)
@@ -139,7 +150,8 @@ std::shared_ptr<CProject> CatchUp::NextProject(const std::function<bool(const CP
 {
     std::vector<std::shared_ptr<CProject>> projects = ProjectsToLog();
     std::erase_if(projects, [&](const auto& project) {
-        return project->document.closePending || !canServe(*project) || !HasPendingRange(*project, m_service);
+        return project->document.closePending || HasOutage(project->settings.guid) || !canServe(*project) ||
+               !HasPendingRange(*project, m_service);
     });
     return projects.empty() ? nullptr : projects[m_turn++ % projects.size()];
 }
@@ -147,7 +159,7 @@ std::shared_ptr<CProject> CatchUp::NextProject(const std::function<bool(const CP
 void CatchUp::SendPending(CProject& project, const std::stop_token& stop, const std::function<void()>& describe,
                           const Sender& send) const
 {
-    const TimeRange pending = TakePendingRange(project, m_service);
+    const TimeRange pending = CopyPendingRange(project, m_service);
     const double period = LoggingPeriod(m_service);
     MeansRun run{project, stop, send, {pending.first - period, pending.last + period}, period};
     std::optional<RecordedDataReader> reader;
@@ -164,6 +176,7 @@ void CatchUp::SendPending(CProject& project, const std::stop_token& stop, const 
         reader && project.IsMeasuring() && reader->Range().last < pending.last && !HasSettled(pending.last);
     if (moreToCome)
         project.run.jobs.Set(ProjectJob::SaveNow);
-    if (!readThrough || moreToCome)
-        WidenReupload(project, PendingRange(project, m_service), {run.reached + period, pending.last});
+    const bool isDone = readThrough && !moreToCome;
+    ReplacePendingRange(project, m_service, pending,
+                        isDone ? TimeRange() : TimeRange{run.reached + period, pending.last});
 }

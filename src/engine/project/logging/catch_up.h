@@ -24,7 +24,7 @@ public:
 
     /// What the project measures from ten seconds before `time` on does not get through. Call it in every pass of the
     /// outage, which is how a clock that is set back meanwhile is noticed.
-    void BeginOutage(const CProject& project, TimeValue time);
+    void BeginOutage(CProject& project, TimeValue time);
     bool HasOutage(const QUuid& project) const { return m_outages.contains(project); }
     /// Makes the outage a pending range. False when there was none.
     bool EndOutage(CProject& project);
