@@ -1,6 +1,7 @@
 #include "common/system/ordered_work.h"
 
 #include <algorithm>
+#include <system_error>
 #include <thread>
 
 OrderedWork::OrderedWork(std::int64_t partCount, Do work)
@@ -20,8 +21,12 @@ bool OrderedWork::Run(const Take& take)
     {
         std::vector<std::jthread> threads;
         const std::int64_t wanted = std::min<std::int64_t>(ThreadCount() - 1, m_partCount - m_begun - 1);
-        for (int thread = 0; thread < wanted; ++thread)
-            threads.emplace_back([this, thread] { Work(thread); });
+        try {
+            for (int thread = 0; thread < wanted; ++thread)
+                threads.emplace_back([this, thread] { Work(thread); });
+        } catch (const std::system_error&) {
+            // The computer has no more, so those that there are do it.
+        }
         try {
             TakeResults(take);
         } catch (...) {

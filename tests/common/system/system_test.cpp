@@ -2,6 +2,7 @@
 #include "common/system/file_version_info.h"
 #include "common/system/low_memory.h"
 #include "common/system/manual.h"
+#include "common/system/ordered_work.h"
 #include "common/system/program_folders.h"
 #include "common/system/registry.h"
 #include "common/system/system_info.h"
@@ -20,6 +21,8 @@
 
 #include <gmock/gmock.h>
 
+#include <sys/resource.h>
+
 TEST(LowMemory, TheFirstFailureIsSurvivedAndReported)
 {
     KeepMemoryReserve();
@@ -27,6 +30,24 @@ TEST(LowMemory, TheFirstFailureIsSurvivedAndReported)
     EXPECT_TRUE(TakeLowMemoryReport());
     EXPECT_THROW(std::get_new_handler()(), std::bad_alloc);
     EXPECT_FALSE(TakeLowMemoryReport());
+}
+
+TEST(OrderedWork, IsDoneWhereTheComputerHasNoFurtherThreads)
+{
+    // A thread needs more address space than is left.
+    constexpr rlim_t Left = 1'000'000;
+    QFile memory("/proc/self/statm");
+    ASSERT_TRUE(memory.open(QFile::ReadOnly));
+    const rlim_t used = memory.readAll().split(' ').first().toULongLong() * sysconf(_SC_PAGESIZE);
+    rlimit former = {};
+    getrlimit(RLIMIT_AS, &former);
+    const rlimit full = {used + Left, former.rlim_max};
+    setrlimit(RLIMIT_AS, &full);
+    std::int64_t done = 0;
+    OrderedWork work(100, [](int, std::int64_t, int) {});
+    EXPECT_NO_THROW(work.Run([&](std::int64_t, int) { return ++done, true; }));
+    setrlimit(RLIMIT_AS, &former);
+    EXPECT_EQ(done, 100);
 }
 
 TEST(Clock, FollowsTheWallClockThroughTheRepeatedHour)
