@@ -75,17 +75,23 @@ void LateReplyGuard::NoteReply(double seconds)
 {
     if (seconds <= PromptReply || m_networkLateness <= m_lateness)
         return;
-    m_checkEnd = GetPerformanceSeconds() + m_networkLateness;
-    m_giveUp.setRemainingTime(std::max(LongestSettling, std::chrono::seconds(std::lround(m_networkLateness))));
+    BeginCheck(m_networkLateness);
+}
+
+void LateReplyGuard::BeginCheck(double seconds)
+{
+    // The true answer of a slow instrument takes its time, too.
+    constexpr double Margin = 1.5;
+    seconds = std::max(seconds, Margin * m_usualTime);
+    m_checkEnd = GetPerformanceSeconds() + seconds;
+    m_giveUp.setRemainingTime(std::max(LongestSettling, std::chrono::seconds(std::lround(std::ceil(seconds)))));
 }
 
 LateReplyGuard::Verdict LateReplyGuard::CheckReply(int discardedBytes)
 {
     const double now = GetPerformanceSeconds();
-    if (!m_checkEnd) {
-        m_checkEnd = now + m_lateness;
-        m_giveUp.setRemainingTime(LongestSettling);
-    }
+    if (!m_checkEnd)
+        BeginCheck(m_lateness);
     if (discardedBytes == 0 && now < *m_checkEnd && !m_giveUp.hasExpired())
         return Verdict::Waiting;
     // Two have come: the one of now, or another that was missing, and one that was.
@@ -107,8 +113,11 @@ bool LateReplyGuard::EndConnection(int deviceIndex)
     return true;
 }
 
-void LateReplyGuard::NoteAnswer()
+void LateReplyGuard::NoteAnswer(double seconds)
 {
+    constexpr double Fading = 0.99;
+    if (!IsReplyOwed())
+        m_usualTime = std::max(seconds, Fading * m_usualTime);
     if (std::exchange(m_isConnectionNew, false))
         m_uselessConnections = 0;
 }

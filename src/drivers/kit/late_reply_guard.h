@@ -36,8 +36,8 @@ public:
     bool EndConnection(int deviceIndex);
     // An instrument that takes one connection at a time may need a while to free the last one. When what follows
     // `EndConnection` is of no use, that gives false for an hour.
-    /// A reply has come.
-    void NoteAnswer();
+    /// A reply has come, so long after its request.
+    void NoteAnswer(double seconds);
     /// The retries are used up.
     void NoteFailedScan();
     /// The instrument does not take the new connection.
@@ -47,10 +47,12 @@ public:
 
 private:
     void BeginQuietPeriod(double seconds);
+    void BeginCheck(double seconds);
 
     int m_owed = 0;               ///< How many replies may still come.
     double m_networkLateness = 0; ///< How far apart two late replies come from a slow network, in seconds.
     double m_lateness = 0;        ///< How long a late reply is waited for, in seconds.
+    double m_usualTime = 0;       ///< What the slower of the last replies have taken, in seconds.
     double m_quietUntil = 0;
     QDeadlineTimer m_giveUp;
     std::optional<double> m_checkEnd;

@@ -292,6 +292,7 @@ DeviceStatus SteppedPoll::SendNextPart(const DriverCall& call)
 DeviceStatus SteppedPoll::SendAndAwait(const DriverCall& call, QByteArrayView bytes)
 {
     Transmit(call, bytes, m_request.longestReply);
+    m_requestTime = GetPerformanceSeconds();
     if (m_request.longestReply > 0)
         return Enter(call, Phase::Await);
     ++m_number;
@@ -328,7 +329,7 @@ DeviceStatus SteppedPoll::AwaitReply(const DriverCall& call)
         m_lateReplies.NoteBadReply();
         return FailAttempt(call, m_reply == Reply::Invalid ? PollError::InvalidReply : PollError::IncompleteReply);
     }
-    m_lateReplies.NoteAnswer();
+    m_lateReplies.NoteAnswer(GetPerformanceSeconds() - m_requestTime);
     if (!m_lateReplies.IsReplyOwed())
         return Proceed(call);
     if (m_number > 0 || m_reply == Reply::Taken)

@@ -151,6 +151,7 @@ private:
 
     int m_number = 0;
     Request m_request;
+    double m_requestTime = 0;
     QByteArrayView m_unsent; ///< Of a text with markers.
     double m_markerPause = 0;
     qsizetype m_bytesSeen = 0;

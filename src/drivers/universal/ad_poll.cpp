@@ -174,7 +174,7 @@ DeviceStatus ADPoll::ReceiveReplies()
         TakeSeriesValues(line, cut);
         if (m_scan.seriesCount >= line.info.ChannelCount()) {
             m_scan.unread = static_cast<int>(received->sliced(m_scan.consumed).trimmed().size());
-            m_lateReplies.NoteAnswer();
+            m_lateReplies.NoteAnswer(SecondsSince(m_scan.requestTime));
             if (m_lateReplies.IsReplyOwed() && m_asksSeveral)
                 m_lateReplies.NoteReply(SecondsSince(m_scan.requestTime));
             ++m_scan.line;

@@ -240,6 +240,36 @@ TEST_F(SteppedPolls, ASlowNetworkMixesUpNoReplies)
     EXPECT_EQ(Value(1), 2);
 }
 
+TEST_F(SteppedPolls, ASlowInstrumentThatWasLateOnceSwapsNoChannels)
+{
+    Prepare().requests = {"a\n", "b\n"};
+    device.protocol = LinkProtocol::Rs232Converter;
+    device.timeout = 1;
+    device.retries = 2;
+    const auto answerSlowly = [this](const QByteArray& request, const QByteArray& reply) {
+        Answer(request, "");
+        Steps(0.8);
+        peer.Write(reply);
+    };
+    answerSlowly("a\n", "1\n");
+    answerSlowly("b\n", "2\n");
+    ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
+    Answer("a\n", "");
+    Steps(1.6);
+    Answer("a\n", "1\n"); // to the first
+    Steps();
+    Steps(0.6);
+    Steps(0.2);
+    peer.Write("1\n");
+    Steps();
+    Steps(1);
+    answerSlowly("a\n", "1\n");
+    answerSlowly("b\n", "2\n");
+    ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
+    EXPECT_EQ(Value(0), 1);
+    EXPECT_EQ(Value(1), 2);
+}
+
 TEST_F(SteppedPolls, SeveralQuestionsAreRepeatedOnANewConnectionToWhichNothingLateFollows)
 {
     Prepare().requests = {"a\n", "b\n"};
