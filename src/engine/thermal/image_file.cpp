@@ -4,6 +4,8 @@
 #include "common/busy.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
+#include "common/format.h"
+#include "common/log/log.h"
 #include "common/numbers/numeric.h"
 #include "engine/thermal/texts.h"
 
@@ -517,6 +519,15 @@ bool PrepareToAppendImages(const QString& path)
         return CutUnwrittenEnd(path, file);
     const std::int64_t end = FindImagesEnd(file, *lateImage);
     return file.Size() == end || SetFileLength(path, end);
+}
+
+bool MakeWayForImages(const QString& path)
+{
+    if (PrepareToAppendImages(path))
+        return true;
+    if (GetFileSize64(path) > 0 && MoveFileWithTimestamp(path, path))
+        WriteLogLine(Format("No images can follow those in %s, which were kept under another name", path));
+    return false;
 }
 
 namespace {

@@ -23,6 +23,8 @@ QByteArray WriteThermalImageHeaders(const ThermoViewSettings& settings, TimeValu
 
 /// Whether images can follow in the file. Removes the part of an image that a power cut may have left at its end.
 bool PrepareToAppendImages(const QString& path);
+/// The same before a recording goes on: a file that images cannot follow is kept under another name.
+bool MakeWayForImages(const QString& path);
 
 enum class ImageDeletion {
     Failed,

@@ -2,6 +2,7 @@
 
 #include "engine/project/file/file_names.h"
 #include "engine/project/saving/save_manager.h"
+#include "engine/settings/program/settings.h"
 #include "engine/thermal/image_file.h"
 #include "support/file_size_limit.h"
 #include "support/test_engine.h"
@@ -183,4 +184,54 @@ TEST(IRRecorder, ARecordingKeepsTheImagesThatItCannotFollow)
     const QStringList kept = QDir(TestPath("")).entryList({"Plant_*.IRDX"});
     ASSERT_EQ(kept.size(), 2);
     EXPECT_EQ(ReadTestFile(TestPath(kept.first())), "damaged, but with thousands of images");
+}
+
+TEST(IRRecorder, ASecondCopyThatAPowerCutHasTornTakesTheNextImages)
+{
+    TestEngine engine;
+    const auto project = engine.MakeProject(engine.devices.AddScripted(1).Index());
+    ThermoViewSettings image;
+    image.SetImageSize(4, 3);
+    ThermalFrame frame;
+    frame.pixels.resize(image.FrameSize());
+    QDir().mkpath(TestPath("drive"));
+    ThermoViewSettings copy;
+    copy.sourcePath = TestPath("drive/Plant.IRDX");
+    TimeValue time = MakeTimeValue({1, 1, 2026});
+    const auto record = [&] {
+        IRRecorder recorder(TestPath("Plant.IRDX"), 10);
+        for (int second = 0; second < 3; ++second)
+            recorder.RecordFrame(image, "Camera", frame, time += 1, {project.get(), copy.sourcePath});
+        recorder.Flush({project.get(), copy.sourcePath});
+        TheSaveManager().Drain();
+        engine.clock.Advance(1);
+    };
+    record();
+    const QByteArray whole = ReadTestFile(copy.sourcePath);
+    for (const auto& [lostBytes, images] : std::vector<std::pair<int, int>>{{1, 2}, {60, 2}, {100, 1}, {200, 0}}) {
+        WriteTestFile(copy.sourcePath, whole.chopped(lostBytes));
+        record();
+        ASSERT_EQ(copy.LoadImageIndex(), ImageIndexResult::Ok) << lostBytes;
+        EXPECT_EQ(copy.imageCount, images + 3) << lostBytes;
+    }
+
+    // The drive is pulled out before it has all, and what follows waits elsewhere.
+    QDir().mkpath(TestPath("alt"));
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.folders.useAlternativeSaving = true;
+        settings.folders.alternativeSaving = TestPath("alt");
+    });
+    ASSERT_TRUE(TheSaveManager().TestAlternativeDirectory());
+    ASSERT_TRUE(QFile::rename(TestPath("drive"), TestPath("pulled")));
+    for (int attempt = 0; attempt < 70; ++attempt) {
+        record();
+        engine.clock.Advance(11);
+    }
+    EXPECT_TRUE(QFile::exists(TestPath("alt/Plant.IRDX")));
+    ASSERT_TRUE(QFile::rename(TestPath("pulled"), TestPath("drive")));
+    WriteTestFile(copy.sourcePath, whole.chopped(1));
+    record();
+    EXPECT_FALSE(QFile::exists(TestPath("alt/Plant.IRDX")));
+    ASSERT_EQ(copy.LoadImageIndex(), ImageIndexResult::Ok);
+    EXPECT_EQ(copy.imageCount, 2 + 71 * 3);
 }

@@ -1,8 +1,5 @@
 #include "drivers/kit/thermal/ir_recorder.h"
 
-#include "common/files/files.h"
-#include "common/format.h"
-#include "common/log/log.h"
 #include "engine/project/model/project.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/thermal/image_file.h"
@@ -15,12 +12,7 @@ bool HoldsImages(const QString& path)
 {
     // The save thread may be writing the last images of the measurement before.
     const std::scoped_lock lock(TheSaveManager());
-    if (PrepareToAppendImages(path))
-        return true;
-    // The new file would take the place of what cannot be read or changed now.
-    if (GetFileSize64(path) > 0 && MoveFileWithTimestamp(path, path))
-        WriteLogLine(Format("No images can follow those in %s, which were kept under another name", path));
-    return false;
+    return MakeWayForImages(path);
 }
 
 std::mutex recorderLock;

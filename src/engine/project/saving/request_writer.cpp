@@ -8,6 +8,7 @@
 #include "common/time/clock.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/format/data_file_index.h"
+#include "engine/thermal/image_file.h"
 #include "platform/file_error.h"
 
 namespace {
@@ -87,6 +88,11 @@ bool IsImageOrCopy(const QueuedSave& request)
     return request.kind == SaveKind::ThermalImages || !request.copyOf.isNull();
 }
 
+bool HoldsImages(const QString& path)
+{
+    return path.endsWith(ThermalFileExtension, Qt::CaseInsensitive);
+}
+
 /// False when an index is left that does not cover its data file.
 bool RemoveIndex(const QString& dataFile)
 {
@@ -101,6 +107,8 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
     std::unique_lock appendLock(DataAppendLock(), std::defer_lock);
     if (request.flags.Has(SaveFlag::Indexed) || HasSingleWriter(request.kind))
         appendLock.lock();
+    if (!request.copyOf.isNull() && !request.flags.Has(SaveFlag::Rewrite) && HoldsImages(target))
+        CutOffTornImage(target);
     const bool needsLineEnd = HoldsLines(request) && !request.flags.Has(SaveFlag::Rewrite) && EndsInMidLine(target);
     const bool needsHead = !request.fileHead.isEmpty() && GetFileSize64(target) <= 0;
     const QByteArray data = needsLineEnd ? QByteArray("\r\n" + request.data)
@@ -109,6 +117,8 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
     if (const auto torn = m_tornWrites.extract(target); torn && IsImageOrCopy(request))
         request.tornWrite = torn.mapped();
     const auto [result, start] = Store(target, data, request.flags, request.tornWrite);
+    if (result == WriteResult::Written && HoldsImages(target))
+        m_imageEnds[target] = start + data.size();
     if (request.tornWrite && IsImageOrCopy(request))
         m_tornWrites.insert_or_assign(target, *request.tornWrite);
     if (!HasSingleWriter(request.kind))
@@ -122,8 +132,18 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
     return result;
 }
 
+void RequestWriter::CutOffTornImage(const QString& secondCopy)
+{
+    const auto end = m_imageEnds.find(secondCopy);
+    if (GetFileSize64(secondCopy) != (end == m_imageEnds.end() ? 0 : end->second))
+        MakeWayForImages(secondCopy);
+}
+
 bool RequestWriter::CutOffRemains(const QString& path)
 {
+    // The drive may have been pulled out before it had all.
+    if (HoldsImages(path))
+        PrepareToAppendImages(path);
     const auto torn = m_tornWrites.find(path);
     if (torn == m_tornWrites.end() || !FileExists(path))
         return true;

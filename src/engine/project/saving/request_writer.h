@@ -35,10 +35,13 @@ private:
         double nextAttempt = 0;
     };
 
+    /// A power cut may have left one, also while its drive was elsewhere. No image behind it could be read.
+    void CutOffTornImage(const QString& secondCopy);
     void WriteIndex(const QueuedSave& request, const QString& dataFile, std::int64_t dataStart);
 
     std::map<QString, StaleIndex> m_staleIndexes;
     QSet<QString> m_begunFiles; ///< indexed ones
     bool m_hasBegunAnew = false;
+    std::map<QString, std::int64_t> m_imageEnds;  ///< as the last write has left them
     std::map<QString, PendingWrite> m_tornWrites; ///< of images and second copies, also when their request is gone
 };
