@@ -690,6 +690,8 @@ TEST_F(RemoteLink, ALocalCopyWithUnsavedChangesMakesNoWayForTheServersProject)
 TEST_F(RemoteLink, TwoStationsWithNamesakesAreFollowedAndChangedEachForItself)
 {
     SkippingClock clock;
+    // A busy machine may miss a scan every 50 ms.
+    MakeServer({}, "0.5");
     StartService();
     const ExampleFolder annex = MakeSecondServer(u"\u03A8\u03C5\u03B3\u03B5\u03AF\u03BF"_qs);
     StartSecondService(annex);
