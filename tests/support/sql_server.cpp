@@ -42,7 +42,8 @@ bool HasStopped(const QString& process)
     const QDir threads("/proc/" + process + "/task");
     return std::ranges::all_of(threads.entryList(QDir::Dirs | QDir::NoDotAndDotDot), [&](const QString& thread) {
         const QByteArray stat = ReadTestFile(threads.filePath(thread + "/stat"));
-        return stat.isEmpty() || stat.mid(stat.lastIndexOf(')') + 2, 1) == "T";
+        // Nobody clears away a connection's process that ends just then.
+        return stat.isEmpty() || QByteArray("TZ").contains(stat.mid(stat.lastIndexOf(')') + 2, 1));
     });
 }
 

@@ -344,6 +344,26 @@ TEST_F(ThirdDialect, RejectedRowsAreReportedOnceAndALongBacklogIsSentInSlices)
     EXPECT_EQ(rowsOfNextPass(), 0);
 }
 
+TEST_F(ThirdDialect, WhatTheEndOfTheProgramInterruptsIsRepeatedRowByRow)
+{
+    Start();
+    engine.Run(300, 1);
+    Stop();
+    logger.RunPass();
+    project->remote.sqlReupload = {begin + 50, begin + 250};
+    statements.clear();
+    onStatement = [this] { SaveOnlineRecoveryParameters(*project); };
+    logger.RunPass();
+    onStatement = {};
+    const QStringList before = std::exchange(statements, {}).filter("(scantime,");
+    EXPECT_GE(before.size(), 20);
+    EXPECT_EQ(project->remote.sqlReupload.first, 0);
+
+    RecoverOnlineRecoveryParameters(*project);
+    logger.RunPass();
+    EXPECT_EQ(statements.filter("(scantime,"), before);
+}
+
 TEST_F(ThirdDialect, ATableThatTakesTooLongToExtendGetsItsRowsWithoutTheNewColumn)
 {
     columns = {"scantime"};
