@@ -24,7 +24,8 @@ void DeleteAlarmHistory(CProject& project)
     const QStringList files = GetAlarmFiles(project);
     if (project.IsRemoteView() || !IsRecordedElsewhere(project))
         DeleteAlarmFiles(project);
-    const auto left = std::ranges::count_if(files, FileExists);
+    // The server deletes those that a client may only read.
+    const auto left = project.IsRemoteView() ? 0 : std::ranges::count_if(files, FileExists);
     if (left == 0 || left < files.size())
         TheAuditTrail().LogProjectAction(AuditAction::AlarmHistoryDeleted, &project);
     if (left > 0)

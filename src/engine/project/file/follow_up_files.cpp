@@ -128,7 +128,8 @@ bool RemoveProjectData(CProject& project)
     {
         std::scoped_lock lock(project.events.lock);
         const QString path = GetEventLogFileName(project);
-        if (RemoveFile(path) != FILE_OK && FileExists(path))
+        // Of a server's file, a client may have no more than the right to read it.
+        if (RemoveFile(path) != FILE_OK && FileExists(path) && !project.IsRemoteView())
             return false;
         project.events.log.clear();
     }

@@ -1,7 +1,9 @@
 #include "engine/project/file/file_names.h"
 
+#include "common/connector.h"
 #include "common/files/crc_trailer.h"
 #include "common/files/path_substitutions.h"
+#include "engine/hooks/remote_client.h"
 #include "engine/project/dataops/copying/target_choice.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/online_recovery.h"
@@ -159,6 +161,25 @@ TEST(OnlineRecovery, CarriesSchedulesTriggersAndStopTime)
     EXPECT_TRUE(restarted->settings.triggers[0].fired);
     EXPECT_EQ(restarted->run.triggerState, TriggerState::Fired);
     EXPECT_EQ(restarted->settings.autoStop.time, 1800000000.5);
+}
+
+TEST(ProjectFiles, AnEventLogThatOnlyTheServerCanDeleteIsLeftToIt)
+{
+    struct : RemoteClient {
+        bool ZClientSendMessage(int, ZServMessage message, const RemotePayload&) override
+        {
+            return message == ZSERV_MSG_DELETE_DATA && ++deletions > 0;
+        }
+        int deletions = 0;
+    } server;
+    const Connection<RemoteClient> connection(server);
+    const auto view = MakeTestProject();
+    view->files.path = TestPath("Plant.pro");
+    QDir().mkpath(TestPath("Plant.log/in the way"));
+    EXPECT_FALSE(RemoveProjectData(*view));
+    view->settings.origin = ProjectOrigin::RemoteView;
+    EXPECT_TRUE(RemoveProjectData(*view));
+    EXPECT_EQ(server.deletions, 1);
 }
 
 } // namespace
