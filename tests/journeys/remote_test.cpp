@@ -36,6 +36,7 @@
 #include "features/remote/ui/file_requester.h"
 #include "features/remote/ui/zserv_project_dialog.h"
 #include "features/screens/ui/window/status_window_bar.h"
+#include "features/window_layouts/project_window_manager.h"
 #include "platform/io/tcp_socket.h"
 #include "platform/process.h"
 #include "support/child_process.h"
@@ -812,6 +813,37 @@ TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)
         const DecodedFile file = server->Recorded();
         return file.blocks.size() > blocks + 20 && (file.blocks.back().values.front()->status & 0xF) == 0;
     }));
+    EXPECT_EQ(service->Terminate(), 0);
+}
+
+TEST_F(RemoteLink, AChannelThatTheCompanionInsertsMovesTheOthersOnceInTheLayouts)
+{
+    StartService();
+    StartDesktop(server->keyFile);
+    ASSERT_TRUE(
+        Soon([] { return Connected<RemoteClient>().IsCompanionConnected() && IsEnabled(Cmd::OpenFromServer); }));
+    OpenFromServer();
+    const auto firstBar = [this] {
+        ProjectWindowManager stored;
+        EXPECT_TRUE(stored.Load(server->Path("Demo.pwm")));
+        for (const PWMBaseInfo& window : stored.layouts.at(0).windows) {
+            if (const auto* bars = std::get_if<BarViewSettings>(&window.settings))
+                return bars->items.at(0).channel;
+        }
+        return 0;
+    };
+    EXPECT_EQ(firstBar(), 1);
+
+    ScriptedPrompts user;
+    user.inputs = {"1"};
+    user.answers = {REQ_ALTERNATIVE};
+    ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
+    QApplication::processEvents();
+    auto& editor = dynamic_cast<ConfigView&>(*ActiveXView());
+    Click(editor, ConfigView::IdAddSeveral);
+    Click(editor, ConfigView::IdSave);
+    EXPECT_TRUE(Soon([] { return View() && View()->channels.Count() == 13; })) << qPrintable(user.shown.join('\n'));
+    EXPECT_EQ(firstBar(), 2);
     EXPECT_EQ(service->Terminate(), 0);
 }
 

@@ -165,7 +165,8 @@ ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
     else if (ChangeRunningProject(project, *received, takeMath, ChangeLogMode::Received) != StartResult::Started)
         return ReloadResult::NotNow;
     if (const auto renumbering = FollowChannels(formerIds, project))
-        Connected<WindowLayouts>().FollowChannels(project, *renumbering);
+        Connected<WindowLayouts>().FollowChannels(project, *renumbering,
+                                                  Connected<RemoteServer>().IsCompanion(command.client));
     Connected<ProjectViews>().UpdateAllViews(project, ProjectViewHint::SettingsChanged);
     NotifyConfigurationChanged(project, sameChannels ? ClientOf(command) : RemoteServer::NoClient);
     return ReloadResult::Taken;

@@ -13,6 +13,8 @@ public:
 
     /// The client's number, or NoClient when it has gone.
     virtual int ZServFindClient(RemoteRequester /*requester*/) { return NoClient; }
+    /// The desktop program beside a service, which has the same files.
+    virtual bool IsCompanion(RemoteRequester /*requester*/) { return false; }
 
     /// False for an unknown client.
     virtual bool ZServSendToClient(int /*client*/, ZClientMessage, const RemotePayload& = {}) { return false; }

@@ -83,6 +83,15 @@ int ZServModule::ZServFindClient(RemoteRequester requester)
     return found;
 }
 
+bool ZServModule::IsCompanion(RemoteRequester requester)
+{
+    bool found = false;
+    ForEachClient([&](const ZServConnectionInfo& client) {
+        found |= client.serviceCompanion && client.Requester() == requester;
+    });
+    return found;
+}
+
 bool ZServModule::ZServSendToClient(int client, ZClientMessage message, const RemotePayload& payload)
 {
     const QByteArray frame = MessageFrame(message, payload);

@@ -30,6 +30,7 @@ public:
     ~ZServModule() override { StopListener(); }
 
     int ZServFindClient(RemoteRequester requester) override;
+    bool IsCompanion(RemoteRequester requester) override;
     bool ZServSendToClient(int client, ZClientMessage message, const RemotePayload& payload = {}) override;
     void ZServSendMessage(ZClientMessage message, const RemotePayload& payload = {}) override;
     void ZServNotifyProjectClients(const CProject& project, ZClientMessage message, const RemotePayload& payload = {},

@@ -246,9 +246,14 @@ public:
         return List(OwnList(project)).Save(path, &project);
     }
 
-    void FollowChannels(CProject& project, const ChannelRenumbering& renumber) override
+    void FollowChannels(CProject& project, const ChannelRenumbering& renumber, bool ownListIsDone) override
     {
-        for (const ListKey& key : {KeyOf(LayoutList::Project, &project), ListKey{MultiProject}}) {
+        std::vector<ListKey> keys{ListKey{MultiProject}};
+        if (ownListIsDone)
+            LoadWindowLayouts(project);
+        else
+            keys.push_back(KeyOf(LayoutList::Project, &project));
+        for (const ListKey& key : keys) {
             const auto isMeant = [&](const PWMBaseInfo& window) {
                 return !window.projectPath.isEmpty() &&
                        (key.project || IsSamePath(window.projectPath, project.files.path));

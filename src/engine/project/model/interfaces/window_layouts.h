@@ -57,7 +57,8 @@ public:
     virtual void SaveLayoutToFile(const QString& /*file*/, const QString& /*name*/) {}
 
     /// Channels were inserted into the project or removed: its windows in all lists go on showing the same ones.
-    virtual void FollowChannels(CProject&, const ChannelRenumbering&) {}
+    /// Another program may have changed the project's own list already.
+    virtual void FollowChannels(CProject&, const ChannelRenumbering&, bool /*ownListIsDone*/ = false) {}
 
     // For the menu commands. Each asks the user for the name or the layout.
     virtual bool HasLayouts(LayoutList, const CProject* = nullptr) { return false; }
