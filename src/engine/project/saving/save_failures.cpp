@@ -60,7 +60,8 @@ template <class Predicate>
 void SaveWorker::Drop(Predicate matches)
 {
     const std::size_t dropped = m_queue.remove_if([&](const QueuedSave& request) {
-        const bool drops = matches(request) && (m_shuttingDown || !request.flags.Has(SaveFlag::BeginsImages));
+        const bool drops = matches(request) && request.kind != SaveKind::DeleteFile &&
+                           (m_shuttingDown || !request.flags.Has(SaveFlag::BeginsImages));
         if (drops && !request.copyOf.isNull())
             m_pending.NoteMissingValues(request.copyOf);
         return drops;

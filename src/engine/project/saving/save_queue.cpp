@@ -64,6 +64,9 @@ void TakeInRequest(SaveQueue& queue, SaveQueue& incoming)
 {
     QueuedSave& request = incoming.front();
     if (request.kind == SaveKind::DeleteFile) {
+        // Or a new file of that name would follow the old one.
+        if (request.flags.Has(SaveFlag::Rewrite))
+            queue.remove_if([&](const QueuedSave& queued) { return queued.path == request.path; });
         // A file that is still being written stays.
         if (std::ranges::find(queue, request.path, &QueuedSave::path) == queue.end())
             queue.splice(queue.begin(), incoming, incoming.begin());

@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/files/files.h"
+#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
@@ -57,11 +58,15 @@ public:
     void Add(const QueuedSave& request)
     {
         m_files.emplace(request.kind, request.path);
+        if (request.kind == SaveKind::DeleteFile)
+            m_missingFolders.insert(GetFileDirectory(request.path));
         if (request.project)
             m_projects.emplace(request.kind, request.projectGuid);
     }
     bool HoldBack(const QueuedSave& request) const
     {
+        if (request.kind == SaveKind::DeleteFile && request.flags.Has(SaveFlag::Rewrite))
+            return m_missingFolders.contains(GetFileDirectory(request.path));
         return m_files.contains({request.kind, request.path}) ||
                (request.project && m_projects.contains({request.kind, request.projectGuid}));
     }
@@ -69,6 +74,7 @@ public:
 private:
     std::set<std::pair<SaveKind, QString>> m_files;
     std::set<std::pair<SaveKind, QUuid>> m_projects;
+    std::set<QString> m_missingFolders; ///< Asking a drive that is away may take long.
 };
 
 bool IsHomeCheckDue(const CProject& project)
@@ -128,7 +134,7 @@ void SaveWorker::WriteRequests()
         const auto project = request->owner.lock();
         Outcome outcome = Outcome::Kept;
         if (!waiting.HoldBack(*request) && IsDue(*request, project.get())) {
-            ++attempts;
+            attempts += request->kind != SaveKind::DeleteFile;
             outcome = Attempt(*request, project.get());
         }
         if (outcome == Outcome::QueueChanged)
@@ -152,12 +158,11 @@ bool SaveWorker::IsDue(const QueuedSave& request, const CProject* project) const
 
 SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
 {
-    if (request.kind == SaveKind::DeleteFile) {
-        RemoveFile(request.path);
-        return Outcome::Done;
-    }
+    if (request.kind == SaveKind::DeleteFile)
+        return Delete(request);
     if (project)
         FollowProject(request, *project);
+    DeleteBeforeWriting(request.path);
     // The project remembers a broken attempt also when its request has been dropped or has moved on.
     const bool isDataAtHome = request.IsProjectData() && !project->saving.inAlternativeFolder;
     if (isDataAtHome)
@@ -172,6 +177,28 @@ SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
     // Whatever happens now, the data must not be written again.
     Guarded("SaveThread", [&] { NoteSuccess(request, project); });
     return Outcome::Done;
+}
+
+SaveWorker::Outcome SaveWorker::Delete(QueuedSave& request)
+{
+    if (request.errorCount++ == 0)
+        RemoveFile(m_alternative.TargetOf(request));
+    // A file that is being replaced may be on a drive that is away, and would come back with it.
+    if (request.flags.Has(SaveFlag::Rewrite) && !m_shuttingDown && !IsDirectory(GetFileDirectory(request.path)))
+        return Outcome::Kept;
+    RemoveFile(request.path);
+    return Outcome::Done;
+}
+
+/// The drive may have come back since this pass has looked.
+void SaveWorker::DeleteBeforeWriting(const QString& path)
+{
+    const auto deletion = std::ranges::find_if(
+        m_queue, [&](const QueuedSave& queued) { return queued.kind == SaveKind::DeleteFile && queued.path == path; });
+    if (deletion != m_queue.end() && Delete(*deletion) == Outcome::Done) {
+        m_queue.erase(deletion);
+        ++m_progress;
+    }
 }
 
 void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
@@ -202,6 +229,15 @@ void SaveWorker::ClearWriteError(const QString& path)
         AddDeviceMessage(MessageKind::WritingSuccessful, path);
 }
 
+/// It would hit what the return has brought.
+bool SaveWorker::AwaitsDeletionAtHome(const CProject& project) const
+{
+    const QString folder = GetFileDirectory(project.settings.home.path);
+    return std::ranges::any_of(m_queue, [&](const QueuedSave& request) {
+        return request.kind == SaveKind::DeleteFile && GetFileDirectory(request.path) == folder;
+    });
+}
+
 void SaveWorker::TendWrittenProjects()
 {
     for (const auto& [key, written] : std::exchange(m_writtenProjects, {})) {
@@ -210,7 +246,8 @@ void SaveWorker::TendWrittenProjects()
             continue;
         if (project->saving.underMaintenance || !NoteDataWritten(*project, written.lastScanTime))
             m_writtenProjects[key] = written;
-        else if (IsHomeCheckDue(*project) && !m_pending.Has(project->settings.guid, SaveKind::ProjectData))
+        else if (IsHomeCheckDue(*project) && !AwaitsDeletionAtHome(*project) &&
+                 !m_pending.Has(project->settings.guid, SaveKind::ProjectData))
             ReturnProjectHome(*project);
     }
 }
@@ -218,8 +255,8 @@ void SaveWorker::TendWrittenProjects()
 void SaveWorker::ReturnIdleProjects()
 {
     for (const auto& project : ProjectDocuments()) {
-        if (project->saving.inAlternativeFolder && !project->saving.underMaintenance &&
-            !project->run.state.Has(RunState::Paused) &&
+        if (project->saving.inAlternativeFolder && !AwaitsDeletionAtHome(*project) &&
+            !project->saving.underMaintenance && !project->run.state.Has(RunState::Paused) &&
             std::ranges::count(m_queue, project.get(), &QueuedSave::project) == 0)
             ReturnProjectHome(*project);
     }

@@ -46,8 +46,11 @@ private:
     void WriteRequests();
     bool IsDue(const QueuedSave& request, const CProject* project) const;
     Outcome Attempt(QueuedSave& request, CProject* project);
+    Outcome Delete(QueuedSave& request);
+    void DeleteBeforeWriting(const QString& path);
     void NoteSuccess(const QueuedSave& request, CProject* project);
     void ClearWriteError(const QString& path);
+    bool AwaitsDeletionAtHome(const CProject& project) const;
     void TendWrittenProjects();
     void ReturnIdleProjects();
 

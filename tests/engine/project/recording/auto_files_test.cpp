@@ -8,6 +8,7 @@
 #include "engine/settings/startup/startup_settings.h"
 #include "platform/file_system.h"
 #include "recording_fixture.h"
+#include "support/file_size_limit.h"
 #include "support/scripted_prompts.h"
 
 #include <QDateTime>
@@ -113,6 +114,52 @@ TEST_P(AutoFiles, ASeriesWrapsRoundOrStops)
     Flush();
     EXPECT_TRUE(project->run.state.Has(RunState::StopRequested));
     EXPECT_EQ(ReadScanNumbers(), Numbers(120, 120));
+}
+
+TEST_P(AutoFiles, AReplacedFileKeepsNoOldScansThoughItsBlocksWaitOrItsCopyIsAway)
+{
+    const QString copy = TestPath("copy");
+    QDir().mkpath(copy);
+    project->settings.secondCopy = {true, copy};
+    const auto record = [&](int first, int end) {
+        for (int scan = first; scan < end; ++scan) {
+            clock.Advance(1);
+            Scan(Start + scan, {{0, static_cast<float>(scan)}});
+            TheSaveManager().Drain();
+        }
+    };
+    for (const int files : {1, 2}) {
+        // The second time, the disk is full as well, and the waiting blocks are given up.
+        for (const int retries : {0, 70}) {
+            SCOPED_TRACE(testing::Message() << files << " files, " << retries << " retries");
+            settings.endNumber = files;
+            Begin();
+            record(0, 115);
+            ASSERT_TRUE(QDir().rename(copy, TestPath("away")));
+            std::optional<FileSizeLimit> full;
+            if (retries > 0)
+                full.emplace(0);
+            record(115, 123);
+            SaveData(*project, {.flush = true});
+            record(123, 125);
+            SaveData(*project, {.flush = true});
+            for (int retry = 0; retry < retries; ++retry) {
+                TheSaveManager().Drain();
+                clock.Advance(11);
+            }
+            full.reset();
+            ASSERT_TRUE(QDir().rename(TestPath("away"), copy));
+            record(125, 150);
+            clock.Advance(11);
+            Flush();
+            const std::vector<int> expected = retries == 0 ? Numbers(120, 30) : Numbers(125, 25);
+            EXPECT_EQ(ScansIn("00001"), expected);
+            EXPECT_EQ(ReadScanNumbers({.file = copy + "/Plant~00001.dat"}), expected);
+            for (const QString& name : QDir(TestFolder()).entryList({"Plant*"}, QDir::Files))
+                QFile::remove(TestPath(name));
+            project->autoFiles.list.clear();
+        }
+    }
 }
 
 TEST_P(AutoFiles, OnlyTheNewestAreKept)

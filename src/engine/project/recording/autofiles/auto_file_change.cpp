@@ -147,11 +147,17 @@ void QueueDeletion(const QString& path)
     TheSaveManager().SaveData({.kind = SaveKind::DeleteFile, .path = path});
 }
 
+/// Whatever of the earlier file still waits to be written goes with it.
+void QueueReplacement(const QString& dataFile)
+{
+    TheSaveManager().SaveData({.kind = SaveKind::DeleteFile, .path = dataFile, .flags = SaveFlag::Rewrite});
+}
+
 /// The save thread works in order, so the earlier file is gone before the first new block is written.
 void DeleteEarlierFileOfName(CProject& project, const QString& newFile)
 {
     DeleteSecondCopy(project, newFile);
-    QueueDeletion(newFile);
+    QueueReplacement(newFile);
     QueueDeletion(MakeDeviceDataFileName(newFile));
     QueueDeletion(ReplaceFileExtension(newFile, ".ZM"));
     std::ranges::for_each(ListIRImageFiles(newFile), QueueDeletion);
@@ -351,7 +357,7 @@ void DeleteSecondCopy(const CProject& project, const QString& dataFile)
     if (!project.settings.secondCopy.enabled)
         return;
     const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), dataFile);
-    QueueDeletion(copy);
+    QueueReplacement(copy);
     QueueDeletion(MakeDeviceDataFileName(copy));
     for (const QString& image : ListIRImageFiles(dataFile))
         QueueDeletion(ReplaceFileDirectory(image, GetFileDirectory(copy)));
