@@ -113,6 +113,23 @@ TEST_P(Combining, AProjectComesHomeWithAllItRecorded)
     EXPECT_EQ(QDir(TestPath("alt")).entryList({"Plant*"}), QStringList());
 }
 
+TEST_P(Combining, AFileThatASeriesReplacedWhileAwayBringsNoOldScansBack)
+{
+    UseNumberedAutoFiles();
+    project->settings.autoFile.startNumber = project->settings.autoFile.restartNumber = 1;
+    project->settings.autoFile.endNumber = 2;
+    PrepareSaved();
+    RecordScans(0, 10);
+    NextAutoFile();
+    RecordScans(10, 10);
+    Relocate();
+    RecordScans(20, 10);
+    NextAutoFile();
+    RecordScans(30, 10);
+    ASSERT_TRUE(ReturnProjectHome(*project));
+    EXPECT_EQ(ReadScanNumbers(), Numbers(10, 30));
+}
+
 TEST_P(Combining, WhatDidNotArriveAtHomeIsKept)
 {
     PrepareSaved();

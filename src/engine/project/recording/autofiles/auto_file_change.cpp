@@ -11,6 +11,7 @@
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
+#include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/math/sample_window.h"
@@ -158,6 +159,9 @@ void DeleteEarlierFileOfName(CProject& project, const QString& newFile)
 {
     DeleteSecondCopy(project, newFile);
     QueueReplacement(newFile);
+    // Else the return home would add the new scans to the old ones.
+    if (const QString home = project.settings.home.path; project.saving.inAlternativeFolder && !home.isEmpty())
+        QueueReplacement(CounterpartOf(newFile, project.files.path, home));
     QueueDeletion(MakeDeviceDataFileName(newFile));
     QueueDeletion(ReplaceFileExtension(newFile, ".ZM"));
     std::ranges::for_each(ListIRImageFiles(newFile), QueueDeletion);
