@@ -145,6 +145,15 @@ std::optional<Record> ReadRecordHead(const File& file, std::int64_t position, st
     return record.size >= RecordHeadSize && record.size <= end - position ? std::optional(record) : std::nullopt;
 }
 
+/// Of an image's data.
+std::optional<Record> FindPixels(const File& file, const Record& block)
+{
+    auto record = ReadRecordHead(file, block.Content(), block.End());
+    while (record && record->tag != Tag::Pixels)
+        record = ReadRecordHead(file, record->End(), block.End());
+    return record;
+}
+
 /// Finds the images of a file, from front to back.
 class ImageIndexer {
 public:
@@ -179,10 +188,8 @@ public:
 private:
     bool TakeBlock(const Record& block)
     {
-        if (block.tag == Tag::ImageData) {
-            m_imagesEnd = block.End();
+        if (block.tag == Tag::ImageData)
             m_headersBegun = false;
-        }
         if (block.tag == Tag::ImageHeader)
             return TakeHeader(block);
         return block.tag == Tag::ImageData ? TakeImage(block) : block.tag == Tag::FileInformation;
@@ -239,9 +246,10 @@ private:
 
     bool TakeImage(const Record& block)
     {
-        const auto pixels = FindPixels(block);
+        const auto pixels = FindPixels(m_file, block);
         if (!pixels || !m_hasHeader)
             return false;
+        m_imagesEnd = block.End();
         if (m_settings.imageFiles.empty()) {
             if (!FitRows(pixels->ContentSize()))
                 return false;
@@ -257,14 +265,6 @@ private:
         m_image.pixelPos = pixels->Content();
         m_settings.imageFiles.push_back(m_image);
         return true;
-    }
-
-    std::optional<Record> FindPixels(const Record& block) const
-    {
-        auto record = ReadRecordHead(m_file, block.Content(), block.End());
-        while (record && record->tag != Tag::Pixels)
-            record = ReadRecordHead(m_file, record->End(), block.End());
-        return record;
     }
 
     /// Line sensors store several frames as one image, whose header tells the height of one.
@@ -468,7 +468,7 @@ std::int64_t FindImagesEnd(const File& file, std::int64_t end)
 {
     const std::int64_t size = file.Size();
     for (auto block = ReadRecordHead(file, end, size); block; block = ReadRecordHead(file, block->End(), size)) {
-        if (block->tag == Tag::ImageData)
+        if (block->tag == Tag::ImageData && FindPixels(file, *block))
             end = block->End();
         else if (block->tag != Tag::ImageHeader && block->tag != Tag::FileInformation)
             break;
@@ -497,7 +497,9 @@ bool CutUnwrittenEnd(const QString& path, const File& file)
     ImageIndexer indexer(images, file, file.Size());
     const ImageIndexResult result = indexer.Run(false, false);
     const std::int64_t end = indexer.ImagesEnd();
-    const bool isUnwritten = result == ImageIndexResult::Ok || IsBlankFrom(file, end);
+    // It may begin inside an image.
+    const std::int64_t next = end + FirstImageSurplus + ThermalImageHeadSize + std::int64_t(images.FrameSize());
+    const bool isUnwritten = result == ImageIndexResult::Ok || IsBlankFrom(file, next < file.Size() ? next : end);
     return images.imageFiles.empty() || !isUnwritten || file.Size() == end || SetFileLength(path, end);
 }
 

@@ -354,6 +354,12 @@ TEST_F(ThermalFile, IsContinuedBehindItsLastImageWhenAPowerCutHasLeftZeros)
         ASSERT_TRUE(PrepareToAppendImages(path));
         EXPECT_TRUE(ReadTestFile(path) == whole) << zeros;
     }
+    const QByteArray head = WriteThermalImageHeaders(image, begin + 9);
+    for (qsizetype written = 0; written < head.size(); ++written) {
+        WriteTestFile(path, whole + head.first(written) + QByteArray(4096, '\0'));
+        ASSERT_TRUE(PrepareToAppendImages(path));
+        EXPECT_TRUE(ReadTestFile(path) == whole) << written;
+    }
 }
 
 TEST_F(ThermalFile, CanBeForged)
