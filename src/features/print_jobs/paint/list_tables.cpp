@@ -24,6 +24,7 @@
 #include <algorithm>
 #include <chrono>
 #include <future>
+#include <map>
 
 namespace {
 
@@ -70,12 +71,29 @@ QString RangeTitle(const PromptText& name, TimeRange range)
     return Format("%s (%s - %s)", QString(name), FormatDateTime(range.first), FormatDateTime(range.last));
 }
 
-/// Number and name, tag, comment.
-QStringList ChannelCells(const CProject& project, int number, const QString& name)
+struct ChannelTexts {
+    QString inputName;
+    QString tag;
+    QString comment;
+};
+
+/// By number. They stay when a pause lets a new configuration in, whose numbers may mean other channels.
+using ChannelTextMap = std::map<int, ChannelTexts>;
+
+ChannelTextMap CopyChannelTexts(const CProject& project)
 {
-    const Channel* channel = project.channels.Find(number);
-    return {Format("%03d:%s", number, name), channel ? channel->settings.tag : QString(),
-            channel ? channel->settings.comment : QString()};
+    ChannelTextMap texts;
+    for (const Channel& channel : project.channels)
+        texts[channel.number] = {channel.settings.inputName, channel.settings.tag, channel.settings.comment};
+    return texts;
+}
+
+/// Number and name, tag, comment.
+QStringList ChannelCells(const ChannelTextMap& channels, int number, const QString& name)
+{
+    const auto channel = channels.find(number);
+    const ChannelTexts texts = channel != channels.end() ? channel->second : ChannelTexts();
+    return {Format("%03d:%s", number, name), texts.tag, texts.comment};
 }
 
 std::vector<ListColumn> ChannelColumns(const AlarmPrintOptions& options)
@@ -102,23 +120,22 @@ AlarmFileCondition ReadAlarms(const QString& file, AlarmHistory& alarms, TimeRan
     return reading.get();
 }
 
-GridInfo AlarmCounts(const CProject& project, const AlarmHistory& alarms, const AlarmPrintOptions& options)
+GridInfo AlarmCounts(const ChannelTextMap& channels, const AlarmHistory& alarms, const AlarmPrintOptions& options)
 {
     std::map<int, int> counts;
     for (const AlarmHistoryListInfo& alarm : alarms)
         ++counts[alarm.channel];
     QList<QStringList> rows;
-    for (const Channel& channel : project.channels) {
-        if (IsListed(options, channel.number))
-            rows.append(ChannelCells(project, channel.number, channel.settings.inputName)
-                        << QString::number(counts[channel.number]));
+    for (const auto& [number, texts] : channels) {
+        if (IsListed(options, number))
+            rows.append(ChannelCells(channels, number, texts.inputName) << QString::number(counts[number]));
     }
     std::vector<ListColumn> columns = ChannelColumns(options);
     columns.push_back(Fixed("Alarms", 6));
     return MakeTable({}, columns, rows);
 }
 
-GridInfo AlarmDetails(const CProject& project, const AlarmHistory& alarms, TimeValue start,
+GridInfo AlarmDetails(const ChannelTextMap& channels, const AlarmHistory& alarms, TimeValue start,
                       const AlarmPrintOptions& options, const WorkPause& pause)
 {
     const double skipSeconds = Startup()->printSkipSeconds;
@@ -131,7 +148,7 @@ GridInfo AlarmDetails(const CProject& project, const AlarmHistory& alarms, TimeV
             continue;
         const QString end = alarm.endTime != 0 ? " - " + FormatDateTime(alarm.endTime) : QString();
         rows.append(QStringList(FormatDateTime(alarm.startTime) + end)
-                    << ChannelCells(project, alarm.channel, alarm.channelName) << alarm.alarmName << alarm.message
+                    << ChannelCells(channels, alarm.channel, alarm.channelName) << alarm.alarmName << alarm.message
                     << (alarm.ackTime != 0 ? FormatDateTime(alarm.ackTime) : QString()) << alarm.ackUser
                     << alarm.ackUserId << alarm.comment);
     }
@@ -198,14 +215,15 @@ QStringList LinesAfter(const QStringList& lines, const QString& tag)
 GridInfo MakeAlarmTable(const CProject& project, TimeRange range, const AlarmPrintOptions& options,
                         const WorkPause& pause)
 {
+    const ChannelTextMap channels = CopyChannelTexts(project);
     AlarmHistory alarms;
     const QString file = GetAlarmFileName(project);
     const AlarmFileCondition condition = ReadAlarms(file, alarms, range, pause);
     if (condition.failed || condition.modified)
         WriteLogLine(Format("Printing the alarm list: %s is damaged or was modified", file));
     GridInfo table = options.reportType == AlarmReportType::Statistics
-                         ? AlarmCounts(project, alarms, options)
-                         : AlarmDetails(project, alarms, range.first, options, pause);
+                         ? AlarmCounts(channels, alarms, options)
+                         : AlarmDetails(channels, alarms, range.first, options, pause);
     table.title = RangeTitle(text::GridAlarms, range);
     return table;
 }

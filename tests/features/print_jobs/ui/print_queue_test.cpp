@@ -8,8 +8,11 @@
 #include "engine/hooks/analysis_printouts.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/alarms/alarm_lines.h"
+#include "engine/project/change/project_copy.h"
+#include "engine/project/change/take_over.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/saving/pending_saves.h"
+#include "engine/project/scan/scan_devices.h"
 #include "features/print_jobs/paint/list_tables.h"
 #include "features/printing/paint/layout_file.h"
 #include "support/alarm_rig.h"
@@ -37,6 +40,25 @@ protected:
         queue.DispatchPrintQueue();
         return printers.documents.size() > before ? PdfPages(printers.documents.back().file).join(u'|').toStdString()
                                                   : "nothing";
+    }
+
+    /// Of the first channel, one each second.
+    void SaveRaisedAlarms(int count)
+    {
+        AlarmLines lines;
+        for (int alarm = 1; alarm <= count; ++alarm)
+            FormatChannelValueLine(lines, project, project.channels[0], 0,
+                                   {.kind = AlarmLineKind::Raised, .eventTime = Start + alarm});
+        SaveAlarms(project, lines, Start);
+    }
+
+    static ScheduledAlarmPrint WholeList()
+    {
+        ScheduledAlarmPrint print;
+        print.options.range.mode = PrintRangeMode::ExplicitSpan;
+        print.options.spanStart = Start;
+        print.options.spanEnd = Start + SecondsPerDay;
+        return print;
     }
 
     AlarmRig rig;
@@ -93,18 +115,38 @@ TEST_F(PrintJobs, ALongAlarmListKeepsTheWindowsAlive)
         Connection<Prompts> connection{*this};
     } windows;
     constexpr int Alarms = 5000;
-    AlarmLines lines;
-    for (int alarm = 1; alarm <= Alarms; ++alarm)
-        FormatChannelValueLine(lines, project, project.channels[0], 0,
-                               {.kind = AlarmLineKind::Raised, .eventTime = Start + alarm});
-    SaveAlarms(project, lines, Start);
-    ScheduledAlarmPrint print;
-    print.options.range.mode = PrintRangeMode::ExplicitSpan;
-    print.options.spanStart = Start;
-    print.options.spanEnd = Start + Alarms;
-    ASSERT_TRUE(queue.QueueAlarmListPrintJob(project, print));
+    SaveRaisedAlarms(Alarms);
+    ASSERT_TRUE(queue.QueueAlarmListPrintJob(project, WholeList()));
     EXPECT_EQ(QString::fromStdString(PrintNext()).count("001:"), Alarms);
     EXPECT_GT(windows.pumps, 3);
+}
+
+TEST_F(PrintJobs, ALongAlarmListKeepsTheTagsOfItsChannelsWhenAConfigurationIsApplied)
+{
+    project.channels[0].settings.tag = "boiler";
+    project.channels[1].settings.tag = "pump";
+    SaveRaisedAlarms(5000);
+    struct Editor : Prompts {
+        PumpResult PumpEvents() override
+        {
+            if (std::exchange(applied, true))
+                return {};
+            const auto edited = CreateCopy(project);
+            edited->channels.Remove(0, 1);
+            InitScanDevices(*edited);
+            ApplyConfiguration(project, *edited, TakeMath::No, ChangeLogMode::None);
+            return {};
+        }
+        explicit Editor(CProject& edited) : project(edited) {}
+        CProject& project;
+        bool applied = false;
+        Connection<Prompts> connection{*this};
+    } editor(project);
+    ASSERT_TRUE(queue.QueueAlarmListPrintJob(project, WholeList()));
+    const QString pages = QString::fromStdString(PrintNext());
+    EXPECT_TRUE(editor.applied);
+    EXPECT_EQ(pages.count("boiler"), 5000);
+    EXPECT_EQ(pages.count("pump"), 0);
 }
 
 TEST(PendingSavesUpToAMark, LeaveOutWhatIsQueuedLater)
