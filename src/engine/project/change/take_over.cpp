@@ -1,7 +1,6 @@
 // Bringing the settings and channels of a configuration into a project.
 
 #include "engine/project/change/take_over.h"
-#include "engine/hooks/print_queue.h"
 
 #include "common/connector.h"
 #include "common/log/step_trace.h"
@@ -292,9 +291,8 @@ void WaitUntilUnused(const CProject& project)
     InterruptCatchUps();
     Connected<AutomaticExport>().FinishExports(project);
     const double end = GetPerformanceSeconds() + UseWaitSeconds;
-    // Print jobs, which any thread may have queued, need this very thread to get done, as does what lies on its stack.
-    while (CountUsesOfOtherThreads(project) > Connected<PrintQueue>().JobCountOf(project) &&
-           GetPerformanceSeconds() < end)
+    // Print jobs need this very thread to get done, as does what lies on its stack.
+    while (CountUsesOfOtherThreads(project) > 0 && GetPerformanceSeconds() < end)
         SleepMilliseconds(1);
 }
 

@@ -99,12 +99,15 @@ ProjectUse::ProjectUse(CProject& project) : m_project(project.shared_from_this()
 
 ProjectUse::~ProjectUse()
 {
-    {
-        UsesOfOtherThreads& others = OtherUses();
-        const std::scoped_lock lock(others.lock);
-        others.projects.erase(this);
-    }
+    LeaveToGuiThread(*this);
     DecrementUseCount(*m_project);
+}
+
+void LeaveToGuiThread(const ProjectUse& use)
+{
+    UsesOfOtherThreads& others = OtherUses();
+    const std::scoped_lock lock(others.lock);
+    others.projects.erase(&use);
 }
 
 int CountUsesOfOtherThreads(const CProject& project)

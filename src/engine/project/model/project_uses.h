@@ -1,7 +1,11 @@
 #pragma once
 
 class CProject;
+class ProjectUse;
 
-/// How many uses of the project have begun on another thread than the GUI thread, and so can end while that one waits.
+/// Says that the use, whichever thread has begun it, is for work that the GUI thread will do. Any thread.
+void LeaveToGuiThread(const ProjectUse& use);
+
+/// How many uses of the project are for work of other threads than the GUI thread, and so can end while that one waits.
 /// Any thread.
 int CountUsesOfOtherThreads(const CProject& project);

@@ -10,6 +10,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/project_uses.h"
 #include "engine/project/saving/save_manager.h"
 #include "features/print_jobs/paint/frame_contents.h"
 #include "features/print_jobs/paint/recorded_contents.h"
@@ -166,6 +167,8 @@ bool PrintJobQueue::QueuePrintJob(CProject* project, Printer print, JobOptions o
     AutoPrintInfo job{project ? project->shared_from_this() : nullptr,
                       project ? std::make_shared<ProjectUse>(*project) : nullptr, std::move(print), PrintID(),
                       options.closesProject};
+    if (job.use)
+        LeaveToGuiThread(*job.use);
     const std::scoped_lock lock(m_lock);
     m_jobs.push_back(std::move(job));
     return true;

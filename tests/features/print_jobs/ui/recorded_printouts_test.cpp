@@ -1,4 +1,5 @@
 #include "common/prompts.h"
+#include "common/time/clock.h"
 #include "engine/project/change/project_copy.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/recording/reading/data_file_state.h"
@@ -8,6 +9,8 @@
 #include "support/ui/printouts.h"
 
 #include <QElapsedTimer>
+
+#include <future>
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -85,6 +88,22 @@ TEST_F(RecordedPrintouts, ATrendBeginsAnewWithAConfigurationThatNeedNotWaitForIt
     EXPECT_EQ(printers.documents.size(), 2u);
     ASSERT_EQ(pages.size(), 3);
     EXPECT_THAT(pages[0].toStdString(), AllOf(HasSubstr("the last"), Not(HasSubstr("Tag 1"))));
+}
+
+TEST_F(RecordedPrintouts, AConfigurationWaitsForTheWorkOfOtherThreadsAndNotForQueuedPrintouts)
+{
+    const auto waited = [this] {
+        const double start = GetPerformanceSeconds();
+        WaitUntilUnused(*project);
+        return GetPerformanceSeconds() - start;
+    };
+    ASSERT_TRUE(queue.QueueStatisticsPrintJob(*project, {}, {}, {}));
+    ASSERT_TRUE(
+        std::async(std::launch::async, [this] { return queue.QueueStatisticsPrintJob(*project, {}, {}, {}); }).get());
+    EXPECT_EQ(waited(), 0);
+    const auto reading =
+        std::async(std::launch::async, [this] { return std::make_unique<ProjectUse>(*project); }).get();
+    EXPECT_GT(waited(), 5);
 }
 
 TEST_F(RecordedPrintouts, ARangeWithoutDataIsOnePage)
