@@ -23,6 +23,7 @@
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
+#include "support/ui/script_steps.h"
 
 #include <QDir>
 
@@ -87,6 +88,23 @@ protected:
     PrintJobQueue queue{0};
     Connection<PrintQueue> connection{queue};
 };
+
+TEST_F(Printouts, AScriptThatWaitsForThePrintoutsDoesNotWaitForTheOneThatItInterrupts)
+{
+    QString table = "@TITLE:\nT\n@HEADER:\nC;0\n@DATA:\n";
+    for (int row = 0; row < 20000; ++row)
+        table += QString::number(row) + u'\n';
+    ASSERT_TRUE(queue.QueueTablePrintJob(&project, table, {}));
+    TheApp().Scripts().StartScript({.file = WriteScript("wait.zbs", "n = 0\n"
+                                                                    "While GetPrintStatus(0) <> 0 And n < 100\n"
+                                                                    "Pause 10, 1\n"
+                                                                    "n = n + 1\n"
+                                                                    "Wend\n"
+                                                                    "SetReturnString CStr(n)\n")});
+    AwaitQueue();
+    TheApp().Scripts().WaitForQueuedScripts();
+    EXPECT_THAT(TheApp().Scripts().TakeScriptResult({}).toStdString(), testing::MatchesRegex("[0-9]{1,2}"));
+}
 
 TEST_F(Printouts, TheValueWindowsFillABookWithEveryRowOnce)
 {

@@ -59,6 +59,8 @@ public:
     virtual int JobCountOf(const CProject&) { return 0; }
 
     // GUI thread.
+    /// Whether a job lies on the caller's stack: it keeps the windows alive, but cannot end before the caller returns.
+    virtual bool IsPrinting() { return false; }
     /// Runs `work` once the jobs that the project has queued so far are printed, and at once when there are none. Jobs
     /// that are left when the program ends take their work with them.
     virtual void AfterJobsOf(const CProject&, const std::function<void()>& work) { work(); }

@@ -97,11 +97,12 @@ void ScriptRunner::WaitForQueuedScripts()
     }
 }
 
-bool ScriptRunner::RunNextQueuedScript()
+bool ScriptRunner::RunNextQueuedScript(bool onlyScanScripts)
 {
     if (!m_current)
         TheScriptDevices().GiveBackMeasured();
-    return TheScriptQueue().RunNext([this](ScriptInfo& script) {
+    const auto mayRun = [=](const ScriptInfo& script) { return !onlyScanScripts || IsScanScript(script.context.kind); };
+    const auto run = [this](ScriptInfo& script) {
         const std::shared_ptr<CProject> project = script.context.project.lock();
         std::optional<ProjectUse> use;
         if (project)
@@ -119,7 +120,8 @@ bool ScriptRunner::RunNextQueuedScript()
         TheScriptDevices().GiveBackMeasured();
         if (perScan)
             project->run.scripts.running = false;
-    });
+    };
+    return TheScriptQueue().RunNext(run, mayRun);
 }
 
 std::shared_ptr<CProject> ScriptRunner::GetScriptProject() const

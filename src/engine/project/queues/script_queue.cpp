@@ -77,11 +77,14 @@ bool ScriptQueue::IsEmpty() const
     return m_scripts.empty();
 }
 
-bool ScriptQueue::RunNext(const std::function<void(ScriptInfo&)>& run)
+bool ScriptQueue::RunNext(const std::function<void(ScriptInfo&)>& run,
+                          const std::function<bool(const ScriptInfo&)>& mayRun)
 {
     std::unique_lock lock(m_mutex);
-    if (m_running || m_scripts.empty())
+    const auto next = mayRun ? std::ranges::find_if(m_scripts, mayRun) : m_scripts.begin();
+    if (m_running || next == m_scripts.end())
         return false;
+    std::rotate(m_scripts.begin(), next, next + 1);
     m_running = true;
     ScriptInfo script = m_scripts.front();
 

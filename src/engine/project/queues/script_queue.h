@@ -55,8 +55,10 @@ public:
     /// The `projectGuid` that it was started with; null while no script runs.
     QUuid CallerOfRunningScript() const;
 
-    /// GUI thread: hands the first script to `run` and then removes it. False when there is none, or one is running.
-    bool RunNext(const std::function<void(ScriptInfo&)>& run);
+    /// GUI thread: hands the first script, or the first of those that `mayRun` lets through, to `run` and then removes
+    /// it. False when there is none, or one is running.
+    bool RunNext(const std::function<void(ScriptInfo&)>& run,
+                 const std::function<bool(const ScriptInfo&)>& mayRun = nullptr);
 
 private:
     int Append(ScriptInfo&& script);

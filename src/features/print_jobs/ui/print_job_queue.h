@@ -31,6 +31,7 @@ public:
     void SetPrintID(const QString& id) override { m_printId = id; }
     QString PrintID() override { return m_printId.Get(); }
     int QueuedJobCount() override;
+    bool IsPrinting() override { return m_busy; }
     int JobCountOf(const CProject& project) override;
     void AfterJobsOf(const CProject& project, const std::function<void()>& work) override;
 
