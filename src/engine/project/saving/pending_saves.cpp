@@ -46,6 +46,13 @@ std::size_t PendingSaves::Count() const
     return m_count;
 }
 
+std::size_t PendingSaves::CountWrites() const
+{
+    const std::scoped_lock lock(m_mutex);
+    const auto deletions = m_numbers.find({QUuid(), SaveKind::DeleteFile});
+    return m_count - (deletions == m_numbers.end() ? 0 : deletions->second.size());
+}
+
 std::size_t PendingSaves::Bytes() const
 {
     const std::scoped_lock lock(m_mutex);

@@ -36,6 +36,8 @@ public:
     std::uint64_t LastNumber() const;
     bool HasUpTo(const QUuid& project, SaveKind kind, std::uint64_t number) const;
     std::size_t Count() const;
+    /// Without the deletions, which may wait for a drive that is away.
+    std::size_t CountWrites() const;
     std::size_t Bytes() const;
 
     /// Some of the project's data were dropped.

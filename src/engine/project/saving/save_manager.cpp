@@ -106,7 +106,7 @@ void SaveManager::State::AwaitProgress() const
 {
     std::size_t count = 0;
     double lastChange = 0;
-    while (const std::size_t now = pending.Count()) {
+    while (const std::size_t now = pending.CountWrites()) {
         if (std::exchange(count, now) != now)
             lastChange = GetPerformanceSeconds();
         else if (GetPerformanceSeconds() - lastChange > FlushPatienceSeconds)

@@ -46,6 +46,15 @@ TEST_F(Saving, AppendsRewritesAndDeletes)
     EXPECT_FALSE(QFile::exists(TestPath("home/old")));
 }
 
+TEST_F(Saving, TheEndDoesNotWaitForADriveWithAFileToReplace)
+{
+    saver.Start();
+    Save("away/old", {}, Rewrite, SaveKind::DeleteFile);
+    const double start = clock.MonotonicSeconds();
+    EXPECT_TRUE(saver.FlushAndStop());
+    EXPECT_LT(clock.MonotonicSeconds() - start, 10);
+}
+
 TEST_F(Saving, ARequestEndsTheRestOfTheThread)
 {
     saver.Start();
