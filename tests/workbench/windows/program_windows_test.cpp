@@ -11,6 +11,7 @@
 #include "engine/devices/commands/driver_registry.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/settings/startup/last_settings.h"
+#include "engine/settings/users/users.h"
 #include "features/acquisition_manager/ui/manager_window.h"
 #include "features/acquisition_manager/ui/message_window.h"
 #include "features/audit_window/ui/audit_trail_window.h"
@@ -199,6 +200,11 @@ TEST_F(ProgramWindows, TheAuditTrailOpensBackupsOfDeletedDataAndFetchesThemFromT
     EXPECT_EQ(ReadTestFile(TestPath("temp/" + kept + "/Mixer.dat")), "data");
     EXPECT_EQ(ReadTestFile(TestPath("temp/" + central + "/Oven.dat")), "data");
     EXPECT_EQ(ReadTestFile(TestPath("audit/Meter##1.set")), "setup");
+
+    ChangeUsers([](UserAdministration& all) { all.deniedRights = {Right::OpenProject}; });
+    openAll();
+    ChangeUsers([](UserAdministration& all) { all.deniedRights.clear(); });
+    EXPECT_EQ(opened().size(), 2);
 }
 
 TEST_F(ProgramWindows, TheAuditTrailOfACentralServerIsFetchedFromThere)

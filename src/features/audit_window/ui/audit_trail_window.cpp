@@ -8,6 +8,7 @@
 #include "common/files/folders.h"
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/log/service_message.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -22,9 +23,11 @@
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
+#include "engine/settings/users/user_access.h"
 #include "toolkit/dialogs/time_dialog.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/view_commands.h"
+#include "workbench/dialogs/texts.h"
 
 #include <QMouseEvent>
 
@@ -80,6 +83,10 @@ QString LocateDeviceFile(const QString& name)
 /// Opens a copy, since the archive must stay as it is. A backup that the central server keeps opens when it has come.
 void OpenBackup(const QString& archived)
 {
+    if (!CheckUserRight(Right::OpenProject)) {
+        ServiceMessage(text::NoRightForAction);
+        return;
+    }
     const QString name =
         archived.endsWith(ProjectFileExtension) ? archived.chopped(QString(ProjectFileExtension).size()) : archived;
     const QString folder = JoinPath(GetTempDirectory(), name);
