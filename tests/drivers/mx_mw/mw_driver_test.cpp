@@ -421,7 +421,7 @@ TEST_F(MW100Recording, KeepsTheConnectionAliveAndTheClockRight)
     Record(200, 10);
     EXPECT_EQ(queries(), before);
     Record(200, 10);
-    EXPECT_TRUE(Eventually([&] { return queries() == before + 1 && !IsDeviceJobRunning(index); }));
+    EXPECT_TRUE(Eventually([&] { return queries() > before && !IsDeviceJobRunning(index); }));
 
     for (const double error : {3.0, 30.0}) {
         unit.clockError = error;

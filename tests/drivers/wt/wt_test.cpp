@@ -398,7 +398,9 @@ protected:
         EXPECT_TRUE(data.startsWith(file)) << data.left(99).constData();
         meter.TakeReceived();
         SendSetup(index);
-        EXPECT_EQ(meter.TakeReceived().first(commands.size()), commands);
+        // A line may still have brought the end of what was sent before.
+        const QByteArrayList sent = meter.TakeReceived();
+        EXPECT_EQ(sent.mid(sent.indexOf(commands.first()), commands.size()), commands);
         EXPECT_THAT(meter.unknown, IsEmpty());
     }
 };
@@ -446,7 +448,11 @@ TEST_F(PowerMeterLinks, ASerialOneKeepsUpWithItsSetup)
     user.cancelAtPercent = 10;
     EXPECT_FALSE(ReceiveSetup(index));
     EXPECT_THAT(user.shown, IsEmpty());
-    EXPECT_EQ(meter.TakeReceived().last(), ":NUMERIC:NORMAL:NUMBER 15") << "as before";
+    QByteArrayList sent;
+    EXPECT_TRUE(Eventually([&] {
+        sent += meter.TakeReceived();
+        return sent.endsWith(":NUMERIC:NORMAL:NUMBER 15");
+    })) << "as before";
     user.cancelAtPercent.reset();
     ExpectSetup("ITEM1 URMS,1\nITEM2 NONE\nITEM3 IRMS,SIGMA\n",
                 {":NUM:CLEAR ALL", ":NUMERIC:ITEM1 URMS,1", ":NUMERIC:ITEM3 IRMS,SIGMA"});
