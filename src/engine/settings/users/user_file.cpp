@@ -130,8 +130,10 @@ void LeaveBackupWhenPossible()
     if (!IsUsingBackupUserFile() || Settings()->userFile.useKrs)
         return;
     const QString original = JoinPath(OriginalFolder(), UserFileName);
-    const QByteArray stored = ReadWholeFile(original).value_or(QByteArray());
-    if (stored.isEmpty() || !VerifyBufferCrc(stored, CrcCheck::Full))
+    QByteArray stored = ReadWholeFile(original).value_or(QByteArray());
+    const bool isIntact = VerifyBufferCrc(stored, CrcCheck::Full);
+    StripCrcTrailerFromBuffer(stored);
+    if (UserFileContent content; !isIntact || !ParseUserFile(stored, content))
         return;
     SetUseBackupUserFile(false);
     WriteLogLine(Format("The user file can be read again: %s", original));

@@ -276,7 +276,7 @@ TEST_F(UserFile, StartupFallsBackOnTheBackup)
     EXPECT_TRUE(IsUsingBackupUserFile() && IsUserAdministrationActive());
 
     const QString late = TestPath("unreachable/#user.inf");
-    for (const QByteArray& content : {QByteArray(), sample.chopped(30), sample}) {
+    for (const QByteArray& content : {QByteArray(), sample.chopped(30), WithTrailer("another file"), sample}) {
         EXPECT_TRUE(IsUsingBackupUserFile());
         WriteTestFile(late, content);
         EXPECT_EQ(ReadUserFile(), UserFileResult::Read);
