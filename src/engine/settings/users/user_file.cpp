@@ -328,9 +328,10 @@ QString UserHistoryFilePath()
     return ReplaceFileExtension(UserFilePath(), "his");
 }
 
-void RemoveUserFileBackup()
+void PutUserFileBackupAside()
 {
-    RemoveFile(BackupPath());
+    if (FileExists(BackupPath()))
+        MoveFileWithTimestamp(BackupPath(), ReplaceFileExtension(BackupPath(), "old"));
 }
 
 void SetUseBackupUserFile(bool on)

@@ -35,8 +35,8 @@ QString UserFileFolder();
 QString UserFilePath();
 QString UserHistoryFilePath();
 
-/// For an administration that was left on purpose: its loss is no failure.
-void RemoveUserFileBackup();
+/// For an administration that was left on purpose: its loss is no failure. The backup may be all that remains of it.
+void PutUserFileBackupAside();
 
 /// From now on the backup copy is the user file, and the user administration is shown read-only.
 void SetUseBackupUserFile(bool on);

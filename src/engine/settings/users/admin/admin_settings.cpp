@@ -202,7 +202,7 @@ void ReloadMovedUserFile()
 {
     const UserFileResult result = ReadUserFile();
     if (result == UserFileResult::Missing)
-        RemoveUserFileBackup();
+        PutUserFileBackupAside();
     if (result == UserFileResult::Missing || !IsUserAdministrationActive())
         ChangeUsers(SwitchAdministrationOff);
     ClearProjectAccessCache();

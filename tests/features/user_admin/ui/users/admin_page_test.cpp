@@ -156,10 +156,13 @@ TEST_F(UserPages, TheAdministrationMovesToANetworkFolderAndBack)
     EXPECT_EQ(TheAuditTrail().Folder(), shared + "/AuditTrail");
 
     QFile::remove(TestPath("#user.inf"));
+    const QByteArray users = ReadTestFile(UserFilePath());
+    QFile::remove(UserFilePath());
     EXPECT_TRUE(MoveUserFile({}).userFileMoved);
     ReloadMovedUserFile();
     EXPECT_TRUE(ReadUserFileAtStartup());
     EXPECT_FALSE(IsUserAdministrationActive());
+    EXPECT_EQ(ReadTestFile(TestPath("#user.old")), users) << "the network folder may be lost";
     EXPECT_THAT(SettingsAudit(),
                 ElementsAre("User administration file changed: Use network directory--> " + shared + " (Local)",
                             "User administration file changed: Local (Use network directory--> " + shared + ")"));
