@@ -19,6 +19,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/history_buffers.h"
@@ -818,21 +819,31 @@ TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)
 
 TEST_F(RemoteLink, AChannelThatTheCompanionInsertsMovesTheOthersOnceInTheLayouts)
 {
+    MakeServer();
+    const QString own = server->Path("Demo.pwm");
+    const QString ofSeveralProjects = server->Path("zelk.mpw");
+    ASSERT_TRUE(QFile::copy(own, ofSeveralProjects));
     StartService();
     StartDesktop(server->keyFile);
     ASSERT_TRUE(
         Soon([] { return Connected<RemoteClient>().IsCompanionConnected() && IsEnabled(Cmd::OpenFromServer); }));
     OpenFromServer();
-    const auto firstBar = [this] {
+    const auto firstBars = [](const QString& file) {
+        std::vector<int> channels;
         ProjectWindowManager stored;
-        EXPECT_TRUE(stored.Load(server->Path("Demo.pwm")));
-        for (const PWMBaseInfo& window : stored.layouts.at(0).windows) {
-            if (const auto* bars = std::get_if<BarViewSettings>(&window.settings))
-                return bars->items.at(0).channel;
+        EXPECT_TRUE(stored.Load(file));
+        for (const PWMLayoutInfo& layout : stored.layouts) {
+            for (const PWMBaseInfo& window : layout.windows) {
+                if (const auto* bars = std::get_if<BarViewSettings>(&window.settings))
+                    channels.push_back(bars->items.at(0).channel);
+            }
         }
-        return 0;
+        return channels;
     };
-    EXPECT_EQ(firstBar(), 1);
+    EXPECT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(View().get(), "Trend and bars"));
+    Connected<WindowLayouts>().AddLayout(nullptr, "Ours");
+    EXPECT_EQ(firstBars(own), std::vector{1});
+    EXPECT_EQ(firstBars(ofSeveralProjects), (std::vector{1, 1}));
 
     ScriptedPrompts user;
     user.inputs = {"1"};
@@ -843,7 +854,8 @@ TEST_F(RemoteLink, AChannelThatTheCompanionInsertsMovesTheOthersOnceInTheLayouts
     Click(editor, ConfigView::IdAddSeveral);
     Click(editor, ConfigView::IdSave);
     EXPECT_TRUE(Soon([] { return View() && View()->channels.Count() == 13; })) << qPrintable(user.shown.join('\n'));
-    EXPECT_EQ(firstBar(), 2);
+    EXPECT_EQ(firstBars(own), std::vector{2});
+    EXPECT_EQ(firstBars(ofSeveralProjects), (std::vector{2, 2}));
     EXPECT_EQ(service->Terminate(), 0);
 }
 

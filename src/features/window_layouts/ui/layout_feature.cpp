@@ -391,14 +391,17 @@ private:
         return entry->second;
     }
 
-    /// To be changed: another program may have stored layouts with the project since they were read.
+    /// To be changed: another program may have stored layouts in the file since they were read.
     ProjectWindowManager& LatestList(const ListKey& key)
     {
         ProjectWindowManager& list = List(key);
         ProjectWindowManager stored;
-        if (key.kind == Project && !key.project->edit.creationPending && stored.Load(key.File(), true))
-            list = std::move(stored);
-        return list;
+        if ((key.project && key.project->edit.creationPending) || !stored.Load(key.File(), true))
+            return list;
+        // Those of the additional folders are not in this file.
+        std::erase_if(stored.layouts, std::mem_fn(&PWMLayoutInfo::foreign));
+        std::ranges::copy_if(list.layouts, std::back_inserter(stored.layouts), &PWMLayoutInfo::foreign);
+        return list = std::move(stored);
     }
 
     bool Save(const ListKey& key)
