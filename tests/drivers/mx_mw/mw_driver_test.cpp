@@ -21,13 +21,12 @@
 #include "platform/io/fixed_ports.h"
 #include "support/data_file_decoder.h"
 #include "support/ftp_server.h"
+#include "support/instrument_threads.h"
 #include "support/logged_messages.h"
 #include "support/mw100_unit.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
-
-#include <QElapsedTimer>
 
 #include <gmock/gmock.h>
 
@@ -245,13 +244,12 @@ protected:
             engine.clock.Advance(advance);
             past += advance;
             const auto isPolled = [this] { return GetDevice(index).engineRunMark == PollState::Calling; };
-            QElapsedTimer waited;
-            waited.start();
+            int turns = 0;
             do {
                 engine.Pass();
                 engine.Pass();
                 std::this_thread::sleep_for(std::chrono::microseconds(200));
-            } while (answers && isPolled() && waited.elapsed() < MostAnswerMilliseconds);
+            } while (answers && isPolled() && ++turns < MostTurns && LetInstrumentsAnswer());
         }
     }
 
@@ -266,7 +264,8 @@ protected:
     static constexpr int Rate1s = 6;
     static constexpr int Rate500ms = 7;
     static constexpr int Rate10ms = 11;
-    static constexpr int MostAnswerMilliseconds = 20;
+    /// A poll that takes longer waits for the clock.
+    static constexpr int MostTurns = 50;
     bool answers = true;
     ScriptedDevice& steady = engine.devices.AddScripted(1);
     std::shared_ptr<CProject> project;

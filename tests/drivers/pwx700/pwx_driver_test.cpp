@@ -212,30 +212,34 @@ TEST_F(PWX700, FillsTheGapOfAnOutage)
 {
     const auto project = engine.MakeProject(index);
     ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
-    const auto record = [this](int seconds) {
+    GapDownloader& gaps = *GapDownloader::Of(DeviceType::PWX700);
+    bool isAway = false;
+    const auto record = [&](int seconds) {
         for (int step = 0; step < 4 * seconds; ++step) {
             engine.Run(0.25);
-            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+            // Its thread would wait on the test's clock, and so set it forward.
+            gaps.Stop();
+            // The clock must not outrun a logger that is there.
+            while (GetDevice(index).pollStart && !isAway) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                engine.clock.Advance(0.001);
+                engine.Pass();
+            }
         }
     };
     const double start = GetLocalTimeSeconds();
     record(5);
     peer.Vanish();
+    isAway = true;
     record(30);
+    isAway = false;
     Store(0, start - 600, start + 300, 1);
     Store(1, start - 600, start + 300, 1);
     peer.Return();
     logger.Serve(peer);
     logger.refusedDownloads = 1;
-    record(10);
-    // Its thread would wait on the test's clock, and so set it forward.
-    GapDownloader::Of(DeviceType::PWX700)->Stop();
-    record(90);
-    EXPECT_TRUE(Eventually([this] {
-        engine.Pass();
-        return !GetDevice(index).pollStart;
-    }));
-    GapDownloader::Of(DeviceType::PWX700)->RunPass();
+    record(100);
+    gaps.RunPass();
     record(100);
     engine.Stop(*project);
     const DecodedFile file = DataFileDecoder({.channels = 3}).Decode(ReadTestFile(TestPath("Plant.dat")));

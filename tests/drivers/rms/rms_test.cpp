@@ -67,7 +67,7 @@ protected:
     {
         QByteArray received;
         std::array<std::uint8_t, 1000> buffer;
-        while (const auto count = socket.Read(buffer, 5s)) {
+        while (const auto count = socket.Read(buffer, Peer::Patience)) {
             if (*count == 0)
                 return "no end";
             received.append(reinterpret_cast<const char*>(buffer.data()), qsizetype(*count));

@@ -360,11 +360,11 @@ TEST(S7Client, SurvivesDamagedReplies)
     const s7::Place place{.length = 2};
     std::vector<std::uint8_t> bytes;
     std::vector<s7::ItemResult> results;
-    const s7::ConnectOptions options{.host = "127.0.0.1", .limit = 50ms};
     for (int round = 0; round < 200; ++round) {
         plc.isSound = round % 2 == 0;
-        if (plc.isSound || !client.IsConnected())
-            ASSERT_TRUE(client.Connect(options)) << client.Error().toStdString();
+        // A damaged reply can leave it waiting for more.
+        const s7::ConnectOptions options{.host = "127.0.0.1", .limit = plc.isSound ? Peer::Patience : 50ms};
+        ASSERT_TRUE(Eventually([&] { return client.Connect(options); })) << client.Error().toStdString();
         const bool hasRead = client.Read({&place, 1}, bytes, results);
         EXPECT_EQ(bytes.size(), 2u);
         if (plc.isSound)

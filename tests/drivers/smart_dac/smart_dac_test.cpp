@@ -367,9 +367,12 @@ TEST_F(SmartDacRecording, AWrongClockIsSetWhileTheScansGoOn)
     engine.clock.Advance(3600);
     recorder.clockError = -25;
     Record(5);
+    EXPECT_TRUE(Eventually([this] {
+        Record(0.1);
+        return recorder.clockError == 0;
+    }));
     EXPECT_TRUE(recorder.Commands().value(0).startsWith("OSetTime,2024/12/24 14:05:"));
     const std::vector<DecodedBlock> blocks = StopAndDecode();
-    EXPECT_EQ(recorder.clockError, 0);
     EXPECT_TRUE(std::ranges::all_of(blocks, [](const DecodedBlock& block) { return block.values.back() == Steady; }));
 }
 

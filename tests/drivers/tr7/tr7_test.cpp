@@ -195,12 +195,15 @@ TEST_F(TR7, FillsTheHoleOfAnOutage)
     SetScanInterval(*project, Rate);
     AddDeviceChannels(*project, neighbour.Index());
     ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+    GapDownloader& gaps = *GapDownloader::Of(DeviceType::TR7);
     bool isAway = false;
     const auto measure = [&](int scans) {
         for (int step = 0; step < scans * Rate; ++step) {
             engine.Run(1, 1);
+            // Its thread would wait on the test's clock, and so set it forward.
+            gaps.Stop();
             // The clock must not outrun a logger that is there.
-            while ((device().pollStart && !isAway) || device().gapActive) {
+            while (device().pollStart && !isAway) {
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
                 engine.clock.Advance(0.001);
                 engine.Pass();
@@ -216,8 +219,9 @@ TEST_F(TR7, FillsTheHoleOfAnOutage)
     isAway = false;
     logger.peer.Serve([this](const QByteArray& frame) { return logger.Answer(frame); }, "");
     measure(10);
-    EXPECT_TRUE(Eventually([&measure] {
+    EXPECT_TRUE(Eventually([&] {
         measure(1);
+        gaps.RunPass();
         return QueuedDeviceGaps().empty();
     }));
     measure(10);

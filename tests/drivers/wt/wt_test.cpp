@@ -217,10 +217,13 @@ TEST_F(PowerMeters, TakeNoValueFromABadBlock)
             const std::scoped_lock lock(meter.mutex);
             meter.forcedValues = block;
         }
-        EXPECT_EQ(PollDevice(index), DEV_STATUS_ERROR);
-        EXPECT_NE(device().errorDetail, PollError::NoReply);
+        // The connection that the block before has ended may still be on its way back.
+        EXPECT_TRUE(Eventually([this] {
+            engine.clock.Advance(3);
+            EXPECT_EQ(PollDevice(index), DEV_STATUS_ERROR);
+            return device().errorDetail != PollError::NoReply;
+        }));
         EXPECT_EQ(device().scanCount, 0);
-        engine.clock.Advance(3);
     }
     // A short one has its own values and no others.
     {
