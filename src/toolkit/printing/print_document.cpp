@@ -44,6 +44,8 @@ bool PrintDocument(const DocumentSetup& setup, const std::function<bool(QPagedPa
             WriteLogLine(Format("Printing \"%s\" failed: no printer can be reached", setup.name));
         return false;
     }
+    // The windows may print too while this goes on.
+    printers.SelectDefaultPrinter();
     if (const WaitCursor wait; print(printer))
         return true;
     WriteLogLine(Format("Printing \"%s\" failed", setup.name));

@@ -107,18 +107,28 @@ TEST_F(PrintJobs, AScheduledAlarmListCoversItsRangeOnceItsAlarmsAreSaved)
     EXPECT_THAT(PrintNext(), testing::ContainsRegex("001:[^:]* 1 003:[^:]* 1 1/1"));
 }
 
-TEST_F(PrintJobs, ALongAlarmListKeepsTheWindowsAlive)
+TEST_F(PrintJobs, ALongAlarmListKeepsTheWindowsAliveAndTheirPrinter)
 {
     struct Windows : Prompts {
-        PumpResult PumpEvents() override { return ++pumps, PumpResult(); }
+        PumpResult PumpEvents() override
+        {
+            ++pumps;
+            offered = ApplicationPrinter().name;
+            return {};
+        }
         int pumps = 0;
+        QString offered;
         Connection<Prompts> connection{*this};
     } windows;
     constexpr int Alarms = 5000;
     SaveRaisedAlarms(Alarms);
-    ASSERT_TRUE(queue.QueueAlarmListPrintJob(project, WholeList()));
+    ScheduledAlarmPrint print = WholeList();
+    print.options.printer = "Lab";
+    ASSERT_TRUE(queue.QueueAlarmListPrintJob(project, print));
     EXPECT_EQ(QString::fromStdString(PrintNext()).count("001:"), Alarms);
+    EXPECT_EQ(printers.documents.back().printer, "Lab");
     EXPECT_GT(windows.pumps, 3);
+    EXPECT_EQ(windows.offered, "");
 }
 
 TEST_F(PrintJobs, ALongAlarmListKeepsTheTagsOfItsChannelsWhenAConfigurationIsApplied)
