@@ -5,6 +5,7 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/time/time_text.h"
+#include "engine/project/change/channel_watch.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/channels/project_channels.h"
@@ -86,6 +87,7 @@ GraphicPrintJobInfo MakeGraphicRequest(CProject& project, const TrendPrintJob& j
 std::optional<MultiFramePrintJob> ComputeStatisticJob(CProject& project, const StatisticPrintOptions& options,
                                                       TimeRange range, const QString& autoFile)
 {
+    const ChannelWatch channels(project);
     MultiFramePrintJob job;
     job.range = CompleteRange(project, range, autoFile);
     job.readProjectFiles = autoFile.isEmpty() && project.settings.autoFile.IsOn();
@@ -96,7 +98,12 @@ std::optional<MultiFramePrintJob> ComputeStatisticJob(CProject& project, const S
     WriteTrace(Format("RunStatistic\r\n%s\r\n%s\r\n%s-%s\r\n", project.files.path.Get(),
                       autoFile.isEmpty() ? QString("no-df") : autoFile, FormatDateTime(job.range.first),
                       FormatDateTime(job.range.last)));
-    if (RunProjectStatistic(project, job, autoFile.isEmpty() ? QString() : GetFileTitleAfterTilde(autoFile, false)))
+    const bool done =
+        RunProjectStatistic(project, job, autoFile.isEmpty() ? QString() : GetFileTitleAfterTilde(autoFile, false));
+    // The results go by the positions of the former channels.
+    if (done && channels.WereReplaced())
+        return ComputeStatisticJob(project, options, range, autoFile);
+    if (done)
         return job;
     WriteLogLine(Format("Printing the statistic of %s: there are no data", project.files.path.Get()));
     return std::nullopt;

@@ -61,33 +61,56 @@ TEST_F(RecordedPrintouts, ATrendOfChosenChannelsHasTheirAxis)
     EXPECT_THAT(pages[1].toStdString(), AllOf(HasSubstr("Tag 2"), Not(HasSubstr("Tag 1"))));
 }
 
+/// Applies a configuration with other channels, as soon as a printout lets events through.
+struct Editor : Prompts {
+    Editor(CProject& edited, std::function<void(ChannelList&)> edit) : project(edited), editChannels(std::move(edit)) {}
+
+    PumpResult PumpEvents() override
+    {
+        if (std::exchange(applied, true))
+            return {};
+        const auto edited = CreateCopy(project);
+        editChannels(edited->channels);
+        InitScanDevices(*edited);
+        QElapsedTimer age;
+        age.start();
+        ApplyConfiguration(project, *edited, TakeMath::No, ChangeLogMode::None);
+        EXPECT_LT(age.elapsed(), 5000);
+        return {};
+    }
+
+    CProject& project;
+    std::function<void(ChannelList&)> editChannels;
+    bool applied = false;
+    Connection<Prompts> connection{*this};
+};
+
 TEST_F(RecordedPrintouts, ATrendBeginsAnewWithAConfigurationThatNeedNotWaitForIt)
 {
-    struct Editor : Prompts {
-        PumpResult PumpEvents() override
-        {
-            if (std::exchange(applied, true))
-                return {};
-            const auto edited = CreateCopy(project);
-            edited->channels.Remove(0, 2);
-            edited->channels[0].settings.tag = "the last";
-            InitScanDevices(*edited);
-            QElapsedTimer age;
-            age.start();
-            ApplyConfiguration(project, *edited, TakeMath::No, ChangeLogMode::None);
-            EXPECT_LT(age.elapsed(), 5000);
-            return {};
-        }
-        explicit Editor(CProject& edited) : project(edited) {}
-        CProject& project;
-        bool applied = false;
-    } editor(*project);
-    const Connection<Prompts> connection(editor);
+    const Editor editor(*project, [](ChannelList& channels) {
+        channels.Remove(0, 2);
+        channels[0].settings.tag = "the last";
+    });
     ASSERT_TRUE(queue.QueueGraphicPrintJob(*project, {.pageCount = 3}));
     const QStringList pages = PrintNext();
     EXPECT_EQ(printers.documents.size(), 2u);
     ASSERT_EQ(pages.size(), 3);
     EXPECT_THAT(pages[0].toStdString(), AllOf(HasSubstr("the last"), Not(HasSubstr("Tag 1"))));
+}
+
+TEST_F(RecordedPrintouts, AStatisticShowsEachChannelsOwnValuesAlsoWhenTheChannelsAreReordered)
+{
+    for (Channel& channel : project->channels)
+        channel.settings.comment.clear();
+    const Editor editor(*project, [](ChannelList& channels) {
+        const Channel last = channels[2];
+        channels.Remove(2);
+        channels.Insert(0, last);
+    });
+    ASSERT_TRUE(queue.QueueStatisticsPrintJob(*project, {}, {}, {}));
+    EXPECT_THAT(PrintNext().join(u'|').toStdString(),
+                testing::ContainsRegex("001 Tag 3 0.5000.*002 Tag 1 0.*003 Tag 2 0.25"));
+    EXPECT_TRUE(editor.applied);
 }
 
 TEST_F(RecordedPrintouts, AConfigurationWaitsForTheWorkOfOtherThreadsAndNotForQueuedPrintouts)
