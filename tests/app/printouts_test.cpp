@@ -106,6 +106,25 @@ TEST_F(Printouts, AScriptThatWaitsForThePrintoutsDoesNotWaitForTheOneThatItInter
     EXPECT_THAT(TheApp().Scripts().TakeScriptResult({}).toStdString(), testing::MatchesRegex("[0-9]{1,2}"));
 }
 
+TEST_F(Printouts, TheScriptBeforeAPrintoutDoesNotWaitForOneThatWaitsForThatPrintout)
+{
+    project.settings.automation.scripts[ScriptEvent::BeforePrinting] = {
+        .enabled = true, .file = WriteScript("before.zbs", "SetReturnString \"before\"\n")};
+    ASSERT_TRUE(TheApp().Scripts().LoadScripts(project, true));
+    Record(1);
+    ASSERT_TRUE(queue.QueueEventsPrintJob(project, 0, 0, {}));
+    TheApp().Scripts().StartScript({.file = WriteScript("wait.zbs", "n = 0\n"
+                                                                    "While GetPrintStatus(0) <> 0 And n < 100\n"
+                                                                    "Pause 10, 1\n"
+                                                                    "n = n + 1\n"
+                                                                    "Wend\n"
+                                                                    "SetReturnString CStr(n)\n")});
+    AwaitQueue();
+    TheApp().Scripts().WaitForQueuedScripts();
+    EXPECT_EQ(TheApp().Scripts().TakeScriptResult(project.settings.guid), "before");
+    EXPECT_THAT(TheApp().Scripts().TakeScriptResult({}).toStdString(), testing::MatchesRegex("[0-9]{1,2}"));
+}
+
 TEST_F(Printouts, TheValueWindowsFillABookWithEveryRowOnce)
 {
     project.settings.defaultPrintLayouts.fill(Saved(BookLayout(25, 40)));

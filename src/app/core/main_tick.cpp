@@ -192,8 +192,7 @@ void MainTick::ServeQueues()
     Connected<AutomaticExport>().ServeExports();
     if (!IsServiceMode())
         Connected<LoginControl>().CheckAutomaticLogout();
-    // One that waits for the printouts would wait for ever on top of one. The measurement waits for those of its scans.
-    TheApp().Scripts().RunNextQueuedScript(Connected<PrintQueue>().IsPrinting());
+    TheApp().Scripts().RunNextQueuedScript();
     TheCommandQueue().RunNext(m_tickTime, RunQueuedCommand);
     if (IsNormalMode())
         m_schedulers.RunGlobalSchedulers(m_tickTime);

@@ -75,7 +75,7 @@ bool RunBatchScript(const QString& file, ScriptKind kind, CProject& project, Bat
     if (!LoadScriptFile(file, true))
         AddDeviceMessage(MessageKind::ScriptError, Format(text::CannotLoadScript, file));
     const ScriptRequest request{
-        .file = file, .context = {.kind = kind, .project = project.weak_from_this()}, .quiet = true};
+        .file = file, .context = {.kind = kind, .project = project.weak_from_this(), .awaited = true}, .quiet = true};
     if (isScriptAwaited) {
         heldBack.push_back({request, batch});
         return true;

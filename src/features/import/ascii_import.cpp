@@ -266,7 +266,8 @@ void RunImportScript(CProject& project, QString& filePath, AsciiImportSettings& 
                                   .project = project.weak_from_this(),
                                   .projectGuid = run,
                                   .runValue = BeforeImport,
-                                  .argument = FormatAsciiImportParameters(filePath, project.files.path, settings)}});
+                                  .argument = FormatAsciiImportParameters(filePath, project.files.path, settings),
+                                  .awaited = true}});
     host.WaitForQueuedScripts();
     ApplyAsciiImportScriptResult(host.TakeScriptResult(run), filePath, settings);
 }

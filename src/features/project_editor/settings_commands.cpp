@@ -140,7 +140,9 @@ void RunConfigScript(ConfigSession& session, ScriptEvent event, int runValue)
     if (!entry.enabled)
         return;
     ScriptHost& host = Connected<ScriptHost>();
-    host.StartScript({.file = entry.file,
-                      .context = {.kind = ScriptKindOf(event), .project = session.editProject, .runValue = runValue}});
+    host.StartScript(
+        {.file = entry.file,
+         .context = {
+             .kind = ScriptKindOf(event), .project = session.editProject, .runValue = runValue, .awaited = true}});
     host.WaitForQueuedScripts();
 }

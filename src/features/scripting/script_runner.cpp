@@ -7,6 +7,7 @@
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/hooks/print_queue.h"
 #include "engine/hooks/script_kinds.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
@@ -97,11 +98,14 @@ void ScriptRunner::WaitForQueuedScripts()
     }
 }
 
-bool ScriptRunner::RunNextQueuedScript(bool onlyScanScripts)
+bool ScriptRunner::RunNextQueuedScript()
 {
     if (!m_current)
         TheScriptDevices().GiveBackMeasured();
-    const auto mayRun = [=](const ScriptInfo& script) { return !onlyScanScripts || IsScanScript(script.context.kind); };
+    // On top of a printout, one that waits for the printouts would wait for ever, and so would whoever needs the next.
+    const auto mayRun = [onPrintout = Connected<PrintQueue>().IsPrinting()](const ScriptInfo& script) {
+        return !onPrintout || script.context.awaited || IsScanScript(script.context.kind);
+    };
     const auto run = [this](ScriptInfo& script) {
         const std::shared_ptr<CProject> project = script.context.project.lock();
         std::optional<ProjectUse> use;

@@ -58,8 +58,8 @@ public:
     void NoteQuit() { m_quit = true; }
     bool HasQuit() const { return m_quit; }
 
-    /// GUI thread: runs the first script of the queue, or of those for each scan, unless one is running.
-    bool RunNextQueuedScript(bool onlyScanScripts = false);
+    /// GUI thread: runs the first script of the queue that may run, unless one is running.
+    bool RunNextQueuedScript();
     bool IsScriptRunning() const { return m_current != nullptr; }
 
     // For the methods that scripts call. GUI thread.

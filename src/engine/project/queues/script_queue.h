@@ -23,6 +23,7 @@ struct ScriptContext {
     QString text3 = {};
     QString text4 = {};
     bool restartsReplyWait = false; ///< the run renews the time for which a remote reply is awaited
+    bool awaited = false;           ///< whoever starts the script goes on once it has run
     std::shared_ptr<const BatchFileInfo> batchRecord = {}; ///< for ScriptKind::DialogEnd
 };
 

@@ -227,7 +227,8 @@ bool ProjectScripts::Enqueue(CProject& project, ScriptEvent event, const ScriptE
                             .context = {.kind = ScriptKindOf(event),
                                         .project = project.weak_from_this(),
                                         .projectGuid = project.settings.guid,
-                                        .runValue = options.argument.value_or(0)}};
+                                        .runValue = options.argument.value_or(0),
+                                        .awaited = options.waitForScripts}};
     if (!IsScanEvent(event)) {
         TheScriptQueue().EnqueueScript(script);
     } else if (TheScriptQueue().EnqueueUnlessQueued(script) == 0) {
