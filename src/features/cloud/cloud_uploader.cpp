@@ -26,6 +26,7 @@ bool CloudUploader::Link::IsResting() const
 
 void CloudUploader::RunPass(const std::stop_token& stop)
 {
+    m_catchUp.BeginPass();
     for (const std::shared_ptr<CProject>& project : ProjectsToLog()) {
         const std::optional<int> index = ConnectionOf(*project);
         const bool due = project->run.serviceJobs.HasAny({ServiceJob::StartCloudUpload, ServiceJob::CloudValuesDue}) ||

@@ -44,6 +44,7 @@ void CheckTables(SqlTables& tables)
 
 void SqlLogger::RunPass(const std::stop_token& stop)
 {
+    m_catchUp.BeginPass();
     WriteLastRows();
     for (const std::shared_ptr<CProject>& project : ProjectsToLog()) {
         const std::optional<int> index = EnabledConnection(*project);

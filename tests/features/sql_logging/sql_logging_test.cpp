@@ -8,6 +8,8 @@
 #include "support/recording_plant.h"
 #include "support/sql_server.h"
 
+#include <QRegularExpression>
+
 namespace {
 
 using testing::Contains;
@@ -286,7 +288,12 @@ protected:
     bool isBusy = false;
     std::function<void()> onStatement;
     bool isDown = false;
-    SqlLogger logger{[this](const QString&, QString&) { return isDown ? nullptr : std::make_unique<StandIn>(*this); }};
+    bool isSilent = false; ///< the next connection takes a minute to fail
+    SqlLogger logger{[this](const QString&, QString&) {
+        if (isSilent)
+            engine.Run(60, 0.5);
+        return isDown || isSilent ? nullptr : std::make_unique<StandIn>(*this);
+    }};
 };
 
 TEST_F(ThirdDialect, IsWordedItsOwnWay)
@@ -403,6 +410,27 @@ TEST_F(ThirdDialect, AnOutageInWhichTheClockIsSetBackIsFilledToo)
     Run(logger, 30);
     for (const char* time : {"VALUES ('2024-12-24T13:05:4", "VALUES ('2024-12-24T12:05:2"})
         EXPECT_FALSE(statements.filter(time).isEmpty()) << time;
+}
+
+TEST_F(ThirdDialect, WhatIsMeasuredWhileItsSilenceHoldsUpTheLoggingFollowsForAllProjects)
+{
+    const auto other = engine.MakeProject(meter.Index(), "Other");
+    other->settings.sqlConnection = 2;
+    other->channels[0].settings.sqlColumnName = "Heat";
+    Start();
+    Start(*other);
+    Run(logger, 30);
+    isSilent = true;
+    Run(logger, 5);
+    isSilent = false;
+    Run(logger, 60);
+    for (const char* table : {"[line_2_oven]", "[zelk_other]"}) {
+        const QStringList rows = statements.filter(QString("INTO %1 (scantime").arg(table));
+        for (const char* time : {"13:05:4", "13:05:5", "13:06:0", "13:06:1", "13:06:2", "13:06:3", "13:06:4"})
+            EXPECT_FALSE(rows.filter(time).isEmpty()) << table << time;
+        // What follows is in the next row, which holds the scans since the database was back.
+        EXPECT_FALSE(rows.filter(QRegularExpression("13:0(6:5[6-9]|7:00)")).isEmpty()) << table;
+    }
 }
 
 } // namespace

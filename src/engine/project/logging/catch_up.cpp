@@ -79,6 +79,7 @@ struct MeansRun {
     {
         const double start = GetPerformanceSeconds();
         std::vector<RunningSum> sums(reader.Values().size());
+        TimeValue latest = reached;
         for (const BlockSpan& span : reader.FindSpans(window)) {
             for (reader.SeekBlock(span.first); reader.Next() && reader.BlockNumber() < span.end;) {
                 if (stop.stop_requested() || IsInTheWay())
@@ -86,14 +87,16 @@ struct MeansRun {
                 if (reader.Time() <= window.first)
                     continue;
                 AddScan(reader.Values(), sums);
-                if (std::abs(reader.Time() - reached) < period)
+                latest = reader.Time();
+                if (std::abs(latest - reached) < period)
                     continue;
-                if (!SendRow(reader.Time(), sums) || GetPerformanceSeconds() - start > LongestRunSeconds)
+                if (!SendRow(latest, sums) || GetPerformanceSeconds() - start > LongestRunSeconds)
                     return false;
                 SleepMilliseconds(RowPauseMilliseconds);
             }
         }
-        return true;
+        // A measurement may have ended before the last row was full.
+        return latest == reached || SendRow(latest, sums);
     }
 
     bool IsInTheWay() const
@@ -128,9 +131,15 @@ void InterruptCatchUps()
     ++interruptions;
 }
 
+void CatchUp::BeginPass()
+{
+    m_formerPass = std::exchange(m_pass, GetLocalTimeSeconds());
+}
+
 void CatchUp::BeginOutage(CProject& project, TimeValue time)
 {
-    TimeRange& outage = m_outages.try_emplace(project.settings.guid, TimeRange{time, time}).first->second;
+    const TimeRange begun{m_formerPass.value_or(time), time};
+    TimeRange& outage = m_outages.try_emplace(project.settings.guid, begun).first->second;
     outage = {std::min(outage.first, time - OutageLeadSeconds), std::max(outage.last, time)};
     WidenReupload(project, PendingRange(project, m_service), outage);
 }

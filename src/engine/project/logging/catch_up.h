@@ -22,8 +22,11 @@ public:
 
     explicit CatchUp(LoggingService service) : m_service(service) {}
 
-    /// What the project measures from ten seconds before `time` on does not get through. Call it in every pass of the
-    /// outage, which is how a clock that is set back meanwhile is noticed.
+    /// Call it before the projects have their turns.
+    void BeginPass();
+    /// What the project has measured since its turn in the pass before, and at least from ten seconds before `time` on,
+    /// does not get through. Call it in every pass of the outage, which is how a clock that is set back meanwhile is
+    /// noticed.
     void BeginOutage(CProject& project, TimeValue time);
     bool HasOutage(const QUuid& project) const { return m_outages.contains(project); }
     /// Makes the outage a pending range. False when there was none.
@@ -40,4 +43,6 @@ private:
     LoggingService m_service;
     std::map<QUuid, TimeRange> m_outages; ///< by project
     std::size_t m_turn = 0;
+    std::optional<TimeValue> m_pass;
+    std::optional<TimeValue> m_formerPass; ///< a silent server may have held up all projects since
 };
