@@ -77,8 +77,23 @@ TEST(IRRecorder, ARecordingGoesOnWithAnotherMeasuringRange)
         ThermalFrame frame;
         frame.pixels.assign(image.FrameSize(), std::byte{1}); // 257 counts
         IRRecorder recorder(path, 10);
-        for (int second = 0; second < 3; ++second)
+        const auto record = [&](int second) {
             recorder.RecordFrame(image, "Camera", frame, begin + 10 * range + second, {project.get()});
+        };
+        record(0);
+        {
+            // The project's data are given up, but not the image that tells the range.
+            const FileSizeLimit full(0);
+            TheSaveManager().SaveData({.kind = SaveKind::ProjectData,
+                                       .path = project->files.dataFile,
+                                       .data = "scan",
+                                       .project = project.get(),
+                                       .pendingLimit = 0});
+            TheSaveManager().Drain();
+        }
+        engine.clock.Advance(11);
+        record(1);
+        record(2);
         TheSaveManager().Drain();
     }
     const auto temperatures = [&path] {
@@ -234,4 +249,37 @@ TEST(IRRecorder, ASecondCopyThatAPowerCutHasTornTakesTheNextImages)
     EXPECT_FALSE(QFile::exists(TestPath("alt/Plant.IRDX")));
     ASSERT_EQ(copy.LoadImageIndex(), ImageIndexResult::Ok);
     EXPECT_EQ(copy.imageCount, 2 + 71 * 3);
+}
+
+TEST(IRRecorder, ImagesFollowThoseOfADriveThatHasComeBack)
+{
+    TestEngine engine;
+    const auto project = engine.MakeProject(engine.devices.AddScripted(1).Index());
+    ThermoViewSettings image;
+    image.SetImageSize(4, 3);
+    ThermalFrame frame;
+    frame.pixels.resize(image.FrameSize());
+    ThermoViewSettings found;
+    found.sourcePath = TestPath("Plant.IRDX");
+    TimeValue time = MakeTimeValue({1, 1, 2026});
+    const auto countAfterAnother = [&](IRRecorder& recorder) {
+        recorder.RecordFrame(image, "Camera", frame, time += 1, {project.get()});
+        TheSaveManager().Drain();
+        return found.LoadImageIndex() == ImageIndexResult::Ok ? found.imageCount : -1;
+    };
+    IRRecorder before(found.sourcePath, 10);
+    for (int count = 1; count <= 3; ++count)
+        ASSERT_EQ(countAfterAnother(before), count);
+    const QByteArray whole = ReadTestFile(found.sourcePath);
+    for (const bool changesFile : {false, true}) {
+        ASSERT_TRUE(QFile::remove(found.sourcePath));
+        IRRecorder recorder(changesFile ? TestPath("Other.IRDX") : found.sourcePath, 10);
+        if (changesFile)
+            recorder.ChangeFile(found.sourcePath, true, project.get());
+        WriteTestFile(found.sourcePath, whole);
+        EXPECT_EQ(countAfterAnother(recorder), 4) << changesFile;
+        // Without the end of what it was given last.
+        WriteTestFile(found.sourcePath, whole.chopped(1));
+        EXPECT_EQ(countAfterAnother(recorder), 3) << changesFile;
+    }
 }

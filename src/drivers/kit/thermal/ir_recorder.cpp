@@ -1,5 +1,6 @@
 #include "drivers/kit/thermal/ir_recorder.h"
 
+#include "common/files/files.h"
 #include "engine/project/model/project.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/thermal/image_file.h"
@@ -36,9 +37,12 @@ void IRRecorder::RecordFrame(const ThermoViewSettings& settings, const QString& 
     if (m_bytes.isEmpty() && !m_firstImage)
         m_bytes.reserve(imageSize * m_framesPerBlock);
     const bool isFirst = std::exchange(m_firstImage, false);
-    m_startsFile |= isFirst;
     // The camera may be calibrated otherwise by now.
     const bool beginsPart = std::exchange(m_continues, false) && settings.pixelFormat == PixelFormat::Counts;
+    if (isFirst && m_replacesFile)
+        m_flags.Set(SaveFlag::Rewrite);
+    if (isFirst || beginsPart)
+        m_flags.Set(SaveFlag::BeginsImages);
     // The file may be gone by then, with the data that the user has deleted or because the project has moved.
     if (m_bytes.isEmpty() && !isFirst && !beginsPart)
         m_fileHead = WriteThermalFileHeader(settings, deviceName, time);
@@ -60,11 +64,13 @@ void IRRecorder::Flush(const RecordingTarget& target)
 
 void IRRecorder::ChangeFile(const QString& path, bool append, CProject* project)
 {
+    const bool exists = append && FileExists(path);
     const std::scoped_lock lock(m_mutex);
     Queue({project, m_secondCopy});
     m_path = path;
     m_secondCopy.clear();
-    m_firstImage = m_replacesFile = !append;
+    m_firstImage = !exists;
+    m_replacesFile = !append;
     m_continues = append;
 }
 
@@ -76,8 +82,7 @@ void IRRecorder::Queue(const RecordingTarget& target)
                      .path = m_path,
                      .data = std::exchange(m_bytes, {}),
                      .fileHead = std::exchange(m_fileHead, {}),
-                     .flags = std::exchange(m_startsFile, false) ? SaveFlags{SaveFlag::Rewrite, SaveFlag::BeginsImages}
-                                                                 : SaveFlags(),
+                     .flags = std::exchange(m_flags, {}),
                      .project = target.project};
     m_frames = 0;
     SaveInfo copy = request;
@@ -86,8 +91,6 @@ void IRRecorder::Queue(const RecordingTarget& target)
         return;
     copy.kind = SaveKind::SecondCopy;
     copy.path = target.secondCopy;
-    if (!m_replacesFile)
-        copy.flags.Clear(SaveFlag::Rewrite);
     copy.project = nullptr;
     copy.copyOf = target.project ? target.project->settings.guid : QUuid();
     TheSaveManager().SaveData(std::move(copy));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/project/saving/save_info.h"
 #include "engine/thermal/thermo_view_settings.h"
 
 class CProject;
@@ -33,9 +34,9 @@ private:
     bool m_firstImage = false; ///< the next image begins the file
     bool m_continues = false;  ///< the next image follows those of an earlier recording
     int m_framesPerBlock;
-    int m_frames = 0; ///< collected
-    bool m_startsFile = false;
-    bool m_replacesFile = false; ///< with its second copy, which may else outlive it
+    int m_frames = 0;            ///< collected
+    SaveFlags m_flags;           ///< for `m_bytes`
+    bool m_replacesFile = false; ///< with that image, and its second copy
     QByteArray m_fileHead;       ///< for `m_bytes`, should they begin a file after all
     QByteArray m_bytes;
 };

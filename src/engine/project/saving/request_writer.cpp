@@ -107,7 +107,7 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
     std::unique_lock appendLock(DataAppendLock(), std::defer_lock);
     if (request.flags.Has(SaveFlag::Indexed) || HasSingleWriter(request.kind))
         appendLock.lock();
-    if (!request.copyOf.isNull() && !request.flags.Has(SaveFlag::Rewrite) && HoldsImages(target))
+    if (HoldsImages(target) && !request.flags.Has(SaveFlag::Rewrite))
         CutOffTornImage(target);
     const bool needsLineEnd = HoldsLines(request) && !request.flags.Has(SaveFlag::Rewrite) && EndsInMidLine(target);
     const bool needsHead = !request.fileHead.isEmpty() && GetFileSize64(target) <= 0;
@@ -132,11 +132,11 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
     return result;
 }
 
-void RequestWriter::CutOffTornImage(const QString& secondCopy)
+void RequestWriter::CutOffTornImage(const QString& imageFile)
 {
-    const auto end = m_imageEnds.find(secondCopy);
-    if (GetFileSize64(secondCopy) != (end == m_imageEnds.end() ? 0 : end->second))
-        MakeWayForImages(secondCopy);
+    const auto end = m_imageEnds.find(imageFile);
+    if (GetFileSize64(imageFile) != (end == m_imageEnds.end() ? 0 : end->second))
+        MakeWayForImages(imageFile);
 }
 
 bool RequestWriter::CutOffRemains(const QString& path)

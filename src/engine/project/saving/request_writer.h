@@ -36,7 +36,7 @@ private:
     };
 
     /// A power cut may have left one, also while its drive was elsewhere. No image behind it could be read.
-    void CutOffTornImage(const QString& secondCopy);
+    void CutOffTornImage(const QString& imageFile);
     void WriteIndex(const QueuedSave& request, const QString& dataFile, std::int64_t dataStart);
 
     std::map<QString, StaleIndex> m_staleIndexes;

@@ -20,7 +20,7 @@ void ChangeRecordingFile(CProject& project, const ScanDeviceEntry& entry, ImageF
     DeviceCommandBlock block(DEV_CMD_IR_SAVE_IMAGE, entry.deviceIndex);
     block.fileName = entry.thermalImageFile;
     block.recorder = entry.thermalRecorder;
-    block.parameter = change == ImageFileChange::Continue && FileExists(entry.thermalImageFile);
+    block.parameter = change == ImageFileChange::Continue;
     ProcessDeviceCommand(&project, block);
 }
 
