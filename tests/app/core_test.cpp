@@ -10,6 +10,7 @@
 #include "common/time/clock.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/config/device_config_file.h"
+#include "engine/hooks/automatic_actions.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/statistic_results.h"
 #include "engine/project/queues/command_queue.h"
@@ -283,11 +284,22 @@ TEST_F(Core, QuitIsRefusedWhileMeasuringAndThenLeavesNothingToResume)
     PostCommand({.code = MF_CMD_START_SCRIPT,
                  .text1 = Script("tomorrow.zbs"),
                  .dueTime = GetLocalTimeSeconds() + SecondsPerDay});
+    // Whoever kills a program that waits for a silent mail server must not bring the measurement back.
+    struct : AutomaticActions {
+        void Stop() override { mayResume = QFile::exists(list); }
+
+        QString list;
+        std::optional<bool> mayResume;
+        Connection<AutomaticActions> connection{*this};
+    } mails;
+    mails.list = program.example.Path("#autostart.inf");
+    ASSERT_TRUE(QFile::exists(mails.list));
     user.answers = {REQ_CONFIRMED};
     RunCommand(Cmd::Quit);
     ASSERT_TRUE(Ends());
     TheApp().ExitInstance();
-    EXPECT_FALSE(QFile::exists(program.example.Path("#autostart.inf")));
+    EXPECT_EQ(mails.mayResume, false);
+    EXPECT_FALSE(QFile::exists(mails.list));
 }
 
 TEST_F(Core, SmartQuitWritesEveryScanAndKeepsTheProjectsForTheNextStart)

@@ -429,13 +429,8 @@ bool CZelkApp::SetWorkFolderOwner(bool owner)
 
 void CZelkApp::CleanUpWorkFolder()
 {
-    // After a start that failed, the next one is to resume what this one could not.
-    if (m_state->shutdown.IsFinished()) {
-        if (!IsServiceMode())
-            ThePrinters().SavePrinterSettings();
-        if (IsNormalMode() && !m_state->shutdown.KeepsResumeList())
-            RemoveFile(GetProgramPath(ProgramPath::AutostartList));
-    }
+    if (m_state->shutdown.IsFinished() && !IsServiceMode())
+        ThePrinters().SavePrinterSettings();
     for (const char* pattern : {"ZEL*.*", "*.pwm", "*.pro", "*.bak1"}) {
         for (const QString& file : FindLeftoverFiles(pattern))
             RemoveFile(file);

@@ -219,6 +219,9 @@ void Shutdown::Finish()
     TraceStep("MFC3");
     m_quitTimer.stop();
     const WaitCursor cursor;
+    // First of all: a service that then waits too long for a silent server is killed.
+    if (IsNormalMode() && TheApp().OwnsWorkFolder() && !KeepsResumeList())
+        RemoveFile(GetProgramPath(ProgramPath::AutostartList));
     Connected<WebNotifications>().StopWebServer();
     Connected<RemoteServer>().ZServSendShutdownMessage(ClientGraceSeconds);
     Connected<BatchFiles>().CloseBatchDatabase();

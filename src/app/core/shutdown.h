@@ -25,12 +25,12 @@ public:
     bool IsClosingProjects() const { return m_closingProjects; }
     bool IsFinished() const { return m_finished; }
     bool IsSmartQuit() const { return m_smartQuit; }
-    /// The next start is to resume the projects that were running.
-    bool KeepsResumeList() const { return m_smartQuit || m_interrupted; }
     /// The tick calls it when the last project has closed.
     void StartSmartQuitTimer();
 
 private:
+    /// The next start is to resume the projects that were running.
+    bool KeepsResumeList() const { return m_smartQuit || m_interrupted; }
     bool IsRefused() const;
     void StopMeasurements();
     void BeginClosing();
