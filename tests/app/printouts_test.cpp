@@ -4,6 +4,8 @@
 #include "features/batch/file/electronic_record.h"
 #include "support/ui/printouts.h"
 
+#include "common/busy.h"
+#include "common/system/program_state.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/project/events/event_log.h"
@@ -89,21 +91,33 @@ protected:
     Connection<PrintQueue> connection{queue};
 };
 
-TEST_F(Printouts, AScriptThatWaitsForThePrintoutsDoesNotWaitForTheOneThatItInterrupts)
+TEST_F(Printouts, OnlyAScriptThatWaitsForThePrintoutsIsHeldBackByOne)
 {
     QString table = "@TITLE:\nT\n@HEADER:\nC;0\n@DATA:\n";
     for (int row = 0; row < 20000; ++row)
         table += QString::number(row) + u'\n';
+    Record(1);
     ASSERT_TRUE(queue.QueueTablePrintJob(&project, table, {}));
-    TheApp().Scripts().StartScript({.file = WriteScript("wait.zbs", "n = 0\n"
-                                                                    "While GetPrintStatus(0) <> 0 And n < 100\n"
-                                                                    "Pause 10, 1\n"
-                                                                    "n = n + 1\n"
-                                                                    "Wend\n"
-                                                                    "SetReturnString CStr(n)\n")});
+    ScriptRunner& scripts = TheApp().Scripts();
+    scripts.StartScript({.file = WriteScript("wait.zbs", "n = 0\n"
+                                                         "While GetPrintStatus(0) <> 0 And n < 100\n"
+                                                         "Pause 10, 1\n"
+                                                         "n = n + 1\n"
+                                                         "Wend\n"
+                                                         "SetReturnString CStr(n)\n")});
+    const QUuid alarm = QUuid::createUuid();
+    scripts.StartScript(
+        {.file = WriteScript("alarm.zbs", "SetReturnString \"done\"\n"), .context = {.projectGuid = alarm}});
+    QString meanwhile;
+    SetIdleCallback([&] {
+        if (IsUserInterfaceThread() && queue.IsPrinting())
+            meanwhile += scripts.TakeScriptResult(alarm);
+    });
     AwaitQueue();
-    TheApp().Scripts().WaitForQueuedScripts();
-    EXPECT_THAT(TheApp().Scripts().TakeScriptResult({}).toStdString(), testing::MatchesRegex("[0-9]{1,2}"));
+    SetIdleCallback({});
+    EXPECT_EQ(meanwhile, "done");
+    scripts.WaitForQueuedScripts();
+    EXPECT_THAT(scripts.TakeScriptResult({}).toStdString(), testing::MatchesRegex("[0-9]{1,2}"));
 }
 
 TEST_F(Printouts, TheScriptBeforeAPrintoutDoesNotWaitForOneThatWaitsForThatPrintout)

@@ -36,6 +36,12 @@ bool ComesUnawaited(ScriptKind kind)
            kind == ExternalControlScript;
 }
 
+/// Then it may wait for them, and would do so for ever on top of one.
+bool AsksForPrintouts(const ScriptInfo& script)
+{
+    return script.code.contains("GetPrintStatus", Qt::CaseInsensitive);
+}
+
 } // namespace
 
 bool IsProjectEvent(ScriptKind kind)
@@ -102,9 +108,9 @@ bool ScriptRunner::RunNextQueuedScript()
 {
     if (!m_current)
         TheScriptDevices().GiveBackMeasured();
-    // On top of a printout, one that waits for the printouts would wait for ever, and so would whoever needs the next.
+    // No others are held back: a printout lasts as long as any dialog that has been opened on top of it.
     const auto mayRun = [onPrintout = Connected<PrintQueue>().IsPrinting()](const ScriptInfo& script) {
-        return !onPrintout || script.context.awaited || IsScanScript(script.context.kind);
+        return !onPrintout || script.context.awaited || IsScanScript(script.context.kind) || !AsksForPrintouts(script);
     };
     const auto run = [this](ScriptInfo& script) {
         const std::shared_ptr<CProject> project = script.context.project.lock();
