@@ -2,6 +2,7 @@
 
 #include "toolkit/printing/enum_printers.h"
 
+#include <algorithm>
 #include <atomic>
 
 class QWidget;
@@ -14,8 +15,9 @@ public:
     void SavePrinterSettings();
 
     void RefreshPrinterList();
-    /// Any thread, these two.
-    int GetPrinterCount() const { return m_count; }
+    /// Any thread, these three. A program that is starting has yet to look for printers.
+    bool AreKnown() const { return m_count != Unknown; }
+    int GetPrinterCount() const { return std::max<int>(m_count, 0); }
     bool HasPrinters() const { return m_count > 0; }
 
     /// An empty name is the default printer. One that is unknown, even after the list was read again, selects that
@@ -35,8 +37,10 @@ public:
     bool SetDefaultPrinter(const QString& name);
 
 private:
+    static constexpr int Unknown = -1;
+
     CEnumPrinters m_list;
-    std::atomic<int> m_count = 0;
+    std::atomic<int> m_count = Unknown;
     PrinterSettings m_default;
 };
 

@@ -159,7 +159,7 @@ void PrintJobQueue::OpenPrintGraph(const TrendPrintJob& job)
 
 bool PrintJobQueue::QueuePrintJob(CProject* project, Printer print, JobOptions options)
 {
-    if (options.needsPrinter && !ThePrinters().HasPrinters()) {
+    if (options.needsPrinter && ThePrinters().AreKnown() && !ThePrinters().HasPrinters()) {
         WriteLogLine(Format("A printout%s was dropped: no printer is installed",
                             project ? " for " + project->files.path.Get() : QString()));
         return false;
@@ -235,7 +235,10 @@ void PrintJobQueue::LookForPrinters(TimeValue now)
 {
     if (!m_lastLook)
         m_lastLook = now;
-    if (ThePrinters().HasPrinters() || !HavePassed(PrinterLookSeconds, *m_lastLook, now))
+    const bool due = ThePrinters().AreKnown()
+                         ? !ThePrinters().HasPrinters() && HavePassed(PrinterLookSeconds, *m_lastLook, now)
+                         : QueuedJobCount() > 0;
+    if (!due)
         return;
     m_lastLook = now;
     ThePrinters().RestorePrinterSettings();

@@ -159,6 +159,17 @@ TEST_F(PrintJobs, ALongAlarmListKeepsTheTagsOfItsChannelsWhenAConfigurationIsApp
     EXPECT_EQ(pages.count("pump"), 0);
 }
 
+TEST(PrintJobsOfAProgramThatIsStarting, AreNotDroppedBeforeItHasLookedForPrinters)
+{
+    AlarmRig rig;
+    PrintJobQueue queue;
+    ASSERT_TRUE(queue.QueueEventsPrintJob(*rig.project, 0, 0, {}));
+    const PdfPrinters printers;
+    rig.clock.Advance(6);
+    queue.DispatchPrintQueue();
+    EXPECT_EQ(printers.documents.size(), 1u);
+}
+
 TEST(PendingSavesUpToAMark, LeaveOutWhatIsQueuedLater)
 {
     PendingSaves pending;
