@@ -16,6 +16,8 @@ constexpr double PauseAfterReply = 0.05;
 /// A network that has lost a packet delivers what follows it within a few seconds, or not at all.
 constexpr double LongestNetworkDelay = 5;
 constexpr double PromptReply = 0.1;
+/// Projects wait meanwhile.
+constexpr double LongestCheck = 5;
 /// After a long silence it is not worth more failed attempts.
 constexpr int MostOwed = 2;
 /// A network that loses replies makes one by chance.
@@ -73,16 +75,15 @@ bool LateReplyGuard::HasSettled(int discardedBytes)
 
 void LateReplyGuard::NoteReply(double seconds)
 {
-    if (seconds <= PromptReply || m_networkLateness <= m_lateness)
-        return;
-    BeginCheck(m_networkLateness);
+    const bool isNetworkSlow = seconds > PromptReply && m_networkLateness > m_lateness;
+    // The true answer of a slow instrument takes its time, too.
+    constexpr double Margin = 1.5;
+    BeginCheck(
+        std::max(isNetworkSlow ? m_networkLateness : m_lateness, std::min(Margin * m_longestTime, LongestCheck)));
 }
 
 void LateReplyGuard::BeginCheck(double seconds)
 {
-    // The true answer of a slow instrument takes its time, too.
-    constexpr double Margin = 1.5;
-    seconds = std::max(seconds, Margin * m_usualTime);
     m_checkEnd = GetPerformanceSeconds() + seconds;
     m_giveUp.setRemainingTime(std::max(LongestSettling, std::chrono::seconds(std::lround(std::ceil(seconds)))));
 }
@@ -91,9 +92,10 @@ LateReplyGuard::Verdict LateReplyGuard::CheckReply(int discardedBytes)
 {
     const double now = GetPerformanceSeconds();
     if (!m_checkEnd)
-        BeginCheck(m_lateness);
+        BeginCheck(IsReplyOwed() ? m_lateness : std::clamp(2 * m_meanTime, PromptReply, LongestCheck));
     if (discardedBytes == 0 && now < *m_checkEnd && !m_giveUp.hasExpired())
         return Verdict::Waiting;
+    m_mayBeBehind = IsReplyOwed() && discardedBytes == 0;
     // Two have come: the one of now, or another that was missing, and one that was.
     m_owed = discardedBytes > 0 ? std::max(m_owed - 1, 0) : 0;
     BeginQuietPeriod(m_lateness);
@@ -116,8 +118,11 @@ bool LateReplyGuard::EndConnection(int deviceIndex)
 void LateReplyGuard::NoteAnswer(double seconds)
 {
     constexpr double Fading = 0.99;
-    if (!IsReplyOwed())
-        m_usualTime = std::max(seconds, Fading * m_usualTime);
+    constexpr double Weight = 0.1;
+    if (!IsReplyOwed()) {
+        m_meanTime += (m_longestTime > 0 ? Weight : 1) * (seconds - m_meanTime);
+        m_longestTime = std::max(seconds, Fading * m_longestTime);
+    }
     if (std::exchange(m_isConnectionNew, false))
         m_uselessConnections = 0;
 }

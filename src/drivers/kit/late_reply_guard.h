@@ -6,8 +6,9 @@
 
 /// Keeps a reply that comes after its time-out from passing for the answer to a later request, on a link whose replies
 /// carry no number. The line must fall quiet before the next request; and if the missing reply has not come by then,
-/// the next reply counts only when no second one follows it. It never waits: the caller discards its input at each
-/// step and says how much there was. One thread.
+/// the next reply counts only when no second one follows it. Should that be late as well, each reply from then on is
+/// the one to the question before, which shows behind the last of the scan. It never waits: the caller discards its
+/// input at each step and says how much there was. One thread.
 class LateReplyGuard {
 public:
     enum class Verdict {
@@ -26,6 +27,8 @@ public:
 
     /// Then the next reply is followed by `CheckReply` until that has a verdict.
     bool IsReplyOwed() const { return m_owed > 0; }
+    /// Then the last reply of a scan is followed by `CheckReply`, too.
+    bool MayBeBehind() const { return m_mayBeBehind; }
     /// Before the check, where a reply could pass for the answer to another question: how long it has taken. Unless it
     /// came at once, the network may be slow throughout, and the check lasts until the true answer would be there.
     void NoteReply(double seconds);
@@ -36,7 +39,7 @@ public:
     bool EndConnection(int deviceIndex);
     // An instrument that takes one connection at a time may need a while to free the last one. When what follows
     // `EndConnection` is of no use, that gives false for an hour.
-    /// A reply has come, so long after its request.
+    /// A reply has come, so long after its request, or after the time that the instrument takes for its scan.
     void NoteAnswer(double seconds);
     /// The retries are used up.
     void NoteFailedScan();
@@ -50,9 +53,11 @@ private:
     void BeginCheck(double seconds);
 
     int m_owed = 0;               ///< How many replies may still come.
+    bool m_mayBeBehind = false;   ///< No second reply has followed one that may have been late.
     double m_networkLateness = 0; ///< How far apart two late replies come from a slow network, in seconds.
     double m_lateness = 0;        ///< How long a late reply is waited for, in seconds.
-    double m_usualTime = 0;       ///< What the slower of the last replies have taken, in seconds.
+    double m_longestTime = 0;     ///< What the slower of the last replies have taken, in seconds.
+    double m_meanTime = 0;        ///< What the last replies have taken.
     double m_quietUntil = 0;
     QDeadlineTimer m_giveUp;
     std::optional<double> m_checkEnd;

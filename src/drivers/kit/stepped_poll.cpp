@@ -314,7 +314,8 @@ DeviceStatus SteppedPoll::AwaitReply(const DriverCall& call)
     m_reply = Reply::Incomplete;
     qsizetype length = m_bytesSeen;
     while (m_reply == Reply::Incomplete && length < received.size()) {
-        length = m_lateReplies.IsReplyOwed() ? EndOfNextLine(received, length) : received.size();
+        const bool mayBeTwo = m_lateReplies.IsReplyOwed() || m_lateReplies.MayBeBehind();
+        length = mayBeTwo ? EndOfNextLine(received, length) : received.size();
         m_records = recordsBefore;
         m_reply = TakeReplyAside(call, received.first(length));
     }
@@ -329,13 +330,15 @@ DeviceStatus SteppedPoll::AwaitReply(const DriverCall& call)
         m_lateReplies.NoteBadReply();
         return FailAttempt(call, m_reply == Reply::Invalid ? PollError::InvalidReply : PollError::IncompleteReply);
     }
-    m_lateReplies.NoteAnswer(GetPerformanceSeconds() - m_requestTime);
-    if (!m_lateReplies.IsReplyOwed())
-        return Proceed(call);
-    if (m_number > 0 || m_reply == Reply::Taken)
-        m_lateReplies.NoteReply(SecondsInPhase());
+    m_lateReplies.NoteAnswer(std::max(GetPerformanceSeconds() - m_requestTime - m_request.extraSeconds, 0.0));
     // The next reply may have come in the same piece.
-    m_surplus = static_cast<int>(received.sliced(length).trimmed().size());
+    const int surplus = static_cast<int>(received.sliced(length).trimmed().size());
+    const bool isOwed = m_lateReplies.IsReplyOwed();
+    if (!isOwed && !(m_lateReplies.MayBeBehind() && (m_reply == Reply::TakenLast || surplus > 0)))
+        return Proceed(call);
+    if (isOwed && (m_number > 0 || m_reply == Reply::Taken))
+        m_lateReplies.NoteReply(SecondsInPhase());
+    m_surplus = surplus;
     return Enter(call, Phase::CheckForLateReply);
 }
 

@@ -137,7 +137,7 @@ DeviceStatus ADPoll::RunLines()
             break;
         }
     }
-    if (const std::optional<DeviceStatus> status = CheckForLateReply())
+    if (const std::optional<DeviceStatus> status = CheckForLateReply(m_asksSeveral && m_lateReplies.MayBeBehind()))
         return *status;
     return Finish(DEV_STATUS_DONE);
 }
@@ -286,9 +286,9 @@ DeviceStatus ADPoll::Redial()
 }
 
 /// Nothing when the scan may go on.
-std::optional<DeviceStatus> ADPoll::CheckForLateReply()
+std::optional<DeviceStatus> ADPoll::CheckForLateReply(bool mayBeBehind)
 {
-    if (!m_scan.receiving || !m_lateReplies.IsReplyOwed())
+    if (!m_scan.receiving || !(m_lateReplies.IsReplyOwed() || mayBeBehind))
         return std::nullopt;
     switch (m_lateReplies.CheckReply(m_link.DiscardInput() + std::exchange(m_scan.unread, 0))) {
     case LateReplyGuard::Verdict::Waiting:

@@ -67,7 +67,7 @@ private:
     DeviceStatus CheckTimeOut(bool receivedSome);
     DeviceStatus Settle();
     DeviceStatus Redial();
-    std::optional<DeviceStatus> CheckForLateReply();
+    std::optional<DeviceStatus> CheckForLateReply(bool mayBeBehind = false);
     DeviceStatus RetryOrFail();
 
     DeviceStatus StartListening();

@@ -23,9 +23,14 @@ namespace {
 struct LinePoll : SteppedPoll {
     using SteppedPoll::SteppedPoll;
 
-    Request MakeRequest(const DriverCall&, int number) override { return {requests.at(number), 20, scanTime, true}; }
+    Request MakeRequest(const DriverCall&, int number) override
+    {
+        return {requests.at(number), 20, scanTime, true, number > 0 && canGoWithoutTheRest};
+    }
     Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override
     {
+        if (received.isEmpty())
+            return Reply::TakenLast;
         if (!received.contains('\n'))
             return Reply::Incomplete;
         if (received.startsWith('@')) {
@@ -48,6 +53,7 @@ struct LinePoll : SteppedPoll {
 
     QByteArrayList requests = {"a\n"};
     double scanTime = 0;
+    bool canGoWithoutTheRest = false;
     int failures = 0;
     int gapsSeen = 0;
 };
@@ -268,6 +274,55 @@ TEST_F(SteppedPolls, ASlowInstrumentThatWasLateOnceSwapsNoChannels)
     ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
     EXPECT_EQ(Value(0), 1);
     EXPECT_EQ(Value(1), 2);
+}
+
+TEST_F(SteppedPolls, TwoLateRepliesInARowSwapNoChannelsEither)
+{
+    Prepare().requests = {"a\n", "b\n"};
+    device.protocol = LinkProtocol::Rs232Converter;
+    device.timeout = 1;
+    device.retries = 2;
+    Answer("a\n", "");
+    Steps(0.8);
+    peer.Write("1\n");
+    Answer("b\n", "2\n");
+    ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
+    Answer("a\n", "");
+    Steps(1.6);
+    Answer("a\n", "1\n"); // to the first
+    Steps();
+    Steps(2.1);
+    Answer("b\n", "1\n"); // to the second
+    Steps();
+    Steps(0.7);
+    peer.Write("2\n");
+    Steps();
+    Steps(1);
+    Answer("a\n", "1\n");
+    Answer("b\n", "2\n");
+    ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
+    EXPECT_EQ(Value(0), 1);
+    EXPECT_EQ(Value(1), 2);
+}
+
+TEST_F(SteppedPolls, AQuestionWithoutAnswerDoesNotHoldUpTheNextSlowScan)
+{
+    LinePoll& poll = Prepare();
+    poll.requests = {"a\n", "b\n"};
+    poll.scanTime = 20;
+    poll.canGoWithoutTheRest = true;
+    const auto scanSlowly = [this] {
+        Answer("a\n", "");
+        Steps(20);
+        peer.Write("1\n");
+        Steps();
+        Steps(0.6);
+        EXPECT_EQ(peer.ReadUntil("\n", 1s), "b\n");
+    };
+    scanSlowly();
+    ASSERT_EQ(Steps(LongTimeout + 21), DEV_STATUS_DONE);
+    device.pollStep = 0;
+    scanSlowly();
 }
 
 TEST_F(SteppedPolls, SeveralQuestionsAreRepeatedOnANewConnectionToWhichNothingLateFollows)

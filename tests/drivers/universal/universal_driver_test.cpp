@@ -445,9 +445,18 @@ TEST_F(Universal, AReplyAfterItsTimeOutSwapsNoChannels)
     ExpectBusy(3);
     ASSERT_EQ(line.Read(4), "1\n1\n");
     line.Write("1\n");
-    for (int step = 0; step < 20; ++step, std::this_thread::sleep_for(std::chrono::milliseconds(2)))
-        ExpectBusy(1);
+    const auto letItArrive = [this] {
+        for (int step = 0; step < 20; ++step, std::this_thread::sleep_for(std::chrono::milliseconds(2)))
+            ExpectBusy(1);
+    };
+    letItArrive();
+    // The second one comes so late that the next question has been sent.
+    engine.clock.Advance(1);
+    letItArrive();
+    ASSERT_EQ(line.Read(2), "2\n");
     line.Write("1\n");
+    letItArrive();
+    line.Write("2\n");
     line.Serve([](const QByteArray& request) { return request; });
     EXPECT_THAT(FinishScan(0.02), ElementsAre(1, 2));
 }
