@@ -339,6 +339,30 @@ TEST_F(IRDemo, AFileThatIsReplacedLeavesNoImagesToTheNewOne)
     EXPECT_THAT(ListIRImageFiles(TestPath("copy/") + QFileInfo(first).fileName()), SizeIs(0));
 }
 
+TEST_F(IRDemo, ACopyOfADeletedFileLeavesNoImagesToTheNextOfItsName)
+{
+    const auto recorder = engine.MakeProject(camera, "Images");
+    UseNumberedFiles(*recorder);
+    recorder->settings.autoFile.endNumber = 2;
+    recorder->settings.autoFile.filesToKeep = 1;
+    QDir().mkpath(TestPath("copy"));
+    recorder->settings.secondCopy = {true, TestPath("copy")};
+    Start(*recorder);
+    const QString first = recorder->files.onlineDataFile;
+    for (int change = 0; change < 2; ++change) {
+        recorder->run.jobs.Set(ProjectJob::ChangeAutoFile);
+        Scan(*recorder, 2);
+    }
+    engine.Stop(*recorder);
+    ASSERT_THAT(ListIRImageFiles(first), SizeIs(0));
+    Start(*recorder);
+    ASSERT_EQ(recorder->files.onlineDataFile.Get(), first);
+    engine.Stop(*recorder);
+    ASSERT_THAT(ListIRImageFiles(first), SizeIs(1));
+    EXPECT_TRUE(ReadTestFile(ListIRImageFiles(first)[0]) ==
+                ReadTestFile(ListIRImageFiles(TestPath("copy/") + QFileInfo(first).fileName()).value(0)));
+}
+
 TEST_F(IRDemo, ASuspendedCameraRecordsNoImages)
 {
     const auto recorder = engine.MakeProject(camera, "Images");

@@ -6,6 +6,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/log/step_trace.h"
+#include "common/system/program_state.h"
 #include "common/time/calendar.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/plugin_hooks.h"
@@ -363,8 +364,11 @@ void DeleteSecondCopy(const CProject& project, const QString& dataFile)
     const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), dataFile);
     QueueReplacement(copy);
     QueueDeletion(MakeDeviceDataFileName(copy));
-    for (const QString& image : ListIRImageFiles(dataFile))
-        QueueDeletion(ReplaceFileDirectory(image, GetFileDirectory(copy)));
+    // The copy may have outlived its file. But the measurement does not wait for its drive, and replaces it anyway.
+    const QString folder = GetFileDirectory(copy);
+    for (const QString& image :
+         ListIRImageFiles(IsUserInterfaceThread() ? ReplaceFileDirectory(dataFile, folder) : dataFile))
+        QueueDeletion(ReplaceFileDirectory(image, folder));
 }
 
 void NameStandardFile(CProject& project, TimeValue now)
