@@ -314,6 +314,7 @@ TEST_F(MX100Recording, ItsOutputsFollowDuringAndOutsideAMeasurement)
     GetDevice(index).digitalOutputs.clear();
     GetDevice(index).pollStart = false;
     unit->isSilent = false;
+    ASSERT_TRUE(Eventually([this] { return !IsDeviceJobRunning(index); }));
 
     Start();
     Record(2);

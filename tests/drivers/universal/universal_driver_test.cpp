@@ -596,7 +596,8 @@ TEST_F(Universal, ALibraryWrapsCommandsAndDecodesReplies)
     // The copy was made while the library was loaded, and must load it for itself.
     EXPECT_THAT(GetDevice(index + 1).channelNames, ElementsAre("", "Plain"));
     EXPECT_TRUE(CheckDeviceCommunication(index + 1));
-    EXPECT_TRUE(line.Received().endsWith("C<off>T<id>"));
+    // The answer to "off" may have come so late that it was taken for this one.
+    EXPECT_TRUE(Eventually([&] { return line.Received().endsWith("C<off>T<id>"); }));
 }
 
 TEST_F(Universal, ALibraryIsTheConnection)
