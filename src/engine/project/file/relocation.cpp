@@ -22,6 +22,8 @@
 #include <QRegularExpression>
 
 #include <algorithm>
+#include <map>
+#include <utility>
 
 namespace {
 
@@ -54,6 +56,13 @@ QString FindUnusedName(const QString& folder, const QString& title)
         if (ListFollowUpFiles(path, true).isEmpty() && !FindLoadedProject(path))
             return path;
     }
+}
+
+/// By the project's GUID; under `AutoFileListLock`.
+std::map<QUuid, std::vector<AFInfo>>& ListsAtHome()
+{
+    static std::map<QUuid, std::vector<AFInfo>> lists;
+    return lists;
 }
 
 } // namespace
@@ -91,12 +100,24 @@ bool RelocateToAlternativeFolder(CProject& project)
     project.files.dataFile = dataFile;
     {
         std::scoped_lock lock(AutoFileListLock());
-        project.autoFiles.list.clear();
+        ListsAtHome()[project.settings.guid] = std::exchange(project.autoFiles.list, {});
         project.autoFiles.selectedIndex = -1;
     }
     project.run.condition.Set(ProjectState::NoRecordedData);
     project.run.jobs.Set({ProjectJob::RefreshTitles, ProjectJob::SaveProjectFile});
     return true;
+}
+
+std::vector<AFInfo> ListFilesAtHome(const CProject& project)
+{
+    const std::scoped_lock lock(AutoFileListLock());
+    const auto list = ListsAtHome().find(project.settings.guid);
+    if (!project.saving.inAlternativeFolder || list == ListsAtHome().end())
+        return {};
+    std::vector<AFInfo> files = list->second;
+    for (AFInfo& file : files)
+        file.path = MakeSubDataFileName(project.files.path, file.name);
+    return files;
 }
 
 bool IsRelocatedFile(const QString& path)

@@ -118,6 +118,8 @@ TEST_P(Combining, AFileThatASeriesReplacedWhileAwayBringsNoOldScansBack)
     UseNumberedAutoFiles();
     project->settings.autoFile.startNumber = project->settings.autoFile.restartNumber = 1;
     project->settings.autoFile.endNumber = 2;
+    project->settings.secondCopy = {true, TestPath("copy")};
+    QDir().mkpath(TestPath("copy"));
     PrepareSaved();
     RecordScans(0, 10);
     NextAutoFile();
@@ -127,7 +129,27 @@ TEST_P(Combining, AFileThatASeriesReplacedWhileAwayBringsNoOldScansBack)
     NextAutoFile();
     RecordScans(30, 10);
     ASSERT_TRUE(ReturnProjectHome(*project));
-    EXPECT_EQ(ReadScanNumbers(), Numbers(10, 30));
+    RecordScans(40, 10);
+    EXPECT_EQ(ReadScanNumbers(), Numbers(10, 40));
+    EXPECT_EQ(ReadScanNumbers({.file = TestPath("copy/Plant~00001.dat")}), Numbers(40, 10));
+}
+
+TEST_P(Combining, AFinishedFileThatASeriesPassesIsNotReplacedWhileAwayEither)
+{
+    UseNumberedAutoFiles();
+    project->settings.autoFile.startNumber = 1;
+    PrepareSaved();
+    RecordScans(0, 10);
+    NextAutoFile();
+    RecordScans(10, 10);
+    project->autoFiles.number = 1; // the user goes on with the first
+    MakeOnlineDataPath(*project);
+    Relocate();
+    RecordScans(20, 10);
+    NextAutoFile();
+    RecordScans(30, 10);
+    ASSERT_TRUE(ReturnProjectHome(*project));
+    EXPECT_THAT(ReadScanNumbers(), testing::UnorderedElementsAreArray(Numbers(0, 40)));
 }
 
 TEST_P(Combining, WhatDidNotArriveAtHomeIsKept)

@@ -14,6 +14,7 @@
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/relocation.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/math/sample_window.h"
 #include "engine/project/model/project.h"
@@ -155,14 +156,31 @@ void QueueReplacement(const QString& dataFile)
     TheSaveManager().SaveData({.kind = SaveKind::DeleteFile, .path = dataFile, .flags = SaveFlag::Rewrite});
 }
 
+bool HasFile(const std::vector<AFInfo>& list, const QString& path)
+{
+    return std::ranges::any_of(list, [&](const AFInfo& file) { return IsSamePath(file.path, path); });
+}
+
+/// Else the return home would add the new scans to the old ones.
+void DeleteFileAtHome(const CProject& project, const QString& newFile)
+{
+    const QString home = project.settings.home.path;
+    if (home.isEmpty() || !HasFile(ListFilesAtHome(project), newFile))
+        return;
+    const QString file = CounterpartOf(newFile, project.files.path, home);
+    QueueReplacement(file);
+    // In a folder, the second copy goes by the project's name, which was another one there.
+    const QString copy = GetAdditionalSaveName(project);
+    if (project.settings.secondCopy.enabled && GetFileBaseName(copy) == GetFileBaseName(project.files.path))
+        QueueReplacement(ReplaceFileDirectory(file, GetFileDirectory(copy)));
+}
+
 /// The save thread works in order, so the earlier file is gone before the first new block is written.
 void DeleteEarlierFileOfName(CProject& project, const QString& newFile)
 {
     DeleteSecondCopy(project, newFile);
     QueueReplacement(newFile);
-    // Else the return home would add the new scans to the old ones.
-    if (const QString home = project.settings.home.path; project.saving.inAlternativeFolder && !home.isEmpty())
-        QueueReplacement(CounterpartOf(newFile, project.files.path, home));
+    DeleteFileAtHome(project, newFile);
     QueueDeletion(MakeDeviceDataFileName(newFile));
     QueueDeletion(ReplaceFileExtension(newFile, ".ZM"));
     std::ranges::for_each(ListIRImageFiles(newFile), QueueDeletion);
@@ -174,10 +192,10 @@ void DeleteEarlierFileOfName(CProject& project, const QString& newFile)
 void PassFinishedFiles(CProject& project, const QString& oldFile)
 {
     const QString newFile = project.files.onlineDataFile;
-    const std::vector<AFInfo> list = CopyAutoFileList(project);
+    std::vector<AFInfo> list = CopyAutoFileList(project);
+    std::ranges::move(ListFilesAtHome(project), std::back_inserter(list));
     const int highest = std::max(HighestAutoFileNumber(list), AutoFileNumberFromName(GetFileBaseName(oldFile)));
-    if (highest < project.settings.autoFile.endNumber &&
-        std::ranges::any_of(list, [&](const AFInfo& file) { return IsSamePath(file.path, newFile); })) {
+    if (highest < project.settings.autoFile.endNumber && HasFile(list, newFile)) {
         project.autoFiles.number = highest + 1;
         MakeOnlineDataPath(project);
     }
@@ -197,8 +215,7 @@ void BeginFile(CProject& project, const QString& oldFile, TimeValue now)
     // A standard name comes round again only when the clock was set back, and then its file is not an old one.
     const QString newFile = project.files.onlineDataFile;
     const AutoFileMode mode = project.settings.autoFile.mode;
-    bool goesOn = std::ranges::any_of(CopyAutoFileList(project),
-                                      [&](const AFInfo& file) { return IsSamePath(file.path, newFile); });
+    bool goesOn = HasFile(CopyAutoFileList(project), newFile);
     if (mode == AutoFileMode::Extended || (mode == AutoFileMode::BatchManager && !IsSamePath(newFile, oldFile))) {
         DeleteEarlierFileOfName(project, newFile);
         goesOn = false;
