@@ -237,18 +237,20 @@ TEST(IRRecorder, ASecondCopyThatAPowerCutHasTornTakesTheNextImages)
         settings.folders.alternativeSaving = TestPath("alt");
     });
     ASSERT_TRUE(TheSaveManager().TestAlternativeDirectory());
-    ASSERT_TRUE(QFile::rename(TestPath("drive"), TestPath("pulled")));
-    for (int attempt = 0; attempt < 70; ++attempt) {
+    for (const auto& [left, images] : std::vector<std::pair<qsizetype, int>>{{whole.size() - 1, 2}, {100, 0}}) {
+        ASSERT_TRUE(QFile::rename(TestPath("drive"), TestPath("pulled")));
+        for (int attempt = 0; attempt < 70; ++attempt) {
+            record();
+            engine.clock.Advance(11);
+        }
+        EXPECT_TRUE(QFile::exists(TestPath("alt/Plant.IRDX")));
+        ASSERT_TRUE(QFile::rename(TestPath("pulled"), TestPath("drive")));
+        WriteTestFile(copy.sourcePath, whole.first(left));
         record();
-        engine.clock.Advance(11);
+        EXPECT_FALSE(QFile::exists(TestPath("alt/Plant.IRDX")));
+        ASSERT_EQ(copy.LoadImageIndex(), ImageIndexResult::Ok);
+        EXPECT_EQ(copy.imageCount, images + 71 * 3) << left;
     }
-    EXPECT_TRUE(QFile::exists(TestPath("alt/Plant.IRDX")));
-    ASSERT_TRUE(QFile::rename(TestPath("pulled"), TestPath("drive")));
-    WriteTestFile(copy.sourcePath, whole.chopped(1));
-    record();
-    EXPECT_FALSE(QFile::exists(TestPath("alt/Plant.IRDX")));
-    ASSERT_EQ(copy.LoadImageIndex(), ImageIndexResult::Ok);
-    EXPECT_EQ(copy.imageCount, 2 + 71 * 3);
 }
 
 TEST(IRRecorder, ImagesFollowThoseOfADriveThatHasComeBack)

@@ -143,7 +143,7 @@ bool RequestWriter::CutOffRemains(const QString& path)
 {
     // The drive may have been pulled out before it had all.
     if (HoldsImages(path))
-        PrepareToAppendImages(path);
+        MakeWayForImages(path);
     const auto torn = m_tornWrites.find(path);
     if (torn == m_tornWrites.end() || !FileExists(path))
         return true;
