@@ -1,6 +1,7 @@
 // For how long the windows do not answer while the program exports or prints a trend of 10 million samples, loads,
-// prints and exports a log of 100,000 alarms, or opens, configures and saves projects of many channels. A timer that is
-// always due tells; the work of the windows' thread in that time tells what a busy computer adds.
+// prints and exports a log of 100,000 alarms, or opens, configures and saves projects of many channels. An event that
+// is always waiting, as a window waits to be painted, tells; the work of the windows' thread in that time tells what a
+// busy computer adds.
 
 #include "common/prompts.h"
 #include "engine/project/alarms/alarm_files.h"
@@ -25,7 +26,6 @@
 #include "workbench/main/window_openers.h"
 
 #include <QPdfWriter>
-#include <QTimer>
 
 #include <cstdio>
 #include <ctime>
@@ -52,20 +52,25 @@ struct Pause {
 };
 
 /// Notes the longest time between two rounds of the event loop.
-class PauseMeter {
+class PauseMeter : public QObject {
 public:
-    PauseMeter()
-    {
-        m_timer.callOnTimeout([this] { Note(); });
-        m_timer.start(0);
-    }
+    PauseMeter() { Wait(); }
     Pause Longest()
     {
         Note();
         return m_longest;
     }
 
+protected:
+    void customEvent(QEvent*) override
+    {
+        Note();
+        Wait();
+    }
+
 private:
+    void Wait() { QCoreApplication::postEvent(this, new QEvent(QEvent::User)); }
+
     void Note()
     {
         const auto now = std::chrono::steady_clock::now();
@@ -76,7 +81,6 @@ private:
         m_lastWork = work;
     }
 
-    QTimer m_timer;
     std::chrono::steady_clock::time_point m_last = std::chrono::steady_clock::now();
     double m_lastWork = WorkDone();
     Pause m_longest;

@@ -1,12 +1,16 @@
 #include "common/busy.h"
 
 #include "common/connector.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 
 #include <algorithm>
 #include <atomic>
+#include <future>
 #include <mutex>
+#include <system_error>
+#include <thread>
 
 namespace {
 
@@ -42,7 +46,54 @@ void RunIdleWorkWhenDue()
     Connected<Prompts>().RunIdleWork();
 }
 
+/// Keeps the windows painted until the work is done.
+void AwaitWork(const std::future<void>& done, const PromptText& caption, Flags<BusyFlag> flags,
+               const std::atomic<double>& share, std::atomic<bool>& cancelled)
+{
+    constexpr std::chrono::milliseconds UnnoticedTime{50};
+    constexpr std::chrono::milliseconds PaintPause{10};
+    constexpr double SecondsWithoutWindow = 1;
+    if (done.wait_for(UnnoticedTime) == std::future_status::ready)
+        return;
+    const OnlyPainting onlyPainting;
+    const double start = GetPerformanceSeconds();
+    std::unique_ptr<ProgressDisplay> window;
+    while (done.wait_for(PaintPause) != std::future_status::ready) {
+        if (!window && GetPerformanceSeconds() - start > SecondsWithoutWindow)
+            window = Connected<Prompts>().OpenBusyWindow(caption, flags | BusyFlag::Modal);
+        if (window)
+            window->SetPercent(static_cast<int>(share * FullPercent));
+        Connected<Prompts>().PaintWindows(window && !flags.Has(BusyFlag::NoCancel));
+        cancelled = window && window->IsCancelled();
+        CallIdleCallback();
+    }
+}
+
 } // namespace
+
+void DoLongWork(const PromptText& caption, Flags<BusyFlag> flags, const LongWork& work)
+{
+    std::atomic<double> share = 0;
+    std::atomic<bool> cancelled = false;
+    const WorkReport report = [&](double done) {
+        share = done;
+        if (cancelled)
+            throw WorkCancelled();
+    };
+    if (!IsUserInterfaceThread() || IsServiceMode())
+        return work(report);
+    std::packaged_task<void()> task([&] { work(report); });
+    std::future<void> done = task.get_future();
+    std::jthread thread;
+    try {
+        thread = std::jthread([&task] { task(); });
+    } catch (const std::system_error&) {
+        return work(report); // The computer has no more threads.
+    }
+    AwaitWork(done, caption, flags, share, cancelled);
+    thread.join();
+    done.get();
+}
 
 BusyWindow::BusyWindow(const PromptText& caption, double total, Flags<BusyFlag> flags)
     : m_display(IsServiceMode() ? nullptr : Connected<Prompts>().OpenBusyWindow(caption, flags)),

@@ -25,6 +25,16 @@ private:
     bool m_cancelled = false;
 };
 
+/// How far the work is, from 0 to 1. Throws `WorkCancelled` once the user has cancelled.
+using WorkReport = std::function<void(double done)>;
+using LongWork = std::function<void(const WorkReport&)>;
+struct WorkCancelled {};
+
+/// Returns when the work is done, and passes on what it throws. For the user-interface thread another one does it,
+/// while the windows stay painted and nothing else runs there (see `OnlyPainting`): to the caller it is as if this
+/// thread had done it. So the work shows and asks nothing. When it takes long, a progress window opens.
+void DoLongWork(const PromptText& caption, Flags<BusyFlag> flags, const LongWork& work);
+
 /// A window with one text and no buttons, open as long as the object lives.
 class MessageWindow {
 public:

@@ -148,6 +148,7 @@ struct TimeRangePrompt {
 enum class BusyFlag : unsigned {
     NoCancel = 0x1,
     NoProgressBar = 0x2,
+    Modal = 0x4, ///< no other window takes input
 };
 
 struct MessageWindowPrompt {
@@ -196,10 +197,12 @@ public:
     virtual void Beep() {}
     virtual Qt::KeyboardModifiers HeldModifiers() { return Qt::NoModifier; }
 
-    // These three are called on the user-interface thread only.
+    // These are called on the user-interface thread only.
 
     /// Handles the pending events without waiting.
     virtual PumpResult PumpEvents() { return {}; }
+    /// Handles only what keeps the windows painted. Input waits, unless a modal progress window can be cancelled.
+    virtual void PaintWindows(bool /*mayCancel*/) {}
     /// What the event loop does when it has nothing else to do, such as updating the state of commands.
     virtual void RunIdleWork() {}
     /// Calls nest.

@@ -2,6 +2,7 @@
 #include "app/core/preparation.h"
 #include "app/core/shutdown.h"
 #include "app/service/service_status.h"
+#include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/folders.h"
 #include "common/strings/language.h"
@@ -11,6 +12,7 @@
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/automatic_actions.h"
+#include "engine/hooks/program_control.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/statistic_results.h"
 #include "engine/project/queues/command_queue.h"
@@ -141,6 +143,22 @@ TEST_F(Core, TheDialogOfAQueuedCommandHoldsUpNeitherScansNorPosting)
     });
     Run({.code = MF_CMD_OPEN_PROJECT, .text1 = TestPath("missing.pro")});
     EXPECT_TRUE(seen);
+}
+
+TEST_F(Core, NeitherAQueuedCommandNorTheEndOfTheProgramComesInTheMiddleOfLongWork)
+{
+    Stop();
+    DialogDriver user;
+    DoLongWork("Saving", BusyFlag::NoCancel, [&](const WorkReport&) {
+        PostCommand({.code = MF_CMD_CLOSE_PROJECT, .document = program.project});
+        Connected<ProgramControl>().PostQuietExit();
+        QThread::msleep(300);
+        EXPECT_FALSE(project.document.closing);
+        EXPECT_FALSE(TheCommandQueue().IsEmpty());
+    });
+    EXPECT_EQ(ProjectDocuments().size(), 1u);
+    EXPECT_TRUE(Ends());
+    EXPECT_TRUE(ProjectDocuments().empty());
 }
 
 TEST_F(Core, TheTickOfAServiceRestsAndACommandEndsTheRest)

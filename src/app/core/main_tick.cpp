@@ -11,6 +11,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/log/step_trace.h"
+#include "common/system/gui_call.h"
 #include "common/system/low_memory.h"
 #include "common/system/main_tick_rest.h"
 #include "common/system/program_state.h"
@@ -81,8 +82,8 @@ MainTick::MainTick() : m_wake(MainTickWake().Descriptor(), QSocketNotifier::Read
     QObject::connect(&m_wake, &QSocketNotifier::activated, &m_timer, [this] { EndRest(); });
     // Qt does not fire a timer again while its handler waits in a dialog, so each pass is an event of its own.
     QObject::connect(
-        &m_timer, &QTimer::timeout, &m_timer, [this] { m_timer.isActive() ? OnTimer() : void(); },
-        Qt::QueuedConnection);
+        &m_timer, &QTimer::timeout, &m_timer,
+        [this] { m_timer.isActive() && !OnlyPainting::IsOn() ? OnTimer() : void(); }, Qt::QueuedConnection);
 }
 
 void MainTick::Start()

@@ -3,6 +3,7 @@
 #include "app/core/application.h"
 #include "app/core/documents.h"
 #include "app/core/shutdown.h"
+#include "common/system/gui_call.h"
 #include "toolkit/style/toolkit_context.h"
 
 #include <QTimer>
@@ -48,5 +49,5 @@ void ProgramRequests::Post(void (*work)())
         else
             QTimer::singleShot(StartPollInterval, &m_receiver, [this, work] { Post(work); });
     };
-    QMetaObject::invokeMethod(&m_receiver, run, Qt::QueuedConnection);
+    PostToGuiThread(m_receiver, run);
 }

@@ -12,6 +12,7 @@
 #include "app/frame/status_panes.h"
 #include "common/connector.h"
 #include "common/prompts.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/hooks/print_queue.h"
@@ -330,7 +331,7 @@ void CMainFrame::dragEnterEvent(QDragEnterEvent* event)
 void CMainFrame::dropEvent(QDropEvent* event)
 {
     // Opening may ask questions, which the program that the files came from should not wait for.
-    QTimer::singleShot(0, this, [files = DroppedProjects(*event->mimeData())] {
+    PostToGuiThread(*this, [files = DroppedProjects(*event->mimeData())] {
         for (const QString& file : files) {
             if (TheCommandRegistry().State(Cmd::OpenProject).enabled)
                 OpenDocumentFile(file);

@@ -4,6 +4,7 @@
 #include "common/system/program_state.h"
 
 #include <QCoreApplication>
+#include <QTimer>
 
 #include <condition_variable>
 #include <memory>
@@ -20,6 +21,19 @@ struct PendingCall {
 
 } // namespace
 
+void PostToGuiThread(QObject& context, const std::function<void()>& work)
+{
+    const auto run = [&context, work] {
+        // Timers are not served meanwhile.
+        if (OnlyPainting::IsOn())
+            QTimer::singleShot(std::chrono::milliseconds(1), &context,
+                               [&context, work] { PostToGuiThread(context, work); });
+        else
+            work();
+    };
+    QMetaObject::invokeMethod(&context, run, Qt::QueuedConnection);
+}
+
 bool CallOnGuiThread(const std::stop_token& stop, const std::function<void()>& work)
 {
     const auto run = [&work] { return Guarded("CallOnGuiThread", work); };
@@ -29,7 +43,7 @@ bool CallOnGuiThread(const std::stop_token& stop, const std::function<void()>& w
         return false;
 
     const auto call = std::make_shared<PendingCall>();
-    QMetaObject::invokeMethod(QCoreApplication::instance(), [call, run] {
+    PostToGuiThread(*QCoreApplication::instance(), [call, run] {
         const std::scoped_lock lock(call->lock);
         if (!call->result)
             call->result = run();

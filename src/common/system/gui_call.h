@@ -3,6 +3,28 @@
 #include <functional>
 #include <stop_token>
 
+class QObject;
+
+/// While it lives, the GUI thread waits for work that another thread does for it, and handles events only to keep its
+/// windows painted. What would change anything waits for the end: the main tick, and whatever other threads want done.
+/// GUI thread.
+class OnlyPainting {
+public:
+    OnlyPainting() { ++s_count; }
+    ~OnlyPainting() { --s_count; }
+    OnlyPainting(const OnlyPainting&) = delete;
+    OnlyPainting& operator=(const OnlyPainting&) = delete;
+
+    static bool IsOn() { return s_count > 0; }
+
+private:
+    static inline int s_count = 0;
+};
+
+/// Has the GUI thread run `work` as soon as it does more than paint, unless `context`, an object of that thread, has
+/// gone by then. Any thread.
+void PostToGuiThread(QObject& context, const std::function<void()>& work);
+
 /// Has the GUI thread run `work`, and waits for it: a worker's way to read what only that thread may read. False when
 /// `work` has thrown, or when the stop came first, after which it is never run. Hold no lock. Any thread.
 bool CallOnGuiThread(const std::stop_token& stop, const std::function<void()>& work);

@@ -1,6 +1,7 @@
 #include "features/web/gui_calls.h"
 
 #include "common/log/guarded.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
@@ -13,7 +14,8 @@ constexpr std::chrono::milliseconds BusyPause{10};
 
 bool IsAnyProjectBusy()
 {
-    return std::ranges::any_of(ProjectDocuments(), [](const auto& project) { return project->edit.takingOver.load(); });
+    return OnlyPainting::IsOn() ||
+           std::ranges::any_of(ProjectDocuments(), [](const auto& project) { return project->edit.takingOver.load(); });
 }
 
 } // namespace

@@ -24,6 +24,8 @@ XBusyDialog::XBusyDialog(const QString& caption, Flags<BusyFlag> flags)
 {
     centreOnMonitor = true;
     SetInitialSize(BusyWidth);
+    if (flags.Has(BusyFlag::Modal))
+        setWindowModality(Qt::ApplicationModal);
     m_progress->setRange(0, FullPercent);
     m_progress->setValue(0);
     Body().Add(IdProgress, m_progress).SetVisible(!flags.Has(BusyFlag::NoProgressBar));

@@ -1,5 +1,6 @@
 #include "toolkit/dialogs/window_prompts.h"
 
+#include "common/system/gui_call.h"
 #include "toolkit/dialogs/busy_dialogs.h"
 #include "toolkit/dialogs/file_dialog.h"
 #include "toolkit/dialogs/input_window.h"
@@ -58,6 +59,10 @@ public:
     PumpResult result;
 };
 
+/// Paints, and leaves timers and sockets for later.
+constexpr QEventLoop::ProcessEventsFlags PaintingOnly =
+    QEventLoop::ExcludeSocketNotifiers | static_cast<QEventLoop::ProcessEventsFlag>(QEventLoop::X11ExcludeTimers);
+
 /// The caller may not return to the event loop for long, so the window has to be on the screen now.
 void ShowAtOnce(QWidget& window)
 {
@@ -67,7 +72,8 @@ void ShowAtOnce(QWidget& window)
     QElapsedTimer waited;
     waited.start();
     while (shown && !window.windowHandle()->isExposed() && !waited.hasExpired(LongestWaitInMilliseconds)) {
-        QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+        QApplication::processEvents(QEventLoop::ExcludeUserInputEvents |
+                                    (OnlyPainting::IsOn() ? PaintingOnly : QEventLoop::AllEvents));
         QThread::msleep(1);
     }
     if (shown)
@@ -165,7 +171,7 @@ Answer WindowPrompts::OnUiThread(Answer cancelled, Ask ask)
         return ask();
     }
     const auto answer = std::make_shared<std::optional<Answer>>();
-    QMetaObject::invokeMethod(&m_uiThread, [this, answer, cancelled, ask] {
+    PostToGuiThread(m_uiThread, [this, answer, cancelled, ask] {
         if (const std::lock_guard lock(m_mutex); m_stopped)
             return;
         Answer given = OnUiThread(cancelled, ask);
@@ -263,6 +269,11 @@ PumpResult WindowPrompts::PumpEvents()
     PumpWatcher watcher;
     QApplication::processEvents();
     return watcher.result;
+}
+
+void WindowPrompts::PaintWindows(bool mayCancel)
+{
+    QApplication::processEvents(mayCancel ? PaintingOnly : PaintingOnly | QEventLoop::ExcludeUserInputEvents);
 }
 
 void WindowPrompts::RunIdleWork()

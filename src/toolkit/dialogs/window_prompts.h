@@ -30,6 +30,7 @@ public:
     Qt::KeyboardModifiers HeldModifiers() override;
 
     PumpResult PumpEvents() override;
+    void PaintWindows(bool mayCancel) override;
     void RunIdleWork() override;
     void SetWaitCursor(bool on) override;
 

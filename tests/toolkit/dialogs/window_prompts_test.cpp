@@ -1,6 +1,7 @@
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/log/message_log.h"
+#include "common/system/gui_call.h"
 #include "support/test_clock.h"
 #include "support/test_folder.h"
 #include "support/ui/dialog_driver.h"
@@ -163,6 +164,44 @@ TEST(WindowPrompts, ADialogTakesNoClicksWhileItsOwnWorkGoesOn)
     });
     dialog.exec();
     EXPECT_EQ(runs, 1);
+}
+
+TEST(WindowPrompts, WindowsArePaintedAndNothingElseRunsUntilLongWorkIsDoneOrCancelled)
+{
+    struct Window : QWidget {
+        void paintEvent(QPaintEvent*) override { ++paints; }
+        std::atomic<int> paints = 0;
+    };
+    TestClock clock;
+    WindowPrompts prompts;
+    const Connection<Prompts> connection(prompts);
+    Window window;
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
+    QTimer::singleShot(1, &window, [&] { window.setWindowTitle("timer"); });
+    PostToGuiThread(window, [&] { window.setWindowTitle("call"); });
+
+    const auto onGuiThread = [&](auto work) { QMetaObject::invokeMethod(&window, work, Qt::BlockingQueuedConnection); };
+    const auto work = [&](const WorkReport& report) {
+        const int former = window.paints;
+        onGuiThread([&] { window.update(); });
+        while (window.paints == former)
+            QThread::msleep(1);
+        clock.Advance(2);
+        for (bool open = false; !open;)
+            onGuiThread([&] { open = VisibleBusyDialog() != nullptr; });
+        onGuiThread([&] {
+            EXPECT_EQ(window.windowTitle(), "");
+            EXPECT_EQ(QApplication::activeModalWidget(), VisibleBusyDialog());
+            Click(*VisibleBusyDialog(), IdCancel);
+        });
+        for (;; QThread::msleep(1))
+            report(0.5);
+    };
+    EXPECT_THROW(DoLongWork("Opening", {}, work), WorkCancelled);
+    EXPECT_EQ(VisibleBusyDialog(), nullptr);
+    EXPECT_EQ(window.windowTitle(), "");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return window.windowTitle() == "call"; }));
 }
 
 TEST(WindowPrompts, PumpReportsThePauseKeyAndComesToRest)

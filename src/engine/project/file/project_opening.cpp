@@ -1,5 +1,6 @@
 #include "engine/project/file/project_file.h"
 
+#include "common/busy.h"
 #include "common/files/damaged_file.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
@@ -55,6 +56,7 @@
 namespace {
 
 constexpr char Unreadable[] = "Project cannot be read!";
+constexpr char OpeningProject[] = "Opening project...";
 constexpr char Corrupt[] = "The project file is corrupt and cannot be loaded!!!";
 constexpr char TooNew[] = "The version of the project is %1.1f and is not supported by this ZELK version.";
 constexpr char SameIdentity[] =
@@ -99,6 +101,8 @@ public:
                     ReportRestoration(Format(Restored, m_path, *damaged));
             }
             return result == ProjectOpenResult::Opened ? Finish() : result;
+        } catch (const WorkCancelled&) {
+            return ProjectOpenResult::Declined;
         } catch (const std::bad_alloc&) {
             if (MayShow())
                 ShowMemoryErrorBox();
@@ -182,19 +186,32 @@ private:
 
     ProjectOpenResult ReadFile()
     {
-        if (GetFileSize64(m_path) == 0)
+        const std::int64_t size = GetFileSize64(m_path);
+        if (size == 0)
             return ProjectOpenResult::Failed;
-        const std::optional<QByteArray> bytes = OpenFileShared(m_path, OpenMode::Read).ReadAll();
+        const auto run = [&](const LongWork& work) {
+            if (size >= LargeProjectFile)
+                DoLongWork(OpeningProject, IsAttended() ? Flags<BusyFlag>() : BusyFlag::NoCancel, work);
+            else
+                work([](double) {});
+        };
+        std::optional<QByteArray> bytes;
+        std::optional<ProjectText> file;
+        bool isChecksumRight = false;
+        run([&](const WorkReport&) {
+            bytes = OpenFileShared(m_path, OpenMode::Read).ReadAll();
+            file = bytes ? ProjectText::Split(*bytes) : std::nullopt;
+            isChecksumRight = file && file->IsChecksumRight();
+        });
         if (!bytes) {
             BeepDefault();
             return ProjectOpenResult::Failed;
         }
-        const std::optional<ProjectText> file = ProjectText::Split(*bytes);
         if (!file)
             return FailWith(Unreadable, IsAttended());
         if (!(file->Version() <= ProjectFileVersion + FileVersion::Tolerance))
             return FailWith(Format(TooNew, file->Version()), true);
-        const bool isDamaged = !file->IsChecksumRight() && !IsMasterControlOn();
+        const bool isDamaged = !isChecksumRight && !IsMasterControlOn();
         if (isDamaged && file->Version() > FileVersion::LastWithoutChecksum)
             return FailWith(Corrupt, IsAttended());
 
@@ -205,7 +222,7 @@ private:
             !m_project.files.batchFilePath.IsEmpty() && m_project.settings.origin != ProjectOrigin::BatchFile;
         if (isForged || (hasOwners && !CheckAccess()) || !CheckIdentity())
             return ProjectOpenResult::Refused;
-        if (!file->ReadBody(m_project))
+        if (!file->ReadBody(m_project, run))
             return FailWith(Unreadable, IsAttended());
         if (isDamaged && m_project.settings.format.blockCrc)
             return FailWith(Corrupt, true);

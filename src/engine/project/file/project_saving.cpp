@@ -1,5 +1,6 @@
 #include "engine/project/file/project_file.h"
 
+#include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/crc_trailer.h"
 #include "common/files/file_content.h"
@@ -27,6 +28,7 @@
 namespace {
 
 constexpr char LocalCopyExtension[] = ".LOC";
+constexpr char SavingProject[] = "Saving project...";
 
 // For the crash report.
 constexpr int StepSaving = 530;
@@ -95,10 +97,23 @@ SaveResult WriteProjectFile(CProject& project, const QString& path, const Projec
     ProjectSettings& settings = project.settings;
     const QByteArray bytes =
         FormatProjectFile(project, options.identity == SaveIdentity::NewCopy ? QUuid::createUuid() : settings.guid);
-    CopyFileRange(path, ReplaceFileExtension(path, ".bak1"));
-    if (!WriteFileWithCrc(path, bytes, false))
+    bool written = false;
+    const auto write = [&](const WorkReport& report) {
+        constexpr double FileCount = 3;
+        CopyFileRange(path, ReplaceFileExtension(path, ".bak1"));
+        report(1 / FileCount);
+        written = WriteFileWithCrc(path, bytes, false);
+        report(2 / FileCount);
+        if (written)
+            WriteWholeFile(ReplaceFileExtension(path, ".bak"), bytes);
+    };
+    // Held off from its measurement, a project is only half changed, and no window may look at it.
+    if (bytes.size() >= LargeProjectFile && !project.run.state.Has(RunState::Locked))
+        DoLongWork(SavingProject, BusyFlag::NoCancel, write);
+    else
+        write([](double) {});
+    if (!written)
         return SaveResult::Failed;
-    WriteWholeFile(ReplaceFileExtension(path, ".bak"), bytes);
 
     settings.fileVersion = ProjectFileVersion;
     settings.remoteFileName.clear();

@@ -144,7 +144,7 @@ bool ProjectText::ReadHead(CProject& project, bool ignoreOrigin) const
     return ReadProjectUsers(m_settings.Rest(), project.settings.owners);
 }
 
-bool ProjectText::ReadBody(CProject& project) const
+bool ProjectText::ReadBody(CProject& project, const std::function<void(const LongWork&)>& run) const
 {
     const SectionReader body = m_version > FileVersion::LastWithoutComments
                                    ? ReadComments(m_settings, project.settings.description)
@@ -153,7 +153,17 @@ bool ProjectText::ReadBody(CProject& project) const
     if (!count || *count < 0 || *count > m_channels.size() / SmallestRecordSize + MostMissingRecords)
         return false;
     ReadSettings(body, project, *count);
-    ReadChannels(project, *count);
+    if (m_version < FileVersion::FirstWithTextChannels) {
+        for (int added = 0; added < *count; ++added)
+            AddChannel(project);
+        ReadOldChannelEvents(SectionReader(ReadOldChannelRecords(m_channels, project)), project);
+    } else {
+        SectionReader in(m_channels);
+        ChannelList channels;
+        run([&](const WorkReport& report) { channels = ReadChannels(*count, in, report); });
+        project.channels = std::move(channels);
+        ReadOldChannelEvents(in, project);
+    }
     DropUnknownActions(project);
     RemoveItemsWithoutChannel(project.settings.screens, *count);
     InitScanDevices(project);
@@ -162,17 +172,13 @@ bool ProjectText::ReadBody(CProject& project) const
     return true;
 }
 
-void ProjectText::ReadChannels(CProject& project, int count) const
+ChannelList ProjectText::ReadChannels(int count, SectionReader& in, const WorkReport& report) const
 {
-    for (int added = 0; added < count; ++added)
-        AddChannel(project);
-    if (m_version < FileVersion::FirstWithTextChannels) {
-        ReadOldChannelEvents(SectionReader(ReadOldChannelRecords(m_channels, project)), project);
-        return;
-    }
-    SectionReader in(m_channels);
+    ChannelList channels;
     ChannelRecordReader records(in, m_version);
-    for (Channel& channel : project.channels)
-        records.Read(channel.settings);
-    ReadOldChannelEvents(in, project);
+    for (int position = 0; position < count; ++position) {
+        records.Read(channels.Append(MakeDefaultChannel()).settings);
+        report(static_cast<double>(position) / count);
+    }
+    return channels;
 }

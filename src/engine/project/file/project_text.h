@@ -2,13 +2,18 @@
 
 // The bytes of a project file and the project that they stand for, without files and messages.
 
+#include "common/busy.h"
 #include "engine/project/file/sections/section_reader.h"
 
 #include <QUuid>
 
+class ChannelList;
 class CProject;
 
 inline constexpr char ProjectFileBanner[] = "Vostrel Me\337werterfassungssystem:\n--- Z E L K ---\n";
+
+/// In bytes. What is done with so large a file must not keep the windows waiting.
+inline constexpr std::int64_t LargeProjectFile = 1'000'000;
 
 /// The whole file with its checksum, naming `guid` as the project's identity.
 QByteArray FormatProjectFile(const CProject& project, const QUuid& guid);
@@ -25,12 +30,17 @@ public:
     /// Version, origin, identity, password and owners. Returns whether the file names owners.
     bool ReadHead(CProject& project, bool ignoreOrigin) const;
     /// Everything else, into a project with default settings and no channels. False when a key that every file has
-    /// is missing, or the file is far too short for its number of channels.
-    bool ReadBody(CProject& project) const;
+    /// is missing, or the file is far too short for its number of channels. `run` may have another thread read the
+    /// channels, which the project gets once that is done.
+    bool ReadBody(CProject& project, const std::function<void(const LongWork&)>& run = RunHere) const;
 
 private:
     ProjectText(QByteArrayView bytes, qsizetype channelKey);
-    void ReadChannels(CProject& project, int count) const;
+    static void RunHere(const LongWork& work)
+    {
+        work([](double) {});
+    }
+    ChannelList ReadChannels(int count, SectionReader& in, const WorkReport& report) const;
 
     QByteArrayView m_bytes;
     SectionReader m_settings;

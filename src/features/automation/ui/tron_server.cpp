@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/log/log.h"
+#include "common/system/gui_call.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/settings/program/settings.h"
@@ -94,8 +95,7 @@ public:
             return false;
         // The bus's own thread may be the caller.
         message.setDelayedReply(true);
-        QMetaObject::invokeMethod(
-            this, [this, message] { Serve(message); }, Qt::QueuedConnection);
+        PostToGuiThread(*this, [this, message] { Serve(message); });
         return true;
     }
 

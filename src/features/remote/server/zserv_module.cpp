@@ -4,6 +4,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/strings/stored_text.h"
+#include "common/system/gui_call.h"
 #include "common/texts.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
@@ -211,7 +212,7 @@ bool ZServModule::RunOnGuiThread(std::function<void()> work, const ZServConnecti
         if (const auto wanted = waiting.lock())
             (*wanted)();
     };
-    QMetaObject::invokeMethod(&m_guiContext, run, Qt::QueuedConnection);
+    PostToGuiThread(m_guiContext, run);
     while (done.wait_for(StopPoll) != std::future_status::ready) {
         if (client.closing)
             return false;
