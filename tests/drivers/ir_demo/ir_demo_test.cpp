@@ -267,29 +267,36 @@ TEST_F(IRDemo, ImagesOfAnOutageJoinThoseAtHome)
         settings.folders.alternativeSaving = TestPath("alt");
     });
     ASSERT_TRUE(TheSaveManager().TestAlternativeDirectory());
-    const auto recorder = engine.MakeProject(camera, "Images");
-    Start(*recorder);
-    Scan(*recorder, 3);
-    const auto saveAll = [&] {
-        SaveData(*recorder, {.flush = true});
-        TheSaveManager().Drain();
-    };
-    saveAll();
-    ASSERT_TRUE(MoveProjectToAlternative(*recorder));
-    ASSERT_EQ(SaveProjectFile(*recorder), SaveResult::Saved);
-    Scan(*recorder, 4);
-    saveAll();
-    EXPECT_THAT(QDir(TestPath("alt")).entryList({"*.IRDX"}), SizeIs(1));
-    ASSERT_TRUE(ReturnProjectHome(*recorder));
-    Scan(*recorder, 2);
-    const int scans = recorder->run.scanCount;
-    engine.Stop(*recorder);
-    EXPECT_THAT(QDir(TestPath("alt")).entryList({"*.IRDX"}), SizeIs(0));
-    ThermoViewSettings images;
-    images.sourcePath = TestPath("Images.IRDX");
-    ASSERT_EQ(images.LoadImageIndex(), ImageIndexResult::Ok);
-    EXPECT_EQ(images.imageCount, scans);
-    EXPECT_TRUE(std::ranges::is_sorted(images.imageFiles, {}, &TIFileImageInfo::time));
+    for (const QString name : {"Images", "Torn"}) {
+        const auto recorder = engine.MakeProject(camera, name);
+        Start(*recorder);
+        Scan(*recorder, 3);
+        const QString home = TestPath(name + ".IRDX");
+        const auto saveAll = [&] {
+            SaveData(*recorder, {.flush = true});
+            TheSaveManager().Drain();
+        };
+        saveAll();
+        ASSERT_TRUE(MoveProjectToAlternative(*recorder));
+        ASSERT_EQ(SaveProjectFile(*recorder), SaveResult::Saved);
+        Scan(*recorder, 4);
+        saveAll();
+        EXPECT_THAT(QDir(TestPath("alt")).entryList({"*.IRDX"}), SizeIs(1));
+        // The drive may have been pulled out before it had the first image.
+        const int lost = name == "Torn" ? 4 : 0;
+        if (lost > 0)
+            WriteTestFile(home, ReadTestFile(home).first(100));
+        ASSERT_TRUE(ReturnProjectHome(*recorder));
+        Scan(*recorder, 2);
+        const int scans = recorder->run.scanCount;
+        engine.Stop(*recorder);
+        EXPECT_THAT(QDir(TestPath("alt")).entryList({"*.IRDX"}), SizeIs(0));
+        ThermoViewSettings images;
+        images.sourcePath = home;
+        ASSERT_EQ(images.LoadImageIndex(), ImageIndexResult::Ok);
+        EXPECT_EQ(images.imageCount, scans - lost);
+        EXPECT_TRUE(std::ranges::is_sorted(images.imageFiles, {}, &TIFileImageInfo::time));
+    }
 }
 
 TEST_F(IRDemo, ImagesFollowTheirDataWhenAutomaticFilesAreSwitchedOn)

@@ -190,8 +190,7 @@ void BringBatchFileHome(const CProject& project, CProject& home)
 /// False when there are none at home that they can follow.
 bool BringImagesHome(const QString& target, const QString& file)
 {
-    return HasExtension(file, {"irdx"}) && FileExists(target) && PrepareToAppendImages(target) &&
-           MoveToEnd(target, file);
+    return HasExtension(file, {"irdx"}) && FileExists(target) && MakeWayForImages(target) && MoveToEnd(target, file);
 }
 
 /// Deletes what can be made again. Anything else moves home where its name is free, or stays and is reported.
