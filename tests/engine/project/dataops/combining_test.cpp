@@ -1,4 +1,5 @@
 #include "dataops_fixture.h"
+#include "engine/hooks/script_host.h"
 #include "engine/project/dataops/combining/home_project.h"
 #include "engine/project/dataops/combining/leftovers.h"
 #include "engine/project/dataops/combining/log_joining.h"
@@ -150,6 +151,30 @@ TEST_P(Combining, AFinishedFileThatASeriesPassesIsNotReplacedWhileAwayEither)
     RecordScans(30, 10);
     ASSERT_TRUE(ReturnProjectHome(*project));
     EXPECT_THAT(ReadScanNumbers(), testing::UnorderedElementsAreArray(Numbers(0, 40)));
+}
+
+TEST_P(Combining, AHomeThatVanishesDuringTheReturnLosesNothing)
+{
+    struct Vanishing : ScriptHost {
+        bool CallScriptEvent(CProject&, ScriptEvent, const ScriptEventOptions&) override
+        {
+            return QDir().rename(TestPath("home"), TestPath("away"));
+        }
+    };
+    QDir().mkpath(TestPath("home"));
+    SetProjectPath(*project, TestPath("home/Plant.pro"));
+    PrepareSaved();
+    RecordScans(0, 10);
+    Relocate();
+    RecordScans(10, 10);
+    {
+        Vanishing drive;
+        const Connection<ScriptHost> connection(drive);
+        EXPECT_FALSE(ReturnProjectHome(*project));
+    }
+    ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("home")));
+    ASSERT_TRUE(ReturnProjectHome(*project));
+    EXPECT_EQ(ReadScanNumbers(), Numbers(0, 20));
 }
 
 TEST_P(Combining, WhatDidNotArriveAtHomeIsKept)

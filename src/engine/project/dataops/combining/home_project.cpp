@@ -141,6 +141,9 @@ bool BringDataHome(CProject& project, CProject& home)
         // A broken write is remembered only until the program ends.
         RepairTornEnd(home, target);
         const std::int64_t length = GetFileSize64(target);
+        // On a drive that has gone again the file seems empty, and would be cut back to that.
+        if (!FileExists(home.files.path))
+            return false;
         std::int64_t position = 0;
         if (const Placement place = FindPlace(home, target, file, position); place != Placement::AtEnd) {
             const TimeRange added = GetDataFileTimes(project, file).range;
