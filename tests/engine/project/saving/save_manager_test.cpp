@@ -67,6 +67,7 @@ TEST_F(Saving, ARequestEndsTheRestOfTheThread)
             QThread::msleep(10);
     }
     EXPECT_LT(timer.elapsed(), 5000);
+    saver.FlushAndStop();
 }
 
 TEST_F(Saving, ReplacesOnlyRequestsForTheSameFile)
