@@ -60,7 +60,9 @@ protected:
         SWItemInfo text = MakeNewItem(SWItemType::Text, {10, 10, 100, 20}, 0);
         text.mode = static_cast<int>(SWTextSource::Channel);
         text.channel = 2;
-        settings.screens = {{text}, {}};
+        SWItemInfo token = MakeNewItem(SWItemType::Text, {10, 40, 100, 20}, 0);
+        token.text = "$M(2)";
+        settings.screens = {{text, token}, {}};
 
         ASSERT_EQ(CreateDAFEntry(project, "Cure", DAFReference::OneFile, {project.files.dataFile}), 0);
         settings.dynamicAlarmFiles[0].zones.at(0).channels = {{}, {.checked = true, .percent = {}}};
@@ -140,8 +142,10 @@ protected:
         EXPECT_EQ(settings.reports.at(0).items.at(0).channels.positions, std::vector{number - 1});
         EXPECT_EQ(settings.tripLines.at(0).reference, number);
         EXPECT_EQ(settings.triggers.at(0).channelNumber, number);
-        const auto shown = [] { return TheStatusWindowBar().FirstShownProjectList()->commands.at(0).text; };
-        EXPECT_TRUE(Soon([&] { return shown().toDouble() == 22; })) << qPrintable(shown());
+        for (const int item : {0, 1}) {
+            const auto shown = [item] { return TheStatusWindowBar().FirstShownProjectList()->commands.at(item).text; };
+            EXPECT_TRUE(Soon([&] { return shown().toDouble() == 22; })) << qPrintable(shown());
+        }
         EXPECT_TRUE(Soon([&] { return project.channels.Find(number + 2)->run.current.value == 2200; }));
     }
 

@@ -2,9 +2,11 @@
 
 #include "common/numbers/number_text.h"
 #include "common/strings/number_lists.h"
+#include "engine/project/model/channels/token_references.h"
 
 #include <algorithm>
 #include <optional>
+#include <tuple>
 
 namespace {
 
@@ -57,6 +59,27 @@ void ShiftChannelLists(SWItemInfo& item, ChannelShift shift)
         if (item.type == SWItemType::Button && action.ButtonKind() == Statistic)
             action.names = JoinIntList(shift(ParseIntList(action.names.join(u',')))).split(u',', Qt::SkipEmptyParts);
     }
+}
+
+/// The fixed text, and those that follow a value.
+void RenumberTexts(SWItemInfo& item, const ChannelRenumbering& renumber)
+{
+    if (item.type != SWItemType::Text)
+        return;
+    item.text = RewriteTokenReferences(item.text, renumber);
+    for (QString& text : item.strings)
+        text = RewriteTokenReferences(text, renumber);
+}
+
+/// Unless they differ in more than their channels.
+void TakeOverTexts(SWItemInfo& item, const SWItemInfo& source)
+{
+    const auto textsWithoutChannels = [](SWItemInfo any) {
+        RenumberTexts(any, [](int) { return 0; });
+        return std::pair(any.text, any.strings);
+    };
+    if (textsWithoutChannels(item) == textsWithoutChannels(source))
+        std::tie(item.text, item.strings) = std::tie(source.text, source.strings);
 }
 
 } // namespace
@@ -122,6 +145,7 @@ void ShiftScreenItemChannels(ScreenDesign& design, int number, int delta)
     for (SWItemInfo& item : design.items) {
         item.channel = shift(item.channel);
         ShiftChannelLists(item, shift);
+        RenumberTexts(item, shift);
     }
 }
 
@@ -144,6 +168,7 @@ ScreenDesign TakeOverScreenItems(ScreenDesign own, const ScreenDesign& source)
         const SWItemInfo& other = source.items[index];
         item.channel = other.channel;
         item.channels = other.channels;
+        TakeOverTexts(item, other);
         item.trend.screenChannels = other.trend.screenChannels;
         for (std::size_t place = 0; place < std::min(item.actions.size(), other.actions.size()); ++place) {
             if (item.actions[place].ButtonKind() == Statistic && other.actions[place].ButtonKind() == Statistic)
