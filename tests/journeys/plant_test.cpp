@@ -52,15 +52,17 @@ protected:
 
     void ExpectClientAgrees() const
     {
-        int common = 0;
+        ASSERT_THAT(starts, testing::SizeIs(2));
+        int before = 0;
+        int after = 0;
         for (const auto& [time, values] : watched) {
             const auto scan = recorded.find(time);
             if (scan == recorded.end())
                 continue;
             EXPECT_EQ(values, scan->second) << qPrintable(time);
-            ++common;
+            ++(time < *starts.rbegin() ? before : after);
         }
-        EXPECT_GT(common, 10);
+        EXPECT_GT(std::min(before, after), 10);
     }
 
     void ExpectExportAgrees() const
@@ -107,7 +109,17 @@ protected:
         EXPECT_GE(compared, 1);
     }
 
+    /// The page is open since before the power cut, and follows the values by itself.
+    void ExpectBrowserSeesThem()
+    {
+        QStringList conditions;
+        for (const auto& [channel, value] : now)
+            conditions += QString("document.querySelectorAll('li b')[%1].innerText == %2").arg(channel).arg(value);
+        EXPECT_TRUE(browser.Sees(conditions.join(" && ")));
+    }
+
     SkippingClock clock;
+    Browser browser;
     std::map<QString, Values> recorded;
     std::set<QString> starts; ///< of the measurement
 };
@@ -120,12 +132,15 @@ TEST_F(Plant, FilesDatabasePageAndClientAgreeAlsoAfterAPowerCut)
     auto service = StartService();
     ASSERT_NO_FATAL_FAILURE(StartClient());
     ExpectThatAllSeeThem();
+    browser.Open(PageUrl());
+    ExpectBrowserSeesThem();
 
     service->Kill();
     Set(11, 21.5, 31);
     service = StartService();
     ASSERT_TRUE(Soon([this] { return ++clock.ahead, ClientSeesThem(); }));
     ExpectThatAllSeeThem();
+    ExpectBrowserSeesThem();
     EXPECT_EQ(service->Terminate(), 0);
     ReadRecorded();
     ExpectClientAgrees();

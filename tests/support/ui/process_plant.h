@@ -59,8 +59,9 @@ public:
     {
         meter.With([level](modbus_mapping_t& objects) { objects.tab_registers[1] = level; });
         kiln.Set("v1", heat);
+        kiln.Set("v2", heat / 2);
         scales.Set('D', 0, QByteArray::number(0x10000 + weight, 16).last(4));
-        now = {{Level, level}, {Heat, heat}, {Weight, weight}, {Echo, level + heat}};
+        now = {{Level, level}, {Heat, heat}, {Draught, heat / 2}, {Weight, weight}, {Echo, level + heat}};
     }
 
     void Configure() const
@@ -218,7 +219,8 @@ private:
     bool PageShowsThem() const
     {
         const Values shown = ShownByPage();
-        return shown.size() == ChannelCount &&
+        return shown.size() == ChannelCount && shown[Total] == shown[Count] + shown[Heat] + shown[Weight] &&
+               shown[Twice] == 2 * shown[Count] &&
                std::ranges::all_of(now, [&](const auto& each) { return shown[each.first] == each.second; });
     }
 
@@ -227,7 +229,6 @@ private:
     S7PlcServer scales{S7PlcServer::UsualPort};
     const int port = FreePort();
     const QString webPort = QString::number(FreePort());
-    std::map<int, double> now;
     std::optional<CZelkApp> client;
     std::weak_ptr<CProject> view;
     HistoryCursor cursor;
@@ -235,5 +236,6 @@ private:
 public:
     SqlServer database{SqlServer::PostgreSql};
     const ExampleFolder example;
+    std::map<int, double> now;         ///< what the instruments deliver, by its channel
     std::map<QString, Values> watched; ///< what the client has received, by its time
 };
