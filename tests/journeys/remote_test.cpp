@@ -315,7 +315,7 @@ TEST_F(RemoteLink, AClientShowsWhatTheServerRecordsAndItsAcknowledgementReachesA
 
     std::vector<AuditRecord> records;
     for (QDirIterator files(server->folder, {"*.at"}, QDir::Files, QDirIterator::Subdirectories); files.hasNext();)
-        records = DecodeAuditRecords(ReadTestFile(files.next()));
+        std::ranges::move(DecodeAuditRecords(ReadTestFile(files.next())), std::back_inserter(records));
     const auto record = std::ranges::find(records, AuditAction::AlarmAcknowledged, &AuditRecord::action);
     ASSERT_NE(record, records.end());
     EXPECT_EQ(record->texts.comment, "Seen from afar");
@@ -752,7 +752,7 @@ TEST_F(RemoteLink, AProjectThatIsStoppedAtOneStationGoesOnInTheViewOfItsCopyAtAn
 TEST_F(RemoteLink, AServerThatWasBusyForAWhileIsFollowedAgain)
 {
     MakeServer();
-    WriteTestFile(server->Path("Scripts/busy.zbs"), "ends = Timer + 5\nDo While Timer < ends\nLoop");
+    WriteTestFile(server->Path("Scripts/busy.zbs"), "ends = Now + 5 / 86400\nDo While Now < ends\nLoop");
     StartService();
     StartClient();
     ChangeSettings([](BaseConfigInfo& settings) { settings.remote.timeoutSeconds = 1; });

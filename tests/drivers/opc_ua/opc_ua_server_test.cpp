@@ -231,7 +231,7 @@ TEST_F(OpcUa, AnOutputThatEndsEveryConnectionIsGivenUp)
     EXPECT_TRUE(RunUntil([&] {
         if (std::exchange(scans, project->run.scanCount) != project->run.scanCount)
             valid = project->channels[0].run.current.IsValid() ? valid + 1 : 0;
-        return scans > 50 && valid == 20;
+        return scans > 50 && valid >= 20;
     }));
 }
 
