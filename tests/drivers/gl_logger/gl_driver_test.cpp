@@ -168,7 +168,7 @@ TEST_F(GLLoggers, AMissingOrLateTypeSpoilsNoOtherChannel)
 {
     logger.channels = {{.name = "CH1", .raw = 4000}, {.name = "CH2", .raw = 4000}, {.name = "CH3", .raw = 4000}};
     Connect(DeviceType::GL840, 3);
-    GetDevice(index).timeout = ShortTimeout;
+    GetDevice(index).timeout = 0.3;
     logger.unanswered = ":AMP:CH1:TYPE?";
     answersLate = ":AMP:CH2:TYPE?";
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
