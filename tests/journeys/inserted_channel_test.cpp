@@ -57,6 +57,10 @@ protected:
         settings.triggers = {{.channelNumber = 2, .threshold = 1000, .kind = TriggerKind::Stop}};
         settings.automation.flags = AUTOMATION_STATISTIC_AT_STOP;
         settings.automation.statisticPrints[PrintAtStop] = {.selectedChannels = true, .channels = {2}};
+        settings.automation.scheduledStatisticPrints[0].options.channels = {2};
+        settings.automation.graphicPrints[PrintAtStop].channels = {2};
+        settings.automation.alarmPrints[PrintAtStop].options.channels = {2};
+        settings.automation.scheduledAlarmPrints[0].options.channels = {2};
         SWItemInfo text = MakeNewItem(SWItemType::Text, {10, 10, 100, 20}, 0);
         text.mode = static_cast<int>(SWTextSource::Channel);
         text.channel = 2;
@@ -142,6 +146,13 @@ protected:
         EXPECT_EQ(settings.reports.at(0).items.at(0).channels.positions, std::vector{number - 1});
         EXPECT_EQ(settings.tripLines.at(0).reference, number);
         EXPECT_EQ(settings.triggers.at(0).channelNumber, number);
+        EXPECT_EQ(GetGroupChannels(project, {}), std::vector{number - 1});
+        const AutomationSettings& automation = settings.automation;
+        for (const std::vector<int>& channels : {automation.scheduledStatisticPrints[0].options.channels,
+                                                 automation.alarmPrints[PrintAtStop].options.channels,
+                                                 automation.scheduledAlarmPrints[0].options.channels})
+            EXPECT_EQ(channels, std::vector{number});
+        EXPECT_THAT(automation.graphicPrints[PrintAtStop].channels, testing::ElementsAre(number));
         for (const int item : {0, 1}) {
             const auto shown = [item] { return TheStatusWindowBar().FirstShownProjectList()->commands.at(item).text; };
             EXPECT_TRUE(Soon([&] { return shown().toDouble() == 22; })) << qPrintable(shown());
