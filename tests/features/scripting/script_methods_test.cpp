@@ -634,6 +634,33 @@ TEST_F(Scripts, TrendOptionsReachThePrintQueue)
     EXPECT_EQ(queue.job.autoScaleX, false);
 }
 
+TEST_F(Scripts, NoneWaitsForEverForAPrintoutThatItInterrupts)
+{
+    struct Queue : PrintQueue {
+        explicit Queue(TestClock& programClock) : clock(programClock) {}
+
+        int QueuedJobCount() override
+        {
+            clock.Advance(10);
+            return 1;
+        }
+        bool IsPrinting() override { return isInterrupted; }
+
+        TestClock& clock;
+        bool isInterrupted = false;
+        Connection<PrintQueue> connection{*this};
+    } queue(engine.clock);
+    const auto timesAsked = [this] {
+        Run("While GetPrintStatus(0) <> 0 And n < 50 : n = n + 1 : Wend : SetReturnString n",
+            {.project = project, .awaited = true});
+        return runner.TakeScriptResult({}).toInt();
+    };
+    EXPECT_EQ(timesAsked(), 50);
+    queue.isInterrupted = true;
+    for (int run = 0; run < 2; ++run)
+        EXPECT_THAT(timesAsked(), testing::AllOf(testing::Gt(3), testing::Lt(10)));
+}
+
 TEST_F(Scripts, BatchesAreRunFiledAndFound)
 {
     const std::shared_ptr<void> services = ConnectBatchServices();

@@ -3,11 +3,13 @@
 #include "common/connector.h"
 #include "common/numbers/number_scanner.h"
 #include "common/strings/string_lists.h"
+#include "common/time/clock.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/queues/script_queue.h"
 #include "features/scripting/methods/script_ranges.h"
 #include "features/scripting/project_api.h"
 
@@ -154,9 +156,22 @@ void SetPrintID(const QString& id, int)
     Queue().SetPrintID(id);
 }
 
+/// A printout that the script has interrupted cannot end before the script does.
+bool WaitsInVain()
+{
+    constexpr double LongestWaitSeconds = 60;
+    static int run = 0;
+    static double since = 0;
+    const double now = GetPerformanceSeconds();
+    const int formerRun = std::exchange(run, CurrentScript().runNumber);
+    if (run != formerRun || !Queue().IsPrinting())
+        since = now;
+    return now - since > LongestWaitSeconds;
+}
+
 bool GetPrintStatus(int)
 {
-    return Queue().QueuedJobCount() > 0;
+    return Queue().QueuedJobCount() > 0 && !WaitsInVain();
 }
 
 template <TimeValue TimeRange::*End>
