@@ -35,7 +35,7 @@ namespace {
 constexpr double LongestPause = 100;
 constexpr int Alarms = 100'000;
 constexpr int Pages = 20;
-constexpr int ManyChannels[] = {1000, 10'000, 30'000};
+constexpr int ChannelCounts[] = {1000, 10'000, 30'000};
 constexpr int ChannelsPerFormula = 10;
 
 /// What this thread has used of a processor, in milliseconds.
@@ -191,7 +191,7 @@ int main(int argc, char** argv)
     const std::shared_ptr<CProject> project = program.started ? OpenProjectDocument(program.RecordPlant()) : nullptr;
     if (!project)
         return EXIT_FAILURE;
-    for (const int channels : ManyChannels)
+    for (const int channels : ChannelCounts)
         MeasureManyChannels(program.folder.filePath("Many.pro"), channels);
     MeasureTrend(*project, program.folder);
     WriteAlarms(*project);

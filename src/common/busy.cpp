@@ -50,15 +50,12 @@ void RunIdleWorkWhenDue()
 void AwaitWork(const std::future<void>& done, const PromptText& caption, Flags<BusyFlag> flags,
                const std::atomic<double>& share, std::atomic<bool>& cancelled)
 {
-    constexpr std::chrono::milliseconds UnnoticedTime{50};
     constexpr std::chrono::milliseconds PaintPause{10};
     constexpr double SecondsWithoutWindow = 1;
-    if (done.wait_for(UnnoticedTime) == std::future_status::ready)
-        return;
     const OnlyPainting onlyPainting;
     const double start = GetPerformanceSeconds();
     std::unique_ptr<ProgressDisplay> window;
-    while (done.wait_for(PaintPause) != std::future_status::ready) {
+    do {
         if (!window && GetPerformanceSeconds() - start > SecondsWithoutWindow)
             window = Connected<Prompts>().OpenBusyWindow(caption, flags | BusyFlag::Modal);
         if (window)
@@ -66,7 +63,7 @@ void AwaitWork(const std::future<void>& done, const PromptText& caption, Flags<B
         Connected<Prompts>().PaintWindows(window && !flags.Has(BusyFlag::NoCancel));
         cancelled = window && window->IsCancelled();
         CallIdleCallback();
-    }
+    } while (done.wait_for(PaintPause) != std::future_status::ready);
 }
 
 } // namespace

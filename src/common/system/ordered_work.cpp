@@ -1,7 +1,6 @@
 #include "common/system/ordered_work.h"
 
 #include <algorithm>
-#include <system_error>
 #include <thread>
 
 OrderedWork::OrderedWork(std::int64_t partCount, Do work)
@@ -24,7 +23,7 @@ bool OrderedWork::Run(const Take& take)
         try {
             for (int thread = 0; thread < wanted; ++thread)
                 threads.emplace_back([this, thread] { Work(thread); });
-        } catch (const std::system_error&) {
+        } catch (const std::exception&) {
             // The computer has no more, so those that there are do it.
         }
         try {

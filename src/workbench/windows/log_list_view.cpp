@@ -33,7 +33,7 @@ namespace {
 constexpr int TimeColumn = 0;
 constexpr int CellPadding = 16;
 /// How long a list is filled before other events have their turn.
-constexpr std::chrono::milliseconds FillSlice{50};
+constexpr std::chrono::milliseconds FillSlice{30};
 constexpr int RowsPerClockCheck = 64;
 
 } // namespace

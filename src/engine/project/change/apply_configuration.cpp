@@ -2,6 +2,7 @@
 
 #include "engine/project/change/take_over.h"
 
+#include "common/busy.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
@@ -176,13 +177,23 @@ void AdaptOrDropBands(const CProject& project, CProject& configuration)
         QStringLiteral("The dynamic alarm files could not be adapted to the new channels and were switched off!"));
 }
 
+/// Made before the measurement is held off.
+ChannelList CopyChannels(const CProject& configuration)
+{
+    if (configuration.channels.Count() < ManyChannels)
+        return configuration.channels;
+    ChannelList copy;
+    DoLongWork("Saving project...", BusyFlag::NoCancel, [&](const WorkReport&) { copy = configuration.channels; });
+    return copy;
+}
+
 /// The caller holds the measurement off the project.
-void Apply(CProject& project, const CProject& configuration, TakeMath takeMath)
+void Apply(CProject& project, const CProject& configuration, ChannelList channels, TakeMath takeMath)
 {
     const AutoFileMode oldMode = project.settings.autoFile.mode;
     const QString oldFile = project.files.onlineDataFile;
     RenumberAlarmBackup(project, configuration);
-    TakeOverConfiguration(project, configuration, takeMath, false);
+    TakeOverConfiguration(project, configuration, std::move(channels), takeMath, false);
     KeepAutoFilesInStep(project, oldMode);
     if (project.IsMeasuring() && project.files.onlineDataFile.Get() != oldFile)
         EnterNewFile(project);
@@ -209,10 +220,11 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
 {
     // The measurement goes on while the user types a comment, or a reader finishes.
     LogChanges(project, configuration, logMode);
+    ChannelList channels = CopyChannels(configuration);
     WaitUntilUnused(project);
     AdaptOrDropBands(project, configuration);
     const ProjectLock hold(project);
-    Apply(project, configuration, takeMath);
+    Apply(project, configuration, std::move(channels), takeMath);
 }
 
 StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode)
@@ -228,11 +240,12 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
     }
 
     LogChanges(project, configuration, logMode);
+    ChannelList channels = CopyChannels(configuration);
     WaitUntilUnused(project);
     AdaptOrDropBands(project, configuration);
     {
         const ProjectLock hold(project);
-        Apply(project, configuration, takeMath);
+        Apply(project, configuration, std::move(channels), takeMath);
         if (takeMath == TakeMath::Yes)
             OnChannelConfigChanged(project);
         else if (running)

@@ -162,9 +162,8 @@ QHash<int, const Channel*> ChannelsById(const ChannelList& channels)
     return byId;
 }
 
-void TakeChannels(CProject& project, const CProject& source)
+void TakeChannels(CProject& project, ChannelList channels)
 {
-    ChannelList channels = source.channels;
     const QHash<int, const Channel*> oldChannels = ChannelsById(project.channels);
     for (Channel& channel : channels) {
         if (const Channel* old = oldChannels.value(UniqueIdOf(channel)))
@@ -250,7 +249,8 @@ void RestartMath(CProject& project, const TotalizersById& running)
 }
 
 /// Everything that other threads read, in one step.
-void ExchangeConfiguration(CProject& project, const CProject& source, bool takePreparedMath, bool wholeLists)
+void ExchangeConfiguration(CProject& project, const CProject& source, ChannelList channels, bool takePreparedMath,
+                           bool wholeLists)
 {
     // A holder of the first lock may be waiting for the save thread, so that thread is stopped second.
     const std::scoped_lock dataLock(DataFileLock());
@@ -265,7 +265,7 @@ void ExchangeConfiguration(CProject& project, const CProject& source, bool takeP
     TakeScanDevices(project, source);
     if (!sameShape)
         KeepLoggedChannelNumbers(project);
-    TakeChannels(project, source);
+    TakeChannels(project, std::move(channels));
     if (takePreparedMath)
         TakePreparedMath(project, source);
     if (!sameShape) {
@@ -298,6 +298,12 @@ void WaitUntilUnused(const CProject& project)
 
 void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath takeMath, bool wholeLists)
 {
+    TakeOverConfiguration(project, source, source.channels, takeMath, wholeLists);
+}
+
+void TakeOverConfiguration(CProject& project, const CProject& source, ChannelList channels, TakeMath takeMath,
+                           bool wholeLists)
+{
     AssertProjectThread(project);
     TraceStep("CProject::TakeOverConfiguration");
     const ProjectLock hold(project);
@@ -312,7 +318,7 @@ void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath t
     const bool newZero = source.settings.zeroMeasurement.selected != project.settings.zeroMeasurement.selected;
     const TotalizersById totalizers = RunningTotalizers(project);
     const ScheduleCopies schedules = CopySchedules(project);
-    ExchangeConfiguration(project, source, takePreparedMath, wholeLists);
+    ExchangeConfiguration(project, source, std::move(channels), takePreparedMath, wholeLists);
 
     if (newMath && !takePreparedMath)
         InitMath(project, true);

@@ -8,6 +8,7 @@
 
 #include "engine/project/runtime/start_options.h"
 
+class ChannelList;
 class CProject;
 struct ScreenDesign;
 struct Channel;
@@ -35,6 +36,10 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
 /// Only the copying: every stored setting comes from `source`, while channels, matched by unique id, keep their run
 /// state. `wholeLists` is for a new project that is made from a template.
 void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath takeMath, bool wholeLists);
+
+/// The same with a copy of the source's channels, which takes long when they are many.
+void TakeOverConfiguration(CProject& project, const CProject& source, ChannelList channels, TakeMath takeMath,
+                           bool wholeLists);
 
 /// What the measurement and the windows have changed in `source`, and nothing that a configuration edits.
 void CopyRunState(Channel& channel, const Channel& source);

@@ -95,20 +95,21 @@ SaveResult WriteProjectFile(CProject& project, const QString& path, const Projec
 {
     StepMarker() = StepFormatting;
     ProjectSettings& settings = project.settings;
-    const QByteArray bytes =
-        FormatProjectFile(project, options.identity == SaveIdentity::NewCopy ? QUuid::createUuid() : settings.guid);
+    const QUuid guid = options.identity == SaveIdentity::NewCopy ? QUuid::createUuid() : settings.guid;
     bool written = false;
     const auto write = [&](const WorkReport& report) {
-        constexpr double FileCount = 3;
+        constexpr double StepCount = 4;
+        const QByteArray bytes = FormatProjectFile(project, guid);
+        report(1 / StepCount);
         CopyFileRange(path, ReplaceFileExtension(path, ".bak1"));
-        report(1 / FileCount);
+        report(2 / StepCount);
         written = WriteFileWithCrc(path, bytes, false);
-        report(2 / FileCount);
+        report(3 / StepCount);
         if (written)
             WriteWholeFile(ReplaceFileExtension(path, ".bak"), bytes);
     };
     // Held off from its measurement, a project is only half changed, and no window may look at it.
-    if (bytes.size() >= LargeProjectFile && !project.run.state.Has(RunState::Locked))
+    if (project.channels.Count() >= ManyChannels && !project.run.state.Has(RunState::Locked))
         DoLongWork(SavingProject, BusyFlag::NoCancel, write);
     else
         write([](double) {});

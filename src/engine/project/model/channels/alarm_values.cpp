@@ -77,11 +77,10 @@ bool NamesSomething(const CProject& project, const AlarmSource& source)
     return true;
 }
 
-QString WithoutLeadingBlanks(QStringView text)
+QString WithoutLeadingBlanks(const QString& text)
 {
-    while (!text.isEmpty() && text.front().isSpace())
-        text = text.mid(1);
-    return text.toString();
+    const auto first = std::ranges::find_if_not(text, [](QChar letter) { return letter.isSpace(); });
+    return first == text.begin() ? text : text.sliced(first - text.begin());
 }
 
 /// In nearly every scan both are the same shared text, which need not even be read then.

@@ -7,6 +7,9 @@
 #include <memory>
 #include <vector>
 
+/// Work on so many must not keep the windows waiting.
+inline constexpr int ManyChannels = 1000;
+
 /// The channels of a project, numbered 1, 2, 3 ... in list order. A channel keeps its address for as long as it is
 /// in a list, also when the list is moved; copying the list copies the channels.
 ///
