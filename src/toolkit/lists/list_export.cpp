@@ -28,10 +28,30 @@ public:
     }
 
     void Append(QStringView text) { m_text.append(text.utf16(), text.size()); }
-    QByteArray Bytes() const { return ToCodePage(QStringView(m_text)); }
+
+    void EndRow()
+    {
+        constexpr std::size_t PieceSize = 16'000;
+        m_text += u"\r\n";
+        if (m_text.size() > PieceSize)
+            Convert();
+    }
+
+    QByteArray TakeBytes()
+    {
+        Convert();
+        return std::move(m_bytes);
+    }
 
 private:
-    std::u16string m_text;
+    void Convert()
+    {
+        m_bytes += ToCodePage(QStringView(m_text));
+        m_text.clear();
+    }
+
+    std::u16string m_text; ///< not converted yet
+    QByteArray m_bytes;
 };
 
 } // namespace
@@ -67,7 +87,7 @@ QByteArray FormatListCsv(const XListCtrl& list, const std::optional<QString>& ti
         content.Append(column > 0 ? u";" : u"");
         content.Append(WithoutAlignMarks(list.GetColumnHeading(column).left(MaxHeadingLength)));
     }
-    content.Append(u"\r\n");
+    content.EndRow();
 
     std::vector<QChar> decimalPoints(columnCount, '.');
     for (const int column : decimalColumns) {
@@ -80,7 +100,7 @@ QByteArray FormatListCsv(const XListCtrl& list, const std::optional<QString>& ti
             if (const ListCellInfo* cell = list.GetCellInfo(row, column))
                 content.AppendCell(cell->text, decimalPoints[column]);
         }
-        content.Append(u"\r\n");
+        content.EndRow();
     }
-    return content.Bytes();
+    return content.TakeBytes();
 }
