@@ -10,6 +10,7 @@
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/relocation.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
 #include "platform/file_system.h"
@@ -121,7 +122,9 @@ std::optional<QString> AlternativeSaving::Redirect(const QString& homePath)
     if (!IsUsable() || std::ranges::any_of(m_backupSaves, HasHome(homePath)))
         return std::nullopt;
     const auto isTaken = [this](const QString& path) {
-        return FileExists(path) || std::ranges::count(m_backupSaves, path, &BackupSaveInfo::replacementPath) > 0;
+        // A project that is there takes such a file for its own, and brings it home.
+        return FileExists(path) || IsRelocatedFile(path) ||
+               std::ranges::count(m_backupSaves, path, &BackupSaveInfo::replacementPath) > 0;
     };
     QString replacement = ReplaceFileDirectory(homePath, Directory());
     for (int number = 1; isTaken(replacement); ++number)

@@ -1,6 +1,7 @@
 #include "engine/project/saving/saving_fixture.h"
 
 #include "engine/audit/audit_trail.h"
+#include "engine/project/file/follow_up_files.h"
 #include "support/file_size_limit.h"
 
 #include <fcntl.h>
@@ -229,6 +230,20 @@ TEST_F(SaveFailure, RedirectsFilesAndBringsThemBack)
     EXPECT_THAT(LoggedMessageKinds(),
                 ElementsAre(DiskWriteError, SavingToAlternativeDrive, DiskWriteError, SavingToAlternativeDrive,
                             AlternativeFileReturned, AlternativeFileReturned));
+}
+
+TEST_F(SaveFailure, ARedirectedCopyIsNotTakenForTheDataOfAProjectInTheSameFolder)
+{
+    UseAlternativeDirectory();
+    HomeVanishes();
+    Save("home/Oven_(1)~00002.dat", "1");
+    Attempt(62);
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(DiskWriteError, SavingToAlternativeDrive));
+    EXPECT_THAT(ListFollowUpFiles(TestPath("alt/Oven_(1).pro")), IsEmpty());
+    HomeReturns();
+    Save("home/Oven_(1)~00002.dat", "2");
+    saver.Drain();
+    EXPECT_EQ(Content("home/Oven_(1)~00002.dat"), "12");
 }
 
 TEST_F(SaveFailure, TheAuditTrailIsFetchedAfterACrashInFallback)
