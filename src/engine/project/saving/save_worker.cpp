@@ -215,7 +215,10 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
         m_auditErrorReported &= m_alternative.IsAuditFallback();
     } else {
         m_alternative.NoteWritten(request);
-        const auto isReady = [this](const QString& homePath) { return m_writer.CutOffRemains(homePath); };
+        const auto isReady = [this](const QString& homePath) {
+            DeleteBeforeWriting(homePath);
+            return m_writer.CutOffRemains(homePath);
+        };
         if (const auto restored = m_alternative.RestoreBackupSaves(isReady); restored && restored->indexed) {
             RemoveFile(MakeDeviceDataFileName(restored->replacementPath));
             m_writer.InvalidateIndex(restored->homePath);

@@ -246,6 +246,36 @@ TEST_F(SaveFailure, ARedirectedCopyIsNotTakenForTheDataOfAProjectInTheSameFolder
     EXPECT_EQ(Content("home/Oven_(1)~00002.dat"), "12");
 }
 
+TEST_F(SaveFailure, ADriveThatComesBackDuringAPassKeepsWhatHasReplacedAFileThere)
+{
+    /// Asked for the time with each write for a project.
+    struct DriveClock : TestClock {
+        std::int64_t UtcMilliseconds() override
+        {
+            if (std::exchange(returns, false))
+                QDir().rename(TestPath("away"), TestPath("home"));
+            return TestClock::UtcMilliseconds();
+        }
+        bool returns = false;
+    } drive;
+    UseAlternativeDirectory();
+    WriteTestFile(copy, "old");
+    HomeVanishes();
+    saver.SaveData({.kind = SaveKind::DeleteFile, .path = copy, .flags = SaveFlag::Rewrite});
+    SaveCopy("new");
+    for (int attempt = 0; attempt < 62; ++attempt) {
+        drive.Advance(11);
+        saver.Drain();
+    }
+    ASSERT_EQ(Content("alt/Copy.dat"), "new");
+    project->files.path = TestPath("Oven.pro");
+    saver.SaveData(
+        {.kind = SaveKind::ProjectAlarms, .path = TestPath("Oven.alm"), .data = "alarm", .project = project.get()});
+    drive.returns = true;
+    saver.Drain();
+    EXPECT_EQ(Content("home/Copy.dat"), "new");
+}
+
 TEST_F(SaveFailure, TheAuditTrailIsFetchedAfterACrashInFallback)
 {
     UseAlternativeDirectory();
