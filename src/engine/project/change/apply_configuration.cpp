@@ -177,7 +177,8 @@ void AdaptOrDropBands(const CProject& project, CProject& configuration)
         QStringLiteral("The dynamic alarm files could not be adapted to the new channels and were switched off!"));
 }
 
-/// Made before the measurement is held off.
+/// Made before the measurement is held off, but after the last message: a script or a remote user may change the
+/// configuration while it shows.
 ChannelList CopyChannels(const CProject& configuration)
 {
     if (configuration.channels.Count() < ManyChannels)
@@ -220,9 +221,9 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
 {
     // The measurement goes on while the user types a comment, or a reader finishes.
     LogChanges(project, configuration, logMode);
-    ChannelList channels = CopyChannels(configuration);
     WaitUntilUnused(project);
     AdaptOrDropBands(project, configuration);
+    ChannelList channels = CopyChannels(configuration);
     const ProjectLock hold(project);
     Apply(project, configuration, std::move(channels), takeMath);
 }
@@ -240,9 +241,9 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
     }
 
     LogChanges(project, configuration, logMode);
-    ChannelList channels = CopyChannels(configuration);
     WaitUntilUnused(project);
     AdaptOrDropBands(project, configuration);
+    ChannelList channels = CopyChannels(configuration);
     {
         const ProjectLock hold(project);
         Apply(project, configuration, std::move(channels), takeMath);

@@ -1,17 +1,22 @@
 #include "engine/project/change/take_over.h"
 
 #include "common/files/files.h"
+#include "engine/project/change/alarm_level_changes.h"
 #include "engine/project/change/change_log.h"
 #include "engine/project/change/project_copy.h"
+#include "engine/project/daf/daf_file.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/view_state.h"
 #include "engine/project/runtime/project_jobs.h"
+#include "engine/project/scan/scan_devices.h"
 #include "engine/project/tokens/variables.h"
 #include "support/audit_lines.h"
+#include "support/file_size_limit.h"
 #include "support/logged_messages.h"
 #include "support/scanning_project.h"
+#include "support/scripted_prompts.h"
 #include "support/test_clock.h"
 
 #include <gtest/gtest.h>
@@ -91,6 +96,32 @@ TEST_F(TakeOver, AReaderThatOutlastsTheWaitKeepsItsChannels)
     }
     ProcessFileFlags(*project);
     EXPECT_TRUE(project->views.retiredChannels.empty());
+}
+
+TEST_F(TakeOver, AnAlarmLimitThatIsChangedWhileAMessageShowsIsKept)
+{
+    struct RemoteUser : ScriptedPrompts {
+        RequestResult Request(const RequestPrompt& prompt) override
+        {
+            EXPECT_TRUE(ApiSetChannelAlarmValue({project, 1, 0}, 1, -1, "7"));
+            return ScriptedPrompts::Request(prompt);
+        }
+        explicit RemoteUser(CProject& changed) : project(changed) {}
+        CProject& project;
+    };
+    project->settings.dynamicAlarmFiles = {
+        {.name = "Batch", .zones = {{.start = 0, .end = 60, .channels = std::vector<DAFChannelInfo>(3)}}}};
+    ASSERT_TRUE(WriteDAFFile(MakeDAFFileName(*project, "Batch"), project->settings.dynamicAlarmFiles[0], 3));
+    const auto edited = CreateCopy(*project);
+    project->edit.workingCopy = edited;
+    edited->channels.Remove(2, 1);
+    InitScanDevices(*edited);
+
+    const RemoteUser user(*project);
+    const FileSizeLimit fullDisk(1); // the bands cannot be adapted to the fewer channels, which the user is told
+    ApplyConfiguration(*project, *edited, TakeMath::No, ChangeLogMode::None);
+    EXPECT_EQ(user.shown.size(), 1);
+    EXPECT_EQ(project->channels[0].settings.levels[0].valueText, "7");
 }
 
 TEST_F(TakeOver, TheDataFileBecomesTheFirstOfASeries)
