@@ -64,6 +64,13 @@ void AwaitWork(const std::future<void>& done, const PromptText& caption, Flags<B
         cancelled = window && window->IsCancelled();
         CallIdleCallback();
     } while (done.wait_for(PaintPause) != std::future_status::ready);
+    if (!window)
+        return;
+    // Or it would stay on the screen until the caller, who may have more to do, returns to the event loop.
+    window.reset();
+    Connected<Prompts>().PaintWindows(false);
+    std::this_thread::sleep_for(PaintPause);
+    Connected<Prompts>().PaintWindows(false);
 }
 
 } // namespace

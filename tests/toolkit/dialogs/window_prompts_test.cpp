@@ -172,8 +172,16 @@ TEST(WindowPrompts, WindowsArePaintedAndNothingElseRunsUntilLongWorkIsDoneOrCanc
         void paintEvent(QPaintEvent*) override { ++paints; }
         std::atomic<int> paints = 0;
     };
+    struct NotingPrompts : WindowPrompts {
+        void PaintWindows(bool mayCancel) override
+        {
+            WindowPrompts::PaintWindows(mayCancel);
+            showedProgress = VisibleBusyDialog() != nullptr;
+        }
+        bool showedProgress = true;
+    };
     TestClock clock;
-    WindowPrompts prompts;
+    NotingPrompts prompts;
     const Connection<Prompts> connection(prompts);
     Window window;
     window.show();
@@ -200,6 +208,7 @@ TEST(WindowPrompts, WindowsArePaintedAndNothingElseRunsUntilLongWorkIsDoneOrCanc
     };
     EXPECT_THROW(DoLongWork("Opening", {}, work), WorkCancelled);
     EXPECT_EQ(VisibleBusyDialog(), nullptr);
+    EXPECT_FALSE(prompts.showedProgress); // the screen has followed
     EXPECT_EQ(window.windowTitle(), "");
     EXPECT_TRUE(QTest::qWaitFor([&] { return window.windowTitle() == "call"; }));
 }
