@@ -1,116 +1,16 @@
 // A channel is put in front of all others while a project that uses everything measures. Whatever named a channel means
 // the same one afterwards: its value and its tag tell.
 
-#include "engine/acquisition/manager/da_manager.h"
-#include "engine/project/change/take_over.h"
-#include "engine/project/daf/daf_file.h"
-#include "engine/project/daf/daf_list.h"
-#include "engine/project/file/project_file.h"
-#include "engine/project/groups/channel_groups.h"
-#include "engine/project/lifecycle/project_lifecycle.h"
-#include "engine/project/model/channels/channel_ops.h"
-#include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/window_layouts.h"
-#include "features/consumption/definitions.h"
 #include "features/project_editor/ui/grid/config_view.h"
-#include "features/screens/design_editor.h"
-#include "features/screens/ui/window/status_window_bar.h"
-#include "features/value_windows/ui/bar/bar_view.h"
-#include "features/value_windows/ui/solo/solo_view.h"
-#include "features/value_windows/ui/text/text_view.h"
-#include "support/modbus_server.h"
 #include "support/scripted_prompts.h"
-#include "support/ui/dialog_driver.h"
-#include "support/ui/printouts.h"
-#include "support/ui/running_program.h"
+#include "support/ui/full_project.h"
 #include "workbench/main/view_closing.h"
-#include "workbench/main/window_openers.h"
-
-#include <gmock/gmock.h>
 
 namespace {
 
-bool Soon(const std::function<bool()>& condition)
-{
-    return QTest::qWaitFor(condition, 60000);
-}
-
 class InsertedChannel : public testing::Test {
 protected:
-    InsertedChannel()
-    {
-        meter.SetHolding(0, {11, 22, 33});
-        ChangeProject();
-    }
-
-    /// Everything names the second channel.
-    void ChangeProject()
-    {
-        // The band of the dynamic alarm ends with this recording, and the test must be there by then.
-        Record(300);
-        ProjectSettings& settings = project.settings;
-        ChangeMathString(project.channels[3], "X2*100");
-        SetGroupChannels(project, {}, std::vector{1});
-        StoreAnalysis(project, {}, {.name = "Gas", .channels = {{1}}});
-        StoreReport(project, {}, {.name = "Week", .items = {{.channels = {{1}}}}});
-        settings.tripLines = {{.reference = 2}};
-        settings.triggers = {{.channelNumber = 2, .threshold = 1000, .kind = TriggerKind::Stop}};
-        settings.automation.flags = AUTOMATION_STATISTIC_AT_STOP;
-        settings.automation.statisticPrints[PrintAtStop] = {.selectedChannels = true, .channels = {2}};
-        settings.automation.scheduledStatisticPrints[0].options.channels = {2};
-        settings.automation.graphicPrints[PrintAtStop].channels = {2};
-        settings.automation.alarmPrints[PrintAtStop].options.channels = {2};
-        settings.automation.scheduledAlarmPrints[0].options.channels = {2};
-        SWItemInfo text = MakeNewItem(SWItemType::Text, {10, 10, 100, 20}, 0);
-        text.mode = static_cast<int>(SWTextSource::Channel);
-        text.channel = 2;
-        SWItemInfo token = MakeNewItem(SWItemType::Text, {10, 40, 100, 20}, 0);
-        token.text = "$M(2)";
-        settings.screens = {{text, token}, {}};
-
-        ASSERT_EQ(CreateDAFEntry(project, "Cure", DAFReference::OneFile, {project.files.dataFile}), 0);
-        settings.dynamicAlarmFiles[0].zones.at(0).channels = {{}, {.checked = true, .percent = {}}};
-        ASSERT_TRUE(SaveDAF(project, 0));
-        settings.alarms.useDynamicAlarmFile = true;
-        ASSERT_EQ(SaveProjectFile(project), SaveResult::Saved);
-    }
-
-    void Record(int scans)
-    {
-        ASSERT_TRUE(Soon([&] { return project.run.scanCount > scans; }));
-        Stop();
-    }
-
-    void Stop()
-    {
-        TheDAManager().RemoveProject(project);
-        ASSERT_TRUE(Soon([this] { return !project.IsMeasuring(); }));
-    }
-
-    void Start()
-    {
-        ASSERT_EQ(TheDAManager().Start({.project = &project, .unattended = true}), StartResult::Started);
-        ASSERT_TRUE(Soon([this] { return project.run.scanCount > 0; }));
-    }
-
-    void OpenWindows()
-    {
-        BarViewSettings bars;
-        bars.items = {{.channel = 2}};
-        OpenProjectWindow(project, WindowKind::Bar, WindowReuse::AlwaysNew,
-                          LiveWindowOptions<BarViewSettings>{bars, {}});
-        SoloViewSettings solo;
-        solo.channel = 1;
-        solo.tiles = {1};
-        OpenProjectWindow(project, WindowKind::Solo, WindowReuse::AlwaysNew,
-                          LiveWindowOptions<SoloViewSettings>{solo, {}});
-        TextViewSettings text;
-        text.groupSelection = {1};
-        text.groupSelectionValid = true;
-        OpenProjectWindow(project, WindowKind::Text, WindowReuse::AlwaysNew,
-                          LiveWindowOptions<TextViewSettings>{text, {}});
-    }
-
     void InsertAtTop()
     {
         ScriptedPrompts user;
@@ -122,42 +22,7 @@ protected:
         Click(view, ConfigView::IdAddSeveral);
         Click(view, ConfigView::IdSave);
         ASSERT_EQ(project.channels.Count(), 6) << qPrintable(user.shown.join('\n'));
-        ASSERT_TRUE(Soon([this] { return !project.run.jobs.Has(ProjectJob::SettingsChanged); }));
-    }
-
-    template <class View>
-    auto SettingsOf(WindowKind kind)
-    {
-        const auto* view = dynamic_cast<const View*>(FindViewOfKind(&project, kind));
-        return view ? view->CurrentSettings() : throw std::runtime_error("no such window");
-    }
-
-    void ExpectWindowsOn(int number)
-    {
-        EXPECT_EQ(SettingsOf<BarView>(WindowKind::Bar).items.at(0).channel, number);
-        EXPECT_EQ(SettingsOf<SoloView>(WindowKind::Solo).tiles, std::vector{number - 1});
-        EXPECT_EQ(SettingsOf<TextView>(WindowKind::Text).groupSelection, std::vector{number - 1});
-    }
-
-    void ExpectProjectOn(int number)
-    {
-        const ProjectSettings& settings = project.settings;
-        EXPECT_EQ(settings.analyses.at(0).channels.positions, std::vector{number - 1});
-        EXPECT_EQ(settings.reports.at(0).items.at(0).channels.positions, std::vector{number - 1});
-        EXPECT_EQ(settings.tripLines.at(0).reference, number);
-        EXPECT_EQ(settings.triggers.at(0).channelNumber, number);
-        EXPECT_EQ(GetGroupChannels(project, {}), std::vector{number - 1});
-        const AutomationSettings& automation = settings.automation;
-        for (const std::vector<int>& channels : {automation.scheduledStatisticPrints[0].options.channels,
-                                                 automation.alarmPrints[PrintAtStop].options.channels,
-                                                 automation.scheduledAlarmPrints[0].options.channels})
-            EXPECT_EQ(channels, std::vector{number});
-        EXPECT_THAT(automation.graphicPrints[PrintAtStop].channels, testing::ElementsAre(number));
-        for (const int item : {0, 1}) {
-            const auto shown = [item] { return TheStatusWindowBar().FirstShownProjectList()->commands.at(item).text; };
-            EXPECT_TRUE(Soon([&] { return shown().toDouble() == 22; })) << qPrintable(shown());
-        }
-        EXPECT_TRUE(Soon([&] { return project.channels.Find(number + 2)->run.current.value == 2200; }));
+        ASSERT_TRUE(FullProject::Soon([this] { return !project.run.jobs.Has(ProjectJob::SettingsChanged); }));
     }
 
     /// The band lies around the value that the channel had.
@@ -172,37 +37,38 @@ protected:
             return numbers;
         };
         meter.SetHolding(0, {99, 99, 99});
-        EXPECT_TRUE(Soon([&] { return alarms() == std::vector{number}; })) << testing::PrintToString(alarms());
+        EXPECT_TRUE(FullProject::Soon([&] { return alarms() == std::vector{number}; }))
+            << testing::PrintToString(alarms());
         meter.SetHolding(0, {11, 22, 33});
-        EXPECT_TRUE(Soon([&] { return alarms().empty(); }));
+        EXPECT_TRUE(FullProject::Soon([&] { return alarms().empty(); }));
     }
 
     ModbusServer meter;
-    RunningProgram program{"0.05", {"--modbus", QString::number(meter.Port()), "--channels", "3"}};
-    CProject& project = *program.project;
-    PdfPrinters printers;
+    FullProject full{meter};
+    CProject& project = full.project;
 };
 
 TEST_F(InsertedChannel, EverythingFollowsItsChannel)
 {
-    Start();
-    OpenWindows();
+    full.Start();
+    full.OpenWindows();
     Connected<WindowLayouts>().AddLayout(&project, "Shift");
-    ExpectWindowsOn(2);
-    ExpectProjectOn(2);
+    full.ExpectWindowsOn(2);
+    full.ExpectProjectOn(2);
     InsertAtTop();
     ExpectBandOn(3);
-    ExpectWindowsOn(3);
-    ExpectProjectOn(3);
+    full.ExpectWindowsOn(3);
+    full.ExpectProjectOn(3);
 
     CloseViewsIf(&project, [](WindowKind kind) { return kind != WindowKind::Base; });
     Connected<WindowLayouts>().LoadWindowLayouts(project);
     ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(&project, "Shift"));
-    ExpectWindowsOn(3);
+    full.ExpectWindowsOn(3);
 
-    Stop();
-    ASSERT_TRUE(Soon([this] { return printers.documents.size() == 1; }));
-    EXPECT_THAT(PdfPages(printers.documents[0].file).join(' ').toStdString(), testing::HasSubstr("003 Signal 1.2"));
+    full.Stop();
+    ASSERT_TRUE(FullProject::Soon([this] { return full.printers.documents.size() == 1; }));
+    EXPECT_THAT(PdfPages(full.printers.documents[0].file).join(' ').toStdString(),
+                testing::HasSubstr("003 Signal 1.2"));
 }
 
 } // namespace

@@ -20,7 +20,11 @@
 class RunningProgram {
 public:
     explicit RunningProgram(const QString& interval = "0.05", const QStringList& exampleOptions = {})
-        : example(interval, exampleOptions)
+        : RunningProgram(ExampleFolder(interval, exampleOptions))
+    {
+    }
+
+    explicit RunningProgram(const ExampleFolder& folder) : example(folder)
     {
         const DialogDriver nobody;
         if (!m_app.InitInstance({"zelk", "--ini", example.keyFile}) || !GetActiveProject())

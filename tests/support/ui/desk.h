@@ -1,0 +1,48 @@
+#pragma once
+
+#include "support/child_process.h"
+#include "support/test_folder.h"
+#include "toolkit/controls/control_id.h"
+#include "toolkit/menus/command_ids.h"
+
+#include <gtest/gtest.h>
+
+/// A user at the windows of the built program, which runs as a process of its own. Each step waits until the program
+/// lets the user do it, and names its window by a part of the title or of a text. standins/desk.cpp plays it.
+class Desk {
+public:
+    explicit Desk(const QString& keyFile)
+        : m_program("env",
+                    {"QT_PLUGIN_PATH=" + StandInFolder(), "QT_QPA_GENERIC_PLUGINS=desk",
+                     "CUPS_SERVER=" + TestPath("no-printers"), ProgramFolderOfBuild() + "/zelk", "--ini", keyFile})
+    {
+    }
+
+    /// A command of the main menu.
+    void Choose(CommandId id) { Do({"choose", QString::number(id)}); }
+    /// Until the main menu offers it.
+    void Await(CommandId id) { Do({"await", QString::number(id)}); }
+    void Click(const QString& window, int id) { Click(window, QString::number(id)); }
+    void Click(const QString& window, const QString& caption) { Do({"click", window, caption}); }
+    void Type(const QString& window, int id, const QString& text) { Do({"type", window, QString::number(id), text}); }
+
+    /// The exit code, once the program has ended by itself.
+    int WaitForEnd()
+    {
+        QProcess& process = m_program.Process();
+        return process.waitForFinished(-1) && process.exitStatus() == QProcess::NormalExit ? process.exitCode() : -1;
+    }
+
+private:
+    void Do(const QStringList& request)
+    {
+        m_program.Process().write(request.join('\t').toUtf8() + '\n');
+        QByteArray answer = m_program.ReadLine();
+        while (!answer.isEmpty() && !answer.startsWith("desk: "))
+            answer = m_program.ReadLine();
+        if (answer != "desk: done")
+            throw std::runtime_error(answer.isEmpty() ? "the program has ended" : answer.toStdString());
+    }
+
+    ChildProcess m_program;
+};
