@@ -3,7 +3,14 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
+#include "features/batch/database/batch_db_manager.h"
+#include "features/batch/ui/dialog_batch_input.h"
+#include "features/consumption/ui/manager_view.h"
+#include "features/printing/ui/layout_selection.h"
 #include "features/project_editor/ui/grid/config_view.h"
+#include "features/user_admin/ui/login/login_dialog.h"
+#include "support/batch_file_decoder.h"
+#include "support/ui/batch_plant.h"
 #include "support/ui/desk.h"
 #include "support/ui/full_project.h"
 #include "toolkit/dialogs/input_window.h"
@@ -52,6 +59,69 @@ TEST(DeskJourney, AnInsertedChannelMovesWhateverNamesTheOthers)
     ASSERT_TRUE(FullProject::Soon([&] { return full->printers.documents.size() == 1; }));
     EXPECT_THAT(PdfPages(full->printers.documents[0].file).join(' ').toStdString(),
                 testing::HasSubstr("003 Signal 1.2"));
+}
+
+TEST(DeskJourney, ARestrictedUserRunsABatchAndAnotherIsRefusedEverywhere)
+{
+    std::atomic<int> scans = 0;
+    BatchPlant plant;
+    const ExampleFolder folder = plant.LeaveProgram();
+    Desk user(folder.keyFile);
+    const auto logIn = [&](const QString& name, const QString& userId, const QString& password) {
+        user.Type("ZELK Login", LoginDialog::IdUserName, name);
+        user.Type("ZELK Login", LoginDialog::IdUserId, userId);
+        user.Type("ZELK Login", LoginDialog::IdPassword, password);
+        user.Click("ZELK Login", IdOk);
+    };
+    const auto button = [](int index) { return QString("Button %1").arg(index); };
+
+    logIn("Anna", "7", "Secret1");
+    user.Click("ZELK 9", button(BatchPlant::Prepare));
+    user.Type("Batch input", DialogBatchInput::IdBatch, "Bread");
+    user.Click("Batch input", IdOk);
+    user.Click("ZELK 9", button(BatchPlant::Start));
+
+    plant.plant.SetHolding(0, {7});
+    user.Choose(Cmd::AlarmWindow);
+    user.Click("Online alarm display", "Active");
+    user.Type("Enter comment", XSIDialog::IdEdit, "Valve shut");
+    user.Click("Enter comment", IdOk);
+
+    // A report needs a range of whole seconds.
+    plant.plant.AfterEachReply([&](modbus_mapping_t&) { ++scans; });
+    ASSERT_TRUE(FullProject::Soon([&] { return scans > 60; }));
+    user.Choose(Cmd::ResourceReporter);
+    user.Click("Consumption report", DefinitionListView::IdRun);
+    user.Click("Time input", IdOk);
+    user.Click("Steam", "Print");
+    user.Click("Select layout", SelectLayout::IdDefault);
+    user.Click("Select layout", IdOk);
+    user.Type("Print", "filename", TestPath("report.pdf"));
+    user.Click("Print", "Print");
+
+    user.Click("ZELK 9", button(BatchPlant::Stop));
+    BatchDBManager database(folder.Path("all.bdb"));
+    ASSERT_TRUE(FullProject::Soon([&] { return database.FindBatchByName("Bread").has_value(); }));
+
+    user.Choose(Cmd::Logout);
+    logIn("Ben", "8", "Secret2");
+    for (const CommandId id : {Cmd::AlarmWindow, Cmd::ResourceReporter, Cmd::ProjectConfiguration})
+        user.ExpectRefused(id);
+    for (const int index : {BatchPlant::Prepare, BatchPlant::Start, BatchPlant::Heat})
+        user.ExpectRefused("ZELK 9", button(index));
+    EXPECT_EQ(plant.LogInAtBrowser("Ben", "8", "Secret2"), "zelk_login.htm");
+    plant.ToggleInBrowser();
+    EXPECT_EQ(user.Terminate(), 0);
+
+    EXPECT_FALSE(plant.plant.Coil(0));
+    const DecodedBatchFile batch = DecodeBatchFile(ReadTestFile(database.FindBatchByName("Bread")->path));
+    EXPECT_EQ(batch.fault, "");
+    EXPECT_TRUE(batch.members.contains("data"));
+    EXPECT_THAT(ReadBook(TestPath("report.pdf")).toStdString(), testing::HasSubstr("Boiler"));
+    const std::vector<std::string> told{"Anna: Login  ", "Anna: Data acquisition started Oven: Bread ",
+                                        "Anna: Alarm acknowledged Channel: 1  Level: 1  Valve shut",
+                                        "Anna: Data acquisition stopped Oven: Bread ", "Ben: Login  "};
+    EXPECT_THAT(StoredAuditTrail(), testing::IsSupersetOf(told));
 }
 
 } // namespace

@@ -1,8 +1,10 @@
 // The user at the desk of the built program. It does what the test writes to the program's standard input, with mouse
 // and keyboard, and answers on standard output once that was possible.
 #include <QAbstractButton>
+#include <QAbstractItemView>
 #include <QAction>
 #include <QApplication>
+#include <QComboBox>
 #include <QGenericPlugin>
 #include <QLabel>
 #include <QLineEdit>
@@ -43,11 +45,13 @@ QList<QWidget*> OpenWindows()
     if (QWidget* dialog = QApplication::activeModalWidget())
         return {dialog};
     QList<QWidget*> windows;
-    const QMainWindow* main = MainWindow();
+    QMainWindow* main = MainWindow();
     for (QMdiSubWindow* window : main ? main->findChildren<QMdiSubWindow*>() : QList<QMdiSubWindow*>()) {
         if (window->isVisible())
             windows += window;
     }
+    if (main)
+        windows += main;
     return windows;
 }
 
@@ -67,16 +71,20 @@ QString Describe(const QWidget& window)
         if (const QString text = control->property("text").toString(); control->isVisible() && !text.isEmpty())
             texts += control->objectName() + '=' + text.simplified();
     }
+    for (const QAbstractItemView* view : window.findChildren<QAbstractItemView*>()) {
+        for (int column = 0; view->isVisible() && view->model() && column < view->model()->columnCount(); ++column)
+            texts += view->model()->index(0, column).data().toString();
+    }
     return texts.join(" | ");
 }
 
-/// The control with that id or text, if the user can use it.
+/// The control with that id or text, if the user sees it and can use it, or cannot.
 template <class Control>
-Control* Usable(const QWidget& window, const QString& name)
+Control* Find(const QWidget& window, const QString& name, bool enabled = true)
 {
     for (Control* control : window.findChildren<Control*>()) {
         const bool isNamed = control->objectName() == name || control->property("text").toString().remove('&') == name;
-        if (isNamed && control->isVisible() && control->isEnabled())
+        if (isNamed && control->isVisible() && control->isEnabled() == enabled)
             return control;
     }
     return nullptr;
@@ -126,11 +134,17 @@ private:
     /// False when that is not possible yet.
     bool Serve(const QString verb, const QString title, const QString control, const QString text)
     {
-        if (verb == "choose" || verb == "await")
-            return Choose(title, verb == "choose");
+        if (control.isEmpty())
+            return UseMenu(verb, title);
         for (const QWidget* window : OpenWindows()) {
-            if (Shows(*window, title))
-                return verb == "type" ? Type(*window, control, text) : Click(*window, control);
+            if (!Shows(*window, title))
+                continue;
+            if (verb == "refused") {
+                if (Find<QAbstractButton>(*window, control, false))
+                    Answer("done");
+                return m_request.isEmpty();
+            }
+            return verb == "type" ? Type(*window, control, text) : Click(*window, control);
         }
         return false;
     }
@@ -145,17 +159,38 @@ private:
 
     bool Click(const QWidget& window, const QString& name)
     {
-        auto* button = Usable<QAbstractButton>(window, name);
+        auto* button = Find<QAbstractButton>(window, name);
         if (!button)
-            return false;
+            return ClickCell(window, name);
         Answer("done");
         QTest::mouseClick(button, Qt::LeftButton);
         return true;
     }
 
+    /// The first cell with that text in a table or list.
+    bool ClickCell(const QWidget& window, const QString& text)
+    {
+        for (QAbstractItemView* view : window.findChildren<QAbstractItemView*>()) {
+            const QAbstractItemModel* model = view->isVisible() ? view->model() : nullptr;
+            for (int row = 0; model && row < model->rowCount(); ++row) {
+                for (int column = 0; column < model->columnCount(); ++column) {
+                    const QModelIndex cell = model->index(row, column);
+                    if (cell.data().toString() != text)
+                        continue;
+                    view->scrollTo(cell);
+                    Answer("done");
+                    QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, view->visualRect(cell).center());
+                    return true;
+                }
+            }
+        }
+        return false;
+    }
+
     bool Type(const QWidget& window, const QString& name, const QString& text)
     {
-        auto* field = Usable<QLineEdit>(window, name);
+        const auto* box = Find<QComboBox>(window, name);
+        QLineEdit* field = box ? box->lineEdit() : Find<QLineEdit>(window, name);
         if (!field)
             return false;
         Answer("done");
@@ -165,8 +200,8 @@ private:
         return true;
     }
 
-    /// A command of the main menu, once it is enabled.
-    bool Choose(const QString& id, bool run)
+    /// A command of the main menu.
+    bool UseMenu(const QString& verb, const QString& id)
     {
         const QMainWindow* main = QApplication::activeModalWidget() ? nullptr : MainWindow();
         for (QMenu* menu : main ? main->findChildren<QMenu*>() : QList<QMenu*>()) {
@@ -176,10 +211,10 @@ private:
                 emit menu->aboutToShow();
                 const bool isEnabled = command->isEnabled();
                 emit menu->aboutToHide();
-                if (!isEnabled)
+                if (isEnabled == (verb == "refused"))
                     return false;
                 Answer("done");
-                if (run)
+                if (verb == "choose")
                     command->trigger();
                 return true;
             }

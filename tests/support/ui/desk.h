@@ -22,9 +22,14 @@ public:
     void Choose(CommandId id) { Do({"choose", QString::number(id)}); }
     /// Until the main menu offers it.
     void Await(CommandId id) { Do({"await", QString::number(id)}); }
+    /// Until the user sees that he may not.
+    void ExpectRefused(CommandId id) { Do({"refused", QString::number(id)}); }
+    void ExpectRefused(const QString& window, const QString& caption) { Do({"refused", window, caption}); }
+    /// A button, or a cell with that text.
     void Click(const QString& window, int id) { Click(window, QString::number(id)); }
     void Click(const QString& window, const QString& caption) { Do({"click", window, caption}); }
-    void Type(const QString& window, int id, const QString& text) { Do({"type", window, QString::number(id), text}); }
+    void Type(const QString& window, int id, const QString& text) { Type(window, QString::number(id), text); }
+    void Type(const QString& window, const QString& field, const QString& text) { Do({"type", window, field, text}); }
 
     /// The exit code, once the program has ended by itself.
     int WaitForEnd()
@@ -32,6 +37,9 @@ public:
         QProcess& process = m_program.Process();
         return process.waitForFinished(-1) && process.exitStatus() == QProcess::NormalExit ? process.exitCode() : -1;
     }
+
+    /// When the desktop's session ends.
+    int Terminate() { return m_program.Terminate(); }
 
 private:
     void Do(const QStringList& request)
