@@ -38,7 +38,7 @@ void SizeRing(ScanHistoryBuffer& ring, int capacity, int channelCount)
 {
     ring.capacity = capacity;
     ring.channelCount = channelCount;
-    ring.values = std::vector<std::uint8_t>(capacity * ring.RowSize());
+    ring.values = ScanHistoryBuffer::Values(capacity * ring.RowSize());
     ring.times = std::vector<double>(capacity);
     ring.flags = std::vector<std::uint8_t>(capacity);
     EmptyRing(ring);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/project/model/channels/channel_value.h"
+#include "platform/zeroed_memory.h"
 
 #include <array>
 #include <cstdint>
@@ -10,7 +11,9 @@
 
 /// A ring of the most recent scans. The operations are in engine/project/scan/history_buffers.h.
 struct ScanHistoryBuffer {
-    std::vector<std::uint8_t> values; ///< per scan a value slot for every channel, in channel order
+    using Values = std::vector<std::uint8_t, platform::ZeroedAllocator<std::uint8_t>>;
+
+    Values values; ///< per scan a value slot for every channel, in channel order
     std::vector<double> times;
     std::vector<std::uint8_t> flags; ///< per scan its `BlockFlag`s
     int capacity = 0;                ///< scans; 0 when the ring is off or there is no memory for it
