@@ -1,5 +1,6 @@
 #include "engine/project/file/foreign_setup.h"
 
+#include "common/busy.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
@@ -39,7 +40,13 @@ std::shared_ptr<CProject> ReadStoredSetup(const QString& path)
     if (!text || !text->IsChecksumRight())
         return nullptr;
     text->ReadHead(*stored, true);
-    if (!text->ReadBody(*stored))
+    const auto readChannels = [&](const LongWork& work) {
+        if (bytes.size() >= LargeProjectFile)
+            DoLongWork("Checking project...", BusyFlag::NoCancel, work);
+        else
+            work([](double) {});
+    };
+    if (!text->ReadBody(*stored, readChannels))
         return nullptr;
     InitScanDevices(*stored); // gives the channels of an older file their ids
     return stored;
