@@ -122,7 +122,7 @@ std::vector<AFInfo> ListFilesAtHome(const CProject& project)
 
 bool IsRelocatedFile(const QString& path)
 {
-    static const QRegularExpression name(R"(_\(\d+\)(~.*)?$)");
+    static const QRegularExpression name(R"(_\(\d+\)([~§].*)?$)");
     return name.match(GetFileBaseName(path)).hasMatch();
 }
 

@@ -121,9 +121,9 @@ std::optional<QString> AlternativeSaving::Redirect(const QString& homePath)
 {
     if (!IsUsable() || std::ranges::any_of(m_backupSaves, HasHome(homePath)))
         return std::nullopt;
-    const auto isTaken = [this](const QString& path) {
+    const auto isTaken = [&](const QString& path) {
         // A project that is there takes such a file for its own, and brings it home.
-        return FileExists(path) || IsRelocatedFile(path) ||
+        return FileExists(path) || IsSamePath(path, homePath) || IsRelocatedFile(path) ||
                std::ranges::count(m_backupSaves, path, &BackupSaveInfo::replacementPath) > 0;
     };
     QString replacement = ReplaceFileDirectory(homePath, Directory());

@@ -8,6 +8,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using enum MessageKind;
@@ -237,8 +238,9 @@ TEST_F(SaveFailure, ARedirectedCopyIsNotTakenForTheDataOfAProjectInTheSameFolder
     UseAlternativeDirectory();
     HomeVanishes();
     Save("home/Oven_(1)~00002.dat", "1");
+    Save("home/Oven_(1)§Camera.irdx", "images");
     Attempt(62);
-    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(DiskWriteError, SavingToAlternativeDrive));
+    EXPECT_THAT(LoggedMessageKinds(), Contains(SavingToAlternativeDrive).Times(2));
     EXPECT_THAT(ListFollowUpFiles(TestPath("alt/Oven_(1).pro")), IsEmpty());
     HomeReturns();
     Save("home/Oven_(1)~00002.dat", "2");
@@ -274,6 +276,20 @@ TEST_F(SaveFailure, ADriveThatComesBackDuringAPassKeepsWhatHasReplacedAFileThere
     drive.returns = true;
     saver.Drain();
     EXPECT_EQ(Content("home/Copy.dat"), "new");
+}
+
+TEST_F(SaveFailure, AFileThatBelongsInTheAlternativeDirectorySurvivesAnOutageOfIt)
+{
+    UseAlternativeDirectory();
+    WriteTestFile(TestPath("alt/log"), "0");
+    ASSERT_TRUE(QDir().rename(TestPath("alt"), TestPath("away")));
+    Save("alt/log", "1");
+    Attempt(63);
+    ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("alt")));
+    Save("alt/log", "2");
+    Attempt();
+    EXPECT_EQ(Content("alt/log"), "012");
+    EXPECT_EQ(QDir(TestPath("alt")).entryList(QDir::Files), QStringList("log"));
 }
 
 TEST_F(SaveFailure, TheAuditTrailIsFetchedAfterACrashInFallback)
