@@ -370,6 +370,20 @@ TEST_F(IRDemo, ACopyOfADeletedFileLeavesNoImagesToTheNextOfItsName)
                 ReadTestFile(ListIRImageFiles(TestPath("copy/") + QFileInfo(first).fileName()).value(0)));
 }
 
+TEST_F(IRDemo, ImagesAreSavedOnceWhereTheSecondCopyLiesInTheSameFolder)
+{
+    const auto recorder = engine.MakeProject(camera, "Images");
+    recorder->settings.secondCopy = {true, TestPath("Mirror.pro")};
+    Start(*recorder);
+    Scan(*recorder, 3);
+    const int scans = recorder->run.scanCount;
+    engine.Stop(*recorder);
+    ThermoViewSettings images;
+    images.sourcePath = ReplaceFileExtension(recorder->files.dataFile, ThermalFileExtension);
+    ASSERT_EQ(images.LoadImageIndex(), ImageIndexResult::Ok);
+    EXPECT_EQ(images.imageCount, scans);
+}
+
 TEST_F(IRDemo, ASuspendedCameraRecordsNoImages)
 {
     const auto recorder = engine.MakeProject(camera, "Images");

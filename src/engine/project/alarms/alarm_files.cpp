@@ -89,7 +89,7 @@ void SaveAlarms(CProject& project, const AlarmLines& lines, TimeValue time, Alar
                         .path = path,
                         .data = lines.project,
                         .project = owner == AlarmFileOwner::Project ? &project : nullptr});
-        if (project.settings.secondCopy.enabled) {
+        if (SavesSecondCopy(project)) {
             saver.SaveData({.kind = SaveKind::SecondCopy,
                             .path = MakeCompanionFileName(GetAdditionalSaveName(project), path),
                             .data = lines.project});

@@ -70,6 +70,12 @@ QString ProposedOnlineName(const CProject& project)
     return settings.mode == AutoFileMode::Extended && prepared.isEmpty() ? NumberedName(project) : prepared;
 }
 
+/// Without asking the disk, for which the measurement would have to wait.
+bool IsProjectItself(const CProject& project, const QString& copy)
+{
+    return ApplyPathSubstitutions(copy).compare(ApplyPathSubstitutions(project.files.path), Qt::CaseInsensitive) == 0;
+}
+
 /// Nothing when the path ends in a separator, a dot or a drive.
 QString FinalName(const QString& path)
 {
@@ -264,7 +270,15 @@ QString GetAdditionalSaveName(const CProject& project)
     const QString substituted = ApplyPathSubstitutions(configured);
     if (substituted.endsWith(ProjectFileExtension, Qt::CaseInsensitive))
         return substituted;
-    return JoinPath(configured, GetFileBaseName(project.files.path) + ProjectFileExtension);
+    const QString copy = JoinPath(configured, GetFileBaseName(project.files.path) + ProjectFileExtension);
+    // The alternative folder may be that of the second copies, too.
+    const QString home = project.settings.home.path;
+    return home.isEmpty() || !IsProjectItself(project, copy) ? copy : ReplaceFileDirectory(home, configured);
+}
+
+bool SavesSecondCopy(const CProject& project)
+{
+    return project.settings.secondCopy.enabled && !IsProjectItself(project, GetAdditionalSaveName(project));
 }
 
 QString MakeDAFFileName(const CProject& project, const QString& name)

@@ -54,6 +54,8 @@ QString GetRecoveryFileName(const CProject& project);
 QString GetExportFileName(const CProject& project);
 /// The project file of the second copy; always ends in ".pro".
 QString GetAdditionalSaveName(const CProject& project);
+/// Not where the copy would be the project itself, as when that was opened from its second copy.
+bool SavesSecondCopy(const CProject& project);
 
 QString MakeDAFFileName(const CProject& project, const QString& name);
 /// Names the two reference files of an entry of `settings.dynamicAlarmFiles`. GUI thread.

@@ -153,6 +153,19 @@ TEST_P(Combining, AFinishedFileThatASeriesPassesIsNotReplacedWhileAwayEither)
     EXPECT_THAT(ReadScanNumbers(), testing::UnorderedElementsAreArray(Numbers(0, 40)));
 }
 
+TEST_P(Combining, TheFolderOfTheSecondCopiesCanServeAsAlternativeFolder)
+{
+    project->settings.secondCopy = {true, TestPath("alt")};
+    QDir().mkpath(TestPath("alt"));
+    PrepareSaved();
+    RecordScans(0, 10);
+    Relocate();
+    RecordScans(10, 10);
+    ASSERT_TRUE(ReturnProjectHome(*project));
+    EXPECT_EQ(ReadScanNumbers(), Numbers(0, 20));
+    EXPECT_EQ(ReadScanNumbers({.file = TestPath("alt/Plant.dat")}), Numbers(0, 20));
+}
+
 TEST_P(Combining, AHomeThatVanishesDuringTheReturnLosesNothing)
 {
     struct Vanishing : ScriptHost {

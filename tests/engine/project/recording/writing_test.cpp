@@ -233,6 +233,14 @@ TEST_P(WritingBlocks, TheSecondCopyIsEqualAndAReferenceRunStaysApart)
     EXPECT_EQ(QFile::exists(TestPath("Plant.ZMI")), IsIndexed());
 }
 
+TEST_P(WritingBlocks, AProjectThatIsItsOwnSecondCopyHoldsEachScanOnce)
+{
+    project->settings.secondCopy = {true, TestFolder()};
+    Prepare();
+    Record(0, 10);
+    EXPECT_EQ(Decode(dataFile).size(), 10u);
+}
+
 TEST_P(WritingBlocks, EmptyBlocksMakeANewFileOrFillAGap)
 {
     project->settings.interval.seconds = 10;

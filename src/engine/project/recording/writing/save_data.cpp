@@ -67,7 +67,7 @@ void Queue(CProject& project, SaveInfo request)
     request.flags.Assign(SaveFlag::Mergeable, project.run.condition.Has(ProjectState::FillingRestartGap));
     TheSaveManager().SaveData(request);
 
-    if (!project.settings.secondCopy.enabled)
+    if (!SavesSecondCopy(project))
         return;
     request.kind = SaveKind::SecondCopy;
     request.project = nullptr;
@@ -170,6 +170,9 @@ void TellThermalRecorders(CProject& project, DeviceCommand command)
         if (project.settings.secondCopy.enabled)
             block.fileName =
                 ReplaceFileDirectory(device.thermalImageFile, GetFileDirectory(GetAdditionalSaveName(project)));
+        // A second copy in the same folder has only its data under another name.
+        if (block.fileName.compare(device.thermalImageFile, Qt::CaseInsensitive) == 0)
+            block.fileName.clear();
         ProcessDeviceCommand(&project, block);
     }
 }
