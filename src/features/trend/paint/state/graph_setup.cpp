@@ -190,6 +190,8 @@ void ApplyProgramOptions(GraphState& state)
     state.displayFlags.Assign(GraphDisplayFlag::FastDisplay, display.fastDisplay);
     state.displayFlags.Assign(GraphDisplayFlag::EventTexts, display.showEventTexts);
     state.displayFlags.Assign(GraphDisplayFlag::AlarmRanges, display.showAlarmRanges);
+    // The tag stands beside the comment otherwise, as many channels have no comment.
+    state.displayFlags.Assign(GraphDisplayFlag::HideAxisComment, display.yAxisDescription == YAxisDescription::Tag);
     state.groupManagerShown = HasChannelGroups(state.project);
 }
 

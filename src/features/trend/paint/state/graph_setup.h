@@ -12,7 +12,7 @@ struct GraphState;
 
 /// Colours, line width and font sizes, after the program settings have changed.
 void ReadGraphLook(GraphState& state);
-/// What a new window starts with: fast display, event texts, alarm ranges and the group manager.
+/// What a new window starts with: fast display, event texts, alarm ranges, axis descriptions and the group manager.
 void ApplyProgramOptions(GraphState& state);
 
 /// Finds the first file and the time range, and does what the window kind asks for. Set before: `online`, `longTerm`,

@@ -4,6 +4,7 @@
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/view_state.h"
+#include "engine/settings/program/settings.h"
 #include "features/trend/paint/interaction/cursor_painting.h"
 #include "features/trend/paint/interaction/graph_cursors.h"
 #include "features/trend/paint/interaction/hover_text.h"
@@ -28,6 +29,21 @@ using TrendWindow = TrendWindowFixture;
 DialogDriver::Step Operation(CursorOperation operation)
 {
     return [operation](QWidget& dialog) { Click(dialog, static_cast<int>(operation)); };
+}
+
+TEST_F(TrendWindow, ANewWindowDescribesItsAxesAsTheSettingsSay)
+{
+    project->channels[0].settings.comment = "Inlet";
+    RecordRun(10);
+    const auto description = [this] {
+        OpenWindow();
+        return Shown().MainChart().curves.front().Name();
+    };
+    EXPECT_EQ(description(), "1:[V] MODBUS - 1/1 Inlet Tag 1");
+    ChangeSettings([](BaseConfigInfo& settings) { settings.display.yAxisDescription = YAxisDescription::Tag; });
+    EXPECT_EQ(description(), "1:[V] MODBUS - 1/1 Tag 1");
+    ASSERT_TRUE(Run(GraphCmd::DescribeComment));
+    EXPECT_EQ(Shown().MainChart().curves.front().Name(), "1:[V] MODBUS - 1/1 Inlet Tag 1");
 }
 
 TEST_F(TrendWindow, ZoomsToABandAndWalksThroughTheHistory)
