@@ -72,6 +72,7 @@ TEST_F(LibraryFormats, DxAdvancedFileKeepsAnAlarmStartForEachChannelAndLevel)
     EXPECT_TRUE(Scans().last().startsWith("4.5: -3238.2 -3238.1 -10 -9.99"));
     EXPECT_EQ(Alarms().first(), "1 HE2 Oven 1..3");
     EXPECT_THAT(GetGroupChannels(*project, "Hall"), ElementsAre(2, 3));
+    EXPECT_EQ(project->settings.groupManager.variableWidth, 240) << "the normal width";
     EXPECT_FALSE(FindGroupByPath(*project, "Hidden"));
 
     EXPECT_FALSE(Import("DXA empty", "in.dae") || Import("DXA wild", "in.dae"));

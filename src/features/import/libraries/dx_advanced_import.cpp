@@ -121,7 +121,7 @@ private:
 
     void ReadGroups()
     {
-        m_target.Settings().groupManager.width = GroupManagerWidth::Normal;
+        UseNormalGroupWidth(m_target);
         std::int32_t count = 0;
         ENTRY_OF(m_library, DllDXADVGetGroupNumInfo)(m_file.Handle(), &count);
         const auto getMember = ENTRY_OF(m_library, DllDXADVGetGroupChInfo);

@@ -4,6 +4,7 @@
 #include "common/log/log.h"
 #include "common/strings/characters.h"
 #include "common/system/program_folders.h"
+#include "engine/project/model/settings/project_settings.h"
 #include "features/import/shared/recorder_project.h"
 #include "platform/path_mapper.h"
 
@@ -54,6 +55,14 @@ int SamplesPerRead(std::size_t series)
 {
     constexpr std::size_t ValuesInMemory = 1 << 20;
     return static_cast<int>(std::max<std::size_t>(ValuesInMemory / series, 1));
+}
+
+void UseNormalGroupWidth(RecorderProject& target)
+{
+    constexpr int Pixels = 240;
+    GroupManagerSettings& tree = target.Settings().groupManager;
+    tree.width = GroupManagerWidth::Normal;
+    tree.variableWidth = Pixels; // which is what the windows go by
 }
 
 void AddLibraryGroup(RecorderProject& target, const QString& name, GetGroupMember getMember, std::uint32_t file,

@@ -66,6 +66,9 @@ void ForEachItem(int (*get)(Handle, std::int32_t, Item*), Handle file, int count
 /// How many samples of each of so many series to read at a time.
 int SamplesPerRead(std::size_t series);
 
+/// How wide windows show the groups of these files.
+void UseNormalGroupWidth(RecorderProject& target);
+
 using GetGroupMember = int (*)(std::uint32_t file, std::int32_t group, std::int32_t member, std::int32_t* channel);
 /// The members end at the first negative one, and a group without any is left out.
 void AddLibraryGroup(RecorderProject& target, const QString& name, GetGroupMember getMember, std::uint32_t file,

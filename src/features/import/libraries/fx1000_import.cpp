@@ -110,7 +110,7 @@ private:
     /// Every group has the same number of places, any of which may be empty.
     void ReadGroups()
     {
-        m_target.Settings().groupManager.width = GroupManagerWidth::Normal;
+        UseNormalGroupWidth(m_target);
         std::int32_t count = 0;
         std::int32_t places = 0;
         if (ENTRY_OF(m_library, DllFX1KGetGroupNumInfo)(m_file.Handle(), &count, &places) != 0)

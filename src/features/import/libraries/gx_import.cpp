@@ -222,7 +222,7 @@ private:
 
     void ReadGroups()
     {
-        m_target.Settings().groupManager.width = GroupManagerWidth::Normal;
+        UseNormalGroupWidth(m_target);
         const auto getMember = ENTRY_OF(m_library, DllGXFAGetGroupChInfo);
         const auto addGroup = [&](const GxGroup& group, int index) {
             if (group.isUsed && group.isShown)
