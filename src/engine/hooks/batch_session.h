@@ -51,6 +51,8 @@ public:
     virtual bool StartBatch(int /*unit*/, BatchTrigger) { return false; }
     virtual bool StopBatch(int /*unit*/, BatchTrigger) { return false; }
     virtual void EndUnitBatches(int /*unit*/) {}
+    /// The logged-in user has asked the unit's project to start or stop, and may have logged out by the time it does.
+    virtual void NoteOrder(int /*unit*/) {}
     /// Redraws the unit in the batch control window.
     virtual void UpdateUnit(int /*unit*/) {}
     /// Its buttons follow the rights of the user who has logged in.

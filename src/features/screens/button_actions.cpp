@@ -98,8 +98,10 @@ void SetRegisters(CProject& project, const QStringList& names, float value)
 
 void Start(CProject& project)
 {
-    if (project.batch.linked)
+    if (project.batch.linked) {
+        Connected<BatchSession>().NoteOrder(project.batch.unitIndex);
         return project.run.requests.Set(ScanRequest::ExternalStart);
+    }
     using enum ProjectState;
     if (project.run.condition.HasAny({ConfigurationOpen, NeverSaved, ScreenEditorOpen}))
         return;
@@ -118,6 +120,7 @@ void Stop(CProject& project)
         }
     } else if (project.run.state.Has(RunState::Polling) &&
                !Connected<BatchSession>().RunningBatchName(project.batch.unitIndex).isEmpty()) {
+        Connected<BatchSession>().NoteOrder(project.batch.unitIndex);
         RequestAtOnce(project, ScanRequest::Stop);
     }
 }

@@ -1,5 +1,6 @@
 #include "common/time/clock.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/events/event_log.h"
@@ -11,6 +12,7 @@
 #include "features/batch/batch_scripts.h"
 #include "features/batch/file/batch_recovery.h"
 #include "features/batch/session/batch_manager.h"
+#include "features/screens/button_actions.h"
 #include "support/batch_rig.h"
 #include "support/file_size_limit.h"
 #include "support/logged_in_user.h"
@@ -183,6 +185,25 @@ TEST_F(Session, TheStartAndStopInputsAndTheScanLimitRunBatches)
     }
     ASSERT_EQ(Listed().size(), 2u);
     EXPECT_EQ(ValuesIn(Listed()[1].path).size(), 20u);
+}
+
+TEST_F(Session, TheAuditTrailNamesWhoeverPressedTheButtonAlsoWhenHeLogsOutAtOnce)
+{
+    Start();
+    TheAuditTrail().SetActive(true);
+    LogInWith({});
+    const LoginSession ann = Users()->session;
+    for (const SWButtonAction button : {SWButtonAction::StartProject, SWButtonAction::StopProject}) {
+        SetLoginSession(ann);
+        RunButtonAction({static_cast<int>(button)}, *oven);
+        SetLoginSession({});
+        Run(3);
+    }
+    std::vector<std::pair<AuditAction, QString>> records;
+    for (const AuditRecord& record : TheAuditTrail().RecentRecords())
+        records.emplace_back(record.action, record.texts.user);
+    EXPECT_THAT(records, testing::IsSupersetOf({std::pair(AuditAction::MeasurementStarted, QString("Ann")),
+                                                std::pair(AuditAction::MeasurementStopped, QString("Ann"))}));
 }
 
 TEST_F(Session, AUnitHoldsARunningAndAPreparedBatchWhichItsStatusTextCarries)

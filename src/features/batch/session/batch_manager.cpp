@@ -179,7 +179,7 @@ void BatchManager::Stop(const QString& userName, const QString& userId)
         const auto session = Snapshot();
         const BatchInfo* batch = session->Batch(session->GetRecordingBatchOfUnit(unit));
         if (const std::shared_ptr<CProject> project = UnitProject(unit); batch && project)
-            EndBatch(*project, *batch, {true, userName, userId});
+            EndBatch(*project, *batch, TakeOrder(unit, {true, userName, userId}));
         RemoveUnitBatch(unit);
     }
     FileEndedBatches();
@@ -443,6 +443,14 @@ void BatchManager::Refuse(int unit, const QString& reason, const BatchActor& act
         return ServiceMessageText(message);
     CollectedMessages() = message;
     AddDeviceMessage(MessageKind::SystemInformation, message);
+}
+
+LoginInfo BatchManager::TakeOrder(int unit, const BatchActor& actor)
+{
+    const auto order = m_orders.extract(unit);
+    if (!actor.userName.isEmpty())
+        return {actor.userName, actor.userId};
+    return order ? order.mapped() : LoginInfo{GetCurrentUserName(), GetUserId()};
 }
 
 QString BatchManager::UnitName(int unit) const

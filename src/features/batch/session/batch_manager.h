@@ -4,10 +4,12 @@
 #include "engine/hooks/script_event.h"
 #include "engine/settings/published.h"
 #include "engine/settings/users/rights.h"
+#include "engine/settings/users/users.h"
 #include "features/batch/session/session_info.h"
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <set>
 
 /// On whose behalf a batch is prepared, started or stopped.
@@ -92,6 +94,7 @@ public:
     bool StartBatch(int unit, BatchTrigger trigger) override;
     bool StopBatch(int unit, BatchTrigger trigger) override;
     void EndUnitBatches(int unit) override;
+    void NoteOrder(int unit) override { m_orders[unit] = {GetCurrentUserName(), GetUserId()}; }
     void StartRequestedBatch(const BatchRequest& request) override;
     void StopRequestedBatch(const BatchRequest& request) override;
     void ConfigureUnit(const BatchRequest& request) override;
@@ -133,6 +136,8 @@ private:
     std::shared_ptr<CProject> ActiveProject(int unit) const;
     bool MayAct(int unit, Right right, const BatchActor& actor) const;
     void Refuse(int unit, const QString& reason, const BatchActor& actor) const;
+    /// Whom the audit trail is to name. To be asked first of all, since the user may log out meanwhile.
+    LoginInfo TakeOrder(int unit, const BatchActor& actor = {});
     void PublishChanges();
 
     bool OpenUnitProject(int unit, const QString& path);
@@ -148,14 +153,15 @@ private:
     BatchPrepareResult EditBatch(int unit, int batchIndex);
     void ChangeBatch(const QUuid& guid, const std::function<void(BatchInfo&)>& change);
     void BeginBatch(CProject& project, BatchInfo batch);
-    void EndBatch(CProject& project, BatchInfo batch, const BatchActor& actor);
+    void EndBatch(CProject& project, BatchInfo batch, const LoginInfo& user);
     void FileEndedBatches();
 
     Published<BatchSessionInfo> m_session;
     std::atomic<bool> m_changed = false;
     std::atomic<bool> m_masksChanged = false;
 
-    std::vector<BatchInfo> m_unfiled; ///< ended, but not yet in their database
+    std::vector<BatchInfo> m_unfiled;  ///< ended, but not yet in their database
+    std::map<int, LoginInfo> m_orders; ///< by unit, until it starts or stops
     std::set<int> m_busyUnits;
     std::set<int> m_unitsToResume; ///< their batches ran before this start, and their projects do not yet
     std::vector<QByteArray> m_sentStatus;

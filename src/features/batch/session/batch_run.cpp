@@ -110,11 +110,11 @@ void SendTexts(CProject& project, BatchInfo& batch)
         comment.sent = !comment.text.isEmpty();
 }
 
-void Audit(AuditAction action, const CProject& project, const BatchInfo& batch, const BatchActor& actor)
+void Audit(AuditAction action, const CProject& project, const BatchInfo& batch, const LoginInfo& user)
 {
     TheAuditTrail().LogProjectAction(
         action, &project,
-        {.text = Format("%s: %s", batch.unitName, batch.name), .user = actor.userName, .userId = actor.userId});
+        {.text = Format("%s: %s", batch.unitName, batch.name), .user = user.name, .userId = user.userId});
 }
 
 } // namespace
@@ -135,6 +135,7 @@ bool BatchManager::StartBatch(int unit, BatchTrigger trigger)
 
 bool BatchManager::StartBatch(int unit, const BatchActor& actor)
 {
+    const LoginInfo user = TakeOrder(unit, actor);
     if (const std::optional<int> server = RemoteConnection()) {
         if (HasUnit(unit) && MayAct(unit, Right::StartBatch, actor))
             Connected<BatchRemoteLink>().StartBatch(*server, unit);
@@ -175,7 +176,7 @@ bool BatchManager::StartBatch(int unit, const BatchActor& actor)
     if (session->MaskOf(batch).switchDeviceRecording)
         SwitchDeviceRecording(*project, true);
     BeginBatch(*project, batch);
-    Audit(AuditAction::MeasurementStarted, *project, batch, actor);
+    Audit(AuditAction::MeasurementStarted, *project, batch, user);
     Connected<ExternalControlServer>().ResetEcsUnit(unit);
     return true;
 }
@@ -239,6 +240,7 @@ bool BatchManager::StopBatch(int unit, BatchTrigger trigger)
 
 bool BatchManager::StopBatch(int unit, const BatchActor& actor)
 {
+    const LoginInfo user = TakeOrder(unit, actor);
     if (!HasUnit(unit) || !MayAct(unit, Right::StopBatch, actor))
         return false;
     if (const std::optional<int> server = RemoteConnection()) {
@@ -260,14 +262,14 @@ bool BatchManager::StopBatch(int unit, const BatchActor& actor)
             WaitForBatch(unit);
             return false;
         }
-        EndBatch(*project, *batch, actor);
+        EndBatch(*project, *batch, user);
         WaitForBatch(unit);
     }
     FileEndedBatches();
     return true;
 }
 
-void BatchManager::EndBatch(CProject& project, BatchInfo batch, const BatchActor& actor)
+void BatchManager::EndBatch(CProject& project, BatchInfo batch, const LoginInfo& user)
 {
     StopScanning(project);
     // A clock that was set back must not leave the batch without a time range.
@@ -284,7 +286,7 @@ void BatchManager::EndBatch(CProject& project, BatchInfo batch, const BatchActor
     Change([&](BatchSessionInfo& session) {
         std::erase_if(session.batches, [&](const BatchInfo& each) { return each.guid == batch.guid; });
     });
-    Audit(AuditAction::MeasurementStopped, project, batch, actor);
+    Audit(AuditAction::MeasurementStopped, project, batch, user);
     Connected<ExternalControlServer>().ResetEcsUnit(batch.unit);
     PublishChanges();
 }
@@ -294,7 +296,7 @@ void BatchManager::EndUnitBatches(int unit)
     const std::shared_ptr<CProject> project = ActiveProject(unit);
     const auto session = Snapshot();
     if (const BatchInfo* batch = session->Batch(session->GetRecordingBatchOfUnit(unit)); batch && project) {
-        EndBatch(*project, *batch, {.silent = true});
+        EndBatch(*project, *batch, TakeOrder(unit));
         FileEndedBatches();
     }
 }
