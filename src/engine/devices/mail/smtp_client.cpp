@@ -74,9 +74,10 @@ void SmtpClient::SetServer(const QString& server)
     m_serverAddress = ResolveHostAddress(server);
 }
 
-bool SmtpClient::Connect(const SmtpAccount& account)
+bool SmtpClient::Connect(const SmtpAccount& account, const std::stop_token& stop)
 {
     Quit();
+    m_stop = stop;
     SetServer(account.server);
     m_sender = account.sender;
     m_toList.clear();
@@ -84,6 +85,7 @@ bool SmtpClient::Connect(const SmtpAccount& account)
     m_errorText.clear();
     m_startTlsOffered = false;
     m_mailBegun = false;
+    const std::stop_callback wake(m_stop, [this] { m_connection.Interrupt(); });
     m_sessionOpen = AcceptAddress(m_sender) && OpenConnection(account) && OpenSession(account);
     if (!m_sessionOpen)
         m_connection.Close();
@@ -218,6 +220,7 @@ bool SmtpClient::AcceptAddress(const QString& address)
 
 bool SmtpClient::Command(const QByteArray& bytes, ReplyCode expected)
 {
+    const std::stop_callback wake(m_stop, [this] { m_connection.Interrupt(); });
     m_connection.Write(bytes);
     return CheckReply(expected);
 }

@@ -5,6 +5,7 @@
 #include <QStringList>
 
 #include <optional>
+#include <stop_token>
 
 struct EmailSettings;
 
@@ -54,7 +55,8 @@ class SmtpClient {
 public:
     ~SmtpClient();
 
-    bool Connect(const SmtpAccount& account);
+    /// After the stop every step fails at once, even one that waits for the server.
+    bool Connect(const SmtpAccount& account, const std::stop_token& stop = {});
     /// With the account's sender.
     bool MailFrom();
     bool MailFrom(const QString& address);
@@ -92,6 +94,7 @@ private:
     bool Fail(const QString& errorText);
 
     XNet m_connection;
+    std::stop_token m_stop;
     bool m_sessionOpen = false;
     bool m_mailBegun = false;
     bool m_hasRecipients = false;

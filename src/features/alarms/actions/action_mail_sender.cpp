@@ -88,6 +88,7 @@ void ActionMailSender::Open()
 {
     std::scoped_lock lock(m_mutex);
     m_closed = false;
+    m_giveUp = {};
 }
 
 void ActionMailSender::Close()
@@ -165,7 +166,7 @@ bool ActionMailSender::Connect(Job& job, TimeValue now)
     job.givesWay = false;
     const EmailSettings settings = Settings()->email;
     TheNotificationStatus().email = EmailState::Starting;
-    if (m_client.Connect(SmtpAccountOf(settings, job.mail.sender))) {
+    if (m_client.Connect(SmtpAccountOf(settings, job.mail.sender), m_giveUp.get_token())) {
         job.step = Step::Send;
         return false;
     }

@@ -16,6 +16,8 @@ public:
     /// to the same recipients.
     void Add(AAMEmailInfo mail);
     void Open();
+    /// Ends the step that is under way and the connection, whatever the server does.
+    void GiveUp() { m_giveUp.request_stop(); }
     /// Logs the waiting mails, and those still to be added, as not sent.
     void Close();
     /// Takes the first e-mail one step further. One thread only.
@@ -64,6 +66,7 @@ private:
     std::mutex m_mutex;
     std::deque<Job> m_jobs; ///< the first is the sending thread's own, and stays in place while others are added
     bool m_closed = false;
+    std::stop_source m_giveUp;
     SmtpClient m_client;
     bool m_errorReported = false;
 };

@@ -3,6 +3,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/system/pass_thread.h"
+#include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "drivers/kit/management/device_editing.h"
 #include "engine/acquisition/engine/zel.h"
@@ -17,6 +18,9 @@ namespace {
 constexpr std::chrono::milliseconds CyclePause{500};
 constexpr std::chrono::seconds LongestRest{5};
 constexpr std::chrono::seconds LongestStop{30};
+/// The system kills a service that takes half a minute, and other servers may have kept it waiting before.
+constexpr std::chrono::seconds LongestStopOfService{7};
+constexpr std::chrono::seconds TimeToGiveUp{2};
 constexpr double ResumeIntervalSeconds = 300;
 constexpr double ChannelQueryIntervalSeconds = 60;
 
@@ -93,7 +97,10 @@ void AAM::Stop()
     if (!wasRunning)
         return;
     std::unique_lock lock(m_threadMutex);
-    m_threadEnded.wait_for(lock, LongestStop, [this] { return m_runningThreads == 0; });
+    const auto haveEnded = [this] { return m_runningThreads == 0; };
+    m_threadEnded.wait_for(lock, (IsServiceMode() ? LongestStopOfService : LongestStop) - TimeToGiveUp, haveEnded);
+    m_mails.GiveUp();
+    m_threadEnded.wait_for(lock, TimeToGiveUp, haveEnded);
     lock.unlock();
     m_mails.Close();
 }

@@ -24,7 +24,8 @@ public:
     void AddImageExport(int device, const AAMImageExportInfo& image) override;
 
     void Start() override;
-    /// Waits for the cycles under way, for 30 seconds at most. What is still queued is not carried out.
+    /// Waits for the cycles under way, for 30 seconds at most, and in a service for 7. What is still queued is not
+    /// carried out.
     void Stop() override;
 
     // One cycle of each thread.

@@ -8,6 +8,8 @@
 #include "support/test_folder.h"
 
 #include <QDirIterator>
+#include <QElapsedTimer>
+#include <QThread>
 
 #include <gmock/gmock.h>
 
@@ -108,6 +110,23 @@ TEST(Mail, TellsWhichStepFailed)
     account.port = gone.Port();
     EXPECT_FALSE(client.Connect(account));
     EXPECT_EQ(client.GetErrorText(), "Server cannot be connected");
+}
+
+TEST(Mail, AStopEndsTheWaitForAServerThatSaysNothingOrLetsNobodyIn)
+{
+    TcpPeer silent;
+    silent.Return(0); // the first connection fills its queue
+    for (int connection = 1; connection <= 2; ++connection) {
+        std::stop_source stop;
+        QElapsedTimer waited;
+        waited.start();
+        const std::jthread end([&stop] {
+            QThread::msleep(200);
+            stop.request_stop();
+        });
+        EXPECT_FALSE(SmtpClient().Connect({.server = TcpPeer::Address, .port = silent.Port()}, stop.get_token()));
+        EXPECT_LT(waited.elapsed(), 10'000) << connection;
+    }
 }
 
 TEST(Mail, KnowsTheFormOfAnAddress)

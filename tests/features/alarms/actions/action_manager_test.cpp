@@ -6,6 +6,7 @@
 #include "common/files/file_content.h"
 #include "common/files/folders.h"
 #include "common/numbers/crc16.h"
+#include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "drivers/kit/management/device_editing.h"
 #include "engine/hooks/notification_status.h"
@@ -20,6 +21,9 @@
 #include "support/qt_printers.h"
 #include "support/test_engine.h"
 #include "support/test_project.h"
+
+#include <QElapsedTimer>
+#include <QScopeGuard>
 
 #include <gtest/gtest.h>
 
@@ -294,6 +298,23 @@ TEST_F(Actions, MailsThatTheEndOfTheProgramLeavesUnsentAreLogged)
     actions.Stop();
     actions.AddEmail({.recipients = {"a@plant.test"}, .body = "late", .origin = "2"});
     EXPECT_EQ(Log(), (QByteArrayList{"1 1 1|waiting", "1 1 2|late"}));
+}
+
+TEST_F(Actions, ASilentMailServerDoesNotHoldUpAServiceUntilItIsKilled)
+{
+    SetServiceMode(true);
+    const auto desktop = qScopeGuard([] { SetServiceMode(false); });
+    TcpPeer silent;
+    UseServer(silent.Port());
+    actions.Start();
+    for (const char* body : {"first", "second"})
+        actions.AddEmail({.recipients = {"a@plant.test"}, .body = body});
+    ASSERT_TRUE(silent.Accept());
+    QElapsedTimer stopped;
+    stopped.start();
+    actions.Stop();
+    EXPECT_LT(stopped.elapsed(), 15'000);
+    EXPECT_EQ(Log().size(), 2);
 }
 
 TEST_F(Actions, EachFailureOfAMailHasItsRecord)
