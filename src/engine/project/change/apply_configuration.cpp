@@ -230,19 +230,26 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
 
 StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode)
 {
-    const bool running = project.IsMeasuring();
-    std::vector<int> droppedDevices;
+    bool running = project.IsMeasuring();
+    std::vector<int> addedDevices, droppedDevices;
     if (running) {
         ForgetDeviceInputs(configuration, project);
         if (const StartResult result = StartAddedDevices(configuration, project); result != StartResult::Started)
             return result;
         MakeDeviceUpdateInfo(configuration, &project);
+        addedDevices = ScanDevicesMissingIn(project, configuration);
         droppedDevices = ScanDevicesMissingIn(configuration, project);
     }
 
     LogChanges(project, configuration, logMode);
     WaitUntilUnused(project);
     AdaptOrDropBands(project, configuration);
+    if (running && !project.IsMeasuring()) {
+        // It has ended while the user typed a comment.
+        running = false;
+        if (!addedDevices.empty())
+            EndDeviceMeasurement(configuration, addedDevices);
+    }
     ChannelList channels = CopyChannels(configuration);
     {
         const ProjectLock hold(project);

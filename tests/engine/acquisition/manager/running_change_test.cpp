@@ -3,6 +3,7 @@
 #include "app/engine/engine_services.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/project/change/project_copy.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
@@ -11,7 +12,9 @@
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/runtime/project_jobs.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/settings/program/settings.h"
 #include "support/scanning_project.h"
+#include "support/scripted_prompts.h"
 #include "support/test_clock.h"
 #include "support/test_engine.h"
 
@@ -148,6 +151,34 @@ TEST_F(RunningChange, AChannelMovesToAnotherDeviceOnlyWhenThatOneIsReady)
     Scan(clock, 1);
     engine.Stop();
     EXPECT_EQ(RecordedValues("Plant.dat"), (std::vector<std::pair<float, float>>{{1, 2}, {1, 2}, {20, 20}}));
+}
+
+TEST_F(RunningChange, AMeasurementThatEndsWhileTheUserTypesACommentKeepsNoDevice)
+{
+    struct SlowUser : ScriptedPrompts {
+        std::optional<QString> Input(const InputPrompt&) override
+        {
+            TheDAManager().RemoveProject(project);
+            return "Other inputs";
+        }
+        explicit SlowUser(CProject& running) : project(running) {}
+        CProject& project;
+    };
+    TestClock clock;
+    ScriptedDevice& other = devices.AddScripted(2);
+    TheAuditTrail().SetActive(true);
+    ChangeSettings(
+        [](BaseConfigInfo& settings) { settings.auditTrailFlags.Set(AuditTrailFlag::CommentAfterProjectChange); });
+    Start(1);
+    const SlowUser user(*project);
+    const auto edit = [](CProject& edited) {
+        edited.channels[0].settings.specifier = 2;
+        edited.channels[0].settings.tag = "Outlet";
+    };
+    EXPECT_EQ(Change(edit), StartResult::Started);
+    EXPECT_FALSE(project->IsMeasuring());
+    EXPECT_FALSE(device.Record().inUse);
+    EXPECT_FALSE(other.Record().inUse);
 }
 
 TEST_F(RunningChange, ChangesUnderLoadLeaveEveryScanInItsPlace)
