@@ -105,6 +105,17 @@ ConfigKey ShortText(const QByteArray& name, QString& field)
     return key;
 }
 
+/// An empty line leaves the standard folder, or its files would land in the root folder.
+ConfigKey Folder(const QByteArray& name, QString& field)
+{
+    ConfigKey key = LongText(name, field);
+    key.read = [&field](TextCursor& cursor) {
+        if (const QString folder = cursor.TakeText(0, MaxTextLength); !folder.trimmed().isEmpty())
+            field = folder;
+    };
+    return key;
+}
+
 ConfigKey Scrambled(const QByteArray& name, QString& field)
 {
     return {name, [&field]() -> QByteArray { return ScrambleToHex(field) + "\r\n"; },
@@ -223,20 +234,20 @@ ConfigKeys StartAndFolderKeys(BaseConfigInfo& s, ProgramFolders& folders)
         Number(Marked("STARTUPSCRIPT:"), s.start.runScript),
         ShortText(Marked("STARTUPPLFILENAME:"), s.start.projectListFile),
         ShortText(Marked("STARTUPSCRIPTFILENAME:"), s.start.scriptFile),
-        ShortText("PROJECTDIR:", folders.projects),
-        ShortText("TEMPLATEDIR:", s.folders.templates),
-        ShortText("MATHDIR:", folders.math),
-        ShortText("EXPORTDIR:", folders.exports),
-        ShortText("LAYOUTDIR:", folders.layouts),
-        ShortText("SETUPDIR:", folders.setups),
-        ShortText("IMPORTDIR:", folders.imports),
+        Folder("PROJECTDIR:", folders.projects),
+        Folder("TEMPLATEDIR:", s.folders.templates),
+        Folder("MATHDIR:", folders.math),
+        Folder("EXPORTDIR:", folders.exports),
+        Folder("LAYOUTDIR:", folders.layouts),
+        Folder("SETUPDIR:", folders.setups),
+        Folder("IMPORTDIR:", folders.imports),
         ShortText("DXDIR:", s.folders.dxSetupProgram),
         ShortText("DARWINDIR:", s.folders.darwinSetupProgram),
         ShortText("ALTERNATIVESAVINGDIR:", s.folders.alternativeSaving),
         Number("CURSORCOLOR1:", s.display.cursorColor1),
         Number("CURSORCOLOR2:", s.display.cursorColor2),
-        ShortText(Marked("STORAGEDIR"), s.folders.batchExternalStorage),
-        ShortText(Marked("COSTSDIR"), s.folders.costs),
+        Folder(Marked("STORAGEDIR"), s.folders.batchExternalStorage),
+        Folder(Marked("COSTSDIR"), s.folders.costs),
     };
 }
 
@@ -278,9 +289,9 @@ ConfigKeys MessagingKeys(BaseConfigInfo& s, ProgramFolders& folders)
         Number("ZSERVUPDATETIME:", s.remote.updateSeconds),
         ShortText("BATCHNETORG:", s.batch.originalPath),
         ShortText("BATCHNETNEW:", s.batch.replacementPath),
-        ShortText("SCRIPTDIR:", folders.scripts),
-        ShortText("BATCHSESSIONDIR:", folders.batchSessions),
-        ShortText("BATCHDATABASEDIR:", folders.batchDatabase),
+        Folder("SCRIPTDIR:", folders.scripts),
+        Folder("BATCHSESSIONDIR:", folders.batchSessions),
+        Folder("BATCHDATABASEDIR:", folders.batchDatabase),
         Bounded<int>("DNRSENSITIVITY:", s.devices.errorSensitivity, 0, DeviceOptions::ErrorCounts.size() - 1),
         Number("ALARMACKLOGEVENT:", s.alarms.commentOnAcknowledge),
         Number("DISABLESCREENSAVER:", s.alarms.disableScreenSaver),

@@ -295,6 +295,8 @@ void DialogConsumptionCosts::InsertValue()
 bool DialogConsumptionCosts::OnValidate()
 {
     m_list->CommitEdit();
+    if (m_fixedFile.isEmpty() && m_folder.trimmed().isEmpty())
+        return Refuse(m_folderEdit, "Please enter a directory for the cost definition file.");
     const QString ownFile = JoinPath(m_folder, GetFileNameOfPath(GetProgramPath(ProgramPath::ResourceCosts)));
     const QString file = m_fixedFile.isEmpty() ? ownFile : m_fixedFile;
     if (!SaveConsumptionCosts(m_costs, file))

@@ -187,7 +187,7 @@ TEST_F(ConfigFile, SectionsSurviveReadingAndWriting)
 TEST_F(ConfigFile, ReadsOddFiles)
 {
     Load("FLAGS:\n0\nSMSPORTTYPE\n3\nSMARTMENU:\n0\nDNRSENSITIVITY:\n99\nMAXHISTORY:\n-4\n\001LOGNUMBERS:\n0,2,0\n"
-         "SMSMODEM:\n" +
+         "EXPORTDIR:\n\nSMSMODEM:\n" +
          QByteArray(400, 'm') + "\nZSERVCONNECTION:\n30\n" + QByteArray("1,host\n").repeated(30) +
          "\x1CLOUDCONNECTION:\n1\n1,url\nDLLS:\n2\n0,0,4,0,0\na\n" + QByteArray("1,1,0\nf\np\n").repeated(4) +
          "1,0,0\nb\n");
@@ -205,6 +205,7 @@ TEST_F(ConfigFile, ReadsOddFiles)
     EXPECT_FALSE(settings->remote.connections[24].enabled);
     EXPECT_EQ(settings->cloudConnections[0].url, "url");
     EXPECT_EQ(settings->dllSlots[1].path, "b");
+    EXPECT_EQ(GetProgramFolders().exports, TestPath("documents/Export")) << "exports would land in the root folder";
     EXPECT_TRUE(prompts.shown.isEmpty());
 }
 

@@ -159,11 +159,14 @@ TEST_F(ConsumptionWindows, CostsAndReportsAreEditedAndAFailedWriteIsTold)
             TypeIntoCell(Control<XListCtrl>(dialog, IdValues), 0, 2, "1,5");
             Choose(dialog, IdTypes, "Gas   ");
             Click(dialog, IdDeleteType);
+            Type(dialog, IdFolder, {});
+            Click(dialog, IdOk);
             Type(dialog, IdFolder, TestPath("nowhere"));
             Click(dialog, IdOk);
             Type(dialog, IdFolder, TestFolder());
             Click(dialog, IdOk);
         })
+        .OnMessage("enter a directory")
         .OnMessage("nowhere");
     Click(view, DefinitionListView::IdCosts);
     const ConsumptionCosts costs = GetConsumptionCosts();

@@ -569,6 +569,8 @@ TEST_F(SettingsSheet, EntriesAreCorrected)
         {"PMON", 3605, "500", "100"},
         {"Messages", {0, 2}, "a@b.de", "A@B.DE"},
         {"Database", {0, 1}, "On", "Off"},
+        {"Directories", {2, 1}, "/e", "/e"},
+        {"Directories", {2, 1}, " ", "/e"},
     };
     ConfigSheet sheet;
     for (const auto& [title, place, entry, stored] : cases) {

@@ -79,8 +79,11 @@ private:
             }
         };
         const auto store = [this, list] {
-            for (int row = 0; const DefaultFolder& folder : m_rows)
-                folder.Of(config, folders) = list->GetCellText(row++, Directory);
+            for (int row = 0; const DefaultFolder& folder : m_rows) {
+                // An emptied cell keeps the folder, or its files would land in the root folder.
+                if (const QString entered = list->GetCellText(row++, Directory); !entered.trimmed().isEmpty())
+                    folder.Of(config, folders) = entered;
+            }
         };
         ExchangeList(*this, *list, fill, store);
     }
