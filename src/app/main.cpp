@@ -4,6 +4,7 @@
 #include "app/crash/crash_capture.h"
 #include "common/log/journal.h"
 #include "common/system/main_tick_rest.h"
+#include "platform/process.h"
 #include "platform/stop_signal.h"
 
 #include <QApplication>
@@ -42,6 +43,7 @@ int main(int argc, char** argv)
     const QStringList arguments = ArgumentsOf(argc, argv);
     if (const std::optional<int> status = AnswerCommandLine(arguments))
         return *status;
+    platform::SetMissingHome();
     platform::CatchStopSignals(WakeMainTick);
     if (arguments.contains("-SERVICE", Qt::CaseInsensitive)) {
         qputenv("QT_QPA_PLATFORM", "offscreen");

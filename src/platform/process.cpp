@@ -49,6 +49,16 @@ void AddAddress(NetworkAdapter& adapter, const sockaddr& address)
     }
 }
 
+/// Empty for an account that is not listed.
+QByteArray OwnAccount(char* passwd::*field)
+{
+    std::array<char, 16384> buffer;
+    passwd entry;
+    passwd* found = nullptr;
+    getpwuid_r(geteuid(), &entry, buffer.data(), buffer.size(), &found);
+    return found ? QByteArray(found->*field) : QByteArray();
+}
+
 } // namespace
 
 int ProcessId()
@@ -111,11 +121,13 @@ QString ExecutablePath()
 
 QString UserName()
 {
-    std::array<char, 16384> buffer;
-    passwd entry;
-    passwd* found = nullptr;
-    getpwuid_r(geteuid(), &entry, buffer.data(), buffer.size(), &found);
-    return found ? QString::fromLocal8Bit(found->pw_name) : QString();
+    return QString::fromLocal8Bit(OwnAccount(&passwd::pw_name));
+}
+
+void SetMissingHome()
+{
+    if (qEnvironmentVariableIsEmpty("HOME"))
+        qputenv("HOME", OwnAccount(&passwd::pw_dir));
 }
 
 QString ComputerName()

@@ -37,6 +37,8 @@ std::uint64_t ResidentMemory();
 
 QString ExecutablePath();
 QString UserName();
+/// A service of the system gets no HOME, and would take the root folder for it. Before anything asks for a folder.
+void SetMissingHome();
 QString ComputerName();
 
 struct NetworkAdapter {
