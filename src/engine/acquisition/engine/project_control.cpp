@@ -2,7 +2,6 @@
 
 #include "common/system/measurement_rest.h"
 #include "common/system/thread_rules.h"
-#include "engine/acquisition/engine/scan_rules.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/commands/command_processor.h"
@@ -45,7 +44,7 @@ bool PauseProject(CProject& project)
     AtomicFlags<RunState>& state = project.run.state;
     if (state.Has(RunState::Paused))
         return false;
-    TheEngine().WaitForMeasurement([&project] { return !IsScanUnderWay(project); }, PauseWaitSeconds);
+    TheEngine().WaitForScanEnd(project, PauseWaitSeconds);
     {
         const ProjectLock lock(project);
         // A scan that never ended is given up: its time would be long past at the end of the pause.

@@ -96,8 +96,7 @@ void EndScanning(CProject& project)
 
     WriteTrace("StopProject2");
     const bool slow = std::ranges::count(project.scanDevices, DeviceType::DV2D, &ScanDeviceEntry::deviceType) > 0;
-    engine.WaitForMeasurement([&] { return !run.state.Has(RunState::Polling) || !IsScanUnderWay(project); },
-                              slow ? LastFieldImageWaitSeconds : LastScanWaitSeconds);
+    engine.WaitForScanEnd(project, slow ? LastFieldImageWaitSeconds : LastScanWaitSeconds);
 
     WriteTrace("StopProject3");
     run.state.Clear({RunState::Polling, RunState::ScanInProgress, RunState::ExternalStartPassed, RunState::Paused,

@@ -13,6 +13,7 @@ namespace {
 
 constexpr int SuspensionTraceCategory = 8888;
 constexpr double HoldOffSeconds = 5;
+constexpr double LentDeviceSeconds = 2;
 
 /// Project code that runs inside a pass may ask for the thread to be held off, and must not wait for itself.
 thread_local bool isInsidePass = false;
@@ -100,6 +101,19 @@ bool ZEL::WaitForMeasurement(const std::function<bool()>& condition, double seco
         SleepMilliseconds(1);
     }
     return true;
+}
+
+void ZEL::WaitForScanEnd(const CProject& project, double seconds) const
+{
+    std::optional<double> heldUpSince;
+    const auto isOver = [&] {
+        if (!project.run.state.Has(RunState::Polling) || !IsScanUnderWay(project))
+            return true;
+        const double now = GetPerformanceSeconds();
+        heldUpSince = IsScanHeldUp(project) ? heldUpSince.value_or(now) : std::optional<double>();
+        return heldUpSince && now - *heldUpSince >= LentDeviceSeconds;
+    };
+    WaitForMeasurement(isOver, seconds);
 }
 
 void ZEL::SuspendDAThread()

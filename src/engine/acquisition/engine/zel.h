@@ -46,6 +46,9 @@ public:
     void WaitUntilProjectLeft(const CProject& project) const;
     /// Waits for something that a pass brings about. Gives up at once where no other thread runs passes.
     bool WaitForMeasurement(const std::function<bool()>& condition, double seconds) const;
+    /// Waits for the end of the project's scan in progress, but not long for a device that is lent: a dialogue or
+    /// script can keep it for good, and may be what the caller interrupted.
+    void WaitForScanEnd(const CProject& project, double seconds) const;
 
     /// Some running project is started or stopped by a digital input.
     std::atomic<bool> externalControl = false;

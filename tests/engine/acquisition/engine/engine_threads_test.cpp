@@ -177,6 +177,27 @@ TEST_F(EngineThreads, FileChangesOutputsReadersAndBorrowersRunBesideEachOther)
     EXPECT_EQ(scans, project->run.scanCount);
 }
 
+TEST_F(EngineThreads, AProjectIsPausedAndEndsWithinSecondsThoughADialogueKeepsItsDevice)
+{
+    UseTestFolderForProgram();
+    const int device = devices.AddSimulated(20);
+    const auto project = MakeFastProject(device, "Plant");
+    services.Start();
+    ASSERT_EQ(StartTestProject(*project), StartResult::Started);
+    ASSERT_TRUE(TakeScans(*project, 5));
+    SuspendOnline(device);
+    const auto secondsFor = [&](const std::function<void()>& end) {
+        EXPECT_TRUE(WaitUntil([&] { return project->run.state.Has(RunState::ScanInProgress); }, Patience));
+        const double start = GetPerformanceSeconds();
+        end();
+        return GetPerformanceSeconds() - start;
+    };
+    EXPECT_LT(secondsFor([&] { PauseProject(*project); }), 8);
+    ContinueProject(*project);
+    EXPECT_LT(secondsFor([&] { TheDAManager().RemoveProject(*project); }), 20);
+    ResumeDevice(device);
+}
+
 TEST_F(EngineThreads, TheResumeListNamesAProjectFileThatExistsAtEveryStepOfAMove)
 {
     UseTestFolderForProgram();
