@@ -279,6 +279,8 @@ private:
 
     ProjectOpenResult ExamineData()
     {
+        if (!m_project.settings.home.path.Get().isEmpty())
+            LoadFilesAtHome(m_project);
         // Without their stored list every automatic file must be read, which takes a while.
         const bool mustScan =
             m_project.settings.autoFile.IsOn() && LoadAFInfo(m_project, m_project.autoFiles.list) <= 0;

@@ -16,13 +16,13 @@
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/settings.h"
 
 #include <QRegularExpression>
 
 #include <algorithm>
-#include <map>
 #include <utility>
 
 namespace {
@@ -56,13 +56,6 @@ QString FindUnusedName(const QString& folder, const QString& title)
         if (ListFollowUpFiles(path, true).isEmpty() && !FindLoadedProject(path))
             return path;
     }
-}
-
-/// By the project's GUID; under `AutoFileListLock`.
-std::map<QUuid, std::vector<AFInfo>>& ListsAtHome()
-{
-    static std::map<QUuid, std::vector<AFInfo>> lists;
-    return lists;
 }
 
 } // namespace
@@ -100,9 +93,14 @@ bool RelocateToAlternativeFolder(CProject& project)
     project.files.dataFile = dataFile;
     {
         std::scoped_lock lock(AutoFileListLock());
-        ListsAtHome()[project.settings.guid] = std::exchange(project.autoFiles.list, {});
-        project.autoFiles.selectedIndex = -1;
+        AutoFileState& files = project.autoFiles;
+        files.filesAtHome = std::exchange(files.list, {});
+        // The list knows the file being written from before its first scan.
+        for (AFInfo& file : files.filesAtHome)
+            file.scanCount = std::max<std::int64_t>(file.scanCount, file.name == files.onlineName.Get());
+        files.selectedIndex = -1;
     }
+    SaveFilesAtHome(project);
     project.run.condition.Set(ProjectState::NoRecordedData);
     project.run.jobs.Set({ProjectJob::RefreshTitles, ProjectJob::SaveProjectFile});
     return true;
@@ -110,11 +108,11 @@ bool RelocateToAlternativeFolder(CProject& project)
 
 std::vector<AFInfo> ListFilesAtHome(const CProject& project)
 {
-    const std::scoped_lock lock(AutoFileListLock());
-    const auto list = ListsAtHome().find(project.settings.guid);
-    if (!project.saving.inAlternativeFolder || list == ListsAtHome().end())
+    if (project.settings.home.path.Get().isEmpty())
         return {};
-    std::vector<AFInfo> files = list->second;
+    std::unique_lock lock(AutoFileListLock());
+    std::vector<AFInfo> files = project.autoFiles.filesAtHome;
+    lock.unlock();
     for (AFInfo& file : files)
         file.path = MakeSubDataFileName(project.files.path, file.name);
     return files;

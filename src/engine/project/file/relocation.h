@@ -21,7 +21,7 @@ bool ChangeProjectPath(CProject& project, const QString& newPath, Flags<PathChan
 /// Goes on under a free name in the alternative saving folder, once at most. Save thread.
 bool RelocateToAlternativeFolder(CProject& project);
 /// The automatic files that the project had at home when it went to the alternative folder, by the names that they
-/// would have there. Empty when it is at home, or was already there when the program started.
+/// would have there. Empty when it is at home.
 std::vector<AFInfo> ListFilesAtHome(const CProject& project);
 /// Whether the name is one that `RelocateToAlternativeFolder` gives, or that of a file beside such a project.
 bool IsRelocatedFile(const QString& path);

@@ -52,6 +52,19 @@ protected:
         MakeOnlineDataPath(*project);
     }
 
+    /// The program ends as well, but the next run finds the project in the alternative folder.
+    void StartAway(AutoFileStart start)
+    {
+        project = Open(project->files.path);
+        InitScanHistory(*project);
+        project->run.kind.Set(RunKind::AutoFileActive);
+        ASSERT_EQ(InitAutoFile(*project, start), AutoFileResult::Done);
+        project->run.state.Set(RunState::Measuring);
+        project->run.startTime = Start;
+        project->saving.inAlternativeFolder = true;
+        project->saving.lastHomeCheck = Start;
+    }
+
     const QString home = TestPath("Plant.pro");
 };
 INSTANTIATE_TEST_SUITE_P(SaveModes, Combining, BothSaveModes);
@@ -133,6 +146,31 @@ TEST_P(Combining, AFileThatASeriesReplacedWhileAwayBringsNoOldScansBack)
     RecordScans(40, 10);
     EXPECT_EQ(ReadScanNumbers(), Numbers(10, 40));
     EXPECT_EQ(ReadScanNumbers({.file = TestPath("copy/Plant~00001.dat")}), Numbers(40, 10));
+}
+
+TEST_P(Combining, ASeriesThatIsStartedAgainWhileAwayStillKnowsItsFilesAtHome)
+{
+    UseNumberedAutoFiles();
+    project->settings.autoFile.startNumber = project->settings.autoFile.restartNumber = 1;
+    project->settings.autoFile.endNumber = 3;
+    PrepareSaved();
+    for (const int first : {0, 10, 20, 30}) {
+        RecordScans(first, 10);
+        NextAutoFile();
+    }
+    RecordScans(40, 10);
+    Relocate();
+    StartAway(AutoFileStart::Continue);
+    RecordScans(50, 10);
+    EXPECT_EQ(project->files.onlineDataFile.Get(), TestPath("alt/Plant_(1)~00002.dat"));
+    StartAway(AutoFileStart::Continue);
+    NextAutoFile();
+    RecordScans(60, 10);
+    StartAway(AutoFileStart::Ask);
+    RecordScans(70, 10);
+    EXPECT_EQ(project->files.onlineDataFile.Get(), TestPath("alt/Plant_(1)~00001.dat"));
+    ASSERT_TRUE(ReturnProjectHome(*project));
+    EXPECT_EQ(ReadScanNumbers(), Numbers(40, 40));
 }
 
 TEST_P(Combining, AFinishedFileThatASeriesPassesIsNotReplacedWhileAwayEither)

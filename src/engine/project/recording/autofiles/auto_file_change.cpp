@@ -161,20 +161,6 @@ bool HasFile(const std::vector<AFInfo>& list, const QString& path)
     return std::ranges::any_of(list, [&](const AFInfo& file) { return IsSamePath(file.path, path); });
 }
 
-/// Else the return home would add the new scans to the old ones.
-void DeleteFileAtHome(const CProject& project, const QString& newFile)
-{
-    const QString home = project.settings.home.path;
-    if (home.isEmpty() || !HasFile(ListFilesAtHome(project), newFile))
-        return;
-    const QString file = CounterpartOf(newFile, project.files.path, home);
-    QueueReplacement(file);
-    // In a folder, the second copy goes by the project's name, which was another one there.
-    const QString copy = GetAdditionalSaveName(project);
-    if (project.settings.secondCopy.enabled && GetFileBaseName(copy) == GetFileBaseName(project.files.path))
-        QueueReplacement(ReplaceFileDirectory(file, GetFileDirectory(copy)));
-}
-
 /// The save thread works in order, so the earlier file is gone before the first new block is written.
 void DeleteEarlierFileOfName(CProject& project, const QString& newFile)
 {
@@ -192,8 +178,7 @@ void DeleteEarlierFileOfName(CProject& project, const QString& newFile)
 void PassFinishedFiles(CProject& project, const QString& oldFile)
 {
     const QString newFile = project.files.onlineDataFile;
-    std::vector<AFInfo> list = CopyAutoFileList(project);
-    std::ranges::move(ListFilesAtHome(project), std::back_inserter(list));
+    const std::vector<AFInfo> list = ListSeries(project);
     const int highest = std::max(HighestAutoFileNumber(list), AutoFileNumberFromName(GetFileBaseName(oldFile)));
     if (highest < project.settings.autoFile.endNumber && HasFile(list, newFile)) {
         project.autoFiles.number = highest + 1;
@@ -386,6 +371,19 @@ void DeleteSecondCopy(const CProject& project, const QString& dataFile)
     for (const QString& image :
          ListIRImageFiles(IsUserInterfaceThread() ? ReplaceFileDirectory(dataFile, folder) : dataFile))
         QueueDeletion(ReplaceFileDirectory(image, folder));
+}
+
+void DeleteFileAtHome(const CProject& project, const QString& dataFile)
+{
+    const QString home = project.settings.home.path;
+    if (home.isEmpty() || !HasFile(ListFilesAtHome(project), dataFile))
+        return;
+    const QString file = CounterpartOf(dataFile, project.files.path, home);
+    QueueReplacement(file);
+    // In a folder, the second copy goes by the project's name, which was another one there.
+    const QString copy = GetAdditionalSaveName(project);
+    if (project.settings.secondCopy.enabled && GetFileBaseName(copy) == GetFileBaseName(project.files.path))
+        QueueReplacement(ReplaceFileDirectory(file, GetFileDirectory(copy)));
 }
 
 void NameStandardFile(CProject& project, TimeValue now)

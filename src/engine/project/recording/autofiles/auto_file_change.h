@@ -16,6 +16,9 @@ bool CheckAutoFile(CProject& project, bool followUp = true);
 /// would follow the old ones there.
 void DeleteSecondCopy(const CProject& project, const QString& dataFile);
 
+/// The same for the file of that name at home, while the project is in the alternative folder.
+void DeleteFileAtHome(const CProject& project, const QString& dataFile);
+
 /// Gives the next file the name of the standard period. Where that period's file was left for another one, because the
 /// length of the period was changed and changed back, it is not continued: the name gets "_2", "_3" and so on.
 void NameStandardFile(CProject& project, TimeValue now);

@@ -183,6 +183,11 @@ QString OwnListFile(const CProject& project)
     return ReplaceFileExtension(remotePath.isEmpty() ? project.files.path.Get() : remotePath, ListFileExtension);
 }
 
+QString HomeListFile(const CProject& project)
+{
+    return RemoveFileExtension(project.files.path) + QLatin1String("~home") + ListFileExtension;
+}
+
 QString SpareListFile(const CProject& project)
 {
     return JoinPath(GetTempDirectory(), Format("ZELK%s.afi", FormatGuid(project.settings.guid)));
@@ -226,6 +231,12 @@ std::vector<AFInfo> ParseListFile(const CProject& project, QByteArrayView conten
         list.push_back(std::move(file));
     }
     return list;
+}
+
+std::vector<AFInfo> ParseIntact(const CProject& project, const std::optional<QByteArray>& content)
+{
+    const bool isIntact = content && VerifyBufferCrc(*content, CrcCheck::Tolerant);
+    return isIntact ? ParseListFile(project, *content) : std::vector<AFInfo>();
 }
 
 } // namespace
@@ -289,8 +300,7 @@ int LoadAFInfo(CProject& project, std::vector<AFInfo>& list)
     const QString path = FileExists(OwnListFile(project)) ? OwnListFile(project) : SpareListFile(project);
     WriteTrace(path, "LoadAFInfo path");
     const auto content = ReadWholeFile(path);
-    const bool isIntact = content && VerifyBufferCrc(*content, CrcCheck::Tolerant);
-    std::vector<AFInfo> loaded = isIntact ? ParseListFile(project, *content) : std::vector<AFInfo>();
+    std::vector<AFInfo> loaded = ParseIntact(project, content);
     const QHash<QString, AFInfo> known = ByPath(loaded);
 
     const std::scoped_lock lock(AutoFileListLock());
@@ -301,4 +311,20 @@ int LoadAFInfo(CProject& project, std::vector<AFInfo>& list)
     list = std::move(loaded);
     const auto isListed = [&known](const QString& found) { return known.contains(found.toUpper()); };
     return std::ranges::all_of(std::as_const(state.foundFiles), isListed) ? static_cast<int>(list.size()) : -1;
+}
+
+void SaveFilesAtHome(const CProject& project)
+{
+    std::unique_lock lock(AutoFileListLock());
+    const std::vector<AFInfo> files = project.autoFiles.filesAtHome;
+    lock.unlock();
+    if (!files.empty())
+        WriteFileWithCrc(HomeListFile(project), FormatListFile(project, files), true);
+}
+
+void LoadFilesAtHome(CProject& project)
+{
+    std::vector<AFInfo> files = ParseIntact(project, ReadWholeFile(HomeListFile(project)));
+    const std::scoped_lock lock(AutoFileListLock());
+    project.autoFiles.filesAtHome = std::move(files);
 }

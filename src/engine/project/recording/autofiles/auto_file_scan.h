@@ -28,3 +28,7 @@ void SaveAFInfo(CProject& project);
 /// Replaces `list`, which may be the project's own. Returns the number of entries, or -1 when a file that the last scan
 /// found is not among them.
 int LoadAFInfo(CProject& project, std::vector<AFInfo>& list);
+
+/// Keep `filesAtHome` beside a project in the alternative folder, for the program's next start.
+void SaveFilesAtHome(const CProject& project);
+void LoadFilesAtHome(CProject& project);

@@ -9,6 +9,7 @@
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/relocation.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
@@ -32,7 +33,7 @@ struct Series {
 
 std::optional<Series> FindSeries(const CProject& project)
 {
-    const std::vector<AFInfo> list = CopyAutoFileList(project);
+    const std::vector<AFInfo> list = ListSeries(project);
     if (list.empty())
         return std::nullopt;
     Series series{.currentName = project.autoFiles.onlineName, .highest = HighestAutoFileNumber(list)};
@@ -74,7 +75,8 @@ void ReplaceDataFile(const CProject& project, const QString& dataFile)
 AutoFileResult AppendOrReplace(const CProject& project, bool isLatestFile, bool mayAsk)
 {
     const QString path = project.files.onlineDataFile;
-    if (!FileExists(path)) {
+    const auto isSame = [&path](const AFInfo& file) { return IsSamePath(file.path, path); };
+    if (!FileExists(path) && std::ranges::none_of(ListFilesAtHome(project), isSame)) {
         // Where the whole series is missing, its copies may be all that is left of it.
         if (!CopyAutoFileList(project).empty())
             DeleteSecondCopy(project, path);
@@ -87,6 +89,7 @@ AutoFileResult AppendOrReplace(const CProject& project, bool isLatestFile, bool 
             ShowRequestDialog(text::ZelkMessage, text::RecordNumberExists, text::AppendToRecord, text::ReplaceRecord);
     if (answer == REQ_NO) {
         ReplaceDataFile(project, path);
+        DeleteFileAtHome(project, path);
         RemoveDataFileWithIndex(ReplaceFileExtension(path, ".ZM"));
     }
     return answer == REQ_YES || answer == REQ_NO ? AutoFileResult::Done : AutoFileResult::Failed;

@@ -4,6 +4,7 @@
 #include "common/time/clock.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/relocation.h"
 #include "platform/file_system.h"
 
 #include <algorithm>
@@ -60,6 +61,13 @@ Break BreakBetween(const Link& link, const Link& next)
 }
 
 } // namespace
+
+std::vector<AFInfo> ListSeries(const CProject& project)
+{
+    std::vector<AFInfo> list = CopyAutoFileList(project);
+    std::ranges::move(ListFilesAtHome(project), std::back_inserter(list));
+    return list;
+}
 
 std::optional<AFInfo> FindLastWritten(const std::vector<AFInfo>& list, int endNumber)
 {
