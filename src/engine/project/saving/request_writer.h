@@ -23,6 +23,8 @@ public:
 
     /// Before anybody else adds to an image file or second copy. False while it still ends in half a write.
     bool CutOffRemains(const QString& path);
+    /// After the file was deleted.
+    void ForgetRemains(const QString& path) { m_tornWrites.erase(path); }
 
     /// The data file has grown without its index. The index is deleted and takes no entries until it is rebuilt: here
     /// for a project's file, else by the next reader, who would accept a short one but builds a missing one.

@@ -187,6 +187,7 @@ SaveWorker::Outcome SaveWorker::Delete(QueuedSave& request)
     if (request.flags.Has(SaveFlag::Rewrite) && !m_shuttingDown && !IsDirectory(GetFileDirectory(request.path)))
         return Outcome::Kept;
     RemoveFile(request.path);
+    m_writer.ForgetRemains(request.path);
     return Outcome::Done;
 }
 

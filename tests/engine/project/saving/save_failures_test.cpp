@@ -124,6 +124,23 @@ TEST_F(SaveFailure, ASecondCopyThatWasRedirectedIsBroughtBackBehindItsLastWholeB
     EXPECT_EQ(ReadTestFile(copy), "111122223333");
 }
 
+TEST_F(SaveFailure, ACopyThatWasReplacedMeanwhileIsNotCutWhereTheOldOneWasTorn)
+{
+    UseAlternativeDirectory();
+    TearCopy("11112222");
+    HomeVanishes();
+    saver.SaveData({.kind = SaveKind::DeleteFile, .path = copy, .flags = SaveFlag::Rewrite});
+    SaveCopy("33");
+    Attempt(62);
+    ASSERT_EQ(Content("alt/Copy.dat"), "33");
+    HomeReturns();
+    for (const char* blocks : {"44", "55"}) {
+        SaveCopy(blocks);
+        Attempt();
+    }
+    EXPECT_EQ(ReadTestFile(copy), "334455");
+}
+
 TEST_F(SaveFailure, AnExportedRowDoesNotJoinOneThatAPowerCutHasTorn)
 {
     WriteTestFile(TestPath("home/rows.txt"), "1;2\r\n3");
