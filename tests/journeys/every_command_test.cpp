@@ -7,14 +7,31 @@
 #include "common/system/program_folders.h"
 #include "drivers/ir_demo/ir_demo_driver.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_wide_commands.h"
+#include "engine/hooks/batch_files.h"
+#include "engine/project/change/take_over.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/groups/channel_groups.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/settings/explorer/project_tree_settings.h"
+#include "engine/settings/program/settings.h"
+#include "features/batch/ui/batch_database_view.h"
+#include "features/explorer/ui/project_view.h"
+#include "features/plc_editor/plc_editor.h"
+#include "features/plc_editor/ui/plc_editor_view.h"
+#include "features/printing/paint/designer/layout_editor.h"
+#include "features/printing/ui/designer/layout_view.h"
 #include "features/project_editor/channel_insertion.h"
 #include "features/project_editor/config_commit.h"
+#include "features/screens/design_editor.h"
+#include "features/screens/ui/window/status_view.h"
+#include "features/screens/ui/window/status_window_bar.h"
+#include "features/trend/ui/commands/graph_commands.h"
 #include "support/child_process.h"
 #include "support/ui/impatient_user.h"
 #include "support/ui/running_program.h"
@@ -22,11 +39,14 @@
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/x_view.h"
 #include "toolkit/menus/main_menu.h"
+#include "workbench/main/docking_bars.h"
+#include "workbench/main/project_explorer.h"
 #include "workbench/main/view_closing.h"
 #include "workbench/main/window_openers.h"
 
 #include <QClipboard>
 #include <QDialog>
+#include <QHeaderView>
 #include <QMenu>
 #include <QRegularExpression>
 #include <QToolBar>
@@ -79,27 +99,53 @@ void Collect(const QWidget& menu, const QString& path, std::vector<Offer>& items
     }
 }
 
+bool IsOn(CommandId id)
+{
+    return TheCommandRegistry().State(id).checked.value_or(false);
+}
+
 bool OpensWindow(CommandId id)
 {
-    const CommandId openers[] = {Cmd::ProjectConfiguration, Cmd::RecordedText,    Cmd::StandardTrend,
-                                 Cmd::AnalogDigitalTrend,   Cmd::EventLog,        Cmd::ProjectAlarmLog,
-                                 Cmd::GlobalAlarmLog,       Cmd::AlarmActionLog,  Cmd::AdministratorLog,
-                                 Cmd::TextWindow,           Cmd::TrendWindow,     Cmd::LongTermTrendWindow,
-                                 Cmd::SoloWindow,           Cmd::BarWindow,       Cmd::DAManager,
-                                 Cmd::AlarmWindow,          Cmd::MessageWindow,   Cmd::Statistics,
-                                 Cmd::DeviceConfiguration,  Cmd::PlcEditor,       Cmd::ImageWindow,
-                                 Cmd::RecordedImage,        Cmd::ProfileWindow,   Cmd::RecordedProfile,
-                                 Cmd::ResourceAnalyzer,     Cmd::ResourceReporter};
+    const CommandId openers[] = {Cmd::ProjectConfiguration, Cmd::RecordedText,     Cmd::StandardTrend,
+                                 Cmd::AnalogDigitalTrend,   Cmd::EventLog,         Cmd::ProjectAlarmLog,
+                                 Cmd::GlobalAlarmLog,       Cmd::AlarmActionLog,   Cmd::AdministratorLog,
+                                 Cmd::TextWindow,           Cmd::TrendWindow,      Cmd::LongTermTrendWindow,
+                                 Cmd::SoloWindow,           Cmd::BarWindow,        Cmd::DAManager,
+                                 Cmd::AlarmWindow,          Cmd::MessageWindow,    Cmd::Statistics,
+                                 Cmd::DeviceConfiguration,  Cmd::PlcEditor,        Cmd::ImageWindow,
+                                 Cmd::RecordedImage,        Cmd::ProfileWindow,    Cmd::RecordedProfile,
+                                 Cmd::ResourceAnalyzer,     Cmd::ResourceReporter, Cmd::AuditTrail,
+                                 Cmd::PrintLayout,          Cmd::ScreenEditor};
     return std::ranges::count(openers, id) > 0;
 }
 
-/// A choice that is made, or a view that is current and not zoomed. "Zoom" waits for the mouse, and the PLC editor has
-/// no help of its own.
+/// Those that give a command something to work on.
+std::vector<CommandId> StepsBefore(CommandId id)
+{
+    static const std::map<CommandId, std::vector<CommandId>> steps{
+        {Cmd::EditorSelectionMode, {Cmd::EditorAddLed}},
+        {Cmd::EditorUndo, {Cmd::EditorCopyItem}},
+        {Cmd::EditorRedo, {Cmd::EditorCopyItem, Cmd::EditorUndo}},
+        {Cmd::EditorPaste, {Cmd::EditorCopy}},
+        {LayoutView::Redo, {LayoutView::Undo}},
+        {LayoutView::RemovePage, {LayoutView::AddPage}},
+        {PLCEditorView::Undo, {PLCEditorView::Duplicate}},
+        {PLCEditorView::Redo, {PLCEditorView::Duplicate, PLCEditorView::Undo}},
+        {PLCEditorView::RemoveModule, {PLCEditorView::AddModule}},
+        {GraphCmd::CursorOperations, {GraphCmd::Cursor1}},
+    };
+    const auto found = steps.find(id);
+    return found == steps.end() ? std::vector<CommandId>() : found->second;
+}
+
+/// A choice that is made, or a view that is current and not zoomed. "Zoom" waits for the mouse, a copy for the paste,
+/// and the PLC editor has no help of its own.
 bool IsAlreadySo(const Offer& item)
 {
-    return TheCommandRegistry().State(item.id).checked.value_or(false) ||
-           QStringList{"Update data", "Reset", "Zoom", "New plc program"}.contains(item.path.section(" > ", -1)) ||
-           item.path.endsWith("PLC editor... > Help");
+    return IsOn(item.id) ||
+           QStringList{"Update data", "Refresh", "Reset", "Zoom", "New plc program"}.contains(
+               item.path.section(" > ", -1)) ||
+           item.path.endsWith("to clipboard") || item.path.endsWith("PLC editor... > Help");
 }
 
 class EveryCommand : public testing::TestWithParam<Situation> {
@@ -111,8 +157,26 @@ protected:
         const auto isSettled = [&] { return program.project->run.scanCount > 40 && TheCommandQueue().IsEmpty(); };
         ASSERT_TRUE(QTest::qWaitFor(isSettled, Patience));
         TheDAManager().RemoveProject(*program.project);
+        FileBatchAndDrawScreen();
         program.project.reset();
         Arrange();
+    }
+
+    void FileBatchAndDrawScreen() const
+    {
+        TheAuditTrail().SetActive(true);
+        TheAuditTrail().LogAction(AuditAction::UserEvent, {}, {});
+        ChangeSettings([](BaseConfigInfo& settings) { settings.batch.managerMenu = true; });
+        CProject& project = *program.project;
+        project.settings.electronicRecords.database = database;
+        project.channels[0].settings.comment = "Flow";
+        SetGroupChannels(project, {}, std::vector{0, 1});
+        project.settings.analyses = {{.name = "Gas"}};
+        ReplaceScreens(project, {{MakeNewItem(SWItemType::Led, {10, 10, 40, 40}, 0)}, {{"One"}, {"Two"}}});
+        ASSERT_EQ(SaveProjectFile(project), SaveResult::Saved);
+        ASSERT_TRUE(Connected<BatchFiles>().MakeEresFile(project, {}, false));
+        LayoutClipboard() = {{.type = LayoutItemType::TextField, .right = 50, .bottom = 10, .text = "Text"}};
+        ThePLCClipboard() = {.items = {{.kind = PLC_ITEM_COMMENT, .comment = "Text", .rect = {10, 10, 90, 40}}}};
     }
 
     /// There are image windows for a thermal camera only.
@@ -146,7 +210,7 @@ protected:
     /// The situation as it was, with no windows open.
     void Arrange()
     {
-        if (TheCommandRegistry().State(Cmd::LockMainFrame).checked.value_or(false))
+        if (IsOn(Cmd::LockMainFrame))
             RunCommand(Cmd::LockMainFrame);
         RunCommand(Cmd::EditorCancel);
         CloseAllViewsAndGlobalWindows();
@@ -186,9 +250,9 @@ protected:
     {
         QString scene;
         QDebug out(&scene);
-        out << user.responses << TheCommandRegistry().State(id).checked.value_or(false) << program.Frame().windowTitle()
-            << QGuiApplication::clipboard()->text() << QGuiApplication::clipboard()->image().size()
-            << TheMDIClient()->activeSubWindow();
+        out << user.responses << IsOn(id) << program.Frame().windowTitle() << QGuiApplication::clipboard()->text()
+            << QGuiApplication::clipboard()->image().size() << TheMDIClient()->activeSubWindow()
+            << ScreenArea().cursor().shape();
         for (const std::shared_ptr<CProject>& project : ProjectDocuments())
             out << project->run.state.Has(RunState::Measuring) << project->run.state.Has(RunState::Polling);
         for (const QWidget* widget : QApplication::allWidgets()) {
@@ -199,16 +263,19 @@ protected:
         return scene;
     }
 
+    static QWidget& ScreenArea() { return TheStatusWindowBar().ProcessView().PageArea(); }
+
     static QImage ActivePicture()
     {
         QWidget* frame = TheMDIClient()->currentSubWindow();
+        if (Connected<DockingBars>().IsScreenEditorOpen())
+            frame = &TheStatusWindowBar().ProcessView();
         return frame ? frame->grab().toImage() : QImage();
     }
 
     void Give(const Offer& item, bool inWindow = false)
     {
         std::cout << qPrintable(item.path) << std::endl; // so that a crash or a hang names its command
-        PrepareFor(item);
         QGuiApplication::clipboard()->clear();
         const bool mayLeaveAllAsItIs = inWindow && IsAlreadySo(item);
         const QString scene = Scene(item.id);
@@ -225,23 +292,57 @@ protected:
         }
     }
 
-    /// What a right click can meet in the active window.
-    static std::vector<QWidget*> ContextTargets()
+    /// Where a right click may bring up a menu.
+    struct Spot {
+        explicit Spot(QWidget& widget) : widget(&widget), place(widget.rect().center()) {}
+        Spot(QWidget& widget, QPoint place) : widget(&widget), place(place) {}
+
+        QPointer<QWidget> widget;
+        QPoint place;
+    };
+
+    static std::vector<Spot> SpotsInActiveWindow()
     {
-        std::vector<QWidget*> targets;
+        std::vector<Spot> spots;
         if (XView* view = ActiveXView()) {
-            targets.push_back(view);
+            spots.emplace_back(*view);
             for (auto* list : view->findChildren<QAbstractItemView*>()) {
                 if (list->isVisible())
-                    targets.push_back(list->viewport());
+                    spots.emplace_back(*list->viewport());
             }
         }
-        return targets;
+        return spots;
     }
 
-    /// Gives the entry of that number in the widget's context menu. False when there is none.
-    bool GiveContextEntry(QWidget& target, std::size_t number, const QString& path)
+    /// Every row of the project explorer, with a group, and of the batch database, and the minimised base windows.
+    std::vector<Spot> SpotsBesideWindows()
     {
+        Connected<BatchFiles>().OpenBatchDatabase(database);
+        ProjectTreeSettings groups;
+        groups.entries = {{QUuid::createUuid(), {}, StandardRootId, "Standard\tHall", PVNodeKind::Group}};
+        groups.Save();
+        Connected<ProjectExplorer>().Rebuild();
+        std::vector<Spot> spots;
+        for (const int id :
+             std::initializer_list<int>{ProjectView::IdTree, BatchDatabaseView::IdTree, BatchDatabaseView::IdList}) {
+            auto& rows = Control<QTreeView>(program.Frame(), id);
+            rows.expandAll();
+            for (QModelIndex row = rows.model()->index(0, 0); row.isValid(); row = rows.indexBelow(row))
+                spots.emplace_back(*rows.viewport(), rows.visualRect(row).center());
+        }
+        for (XView* view : AllViews()) {
+            if (view->viewKind == WindowKind::Base) {
+                view->ParentFrame()->showMinimized();
+                spots.emplace_back(*view->ParentFrame());
+            }
+        }
+        return spots;
+    }
+
+    /// Gives the entry of that number in the context menu there. False when there is none.
+    bool GiveContextEntry(const Spot& spot, std::size_t number, const QString& path)
+    {
+        const auto picture = [&spot] { return spot.widget ? spot.widget->grab().toImage() : QImage(); };
         bool exists = false;
         user.onMenu = [&](QMenu& menu) {
             const std::vector<QAction*> entries = EntriesOf(menu);
@@ -249,22 +350,24 @@ protected:
             if (!exists || !entries[number]->isEnabled())
                 return;
             QAction& entry = *entries[number];
+            chosen.insert(entry.text());
             const Offer item{CommandRegistry::IdOf(entry), path + " > " + entry.text().remove(u'&')};
             std::cout << qPrintable(item.path) << std::endl;
             const bool mayLeaveAllAsItIs =
                 entry.isChecked() || IsAlreadySo(item) || item.path.endsWith("Restore toolbar");
             QGuiApplication::clipboard()->clear();
             const QString scene = Scene(item.id);
-            const QImage picture = ActivePicture();
+            const std::pair before(ActivePicture(), picture());
             entry.trigger();
-            EXPECT_TRUE(
-                mayLeaveAllAsItIs ||
-                QTest::qWaitFor([&] { return Scene(item.id) != scene || ActivePicture() != picture; }, Patience / 4))
+            const auto hasResponded = [&] {
+                return Scene(item.id) != scene || std::pair(ActivePicture(), picture()) != before;
+            };
+            EXPECT_TRUE(mayLeaveAllAsItIs || QTest::qWaitFor(hasResponded, Patience / 4))
                 << qPrintable(item.path) << " does nothing";
         };
-        const QPoint place = target.rect().center();
-        QContextMenuEvent event(QContextMenuEvent::Mouse, place, target.mapToGlobal(place));
-        QApplication::sendEvent(&target, &event);
+        QTest::mouseClick(spot.widget, Qt::RightButton, {}, spot.place);
+        QContextMenuEvent event(QContextMenuEvent::Mouse, spot.place, spot.widget->mapToGlobal(spot.place));
+        QApplication::sendEvent(spot.widget, &event);
         if (QApplication::activePopupWidget())
             EXPECT_TRUE(QTest::qWaitFor([] { return !QApplication::activePopupWidget(); }, Patience));
         user.onMenu = {};
@@ -273,6 +376,13 @@ protected:
     }
 
     MainMenu& MenuBar() const { return static_cast<MainMenu&>(*program.Frame().menuBar()); }
+
+    /// What only the active window offers. The editor of process screens has a toolbar instead of a menu.
+    const QWidget* OwnMenu() const
+    {
+        const auto* editor = program.Frame().findChild<QToolBar*>("EditorToolbar");
+        return editor->isVisible() ? editor : static_cast<const QWidget*>(MenuBar().OptionsMenu());
+    }
 
     std::vector<Offer> MainMenuItems() const
     {
@@ -284,7 +394,16 @@ protected:
         return items;
     }
 
-    /// Commands that tidy up need some disorder.
+    /// With OK in its first dialog, if it has one.
+    void Confirm(CommandId id)
+    {
+        user.confirmsOnce = true;
+        if (RunCommand(id))
+            Settle();
+        user.confirmsOnce = false;
+    }
+
+    /// Commands that tidy up need some disorder, and those for an item a selected one.
     void PrepareFor(const Offer& item)
     {
         if (item.id == Cmd::Cascade || item.id == Cmd::Tile || item.id == Cmd::CloseAllWindows) {
@@ -294,18 +413,38 @@ protected:
             for (QToolBar* bar : program.Frame().findChildren<QToolBar*>())
                 bar->hide();
         }
+        if (Connected<DockingBars>().IsScreenEditorOpen()) {
+            Confirm(Cmd::EditorCancel);
+            RunCommand(Cmd::ScreenEditor);
+            QTest::mouseClick(&ScreenArea(), Qt::LeftButton, {}, {30, 30});
+        }
+        if (XView* view = ActiveXView()) {
+            for (auto* list : view->findChildren<QAbstractItemView*>()) {
+                if (list->isVisible() && !qobject_cast<QHeaderView*>(list) && list->model())
+                    list->setCurrentIndex(list->model()->index(0, 0));
+            }
+        }
+        for (const CommandId id :
+             std::initializer_list<CommandId>{LayoutView::SelectMode, LayoutView::Paste, PLCEditorView::New,
+                                              PLCEditorView::SelectMode, PLCEditorView::Paste})
+            Confirm(id);
+        for (const CommandId id : StepsBefore(item.id))
+            Confirm(id);
         Settle();
     }
 
     RunningProgram program;
     const QString path = program.example.Path("Demo.pro");
+    const QString database = program.example.Path("all.bdb");
     ImpatientUser user;
     std::set<CommandId> given;
+    std::set<QString> chosen; ///< in context menus
 };
 
 TEST_P(EveryCommand, OfTheMainMenuDoesSomething)
 {
     for (const Offer& item : MainMenuItems()) {
+        PrepareFor(item);
         if (item.id == Cmd::SmartQuit || !IsEnabled(item.id))
             continue;
         Give(item);
@@ -326,22 +465,24 @@ TEST_P(EveryCommand, OfAWindowsOwnMenuDoesSomething)
 {
     std::set<CommandId> served;
     for (const Offer& opener : MainMenuItems()) {
-        const auto open = [&] {
-            user.confirmsOnce = true;
-            RunCommand(opener.id);
-            Settle();
-            user.confirmsOnce = false;
-        };
+        const auto open = [&] { Confirm(opener.id); };
         if (!OpensWindow(opener.id) || !IsEnabled(opener.id))
             continue;
         open();
         std::vector<Offer> items;
-        if (const QMenu* options = MenuBar().OptionsMenu())
-            Collect(*options, opener.path, items);
+        if (const QWidget* menu = OwnMenu())
+            Collect(*menu, opener.path, items);
         given.clear();
         for (const Offer& item : items) {
-            if (!MenuBar().OptionsMenu())
+            if (!OwnMenu())
                 open();
+            PrepareFor(item);
+            // What an earlier command, such as a lock, has left disabled is enabled in a new window.
+            if (!IsEnabled(item.id)) {
+                ASSERT_NO_FATAL_FAILURE(Arrange());
+                open();
+                PrepareFor(item);
+            }
             if (IsEnabled(item.id))
                 Give(item, true);
         }
@@ -364,23 +505,20 @@ TEST_P(EveryCommand, OfAContextMenuDoesSomething)
         if (!OpensWindow(opener.id) || !IsEnabled(opener.id))
             continue;
         const auto open = [&] {
-            user.confirmsOnce = true;
-            RunCommand(opener.id);
-            Settle();
-            user.confirmsOnce = false;
+            Confirm(opener.id);
             return ActiveXView() ? ActiveXView()->viewKind : WindowKind::Base;
         };
         const WindowKind kind = open();
         if (kind == WindowKind::Base)
             continue;
-        const auto targets = [&] {
+        const auto spots = [&] {
             if (!ActiveXView() || ActiveXView()->viewKind != kind)
                 open();
-            return ContextTargets();
+            return SpotsInActiveWindow();
         };
-        for (std::size_t target = 0; target < targets().size(); ++target) {
+        for (std::size_t spot = 0; spot < spots().size(); ++spot) {
             std::size_t entry = 0;
-            while (target < targets().size() && GiveContextEntry(*targets()[target], entry, opener.path))
+            while (spot < spots().size() && GiveContextEntry(spots()[spot], entry, opener.path))
                 ++entry;
             if (entry > 0)
                 served.insert(opener.id);
@@ -390,6 +528,20 @@ TEST_P(EveryCommand, OfAContextMenuDoesSomething)
     if (GetParam() == Situation::Running)
         EXPECT_THAT(served,
                     testing::IsSupersetOf({Cmd::TextWindow, Cmd::SoloWindow, Cmd::BarWindow, Cmd::ImageWindow}));
+}
+
+TEST_P(EveryCommand, OfAContextMenuBesideTheWindowsDoesSomething)
+{
+    std::size_t entry = 0;
+    std::vector<Spot> spots = SpotsBesideWindows();
+    for (std::size_t spot = 0; spot < spots.size(); spots = SpotsBesideWindows()) {
+        const bool exists = GiveContextEntry(spots[spot], entry, QString("Spot %1").arg(spot));
+        entry = exists ? entry + 1 : 0;
+        spot += exists ? 0 : 1;
+        ASSERT_NO_FATAL_FAILURE(Arrange());
+    }
+    EXPECT_THAT(chosen, testing::IsSupersetOf({"Rename group...", "Load batch"}));
+    EXPECT_EQ(chosen.contains("Close project"), GetParam() == Situation::Stopped);
 }
 
 INSTANTIATE_TEST_SUITE_P(With, EveryCommand,
