@@ -102,6 +102,8 @@ TEST(DeskJourney, ARestrictedUserRunsABatchAndAnotherIsRefusedEverywhere)
     user.Click("ZELK 9", button(BatchPlant::Stop));
     BatchDBManager database(folder.Path("all.bdb"));
     ASSERT_TRUE(FullProject::Soon([&] { return database.FindBatchByName("Bread").has_value(); }));
+    user.DoubleClick("Batch data base", "Bread");
+    user.ExpectRefused("Batch file: Bread", "Stop"); // all is recorded
 
     user.Choose(Cmd::Logout);
     logIn("Ben", "8", "Secret2");

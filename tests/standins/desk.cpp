@@ -5,6 +5,7 @@
 #include <QAction>
 #include <QApplication>
 #include <QComboBox>
+#include <QDockWidget>
 #include <QGenericPlugin>
 #include <QLabel>
 #include <QLineEdit>
@@ -39,15 +40,16 @@ QMainWindow* MainWindow()
     return nullptr;
 }
 
-/// What the user can reach now: the dialog on top, or else every inner window.
+/// What the user can reach now: the dialog on top, or else every inner window and docked bar.
 QList<QWidget*> OpenWindows()
 {
     if (QWidget* dialog = QApplication::activeModalWidget())
         return {dialog};
     QList<QWidget*> windows;
     QMainWindow* main = MainWindow();
-    for (QMdiSubWindow* window : main ? main->findChildren<QMdiSubWindow*>() : QList<QMdiSubWindow*>()) {
-        if (window->isVisible())
+    for (QWidget* window : main ? main->findChildren<QWidget*>() : QList<QWidget*>()) {
+        const bool isInner = qobject_cast<QMdiSubWindow*>(window) || qobject_cast<QDockWidget*>(window);
+        if (isInner && window->isVisible())
             windows += window;
     }
     if (main)
@@ -144,6 +146,8 @@ private:
                     Answer("done");
                 return m_request.isEmpty();
             }
+            if (verb == "open")
+                return ClickCell(*window, control, true);
             return verb == "type" ? Type(*window, control, text) : Click(*window, control);
         }
         return false;
@@ -168,7 +172,7 @@ private:
     }
 
     /// The first cell with that text in a table or list.
-    bool ClickCell(const QWidget& window, const QString& text)
+    bool ClickCell(const QWidget& window, const QString& text, bool twice = false)
     {
         for (QAbstractItemView* view : window.findChildren<QAbstractItemView*>()) {
             const QAbstractItemModel* model = view->isVisible() ? view->model() : nullptr;
@@ -179,7 +183,11 @@ private:
                         continue;
                     view->scrollTo(cell);
                     Answer("done");
-                    QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, view->visualRect(cell).center());
+                    const QPoint place = view->visualRect(cell).center();
+                    QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, place);
+                    // This is the second click alone.
+                    if (twice)
+                        QTest::mouseDClick(view->viewport(), Qt::LeftButton, {}, place);
                     return true;
                 }
             }

@@ -28,6 +28,7 @@ public:
     /// A button, or a cell with that text.
     void Click(const QString& window, int id) { Click(window, QString::number(id)); }
     void Click(const QString& window, const QString& caption) { Do({"click", window, caption}); }
+    void DoubleClick(const QString& window, const QString& cell) { Do({"open", window, cell}); }
     void Type(const QString& window, int id, const QString& text) { Type(window, QString::number(id), text); }
     void Type(const QString& window, const QString& field, const QString& text) { Do({"type", window, field, text}); }
 
