@@ -2,6 +2,7 @@
 // ask the instrument for, it also gets a line in `Equip`.
 
 #include "common/log/log.h"
+#include "common/system/manual.h"
 #include "common/time/clock.h"
 #include "drivers/driver_list.h"
 #include "drivers/easybus/easybus_driver.h"
@@ -236,6 +237,7 @@ TEST_P(EveryDriver, KeepsItsSettingsThroughCancelWriteReadAndCopy)
         const int index = Add(type);
         const QByteArray configuration = FormatDeviceConfiguration();
         user.OnDialog([](QWidget& dialog) {
+            EXPECT_NE(CurrentHelpTopic(), 0) << "F1 opens the manual at its first page";
             for (QLineEdit* edit : dialog.findChildren<QLineEdit*>())
                 edit->setText("3");
             Click(dialog, IdCancel);

@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/numbers/number_text.h"
+#include "drivers/kit/ui/texts.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_suspension.h"
@@ -44,6 +45,7 @@ DeviceDialog::DeviceDialog(const UiText& title, int deviceIndex, bool viewOnly)
       m_suspended(m_oldSuspension != SuspendMode::Running), m_specifierPosition(device.specifier - 1),
       m_comment(device.comment), m_sampling(device.autoRun)
 {
+    SetHelpContext(text::TopicDeviceConfiguration.id); // unless the device has a topic of its own
     SideBanner::Init(*this, index);
 }
 

@@ -23,4 +23,5 @@ inline constexpr Text StationId{3486, "ID"};
 inline constexpr Text CardBackupActive{3270, "Backup active"};
 inline constexpr Text CardBackupInactive{3271, "Backup not active!"};
 inline constexpr Text ConstantsPage{3228, "Constants"};
+inline constexpr Text TopicDeviceConfiguration{3394, "Device_configuration"};
 } // namespace text

@@ -6,6 +6,7 @@
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/setup_transfer.h"
 #include "drivers/kit/management/texts.h"
+#include "drivers/kit/ui/texts.h"
 #include "drivers/opc/texts.h"
 #include "drivers/ui/driver_dialog_list.h"
 #include "drivers/w750/w750_driver.h"

@@ -15,6 +15,5 @@ inline constexpr Text TrueColorNeeded{
     2930, "The system should be set to at least 24bit colors (true color) to run the infrared module of ZELK."};
 inline constexpr Text DeviceSuspendedColumn{3084, "Suspended"};
 inline constexpr Text CommonDevices{3181, "Common"};
-inline constexpr Text TopicDeviceConfiguration{3394, "Device_configuration"};
 inline constexpr Text DevicesInProjects{3799, "Device(s) in project(s)"};
 } // namespace text

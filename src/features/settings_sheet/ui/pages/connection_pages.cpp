@@ -10,6 +10,7 @@
 #include "features/settings_sheet/setting_texts.h"
 #include "features/settings_sheet/ui/config_sheet.h"
 #include "features/settings_sheet/ui/page_controls.h"
+#include "features/settings_sheet/ui/texts.h"
 
 namespace {
 
@@ -25,7 +26,7 @@ template <class Info, auto Connections, auto Target>
 class ConnectionPage : public ConfigPage {
 public:
     ConnectionPage(const UiText& title, ConfigSheetOutcome& sheetOutcome, const char* auditName)
-        : ConfigPage(title, sheetOutcome), m_auditName(auditName)
+        : ConfigPage(title, sheetOutcome, text::TopicGeneralSettings.id), m_auditName(auditName)
     {
     }
 
