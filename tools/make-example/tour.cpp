@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr char ScriptFile[] = "Remark.zbs";
+constexpr char ScriptFile[] = "Remark.vaz";
 constexpr char LayoutFile[] = "Shift report.ply";
 constexpr int RowHeight = 30;
 

@@ -22,6 +22,7 @@ Polls measuring instruments, records their values, shows them and raises alarms.
   -A[SECONDS]  wait before starting
   -L           write the trace
   -E FOLDER    put the logs into this folder
+  -C LIBRARY   load this plug-in
   -P           do not ping network devices
   -Y           offer the configuration mode
   --help       show this text
