@@ -15,5 +15,6 @@ inline constexpr Text UnitSetUpElsewhere{3144, "Batch unit is currently setup by
 inline constexpr Text SessionWithoutUnits{3175, "Neither an online session nor an import session is active!"};
 inline constexpr Text ConfigBatch{3245, "Config batch"};
 inline constexpr Text AddNewBatch{3259, "Add new batch"};
+inline constexpr Text BatchFilesTopic{3428, "Batchfiles"};
 inline constexpr Text StartingBatchManager{3638, "Starting batchmanager..."};
 } // namespace text

@@ -6,6 +6,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/settings/files/file_selection.h"
+#include "features/batch/texts.h"
 #include "workbench/dialogs/settings_controls.h"
 
 #include <QHeaderView>
@@ -75,6 +76,7 @@ BatchManagerSheet::BatchManagerSheet(BatchSessionInfo edited)
       m_units(MakeTable({"Unit", "Scan only when prepared", "Project"}, {170, 180})),
       m_fields(MakeTable({"Input", "Required", "Number", "To devices", "Choices, separated by ;"}, {200, 80, 80, 90}))
 {
+    SetHelpContext(text::BatchFilesTopic.id);
     SetInitialSize(DialogSize.width(), DialogSize.height());
     m_fields->setRowCount(BatchFieldCount);
     Body().Add(IdTabs, m_tabs);

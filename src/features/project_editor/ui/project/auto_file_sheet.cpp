@@ -3,6 +3,7 @@
 #include "common/format.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/files/file_selection.h"
+#include "features/batch/texts.h"
 #include "features/project_editor/ui/project/texts.h"
 #include "toolkit/forms/form_table.h"
 #include "workbench/dialogs/settings_controls.h"

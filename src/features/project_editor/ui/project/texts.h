@@ -13,7 +13,6 @@ inline constexpr Text TriggerStops{1881, "Stop"};
 inline constexpr Text NoDataSaved{2650, "This setting will save no data!!!"};
 inline constexpr Text ProjectPathsTopic{3426, "Project_Pathes"};
 inline constexpr Text AutoFileTopic{3427, "AutoFile_setup"};
-inline constexpr Text BatchFilesTopic{3428, "Batchfiles"};
 inline constexpr Text DataReductionTopic{3429, "Data_Reduction"};
 inline constexpr Text AutoTimeTopic{3430, "Automatic_data_acquisition"};
 inline constexpr Text ProjectDefaultsTopic{24142, "Project_Defaults"};
