@@ -80,6 +80,7 @@ bool CloudConnection::Login(const QString& url, const std::stop_token& stop)
         return true;
     m_address = ParseCloudUrl(url);
     m_stop = stop;
+    const std::stop_callback wake(m_stop, [this] { m_net.Interrupt(); });
     m_loggedIn = Connect() && OpenSession();
     if (!m_loggedIn)
         Disconnect();

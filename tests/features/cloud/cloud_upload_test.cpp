@@ -8,6 +8,7 @@
 #include "support/recording_plant.h"
 
 #include <QDirIterator>
+#include <QElapsedTimer>
 
 namespace {
 
@@ -124,6 +125,23 @@ TEST_F(Cloud, ARangeWithoutAFileAndABadConnectionNumberStarveNobody)
     EXPECT_EQ(project->remote.cloudReupload.first, 0);
     EXPECT_EQ(empty->remote.cloudReupload.first, begin + 60);
     EXPECT_EQ(empty->remote.cloudReupload.last, begin + 180);
+}
+
+TEST(CloudLogin, AStopEndsTheWaitForAServerThatLetsNobodyIn)
+{
+    TcpPeer full;
+    full.Return(0);
+    XNet first;
+    ASSERT_EQ(first.Connect(TcpPeer::Address, full.Port(), {}), ConnectResult::Connected);
+    std::stop_source stop;
+    QElapsedTimer waited;
+    waited.start();
+    const std::jthread end([&stop] {
+        QThread::msleep(200);
+        stop.request_stop();
+    });
+    EXPECT_FALSE(CloudConnection().Login(QString("http://127.0.0.1:%1").arg(full.Port()), stop.get_token()));
+    EXPECT_LT(waited.elapsed(), 10'000);
 }
 
 TEST(CloudLogin, NeedsATrustedCertificateAndThePassword)
