@@ -4,9 +4,11 @@
 #include "common/system/program_state.h"
 
 #include <QCoreApplication>
+#include <QPointer>
 #include <QTimer>
 
 #include <condition_variable>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -19,17 +21,41 @@ struct PendingCall {
     std::optional<bool> result;
 };
 
+struct WaitingCall {
+    QPointer<QObject> context;
+    std::function<void()> work;
+};
+
+/// Those that came while the GUI thread only painted, and what came behind them. GUI thread.
+std::deque<WaitingCall>& WaitingCalls()
+{
+    static std::deque<WaitingCall> calls;
+    return calls;
+}
+
+/// Once for each that waits.
+void RunWaitingCallLater()
+{
+    // Timers are not served while the thread only paints.
+    QTimer::singleShot(std::chrono::milliseconds(1), QCoreApplication::instance(), [] {
+        if (OnlyPainting::IsOn())
+            return RunWaitingCallLater();
+        const WaitingCall call = std::move(WaitingCalls().front());
+        WaitingCalls().pop_front();
+        if (call.context)
+            call.work();
+    });
+}
+
 } // namespace
 
 void PostToGuiThread(QObject& context, const std::function<void()>& work)
 {
     const auto run = [&context, work] {
-        // Timers are not served meanwhile.
-        if (OnlyPainting::IsOn())
-            QTimer::singleShot(std::chrono::milliseconds(1), &context,
-                               [&context, work] { PostToGuiThread(context, work); });
-        else
-            work();
+        if (!OnlyPainting::IsOn() && WaitingCalls().empty())
+            return work();
+        WaitingCalls().push_back({&context, work});
+        RunWaitingCallLater();
     };
     QMetaObject::invokeMethod(&context, run, Qt::QueuedConnection);
 }

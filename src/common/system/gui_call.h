@@ -21,8 +21,8 @@ private:
     static inline int s_count = 0;
 };
 
-/// Has the GUI thread run `work` as soon as it does more than paint, unless `context`, an object of that thread, has
-/// gone by then. Any thread.
+/// Has the GUI thread run `work` as soon as it does more than paint, in the order of the calls, unless `context`, an
+/// object of that thread, has gone by then. Any thread.
 void PostToGuiThread(QObject& context, const std::function<void()>& work);
 
 /// Has the GUI thread run `work`, and waits for it: a worker's way to read what only that thread may read. False when

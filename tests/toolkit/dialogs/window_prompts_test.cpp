@@ -213,6 +213,23 @@ TEST(WindowPrompts, WindowsArePaintedAndNothingElseRunsUntilLongWorkIsDoneOrCanc
     EXPECT_TRUE(QTest::qWaitFor([&] { return window.windowTitle() == "call"; }));
 }
 
+TEST(WindowPrompts, CallsThatCameDuringLongWorkKeepTheirPlaceBeforeLaterOnes)
+{
+    WindowPrompts prompts;
+    const Connection<Prompts> connection(prompts);
+    QString calls;
+    const auto post = [&](char16_t call) { PostToGuiThread(*qApp, [&calls, call] { calls += call; }); };
+    DoLongWork("Saving", BusyFlag::NoCancel, [&](const WorkReport&) {
+        post('1');
+        post('2');
+        QThread::msleep(200);
+        EXPECT_EQ(calls, "");
+    });
+    post('3');
+    EXPECT_TRUE(QTest::qWaitFor([&] { return calls.size() == 3; }));
+    EXPECT_EQ(calls, "123");
+}
+
 TEST(WindowPrompts, PumpReportsThePauseKeyAndComesToRest)
 {
     const DialogDriver user;

@@ -1,5 +1,6 @@
 #include "features/remote/modem/ui/modem_feature.h"
 
+#include "common/system/gui_call.h"
 #include "features/remote/modem/ui/remote_dialog.h"
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/menus/command_registry.h"
@@ -23,10 +24,7 @@ std::shared_ptr<void> RegisterModemConnection()
     const auto control = std::make_shared<RemoteControl>();
     registeredControl = control;
     // The book opens by itself to show that the call has ended.
-    control->onHungUp = [] {
-        QMetaObject::invokeMethod(
-            qApp, [] { TheCommandRegistry().Execute(Cmd::RemoteConnection); }, Qt::QueuedConnection);
-    };
+    control->onHungUp = [] { PostToGuiThread(*qApp, [] { TheCommandRegistry().Execute(Cmd::RemoteConnection); }); };
     TheCommandRegistry().Application().Handle(Cmd::RemoteConnection, OpenPhoneBook);
     return control;
 }

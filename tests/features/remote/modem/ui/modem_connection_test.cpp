@@ -1,3 +1,4 @@
+#include "common/busy.h"
 #include "engine/settings/startup/program_paths.h"
 #include "features/remote/modem/ui/modem_feature.h"
 #include "features/remote/modem/ui/remote_dialog.h"
@@ -140,6 +141,8 @@ TEST_F(ModemConnection, TheBookOpensByItselfWhenTheFarEndHangsUp)
     // A pseudo terminal has no carrier to lose.
     const int call = calls->phoneBook[0].callId;
     calls->RemoteLineCallback(call, CallState::Disconnected);
+    DoLongWork("Saving", BusyFlag::NoCancel, [](const WorkReport&) { QThread::msleep(200); });
+    EXPECT_FALSE(shown) << "in the middle of it";
     calls->RemoteLineCallback(call, CallState::Connected);
     EXPECT_FALSE(IsModemConnectionActive() || calls->phoneBook[0].call);
     EXPECT_TRUE(QTest::qWaitFor([&] { return shown; }, 30'000));
