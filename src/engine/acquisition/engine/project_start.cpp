@@ -12,6 +12,7 @@
 #include "engine/acquisition/alarms/alarm_backup.h"
 #include "engine/acquisition/engine/engine_views.h"
 #include "engine/acquisition/engine/scan_rules.h"
+#include "engine/acquisition/engine/start_mark.h"
 #include "engine/acquisition/engine/texts.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
@@ -283,7 +284,8 @@ void RenewPulsedOutputs(const CProject& project)
 StartResult AddProject(CProject& project, bool unattended, StartOptions options)
 {
     AssertGuiThread();
-    if (project.IsMeasuring())
+    const StartMark mark(project);
+    if (!mark || project.IsMeasuring())
         return StartResult::AlreadyRunning;
     if (!LockForRecording(project)) {
         ServiceMessage(text::ProjectInUse);

@@ -15,6 +15,7 @@
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/acquisition/engine/project_control.h"
+#include "engine/acquisition/engine/start_mark.h"
 #include "engine/acquisition/manager/manager_windows.h"
 #include "engine/acquisition/manager/texts.h"
 #include "engine/acquisition/manager/unattended_start.h"
@@ -355,6 +356,9 @@ StartResult DAManager::Start(const DAStartRequest& request)
 
 StartResult DAManager::PrepareMeasurement(CProject& project, StartOptions options, bool unattended)
 {
+    const StartMark mark(project);
+    if (!mark || project.IsMeasuring())
+        return StartResult::AlreadyRunning;
     try {
         TraceStep("DAManager::PrepareMeasurement");
         TraceMarker(project, "PM1");

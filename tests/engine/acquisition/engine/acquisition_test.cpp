@@ -20,6 +20,7 @@
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/program_paths.h"
+#include "support/scripted_prompts.h"
 
 #include <QFileInfo>
 
@@ -76,6 +77,27 @@ TEST_F(Acquisition, PollsComputesAlarmsRecordsAndReadsBack)
     for (RecordedDataReader reader(*project); reader.Next();)
         sums.push_back(reader.Value(2).value);
     EXPECT_THAT(sums, ElementsAre(11, 12, 17, 18));
+}
+
+TEST_F(Acquisition, AProjectThatIsBeingStartedIsNotStartedOnceMore)
+{
+    /// A client of the automation server, which is served while the devices are prepared.
+    struct OtherClient : ScriptedPrompts {
+        explicit OtherClient(CProject& started) : project(started) {}
+        PumpResult PumpEvents() override
+        {
+            if (!results.empty())
+                return {};
+            results.emplace_back();
+            results = {TheDAManager().PrepareMeasurement(project, {}, false), AddProject(project, false)};
+            return {};
+        }
+        CProject& project;
+        std::vector<StartResult> results;
+    } client(*project);
+    EXPECT_EQ(engine.Start(*project), StartResult::Started);
+    EXPECT_THAT(client.results, testing::ElementsAre(StartResult::AlreadyRunning, StartResult::AlreadyRunning));
+    EXPECT_EQ(TheEngine().GetProjectCount(), 1);
 }
 
 TEST_F(Acquisition, WhatIsNoNumberOrNoTimeIsNotRecordedAsOne)
