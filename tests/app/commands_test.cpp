@@ -224,6 +224,20 @@ TEST_F(Commands, TheManagerChecksTheRightForEveryProjectItIsHanded)
     EXPECT_FALSE(project.IsMeasuring());
 }
 
+TEST_F(Commands, AProjectThatWasNeverSavedIsNotStartedAndLeavesNoFiles)
+{
+    StopAfterSomeScans();
+    EXPECT_TRUE(IsEnabled(Cmd::CreateSuccessor) && IsEnabled(Cmd::LogUserEvent));
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); });
+    ASSERT_TRUE(RunCommand(Cmd::NewProject));
+    ASSERT_TRUE(GetActiveProject() && GetActiveProject()->files.IsUnnamed());
+    EXPECT_FALSE(IsEnabled(Cmd::CreateSuccessor) || IsEnabled(Cmd::LogUserEvent));
+    const ManagedProjects startable = ManagerCommands().StartableProjects();
+    ASSERT_EQ(startable.size(), 1);
+    EXPECT_EQ(startable[0].Name(), "Demo");
+}
+
 TEST_F(Commands, SomebodyElsesProjectIsNotRemovedWithOrWithoutTheAuditTrail)
 {
     StopAfterSomeScans();

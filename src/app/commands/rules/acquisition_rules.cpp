@@ -119,7 +119,7 @@ bool MayLogEvent(const CProject& project)
     const ProjectOrigin origin = project.settings.origin;
     return (origin == ProjectOrigin::Local || origin == ProjectOrigin::RemoteView ||
             origin == ProjectOrigin::ReceivedFile) &&
-           !project.saving.underMaintenance && HasRight(Right::LogEvent, project);
+           !project.saving.underMaintenance && !project.files.IsUnnamed() && HasRight(Right::LogEvent, project);
 }
 
 bool MaySaveManually(const CProject& project)

@@ -163,7 +163,7 @@ void SetExtrasRules()
     });
     SetProjectRule(Cmd::CreateSuccessor, [](const CProject& project) {
         return !project.IsMeasuring() && !IsMeasuringOnServer(project) && OwnsItsFiles(project) &&
-               HasRight(Right::SuccessorProject, project);
+               !project.files.IsUnnamed() && HasRight(Right::SuccessorProject, project);
     });
     SetProjectRule(Cmd::ConvertToBatchFile, [](const CProject& project) {
         return project.settings.electronicRecords.enabled && project.HasRecordedData() &&

@@ -41,7 +41,8 @@ ManagedProject Describe(const CProject& project)
             .measuring = project.IsMeasuring(),
             .polling = project.run.state.Has(RunState::Polling),
             .startable = !project.IsMeasuring() && project.settings.origin == ProjectOrigin::Local &&
-                         !project.batch.linked && CheckUserRight(Right::StartMeasurement, &project),
+                         !project.batch.linked && !project.run.condition.Has(ProjectState::NeverSaved) &&
+                         CheckUserRight(Right::StartMeasurement, &project),
             .mayView = CheckUserRight(Right::Any, &project),
             .mayPause = CheckUserRight(Right::PauseMeasurement, &project),
             .mayStop = CheckUserRight(Right::StopMeasurement, &project),
