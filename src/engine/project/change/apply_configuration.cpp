@@ -215,6 +215,24 @@ void ForgetDeviceInputs(CProject& configuration, const CProject& project)
     }
 }
 
+struct DeviceChange {
+    std::vector<int> added;
+    std::vector<int> dropped;
+};
+
+/// Once, as soon as the project is measuring. After a failure nothing has changed.
+StartResult BeginDeviceChange(CProject& project, CProject& configuration, std::optional<DeviceChange>& change)
+{
+    if (change || !project.IsMeasuring())
+        return StartResult::Started;
+    ForgetDeviceInputs(configuration, project);
+    if (const StartResult result = StartAddedDevices(configuration, project); result != StartResult::Started)
+        return result;
+    MakeDeviceUpdateInfo(configuration, &project);
+    change = {ScanDevicesMissingIn(project, configuration), ScanDevicesMissingIn(configuration, project)};
+    return StartResult::Started;
+}
+
 } // namespace
 
 void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode)
@@ -230,25 +248,19 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
 
 StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode)
 {
-    bool running = project.IsMeasuring();
-    std::vector<int> addedDevices, droppedDevices;
-    if (running) {
-        ForgetDeviceInputs(configuration, project);
-        if (const StartResult result = StartAddedDevices(configuration, project); result != StartResult::Started)
-            return result;
-        MakeDeviceUpdateInfo(configuration, &project);
-        addedDevices = ScanDevicesMissingIn(project, configuration);
-        droppedDevices = ScanDevicesMissingIn(configuration, project);
-    }
-
+    std::optional<DeviceChange> devices;
+    if (const StartResult result = BeginDeviceChange(project, configuration, devices); result != StartResult::Started)
+        return result;
     LogChanges(project, configuration, logMode);
+    // A remote user may start or end the measurement while this one types a comment.
+    if (const StartResult result = BeginDeviceChange(project, configuration, devices); result != StartResult::Started)
+        return result;
     WaitUntilUnused(project);
     AdaptOrDropBands(project, configuration);
-    if (running && !project.IsMeasuring()) {
-        // It has ended while the user typed a comment.
-        running = false;
-        if (!addedDevices.empty())
-            EndDeviceMeasurement(configuration, addedDevices);
+    if (devices && !project.IsMeasuring()) {
+        if (!devices->added.empty())
+            EndDeviceMeasurement(configuration, devices->added);
+        devices.reset();
     }
     ChannelList channels = CopyChannels(configuration);
     {
@@ -256,15 +268,15 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
         Apply(project, configuration, std::move(channels), takeMath);
         if (takeMath == TakeMath::Yes)
             OnChannelConfigChanged(project);
-        else if (running)
+        else if (devices)
             DeviceChannelCheck(project);
     }
     project.run.jobs.Set(ProjectJob::SettingsChanged);
-    if (!running)
+    if (!devices)
         return StartResult::Started;
 
-    if (!droppedDevices.empty())
-        EndDeviceMeasurement(project, droppedDevices);
+    if (!devices->dropped.empty())
+        EndDeviceMeasurement(project, devices->dropped);
     Connected<MeasurementControl>().ComputeDeviceSampleRate(project);
     project.alarms.deviceUpdates = std::exchange(configuration.alarms.deviceUpdates, {});
     UpdateDevices(project);

@@ -75,6 +75,29 @@ protected:
         return values;
     }
 
+    /// Something happens while he types the comment on a change.
+    struct SlowUser : ScriptedPrompts {
+        explicit SlowUser(std::function<void()> work) : meanwhile(std::move(work))
+        {
+            TheAuditTrail().SetActive(true);
+            ChangeSettings([](BaseConfigInfo& settings) {
+                settings.auditTrailFlags.Set(AuditTrailFlag::CommentAfterProjectChange);
+            });
+        }
+        std::optional<QString> Input(const InputPrompt&) override
+        {
+            meanwhile();
+            return "Other inputs";
+        }
+        std::function<void()> meanwhile;
+    };
+
+    static void MoveFirstChannel(CProject& edited)
+    {
+        edited.channels[0].settings.specifier = 2;
+        edited.channels[0].settings.tag = "Outlet";
+    }
+
     static void SwapFirstChannels(CProject& edited)
     {
         edited.channels.Insert(0, edited.channels[1]);
@@ -155,30 +178,27 @@ TEST_F(RunningChange, AChannelMovesToAnotherDeviceOnlyWhenThatOneIsReady)
 
 TEST_F(RunningChange, AMeasurementThatEndsWhileTheUserTypesACommentKeepsNoDevice)
 {
-    struct SlowUser : ScriptedPrompts {
-        std::optional<QString> Input(const InputPrompt&) override
-        {
-            TheDAManager().RemoveProject(project);
-            return "Other inputs";
-        }
-        explicit SlowUser(CProject& running) : project(running) {}
-        CProject& project;
-    };
     TestClock clock;
     ScriptedDevice& other = devices.AddScripted(2);
-    TheAuditTrail().SetActive(true);
-    ChangeSettings(
-        [](BaseConfigInfo& settings) { settings.auditTrailFlags.Set(AuditTrailFlag::CommentAfterProjectChange); });
     Start(1);
-    const SlowUser user(*project);
-    const auto edit = [](CProject& edited) {
-        edited.channels[0].settings.specifier = 2;
-        edited.channels[0].settings.tag = "Outlet";
-    };
-    EXPECT_EQ(Change(edit), StartResult::Started);
+    const SlowUser user([this] { TheDAManager().RemoveProject(*project); });
+    EXPECT_EQ(Change(MoveFirstChannel), StartResult::Started);
     EXPECT_FALSE(project->IsMeasuring());
     EXPECT_FALSE(device.Record().inUse);
     EXPECT_FALSE(other.Record().inUse);
+}
+
+TEST_F(RunningChange, AMeasurementThatStartsWhileTheUserTypesACommentReadsTheNewDevice)
+{
+    TestClock clock;
+    devices.AddScripted(2).SetValues({10, 20});
+    Start(1);
+    TheDAManager().RemoveProject(*project);
+    project->run.condition.Clear(ProjectState::NoRecordedData); // or no comment would be asked for
+    const SlowUser user([this] { EXPECT_EQ(TheDAManager().Start({project.get()}), StartResult::Started); });
+    EXPECT_EQ(Change(MoveFirstChannel), StartResult::Started);
+    Scan(clock, 2);
+    EXPECT_EQ(project->channels[0].run.current.value, 10);
 }
 
 TEST_F(RunningChange, ChangesUnderLoadLeaveEveryScanInItsPlace)
