@@ -21,6 +21,7 @@
 #include "engine/settings/explorer/project_tree_settings.h"
 #include "engine/settings/program/settings.h"
 #include "features/batch/ui/batch_database_view.h"
+#include "features/consumption/ui/manager_view.h"
 #include "features/explorer/ui/project_view.h"
 #include "features/plc_editor/plc_editor.h"
 #include "features/plc_editor/ui/plc_editor_view.h"
@@ -38,6 +39,7 @@
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/x_view.h"
+#include "toolkit/lists/x_list_ctrl.h"
 #include "toolkit/menus/main_menu.h"
 #include "workbench/main/docking_bars.h"
 #include "workbench/main/project_explorer.h"
@@ -143,7 +145,7 @@ std::vector<CommandId> StepsBefore(CommandId id)
 bool IsAlreadySo(const Offer& item)
 {
     return IsOn(item.id) ||
-           QStringList{"Update data", "Refresh", "Reset", "Zoom", "New plc program"}.contains(
+           QStringList{"Update data", "Refresh", "Reset", "Zoom", "New plc program", "Time now"}.contains(
                item.path.section(" > ", -1)) ||
            item.path.endsWith("to clipboard") || item.path.endsWith("PLC editor... > Help");
 }
@@ -403,6 +405,17 @@ protected:
         user.confirmsOnce = false;
     }
 
+    /// The list of analyses has no menu, but leads to windows that have one.
+    void OpenWindowOf(CommandId id)
+    {
+        Confirm(id);
+        if (id != Cmd::ResourceAnalyzer)
+            return;
+        Control<XListCtrl>(*ActiveXView(), DefinitionListView::IdList).selectRow(0);
+        Click(*ActiveXView(), DefinitionListView::IdRun);
+        Settle();
+    }
+
     /// Commands that tidy up need some disorder, and those for an item a selected one.
     void PrepareFor(const Offer& item)
     {
@@ -465,7 +478,7 @@ TEST_P(EveryCommand, OfAWindowsOwnMenuDoesSomething)
 {
     std::set<CommandId> served;
     for (const Offer& opener : MainMenuItems()) {
-        const auto open = [&] { Confirm(opener.id); };
+        const auto open = [&] { OpenWindowOf(opener.id); };
         if (!OpensWindow(opener.id) || !IsEnabled(opener.id))
             continue;
         open();
@@ -505,7 +518,7 @@ TEST_P(EveryCommand, OfAContextMenuDoesSomething)
         if (!OpensWindow(opener.id) || !IsEnabled(opener.id))
             continue;
         const auto open = [&] {
-            Confirm(opener.id);
+            OpenWindowOf(opener.id);
             return ActiveXView() ? ActiveXView()->viewKind : WindowKind::Base;
         };
         const WindowKind kind = open();
