@@ -1,9 +1,12 @@
 // For how long the windows do not answer while the program exports or prints a trend of 10 million samples, loads,
-// prints and exports a log of 100,000 alarms, or opens, configures and saves projects of many channels. An event that
-// is always waiting, as a window waits to be painted, tells; the work of the windows' thread in that time tells what a
-// busy computer adds.
+// prints and exports a log of 100,000 alarms, or opens, configures, saves, starts and stops projects of many channels.
+// An event that is always waiting, as a window waits to be painted, tells; the work of the windows' thread in that time
+// tells what a busy computer adds.
 
 #include "common/prompts.h"
+#include "common/time/clock.h"
+#include "engine/acquisition/manager/da_manager.h"
+#include "engine/devices/commands/device_wide_commands.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/channels/channel_ops.h"
@@ -139,15 +142,29 @@ void MeasureTrend(CProject& project, const QTemporaryDir& folder)
     frame->ForceClose();
 }
 
+/// A simulated device that answers at once.
+void SetUpDevice(int channels)
+{
+    constexpr int Index = 1; // after that of the recorded plant
+    DeviceInterfaceData& device = GetDevice(Index);
+    SetDeviceIdentity(device, {DeviceType::TESTDRV, 1});
+    device.active = true;
+    device.interfaceType = InterfaceType::NOPORT;
+    device.channels = channels;
+    SetDeviceCount(Index + 1);
+    UpdateAllDevices();
+}
+
 void WriteProject(const QString& path, int channels)
 {
+    SetUpDevice(channels);
     const auto project = MakeProject();
     SetProjectPath(*project, path);
     for (int position = 0; position < channels; ++position) {
         Channel& channel = project->channels.Append({});
         ChannelSettings& settings = channel.settings;
-        settings.deviceType = Device.type;
-        settings.specifier = Device.specifier;
+        settings.deviceType = DeviceType::TESTDRV;
+        settings.specifier = 1;
         settings.inputName = QString::number(channel.number);
         settings.uniqueId = channel.number;
         settings.tag = "Temperature " + settings.inputName;
@@ -179,6 +196,16 @@ void MeasureManyChannels(const QString& path, int channels)
         XButton* const save = FindControl<XButton>(configuration->Configuration(), ConfigView::IdSave);
         Measure(size + "saving", [&] { save->click(); });
     }
+    StartResult started{};
+    Measure(size + "starting", [&] { started = TheDAManager().Start({.project = project.get(), .unattended = true}); });
+    if (started == StartResult::Started) {
+        Measure(size + "measuring", [] {
+            constexpr double Seconds = 3;
+            for (const double end = GetPerformanceSeconds() + Seconds; GetPerformanceSeconds() < end;)
+                QCoreApplication::processEvents();
+        });
+        Measure(size + "stopping", [&] { TheDAManager().RemoveProject(*project); });
+    }
     Measure(size + "closing", [&] { CloseProject(*project); });
 }
 
@@ -192,7 +219,7 @@ int main(int argc, char** argv)
     if (!project)
         return EXIT_FAILURE;
     for (const int channels : ChannelCounts)
-        MeasureManyChannels(program.folder.filePath("Many.pro"), channels);
+        MeasureManyChannels(program.folder.filePath(QString("Many%1.pro").arg(channels)), channels);
     MeasureTrend(*project, program.folder);
     WriteAlarms(*project);
     const XListView* view = nullptr;

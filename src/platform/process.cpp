@@ -4,6 +4,7 @@
 
 #include "platform/file.h"
 #include "platform/path_mapper.h"
+#include "platform/zeroed_memory.h"
 
 #include <QFile>
 #include <QProcess>
@@ -101,7 +102,8 @@ double ProcessCpuSeconds()
 
 std::uint64_t AvailableMemory()
 {
-    return ReadMemoryFigure("/proc/meminfo", "MemAvailable:");
+    const auto free = static_cast<std::int64_t>(ReadMemoryFigure("/proc/meminfo", "MemAvailable:"));
+    return std::max<std::int64_t>(free - UnfetchedBytes(), 0);
 }
 
 std::uint64_t TotalMemory()

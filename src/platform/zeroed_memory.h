@@ -1,17 +1,20 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <utility>
+#include <vector>
 
 namespace platform {
 
-/// Memory of its own for a large buffer. Throws `std::bad_alloc`.
+/// Memory of its own for a large buffer, which can be used at once. Throws `std::bad_alloc`. The system takes a second
+/// for some gigabytes, whether they come or go, so other threads see to that.
 void* AllocateZeroed(std::size_t bytes);
 void FreeZeroed(void* memory, std::size_t bytes);
+/// What is still to come of that memory; below 0 when some is still to go.
+std::int64_t UnfetchedBytes();
 
-/// For a large vector that is made in its full size and never grows. Its zeros come in one piece, where the usual
-/// memory is fetched page by page, which can take a second for 100 MB.
 template <typename Value>
 struct ZeroedAllocator {
     using value_type = Value;
@@ -28,5 +31,8 @@ struct ZeroedAllocator {
 
     bool operator==(const ZeroedAllocator&) const = default;
 };
+
+/// For a large buffer that is made in its full size and never grows.
+using ZeroedBytes = std::vector<std::uint8_t, ZeroedAllocator<std::uint8_t>>;
 
 } // namespace platform

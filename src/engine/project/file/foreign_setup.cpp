@@ -34,19 +34,26 @@ std::vector<int> StoredChannelIds(const CProject& project)
 
 std::shared_ptr<CProject> ReadStoredSetup(const QString& path)
 {
-    const QByteArray bytes = ReadFileToBuffer(path);
-    const std::optional<ProjectText> text = ProjectText::Split(bytes);
-    const std::shared_ptr<CProject> stored = CreateProject(OpenKind::Hidden);
-    if (!text || !text->IsChecksumRight())
-        return nullptr;
-    text->ReadHead(*stored, true);
-    const auto readChannels = [&](const LongWork& work) {
-        if (bytes.size() >= LargeProjectFile)
+    const bool isLarge = GetFileSize64(path) >= LargeProjectFile;
+    const auto run = [isLarge](const LongWork& work) {
+        if (isLarge)
             DoLongWork("Checking project...", BusyFlag::NoCancel, work);
         else
             work([](double) {});
     };
-    if (!text->ReadBody(*stored, readChannels))
+    QByteArray bytes;
+    std::optional<ProjectText> text;
+    run([&](const WorkReport&) {
+        bytes = ReadFileToBuffer(path);
+        text = ProjectText::Split(bytes);
+        if (text && !text->IsChecksumRight())
+            text.reset();
+    });
+    if (!text)
+        return nullptr;
+    const std::shared_ptr<CProject> stored = CreateProject(OpenKind::Hidden);
+    text->ReadHead(*stored, true);
+    if (!text->ReadBody(*stored, run))
         return nullptr;
     InitScanDevices(*stored); // gives the channels of an older file their ids
     return stored;

@@ -36,7 +36,8 @@ void SizeBuffers(CProject& project, int channelCount)
         for (std::vector<std::uint8_t>& values : set.values)
             values.assign(daf.capacity * rowSize, 0);
     }
-    daf.bands.assign(rowSize * BandsPerChannel * project.history.rings[ScanHistory::ShortTerm].capacity, 0);
+    daf.bands =
+        platform::ZeroedBytes(rowSize * BandsPerChannel * project.history.rings[ScanHistory::ShortTerm].capacity);
 }
 
 } // namespace
@@ -45,7 +46,7 @@ void FreeDAFBuffers(CProject& project)
 {
     std::scoped_lock lock(project.history.lock);
     project.daf.sets = {};
-    project.daf.bands = std::vector<std::uint8_t>();
+    project.daf.bands = platform::ZeroedBytes();
     project.daf.capacity = 0;
     project.daf.channelCount = 0;
     for (Channel& channel : project.channels)

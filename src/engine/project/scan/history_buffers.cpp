@@ -36,12 +36,13 @@ void EmptyRing(ScanHistoryBuffer& ring)
 
 void SizeRing(ScanHistoryBuffer& ring, int capacity, int channelCount)
 {
-    ring.capacity = capacity;
+    EmptyRing(ring);
+    ring.capacity = 0; // until there is memory for it
     ring.channelCount = channelCount;
-    ring.values = ScanHistoryBuffer::Values(capacity * ring.RowSize());
+    ring.values = platform::ZeroedBytes(capacity * ring.RowSize());
     ring.times = std::vector<double>(capacity);
     ring.flags = std::vector<std::uint8_t>(capacity);
-    EmptyRing(ring);
+    ring.capacity = capacity;
 }
 
 /// False when the ring had to be made shorter.

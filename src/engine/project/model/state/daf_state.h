@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/time/time_value.h"
+#include "platform/zeroed_memory.h"
 
 #include <array>
 #include <atomic>
@@ -30,7 +31,7 @@ struct DAFState {
     std::int64_t streamedRecords = 0;
     TimeValue baseTime = 0;
     /// For the trends: upper and lower band, as value slots, for each scan of the short-term ring and each channel.
-    std::vector<std::uint8_t> bands;
+    platform::ZeroedBytes bands;
 
     std::atomic<bool> checkingSuspended{false};
     std::atomic<bool> reloading{false};

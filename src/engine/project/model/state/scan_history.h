@@ -11,9 +11,7 @@
 
 /// A ring of the most recent scans. The operations are in engine/project/scan/history_buffers.h.
 struct ScanHistoryBuffer {
-    using Values = std::vector<std::uint8_t, platform::ZeroedAllocator<std::uint8_t>>;
-
-    Values values; ///< per scan a value slot for every channel, in channel order
+    platform::ZeroedBytes values; ///< per scan a value slot for every channel, in channel order
     std::vector<double> times;
     std::vector<std::uint8_t> flags; ///< per scan its `BlockFlag`s
     int capacity = 0;                ///< scans; 0 when the ring is off or there is no memory for it
