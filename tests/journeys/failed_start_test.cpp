@@ -15,6 +15,7 @@ protected:
     {
         QProcessEnvironment environment;
         environment.insert("HOME", home);
+        environment.insert("TMPDIR", TestFolder());
         program.setProcessEnvironment(environment);
         program.start(ProgramFolderOfBuild() + "/zelk", arguments);
     }

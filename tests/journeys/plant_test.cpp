@@ -9,7 +9,6 @@
 #include <gmock/gmock.h>
 
 #include <set>
-#include <unistd.h>
 
 namespace {
 
@@ -19,12 +18,6 @@ class Plant : public testing::Test, protected ProcessPlant {
 protected:
     /// Those that the data file holds, in its order.
     static constexpr std::array Recorded = {Count, Level, Heat, Draught, Weight, Echo};
-
-    static void SetUpTestSuite()
-    {
-        if (geteuid() != 0)
-            GTEST_SKIP() << "only root can give the PLC its port";
-    }
 
     Plant() : ProcessPlant("0.2") {}
     ~Plant() override { StopClient(); }

@@ -23,7 +23,7 @@ public:
         : m_port(s7::Client::Port),
           m_address(QString("127.%1.%2.1").arg(getpid() / 250 % 250 + 1).arg(getpid() % 250 + 1))
     {
-        Start();
+        StartAtUsualPort();
     }
 
     void Start()
@@ -53,11 +53,21 @@ public:
 private:
     QByteArray Ask(const QByteArray& command)
     {
+        if (!m_process) // the test is skipped
+            return {};
         m_process->Process().write(command + '\n');
         QByteArray line = m_process->ReadLine();
         for (; !line.isEmpty() && !line.startsWith("= "); line = m_process->ReadLine())
             m_clockCount += line == "clock";
         return line.mid(2);
+    }
+
+    /// Skips the test while its fixture is made.
+    void StartAtUsualPort()
+    {
+        if (geteuid() != 0)
+            GTEST_SKIP() << "only root can give the PLC its port";
+        Start();
     }
 
     const int m_port;

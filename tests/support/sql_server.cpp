@@ -36,6 +36,14 @@ QString OutputOf(const QStringList& command)
     return QString::fromUtf8(process.readAllStandardOutput());
 }
 
+/// Debian has PostgreSQL's driver leave a log in /tmp for every process.
+void UseDriversWithoutLogs()
+{
+    const QString folder = TestPath("odbc");
+    WriteTestFile(folder + "/odbcinst.ini", ReadTestFile("/etc/odbcinst.ini").replace("CommLog=1", "CommLog=0"));
+    qputenv("ODBCSYSINI", QFile::encodeName(folder));
+}
+
 /// A thread may still answer for a moment after its process was told to stop.
 bool HasStopped(const QString& process)
 {
@@ -51,6 +59,7 @@ bool HasStopped(const QString& process)
 
 SqlServer::SqlServer(Kind kind) : m_kind(kind), m_port(FreePort())
 {
+    UseDriversWithoutLogs();
     if (geteuid() == 0) {
         EXPECT_EQ(chown(qPrintable(m_folder.path()), Nobody, Nobody), 0);
     }

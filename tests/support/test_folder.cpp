@@ -1,5 +1,7 @@
 #include "support/test_folder.h"
 
+#include "common/system/program_folders.h"
+
 #include <QCoreApplication>
 #include <QDir>
 #include <QFile>
@@ -15,9 +17,25 @@ QTemporaryDir& ProcessFolder()
     return folder;
 }
 
+/// For what the program writes by itself. Apart from the test's own, in which a test may count the files.
+QString ProgramFolder()
+{
+    return ProcessFolder().filePath("program");
+}
+
 class FolderPerTest : public testing::EmptyTestEventListener {
-    void OnTestStart(const testing::TestInfo&) override { QDir().mkpath(TestFolder()); }
-    void OnTestEnd(const testing::TestInfo&) override { QDir(TestFolder()).removeRecursively(); }
+    void OnTestStart(const testing::TestInfo&) override
+    {
+        QDir().mkpath(TestFolder());
+        QDir().mkpath(ProgramFolder());
+        SetProgramFolders({.work = ProgramFolder()});
+        ClearPathSubstitutions();
+    }
+    void OnTestEnd(const testing::TestInfo&) override
+    {
+        QDir(TestFolder()).removeRecursively();
+        QDir(ProgramFolder()).removeRecursively();
+    }
 };
 
 } // namespace
@@ -62,5 +80,7 @@ void InstallTestFolders()
         QDir().mkdir(folder, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
         qputenv(variable, QFile::encodeName(folder));
     }
+    // ODBC would make this file in the home folder of the account.
+    qputenv("ODBCINI", QFile::encodeName(ProcessFolder().filePath("odbc.ini")));
     testing::UnitTest::GetInstance()->listeners().Append(new FolderPerTest);
 }

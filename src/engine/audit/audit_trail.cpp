@@ -151,10 +151,11 @@ bool AuditTrailManager::ArchiveDeviceFile(int deviceIndex, const QString& path, 
 {
     if (!m_active || path.isEmpty())
         return true;
+    const QString folder = Folder();
     const DeviceInterfaceData& device = GetDevice(deviceIndex);
-    const QString archived = UnusedPath(JoinPath(Folder(), device.name + "##" + MakeTimestampText()),
+    const QString archived = UnusedPath(JoinPath(folder, device.name + "##" + MakeTimestampText()),
                                         dropExtension ? QString() : GetPathExtension(path));
-    const bool copied = CopyFileRange(path, archived) == FILE_OK;
+    const bool copied = !folder.isEmpty() && CopyFileRange(path, archived) == FILE_OK;
     if (copied && UsesCentralServer() && !Connected<KRSClient>().SendArchivedFile(archived))
         AppendTextToFile(PendingTransferFile(), FormatStored("1\n%s\n", archived));
 

@@ -106,6 +106,7 @@ TEST_F(Scripts, ArgumentsAreConvertedOrRefused)
 
 TEST_F(Scripts, EveryMethodSurvivesBadNumbersWithAndWithoutAProject)
 {
+    QDir::setCurrent(TestFolder()); // the numbers also serve as file names
     const std::weak_ptr<CProject> closed = MakeProject();
     for (const std::weak_ptr<CProject>& own : {project->weak_from_this(), closed}) {
         for (const ScriptMethod* method : languages.Zelk().Methods()) {

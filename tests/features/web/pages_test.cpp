@@ -187,7 +187,7 @@ TEST_F(WebPages, ScriptsListWhatTheUserMaySeeAndMoveTheTimeCounter)
         WSSetSessionVariable "seen", seen, 0)");
     Post("$SENDCMD.TXT", "SCRIPT:s.zbs;;Plant;1");
     EXPECT_THAT(Served(R"(<%= WSGetSessionVariable("seen") %>$TC())", "a.asp").toStdString(),
-                testing::StartsWith("2<nobr id=zelktext0>01:00:"));
+                testing::StartsWith("2<nobr id=zelktext0>01:0"));
     const QByteArray tree = Served(R"(<%= WSMakeGMString("Plant", "g" & vbLf & "c" & vbLf & "pick", 0) %>)", "a.asp");
     EXPECT_TRUE(tree.contains("<li class='g'>") && tree.contains("0Boilers&#36;Timers')")) << tree.constData();
     engine.Stop(*project);

@@ -242,7 +242,7 @@ void TakeOverAutostartLists()
 void UseCompanionTemporaryFolder()
 {
     constexpr auto Name = "ZELKServiceClient";
-    const QString shared = WithoutTrailingSeparator(Startup()->temporaryFolder);
+    const QString shared = WithoutTrailingSeparator(GetProgramPath(ProgramPath::TemporaryFolder));
     if (GetFileNameOfPath(shared) == Name)
         return;
     const QString own = WithTrailingSeparator(CreatedFolder(shared, Name));
