@@ -206,6 +206,39 @@ TEST_F(Session, TheAuditTrailNamesWhoeverPressedTheButtonAlsoWhenHeLogsOutAtOnce
                                                 std::pair(AuditAction::MeasurementStopped, QString("Ann"))}));
 }
 
+TEST_F(Session, AButtonThatIsPressedTwiceLeavesNoNameForWhatSomebodyElseDoesNext)
+{
+    /// The windows are served while a script of the session runs.
+    struct SlowScripts : ScriptHost {
+        explicit SlowScripts(CProject& unit) : project(unit) {}
+        void WaitForQueuedScripts() override { RunButtonAction(again, project); }
+        CProject& project;
+        SWActionInfo again;
+    } scripts(*oven);
+    const Connection<ScriptHost> connection(scripts);
+    session.startScript = "start.zbs";
+    session.stopScript = "stop.zbs";
+    Start();
+    TheAuditTrail().SetActive(true);
+    const auto pressTwice = [&](SWButtonAction button) {
+        LogInWith({});
+        scripts.again = {static_cast<int>(button)};
+        RunButtonAction(scripts.again, *oven);
+        Run(3);
+        scripts.again = {};
+        SetLoginSession({.loggedIn = true, .administratorSlot = 0});
+    };
+    const auto named = [] { return TheAuditTrail().RecentRecords().back().texts.user; };
+    pressTwice(SWButtonAction::StartProject);
+    ASSERT_TRUE(manager.StopBatch(0, BatchTrigger::User));
+    EXPECT_EQ(named(), GetCurrentUserName());
+    pressTwice(SWButtonAction::StartProject);
+    pressTwice(SWButtonAction::StopProject);
+    ASSERT_EQ(manager.PrepareBatch(0, Silent), BatchPrepareResult::Prepared);
+    ASSERT_TRUE(manager.StartBatch(0, BatchTrigger::User));
+    EXPECT_EQ(named(), GetCurrentUserName());
+}
+
 TEST_F(Session, AUnitHoldsARunningAndAPreparedBatchWhichItsStatusTextCarries)
 {
     Start();

@@ -192,6 +192,7 @@ bool BatchManager::RunUnitScript(const QString& file, ScriptKind kind, CProject&
 void BatchManager::BeginBatch(CProject& project, BatchInfo batch)
 {
     StopScanning(project);
+    m_orders.erase(batch.unit); // As with the requests that came meanwhile, nothing follows it.
     // Scans are stamped with whole seconds, and no moment may belong to two batches.
     const TimeValue now = GetLocalTimeSeconds();
     if (const TimeValue lastEnd = m_lastEndTimes[batch.unit];
@@ -272,6 +273,7 @@ bool BatchManager::StopBatch(int unit, const BatchActor& actor)
 void BatchManager::EndBatch(CProject& project, BatchInfo batch, const LoginInfo& user)
 {
     StopScanning(project);
+    m_orders.erase(batch.unit);
     // A clock that was set back must not leave the batch without a time range.
     batch.endTime = std::max({GetLocalTimeSeconds(), project.run.scanTime.load(), batch.startTime});
     batch.state = BatchState::None;
