@@ -7,6 +7,7 @@
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/acquisition/engine/project_control.h"
+#include "engine/acquisition/engine/start_mark.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/manager_commands.h"
 #include "engine/hooks/print_queue.h"
@@ -47,7 +48,7 @@ bool OpenProject(TronCall& call)
 bool StartProject(TronCall& call)
 {
     const std::shared_ptr<CProject> project = call.Project();
-    if (!project || project->IsMeasuring())
+    if (!project || !StartMark(*project) || project->IsMeasuring())
         return project != nullptr;
     if (!IsEditable(*project))
         return false;

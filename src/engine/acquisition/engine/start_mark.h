@@ -17,7 +17,7 @@ public:
             marked.erase(m_project);
     }
 
-    /// False when it was being started already.
+    /// False when it was being started already, which is all that a temporary mark asks.
     explicit operator bool() const { return m_isFirst; }
 
 private:

@@ -333,7 +333,7 @@ StartResult DAManager::Start(const DAStartRequest& request)
     const ProjectUse use(project);
 
     TraceMarker(project, "DA:Start1");
-    if (project.IsMeasuring()) {
+    if (!StartMark(project) || project.IsMeasuring()) {
         WriteTrace("Project is already running");
         return StartResult::AlreadyRunning;
     }
@@ -392,7 +392,7 @@ bool DAManager::StartTestMeasurement(CProject& project, bool silent)
 {
     const ProjectUse use(project);
     CollectedMessages().clear();
-    if (project.IsMeasuring() && !project.run.kind.Has(RunKind::Test)) {
+    if (!StartMark(project) || (project.IsMeasuring() && !project.run.kind.Has(RunKind::Test))) {
         WriteTrace("Project is already running");
         return false;
     }
@@ -417,7 +417,7 @@ bool DAManager::StartTestMeasurement(CProject& project, bool silent)
 void DAManager::StartReferenceMeasurement(CProject& project)
 {
     const ProjectUse use(project);
-    if (project.IsMeasuring() || !ConfirmConversion(project))
+    if (!StartMark(project) || project.IsMeasuring() || !ConfirmConversion(project))
         return;
     SetRunKind(project, RunKind::Reference);
     project.run.state.Clear(RunState::ReferenceComplete);

@@ -79,25 +79,36 @@ TEST_F(Acquisition, PollsComputesAlarmsRecordsAndReadsBack)
     EXPECT_THAT(sums, ElementsAre(11, 12, 17, 18));
 }
 
-TEST_F(Acquisition, AProjectThatIsBeingStartedIsNotStartedOnceMore)
+TEST_F(Acquisition, AProjectThatIsBeingStartedIsNotStartedOnceMoreNorOtherwise)
 {
     /// A client of the automation server, which is served while the devices are prepared.
     struct OtherClient : ScriptedPrompts {
         explicit OtherClient(CProject& started) : project(started) {}
         PumpResult PumpEvents() override
         {
-            if (!results.empty())
+            if (std::exchange(served, true))
                 return {};
-            results.emplace_back();
-            results = {TheDAManager().PrepareMeasurement(project, {}, false), AddProject(project, false)};
+            DAManager& manager = TheDAManager();
+            startedTest = manager.StartTestMeasurement(project, true);
+            results = {manager.Start({.project = &project}), manager.PrepareMeasurement(project, {}, false),
+                       AddProject(project, false)};
             return {};
         }
         CProject& project;
+        bool served = false;
+        bool startedTest = false;
         std::vector<StartResult> results;
-    } client(*project);
-    EXPECT_EQ(engine.Start(*project), StartResult::Started);
-    EXPECT_THAT(client.results, testing::ElementsAre(StartResult::AlreadyRunning, StartResult::AlreadyRunning));
-    EXPECT_EQ(TheEngine().GetProjectCount(), 1);
+    };
+    for (const bool test : {false, true}) {
+        const OtherClient client(*project);
+        EXPECT_TRUE(test ? TheDAManager().StartTestMeasurement(*project, true)
+                         : engine.Start(*project) == StartResult::Started);
+        EXPECT_THAT(client.results, testing::AllOf(testing::SizeIs(3), testing::Each(StartResult::AlreadyRunning)));
+        EXPECT_FALSE(client.startedTest);
+        EXPECT_EQ(project->run.kind.Has(RunKind::Test), test) << "only a test records nothing";
+        EXPECT_EQ(TheEngine().GetProjectCount(), 1);
+        engine.Stop(*project);
+    }
 }
 
 TEST_F(Acquisition, WhatIsNoNumberOrNoTimeIsNotRecordedAsOne)
