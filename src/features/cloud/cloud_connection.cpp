@@ -81,7 +81,8 @@ bool CloudConnection::Login(const QString& url, const std::stop_token& stop)
     m_address = ParseCloudUrl(url);
     m_stop = stop;
     const std::stop_callback wake(m_stop, [this] { m_net.Interrupt(); });
-    m_loggedIn = Connect() && OpenSession();
+    // After the stop there is no connection yet that it could interrupt.
+    m_loggedIn = !m_stop.stop_requested() && Connect() && OpenSession();
     if (!m_loggedIn)
         Disconnect();
     return m_loggedIn;

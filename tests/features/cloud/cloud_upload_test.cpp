@@ -140,7 +140,10 @@ TEST(CloudLogin, AStopEndsTheWaitForAServerThatLetsNobodyIn)
         QThread::msleep(200);
         stop.request_stop();
     });
-    EXPECT_FALSE(CloudConnection().Login(QString("http://127.0.0.1:%1").arg(full.Port()), stop.get_token()));
+    for (const char* server : {"the first", "the next"}) {
+        EXPECT_FALSE(CloudConnection().Login(QString("http://127.0.0.1:%1").arg(full.Port()), stop.get_token()))
+            << server;
+    }
     EXPECT_LT(waited.elapsed(), 10'000);
 }
 

@@ -100,7 +100,10 @@ bool SmtpClient::OpenConnection(const SmtpAccount& account)
          .verify = true,
          .trustedCertificateFile = account.trustedCertificateFile.value_or(Settings()->email.trustedCertificateFile)});
     const OpenFlags flags = account.security == SmtpSecurity::Tls ? OpenFlags(OpenFlag::Tls) : OpenFlags();
-    return m_connection.Connect(m_serverAddress, account.port, flags) == ConnectResult::Connected || FailToConnect();
+    // A stop that came before there was a connection has interrupted nothing.
+    return (!m_stop.stop_requested() &&
+            m_connection.Connect(m_serverAddress, account.port, flags) == ConnectResult::Connected) ||
+           FailToConnect();
 }
 
 bool SmtpClient::OpenSession(const SmtpAccount& account)

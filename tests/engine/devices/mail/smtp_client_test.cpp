@@ -124,7 +124,10 @@ TEST(Mail, AStopEndsTheWaitForAServerThatSaysNothingOrLetsNobodyIn)
             QThread::msleep(200);
             stop.request_stop();
         });
-        EXPECT_FALSE(SmtpClient().Connect({.server = TcpPeer::Address, .port = silent.Port()}, stop.get_token()));
+        for (const char* when : {"before the stop", "after it"}) {
+            EXPECT_FALSE(SmtpClient().Connect({.server = TcpPeer::Address, .port = silent.Port()}, stop.get_token()))
+                << when;
+        }
         EXPECT_LT(waited.elapsed(), 10'000) << connection;
     }
 }
