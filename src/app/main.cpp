@@ -40,10 +40,10 @@ void DropPlatformRemarks(QtMsgType type, const QMessageLogContext& context, cons
 
 int main(int argc, char** argv)
 {
+    platform::SetMissingHome();
     const QStringList arguments = ArgumentsOf(argc, argv);
     if (const std::optional<int> status = AnswerCommandLine(arguments))
         return *status;
-    platform::SetMissingHome();
     platform::CatchStopSignals(WakeMainTick);
     if (arguments.contains("-SERVICE", Qt::CaseInsensitive)) {
         qputenv("QT_QPA_PLATFORM", "offscreen");
