@@ -253,8 +253,10 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
         return result;
     LogChanges(project, configuration, logMode);
     // A remote user may start or end the measurement while this one types a comment.
-    if (const StartResult result = BeginDeviceChange(project, configuration, devices); result != StartResult::Started)
+    if (const StartResult result = BeginDeviceChange(project, configuration, devices); result != StartResult::Started) {
+        TheAuditTrail().LogProjectAction(AuditAction::ProjectChanged, &project, {"The changes were not taken over."});
         return result;
+    }
     WaitUntilUnused(project);
     AdaptOrDropBands(project, configuration);
     if (devices && !project.IsMeasuring()) {

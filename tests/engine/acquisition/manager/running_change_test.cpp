@@ -201,6 +201,20 @@ TEST_F(RunningChange, AMeasurementThatStartsWhileTheUserTypesACommentReadsTheNew
     EXPECT_EQ(project->channels[0].run.current.value, 10);
 }
 
+TEST_F(RunningChange, TheAuditTrailTellsOfLoggedChangesThatTheNewDeviceThenRefuses)
+{
+    TestClock clock;
+    ScriptedDevice& other = devices.AddScripted(2);
+    other.Answer(DEV_CMD_PREPARE_MEASUREMENT, DEV_STATUS_ERROR);
+    Start(1);
+    TheDAManager().RemoveProject(*project);
+    project->run.condition.Clear(ProjectState::NoRecordedData);
+    const SlowUser user([this] { EXPECT_EQ(TheDAManager().Start({project.get()}), StartResult::Started); });
+    EXPECT_EQ(Change(MoveFirstChannel), StartResult::Refused);
+    EXPECT_EQ(project->channels[0].settings.tag, "Tag 1");
+    EXPECT_EQ(TheAuditTrail().RecentRecords().back().texts.text, "The changes were not taken over.");
+}
+
 TEST_F(RunningChange, ChangesUnderLoadLeaveEveryScanInItsPlace)
 {
     constexpr int Rounds = 20;
