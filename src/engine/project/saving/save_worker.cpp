@@ -11,6 +11,7 @@
 #include "engine/hooks/batch_files.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
+#include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/saving/project_upkeep.h"
 #include "engine/settings/messages/messages.h"
@@ -181,11 +182,13 @@ SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
 
 SaveWorker::Outcome SaveWorker::Delete(QueuedSave& request)
 {
-    if (request.errorCount++ == 0)
-        RemoveFile(m_alternative.TargetOf(request));
+    if (const QString target = m_alternative.TargetOf(request); request.errorCount++ == 0 && target != request.path)
+        RemoveFile(target);
     // A file that is being replaced may be on a drive that is away, and would come back with it.
     if (request.flags.Has(SaveFlag::Rewrite) && !m_shuttingDown && !IsDirectory(GetFileDirectory(request.path)))
         return Outcome::Kept;
+    if (!request.olderThan.isEmpty() && ModifiedTime(request.path) > ModifiedTime(request.olderThan))
+        return Outcome::Done;
     RemoveFile(request.path);
     m_writer.ForgetRemains(request.path);
     return Outcome::Done;

@@ -7,8 +7,10 @@
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/relocation.h"
 #include "engine/project/model/state/save_target.h"
+#include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/saving/project_upkeep.h"
 #include "engine/settings/program/settings.h"
+#include "platform/file_system.h"
 #include "support/file_size_limit.h"
 #include "support/logged_messages.h"
 
@@ -171,6 +173,28 @@ TEST_P(Combining, ASeriesThatIsStartedAgainWhileAwayStillKnowsItsFilesAtHome)
     EXPECT_EQ(project->files.onlineDataFile.Get(), TestPath("alt/Plant_(1)~00001.dat"));
     ASSERT_TRUE(ReturnProjectHome(*project));
     EXPECT_EQ(ReadScanNumbers(), Numbers(40, 40));
+}
+
+TEST_P(Combining, ASeriesThatIsAwayDeletesNothingThatWasRecordedAtHomeSince)
+{
+    constexpr int Minute = 60'000;
+    UseNumberedAutoFiles();
+    project->settings.autoFile.startNumber = project->settings.autoFile.restartNumber = 1;
+    project->settings.autoFile.endNumber = 2;
+    PrepareSaved();
+    RecordScans(0, 10);
+    NextAutoFile();
+    RecordScans(10, 10);
+    Relocate();
+    const QString since = TestPath("Plant~00001.dat");
+    const std::int64_t written = ModifiedTime(since) + Minute;
+    platform::SetFileModifiedTime(since, written);
+    NextAutoFile();
+    RecordScans(20, 10);
+    ASSERT_TRUE(ReturnProjectHome(*project));
+    EXPECT_EQ(ReadScanNumbers({.file = since}), Numbers(0, 30, {10, 11, 12, 13, 14, 15, 16, 17, 18, 19}));
+    // The series finds its last file by these times.
+    EXPECT_EQ(ModifiedTime(since), written);
 }
 
 TEST_P(Combining, AFinishedFileThatASeriesPassesIsNotReplacedWhileAwayEither)

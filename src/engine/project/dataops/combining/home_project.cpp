@@ -4,6 +4,7 @@
 #include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
+#include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
@@ -29,6 +30,7 @@
 #include "engine/project/model/state/event_state.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/model/state/save_target.h"
+#include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_edit.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/block_reader.h"
@@ -39,6 +41,7 @@
 #include "engine/settings/messages/messages.h"
 #include "engine/thermal/image_file.h"
 #include "platform/code_page.h"
+#include "platform/file_system.h"
 
 namespace {
 
@@ -138,6 +141,7 @@ bool BringDataHome(CProject& project, CProject& home)
         if (!HasExtension(file, {"dat"}))
             continue;
         const QString target = CounterpartOf(file, project.files.path, home.files.path);
+        const std::int64_t written = std::max(ModifiedTime(target), ModifiedTime(file));
         // A broken write is remembered only until the program ends.
         RepairTornEnd(home, target);
         const std::int64_t length = GetFileSize64(target);
@@ -160,6 +164,8 @@ bool BringDataHome(CProject& project, CProject& home)
         }
         RemoveFile(MakeDeviceDataFileName(file));
         RenewIndex(home, target);
+        // The order of a series may show only in these times.
+        platform::SetFileModifiedTime(ApplyPathSubstitutions(target), written);
     }
     return true;
 }

@@ -24,6 +24,7 @@
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/model/state/scan_history.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/writing/save_data.h"
@@ -151,9 +152,10 @@ void QueueDeletion(const QString& path)
 }
 
 /// Whatever of the earlier file still waits to be written goes with it.
-void QueueReplacement(const QString& dataFile)
+void QueueReplacement(const QString& dataFile, const QString& olderThan = {})
 {
-    TheSaveManager().SaveData({.kind = SaveKind::DeleteFile, .path = dataFile, .flags = SaveFlag::Rewrite});
+    TheSaveManager().SaveData(
+        {.kind = SaveKind::DeleteFile, .path = dataFile, .flags = SaveFlag::Rewrite, .olderThan = olderThan});
 }
 
 bool HasFile(const std::vector<AFInfo>& list, const QString& path)
@@ -378,12 +380,14 @@ void DeleteFileAtHome(const CProject& project, const QString& dataFile)
     const QString home = project.settings.home.path;
     if (home.isEmpty() || !HasFile(ListFilesAtHome(project), dataFile))
         return;
+    // Written since the project left, the file holds what has come home already or another run has recorded there.
+    const QString list = HomeListFile(project);
     const QString file = CounterpartOf(dataFile, project.files.path, home);
-    QueueReplacement(file);
+    QueueReplacement(file, list);
     // In a folder, the second copy goes by the project's name, which was another one there.
     const QString copy = GetAdditionalSaveName(project);
     if (project.settings.secondCopy.enabled && GetFileBaseName(copy) == GetFileBaseName(project.files.path))
-        QueueReplacement(ReplaceFileDirectory(file, GetFileDirectory(copy)));
+        QueueReplacement(ReplaceFileDirectory(file, GetFileDirectory(copy)), list);
 }
 
 void NameStandardFile(CProject& project, TimeValue now)

@@ -17,12 +17,6 @@ struct Link {
     std::int64_t modified = 0; ///< in UTC, which knows no summer time
 };
 
-std::int64_t ModifiedTime(const AFInfo& file)
-{
-    const auto status = platform::GetFileStatus(ApplyPathSubstitutions(file.path));
-    return status ? status->modifiedUtcMilliseconds : 0;
-}
-
 /// By number. Names with a date can share one; the youngest stands for it.
 std::vector<Link> ChainOf(const std::vector<AFInfo>& list)
 {
@@ -36,7 +30,7 @@ std::vector<Link> ChainOf(const std::vector<AFInfo>& list)
     }
     std::vector<Link> chain;
     for (const auto& [number, link] : byNumber)
-        chain.push_back({link.file, ModifiedTime(*link.file)});
+        chain.push_back({link.file, ModifiedTime(link.file->path)});
     return chain;
 }
 
@@ -61,6 +55,12 @@ Break BreakBetween(const Link& link, const Link& next)
 }
 
 } // namespace
+
+std::int64_t ModifiedTime(const QString& path)
+{
+    const auto status = platform::GetFileStatus(ApplyPathSubstitutions(path));
+    return status ? status->modifiedUtcMilliseconds : 0;
+}
 
 std::vector<AFInfo> ListSeries(const CProject& project)
 {

@@ -7,6 +7,9 @@
 // The order in which the files of an extended series were written. Their times alone do not tell it, for the clock may
 // have been set back; nor do their numbers, for a series wraps round or is begun anew. Any thread.
 
+/// When the file was last written, in UTC milliseconds; 0 for none.
+std::int64_t ModifiedTime(const QString& path);
+
 /// The project's list and, while it is in the alternative folder, its files at home by the names that they would have.
 std::vector<AFInfo> ListSeries(const CProject& project);
 
