@@ -119,7 +119,10 @@ void RemoveAdditionalSaveFiles(const CProject& project)
     if (!project.settings.secondCopy.enabled || project.HasRecordedData())
         return;
     const QString copy = GetAdditionalSaveName(project);
-    if (!IsSamePath(copy, project.files.path))
+    // Under another name than the project's in the alternative folder, it holds what was recorded at home as well.
+    const bool holdsMore =
+        !project.settings.home.path.Get().isEmpty() && GetFileBaseName(copy) != GetFileBaseName(project.files.path);
+    if (!holdsMore && !IsSamePath(copy, project.files.path))
         RemoveFollowUpFiles(copy);
 }
 

@@ -4,6 +4,7 @@
 #include "engine/project/dataops/combining/leftovers.h"
 #include "engine/project/dataops/combining/log_joining.h"
 #include "engine/project/dataops/combining/project_combining.h"
+#include "engine/project/dataops/deleting/data_deletion.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/relocation.h"
 #include "engine/project/model/state/save_target.h"
@@ -226,6 +227,18 @@ TEST_P(Combining, TheFolderOfTheSecondCopiesCanServeAsAlternativeFolder)
     ASSERT_TRUE(ReturnProjectHome(*project));
     EXPECT_EQ(ReadScanNumbers(), Numbers(0, 20));
     EXPECT_EQ(ReadScanNumbers({.file = TestPath("alt/Plant.dat")}), Numbers(0, 20));
+}
+
+TEST_P(Combining, DeletingAllThatWasRecordedAwayLeavesTheSecondCopyOfTheRest)
+{
+    project->settings.secondCopy = {true, TestPath("alt")};
+    QDir().mkpath(TestPath("alt"));
+    PrepareSaved();
+    RecordScans(0, 10);
+    Relocate();
+    RecordScans(10, 1);
+    ASSERT_TRUE(DeleteDataBlocks(*project, project->files.dataFile, 0, 0));
+    EXPECT_EQ(ReadScanNumbers({.file = TestPath("alt/Plant.dat")}), Numbers(0, 11));
 }
 
 TEST_P(Combining, AHomeThatVanishesDuringTheReturnLosesNothing)
