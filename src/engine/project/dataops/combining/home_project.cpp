@@ -164,8 +164,9 @@ bool BringDataHome(CProject& project, CProject& home)
         }
         RemoveFile(MakeDeviceDataFileName(file));
         RenewIndex(home, target);
-        // The order of a series may show only in these times.
-        platform::SetFileModifiedTime(ApplyPathSubstitutions(target), written);
+        // The order of a numbered series may show only in these times.
+        if (home.settings.autoFile.mode == AutoFileMode::Extended)
+            platform::SetFileModifiedTime(ApplyPathSubstitutions(target), written);
     }
     return true;
 }
