@@ -1,7 +1,7 @@
-// For how long the windows do not answer while the program exports or prints a trend of 10 million samples, loads,
-// prints and exports a log of 100,000 alarms, or opens, configures, saves, starts and stops projects of many channels.
-// An event that is always waiting, as a window waits to be painted, tells; the work of the windows' thread in that time
-// tells what a busy computer adds.
+// For how long the windows do not answer while the program exports, prints or paints for a browser a trend of 10
+// million samples, loads, prints and exports a log of 100,000 alarms, or opens, configures, saves, starts and stops
+// projects of many channels. An event that is always waiting, as a window waits to be painted, tells; the work of the
+// windows' thread in that time tells what a busy computer adds.
 
 #include "common/prompts.h"
 #include "common/time/clock.h"
@@ -140,6 +140,16 @@ void MeasureTrend(CProject& project, const QTemporaryDir& folder)
         output([&] { PrintTrend(view.State(), pdf); });
     });
     frame->ForceClose();
+    for (const QSize size : {QSize(860, 380), QSize(4096, 4096)}) {
+        QByteArray picture;
+        TrendImageRequest request;
+        request.width = size.width();
+        request.height = size.height();
+        request.buffer = &picture;
+        request.start = Start;
+        request.end = Start + Scans * Interval;
+        Measure("a browser's picture of " + QByteArray::number(size.width()), [&] { SaveTrend(project, request); });
+    }
 }
 
 /// A simulated device that answers at once.

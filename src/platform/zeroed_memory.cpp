@@ -36,19 +36,13 @@ void ForEachStep(void* memory, std::size_t bytes, const std::stop_token& stop, S
         step(static_cast<char*>(memory) + done, std::min(BytesPerStep, bytes - done));
 }
 
-/// Changes nothing that has been written meanwhile. An older kernel refuses, and fetches each page at its first use.
-void FetchPages(void* memory, std::size_t bytes)
-{
-    madvise(memory, bytes, MADV_POPULATE_WRITE);
-}
-
 void FetchInBackground(void* memory, std::size_t bytes)
 {
     unfetchedBytes += static_cast<std::int64_t>(bytes);
     const auto fetch = [memory, bytes](const std::stop_token& stop) {
         auto rest = static_cast<std::int64_t>(bytes);
         ForEachStep(memory, bytes, stop, [&rest](void* part, std::size_t size) {
-            FetchPages(part, size);
+            platform::FetchPages(part, size);
             rest -= static_cast<std::int64_t>(size);
             unfetchedBytes -= static_cast<std::int64_t>(size);
         });
@@ -108,6 +102,15 @@ void platform::FreeZeroed(void* memory, std::size_t bytes)
     } catch (const std::system_error&) {
         Unmap(memory, bytes);
     }
+}
+
+void platform::FetchPages(void* memory, std::size_t bytes)
+{
+    constexpr std::uintptr_t PageSize = 4096;
+    const auto start = reinterpret_cast<std::uintptr_t>(memory);
+    const std::uintptr_t first = start / PageSize * PageSize;
+    // Changes nothing that has been written meanwhile. An older kernel refuses, and fetches each page at its first use.
+    madvise(reinterpret_cast<void*>(first), start + bytes - first, MADV_POPULATE_WRITE);
 }
 
 std::int64_t platform::UnfetchedBytes()

@@ -12,6 +12,8 @@ namespace platform {
 /// for some gigabytes, whether they come or go, so other threads see to that.
 void* AllocateZeroed(std::size_t bytes);
 void FreeZeroed(void* memory, std::size_t bytes);
+/// Has the system fetch memory that is new in one piece, as it is slow at doing so page by page.
+void FetchPages(void* memory, std::size_t bytes);
 /// What is still to come of that memory; below 0 when some is still to go.
 std::int64_t UnfetchedBytes();
 

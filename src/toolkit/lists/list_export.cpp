@@ -2,6 +2,7 @@
 
 #include "common/files/file_content.h"
 #include "common/format.h"
+#include "common/painted_loop.h"
 #include "common/prompts.h"
 #include "common/system/program_folders.h"
 #include "common/time/locale_settings.h"
@@ -94,7 +95,9 @@ QByteArray FormatListCsv(const XListCtrl& list, const std::optional<QString>& ti
         if (column < columnCount)
             decimalPoints[column] = decimalSeparator;
     }
+    PaintedLoop loop;
     for (const int row : list.GetSelectedOrAllRows()) {
+        loop.Next();
         for (int column = 0; column < columnCount; ++column) {
             content.Append(column > 0 ? u";" : u"");
             if (const ListCellInfo* cell = list.GetCellInfo(row, column))

@@ -1,7 +1,9 @@
 #include "toolkit/paint/images.h"
 
+#include "common/busy.h"
 #include "common/files/file_content.h"
 #include "common/log/log.h"
+#include "platform/zeroed_memory.h"
 #include "toolkit/paint/qt_geometry.h"
 
 #include <QBuffer>
@@ -83,11 +85,30 @@ std::optional<QByteArray> Encode(const QImage& image, const ImageOptions& option
     return saved ? std::optional(buffer.data()) : std::nullopt;
 }
 
+/// The windows are not to stand still for a large picture, such as a browser may ask for.
+std::optional<QByteArray> EncodeBeside(const QImage& image, const ImageOptions& options)
+{
+    constexpr qsizetype LargeImageBytes = 4 << 20;
+    if (image.sizeInBytes() < LargeImageBytes)
+        return Encode(image, options);
+    std::optional<QByteArray> bytes;
+    DoLongWork("Saving picture...", BusyFlag::NoCancel, [&](const WorkReport&) { bytes = Encode(image, options); });
+    return bytes;
+}
+
 } // namespace
+
+QImage NewPicture(QSize size)
+{
+    QImage picture(size, QImage::Format_RGB32);
+    if (!picture.isNull())
+        platform::FetchPages(picture.bits(), static_cast<std::size_t>(picture.sizeInBytes()));
+    return picture;
+}
 
 bool CaptureDCToImage(const QImage& image, QByteArray& buffer, const ImageOptions& options)
 {
-    const std::optional<QByteArray> bytes = Encode(image, options);
+    const std::optional<QByteArray> bytes = EncodeBeside(image, options);
     if (bytes)
         buffer = *bytes;
     else
@@ -97,7 +118,7 @@ bool CaptureDCToImage(const QImage& image, QByteArray& buffer, const ImageOption
 
 bool CaptureDCToImage(const QImage& image, const QString& fileName, const ImageOptions& options)
 {
-    const std::optional<QByteArray> bytes = Encode(image, options);
+    const std::optional<QByteArray> bytes = EncodeBeside(image, options);
     const bool saved = bytes && WriteWholeFile(fileName, *bytes);
     if (!saved)
         WriteLogLine("CaptureDCToImage: " + fileName);

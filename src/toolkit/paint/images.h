@@ -25,6 +25,9 @@ struct ImageOptions {
     bool whiteTransparent = false; ///< gives a PNG, whatever the format
 };
 
+/// An opaque image to paint on; null when there is no memory for it.
+QImage NewPicture(QSize size);
+
 /// Encodes an image into memory. A failure is logged, and leaves the buffer as it was.
 bool CaptureDCToImage(const QImage& image, QByteArray& buffer, const ImageOptions& options = {});
 /// The same into a file. A failure is logged, and leaves an older file as it was.

@@ -1,5 +1,6 @@
 #include "toolkit/printing/list_printer.h"
 
+#include "common/painted_loop.h"
 #include "platform/stop_signal.h"
 #include "toolkit/lists/list_cell_painting.h"
 #include "toolkit/lists/x_list_ctrl.h"
@@ -41,7 +42,9 @@ ListPrinter::ListPrinter(const XListCtrl& list, const QString& title, const List
                              given != options.columnWidths.end() ? given->second : list.columnWidth(column)});
     }
     m_texts.reserve(m_rows.size() * m_columns.size());
+    PaintedLoop loop;
     for (const int row : m_rows) {
+        loop.Next();
         for (int column = 0; column < list.GetColumnCount(); ++column) {
             const ListCellInfo* cell = list.GetCellInfo(row, column);
             if (cell && cell->progress)

@@ -220,7 +220,7 @@ bool SaveRAChartImage(CProject& project, const RAImageRequest& request, bool liv
     const auto found = std::ranges::find_if(analyses, [&](const ResourceAnalysisInfo& analysis) {
         return analysis.name.contains(request.name, Qt::CaseInsensitive);
     });
-    QImage image(request.width, request.height, QImage::Format_RGB32);
+    QImage image = NewPicture({request.width, request.height});
     if (found == analyses.end() || image.isNull())
         return false;
 

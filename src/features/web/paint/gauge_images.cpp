@@ -26,7 +26,7 @@ constexpr std::uint32_t TransparentBit = 0x8;
 /// Lets `draw` paint on white.
 QByteArray PaintCanvas(const PageImage& image, std::uint32_t flags, const std::function<void(QPainter&, Rect)>& draw)
 {
-    QImage canvas(image.width, image.height, QImage::Format_RGB32);
+    QImage canvas = NewPicture({image.width, image.height});
     canvas.fill(Qt::white);
     {
         QPainter painter(&canvas);

@@ -106,7 +106,7 @@ bool SavePicture(const char* operation, CProject& project, const TrendImageTarge
 
 QImage RenderTrendImage(GraphState& state, QSize size)
 {
-    QImage image(size, QImage::Format_RGB32);
+    QImage image = NewPicture(size);
     if (!image.isNull()) {
         QPainter painter(&image);
         PaintTrend(state, painter, ToRect(image.rect()), GraphTarget::Image);
