@@ -10,6 +10,7 @@
 #include "toolkit/lists/dialogs/rows_dialog.h"
 #include "toolkit/menus/command_registry.h"
 
+#include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QDesktopServices>
 #include <QDir>
@@ -273,6 +274,8 @@ PumpResult WindowPrompts::PumpEvents()
 
 void WindowPrompts::PaintWindows(bool mayCancel)
 {
+    // Within a handler, Qt lets the events that waited behind its own wait on until another comes.
+    QAbstractEventDispatcher::instance()->wakeUp();
     QApplication::processEvents(mayCancel ? PaintingOnly : PaintingOnly | QEventLoop::ExcludeUserInputEvents);
 }
 

@@ -24,6 +24,11 @@
 
 namespace {
 
+struct PaintedWindow : QWidget {
+    void paintEvent(QPaintEvent*) override { ++paints; }
+    std::atomic<int> paints = 0;
+};
+
 template <class Result>
 Result PumpUntilDone(std::future<Result>& worker)
 {
@@ -168,10 +173,6 @@ TEST(WindowPrompts, ADialogTakesNoClicksWhileItsOwnWorkGoesOn)
 
 TEST(WindowPrompts, WindowsArePaintedAndNothingElseRunsUntilLongWorkIsDoneOrCancelled)
 {
-    struct Window : QWidget {
-        void paintEvent(QPaintEvent*) override { ++paints; }
-        std::atomic<int> paints = 0;
-    };
     struct NotingPrompts : WindowPrompts {
         void PaintWindows(bool mayCancel) override
         {
@@ -183,7 +184,7 @@ TEST(WindowPrompts, WindowsArePaintedAndNothingElseRunsUntilLongWorkIsDoneOrCanc
     TestClock clock;
     NotingPrompts prompts;
     const Connection<Prompts> connection(prompts);
-    Window window;
+    PaintedWindow window;
     window.show();
     ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
     QTimer::singleShot(1, &window, [&] { window.setWindowTitle("timer"); });
@@ -211,6 +212,26 @@ TEST(WindowPrompts, WindowsArePaintedAndNothingElseRunsUntilLongWorkIsDoneOrCanc
     EXPECT_FALSE(prompts.showedProgress); // the screen has followed
     EXPECT_EQ(window.windowTitle(), "");
     EXPECT_TRUE(QTest::qWaitFor([&] { return window.windowTitle() == "call"; }));
+}
+
+TEST(WindowPrompts, LongWorkThatAnEventBeginsPaintsWhatWaitedBehindThatEvent)
+{
+    WindowPrompts prompts;
+    const Connection<Prompts> connection(prompts);
+    PaintedWindow window;
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
+    const int former = window.paints;
+    bool painted = false;
+    const auto work = [&](const WorkReport&) {
+        QThread::msleep(200);
+        painted = window.paints > former;
+    };
+    QMetaObject::invokeMethod(
+        &window, [&] { DoLongWork("Saving", BusyFlag::NoCancel, work); }, Qt::QueuedConnection);
+    window.update();
+    QApplication::processEvents();
+    EXPECT_TRUE(painted);
 }
 
 TEST(WindowPrompts, CallsThatCameDuringLongWorkKeepTheirPlaceBeforeLaterOnes)
