@@ -10,18 +10,18 @@
 #include "common/text.h"
 #include "common/time/clock.h"
 #include "common/time/locale_settings.h"
+#include "support/address_space_limit.h"
 #include "support/scripted_prompts.h"
 #include "support/test_clock.h"
 #include "support/test_folder.h"
 
+#include <QFile>
 #include <QLocale>
 #include <QProcess>
 
 #include <numeric>
 
 #include <gmock/gmock.h>
-
-#include <sys/resource.h>
 
 TEST(LowMemory, TheFirstFailureIsSurvivedAndReported)
 {
@@ -34,19 +34,12 @@ TEST(LowMemory, TheFirstFailureIsSurvivedAndReported)
 
 TEST(OrderedWork, IsDoneWhereTheComputerHasNoFurtherThreads)
 {
-    // A thread needs more address space than is left.
-    constexpr rlim_t Left = 1'000'000;
-    QFile memory("/proc/self/statm");
-    ASSERT_TRUE(memory.open(QFile::ReadOnly));
-    const rlim_t used = memory.readAll().split(' ').first().toULongLong() * sysconf(_SC_PAGESIZE);
-    rlimit former = {};
-    getrlimit(RLIMIT_AS, &former);
-    const rlimit full = {used + Left, former.rlim_max};
-    setrlimit(RLIMIT_AS, &full);
     std::int64_t done = 0;
     OrderedWork work(100, [](int, std::int64_t, int) {});
-    EXPECT_NO_THROW(work.Run([&](std::int64_t, int) { return ++done, true; }));
-    setrlimit(RLIMIT_AS, &former);
+    {
+        const AddressSpaceLimit limit(1'000'000); // a thread needs more
+        EXPECT_NO_THROW(work.Run([&](std::int64_t, int) { return ++done, true; }));
+    }
     EXPECT_EQ(done, 100);
 }
 

@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 namespace {
 
@@ -45,12 +46,25 @@ void SizeRing(ScanHistoryBuffer& ring, int capacity, int channelCount)
     ring.capacity = capacity;
 }
 
+/// False when there is no memory for it, as under a limit for the program. The ring is then empty.
+bool TrySizeRing(ScanHistoryBuffer& ring, int capacity, int channelCount)
+{
+    try {
+        SizeRing(ring, capacity, channelCount);
+        return true;
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+}
+
 /// False when the ring had to be made shorter.
 bool BuildRing(ScanHistoryBuffer& ring, int channelCount)
 {
     const int wanted = std::max(Settings()->projects.onlineHistoryScans, 0);
     const std::uint64_t freeBytes = GetAvailableVirtualMemory();
-    SizeRing(ring, FitHistoryCapacity(wanted, channelCount, freeBytes), channelCount);
+    int capacity = FitHistoryCapacity(wanted, channelCount, freeBytes);
+    while (!TrySizeRing(ring, capacity, channelCount))
+        capacity /= 2;
     if (TraceLevel() != TraceLevelOff)
         WriteTraceFile(FormatBytes("Free system memory: %llu, ScanHistoryBuffer: %ld", freeBytes, ring.capacity));
     return ring.capacity == wanted;

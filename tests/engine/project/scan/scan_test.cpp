@@ -7,6 +7,7 @@
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/program/settings.h"
+#include "support/address_space_limit.h"
 #include "support/test_clock.h"
 #include "support/test_project.h"
 
@@ -167,6 +168,20 @@ TEST_F(History, Sizes)
     InitScanHistory(*project);
     EXPECT_FALSE(project->settings.alarms.useDynamicAlarmFile);
     EXPECT_FALSE(project->channels[2].run.inDAF);
+}
+
+TEST_F(History, IsShorterWhereTheProgramMayNotHaveTheMemory)
+{
+    constexpr int Wanted = 20'000'000;
+    ChangeSettings([](BaseConfigInfo& settings) { settings.projects.onlineHistoryScans = Wanted; });
+    {
+        const AddressSpaceLimit limit(250 << 20);
+        InitScanHistory(*project, HistoryScope::ShortTermRing);
+    }
+    const ScanHistoryBuffer& ring = project->history.rings[ScanHistory::ShortTerm];
+    EXPECT_GT(ring.capacity, 0);
+    EXPECT_LT(ring.capacity, Wanted);
+    EXPECT_EQ(ring.values.size(), ring.capacity * ring.RowSize());
 }
 
 TEST(ScanTiming, Intervals)
