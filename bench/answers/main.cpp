@@ -1,7 +1,7 @@
 // For how long the windows do not answer while the program exports, prints or paints for a browser a trend of 10
-// million samples, loads, prints and exports a log of 100,000 alarms, or opens, configures, saves, starts and stops
-// projects of many channels. An event that is always waiting, as a window waits to be painted, tells; the work of the
-// windows' thread in that time tells what a busy computer adds.
+// million samples, loads, prints and exports a log of 100,000 alarms, or opens, configures, saves, starts, changes and
+// stops projects of many channels. An event that is always waiting, as a window waits to be painted, tells; the work of
+// the windows' thread in that time tells what a busy computer adds.
 
 #include "common/prompts.h"
 #include "common/time/clock.h"
@@ -12,6 +12,7 @@
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/settings/program/base_config_info.h"
 #include "engine/settings/program/settings.h"
+#include "features/project_editor/channel_insertion.h"
 #include "features/project_editor/ui/grid/config_frame.h"
 #include "features/project_editor/ui/grid/config_view.h"
 #include "features/trend/paint/output/trend_export.h"
@@ -214,6 +215,11 @@ void MeasureManyChannels(const QString& path, int channels)
             for (const double end = GetPerformanceSeconds() + Seconds; GetPerformanceSeconds() < end;)
                 QCoreApplication::processEvents();
         });
+        if (auto* configuration = dynamic_cast<ConfigFrame*>(OpenProjectWindow(*project, WindowKind::Configuration))) {
+            ConfigView& view = configuration->Configuration();
+            view.Edit([](ConfigSession& session) { InsertChannels(session, InsertPosition::Top); });
+            Measure(size + "a new channel meanwhile", [&] { FindControl<XButton>(view, ConfigView::IdSave)->click(); });
+        }
         Measure(size + "stopping", [&] { TheDAManager().RemoveProject(*project); });
     }
     Measure(size + "closing", [&] { CloseProject(*project); });

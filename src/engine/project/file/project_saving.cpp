@@ -108,8 +108,7 @@ SaveResult WriteProjectFile(CProject& project, const QString& path, const Projec
         if (written)
             WriteWholeFile(ReplaceFileExtension(path, ".bak"), bytes);
     };
-    // Held off from its measurement, a project is only half changed, and no window may look at it.
-    if (project.channels.Count() >= ManyChannels && !project.run.state.Has(RunState::Locked))
+    if (project.channels.Count() >= ManyChannels)
         DoLongWork(SavingProject, BusyFlag::NoCancel, write);
     else
         write([](double) {});

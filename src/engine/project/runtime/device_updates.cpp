@@ -20,6 +20,7 @@
 #include "engine/project/runtime/texts.h"
 #include "engine/settings/messages/messages.h"
 
+#include <QHash>
 #include <QScopeGuard>
 
 #include <algorithm>
@@ -74,13 +75,26 @@ bool IsSameSetting(const DeviceUpdateInfo& a, const DeviceUpdateInfo& b)
            IsNearlyEqualFloat(a.hysteresis, b.hysteresis);
 }
 
+/// The first place of each name.
+QHash<QString, int> IndexNames(const QStringList& names)
+{
+    QHash<QString, int> places;
+    for (auto place = static_cast<int>(names.size()) - 1; place >= 0; --place)
+        places.insert(names[place], place);
+    return places;
+}
+
 void FindUnknownInputs(CProject& project)
 {
+    std::map<int, QHash<QString, int>> inputs;
     for (Channel& channel : project.channels) {
-        if (IsConfiguredDevice(channel.run.deviceIndex) && channel.run.deviceInput < 0) {
-            const QStringList& names = GetDevice(channel.run.deviceIndex).channelNames;
-            channel.run.deviceInput = static_cast<int>(names.indexOf(channel.settings.inputName));
-        }
+        const int device = channel.run.deviceIndex;
+        if (!IsConfiguredDevice(device) || channel.run.deviceInput >= 0)
+            continue;
+        const auto [places, added] = inputs.try_emplace(device);
+        if (added)
+            places->second = IndexNames(GetDevice(device).channelNames);
+        channel.run.deviceInput = places->second.value(channel.settings.inputName, -1);
     }
 }
 
