@@ -5,6 +5,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/sections/file_versions.h"
 #include "engine/project/file/sections/sections.h"
+#include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/screen_items.h"
 #include "engine/project/scan/scan_devices.h"
@@ -160,7 +161,12 @@ bool ProjectText::ReadBody(CProject& project, const std::function<void(const Lon
     } else {
         SectionReader in(m_channels);
         ChannelList channels;
-        run([&](const WorkReport& report) { channels = ReadChannels(*count, in, report); });
+        run([&](const WorkReport& report) {
+            channels = ReadChannels(*count, in, report);
+            // Once parsed, the limits are resolved for good in no time.
+            for (Channel& channel : channels)
+                ResolveAlarmReferences(channel, project);
+        });
         project.channels = std::move(channels);
         ReadOldChannelEvents(in, project);
     }

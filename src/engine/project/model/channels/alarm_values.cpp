@@ -183,11 +183,14 @@ bool ResolveAlarmReferences(Channel& channel, const CProject& project)
         AlarmLevelSettings& settings = channel.settings.levels[level];
         PreparedAlarmLevel& prepared = channel.prepared.levels[level];
 
-        settings.valueText = WithoutLeadingBlanks(settings.valueText).toUpper();
-        prepared.limit = ParseSource(settings.valueText);
+        if (!IsSameText(prepared.limit.parsedText, settings.valueText)) {
+            settings.valueText = WithoutLeadingBlanks(settings.valueText).toUpper();
+            prepared.limit = ParseSource(settings.valueText);
+        }
         if (prepared.limit.index < 0)
             return false;
-        prepared.delay = ParseSource(settings.delayText);
+        if (!IsSameText(prepared.delay.parsedText, settings.delayText))
+            prepared.delay = ParseSource(settings.delayText);
 
         channel.prepared.hasLimitReferences |= prepared.limit.kind != AlarmSourceKind::Number;
         allValid &= NamesSomething(project, prepared.limit) && NamesSomething(project, prepared.delay);
