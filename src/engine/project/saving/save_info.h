@@ -7,6 +7,7 @@
 #include <QUuid>
 
 #include <cstdint>
+#include <optional>
 
 class CProject;
 
@@ -56,6 +57,6 @@ struct SaveInfo {
     IndexLayout indexLayout = {};
     /// Project data: how many scans may pile up before a write error is acted on. Others: how many attempts may fail.
     std::uint32_t pendingLimit = DefaultPendingLimit;
-    /// A deletion: the path of another file. What was written after that one, or when it is gone, stays.
-    QString olderThan = {};
+    /// A deletion: a file that was written after this moment, in UTC milliseconds, stays.
+    std::optional<std::int64_t> writtenUntil = {};
 };

@@ -187,7 +187,7 @@ SaveWorker::Outcome SaveWorker::Delete(QueuedSave& request)
     // A file that is being replaced may be on a drive that is away, and would come back with it.
     if (request.flags.Has(SaveFlag::Rewrite) && !m_shuttingDown && !IsDirectory(GetFileDirectory(request.path)))
         return Outcome::Kept;
-    if (!request.olderThan.isEmpty() && ModifiedTime(request.path) > ModifiedTime(request.olderThan))
+    if (request.writtenUntil && ModifiedTime(request.path) > *request.writtenUntil)
         return Outcome::Done;
     RemoveFile(request.path);
     m_writer.ForgetRemains(request.path);

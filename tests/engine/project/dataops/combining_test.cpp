@@ -198,6 +198,30 @@ TEST_P(Combining, ASeriesThatIsAwayDeletesNothingThatWasRecordedAtHomeSince)
     EXPECT_EQ(ModifiedTime(since), written);
 }
 
+TEST_P(Combining, ASecondCopyWhoseDriveComesBackAfterTheReturnBringsNoOldScansBackEither)
+{
+    UseNumberedAutoFiles();
+    project->settings.autoFile.startNumber = project->settings.autoFile.restartNumber = 1;
+    project->settings.autoFile.endNumber = 2;
+    project->settings.secondCopy = {true, TestPath("copy")};
+    QDir().mkpath(TestPath("copy"));
+    PrepareSaved();
+    RecordScans(0, 10);
+    NextAutoFile();
+    RecordScans(10, 10);
+    Relocate();
+    ASSERT_TRUE(QDir().rename(TestPath("copy"), TestPath("away")));
+    NextAutoFile();
+    Scan(Start + 20, std::vector<ScanChannelInfo>(project->layout.storedChannelCount));
+    SaveData(*project, {.flush = true});
+    EXPECT_FALSE(TheSaveManager().Drain());
+    ASSERT_TRUE(ReturnProjectHome(*project));
+    ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("copy")));
+    ASSERT_TRUE(TheSaveManager().FlushAndStop());
+    RecordScans(30, 10);
+    EXPECT_EQ(ReadScanNumbers({.file = TestPath("copy/Plant~00001.dat")}), Numbers(30, 10));
+}
+
 TEST_P(Combining, AFinishedFileThatASeriesPassesIsNotReplacedWhileAwayEither)
 {
     UseNumberedAutoFiles();

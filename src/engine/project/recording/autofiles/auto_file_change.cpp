@@ -152,10 +152,10 @@ void QueueDeletion(const QString& path)
 }
 
 /// Whatever of the earlier file still waits to be written goes with it.
-void QueueReplacement(const QString& dataFile, const QString& olderThan = {})
+void QueueReplacement(const QString& dataFile, std::optional<std::int64_t> writtenUntil = {})
 {
     TheSaveManager().SaveData(
-        {.kind = SaveKind::DeleteFile, .path = dataFile, .flags = SaveFlag::Rewrite, .olderThan = olderThan});
+        {.kind = SaveKind::DeleteFile, .path = dataFile, .flags = SaveFlag::Rewrite, .writtenUntil = writtenUntil});
 }
 
 bool HasFile(const std::vector<AFInfo>& list, const QString& path)
@@ -381,13 +381,14 @@ void DeleteFileAtHome(const CProject& project, const QString& dataFile)
     if (home.isEmpty() || !HasFile(ListFilesAtHome(project), dataFile))
         return;
     // Written since the project left, the file holds what has come home already or another run has recorded there.
-    const QString list = HomeListFile(project);
+    // The drive of the second copy may come back only when the list is gone.
+    const std::int64_t leftHome = ModifiedTime(HomeListFile(project));
     const QString file = CounterpartOf(dataFile, project.files.path, home);
-    QueueReplacement(file, list);
+    QueueReplacement(file, leftHome);
     // In a folder, the second copy goes by the project's name, which was another one there.
     const QString copy = GetAdditionalSaveName(project);
     if (project.settings.secondCopy.enabled && GetFileBaseName(copy) == GetFileBaseName(project.files.path))
-        QueueReplacement(ReplaceFileDirectory(file, GetFileDirectory(copy)), list);
+        QueueReplacement(ReplaceFileDirectory(file, GetFileDirectory(copy)), leftHome);
 }
 
 void NameStandardFile(CProject& project, TimeValue now)
