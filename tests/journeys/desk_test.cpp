@@ -80,6 +80,11 @@ TEST(DeskJourney, ARestrictedUserRunsABatchAndAnotherIsRefusedEverywhere)
     user.Type("Batch input", DialogBatchInput::IdBatch, "Bread");
     user.Click("Batch input", IdOk);
     user.Click("ZELK 9", button(BatchPlant::Start));
+    // The start forgets alarms from before it.
+    const auto isStarted = [] {
+        return std::ranges::count(StoredAuditTrail(), "Anna: Data acquisition started Oven: Bread ") > 0;
+    };
+    ASSERT_TRUE(FullProject::Soon(isStarted));
 
     plant.plant.SetHolding(0, {7});
     user.Choose(Cmd::AlarmWindow);
