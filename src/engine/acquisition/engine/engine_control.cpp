@@ -10,6 +10,7 @@
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/measurement/scan_assembly.h"
 #include "engine/devices/table/device_interface_data.h"
+#include "engine/project/file/project_file.h"
 #include "engine/project/model/screen_items.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/runtime/device_preparation.h"
@@ -168,8 +169,14 @@ bool EngineDeviceHooks::PrepareResumedDevice(int index)
         scanned = true;
         if (!CheckDeviceChannels(*project, index, true) || !PrepareDevices(*project, index, true))
             return false;
-        const ProjectLock lock(*project);
-        DeviceChannelCheck(*project, index, true);
+        bool hasDeviceData = false;
+        {
+            const ProjectLock lock(*project);
+            hasDeviceData = DeviceChannelCheck(*project, index);
+        }
+        // This may ask the user, who must not keep the measurement waiting.
+        if (hasDeviceData)
+            SaveConfiguration(*project, true);
     }
     if (DeviceInterfaceData& device = GetDevice(index); !scanned && !device.inUse) {
         // Only a device that is no longer suspended is prepared.

@@ -15,6 +15,7 @@
 #include "engine/project/daf/daf_transfer.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/project_file.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
@@ -265,22 +266,25 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
         devices.reset();
     }
     ChannelList channels = CopyChannels(configuration);
+    bool hasDeviceData = false;
     {
         const ProjectLock hold(project);
         Apply(project, configuration, std::move(channels), takeMath);
         if (takeMath == TakeMath::Yes)
-            OnChannelConfigChanged(project);
+            hasDeviceData = OnChannelConfigChanged(project);
         else if (devices)
             DeviceChannelCheck(project);
     }
     project.run.jobs.Set(ProjectJob::SettingsChanged);
-    if (!devices)
-        return StartResult::Started;
-
-    if (!devices->dropped.empty())
-        EndDeviceMeasurement(project, devices->dropped);
-    Connected<MeasurementControl>().ComputeDeviceSampleRate(project);
-    project.alarms.deviceUpdates = std::exchange(configuration.alarms.deviceUpdates, {});
-    UpdateDevices(project);
+    if (devices) {
+        if (!devices->dropped.empty())
+            EndDeviceMeasurement(project, devices->dropped);
+        Connected<MeasurementControl>().ComputeDeviceSampleRate(project);
+        project.alarms.deviceUpdates = std::exchange(configuration.alarms.deviceUpdates, {});
+        UpdateDevices(project);
+    }
+    // The measurement goes on while the user is asked about a file that cannot be written.
+    if (hasDeviceData)
+        SaveConfiguration(project, true);
     return StartResult::Started;
 }

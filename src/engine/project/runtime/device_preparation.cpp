@@ -340,15 +340,17 @@ void ReleaseDevices(const CProject& project)
     }
 }
 
-void OnChannelConfigChanged(CProject& project)
+bool OnChannelConfigChanged(CProject& project)
 {
     const ProjectLock lock(project);
     project.run.jobs.Set(ProjectJob::DataChanged);
+    bool hasDeviceData = false;
     if (project.IsMeasuring()) {
         SaveData(project, {.flush = true});
-        DeviceChannelCheck(project, AllDevices, true);
+        hasDeviceData = DeviceChannelCheck(project);
     }
     InitScanHistory(project);
+    return hasDeviceData;
 }
 
 void SaveConfigurationAndNotify(CProject& project, int excludedClient)

@@ -1,9 +1,12 @@
 // A project is copied and changed while the engine measures it.
 
 #include "app/engine/engine_services.h"
+#include "common/connector.h"
+#include "common/files/files.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/devices/device_hooks.h"
 #include "engine/project/change/project_copy.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
@@ -213,6 +216,30 @@ TEST_F(RunningChange, TheAuditTrailTellsOfLoggedChangesThatTheNewDeviceThenRefus
     EXPECT_EQ(Change(MoveFirstChannel), StartResult::Refused);
     EXPECT_EQ(project->channels[0].settings.tag, "Tag 1");
     EXPECT_EQ(TheAuditTrail().RecentRecords().back().texts.text, "The changes were not taken over.");
+}
+
+TEST_F(RunningChange, TheMeasurementGoesOnWhileTheUserIsAskedAboutAProjectFileThatCannotBeWritten)
+{
+    struct User : ScriptedPrompts {
+        explicit User(std::function<void()> work) : meanwhile(std::move(work)) {}
+        RequestResult Request(const RequestPrompt& prompt) override
+        {
+            meanwhile();
+            return ScriptedPrompts::Request(prompt);
+        }
+        std::function<void()> meanwhile;
+    };
+    TestClock clock;
+    Start(1);
+    Scan(clock, 1);
+    project->document.openKind = OpenKind::Visible;
+    const User user([&] { Scan(clock, 2); });
+    const File reader = OpenFileShared(project->files.path, OpenMode::Read, Share::DenyWrite);
+    EXPECT_EQ(Change(SwapFirstChannels), StartResult::Started);
+    EXPECT_EQ(user.shown.size(), 1);
+    // A device that was suspended comes back.
+    EXPECT_TRUE(Connected<DeviceMeasurementHooks>().PrepareResumedDevice(device.Index()));
+    EXPECT_EQ(user.shown.size(), 2);
 }
 
 TEST_F(RunningChange, ChangesUnderLoadLeaveEveryScanInItsPlace)
