@@ -53,7 +53,6 @@ bool StartProject(TronCall& call)
     if (!IsEditable(*project))
         return false;
     const ProjectUse use(*project);
-    project->run.kind.Clear({RunKind::Reference, RunKind::Test});
     const bool started = TheDAManager().PrepareMeasurement(*project, {}, IsServiceMode()) == StartResult::Started &&
                          AddProject(*project, IsServiceMode()) > StartResult::Refused;
     TheDAManager().UpdateRunningProjects();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/hooks/remote_server.h"
+#include "engine/project/model/project_flags.h"
 #include "engine/project/runtime/device_updates.h"
 #include "engine/project/runtime/start_options.h"
 
@@ -53,8 +54,9 @@ struct ResumedProject {
 class DAManager {
 public:
     StartResult Start(const DAStartRequest& request);
-    /// Makes devices, formulas and file names ready for `AddProject`. `Started` when they are.
-    StartResult PrepareMeasurement(CProject& project, StartOptions options, bool unattended);
+    /// Makes devices, formulas and file names ready for `AddProject`. `Started` when they are. `kind` tells a test or
+    /// reference run from a recording.
+    StartResult PrepareMeasurement(CProject& project, StartOptions options, bool unattended, Flags<RunKind> kind = {});
     bool StartTestMeasurement(CProject& project, bool silent);
     void StartReferenceMeasurement(CProject& project);
     /// `closeWindows` closes those of a test or reference run.

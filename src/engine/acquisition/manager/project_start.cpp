@@ -76,12 +76,6 @@ bool ConfirmConversion(const CProject& project)
                                                            ProjectFileVersion)) == REQ_CONFIRMED;
 }
 
-void SetRunKind(CProject& project, Flags<RunKind> kind)
-{
-    project.run.kind.Clear({RunKind::Reference, RunKind::Test});
-    project.run.kind.Set(kind);
-}
-
 bool RunPreparationScript(CProject& project, bool quiet)
 {
     auto& scripts = Connected<ScriptHost>();
@@ -296,6 +290,7 @@ void OpenWindows(CProject& project, const StartWindows& chosen, bool statusBarMo
 
 StartResult AddPreparedProject(CProject& project, const DAStartRequest& request)
 {
+    const QString dataFile = project.files.onlineDataFile;
     const bool hasWindows = !IsServiceMode();
     const bool statusBarMode = hasWindows && Connected<DAManagerWindows>().IsStatusBarMode(project);
     const std::optional<StartWindows> windows =
@@ -303,6 +298,13 @@ StartResult AddPreparedProject(CProject& project, const DAStartRequest& request)
     TraceMarker(project, "DA:Start6");
     if (!windows)
         return StartResult::Cancelled;
+    // A test that was asked for while the user chose has prepared the project for itself.
+    if (project.run.kind.HasAny({RunKind::Reference, RunKind::Test}) ||
+        project.files.onlineDataFile.Get() != dataFile) {
+        const StartResult prepared = TheDAManager().PrepareMeasurement(project, request.options, request.unattended);
+        if (!IsPositive(prepared))
+            return prepared;
+    }
     const StartResult result = AddProject(project, request.unattended, request.options);
     if (result == StartResult::Failed && (request.unattended || request.options.Has(StartOption::Silent)))
         LogFailure(project);
@@ -342,7 +344,6 @@ StartResult DAManager::Start(const DAStartRequest& request)
 
     TraceMarker(project, "DA:Start2");
     TraceStep("DAManager::Start");
-    SetRunKind(project, {});
     if (!RunPreparationScript(project, false))
         return StartResult::Failed;
 
@@ -354,11 +355,13 @@ StartResult DAManager::Start(const DAStartRequest& request)
     return result;
 }
 
-StartResult DAManager::PrepareMeasurement(CProject& project, StartOptions options, bool unattended)
+StartResult DAManager::PrepareMeasurement(CProject& project, StartOptions options, bool unattended, Flags<RunKind> kind)
 {
     const StartMark mark(project);
     if (!mark || project.IsMeasuring())
         return StartResult::AlreadyRunning;
+    project.run.kind.Clear({RunKind::Reference, RunKind::Test});
+    project.run.kind.Set(kind);
     try {
         TraceStep("DAManager::PrepareMeasurement");
         TraceMarker(project, "PM1");
@@ -392,21 +395,24 @@ bool DAManager::StartTestMeasurement(CProject& project, bool silent)
 {
     const ProjectUse use(project);
     CollectedMessages().clear();
-    if (!StartMark(project) || (project.IsMeasuring() && !project.run.kind.Has(RunKind::Test))) {
-        WriteTrace("Project is already running");
-        return false;
-    }
-    if (silent ? NeedsConversion(project) : !ConfirmConversion(project))
+    const auto isFree = [&project] {
+        const bool free = StartMark(project) && (!project.IsMeasuring() || project.run.kind.Has(RunKind::Test));
+        if (!free)
+            WriteTrace("Project is already running");
+        return free;
+    };
+    if (!isFree() || (silent ? NeedsConversion(project) : !ConfirmConversion(project)))
         return false;
     if (!silent && !Connected<DAManagerWindows>().SelectTestActions(project))
         return false;
-
-    SetRunKind(project, RunKind::Test);
     if (project.run.testActions.Has(TestAction::Scripts) && !RunPreparationScript(project, silent))
         return false;
+    // A recording may have begun while the user chose.
+    if (!isFree())
+        return false;
     const StartOptions options = silent ? StartOptions(StartOption::Silent) : StartOptions();
-    if (!project.IsMeasuring() &&
-        !(IsPositive(PrepareMeasurement(project, options, false)) && IsPositive(AddProject(project, false, options))))
+    if (!project.IsMeasuring() && !(IsPositive(PrepareMeasurement(project, options, false, RunKind::Test)) &&
+                                    IsPositive(AddProject(project, false, options))))
         return false;
     BeginRecording(project);
     if (!IsServiceMode())
@@ -419,10 +425,9 @@ void DAManager::StartReferenceMeasurement(CProject& project)
     const ProjectUse use(project);
     if (!StartMark(project) || project.IsMeasuring() || !ConfirmConversion(project))
         return;
-    SetRunKind(project, RunKind::Reference);
     project.run.state.Clear(RunState::ReferenceComplete);
-    if (IsPositive(PrepareMeasurement(project, {}, false)) && IsPositive(AddProject(project, false)) &&
-        !IsServiceMode())
+    if (IsPositive(PrepareMeasurement(project, {}, false, RunKind::Reference)) &&
+        IsPositive(AddProject(project, false)) && !IsServiceMode())
         Connected<DAManagerWindows>().OpenCentredTextWindow(project, ReferenceWindowShare);
 }
 

@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "engine/acquisition/alarms/online_alarms.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/acquisition/manager/manager_windows.h"
 #include "engine/devices/config/device_gap_file.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
@@ -109,6 +110,59 @@ TEST_F(Acquisition, AProjectThatIsBeingStartedIsNotStartedOnceMoreNorOtherwise)
         EXPECT_EQ(TheEngine().GetProjectCount(), 1);
         engine.Stop(*project);
     }
+}
+
+TEST_F(Acquisition, ATestMeasurementThatFailsTakesNoStartItsRecording)
+{
+    struct Refusal : PluginHooks {
+        bool PrepareMeasurement(CProject&) override { return !refuses; }
+        bool refuses = true;
+        Connection<PluginHooks> connection{*this};
+    } plugin;
+    const auto failTest = [&] {
+        plugin.refuses = true;
+        EXPECT_FALSE(TheDAManager().StartTestMeasurement(*project, true));
+        plugin.refuses = false;
+    };
+    failTest();
+    // As the buttons of process screens do.
+    ASSERT_EQ(TheDAManager().PrepareMeasurement(*project, {}, false), StartResult::Started);
+    ASSERT_EQ(AddProject(*project, false), StartResult::Started);
+    Scan({1, 2});
+    engine.Stop(*project);
+    const std::size_t recorded = Decode("Plant.dat").size();
+    EXPECT_GT(recorded, 0u);
+
+    /// A client asks for a test while the user still chooses the windows for his start.
+    struct OpenDialog : DAManagerWindows {
+        explicit OpenDialog(std::function<void()> work) : meanwhile(std::move(work)) {}
+        std::optional<StartWindows> AskStartWindows(CProject&) override
+        {
+            meanwhile();
+            return StartWindows{};
+        }
+        std::function<void()> meanwhile;
+        Connection<DAManagerWindows> connection{*this};
+    } dialog(failTest);
+    ASSERT_EQ(TheDAManager().Start({.project = project.get(), .windows = StartWindowOption::Ask}),
+              StartResult::Started);
+    Scan({3, 4});
+    engine.Stop(*project);
+    EXPECT_GT(Decode("Plant.dat").size(), recorded);
+}
+
+TEST_F(Acquisition, ARecordingThatBeginsWhileTheUserChoosesTheActionsOfATestGoesOn)
+{
+    struct OpenDialog : DAManagerWindows {
+        bool SelectTestActions(CProject& project) override
+        {
+            return TheDAManager().Start({.project = &project}) == StartResult::Started;
+        }
+        Connection<DAManagerWindows> connection{*this};
+    } dialog;
+    EXPECT_FALSE(TheDAManager().StartTestMeasurement(*project, false));
+    Scan({1, 2, 3});
+    EXPECT_THAT(StopAndDecode(), SizeIs(4));
 }
 
 TEST_F(Acquisition, WhatIsNoNumberOrNoTimeIsNotRecordedAsOne)
