@@ -218,7 +218,9 @@ private:
             return QByteArray::number(m_server.sessions.IsRunning() ? WS_FLAG_RELOAD_PAGE : 0) + '\n';
         const QByteArray values =
             m_server.gui.Ask([this] { return FormatLiveData(m_request.body, m_server.projects, m_user); });
-        return QByteArray::number(m_server.sessions.TakeSessionFlags(m_sessionId)) + '\n' + values;
+        // While a measurement starts, a page may give up waiting. Without the order to reload it would never show it.
+        const int flags = m_request.isGivenUp() ? 0 : m_server.sessions.TakeSessionFlags(m_sessionId);
+        return QByteArray::number(flags) + '\n' + values;
     }
 
     QByteArray Information()

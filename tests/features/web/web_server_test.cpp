@@ -69,6 +69,23 @@ TEST_F(Web, LiveDataAnswersEachCodeInOrder)
     EXPECT_EQ(Post("$PROJECTDATA.TXT", "1-2147483647,-2147483648-5\n1-9").count('\n'), 10001);
 }
 
+TEST_F(Web, ABrowserThatGaveUpWaitingGetsTheOrderToReloadWithItsNextPoll)
+{
+    Served("");
+    std::optional<RawClient> hasty(server.Listener().Port());
+    hasty->Send("POST /$PROJECTDATA.TXT HTTP/1.1\r\nCookie: ZELK_SESSION_ID=\"" + session.toLatin1() +
+                "\"\r\nContent-Length: 0\r\n\r\n");
+    ASSERT_TRUE(Eventually([this] { return server.HasOpenConnections(); }));
+    hasty.reset();
+    server.SetSessionUpdateFlags(WebUpdate::Projects);
+    ASSERT_TRUE(Eventually([this] {
+        QCoreApplication::processEvents();
+        return !server.HasOpenConnections();
+    }));
+    EXPECT_EQ(Post("$PROJECTDATA.TXT", ""), "1\n");
+    EXPECT_EQ(Post("$PROJECTDATA.TXT", ""), "0\n");
+}
+
 TEST_F(Web, TheTimeCounterRunsOnWhenSummerTimeEnds)
 {
     ASSERT_TRUE(UseTimeZone("Europe/Berlin"));

@@ -80,6 +80,10 @@ bool WSConnectionInfo::ServeRequest()
         return false;
     }
 
+    request->isGivenUp = [this] {
+        std::uint8_t next = 0;
+        return !m_socket.Peek({&next, 1}, std::chrono::milliseconds(0));
+    };
     m_working = true;
     const HttpAnswer answer = m_service.handler(*request);
     m_waitingSince = GetPerformanceSeconds();

@@ -7,6 +7,7 @@
 #include <QByteArray>
 #include <QString>
 
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -27,6 +28,8 @@ struct HttpRequest {
     QByteArray body;
     QString client; ///< its dotted address
     bool secure = false;
+    /// Whether the client has left without waiting for the answer.
+    std::function<bool()> isGivenUp = [] { return false; };
 };
 
 /// With the empty line; nothing while that has yet to come.
