@@ -95,9 +95,11 @@ bool RelocateToAlternativeFolder(CProject& project)
         std::scoped_lock lock(AutoFileListLock());
         AutoFileState& files = project.autoFiles;
         files.filesAtHome = std::exchange(files.list, {});
-        // The list knows the file being written from before its first scan.
-        for (AFInfo& file : files.filesAtHome)
+        for (AFInfo& file : files.filesAtHome) {
+            // The list knows the file being written from before its first scan.
             file.scanCount = std::max<std::int64_t>(file.scanCount, file.name == files.onlineName.Get());
+            file.fileTime = project.run.scanTime;
+        }
         files.selectedIndex = -1;
     }
     SaveFilesAtHome(project);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/flags.h"
+#include "common/time/time_value.h"
 
 #include <QByteArray>
 #include <QString>
@@ -52,11 +53,11 @@ struct SaveInfo {
     QByteArray fileHead = {}; ///< Goes before the data that begin a file.
     SaveFlags flags = {};
     CProject* project = nullptr; ///< An open project, or null. The request is dropped when the project is closed.
-    QUuid copyOf = {};           ///< The project of whose data or images this is the second copy.
+    QUuid copyOf = {}; ///< The project of whose data or images this is the second copy. A deletion: whose file.
     QByteArray indexData = {};
     IndexLayout indexLayout = {};
     /// Project data: how many scans may pile up before a write error is acted on. Others: how many attempts may fail.
     std::uint32_t pendingLimit = DefaultPendingLimit;
-    /// A deletion: a file that was written after this moment, in UTC milliseconds, stays.
-    std::optional<std::int64_t> writtenUntil = {};
+    /// A deletion: a file with a later scan has been recorded into since, and stays.
+    std::optional<TimeValue> lastScan = {};
 };

@@ -238,6 +238,13 @@ bool SaveManager::ResolveFailedSaves(CProject& project)
     return m_state->worker.ResolveFailedSaves(project);
 }
 
+void SaveManager::DeleteReplacedFile(const QString& path)
+{
+    const std::scoped_lock lock(*this);
+    m_state->TakeIn();
+    m_state->worker.DeleteReplaced(path);
+}
+
 void SaveManager::lock()
 {
     m_state->queueLock.lock();

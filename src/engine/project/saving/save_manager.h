@@ -45,6 +45,9 @@ public:
     /// last attempt. Returns whether there were any.
     bool ResolveFailedSaves(CProject& project);
 
+    /// Before anybody else adds to a data file: what a series has replaced there while its drive was away goes.
+    void DeleteReplacedFile(const QString& path);
+
     /// Holds the save thread between two passes: `std::scoped_lock lock(TheSaveManager());`. Recursive. A project's
     /// data-file maintenance flag is set under this lock.
     void lock();

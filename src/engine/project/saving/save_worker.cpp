@@ -9,10 +9,11 @@
 #include "common/log/step_trace.h"
 #include "common/time/clock.h"
 #include "engine/hooks/batch_files.h"
+#include "engine/project/math/sample_window.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
-#include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/repair/smart_repair.h"
 #include "engine/project/saving/project_upkeep.h"
 #include "engine/settings/messages/messages.h"
 
@@ -77,6 +78,21 @@ private:
     std::set<std::pair<SaveKind, QUuid>> m_projects;
     std::set<QString> m_missingFolders; ///< Asking a drive that is away may take long.
 };
+
+std::shared_ptr<CProject> FindProject(const QUuid& guid)
+{
+    const auto projects = OpenProjects();
+    const auto found = std::ranges::find(projects, guid, [](const auto& project) { return project->settings.guid; });
+    return found != projects.end() ? *found : nullptr;
+}
+
+/// Another run may have recorded into the file, or the user have restored it. What cannot be read may be later, too.
+bool HoldsLaterScans(const CProject& project, const QString& path, TimeValue lastScan)
+{
+    RepairTornEnd(project, path);
+    const DataFileTimes times = GetDataFileTimes(project, path);
+    return times.blockCount == 0 ? GetFileSize64(path) > 0 : times.range.last > lastScan + ScanTimeTolerance;
+}
 
 bool IsHomeCheckDue(const CProject& project)
 {
@@ -163,7 +179,10 @@ SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
         return Delete(request);
     if (project)
         FollowProject(request, *project);
-    DeleteBeforeWriting(request.path);
+    if (request.kind == SaveKind::SecondCopy)
+        DeleteReplaced(request.path);
+    else
+        DeleteBeforeWriting(request.path);
     // The project remembers a broken attempt also when its request has been dropped or has moved on.
     const bool isDataAtHome = request.IsProjectData() && !project->saving.inAlternativeFolder;
     if (isDataAtHome)
@@ -185,24 +204,50 @@ SaveWorker::Outcome SaveWorker::Delete(QueuedSave& request)
     if (const QString target = m_alternative.TargetOf(request); request.errorCount++ == 0 && target != request.path)
         RemoveFile(target);
     // A file that is being replaced may be on a drive that is away, and would come back with it.
-    if (request.flags.Has(SaveFlag::Rewrite) && !m_shuttingDown && !IsDirectory(GetFileDirectory(request.path)))
-        return Outcome::Kept;
-    if (request.writtenUntil && ModifiedTime(request.path) > *request.writtenUntil)
-        return Outcome::Done;
-    RemoveFile(request.path);
-    m_writer.ForgetRemains(request.path);
+    const bool isAway = request.flags.Has(SaveFlag::Rewrite) && !IsDirectory(GetFileDirectory(request.path));
+    const auto project = request.lastScan ? FindProject(request.copyOf) : nullptr;
+    if (isAway || (request.lastScan && !project)) {
+        m_replaced.Add(request.path, {request.copyOf, request.lastScan.value_or(GetLocalTimeSeconds())});
+        return isAway && !m_shuttingDown ? Outcome::Kept : Outcome::Done;
+    }
+    if (!project || !HoldsLaterScans(*project, request.path, *request.lastScan)) {
+        RemoveFile(request.path);
+        m_writer.ForgetRemains(request.path);
+    }
+    m_replaced.Remove(request.path);
     return Outcome::Done;
 }
 
-/// The drive may have come back since this pass has looked.
-void SaveWorker::DeleteBeforeWriting(const QString& path)
+void SaveWorker::DeleteReplaced(const QString& path)
+{
+    if (DeleteBeforeWriting(path))
+        return;
+    const std::optional<ReplacedFile> replaced = m_replaced.Find(path);
+    const auto project = replaced ? FindProject(replaced->project) : nullptr;
+    if (!project || !IsDirectory(GetFileDirectory(path)))
+        return;
+    if (!HoldsLaterScans(*project, path, replaced->lastScan)) {
+        RemoveFile(path);
+        RemoveFile(MakeDeviceDataFileName(path));
+        m_writer.ForgetRemains(path);
+    }
+    // Unless the drive has gone again.
+    if (IsDirectory(GetFileDirectory(path)))
+        m_replaced.Remove(path);
+}
+
+/// The drive may have come back since this pass has looked. False when no deletion was asked for.
+bool SaveWorker::DeleteBeforeWriting(const QString& path)
 {
     const auto deletion = std::ranges::find_if(
         m_queue, [&](const QueuedSave& queued) { return queued.kind == SaveKind::DeleteFile && queued.path == path; });
-    if (deletion != m_queue.end() && Delete(*deletion) == Outcome::Done) {
+    if (deletion == m_queue.end())
+        return false;
+    if (Delete(*deletion) == Outcome::Done) {
         m_queue.erase(deletion);
         ++m_progress;
     }
+    return true;
 }
 
 void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
@@ -213,6 +258,7 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
         CheckFileSizeTrigger(*project);
     }
     if (request.IsProjectData()) {
+        m_replaced.Remove(request.path);
         project->saving.writeError = WriteErrorState::None;
         m_writtenProjects[project] = {request.owner, request.lastScanTime};
     } else if (request.kind == SaveKind::AuditTrail) {
@@ -220,7 +266,7 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
     } else {
         m_alternative.NoteWritten(request);
         const auto isReady = [this](const QString& homePath) {
-            DeleteBeforeWriting(homePath);
+            DeleteReplaced(homePath);
             return m_writer.CutOffRemains(homePath);
         };
         if (const auto restored = m_alternative.RestoreBackupSaves(isReady); restored && restored->indexed) {

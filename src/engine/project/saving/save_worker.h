@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/project/saving/alternative_saving.h"
+#include "engine/project/saving/replaced_files.h"
 #include "engine/project/saving/request_writer.h"
 
 #include <QSet>
@@ -19,6 +20,8 @@ public:
     /// Empties `incoming` into the queue.
     void TakeIn(SaveQueue& incoming);
     bool ResolveFailedSaves(CProject& project);
+    /// Before anybody adds to a data file: what was to be replaced there goes.
+    void DeleteReplaced(const QString& path);
 
     /// While the program ends, a failed request is neither kept waiting nor given more attempts.
     void SetShuttingDown(bool on) { m_shuttingDown = on; }
@@ -47,7 +50,7 @@ private:
     bool IsDue(const QueuedSave& request, const CProject* project) const;
     Outcome Attempt(QueuedSave& request, CProject* project);
     Outcome Delete(QueuedSave& request);
-    void DeleteBeforeWriting(const QString& path);
+    bool DeleteBeforeWriting(const QString& path);
     void NoteSuccess(const QueuedSave& request, CProject* project);
     void ClearWriteError(const QString& path);
     bool AwaitsDeletionAtHome(const CProject& project) const;
@@ -69,6 +72,7 @@ private:
     AlternativeSaving& m_alternative;
     SaveQueue m_queue;
     RequestWriter m_writer;
+    ReplacedFiles m_replaced;
     std::map<const CProject*, WrittenProject> m_writtenProjects;
     QSet<QString> m_failedPaths; ///< Reported, and not written since; case-folded.
     bool m_auditErrorReported = false;

@@ -18,6 +18,8 @@ QString GetProgramPath(ProgramPath path)
         return inWork("#autostart.inf");
     case BatchAutostartList:
         return inWork("#bm_autostart.inf");
+    case ReplacedFiles:
+        return inWork("#replaced.inf");
     case LastSettings:
         return inWork("#lastsettings.inf");
     case DeviceConfiguration:

@@ -7,6 +7,7 @@ enum class ProgramPath {
     // In the working folder.
     AutostartList,
     BatchAutostartList,
+    ReplacedFiles,
     LastSettings,
     DeviceConfiguration,
     GlobalConfiguration,

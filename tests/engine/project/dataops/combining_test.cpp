@@ -47,6 +47,22 @@ protected:
         project->saving.lastHomeCheck = Start;
     }
 
+    void UseTwoFilesInTurn()
+    {
+        UseNumberedAutoFiles();
+        project->settings.autoFile.startNumber = project->settings.autoFile.restartNumber = 1;
+        project->settings.autoFile.endNumber = 2;
+    }
+
+    /// A drive is away, and has not come back when the program ends.
+    void ScanWithoutDrive(int number)
+    {
+        const ScanChannelInfo value{.value = static_cast<float>(number)};
+        Scan(Start + number, std::vector(project->layout.storedChannelCount, value));
+        SaveData(*project, {.flush = true});
+        TheSaveManager().FlushAndStop();
+    }
+
     /// The program ends wherever the project is, and the next run takes it from its home.
     void Restart()
     {
@@ -132,9 +148,7 @@ TEST_P(Combining, AProjectComesHomeWithAllItRecorded)
 
 TEST_P(Combining, AFileThatASeriesReplacedWhileAwayBringsNoOldScansBack)
 {
-    UseNumberedAutoFiles();
-    project->settings.autoFile.startNumber = project->settings.autoFile.restartNumber = 1;
-    project->settings.autoFile.endNumber = 2;
+    UseTwoFilesInTurn();
     project->settings.secondCopy = {true, TestPath("copy")};
     QDir().mkpath(TestPath("copy"));
     PrepareSaved();
@@ -149,6 +163,56 @@ TEST_P(Combining, AFileThatASeriesReplacedWhileAwayBringsNoOldScansBack)
     RecordScans(40, 10);
     EXPECT_EQ(ReadScanNumbers(), Numbers(10, 40));
     EXPECT_EQ(ReadScanNumbers({.file = TestPath("copy/Plant~00001.dat")}), Numbers(40, 10));
+}
+
+TEST_P(Combining, AFileThatASeriesReplacedWhileItsHomeWasAwayIsReplacedAfterARestartToo)
+{
+    QDir().mkpath(TestPath("home"));
+    SetProjectPath(*project, TestPath("home/Plant.pro"));
+    UseTwoFilesInTurn();
+    PrepareSaved();
+    RecordScans(0, 10);
+    NextAutoFile();
+    RecordScans(10, 10);
+    Relocate();
+    // The clock of that drive is ahead.
+    const QString replaced = TestPath("home/Plant~00001.dat");
+    platform::SetFileModifiedTime(replaced, ModifiedTime(replaced) + 3'600'000);
+    ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
+    NextAutoFile();
+    ScanWithoutDrive(20);
+    StartAway(AutoFileStart::Continue);
+    ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("home")));
+    RecordScans(21, 10);
+    ASSERT_TRUE(ReturnProjectHome(*project));
+    EXPECT_EQ(ReadScanNumbers({.file = replaced}), Numbers(20, 11));
+}
+
+TEST_P(Combining, SecondCopiesThatWereToBeReplacedAreReplacedAfterARestartUnlessTheyWereRestored)
+{
+    project->settings.secondCopy = {true, TestPath("copy")};
+    QDir().mkpath(TestPath("copy"));
+    UseTwoFilesInTurn();
+    PrepareSaved();
+    RecordScans(0, 10);
+    NextAutoFile();
+    RecordScans(10, 10);
+    clock.Set(Start + 20);
+    ASSERT_TRUE(QDir().rename(TestPath("copy"), TestPath("away")));
+    for (const int scan : {30, 40}) {
+        NextAutoFile();
+        ScanWithoutDrive(scan);
+    }
+    ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("copy")));
+
+    SaveManager next;
+    const QByteArray restored = ReadTestFile(TestPath("Plant~00002.dat"));
+    WriteTestFile(TestPath("copy/Plant~00002.dat"), restored);
+    for (const char* name : {"copy/Plant~00001.dat", "copy/Plant~00002.dat"})
+        next.SaveData({.kind = SaveKind::SecondCopy, .path = TestPath(name), .data = "new"});
+    EXPECT_TRUE(next.Drain());
+    EXPECT_EQ(ReadTestFile(TestPath("copy/Plant~00001.dat")), "new");
+    EXPECT_EQ(ReadTestFile(TestPath("copy/Plant~00002.dat")), restored + "new");
 }
 
 TEST_P(Combining, ASeriesThatIsStartedAgainWhileAwayStillKnowsItsFilesAtHome)
@@ -179,30 +243,32 @@ TEST_P(Combining, ASeriesThatIsStartedAgainWhileAwayStillKnowsItsFilesAtHome)
 TEST_P(Combining, ASeriesThatIsAwayDeletesNothingThatWasRecordedAtHomeSince)
 {
     constexpr int Minute = 60'000;
-    UseNumberedAutoFiles();
-    project->settings.autoFile.startNumber = project->settings.autoFile.restartNumber = 1;
-    project->settings.autoFile.endNumber = 2;
+    UseTwoFilesInTurn();
     PrepareSaved();
     RecordScans(0, 10);
     NextAutoFile();
     RecordScans(10, 10);
     Relocate();
+    const auto away = project;
+    Restart();
+    project->autoFiles.number = 1;
+    MakeOnlineDataPath(*project);
+    RecordScans(20, 10);
+    project = away;
     const QString since = TestPath("Plant~00001.dat");
     const std::int64_t written = ModifiedTime(since) + Minute;
     platform::SetFileModifiedTime(since, written);
     NextAutoFile();
-    RecordScans(20, 10);
+    RecordScans(30, 10);
     ASSERT_TRUE(ReturnProjectHome(*project));
-    EXPECT_EQ(ReadScanNumbers({.file = since}), Numbers(0, 30, {10, 11, 12, 13, 14, 15, 16, 17, 18, 19}));
+    EXPECT_EQ(ReadScanNumbers({.file = since}), Numbers(0, 40, {10, 11, 12, 13, 14, 15, 16, 17, 18, 19}));
     // The series finds its last file by these times.
     EXPECT_EQ(ModifiedTime(since), written);
 }
 
 TEST_P(Combining, ASecondCopyWhoseDriveComesBackAfterTheReturnBringsNoOldScansBackEither)
 {
-    UseNumberedAutoFiles();
-    project->settings.autoFile.startNumber = project->settings.autoFile.restartNumber = 1;
-    project->settings.autoFile.endNumber = 2;
+    UseTwoFilesInTurn();
     project->settings.secondCopy = {true, TestPath("copy")};
     QDir().mkpath(TestPath("copy"));
     PrepareSaved();

@@ -37,6 +37,7 @@
 #include "engine/project/recording/reading/checkpoints.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/repair/smart_repair.h"
+#include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/thermal/image_file.h"
@@ -141,6 +142,7 @@ bool BringDataHome(CProject& project, CProject& home)
         if (!HasExtension(file, {"dat"}))
             continue;
         const QString target = CounterpartOf(file, project.files.path, home.files.path);
+        TheSaveManager().DeleteReplacedFile(target);
         const std::int64_t written = std::max(ModifiedTime(target), ModifiedTime(file));
         // A broken write is remembered only until the program ends.
         RepairTornEnd(home, target);
@@ -168,6 +170,9 @@ bool BringDataHome(CProject& project, CProject& home)
         if (home.settings.autoFile.mode == AutoFileMode::Extended)
             platform::SetFileModifiedTime(ApplyPathSubstitutions(target), written);
     }
+    // The file that is being written may have no scan yet.
+    if (const QString online = project.files.onlineDataFile; !online.isEmpty())
+        TheSaveManager().DeleteReplacedFile(CounterpartOf(online, project.files.path, home.files.path));
     return true;
 }
 

@@ -43,7 +43,8 @@ struct AutoFileState {
     TimeValue listUpdateTime = 0;
     QString listFile;       ///< where the list was last read or written
     QStringList foundFiles; ///< on disk, at the last scan of the folder
-    /// The list at the moment when the project went to the alternative folder; under `AutoFileListLock`.
+    /// The list at the moment when the project went to the alternative folder, which is their `fileTime`; under
+    /// `AutoFileListLock`.
     std::vector<AFInfo> filesAtHome;
 
     // The file that is read.

@@ -24,7 +24,6 @@
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/model/state/scan_history.h"
-#include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/writing/save_data.h"
@@ -152,10 +151,13 @@ void QueueDeletion(const QString& path)
 }
 
 /// Whatever of the earlier file still waits to be written goes with it.
-void QueueReplacement(const QString& dataFile, std::optional<std::int64_t> writtenUntil = {})
+void QueueReplacement(const CProject& project, const QString& dataFile, std::optional<TimeValue> lastScan = {})
 {
-    TheSaveManager().SaveData(
-        {.kind = SaveKind::DeleteFile, .path = dataFile, .flags = SaveFlag::Rewrite, .writtenUntil = writtenUntil});
+    TheSaveManager().SaveData({.kind = SaveKind::DeleteFile,
+                               .path = dataFile,
+                               .flags = SaveFlag::Rewrite,
+                               .copyOf = project.settings.guid,
+                               .lastScan = lastScan});
 }
 
 bool HasFile(const std::vector<AFInfo>& list, const QString& path)
@@ -167,7 +169,7 @@ bool HasFile(const std::vector<AFInfo>& list, const QString& path)
 void DeleteEarlierFileOfName(CProject& project, const QString& newFile)
 {
     DeleteSecondCopy(project, newFile);
-    QueueReplacement(newFile);
+    QueueReplacement(project, newFile);
     DeleteFileAtHome(project, newFile);
     QueueDeletion(MakeDeviceDataFileName(newFile));
     QueueDeletion(ReplaceFileExtension(newFile, ".ZM"));
@@ -366,7 +368,7 @@ void DeleteSecondCopy(const CProject& project, const QString& dataFile)
     if (!project.settings.secondCopy.enabled)
         return;
     const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), dataFile);
-    QueueReplacement(copy);
+    QueueReplacement(project, copy);
     QueueDeletion(MakeDeviceDataFileName(copy));
     // The copy may have outlived its file. But the measurement does not wait for its drive, and replaces it anyway.
     const QString folder = GetFileDirectory(copy);
@@ -378,17 +380,19 @@ void DeleteSecondCopy(const CProject& project, const QString& dataFile)
 void DeleteFileAtHome(const CProject& project, const QString& dataFile)
 {
     const QString home = project.settings.home.path;
-    if (home.isEmpty() || !HasFile(ListFilesAtHome(project), dataFile))
+    const std::vector<AFInfo> files = ListFilesAtHome(project);
+    const auto replaced =
+        std::ranges::find_if(files, [&](const AFInfo& file) { return IsSamePath(file.path, dataFile); });
+    if (home.isEmpty() || replaced == files.end())
         return;
-    // Written since the project left, the file holds what has come home already or another run has recorded there.
-    // The drive of the second copy may come back only when the list is gone.
-    const std::int64_t leftHome = ModifiedTime(HomeListFile(project));
+    // With scans from after the project left, the file holds what has come home already or another run has recorded.
+    const TimeValue leftHome = replaced->fileTime;
     const QString file = CounterpartOf(dataFile, project.files.path, home);
-    QueueReplacement(file, leftHome);
+    QueueReplacement(project, file, leftHome);
     // In a folder, the second copy goes by the project's name, which was another one there.
     const QString copy = GetAdditionalSaveName(project);
     if (project.settings.secondCopy.enabled && GetFileBaseName(copy) == GetFileBaseName(project.files.path))
-        QueueReplacement(ReplaceFileDirectory(file, GetFileDirectory(copy)), leftHome);
+        QueueReplacement(project, ReplaceFileDirectory(file, GetFileDirectory(copy)), leftHome);
 }
 
 void NameStandardFile(CProject& project, TimeValue now)

@@ -183,6 +183,11 @@ QString OwnListFile(const CProject& project)
     return ReplaceFileExtension(remotePath.isEmpty() ? project.files.path.Get() : remotePath, ListFileExtension);
 }
 
+QString HomeListFile(const CProject& project)
+{
+    return RemoveFileExtension(project.files.path) + QLatin1String("~home") + ListFileExtension;
+}
+
 QString SpareListFile(const CProject& project)
 {
     return JoinPath(GetTempDirectory(), Format("ZELK%s.afi", FormatGuid(project.settings.guid)));
@@ -306,11 +311,6 @@ int LoadAFInfo(CProject& project, std::vector<AFInfo>& list)
     list = std::move(loaded);
     const auto isListed = [&known](const QString& found) { return known.contains(found.toUpper()); };
     return std::ranges::all_of(std::as_const(state.foundFiles), isListed) ? static_cast<int>(list.size()) : -1;
-}
-
-QString HomeListFile(const CProject& project)
-{
-    return RemoveFileExtension(project.files.path) + QLatin1String("~home") + ListFileExtension;
 }
 
 void SaveFilesAtHome(const CProject& project)

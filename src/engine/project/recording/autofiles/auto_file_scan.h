@@ -32,5 +32,3 @@ int LoadAFInfo(CProject& project, std::vector<AFInfo>& list);
 /// Keep `filesAtHome` beside a project in the alternative folder, for the program's next start.
 void SaveFilesAtHome(const CProject& project);
 void LoadFilesAtHome(CProject& project);
-/// Where they are kept. Written once, when the project leaves its home.
-QString HomeListFile(const CProject& project);

@@ -1,0 +1,55 @@
+#include "engine/project/saving/replaced_files.h"
+
+#include "common/files/file_content.h"
+#include "common/files/files.h"
+#include "common/files/text_cursor.h"
+#include "common/log/log.h"
+#include "common/numbers/number_scanner.h"
+#include "common/strings/identifiers.h"
+#include "common/strings/stored_text.h"
+#include "engine/settings/startup/program_paths.h"
+
+std::optional<ReplacedFile> ReplacedFiles::Find(const QString& path)
+{
+    const auto found = Files().find(path);
+    return found != Files().end() ? std::optional(found->second) : std::nullopt;
+}
+
+void ReplacedFiles::Add(const QString& path, const ReplacedFile& file)
+{
+    if (Files().emplace(path, file).second)
+        Store();
+}
+
+void ReplacedFiles::Remove(const QString& path)
+{
+    if (Files().erase(path) > 0)
+        Store();
+}
+
+std::map<QString, ReplacedFile>& ReplacedFiles::Files()
+{
+    if (m_files)
+        return *m_files;
+    m_files.emplace();
+    const QByteArray content = ReadFileToBuffer(GetProgramPath(ProgramPath::ReplacedFiles));
+    for (TextCursor cursor(content); !cursor.AtEnd();) {
+        const QString path = cursor.TakeText();
+        ReplacedFile file{.project = ParseGuid(cursor.TakeText())};
+        if (ScanNumbers(cursor.TakeLine(), file.lastScan) == 1)
+            m_files->emplace(path, file);
+    }
+    return *m_files;
+}
+
+void ReplacedFiles::Store()
+{
+    const QString list = GetProgramPath(ProgramPath::ReplacedFiles);
+    QByteArray content;
+    for (const auto& [path, file] : Files())
+        content += FormatStored("%s\r\n%s\r\n%lf\r\n", path, FormatGuid(file.project), file.lastScan);
+    if (content.isEmpty())
+        RemoveFile(list);
+    else if (!WriteWholeFile(list, content))
+        WriteLogLine("Cannot write " + list);
+}

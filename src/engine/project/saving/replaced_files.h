@@ -1,0 +1,30 @@
+#pragma once
+
+#include "common/time/time_value.h"
+
+#include <QString>
+#include <QUuid>
+
+#include <map>
+#include <optional>
+
+/// A data file that was to be replaced while its drive was away.
+struct ReplacedFile {
+    QUuid project;
+    TimeValue lastScan = 0; ///< None that it had then is later.
+};
+
+/// Those that are still there, also when the program has ended meanwhile. Under the save manager's lock.
+class ReplacedFiles {
+public:
+    std::optional<ReplacedFile> Find(const QString& path);
+    /// Keeps what is known of the path already.
+    void Add(const QString& path, const ReplacedFile& file);
+    void Remove(const QString& path);
+
+private:
+    std::map<QString, ReplacedFile>& Files();
+    void Store();
+
+    std::optional<std::map<QString, ReplacedFile>> m_files; ///< once they are read
+};
