@@ -22,6 +22,7 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/log/step_trace.h"
+#include "common/system/gui_call.h"
 #include "common/system/low_memory.h"
 #include "common/system/manual.h"
 #include "common/system/program_folders.h"
@@ -376,7 +377,7 @@ void CZelkApp::FinishStart(bool resumed, bool firstStart)
     if (firstStart && !IsServiceMode() && FileExists(ManualPath()))
         OpenManualAtTopic(CurrentHelpTopic());
     if (firstStart && !IsServiceMode() && !TheAuditTrail().IsActive())
-        QTimer::singleShot(0, &m_state->inputFilter, [] { ServiceMessage(text::EresWithoutAdministrator); });
+        PostToGuiThread(m_state->inputFilter, [] { ServiceMessage(text::EresWithoutAdministrator); });
     ThePrinters().RestorePrinterSettings();
 
     TraceStep("InitInstance15");

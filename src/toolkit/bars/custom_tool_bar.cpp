@@ -1,6 +1,7 @@
 #include "toolkit/bars/custom_tool_bar.h"
 
 #include "common/binary_io.h"
+#include "common/system/gui_call.h"
 #include "common/system/registry.h"
 #include "toolkit/bars/customize_tool_bar_dialog.h"
 #include "toolkit/menus/command_registry.h"
@@ -102,7 +103,7 @@ void CDkToolBar::OnCustomize()
 {
     // Queued, because the dialog replaces the very button that may be running this command.
     if (!m_buttons.empty())
-        QMetaObject::invokeMethod(this, &CDkToolBar::CustomizeAndDock, Qt::QueuedConnection);
+        PostToGuiThread(*this, [this] { CustomizeAndDock(); });
 }
 
 void CDkToolBar::CustomizeAndDock()

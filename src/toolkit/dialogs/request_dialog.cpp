@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/prompt_pictures.h"
+#include "common/system/gui_call.h"
 #include "common/time/clock.h"
 #include "toolkit/controls/window_helpers.h"
 #include "toolkit/dialogs/texts.h"
@@ -170,7 +171,7 @@ void XReqDialog::OnPressed(Pressed button)
     if (m_modal)
         EndDialog(button == Pressed::Cancel ? IdCancel : IdOk);
     else if (buttonCallback) // queued, as the box must outlast the click
-        QTimer::singleShot(0, this, [callback = buttonCallback] { callback(); });
+        PostToGuiThread(*this, buttonCallback);
 }
 
 void XReqDialog::CountDown()

@@ -6,6 +6,7 @@
 #include "common/format.h"
 #include "common/prompts.h"
 #include "common/strings/identifiers.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/hooks/batch_session.h"
@@ -30,7 +31,6 @@
 
 #include <QContextMenuEvent>
 #include <QPainter>
-#include <QTimer>
 #include <QToolButton>
 
 namespace {
@@ -268,7 +268,7 @@ bool BaseFrame::CanClose()
         showMinimized();
     } else if (const std::shared_ptr<CProject> project = View()->Project(); project && MayCloseProject(*project)) {
         // The project takes this frame with it, which cannot happen inside the frame's own closing.
-        QTimer::singleShot(0, this, [target = project->weak_from_this()] {
+        PostToGuiThread(*this, [target = project->weak_from_this()] {
             const std::weak_ptr<CProject> asked = target;
             if (AskQuestion(text::CloseEntireProject) == REQ_CONFIRMED)
                 RunProjectCommand(asked, Cmd::CloseProject);

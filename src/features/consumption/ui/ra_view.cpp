@@ -1,5 +1,6 @@
 #include "features/consumption/ui/ra_view.h"
 
+#include "common/system/gui_call.h"
 #include "common/time/clock.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_prompts.h"
@@ -135,7 +136,7 @@ void RAView::OnUpdate(Flags<ProjectViewHint> hints)
     LiveView::OnUpdate(hints);
     // Not at once: whoever has changed the data may still hold it.
     if (hints.HasAny({ProjectViewHint::DataChanged, ProjectViewHint::RecordedDataChanged}))
-        QTimer::singleShot(0, this, [this] { RunBusy([this] { Reload(); }); });
+        PostToGuiThread(*this, [this] { RunBusy([this] { Reload(); }); });
 }
 
 void RAView::OnDraw(QPainter& painter)

@@ -6,6 +6,7 @@
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/strings/stored_text.h"
+#include "common/system/gui_call.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "engine/hooks/remote_client.h"
@@ -222,13 +223,10 @@ void PVTree::OnSelChangingHook(QTreeWidgetItem* /*oldItem*/, QTreeWidgetItem* ne
     if (!node.serviceProject || ProjectOfNode(node))
         return ActivateProjectOfItem(newItem);
     // Later, since opening a project refreshes the tree that is in the middle of a selection.
-    QMetaObject::invokeMethod(
-        this,
-        [node] {
-            if (const std::shared_ptr<CProject> project = FindOrLoadProject(node))
-                Activate(*project);
-        },
-        Qt::QueuedConnection);
+    PostToGuiThread(*this, [node] {
+        if (const std::shared_ptr<CProject> project = FindOrLoadProject(node))
+            Activate(*project);
+    });
 }
 
 void PVTree::mousePressEvent(QMouseEvent* event)

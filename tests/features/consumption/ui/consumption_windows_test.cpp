@@ -1,5 +1,6 @@
 #include "features/consumption/metered_project.h"
 
+#include "common/system/gui_call.h"
 #include "common/system/program_folders.h"
 #include "engine/hooks/analysis_printouts.h"
 #include "engine/settings/program/settings.h"
@@ -69,6 +70,23 @@ TEST_F(ConsumptionWindows, TheMonitorStepsOverTheYearEndAndObeysItsLockAndRight)
     EXPECT_FALSE(isEnabled(RAView::Print) || isEnabled(RAView::LockWindow));
     LogInWith({Right::ResourceMonitor});
     EXPECT_TRUE(isEnabled(RAView::Print));
+}
+
+TEST_F(ConsumptionWindows, TheMonitorReadsNewDataOnlyWhenTheProgramDoesMoreThanPaint)
+{
+    frame = MakeRAFrame({.project = project, .parameters = LiveWindowOptions<RAViewSettings>{{"Gas"}}});
+    frame->show();
+    auto& view = dynamic_cast<RAView&>(*frame->View());
+    const QStringList before = view.Chart().keys;
+    {
+        const OnlyPainting longWork;
+        ClearDataPoints(project->settings.analyses[0]);
+        view.CallUpdate(ProjectViewHint::RecordedDataChanged);
+        QCoreApplication::processEvents();
+        EXPECT_TRUE(GetDataPoints(project->settings.analyses[0]).isEmpty());
+    }
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !GetDataPoints(project->settings.analyses[0]).isEmpty(); }));
+    EXPECT_EQ(view.Chart().keys, before);
 }
 
 TEST_F(ConsumptionWindows, TheChartHasBarsOfTheRightHeightInAnImageAndOnPaper)

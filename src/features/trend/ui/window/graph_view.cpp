@@ -4,6 +4,7 @@
 #include "common/connector.h"
 #include "common/log/guarded.h"
 #include "common/log/service_message.h"
+#include "common/system/gui_call.h"
 #include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/texts.h"
@@ -429,7 +430,7 @@ void GraphView::EndRedraw()
     RedrawCursors();
     if (m_state.printPending == PrintPending::Opened) {
         m_state.printPending = PrintPending::Posted;
-        QTimer::singleShot(0, this, [this] {
+        PostToGuiThread(*this, [this] {
             StopRedraw();
             TheCommandRegistry().Execute(GraphCmd::Print, &Commands());
         });

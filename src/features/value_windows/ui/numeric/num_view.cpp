@@ -5,6 +5,7 @@
 #include "common/log/guarded.h"
 #include "common/log/service_message.h"
 #include "common/log/step_trace.h"
+#include "common/system/gui_call.h"
 #include "common/texts.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/groups/channel_groups.h"
@@ -283,14 +284,14 @@ void NumView::Redraw()
 void NumView::CloseForMissingFile()
 {
     m_closing = true;
-    QTimer::singleShot(0, this, [this, expected = m_deleting] {
+    PostToGuiThread(*this, [this, expected = m_deleting] {
         MDIFrame& frame = *ParentFrame();
         if (frame.IsClosed())
             return;
         frame.ForceClose();
         // Not from here, since the view is deleted while the message shows.
         if (!expected)
-            QTimer::singleShot(0, [] { ServiceMessage(text::RecordedFileGone); });
+            PostToGuiThread(*qApp, [] { ServiceMessage(text::RecordedFileGone); });
     });
 }
 
