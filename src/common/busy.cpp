@@ -56,7 +56,7 @@ void AwaitWork(const std::future<void>& done, const PromptText& caption, Flags<B
     const double start = GetPerformanceSeconds();
     std::unique_ptr<ProgressDisplay> window;
     do {
-        if (!window && GetPerformanceSeconds() - start > SecondsWithoutWindow)
+        if (!window && !WorkForOthers::IsOn() && GetPerformanceSeconds() - start > SecondsWithoutWindow)
             window = Connected<Prompts>().OpenBusyWindow(caption, flags | BusyFlag::Modal);
         if (window)
             window->SetPercent(static_cast<int>(share * FullPercent));

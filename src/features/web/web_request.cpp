@@ -129,7 +129,7 @@ private:
     std::optional<QByteArray> GeneratePageImage(const PageImage& image)
     {
         const std::scoped_lock lock(m_server.imageLock);
-        return m_server.gui.Ask([&] { return m_server.paintImage(image, m_server.projects, m_user); });
+        return m_server.paintImage(image, m_server.projects, m_user, m_server.gui);
     }
 
     HttpAnswer AnswerFile(const QString& file, WebFileKind kind)

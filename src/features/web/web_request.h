@@ -7,8 +7,10 @@
 #include "features/web/web_projects.h"
 #include "features/web/web_sessions.h"
 
-/// Gives the encoded picture; nothing when the name is to be looked for among the files after all. GUI thread.
-using PageImagePainter = std::function<std::optional<QByteArray>(const PageImage&, WebProjects&, const WebUser&)>;
+/// Gives the encoded picture; nothing when the name is to be looked for among the files after all. It does as much as
+/// it can on the thread of the request, which the windows need not wait for.
+using PageImagePainter =
+    std::function<std::optional<QByteArray>(const PageImage&, WebProjects&, const WebUser&, GuiCalls&)>;
 
 /// What all requests share.
 struct WebServerParts {

@@ -3,6 +3,7 @@
 #include "common/busy.h"
 #include "common/files/file_content.h"
 #include "common/log/log.h"
+#include "platform/file_error.h"
 #include "platform/zeroed_memory.h"
 #include "toolkit/paint/qt_geometry.h"
 
@@ -85,15 +86,14 @@ std::optional<QByteArray> Encode(const QImage& image, const ImageOptions& option
     return saved ? std::optional(buffer.data()) : std::nullopt;
 }
 
-/// The windows are not to stand still for a large picture, such as a browser may ask for.
-std::optional<QByteArray> EncodeBeside(const QImage& image, const ImageOptions& options)
+/// The windows are not to stand still for a large picture.
+void WorkBeside(const QImage& image, const std::function<void()>& work)
 {
     constexpr qsizetype LargeImageBytes = 4 << 20;
     if (image.sizeInBytes() < LargeImageBytes)
-        return Encode(image, options);
-    std::optional<QByteArray> bytes;
-    DoLongWork("Saving picture...", BusyFlag::NoCancel, [&](const WorkReport&) { bytes = Encode(image, options); });
-    return bytes;
+        work();
+    else
+        DoLongWork("Saving picture...", BusyFlag::NoCancel, [&](const WorkReport&) { work(); });
 }
 
 } // namespace
@@ -101,14 +101,20 @@ std::optional<QByteArray> EncodeBeside(const QImage& image, const ImageOptions& 
 QImage NewPicture(QSize size)
 {
     QImage picture(size, QImage::Format_RGB32);
-    if (!picture.isNull())
+    if (picture.isNull())
+        return picture;
+    WorkBeside(picture, [&] {
         platform::FetchPages(picture.bits(), static_cast<std::size_t>(picture.sizeInBytes()));
+        // Under some hypervisors, the first use of each page costs more than its fetching.
+        picture.fill(Qt::white);
+    });
     return picture;
 }
 
 bool CaptureDCToImage(const QImage& image, QByteArray& buffer, const ImageOptions& options)
 {
-    const std::optional<QByteArray> bytes = EncodeBeside(image, options);
+    std::optional<QByteArray> bytes;
+    WorkBeside(image, [&] { bytes = Encode(image, options); });
     if (bytes)
         buffer = *bytes;
     else
@@ -118,11 +124,17 @@ bool CaptureDCToImage(const QImage& image, QByteArray& buffer, const ImageOption
 
 bool CaptureDCToImage(const QImage& image, const QString& fileName, const ImageOptions& options)
 {
-    const std::optional<QByteArray> bytes = EncodeBeside(image, options);
-    const bool saved = bytes && WriteWholeFile(fileName, *bytes);
-    if (!saved)
-        WriteLogLine("CaptureDCToImage: " + fileName);
-    return saved;
+    bool saved = false;
+    std::pair error{0, platform::FileError::None};
+    WorkBeside(image, [&] {
+        const std::optional<QByteArray> bytes = Encode(image, options);
+        saved = bytes && WriteWholeFile(fileName, *bytes);
+        error = {platform::LastErrorCode(), platform::LastFileError()};
+    });
+    if (saved)
+        return true;
+    WriteLogLine("CaptureDCToImage: " + fileName);
+    return platform::FailWith(error.first, error.second); // for the caller, who tells the user why
 }
 
 QImage LoadImageFileToBitmap(const QString& fileName)

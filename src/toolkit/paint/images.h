@@ -25,7 +25,7 @@ struct ImageOptions {
     bool whiteTransparent = false; ///< gives a PNG, whatever the format
 };
 
-/// An opaque image to paint on; null when there is no memory for it.
+/// A white image to paint on; null when there is no memory for it.
 QImage NewPicture(QSize size);
 
 /// Encodes an image into memory. A failure is logged, and leaves the buffer as it was.

@@ -8,6 +8,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
+#include "common/system/gui_call.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/project_file.h"
@@ -24,8 +25,6 @@
 #include "features/batch/file/batch_packing.h"
 #include "features/batch/file/batch_paths.h"
 #include "features/batch/texts.h"
-
-#include <QScopeGuard>
 
 #include <map>
 
@@ -141,6 +140,22 @@ bool ReplaceMembers(const QString& batchFile, const BatchMembers& members)
     return true;
 }
 
+/// A project that nobody else knows, with its temporary files.
+struct HiddenProject {
+    explicit HiddenProject(std::shared_ptr<CProject> opened) : project(std::move(opened)) {}
+    ~HiddenProject() { RemoveProjectFile(project->files.path, true); }
+    HiddenProject(const HiddenProject&) = delete;
+    HiddenProject& operator=(const HiddenProject&) = delete;
+
+    const std::shared_ptr<CProject> project;
+};
+
+std::shared_ptr<CProject> OpenHidden(const QString& path)
+{
+    const std::shared_ptr<CProject> project = ReadBatchProject(path, OpenKind::Hidden);
+    return project ? std::shared_ptr<CProject>(std::make_shared<HiddenProject>(project), project.get()) : nullptr;
+}
+
 } // namespace
 
 std::shared_ptr<CProject> OpenBatchFile(const QString& storedPath, OpenKind kind)
@@ -176,20 +191,16 @@ std::shared_ptr<CProject> OpenBatchFile(const QString& storedPath, OpenKind kind
 
 bool CanOpenBatchFile(const QString& path)
 {
-    const bool opened = LookIntoBatchFile(path, [](CProject&) {});
+    const bool opened = OpenHidden(path) != nullptr;
     if (!opened)
         ReportCorrupt(path);
     return opened;
 }
 
-bool LookIntoBatchFile(const QString& path, const std::function<void(CProject&)>& work)
+std::shared_ptr<CProject> LookIntoBatchFile(const QString& path)
 {
-    const std::shared_ptr<CProject> project = ReadBatchProject(path, OpenKind::Hidden);
-    if (!project)
-        return false;
-    const auto cleanUp = qScopeGuard([&] { RemoveProjectFile(project->files.path, true); });
-    work(*project);
-    return true;
+    const WorkForOthers browser;
+    return OpenHidden(path);
 }
 
 QString ExtractBatchProjectFile(const QString& storedPath)

@@ -7,7 +7,6 @@
 #include "features/batch/database/batch_file_info.h"
 #include "features/batch/file/batch_header.h"
 
-#include <functional>
 #include <memory>
 
 class CProject;
@@ -17,8 +16,9 @@ class CProject;
 std::shared_ptr<CProject> OpenBatchFile(const QString& path, OpenKind kind = OpenKind::Frameless);
 /// Opens it and leaves no trace of that.
 bool CanOpenBatchFile(const QString& path);
-/// Opens it for that work alone, and tells nobody of a failure.
-bool LookIntoBatchFile(const QString& path, const std::function<void(CProject&)>& work);
+/// Opens it for somebody who is not at this computer: nobody here is told of a failure, or sees its progress. All
+/// traces go with the last owner, on any thread.
+std::shared_ptr<CProject> LookIntoBatchFile(const QString& path);
 
 /// The batch's project as a temporary file, which the caller deletes; empty when the user was told of a failure.
 QString ExtractBatchProjectFile(const QString& path);

@@ -214,15 +214,16 @@ bool RAChartPage::PrintPage(QPainter& painter, const OutputArea& area, int /*pag
     return true;
 }
 
-bool SaveRAChartImage(CProject& project, const RAImageRequest& request, bool live)
+namespace {
+
+std::optional<RAChart> FindChart(CProject& project, const RAImageRequest& request, bool live)
 {
     const std::vector<ResourceAnalysisInfo>& analyses = project.settings.analyses;
     const auto found = std::ranges::find_if(analyses, [&](const ResourceAnalysisInfo& analysis) {
         return analysis.name.contains(request.name, Qt::CaseInsensitive);
     });
-    QImage image = NewPicture({request.width, request.height});
-    if (found == analyses.end() || image.isNull())
-        return false;
+    if (found == analyses.end())
+        return std::nullopt;
 
     TraceStep("SRAG1");
     RAChart chart(*found);
@@ -234,12 +235,24 @@ bool SaveRAChartImage(CProject& project, const RAImageRequest& request, bool liv
         chart.SetPeriod(project, request.time, RAComputation::ListOnly);
     if (chart.keys.isEmpty())
         chart.SetPeriod(project, request.time);
+    return chart;
+}
+
+} // namespace
+
+bool SaveRAChartImage(CProject& project, const RAImageRequest& request, bool live)
+{
+    std::optional<RAChart> chart;
+    request.onGuiThread([&] { chart = FindChart(project, request, live); });
+    QImage image = chart ? NewPicture({request.width, request.height}) : QImage();
+    if (image.isNull())
+        return false;
     TraceStep("SRAG3");
     image.fill(ToQColor(Background));
     {
         QPainter painter(&image);
         TraceStep("SRAG4");
-        chart.Draw(painter, ToRect(image.rect()));
+        chart->Draw(painter, ToRect(image.rect()));
     }
     TraceStep("SRAG5");
     return request.buffer ? CaptureDCToImage(image, *request.buffer, {request.format})

@@ -1,13 +1,15 @@
 #pragma once
 
 #include "common/geometry/rect.h"
+#include "common/system/gui_call.h"
 #include "features/consumption/resource_analysis.h"
 #include "toolkit/paint/images.h"
 #include "toolkit/printing/paint/page_content.h"
 
 class XCross;
 
-/// The bar chart of one period of an analysis, for a window, a page and an image. GUI thread.
+/// The bar chart of one period of an analysis, for a window, a page and an image. The GUI thread sets the period; any
+/// thread may draw.
 class RAChart {
 public:
     explicit RAChart(ResourceAnalysisInfo shown) : analysis(std::move(shown)) {}
@@ -55,7 +57,10 @@ struct RAImageRequest {
     QString fileName = {};
     QByteArray* buffer = nullptr; ///< in place of the file
     ImageFormat format = ImageFormat::Png;
+    /// For a caller on another thread, which keeps the project in use. It then does the rest of the work itself.
+    GuiThreadRunner onGuiThread = [](const std::function<void()>& work) { work(); };
 };
 
-/// With `live` the analysis is kept up to date from now on. False when no picture was made.
+/// With `live` the analysis is kept up to date from now on. False when no picture was made. Any thread: see
+/// `onGuiThread`.
 bool SaveRAChartImage(CProject& project, const RAImageRequest& request, bool live);

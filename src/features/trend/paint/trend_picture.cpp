@@ -113,6 +113,15 @@ void PaintRecordedMarks(const GraphState& state, QPainter& painter)
     PaintProfileTime(state, painter);
 }
 
+void PaintOverCurves(const GraphState& state, QPainter& painter)
+{
+    PaintRecordedMarks(state, painter);
+    if (state.paintCursors)
+        state.paintCursors(painter);
+    else
+        DrawCompareLegend(state, painter);
+}
+
 } // namespace
 
 void PaintTrend(GraphState& state, QPainter& painter, const Rect& area, GraphTarget target)
@@ -122,11 +131,24 @@ void PaintTrend(GraphState& state, QPainter& painter, const Rect& area, GraphTar
     PaintFrame(state, painter, area, target);
     if (!(MustPrintPixels(state) ? PrintPixels(state, painter, area) : DrawCurves(state, painter)))
         return;
-    PaintRecordedMarks(state, painter);
-    if (state.paintCursors)
-        state.paintCursors(painter);
-    else
-        DrawCompareLegend(state, painter);
+    PaintOverCurves(state, painter);
+}
+
+TrendPieces::TrendPieces(GraphState& state, QImage& image) : m_state(state), m_painter(&image)
+{
+    m_painter.setClipRect(image.rect());
+    PaintFrame(state, m_painter, ToRect(image.rect()), GraphTarget::Image);
+    m_source = MakeSource(state);
+}
+
+TrendPieces::~TrendPieces() = default;
+
+bool TrendPieces::PaintNext()
+{
+    if (m_source->Draw(m_painter, CurveSource::Clock::now() + m_state.slice) == Result::More)
+        return true;
+    PaintOverCurves(m_state, m_painter);
+    return false;
 }
 
 TrendPicture::TrendPicture(GraphState& state) : m_state(state) {}

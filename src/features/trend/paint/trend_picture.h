@@ -3,15 +3,32 @@
 #include "features/trend/paint/state/graph_state.h"
 
 #include <QImage>
+#include <QPainter>
 
 #include <chrono>
 #include <memory>
 
 class CurveSource;
 
-/// Paints a whole trend in one go: for an export, a web picture or a page. A window's picture is made by the same
-/// painters. The state's layout is that of this surface afterwards, so a window redraws.
+/// Paints a whole trend in one go: for an export or a page. A window's picture is made by the same painters. The
+/// state's layout is that of this surface afterwards, so a window redraws.
 void PaintTrend(GraphState& state, QPainter& painter, const Rect& area, GraphTarget target);
+
+/// The same for an image, a piece at a time: the windows answer in between. GUI thread.
+class TrendPieces {
+public:
+    /// Paints what lies under the curves.
+    TrendPieces(GraphState& state, QImage& image);
+    ~TrendPieces();
+
+    /// Goes on for about a slice of the state's. False at the end.
+    bool PaintNext();
+
+private:
+    GraphState& m_state;
+    QPainter m_painter;
+    std::unique_ptr<CurveSource> m_source;
+};
 
 /// What a trend window shows, apart from its controls and cursors, in one image of the window's size. GUI thread.
 ///

@@ -1,5 +1,6 @@
 #include "features/web/http/http_listener.h"
 
+#include "common/busy.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
@@ -46,13 +47,16 @@ void HttpListener::Stop()
     if (State() == WS_STATE_STOPPED)
         return;
     RequestStop();
-    m_thread.join();
-    WaitForConnections(LastAnswerSeconds);
-    {
-        const std::scoped_lock lock(m_connectionsLock);
-        std::ranges::for_each(m_connections, &WSConnectionInfo::Interrupt);
-    }
-    WaitForConnections(StopSeconds);
+    // A large picture may still be encoded.
+    DoLongWork("Stopping web server...", BusyFlag::NoCancel, [this](const WorkReport&) {
+        m_thread.join();
+        WaitForConnections(LastAnswerSeconds);
+        {
+            const std::scoped_lock lock(m_connectionsLock);
+            std::ranges::for_each(m_connections, &WSConnectionInfo::Interrupt);
+        }
+        WaitForConnections(StopSeconds);
+    });
     DropEndedConnections();
     m_service.state = WS_STATE_STOPPED;
 }

@@ -3,6 +3,7 @@
 #include "common/numbers/number_scanner.h"
 #include "common/strings/string_lists.h"
 #include "engine/acquisition/engine/zel.h"
+#include "engine/project/change/channel_watch.h"
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/reading/data_file_state.h"
@@ -13,8 +14,6 @@
 #include <numeric>
 
 namespace {
-
-using Picture = std::optional<QByteArray>;
 
 constexpr int PresetSpanSeconds = 90;
 /// The window of a live trend moves in these steps.
@@ -105,22 +104,37 @@ int SpanOf(const PageImage& image)
     return image.fields.isEmpty() ? PresetSpanSeconds : LeadingInt(image.fields[Span]);
 }
 
-template <class Request>
-QByteArray Encode(bool (*save)(CProject&, const Request&), CProject& project, Request& request)
+/// The request names channels by position. The project is in use until the painting, which sees to that itself, has
+/// begun, so that it can close while a picture is encoded.
+template <class Request, class Save>
+PicturePainting PaintChart(CProject& project, const Request& asked, Save save)
 {
-    QByteArray picture;
-    request.buffer = &picture;
-    save(project, request);
-    return picture;
+    const auto use = std::make_shared<std::optional<ProjectUse>>(std::in_place, project);
+    return [&project, use, channels = ChannelWatch(project), asked, save](GuiCalls& gui) {
+        std::optional<QByteArray> picture(std::in_place);
+        bool replaced = false;
+        Request request = asked;
+        request.buffer = &*picture;
+        request.onGuiThread = [&](const std::function<void()>& work) {
+            gui.Run([&] {
+                replaced = channels.WereReplaced();
+                if (!replaced)
+                    work();
+                use->reset();
+            });
+        };
+        save(project, request);
+        return replaced ? std::nullopt : picture;
+    };
 }
 
 } // namespace
 
-Picture PaintOnlineTrend(const PageImage& image, CProject& project, const WebUser& user)
+PicturePainting PaintOnlineTrend(const PageImage& image, CProject& project, const WebUser& user)
 {
     TrendImageRequest request;
     if (!SetUpTarget(request, image, AxisGroups, project, user))
-        return std::nullopt;
+        return nullptr;
     request.end = (std::floor(TheEngine().PublishedClock() / WindowStepSeconds) + 1) * WindowStepSeconds;
     request.start = request.end - SpanOf(image);
     request.xAutoScale = (OptionsOf(image) & AutoScaleTime) != 0;
@@ -131,14 +145,14 @@ Picture PaintOnlineTrend(const PageImage& image, CProject& project, const WebUse
         request.axisChannels[screen] = OnlyVisible(ParseChannelList(scaleLists[screen], project), project, user);
         request.axisCounts[screen] = std::min(static_cast<int>(request.axisChannels[screen].size()), MaxValueAxes);
     }
-    return Encode(SaveOnlineTrend, project, request);
+    return PaintChart(project, request, SaveOnlineTrend);
 }
 
-Picture PaintRecordedTrend(const PageImage& image, CProject& project, const WebUser& user)
+PicturePainting PaintRecordedTrend(const PageImage& image, CProject& project, const WebUser& user)
 {
     TrendImageRequest request;
     if (!SetUpTarget(request, image, AxisGroups, project, user))
-        return std::nullopt;
+        return nullptr;
     request.end = TheEngine().PublishedClock();
     request.start = request.end - SpanOf(image);
     if (image.fields.size() > EndTime) {
@@ -146,10 +160,10 @@ Picture PaintRecordedTrend(const PageImage& image, CProject& project, const WebU
         request.end = MakeTimeValue(ReadTimeField(image.fields[EndTime]));
     }
     request.xAutoScale = (OptionsOf(image) & AutoScaleTime) != 0;
-    return Encode(SaveTrend, project, request);
+    return PaintChart(project, request, SaveTrend);
 }
 
-Picture PaintProfile(const PageImage& image, CProject& project, const WebUser& user)
+PicturePainting PaintProfile(const PageImage& image, CProject& project, const WebUser& user)
 {
     enum Field {
         Groups,
@@ -166,7 +180,7 @@ Picture PaintProfile(const PageImage& image, CProject& project, const WebUser& u
     };
     SaveProfileTrendRequest request;
     if (!SetUpTarget(request, image, Groups, project, user))
-        return std::nullopt;
+        return nullptr;
     const auto number = [&](Field field) {
         const QString text = image.fields.value(field);
         const auto value = static_cast<float>(LeadingDouble(text));
@@ -184,25 +198,25 @@ Picture PaintProfile(const PageImage& image, CProject& project, const WebUser& u
         request.reference = number(Reference).value_or(0);
     else if (const Channel* channel = FindWebChannel(project, LeadingInt(reference.sliced(1)), user))
         request.referenceChannel = channel->number;
-    return Encode(SaveProfileTrend, project, request);
+    return PaintChart(project, request, SaveProfileTrend);
 }
 
-Picture PaintAnalysis(const PageImage& image, CProject& project, const WebUser&)
+PicturePainting PaintAnalysis(const PageImage& image, CProject& project, const WebUser&)
 {
     if (image.fields.isEmpty())
-        return std::nullopt;
-    QByteArray picture;
+        return nullptr;
     RAImageRequest request{.name = image.fields.front(),
                            .time = TheEngine().PublishedClock(),
                            .width = image.width,
-                           .height = image.height,
-                           .buffer = &picture};
+                           .height = image.height};
     if (const TimeFields time = ReadTimeField(image.fields.value(1)); time.day != 0 && time.year >= FirstRealYear) {
         request.time = MakeTimeValue(time);
     } else if (time.day != 0) {
         UpdateDataFileInfo(project);
         request.time = RecordedRange(project, true).last;
     }
-    SaveRAChartImage(project, request, image.kind == PageImageKind::Analysis);
-    return picture;
+    return PaintChart(project, request,
+                      [isLive = image.kind == PageImageKind::Analysis](CProject& shown, const RAImageRequest& asked) {
+                          return SaveRAChartImage(shown, asked, isLive);
+                      });
 }

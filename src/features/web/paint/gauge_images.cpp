@@ -10,6 +10,7 @@
 #include "features/value_windows/paint/gauge_limits.h"
 #include "toolkit/paint/images.h"
 #include "toolkit/paint/primitives.h"
+#include "toolkit/paint/qt_geometry.h"
 
 #include <QPainter>
 
@@ -23,18 +24,19 @@ constexpr int GaugeValueWidth = 12;
 constexpr std::uint32_t LampShapeBits = 0x7;
 constexpr std::uint32_t TransparentBit = 0x8;
 
-/// Lets `draw` paint on white.
-QByteArray PaintCanvas(const PageImage& image, std::uint32_t flags, const std::function<void(QPainter&, Rect)>& draw)
+/// Lets `draw` paint on white. It owns all that it shows.
+PicturePainting PaintCanvas(const PageImage& image, std::uint32_t flags, std::function<void(QPainter&, Rect)> draw)
 {
-    QImage canvas = NewPicture({image.width, image.height});
-    canvas.fill(Qt::white);
-    {
-        QPainter painter(&canvas);
-        draw(painter, {0, 0, image.width, image.height});
-    }
-    QByteArray picture;
-    CaptureDCToImage(canvas, picture, {.whiteTransparent = (flags & TransparentBit) != 0});
-    return picture;
+    return [size = QSize(image.width, image.height), flags, draw = std::move(draw)](GuiCalls&) {
+        QImage canvas = NewPicture(size);
+        {
+            QPainter painter(&canvas);
+            draw(painter, ToRect(canvas.rect()));
+        }
+        QByteArray picture;
+        CaptureDCToImage(canvas, picture, {.whiteTransparent = (flags & TransparentBit) != 0});
+        return picture;
+    };
 }
 
 struct Lamp {
@@ -42,11 +44,11 @@ struct Lamp {
     std::uint32_t style = 0;
 };
 
-QByteArray DrawLedLamp(const PageImage& image, const Lamp& lamp)
+PicturePainting DrawLedLamp(const PageImage& image, const Lamp& lamp)
 {
     const bool isButton = (lamp.style & LampShapeBits) == static_cast<int>(BallStyle::Button);
-    return PaintCanvas(image, lamp.style, [&](QPainter& painter, const Rect& rect) {
-        DrawBall(painter, rect, lamp.color, isButton ? BallStyle::Button : BallStyle::Ball);
+    return PaintCanvas(image, lamp.style, [=, color = lamp.color](QPainter& painter, const Rect& rect) {
+        DrawBall(painter, rect, color, isButton ? BallStyle::Button : BallStyle::Ball);
     });
 }
 
@@ -148,15 +150,16 @@ std::pair<float, float> ScaleRange(const Channel& channel, double minimum, doubl
 
 } // namespace
 
-QByteArray PaintPlaceholder(const PageImage& image)
+PicturePainting PaintPlaceholder(const PageImage& image)
 {
-    return PaintCanvas(image, TransparentBit, [&](QPainter& painter, const Rect&) {
-        const QRect outline(0, 0, image.width - 1, image.height - 1);
-        image.kind == PageImageKind::Analog ? painter.drawEllipse(outline) : painter.drawRect(outline);
-    });
+    return PaintCanvas(image, TransparentBit,
+                       [isRound = image.kind == PageImageKind::Analog](QPainter& painter, const Rect& rect) {
+                           const QRect outline(0, 0, rect.Width() - 1, rect.Height() - 1);
+                           isRound ? painter.drawEllipse(outline) : painter.drawRect(outline);
+                       });
 }
 
-QByteArray PaintLamp(const PageImage& image, CProject* project, const WebUser& user)
+PicturePainting PaintLamp(const PageImage& image, CProject* project, const WebUser& user)
 {
     const QString form = image.fields.value(0);
     if (form.startsWith(u'D'))
@@ -167,7 +170,7 @@ QByteArray PaintLamp(const PageImage& image, CProject* project, const WebUser& u
     return DrawLedLamp(image, {color.value_or(lamp.fallback.value_or(UnknownGrey)), lamp.style});
 }
 
-QByteArray PaintBar(const PageImage& image, CProject* project, const WebUser& user)
+PicturePainting PaintBar(const PageImage& image, CProject* project, const WebUser& user)
 {
     enum Field {
         Number,
@@ -199,13 +202,13 @@ QByteArray PaintBar(const PageImage& image, CProject* project, const WebUser& us
                                                 ValueFormat::LeftAligned);
     SetBarGaugeAlarmBands(gauge, *project, *channel);
     return PaintCanvas(image, ReadHexField(fields.value(Options)).value_or(0),
-                       [&](QPainter& painter, const Rect& rect) {
+                       [gauge](QPainter& painter, const Rect& rect) mutable {
                            gauge.rect = rect;
                            gauge.Draw(painter);
                        });
 }
 
-QByteArray PaintMeter(const PageImage& image, CProject* project, const WebUser& user)
+PicturePainting PaintMeter(const PageImage& image, CProject* project, const WebUser& user)
 {
     int number = 0;
     double minimum = 0;
@@ -226,7 +229,7 @@ QByteArray PaintMeter(const PageImage& image, CProject* project, const WebUser& 
     meter.decimals = channel->settings.decimals;
     meter.flags = Flags<AnalogMeterFlag>::FromRaw(style);
     SetMeterAlarmBands(meter, *project, *channel);
-    return PaintCanvas(image, options, [&](QPainter& painter, const Rect& rect) {
+    return PaintCanvas(image, options, [meter](QPainter& painter, const Rect& rect) mutable {
         meter.rect = rect;
         meter.Draw(painter);
     });

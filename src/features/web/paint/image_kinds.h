@@ -1,19 +1,24 @@
 #pragma once
 
-// The painters behind `PaintPageImage`. Those that take a project are called only for one that the user may see.
+// The painters behind `PaintPageImage`. They are called on the GUI thread, and find out what the picture shows. Those
+// that take a project are called only for one that the user may see.
 
 #include "features/web/paint/page_images.h"
 
-/// Without a project, and for a channel that is not there, these show that nothing is known.
-QByteArray PaintLamp(const PageImage& image, CProject* project, const WebUser& user);
-QByteArray PaintBar(const PageImage& image, CProject* project, const WebUser& user);
-QByteArray PaintMeter(const PageImage& image, CProject* project, const WebUser& user);
-QByteArray PaintPlaceholder(const PageImage& image);
+/// Makes the picture on the thread of the request. Nothing when the project's channels were replaced meanwhile, so that
+/// it must be begun anew. Null when the fields leave nothing to show.
+using PicturePainting = std::function<std::optional<QByteArray>(GuiCalls&)>;
 
-std::optional<QByteArray> PaintOnlineTrend(const PageImage& image, CProject& project, const WebUser& user);
-std::optional<QByteArray> PaintRecordedTrend(const PageImage& image, CProject& project, const WebUser& user);
-std::optional<QByteArray> PaintProfile(const PageImage& image, CProject& project, const WebUser& user);
-std::optional<QByteArray> PaintAnalysis(const PageImage& image, CProject& project, const WebUser& user);
+/// Without a project, and for a channel that is not there, these show that nothing is known.
+PicturePainting PaintLamp(const PageImage& image, CProject* project, const WebUser& user);
+PicturePainting PaintBar(const PageImage& image, CProject* project, const WebUser& user);
+PicturePainting PaintMeter(const PageImage& image, CProject* project, const WebUser& user);
+PicturePainting PaintPlaceholder(const PageImage& image);
+
+PicturePainting PaintOnlineTrend(const PageImage& image, CProject& project, const WebUser& user);
+PicturePainting PaintRecordedTrend(const PageImage& image, CProject& project, const WebUser& user);
+PicturePainting PaintProfile(const PageImage& image, CProject& project, const WebUser& user);
+PicturePainting PaintAnalysis(const PageImage& image, CProject& project, const WebUser& user);
 
 /// Nothing when the field begins with no hexadecimal number.
 std::optional<std::uint32_t> ReadHexField(const QString& field);

@@ -8,20 +8,18 @@
 
 namespace {
 
-using Picture = std::optional<QByteArray>;
-using ChartPainter = Picture (*)(const PageImage&, CProject&, const WebUser&);
+using ChartPainter = PicturePainting (*)(const PageImage&, CProject&, const WebUser&);
 
-Picture PaintBatch(const PageImage& image, const WebUser& user, ChartPainter paint)
+PicturePainting PaintBatch(const PageImage& image, const WebUser& user, ChartPainter paint)
 {
-    Picture picture = PaintPlaceholder(image);
-    LookIntoBatchFile(ResolveWebBatchFile(image.subject), [&](CProject& project) {
-        if (MaySeeProject(user, project))
-            picture = paint(image, project, user);
-    });
-    return picture;
+    const std::shared_ptr<CProject> project = LookIntoBatchFile(ResolveWebBatchFile(image.subject));
+    if (!project || !MaySeeProject(user, *project))
+        return PaintPlaceholder(image);
+    const PicturePainting painting = paint(image, *project, user);
+    return painting ? [project, painting](GuiCalls& gui) { return painting(gui); } : PicturePainting();
 }
 
-Picture PaintProject(const PageImage& image, CProject* project, const WebUser& user)
+PicturePainting PaintProject(const PageImage& image, CProject* project, const WebUser& user)
 {
     CProject* delivering = project && IsDelivering(*project) ? project : nullptr;
     const auto chart = [&](CProject* shown, ChartPainter paint) {
@@ -47,18 +45,23 @@ Picture PaintProject(const PageImage& image, CProject* project, const WebUser& u
     case PageImageKind::BatchAnalysis:
         return PaintBatch(image, user, PaintAnalysis);
     }
-    return std::nullopt;
+    return nullptr;
 }
 
 } // namespace
 
-Picture PaintPageImage(const PageImage& image, WebProjects& projects, const WebUser& user)
+std::optional<QByteArray> PaintPageImage(const PageImage& image, WebProjects& projects, const WebUser& user,
+                                         GuiCalls& gui)
 {
-    const std::shared_ptr<CProject> project = projects.FindWebProject(image.subject, ProjectScope::Started);
-    if (!project || !MaySeeProject(user, *project))
-        return PaintProject(image, nullptr, user);
-    const ProjectUse use(*project);
-    return PaintProject(image, project.get(), user);
+    const auto find = [&] {
+        const std::shared_ptr<CProject> project = projects.FindWebProject(image.subject, ProjectScope::Started);
+        return PaintProject(image, project && MaySeeProject(user, *project) ? project.get() : nullptr, user);
+    };
+    while (const PicturePainting painting = gui.Ask(find)) {
+        if (std::optional<QByteArray> picture = painting(gui))
+            return picture;
+    }
+    return std::nullopt;
 }
 
 std::optional<std::uint32_t> ReadHexField(const QString& field)

@@ -87,8 +87,30 @@ TEST_F(TrendOutput, SavesPicturesWithoutAWindow)
     }
     ASSERT_TRUE(SaveProfileTrend(*project, {{.width = 600, .height = 400, .buffer = &bytes}}));
     EXPECT_FALSE(SaveProfileTrend(*project, {{.width = 600, .height = 400, .fileName = TestPath("none/a.png")}}));
+    request.onGuiThread = [this](const std::function<void()>& work) {
+        project->document.closing = true;
+        work();
+    };
+    EXPECT_FALSE(SaveTrend(*project, request));
+    project->document.closing = false;
+    request.onGuiThread = [](auto&&) {};
+    EXPECT_FALSE(SaveTrend(*project, request));
     request.width = 0;
     EXPECT_FALSE(SaveTrend(*project, request));
+}
+
+TEST_F(TrendOutput, APictureInPiecesLooksLikeOneInOneGo)
+{
+    RecordValues(1501, 90000, [](int scan, int position) { return 20.0f * position + scan * 7 % 20; });
+    Open();
+    const QImage whole = RenderTrendImage(state, Size);
+    state.slice = {};
+    QImage image = NewPicture(Size);
+    int pieces = 1;
+    for (TrendPieces painting(state, image); painting.PaintNext();)
+        ++pieces;
+    EXPECT_GT(pieces, 1);
+    EXPECT_EQ(image, whole);
 }
 
 TEST_F(TrendOutput, SplitsPagesByTimeAndByCount)

@@ -3,7 +3,10 @@
 #include "common/format.h"
 #include "common/time/time_text.h"
 #include "engine/devices/io_lists/digital_outputs.h"
+#include "engine/project/change/project_copy.h"
+#include "engine/project/change/take_over.h"
 #include "engine/project/groups/channel_groups.h"
+#include "engine/project/groups/channel_removal.h"
 #include "engine/project/model/open_projects.h"
 #include "features/batch/file/electronic_record.h"
 #include "features/consumption/resource_analysis.h"
@@ -147,6 +150,45 @@ TEST_F(PageImages, TrendsShowTheChosenChannelsThatTheUserMaySee)
     EXPECT_EQ(Curves("BAR;;1"), "frame");
     project->settings.owners.creatorName = "Eve";
     EXPECT_EQ(Curves("TREND;Plant"), "frame");
+}
+
+TEST_F(PageImages, LargePicturesDoNotHoldUpTheWindows)
+{
+    struct Windows : ScriptedPrompts {
+        void PaintWindows(bool) override { ++waits; }
+        int waits = 0;
+    } windows;
+    project->settings.analyses = {{.name = "Energy"}};
+    Measure(80);
+    for (const char* markup :
+         {"LED;;A1", "BAR;;1", "BAR;;9", "ANALOG;;1", "TREND;", "PROFILE;", "GRAPHIC;", "RA;;Energy"}) {
+        const WebReply reply = Get(MakeImageSource(MakeImageName(markup, 1500, 1000)).toUtf8());
+        EXPECT_EQ(QImage::fromData(reply.body).size(), QSize(1500, 1000)) << markup;
+    }
+    EXPECT_EQ(windows.waits, 0);
+}
+
+TEST_F(PageImages, APictureIsBegunAnewWhenItsProjectIsChangedMeanwhile)
+{
+    Measure(80);
+    engine.Stop(*project);
+    project->remote.runsOnServer = true;
+    const std::shared_ptr<CProject> configuration = CreateCopy(*project);
+    RemoveMarkedChannels(*configuration, {1, 0, 0}, true);
+    bool changed = false;
+    const auto paint = [&] {
+        const PageImage image{PageImageKind::Graphic, "Plant", {"60", "3"}, 2000, 2000};
+        auto painted = std::async(
+            std::launch::async, [&] { return PaintPageImage(image, server.Parts().projects, {}, server.Parts().gui); });
+        while (painted.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+            QCoreApplication::processEvents();
+            if (project->document.useCount > 0 && !std::exchange(changed, true))
+                TakeOverConfiguration(*project, *configuration, TakeMath::No, false);
+        }
+        return painted.get();
+    };
+    const std::optional<QByteArray> picture = paint();
+    EXPECT_TRUE(changed && picture == paint());
 }
 
 TEST_F(PageImages, BatchFilesAreReadOnlyInBatchFoldersAndLeaveNoTrace)

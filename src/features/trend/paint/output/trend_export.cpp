@@ -84,22 +84,48 @@ void SelectChannels(GraphState& state, const TrendImageTarget& target)
     }
 }
 
+/// What the GUI thread keeps from one piece of a picture to the next.
+struct UnfinishedPicture {
+    explicit UnfinishedPicture(CProject& project) : use(project), state(project) {}
+
+    const ProjectUse use;
+    GraphState state;
+    std::optional<TrendPieces> pieces;
+};
+
 bool SavePicture(const char* operation, CProject& project, const TrendImageTarget& target,
                  const std::function<void(GraphState&)>& setUp)
 {
-    if (project.document.closing || target.width > LongestSide || target.height > LongestSide)
+    if (target.width > LongestSide || target.height > LongestSide)
         return false;
-    return Guarded(operation, [&] {
-        const ProjectUse use(project);
-        GraphState state(project);
-        SelectChannels(state, target);
-        setUp(state);
-        const QImage image = RenderTrendImage(state, {target.width, target.height});
-        if (image.isNull() || state.dataFileMissing)
+    QImage image = NewPicture({target.width, target.height});
+    std::unique_ptr<UnfinishedPicture> unfinished;
+    bool painted = false;
+    const auto paintNext = [&] {
+        if (project.document.closing)
             return false;
-        return target.buffer ? CaptureDCToImage(image, *target.buffer, {.format = target.format})
-                             : CaptureDCToImage(image, target.fileName, {.format = target.format});
-    });
+        if (!unfinished) {
+            unfinished = std::make_unique<UnfinishedPicture>(project);
+            SelectChannels(unfinished->state, target);
+            setUp(unfinished->state);
+            unfinished->pieces.emplace(unfinished->state, image);
+        }
+        if (unfinished->pieces->PaintNext())
+            return true;
+        painted = !unfinished->state.dataFileMissing;
+        return false;
+    };
+    for (bool more = !image.isNull(); std::exchange(more, false);) {
+        target.onGuiThread([&] {
+            more = Guarded(operation, paintNext);
+            if (!more)
+                unfinished.reset();
+        });
+    }
+    if (!painted)
+        return false;
+    return target.buffer ? CaptureDCToImage(image, *target.buffer, {.format = target.format})
+                         : CaptureDCToImage(image, target.fileName, {.format = target.format});
 }
 
 } // namespace

@@ -1,8 +1,9 @@
 #pragma once
 
-// Pictures of a trend for files, the clipboard and the web server. GUI thread, to which the server hands its requests.
-// Whoever offers an export checks the right to export and asks for the file.
+// Pictures of a trend for files, the clipboard and the web server. GUI thread, unless said otherwise. Whoever offers an
+// export checks the right to export and asks for the file.
 
+#include "common/system/gui_call.h"
 #include "features/trend/paint/state/graph_state.h"
 #include "toolkit/paint/images.h"
 
@@ -28,6 +29,8 @@ struct TrendImageTarget {
     QByteArray* buffer = nullptr; ///< in place of the file
     ImageFormat format = ImageFormat::Png;
     std::array<std::vector<int>, MaxGraphScreens> channels; ///< for each screen, 0-based positions
+    /// For a caller on another thread, which keeps the project in use. It then does the rest of the work itself.
+    GuiThreadRunner onGuiThread = [](const std::function<void()>& work) { work(); };
 };
 
 struct TrendImageRequest : TrendImageTarget {
@@ -53,7 +56,7 @@ struct SaveProfileTrendRequest : TrendImageTarget {
     int referenceChannel = 0; ///< number; 0 for none
 };
 
-// False when no picture was made.
+// False when no picture was made. Any thread: see `onGuiThread`.
 bool SaveTrend(CProject& project, const TrendImageRequest& request);
 bool SaveOnlineTrend(CProject& project, const TrendImageRequest& request);
 bool SaveProfileTrend(CProject& project, const SaveProfileTrendRequest& request);
