@@ -55,7 +55,7 @@ struct Sample {
         const XCrossMarker axis{.drawn = true,
                                 .channelNumber = static_cast<int>(curves.size()) + 1,
                                 .scaleFlags = scale,
-                                .names = {name},
+                                .name = name,
                                 .color = color,
                                 .axisMinimum = minimum,
                                 .axisMaximum = maximum};

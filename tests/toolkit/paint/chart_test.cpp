@@ -12,6 +12,7 @@
 
 #include <random>
 
+using testing::AllOf;
 using testing::Contains;
 using testing::IsSupersetOf;
 using testing::Not;
@@ -132,13 +133,22 @@ TEST_F(Chart, ACalendarAxisMarksTheFirstOfEachMonth)
 TEST_F(Chart, ValueAxesFactorOutThousandsAndMarkersNumberSections)
 {
     axis->axisMaximum = 200000;
-    axis->names[0] = "Pressure";
+    axis->name = "Pressure";
     chart.markers = {{10}, {50}, {90}};
     const auto labels = Labels();
     EXPECT_THAT(labels, IsSupersetOf({" E+3", "180", "Pressure"}));
     EXPECT_EQ(std::ranges::count(labels, "1"), 2);
     EXPECT_EQ(std::ranges::count(labels, "2"), 2);
     EXPECT_THAT(labels, Not(Contains("3")));
+}
+
+TEST_F(Chart, AnAxisWithoutRoomForItsNameHasTheShortOne)
+{
+    axis->name = "1:[bar] Controller 1/Input 17 Pressure";
+    axis->shortName = "1:[bar] Pressure";
+    EXPECT_THAT(Labels(), Contains(axis->name.toStdString()));
+    chart.outerRect.bottom = 200;
+    EXPECT_THAT(Labels(), AllOf(Contains(axis->shortName.toStdString()), Not(Contains(axis->name.toStdString()))));
 }
 
 TEST_F(Chart, AxesGiveWayWhenTheRoomEnds)

@@ -103,7 +103,8 @@ private:
         const Rect strip{left, m_layout.plotRect.top, left + m_layout.title.height, m_layout.plotBottom};
         m_painter.setClipRect(strip.ToQRect(), Qt::IntersectClip);
         m_painter.setFont(m_chart.titleFont);
-        TextOutRotated(m_painter, left, strip.bottom, 90, m_curve.Name());
+        const bool shortened = !m_curve.shortName.isEmpty() && GetTextWidth(m_painter, m_curve.name) > strip.Height();
+        TextOutRotated(m_painter, left, strip.bottom, 90, shortened ? m_curve.shortName : m_curve.name);
     }
 
     QPainter& m_painter;
@@ -129,7 +130,7 @@ void DrawLegend(QPainter& painter, const XCross& chart)
             continue;
         const int top = outer.top + row * line;
         painter.setPen(ToQColor(chart.PrintColor(curve.color)));
-        TextOutClipped(painter, {outer.left, top, outer.left + chart.layout.axisColumnWidth, top + line}, curve.Name());
+        TextOutClipped(painter, {outer.left, top, outer.left + chart.layout.axisColumnWidth, top + line}, curve.name);
     }
 }
 

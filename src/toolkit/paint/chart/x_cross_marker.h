@@ -6,7 +6,6 @@
 
 #include <QString>
 
-#include <array>
 #include <cstdint>
 
 enum class CurveOption : std::uint8_t {
@@ -26,8 +25,8 @@ struct XCrossMarker {
     double rangeMinimum = 0; ///< as the user chose it
     double rangeMaximum = 0;
     int scaleFlags = Linear; ///< AxisScaleFlag bits
-    std::array<QString, 2> names;
-    int nameIndex = 0;
+    QString name;
+    QString shortName; ///< for an axis without room for the other one
     QString unitText;
     Color color = 0;
     Flags<CurveOption> options;
@@ -48,7 +47,6 @@ struct XCrossMarker {
     double unitsPerPixel = 1;
 
     bool IsLogarithmic() const { return (scaleFlags & Logarithmic) != 0; }
-    const QString& Name() const { return names[nameIndex == 0 ? 0 : 1]; }
 };
 
 /// A vertical line that bounds a numbered section of the x range.

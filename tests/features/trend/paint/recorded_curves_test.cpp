@@ -414,6 +414,7 @@ TEST_F(RecordedTrend, DescribesAxes)
     ChannelAt(0).settings.comment = "Inlet";
     const Channel& math = AddTestMathChannel(*project, "M1");
     EXPECT_EQ(FormatAxisDescription(state, ChannelAt(0), true), "1:[V] MODBUS - 1/1 Inlet Tag 1");
+    EXPECT_EQ(FormatShortAxisDescription(state, ChannelAt(0)), "1:[V] Tag 1");
     EXPECT_EQ(FormatAxisDescription(state, math, false).simplified(), "04:Tag 4");
     state.displayFlags.Set(GraphDisplayFlag::HideAxisChannel);
     EXPECT_EQ(FormatAxisDescription(state, ChannelAt(0), true), "MODBUS - 1 Inlet Tag 1");

@@ -49,7 +49,7 @@ void SetUpAxes(XCross& chart, const PolynomialRecord& record)
     chart.axisColor = chart.gridColor = Foreground;
     chart.ResetMarkerSlots(true);
     chart.AddMarker({.drawn = true,
-                     .names = {"Y"},
+                     .name = "Y",
                      .unitText = {},
                      .color = Foreground,
                      .options = {},

@@ -33,11 +33,22 @@ QString FormatAxisDescription(const GraphState& state, const Channel& channel, b
     } else if (withChannel) {
         head = Format("%02d:%s ", channel.number, namedByTag ? settings.tag : settings.inputName);
     }
-    if (!state.Has(GraphDisplayFlag::HideAxisComment))
+    if (!state.Has(GraphDisplayFlag::HideAxisComment) && !settings.comment.isEmpty())
         rest += u' ' + settings.comment;
     if (!state.Has(GraphDisplayFlag::HideAxisTag) && !namedByTag)
         rest += u' ' + settings.tag;
     return head + rest;
+}
+
+QString FormatShortAxisDescription(const GraphState& state, const Channel& channel)
+{
+    const ChannelSettings& settings = channel.settings;
+    QString name = state.Has(GraphDisplayFlag::HideAxisTag) ? QString() : settings.tag;
+    if (name.isEmpty() && !state.Has(GraphDisplayFlag::HideAxisComment))
+        name = settings.comment;
+    if (name.isEmpty())
+        return {};
+    return state.Has(GraphDisplayFlag::HideAxisChannel) ? name : NumberAndUnit(channel) + name;
 }
 
 QString FormatXAxisDescription(const Channel& channel, bool withTag)

@@ -12,6 +12,8 @@ struct GraphState;
 
 /// `full` for a value axis, else for the legend of a digital screen.
 QString FormatAxisDescription(const GraphState& state, const Channel& channel, bool full);
+/// Leaves out where the values come from, if the tag or the comment tells what they are.
+QString FormatShortAxisDescription(const GraphState& state, const Channel& channel);
 /// Under the x axis of an XY display, with the channel's comment or its tag.
 QString FormatXAxisDescription(const Channel& channel, bool withTag);
 

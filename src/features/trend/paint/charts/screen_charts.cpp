@@ -87,7 +87,8 @@ void SetupCurve(const GraphState& state, int screenIndex, XCrossMarker& curve)
                   !(state.IsXY() && channel.number == state.xAxisChannel);
     curve.color = style.color;
     curve.unitText = channel.settings.unit;
-    curve.names.fill(FormatAxisDescription(state, channel, !screen.IsDigital()));
+    curve.name = FormatAxisDescription(state, channel, !screen.IsDigital());
+    curve.shortName = FormatShortAxisDescription(state, channel);
     curve.divisions = std::max(state.axisLines, 1);
     curve.labelEvery = curve.IsLogarithmic() ? 1 : std::clamp(state.axisLabelStep, 1, curve.divisions);
     ApplyAxisScroll(screen.IsDigital() ? GraphScreen::NeutralScroll : screen.scrollPosition, curve);

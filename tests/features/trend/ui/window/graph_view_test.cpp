@@ -37,13 +37,13 @@ TEST_F(TrendWindow, ANewWindowDescribesItsAxesAsTheSettingsSay)
     RecordRun(10);
     const auto description = [this] {
         OpenWindow();
-        return Shown().MainChart().curves.front().Name();
+        return Shown().MainChart().curves.front().name;
     };
     EXPECT_EQ(description(), "1:[V] MODBUS - 1/1 Inlet Tag 1");
     ChangeSettings([](BaseConfigInfo& settings) { settings.display.yAxisDescription = YAxisDescription::Tag; });
     EXPECT_EQ(description(), "1:[V] MODBUS - 1/1 Tag 1");
     ASSERT_TRUE(Run(GraphCmd::DescribeComment));
-    EXPECT_EQ(Shown().MainChart().curves.front().Name(), "1:[V] MODBUS - 1/1 Inlet Tag 1");
+    EXPECT_EQ(Shown().MainChart().curves.front().name, "1:[V] MODBUS - 1/1 Inlet Tag 1");
 }
 
 TEST_F(TrendWindow, ZoomsToABandAndWalksThroughTheHistory)
