@@ -8,6 +8,8 @@
 
 #include <QCoreApplication>
 
+#include <bit>
+
 namespace {
 
 constexpr char ScriptFile[] = "Remark.vaz";
@@ -46,6 +48,12 @@ void AddRow(std::vector<SWItemInfo>& items, const Channel& channel, int top)
     items.push_back(value);
 }
 
+Flags<SWFlag> BarHeaderFlag(SWBarHeader header)
+{
+    constexpr int Shift = std::countr_zero(static_cast<unsigned>(SWFlag::BarHeader));
+    return Flags<SWFlag>::FromRaw(static_cast<unsigned>(header) << Shift);
+}
+
 SWItemInfo MakeRemarkButton(const QString& script)
 {
     SWItemInfo button = MakeNewItem(SWItemType::Button, {300, 150, 220, 30}, 0);
@@ -62,6 +70,7 @@ ScreenDesign MakeScreen(const CProject& project, const QString& script)
     SWItemInfo bar = MakeNewItem(SWItemType::BarGraph, {190, 40, 80, 150}, 0);
     meter.values = bar.values = {0, 10};
     bar.channel = std::min(2, project.channels.Count());
+    bar.flags.Set(BarHeaderFlag(SWBarHeader::Tag));
     design.items.push_back(meter);
     design.items.push_back(bar);
     for (const Channel& channel : project.channels) {
