@@ -14,6 +14,7 @@ DialogZELKService::DialogZELKService(ServiceOperations operations, QWidget* pare
       m_status(new XStatic)
 {
     using enum State;
+    SetHelpContext(text::ServiceTopic.id);
     OkButton().SetVisible(false);
     CancelButton()->setText("Close");
     Form head = Body().Row();

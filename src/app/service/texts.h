@@ -11,4 +11,5 @@ inline constexpr Text ServiceIsRunning{3582, "ZELK service is running"};
 inline constexpr Text ServiceStillRunning{3583, "ZELK service is still running. Must be stopped before uninstall"};
 inline constexpr Text CloseProjectsForService{3586,
                                               "You have to close all projects before activating the ZELK service!!!"};
+inline constexpr Text ServiceTopic{24145, "Service"};
 } // namespace text

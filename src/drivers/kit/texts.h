@@ -20,7 +20,6 @@ inline constexpr Text ArrayChannelNameTooLong{
     3387, "Line %d: Channel name <%s> too long for array variable! Index is added automatically and needs space."};
 inline constexpr Text ReceivingSetup{1582, "Receiving setup..."};
 inline constexpr Text DeactivateInterfaceUser{2749, "The interface is used by %s!\nDeactivate this device ?"};
-inline constexpr Text TopicInterfaceSelection{3450, "Interface_selection"};
 inline constexpr Text TopicAdam6000{3395, "Adam_6000"};
 inline constexpr Text AutomaticDownloadRunning{3299, "Operation not possible. Automatic download in progress..."};
 inline constexpr Text DeviceIsAcquiring{1943, "The device %s is used for data acquisition!!!"};

@@ -24,6 +24,7 @@ inline constexpr Text TitleSaveProjectList{2724, "Save project list"};
 inline constexpr Text DefaultPrinterChoice{2850, "Default printer"};
 inline constexpr Text EmailSyntaxError{2994, "Email syntax error: %s"};
 inline constexpr Text ScalingMovePrompt{3255, "Position, +/- count"};
+inline constexpr Text TopicInterfaceSelection{3450, "Interface_selection"};
 inline constexpr Text DownloadErrorsColumn{3826, "Errors"};
 inline constexpr Text NoRightForAction{3838, "You do not have the access rights to perform this action!"};
 } // namespace text

@@ -10,6 +10,7 @@
 #include "engine/devices/table/device_type_rules.h"
 #include "engine/settings/users/user_access.h"
 #include "workbench/dialogs/devices/com_dialog.h"
+#include "workbench/dialogs/texts.h"
 
 namespace {
 

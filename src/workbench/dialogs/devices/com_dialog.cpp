@@ -59,6 +59,7 @@ QString PortLabel(int number, const std::vector<int>& present)
 std::optional<int> ChoosePortIndex(const std::vector<int>& present)
 {
     XLVSelectionDialog dialog(text::TitleSelectComPort);
+    dialog.SetHelpContext(text::TopicInterfaceSelection.id);
     dialog.images = {LoadIcon(Icon::Interface)};
     for (int number = 1; number <= ComPortCount; ++number)
         dialog.entries.push_back({{PortLabel(number, present)}});
@@ -99,7 +100,10 @@ void SetModem(int number, bool present)
 
 } // namespace
 
-ComDialog::ComDialog(const UiText& title, QWidget* parent) : XDialog(title, parent) {}
+ComDialog::ComDialog(const UiText& title, QWidget* parent) : XDialog(title, parent)
+{
+    SetHelpContext(text::TopicInterfaceSelection.id);
+}
 
 void ComDialog::OnInitDialog()
 {

@@ -32,6 +32,7 @@ AutomationSheet::AutomationSheet(const SettingsAccess& access, AutomationSetting
                                  std::vector<CVImageExportInfo>& images)
     : XPropertySheet(text::Automation)
 {
+    SetHelpContext(text::AutomationTopic.id);
     MakePage<DialogAutomationPrint>(access, settings);
     MakePage<DialogAutomationExport>(settings, images);
     MakePage<DialogAutomationScripts>(settings.scripts);
