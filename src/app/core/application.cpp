@@ -355,7 +355,7 @@ bool CZelkApp::LogInAtStart(bool resumed)
     if (!IsUserAdministrationActive())
         return true;
     const bool atWork = resumed || TheEngine().GetProjectCount() > 0 || LastSettings()->kioskParts != 0;
-    m_state->startPhase = StartPhase::LoggingIn;
+    m_state->startPhase = StartPhase::AwaitingUser;
     const bool mayCancel = (!atWork || !IsNormalMode()) && !Connected<BatchSession>().IsActive();
     return Connected<LoginControl>().LoginAtStart(mayCancel) || platform::IsStopRequested();
 }
@@ -368,7 +368,10 @@ void CZelkApp::FinishStart(bool resumed, bool firstStart)
     if (const BatchSettings batch = Settings()->batch; batch.loadDatabaseAtStart)
         Connected<BatchFiles>().OpenBatchDatabase(batch.startupDatabase);
     ShowStartupLayoutAfterLogin();
-    ResumeAfterSmartQuit(resumed || !m_state->ownsWorkFolder);
+    if (ResumeAfterSmartQuit(resumed || !m_state->ownsWorkFolder)) {
+        m_state->startPhase = StartPhase::AwaitingUser;
+        ShowWindowsOfLastSession();
+    }
     if (IsNormalMode() && m_state->ownsWorkFolder)
         TheDAManager().UpdateRunningProjects();
 

@@ -19,7 +19,7 @@ std::unique_ptr<MainWindowOwner> CreateMainWindow();
 
 enum class StartPhase {
     Starting,
-    LoggingIn,
+    AwaitingUser, ///< to log in, or to answer a window that comes back; alarms do not wait for him
     Started
 };
 

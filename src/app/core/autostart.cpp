@@ -239,18 +239,23 @@ void WaitForStartupWork()
     }
 }
 
-void ResumeAfterSmartQuit(bool alreadyResumed)
+bool ResumeAfterSmartQuit(bool alreadyResumed)
 {
     if (!IsNormalDesktop() || !LastSettings()->smartQuitRestart)
-        return;
+        return false;
     if (!alreadyResumed)
         TheDAManager().ResumeRunningProjects();
     // What is not done yet is left to the next start.
     if (platform::IsStopRequested())
-        return;
+        return false;
     TheDAManager().SetRestartingItself(false);
     ChangeLastSettings([](LastSettingsInfo& last) { last.smartQuitRestart = false; });
     SaveLastSettings();
+    return true;
+}
+
+void ShowWindowsOfLastSession()
+{
     ShowStartLayout(LastSettingsLayout);
     Connected<WindowLayouts>().RemoveLayout(nullptr, LastSettingsLayout);
 }
