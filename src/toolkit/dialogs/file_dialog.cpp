@@ -14,9 +14,13 @@
 
 #include <QAbstractButton>
 #include <QAbstractItemView>
+#include <QDateTime>
 #include <QFileDialog>
 #include <QFileInfo>
+#include <QHeaderView>
+#include <QLocale>
 #include <QRegularExpression>
+#include <QTreeView>
 
 namespace {
 
@@ -93,6 +97,19 @@ void Restrict(QFileDialog& dialog)
         newFolder->hide();
 }
 
+/// The usual width of their column cuts the long ones that a system without a locale writes.
+void MakeRoomForDates(QFileDialog& dialog)
+{
+    constexpr int DateColumn = 3;
+    constexpr int Margin = 12;
+    if (const auto* details = dialog.findChild<QTreeView*>("treeView")) {
+        const QString date = QLocale::system().toString(QDateTime::currentDateTime(), QLocale::ShortFormat);
+        QHeaderView& header = *details->header();
+        header.resizeSection(DateColumn, std::max(header.sectionSize(DateColumn),
+                                                  details->fontMetrics().horizontalAdvance(date) + Margin));
+    }
+}
+
 bool KeepsExtension(const FilePrompt& prompt, const QString& path)
 {
     const QStringList extensions = Extensions(prompt);
@@ -126,6 +143,7 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
     SetKind(dialog, prompt.kind);
     if (mode == SecureFileDialogMode::Restricted)
         Restrict(dialog);
+    MakeRoomForDates(dialog);
     if (!prompt.title.isEmpty())
         dialog.setWindowTitle(prompt.title);
     if (!prompt.pattern.isEmpty())

@@ -28,7 +28,7 @@ struct ColumnLook {
 
 /// By `AlarmColumn`.
 constexpr ColumnLook Looks[OnlineAlarmWindowState::PartCount] = {
-    {text::OnlineAlarmStatusColumn, 100, 90},
+    {text::OnlineAlarmStatusColumn, 100, 95},
     {text::MessageTimeColumn, 300, 290},
     {text::Server, 100, 70},
     {text::Project, 120, 60},
