@@ -217,8 +217,6 @@ struct ElectronicRecords {
     QString database;
     QString databaseFolder; ///< in the database's tree
     std::array<QString, MaxSigningLevels> levelDescriptions;
-    bool runScript = false; ///< for each batch file; the project file has no place for these two
-    QString scriptFile;
 
     bool operator==(const ElectronicRecords&) const = default;
 };
