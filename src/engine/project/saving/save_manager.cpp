@@ -242,7 +242,7 @@ void SaveManager::DeleteReplacedFile(const QString& path)
 {
     const std::scoped_lock lock(*this);
     m_state->TakeIn();
-    m_state->worker.DeleteReplaced(path);
+    m_state->worker.DeleteReplaced(path, true);
 }
 
 void SaveManager::lock()

@@ -45,7 +45,7 @@ public:
     /// last attempt. Returns whether there were any.
     bool ResolveFailedSaves(CProject& project);
 
-    /// Before anybody else adds to a data file: what a series has replaced there while its drive was away goes.
+    /// Before a recording and its images are brought to a place: what a series has replaced there meanwhile goes.
     void DeleteReplacedFile(const QString& path);
 
     /// Holds the save thread between two passes: `std::scoped_lock lock(TheSaveManager());`. Recursive. A project's

@@ -15,6 +15,7 @@
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/repair/smart_repair.h"
 #include "engine/project/saving/project_upkeep.h"
+#include "engine/project/thermal/image_file_names.h"
 #include "engine/settings/messages/messages.h"
 
 #include <algorithm>
@@ -84,6 +85,12 @@ std::shared_ptr<CProject> FindProject(const QUuid& guid)
     const auto projects = OpenProjects();
     const auto found = std::ranges::find(projects, guid, [](const auto& project) { return project->settings.guid; });
     return found != projects.end() ? *found : nullptr;
+}
+
+void RemoveImages(const QString& dataFile)
+{
+    for (const QString& image : ListIRImageFiles(dataFile))
+        RemoveFile(image);
 }
 
 /// Another run may have recorded into the file, or the user have restored it. What cannot be read may be later, too.
@@ -180,7 +187,7 @@ SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
     if (project)
         FollowProject(request, *project);
     if (request.kind == SaveKind::SecondCopy)
-        DeleteReplaced(request.path);
+        DeleteReplaced(request.path, false);
     else
         DeleteBeforeWriting(request.path);
     // The project remembers a broken attempt also when its request has been dropped or has moved on.
@@ -213,12 +220,14 @@ SaveWorker::Outcome SaveWorker::Delete(QueuedSave& request)
     if (!project || !HoldsLaterScans(*project, request.path, *request.lastScan)) {
         RemoveFile(request.path);
         m_writer.ForgetRemains(request.path);
+        if (request.lastScan)
+            RemoveImages(request.path);
     }
     m_replaced.Remove(request.path);
     return Outcome::Done;
 }
 
-void SaveWorker::DeleteReplaced(const QString& path)
+void SaveWorker::DeleteReplaced(const QString& path, bool withImages)
 {
     if (DeleteBeforeWriting(path))
         return;
@@ -230,6 +239,8 @@ void SaveWorker::DeleteReplaced(const QString& path)
         RemoveFile(path);
         RemoveFile(MakeDeviceDataFileName(path));
         m_writer.ForgetRemains(path);
+        if (withImages)
+            RemoveImages(path);
     }
     // Unless the drive has gone again.
     if (IsDirectory(GetFileDirectory(path)))
@@ -266,7 +277,7 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
     } else {
         m_alternative.NoteWritten(request);
         const auto isReady = [this](const QString& homePath) {
-            DeleteReplaced(homePath);
+            DeleteReplaced(homePath, false);
             return m_writer.CutOffRemains(homePath);
         };
         if (const auto restored = m_alternative.RestoreBackupSaves(isReady); restored && restored->indexed) {

@@ -20,8 +20,9 @@ public:
     /// Empties `incoming` into the queue.
     void TakeIn(SaveQueue& incoming);
     bool ResolveFailedSaves(CProject& project);
-    /// Before anybody adds to a data file: what was to be replaced there goes.
-    void DeleteReplaced(const QString& path);
+    /// Before anybody adds to a data file: what was to be replaced there goes. Its images begin anew by themselves
+    /// unless they are brought there afterwards.
+    void DeleteReplaced(const QString& path, bool withImages);
 
     /// While the program ends, a failed request is neither kept waiting nor given more attempts.
     void SetShuttingDown(bool on) { m_shuttingDown = on; }

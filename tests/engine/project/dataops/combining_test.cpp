@@ -178,6 +178,7 @@ TEST_P(Combining, AFileThatASeriesReplacedWhileItsHomeWasAwayIsReplacedAfterARes
     // The clock of that drive is ahead.
     const QString replaced = TestPath("home/Plant~00001.dat");
     platform::SetFileModifiedTime(replaced, ModifiedTime(replaced) + 3'600'000);
+    WriteTestFile(TestPath("home/Plant~00001.irdx"), "old images");
     ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
     NextAutoFile();
     ScanWithoutDrive(20);
@@ -186,6 +187,7 @@ TEST_P(Combining, AFileThatASeriesReplacedWhileItsHomeWasAwayIsReplacedAfterARes
     RecordScans(21, 10);
     ASSERT_TRUE(ReturnProjectHome(*project));
     EXPECT_EQ(ReadScanNumbers({.file = replaced}), Numbers(20, 11));
+    EXPECT_FALSE(QFile::exists(TestPath("home/Plant~00001.irdx")));
 }
 
 TEST_P(Combining, SecondCopiesThatWereToBeReplacedAreReplacedAfterARestartUnlessTheyWereRestored)
