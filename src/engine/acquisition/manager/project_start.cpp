@@ -51,9 +51,6 @@ constexpr float VersionTolerance = 0.01f;
 constexpr double LayoutDelaySeconds = 1;
 constexpr double TestWindowShare = 2.0 / 3;
 constexpr double ReferenceWindowShare = 0.5;
-constexpr char ChannelsChangedElsewhere[] =
-    "Another program has changed the channels of this project and recorded with them.\n"
-    "Please close the project and open it again.";
 
 bool IsPositive(StartResult result)
 {

@@ -3,13 +3,16 @@
 #include "common/busy.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
+#include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
+#include "common/system/program_state.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/project_text.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/scan_devices.h"
+#include "platform/file_system.h"
 
 #include <algorithm>
 
@@ -61,10 +64,24 @@ std::shared_ptr<CProject> ReadStoredSetup(const QString& path)
 
 } // namespace
 
+std::int64_t GetProjectFileTime(const QString& path)
+{
+    const auto status = platform::GetFileStatus(ApplyPathSubstitutions(path));
+    return status ? status->modifiedUtcMilliseconds : 0;
+}
+
 bool IsRecordedWithOtherChannels(const CProject& project)
 {
     if (project.IsRemoteView() || project.settings.format.saveMode != SaveMode::FixedBlocks || !HasDataOnDisk(project))
         return false;
     const std::shared_ptr<CProject> stored = ReadStoredSetup(project.files.path);
     return stored && StoredChannelIds(*stored) != StoredChannelIds(project);
+}
+
+bool WouldLoseOtherChannels(const CProject& project)
+{
+    // While it measures here, no other program writes the file.
+    return project.document.openKind == OpenKind::Visible && IsUserInterfaceThread() && !project.IsMeasuring() &&
+           GetProjectFileTime(project.files.path) != project.files.knownFileTime &&
+           IsRecordedWithOtherChannels(project);
 }

@@ -1,7 +1,20 @@
 #pragma once
 
+#include <cstdint>
+
 class CProject;
+class QString;
+
+inline constexpr char ChannelsChangedElsewhere[] =
+    "Another program has changed the channels of this project and recorded with them.\n"
+    "Please close the project and open it again.";
+
+/// For `ProjectFiles::knownFileTime`; 0 for no file.
+std::int64_t GetProjectFileTime(const QString& path);
 
 /// Whether another program has given the project other stored channels since it was opened here, and recorded with
 /// them. Fixed blocks do not say what they hold, so the blocks of both would make one unreadable file. GUI thread.
 bool IsRecordedWithOtherChannels(const CProject& project);
+/// The same before the project file is rewritten, which would leave those data without their channels. It is read only
+/// when another program has written it.
+bool WouldLoseOtherChannels(const CProject& project);

@@ -23,6 +23,7 @@
 #include "engine/project/events/channel_events.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/project_text.h"
 #include "engine/project/file/sections/file_versions.h"
 #include "engine/project/file/texts.h"
@@ -195,6 +196,7 @@ private:
             else
                 work([](double) {});
         };
+        const std::int64_t fileTime = GetProjectFileTime(m_path);
         std::optional<QByteArray> bytes;
         std::optional<ProjectText> file;
         bool isChecksumRight = false;
@@ -216,6 +218,7 @@ private:
             return FailWith(Corrupt, IsAttended());
 
         ResetProject();
+        m_project.files.knownFileTime = fileTime;
         const bool hasOwners = file->ReadHead(m_project, m_options.flags.Has(ProjectOpenFlag::IgnoreOrigin));
         // As an ordinary project, the forged member of a batch file would have its scripts run.
         const bool isForged =

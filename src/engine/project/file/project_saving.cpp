@@ -7,6 +7,7 @@
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/log/log.h"
+#include "common/log/service_message.h"
 #include "common/log/step_trace.h"
 #include "common/prompts.h"
 #include "common/system/program_folders.h"
@@ -15,6 +16,7 @@
 #include "engine/hooks/batch_files.h"
 #include "engine/project/events/channel_events.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/project_text.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/file/texts.h"
@@ -115,6 +117,8 @@ SaveResult WriteProjectFile(CProject& project, const QString& path, const Projec
     if (!written)
         return SaveResult::Failed;
 
+    if (options.targetPath.isEmpty())
+        project.files.knownFileTime = GetProjectFileTime(path);
     settings.fileVersion = ProjectFileVersion;
     settings.remoteFileName.clear();
     if (options.targetPath.isEmpty())
@@ -156,6 +160,10 @@ SaveResult SaveProjectFile(CProject& project, const ProjectSaveOptions& options)
     const QString path = options.targetPath.isEmpty() ? project.files.path.Get() : options.targetPath;
     if ((options.targetPath.isEmpty() && project.files.IsUnnamed()) || IsRecordedElsewhere(path))
         return SaveResult::Failed;
+    if (options.targetPath.isEmpty() && WouldLoseOtherChannels(project)) {
+        ServiceMessageText(ChannelsChangedElsewhere);
+        return SaveResult::Cancelled;
+    }
     if (options.identity == SaveIdentity::Renew && !options.interactive)
         NewProjectIdentity(project);
 

@@ -2,6 +2,7 @@
 
 #include "common/flags.h"
 #include "common/shared_text.h"
+#include "common/shared_value.h"
 #include "common/time/time_value.h"
 #include "engine/project/model/project_kinds.h"
 
@@ -28,6 +29,8 @@ struct ProjectFiles {
     SharedText dataFile;                                 ///< what is read; may be an older automatic file
     SharedText zeroMeasurementFile;
     bool localCopyAllowed = true; ///< a save may turn the project into a local ".LOC" copy
+    /// When the project file was last written, in UTC milliseconds, as of its last reading or writing here.
+    SharedValue<std::int64_t> knownFileTime = 0;
 
     bool IsUnnamed() const { return path.Get().startsWith(u'*'); }
 };

@@ -123,7 +123,7 @@ TEST_F(Manager, AStartCutsATornEndOffAndKeepsTheFormatOfTheFile)
     EXPECT_FALSE(project->settings.format.blockCrc);
 }
 
-TEST_F(Manager, AProjectThatAnotherProgramHasRecordedWithOtherChannelsIsNotStarted)
+TEST_F(Manager, AProjectThatAnotherProgramHasRecordedWithOtherChannelsIsNeitherStartedNorSaved)
 {
     const auto project = MakeProjectOn(first);
     MakeDataFileName(*project);
@@ -138,6 +138,10 @@ TEST_F(Manager, AProjectThatAnotherProgramHasRecordedWithOtherChannelsIsNotStart
     EXPECT_EQ(start(), StartResult::Failed);
     EXPECT_EQ(ReadTestFile(project->files.dataFile), "its data");
     EXPECT_TRUE(Messages(MessageKind::ProjectStartError).last().contains("changed the channels"));
+    const QByteArray itsChannels = ReadTestFile(project->files.path);
+    project->document.openKind = OpenKind::Visible;
+    EXPECT_FALSE(SaveConfiguration(*project, true));
+    EXPECT_TRUE(ReadTestFile(project->files.path) == itsChannels);
 
     QFile::remove(project->files.dataFile);
     EXPECT_EQ(start(), StartResult::Started);
