@@ -5,6 +5,7 @@
 #include "common/files/paths.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -72,7 +73,7 @@ bool WaitForQueuedData(const CProject& project)
 
 bool MayEditData(const CProject& project)
 {
-    return !IsRecordedElsewhere(project) && WaitForQueuedData(project);
+    return !IsRecordedElsewhere(project) && !HasOutdatedChannels(project) && WaitForQueuedData(project);
 }
 
 DataMaintenance::DataMaintenance(CProject& project) : m_project(project)

@@ -19,7 +19,7 @@ QStringList ListDataFiles(const CProject& project);
 
 /// Gives the project's queued scans a few seconds to reach the disk.
 bool WaitForQueuedData(const CProject& project);
-/// That, and no other process records the project.
+/// That, and no other process records the project or has done so with other channels.
 bool MayEditData(const CProject& project);
 
 /// Keeps the project's queued writes back while its data files are edited. May be nested, and overlap on several

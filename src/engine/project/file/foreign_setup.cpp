@@ -78,7 +78,7 @@ bool IsRecordedWithOtherChannels(const CProject& project)
     return stored && StoredChannelIds(*stored) != StoredChannelIds(project);
 }
 
-bool WouldLoseOtherChannels(const CProject& project)
+bool HasOutdatedChannels(const CProject& project)
 {
     // While it measures here, no other program writes the file.
     return project.document.openKind == OpenKind::Visible && IsUserInterfaceThread() && !project.IsMeasuring() &&

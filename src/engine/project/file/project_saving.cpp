@@ -160,7 +160,7 @@ SaveResult SaveProjectFile(CProject& project, const ProjectSaveOptions& options)
     const QString path = options.targetPath.isEmpty() ? project.files.path.Get() : options.targetPath;
     if ((options.targetPath.isEmpty() && project.files.IsUnnamed()) || IsRecordedElsewhere(path))
         return SaveResult::Failed;
-    if (options.targetPath.isEmpty() && WouldLoseOtherChannels(project)) {
+    if (options.targetPath.isEmpty() && HasOutdatedChannels(project)) {
         ServiceMessageText(ChannelsChangedElsewhere);
         return SaveResult::Cancelled;
     }

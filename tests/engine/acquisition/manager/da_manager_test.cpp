@@ -9,6 +9,7 @@
 #include "engine/acquisition/engine/engine_views.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/project_list.h"
+#include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
@@ -141,6 +142,7 @@ TEST_F(Manager, AProjectThatAnotherProgramHasRecordedWithOtherChannelsIsNeitherS
     const QByteArray itsChannels = ReadTestFile(project->files.path);
     project->document.openKind = OpenKind::Visible;
     EXPECT_FALSE(SaveConfiguration(*project, true));
+    EXPECT_FALSE(MayEditData(*project));
     EXPECT_TRUE(ReadTestFile(project->files.path) == itsChannels);
 
     QFile::remove(project->files.dataFile);
