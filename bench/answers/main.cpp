@@ -1,10 +1,11 @@
-// For how long the windows do not answer while the program exports, prints or paints for a browser a trend of 10
-// million samples, loads, prints and exports a log of 100,000 alarms, or opens, configures, saves, starts, changes and
-// stops projects of many channels. An event that is always waiting, as a window waits to be painted, tells; the work of
-// the windows' thread in that time tells what a busy computer adds.
+// For how long the windows do not answer while the program exports or prints a trend of 10 million samples, paints the
+// largest pictures that a browser can ask for, loads, prints and exports a log of 100,000 alarms, or opens, configures,
+// saves, starts, changes and stops projects of many channels. An event that is always waiting, as a window waits to be
+// painted, tells; the work of the windows' thread in that time tells what a busy computer adds.
 
 #include "common/prompts.h"
 #include "common/time/clock.h"
+#include "common/time/time_text.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/commands/device_wide_commands.h"
 #include "engine/project/alarms/alarm_files.h"
@@ -20,6 +21,7 @@
 #include "features/trend/ui/graph_windows.h"
 #include "features/trend/ui/window/graph_frame.h"
 #include "features/trend/ui/window/graph_view.h"
+#include "features/web/paint/page_images.h"
 #include "toolkit/controls/control_id.h"
 #include "toolkit/controls/x_button.h"
 #include "toolkit/frames/mdi_frame.h"
@@ -33,6 +35,7 @@
 
 #include <cstdio>
 #include <ctime>
+#include <future>
 
 namespace {
 
@@ -141,15 +144,33 @@ void MeasureTrend(CProject& project, const QTemporaryDir& folder)
         output([&] { PrintTrend(view.State(), pdf); });
     });
     frame->ForceClose();
-    for (const QSize size : {QSize(860, 380), QSize(4096, 4096)}) {
-        QByteArray picture;
-        TrendImageRequest request;
-        request.width = size.width();
-        request.height = size.height();
-        request.buffer = &picture;
-        request.start = Start;
-        request.end = Start + Scans * Interval;
-        Measure("a browser's picture of " + QByteArray::number(size.width()), [&] { SaveTrend(project, request); });
+}
+
+/// In the largest size that a browser can ask for.
+void MeasurePagePictures(CProject& project)
+{
+    project.remote.runsOnServer = project.remote.surveillanceRunning = true;
+    project.settings.analyses = {{.name = "Energy", .channels = {{0}, {0}}, .range = RARange::Day}};
+    const auto timeField = [](TimeValue time) { return ExpandTimePlaceholders(time, "$D.$M.$Y $H:$I:$S"); };
+    const std::tuple<const char*, PageImageKind, QStringList> pictures[] = {
+        {"trend", PageImageKind::Graphic, {"", "", "", timeField(Start), timeField(Start + Scans * Interval)}},
+        {"profile", PageImageKind::Profile, {}},
+        {"analysis", PageImageKind::Analysis, {"Energy", timeField(Start)}},
+        {"bar graph", PageImageKind::Bar, {"1"}},
+        {"meter", PageImageKind::Analog, {"1"}},
+        {"lamp", PageImageKind::Lamp, {"A1"}}};
+    WebProjects projects;
+    GuiCalls gui;
+    gui.SetOpen(true);
+    for (const auto& [name, kind, fields] : pictures) {
+        const PageImage image{kind, {}, fields, LongestImageSide, LongestImageSide};
+        Measure(QByteArray("a browser's ") + name, [&] {
+            auto picture = std::async(std::launch::async, [&] { return PaintPageImage(image, projects, {}, gui); });
+            while (picture.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+                QCoreApplication::processEvents();
+            if (picture.get().value_or(QByteArray()).isEmpty())
+                std::puts("There was no picture.");
+        });
     }
 }
 
@@ -237,6 +258,7 @@ int main(int argc, char** argv)
     for (const int channels : ChannelCounts)
         MeasureManyChannels(program.folder.filePath(QString("Many%1.pro").arg(channels)), channels);
     MeasureTrend(*project, program.folder);
+    MeasurePagePictures(*project);
     WriteAlarms(*project);
     const XListView* view = nullptr;
     Measure("a log of 100,000 alarms", [&] {
