@@ -89,7 +89,7 @@ SqlText SqlStatements::AddColumns(const QString& table, const SqlFields& fields)
     return {Format("ALTER TABLE %s %s%s", Quoted(table), addsOnce ? "ADD " : "", items.join(u','))};
 }
 
-SqlText SqlStatements::ChangeTypes(const QString& table, const SqlFields& fields) const
+SqlText SqlStatements::ChangeTypes(const QString& table, std::span<const SqlField> fields) const
 {
     QStringList items;
     for (const SqlField& field : fields)

@@ -3,6 +3,8 @@
 #include "common/time/time_value.h"
 #include "features/sql_logging/sql_connection.h"
 
+#include <span>
+
 /// A column with, where a row is written, its value.
 struct SqlField {
     QString name;
@@ -42,7 +44,7 @@ public:
     SqlText AddColumns(const QString& table, const SqlFields& fields) const;
     /// Gives nothing for a table without rows. Not for SQL Server.
     SqlText FirstRow(const QString& table) const { return {"SELECT 1 FROM " + Quoted(table) + " LIMIT 1;"}; }
-    SqlText ChangeTypes(const QString& table, const SqlFields& fields) const;
+    SqlText ChangeTypes(const QString& table, std::span<const SqlField> fields) const;
     /// Inserts the row, or updates the one with its key.
     SqlText Upsert(const QString& table, const SqlFields& fields) const;
 

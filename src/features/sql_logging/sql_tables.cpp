@@ -11,6 +11,7 @@
 namespace {
 
 constexpr double NoValue = 1e31;
+constexpr std::size_t ColumnsToChangeAtOnce = 20;
 
 SqlField NamedByUser(SqlField field)
 {
@@ -140,7 +141,12 @@ void SqlTables::NarrowUnusedTable(const SqlFields& fields)
     SqlFields means(fields.begin() + 1, fields.end());
     const QStringList& refused = m_connection.RefusedColumns(table);
     std::erase_if(means, [&](const SqlField& field) { return refused.contains(field.name); });
-    m_connection.ExecuteStatement(table, Statements().ChangeTypes(table, means));
+    // Some servers take minutes to change a thousand columns at once.
+    for (std::span<const SqlField> rest = means; !rest.empty() && m_connection.IsOpen();) {
+        const std::size_t count = std::min(ColumnsToChangeAtOnce, rest.size());
+        m_connection.ExecuteStatement(table, Statements().ChangeTypes(table, rest.first(count)));
+        rest = rest.subspan(count);
+    }
 }
 
 void SqlTables::CreateOrExtend(const QString& table, const SqlFields& wanted)
