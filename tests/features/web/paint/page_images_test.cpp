@@ -6,7 +6,6 @@
 #include "engine/project/change/project_copy.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/groups/channel_groups.h"
-#include "engine/project/groups/channel_removal.h"
 #include "engine/project/model/open_projects.h"
 #include "features/batch/file/electronic_record.h"
 #include "features/consumption/resource_analysis.h"
@@ -170,14 +169,16 @@ TEST_F(PageImages, LargePicturesDoNotHoldUpTheWindows)
 
 TEST_F(PageImages, APictureIsBegunAnewWhenItsProjectIsChangedMeanwhile)
 {
+    FindOrCreateGroup(*project, "Boilers");
+    SetGroupChannels(*project, "Boilers", std::vector{1});
     Measure(80);
     engine.Stop(*project);
     project->remote.runsOnServer = true;
     const std::shared_ptr<CProject> configuration = CreateCopy(*project);
-    RemoveMarkedChannels(*configuration, {1, 0, 0}, true);
+    SetGroupChannels(*configuration, "Boilers", std::vector{2});
     bool changed = false;
     const auto paint = [&] {
-        const PageImage image{PageImageKind::Graphic, "Plant", {"60", "3"}, 2000, 2000};
+        const PageImage image{PageImageKind::Graphic, "Plant", {"60", "0Boilers"}, 2000, 2000};
         auto painted = std::async(
             std::launch::async, [&] { return PaintPageImage(image, server.Parts().projects, {}, server.Parts().gui); });
         while (painted.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
