@@ -407,6 +407,30 @@ TEST_P(Combining, AReturnThatWasKilledIsCompletedWithoutDuplicates)
     }
 }
 
+TEST_P(Combining, OtherChannelsThatWereChosenAwayMakeNoRecordingUnreadable)
+{
+    for (const int scansAtHome : {0, 10}) {
+        SCOPED_TRACE(scansAtHome);
+        const QString path = MakeSource("Plant" + QString::number(scansAtHome), 0, scansAtHome);
+        Relocate();
+        UpdateDataFileInfo(*project);
+        ASSERT_FALSE(project->HasRecordedData());
+        AddTestChannel(*project);
+        Prepare();
+        ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+        RecordScans(10, 10);
+        const bool fits = scansAtHome == 0 || GetParam() == SaveMode::ChangedValues;
+        EXPECT_EQ(ReturnProjectHome(*project), fits);
+        project->document.openKind = OpenKind::Visible;
+        EXPECT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+        EXPECT_EQ(ScanNumbersOf(project->files.path),
+                  Numbers(fits ? 10 - scansAtHome : 10, fits ? 10 + scansAtHome : 10));
+        EXPECT_EQ(Open(path)->channels.Count(), fits ? 4 : 3);
+        if (!fits)
+            EXPECT_EQ(ScanNumbersOf(path), Numbers(0, 10));
+    }
+}
+
 TEST_P(Combining, AnotherProjectIsNoHome)
 {
     const QString other = MakeSource("Other", 0, 1);

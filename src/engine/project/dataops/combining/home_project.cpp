@@ -15,12 +15,14 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/resource_analyses.h"
 #include "engine/project/alarms/alarm_files.h"
+#include "engine/project/dataops/combining/leftovers.h"
 #include "engine/project/dataops/combining/log_joining.h"
 #include "engine/project/dataops/output_file.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/dataops/texts.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
@@ -77,6 +79,21 @@ std::optional<Text> FindObjection(const CProject& project, const CProject& home)
         (!project.IsRemoteView() && IsRecordedElsewhere(home)))
         return text::AcquisitionInProgress;
     return std::nullopt;
+}
+
+/// Another format or other channels, chosen while there were no data in the alternative folder, would make one
+/// unreadable file with the blocks at home. Only changed values say of which channels they are.
+bool FitsDataAtHome(const CProject& project, const CProject& home)
+{
+    const auto formatOf = [](const CProject& each) {
+        const DataFormat& format = each.settings.format;
+        return std::tuple(format.saveMode, format.blockCrc, format.indexType);
+    };
+    const auto idOf = [](const Channel* channel) { return channel->settings.uniqueId; };
+    return project.IsRemoteView() || !home.HasRecordedData() ||
+           (formatOf(project) == formatOf(home) &&
+            (project.settings.format.saveMode != SaveMode::FixedBlocks ||
+             std::ranges::equal(project.layout.order, home.layout.order, {}, idOf, idOf)));
 }
 
 bool CutOffBrokenWrite(CProject& project, CProject& home)
@@ -235,6 +252,8 @@ void SwitchBackToHome(CProject& project, const QString& homePath)
 {
     const QString path = project.files.path;
     SetProjectPath(project, homePath);
+    // The data at home are now the project's, whatever channels its file there still has.
+    project.files.knownFileTime = GetProjectFileTime(homePath);
     // Only the folder and the title change: the automatic file that is being written stays the same.
     const QString online = project.files.onlineDataFile;
     if (online.isEmpty())
@@ -262,6 +281,13 @@ bool CombineWithHomeProject(CProject& project, const QString& homePath, bool sil
     if (const auto objection = FindObjection(project, *home)) {
         if (!silent)
             ServiceMessage(*objection);
+        return false;
+    }
+    if (!FitsDataAtHome(project, *home)) {
+        if (!silent)
+            ServiceMessage(text::ChannelsDiffer);
+        else if (!project.saving.homeLoadErrorReported.exchange(true))
+            ReportLeftovers({project.files.path});
         return false;
     }
 
