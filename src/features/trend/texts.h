@@ -28,4 +28,9 @@ inline constexpr Text TrendJpegFilter{3240, "JPeg files (*.jpg)"};
 inline constexpr Text OfflineTrendTopic{3452, "Graphic_Standard_Offline_Displa"};
 inline constexpr Text OnlineTrendTopic{3454, "Trend_Window"};
 inline constexpr Text DynamicAlarmFileTopic{3453, "Dynamic_Alarm_File"};
+
+inline Text TrendTopic(bool online)
+{
+    return online ? OnlineTrendTopic : OfflineTrendTopic;
+}
 } // namespace text

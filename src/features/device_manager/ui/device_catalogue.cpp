@@ -3,6 +3,7 @@
 #include "common/files/files.h"
 #include "common/format.h"
 #include "common/system/program_folders.h"
+#include "drivers/kit/ui/texts.h"
 #include "engine/devices/table/device_types.h"
 #include "features/device_manager/ui/texts.h"
 #include "toolkit/dialogs/x_tree_select.h"
@@ -182,6 +183,7 @@ DeviceType SelectDeviceTypeFromCatalogue()
     std::vector<XTreeSelectInfo> entries;
     AppendContents(entries, {{}, {}, Makers()});
     XTreeSelect dialog(text::AddNewDevice);
+    dialog.SetHelpContext(text::TopicDeviceConfiguration.id);
     dialog.entries = &entries;
     dialog.Body().Label("See also help: Chapter devices!!!");
     if (dialog.DoModal() != IdOk || dialog.index < 0)

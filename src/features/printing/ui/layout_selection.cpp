@@ -52,6 +52,7 @@ SelectLayout::SelectLayout(const LayoutRequest& request, bool hasDefault, bool h
                                                   : hasDefault ? Choice::Default
                                                                : Choice::None)
 {
+    SetHelpContext(text::PrintLayoutTopic.id);
     const auto choices = Body().Radios({}, choice,
                                        {{IdNone, "No layout"},
                                         {IdStandard, "Standard layout"},

@@ -1,5 +1,7 @@
 #include "features/printing/ui/designer/layout_setup_dialog.h"
 
+#include "features/printing/texts.h"
+
 namespace {
 
 struct Paper {
@@ -54,6 +56,7 @@ void RemoveMisfitFrames(Layout& layout)
 LayoutSetupDialog::LayoutSetupDialog(Layout preset, int page, bool modeLocked)
     : XDialog("Layout settings:"), layout(std::move(preset))
 {
+    SetHelpContext(text::PrintLayoutTopic.id);
     QStringList names;
     for (const Paper& paper : Papers) {
         if (SizeOf(paper, layout.orientation) == QSize(layout.pageWidth, layout.pageHeight))

@@ -3,6 +3,7 @@
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "features/screens/paint/report_renderer.h"
+#include "features/screens/texts.h"
 #include "toolkit/dialogs/time_dialog.h"
 
 namespace {
@@ -13,6 +14,7 @@ constexpr int TitleLength = 50;
 
 DialogSWPageConfig::DialogSWPageConfig(const SWPageInfo& preset) : XDialog("Page configuration"), page(preset)
 {
+    SetHelpContext(text::ScreenEditorTopic.id);
     Body().Edit(IdTitle, "Title", page.name).MaxLength(TitleLength);
     Body().Check(IdJumpPage, "Jump page", page.hidden);
 }

@@ -50,6 +50,7 @@ ItemDialog::ItemDialog(const UiText& title, const SWItemInfo& item, const ItemCo
     : XDialog(title), m_item(item), m_context(context),
       m_customColours(ToCustomColours(context.project.settings.userColors))
 {
+    SetHelpContext(text::ScreenEditorTopic.id);
 }
 
 bool ItemDialog::OnValidate()

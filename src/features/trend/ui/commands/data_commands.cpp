@@ -128,8 +128,7 @@ void AddWindowCommands(GraphView& view)
             return state.HasTimeAxis() && FindScreenAt(state, view.Mouse().ContextMenuPos()) == 0 &&
                    TheWindowRegistry().IsRegistered(WindowKind::Numeric);
         });
-    view.Handle(Cmd::Help,
-                [&state] { OpenManualAtTopic((state.online ? text::OnlineTrendTopic : text::OfflineTrendTopic).id); });
+    view.Handle(Cmd::Help, [&state] { OpenManualAtTopic(text::TrendTopic(state.online).id); });
 }
 
 } // namespace

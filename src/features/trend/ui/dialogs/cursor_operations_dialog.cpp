@@ -9,6 +9,7 @@
 #include "engine/settings/users/user_access.h"
 #include "features/trend/paint/state/data_sources.h"
 #include "features/trend/paint/state/graph_state.h"
+#include "features/trend/texts.h"
 #include "toolkit/frames/window_registry.h"
 
 namespace {
@@ -22,6 +23,7 @@ using enum CursorOperation;
 CODialog::CODialog(const GraphState& state, bool hasCursorWindow)
     : XDialog("Cursor operations", nullptr, DialogButtons::Ok), drawLine(state.Has(GraphDisplayFlag::CursorLine))
 {
+    SetHelpContext(text::TrendTopic(state.online).id);
     const SaveTarget& saving = state.project.saving;
     const bool cursor2 = state.cursors[1].on && !state.dafEditMode;
     Form columns = Body().Row();

@@ -39,6 +39,7 @@ GraphPropertySheet::GraphPropertySheet(const GraphState& state)
       m_textPosition(state.eventTextPosition), m_lineCount(state.axisLines),
       m_labelStep(std::min(state.axisLabelStep, state.axisLines))
 {
+    SetHelpContext(text::TrendTopic(state.online).id);
     std::ranges::transform(state.screens, m_screenKinds.begin(), &GraphScreen::screenKind);
     Form common = MakePage("Common").Body();
     Form columns = common.Row();

@@ -15,6 +15,7 @@ constexpr int LongestPath = 260;
 DialogStatisticOptions::DialogStatisticOptions(CProject& project, Mode mode, StatisticPrintOptions preset)
     : XDialog("Statistics options"), options(std::move(preset)), m_channelChoice(options.selectedChannels)
 {
+    SetHelpContext(text::StatisticsTopic.id);
     AddChannels(project);
     AddStatistics();
     if (mode == Mode::ScheduledPrint || mode == Mode::FilePrint) {
