@@ -62,6 +62,11 @@ std::shared_ptr<CProject> ReadStoredSetup(const QString& path)
     return stored;
 }
 
+bool IsFileChanged(const CProject& project)
+{
+    return GetProjectFileTime(project.files.path) != project.files.knownFileTime;
+}
+
 } // namespace
 
 std::int64_t GetProjectFileTime(const QString& path)
@@ -72,16 +77,18 @@ std::int64_t GetProjectFileTime(const QString& path)
 
 bool IsRecordedWithOtherChannels(const CProject& project)
 {
-    if (project.IsRemoteView() || project.settings.format.saveMode != SaveMode::FixedBlocks || !HasDataOnDisk(project))
+    const SaveMode mode = project.settings.format.saveMode;
+    const bool hasFixedBlocks = mode == SaveMode::FixedBlocks;
+    if (project.IsRemoteView() || !(hasFixedBlocks || IsFileChanged(project)) || !HasDataOnDisk(project))
         return false;
     const std::shared_ptr<CProject> stored = ReadStoredSetup(project.files.path);
-    return stored && StoredChannelIds(*stored) != StoredChannelIds(project);
+    return stored && (stored->settings.format.saveMode != mode ||
+                      (hasFixedBlocks && StoredChannelIds(*stored) != StoredChannelIds(project)));
 }
 
 bool HasOutdatedChannels(const CProject& project)
 {
     // While it measures here, no other program writes the file.
     return project.document.openKind == OpenKind::Visible && IsUserInterfaceThread() && !project.IsMeasuring() &&
-           GetProjectFileTime(project.files.path) != project.files.knownFileTime &&
-           IsRecordedWithOtherChannels(project);
+           IsFileChanged(project) && IsRecordedWithOtherChannels(project);
 }

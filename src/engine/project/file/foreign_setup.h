@@ -12,8 +12,9 @@ inline constexpr char ChannelsChangedElsewhere[] =
 /// For `ProjectFiles::knownFileTime`; 0 for no file.
 std::int64_t GetProjectFileTime(const QString& path);
 
-/// Whether another program has given the project other stored channels since it was opened here, and recorded with
-/// them. Fixed blocks do not say what they hold, so the blocks of both would make one unreadable file. GUI thread.
+/// Whether another program has given the project other stored channels or another save mode since it was opened here,
+/// and recorded with them. The blocks of both would make one unreadable file; only changed values say of which channels
+/// they are. GUI thread.
 bool IsRecordedWithOtherChannels(const CProject& project);
 /// The same before the project file is rewritten, which would leave those data without their channels, or the data are
 /// edited. The project file is read only when another program has written it.

@@ -126,27 +126,42 @@ TEST_F(Manager, AStartCutsATornEndOffAndKeepsTheFormatOfTheFile)
 
 TEST_F(Manager, AProjectThatAnotherProgramHasRecordedWithOtherChannelsIsNeitherStartedNorSaved)
 {
-    const auto project = MakeProjectOn(first);
-    MakeDataFileName(*project);
-    ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
-    const auto start = [&] { return manager.Start({.project = project.get(), .unattended = true}); };
-    const auto setUpElsewhere = MakeProjectOn(first);
-    AddDeviceChannel(*setUpElsewhere, first, 1);
-    InitScanDevices(*setUpElsewhere);
-    ASSERT_EQ(SaveProjectFile(*setUpElsewhere), SaveResult::Saved);
+    enum class Change {
+        Channels,
+        ToChangedValues,
+        ToFixedBlocks
+    };
+    for (const Change change : {Change::Channels, Change::ToChangedValues, Change::ToFixedBlocks}) {
+        SCOPED_TRACE(static_cast<int>(change));
+        const auto project = MakeProjectOn(first);
+        MakeDataFileName(*project);
+        if (change == Change::ToFixedBlocks)
+            project->settings.format.saveMode = SaveMode::ChangedValues;
+        ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+        const auto start = [&] { return manager.Start({.project = project.get(), .unattended = true}); };
+        const auto setUpElsewhere = MakeProjectOn(first);
+        if (change == Change::Channels)
+            AddDeviceChannel(*setUpElsewhere, first, 1);
+        if (change == Change::ToChangedValues)
+            setUpElsewhere->settings.format.saveMode = SaveMode::ChangedValues;
+        InitScanDevices(*setUpElsewhere);
+        ASSERT_EQ(SaveProjectFile(*setUpElsewhere), SaveResult::Saved);
 
-    WriteTestFile(project->files.dataFile, "its data");
-    EXPECT_EQ(start(), StartResult::Failed);
-    EXPECT_EQ(ReadTestFile(project->files.dataFile), "its data");
-    EXPECT_TRUE(Messages(MessageKind::ProjectStartError).last().contains("changed the channels"));
-    const QByteArray itsChannels = ReadTestFile(project->files.path);
-    project->document.openKind = OpenKind::Visible;
-    EXPECT_FALSE(SaveConfiguration(*project, true));
-    EXPECT_FALSE(MayEditData(*project));
-    EXPECT_TRUE(ReadTestFile(project->files.path) == itsChannels);
+        WriteTestFile(project->files.dataFile, "its data");
+        EXPECT_EQ(start(), StartResult::Failed);
+        EXPECT_EQ(ReadTestFile(project->files.dataFile), "its data");
+        EXPECT_TRUE(Messages(MessageKind::ProjectStartError).last().contains("changed the channels"));
+        const QByteArray itsChannels = ReadTestFile(project->files.path);
+        project->document.openKind = OpenKind::Visible;
+        EXPECT_FALSE(SaveConfiguration(*project, true));
+        EXPECT_FALSE(MayEditData(*project));
+        EXPECT_TRUE(ReadTestFile(project->files.path) == itsChannels);
 
-    QFile::remove(project->files.dataFile);
-    EXPECT_EQ(start(), StartResult::Started);
+        QFile::remove(project->files.dataFile);
+        EXPECT_EQ(start(), StartResult::Started);
+        manager.RemoveProject(*project);
+        QFile::remove(project->files.dataFile);
+    }
 }
 
 TEST_F(Manager, AStartFetchesWhatWasLeftInTheAlternativeFolder)
