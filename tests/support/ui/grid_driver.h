@@ -6,6 +6,7 @@
 
 #include <QApplication>
 #include <QComboBox>
+#include <QContextMenuEvent>
 #include <QHeaderView>
 #include <QTest>
 
@@ -38,11 +39,16 @@ inline void ChooseInCell(ChannelGrid& grid, int number, ConfigColumn column, int
     QTest::keyClick(list->view(), Qt::Key_Return);
 }
 
-inline void ClickHeading(ChannelGrid& grid, ConfigColumn column)
+inline void ClickHeading(ChannelGrid& grid, ConfigColumn column, Qt::MouseButton button = Qt::LeftButton)
 {
     const QModelIndex index = grid.CellIndex(0, column);
     grid.scrollTo(index);
-    QTest::mouseClick(grid.horizontalHeader()->viewport(), Qt::LeftButton, {},
-                      {grid.visualRect(index).center().x(), 5});
+    const QPoint place(grid.visualRect(index).center().x(), 5);
+    QWidget* header = grid.horizontalHeader()->viewport();
+    QTest::mouseClick(header, button, {}, place);
+    if (button == Qt::RightButton) {
+        QContextMenuEvent event(QContextMenuEvent::Mouse, place, header->mapToGlobal(place));
+        QApplication::sendEvent(header, &event);
+    }
     QApplication::processEvents();
 }

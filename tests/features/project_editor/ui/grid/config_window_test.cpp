@@ -58,6 +58,14 @@ struct AlarmStandIn : SettingsDialogs {
         changes[1].hysteresis = 2;
         return changes;
     }
+
+    SettingsResult EditExtras(const SettingsAccess&, SaveMode, std::optional<Column> column) override
+    {
+        extras.push_back(column);
+        return SettingsResult::Cancelled;
+    }
+
+    std::vector<std::optional<Column>> extras; ///< the columns for which they were opened
 };
 
 class ConfigWindow : public testing::Test {
@@ -210,6 +218,17 @@ TEST_F(ConfigWindow, EveryHeadingWritesIntoTheMarkedChannelsOnly)
     ClickHeading(*grid, Column::Alarm);
     EXPECT_EQ(Row(2).levels[1].hysteresis, 2);
     EXPECT_TRUE(project->edit.configModified);
+}
+
+TEST_F(ConfigWindow, ARightClickOnAHeadingOpensTheOptionsOfItsColumnOrClearsAllMarks)
+{
+    Open();
+    for (const int position : {0, 59})
+        session->SetMark(position, true);
+    for (const Column column : {Column::Tag, Column::Alarm, Column::Number})
+        ClickHeading(*grid, column, Qt::RightButton);
+    EXPECT_THAT(alarms.extras, testing::ElementsAre(Column::Tag, Column::Alarm));
+    EXPECT_FALSE(session->HasMarks());
 }
 
 TEST_F(ConfigWindow, KeysMoveBetweenCellsAndKeepWhatWasTyped)
