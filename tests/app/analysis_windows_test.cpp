@@ -212,6 +212,12 @@ TEST_F(AnalysisWindows, ATimeMeasurementIsAuditedOnlyOnceItIsSavedAndThenRuns)
     ASSERT_TRUE(RunCommand(Cmd::RunTimeMeasurement));
     EXPECT_EQ(ActiveXView()->ParentFrame()->windowTitle(), "Time measurement results: Demo-heat");
     EXPECT_EQ(Control<QListWidget>(*ActiveXView(), IdTMResultList).item(0)->text(), "02: Timer not started! ");
+
+    TimeMeasurementDialog again;
+    again.show();
+    user.files = {{path}};
+    Click(again, Dialog::IdLoad);
+    EXPECT_EQ(TextOf(again, Dialog::IdOf(1, StartValue)), "-9999.5");
 }
 
 TEST_F(AnalysisWindows, AReportShowsItsCellsAndBars)

@@ -61,4 +61,10 @@ TEST_P(CameraWindow, ShowsTheImagesOfALibrary)
     ASSERT_TRUE(view.Record().frameBuffer->CopyTo(image));
     EXPECT_NEAR(view.Record().PixelTemperature(image.pixels, 3, 0), 23, 1e-3);
     Grab(*frame, GetParam().name);
+    if (GetParam().type != DeviceType::PI)
+        return;
+    for (const auto& [command, focus] : {std::pair(ThermoView::FocusNearer, 45), {ThermoView::FocusFarther, 50}}) {
+        (*view.Commands().FindHandler(command))();
+        EXPECT_TRUE(Eventually([&] { return cameras->focus == focus; })) << command;
+    }
 }
