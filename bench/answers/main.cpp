@@ -1,7 +1,8 @@
 // For how long the windows do not answer while the program exports or prints a trend of 10 million samples, paints the
 // largest pictures that a browser can ask for, loads, prints and exports a log of 100,000 alarms, or opens, configures,
-// saves, starts, changes and stops projects of many channels. An event that is always waiting, as a window waits to be
-// painted, tells; the work of the windows' thread in that time tells what a busy computer adds.
+// saves, starts, changes and stops projects of many channels, of which 13 windows show most. An event that is always
+// waiting, as a window waits to be painted, tells; the work of the windows' thread in that time tells what a busy
+// computer adds.
 
 #include "common/prompts.h"
 #include "common/time/clock.h"
@@ -211,6 +212,40 @@ void WriteProject(const QString& path, int channels)
     SaveProjectFile(*project);
 }
 
+void HandleEvents(double seconds)
+{
+    for (const double end = GetPerformanceSeconds() + seconds; GetPerformanceSeconds() < end;)
+        QCoreApplication::processEvents();
+}
+
+/// With what each shows by itself: nearly all of them every channel.
+void OpenWindows(CProject& project)
+{
+    using enum WindowKind;
+    constexpr double Seconds = 0.3;
+    for (const WindowKind kind : {Text, Solo, Bar, AlarmOnline, Trend, LongTermTrend, Profile, EventLog, Numeric, Graph,
+                                  OfflineProfile, AnalysisManager}) {
+        OpenProjectWindow(project, kind);
+        HandleEvents(Seconds);
+    }
+    OpenStatisticsWindow(project, {.range = TimeRange{project.run.startTime, project.run.scanTime}},
+                         WindowReuse::AlwaysNew);
+}
+
+void MeasureNewChannel(const QByteArray& name, CProject& project)
+{
+    constexpr double SecondsToFollow = 3;
+    auto* const configuration = dynamic_cast<ConfigFrame*>(OpenProjectWindow(project, WindowKind::Configuration));
+    if (!configuration)
+        return;
+    ConfigView& view = configuration->Configuration();
+    view.Edit([](ConfigSession& session) { InsertChannels(session, InsertPosition::Top); });
+    Measure(name, [&] {
+        FindControl<XButton>(view, ConfigView::IdSave)->click();
+        HandleEvents(SecondsToFollow);
+    });
+}
+
 void MeasureManyChannels(const QString& path, int channels)
 {
     WriteProject(path, channels);
@@ -231,16 +266,12 @@ void MeasureManyChannels(const QString& path, int channels)
     StartResult started{};
     Measure(size + "starting", [&] { started = TheDAManager().Start({.project = project.get(), .unattended = true}); });
     if (started == StartResult::Started) {
-        Measure(size + "measuring", [] {
-            constexpr double Seconds = 3;
-            for (const double end = GetPerformanceSeconds() + Seconds; GetPerformanceSeconds() < end;)
-                QCoreApplication::processEvents();
-        });
-        if (auto* configuration = dynamic_cast<ConfigFrame*>(OpenProjectWindow(*project, WindowKind::Configuration))) {
-            ConfigView& view = configuration->Configuration();
-            view.Edit([](ConfigSession& session) { InsertChannels(session, InsertPosition::Top); });
-            Measure(size + "a new channel meanwhile", [&] { FindControl<XButton>(view, ConfigView::IdSave)->click(); });
-        }
+        constexpr double Seconds = 3;
+        Measure(size + "measuring", [] { HandleEvents(Seconds); });
+        MeasureNewChannel(size + "a new channel meanwhile", *project);
+        Measure(size + "opening 13 windows", [&] { OpenWindows(*project); });
+        Measure(size + "measuring with them", [] { HandleEvents(Seconds); });
+        MeasureNewChannel(size + "a new channel with them", *project);
         Measure(size + "stopping", [&] { TheDAManager().RemoveProject(*project); });
     }
     Measure(size + "closing", [&] { CloseProject(*project); });

@@ -5,7 +5,10 @@
 #include "app/core/main_window.h"
 #include "app/core/shutdown.h"
 #include "common/connector.h"
+#include "common/prompts.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
+#include "common/time/clock.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
@@ -25,11 +28,24 @@
 
 namespace {
 
-/// A view may close others while it is being told.
+/// While the project and its windows may be half-way through a change.
+void PaintWindowsWhenDue(double& lastPaint)
+{
+    constexpr double PaintSeconds = 0.03;
+    if (GetPerformanceSeconds() - lastPaint < PaintSeconds)
+        return;
+    const OnlyPainting onlyPainting;
+    Connected<Prompts>().PaintWindows(false);
+    lastPaint = GetPerformanceSeconds();
+}
+
+/// A view may close others while it is being told. Those of thousands of channels take their time together.
 void UpdateViewsIf(const CProject& project, ProjectViewHint hint, const std::function<bool(WindowKind)>& matches)
 {
     const std::vector<XView*> found = FindViews(&project);
+    double lastPaint = GetPerformanceSeconds();
     for (const QPointer<XView>& view : QList<QPointer<XView>>(found.begin(), found.end())) {
+        PaintWindowsWhenDue(lastPaint);
         if (view && matches(view->viewKind) && !(view->ParentFrame() && view->ParentFrame()->IsClosed()))
             view->CallUpdate(hint);
     }

@@ -145,8 +145,10 @@ QSet<QString> EngineDeviceHooks::UsedAnalogOutputs()
     const auto projects = TheEngine().RunningProjects();
     for (const auto& project : *projects) {
         for (const Channel& channel : project->channels) {
-            for (const ChannelOutput& output : channel.settings.outputs)
-                names << output.outputName;
+            for (const ChannelOutput& output : channel.settings.outputs) {
+                if (!output.outputName.isEmpty())
+                    names << output.outputName;
+            }
             for (const AlarmAnalogOutput& output : channel.settings.alarmAnalogOutputs) {
                 if (output.enabled)
                     names << output.outputName;

@@ -246,12 +246,14 @@ bool TrendPicture::PaintNewScans()
         return false;
     }
     m_state.updateFlags.Clear(GraphUpdate::Abort);
+    const auto start = CurveSource::Clock::now();
     if (!m_source)
         BeginRedraw();
     else if (!Advance(LiveSlice))
         return false;
     // A short redraw ends here, so that the window never shows it without curves.
-    ContinueRedraw(LiveSlice);
+    if (CurveSource::Clock::now() - start < LiveSlice)
+        ContinueRedraw(LiveSlice);
     return true;
 }
 

@@ -57,8 +57,10 @@ void XCross::Draw(QPainter& painter, Flags<ChartPart> parts)
             CalcXScale();
             DrawXAxis(painter, *this, !parts.Has(ChartPart::KeepBackground));
         }
-        if (parts.HasAny({ChartPart::Everything, ChartPart::ValueAxes}))
+        if (parts.HasAny({ChartPart::Everything, ChartPart::ValueAxes})) {
+            DescribeShownCurves();
             DrawValueAxes(painter, *this);
+        }
         if (parts.Has(ChartPart::Everything))
             DrawMarkers(painter);
         if (!parts.Has(ChartPart::NoGrid))
@@ -68,6 +70,20 @@ void XCross::Draw(QPainter& painter, Flags<ChartPart> parts)
         static std::atomic_flag logged;
         if (!logged.test_and_set())
             WriteLogLine("XCross::Draw");
+    }
+}
+
+void XCross::DescribeShownCurves()
+{
+    if (!describe)
+        return;
+    for (XCrossMarker* curve : axisSlots) {
+        if (curve)
+            describe(*curve);
+    }
+    for (XCrossMarker& curve : curves) {
+        if (stacked.enabled && curve.drawn)
+            describe(curve);
     }
 }
 

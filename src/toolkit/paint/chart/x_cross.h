@@ -8,6 +8,7 @@
 #include <QStringList>
 
 #include <deque>
+#include <functional>
 #include <optional>
 #include <span>
 #include <vector>
@@ -167,6 +168,8 @@ public:
     std::optional<Rect> clip; ///< for the curves
 
     std::deque<XCrossMarker> curves;
+    /// Names a curve before its axis or its line of the legend is drawn. Of thousands, few are.
+    std::function<void(XCrossMarker&)> describe;
     std::vector<XCrossMarker*> axisSlots; ///< the curves that own a value axis, outermost first; null when free
     ChartLayout layout;
     ChartXScale xScale;
@@ -177,6 +180,7 @@ private:
     void CalcAxisColumns();
     void FillOuterRect();
     AxisScaleInfo ScaleXRange();
+    void DescribeShownCurves();
     void DrawAxisLines(QPainter& painter);
     void DrawMarkers(QPainter& painter) const;
 };

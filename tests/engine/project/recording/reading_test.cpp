@@ -1,5 +1,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_command_block.h"
+#include "engine/project/change/project_copy.h"
+#include "engine/project/change/take_over.h"
 #include "engine/project/recording/reading/checkpoints.h"
 #include "engine/project/recording/reading/consumption.h"
 #include "engine/project/recording/reading/data_file_state.h"
@@ -167,6 +169,27 @@ TEST_P(Reading, CatchesUpWithWholeRunFormulasBitByBit)
     EXPECT_GT(calls, 5);
     ASSERT_TRUE(reader.Next());
     EXPECT_EQ(reader.Value(3).value, 990 * 991 / 2);
+}
+
+TEST_P(Reading, AReaderKeepsItsFormulasWhenTheChannelsAreReplacedBeforeItsFirstScan)
+{
+    for (int count = 0; count < 100; ++count) // more than are copied at a time
+        AddTestMathChannel(*project, "X1*2");
+    Prepare();
+    Record(0, 10);
+    const std::shared_ptr<CProject> changed = CreateCopy(*project);
+    ChangeMathString(changed->channels[102], "X1*3");
+    ASSERT_TRUE(InitMath(*changed, true));
+    RecordedDataReader reader(*project);
+    reader.SeekBlock(5);
+    EXPECT_FALSE(reader.CatchUp({}));
+    TakeOverConfiguration(*project, *changed, TakeMath::Yes, false);
+    ASSERT_TRUE(reader.Next());
+    EXPECT_EQ(reader.Value(102).value, 10);
+    RecordedDataReader next(*project);
+    next.SeekBlock(5);
+    ASSERT_TRUE(next.Next());
+    EXPECT_EQ(next.Value(102).value, 15);
 }
 
 TEST_P(Reading, AReaderThatSkipsScansSpoilsNoSumsOfOthers)

@@ -398,7 +398,7 @@ void RecordedDataReader::FindFormulaNeeds()
     m_needsSteps = !math.lethalities.empty() || !math.timesAbove.empty() ||
                    (!math.totalizers.empty() && m_project.settings.reduction.intervalSaving);
     // The intervals of IN and ID count from the start, and N may refer to its own channel.
-    m_needsWholeSection = std::ranges::any_of(m_decoder.Channels(), needsWholeRun) || !math.integrals.empty() ||
+    m_needsWholeSection = std::ranges::any_of(m_project.channels, needsWholeRun) || !math.integrals.empty() ||
                           !math.differences.empty() || !math.controllers.empty() || !math.totalizers.empty() ||
                           m_project.math.usage.Has(FormulaUsage::PreviousValue);
 }
@@ -553,12 +553,15 @@ bool RecordedDataReader::Replay(Deadline deadline)
 
 bool RecordedDataReader::CatchUp(Deadline deadline)
 {
+    if (!m_decoder.Prepare(deadline))
+        return false;
     BeginReplay();
     return Replay(deadline);
 }
 
 void RecordedDataReader::FinishReplay()
 {
+    m_decoder.Prepare(Deadline::max());
     BeginReplay();
     std::optional<WaitCursor> cursor;
     if (m_sought && *m_sought - m_next > BlocksWorthWaitCursor)

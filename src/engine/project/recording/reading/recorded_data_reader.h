@@ -55,6 +55,8 @@ public:
 
     /// False when no file has a readable block.
     bool HasData() const { return !m_files.empty(); }
+    /// Whether some wanted channel has to be computed.
+    bool Evaluates() const { return m_decoder.Evaluates(); }
     const std::vector<RecordedFile>& Files() const { return m_files; }
     /// Over all files, invalid blocks included.
     std::int64_t BlockCount() const;

@@ -27,11 +27,10 @@ ComputedValue DecodeSlot(const std::uint8_t* slot)
 }
 
 /// Leaves out what the measurement thread is changing meanwhile.
-Channel CopyForReading(const Channel& channel)
+Channel CopyForReading(const Channel& channel, const QByteArray& formula)
 {
-    Channel copy;
-    copy.settings = channel.settings;
-    copy.prepared = channel.prepared;
+    Channel copy{.settings = channel.settings, .prepared = channel.prepared};
+    copy.prepared.compiledFormula = formula;
     copy.run.zero = channel.run.zero;
     copy.run.rawZero = channel.run.rawZero;
     return copy;
@@ -69,8 +68,25 @@ ScanDecoder::ScanDecoder(CProject& project, std::span<const int> positions, bool
     m_values = m_stored;
     const std::scoped_lock lock(DataFileLock());
     m_math = project.math.prepared;
-    for (const Channel& channel : project.channels)
-        m_channels.Append(CopyForReading(channel));
+    for (const Channel& channel : project.channels) {
+        m_originals.push_back(&channel);
+        m_formulas.push_back(channel.prepared.compiledFormula);
+    }
+}
+
+bool ScanDecoder::Prepare(std::chrono::steady_clock::time_point deadline)
+{
+    constexpr int ChannelsPerClockCheck = 64;
+    const int count = static_cast<int>(m_originals.size());
+    while (m_channels.Count() < count) {
+        const std::scoped_lock lock(DataFileLock());
+        const int end = std::min(m_channels.Count() + ChannelsPerClockCheck, count);
+        for (int position = m_channels.Count(); position < end; ++position)
+            m_channels.Append(CopyForReading(*m_originals[position], m_formulas[position]));
+        if (end < count && std::chrono::steady_clock::now() >= deadline)
+            return false;
+    }
+    return true;
 }
 
 void ScanDecoder::Decode(const BlockFormat& format, BlockBytes block)

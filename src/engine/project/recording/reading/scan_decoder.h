@@ -4,6 +4,7 @@
 #include "engine/project/model/state/math_state.h"
 #include "engine/project/recording/format/stored_values.h"
 
+#include <chrono>
 #include <vector>
 
 /// Turns the blocks that one reader meets into channel values. It has its own math state and its own copy of the
@@ -15,6 +16,10 @@ public:
 
     /// Whether some wanted channel has a formula, a zero correction or the plug-in's hook.
     bool Evaluates() const { return m_evaluates; }
+
+    /// Copies the channels, which takes a while when there are many. False when the time is up first; then call it
+    /// again. Nothing is evaluated or restarted before it is done. Keep the project in use until then.
+    bool Prepare(std::chrono::steady_clock::time_point deadline);
 
     /// By channel position.
     std::span<const ComputedValue> Stored() const { return m_stored; }
@@ -52,6 +57,9 @@ private:
     std::vector<Source> m_missing;
     std::vector<ComputedValue> m_stored;
     std::vector<ComputedValue> m_values;
-    MathStateSet m_math; ///< these two only when it evaluates
+    // The rest only when it evaluates.
+    MathStateSet m_math;
     ChannelList m_channels;
+    std::vector<const Channel*> m_originals;
+    std::vector<QByteArray> m_formulas; ///< those that belong to the math state
 };

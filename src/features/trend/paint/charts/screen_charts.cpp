@@ -1,5 +1,6 @@
 #include "features/trend/paint/charts/screen_charts.h"
 
+#include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/project.h"
 #include "features/trend/paint/charts/graph_texts.h"
 #include "features/trend/paint/charts/x_range.h"
@@ -87,8 +88,6 @@ void SetupCurve(const GraphState& state, int screenIndex, XCrossMarker& curve)
                   !(state.IsXY() && channel.number == state.xAxisChannel);
     curve.color = style.color;
     curve.unitText = channel.settings.unit;
-    curve.name = FormatAxisDescription(state, channel, !screen.IsDigital());
-    curve.shortName = FormatShortAxisDescription(state, channel);
     curve.divisions = std::max(state.axisLines, 1);
     curve.labelEvery = curve.IsLogarithmic() ? 1 : std::clamp(state.axisLabelStep, 1, curve.divisions);
     ApplyAxisScroll(screen.IsDigital() ? GraphScreen::NeutralScroll : screen.scrollPosition, curve);
@@ -132,6 +131,12 @@ void SetChartLook(const GraphState& state, GraphScreen& screen)
     chart.maxValueAxes = screen.axisCount;
     chart.minimumAxisColumnWidth = state.layout.Scaled(NarrowestAxisColumn);
     chart.stacked = {screen.IsDigital(), screen.firstDigitalLine, screen.visibleLines};
+    chart.describe = [&state, full = !screen.IsDigital()](XCrossMarker& curve) {
+        if (const Channel* const channel = state.project.channels.Find(curve.channelNumber)) {
+            curve.name = FormatAxisDescription(state, *channel, full);
+            curve.shortName = FormatShortAxisDescription(state, *channel);
+        }
+    };
     screen.exposedLeft = 0;
 }
 
@@ -173,6 +178,7 @@ void ConfigureScreenCharts(GraphState& state, QPainter& painter)
 {
     ++state.configurationCount;
     state.channelCount = state.project.channels.Count();
+    state.noGraphicOutput = std::ranges::none_of(state.project.channels, WantsGraphicOutput);
     UpdateTimeStep(state);
     ConfigureXAxis(state);
     for (int index = 0; index < state.screenCount; ++index) {

@@ -40,6 +40,8 @@ void SetSymbol(TrendCurveState& record, const Channel& channel)
 /// The painter looks through a curve's notes at every scan, so it gets only those that can be in view.
 void AddNotes(const GraphState& state, TrendCurveState& record, const Channel& channel)
 {
+    if (channel.events.empty())
+        return;
     const TimeRange shown = VisibleTimes(state);
     const bool all = state.compareMode || !state.HasTimeAxis();
     for (const ChannelEventInfo& event : channel.events) {
@@ -93,6 +95,7 @@ CurveSet::CurveSet(GraphState& state)
 
     state.curveRecords.clear();
     state.curveRecords.resize(state.project.channels.Count());
+    m_curves.reserve(state.curveRecords.size());
     for (const Channel& channel : state.project.channels)
         AddCurve(channel);
     for (const Curve& curve : m_curves)
@@ -113,13 +116,16 @@ void CurveSet::AddCurve(const Channel& channel)
     if (record->chartsShown.none())
         return;
 
+    const Curve* const last = m_curves.empty() ? nullptr : &m_curves.back();
     Curve& curve = m_curves.emplace_back();
     curve.position = channel.number - 1;
     curve.record = record.get();
     const TrendChannelDisplayInfo style = ChannelStyle(m_state, channel);
     curve.normal = MakeStroke(style.color, channel.settings.lineWidth, style.lineType);
     for (int level = 0; level < AlarmLevelCount; ++level) {
-        curve.levels[level] = MakeStroke(LevelColor(channel, level), channel.settings.lineWidth, style.lineType);
+        // Most levels have no shade of their own, and many channels many pens.
+        curve.levels[level] = MakeStroke(LevelColor(channel, level), channel.settings.lineWidth, style.lineType,
+                                         last ? &last->levels[level] : nullptr);
         curve.levels[level].layer = level + 1; // No alarm is hidden by the values around it.
     }
     if (m_state.markerSpacing > 0)
@@ -136,12 +142,15 @@ void CurveSet::AddCurve(const Channel& channel)
     m_state.curveRecords[curve.position] = std::move(record);
 }
 
-CurveSet::Stroke CurveSet::MakeStroke(Color color, int lineWidth, int lineType) const
+CurveSet::Stroke CurveSet::MakeStroke(Color color, int lineWidth, int lineType, const Stroke* like) const
 {
     constexpr std::array Styles{Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::DashDotLine, Qt::DashDotDotLine};
     const Color adjusted = m_state.MainChart().PrintColor(color);
     const int width = qRound((lineWidth > 0 ? lineWidth : m_state.look.lineWidth) * m_state.layout.printScale);
-    return {QPen(ToQColor(adjusted), std::max(width, 1), Styles.at(lineType)), adjusted};
+    const Qt::PenStyle style = Styles.at(lineType);
+    if (like && like->color == adjusted && like->pen.width() == std::max(width, 1) && like->pen.style() == style)
+        return {like->pen, adjusted};
+    return {QPen(ToQColor(adjusted), std::max(width, 1), style), adjusted};
 }
 
 void CurveSet::DrawScan(TrendCurvePainter& painter, double x, TimeValue time, bool join)

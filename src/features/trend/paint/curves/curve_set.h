@@ -43,7 +43,8 @@ public:
     std::span<Curve> Curves() { return m_curves; }
     /// Of the curves' channels, and last that of the x channel of an XY display.
     const std::vector<int>& Positions() const { return m_positions; }
-    Stroke MakeStroke(Color color, int lineWidth, int lineType = 0) const;
+    /// `like` may have the same pen, which is then shared.
+    Stroke MakeStroke(Color color, int lineWidth, int lineType = 0, const Stroke* like = nullptr) const;
 
     /// For one stretch of scans.
     TrendCurvePainter MakePainter(QPainter& painter) { return {painter, m_charts, m_paint, m_records}; }

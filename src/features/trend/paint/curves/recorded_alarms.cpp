@@ -39,18 +39,16 @@ RecordedAlarms::RecordedAlarms(CProject& project, std::span<const int> positions
             position < std::ssize(history->channels) && std::ranges::any_of(history->channels[position], wasOn);
         m_watches.push_back({.position = position, .possible = logged, .bands = {}});
     }
-    if (std::ranges::none_of(m_watches, &Watch::possible))
+    for (Watch& watch : m_watches) {
+        if (watch.possible && DependOnValueOnly())
+            FindBands(watch);
+    }
+    if (!m_needsValues)
         return;
     // Without the run state, which the measurement thread is changing.
     for (const Channel& channel : project.channels)
         m_channels.Append({.settings = channel.settings, .prepared = channel.prepared});
     m_context.channels = &m_channels;
-    if (!DependOnValueOnly())
-        return;
-    for (Watch& watch : m_watches) {
-        if (watch.possible)
-            watch.bands = FindBands(watch);
-    }
 }
 
 RecordedAlarms::Watch RecordedAlarms::WatchLimits(const Channel& channel)
@@ -68,27 +66,30 @@ RecordedAlarms::Watch RecordedAlarms::WatchLimits(const Channel& channel)
 }
 
 /// A plain limit divides the values in two, so each is found by bisection.
-std::vector<RecordedAlarms::Band> RecordedAlarms::FindBands(const Watch& watch)
+void RecordedAlarms::FindBands(Watch& watch)
 {
     constexpr std::int32_t Last = std::bit_cast<std::int32_t>(std::numeric_limits<float>::max());
-    Channel& channel = m_channels[watch.position];
-    const auto levelAt = [&](float value, int only) {
-        return GetChannelAlarmColor(m_project, channel, {.value = {0, value}, .level = only, .recorded = m_context})
-            .level;
+    Channel& channel = m_project.channels[watch.position];
+    const auto levelAt = [&](ScanChannelInfo value, int only) {
+        return GetChannelAlarmColor(m_project, channel, {.value = value, .level = only, .recorded = m_context}).level;
     };
-    std::vector<Band> bands{{-HUGE_VALF}};
+    watch.bands = {{-HUGE_VALF}};
     for (int level = 0; level < StandardLevelCount; ++level) {
-        const int lowest = levelAt(FloatOf(-Last), level);
+        watch.colors[level] = LevelColor(channel, level);
+        if (!channel.settings.levels[level].enabled)
+            continue;
+        const int lowest = levelAt({0, FloatOf(-Last)}, level);
         const auto numbers = std::views::iota(-Last, Last);
-        const auto other = std::ranges::partition_point(
-            numbers, [&](std::int32_t number) { return levelAt(FloatOf(number), level) == lowest; });
+        const auto other = std::ranges::partition_point(numbers, [&](std::int32_t number) {
+            return levelAt({0, FloatOf(number)}, level) == lowest;
+        });
         if (other != numbers.end())
-            bands.push_back({FloatOf(*other)});
+            watch.bands.push_back({FloatOf(*other)});
     }
-    std::ranges::sort(bands, {}, &Band::from);
-    for (Band& band : bands)
-        band.level = levelAt(std::max(band.from, FloatOf(-Last)), -1);
-    return bands;
+    std::ranges::sort(watch.bands, {}, &Band::from);
+    for (Band& band : watch.bands)
+        band.level = levelAt({0, std::max(band.from, FloatOf(-Last))}, -1);
+    watch.levelWithoutValue = levelAt({StatusByte(ValueStatus::NoData), 0}, -1);
 }
 
 void RecordedAlarms::BeginScan(const RecordedDataReader& reader)
@@ -117,8 +118,22 @@ std::optional<Color> RecordedAlarms::ColorOf(int index, const ComputedValue& val
     return alarm.level < 0 ? std::nullopt : std::optional(alarm.color);
 }
 
+int RecordedAlarms::LevelByBands(const Watch& watch, ScanChannelInfo value) const
+{
+    if (value.Status() == ValueStatus::Error || value.Status() == ValueStatus::NoData)
+        return watch.levelWithoutValue;
+    return std::isnan(value.value) ? -1 : LevelIn(watch.bands, value.value);
+}
+
 ChannelAlarmColor RecordedAlarms::LookUp(const Watch& watch, const ComputedValue& value)
 {
-    return GetChannelAlarmColor(m_project, m_channels[watch.position],
+    if (!watch.bands.empty()) {
+        const int level = LevelByBands(watch, value.AsSlot());
+        return level < 0 ? ChannelAlarmColor() : ChannelAlarmColor{watch.colors[level], level};
+    }
+    Channel* const channel = m_needsValues ? &m_channels[watch.position] : m_project.channels.Find(watch.position + 1);
+    if (!channel)
+        return {};
+    return GetChannelAlarmColor(m_project, *channel,
                                 {.value = value.AsSlot(), .recorded = m_context, .intervals = m_history});
 }

@@ -46,6 +46,9 @@ private:
         int position = 0;
         bool possible = false;
         std::vector<Band> bands; ///< rising; empty when more than the value decides
+        // With bands.
+        std::array<Color, StandardLevelCount> colors{};
+        int levelWithoutValue = -1;
     };
 
     static int LevelIn(std::span<const Band> bands, float value)
@@ -57,13 +60,14 @@ private:
     }
 
     Watch WatchLimits(const Channel& channel);
-    std::vector<Band> FindBands(const Watch& watch);
+    void FindBands(Watch& watch);
+    int LevelByBands(const Watch& watch, ScanChannelInfo value) const;
     ChannelAlarmColor LookUp(const Watch& watch, const ComputedValue& value);
 
     CProject& m_project;
     AlarmIntervals* m_history;
     std::vector<Watch> m_watches;
-    ChannelList m_channels; ///< copies, which hold the values of the scan
+    ChannelList m_channels; ///< copies, which hold the values of the scan; only where limits need these
     bool m_needsValues = false;
     RecordedContext m_context;
 };

@@ -26,6 +26,7 @@ constexpr int LongestJoin = 100;
 /// From this step on, seeking is cheaper than passing over the blocks.
 constexpr int StepWorthSeeking = 500;
 constexpr int ValuesPerClockCheck = 4096;
+constexpr std::chrono::milliseconds LongBeginning{30};
 
 // Of a stretch that one thread reads at a time. Less data are not worth several threads.
 constexpr std::int64_t FewestValues = 8192;
@@ -120,8 +121,7 @@ private:
     bool CanReadInParallel() const
     {
         return !m_state.IsProfile() && m_step <= 1 && !IsBand(m_file.kind) && m_reader.HasData() &&
-               !ScanDecoder(m_state.project, m_curves.Positions(), true).Evaluates() &&
-               m_state.project.settings.format.saveMode == SaveMode::FixedBlocks &&
+               !m_reader.Evaluates() && m_state.project.settings.format.saveMode == SaveMode::FixedBlocks &&
                (m_alarmCurves.empty() || m_alarms->DependOnValueOnly()) &&
                (m_endBlock - m_firstBlock) * std::ssize(m_curves.Curves()) > FewestValues;
     }
@@ -417,8 +417,13 @@ public:
         if (m_curves.Curves().empty())
             return Result::Done;
         for (; m_next < std::ssize(m_files); ++m_next) {
-            if (!m_pass)
+            if (!m_pass) {
+                const Clock::time_point start = Clock::now();
                 m_pass.emplace(m_state, m_curves, m_files[m_next], m_next == 0 && !m_state.compareMode);
+                // With thousands of channels that was enough for one call.
+                if (Clock::now() >= deadline && Clock::now() - start > LongBeginning)
+                    return Result::More;
+            }
             if (!m_pass->Draw(painter, deadline))
                 return Result::More;
             m_pass.reset();

@@ -151,7 +151,7 @@ bool SuitsScreen(const GraphState& state, const Channel& channel, ScreenKind kin
 {
     if (kind == ScreenKind::Digital)
         return WantsDigitalDisplay(channel);
-    return WantsGraphicOutput(channel) || std::ranges::none_of(state.project.channels, WantsGraphicOutput);
+    return WantsGraphicOutput(channel) || state.noGraphicOutput;
 }
 
 bool ScreenShowsChannel(const GraphState& state, const Channel& channel, int screen)

@@ -220,6 +220,7 @@ struct GraphState {
     bool redrawBusy = false;     ///< curves are being drawn
     bool redrawDeferred = false; ///< they were left out, since `instantRedraw` is off
     bool chartsConfigured = false;
+    bool noGraphicOutput = false; ///< wanted by no channel
     int configurationCount = 0;   ///< tells a painter that the charts are no longer those it began with
     bool dataFileMissing = false; ///< found by a painter; a window then says so and closes
     GraphLayout layout;

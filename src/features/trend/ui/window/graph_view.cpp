@@ -33,6 +33,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto HousekeepingPeriod = 500ms;
+constexpr int LongBeginningMilliseconds = 40;
 constexpr int ProgressAfterMilliseconds = 300;
 constexpr int LongReadMilliseconds = 2000;
 constexpr int FullProgress = 100;
@@ -62,9 +63,6 @@ GraphView::GraphView(CProject& project, QWidget* parent)
     setAttribute(Qt::WA_OpaquePaintEvent);
     setMouseTracking(true);
     m_state.paintCursors = [this](QPainter& painter) { PaintCursors(m_state, painter); };
-    m_redrawTimer.setSingleShot(true);
-    m_redrawTimer.callOnTimeout([this] { RepaintNow(); });
-    m_sliceTimer.callOnTimeout([this] { ContinueRedraw(); });
     m_cursorTimer.setSingleShot(true);
     m_cursorTimer.callOnTimeout([this] {
         // Readers that were closed meanwhile stay closed: their file may be about to change.
@@ -295,12 +293,12 @@ void GraphView::OnNewValues()
 {
     if (!m_state.online || m_state.showHistory || IsRedrawing() || !MayDraw())
         return;
-    if (m_picture.PaintNewScans())
+    m_redrawAge.start();
+    const bool changed = m_picture.PaintNewScans();
+    if (m_state.redrawBusy)
+        GoOnDrawing();
+    else if (changed)
         update();
-    if (m_state.redrawBusy) {
-        m_redrawAge.start();
-        ContinueRedraw();
-    }
 }
 
 void GraphView::OnHousekeeping()
@@ -326,7 +324,7 @@ void GraphView::RedrawScreens()
     if (m_paintingElsewhere)
         return;
     StopRedraw();
-    m_redrawTimer.start(0ms);
+    m_redrawTimer.Start();
 }
 
 void GraphView::RedrawIf(bool changed)
@@ -347,7 +345,7 @@ void GraphView::StopRedraw()
 {
     if (m_state.redrawBusy)
         m_picture.Stop();
-    m_sliceTimer.stop();
+    m_sliceTimer.Stop();
     SetReading(false);
     m_controls.SetLongRead(false);
     if (std::exchange(m_progressShown, false))
@@ -368,7 +366,7 @@ void GraphView::SetReading(bool reading)
 
 void GraphView::RepaintNow()
 {
-    m_redrawTimer.stop();
+    m_redrawTimer.Stop();
     if (!MayDraw() || (!isVisible() && m_state.printPending == PrintPending::None))
         return;
     StopRedraw();
@@ -377,8 +375,9 @@ void GraphView::RepaintNow()
         return;
     }
     m_needsFullRedraw = false;
+    m_redrawAge.start();
     if (Guarded("GraphView::OnDraw", [this] { BeginRedraw(); }))
-        ContinueRedraw();
+        GoOnDrawing();
 }
 
 void GraphView::BeginRedraw()
@@ -392,9 +391,18 @@ void GraphView::BeginRedraw()
     m_controls.PlaceScreenControls();
     m_picture.BeginRedraw();
     m_controls.PlaceChartControls();
-    m_redrawAge.start();
     if (PrintsUnseen())
         m_picture.Stop();
+}
+
+/// At once, so that a short redraw is never seen without its curves. With thousands of them, the beginning has taken
+/// long enough for one turn.
+void GraphView::GoOnDrawing()
+{
+    if (!m_state.redrawBusy || !m_redrawAge.hasExpired(LongBeginningMilliseconds))
+        return ContinueRedraw();
+    SetReading(!m_state.online);
+    m_sliceTimer.Start();
 }
 
 void GraphView::ContinueRedraw()
@@ -407,13 +415,15 @@ void GraphView::ContinueRedraw()
         return;
     }
     SetReading(!m_state.online);
-    m_sliceTimer.start(0ms);
     m_controls.SetLongRead(m_redrawAge.hasExpired(LongReadMilliseconds));
-    if (!m_redrawAge.hasExpired(ProgressAfterMilliseconds))
-        return;
-    if (!std::exchange(m_progressShown, true))
-        Connected<FrameHost>().ShowStatusProgress(FullProgress);
-    Connected<FrameHost>().SetStatusProgress(m_picture.Progress());
+    if (m_redrawAge.hasExpired(ProgressAfterMilliseconds)) {
+        if (!std::exchange(m_progressShown, true))
+            Connected<FrameHost>().ShowStatusProgress(FullProgress);
+        // Handles events, in which the next turn must not come yet.
+        Connected<FrameHost>().SetStatusProgress(m_picture.Progress());
+    }
+    if (m_state.redrawBusy)
+        m_sliceTimer.Start();
 }
 
 void GraphView::EndRedraw()

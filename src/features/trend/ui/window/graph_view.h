@@ -6,6 +6,7 @@
 #include "features/trend/paint/trend_picture.h"
 #include "features/trend/ui/window/graph_controls.h"
 #include "features/trend/ui/window/graph_mouse.h"
+#include "features/trend/ui/window/turn_timer.h"
 #include "toolkit/frames/x_view.h"
 
 #include <QElapsedTimer>
@@ -99,6 +100,7 @@ private:
     void OnNewValues();
     void OnHousekeeping();
     void BeginRedraw();
+    void GoOnDrawing();
     void ContinueRedraw();
     void EndRedraw();
     void SetReading(bool reading);
@@ -115,8 +117,8 @@ private:
     std::vector<int> m_channelIds; ///< of the channels that the curves were made for
     QPointer<XView> m_cursorWindow;
 
-    QTimer m_redrawTimer;
-    QTimer m_sliceTimer;
+    TurnTimer m_redrawTimer{[this] { RepaintNow(); }};
+    TurnTimer m_sliceTimer{[this] { ContinueRedraw(); }};
     QTimer m_cursorTimer;
     QTimer m_housekeepingTimer;
     QElapsedTimer m_redrawAge;

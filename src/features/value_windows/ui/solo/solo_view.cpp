@@ -37,6 +37,8 @@ SoloView::SoloView(CProject& project, const LiveWindowOptions<SoloViewSettings>*
         m_settings.locked = options && options->settings.locked;
     }
     SetControlId(*m_selector, IdSelector);
+    // Its size is given, and to measure the texts of thousands of channels takes long.
+    m_selector->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     m_selector->setFont(MakeFont("Tahoma", SelectorFontHeight, LogicalFont::BoldWeight));
     m_selector->setEnabled(!m_settings.locked);
     connect(m_selector, &QComboBox::activated, this, [this] {

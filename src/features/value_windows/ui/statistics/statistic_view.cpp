@@ -238,14 +238,22 @@ void StatisticView::FillGroupTree(const QString& path, const std::vector<int>& c
 
 void StatisticView::MatchResultsToChannels()
 {
-    QStringList before = std::exchange(m_resultSources, ChannelSources(*m_project));
-    before.resize(std::ssize(m_job.results));
+    const QStringList before = std::exchange(m_resultSources, ChannelSources(*m_project));
+    // Of channels that are alike, the first gets the first result.
+    constexpr qsizetype None = -1;
+    QHash<QString, qsizetype> places;
+    std::vector<qsizetype> nextAlike(std::min<std::size_t>(before.size(), m_job.results.size()));
+    for (qsizetype position = std::ssize(nextAlike) - 1; position >= 0; --position) {
+        nextAlike[position] = places.value(before[position], None);
+        places.insert(before[position], position);
+    }
     std::vector<ChannelStatistic> results;
     for (const QString& source : std::as_const(m_resultSources)) {
-        const qsizetype position = before.indexOf(source);
-        results.push_back(position < 0 ? ChannelStatistic() : m_job.results[position]);
-        if (position >= 0)
-            before[position].clear();
+        const auto place = places.find(source);
+        const bool known = place != places.end() && *place != None;
+        results.push_back(known ? m_job.results[*place] : ChannelStatistic());
+        if (known)
+            *place = nextAlike[*place];
     }
     m_job.results = std::move(results);
 }
