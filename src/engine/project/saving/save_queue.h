@@ -19,6 +19,7 @@ struct QueuedSave : SaveInfo {
     std::uint32_t scansPerRequest = 1; ///< Project data: what the sender's buffer holds.
     TimeValue lastScanTime = 0;        ///< Project data.
 
+    std::optional<TimeValue> awaySince;    ///< A deletion: stands for a missing `lastScan` when the drive comes back.
     std::optional<PendingWrite> tornWrite; ///< An attempt whose remains could not be cut off at once.
     std::uint32_t errorCount = 0;
     double lastErrorTime = 0; ///< In performance seconds.

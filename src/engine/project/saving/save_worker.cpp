@@ -9,6 +9,8 @@
 #include "common/log/step_trace.h"
 #include "common/time/clock.h"
 #include "engine/hooks/batch_files.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
 #include "engine/project/math/sample_window.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
@@ -85,6 +87,14 @@ std::shared_ptr<CProject> FindProject(const QUuid& guid)
     const auto projects = OpenProjects();
     const auto found = std::ranges::find(projects, guid, [](const auto& project) { return project->settings.guid; });
     return found != projects.end() ? *found : nullptr;
+}
+
+/// Another program that reaches its drive may go on with the project there. Nobody else writes second copies.
+bool IsOwnDataFile(const QueuedSave& deletion)
+{
+    const auto project = FindProject(deletion.copyOf);
+    const QString home = project ? project->settings.home.path.Get() : QString();
+    return project && IsFollowUpFileOf(home.isEmpty() ? GetDataBasePath(*project) : home, deletion.path);
 }
 
 void RemoveImages(const QString& dataFile)
@@ -208,16 +218,20 @@ SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
 
 SaveWorker::Outcome SaveWorker::Delete(QueuedSave& request)
 {
-    if (const QString target = m_alternative.TargetOf(request); request.errorCount++ == 0 && target != request.path)
+    const bool isFirstAttempt = request.errorCount++ == 0;
+    if (const QString target = m_alternative.TargetOf(request); isFirstAttempt && target != request.path)
         RemoveFile(target);
     // A file that is being replaced may be on a drive that is away, and would come back with it.
     const bool isAway = request.flags.Has(SaveFlag::Rewrite) && !IsDirectory(GetFileDirectory(request.path));
-    const auto project = request.lastScan ? FindProject(request.copyOf) : nullptr;
-    if (isAway || (request.lastScan && !project)) {
-        m_replaced.Add(request.path, {request.copyOf, request.lastScan.value_or(GetLocalTimeSeconds())});
+    if (isAway && isFirstAttempt && IsOwnDataFile(request))
+        request.awaySince = GetLocalTimeSeconds();
+    const std::optional<TimeValue> lastScan = request.lastScan ? request.lastScan : request.awaySince;
+    const auto project = lastScan ? FindProject(request.copyOf) : nullptr;
+    if (isAway || (lastScan && !project)) {
+        m_replaced.Add(request.path, {request.copyOf, lastScan.value_or(GetLocalTimeSeconds())});
         return isAway && !m_shuttingDown ? Outcome::Kept : Outcome::Done;
     }
-    if (!project || !HoldsLaterScans(*project, request.path, *request.lastScan)) {
+    if (!project || !HoldsLaterScans(*project, request.path, *lastScan)) {
         RemoveFile(request.path);
         m_writer.ForgetRemains(request.path);
         if (request.lastScan)

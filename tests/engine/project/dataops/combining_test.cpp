@@ -217,6 +217,33 @@ TEST_P(Combining, SecondCopiesThatWereToBeReplacedAreReplacedAfterARestartUnless
     EXPECT_EQ(ReadTestFile(TestPath("copy/Plant~00002.dat")), restored + "new");
 }
 
+TEST_P(Combining, WhatAnotherProgramHasRecordedWhileTheDriveWasAwayIsNotReplaced)
+{
+    MakeSource("Other", 30, 10);
+    const QByteArray since = ReadTestFile(TestPath("Other.dat"));
+    project = MakeTestProject(3);
+    project->settings.format.saveMode = GetParam();
+    QDir().mkpath(TestPath("home"));
+    SetProjectPath(*project, TestPath("home/Plant.pro"));
+    UseTwoFilesInTurn();
+    PrepareSaved();
+    RecordScans(0, 10);
+    NextAutoFile();
+    RecordScans(10, 10);
+    clock.Set(Start + 20);
+    ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
+    for (const int scan : {20, 21}) {
+        NextAutoFile();
+        Assemble(Start + scan, std::vector<ScanChannelInfo>(project->layout.storedChannelCount));
+        EXPECT_FALSE(TheSaveManager().Drain());
+    }
+    ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("home")));
+    WriteTestFile(TestPath("home/Plant~00001.dat"), since);
+    TheSaveManager().Drain();
+    EXPECT_TRUE(ReadTestFile(TestPath("home/Plant~00001.dat")).startsWith(since));
+    EXPECT_FALSE(QFile::exists(TestPath("home/Plant~00002.dat")));
+}
+
 TEST_P(Combining, ASeriesThatIsStartedAgainWhileAwayStillKnowsItsFilesAtHome)
 {
     UseNumberedAutoFiles();
