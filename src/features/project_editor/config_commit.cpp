@@ -132,12 +132,16 @@ bool KeepsFixedBlocks(const ConfigSession& session)
 
 bool IsFreeToSave(const ConfigSession& session)
 {
-    const CProject& document = *session.document;
-    if (!IsRecordedElsewhere(document.files.path) &&
-        !(session.editingCopy && !document.IsMeasuring() && IsRecordedWithOtherChannels(document)))
-        return true;
-    ShowMessage(text::GridProjectInUse);
-    return false;
+    CProject& document = *session.document;
+    const std::int64_t fileTime = GetProjectFileTime(document.files.path);
+    if (IsRecordedElsewhere(document.files.path) ||
+        (session.editingCopy && !document.IsMeasuring() && IsRecordedWithOtherChannels(document))) {
+        ShowMessage(text::GridProjectInUse);
+        return false;
+    }
+    // With the changes, the document would seem to differ from what another program has stored.
+    document.files.knownFileTime = fileTime;
+    return true;
 }
 
 void StoreImageExports(const ConfigSession& session)
