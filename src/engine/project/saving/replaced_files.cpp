@@ -17,8 +17,11 @@ std::optional<ReplacedFile> ReplacedFiles::Find(const QString& path)
 
 void ReplacedFiles::Add(const QString& path, const ReplacedFile& file)
 {
-    if (Files().emplace(path, file).second)
-        Store();
+    const auto [known, isNew] = Files().emplace(path, file);
+    if (!isNew && known->second.project == file.project)
+        return;
+    known->second = file;
+    Store();
 }
 
 void ReplacedFiles::Remove(const QString& path)

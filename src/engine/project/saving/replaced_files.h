@@ -18,7 +18,7 @@ struct ReplacedFile {
 class ReplacedFiles {
 public:
     std::optional<ReplacedFile> Find(const QString& path);
-    /// Keeps what is known of the path already.
+    /// Keeps what is known of the path already, unless another project has left it.
     void Add(const QString& path, const ReplacedFile& file);
     void Remove(const QString& path);
 

@@ -10,6 +10,7 @@
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/saving/project_upkeep.h"
+#include "engine/project/saving/replaced_files.h"
 #include "engine/settings/program/settings.h"
 #include "platform/file_system.h"
 #include "support/file_size_limit.h"
@@ -192,6 +193,8 @@ TEST_P(Combining, AFileThatASeriesReplacedWhileItsHomeWasAwayIsReplacedAfterARes
 
 TEST_P(Combining, SecondCopiesThatWereToBeReplacedAreReplacedAfterARestartUnlessTheyWereRestored)
 {
+    // An earlier project of this name has been deleted.
+    ReplacedFiles().Add(TestPath("copy/Plant~00001.dat"), {QUuid::createUuid(), Start});
     project->settings.secondCopy = {true, TestPath("copy")};
     QDir().mkpath(TestPath("copy"));
     UseTwoFilesInTurn();
