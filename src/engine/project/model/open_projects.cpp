@@ -45,13 +45,6 @@ bool IsValidProject(const CProject* project)
     return entry != Lists().open.end() && !entry->project.expired();
 }
 
-std::shared_ptr<CProject> RetainProject(const CProject* project)
-{
-    std::scoped_lock lock(Lists().mutex);
-    const auto entry = std::ranges::find(Lists().open, project, &OpenProject::address);
-    return entry != Lists().open.end() ? entry->project.lock() : nullptr;
-}
-
 std::vector<std::shared_ptr<CProject>> ProjectDocuments()
 {
     std::scoped_lock lock(Lists().mutex);

@@ -13,9 +13,6 @@ std::vector<std::shared_ptr<CProject>> OpenProjects();
 /// Whether a pointer that was kept across a wait still names a project.
 bool IsValidProject(const CProject* project);
 
-/// The same test, giving a share in the project; null when it is gone.
-std::shared_ptr<CProject> RetainProject(const CProject* project);
-
 /// The documents: the projects that were opened or created for the user, with or without windows, in that order.
 /// This list owns them until they are closed; the main tick serves them.
 std::vector<std::shared_ptr<CProject>> ProjectDocuments();

@@ -85,7 +85,6 @@ TEST(Project, IsOpenUntilItsLastOwnerLetsGo)
     }
     EXPECT_FALSE(IsValidProject(address));
     EXPECT_FALSE(IsValidProject(nullptr));
-    EXPECT_EQ(RetainProject(address), nullptr);
     EXPECT_EQ(OpenProjects(), std::vector{hidden});
 
     DecrementUseCount(*hidden);

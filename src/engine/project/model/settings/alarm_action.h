@@ -71,7 +71,6 @@ struct AlarmActionInfo {
     int workValue = 0;
 
     OutputBehaviour Behaviour() const { return static_cast<OutputBehaviour>(option); }
-    AlarmImageMode ImageMode() const { return static_cast<AlarmImageMode>(option); }
     bool MailsAtAlarmEnd() const { return option != 0; }
     bool RunsAtAlarmStart() const { return (option & ScriptAtAlarmStart) != 0; }
     bool RunsAtAlarmEnd() const { return (option & ScriptAtAlarmEnd) != 0; }
