@@ -165,6 +165,10 @@ StartPhase CZelkApp::GetStartPhase() const
 {
     return m_state->startPhase;
 }
+void CZelkApp::AwaitUser()
+{
+    m_state->startPhase = StartPhase::AwaitingUser;
+}
 bool CZelkApp::OwnsWorkFolder() const
 {
     return m_state->ownsWorkFolder;
@@ -355,7 +359,7 @@ bool CZelkApp::LogInAtStart(bool resumed)
     if (!IsUserAdministrationActive())
         return true;
     const bool atWork = resumed || TheEngine().GetProjectCount() > 0 || LastSettings()->kioskParts != 0;
-    m_state->startPhase = StartPhase::AwaitingUser;
+    AwaitUser();
     const bool mayCancel = (!atWork || !IsNormalMode()) && !Connected<BatchSession>().IsActive();
     return Connected<LoginControl>().LoginAtStart(mayCancel) || platform::IsStopRequested();
 }
@@ -368,10 +372,7 @@ void CZelkApp::FinishStart(bool resumed, bool firstStart)
     if (const BatchSettings batch = Settings()->batch; batch.loadDatabaseAtStart)
         Connected<BatchFiles>().OpenBatchDatabase(batch.startupDatabase);
     ShowStartupLayoutAfterLogin();
-    if (ResumeAfterSmartQuit(resumed || !m_state->ownsWorkFolder)) {
-        m_state->startPhase = StartPhase::AwaitingUser;
-        ShowWindowsOfLastSession();
-    }
+    ResumeAfterSmartQuit(resumed || !m_state->ownsWorkFolder);
     if (IsNormalMode() && m_state->ownsWorkFolder)
         TheDAManager().UpdateRunningProjects();
 

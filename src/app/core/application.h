@@ -45,6 +45,8 @@ public:
     void InstallCrashReport();
 
     StartPhase GetStartPhase() const;
+    /// The start goes on to what may ask him something.
+    void AwaitUser();
     KeepAlive& Restarter();
     ScriptRunner& Scripts();
     MainTick& Tick();

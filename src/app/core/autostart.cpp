@@ -1,5 +1,6 @@
 #include "app/core/autostart.h"
 
+#include "app/core/application.h"
 #include "app/core/main_window.h"
 #include "app/service/service_status.h"
 #include "common/brief_notes.h"
@@ -130,6 +131,7 @@ void ShowStartLayout(const QString& name)
     // First of all, since a window may ask a question, during which the queue runs.
     std::vector<std::shared_ptr<CProject>> queued = ProjectDocuments();
     std::erase_if(queued, [](const auto& project) { return !WithdrawQueuedLayout(*project); });
+    TheApp().AwaitUser();
     if (Connected<WindowLayouts>().ShowLayoutByName(nullptr, name))
         return;
     ProjectViews& views = Connected<ProjectViews>();
@@ -239,23 +241,18 @@ void WaitForStartupWork()
     }
 }
 
-bool ResumeAfterSmartQuit(bool alreadyResumed)
+void ResumeAfterSmartQuit(bool alreadyResumed)
 {
     if (!IsNormalDesktop() || !LastSettings()->smartQuitRestart)
-        return false;
+        return;
     if (!alreadyResumed)
         TheDAManager().ResumeRunningProjects();
     // What is not done yet is left to the next start.
     if (platform::IsStopRequested())
-        return false;
+        return;
     TheDAManager().SetRestartingItself(false);
     ChangeLastSettings([](LastSettingsInfo& last) { last.smartQuitRestart = false; });
     SaveLastSettings();
-    return true;
-}
-
-void ShowWindowsOfLastSession()
-{
     ShowStartLayout(LastSettingsLayout);
     Connected<WindowLayouts>().RemoveLayout(nullptr, LastSettingsLayout);
 }

@@ -14,10 +14,8 @@ void ShowStartupLayoutAfterLogin();
 /// Lets the queued scripts and commands that are due run. The tick must be going.
 void WaitForStartupWork();
 
-/// After the login: the projects that "Smart quit" left. True when its windows are to come back, too.
-bool ResumeAfterSmartQuit(bool alreadyResumed);
-/// Some of them ask what to show.
-void ShowWindowsOfLastSession();
+/// After the login: the projects and windows that "Smart quit" left.
+void ResumeAfterSmartQuit(bool alreadyResumed);
 
 void ConnectServersAtStart();
 
