@@ -9,64 +9,15 @@
 
 namespace {
 
-// Those whose feature is not built yet. Strike a name when you connect it, and leave the empty lines: they let two
-// such changes merge.
-// clang-format off
-const std::set<QString> Waiting{
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-
-};
-// clang-format on
-
 /// Their own bodies do the work; only tests put another in their place.
 const std::set<QString> CompleteAsTheyAre{"PrintSpooler"};
 
-TEST(Connections, TheStartedProgramHasEveryInterfaceConnectedThatIsNotWaiting)
+TEST(Connections, TheStartedProgramHasEveryInterfaceConnected)
 {
     const RunningProgram program;
     ASSERT_TRUE(AllInterfaces.contains("Prompts"));
-    for (const auto& [name, isConnected] : AllInterfaces) {
-        if (Waiting.contains(name))
-            EXPECT_FALSE(isConnected()) << qPrintable(name) << " is connected: strike it from the waiting list";
-        else if (!CompleteAsTheyAre.contains(name))
-            EXPECT_TRUE(isConnected()) << qPrintable(name) << " is neither connected nor on the waiting list";
-    }
-    for (const QString& name : Waiting)
-        EXPECT_TRUE(AllInterfaces.contains(name)) << qPrintable(name) << " is gone: strike it from the waiting list";
+    for (const auto& [name, isConnected] : AllInterfaces)
+        EXPECT_TRUE(isConnected() || CompleteAsTheyAre.contains(name)) << qPrintable(name);
 }
 
 } // namespace
