@@ -2,7 +2,9 @@
 
 #include "common/connector.h"
 #include "common/files/files.h"
+#include "common/numbers/bit_buffer.h"
 #include "common/prompts.h"
+#include "features/trend/paint/interaction/graph_cursors.h"
 #include "features/trend/paint/output/trend_export.h"
 #include "features/trend/paint/output/trend_printing.h"
 #include "support/scripted_prompts.h"
@@ -111,6 +113,14 @@ TEST_F(TrendOutput, APictureInPiecesLooksLikeOneInOneGo)
         ++pieces;
     EXPECT_GT(pieces, 1);
     EXPECT_EQ(image, whole);
+}
+
+TEST_F(TrendOutput, WithoutAChannelForGraphicsAllAreShownFromTheBeginning)
+{
+    for (Channel& channel : project->channels)
+        channel.settings.display.Clear(DisplayFlag::Graphic);
+    Open();
+    EXPECT_EQ(BitsToIntList(ShownChannels(state), 3, 1), (std::vector{1, 2, 3}));
 }
 
 TEST_F(TrendOutput, SplitsPagesByTimeAndByCount)

@@ -4,6 +4,7 @@
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/groups/channel_groups.h"
+#include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -199,6 +200,7 @@ void InitGraphState(GraphState& state, const GraphicPrintJobInfo* printRequest)
 {
     CProject& project = state.project;
     state.channelCount = project.channels.Count();
+    state.noGraphicOutput = std::ranges::none_of(project.channels, WantsGraphicOutput);
     state.updateFlags.Set(GraphUpdate::Channels);
     state.dafActive = project.settings.alarms.useDynamicAlarmFile;
     FindTimeRange(state);
