@@ -419,8 +419,11 @@ void GraphView::ContinueRedraw()
     if (m_redrawAge.hasExpired(ProgressAfterMilliseconds)) {
         if (!std::exchange(m_progressShown, true))
             Connected<FrameHost>().ShowStatusProgress(FullProgress);
-        // Handles events, in which the next turn must not come yet.
+        // Handles events, in which the next turn must not come yet, but the window may be closed.
+        const QPointer<GraphView> self(this);
         Connected<FrameHost>().SetStatusProgress(m_picture.Progress());
+        if (!self)
+            return;
     }
     if (m_state.redrawBusy)
         m_sliceTimer.Start();

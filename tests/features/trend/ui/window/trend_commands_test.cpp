@@ -1,3 +1,4 @@
+#include "common/connector.h"
 #include "common/files/files.h"
 #include "engine/project/daf/daf_file.h"
 #include "engine/project/daf/daf_list.h"
@@ -9,6 +10,7 @@
 #include "features/trend/paint/interaction/graph_cursors.h"
 #include "features/trend/ui/dialogs/cursor_operations_dialog.h"
 #include "support/scripted_prompts.h"
+#include "toolkit/frames/frame_host.h"
 #include "toolkit/frames/window_registry.h"
 #include "trend_window_fixture.h"
 #include "workbench/main/window_requests.h"
@@ -17,6 +19,7 @@
 #include <QMimeData>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QThread>
 
 namespace {
 
@@ -83,6 +86,29 @@ TEST_F(TrendCommands, StopAndEscapeEndALongRead)
         EXPECT_FALSE(project->views.readingRecordedData);
         EXPECT_EQ(project->document.useCount, 0);
     }
+}
+
+TEST_F(TrendCommands, AWindowMayBeClosedWhileItShowsTheProgressOfALongRead)
+{
+    struct Host : FrameHost {
+        void SetStatusProgress(int) override
+        {
+            if (!frame)
+                return;
+            QMetaObject::invokeMethod(frame, &MDIFrame::ForceClose, Qt::QueuedConnection);
+            QApplication::processEvents();
+            QApplication::processEvents();
+        }
+        QPointer<CGraphFrame> frame;
+    } host;
+    const Connection<FrameHost> connection(host);
+    RecordRun(10000, 0, Level);
+    OpenWindow();
+    host.frame = frame;
+    ASSERT_NO_FATAL_FAILURE(BeginLongRead());
+    QThread::msleep(301);
+    EXPECT_TRUE(QTest::qWaitFor([this] { return !frame; }));
+    EXPECT_EQ(project->document.useCount, 0);
 }
 
 TEST_F(TrendCommands, AStoppedLiveWindowGoesOnWithTheNewScansOnly)
