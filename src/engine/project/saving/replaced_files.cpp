@@ -1,5 +1,6 @@
 #include "engine/project/saving/replaced_files.h"
 
+#include "common/files/crc_trailer.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/text_cursor.h"
@@ -35,7 +36,11 @@ std::map<QString, ReplacedFile>& ReplacedFiles::Files()
     if (m_files)
         return *m_files;
     m_files.emplace();
-    const QByteArray content = ReadFileToBuffer(GetProgramPath(ProgramPath::ReplacedFiles));
+    QByteArray content = ReadFileToBuffer(GetProgramPath(ProgramPath::ReplacedFiles));
+    // A damaged time could let newer recordings go.
+    if (!VerifyBufferCrc(content, CrcCheck::Strict))
+        return *m_files;
+    StripCrcTrailerFromBuffer(content);
     for (TextCursor cursor(content); !cursor.AtEnd();) {
         const QString path = cursor.TakeText();
         ReplacedFile file{.project = ParseGuid(cursor.TakeText())};
@@ -53,6 +58,6 @@ void ReplacedFiles::Store()
         content += FormatStored("%s\r\n%s\r\n%lf\r\n", path, FormatGuid(file.project), file.lastScan);
     if (content.isEmpty())
         RemoveFile(list);
-    else if (!WriteWholeFile(list, content))
+    else if (!WriteFileWithCrc(list, content, true))
         WriteLogLine("Cannot write " + list);
 }

@@ -1,0 +1,20 @@
+#include "engine/project/saving/replaced_files.h"
+
+#include "engine/settings/startup/program_paths.h"
+#include "support/test_engine.h"
+#include "support/test_folder.h"
+
+#include <gtest/gtest.h>
+
+TEST(ReplacedFiles, AreKnownToTheNextRunUnlessTheirListIsDamaged)
+{
+    UseTestFolderForProgram();
+    const QString path = QStringLiteral("/plant/Ωμέγα~00001.dat");
+    ReplacedFiles().Add(path, {QUuid::createUuid(), 1735063509.25});
+    ASSERT_TRUE(ReplacedFiles().Find(path));
+    EXPECT_EQ(ReplacedFiles().Find(path)->lastScan, 1735063509.25);
+
+    const QString list = GetProgramPath(ProgramPath::ReplacedFiles);
+    WriteTestFile(list, ReadTestFile(list).replace("1735063509", "9735063509"));
+    EXPECT_FALSE(ReplacedFiles().Find(path)) << "scans of centuries would go";
+}
