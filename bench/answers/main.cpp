@@ -123,17 +123,20 @@ void WriteAlarms(CProject& project)
 
 void MeasureTrend(CProject& project, const QTemporaryDir& folder)
 {
-    OpenRecordedTrend(project, {});
-    CGraphFrame* const frame = FindGraphWindow(&project, GraphWindowKind::Trend);
+    CGraphFrame* frame = nullptr;
+    const auto finish = [&] {
+        while (frame->Graph().IsRedrawing())
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    };
+    Measure("the trend's first picture", [&] {
+        OpenRecordedTrend(project, {});
+        frame = FindGraphWindow(&project, GraphWindowKind::Trend);
+        finish();
+    });
     GraphView& view = frame->Graph();
     const auto output = [&](const std::function<void()>& paint) {
         view.RunBusy([&] { view.PaintElsewhere("Output", paint); });
     };
-    const auto finish = [&] {
-        while (view.IsRedrawing())
-            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
-    };
-    Measure("the trend's first picture", finish);
     Measure("export of a picture", [&] {
         output(
             [&] { ExportGraphic(view.State(), GraphicExportKind::Bitmap, folder.filePath("trend.bmp"), view.size()); });
