@@ -14,7 +14,7 @@ public:
     ChildProcess(const QString& program, const QStringList& arguments);
     ~ChildProcess();
 
-    /// The next line of its output, without the line end; empty when none comes within half a minute.
+    /// The next line of its output, without the line end; empty when the program has ended.
     QByteArray ReadLine();
     /// SIGTERM; returns the exit code, or -1 when it did not end by itself.
     int Terminate();

@@ -170,8 +170,7 @@ void TakeChannels(CProject& project, ChannelList channels)
             CopyRunState(channel, *old);
     }
     std::swap(project.channels, channels);
-    if (project.document.useCount > 0)
-        project.views.retiredChannels.push_back(std::move(channels));
+    project.views.retiredChannels.push_back(std::move(channels));
     for (Channel& channel : project.channels)
         ResolveAlarmReferences(channel, project);
 }

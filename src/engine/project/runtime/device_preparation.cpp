@@ -48,6 +48,7 @@ public:
         const auto [place, added] = m_tables.try_emplace(device);
         if (added) {
             const std::vector<DeviceChannelInfo>& table = GetDevice(device).channelInfo;
+            place->second.reserve(static_cast<qsizetype>(table.size()));
             for (int input = static_cast<int>(table.size()) - 1; input >= 0; --input)
                 place->second.insert(table[input].name, input);
         }
@@ -313,11 +314,15 @@ void NotifyChannelTexts(const CProject& project, bool withTexts)
         return;
     QByteArray notice = FormatBytes("\x01UPDATE:%d,%d,0,0,0,0,0,0\n", withTexts, project.channels.Count());
     if (withTexts) {
+        // Not `Format`, which takes too long for thousands of channels.
+        QString texts;
         for (const Channel& channel : project.channels) {
             const ChannelSettings& settings = channel.settings;
-            notice +=
-                FormatStored("%s\n%s\n%s\n%d\n", settings.unit, settings.tag, settings.comment, settings.decimals);
+            for (const QString& text : {settings.unit, settings.tag, settings.comment})
+                texts += text + u'\n';
+            texts += QString::number(settings.decimals) + u'\n';
         }
+        notice += ToStoredText(texts);
     }
     Connected<RemoteServer>().ZServNotifyProjectClients(project, ZCLIENT_MSG_CHANNEL_TEXTS, {.text = notice});
 }

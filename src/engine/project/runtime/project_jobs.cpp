@@ -78,8 +78,10 @@ Flags<ProjectJob> UpdateViews(CProject& project)
     }
     if (project.run.serviceJobs.Take(ServiceJob::RecordingStopped))
         views.UpdateLiveViews(project, ProjectViewHint::RecordingStopped);
-    if (project.run.jobs.Take(ProjectJob::SettingsChanged))
+    if (project.run.jobs.Take(ProjectJob::SettingsChanged)) {
+        taken.Set(ProjectJob::SettingsChanged);
         views.UpdateAllViews(project, ProjectViewHint::SettingsChanged);
+    }
     if (project.run.jobs.Take(ProjectJob::RightsChanged))
         views.UpdateAllViews(project, ProjectViewHint::RightsChanged);
     return taken;
@@ -297,7 +299,8 @@ void ProcessFileFlags(CProject& project)
     if (serviceJobs.Take(ServiceJob::SaveAutoFileList))
         SaveAFInfo(project);
     Connected<RemoteServer>().SendAlarmSettingChanges(project);
-    if (project.document.useCount == 0)
+    // Freeing thousands takes a while, and so does what the windows have just done with the new ones.
+    if (project.document.useCount == 0 && !viewJobs.Has(ProjectJob::SettingsChanged))
         project.views.retiredChannels.clear();
     if (jobs.Take(ProjectJob::CloseProject))
         CloseProject(project);

@@ -28,7 +28,7 @@ struct ViewState {
     TimeValue lastStatusRefresh = 0;
     std::atomic<bool> screensChanged{false}; ///< the status window is to build the project's items anew
     QStringList webAnalyses;                 ///< the consumption analyses that are kept up to date for web pages
-    /// Replaced by a new configuration while the project was in use; freed once it is not.
+    /// Replaced by a new configuration; freed later, when the project is not in use.
     std::vector<ChannelList> retiredChannels;
 };
 
