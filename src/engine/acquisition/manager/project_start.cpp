@@ -243,6 +243,7 @@ StartResult PrepareRecording(CProject& project, StartOptions options)
     if (IsSeriesExhausted(project))
         return Refuse("The autofiles have reached their end number.", silent);
     MakeOnlineDataPath(project);
+    KeepOldSecondCopyApart(project);
     TraceMarker(project, "PM22");
     SetReductionTimeBase(project);
 

@@ -15,6 +15,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/open_projects.h"
+#include "engine/project/recording/format/block_format.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/settings/program/settings.h"
@@ -122,6 +123,30 @@ TEST_F(Manager, AStartCutsATornEndOffAndKeepsTheFormatOfTheFile)
     ASSERT_EQ(manager.Start({project.get()}), StartResult::Started);
     EXPECT_EQ(ReadTestFile(project->files.dataFile), block);
     EXPECT_FALSE(project->settings.format.blockCrc);
+}
+
+TEST_F(Manager, ASecondCopyOfOtherChannelsMakesWayForTheNewOne)
+{
+    const auto project = MakeProjectOn(first);
+    project->settings.secondCopy = {true, TestPath("copy")};
+    const auto start = [&](const QByteArray& copy) {
+        WriteTestFile(TestPath("copy/Plant.dat"), copy);
+        EXPECT_EQ(manager.Start({project.get()}), StartResult::Started);
+        manager.RemoveProject(*project);
+        return QDir(TestPath("copy")).entryList({"Plant.old*.dat"});
+    };
+    std::vector<std::uint8_t> block(project->layout.blockLength);
+    StoreLe(block.data(), GetLocalTimeSeconds() - 60);
+    StoreBlockCrc(block);
+    const QByteArray blocks = QByteArray(reinterpret_cast<const char*>(block.data()), std::ssize(block)).repeated(9);
+    EXPECT_EQ(start(blocks), QStringList());
+
+    AddDeviceChannel(*project, first, 1);
+    InitScanDevices(*project);
+    const QStringList kept = start(blocks);
+    ASSERT_EQ(kept.size(), 1);
+    EXPECT_EQ(ReadTestFile(TestPath("copy/" + kept.front())), blocks);
+    EXPECT_FALSE(QFile::exists(TestPath("copy/Plant.dat")));
 }
 
 TEST_F(Manager, AProjectThatAnotherProgramHasRecordedWithOtherChannelsIsNeitherStartedNorSaved)
