@@ -96,9 +96,12 @@ bool RelocateToAlternativeFolder(CProject& project)
         AutoFileState& files = project.autoFiles;
         files.filesAtHome = std::exchange(files.list, {});
         for (AFInfo& file : files.filesAtHome) {
-            // The list knows the file being written from before its first scan.
-            file.scanCount = std::max<std::int64_t>(file.scanCount, file.name == files.onlineName.Get());
             file.fileTime = project.run.scanTime;
+            // The list knows the file being written from before its first scan.
+            if (file.name == files.onlineName.Get()) {
+                file.scanCount = std::max<std::int64_t>(file.scanCount, 1);
+                file.lastTime = file.fileTime;
+            }
         }
         files.selectedIndex = -1;
     }

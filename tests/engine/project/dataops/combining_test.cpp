@@ -298,6 +298,27 @@ TEST_P(Combining, ASeriesThatIsAwayDeletesNothingThatWasRecordedAtHomeSince)
     EXPECT_EQ(ModifiedTime(since), written);
 }
 
+TEST_P(Combining, ASeriesThatIsAwaySparesWhatWasRecordedAtHomeWithAClockThatWasSetBack)
+{
+    UseTwoFilesInTurn();
+    PrepareSaved();
+    RecordScans(0, 10);
+    NextAutoFile();
+    RecordScans(10, 1);
+    RecordScans(3600, 10);
+    Relocate();
+    const auto away = project;
+    Restart();
+    project->autoFiles.number = 1;
+    MakeOnlineDataPath(*project);
+    RecordScans(20, 10);
+    project = away;
+    NextAutoFile();
+    RecordScans(30, 10);
+    ASSERT_TRUE(ReturnProjectHome(*project));
+    EXPECT_THAT(ReadScanNumbers({.file = TestPath("Plant~00001.dat")}), testing::IsSupersetOf(Numbers(20, 20)));
+}
+
 TEST_P(Combining, ASecondCopyWhoseDriveComesBackAfterTheReturnBringsNoOldScansBackEither)
 {
     UseTwoFilesInTurn();

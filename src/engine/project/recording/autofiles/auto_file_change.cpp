@@ -160,6 +160,18 @@ void QueueReplacement(const CProject& project, const QString& dataFile, std::opt
                                .lastScan = lastScan});
 }
 
+/// No scan that the file had when its project left home is later. The next file's start tells more of that than the
+/// leaving, after which another program may have recorded there with a clock that was set back.
+TimeValue LastScanAtHome(const AFInfo& file, const std::vector<AFInfo>& filesAtHome)
+{
+    TimeValue end = file.fileTime;
+    for (const AFInfo& next : filesAtHome) {
+        if (file.IsUsable() && next.firstTime > file.firstTime)
+            end = std::min(end, next.firstTime);
+    }
+    return std::max(end, file.lastTime);
+}
+
 bool HasFile(const std::vector<AFInfo>& list, const QString& path)
 {
     return std::ranges::any_of(list, [&](const AFInfo& file) { return IsSamePath(file.path, path); });
@@ -385,14 +397,14 @@ void DeleteFileAtHome(const CProject& project, const QString& dataFile)
         std::ranges::find_if(files, [&](const AFInfo& file) { return IsSamePath(file.path, dataFile); });
     if (home.isEmpty() || replaced == files.end())
         return;
-    // With scans from after the project left, the file holds what has come home already or another run has recorded.
-    const TimeValue leftHome = replaced->fileTime;
+    // With later scans, the file holds what has come home already or another run has recorded.
+    const TimeValue lastScan = LastScanAtHome(*replaced, files);
     const QString file = CounterpartOf(dataFile, project.files.path, home);
-    QueueReplacement(project, file, leftHome);
+    QueueReplacement(project, file, lastScan);
     // In a folder, the second copy goes by the project's name, which was another one there.
     const QString copy = GetAdditionalSaveName(project);
     if (project.settings.secondCopy.enabled && GetFileBaseName(copy) == GetFileBaseName(project.files.path))
-        QueueReplacement(project, ReplaceFileDirectory(file, GetFileDirectory(copy)), leftHome);
+        QueueReplacement(project, ReplaceFileDirectory(file, GetFileDirectory(copy)), lastScan);
 }
 
 void NameStandardFile(CProject& project, TimeValue now)
