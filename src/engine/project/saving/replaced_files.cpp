@@ -42,8 +42,12 @@ std::map<QString, ReplacedFile>& ReplacedFiles::Files()
         return *m_files;
     StripCrcTrailerFromBuffer(content);
     for (TextCursor cursor(content); !cursor.AtEnd();) {
-        const QString path = cursor.TakeText();
-        ReplacedFile file{.project = ParseGuid(cursor.TakeText())};
+        QString path = cursor.TakeText();
+        QString guid = cursor.TakeText();
+        // The name of a folder may hold a line break.
+        for (; guid != FormatGuid(ParseGuid(guid)) && !cursor.AtEnd(); guid = cursor.TakeText())
+            path += u'\n' + guid;
+        ReplacedFile file{.project = ParseGuid(guid)};
         if (ScanNumbers(cursor.TakeLine(), file.lastScan) == 1)
             m_files->emplace(path, file);
     }

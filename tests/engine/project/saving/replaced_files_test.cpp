@@ -10,9 +10,11 @@ TEST(ReplacedFiles, AreKnownToTheNextRunUnlessTheirListIsDamaged)
 {
     UseTestFolderForProgram();
     const QString path = QStringLiteral("/plant/Ωμέγα~00001.dat");
-    ReplacedFiles().Add(path, {QUuid::createUuid(), 1735063509.25});
-    ASSERT_TRUE(ReplacedFiles().Find(path));
-    EXPECT_EQ(ReplacedFiles().Find(path)->lastScan, 1735063509.25);
+    for (const QString& each : {QStringLiteral("/a line\nbreak/Plant~00001.dat"), path}) {
+        ReplacedFiles().Add(each, {QUuid::createUuid(), 1735063509.25});
+        ASSERT_TRUE(ReplacedFiles().Find(each));
+        EXPECT_EQ(ReplacedFiles().Find(each)->lastScan, 1735063509.25);
+    }
 
     const QString list = GetProgramPath(ProgramPath::ReplacedFiles);
     WriteTestFile(list, ReadTestFile(list).replace("1735063509", "9735063509"));
