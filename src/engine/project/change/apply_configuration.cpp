@@ -22,6 +22,7 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/project_alarms.h"
+#include "engine/project/model/state/save_target.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/runtime/device_preparation.h"
@@ -41,6 +42,7 @@ constexpr char FirstFileMark[] = "~start";
 /// A name of this length is left as it is.
 constexpr int LongestRenamedPath = 253;
 constexpr double SaveWaitSeconds = 30;
+constexpr double HeldWaitSeconds = 2;
 
 void LogChanges(CProject& project, CProject& configuration, ChangeLogMode mode)
 {
@@ -86,6 +88,18 @@ void RenameSecondCopy(const CProject& project, const QString& dataFile, const QS
         ReportFailedRename(copy);
 }
 
+/// Whether all that was recorded is on the disk. One that is away is not waited for.
+bool AwaitSaves(const CProject& project, double seconds)
+{
+    constexpr double PollSeconds = 0.1;
+    const double end = GetPerformanceSeconds() + seconds;
+    while (!TheSaveManager().WaitForProjectSaved(project, PollSeconds)) {
+        if (project.saving.writeError != WriteErrorState::None || GetPerformanceSeconds() > end)
+            return false;
+    }
+    return true;
+}
+
 /// What was recorded into one file so far becomes the first file of the series.
 void RenameToFirstFile(CProject& project)
 {
@@ -95,9 +109,9 @@ void RenameToFirstFile(CProject& project)
         return;
     if (project.IsMeasuring())
         AssignIRImageFiles(project, ImageFileChange::Continue); // hands over what the cameras have recorded
-    const bool allSaved = TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
+    const bool allSaved = AwaitSaves(project, project.IsMeasuring() ? HeldWaitSeconds : SaveWaitSeconds);
     const std::scoped_lock lock(DataFileLock());
-    if (!FileExists(dataFile))
+    if (allSaved && !FileExists(dataFile))
         return;
 
     const auto marked = [dot](QString path) { return path.insert(dot, FirstFileMark); };
@@ -178,6 +192,13 @@ void AdaptOrDropBands(const CProject& project, CProject& configuration)
         QStringLiteral("The dynamic alarm files could not be adapted to the new channels and were switched off!"));
 }
 
+/// While the measurement is held off, there is little time left for a disk that is behind.
+void AwaitLastFile(const CProject& project, const CProject& configuration)
+{
+    if (project.IsMeasuring() && !project.settings.autoFile.IsOn() && configuration.settings.autoFile.IsOn())
+        AwaitSaves(project, SaveWaitSeconds);
+}
+
 /// Made before the measurement is held off, but after the last message: a script or a remote user may change the
 /// configuration while it shows.
 ChannelList CopyChannels(const CProject& configuration)
@@ -241,6 +262,7 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
     // The measurement goes on while the user types a comment, or a reader finishes.
     LogChanges(project, configuration, logMode);
     WaitUntilUnused(project);
+    AwaitLastFile(project, configuration);
     AdaptOrDropBands(project, configuration);
     ChannelList channels = CopyChannels(configuration);
     const ProjectLock hold(project);
@@ -259,6 +281,7 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
         return result;
     }
     WaitUntilUnused(project);
+    AwaitLastFile(project, configuration);
     AdaptOrDropBands(project, configuration);
     if (devices && !project.IsMeasuring()) {
         if (!devices->added.empty())

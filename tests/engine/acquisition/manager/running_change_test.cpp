@@ -14,6 +14,7 @@
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/runtime/project_jobs.h"
+#include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/program/settings.h"
 #include "support/scanning_project.h"
@@ -22,6 +23,8 @@
 #include "support/test_engine.h"
 
 #include <gtest/gtest.h>
+
+#include <QDir>
 
 #include <algorithm>
 #include <cstring>
@@ -240,6 +243,21 @@ TEST_F(RunningChange, TheMeasurementGoesOnWhileTheUserIsAskedAboutAProjectFileTh
     // A device that was suspended comes back.
     EXPECT_TRUE(Connected<DeviceMeasurementHooks>().PrepareResumedDevice(device.Index()));
     EXPECT_EQ(user.shown.size(), 2);
+}
+
+TEST_F(RunningChange, AutomaticFilesAreSwitchedOnWithoutWaitingForADriveThatIsAway)
+{
+    engine.Start();
+    TheSaveManager().Start();
+    Start(0.5);
+    ASSERT_TRUE(QDir().rename(TestFolder(), TestFolder() + "-away"));
+    while (project->run.scanCount == 0)
+        SleepMilliseconds(1);
+    const double start = GetPerformanceSeconds();
+    Change([](CProject& edited) { edited.settings.autoFile.mode = AutoFileMode::Standard; });
+    EXPECT_LT(GetPerformanceSeconds() - start, 3);
+    ASSERT_TRUE(QDir().rename(TestFolder() + "-away", TestFolder()));
+    engine.Stop();
 }
 
 TEST_F(RunningChange, ChangesUnderLoadLeaveEveryScanInItsPlace)
