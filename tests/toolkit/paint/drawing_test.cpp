@@ -131,6 +131,19 @@ TEST(BarGauge, TheScaleColumnFollowsTheSize)
         EXPECT_EQ((BarGauge{.rect = {0, 0, width, height}}.WellRect(canvas.painter).left), column);
 }
 
+TEST(BarGauge, LongNumbersOfTheScaleStayOutOfTheBar)
+{
+    constexpr Rect Size{0, 0, 80, 190};
+    const auto wellOf = [&](float maximum) {
+        Canvas canvas(Size.right, Size.bottom);
+        const BarGauge gauge{.rect = Size, .scaleMax = maximum, .backgroundColor = Rgb(200, 200, 200)};
+        gauge.Draw(canvas.painter);
+        const Rect well = gauge.WellRect(canvas.painter);
+        return canvas.image.copy(well.left, 0, well.Width(), Size.bottom);
+    };
+    EXPECT_EQ(wellOf(1.5e6f), wellOf(5));
+}
+
 TEST(AnalogMeter, BandsFollowEachOtherFromBothEnds)
 {
     using Kind = AnalogMeterAlarmInfo::Kind;

@@ -181,11 +181,31 @@ private:
                          m_gauge.barColor, Lightened(m_gauge.barColor, BarLight), Qt::Horizontal);
     }
 
+    QString ScaleLabel(int tick, int ticks) const
+    {
+        const double level = m_gauge.scaleMin + double(tick) * (m_gauge.scaleMax - m_gauge.scaleMin) / ticks;
+        return FormatMeasurementValueString(level, 7, 4, ValueFormat::Compact).trimmed();
+    }
+
+    /// Long numbers get a smaller font, so that none runs into the bar.
+    void ChooseScaleFont(int ticks)
+    {
+        int widest = 0;
+        for (int tick = 0; tick <= ticks; ++tick)
+            widest = std::max(widest, GetTextWidth(m_painter, ScaleLabel(tick, ticks)));
+        widest += m_logarithmic ? GetTextWidth(m_painter, "10") : 0;
+        const int room = m_well.left - Zoomed(5) - m_inner.left - 1;
+        if (widest > room)
+            m_painter.setFont(GaugeFont(std::max(m_scaleFontHeight * room / widest, 1)));
+    }
+
     void DrawScale()
     {
+        const PainterState state(m_painter); // The marks keep their font.
+        const int ticks = std::max(m_gauge.tickCount, 1);
+        ChooseScaleFont(ticks);
         const int line = GetTextHeight(m_painter);
         const int linesThatFit = m_well.Height() / line;
-        const int ticks = std::max(m_gauge.tickCount, 1);
         if (linesThatFit == 0)
             return;
         for (int tick = 0; tick <= ticks; tick += linesThatFit > 2 ? 1 : ticks) {
@@ -194,8 +214,7 @@ private:
             // Labels that would run into each other give way to those of the two ends.
             if (linesThatFit < ticks - 1 && tick != 0 && tick != ticks)
                 continue;
-            const double level = m_gauge.scaleMin + double(tick) * (m_gauge.scaleMax - m_gauge.scaleMin) / ticks;
-            const QString label = FormatMeasurementValueString(level, 7, 4, ValueFormat::Compact).trimmed();
+            const QString label = ScaleLabel(tick, ticks);
             const int baseWidth = m_logarithmic ? GetTextWidth(m_painter, "10") : 0;
             const int left =
                 std::max(m_inner.left + 1, m_well.left - Zoomed(5) - GetTextWidth(m_painter, label) - baseWidth);
