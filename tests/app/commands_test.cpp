@@ -2,6 +2,7 @@
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/log/log.h"
+#include "common/system/manual.h"
 #include "engine/acquisition/manager/manager_commands.h"
 #include "engine/acquisition/manager/manager_windows.h"
 #include "engine/project/daf/daf_list.h"
@@ -270,4 +271,19 @@ TEST_F(Commands, TheSupportArchiveTakesItsDumpFromTheLogFolderAndIsForAdministra
     EXPECT_TRUE(IsEnabled(Cmd::SupportArchive));
     LogInWith({Right::Statistic});
     EXPECT_FALSE(IsEnabled(Cmd::SupportArchive));
+}
+
+TEST_F(Commands, TheManualHasEverySectionThatTheirHelpNames)
+{
+    const QByteArray manual = ReadTestFile(ManualPath());
+    int topics = 0;
+    for (const CommandRegistry::MenuEntry& entry : TheCommandRegistry().MenuEntries()) {
+        const CommandInfo* command = TheCommandRegistry().Find(entry.id);
+        if (!command || command->helpTopic == 0)
+            continue;
+        ++topics;
+        const QByteArray section = LoadResourceText(command->helpTopic).toLatin1();
+        EXPECT_TRUE(manual.contains(" /" + section + " [")) << section.constData();
+    }
+    EXPECT_GT(topics, 30);
 }

@@ -8,6 +8,7 @@
 void DefineMainCommands()
 {
     DefineMenus();
+    SetHelpTopics();
     SetProjectRules();
     SetAcquisitionRules();
     SetDisplayRules();

@@ -17,6 +17,8 @@ void HandleCommand(CommandId id, CommandHandler handler);
 void HandleProjectCommand(CommandId id, std::function<void(CProject&)> handler);
 
 void DefineMenus();
+/// Where the manual tells of a command, for those of its dialogs that have no topic of their own.
+void SetHelpTopics();
 void HandleProjectCommands();
 void HandleAcquisitionCommands();
 void HandleWindowCommands();

@@ -12,6 +12,10 @@ inline constexpr Text SwitchedToAlternativeFolder{
 inline constexpr Text SelectKeyInputDevice{2693, "Select KEYDRV"};
 inline constexpr Text SelectActiveProjectCaption{3211, "Select active project"};
 inline constexpr Text WelcomeTopic{3458, "Welcome"};
+inline constexpr Text RemoteProjectsTopic{24146, "remote"};
+inline constexpr Text ImportTopic{24147, "importing"};
+inline constexpr Text StartTopic{24148, "Start"};
+inline constexpr Text WindowLayoutsTopic{24149, "Window_layouts"};
 inline constexpr Text CloseOnServerQuestion{3510, "Close remote project on daq server too?"};
 
 inline constexpr Text CloseAllOnServerQuestion{

@@ -1,6 +1,7 @@
 #include "toolkit/bars/customize_tool_bar_dialog.h"
 
 #include "toolkit/bars/custom_tool_bar.h"
+#include "toolkit/bars/texts.h"
 #include "toolkit/menus/command_registry.h"
 
 #include <QListWidget>
@@ -34,6 +35,7 @@ void AddEntry(QListWidget& list, const CDkToolBar& bar, CommandId id)
 CustomizeToolBarDialog::CustomizeToolBarDialog(CDkToolBar& bar)
     : XDialog("Customize Toolbar", nullptr, DialogButtons::Ok), m_bar(bar)
 {
+    SetHelpContext(text::UserToolBarTopic.id);
     SetInitialSize(InitialSize.width(), InitialSize.height());
     OkButton()->setText("&Close");
 

@@ -78,4 +78,5 @@ inline constexpr Text ButtonResourceAnalysis{3357, "Resource analysis"};
 inline constexpr Text ButtonResourceReporter{3358, "Resource reporter"};
 inline constexpr Text ButtonAlarmSettings{3632, "Alarm settings"};
 inline constexpr Text ButtonLoadProjectIntoServer{3847, "Load project into server"};
+inline constexpr Text UserToolBarTopic{24150, "User_toolbar"};
 } // namespace text

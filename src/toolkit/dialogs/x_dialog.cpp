@@ -7,6 +7,7 @@
 #include "toolkit/controls/window_helpers.h"
 #include "toolkit/dialogs/dialog_fitting.h"
 #include "toolkit/dialogs/texts.h"
+#include "toolkit/menus/command_registry.h"
 #include "toolkit/style/control_look.h"
 #include "toolkit/style/toolkit_context.h"
 
@@ -135,7 +136,10 @@ void XDialog::OnAutoLogout()
 
 void XDialog::OnHelp()
 {
-    OpenManualAtTopic(CurrentHelpTopic());
+    if (CurrentHelpTopic() != 0)
+        OpenManualAtTopic(CurrentHelpTopic());
+    else
+        TheCommandRegistry().OpenHelpOnRunning();
 }
 
 void XDialog::PutButtonsLastInTabOrder()

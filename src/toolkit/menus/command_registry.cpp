@@ -1,12 +1,15 @@
 #include "toolkit/menus/command_registry.h"
 
+#include "common/system/manual.h"
 #include "common/system/program_state.h"
 #include "common/system/thread_rules.h"
+#include "toolkit/menus/command_ids.h"
 #include "toolkit/menus/running_command.h"
 
 #include <QAction>
 #include <QApplication>
 #include <QEvent>
+#include <QScopedValueRollback>
 #include <QTimer>
 #include <QToolBar>
 
@@ -116,8 +119,16 @@ bool CommandRegistry::Execute(CommandId id, const CommandSet* window)
         return false;
     // A copy, because the handler may close the window that owns it.
     const CommandHandler handler = *Route(&CommandSet::FindHandler, id, window, m_application);
+    const QScopedValueRollback running(m_running, window && window->FindHandler(id) ? 0 : id);
     handler();
     return true;
+}
+
+void CommandRegistry::OpenHelpOnRunning()
+{
+    const CommandInfo* running = Find(m_running);
+    if (running || !Execute(Cmd::Help))
+        OpenManualAtTopic(running ? running->helpTopic : 0);
 }
 
 QAction* CommandRegistry::Action(CommandId id)

@@ -41,6 +41,7 @@ struct CommandInfo {
     QList<QKeySequence> shortcuts{};
     QString toolTip{};   ///< Empty: the caption.
     QString statusTip{}; ///< Shown in the status bar's message pane.
+    int helpTopic = 0;   ///< For the dialogs that it opens, unless they have one of their own.
 };
 
 /// Every command of the program. Menus, toolbars, shortcuts and code all run a command through Execute(), which asks
@@ -75,6 +76,11 @@ public:
     /// Runs the command if its rule allows it now, and tells whether it ran.
     bool Execute(CommandId id, const CommandSet* window = nullptr);
 
+    void SetHelpTopic(CommandId id, int topic) { m_infos[id].helpTopic = topic; }
+    /// Opens the manual for a dialog without a topic of its own: where the running command belongs or, if that is the
+    /// active window's, as the window does.
+    void OpenHelpOnRunning();
+
     /// The one action of a command, shared by the main menu, the main toolbars and the shortcut. Its objectName is
     /// the id.
     QAction* Action(CommandId id);
@@ -106,6 +112,7 @@ private:
     std::vector<MenuEntry> m_menuEntries;
     CommandSet m_application;
     QPointer<CommandSet> m_activeSet;
+    CommandId m_running = 0; ///< unless a window handles it
     QPointer<QWidget> m_mainWindow;
 };
 

@@ -1,4 +1,6 @@
 #include "common/strings/language.h"
+#include "toolkit/dialogs/x_dialog.h"
+#include "toolkit/menus/command_ids.h"
 #include "toolkit/menus/main_menu.h"
 #include "toolkit/menus/popup_menu.h"
 
@@ -102,6 +104,27 @@ TEST(Commands, TheActiveWindowComesFirstAndNoHandlerMeansDisabled)
     commands.Action(Start)->trigger();
     EXPECT_EQ(ran, "window application application ");
     EXPECT_TRUE(commands.Action(Start)->isChecked());
+}
+
+TEST(Commands, HelpInADialogIsThatOfTheWindowUnlessTheApplicationOpenedIt)
+{
+    CommandRegistry& commands = TheCommandRegistry();
+    const auto askForHelp = [] {
+        XDialog dialog;
+        QTest::keyClick(&dialog, Qt::Key_F1);
+    };
+    int windowHelps = 0;
+    CommandSet window;
+    window.Handle(Cmd::Help, [&] { ++windowHelps; });
+    window.Handle(Lists, askForHelp);
+    commands.SetActiveSet(&window);
+    commands.Define({.id = Start, .helpTopic = 999'999}, askForHelp); // has no text, and so opens nothing
+
+    commands.Execute(Start);
+    EXPECT_EQ(windowHelps, 0);
+    commands.Execute(Lists);
+    askForHelp();
+    EXPECT_EQ(windowHelps, 2);
 }
 
 TEST(MainMenu, ListsThePresentCommandsAndTheActiveWindowsOptions)

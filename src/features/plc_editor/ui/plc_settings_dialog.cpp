@@ -1,6 +1,7 @@
 #include "features/plc_editor/ui/plc_settings_dialog.h"
 
 #include "features/plc_editor/operand_syntax.h"
+#include "features/plc_editor/texts.h"
 #include "workbench/texts.h"
 
 namespace {
@@ -29,6 +30,7 @@ void AddGrid(Form& form, int id, const char* label, int& grid)
 DialogPLCESettings::DialogPLCESettings(int x, int y, const QString& name, const QString& steps)
     : XDialog("Editor settings"), gridX(x), gridY(y), moduleName(name), moduleSteps(steps)
 {
+    SetHelpContext(text::PlcEditorTopic.id);
     Form grid = Body().Group("Snap grid:").Row();
     AddGrid(grid, IdGridX, "X:", gridX);
     AddGrid(grid, IdGridY, "Y:", gridY);

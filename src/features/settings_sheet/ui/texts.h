@@ -21,4 +21,5 @@ inline constexpr Text TopicProjectSettings{3444, "Project"};
 inline constexpr Text TopicEresSettings{3445, "ERES"};
 inline constexpr Text TopicWebServerSettings{3446, "Webserver"};
 inline constexpr Text TopicProcessMonitorSettings{3848, "PMON"};
+inline constexpr Text TopicDatabaseSettings{24152, "Database"};
 } // namespace text

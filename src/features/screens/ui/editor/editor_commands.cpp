@@ -132,7 +132,10 @@ void ScreenEditor::DefineCommands()
             const CommandState state = rule ? rule() : CommandState(true);
             return changesNothing || !IsOpen() || MayEdit() ? state : CommandState(false, state.checked);
         };
-        TheCommandRegistry().Define({.id = button.id, .caption = button.caption, .icon = NamedIcon(button.icon)},
+        TheCommandRegistry().Define({.id = button.id,
+                                     .caption = button.caption,
+                                     .icon = NamedIcon(button.icon),
+                                     .helpTopic = text::ScreenEditorTopic.id},
                                     runWhileOpen, mayRun);
         m_toolBar->addAction(TheCommandRegistry().Action(button.id));
     }

@@ -26,7 +26,7 @@ template <class Info, auto Connections, auto Target>
 class ConnectionPage : public ConfigPage {
 public:
     ConnectionPage(const UiText& title, ConfigSheetOutcome& sheetOutcome, const char* auditName)
-        : ConfigPage(title, sheetOutcome, text::TopicGeneralSettings.id), m_auditName(auditName)
+        : ConfigPage(title, sheetOutcome, text::TopicDatabaseSettings.id), m_auditName(auditName)
     {
     }
 
