@@ -35,7 +35,7 @@ void SetHelpTopics()
     set(text::GridHelpTopic, {Cmd::NewProject, Cmd::ProjectConfiguration, Cmd::CreateSuccessor, Cmd::SaveAsTemplate});
     set(text::RemoteProjectsTopic,
         {Cmd::OpenFromServer, Cmd::LoadIntoServer, Cmd::StartupSnapshot, Cmd::KrsSettings, Cmd::SetTargetComputer});
-    set(text::TopicManagerWindow, {Cmd::OpenProjectList, Cmd::ManageProjectLists});
+    set(text::TopicManagerWindow, {Cmd::SelectActiveProject, Cmd::OpenProjectList, Cmd::ManageProjectLists});
     set(text::AutoFileTopic, {Cmd::SelectRecord, Cmd::CompareAutoFiles});
     set(text::ImportTopic, {Cmd::ImportDeviceFormat, Cmd::DownloadMemory, Cmd::ImportMemoryCard});
     set(text::TopicAsciiFormat, {Cmd::ImportAscii});

@@ -97,16 +97,20 @@ void Restrict(QFileDialog& dialog)
         newFolder->hide();
 }
 
-/// The usual width of their column cuts the long ones that a system without a locale writes.
-void MakeRoomForDates(QFileDialog& dialog)
+/// The usual widths of the columns cut sizes in bytes, and the long dates that a system without a locale writes.
+void MakeRoomForDetails(QFileDialog& dialog)
 {
+    constexpr int SizeColumn = 1;
     constexpr int DateColumn = 3;
     constexpr int Margin = 12;
     if (const auto* details = dialog.findChild<QTreeView*>("treeView")) {
-        const QString date = QLocale::system().toString(QDateTime::currentDateTime(), QLocale::ShortFormat);
-        QHeaderView& header = *details->header();
-        header.resizeSection(DateColumn, std::max(header.sectionSize(DateColumn),
-                                                  details->fontMetrics().horizontalAdvance(date) + Margin));
+        const auto makeRoom = [details](int column, const QString& text) {
+            const int width = details->fontMetrics().horizontalAdvance(text) + Margin;
+            details->header()->resizeSection(column, std::max(details->header()->sectionSize(column), width));
+        };
+        const QLocale locale = QLocale::system();
+        makeRoom(SizeColumn, locale.formattedDataSize(1000));
+        makeRoom(DateColumn, locale.toString(QDateTime::currentDateTime(), QLocale::ShortFormat));
     }
 }
 
@@ -143,7 +147,7 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
     SetKind(dialog, prompt.kind);
     if (mode == SecureFileDialogMode::Restricted)
         Restrict(dialog);
-    MakeRoomForDates(dialog);
+    MakeRoomForDetails(dialog);
     if (!prompt.title.isEmpty())
         dialog.setWindowTitle(prompt.title);
     if (!prompt.pattern.isEmpty())

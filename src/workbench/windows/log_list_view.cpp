@@ -136,9 +136,9 @@ int LogListView::ColumnWidthFor(const QString& text) const
     return List().fontMetrics().horizontalAdvance(text) + CellPadding;
 }
 
-void LogListView::AddColumn(const QString& heading, int width)
+void LogListView::AddColumn(const QString& heading, int width, const QString& widest)
 {
-    List().AddColumn(heading, std::max(width, ColumnWidthFor(heading)));
+    List().AddColumn(heading, std::max({width, ColumnWidthFor(heading), ColumnWidthFor(widest)}));
 }
 
 void LogListView::AddTimeColumn(int width, int times)

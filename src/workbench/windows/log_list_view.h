@@ -56,7 +56,8 @@ protected:
 
     /// A column grows where its heading, or the time of the first column, needs more room.
     void AddTimeColumn(int width, int times = 1);
-    void AddColumn(const QString& heading, int width);
+    /// At least as wide as its heading and the `widest` text.
+    void AddColumn(const QString& heading, int width, const QString& widest = {});
     /// The last column takes the rest of the window, and at least the room for its longest text.
     void FitLastColumn();
 

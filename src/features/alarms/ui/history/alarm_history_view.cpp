@@ -39,6 +39,7 @@ constexpr int ProjectColumn = 1;
 constexpr int UserIdCharacterWidth = 8;
 constexpr qsizetype ShortestUserId = 3;
 constexpr int CommentWidth = 200;
+constexpr char WidestValue[] = "-1.23457e+06";
 /// Those between the project and the user's ID.
 constexpr std::pair<Text, int> MiddleColumns[] = {{text::Channel, 100},   {text::Tag, 100},
                                                   {text::Comment, 150},   {text::GridType, 50},
@@ -126,15 +127,22 @@ void AlarmHistoryView::ShowEntries()
 {
     m_showsProjects = std::ranges::any_of(m_entries, [](const auto& alarm) { return !alarm.project.isEmpty(); });
     qsizetype longestId = ShortestUserId;
-    for (const AlarmHistoryListInfo& alarm : m_entries)
+    QString longestUnit;
+    for (const AlarmHistoryListInfo& alarm : m_entries) {
         longestId = std::max(longestId, alarm.ackUserId.size());
+        if (alarm.unit.size() > longestUnit.size())
+            longestUnit = alarm.unit;
+    }
 
     List().DeleteAllColumns();
     AddTimeColumn(TimeWidth, 2);
     if (m_showsProjects)
         AddColumn(LoadResourceText(text::Project), ProjectWidth);
-    for (const auto& [heading, width] : MiddleColumns)
-        AddColumn(LoadResourceText(heading), width);
+    for (const auto& [heading, width] : MiddleColumns) {
+        // A number that lacks a part of its exponent would be read as another one.
+        const bool showsValues = heading.id == text::AlarmLimit.id || heading.id == text::PeakValueColumn.id;
+        AddColumn(LoadResourceText(heading), width, showsValues ? WidestValue + longestUnit : QString());
+    }
     AddColumn("ID", static_cast<int>(longestId) * UserIdCharacterWidth);
     AddColumn(LoadResourceText(text::GridPlainText), CommentWidth);
     FillList();
