@@ -36,10 +36,10 @@ install_node_peers() {
     cp "$source/package-lock.json" "$target/installed-lock.json"
 }
 
-# Everything that tests start: packages whose services stay off, and the servers under Node.js.
+# Everything that tests start: packages whose services stay off, and the servers under Node.js. One of those is
+# compiled, so the packages for building come along.
 install_test_peers() {
-    install_packages <(sed '1,/^# Only for running the tests/d' "$root/scripts/packages.txt") \
-        "$root/scripts/lib/without_services"
+    install_packages "$root/scripts/packages.txt" "$root/scripts/lib/without_services"
     install_node_peers
 }
 
