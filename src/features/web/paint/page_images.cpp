@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr int MostAttempts = 5;
+
 using ChartPainter = PicturePainting (*)(const PageImage&, CProject&, const WebUser&);
 
 PicturePainting PaintBatch(const PageImage& image, const WebUser& user, ChartPainter paint)
@@ -57,11 +59,15 @@ std::optional<QByteArray> PaintPageImage(const PageImage& image, WebProjects& pr
         const std::shared_ptr<CProject> project = projects.FindWebProject(image.subject, ProjectScope::Started);
         return PaintProject(image, project && MaySeeProject(user, *project) ? project.get() : nullptr, user);
     };
-    while (const PicturePainting painting = gui.Ask(find)) {
+    // Other browsers wait for it, however long somebody keeps changing the channels.
+    for (int attempt = 0; attempt < MostAttempts; ++attempt) {
+        const PicturePainting painting = gui.Ask(find);
+        if (!painting)
+            return std::nullopt;
         if (std::optional<QByteArray> picture = painting(gui))
             return picture;
     }
-    return std::nullopt;
+    return gui.Ask([&] { return PaintPlaceholder(image); })(gui);
 }
 
 std::optional<std::uint32_t> ReadHexField(const QString& field)

@@ -167,7 +167,7 @@ TEST_F(PageImages, LargePicturesDoNotHoldUpTheWindows)
     EXPECT_EQ(windows.waits, 0);
 }
 
-TEST_F(PageImages, APictureIsBegunAnewWhenItsProjectIsChangedMeanwhile)
+TEST_F(PageImages, APictureIsBegunAnewWhenItsProjectIsChangedMeanwhileButNotForEver)
 {
     FindOrCreateGroup(*project, "Boilers");
     SetGroupChannels(*project, "Boilers", std::vector{1});
@@ -176,20 +176,26 @@ TEST_F(PageImages, APictureIsBegunAnewWhenItsProjectIsChangedMeanwhile)
     project->remote.runsOnServer = true;
     const std::shared_ptr<CProject> configuration = CreateCopy(*project);
     SetGroupChannels(*configuration, "Boilers", std::vector{2});
-    bool changed = false;
+    int changes = 1;
     const auto paint = [&] {
         const PageImage image{PageImageKind::Graphic, "Plant", {"60", "0Boilers"}, 2000, 2000};
         auto painted = std::async(
             std::launch::async, [&] { return PaintPageImage(image, server.Parts().projects, {}, server.Parts().gui); });
         while (painted.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
             QCoreApplication::processEvents();
-            if (project->document.useCount > 0 && !std::exchange(changed, true))
+            if (project->document.useCount > 0 && changes > 0) {
+                --changes;
                 TakeOverConfiguration(*project, *configuration, TakeMath::No, false);
+            }
         }
         return painted.get();
     };
     const std::optional<QByteArray> picture = paint();
-    EXPECT_TRUE(changed && picture == paint());
+    EXPECT_EQ(changes, 0);
+    EXPECT_TRUE(picture == paint());
+    changes = 1000;
+    EXPECT_TRUE(paint());
+    EXPECT_GT(changes, 0);
 }
 
 TEST_F(PageImages, BatchFilesAreReadOnlyInBatchFoldersAndLeaveNoTrace)
