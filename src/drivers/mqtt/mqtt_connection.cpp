@@ -6,6 +6,7 @@
 #include "common/strings/identifiers.h"
 #include "engine/devices/texts.h"
 #include "platform/path_mapper.h"
+#include "platform/stop_signal.h"
 
 #include <QFile>
 #include <QUuid>
@@ -21,6 +22,7 @@ constexpr int KeepAliveSeconds = 20;
 constexpr auto ConnectTimeout = 30s;
 constexpr auto SubscribeTimeout = 10s;
 constexpr auto DisconnectTimeout = 5s;
+constexpr auto StopCheckPause = 100ms;
 constexpr int AtLeastOnce = 1;
 
 /// Answers of the broker to a connect.
@@ -158,9 +160,13 @@ bool MQTTConnection::Connect(const MQTTBrokerAccess& access, const std::stop_tok
 {
     if (!StartConnect(access))
         return false;
+    const auto end = std::chrono::steady_clock::now() + ConnectTimeout + SubscribeTimeout;
     std::unique_lock lock(m_mutex);
-    if (!m_changed.wait_for(lock, cancel, ConnectTimeout + SubscribeTimeout,
-                            [this] { return m_state != State::Connecting; })) {
+    // The program may be asked to end while its start waits here.
+    while (!m_changed.wait_for(lock, cancel, StopCheckPause, [this] { return m_state != State::Connecting; }) &&
+           !cancel.stop_requested() && !platform::IsStopRequested() && std::chrono::steady_clock::now() < end) {
+    }
+    if (m_state == State::Connecting) {
         m_state = State::Failed;
         m_error = LoadResourceText(text::TimeoutError);
     }
