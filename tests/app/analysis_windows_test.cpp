@@ -16,6 +16,7 @@
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
+#include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "workbench/groups/group_manager.h"
 #include "workbench/main/window_openers.h"
@@ -232,6 +233,7 @@ TEST_F(AnalysisWindows, AReportShowsItsCellsAndBars)
     EXPECT_FALSE(list.GetCellInfo(0, 0)->progress || list.GetCellInfo(0, 1)->progress);
     EXPECT_TRUE(IsEnabled(ReportView::ExportReport));
 
-    OpenReportWindow({});
+    const MDIFrame* wide = OpenReportWindow({.size = {9999, 300}});
+    EXPECT_TRUE(TheMDIClient()->viewport()->rect().contains(wide->geometry()));
     EXPECT_FALSE(IsEnabled(ReportView::ExportReport) || IsEnabled(ReportView::PrintReport));
 }

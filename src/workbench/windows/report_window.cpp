@@ -99,12 +99,13 @@ MDIFrame* OpenReportWindow(const ReportPrintSettings& report, QWidget* insertAft
     if (!TheMDIClient())
         return nullptr;
     Connected<DockingBars>().HideForView();
-    const QSize area = TheMDIClient()->viewport()->size();
-    const QSize margin = ((area - report.size) / 2).expandedTo({0, 0});
+    const QSize area = TheMDIClient()->viewport()->size() - QSize(1, 1); // The window's grid may add a pixel.
+    const QSize size = report.size.boundedTo(area);
+    const QSize margin = (area - size) / 2;
     MDIFrame* frame = TheMDIClient()->AddFrame(
         FrameWithToolBar(std::make_unique<XMDIFrame>(), report.title, std::make_unique<ReportView>(report),
                          {{ReportView::ExportReport}, {ReportView::PrintReport}}),
-        QRect(QPoint(margin.width(), margin.height()), report.size));
+        QRect(QPoint(margin.width(), margin.height()), size));
     if (insertAfter)
         frame->stackUnder(insertAfter);
     return frame;
