@@ -91,12 +91,15 @@ TEST_F(Operator, WhoeverIsRefusedAtTheDeskIsRefusedAtTheScreenAndInTheBrowserToo
     LogInAs("Ben", "8", "Secret2");
     for (const CommandId id : {Cmd::Stop, Cmd::AlarmWindow, Cmd::ResourceReporter, Cmd::ProjectConfiguration})
         EXPECT_FALSE(IsEnabled(id)) << id;
-    for (const int button : {Prepare, Start, Stop, Heat, Service}) {
-        EXPECT_FALSE(ScreenButton(button).isEnabled()) << button;
-        Push(button);
+    {
+        const DialogDriver nobody;
+        for (const int button : {Prepare, Start, Stop, Heat, Service}) {
+            EXPECT_FALSE(ScreenButton(button).isEnabled()) << button;
+            Push(button);
+        }
+        EXPECT_EQ(LogInAtBrowser("Ben", "8", "Secret2"), "zelk_login.htm");
+        ToggleInBrowser();
     }
-    EXPECT_EQ(LogInAtBrowser("Ben", "8", "Secret2"), "zelk_login.htm");
-    ToggleInBrowser();
     EXPECT_EQ(TheBatchManager().RunningBatchCount(), 0);
     EXPECT_FALSE(plant.Coil(0));
 
