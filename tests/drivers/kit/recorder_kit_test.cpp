@@ -19,23 +19,6 @@ using Kind = RecorderReply::Kind;
 
 namespace {
 
-TEST(RecorderReplies, AreCompleteWithTheirLastLine)
-{
-    const std::tuple<QByteArray, Kind, QByteArrayList> cases[] = {
-        {"E0\r\n", Kind::Accepted, {"E0"}},
-        {"E1 401 Input password\r\n", Kind::Refused, {"E1 401 Input password"}},
-        {"EA\r\nENTRY\r\nE1\r\nEN\r\n", Kind::List, {"ENTRY", "E1"}},
-        {"EA\r\nok\r\n\x01\x02\n", Kind::None, {}},
-        {"XV1s\n", Kind::Other, {"XV1s"}},
-    };
-    for (const auto& [bytes, kind, lines] : cases) {
-        EXPECT_FALSE(ParseRecorderReply(bytes.chopped(1))) << bytes.constData();
-        EXPECT_EQ(ParseRecorderReply(bytes).value().kind, kind);
-        EXPECT_EQ(ParseRecorderReply(bytes).value().lines, lines);
-    }
-    EXPECT_EQ(CleanCommandText("a;b\r\nPS1,'", ","), "a b  PS1 '");
-}
-
 TEST(RecorderBlocks, AreJudgedAndReadWithinTheirBounds)
 {
     using enum RecorderBlockState;
@@ -91,6 +74,27 @@ protected:
     MadeUpDriver& driver = MadeUpDriver::Register();
     const int index = WireToTcp(engine.devices.Add(MadeUpDriver::Type), peer);
 };
+
+TEST_F(RecorderKit, AnAnswerIsCompleteWithItsLastLine)
+{
+    const std::tuple<QByteArray, Kind, QByteArrayList> cases[] = {
+        {"E0\r\n", Kind::Accepted, {"E0"}},
+        {"E1 401 Input password\r\n", Kind::Refused, {"E1 401 Input password"}},
+        {"EA\r\nENTRY\r\nE1\r\nEN\r\n", Kind::List, {"ENTRY", "E1"}},
+        {"EA\r\nENTRY\r\n", Kind::None, {}},
+        {"EA\r\nok\r\n\x01\x02\n", Kind::None, {}},
+        {"XV1s\n", Kind::Other, {"XV1s"}},
+    };
+    const OpenedDevice opened(index);
+    SetDeviceTimeout(index, ShortTimeout);
+    for (const auto& [bytes, kind, lines] : cases) {
+        Answers({{"ask", bytes}});
+        const RecorderReply reply = AskRecorder(index, "ask");
+        EXPECT_EQ(reply.kind, kind) << bytes.constData();
+        EXPECT_EQ(reply.lines, lines);
+    }
+    EXPECT_EQ(CleanCommandText("a;b\r\nPS1,'", ","), "a b  PS1 '");
+}
 
 TEST_F(RecorderKit, LogsInAndLearnsTheUserLevel)
 {

@@ -60,16 +60,6 @@ std::optional<QByteArray> RecorderReply::Data() const
     return IsList() && !lines.isEmpty() ? std::optional(lines.front()) : std::nullopt;
 }
 
-std::optional<RecorderReply> ParseRecorderReply(QByteArrayView received)
-{
-    RecorderReply reply;
-    for (qsizetype end; (end = received.indexOf('\n')) >= 0; received = received.sliced(end + 1)) {
-        if (TakeLine(reply, received.first(end)))
-            return reply;
-    }
-    return std::nullopt;
-}
-
 QByteArray CleanCommandText(const QString& text, QByteArrayView separators)
 {
     return CleanCommandBytes(ToCodePage(text), separators);

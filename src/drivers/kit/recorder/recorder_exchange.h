@@ -29,8 +29,6 @@ struct RecorderReply {
     std::optional<QByteArray> Data() const;
 };
 
-/// For a poll step: the answer at the start of the bytes; nothing while it is incomplete. Any thread.
-std::optional<RecorderReply> ParseRecorderReply(QByteArrayView received);
 /// A text of the user's, made fit to be part of a command: control characters, ";" and `separators` become blanks.
 QByteArray CleanCommandText(const QString& text, QByteArrayView separators = {});
 /// The same for an instrument with another code than the program's code page.
