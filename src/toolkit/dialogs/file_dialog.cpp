@@ -100,16 +100,21 @@ void Restrict(QFileDialog& dialog)
 /// The usual widths of the columns cut sizes in bytes, and the long dates that a system without a locale writes.
 void MakeRoomForDetails(QFileDialog& dialog)
 {
+    constexpr int NameColumn = 0;
     constexpr int SizeColumn = 1;
     constexpr int DateColumn = 3;
     constexpr int Margin = 12;
     if (const auto* details = dialog.findChild<QTreeView*>("treeView")) {
-        const auto makeRoom = [details](int column, const QString& text) {
+        QHeaderView& header = *details->header();
+        const auto makeRoom = [&](int column, const QString& text) {
             const int width = details->fontMetrics().horizontalAdvance(text) + Margin;
-            details->header()->resizeSection(column, std::max(details->header()->sectionSize(column), width));
+            header.resizeSection(column, std::max(header.sectionSize(column), width));
         };
         const QLocale locale = QLocale::system();
+        const int usualSize = header.sectionSize(SizeColumn);
         makeRoom(SizeColumn, locale.formattedDataSize(1000));
+        // So that the dates stay in sight.
+        header.resizeSection(NameColumn, header.sectionSize(NameColumn) + usualSize - header.sectionSize(SizeColumn));
         makeRoom(DateColumn, locale.toString(QDateTime::currentDateTime(), QLocale::ShortFormat));
     }
 }
