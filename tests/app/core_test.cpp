@@ -14,9 +14,12 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/program_control.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/statistic_results.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/scan/scan_devices.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
 #include "engine/settings/startup/program_paths.h"
@@ -129,6 +132,26 @@ TEST_F(Core, AnUnreadableConfigurationFromAClientLeavesTheMeasurementAlone)
     EXPECT_TRUE(project.IsMeasuring());
     EXPECT_EQ(project.channels.Count(), channels);
     EXPECT_FALSE(QFile::exists(TestPath("sent.pro")));
+}
+
+TEST_F(Core, AClientCanChangeNoStoredChannelsOnceThereAreData)
+{
+    const auto send = [this](const std::function<void(ChannelList&)>& change) {
+        const auto sent = MakeProject();
+        ASSERT_EQ(OpenProject(*sent, program.example.Path("Demo.pro")), ProjectOpenResult::Opened);
+        change(sent->channels);
+        InitScanDevices(*sent);
+        ASSERT_EQ(SaveProjectFile(*sent, {.targetPath = TestPath("sent.pro")}), SaveResult::Saved);
+        Run({.code = MF_CMD_RELOAD_CONFIGURATION, .text1 = TestPath("sent.pro"), .projectGuid = project.settings.guid});
+    };
+    const int channels = project.channels.Count();
+    send([](ChannelList& sent) {
+        sent.Insert(0, sent[0]);
+        sent[0].settings.uniqueId = 99;
+    });
+    EXPECT_EQ(project.channels.Count(), channels);
+    send([](ChannelList& sent) { sent[0].settings.tag = "Inlet"; });
+    EXPECT_EQ(project.channels[0].settings.tag, "Inlet");
 }
 
 TEST_F(Core, TheDialogOfAQueuedCommandHoldsUpNeitherScansNorPosting)

@@ -156,6 +156,9 @@ ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
     received->files.path = project.files.path.Get();
     InitMath(*received, true);
     PresetIntervalClass(*received);
+    // The sender may not know of a recording that has begun since it opened the project.
+    if (!FitsRecordedData(project, *received))
+        return ReloadResult::NotNow;
     // With other channels the sender, too, has to load the project again.
     const bool sameChannels = received->channels.Count() == project.channels.Count();
     const TakeMath takeMath = command.value != 0 ? TakeMath::Yes : TakeMath::No;

@@ -115,16 +115,9 @@ bool FitsRecording(const ConfigSession& session)
     return false;
 }
 
-/// Fixed blocks do not say what they hold, so all of them, old and new, must be laid out alike.
-bool KeepsFixedBlocks(const ConfigSession& session)
+bool KeepsDataReadable(const ConfigSession& session)
 {
-    const CProject& document = *session.document;
-    const CProject& edited = *session.editProject;
-    if (!session.editingCopy || document.settings.format.saveMode != SaveMode::FixedBlocks ||
-        !(document.HasRecordedData() || document.IsMeasuring()))
-        return true;
-    const auto idOf = [](const Channel* channel) { return channel->settings.uniqueId; };
-    if (std::ranges::equal(document.layout.order, edited.layout.order, {}, idOf, idOf))
+    if (!session.editingCopy || FitsRecordedData(*session.document, *session.editProject))
         return true;
     ShowMessage(StoredChannelsFixed);
     return false;
@@ -177,7 +170,7 @@ bool Prepare(ConfigSession& session)
     CProject& edited = *session.editProject;
     AssignUniqueIds(session);
     InitScanDevices(edited);
-    if (!KeepsFixedBlocks(session))
+    if (!KeepsDataReadable(session))
         return false;
     StoreImageExports(session);
     if ((!session.editingCopy || session.mathModified) && !InitMath(edited))

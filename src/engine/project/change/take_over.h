@@ -33,6 +33,10 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
 /// after a failure nothing has changed.
 StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode);
 
+/// Whether what the project has recorded stays readable with the configuration. Fixed blocks do not say what they hold,
+/// so all of them, old and new, must be laid out alike.
+bool FitsRecordedData(const CProject& project, const CProject& configuration);
+
 /// Only the copying: every stored setting comes from `source`, while channels, matched by unique id, keep their run
 /// state. `wholeLists` is for a new project that is made from a template.
 void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath takeMath, bool wholeLists);

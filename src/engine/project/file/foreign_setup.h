@@ -9,6 +9,9 @@ inline constexpr char ChannelsChangedElsewhere[] =
     "Another program has changed the channels of this project and recorded with them.\n"
     "Please close the project and open it again.";
 
+inline constexpr char NameHasData[] = "There is a project of this name already, and it has recorded data.\n"
+                                      "The new project was not saved.";
+
 /// For `ProjectFiles::knownFileTime`; 0 for no file.
 std::int64_t GetProjectFileTime(const QString& path);
 

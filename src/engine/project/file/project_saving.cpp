@@ -161,7 +161,7 @@ SaveResult SaveProjectFile(CProject& project, const ProjectSaveOptions& options)
     if ((options.targetPath.isEmpty() && project.files.IsUnnamed()) || IsRecordedElsewhere(path))
         return SaveResult::Failed;
     if (options.targetPath.isEmpty() && HasOutdatedChannels(project)) {
-        ServiceMessageText(ChannelsChangedElsewhere);
+        ServiceMessageText(project.files.knownFileTime == 0 ? NameHasData : ChannelsChangedElsewhere);
         return SaveResult::Cancelled;
     }
     if (options.identity == SaveIdentity::Renew && !options.interactive)
