@@ -3,6 +3,7 @@
 #include "common/system/manual.h"
 #include "common/system/program_state.h"
 #include "common/system/thread_rules.h"
+#include "toolkit/frames/mdi_client.h"
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/menus/running_command.h"
 
@@ -119,15 +120,17 @@ bool CommandRegistry::Execute(CommandId id, const CommandSet* window)
         return false;
     // A copy, because the handler may close the window that owns it.
     const CommandHandler handler = *Route(&CommandSet::FindHandler, id, window, m_application);
-    const QScopedValueRollback running(m_running, window && window->FindHandler(id) ? 0 : id);
+    const QScopedValueRollback running(m_running, std::optional(window && window->FindHandler(id) ? 0 : id));
     handler();
     return true;
 }
 
 void CommandRegistry::OpenHelpOnRunning()
 {
-    const CommandInfo* running = Find(m_running);
-    if (running || !Execute(Cmd::Help))
+    const CommandInfo* running = Find(m_running.value_or(0));
+    const QWidget* focus = m_mainWindow && !m_running ? m_mainWindow->focusWidget() : nullptr;
+    const bool besideWindows = focus && !(TheMDIClient() && TheMDIClient()->isAncestorOf(focus)); // as in a docking bar
+    if (running || besideWindows || !Execute(Cmd::Help))
         OpenManualAtTopic(running ? running->helpTopic : 0);
 }
 

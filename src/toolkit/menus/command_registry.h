@@ -112,7 +112,7 @@ private:
     std::vector<MenuEntry> m_menuEntries;
     CommandSet m_application;
     QPointer<CommandSet> m_activeSet;
-    CommandId m_running = 0; ///< unless a window handles it
+    std::optional<CommandId> m_running; ///< 0 while a window handles it
     QPointer<QWidget> m_mainWindow;
 };
 

@@ -4,6 +4,7 @@
 #include "toolkit/menus/main_menu.h"
 #include "toolkit/menus/popup_menu.h"
 
+#include <QLineEdit>
 #include <QMainWindow>
 #include <QTest>
 #include <QTimer>
@@ -125,6 +126,16 @@ TEST(Commands, HelpInADialogIsThatOfTheWindowUnlessTheApplicationOpenedIt)
     commands.Execute(Lists);
     askForHelp();
     EXPECT_EQ(windowHelps, 2);
+
+    QMainWindow frame;
+    commands.AttachTo(frame);
+    auto* bar = new QLineEdit;
+    frame.setCentralWidget(bar);
+    bar->setFocus();
+    askForHelp();
+    EXPECT_EQ(windowHelps, 2);
+    commands.Execute(Lists);
+    EXPECT_EQ(windowHelps, 3);
 }
 
 TEST(MainMenu, ListsThePresentCommandsAndTheActiveWindowsOptions)

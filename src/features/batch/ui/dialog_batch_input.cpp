@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/time/clock.h"
+#include "features/batch/texts.h"
 
 #include <algorithm>
 
@@ -23,6 +24,7 @@ DialogBatchInput::DialogBatchInput(const BatchSessionInfo& session, BatchInfo& b
     : XDialog(Format("Batch input: %s", batch.unitName)), m_batch(batch), m_mask(session.MaskOf(batch)),
       m_chosenMask(batch.mask)
 {
+    SetHelpContext(text::BatchFilesTopic.id);
     SetInitialSize(DialogWidth);
     AddMaskChoice(session);
     const bool required = m_mask.allFieldsRequired;
