@@ -78,10 +78,8 @@ Flags<ProjectJob> UpdateViews(CProject& project)
     }
     if (project.run.serviceJobs.Take(ServiceJob::RecordingStopped))
         views.UpdateLiveViews(project, ProjectViewHint::RecordingStopped);
-    if (project.run.jobs.Take(ProjectJob::SettingsChanged)) {
-        taken.Set(ProjectJob::SettingsChanged);
+    if (project.run.jobs.Take(ProjectJob::SettingsChanged))
         views.UpdateAllViews(project, ProjectViewHint::SettingsChanged);
-    }
     if (project.run.jobs.Take(ProjectJob::RightsChanged))
         views.UpdateAllViews(project, ProjectViewHint::RightsChanged);
     return taken;
@@ -299,8 +297,7 @@ void ProcessFileFlags(CProject& project)
     if (serviceJobs.Take(ServiceJob::SaveAutoFileList))
         SaveAFInfo(project);
     Connected<RemoteServer>().SendAlarmSettingChanges(project);
-    // Freeing thousands takes a while, and so does what the windows have just done with the new ones.
-    if (project.document.useCount == 0 && !viewJobs.Has(ProjectJob::SettingsChanged))
+    if (project.document.useCount == 0)
         project.views.retiredChannels.clear();
     if (jobs.Take(ProjectJob::CloseProject))
         CloseProject(project);

@@ -94,6 +94,7 @@ TEST_F(TakeOver, AReaderThatOutlastsTheWaitKeepsItsChannels)
         ASSERT_EQ(project->views.retiredChannels.size(), 1u);
         EXPECT_EQ(&project->views.retiredChannels[0][0], held);
     }
+    project->run.jobs.Set(ProjectJob::SettingsChanged); // as while configurations come without a break
     ProcessFileFlags(*project);
     EXPECT_TRUE(project->views.retiredChannels.empty());
 }

@@ -1,13 +1,30 @@
 #include "engine/project/model/channels/channel_list.h"
 
 #include "common/system/ordered_work.h"
+#include "common/system/program_state.h"
 
 #include <algorithm>
+#include <thread>
 
 ChannelList::ChannelList() = default;
 ChannelList::ChannelList(ChannelList&&) noexcept = default;
-ChannelList& ChannelList::operator=(ChannelList&&) noexcept = default;
-ChannelList::~ChannelList() = default;
+
+ChannelList& ChannelList::operator=(ChannelList&& other) noexcept
+{
+    ChannelList(std::move(other)).m_channels.swap(m_channels);
+    return *this;
+}
+
+ChannelList::~ChannelList()
+{
+    if (Count() < ManyChannels || !IsUserInterfaceThread())
+        return;
+    try {
+        std::thread([channels = std::move(m_channels)] {}).detach();
+    } catch (const std::exception&) {
+        // The computer has no more threads, so the windows wait until they are freed.
+    }
+}
 
 ChannelList::ChannelList(const ChannelList& other) : m_channels(other.m_channels.size())
 {
