@@ -22,6 +22,7 @@
 #include "features/trend/ui/graph_windows.h"
 #include "features/trend/ui/window/graph_frame.h"
 #include "features/trend/ui/window/graph_view.h"
+#include "features/value_windows/ui/solo/solo_view.h"
 #include "features/web/paint/page_images.h"
 #include "toolkit/controls/control_id.h"
 #include "toolkit/controls/x_button.h"
@@ -32,6 +33,7 @@
 #include "trend/recorded_plant.h"
 #include "workbench/main/window_openers.h"
 
+#include <QComboBox>
 #include <QPdfWriter>
 
 #include <cstdio>
@@ -249,6 +251,19 @@ void MeasureNewChannel(const QByteArray& name, CProject& project)
     });
 }
 
+void MeasureSoloList(const QByteArray& name, const CProject& project)
+{
+    const XView* const view = FindViewOfKind(&project, WindowKind::Solo);
+    if (!view)
+        return;
+    QComboBox* const selector = FindControl<QComboBox>(*view, SoloView::IdSelector);
+    Measure(name, [&] {
+        selector->showPopup();
+        QCoreApplication::processEvents();
+    });
+    selector->hidePopup();
+}
+
 void MeasureManyChannels(const QString& path, int channels)
 {
     WriteProject(path, channels);
@@ -274,6 +289,7 @@ void MeasureManyChannels(const QString& path, int channels)
         MeasureNewChannel(size + "a new channel meanwhile", *project);
         Measure(size + "opening 13 windows", [&] { OpenWindows(*project); });
         Measure(size + "measuring with them", [] { HandleEvents(Seconds); });
+        MeasureSoloList(size + "a solo window's list", *project);
         MeasureNewChannel(size + "a new channel with them", *project);
         Measure(size + "stopping", [&] { TheDAManager().RemoveProject(*project); });
     }

@@ -26,6 +26,7 @@
 #include "workbench/main/window_openers.h"
 
 #include <QAbstractItemView>
+#include <QComboBox>
 #include <QDir>
 #include <QPdfWriter>
 #include <QToolBar>
@@ -364,6 +365,23 @@ TEST_F(LiveWindows, TheSoloSelectorNamesTheChannelShownAndALockKeepsTheTiles)
     ASSERT_TRUE(RunCommand(SoloView::Lock));
     QTest::mouseDClick(&view, Qt::LeftButton, {}, lastTile);
     EXPECT_THAT(view.CurrentSettings().tiles, ElementsAre(5, 6, 7, 11)) << "\"Double\" is the first tag";
+}
+
+TEST_F(LiveWindows, TheSoloSelectorKeepsItsChannelWhenANewTagMovesIt)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.display.channelSortMode = ChannelSortMode::ByTag; });
+    ASSERT_TRUE(RunCommand(Cmd::SoloWindow));
+    SoloView& view = *Find<SoloView>(WindowKind::Solo);
+    const auto& selector = Control<QComboBox>(view, SoloView::IdSelector);
+    Choose(view, SoloView::IdSelector, selector.itemText(0));
+    EXPECT_THAT(view.CurrentSettings().tiles, ElementsAre(11)) << "\"Double\" is the first tag";
+
+    project.channels[11].settings.tag = "Zinc";
+    Connected<ProjectViews>().UpdateAllViews(project, ProjectViewHint::SettingsChanged);
+    EXPECT_THAT(view.CurrentSettings().tiles, ElementsAre(11));
+    EXPECT_EQ(selector.currentIndex(), selector.count() - 1);
+    EXPECT_TRUE(selector.currentText().startsWith(" 12: ")) << selector.currentText().toStdString();
+    EXPECT_TRUE(selector.currentText().contains("Zinc"));
 }
 
 TEST_F(LiveWindows, WithoutTheirRightTheyStayAsTheyAreButALayoutStillPlacesThem)

@@ -1,6 +1,5 @@
 #include "features/value_windows/ui/solo/solo_view.h"
 
-#include "common/format.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
@@ -15,6 +14,7 @@
 #include "workbench/texts.h"
 
 #include <QComboBox>
+#include <QListView>
 #include <QMouseEvent>
 #include <QPainter>
 
@@ -28,7 +28,7 @@ constexpr int SelectorFontHeight = 15;
 SoloView::SoloView(CProject& project, const LiveWindowOptions<SoloViewSettings>* options)
     : LiveView(WindowKind::Solo, project, options ? options->headlines : WindowHeadlines(), text::SoloWindowTitle,
                text::SoloWindowTopic),
-      m_selector(new QComboBox(this))
+      m_channels(project, m_settings), m_selector(new QComboBox(this))
 {
     if (options && options->settings.channel < project.channels.Count()) {
         m_settings = options->settings;
@@ -37,8 +37,11 @@ SoloView::SoloView(CProject& project, const LiveWindowOptions<SoloViewSettings>*
         m_settings.locked = options && options->settings.locked;
     }
     SetControlId(*m_selector, IdSelector);
+    m_selector->setModel(&m_channels);
     // Its size is given, and to measure the texts of thousands of channels takes long.
     m_selector->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    if (auto* const list = qobject_cast<QListView*>(m_selector->view()))
+        list->setUniformItemSizes(true);
     m_selector->setFont(MakeFont("Tahoma", SelectorFontHeight, LogicalFont::BoldWeight));
     m_selector->setEnabled(!m_settings.locked);
     connect(m_selector, &QComboBox::activated, this, [this] {
@@ -86,13 +89,8 @@ std::vector<MenuItem> SoloView::AddSizeCommands()
 
 void SoloView::FillSelector()
 {
-    m_selector->clear();
-    for (const Channel* channel : SortedChannels(m_project)) {
-        m_selector->addItem(Format("%3d: %s %s", channel->number, GetSourceName(*channel),
-                                   DescribeSoloChannel(*channel, m_settings.titles)),
-                            channel->number - 1);
-    }
-    m_selector->setCurrentIndex(std::max(m_selector->findData(m_settings.channel), 0));
+    m_channels.Update();
+    m_selector->setCurrentIndex(std::max(m_channels.RowOf(m_settings.channel), 0));
     m_settings.channel = m_selector->currentData().toInt();
     m_selector->setVisible(HasOneTile());
 }

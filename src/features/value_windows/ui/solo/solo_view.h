@@ -2,6 +2,7 @@
 
 #include "engine/project/windows/window_channels.h"
 #include "features/value_windows/ui/live/live_view.h"
+#include "features/value_windows/ui/solo/solo_channels.h"
 
 class QComboBox;
 
@@ -45,6 +46,7 @@ private:
     void OpenAnother();
 
     SoloViewSettings m_settings;
+    SoloChannels m_channels;
     QComboBox* m_selector;
     int m_tilesTop = 0; ///< below the selector and the info bar, as last drawn
 };
