@@ -1,12 +1,15 @@
 #include "features/project_editor/config_commit.h"
 
 #include "common/busy.h"
+#include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
+#include "common/prompts.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
@@ -180,8 +183,16 @@ bool Prepare(ConfigSession& session)
     return ConfirmRecomputedSums(session) && Connected<PluginHooks>().CheckProjectConfiguration(edited);
 }
 
+/// With thousands of channels, the checks have taken a while, and so does the hand-over.
+void PaintWindows()
+{
+    const OnlyPainting onlyPainting;
+    Connected<Prompts>().PaintWindows(false);
+}
+
 bool TakeOverWorkingCopy(ConfigSession& session)
 {
+    PaintWindows();
     CProject& document = *session.document;
     CProject& edited = *session.editProject;
     document.edit.changeMarks = edited.edit.changeMarks;

@@ -17,6 +17,7 @@
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/state/remote_state.h"
 #include "engine/project/model/state/scan_history.h"
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/project/runtime/runtime_support.h"
@@ -310,7 +311,7 @@ bool DeviceChannelCheck(CProject& project, int device, bool save)
 
 void NotifyChannelTexts(const CProject& project, bool withTexts)
 {
-    if (!IsConnected<RemoteServer>())
+    if (!HasConnectedClients(project))
         return;
     QByteArray notice = FormatBytes("\x01UPDATE:%d,%d,0,0,0,0,0,0\n", withTexts, project.channels.Count());
     if (withTexts) {

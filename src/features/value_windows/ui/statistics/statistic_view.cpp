@@ -32,6 +32,7 @@
 #include "workbench/groups/group_manager.h"
 
 #include <QScrollBar>
+#include <QStringBuilder>
 #include <QWheelEvent>
 
 #include <algorithm>
@@ -53,10 +54,13 @@ QFont TableFont()
 QStringList ChannelSources(const CProject& project)
 {
     QStringList sources;
+    sources.reserve(project.channels.Count());
+    // Not `Format`, which takes too long for thousands of channels.
     for (const Channel& channel : project.channels) {
         const ChannelSettings& settings = channel.settings;
-        sources += Format("%d\n%d\n%s\n%s", static_cast<int>(settings.deviceType), settings.specifier,
-                          channel.IsStored() ? settings.inputName : QString(), settings.formula);
+        sources += QString::number(static_cast<int>(settings.deviceType)) % u'\n' %
+                   QString::number(settings.specifier) % u'\n' % (channel.IsStored() ? settings.inputName : QString()) %
+                   u'\n' % settings.formula;
     }
     return sources;
 }
