@@ -26,8 +26,7 @@ constexpr int MaxNameLength = 40;
 
 std::optional<QString> AskName(const CProject& project)
 {
-    std::optional<QString> name =
-        ShowInputWindow({.caption = text::EnterDAFName, .maxLength = MaxNameLength, .flags = XSI_REQUIRED});
+    std::optional<QString> name = ShowInputWindow({.caption = text::EnterDAFName, .maxLength = MaxNameLength});
     if (!name)
         return std::nullopt;
     while (name->endsWith(u' '))
