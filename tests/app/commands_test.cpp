@@ -11,11 +11,13 @@
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/recording_state.h"
+#include "engine/project/runtime/device_updates.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/users.h"
 #include "features/alarms/operator_changes.h"
 #include "support/audit_lines.h"
 #include "support/logged_in_user.h"
+#include "support/logged_messages.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
@@ -160,6 +162,16 @@ TEST_F(Commands, AnOperatorsAlarmChangesAreCheckedAuditedAndSaved)
     EXPECT_EQ(AuditLines(AuditAction::ProjectChanged),
               (QStringList{"Channel 2, level 3, alarm: On (Off)", "Channel 2, level 3, alarm value: 4711.5 (0)"}));
     EXPECT_TRUE(ReadTestFile(project.files.path).contains("4711.5"));
+}
+
+TEST_F(Commands, TheDevicesGetTheAlarmsAgainThatTheProjectSetsInThem)
+{
+    EXPECT_FALSE(IsEnabled(Cmd::UpdateDeviceSetup));
+    project.channels[0].settings.levels[0].flags.Set(ALARM_FLAG_SET_DEVICE);
+    UpdateSetDeviceFlag(project);
+    ASSERT_TRUE(RunCommand(Cmd::UpdateDeviceSetup));
+    EXPECT_THAT(LoggedMessageKinds(), testing::Contains(MessageKind::DeviceSettingError))
+        << "this simulated device knows nothing of alarms";
 }
 
 TEST_F(Commands, DynamicAlarmFilesComeAndGoWithoutLeftovers)

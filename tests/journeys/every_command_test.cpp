@@ -17,11 +17,14 @@
 #include "engine/hooks/admin_log.h"
 #include "engine/hooks/batch_files.h"
 #include "engine/project/change/take_over.h"
+#include "engine/project/daf/daf_file.h"
+#include "engine/project/daf/daf_list.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/recording/reading/data_file_state.h"
@@ -30,9 +33,11 @@
 #include "engine/settings/users/users.h"
 #include "features/alarms/ui/online/alarm_online_view.h"
 #include "features/analysis/time_measurement/time_measurement_file.h"
+#include "features/batch/session/batch_manager.h"
 #include "features/batch/ui/batch_database_view.h"
 #include "features/consumption/ui/manager_view.h"
 #include "features/consumption/ui/ra_view.h"
+#include "features/device_manager/ui/device_manager.h"
 #include "features/device_manager/ui/dm_view.h"
 #include "features/explorer/ui/project_view.h"
 #include "features/plc_editor/plc_editor.h"
@@ -49,7 +54,9 @@
 #include "features/thermal/ui/device_image_view.h"
 #include "features/thermal/ui/thermo_view.h"
 #include "features/trend/ui/commands/graph_commands.h"
+#include "features/trend/ui/window/graph_view.h"
 #include "features/value_windows/ui/time_measurement/time_measurement_windows.h"
+#include "features/window_layouts/ui/layout_dialogs.h"
 #include "support/child_process.h"
 #include "support/test_clock.h"
 #include "support/ui/impatient_user.h"
@@ -69,6 +76,7 @@
 
 #include <QClipboard>
 #include <QDialog>
+#include <QDockWidget>
 #include <QHeaderView>
 #include <QMenu>
 #include <QRegularExpression>
@@ -164,17 +172,24 @@ std::map<CommandId, std::vector<CommandId>> StepsBefore()
         {GraphCmd::XZoom, {GraphCmd::Reset}},
         {GraphCmd::XUnzoom, {GraphCmd::Reset, GraphCmd::XZoom}},
         {GraphCmd::Reset, {GraphCmd::XZoom}},
+        {GraphCmd::NextZoom, {GraphCmd::PreviousZoom}},
+        {GraphCmd::ShowHistory, {GraphCmd::AbsoluteTime}},
         {GraphCmd::CursorOperations, {GraphCmd::Cursor1}},
         {ThermoView::DeleteZone, {ThermoView::AddRectangle}},
         {ThermoView::DuplicateZone, {ThermoView::AddRectangle}},
         {RAView::Now, {RAView::Earlier}},
+        {Cmd::StopSession, {Cmd::StartSession}},
     };
     for (const auto& [cursor, center] :
          {std::pair(GraphCmd::Cursor1, GraphCmd::CenterCursor1), {GraphCmd::Cursor2, GraphCmd::CenterCursor2}}) {
         // The recorded data may end at the center.
         const auto& [left, jumpLeft, jumpRight, right] = GraphCmd::CursorMoves[cursor == GraphCmd::Cursor2];
-        steps[left] = steps[jumpLeft] = {cursor, center};
-        steps[right] = steps[jumpRight] = {cursor, center, jumpLeft};
+        // Among many scans, a step by one would not be seen.
+        steps[left] =
+            steps[jumpLeft] = {GraphCmd::Reset, GraphCmd::XZoom, GraphCmd::XZoom, GraphCmd::XZoom, cursor, center};
+        steps[right] = steps[jumpRight] = steps[left];
+        steps[right].push_back(jumpLeft);
+        steps[jumpRight].push_back(jumpLeft);
     }
     return steps;
 }
@@ -224,12 +239,13 @@ protected:
         ASSERT_TRUE(QTest::qWaitFor(isSettled, Patience));
         TheDAManager().RemoveProject(*program.project);
         FillWindows();
+        CloseProject(*program.project);
         program.project.reset();
         Arrange();
     }
 
     /// Each gets something to show.
-    void FillWindows() const
+    void FillWindows()
     {
         CProject& project = *program.project;
         TheAuditTrail().SetActive(true);
@@ -245,9 +261,33 @@ protected:
         project.settings.groups->children = {{.name = "Oven"}};
         project.settings.analyses = {{.name = "Gas"}};
         project.settings.reports = {{.name = "Week", .items = {{.channels = {{1}}}}}};
+        project.channels[1].settings.display.Set(DisplayFlag::Digital);
+        project.settings.longTermBuffer = {.enabled = true, .scanDivisor = 1};
         ReplaceScreens(project, {{MakeNewItem(SWItemType::Led, {10, 10, 40, 40}, 0)}, {{"One"}, {"Two"}}});
+        FillLists(project);
         ASSERT_EQ(SaveProjectFile(project), SaveResult::Saved);
         ASSERT_TRUE(Connected<BatchFiles>().MakeEresFile(project, {}, false));
+    }
+
+    /// From which other commands choose.
+    void FillLists(CProject& project)
+    {
+        RunCommand(Cmd::RecordedText);
+        Connected<WindowLayouts>().AddLayout(nullptr, "All");
+        user.onDialog = [](QDialog& dialog) { Type(dialog, DialogAddPWMLayout::IdName, "Any"); };
+        Confirm(Cmd::SaveCommonLayout);
+        EXPECT_TRUE(CreateDAFEntry(project, "Band", DAFReference::Envelope, {program.example.Path("Demo.dat")}));
+        project.settings.dynamicAlarmFiles[0].zones.at(0).channels.at(5).checked = true;
+        EXPECT_TRUE(SaveDAF(project, 0));
+        project.settings.alarms.useDynamicAlarmFile = true;
+        project.settings.alarms.dynamicAlarmFileIndex = 0;
+        BatchSessionInfo session;
+        session.file = program.example.Path("plant.bms");
+        session.database = database;
+        session.folder = program.example.Path("Batches");
+        session.units.emplace_back().name = "Oven";
+        session.masks.emplace_back();
+        EXPECT_TRUE(TheBatchManager().Adopt(session));
     }
 
     /// There are image windows for a thermal camera only.
@@ -265,7 +305,10 @@ protected:
                                                  "--size", "64x48", "--frames", "3"});
         DeviceInterfaceData& camera = GetDevice(1);
         SetDeviceIdentity(camera, {DeviceType::IRDEMO, 1});
-        SetDeviceCount(2);
+        // These are not polled, but have setups and programs.
+        SetDeviceIdentity(GetDevice(2), {DeviceType::MW100, 1});
+        SetDeviceIdentity(GetDevice(3), {DeviceType::W750, 1});
+        SetDeviceCount(4);
         SendDeviceCommand(DEV_CMD_SET_DEFAULTS, 1);
         camera.active = true;
         IRDemoDriver::SettingsOf(camera).fileName = "a.idf";
@@ -276,6 +319,10 @@ protected:
         ASSERT_TRUE(InsertChannels(*session, InsertPosition::Bottom, {.device = camera.Id()}));
         ASSERT_EQ(CommitConfiguration(*session), CommitResult::Saved);
         CloseConfigSession(*session);
+        project.settings.zeroMeasurement = {.scanInterval = 1, .scanCount = 1};
+        Confirm(Cmd::ReferenceMeasurement);
+        const auto isMeasured = [&] { return !project.settings.zeroMeasurement.records.empty(); };
+        ASSERT_TRUE(QTest::qWaitFor([&] { return isMeasured() && !project.IsMeasuring(); }, Patience));
         ASSERT_EQ(TheDAManager().Start({.project = &project, .unattended = true}), StartResult::Started);
     }
 
@@ -286,6 +333,7 @@ protected:
         if (IsOn(Cmd::LockMainFrame))
             RunCommand(Cmd::LockMainFrame);
         RunCommand(Cmd::EditorCancel);
+        TheBatchManager().Stop({}, {});
         // Those too that are locked or hold changes.
         for (const XView* view : AllViews()) {
             if (MDIFrame* frame = OwnFrameOf(*view); frame && view->viewKind != WindowKind::Base)
@@ -306,7 +354,7 @@ protected:
         ASSERT_TRUE(project);
         if (GetParam() == Situation::Running && !project->IsMeasuring()) {
             ASSERT_EQ(TheDAManager().Start({.project = project.get(), .unattended = true}), StartResult::Started);
-            ASSERT_TRUE(QTest::qWaitFor([&] { return project->run.scanCount > 1; }, Patience));
+            ASSERT_TRUE(QTest::qWaitFor([&] { return project->run.scanCount > 15; }, Patience)); // with an alarm
         }
         Settle();
         clock.SetStopped(GetParam() == Situation::Running);
@@ -344,11 +392,13 @@ protected:
         QDebug out(&scene);
         out << user.responses << IsOn(id) << program.Frame().windowTitle() << QGuiApplication::clipboard()->text()
             << QGuiApplication::clipboard()->image().size() << TheMDIClient()->activeSubWindow()
-            << IsEnabled(Cmd::EditorPaste) << LayoutClipboard().size() << ThePLCClipboard().items.size();
+            << IsEnabled(Cmd::EditorPaste) << LayoutClipboard().size() << ThePLCClipboard().items.size()
+            << ChannelClipboard().size();
         for (const std::shared_ptr<CProject>& project : ProjectDocuments())
             out << project->run.state.Has(RunState::Measuring) << project->run.state.Has(RunState::Polling);
         for (const QWidget* widget : QApplication::allWidgets()) {
-            const bool isPart = qobject_cast<const QMdiSubWindow*>(widget) || qobject_cast<const QToolBar*>(widget);
+            const bool isPart = qobject_cast<const QMdiSubWindow*>(widget) || qobject_cast<const QToolBar*>(widget) ||
+                                qobject_cast<const QDockWidget*>(widget);
             if (widget->isVisible() && (widget->isWindow() || isPart) && !qobject_cast<const QMenu*>(widget))
                 out << static_cast<const void*>(widget) << widget->geometry();
             if (widget->isVisible() && widget->testAttribute(Qt::WA_SetCursor))
@@ -602,6 +652,38 @@ protected:
 
     static WindowKind ActiveKind() { return ActiveXView() ? ActiveXView()->viewKind : WindowKind::None; }
 
+    /// Recorded channels cannot be copied.
+    static void MarkFormulas(ConfigSession& session)
+    {
+        for (const Channel& channel : session.Channels())
+            session.SetMark(channel.number - 1, !channel.IsStored());
+    }
+
+    /// The first one for which the command is enabled, or else the first.
+    static void SelectRowFor(CommandId id, QAbstractItemView& list)
+    {
+        const auto select = [&](int row) {
+            list.setCurrentIndex(list.model()->index(row, 0));
+            return IsEnabled(id);
+        };
+        int row = 0;
+        while (row < list.model()->rowCount() && !select(row))
+            ++row;
+        if (row == list.model()->rowCount())
+            select(0);
+    }
+
+    /// The user draws a band in the trend.
+    static void ZoomInto(GraphView& trend)
+    {
+        const QPoint center = trend.State().screens.front().Plot().ToQRect().center();
+        QTest::mousePress(&trend, Qt::LeftButton, Qt::AltModifier, center);
+        QMouseEvent move(QEvent::MouseMove, center + QPoint(50, 0), trend.mapToGlobal(center), Qt::NoButton,
+                         Qt::LeftButton, Qt::AltModifier);
+        QApplication::sendEvent(&trend, &move);
+        QTest::mouseRelease(&trend, Qt::LeftButton, Qt::AltModifier, center + QPoint(50, 0));
+    }
+
     /// Commands that tidy up need some disorder, those for an item a selected one, and choices another one.
     void PrepareFor(const Offer& item, const std::vector<Offer>& menu)
     {
@@ -621,7 +703,7 @@ protected:
         if (item.id == ThermoView::Zoom && IsOn(ThermoView::FitToScreen))
             RunCommand(ThermoView::FitToScreen);
         if (auto* configuration = dynamic_cast<ConfigView*>(ActiveXView()))
-            configuration->Session().SetMark(0, true);
+            MarkFormulas(configuration->Session());
         if (Connected<DockingBars>().IsScreenEditorOpen()) {
             Confirm(Cmd::EditorCancel);
             RunCommand(Cmd::ScreenEditor);
@@ -630,13 +712,16 @@ protected:
         if (XView* view = ActiveXView()) {
             for (auto* list : view->findChildren<QAbstractItemView*>()) {
                 if (list->isVisible() && !qobject_cast<QHeaderView*>(list) && list->model())
-                    list->setCurrentIndex(list->model()->index(0, 0));
+                    SelectRowFor(item.id, *list);
             }
         }
         for (const CommandId id :
              std::initializer_list<CommandId>{LayoutView::SelectMode, LayoutView::Paste, PLCEditorView::New,
                                               PLCEditorView::SelectMode, PLCEditorView::Paste})
             Confirm(id);
+        if (auto* trend = dynamic_cast<GraphView*>(ActiveXView());
+            trend && (item.id == GraphCmd::PreviousZoom || item.id == GraphCmd::NextZoom) && !IsEnabled(item.id))
+            ZoomInto(*trend);
         for (const CommandId id : steps[item.id]) {
             if (!IsOn(id))
                 Confirm(id);
@@ -648,6 +733,8 @@ protected:
             LayoutClipboard().clear();
         else if (item.id == PLCEditorView::Copy)
             ThePLCClipboard() = {};
+        else if (item.id == ConfigCmd::Copy)
+            ChannelClipboard().clear();
         Settle();
     }
 
@@ -675,6 +762,12 @@ TEST_P(EveryCommand, OfTheMainMenuDoesSomething)
     EXPECT_THAT(given, testing::IsSupersetOf({Cmd::DeviceConfiguration, Cmd::MessageWindow, Cmd::Quit}));
     EXPECT_EQ(given.contains(Cmd::EventLog), GetParam() != Situation::NoProject);
     EXPECT_EQ(given.contains(Cmd::TextWindow), GetParam() == Situation::Running);
+    if (GetParam() == Situation::Stopped)
+        EXPECT_THAT(given, testing::IsSupersetOf({Cmd::StopSession, Cmd::ReferenceFile, Cmd::AnalogDigitalTrend,
+                                                  Cmd::EditDynamicAlarmFile, Cmd::CommonLayoutSettings,
+                                                  Cmd::SelectMultiProjectLayout}));
+    if (GetParam() == Situation::Running)
+        EXPECT_THAT(given, testing::IsSupersetOf({Cmd::LongTermTrendWindow, Cmd::SuspendAlarmChecking}));
 
     ASSERT_FALSE(TheApp().Closing().IsClosingProjects()) << "every question was cancelled";
     user.confirmsOnce = true;
@@ -685,7 +778,7 @@ TEST_P(EveryCommand, OfTheMainMenuDoesSomething)
 
 TEST_P(EveryCommand, OfAWindowsOwnMenuDoesSomething)
 {
-    std::set<CommandId> served;
+    std::set<CommandId> served, givenAnywhere;
     for (const Opener& opener : WindowOpeners()) {
         opener.open();
         const WindowKind kind = ActiveKind();
@@ -703,21 +796,25 @@ TEST_P(EveryCommand, OfAWindowsOwnMenuDoesSomething)
                 ASSERT_NO_FATAL_FAILURE(Arrange());
                 prepareFor(item);
             }
-            if (IsEnabled(item.id)) {
+            // That is enabled only while a trend is drawn.
+            if (IsEnabled(item.id) && item.id != GraphCmd::Stop) {
                 Give(item);
                 isNew = false;
             }
         }
         if (!given.empty())
             served.insert(opener.command);
+        givenAnywhere.merge(given);
         ASSERT_NO_FATAL_FAILURE(Arrange());
     }
+    EXPECT_THAT(givenAnywhere, testing::IsSupersetOf({DeviceCmd::SendSetup, DeviceCmd::QornEditor}));
     const bool isRunning = GetParam() == Situation::Running;
     EXPECT_THAT(served, testing::IsSupersetOf({Cmd::DeviceConfiguration, Cmd::MessageWindow, Cmd::SystemInformation,
                                                Cmd::GlobalAlarmLog, Cmd::AlarmActionLog, Cmd::AdministratorLog}));
     if (GetParam() != Situation::NoProject)
         EXPECT_THAT(served, testing::IsSupersetOf({Cmd::StandardTrend, Cmd::RecordedText, Cmd::RecordedImage,
                                                    Cmd::EventLog, Cmd::ResourceAnalyzer, Cmd::ResourceReporter}));
+    EXPECT_EQ(givenAnywhere.contains(GraphCmd::NextZoom), GetParam() != Situation::NoProject);
     if (isRunning)
         EXPECT_THAT(served, testing::IsSupersetOf({Cmd::TextWindow, Cmd::TrendWindow, Cmd::SoloWindow, Cmd::BarWindow,
                                                    Cmd::ImageWindow, Cmd::AlarmWindow}));
@@ -826,7 +923,24 @@ TEST_P(EveryMenuInADialog, DoesSomething)
     EXPECT_THAT(chosen, testing::IsSupersetOf({"Copy settings from user...", "Rename Group...", "Rename", "&Remove"}));
 }
 
+class EveryCommandForASeriesOfFiles : public EveryCommand {};
+
+TEST_P(EveryCommandForASeriesOfFiles, DoesSomething)
+{
+    CProject& project = *GetActiveProject();
+    project.settings.autoFile.mode = AutoFileMode::Standard;
+    project.settings.electronicRecords.enabled = true;
+    ASSERT_EQ(TheDAManager().Start({.project = &project, .unattended = true}), StartResult::Started);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return project.run.scanCount > 10; }, Patience));
+    TheDAManager().RemoveProject(project);
+    for (const CommandId id :
+         {Cmd::CompareAutoFiles, Cmd::SelectRecord, Cmd::NewDynamicAlarmFile, Cmd::ConvertToBatchFile})
+        Give({id, QString::number(id)});
+}
+
 INSTANTIATE_TEST_SUITE_P(With, EveryMenuInADialog, testing::Values(Situation::Stopped),
+                         testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(With, EveryCommandForASeriesOfFiles, testing::Values(Situation::Stopped),
                          testing::PrintToStringParamName());
 
 INSTANTIATE_TEST_SUITE_P(With, EveryCommand,

@@ -350,6 +350,9 @@ TEST_F(RemoteLink, AClientMakesStartsChangesAndStopsAProjectOnTheServer)
     StartClient();
     DialogDriver windows;
     ScriptedPrompts user;
+    user.choices = {1};
+    ASSERT_TRUE(RunCommand(Cmd::SetTargetComputer));
+    EXPECT_EQ(Connected<RemoteClient>().ChosenProjectServer(), 0);
     ASSERT_TRUE(RunCommand(Cmd::NewProject));
     auto* editor = dynamic_cast<ConfigView*>(ActiveXView());
     ASSERT_TRUE(editor);
@@ -502,8 +505,11 @@ TEST_F(RemoteLink, AClientPreparesStartsAndStopsABatchOfTheServersSession)
     ASSERT_TRUE(Soon([&] { return client.ZClientTakeMessage({}, ZCLIENT_MSG_SESSION_RESULT).has_value(); }));
 
     DialogDriver windows;
-    ASSERT_TRUE(RunCommand(Cmd::ConnectRemoteSession));
     BatchManager& batches = TheBatchManager();
+    ASSERT_TRUE(RunCommand(Cmd::ConnectRemoteSession));
+    ASSERT_TRUE(RunCommand(Cmd::DisconnectRemoteSession));
+    EXPECT_FALSE(batches.RemoteConnection());
+    ASSERT_TRUE(RunCommand(Cmd::ConnectRemoteSession));
     ASSERT_EQ(batches.RemoteConnection(), 0);
     EXPECT_TRUE(batches.UnitProject(0) && batches.UnitProject(0) == View("oven/Demo"));
     windows.OnDialog([](QWidget& input) {
@@ -798,6 +804,8 @@ TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)
     user.files = {{other.Path("Demo.pro")}};
     ASSERT_TRUE(RunCommand(Cmd::LoadIntoServer));
     ASSERT_TRUE(Soon([] { return View("other/Demo") != nullptr; })) << qPrintable(user.shown.join('\n'));
+    ASSERT_TRUE(RunCommand(Cmd::UnlockProject));
+    EXPECT_FALSE(user.shown.contains("Operation failed!"));
     windows.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); });
     ASSERT_TRUE(RunCommand(Cmd::Start));
     ASSERT_TRUE(Follows("other/Demo")) << qPrintable(user.shown.join('\n'));

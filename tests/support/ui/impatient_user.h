@@ -10,9 +10,11 @@
 #include <QTest>
 #include <QTimer>
 
+#include <gtest/gtest.h>
+
 #include <functional>
 
-/// Leaves every dialog as soon as it opens, and counts what he was shown.
+/// Leaves every dialog as soon as it opens, and counts what he was shown. One that he cannot leave fails the test.
 class ImpatientUser : public WindowPrompts {
 public:
     ImpatientUser()
@@ -51,10 +53,23 @@ private:
                 QTest::keyClick(dialog, Qt::Key_Return);
             else if (window)
                 window->close();
+            if (!dialog || !window || !window->isVisible())
+                m_refusals = 0;
+            else if (++m_refusals == MostRefusals)
+                Force(*dialog);
             m_left.removeAll(window);
         });
     }
 
+    static void Force(QDialog& dialog)
+    {
+        ADD_FAILURE() << "cannot be left: " << qPrintable(dialog.windowTitle());
+        dialog.done(QDialog::Rejected);
+    }
+
+    static constexpr int MostRefusals = 100;
+
+    int m_refusals = 0; ///< one after another
     QTimer m_timer;
     QList<QPointer<QWidget>> m_left;
     Connection<Prompts> m_connection{*this};
