@@ -177,7 +177,6 @@ void CatchUp::SendPending(CProject& project, const std::stop_token& stop, const 
             return;
         describe();
         reader.emplace(project, ReadOptions{.range = run.window});
-        reader->CopyChannels();
     });
 
     const bool readThrough = reader && reader->HasData() && Guarded("CatchUp", [&] { return run.Read(*reader); });

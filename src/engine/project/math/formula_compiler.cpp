@@ -121,6 +121,8 @@ PreparedFormula FormulaCompiler::Decode(const QByteArray& tokens, FormulaToken (
             operand.number = AddFormulaText(m_project, FromStoredText(name));
         m_usesLibraries |= operand.kind == LibraryFunction;
         formula.storesRegister |= operand.kind == StoreRegister;
+        if (operand.kind == UserColumn)
+            m_usage.Set(FormulaUsage::UserColumns);
     }
     return formula;
 }

@@ -23,7 +23,6 @@ constexpr int MaxFunctionDepth = 38;
 /// For one channel in one scan. A function that calls itself twice would hold up the measurement for days.
 constexpr int MaxFunctionCalls = 10000;
 constexpr double InvalidRegister = LargestFloat;
-constexpr ScanChannelInfo NoData = ScanChannelInfo::WithStatus(ValueStatus::NoData);
 
 /// Whatever a device puts beside an invalid status is not recorded.
 UpnValue FromSlot(ScanChannelInfo slot)
@@ -66,24 +65,23 @@ FormulaEvaluator::FormulaEvaluator(CProject& project, const MathContext& context
       m_context(context), m_scan{context.time, context.startTime,
                                  context.recordedStep > 0 ? context.recordedStep : project.settings.interval.seconds,
                                  context.scanCount},
-      m_state(StateOf(project, context)), m_channels(context.channels ? *context.channels : project.channels),
-      m_valueHook(ValueHook()), m_lock(project.math.lock, std::defer_lock)
+      m_state(StateOf(project, context)), m_valueHook(ValueHook()), m_lock(project.math.lock, std::defer_lock)
 {
     if (&m_state == &project.math.running)
         m_lock.lock();
 }
 
-ComputedValue FormulaEvaluator::Compute(const Channel& channel)
+ComputedValue FormulaEvaluator::Compute(FormulaChannel channel)
 {
-    if (m_context.recorded && channel.settings.deviceType == DeviceType::MathSave) {
+    if (m_context.recorded && channel.Type() == DeviceType::MathSave) {
         // Others may read what it puts into a register.
         if (const PreparedFormula* formula = FormulaOf(channel); formula && formula->storesRegister)
             Evaluate(channel);
-        return {channel.recorded.decoded.value, channel.recorded.decoded.status};
+        return {channel.Stored().value, channel.Stored().status};
     }
 
     if (!channel.IsMath() && !FormulaOf(channel)) {
-        const ScanChannelInfo stored = StoredValue(channel);
+        const ScanChannelInfo stored = channel.Stored();
         double value = stored.value;
         if (!CallValueHook(channel, value) && stored.IsValid())
             return {0, StatusByte(ValueStatus::Error)};
@@ -91,20 +89,20 @@ ComputedValue FormulaEvaluator::Compute(const Channel& channel)
     }
 
     ComputedValue result = Evaluate(channel);
-    if (m_context.raw || channel.settings.zeroCorrection != ZeroCorrection::MathData || !IsStatusValid(result.status))
+    if (m_context.raw || channel.Correction() != ZeroCorrection::MathData || !IsStatusValid(result.status))
         return result;
-    if (!channel.run.rawZero.IsValid())
+    if (!channel.RawZero().IsValid())
         return {0, StatusByte(ValueStatus::NoData)};
-    result.value -= channel.run.rawZero.value;
+    result.value -= channel.RawZero().value;
     return result;
 }
 
-ComputedValue FormulaEvaluator::Evaluate(const Channel& channel)
+ComputedValue FormulaEvaluator::Evaluate(FormulaChannel channel)
 {
     m_formula = FormulaOf(channel);
     if (!m_formula)
         return FromResult(MissingValue);
-    m_channel = &channel;
+    m_channel = channel;
     m_arguments = {};
     m_depth = 0;
     m_callCount = 0;
@@ -131,7 +129,7 @@ UpnValue FormulaEvaluator::Variable(std::string_view, int slot)
     case TriggeredStart:
         return ValidValue(!m_context.recorded && m_project.run.triggeredStart);
     case Source:
-        return ValidValue(m_context.recorded);
+        return ValidValue(m_context.recorded != nullptr);
     case Register:
         return RegisterValue(number);
     case UserCurve:
@@ -194,78 +192,66 @@ UpnValue FormulaEvaluator::Function(int id, FunctionArguments arguments)
     }
 }
 
-const PreparedFormula* FormulaEvaluator::FormulaOf(const Channel& channel) const
+FormulaChannel FormulaEvaluator::FindChannel(int number) const
 {
-    const auto position = static_cast<std::size_t>(channel.number - 1);
+    if (m_context.recorded) {
+        const bool known = number >= 1 && number <= std::ssize(*m_context.recorded);
+        return known ? FormulaChannel((*m_context.recorded)[number - 1]) : FormulaChannel();
+    }
+    const Channel* const channel = m_project.channels.Find(number);
+    return channel ? FormulaChannel(*channel) : FormulaChannel();
+}
+
+const PreparedFormula* FormulaEvaluator::FormulaOf(FormulaChannel channel) const
+{
+    const auto position = static_cast<std::size_t>(channel.Number() - 1);
     if (!m_state.formulas || position >= m_state.formulas->channels.size())
         return nullptr;
     const PreparedFormula& formula = m_state.formulas->channels[position];
     return formula.program.IsEmpty() ? nullptr : &formula;
 }
 
-ScanChannelInfo FormulaEvaluator::StoredValue(const Channel& channel) const
+double FormulaEvaluator::ZeroOffset(FormulaChannel channel) const
 {
-    return m_context.recorded ? channel.recorded.decoded : channel.run.scanValue.value_or(NoData);
+    const bool corrected = !m_context.raw && channel.Correction() == ZeroCorrection::RawData;
+    return corrected && channel.Zero().IsValid() ? channel.Zero().value : 0;
 }
 
-ScanChannelInfo FormulaEvaluator::CurrentValue(const Channel& channel) const
-{
-    if (m_context.recorded)
-        return {channel.recorded.status, static_cast<float>(channel.recorded.value)};
-    return channel.run.current;
-}
-
-ScanChannelInfo FormulaEvaluator::PreviousValue(const Channel& channel) const
-{
-    if (m_context.recorded)
-        return channel.recorded.previous;
-    const bool computedAlready = channel.number < m_channel->number;
-    return computedAlready ? channel.run.previous : channel.run.current;
-}
-
-double FormulaEvaluator::ZeroOffset(const Channel& channel) const
-{
-    const bool corrected = !m_context.raw && channel.settings.zeroCorrection == ZeroCorrection::RawData;
-    return corrected && channel.run.zero.IsValid() ? channel.run.zero.value : 0;
-}
-
-bool FormulaEvaluator::CallValueHook(const Channel& channel, double& value) const
+bool FormulaEvaluator::CallValueHook(FormulaChannel channel, double& value) const
 {
     if (!m_valueHook)
         return true;
-    m_valueHook->DLLModifyChannelRawData(m_project, channel.number, value);
+    m_valueHook->DLLModifyChannelRawData(m_project, channel.Number(), value);
     return std::abs(value) <= LargestFloat;
 }
 
 UpnValue FormulaEvaluator::ChannelVariable(const FormulaOperand& operand) const
 {
-    const Channel* channel = operand.number ? m_channels.Find(*operand.number) : m_channel;
+    const FormulaChannel channel = operand.number ? FindChannel(*operand.number) : m_channel;
     if (!channel)
         return MissingValue;
     const bool firstScan = m_context.scanCount <= 1;
     switch (operand.kind) {
-    case OperandKind::StoredValue:
-        return GetChannelXValue(*channel);
+    case StoredValue:
+        return GetChannelXValue(channel);
     case Value:
-        return FromSlot(CurrentValue(*channel));
-    case OperandKind::PreviousValue:
-        return firstScan ? MissingValue : FromSlot(PreviousValue(*channel));
+        return FromSlot(channel.Current());
+    case PreviousValue:
+        return firstScan ? MissingValue : FromSlot(channel.PreviousFor(m_channel.Number()));
     case PreviousStoredValue:
-        if (firstScan)
-            return MissingValue;
-        return FromSlot(m_context.recorded ? channel->recorded.previousDecoded : channel->run.previousScanValue);
+        return firstScan ? MissingValue : FromSlot(channel.PreviousStored());
     case ZeroValue:
-        return m_context.raw ? ValidValue(0) : FromSlot(channel->run.zero);
+        return m_context.raw ? ValidValue(0) : FromSlot(channel.Zero());
     case MathZeroValue:
-        return m_context.raw ? ValidValue(0) : FromSlot(channel->run.rawZero);
+        return m_context.raw ? ValidValue(0) : FromSlot(channel.RawZero());
     default:
         return FaultyValue;
     }
 }
 
-UpnValue FormulaEvaluator::GetChannelXValue(const Channel& channel) const
+UpnValue FormulaEvaluator::GetChannelXValue(FormulaChannel channel) const
 {
-    UpnValue result = FromSlot(StoredValue(channel));
+    UpnValue result = FromSlot(channel.Stored());
     if (result.IsValid())
         result.value -= ZeroOffset(channel);
     return CallValueHook(channel, result.value) || !result.IsValid() ? result : FaultyValue;
@@ -274,7 +260,7 @@ UpnValue FormulaEvaluator::GetChannelXValue(const Channel& channel) const
 UpnValue FormulaEvaluator::UserCurveValue(int number) const
 {
     const TimeValue sectionStart = m_context.sectionStart != 0 ? m_context.sectionStart : m_context.startTime;
-    const RecordedContext recorded{m_context.time, &m_channels, sectionStart};
+    const RecordedContext recorded{.time = m_context.time, .sectionStart = sectionStart};
     const std::optional<double> value =
         GetUserCurveValue(m_project, number - 1, m_context.recorded ? &recorded : nullptr);
     return value ? ValidValue(*value) : MissingValue;
@@ -288,14 +274,13 @@ UpnValue FormulaEvaluator::RegisterValue(int number) const
 
 UpnValue FormulaEvaluator::TotalizerValue(const FormulaOperand& operand)
 {
-    const Channel* channel = m_channels.Find(operand.number.value_or(0));
+    const FormulaChannel channel = FindChannel(operand.number.value_or(0));
     if (!channel)
         return MissingValue;
     if (operand.record < 0)
         return ValidValue(0);
     return WithRecord(m_state.totalizers, operand.record, [&](TotalizerInfo& totalizer) {
-        return StepTotalizer(totalizer, m_project, *channel, CurrentValue(*channel), m_context.time,
-                             m_context.recordedStep);
+        return StepTotalizer(totalizer, m_project, channel, channel.Current(), m_context.time, m_context.recordedStep);
     });
 }
 
@@ -309,8 +294,8 @@ UpnValue FormulaEvaluator::StoreRegister(int number, UpnValue value)
 
 UpnValue FormulaEvaluator::RangeValue(const FormulaOperand& operand, FunctionArguments arguments) const
 {
-    const int highest =
-        operand.ofStoredValues ? m_channels.Count() : std::min(m_channel->number - 1, m_channels.Count());
+    const int count = m_context.recorded ? static_cast<int>(m_context.recorded->size()) : m_project.channels.Count();
+    const int highest = operand.ofStoredValues ? count : std::min(m_channel.Number() - 1, count);
     const int first = std::max(TruncateToInt(std::round(arguments[0].value)), 1);
     const int last = std::min(TruncateToInt(std::round(arguments[1].value)), highest);
 
@@ -318,10 +303,10 @@ UpnValue FormulaEvaluator::RangeValue(const FormulaOperand& operand, FunctionArg
     double smallest = LargestFloat;
     double largest = -LargestFloat;
     for (int number = first; number <= last; ++number) {
-        const Channel& channel = m_channels[number - 1];
+        const FormulaChannel channel = FindChannel(number);
         if (operand.ofStoredValues && channel.IsMath())
             continue;
-        const UpnValue value = operand.ofStoredValues ? GetChannelXValue(channel) : FromSlot(CurrentValue(channel));
+        const UpnValue value = operand.ofStoredValues ? GetChannelXValue(channel) : FromSlot(channel.Current());
         if (value.IsValid()) {
             values.Add(value.value);
             smallest = std::min(smallest, value.value);
@@ -337,27 +322,21 @@ UpnValue FormulaEvaluator::RangeValue(const FormulaOperand& operand, FunctionArg
 
 UpnValue FormulaEvaluator::AlarmStateValue(FunctionArguments arguments) const
 {
-    const Channel* channel = m_channels.Find(TruncateToInt(arguments[0].value));
+    const FormulaChannel channel = FindChannel(TruncateToInt(arguments[0].value));
     const auto level =
         arguments.size() > 1 ? std::optional(TruncateToInt(arguments[1].value) - 1) : std::optional<int>();
     if (!channel || (level && (*level < 0 || *level >= AlarmLevelCount)))
         return MissingValue;
-    if (m_context.recorded) {
-        // Each value was stored with its most important level.
-        const int recorded = channel->recorded.decoded.AlarmLevel();
-        return ValidValue(level ? recorded == *level : recorded >= 0);
-    }
-    const auto& levels = channel->run.levels;
-    return ValidValue(level ? levels[*level].active : std::ranges::any_of(levels, &AlarmLevelState::active));
+    return ValidValue(channel.IsInAlarm(level));
 }
 
 UpnValue FormulaEvaluator::UserColumnNumber(FunctionArguments arguments) const
 {
     const int column = TruncateToInt(arguments[0].value);
-    const Channel* channel = arguments.size() > 1 ? m_channels.Find(TruncateToInt(arguments[1].value)) : m_channel;
+    const FormulaChannel channel = arguments.size() > 1 ? FindChannel(TruncateToInt(arguments[1].value)) : m_channel;
     if (column < 1 || column > UserColumnCount || !channel)
         return MissingValue;
-    const UserColumnValue& value = channel->settings.userColumns[column - 1];
+    const UserColumnValue value = channel.UserColumn(column - 1);
     switch (m_project.settings.userColumns[column - 1].type) {
     case UserColumnType::CheckBox:
         return ValidValue(value.number);
@@ -392,19 +371,16 @@ UpnValue FormulaEvaluator::CallFormulaFunction(int number, FunctionArguments arg
     return result;
 }
 
-UpnValue StepTotalizer(TotalizerInfo& totalizer, const CProject& project, const Channel& channel, ScanChannelInfo value,
+UpnValue StepTotalizer(TotalizerInfo& totalizer, const CProject& project, FormulaChannel channel, ScanChannelInfo value,
                        TimeValue time, double recordedStep)
 {
-    const ChannelSettings& settings = channel.settings;
-    const auto maximum =
-        settings.type == ChannelType::Integrator ? std::optional(settings.integratorMaximum) : std::nullopt;
     // A difference to the scan before spans the whole step already.
     const bool mayBeDifference =
-        !channel.prepared.compiledFormula.isEmpty() && settings.deviceType != DeviceType::MathSave &&
+        channel.HasFormula() && channel.Type() != DeviceType::MathSave &&
         project.math.usage.HasAny({FormulaUsage::PreviousScanValue, FormulaUsage::PreviousValue});
     const DataReduction& reduction = project.settings.reduction;
     const bool weighted =
         recordedStep > 0 && reduction.type == ReductionType::Controlled && reduction.intervalSaving && !mayBeDifference;
-    return totalizer.Step(FromSlot(value), maximum, time,
+    return totalizer.Step(FromSlot(value), channel.IntegratorMaximum(), time,
                           weighted ? recordedStep / project.settings.interval.seconds : 1);
 }

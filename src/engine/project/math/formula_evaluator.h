@@ -1,10 +1,10 @@
 #pragma once
 
+#include "engine/project/math/formula_channel.h"
 #include "engine/project/model/state/math_state.h"
 
 #include <mutex>
 
-class ChannelList;
 class CProject;
 class PluginHooks;
 struct FormulaOperand;
@@ -18,16 +18,15 @@ struct PreparedFormula;
 /// Recorded: first, for all channels, move `recorded.value` to `previous` and `decoded` to `previousDecoded` and decode
 /// the block into `decoded`. Then go through them in list order, storing `recorded.value` and `status`.
 struct MathContext {
-    bool recorded = false;
-    int scanCount = 1; ///< 1 for the first scan of the measurement
+    const RecordedChannels* recorded = nullptr; ///< a reader's own; null in a measurement
+    int scanCount = 1;                          ///< 1 for the first scan of the measurement
     TimeValue time = 0;
     TimeValue startTime = 0;    ///< `MathState::origin`; over recorded data the set's `resetTime`
     TimeValue sectionStart = 0; ///< over recorded data: what relative user curves count from
     bool raw = false;           ///< a zero measurement: no zero correction
     double recordedStep = 0;    ///< the seconds that a recorded scan stands for; 0 for the scan interval
 
-    MathStateSet* state = nullptr;         ///< a reader's own set; null for the project's running or prepared one
-    const ChannelList* channels = nullptr; ///< a reader's own copies; null for the project's
+    MathStateSet* state = nullptr; ///< a reader's own set; null for the project's running or prepared one
 };
 
 /// A channel's value with its `ValueStatus` byte.
@@ -50,25 +49,24 @@ public:
 
     /// The channel's value in this scan: its formula's result, else its stored value after the plug-in's hook, with
     /// the zero correction. Over recorded data a MATHSAVE channel gives what was stored. Once per channel and scan.
-    ComputedValue Compute(const Channel& channel);
+    ComputedValue Compute(FormulaChannel channel);
 
     /// The bare result of the formula; "no data" for a channel without one.
-    ComputedValue Evaluate(const Channel& channel);
+    ComputedValue Evaluate(FormulaChannel channel);
 
 private:
     UpnValue Variable(std::string_view name, int slot) override;
     UpnValue Function(int id, FunctionArguments arguments) override;
 
-    const PreparedFormula* FormulaOf(const Channel& channel) const;
-    ScanChannelInfo StoredValue(const Channel& channel) const;
-    ScanChannelInfo CurrentValue(const Channel& channel) const;
-    ScanChannelInfo PreviousValue(const Channel& channel) const;
-    double ZeroOffset(const Channel& channel) const;
+    /// By 1-based number; null when there is none.
+    FormulaChannel FindChannel(int number) const;
+    const PreparedFormula* FormulaOf(FormulaChannel channel) const;
+    double ZeroOffset(FormulaChannel channel) const;
     /// False when the plug-in has left what no channel can hold.
-    bool CallValueHook(const Channel& channel, double& value) const;
+    bool CallValueHook(FormulaChannel channel, double& value) const;
 
     UpnValue ChannelVariable(const FormulaOperand& operand) const;
-    UpnValue GetChannelXValue(const Channel& channel) const;
+    UpnValue GetChannelXValue(FormulaChannel channel) const;
     UpnValue UserCurveValue(int number) const;
     UpnValue RegisterValue(int number) const;
     UpnValue TotalizerValue(const FormulaOperand& operand);
@@ -84,11 +82,10 @@ private:
     const MathContext m_context;
     const ScanMoment m_scan;
     MathStateSet& m_state;
-    const ChannelList& m_channels;
     PluginHooks* const m_valueHook; ///< null without one
     std::unique_lock<std::recursive_mutex> m_lock;
 
-    const Channel* m_channel = nullptr;
+    FormulaChannel m_channel;
     const PreparedFormula* m_formula = nullptr; ///< the channel's, or that of the formula function being run
     FunctionArguments m_arguments;              ///< of that function
     int m_depth = 0;
@@ -96,5 +93,5 @@ private:
 };
 
 /// Adds a scan to the totalizer of that channel. Under interval saving a recorded scan stands for several.
-UpnValue StepTotalizer(TotalizerInfo& totalizer, const CProject& project, const Channel& channel, ScanChannelInfo value,
+UpnValue StepTotalizer(TotalizerInfo& totalizer, const CProject& project, FormulaChannel channel, ScanChannelInfo value,
                        TimeValue time, double recordedStep);

@@ -214,7 +214,7 @@ void ShiftMathTimes(CProject& project, double jump)
         stopWatch.startTime += jump;
 }
 
-void ResetMathState(MathStateSet& set, ChannelList& channels, TimeValue time, bool resetTotalizers)
+void ResetMathState(MathStateSet& set, RecordedChannels& channels, TimeValue time, bool resetTotalizers)
 {
     ResetFunctions(set);
     std::ranges::fill(set.registers, 0);
@@ -223,16 +223,10 @@ void ResetMathState(MathStateSet& set, ChannelList& channels, TimeValue time, bo
             totalizer.Reset(time);
     }
     set.resetTime = time;
-    for (Channel& channel : channels) {
+    for (RecordedChannel& channel : channels) {
         channel.recorded.status = StatusByte(ValueStatus::NoData);
         channel.recorded.decoded.status = StatusByte(ValueStatus::NoData);
     }
-}
-
-void ResetMathState(CProject& project, TimeValue time, bool resetTotalizers)
-{
-    std::scoped_lock lock(DataFileLock());
-    ResetMathState(project.math.prepared, project.channels, time, resetTotalizers);
 }
 
 bool CopyCheckpointState(const MathStateSet& source, MathStateSet& target)

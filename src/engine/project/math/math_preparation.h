@@ -1,10 +1,10 @@
 #pragma once
 
+#include "engine/project/math/formula_channel.h"
 #include "engine/project/model/state/math_state.h"
 
 // Compiling the formulas of a project, and resetting their state.
 
-class ChannelList;
 class CProject;
 
 /// Compiles and checks every formula, loads the functions and polynomials that they call, and builds the prepared
@@ -29,9 +29,7 @@ void ShiftMathTimes(CProject& project, double jump);
 void ShiftMathTimes(MathStateSet& set, double jump);
 
 /// Before recorded data is evaluated from `time` on: for a reader's own set and channels.
-void ResetMathState(MathStateSet& set, ChannelList& channels, TimeValue time, bool resetTotalizers);
-/// The same for the prepared set and the project's channels. Any thread.
-void ResetMathState(CProject& project, TimeValue time, bool resetTotalizers);
+void ResetMathState(MathStateSet& set, RecordedChannels& channels, TimeValue time, bool resetTotalizers);
 
 /// Copies what a checkpoint holds, in either direction: all but the samples of SM and SD and the PID records.
 /// Copies nothing, and gives false, when the target belongs to other formulas.

@@ -25,48 +25,45 @@ QString KnownName(const std::vector<ZMInfo>& known, std::size_t index, TimeValue
 }
 
 /// Copies of the project's channels, with the zero values of this record.
-ChannelList EvaluateRecord(CProject& project, const RecordedDataReader& reader)
+RecordedChannels EvaluateRecord(CProject& project, const RecordedDataReader& reader)
 {
     std::unique_lock runLock(project.history.lock, std::defer_lock);
     std::unique_lock dataLock(DataFileLock(), std::defer_lock);
     std::lock(runLock, dataLock);
-    ChannelList channels = project.channels;
+    RecordedChannels channels = CopyForReading(project);
     MathStateSet state = project.math.prepared;
     dataLock.unlock();
     runLock.unlock();
 
     ResetMathState(state, channels, reader.Time(), true);
-    for (Channel& channel : channels) {
+    for (RecordedChannel& channel : channels) {
         if (channel.IsStored())
             channel.recorded.decoded = reader.StoredValues()[channel.number - 1].AsSlot();
     }
-    FormulaEvaluator evaluator(project, {.recorded = true,
-                                         .time = reader.Time(),
-                                         .startTime = reader.Time(),
-                                         .raw = true,
-                                         .state = &state,
-                                         .channels = &channels});
-    for (Channel& channel : channels) {
+    FormulaEvaluator evaluator(
+        project,
+        {.recorded = &channels, .time = reader.Time(), .startTime = reader.Time(), .raw = true, .state = &state});
+    for (RecordedChannel& channel : channels) {
         if (!channel.IsMath())
-            channel.run.zero = channel.recorded.decoded;
-        const bool computed = channel.IsMath() || !channel.prepared.compiledFormula.isEmpty();
-        channel.run.rawZero = computed ? evaluator.Evaluate(channel).AsSlot() : channel.run.zero;
-        channel.recorded.value = channel.run.rawZero.value;
-        channel.recorded.status = channel.run.rawZero.status;
+            channel.zero = channel.recorded.decoded;
+        const bool computed = channel.IsMath() || channel.hasFormula;
+        channel.rawZero = computed ? evaluator.Evaluate(channel).AsSlot() : channel.zero;
+        channel.recorded.value = channel.rawZero.value;
+        channel.recorded.status = channel.rawZero.status;
     }
     return channels;
 }
 
 /// In one step, so that no scan is taken between the old values and the new.
-void SetZeroValues(CProject& project, const ChannelList& evaluated)
+void SetZeroValues(CProject& project, const RecordedChannels& evaluated)
 {
     std::scoped_lock lock(project.history.lock);
     ResetScanFlags(project);
-    for (const Channel& source : evaluated) {
+    for (const RecordedChannel& source : evaluated) {
         ChannelRunState& target = project.channels[source.number - 1].run;
         if (!source.IsMath())
-            target.zero = source.run.zero;
-        target.rawZero = source.run.rawZero;
+            target.zero = source.zero;
+        target.rawZero = source.rawZero;
     }
 }
 
@@ -82,7 +79,7 @@ bool ReadZeroMeasurement(CProject& project)
 
     ZeroMeasurementSettings& settings = project.settings.zeroMeasurement;
     std::vector<ZMInfo> records;
-    ChannelList evaluated;
+    RecordedChannels evaluated;
     for (RecordedDataReader reader(project, {.file = path, .evaluate = false}); reader.NextBlock();) {
         // A damaged record keeps its place, or the selection would move to another one.
         const bool readable = reader.DecodeBlock();
@@ -94,7 +91,7 @@ bool ReadZeroMeasurement(CProject& project)
     SetZeroValues(project, evaluated);
 
     const bool opened = !records.empty();
-    const bool found = opened && (settings.selected < 0 || !evaluated.IsEmpty());
+    const bool found = opened && (settings.selected < 0 || !evaluated.empty());
     if (opened)
         settings.records = std::move(records);
     if (!found)

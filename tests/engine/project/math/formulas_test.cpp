@@ -331,11 +331,12 @@ TEST_F(Formulas, RecordedDataHasItsOwnStateAndTakesStoredMathAsItIs)
     Expect({1, 1}, {10, 20});
 
     MathStateSet own = project->math.prepared;
-    project->channels[0].recorded.decoded = {0, 3};
-    project->channels[3].recorded.decoded = {0, 77};
+    RecordedChannels channels = CopyForReading(*project);
+    channels[0].recorded.decoded = {0, 3};
+    channels[3].recorded.decoded = {0, 77};
     const auto compute = [&](int position) {
-        return FormulaEvaluator(*project, {.recorded = true, .time = Noon, .state = &own})
-            .Compute(project->channels[position])
+        return FormulaEvaluator(*project, {.recorded = &channels, .time = Noon, .state = &own})
+            .Compute(channels[position])
             .value;
     };
     EXPECT_EQ(compute(3), 77);
@@ -351,16 +352,19 @@ TEST_F(Formulas, RecordedDataHasItsOwnStateAndTakesStoredMathAsItIs)
     EXPECT_FALSE(CopyCheckpointState(checkpoint, project->math.prepared));
 }
 
-TEST_F(Formulas, RecordedDataKnowsItsOwnAlarms)
+TEST_F(Formulas, RecordedDataKnowsItsOwnAlarmsAndTheUserColumns)
 {
-    Start({"A(1)+10*A(1,2)+100*A(1,3)+1000*A(2)"});
+    project->channels[2].settings.userColumns[0].text = "2.5 m";
+    Start({"A(1)+10*A(1,2)+100*A(1,3)+1000*A(2)", "UCV(1,3)"});
     project->channels[1].run.levels[0].active = true; // the live state
     MathStateSet own = project->math.prepared;
-    ScanChannelInfo& recorded = project->channels[0].recorded.decoded;
+    RecordedChannels channels = CopyForReading(*project);
+    ScanChannelInfo& recorded = channels[0].recorded.decoded;
     for (const auto& [level, expected] : {std::pair(-1, 0), {1, 11}, {2, 101}}) {
         recorded.SetAlarmLevel(level);
-        FormulaEvaluator evaluator(*project, {.recorded = true, .time = Noon, .state = &own});
-        EXPECT_EQ(evaluator.Compute(project->channels[3]).value, expected) << level;
+        FormulaEvaluator evaluator(*project, {.recorded = &channels, .time = Noon, .state = &own});
+        EXPECT_EQ(evaluator.Compute(channels[3]).value, expected) << level;
+        EXPECT_EQ(evaluator.Compute(channels[4]).value, 2.5);
     }
 }
 
@@ -370,11 +374,12 @@ TEST_F(Formulas, WhatIsNotRecordedDoesNotCount)
     Start({"RS1(X1)", "R1", "PID(X2,0,1,0,0,-99,99,0,50,X1)"});
     project->channels[3].settings.deviceType = DeviceType::MathSave;
     MathStateSet own = project->math.prepared;
+    RecordedChannels channels = CopyForReading(*project);
     for (const int position : {0, 1, 3})
-        project->channels[position].recorded.decoded = {0, 3};
+        channels[position].recorded.decoded = {0, 3};
     const auto recorded = [&](int position) {
-        return FormulaEvaluator(*project, {.recorded = true, .time = Noon, .state = &own})
-            .Compute(project->channels[position])
+        return FormulaEvaluator(*project, {.recorded = &channels, .time = Noon, .state = &own})
+            .Compute(channels[position])
             .value;
     };
     EXPECT_EQ(recorded(3), 3);

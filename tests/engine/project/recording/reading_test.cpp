@@ -138,11 +138,12 @@ TEST_P(Reading, ACheckpointKeepsTheControllersAndAPositionBeyondFourGigabytes)
     constexpr std::int64_t Position = 5'000'000'000;
     MathStateSet math = project->math.prepared;
     math.controllers.emplace_back().integral = 7;
-    ASSERT_TRUE(StoreScanCheckpoint(*project, Start + 1, Position, math, project->channels));
+    RecordedChannels channels = CopyForReading(*project);
+    ASSERT_TRUE(StoreScanCheckpoint(*project, Start + 1, Position, math, channels));
     math.controllers[0].Reset();
     EXPECT_FALSE(FindScanCheckpoint(*project, Start + 2, Start + 9));
     const auto checkpoint = FindScanCheckpoint(*project, Start, Start + 9);
-    ASSERT_TRUE(checkpoint && RestoreScanCheckpoint(*checkpoint, math, project->channels));
+    ASSERT_TRUE(checkpoint && RestoreScanCheckpoint(*checkpoint, math, channels));
     EXPECT_EQ(checkpoint->position, Position);
     EXPECT_EQ(math.controllers.at(0).integral, 7);
 }
@@ -173,23 +174,21 @@ TEST_P(Reading, CatchesUpWithWholeRunFormulasBitByBit)
 
 TEST_P(Reading, AReaderKeepsItsFormulasWhenTheChannelsAreReplacedBeforeItsFirstScan)
 {
-    for (int count = 0; count < 100; ++count) // more than are copied at a time
-        AddTestMathChannel(*project, "X1*2");
+    AddTestMathChannel(*project, "X1*2");
     Prepare();
     Record(0, 10);
     const std::shared_ptr<CProject> changed = CreateCopy(*project);
-    ChangeMathString(changed->channels[102], "X1*3");
+    ChangeMathString(changed->channels[3], "X1*3");
     ASSERT_TRUE(InitMath(*changed, true));
     RecordedDataReader reader(*project);
     reader.SeekBlock(5);
-    EXPECT_FALSE(reader.CatchUp({}));
     TakeOverConfiguration(*project, *changed, TakeMath::Yes, false);
     ASSERT_TRUE(reader.Next());
-    EXPECT_EQ(reader.Value(102).value, 10);
+    EXPECT_EQ(reader.Value(3).value, 10);
     RecordedDataReader next(*project);
     next.SeekBlock(5);
     ASSERT_TRUE(next.Next());
-    EXPECT_EQ(next.Value(102).value, 15);
+    EXPECT_EQ(next.Value(3).value, 15);
 }
 
 TEST_P(Reading, AReaderThatSkipsScansSpoilsNoSumsOfOthers)

@@ -45,6 +45,7 @@ enum class FormulaUsage : std::uint32_t {
     PreviousScanValue = 0x1, ///< Y
     PreviousValue = 0x2,     ///< N
     ScanCount = 0x4,         ///< SC
+    UserColumns = 0x8,       ///< UCV
 };
 
 /// What the math preparation makes of a project's formulas.

@@ -36,7 +36,7 @@ int ComputeCheckpointSpacing(CProject& project)
 }
 
 bool StoreScanCheckpoint(CProject& project, TimeValue time, std::int64_t position, const MathStateSet& math,
-                         const ChannelList& channels)
+                         const RecordedChannels& channels)
 {
     const std::scoped_lock lock(DataFileLock());
     const std::int64_t second = TruncateToInt64(time);
@@ -53,7 +53,7 @@ bool StoreScanCheckpoint(CProject& project, TimeValue time, std::int64_t positio
     checkpoint.time = time;
     checkpoint.position = position;
     CopyState(math, checkpoint.math);
-    for (const Channel& channel : channels) {
+    for (const RecordedChannel& channel : channels) {
         checkpoint.decodedValues.push_back(channel.recorded.decoded);
         checkpoint.values.push_back({channel.recorded.status, static_cast<float>(channel.recorded.value)});
     }
@@ -77,11 +77,11 @@ std::optional<FastDataAccessScanInfo> FindScanCheckpoint(CProject& project, Time
     return latest ? std::optional(*latest) : std::nullopt;
 }
 
-bool RestoreScanCheckpoint(const FastDataAccessScanInfo& checkpoint, MathStateSet& math, ChannelList& channels)
+bool RestoreScanCheckpoint(const FastDataAccessScanInfo& checkpoint, MathStateSet& math, RecordedChannels& channels)
 {
-    if (std::ssize(checkpoint.values) != channels.Count() || !CopyState(checkpoint.math, math))
+    if (checkpoint.values.size() != channels.size() || !CopyState(checkpoint.math, math))
         return false;
-    for (int position = 0; position < channels.Count(); ++position) {
+    for (std::size_t position = 0; position < channels.size(); ++position) {
         RecordedChannelState& recorded = channels[position].recorded;
         recorded.decoded = checkpoint.decodedValues[position];
         recorded.status = checkpoint.values[position].status;

@@ -553,15 +553,12 @@ bool RecordedDataReader::Replay(Deadline deadline)
 
 bool RecordedDataReader::CatchUp(Deadline deadline)
 {
-    if (!m_decoder.Prepare(deadline))
-        return false;
     BeginReplay();
     return Replay(deadline);
 }
 
 void RecordedDataReader::FinishReplay()
 {
-    m_decoder.Prepare(Deadline::max());
     BeginReplay();
     std::optional<WaitCursor> cursor;
     if (m_sought && *m_sought - m_next > BlocksWorthWaitCursor)

@@ -45,7 +45,7 @@ struct RecordedFile {
 /// Wherever it is put, computed channels come out as they did in the measurement: it goes back by itself as far as the
 /// formulas need. Each reader has its own files, position and math state, so any number can work at once, also while
 /// the project records. One thread at a time; make it where the project's settings may be read, and make a new one
-/// when they have changed. Call `CopyChannels` there if another thread will read. It keeps the project open.
+/// when they have changed. It keeps the project open.
 class RecordedDataReader {
 public:
     using Deadline = std::chrono::steady_clock::time_point;
@@ -55,8 +55,6 @@ public:
 
     /// False when no file has a readable block.
     bool HasData() const { return !m_files.empty(); }
-    /// Takes what formulas need of them. Otherwise whoever reads the first scan does it.
-    void CopyChannels() { m_decoder.Prepare(Deadline::max()); }
     /// Whether some wanted channel has to be computed.
     bool Evaluates() const { return m_decoder.Evaluates(); }
     const std::vector<RecordedFile>& Files() const { return m_files; }

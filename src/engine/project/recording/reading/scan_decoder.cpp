@@ -26,16 +26,6 @@ ComputedValue DecodeSlot(const std::uint8_t* slot)
     return WithStoredStatus(slot[0], LoadLe<float>(slot + 1));
 }
 
-/// Leaves out what the measurement thread is changing meanwhile.
-Channel CopyForReading(const Channel& channel, const QByteArray& formula)
-{
-    Channel copy{.settings = channel.settings, .prepared = channel.prepared};
-    copy.prepared.compiledFormula = formula;
-    copy.run.zero = channel.run.zero;
-    copy.run.rawZero = channel.run.rawZero;
-    return copy;
-}
-
 } // namespace
 
 ScanDecoder::ScanDecoder(CProject& project, std::span<const int> positions, bool evaluate)
@@ -68,25 +58,7 @@ ScanDecoder::ScanDecoder(CProject& project, std::span<const int> positions, bool
     m_values = m_stored;
     const std::scoped_lock lock(DataFileLock());
     m_math = project.math.prepared;
-    for (const Channel& channel : project.channels) {
-        m_originals.push_back(&channel);
-        m_formulas.push_back(channel.prepared.compiledFormula);
-    }
-}
-
-bool ScanDecoder::Prepare(std::chrono::steady_clock::time_point deadline)
-{
-    constexpr int ChannelsPerClockCheck = 64;
-    const int count = static_cast<int>(m_originals.size());
-    while (m_channels.Count() < count) {
-        const std::scoped_lock lock(DataFileLock());
-        const int end = std::min(m_channels.Count() + ChannelsPerClockCheck, count);
-        for (int position = m_channels.Count(); position < end; ++position)
-            m_channels.Append(CopyForReading(*m_originals[position], m_formulas[position]));
-        if (end < count && std::chrono::steady_clock::now() >= deadline)
-            return false;
-    }
-    return true;
+    m_channels = CopyForReading(project);
 }
 
 void ScanDecoder::Decode(const BlockFormat& format, BlockBytes block)
@@ -147,21 +119,20 @@ void ScanDecoder::Evaluate(TimeValue time, TimeValue sectionStart, int scanCount
 {
     if (!m_evaluates)
         return;
-    for (Channel& channel : m_channels) {
+    for (RecordedChannel& channel : m_channels) {
         RecordedChannelState& recorded = channel.recorded;
         recorded.previous = {recorded.status, static_cast<float>(recorded.value)};
         recorded.previousDecoded = recorded.decoded;
         recorded.decoded = m_stored[channel.number - 1].AsSlot();
     }
-    FormulaEvaluator evaluator(m_project, {.recorded = true,
+    FormulaEvaluator evaluator(m_project, {.recorded = &m_channels,
                                            .scanCount = scanCount,
                                            .time = time,
                                            .startTime = m_math.resetTime,
                                            .sectionStart = sectionStart,
                                            .recordedStep = step,
-                                           .state = &m_math,
-                                           .channels = &m_channels});
-    for (Channel& channel : m_channels) {
+                                           .state = &m_math});
+    for (RecordedChannel& channel : m_channels) {
         const ComputedValue value = evaluator.Compute(channel);
         channel.recorded.value = value.value;
         channel.recorded.status = value.status;

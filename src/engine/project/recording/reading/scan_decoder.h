@@ -1,10 +1,9 @@
 #pragma once
 
-#include "engine/project/model/channels/channel_list.h"
+#include "engine/project/math/formula_channel.h"
 #include "engine/project/model/state/math_state.h"
 #include "engine/project/recording/format/stored_values.h"
 
-#include <chrono>
 #include <vector>
 
 /// Turns the blocks that one reader meets into channel values. It has its own math state and its own copy of the
@@ -16,10 +15,6 @@ public:
 
     /// Whether some wanted channel has a formula, a zero correction or the plug-in's hook.
     bool Evaluates() const { return m_evaluates; }
-
-    /// Copies the channels, which takes a while when there are many. False when the time is up first; then call it
-    /// again. Nothing is evaluated or restarted before it is done. Keep the project in use until then.
-    bool Prepare(std::chrono::steady_clock::time_point deadline);
 
     /// By channel position.
     std::span<const ComputedValue> Stored() const { return m_stored; }
@@ -38,7 +33,7 @@ public:
     void RestartMath(TimeValue time, bool withTotalizers);
 
     MathStateSet& Math() { return m_math; }
-    ChannelList& Channels() { return m_channels; }
+    RecordedChannels& Channels() { return m_channels; }
 
 private:
     struct Source {
@@ -59,7 +54,5 @@ private:
     std::vector<ComputedValue> m_values;
     // The rest only when it evaluates.
     MathStateSet m_math;
-    ChannelList m_channels;
-    std::vector<const Channel*> m_originals;
-    std::vector<QByteArray> m_formulas; ///< those that belong to the math state
+    RecordedChannels m_channels;
 };
