@@ -20,9 +20,10 @@ int MostImportantLevel(const Channel& channel, int onlyLevel, Test counts)
 {
     int best = -1;
     int bestPriority = 0;
-    for (int level = 0; level < AlarmLevelCount; ++level) {
+    const int end = onlyLevel < 0 ? AlarmLevelCount : onlyLevel + 1;
+    for (int level = std::max(onlyLevel, 0); level < end; ++level) {
         const int priority = channel.settings.levels[level].priority;
-        if ((onlyLevel < 0 || level == onlyLevel) && counts(level) && priority > bestPriority) {
+        if (counts(level) && priority > bestPriority) {
             best = level;
             bestPriority = priority;
         }

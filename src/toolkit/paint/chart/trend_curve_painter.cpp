@@ -40,22 +40,27 @@ TrendCurvePainter::TrendCurvePainter(QPainter& painter, std::span<XCross* const>
     : m_painter(painter), m_charts(charts.begin(), charts.end()), m_state(state)
 {
     m_charts.resize(std::min<std::size_t>(m_charts.size(), MaxTrendCharts));
+    // They must stay where they are.
+    m_curves.reserve(curves.size());
+    m_traces.reserve(curves.size() * m_charts.size());
     for (TrendCurveState* curveState : curves) {
         if (!curveState)
             continue;
         Curve& curve = m_curves.emplace_back(Curve{.state = curveState});
+        const std::size_t firstTrace = m_traces.size();
         for (int chart = 0; chart < std::ssize(m_charts); ++chart) {
             const XCrossMarker* axis = curveState->axis[chart];
             if (!axis || !curveState->chartsShown[chart])
                 continue;
             const bool stacked = m_charts[chart]->stacked.enabled;
             const Rect& plot = m_charts[chart]->layout.plotRect;
-            curve.traces.push_back({{chart, axis->IsLogarithmic() && !stacked, axis->axisMaximum, axis->unitsPerPixel,
-                                     plot.top, plot.bottom},
-                                    stacked});
+            m_traces.push_back({{chart, axis->IsLogarithmic() && !stacked, axis->axisMaximum, axis->unitsPerPixel,
+                                 plot.top, plot.bottom},
+                                stacked});
             curve.anyStacked |= stacked;
-            curve.anyLogarithmic |= curve.traces.back().logarithmic;
+            curve.anyLogarithmic |= m_traces.back().logarithmic;
         }
+        curve.traces = std::span(m_traces).subspan(firstTrace);
     }
 }
 
@@ -265,11 +270,9 @@ QPoint TrendCurvePainter::AddProfilePoint(Sample& sample, TrendCurveState& curve
         DrawBar(sample, curve, trace, at);
         return at;
     }
-    std::optional<QPoint>& previous = sample.charts[trace.chart].lastProfilePoint;
-    trace.batch.AddDot(StyleOf(curve), at);
-    if (previous && sample.flags.Has(CurveFlag::Connect))
-        trace.batch.AddLine(StyleOf(curve), *previous, at);
-    previous = at;
+    const std::optional<QPoint> previous = std::exchange(sample.charts[trace.chart].lastProfilePoint, at);
+    m_profile.push_back(
+        {trace.chart, StyleOf(curve), at, sample.flags.Has(CurveFlag::Connect) ? previous : std::nullopt});
     return at;
 }
 
@@ -300,6 +303,19 @@ void TrendCurvePainter::DrawBar(Sample& sample, const TrendCurveState& curve, co
         const int y = trace.YOf(*reference.value);
         FillRectColor(m_painter, {bar.left, y, bar.right, y + 1}, reference.color);
     }
+}
+
+void TrendCurvePainter::DrawProfilePoint(const ProfilePoint& point)
+{
+    const QPen color(ToQColor(point.style.color));
+    if (point.previous) {
+        // Downwards, like all runs: a broken pen would show.
+        const bool upwards = point.previous->x() == point.at.x() && point.previous->y() > point.at.y();
+        m_painter.setPen(point.style.pen ? *point.style.pen : color);
+        m_painter.drawLine(upwards ? point.at : *point.previous, upwards ? *point.previous : point.at);
+    }
+    m_painter.setPen(color);
+    m_painter.drawPoint(point.at);
 }
 
 void TrendCurvePainter::DrawBaselines(const Sample& sample)
@@ -402,6 +418,10 @@ void TrendCurvePainter::Flush()
                     trace.batch.Flush(m_painter);
             }
         }
+        for (const ProfilePoint& point : m_profile) {
+            if (point.chart == chart)
+                DrawProfilePoint(point);
+        }
         m_painter.setFont(m_charts.front()->valueFont);
         for (const Mark& mark : m_marks) {
             if (mark.chart != chart)
@@ -413,5 +433,6 @@ void TrendCurvePainter::Flush()
                 DrawCurveSymbol(m_painter, mark.at, *mark.curve, m_state.symbolSize, mark.value, mark.writeValue);
         }
     }
+    m_profile.clear();
     m_marks.clear();
 }

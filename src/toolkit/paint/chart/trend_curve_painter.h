@@ -87,7 +87,14 @@ private:
         bool anyLogarithmic = false;
         bool anyStacked = false;
         Column column;
-        std::vector<Trace> traces;
+        std::span<Trace> traces;
+    };
+    /// A dot, and the line that leads to it.
+    struct ProfilePoint {
+        int chart = 0;
+        TraceBatch::Style style;
+        QPoint at;
+        std::optional<QPoint> previous;
     };
     /// What one sample keeps for each chart.
     struct ChartProgress {
@@ -124,6 +131,7 @@ private:
     QPoint AddProfilePoint(Sample& sample, TrendCurveState& curve, Trace& trace, int y);
     void DrawBar(Sample& sample, const TrendCurveState& curve, const Trace& trace, QPoint at);
     void DrawBaselines(const Sample& sample);
+    void DrawProfilePoint(const ProfilePoint& point);
     void AddBands(const Sample& sample, Curve& curve);
     void AddSymbol(const Sample& sample, TrendCurveState& curve, int chart, QPoint at, float value);
     void StaggerSymbols(const Sample& sample, const TrendCurveState& first, int chart, int x);
@@ -135,6 +143,8 @@ private:
     std::vector<const XCross*> m_charts;
     TrendPaintState& m_state;
     std::vector<Curve> m_curves;
+    std::vector<Trace> m_traces; ///< of the curves, in their order
+    std::vector<ProfilePoint> m_profile;
     std::vector<Mark> m_marks;
     std::size_t m_samplesSinceFlush = 0;
 };

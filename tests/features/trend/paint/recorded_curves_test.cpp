@@ -7,6 +7,7 @@
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/settings/program/settings.h"
 #include "features/trend/paint/charts/graph_texts.h"
+#include "features/trend/paint/curves/recorded_alarms.h"
 #include "features/trend/paint/curves/recorded_source.h"
 #include "features/trend/paint/interaction/graph_cursors.h"
 #include "features/trend/paint/output/trend_export.h"
@@ -184,6 +185,34 @@ TEST_F(RecordedTrend, ColoursAlarmsByPlainAndReferencedLimits)
     Redraw();
     EXPECT_TRUE(Shows(ChannelAt(0).prepared.levels[2].displayColor, 25, 25));
     EXPECT_TRUE(Shows(ColorOf(0), 75, 75));
+}
+
+TEST_F(RecordedTrend, KnowsTheVeryValueAtWhichAnAlarmBegins)
+{
+    constexpr int Neighbours = 20;
+    constexpr std::array Position{0};
+    Channel& channel = ChannelAt(Position[0]);
+    for (const auto& [type, limit] : {std::pair(ALARM_TYPE_H, 0.0f),
+                                      {ALARM_TYPE_L, 0.0f},
+                                      {ALARM_TYPE_H, 1.0f},
+                                      {ALARM_TYPE_L, -7.0f},
+                                      {ALARM_TYPE_H, 30000.5f},
+                                      {ALARM_TYPE_L, 1e30f}}) {
+        SetTestAlarm(channel, 0, type, QString::number(limit));
+        Prepare();
+        RecordedAlarms alarms(*project, Position, nullptr);
+        std::vector values{-1e31f, 1e31f, -4.9e-7f, -5.1e-7f, 4.9e-7f, 5.1e-7f, limit};
+        for (const float direction : {-HUGE_VALF, HUGE_VALF}) {
+            float value = limit;
+            for (int step = 0; step < Neighbours; ++step)
+                values.push_back(value = std::nextafter(value, direction));
+        }
+        for (const float value : values) {
+            EXPECT_EQ(alarms.LevelOf(0, {value, 0}),
+                      GetChannelAlarmColor(*project, channel, {.value = {0, value}}).level)
+                << limit << ' ' << value;
+        }
+    }
 }
 
 /// Several threads thin the scans of a pixel column. A zero correction has every scan go to the painter instead.

@@ -70,15 +70,15 @@ Flags<CurveFlag> CurveFlags(const GraphState& state)
 
 } // namespace
 
-void CurveSet::Curve::SetBand(DAFSide side, std::optional<double> value) const
+void CurveSet::SetBand(const Curve& curve, DAFSide side, std::optional<double> value)
 {
-    BandTrace& band = record->bands[static_cast<int>(side)];
-    const Stroke& stroke = levels[DAFLevelOf(side)];
+    BandTrace& band = curve.record->bands[static_cast<int>(side)];
+    const Stroke& stroke = StrokeOf(curve, DAFLevelOf(side));
     band.pen = &stroke.pen;
     band.color = stroke.color;
     band.present = value.has_value();
     band.value = value.value_or(0);
-    record->status.Set(CurveStatus::HasBands);
+    curve.record->status.Set(CurveStatus::HasBands);
 }
 
 CurveSet::CurveSet(GraphState& state)
@@ -116,18 +116,11 @@ void CurveSet::AddCurve(const Channel& channel)
     if (record->chartsShown.none())
         return;
 
-    const Curve* const last = m_curves.empty() ? nullptr : &m_curves.back();
     Curve& curve = m_curves.emplace_back();
     curve.position = channel.number - 1;
     curve.record = record.get();
     const TrendChannelDisplayInfo style = ChannelStyle(m_state, channel);
     curve.normal = MakeStroke(style.color, channel.settings.lineWidth, style.lineType);
-    for (int level = 0; level < AlarmLevelCount; ++level) {
-        // Most levels have no shade of their own, and many channels many pens.
-        curve.levels[level] = MakeStroke(LevelColor(channel, level), channel.settings.lineWidth, style.lineType,
-                                         last ? &last->levels[level] : nullptr);
-        curve.levels[level].layer = level + 1; // No alarm is hidden by the values around it.
-    }
     if (m_state.markerSpacing > 0)
         SetSymbol(*record, channel);
     m_paint.labelledCurves += record->symbol != CurveSymbol::None;
@@ -142,14 +135,26 @@ void CurveSet::AddCurve(const Channel& channel)
     m_state.curveRecords[curve.position] = std::move(record);
 }
 
-CurveSet::Stroke CurveSet::MakeStroke(Color color, int lineWidth, int lineType, const Stroke* like) const
+/// Like the normal one but for its colour. Of thousands of curves, few are ever in alarm.
+const CurveSet::Stroke& CurveSet::AddLevelStroke(const Curve& curve, int level)
+{
+    const Channel* const channel = m_state.project.channels.Find(curve.position + 1);
+    if (!channel)
+        return curve.normal;
+    const Color color = m_state.MainChart().PrintColor(LevelColor(*channel, level));
+    const QPen& normal = curve.normal.pen;
+    // No alarm is hidden by the values around it.
+    curve.levels[level] =
+        &m_levelStrokes.emplace_back(Stroke{QPen(ToQColor(color), normal.width(), normal.style()), color, level + 1});
+    return *curve.levels[level];
+}
+
+CurveSet::Stroke CurveSet::MakeStroke(Color color, int lineWidth, int lineType) const
 {
     constexpr std::array Styles{Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::DashDotLine, Qt::DashDotDotLine};
     const Color adjusted = m_state.MainChart().PrintColor(color);
     const int width = qRound((lineWidth > 0 ? lineWidth : m_state.look.lineWidth) * m_state.layout.printScale);
     const Qt::PenStyle style = Styles.at(lineType);
-    if (like && like->color == adjusted && like->pen.width() == std::max(width, 1) && like->pen.style() == style)
-        return {like->pen, adjusted};
     return {QPen(ToQColor(adjusted), std::max(width, 1), style), adjusted};
 }
 
@@ -170,7 +175,7 @@ void CurveSet::PassScans(TrendCurvePainter& painter, double x, int count)
     painter.PassSamples(count);
 }
 
-void CurveSet::SetReferenceLines(const Curve& curve, TimeValue time) const
+void CurveSet::SetReferenceLines(const Curve& curve, TimeValue time)
 {
     const CProject& project = m_state.project;
     const Channel& channel = project.channels[curve.position];
@@ -183,7 +188,7 @@ void CurveSet::SetReferenceLines(const Curve& curve, TimeValue time) const
             continue;
         if (const AlarmValue limit = GetAlarmLimitValue(project, channel, level, m_state.online ? nullptr : &recorded);
             limit.valid)
-            curve.record->references.push_back({limit.value, curve.levels[level].color});
+            curve.record->references.push_back({limit.value, StrokeOf(curve, level).color});
     }
 }
 

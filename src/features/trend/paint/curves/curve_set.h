@@ -6,6 +6,8 @@
 
 #include <QPen>
 
+#include <deque>
+
 /// The curves that a trend draws in one configuration of its charts, with their pens. It builds the state's
 /// `curveRecords`. What the online and the recorded source have in common.
 class CurveSet {
@@ -21,7 +23,7 @@ public:
         int position = 0; ///< of its channel
         TrendCurveState* record = nullptr;
         Stroke normal;
-        std::array<Stroke, AlarmLevelCount> levels;
+        mutable std::array<const Stroke*, AlarmLevelCount> levels{}; ///< those met so far
 
         void Use(const Stroke& stroke) const
         {
@@ -34,8 +36,6 @@ public:
             record->value = value;
             record->status = IsStatusValid(status) ? CurveStatus::Valid : CurveStatus::NoValue;
         }
-        /// After `SetValue`.
-        void SetBand(DAFSide side, std::optional<double> value) const;
     };
 
     explicit CurveSet(GraphState& state);
@@ -43,8 +43,16 @@ public:
     std::span<Curve> Curves() { return m_curves; }
     /// Of the curves' channels, and last that of the x channel of an XY display.
     const std::vector<int>& Positions() const { return m_positions; }
-    /// `like` may have the same pen, which is then shared.
-    Stroke MakeStroke(Color color, int lineWidth, int lineType = 0, const Stroke* like = nullptr) const;
+    Stroke MakeStroke(Color color, int lineWidth, int lineType = 0) const;
+    /// In that alarm level; the normal one for -1.
+    const Stroke& StrokeOf(const Curve& curve, int level)
+    {
+        if (level < 0)
+            return curve.normal;
+        return curve.levels[level] ? *curve.levels[level] : AddLevelStroke(curve, level);
+    }
+    /// After `Curve::SetValue`.
+    void SetBand(const Curve& curve, DAFSide side, std::optional<double> value);
 
     /// For one stretch of scans.
     TrendCurvePainter MakePainter(QPainter& painter) { return {painter, m_charts, m_paint, m_records}; }
@@ -62,10 +70,12 @@ public:
 
 private:
     void AddCurve(const Channel& channel);
-    void SetReferenceLines(const Curve& curve, TimeValue time) const;
+    const Stroke& AddLevelStroke(const Curve& curve, int level);
+    void SetReferenceLines(const Curve& curve, TimeValue time);
 
     GraphState& m_state;
     std::vector<Curve> m_curves;
+    std::deque<Stroke> m_levelStrokes;
     std::vector<int> m_positions;
     std::vector<TrendCurveState*> m_records;
     std::vector<XCross*> m_charts;

@@ -158,7 +158,7 @@ private:
         }
     }
 
-    void SetBands(const CurveSet::Curve& curve, int scan) const
+    void SetBands(const CurveSet::Curve& curve, int scan)
     {
         const ChannelRunState& run = m_project.channels[curve.position].run;
         for (const DAFSide side : {DAFSide::Upper, DAFSide::Lower}) {
@@ -166,16 +166,16 @@ private:
             if (!run.inDAF || offset >= m_bandRow)
                 return;
             const ScanChannelInfo band = LoadValueSlot(&m_bands[scan * m_bandRow + offset]);
-            curve.SetBand(side, band.IsValid() ? std::optional<double>(band.value) : std::nullopt);
+            m_curves.SetBand(curve, side, band.IsValid() ? std::optional<double>(band.value) : std::nullopt);
         }
     }
 
-    void SetValue(const CurveSet::Curve& curve, ScanChannelInfo value) const
+    void SetValue(const CurveSet::Curve& curve, ScanChannelInfo value)
     {
         const int level = value.AlarmLevel();
         const bool inAlarm = level >= 0 && level < AlarmLevelCount && !m_state.Has(GraphDisplayFlag::DAFLimits);
         curve.SetValue(value.value, value.status);
-        curve.Use(inAlarm ? curve.levels[level] : curve.normal);
+        curve.Use(m_curves.StrokeOf(curve, inAlarm ? level : -1));
     }
 
     void DrawScan(TrendCurvePainter& painter, int scan, double x)

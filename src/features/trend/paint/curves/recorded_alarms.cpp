@@ -17,6 +17,11 @@ float FloatOf(std::int32_t number)
     return number < 0 ? -std::bit_cast<float>(-number) : std::bit_cast<float>(number);
 }
 
+std::int32_t NumberOf(float value)
+{
+    return std::signbit(value) ? -std::bit_cast<std::int32_t>(-value) : std::bit_cast<std::int32_t>(value);
+}
+
 bool ComparesWithEarlierValue(AlarmType type)
 {
     return type >= ALARM_TYPE_DH && type <= ALARM_TYPE_DLS;
@@ -65,10 +70,12 @@ RecordedAlarms::Watch RecordedAlarms::WatchLimits(const Channel& channel)
     return watch;
 }
 
-/// A plain limit divides the values in two, so each is found by bisection.
+/// A plain limit divides the values in two, so the first beyond it is found by bisection. It lies beside the limit,
+/// unless that is nearly zero.
 void RecordedAlarms::FindBands(Watch& watch)
 {
     constexpr std::int32_t Last = std::bit_cast<std::int32_t>(std::numeric_limits<float>::max());
+    constexpr std::int32_t Nearby = 8;
     Channel& channel = m_project.channels[watch.position];
     const auto levelAt = [&](ScanChannelInfo value, int only) {
         return GetChannelAlarmColor(m_project, channel, {.value = value, .level = only, .recorded = m_context}).level;
@@ -79,10 +86,12 @@ void RecordedAlarms::FindBands(Watch& watch)
         if (!channel.settings.levels[level].enabled)
             continue;
         const int lowest = levelAt({0, FloatOf(-Last)}, level);
-        const auto numbers = std::views::iota(-Last, Last);
-        const auto other = std::ranges::partition_point(numbers, [&](std::int32_t number) {
-            return levelAt({0, FloatOf(number)}, level) == lowest;
-        });
+        const auto isBefore = [&](std::int32_t number) { return levelAt({0, FloatOf(number)}, level) == lowest; };
+        const std::int32_t limit = NumberOf(channel.prepared.levels[level].limit.number);
+        const bool isNear = std::abs(limit) < Last - Nearby && isBefore(limit - Nearby) && !isBefore(limit + Nearby);
+        const auto numbers =
+            isNear ? std::views::iota(limit - Nearby, limit + Nearby + 1) : std::views::iota(-Last, Last);
+        const auto other = std::ranges::partition_point(numbers, isBefore);
         if (other != numbers.end())
             watch.bands.push_back({FloatOf(*other)});
     }

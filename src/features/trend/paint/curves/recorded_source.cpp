@@ -26,7 +26,7 @@ constexpr int LongestJoin = 100;
 /// From this step on, seeking is cheaper than passing over the blocks.
 constexpr int StepWorthSeeking = 500;
 constexpr int ValuesPerClockCheck = 4096;
-constexpr std::chrono::milliseconds LongBeginning{30};
+constexpr std::chrono::milliseconds LongBeginning{15};
 
 // Of a stretch that one thread reads at a time. Less data are not worth several threads.
 constexpr std::int64_t FewestValues = 8192;
@@ -214,7 +214,7 @@ private:
         const std::span<const CurveSet::Curve> curves = m_curves.Curves();
         const auto use = [this](const CurveSet::Curve& curve, int level) {
             if (!m_alarmCurves.empty())
-                curve.Use(level < 0 ? curve.normal : curve.levels[level]);
+                curve.Use(m_curves.StrokeOf(curve, level));
         };
         auto layer = stretch.layers.begin();
         std::span<const QLine> lines = stretch.lines;
@@ -309,7 +309,7 @@ private:
         for (const int index : m_alarmCurves) {
             const CurveSet::Curve& curve = curves[index];
             const int level = m_alarms->LevelOf(index, values[curve.position]);
-            curve.Use(level < 0 ? curve.normal : curve.levels[level]);
+            curve.Use(m_curves.StrokeOf(curve, level));
         }
     }
 
@@ -322,7 +322,8 @@ private:
             const bool valid = tolerances && curve.record->status.Has(CurveStatus::Valid);
             const auto reference = static_cast<float>(curve.record->value);
             const auto setBand = [&](DAFSide side) {
-                curve.SetBand(side, valid ? std::optional(DAFBandValue(*tolerances, side, reference)) : std::nullopt);
+                m_curves.SetBand(curve, side,
+                                 valid ? std::optional(DAFBandValue(*tolerances, side, reference)) : std::nullopt);
             };
             curve.record->status.Set(CurveStatus::Suppressed);
             if (m_file.kind != TrendFileKind::LowerBand)

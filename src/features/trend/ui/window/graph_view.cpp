@@ -33,7 +33,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto HousekeepingPeriod = 500ms;
-constexpr int LongBeginningMilliseconds = 40;
+constexpr int LongBeginningMilliseconds = 20;
 constexpr int ProgressAfterMilliseconds = 300;
 constexpr int LongReadMilliseconds = 2000;
 constexpr int FullProgress = 100;
