@@ -4,6 +4,7 @@
 #include "common/system/program_state.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/external_control.h"
+#include "engine/hooks/remote_client.h"
 #include "engine/settings/program/settings.h"
 #include "support/scripted_prompts.h"
 #include "support/test_clock.h"
@@ -51,6 +52,13 @@ protected:
         bool listens = true;
         Connection<ExternalControlServer> connection{*this};
     } controllers;
+
+    struct Client : RemoteClient {
+        void SetProjectServerConnection(std::optional<int> connection) override { projectServer = connection; }
+
+        std::optional<int> projectServer = LocalServiceConnection;
+        Connection<RemoteClient> connection{*this};
+    } client;
 
     const QString systemctl = TestPath("systemctl");
     const QString unitFile = TestPath("units/ZELK-Service.service");
@@ -107,6 +115,7 @@ TEST_F(ServiceDialog, OnlyWhatHappenedIsAudited)
     CloseServiceConnection();
     EXPECT_TRUE(operations.Stop());
     EXPECT_EQ(GetProgramMode(), ProgramMode::Config);
+    EXPECT_FALSE(client.projectServer) << "projects are not made there any more";
     EXPECT_EQ(Audited(),
               (std::vector{AuditAction::ServiceInstalled, AuditAction::ServiceStarted, AuditAction::ServiceStopped}));
 }

@@ -73,6 +73,13 @@ QStringList ServiceCommandLine()
     return command << "-SERVICE";
 }
 
+/// Projects are no longer made and opened in the service.
+void LeaveService()
+{
+    Connected<RemoteClient>().SetProjectServerConnection({});
+    Connected<MainWindow>().OnUpdateFrameTitle();
+}
+
 void Record(AuditAction action)
 {
     TheAuditTrail().LogAction(action);
@@ -180,7 +187,7 @@ bool ServiceOperations::Stop()
         (ReadServiceStatus().sessionActive && AskQuestion(text::BatchSessionStillActive) != REQ_CONFIRMED))
         return false;
     if (m_unit.QueryServiceState() != State::Stopped) {
-        Connected<RemoteClient>().SetProjectServerConnection(NoConnection);
+        LeaveService();
         TheCommandRegistry().Execute(Cmd::CloseAllProjects);
         Connected<RemoteClient>().ZClientDisconnectServer(LocalServiceConnection);
         if (!Check(m_unit.Stop(), "StopService"))
@@ -217,6 +224,7 @@ bool ServiceOperations::Uninstall()
         return false;
     if (m_setFolderOwner(true)) {
         SetProgramMode(ProgramMode::Normal);
+        LeaveService();
         Connected<MainWindow>().SetInfoText({}, 0);
     }
     Record(AuditAction::ServiceRemoved);

@@ -118,7 +118,7 @@ public:
     virtual void ZClientDisconnectAll() {}
     /// Where projects are made and opened; nothing until that has been chosen.
     virtual std::optional<int> ChosenProjectServer() { return std::nullopt; }
-    virtual void SetProjectServerConnection(int /*connection*/) {}
+    virtual void SetProjectServerConnection(std::optional<int> /*connection*/) {}
 
     /// Of all servers, as last received.
     virtual std::vector<RemoteAlarmState> RemoteAlarms() { return {}; }

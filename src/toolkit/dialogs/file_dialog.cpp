@@ -10,6 +10,7 @@
 #include "engine/settings/users/users.h"
 #include "toolkit/dialogs/auto_logout.h"
 #include "toolkit/dialogs/texts.h"
+#include "toolkit/menus/command_registry.h"
 #include "toolkit/style/toolkit_context.h"
 
 #include <QAbstractButton>
@@ -20,6 +21,7 @@
 #include <QHeaderView>
 #include <QLocale>
 #include <QRegularExpression>
+#include <QShortcut>
 #include <QTreeView>
 
 namespace {
@@ -163,6 +165,7 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
     dialog.setDirectory(ToNativePath(MakeAbsolutePath(StartFolder(prompt))));
     dialog.selectFile(QString(prompt.initialName).replace('\\', '/'));
     CancelAtAutoLogout(dialog);
+    new QShortcut(Qt::Key_F1, &dialog, [] { TheCommandRegistry().OpenHelpOnRunning(); });
     // Somebody else may log in meanwhile, and must not finish what the first user began.
     const LoginInfo user = GetLoginInfo();
     if (dialog.exec() != QDialog::Accepted || (GetLoginInfo() != user && !HasFullAccess()))

@@ -136,10 +136,7 @@ void XDialog::OnAutoLogout()
 
 void XDialog::OnHelp()
 {
-    if (CurrentHelpTopic() != 0)
-        OpenManualAtTopic(CurrentHelpTopic());
-    else
-        TheCommandRegistry().OpenHelpOnRunning();
+    TheCommandRegistry().OpenHelpOnRunning();
 }
 
 void XDialog::PutButtonsLastInTabOrder()

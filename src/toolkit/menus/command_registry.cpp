@@ -130,7 +130,7 @@ void CommandRegistry::OpenHelpOnRunning()
     const CommandInfo* running = Find(m_running.value_or(0));
     const QWidget* focus = m_mainWindow && !m_running ? m_mainWindow->focusWidget() : nullptr;
     const bool besideWindows = focus && !(TheMDIClient() && TheMDIClient()->isAncestorOf(focus)); // as in a docking bar
-    if (running || besideWindows || !Execute(Cmd::Help))
+    if (running || besideWindows || CurrentHelpTopic() != 0 || !Execute(Cmd::Help))
         OpenManualAtTopic(running ? running->helpTopic : 0);
 }
 

@@ -1,6 +1,7 @@
 #include "workbench/windows/report_window.h"
 
 #include "common/connector.h"
+#include "common/system/manual.h"
 #include "engine/project/model/settings/display_settings.h"
 #include "engine/settings/users/user_access.h"
 #include "toolkit/frames/mdi_client.h"
@@ -9,6 +10,8 @@
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/style/icons.h"
 #include "workbench/main/docking_bars.h"
+
+#include <QApplication>
 
 #include <algorithm>
 #include <optional>
@@ -59,7 +62,8 @@ ReportView::ReportView(const ReportPrintSettings& report) : XListView(WindowKind
                 OnFilePrint();
         },
         hasRows);
-    Commands().Handle(Cmd::Help, [] {}); // The manual has no topic for reports.
+    // The manual has no topic for reports, but F1 does something in every dialog.
+    Commands().Handle(Cmd::Help, [] { QApplication::activeModalWidget() ? OpenManualAtTopic(0) : void(); });
 }
 
 void ReportView::FillRows(const ReportPrintSettings& report)

@@ -10,6 +10,8 @@
 #include "toolkit/dialogs/request_dialog.h"
 #include "toolkit/dialogs/selection_dialogs.h"
 #include "toolkit/lists/dialogs/rows_dialog.h"
+#include "toolkit/menus/command_ids.h"
+#include "toolkit/menus/command_registry.h"
 
 #include <QApplication>
 #include <QFileDialog>
@@ -311,11 +313,17 @@ TEST(WindowPrompts, RowsThatDoNotAdjoinAreChosenFromTheKeyboard)
     EXPECT_EQ(SelectRows({"c", {"Name"}, {{"a"}, {"b"}, {"c"}}, {}, false}), (QList<int>{0, 2}));
 }
 
-TEST(WindowPrompts, SaveDialogStartsInTheFolderAndAddsTheExtension)
+TEST(WindowPrompts, SaveDialogStartsInTheFolderAddsTheExtensionAndHasHelp)
 {
+    int helps = 0;
+    CommandSet owner;
+    owner.Handle(Cmd::Help, [&] { ++helps; });
+    TheCommandRegistry().SetActiveSet(&owner);
     DialogDriver user;
-    user.OnDialog([](QWidget& window) {
+    user.OnDialog([&](QWidget& window) {
         auto& dialog = dynamic_cast<QFileDialog&>(window);
+        QTest::keyClick(dialog.focusWidget(), Qt::Key_F1);
+        EXPECT_EQ(helps, 1);
         EXPECT_EQ(dialog.nameFilters(), QStringList{"Projects (*.pro *.prj)"});
         static_cast<QDialog&>(dialog).accept();
     });

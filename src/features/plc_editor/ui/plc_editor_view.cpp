@@ -4,6 +4,7 @@
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
+#include "common/system/manual.h"
 #include "common/system/program_folders.h"
 #include "common/texts.h"
 #include "drivers/w750/program/plc_catalogue.h"
@@ -22,6 +23,7 @@
 #include "workbench/dialogs/texts.h"
 #include "workbench/project/texts.h"
 
+#include <QApplication>
 #include <QScrollArea>
 
 namespace {
@@ -93,7 +95,9 @@ void PLCEditorView::HandleFileCommands()
     Handle(
         RemoveModule, [this] { m_editor.RemoveCurrentModule(); },
         [this] { return m_editor.Program().modules.size() > 1; });
-    Commands().Handle(Cmd::Help, [] {});
+    // Only its dialogs have help.
+    Commands().Handle(Cmd::Help,
+                      [] { QApplication::activeModalWidget() ? OpenManualAtTopic(text::PlcEditorTopic.id) : void(); });
 }
 
 void PLCEditorView::HandleInsertCommands()

@@ -49,7 +49,7 @@ public:
     bool IsServerConnected(int connection) override { return m_client.IsConnected(connection); }
     int ProjectServerConnection() override { return ChosenProjectServer().value_or(NoConnection); }
     std::optional<int> ChosenProjectServer() override { return m_client.projectServer; }
-    void SetProjectServerConnection(int connection) override { m_client.projectServer = connection; }
+    void SetProjectServerConnection(std::optional<int> connection) override { m_client.projectServer = connection; }
 
     bool ZClientSendMessage(int connection, ZServMessage message, const RemotePayload& payload) override
     {
