@@ -30,6 +30,8 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/resource.h>
+
 namespace {
 
 class Manager : public testing::Test {
@@ -143,6 +145,14 @@ TEST_F(Manager, ASecondCopyOfOtherChannelsMakesWayForTheNewOne)
 
     AddDeviceChannel(*project, first, 1);
     InitScanDevices(*project);
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    const rlimit none = {0, files.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    KeepOldSecondCopyApart(*project); // cannot look into it
+    setrlimit(RLIMIT_NOFILE, &files);
+    EXPECT_TRUE(QFile::exists(TestPath("copy/Plant.dat")));
+
     const QStringList kept = start(blocks);
     ASSERT_EQ(kept.size(), 1);
     EXPECT_EQ(ReadTestFile(TestPath("copy/" + kept.front())), blocks);

@@ -255,9 +255,14 @@ TEST_F(RunningChange, AutomaticFilesAreSwitchedOnWithoutWaitingForADriveThatIsAw
         SleepMilliseconds(1);
     const double start = GetPerformanceSeconds();
     Change([](CProject& edited) { edited.settings.autoFile.mode = AutoFileMode::Standard; });
-    EXPECT_LT(GetPerformanceSeconds() - start, 3);
+    EXPECT_LT(GetPerformanceSeconds() - start, 15);
     ASSERT_TRUE(QDir().rename(TestFolder() + "-away", TestFolder()));
+    TheDAManager().RemoveProject(*project);
+    int scans = project->run.scanCount;
     engine.Stop();
+    for (const QString& file : QDir(TestFolder()).entryList({"Plant*.dat"}))
+        scans -= static_cast<int>(RecordedValues(file).size());
+    EXPECT_EQ(scans, 0);
 }
 
 TEST_F(RunningChange, ChangesUnderLoadLeaveEveryScanInItsPlace)

@@ -219,7 +219,9 @@ void KeepOldSecondCopyApart(const CProject& project)
     if (project.files.onlineDataFile.IsEmpty() || !SavesSecondCopy(project))
         return;
     const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), project.files.onlineDataFile);
-    if (GetFileSize64(copy) <= 0 || GetDataFileTimes(project, copy).blockCount > 0)
+    // One that cannot be opened at the moment may well fit.
+    if (GetFileSize64(copy) <= 0 || !OpenFileShared(copy, OpenMode::Read) ||
+        GetDataFileTimes(project, copy).blockCount > 0)
         return;
     const QString kept = RemoveFileExtension(copy) + ExpandTimePlaceholders(GetLocalTimeSeconds(), ".old$Y$M$D$H$I$S") +
                          DataFileExtension;
