@@ -297,12 +297,7 @@ void WaitUntilUnused(const CProject& project)
 
 bool FitsRecordedData(const CProject& project, const CProject& configuration)
 {
-    const SaveMode mode = project.settings.format.saveMode;
-    const auto idOf = [](const Channel* channel) { return UniqueIdOf(*channel); };
-    return !(project.HasRecordedData() || project.IsMeasuring()) ||
-           (configuration.settings.format.saveMode == mode &&
-            (mode != SaveMode::FixedBlocks ||
-             std::ranges::equal(project.layout.order, configuration.layout.order, {}, idOf, idOf)));
+    return !(project.HasRecordedData() || project.IsMeasuring()) || CanReadBlocksOf(project, configuration);
 }
 
 void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath takeMath, bool wholeLists)

@@ -33,8 +33,7 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
 /// after a failure nothing has changed.
 StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode);
 
-/// Whether what the project has recorded stays readable with the configuration. Fixed blocks do not say what they hold,
-/// so all of them, old and new, must be laid out alike.
+/// Whether what the project has recorded stays readable with the configuration.
 bool FitsRecordedData(const CProject& project, const CProject& configuration);
 
 /// Only the copying: every stored setting comes from `source`, while channels, matched by unique id, keep their run

@@ -35,6 +35,16 @@ std::vector<int> StoredChannelIds(const CProject& project)
     return ids;
 }
 
+/// Blocks of changed values cannot be read with fewer channels.
+bool LacksStoredChannels(const CProject& project, const CProject& stored)
+{
+    std::vector<int> ids = StoredChannelIds(project);
+    std::vector<int> storedIds = StoredChannelIds(stored);
+    std::ranges::sort(ids);
+    std::ranges::sort(storedIds);
+    return !std::ranges::includes(ids, storedIds);
+}
+
 std::shared_ptr<CProject> ReadStoredSetup(const QString& path)
 {
     const bool isLarge = GetFileSize64(path) >= LargeProjectFile;
@@ -83,7 +93,8 @@ bool IsRecordedWithOtherChannels(const CProject& project)
         return false;
     const std::shared_ptr<CProject> stored = ReadStoredSetup(project.files.path);
     return stored && (stored->settings.format.saveMode != mode ||
-                      (hasFixedBlocks && StoredChannelIds(*stored) != StoredChannelIds(project)));
+                      (hasFixedBlocks ? StoredChannelIds(*stored) != StoredChannelIds(project)
+                                      : LacksStoredChannels(project, *stored)));
 }
 
 bool HasOutdatedChannels(const CProject& project)

@@ -332,3 +332,12 @@ int LayoutScanBlock(CProject& project, bool writeOffsets)
         StoreBlockLayout(project, std::move(order));
     return project.layout.recordLength;
 }
+
+bool CanReadBlocksOf(const CProject& recorder, const CProject& reader)
+{
+    const auto idOf = [](const Channel* channel) { return channel->settings.uniqueId; };
+    const SaveMode mode = reader.settings.format.saveMode;
+    const auto [recorded, read] = std::ranges::mismatch(recorder.layout.order, reader.layout.order, {}, idOf, idOf);
+    return recorder.settings.format.saveMode == mode && recorded == recorder.layout.order.end() &&
+           (mode == SaveMode::ChangedValues || read == reader.layout.order.end());
+}

@@ -31,3 +31,7 @@ void SetScanDeviceRequest(const CProject& project, bool externalStop);
 /// Computes `project.layout` and returns the record length. Without `writeOffsets` only that length and the size of
 /// the time field are computed, and no channel changes.
 int LayoutScanBlock(CProject& project, bool writeOffsets = true);
+
+/// Whether blocks that the one has recorded can be read with the other's layout. Fixed blocks do not say what they
+/// hold; those of changed values count their channels, and may lack the last ones.
+bool CanReadBlocksOf(const CProject& recorder, const CProject& reader);

@@ -163,21 +163,23 @@ TEST_F(Manager, AProjectThatAnotherProgramHasRecordedWithOtherChannelsIsNeitherS
 {
     enum class Change {
         Channels,
+        ChannelsOfChangedValues,
         ToChangedValues,
         ToFixedBlocks
     };
-    for (const Change change : {Change::Channels, Change::ToChangedValues, Change::ToFixedBlocks}) {
+    for (const Change change :
+         {Change::Channels, Change::ChannelsOfChangedValues, Change::ToChangedValues, Change::ToFixedBlocks}) {
         SCOPED_TRACE(static_cast<int>(change));
         const auto project = MakeProjectOn(first);
         MakeDataFileName(*project);
-        if (change == Change::ToFixedBlocks)
+        if (change == Change::ToFixedBlocks || change == Change::ChannelsOfChangedValues)
             project->settings.format.saveMode = SaveMode::ChangedValues;
         ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
         const auto start = [&] { return manager.Start({.project = project.get(), .unattended = true}); };
         const auto setUpElsewhere = MakeProjectOn(first);
-        if (change == Change::Channels)
+        if (change == Change::Channels || change == Change::ChannelsOfChangedValues)
             AddDeviceChannel(*setUpElsewhere, first, 1);
-        if (change == Change::ToChangedValues)
+        if (change == Change::ToChangedValues || change == Change::ChannelsOfChangedValues)
             setUpElsewhere->settings.format.saveMode = SaveMode::ChangedValues;
         InitScanDevices(*setUpElsewhere);
         ASSERT_EQ(SaveProjectFile(*setUpElsewhere), SaveResult::Saved);

@@ -221,6 +221,27 @@ TEST_F(RunningChange, TheAuditTrailTellsOfLoggedChangesThatTheNewDeviceThenRefus
     EXPECT_EQ(TheAuditTrail().RecentRecords().back().texts.text, "The changes were not taken over.");
 }
 
+TEST_F(RunningChange, RecordedBlocksStayReadableOnlyWhileTheirChannelsKeepTheirPlaces)
+{
+    Start(1);
+    const auto fits = [this](const std::function<void(ChannelList&)>& edit) {
+        const auto edited = CreateCopy(*project);
+        edit(edited->channels);
+        InitScanDevices(*edited);
+        return FitsRecordedData(*project, *edited);
+    };
+    for (const SaveMode mode : {SaveMode::FixedBlocks, SaveMode::ChangedValues}) {
+        project->settings.format.saveMode = mode;
+        EXPECT_TRUE(fits([](ChannelList& channels) { channels.Remove(2); })) << "which is not stored";
+        EXPECT_FALSE(fits([](ChannelList& channels) { channels.Remove(0); }));
+        const auto insert = [](ChannelList& channels) {
+            channels.Insert(0, channels[0]);
+            channels[0].settings.uniqueId = 99;
+        };
+        EXPECT_EQ(fits(insert), mode == SaveMode::ChangedValues);
+    }
+}
+
 TEST_F(RunningChange, TheMeasurementGoesOnWhileTheUserIsAskedAboutAProjectFileThatCannotBeWritten)
 {
     struct User : ScriptedPrompts {

@@ -460,23 +460,26 @@ TEST_P(Combining, AReturnThatWasKilledIsCompletedWithoutDuplicates)
 
 TEST_P(Combining, OtherChannelsThatWereChosenAwayMakeNoRecordingUnreadable)
 {
-    for (const int scansAtHome : {0, 10}) {
-        SCOPED_TRACE(scansAtHome);
-        const QString path = MakeSource("Plant" + QString::number(scansAtHome), 0, scansAtHome);
+    for (const auto& [scansAtHome, channels] : {std::pair(0, 4), {10, 4}, {0, 2}, {10, 2}}) {
+        SCOPED_TRACE(testing::Message() << scansAtHome << ' ' << channels);
+        const QString path = MakeSource(QString("Plant%1_%2").arg(scansAtHome).arg(channels), 0, scansAtHome);
         Relocate();
         UpdateDataFileInfo(*project);
         ASSERT_FALSE(project->HasRecordedData());
-        AddTestChannel(*project);
+        if (channels > 3)
+            AddTestChannel(*project);
+        else
+            project->channels.Remove(0);
         Prepare();
         ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
         RecordScans(10, 10);
-        const bool fits = scansAtHome == 0 || GetParam() == SaveMode::ChangedValues;
+        const bool fits = scansAtHome == 0 || (channels > 3 && GetParam() == SaveMode::ChangedValues);
         EXPECT_EQ(ReturnProjectHome(*project), fits);
         project->document.openKind = OpenKind::Visible;
         EXPECT_EQ(SaveProjectFile(*project), SaveResult::Saved);
         EXPECT_EQ(ScanNumbersOf(project->files.path),
                   Numbers(fits ? 10 - scansAtHome : 10, fits ? 10 + scansAtHome : 10));
-        EXPECT_EQ(Open(path)->channels.Count(), fits ? 4 : 3);
+        EXPECT_EQ(Open(path)->channels.Count(), fits ? channels : 3);
         if (!fits)
             EXPECT_EQ(ScanNumbersOf(path), Numbers(0, 10));
     }

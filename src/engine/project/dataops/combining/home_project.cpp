@@ -40,6 +40,7 @@
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/repair/smart_repair.h"
 #include "engine/project/saving/save_manager.h"
+#include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/thermal/image_file.h"
@@ -82,18 +83,15 @@ std::optional<Text> FindObjection(const CProject& project, const CProject& home)
 }
 
 /// Another format or other channels, chosen while there were no data in the alternative folder, would make one
-/// unreadable file with the blocks at home. Only changed values say of which channels they are.
+/// unreadable file with the blocks at home.
 bool FitsDataAtHome(const CProject& project, const CProject& home)
 {
     const auto formatOf = [](const CProject& each) {
         const DataFormat& format = each.settings.format;
-        return std::tuple(format.saveMode, format.blockCrc, format.indexType);
+        return std::tuple(format.blockCrc, format.indexType);
     };
-    const auto idOf = [](const Channel* channel) { return channel->settings.uniqueId; };
     return project.IsRemoteView() || !home.HasRecordedData() ||
-           (formatOf(project) == formatOf(home) &&
-            (project.settings.format.saveMode != SaveMode::FixedBlocks ||
-             std::ranges::equal(project.layout.order, home.layout.order, {}, idOf, idOf)));
+           (formatOf(project) == formatOf(home) && CanReadBlocksOf(home, project));
 }
 
 bool CutOffBrokenWrite(CProject& project, CProject& home)
