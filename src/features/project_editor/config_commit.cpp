@@ -59,6 +59,8 @@ constexpr char StoredChannelsFixed[] =
     "This change would make the recorded data unreadable!\n"
     "The stored channels of a project with data cannot be changed. Make a copy of the project without data instead.";
 
+constexpr char ReplaceProject[] = "%s\nThere is a project of this name already. Replace it and all its data?";
+
 constexpr double ServerWaitSeconds = 120;
 constexpr int ServerPollMilliseconds = 100;
 constexpr int ServerUpdateFailed = 2;
@@ -225,16 +227,29 @@ bool NameOnServer(CProject& project)
     return true;
 }
 
-bool NameLocally(CProject& project)
+/// As the file dialog does it for a name that the user chooses.
+bool MayTakeName(const CProject& project)
 {
-    const bool namedByPlugin = Connected<PluginHooks>().DefineProjectName(project);
-    const QString path = namedByPlugin ? project.files.path.Get() : SelectProjectFileToSave(text::TargetProject);
-    if (path.isEmpty())
-        return false;
-    if (namedByPlugin && IsPathOfOtherDocument(project, path)) {
+    const QString path = project.files.path;
+    if (IsPathOfOtherDocument(project, path) || IsRecordedElsewhere(path)) {
         ShowMessage(text::GridProjectInUse);
         return false;
     }
+    return !IsNameTaken(project) ||
+           (MayReplaceProject(path) && AskQuestion(Format(ReplaceProject, path)) == REQ_CONFIRMED);
+}
+
+bool NameLocally(CProject& project)
+{
+    const QString formerPath = project.files.path;
+    const bool namedByPlugin = Connected<PluginHooks>().DefineProjectName(project);
+    if (namedByPlugin && !MayTakeName(project)) {
+        SetProjectPath(project, formerPath);
+        return false;
+    }
+    const QString path = namedByPlugin ? project.files.path.Get() : SelectProjectFileToSave(text::TargetProject);
+    if (path.isEmpty())
+        return false;
     if (IsOnServer(project))
         project.settings.remoteFileName = path;
     SetProjectPath(project, path);

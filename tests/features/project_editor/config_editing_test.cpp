@@ -1,5 +1,8 @@
 #include "common/files/file_content.h"
+#include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/remote_client.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/project_file.h"
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/scan/scan_devices.h"
@@ -197,6 +200,29 @@ TEST_F(ConfigEditing, AFailedWriteOrAServerThatDoesNotTakeTheFileIsNoSave)
 
     project->remote.serverConnection = NoConnection;
     EXPECT_EQ(CommitConfiguration(*session), CommitResult::Saved);
+}
+
+TEST_F(ConfigEditing, ANewProjectThatAPluginNamesLikeAnOldOneReplacesItOnlyAfterAQuestion)
+{
+    class Library : public PluginHooks {
+        bool DefineProjectName(CProject& named) override
+        {
+            SetProjectPath(named, TestPath("Oven.pro"));
+            return true;
+        }
+    } library;
+    const Connection<PluginHooks> connection(library);
+    ASSERT_EQ(SaveProjectFile(*MakeTestProject(2, "Oven")), SaveResult::Saved);
+    WriteTestFile(TestPath("Oven.dat"), "recorded");
+    project->run.condition.Set(ProjectState::NeverSaved);
+    SetProjectPath(*project, "*PRJ1.PRO");
+    EXPECT_EQ(CommitConfiguration(Open()), CommitResult::Refused);
+    EXPECT_EQ(ReadTestFile(TestPath("Oven.dat")), "recorded");
+    EXPECT_EQ(project->files.path.Get(), "*PRJ1.PRO");
+
+    user.answers = {REQ_CONFIRMED};
+    EXPECT_EQ(CommitConfiguration(*session), CommitResult::Saved) << qPrintable(user.shown.join('\n'));
+    EXPECT_FALSE(QFile::exists(TestPath("Oven.dat")));
 }
 
 TEST_F(ConfigEditing, AProjectStartedMeanwhileKeepsItsRecordedChannels)

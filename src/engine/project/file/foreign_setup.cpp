@@ -103,3 +103,8 @@ bool HasOutdatedChannels(const CProject& project)
     return project.document.openKind == OpenKind::Visible && IsUserInterfaceThread() && !project.IsMeasuring() &&
            IsFileChanged(project) && IsRecordedWithOtherChannels(project);
 }
+
+bool IsNameTaken(const CProject& newProject)
+{
+    return (FileExists(newProject.files.path) && IsFileChanged(newProject)) || HasDataOnDisk(newProject);
+}

@@ -22,3 +22,6 @@ bool IsRecordedWithOtherChannels(const CProject& project);
 /// The same before the project file is rewritten, which would leave those data without their channels, or the data are
 /// edited. The project file is read only when another program has written it.
 bool HasOutdatedChannels(const CProject& project);
+
+/// Whether a project that has never measured is named like another one, whose files it would replace.
+bool IsNameTaken(const CProject& newProject);

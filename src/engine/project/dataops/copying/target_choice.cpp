@@ -29,17 +29,21 @@ bool HasNameOfItsOwn(const QString& path)
 
 bool MayWriteProject(const QString& path)
 {
-    if (!HasNameOfItsOwn(path))
-        return false;
-    if (TestProjectOpen(path, false) != ProjectOpenState::NotOpen || !CheckProjectFileAccess(path))
+    return HasNameOfItsOwn(path) && TestProjectOpen(path, false) == ProjectOpenState::NotOpen &&
+           MayReplaceProject(path);
+}
+
+} // namespace
+
+bool MayReplaceProject(const QString& path)
+{
+    if (!CheckProjectFileAccess(path))
         return false;
     if (!FileExists(path) || (CheckUserRight(Right::RemoveProject) && CheckUserRight(Right::DeleteProjectData)))
         return true;
     ServiceMessage(text::NoRightToOverwriteProject);
     return false;
 }
-
-} // namespace
 
 QString SelectProjectFileToSave(std::optional<Text> title, const QString& initialName)
 {
