@@ -223,6 +223,19 @@ TEST_F(Login, AnOldPasswordMustBeChangedBeforeAnythingElse)
     EXPECT_TRUE(CheckLogin({"Anna", "u7", "Secret3"}).IsAccepted());
 }
 
+TEST_F(Login, AnOpenConfigurationIsNotLeftToWhoeverLogsInAfterAChangeOfThePassword)
+{
+    UserInfo anna = MakeTestUser("Anna", "u7", "Secret1", {Right::BaseSettings});
+    anna.securityLevel = SecurityLevel::SECURITY_ALL_PROJECTS;
+    WriteTestUsers({anna});
+    user.OnDialog(AsAnna);
+    ASSERT_TRUE(login.LoginAtStart(true));
+    ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
+    user.OnMessage("Please close all configuration windows!");
+    RunCommand(Cmd::ChangePassword);
+    EXPECT_EQ(GetCurrentUserName(), "Anna");
+}
+
 TEST_F(Login, AnIdleDesktopClosesItsEditorsAndLogsOut)
 {
     Administer([](UserAdministration& users) {

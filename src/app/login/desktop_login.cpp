@@ -53,6 +53,15 @@ bool IsDirectoryLoginOn()
     return Users()->settings.loginOptions.Has(LoginOption::LOGIN_LDAP);
 }
 
+/// An open configuration could be saved by whoever logs in next.
+bool MayLeaveDesktop()
+{
+    if (Connected<MainWindow>().FindOpenEditor() != OpenEditor::Configuration)
+        return true;
+    ShowMessage(text::CloseAllConfigurationWindows);
+    return false;
+}
+
 void ArmDialogs()
 {
     const auto users = Users();
@@ -144,7 +153,10 @@ bool AskForNewPassword(bool forced)
 DesktopLogin::DesktopLogin()
 {
     HandleCommand(Cmd::Logout, [this] { OnLogoutCommand(); });
-    HandleCommand(Cmd::ChangePassword, [this] { ChangePassword(); });
+    HandleCommand(Cmd::ChangePassword, [this] {
+        if (MayLeaveDesktop())
+            ChangePassword();
+    });
 }
 
 bool DesktopLogin::Login(LoginOptions options)
@@ -308,9 +320,7 @@ void DesktopLogin::EndSession()
 
 void DesktopLogin::OnLogoutCommand()
 {
-    if (!m_automaticLogout.IsUnderWay() && Connected<MainWindow>().FindOpenEditor() == OpenEditor::Configuration)
-        ShowMessage(text::CloseAllConfigurationWindows);
-    else
+    if (m_automaticLogout.IsUnderWay() || MayLeaveDesktop())
         Logout();
 }
 
