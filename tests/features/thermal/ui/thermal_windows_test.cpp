@@ -1,5 +1,6 @@
 #include "common/connector.h"
 #include "common/system/program_folders.h"
+#include "drivers/dv2d/dv2d_driver.h"
 #include "drivers/ir_demo/ir_demo_driver.h"
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/setup_transfer.h"
@@ -263,6 +264,40 @@ TEST_F(ThermalWindows, ARecordingShowsTheTemperaturesThatTheZonesHadMeasured)
     EXPECT_EQ(boxes(), without);
     canvas.UpdatePixelTip();
     EXPECT_EQ(boxes(), without + 1);
+}
+
+TEST_F(ThermalWindows, AFieldOfPointsIsComputedAgainWithANewAverage)
+{
+    const int field = engine.devices.Add(DeviceType::DV2D);
+    SendDeviceCommand(DEV_CMD_SET_DEFAULTS, field);
+    DV2DSettings& settings = DV2DDriver::SettingsOf(GetDevice(field));
+    settings.matrixM = settings.matrixN = 2;
+    settings.image.SetImageSize(40, 30);
+    settings.inputs.clear();
+    for (const char* input : {"1", "2", "1", "2"})
+        settings.inputs.push_back({GetDevice(meter.Index()).Id(), input});
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, field);
+    const std::shared_ptr<CProject> recorder = engine.MakeProject(field, "Field");
+    AddDeviceChannels(*recorder, meter.Index());
+    meter.SetValues({10, 10});
+    Start(*recorder);
+    meter.SetValues({20, 20});
+    Scan(*recorder, 1);
+    engine.Stop(*recorder);
+    TheSaveManager().Drain();
+
+    auto& view =
+        Open<ReplayView>({.kind = WindowKind::ThermalReplay, .project = recorder, .parameters = ThermalRequest{field}});
+    Click(view, ReplayView::IdLast);
+    const auto shown = [&view] { return view.Record().PixelTemperature(view.ShownFrame().pixels, 20, 15); };
+    EXPECT_NEAR(shown(), 20, 1e-3);
+    const std::tuple<const char*, int, float> cases[] = {{"2", 2, 15}, {"x", 2, 15}, {"0", 1, 20}, {"150", 99, 15}};
+    for (const auto& [answer, averaging, temperature] : cases) {
+        user.inputs = {answer};
+        Run(view, ThermoView::SetAverage);
+        EXPECT_EQ(view.Record().averaging, averaging) << answer;
+        EXPECT_NEAR(shown(), temperature, 1e-3) << answer;
+    }
 }
 
 TEST_F(ThermalWindows, AnOpenWindowFollowsACameraThatIsSetUpAnew)
