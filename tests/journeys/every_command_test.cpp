@@ -842,9 +842,12 @@ TEST_P(EveryCommand, OfAContextMenuDoesSomething)
         }
         ASSERT_NO_FATAL_FAILURE(Arrange());
     }
+    if (GetParam() != Situation::NoProject)
+        EXPECT_THAT(served, testing::IsSupersetOf({Cmd::StandardTrend, Cmd::RecordedText, Cmd::RecordedProfile,
+                                                   Cmd::RecordedImage, Cmd::ResourceAnalyzer, Cmd::Statistics}));
     if (GetParam() == Situation::Running)
-        EXPECT_THAT(served,
-                    testing::IsSupersetOf({Cmd::TextWindow, Cmd::SoloWindow, Cmd::BarWindow, Cmd::ImageWindow}));
+        EXPECT_THAT(served, testing::IsSupersetOf({Cmd::TextWindow, Cmd::TrendWindow, Cmd::SoloWindow, Cmd::BarWindow,
+                                                   Cmd::ImageWindow, Cmd::ProfileWindow}));
 }
 
 TEST_P(EveryCommand, OfAContextMenuBesideTheWindowsDoesSomething)

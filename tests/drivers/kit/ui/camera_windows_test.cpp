@@ -65,6 +65,7 @@ TEST_P(CameraWindow, ShowsTheImagesOfALibrary)
         return;
     for (const auto& [command, focus] : {std::pair(ThermoView::FocusNearer, 45), {ThermoView::FocusFarther, 50}}) {
         (*view.Commands().FindHandler(command))();
-        EXPECT_TRUE(Eventually([&] { return cameras->focus == focus; })) << command;
+        EXPECT_TRUE(Eventually([&] { return cameras->focus == focus; }))
+            << "command " << command << " leaves the focus at " << cameras->focus;
     }
 }
