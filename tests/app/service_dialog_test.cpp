@@ -25,7 +25,7 @@ protected:
         WriteTestFile(systemctl,
                       "#!/bin/sh\ncd \"$(dirname \"$0\")\"\necho \"$*\" >> calls\n"
                       "[ \"$2\" = \"$(cat fail)\" ] && exit 5\n"
-                      "case $2 in start) echo active > state;; stop) echo inactive > state;;\n"
+                      "case $2 in start) echo active > state;; stop) echo deactivating > state;;\n"
                       "is-enabled) cat enabled;; disable) rm -f enabled;; is-active) cat state;; esac\nexit 0\n");
         QFile::setPermissions(systemctl, QFile::ReadOwner | QFile::ExeOwner);
         WriteTestFile(TestPath("fail"), "");
@@ -62,7 +62,17 @@ protected:
 
     const QString systemctl = TestPath("systemctl");
     const QString unitFile = TestPath("units/ZELK-Service.service");
-    ScriptedPrompts prompts;
+    /// The service ends while the dialog waits for that.
+    struct : ScriptedPrompts {
+        PumpResult PumpEvents() override
+        {
+            if (ReadTestFile(TestPath("state")) == "deactivating\n") {
+                EXPECT_FALSE(IsServiceClient()) << "the main tick would connect to it again";
+                WriteTestFile(TestPath("state"), "inactive");
+            }
+            return {};
+        }
+    } prompts;
     TestClock clock;
     bool ownsFolder = true;
     ServiceOperations operations{{systemctl, TestPath("units"), true}, [this](bool owner) {

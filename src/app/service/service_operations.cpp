@@ -196,11 +196,15 @@ bool ServiceOperations::Stop()
     if (const DAView* manager = FindManagerWindow())
         manager->ParentFrame()->ForceClose();
     Connected<BatchSession>().Unload();
-    // It may also be running outside systemd.
-    if (!WaitForState(State::Stopped, StopAttempts) || IsServiceConnectionOpen())
-        return Refuse(text::OperationFailed);
-    SyncWithService();
+    // A companion would connect to the service again while that ends.
+    const ProgramMode mode = GetProgramMode();
     SetProgramMode(ProgramMode::Config);
+    // It may also be running outside systemd.
+    if (!WaitForState(State::Stopped, StopAttempts) || IsServiceConnectionOpen()) {
+        SetProgramMode(mode);
+        return Refuse(text::OperationFailed);
+    }
+    SyncWithService();
     m_setFolderOwner(true);
     Record(AuditAction::ServiceStopped);
     return true;
