@@ -236,6 +236,25 @@ TEST_F(Login, AnOpenConfigurationIsNotLeftToWhoeverLogsInAfterAChangeOfThePasswo
     EXPECT_EQ(GetCurrentUserName(), "Anna");
 }
 
+TEST_F(Login, TheConfigurationThatADeletedUserHasOpenIsClosedBeforeTheNextLogin)
+{
+    UserInfo anna = MakeTestUser("Anna", "u7", "Secret1", {Right::BaseSettings});
+    anna.securityLevel = SecurityLevel::SECURITY_ALL_PROJECTS;
+    WriteTestUsers({anna});
+    user.OnDialog(AsAnna);
+    ASSERT_TRUE(login.LoginAtStart(true));
+    ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
+    anna.flags.Set(UserFlag::USER_DEACTIVATED);
+    WriteTestUsers({anna});
+    login.RequestLogout();
+    user.OnDialog([](QWidget& dialog) {
+        EXPECT_EQ(Connected<MainWindow>().FindOpenEditor(), OpenEditor::None);
+        AsAdministrator(dialog);
+    });
+    Idle(10);
+    EXPECT_EQ(GetCurrentUserName(), "Administrator");
+}
+
 TEST_F(Login, AnIdleDesktopClosesItsEditorsAndLogsOut)
 {
     Administer([](UserAdministration& users) {

@@ -53,10 +53,15 @@ bool IsDirectoryLoginOn()
     return Users()->settings.loginOptions.Has(LoginOption::LOGIN_LDAP);
 }
 
-/// An open configuration could be saved by whoever logs in next.
+/// Whoever logs in next could save it.
+bool IsConfigurationOpen()
+{
+    return Connected<MainWindow>().FindOpenEditor() == OpenEditor::Configuration;
+}
+
 bool MayLeaveDesktop()
 {
-    if (Connected<MainWindow>().FindOpenEditor() != OpenEditor::Configuration)
+    if (!IsConfigurationOpen())
         return true;
     ShowMessage(text::CloseAllConfigurationWindows);
     return false;
@@ -344,6 +349,8 @@ void DesktopLogin::ServeLogoutRequest()
     const UserInfo* user = users->LoggedInUser();
     const bool stays = users->IsAdministratorLoggedIn() || users->session.directoryUser ||
                        (user && !user->flags.Has(UserFlag::USER_DEACTIVATED));
-    if (!stays)
+    if (!stays && IsConfigurationOpen())
+        m_automaticLogout.Begin(); // closes it first
+    else if (!stays)
         Logout();
 }

@@ -32,8 +32,7 @@ bool AutomaticLogout::Check(int idleSeconds)
         m_activityTime = std::min(m_activityTime, GetLocalTimeSeconds());
         if (GetLocalTimeSeconds() - m_activityTime <= idleSeconds)
             return false;
-        m_phase = Phase::ClosingWindows;
-        m_deadline = now + StepSeconds;
+        Begin();
     }
     AutoLogoutState() = AutoLogout::Expired;
 
@@ -52,6 +51,12 @@ bool AutomaticLogout::Check(int idleSeconds)
         return false;
     // A dialog that has not cancelled itself would be handed to the next user, with this one's rights.
     return ++m_dismissals > MaxDismissals || !DismissDialog();
+}
+
+void AutomaticLogout::Begin()
+{
+    m_phase = Phase::ClosingWindows;
+    m_deadline = GetPerformanceSeconds() + StepSeconds;
 }
 
 void AutomaticLogout::Reset()

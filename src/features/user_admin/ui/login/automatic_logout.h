@@ -13,6 +13,8 @@ public:
     void NoteActivity();
     /// One round; true when nothing is left to close and the logout is due.
     bool Check(int idleSeconds);
+    /// Without waiting for the desktop to be idle.
+    void Begin();
     bool IsUnderWay() const { return m_phase != Phase::Idle; }
     void Reset();
 
