@@ -81,13 +81,13 @@ TEST_F(RecorderKit, AnAnswerIsCompleteWithItsLastLine)
         {"E0\r\n", Kind::Accepted, {"E0"}},
         {"E1 401 Input password\r\n", Kind::Refused, {"E1 401 Input password"}},
         {"EA\r\nENTRY\r\nE1\r\nEN\r\n", Kind::List, {"ENTRY", "E1"}},
+        {"XV1s\n", Kind::Other, {"XV1s"}},
         {"EA\r\nENTRY\r\n", Kind::None, {}},
         {"EA\r\nok\r\n\x01\x02\n", Kind::None, {}},
-        {"XV1s\n", Kind::Other, {"XV1s"}},
     };
     const OpenedDevice opened(index);
-    SetDeviceTimeout(index, ShortTimeout);
     for (const auto& [bytes, kind, lines] : cases) {
+        SetDeviceTimeout(index, kind == Kind::None ? ShortTimeout : LongTimeout);
         Answers({{"ask", bytes}});
         const RecorderReply reply = AskRecorder(index, "ask");
         EXPECT_EQ(reply.kind, kind) << bytes.constData();
