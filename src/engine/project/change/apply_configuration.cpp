@@ -14,13 +14,16 @@
 #include "engine/project/change/change_log.h"
 #include "engine/project/daf/daf_transfer.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
+#include "engine/project/events/channel_event_edit.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/math/math_preparation.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/event_state.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
@@ -199,6 +202,24 @@ void AwaitLastFile(const CProject& project, const CProject& configuration)
         AwaitSaves(project, SaveWaitSeconds);
 }
 
+/// Before the channels change. What another program has added since bears the former numbers, too.
+std::vector<int> ReadEventsOfChannels(CProject& project)
+{
+    if (!project.IsRemoteView())
+        ReloadChannelEvents(project);
+    return ChannelIds(project);
+}
+
+/// Their file names the channels by number.
+void SaveEventsOfRenumbered(CProject& project, const std::vector<int>& formerIds)
+{
+    if (project.IsRemoteView() || project.events.channelEventCount == 0 || ChannelIds(project) == formerIds)
+        return;
+    if (!StoreChannelEvents(project))
+        ServiceMessageText(Format("%s cannot be written, so its events stand at other channels now!",
+                                  GetChannelEventFileName(project)));
+}
+
 /// Made before the measurement is held off, but after the last message: a script or a remote user may change the
 /// configuration while it shows.
 ChannelList CopyChannels(const CProject& configuration)
@@ -265,8 +286,12 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
     AwaitLastFile(project, configuration);
     AdaptOrDropBands(project, configuration);
     ChannelList channels = CopyChannels(configuration);
-    const ProjectLock hold(project);
-    Apply(project, configuration, std::move(channels), takeMath);
+    const std::vector<int> formerIds = ReadEventsOfChannels(project);
+    {
+        const ProjectLock hold(project);
+        Apply(project, configuration, std::move(channels), takeMath);
+    }
+    SaveEventsOfRenumbered(project, formerIds);
 }
 
 StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode)
@@ -289,6 +314,7 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
         devices.reset();
     }
     ChannelList channels = CopyChannels(configuration);
+    const std::vector<int> formerIds = ReadEventsOfChannels(project);
     bool hasDeviceData = false;
     {
         const ProjectLock hold(project);
@@ -298,6 +324,7 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
         else if (devices)
             DeviceChannelCheck(project);
     }
+    SaveEventsOfRenumbered(project, formerIds);
     project.run.jobs.Set(ProjectJob::SettingsChanged);
     if (devices) {
         if (!devices->dropped.empty())

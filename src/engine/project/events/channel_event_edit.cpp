@@ -38,6 +38,11 @@ std::nullptr_t RefuseAsInUse()
 
 } // namespace
 
+bool StoreChannelEvents(CProject& project)
+{
+    return SaveChannelEvents(project) && (!LivesElsewhere(project) || HomeOf(project).Store(project));
+}
+
 std::unique_ptr<ChannelEventEdit> ChannelEventEdit::Begin(CProject& project)
 {
     using enum ChannelEventHome::Reservation;
@@ -142,7 +147,7 @@ bool ChannelEventEdit::MayChange(ChannelEventRef event) const
 bool ChannelEventEdit::Commit()
 {
     m_lock.Close();
-    m_committed = SaveChannelEvents(m_project) && (!LivesElsewhere(m_project) || HomeOf(m_project).Store(m_project));
+    m_committed = StoreChannelEvents(m_project);
     if (!m_committed) {
         ServiceMessage(text::OperationFailed);
         return false;

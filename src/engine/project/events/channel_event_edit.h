@@ -27,6 +27,9 @@ public:
 /// The same for a project that was opened from a batch file.
 class BatchEventHome : public ChannelEventHome {};
 
+/// Saves the events, also where they really live. GUI thread.
+bool StoreChannelEvents(CProject& project);
+
 /// Names an event among those of a project until events are added or removed.
 struct ChannelEventRef {
     int channelNumber = 0;

@@ -5,6 +5,7 @@
 #include "engine/project/change/change_log.h"
 #include "engine/project/change/project_copy.h"
 #include "engine/project/daf/daf_file.h"
+#include "engine/project/events/channel_events.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/state/project_alarms.h"
@@ -82,6 +83,18 @@ TEST_F(TakeOver, ChannelsKeepTheirStateAndAlarmsInAnotherOrder)
     ASSERT_EQ(project->alarms.current.size(), 1u);
     EXPECT_EQ(project->alarms.current[0].channelNumber, 1);
     EXPECT_EQ(project->settings.measurementStarts.times, std::vector{1000.0});
+}
+
+TEST_F(TakeOver, TheEventsOfAChannelStayWithItInTheirFileToo)
+{
+    AddChannelEvent(project->channels[1], {.time = 20, .text = "cleaned"});
+    ASSERT_TRUE(SaveChannelEvents(*project));
+    const auto edited = CreateCopy(*project);
+    edited->channels.Insert(0, {}).settings.uniqueId = 9;
+    ApplyConfiguration(*project, *edited, TakeMath::No, ChangeLogMode::None);
+    ASSERT_EQ(ReadChannelEvents(*project), ChannelEventsRead::Read);
+    EXPECT_TRUE(project->channels[1].events.empty());
+    EXPECT_EQ(project->channels[2].events.size(), 1U);
 }
 
 TEST_F(TakeOver, AReaderThatOutlastsTheWaitKeepsItsChannels)
