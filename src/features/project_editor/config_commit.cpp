@@ -44,6 +44,7 @@
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "features/project_editor/config_checks.h"
+#include "features/project_editor/document_changes.h"
 #include "features/project_editor/texts.h"
 
 #include <algorithm>
@@ -202,6 +203,7 @@ bool TakeOverWorkingCopy(ConfigSession& session)
     const TakeMath takeMath = session.mathModified ? TakeMath::Yes : TakeMath::No;
     if (ChangeRunningProject(document, edited, takeMath, ChangeLogMode::Edited) != StartResult::Started)
         return false;
+    session.followed = document.settings;
     // A second attempt after a failed write must not log them again.
     edited.edit.changeMarks = document.edit.changeMarks = {};
     edited.edit.pendingChangeLines.clear();
@@ -396,6 +398,7 @@ CommitResult CommitConfiguration(ConfigSession& session)
         ShowMessage(text::GridInvalidSampleRate);
         return CommitResult::InvalidSampleRate;
     }
+    FollowDocument(session);
     // Handing over may give all channels new ids.
     const std::optional<ChannelRenumbering> renumbering = FollowChannels(ChannelIds(document), *session.editProject);
     if (!IsFreeToSave(session) || !CheckChannels(session) || !FitsRecording(session) || !HandOver(session))

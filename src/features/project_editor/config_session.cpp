@@ -90,6 +90,7 @@ void BeginWorkingCopy(ConfigSession& session)
 
     session.editingCopy = true;
     session.editProject = CreateCopy(document);
+    session.followed = session.editProject->settings;
     document.edit.workingCopy = session.editProject;
     session.assignmentUnlocked = !document.HasRecordedData() && !(document.IsRemoteView() && session.assignmentLocked);
     if (session.assignmentUnlocked)

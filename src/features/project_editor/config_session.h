@@ -31,6 +31,7 @@ struct ConfigSession : std::enable_shared_from_this<ConfigSession> {
     std::shared_ptr<const PageLayout> printLayout; ///< the one that the user chose last
     std::shared_ptr<CProject> editProject;         ///< the document while that is new, else a working copy
     bool editingCopy = false;
+    ProjectSettings followed; ///< the document's when the working copy last had the same
 
     bool mayEditBase = true;
     bool mayEditView = true;

@@ -118,6 +118,27 @@ TEST_F(ChangedRecording, AlarmBandsFollowTheirChannelAlsoWhenTheBlocksChange)
     ExpectBandOn(4);
 }
 
+TEST_F(ChangedRecording, WhatOtherWindowsChangeWhileTheConfigurationIsOpenSurvivesItsSave)
+{
+    GuardSecondInput();
+    ASSERT_TRUE(Edit([&](ConfigSession& session) {
+        ASSERT_EQ(CreateDAFEntry(*project, "Bake", DAFReference::OneFile, {project->files.dataFile}), 1);
+        RemoveDAFEntry(*project, 0);
+        project->settings.onlineLayout = {"Shift", true};
+        project->settings.referenceFile.name = "Best";
+        project->settings.description.comments[0] = "Lot 7";
+        session.editProject->settings.description.comments[1] = "Edited";
+        session.editProject->settings.offlineLayout = {"Report", true};
+    }));
+    const ProjectSettings& settings = project->settings;
+    EXPECT_THAT(settings.dynamicAlarmFiles, ElementsAre(testing::Field(&DAFInfo::name, "Bake")));
+    EXPECT_EQ(settings.onlineLayout, (StartLayout{"Shift", true}));
+    EXPECT_EQ(settings.offlineLayout, (StartLayout{"Report", true}));
+    EXPECT_EQ(settings.referenceFile.name, "Best");
+    EXPECT_EQ(settings.description.comments[0], "Lot 7");
+    EXPECT_EQ(settings.description.comments[1], "Edited");
+}
+
 TEST_F(ChangedRecording, AProjectFileThatWasOnlyTouchedElsewhereDoesNotStandInTheWayOfNewChannels)
 {
     UseNumberedFiles(*project);
