@@ -1,6 +1,7 @@
 #include "engine/project/alarms/alarm_colors.h"
 
 #include "engine/project/alarms/alarm_file_reader.h"
+#include "engine/project/alarms/logged_channels.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -114,11 +115,13 @@ AlarmIntervals BuildAlarmIntervals(const CProject& project, TimeValue from, Time
     holder.channels.resize(project.channels.Count());
     if (!history.empty())
         holder.firstTime = history.front().startTime;
+    LoggedChannels channels(project);
     for (const AlarmHistoryListInfo& alarm : history) {
         holder.endTime = std::max(holder.endTime, alarm.endTime);
         const int level = AlarmLevelFromName(alarm.alarmName);
-        if (project.channels.Find(alarm.channel) && level >= 0 && level < AlarmLevelCount)
-            holder.channels[alarm.channel - 1][level].intervals.push_back({alarm.startTime, alarm.endTime});
+        const int channel = channels.NumberNow(alarm);
+        if (channel != 0 && level >= 0 && level < AlarmLevelCount)
+            holder.channels[channel - 1][level].intervals.push_back({alarm.startTime, alarm.endTime});
     }
     SettleOpenIntervals(holder, to);
     MarkEmptyAlarmIntervals(holder);

@@ -12,6 +12,7 @@
 #include "engine/hooks/krs_client.h"
 #include "engine/hooks/report_print_settings.h"
 #include "engine/project/alarms/alarm_file_reader.h"
+#include "engine/project/alarms/logged_channels.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
@@ -89,10 +90,8 @@ ChannelTextMap CopyChannelTexts(const CProject& project)
 }
 
 /// Number and name, tag, comment.
-QStringList ChannelCells(const ChannelTextMap& channels, int number, const QString& name)
+QStringList ChannelCells(int number, const QString& name, const ChannelTexts& texts)
 {
-    const auto channel = channels.find(number);
-    const ChannelTexts texts = channel != channels.end() ? channel->second : ChannelTexts();
     return {Format("%03d:%s", number, name), texts.tag, texts.comment};
 }
 
@@ -120,23 +119,24 @@ AlarmFileCondition ReadAlarms(const QString& file, AlarmHistory& alarms, TimeRan
     return reading.get();
 }
 
-GridInfo AlarmCounts(const ChannelTextMap& channels, const AlarmHistory& alarms, const AlarmPrintOptions& options)
+GridInfo AlarmCounts(const ChannelTextMap& channels, LoggedChannels& logged, const AlarmHistory& alarms,
+                     const AlarmPrintOptions& options)
 {
     std::map<int, int> counts;
     for (const AlarmHistoryListInfo& alarm : alarms)
-        ++counts[alarm.channel];
+        ++counts[logged.NumberNow(alarm)];
     QList<QStringList> rows;
     for (const auto& [number, texts] : channels) {
         if (IsListed(options, number))
-            rows.append(ChannelCells(channels, number, texts.inputName) << QString::number(counts[number]));
+            rows.append(ChannelCells(number, texts.inputName, texts) << QString::number(counts[number]));
     }
     std::vector<ListColumn> columns = ChannelColumns(options);
     columns.push_back(Fixed("Alarms", 6));
     return MakeTable({}, columns, rows);
 }
 
-GridInfo AlarmDetails(const ChannelTextMap& channels, const AlarmHistory& alarms, TimeValue start,
-                      const AlarmPrintOptions& options, const WorkPause& pause)
+GridInfo AlarmDetails(const ChannelTextMap& channels, LoggedChannels& logged, const AlarmHistory& alarms,
+                      TimeValue start, const AlarmPrintOptions& options, const WorkPause& pause)
 {
     const double skipSeconds = Startup()->printSkipSeconds;
     QList<QStringList> rows;
@@ -144,11 +144,14 @@ GridInfo AlarmDetails(const ChannelTextMap& channels, const AlarmHistory& alarms
         if (pause && !pause())
             break;
         const bool longActive = skipSeconds != 0 && alarm.endTime == 0 && start - alarm.startTime > skipSeconds;
-        if (longActive || !IsListed(options, alarm.channel))
+        const int number = logged.NumberNow(alarm);
+        if (longActive || !IsListed(options, number))
             continue;
+        const auto channel = channels.find(number);
+        const ChannelTexts texts = channel != channels.end() ? channel->second : ChannelTexts();
         const QString end = alarm.endTime != 0 ? " - " + FormatDateTime(alarm.endTime) : QString();
         rows.append(QStringList(FormatDateTime(alarm.startTime) + end)
-                    << ChannelCells(channels, alarm.channel, alarm.channelName) << alarm.alarmName << alarm.message
+                    << ChannelCells(alarm.channel, alarm.channelName, texts) << alarm.alarmName << alarm.message
                     << (alarm.ackTime != 0 ? FormatDateTime(alarm.ackTime) : QString()) << alarm.ackUser
                     << alarm.ackUserId << alarm.comment);
     }
@@ -216,14 +219,15 @@ GridInfo MakeAlarmTable(const CProject& project, TimeRange range, const AlarmPri
                         const WorkPause& pause)
 {
     const ChannelTextMap channels = CopyChannelTexts(project);
+    LoggedChannels logged(project);
     AlarmHistory alarms;
     const QString file = GetAlarmFileName(project);
     const AlarmFileCondition condition = ReadAlarms(file, alarms, range, pause);
     if (condition.failed || condition.modified)
         WriteLogLine(Format("Printing the alarm list: %s is damaged or was modified", file));
     GridInfo table = options.reportType == AlarmReportType::Statistics
-                         ? AlarmCounts(channels, alarms, options)
-                         : AlarmDetails(channels, alarms, range.first, options, pause);
+                         ? AlarmCounts(channels, logged, alarms, options)
+                         : AlarmDetails(channels, logged, alarms, range.first, options, pause);
     table.title = RangeTitle(text::GridAlarms, range);
     return table;
 }

@@ -124,4 +124,16 @@ TEST(AlarmColors, RecordedValuesByLimitsOrByIntervals)
     }
 }
 
+TEST(AlarmColors, RecordedAlarmsStayWithTheirChannelsWhenThoseGetOtherNumbers)
+{
+    AlarmRig rig;
+    rig.Arm(1, 0, ALARM_TYPE_H, "0.5");
+    LogAlarm(rig, 0, 10, 20);
+    rig.project->channels.Insert(0, {});
+    AlarmIntervals intervals = BuildAlarmIntervals(*rig.project, Start, Start + 99);
+    const RecordedColorQuery query{.recorded = {Start + 15}, .intervals = &intervals};
+    for (const auto& [position, level] : {std::pair{0, -1}, {1, 0}, {2, -1}})
+        EXPECT_EQ(GetChannelAlarmColor(*rig.project, rig.project->channels[position], query).level, level) << position;
+}
+
 } // namespace

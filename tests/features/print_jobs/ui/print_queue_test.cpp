@@ -159,6 +159,26 @@ TEST_F(PrintJobs, ALongAlarmListKeepsTheTagsOfItsChannelsWhenAConfigurationIsApp
     EXPECT_EQ(pages.count("pump"), 0);
 }
 
+TEST_F(PrintJobs, AnAlarmListFindsTheAlarmsOfAChannelThatHadAnotherNumber)
+{
+    project.channels[0].settings.tag = "boiler";
+    project.channels[1].settings.tag = "pump";
+    SaveRaisedAlarms(2);
+    project.channels.Insert(0, {});
+    ScheduledAlarmPrint print = WholeList();
+    print.options.selectedChannels = true;
+    print.options.channels = {2};
+    ASSERT_TRUE(queue.QueueAlarmListPrintJob(project, print));
+    EXPECT_EQ(QString::fromStdString(PrintNext()).count("boiler"), 2);
+    print.options.reportType = AlarmReportType::Statistics;
+    ASSERT_TRUE(queue.QueueAlarmListPrintJob(project, print));
+    EXPECT_THAT(PrintNext(), HasSubstr("boiler 2"));
+    print.options.channels = {1};
+    print.options.reportType = AlarmReportType::List;
+    ASSERT_TRUE(queue.QueueAlarmListPrintJob(project, print));
+    EXPECT_THAT(PrintNext(), Not(HasSubstr("boiler")));
+}
+
 TEST(PrintJobsOfAProgramThatIsStarting, AreNotDroppedBeforeItHasLookedForPrinters)
 {
     AlarmRig rig;
