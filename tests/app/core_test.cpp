@@ -6,6 +6,7 @@
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/folders.h"
+#include "common/files/paths.h"
 #include "common/strings/language.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
@@ -14,6 +15,7 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/program_control.h"
+#include "engine/project/events/channel_events.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/open_projects.h"
@@ -213,6 +215,34 @@ TEST_F(Core, OnlyProjectFilesOpenAndAMissingOneStaysInTheRecentList)
     EXPECT_EQ(user.shown.last(), "File not found");
     EXPECT_EQ(RecentFiles().size(), 15);
     EXPECT_TRUE(RecentFiles().contains(TestPath("18.pro")));
+}
+
+TEST_F(Core, ANewProjectTakesNothingFromItsTemplateThatBelongsToTheRecordedData)
+{
+    Stop();
+    ProjectSettings& settings = project.settings;
+    settings.zeroMeasurement.records = {{1000, "Cold"}};
+    settings.zeroMeasurement.selected = 0;
+    settings.dynamicAlarmFiles.emplace_back().name = "Cure";
+    settings.alarms.useDynamicAlarmFile = true;
+    settings.measurementStarts.times = {1000};
+    settings.home.path = TestPath("Home.pro");
+    AddChannelEvent(project.channels[0], {.time = 1000, .text = "Door open"});
+    ASSERT_TRUE(SaveProjectFileAs(project, JoinPath(Settings()->folders.templates, "Line.tml")));
+
+    ScriptedPrompts user;
+    user.choices = {2};
+    ASSERT_EQ(CreateNewProject(), NewProjectResult::Configuring) << qPrintable(user.shown.join('\n'));
+    const ChannelList& channels = ProjectDocuments().back()->channels;
+    const ProjectSettings& made = ProjectDocuments().back()->settings;
+    ASSERT_EQ(channels.Count(), project.channels.Count());
+    EXPECT_TRUE(channels[0].events.empty());
+    EXPECT_TRUE(made.zeroMeasurement.records.empty());
+    EXPECT_EQ(made.zeroMeasurement.selected, -1);
+    EXPECT_TRUE(made.dynamicAlarmFiles.empty());
+    EXPECT_FALSE(made.alarms.useDynamicAlarmFile);
+    EXPECT_TRUE(made.measurementStarts.times.empty());
+    EXPECT_TRUE(made.home.path.Get().isEmpty());
 }
 
 TEST_F(Core, ANewerLocalCopyIsOfferedAndASingleProjectMakesWayOnlyWhenIdle)

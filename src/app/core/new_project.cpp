@@ -18,6 +18,7 @@
 #include "engine/hooks/remote_messages.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/change/take_over.h"
+#include "engine/project/events/channel_events.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/relocation.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
@@ -91,10 +92,26 @@ std::optional<QString> ChooseTemplate(std::optional<int> batchUnit)
     return std::nullopt;
 }
 
+/// What names recorded data, or files that stay with the template.
+void ForgetRecordings(CProject& source)
+{
+    ClearChannelEvents(source);
+    ProjectSettings& settings = source.settings;
+    settings.dynamicAlarmFiles.clear();
+    settings.alarms.useDynamicAlarmFile = false;
+    settings.alarms.dynamicAlarmFileIndex = 0;
+    settings.zeroMeasurement.records.clear();
+    settings.zeroMeasurement.selected = -1;
+    settings.measurementStarts.times.clear();
+    settings.home = {};
+    settings.batchRestore = {};
+}
+
 void CopyTemplate(CProject& project, const QString& path, Flags<ProjectOpenFlag> flags = {})
 {
     std::shared_ptr<CProject> source = CreateProject(OpenKind::Hidden);
     if (OpenProjectWithBackup(*source, path, {.flags = flags}) == ProjectOpenResult::Opened) {
+        ForgetRecordings(*source);
         TakeOverConfiguration(project, *source, TakeMath::Yes, true);
         NewProjectIdentity(project);
         project.run.condition.Set(ProjectState::NoRecordedData);
