@@ -4,8 +4,12 @@
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/log/log.h"
+#include "engine/acquisition/manager/da_manager.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/runtime/start_checks.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/program_paths.h"
 #include "features/settings_sheet/ui/config_sheet.h"
 #include "platform/stop_signal.h"
 #include "support/scripted_prompts.h"
@@ -66,6 +70,19 @@ TEST_F(ForcedStop, CancelsATestSmsWhichCannotBeStartedTwice)
     EXPECT_EQ(steps, 2);
     EXPECT_TRUE(Control(sheet, IdTestSms).isEnabled());
     EXPECT_TRUE(Ends());
+}
+
+TEST_F(ForcedStop, AProjectWhoseDriveHasNotComeYetIsResumedNextTime)
+{
+    const QString list = GetProgramPath(ProgramPath::AutostartList);
+    TheDAManager().RemoveProject(*program.project);
+    WriteTestFile(list, "/late-drive/Plant.pro\r\n1,0,0,0\r\n");
+    ChangeSettings([](BaseConfigInfo& settings) { settings.start.autostart = true; });
+    TheStartState().autostartAnswer = AutostartAnswer::Confirmed;
+    TheDAManager().ResumeRunningProjects();
+    std::raise(SIGTERM);
+    ASSERT_TRUE(Ends());
+    EXPECT_TRUE(ReadTestFile(list).contains("late-drive"));
 }
 
 TEST(ForcedStopOfAPrintout, CancelsIt)

@@ -292,7 +292,7 @@ void Shutdown::OnStopRequest()
         m_resumeLater = true;
     }
     // Has nobody asked for the measurements to end? A desktop program is only ever stopped along with its session.
-    if ((TheEngine().GetProjectCount() > 0 || TheDAManager().IsResumptionCutShort()) &&
+    if ((TheEngine().GetProjectCount() > 0 || TheDAManager().HasProjectsToResume()) &&
         (!IsServiceMode() || ServiceUnit::ForThisUser().IsManagerEnding()))
         m_interrupted = m_resumeLater = true;
     StopMeasurements();

@@ -74,8 +74,9 @@ public:
     void PresetResumeFlag();
     /// Starts the projects of that file again. True when it loaded any, unless the program is restarting itself.
     bool ResumeRunningProjects();
-    /// A stop request came before all projects of that file had their turn, so it stays for the next start.
-    bool IsResumptionCutShort() const { return m_resumptionCutShort; }
+    /// Whether a stop request came before all projects of that file had their turn, or a drive. They are left to the
+    /// next start.
+    bool HasProjectsToResume();
     /// For a project whose drive comes later than the program. A restart before that remembers it.
     void AwaitProject(const ResumedProject& project);
     /// Starts those whose file can be reached by now. The main tick calls it; it looks once a minute.

@@ -256,6 +256,12 @@ bool DAManager::ResumeRunningProjects()
     return loaded;
 }
 
+bool DAManager::HasProjectsToResume()
+{
+    const std::scoped_lock lock(m_resumeFileLock);
+    return m_resumptionCutShort || std::ranges::count(m_awaitedProjects, false, &ResumedProject::isListed) > 0;
+}
+
 void DAManager::AwaitProject(const ResumedProject& project)
 {
     const std::scoped_lock lock(m_resumeFileLock);
@@ -290,6 +296,8 @@ void DAManager::StartAwaitedProjects()
     const std::vector<ResumedProject> listed(firstListed, found.end());
     found.erase(firstListed, found.end());
     Guarded("DAManager::StartAwaitedProjects", [&] { Resumption(*this).Run(found); });
+    // The file still names them.
+    m_resumptionCutShort = m_resumptionCutShort || (platform::IsStopRequested() && !found.empty());
     m_resuming = false;
     Guarded("DAManager::StartAwaitedProjects", [&] { StartListed(listed); });
     UpdateRunningProjects();

@@ -21,6 +21,7 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/users/users.h"
+#include "platform/stop_signal.h"
 #include "support/logged_in_user.h"
 #include "support/logged_messages.h"
 #include "support/scanning_project.h"
@@ -31,6 +32,8 @@
 #include <gtest/gtest.h>
 
 #include <sys/resource.h>
+
+#include <csignal>
 
 namespace {
 
@@ -476,6 +479,28 @@ TEST_F(Manager, AProjectThatIsAwaitedIsRememberedButNotStartedAgainAfterItWasSto
     clock.Advance(61);
     manager.StartAwaitedProjects();
     EXPECT_FALSE(project->IsMeasuring());
+}
+
+TEST_F(Manager, AProjectOnALateDriveIsResumedNextTimeWhenTheProgramIsStoppedWhileItStarts)
+{
+    platform::CatchStopSignals();
+    const QString path = SaveProjectOn(first, "Plant");
+    ASSERT_TRUE(QFile::rename(path, path + "away"));
+    WriteTestFile(ResumeFile(), path.toLatin1() + "\r\n1,0,0,0\r\n");
+    EXPECT_FALSE(manager.ResumeRunningProjects());
+    const auto other = MakeProjectOn(second, "Other");
+    ASSERT_EQ(manager.Start({other.get()}), StartResult::Started);
+
+    ASSERT_TRUE(QFile::rename(path + "away", path));
+    first.On(DEV_CMD_TEST_DEVICE, [](const DriverCall&) {
+        std::raise(SIGTERM);
+        return DEV_STATUS_ERROR;
+    });
+    clock.Advance(61);
+    manager.StartAwaitedProjects();
+    manager.RemoveProject(*other);
+    EXPECT_EQ(TheEngine().GetProjectCount(), 0);
+    EXPECT_TRUE(ReadTestFile(ResumeFile()).contains(path.toLatin1()));
 }
 
 TEST_F(Manager, ARefusedAutostartStartsNothing)
