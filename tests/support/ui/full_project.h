@@ -11,12 +11,15 @@
 #include "features/consumption/definitions.h"
 #include "features/screens/design_editor.h"
 #include "features/screens/ui/window/status_window_bar.h"
+#include "features/trend/ui/window/graph_frame.h"
+#include "features/trend/ui/window/graph_view.h"
 #include "features/value_windows/ui/bar/bar_view.h"
 #include "features/value_windows/ui/solo/solo_view.h"
 #include "features/value_windows/ui/text/text_view.h"
 #include "support/modbus_server.h"
 #include "support/ui/printouts.h"
 #include "support/ui/running_program.h"
+#include "workbench/main/graph_window_options.h"
 #include "workbench/main/window_openers.h"
 
 #include <gmock/gmock.h>
@@ -59,8 +62,11 @@ public:
     {
         BarViewSettings bars;
         bars.items = {{.channel = 2}};
+        const WindowHeadlines headlines{"Now $M(2)", {"Gas: $M(2)"}};
         OpenProjectWindow(project, WindowKind::Bar, WindowReuse::AlwaysNew,
-                          LiveWindowOptions<BarViewSettings>{bars, {}});
+                          LiveWindowOptions<BarViewSettings>{bars, headlines});
+        const GraphSettings trend{.title = headlines.title, .infoBar = headlines.infoBar};
+        OpenProjectWindow(project, WindowKind::Trend, WindowReuse::AlwaysNew, GraphWindowOptions{.settings = trend});
         SoloViewSettings solo;
         solo.channel = 1;
         solo.tiles = {1};
@@ -74,14 +80,27 @@ public:
     }
 
     template <class View>
-    auto SettingsOf(WindowKind kind)
+    const View& ViewOf(WindowKind kind)
     {
         const auto* view = dynamic_cast<const View*>(FindViewOfKind(&project, kind));
-        return view ? view->CurrentSettings() : throw std::runtime_error("no such window");
+        return view ? *view : throw std::runtime_error("no such window");
+    }
+
+    template <class View>
+    auto SettingsOf(WindowKind kind)
+    {
+        return ViewOf<View>(kind).CurrentSettings();
     }
 
     void ExpectWindowsOn(int number)
     {
+        const QString value = QStringLiteral("$M(%1)").arg(number);
+        const WindowHeadlines& bars = ViewOf<BarView>(WindowKind::Bar).Headlines();
+        const auto& trend = ViewOf<GraphView>(WindowKind::Trend);
+        for (const QString& title : {bars.title, trend.Frame()->customTitle})
+            EXPECT_EQ(title, "Now " + value);
+        for (const QString& text : {bars.infoBar.text, trend.State().infoBar.text})
+            EXPECT_EQ(text, "Gas: " + value);
         EXPECT_EQ(SettingsOf<BarView>(WindowKind::Bar).items.at(0).channel, number);
         EXPECT_EQ(SettingsOf<SoloView>(WindowKind::Solo).tiles, std::vector{number - 1});
         EXPECT_EQ(SettingsOf<TextView>(WindowKind::Text).groupSelection, std::vector{number - 1});

@@ -1,5 +1,6 @@
 #include "engine/project/windows/window_channels.h"
 
+#include "engine/project/model/channels/token_references.h"
 #include "engine/project/windows/live_settings.h"
 #include "engine/project/windows/num_view_settings.h"
 #include "engine/project/windows/stat_view_settings.h"
@@ -60,4 +61,10 @@ void RenumberChannels(GraphSettings& settings, const ChannelRenumbering& renumbe
             number = renumber(number);
         RenumberPositions(screen.channels, renumber);
     }
+}
+
+void RenumberChannels(WindowHeadlines& headlines, const ChannelRenumbering& renumber)
+{
+    headlines.title = RewriteTokenReferences(headlines.title, renumber);
+    headlines.infoBar.text = RewriteTokenReferences(headlines.infoBar.text, renumber);
 }

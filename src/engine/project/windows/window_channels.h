@@ -8,6 +8,7 @@ struct NumViewSettings;
 struct SoloViewSettings;
 struct StatViewSettings;
 struct TextViewSettings;
+struct WindowHeadlines;
 
 // Windows name the channels that they show by number. These let them go on showing the same ones when channels were
 // inserted or removed. A removed one, whose new number is 0, leaves an empty place.
@@ -18,3 +19,5 @@ void RenumberChannels(SoloViewSettings& settings, const ChannelRenumbering& renu
 void RenumberChannels(NumViewSettings& settings, const ChannelRenumbering& renumber);
 void RenumberChannels(StatViewSettings& settings, const ChannelRenumbering& renumber);
 void RenumberChannels(GraphSettings& settings, const ChannelRenumbering& renumber);
+/// In their tokens.
+void RenumberChannels(WindowHeadlines& headlines, const ChannelRenumbering& renumber);

@@ -116,6 +116,7 @@ bool RenumberWindowChannels(std::vector<PWMLayoutInfo>& layouts, const std::func
         for (PWMBaseInfo& window : layout.windows) {
             if (!isMeant(window))
                 continue;
+            RenumberChannels(window.headlines, renumber);
             std::visit(
                 [&](auto& settings) {
                     if constexpr (requires { RenumberChannels(settings, renumber); }) {

@@ -6,6 +6,7 @@
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/channels/token_references.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/recorded_data.h"
@@ -286,6 +287,7 @@ void FollowChannels(GraphState& state, const ChannelRenumbering& renumber)
     follow(state.channelList);
     for (GraphScreen& screen : state.screens)
         follow(screen.channelBits);
+    state.infoBar.text = RewriteTokenReferences(state.infoBar.text, renumber);
     state.xAxisChannel = renumber(state.xAxisChannel);
     state.profileReferenceChannel = renumber(state.profileReferenceChannel);
 }

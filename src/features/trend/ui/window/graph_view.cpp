@@ -6,6 +6,7 @@
 #include "common/log/service_message.h"
 #include "common/system/gui_call.h"
 #include "engine/project/model/channels/channel_renumbering.h"
+#include "engine/project/model/channels/token_references.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/texts.h"
 #include "engine/settings/users/user_access.h"
@@ -277,6 +278,8 @@ void GraphView::FollowChannels()
     if (!renumbering)
         return;
     ::FollowChannels(m_state, *renumbering);
+    if (CGraphFrame* frame = Frame())
+        frame->customTitle = RewriteTokenReferences(frame->customTitle, *renumbering);
     m_channelIds = ChannelIds(*m_project);
     m_state.channelCount = m_project->channels.Count();
     m_state.updateFlags.Set({GraphUpdate::Channels, GraphUpdate::ResetScrollBars});

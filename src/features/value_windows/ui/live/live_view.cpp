@@ -12,6 +12,7 @@
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/scan_history.h"
 #include "engine/project/tokens/text_tokens.h"
+#include "engine/project/windows/window_channels.h"
 #include "engine/settings/users/user_access.h"
 #include "toolkit/frames/frame_hold.h"
 #include "toolkit/frames/frame_host.h"
@@ -167,8 +168,10 @@ void LiveView::OnUpdate(Flags<ProjectViewHint> hints)
     using enum ProjectViewHint;
     Guarded(LogName(viewKind, "OnUpdate").constData(), [&] {
         if (hints.HasAny({DataChanged, SettingsChanged})) {
-            if (const auto renumbering = ::FollowChannels(m_channelIds, m_project))
+            if (const auto renumbering = ::FollowChannels(m_channelIds, m_project)) {
+                RenumberChannels(m_headlines, *renumbering);
                 FollowChannels(*renumbering);
+            }
             m_channelIds = ChannelIds(m_project);
             OnChannelsChanged();
         }
