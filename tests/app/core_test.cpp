@@ -14,8 +14,10 @@
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/automatic_actions.h"
+#include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/program_control.h"
 #include "engine/project/events/channel_events.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/open_projects.h"
@@ -32,6 +34,7 @@
 #include "support/audit_lines.h"
 #include "support/logged_in_user.h"
 #include "support/scripted_prompts.h"
+#include "support/test_project.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
 #include "workbench/main/readiness.h"
@@ -266,6 +269,38 @@ TEST_F(Core, ANewerLocalCopyIsOfferedAndASingleProjectMakesWayOnlyWhenIdle)
     ASSERT_TRUE(opened);
     EXPECT_EQ(ProjectDocuments(), std::vector{opened});
     EXPECT_EQ(opened->files.path.Get(), other);
+}
+
+TEST_F(Core, ANewProjectThatAPluginNamesAtOnceReplacesAnOldOneOnlyAfterAQuestion)
+{
+    struct Library : PluginHooks {
+        std::optional<PluginTemplate> NewProject(std::optional<int>) override
+        {
+            return PluginTemplate{TemplateFlag::NoEmptyProject};
+        }
+        std::optional<Flags<NewProjectWish>> NewProjectCreated(CProject&) override
+        {
+            return Flags<NewProjectWish>{NewProjectWish::AskForName, NewProjectWish::Keep};
+        }
+        bool DefineProjectName(CProject& named) override
+        {
+            SetProjectPath(named, TestPath("Oven.pro"));
+            return true;
+        }
+    } library;
+    const Connection<PluginHooks> connection(library);
+    ASSERT_EQ(SaveProjectFile(*MakeTestProject(2, "Oven")), SaveResult::Saved);
+    WriteTestFile(TestPath("Oven.log"), "events");
+    const QByteArray oven = ReadTestFile(TestPath("Oven.pro"));
+    ScriptedPrompts user;
+    EXPECT_EQ(CreateNewProject(), NewProjectResult::Nothing);
+    EXPECT_EQ(user.shown.size(), 1);
+    EXPECT_TRUE(ReadTestFile(TestPath("Oven.pro")) == oven);
+
+    user.answers = {REQ_CONFIRMED};
+    EXPECT_EQ(CreateNewProject(), NewProjectResult::Kept);
+    EXPECT_FALSE(ReadTestFile(TestPath("Oven.pro")) == oven);
+    EXPECT_FALSE(QFile::exists(TestPath("Oven.log")));
 }
 
 TEST_F(Core, ABarcodeGoesToItsScriptAndOnlyRealMovementsCountAsActivity)

@@ -19,6 +19,7 @@
 #include "engine/hooks/script_host.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/events/channel_events.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/relocation.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
@@ -28,6 +29,7 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/user_access.h"
 #include "features/batch/file/batch_paths.h"
+#include "features/project_editor/config_commit.h"
 
 namespace {
 
@@ -159,14 +161,29 @@ enum class NewProjectVerdict {
     Keep = 2
 };
 
+/// False when its plug-in has named it like another project, which is to stay.
+bool NameAtOnce(CProject& project)
+{
+    const QString untitled = project.files.path;
+    if (!Connected<PluginHooks>().DefineProjectName(project))
+        return true;
+    if (!MayTakeName(project)) {
+        SetProjectPath(project, untitled);
+        return false;
+    }
+    RemoveStaleFiles(project);
+    ChangeProjectPath(project, project.files.path);
+    return true;
+}
+
 NewProjectVerdict AskPluginAndScript(CProject& project)
 {
     using enum NewProjectVerdict;
     const std::optional<Flags<NewProjectWish>> wishes = Connected<PluginHooks>().NewProjectCreated(project);
     if (!wishes)
         return Drop;
-    if (wishes->Has(NewProjectWish::AskForName) && Connected<PluginHooks>().DefineProjectName(project))
-        ChangeProjectPath(project, project.files.path);
+    if (wishes->Has(NewProjectWish::AskForName) && !NameAtOnce(project))
+        return Drop;
     ScriptHost& scripts = Connected<ScriptHost>();
     scripts.TakeScriptReturnValue();
     if (scripts.CallScriptEvent(project, ScriptEvent::NewProjectCreated, {.waitForScripts = true})) {

@@ -229,18 +229,6 @@ bool NameOnServer(CProject& project)
     return true;
 }
 
-/// As the file dialog does it for a name that the user chooses.
-bool MayTakeName(const CProject& project)
-{
-    const QString path = project.files.path;
-    if (IsPathOfOtherDocument(project, path) || IsRecordedElsewhere(path)) {
-        ShowMessage(text::GridProjectInUse);
-        return false;
-    }
-    return !IsNameTaken(project) ||
-           (MayReplaceProject(path) && AskQuestion(Format(ReplaceProject, path)) == REQ_CONFIRMED);
-}
-
 bool NameLocally(CProject& project)
 {
     const QString formerPath = project.files.path;
@@ -304,18 +292,6 @@ void DeriveRunValues(CProject& project)
         UpdateSetDeviceFlag(project);
     SetAutoFileIntervalPeriod(project);
     PresetIntervalClass(project);
-}
-
-/// What an earlier project of this name has left. Formula files that the new one uses may carry the name too.
-void RemoveStaleFiles(const CProject& project)
-{
-    const auto isNamedLike = [](const QString& file, const QString& used) {
-        return GetFileNameOfPath(file).compare(GetFileNameOfPath(used), Qt::CaseInsensitive) == 0;
-    };
-    for (const QString& file : ListFollowUpFiles(project.files.path, true)) {
-        if (!isNamedLike(file, project.settings.polynomialFile) && !isNamedLike(file, project.settings.functionFile))
-            RemoveFile(file);
-    }
 }
 
 bool WriteNewProject(CProject& project)
@@ -387,6 +363,28 @@ void AnnounceLocalSave(const ConfigSession& session, bool usedDynamicAlarmFile)
 }
 
 } // namespace
+
+void RemoveStaleFiles(const CProject& project)
+{
+    const auto isNamedLike = [](const QString& file, const QString& used) {
+        return GetFileNameOfPath(file).compare(GetFileNameOfPath(used), Qt::CaseInsensitive) == 0;
+    };
+    for (const QString& file : ListFollowUpFiles(project.files.path, true)) {
+        if (!isNamedLike(file, project.settings.polynomialFile) && !isNamedLike(file, project.settings.functionFile))
+            RemoveFile(file);
+    }
+}
+
+bool MayTakeName(const CProject& project)
+{
+    const QString path = project.files.path;
+    if (IsPathOfOtherDocument(project, path) || IsRecordedElsewhere(path)) {
+        ShowMessage(text::GridProjectInUse);
+        return false;
+    }
+    return !IsNameTaken(project) ||
+           (MayReplaceProject(path) && AskQuestion(Format(ReplaceProject, path)) == REQ_CONFIRMED);
+}
 
 CommitResult CommitConfiguration(ConfigSession& session)
 {

@@ -13,3 +13,9 @@ enum class CommitResult {
 /// tells all who depend on it. Any reason for a failure has been shown, and the edits are kept. While it waits for a
 /// server it keeps the windows alive. GUI thread.
 CommitResult CommitConfiguration(ConfigSession& session);
+
+/// Whether a new project may keep the path that a plug-in has given it. As the file dialog does it, the user is asked
+/// before it replaces another project, and told when it may not. GUI thread.
+bool MayTakeName(const CProject& newProject);
+/// What an earlier project of its name has left. Formula files that the new one uses may carry the name too.
+void RemoveStaleFiles(const CProject& newProject);
