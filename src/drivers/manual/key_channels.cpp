@@ -1,7 +1,7 @@
 #include "drivers/manual/key_channels.h"
 
+#include "common/numbers/stored_number.h"
 #include "drivers/kit/local_lines.h"
-#include "drivers/kit/stored_number.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "drivers/modbus/modbus_settings.h"
 
+#include "common/numbers/stored_number.h"
 #include "common/strings/stored_text.h"
 #include "drivers/kit/local_lines.h"
-#include "drivers/kit/stored_number.h"
 
 #include <algorithm>
 

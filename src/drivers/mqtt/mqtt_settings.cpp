@@ -1,10 +1,10 @@
 #include "drivers/mqtt/mqtt_settings.h"
 
 #include "common/numbers/numeric.h"
+#include "common/numbers/stored_number.h"
 #include "common/strings/hex_text.h"
 #include "common/strings/string_lists.h"
 #include "drivers/kit/local_lines.h"
-#include "drivers/kit/stored_number.h"
 
 #include <algorithm>
 

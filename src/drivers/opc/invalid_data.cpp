@@ -1,6 +1,6 @@
 #include "drivers/opc/invalid_data.h"
 
-#include "drivers/kit/stored_number.h"
+#include "common/numbers/stored_number.h"
 
 ValueStatus OPCInvalidDataInfo::StatusOf(float value) const
 {

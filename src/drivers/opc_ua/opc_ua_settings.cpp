@@ -1,8 +1,8 @@
 #include "drivers/opc_ua/opc_ua_settings.h"
 
 #include "common/numbers/numeric.h"
+#include "common/numbers/stored_number.h"
 #include "common/strings/hex_text.h"
-#include "drivers/kit/stored_number.h"
 
 #include <algorithm>
 

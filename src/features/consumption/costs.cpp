@@ -4,6 +4,7 @@
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/log/log.h"
+#include "common/numbers/stored_number.h"
 #include "common/strings/stored_text.h"
 #include "engine/project/file/sections/section_reader.h"
 #include "engine/settings/startup/program_paths.h"
@@ -96,7 +97,7 @@ bool SaveConsumptionCosts(const ConsumptionCosts& costs, const QString& path)
         for (const ConsumptionCostsValueInfo& value : type.values) {
             content += FormatStored("%lf,0,0,\n\n", value.validFrom);
             for (const Tariff& tariff : value.tariffs)
-                content += FormatStored("%d,%lf,%d,0,0,\n", tariff.active, tariff.costs, tariff.start);
+                content += FormatStored("%d,%s,%d,0,0,\n", tariff.active, StoredNumber(tariff.costs), tariff.start);
         }
     }
     return WriteFileWithCrc(path, content, true);

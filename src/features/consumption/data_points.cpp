@@ -3,6 +3,7 @@
 #include "common/files/file_content.h"
 #include "common/files/text_cursor.h"
 #include "common/numbers/number_scanner.h"
+#include "common/numbers/stored_number.h"
 #include "common/strings/stored_text.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
@@ -123,7 +124,7 @@ void SaveRADataPoints(CProject& project)
             content += FormatStored("%s\n\n0,0\n", analysis.name);
             for (const RADataPointInfo& point : analysis.state->dataPoints) {
                 if (point.complete && BarSeconds(analysis) >= SecondsPerHour)
-                    content += FormatStored("%s\n%f\n", point.key, point.total);
+                    content += FormatStored("%s\n%s\n", point.key, StoredNumber(point.total));
             }
             content += FormatStored("%s\n", BlockEnd);
         }

@@ -7,6 +7,7 @@
 #include "common/files/text_cursor.h"
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
+#include "common/numbers/stored_number.h"
 #include "common/strings/identifiers.h"
 #include "common/strings/stored_text.h"
 #include "engine/project/saving/save_manager.h"
@@ -73,8 +74,8 @@ QByteArray FormatAlarmBackupBlock(const CProject& project, std::span<const Alarm
     QByteArray text = FormatStored("%s%s\n%s%s\n%s", ProjectNameKey, project.files.path.Get(), ProjectIdKey,
                                    FormatGuid(project.settings.guid), AlarmsKey);
     for (const AlarmBackupInfo& alarm : alarms) {
-        text += FormatBytes("%d,%d,%lf,%lf,%d,%d,%f,%d", alarm.channelNumber, alarm.level, alarm.raiseTime,
-                            alarm.lastTime, alarm.active, alarm.ackState, alarm.value, alarm.gapFilled);
+        text += FormatBytes("%d,%d,%lf,%lf,%d,%d,%s,%d", alarm.channelNumber, alarm.level, alarm.raiseTime,
+                            alarm.lastTime, alarm.active, alarm.ackState, StoredNumber(alarm.value), alarm.gapFilled);
         if (alarm.loggedNumber != alarm.channelNumber)
             text += FormatBytes(",%d", alarm.loggedNumber);
         text += '\n';

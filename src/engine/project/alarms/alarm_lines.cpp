@@ -3,6 +3,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/numbers/crc16.h"
+#include "common/numbers/stored_number.h"
 #include "common/strings/characters.h"
 #include "common/strings/hex_text.h"
 #include "common/strings/identifiers.h"
@@ -159,7 +160,7 @@ AlarmLimitTexts FormatAlarmLimitTexts(const Channel& channel, int level, AlarmLi
     if (level < 0 || level >= StandardLevelCount || !AlarmTypeTakesValue(channel.settings.levels[level].type))
         return {};
     const QString unit = BlankControlChars(channel.settings.unit);
-    AlarmLimitTexts texts{.limit = Format("\b%f\b%s", limit, unit)};
+    AlarmLimitTexts texts{.limit = Format("\b%s\b%s", StoredNumber(limit), unit)};
     if (kind == AlarmLineKind::Cleared)
         texts.peak = Format("\a%1.*f\a%s\a\a", channel.settings.decimals, peak, unit);
     return texts;

@@ -5,6 +5,7 @@
 #include "engine/project/file/project_text.h"
 #include "engine/project/file/sections/sections.h"
 #include "engine/project/model/state/recorded_data.h"
+#include "engine/project/tokens/variables.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "full_project.h"
@@ -225,6 +226,29 @@ TEST_F(ProjectFile, LineBreaksAndStrayNumbersDoNotShiftTheRecords)
     EXPECT_EQ(opened->channels[0].settings.unit, "1234567890");
     EXPECT_EQ(opened->channels[0].settings.levels[0].actions, (std::array{0, 0, 0, 0, 0}));
     EXPECT_EQ(opened->channels[1].settings.tag, "Tag 2");
+}
+
+TEST_F(ProjectFile, SmallNumbersKeepTheirDigits)
+{
+    constexpr double LeakageCurrent = 5.25e-9;
+    const auto project = MakeTestProject(1);
+    ChannelSettings& channel = project->channels[0].settings;
+    channel.displayHigh = LeakageCurrent;
+    channel.savingType = SavingType::DeadBand;
+    channel.savingValue = static_cast<float>(LeakageCurrent);
+    channel.levels[0].hysteresis = static_cast<float>(LeakageCurrent);
+    project->settings.triggers = {{.channelNumber = 1, .threshold = LeakageCurrent}};
+    project->settings.userCurves.emplace_back().tables[0] = {{.value = static_cast<float>(LeakageCurrent)}};
+    SetVariable(*project, "Gain", {VariableType::Double, LeakageCurrent}, VariableFlag::Stored);
+    ASSERT_EQ(Open(Saved(*project)), ProjectOpenResult::Opened);
+
+    const ChannelSettings& read = opened->channels[0].settings;
+    EXPECT_EQ(read.displayHigh, LeakageCurrent);
+    EXPECT_EQ(read.savingValue, channel.savingValue);
+    EXPECT_EQ(read.levels[0].hysteresis, channel.levels[0].hysteresis);
+    EXPECT_EQ(opened->settings.triggers, project->settings.triggers);
+    EXPECT_EQ(opened->settings.userCurves[0].tables, project->settings.userCurves[0].tables);
+    EXPECT_EQ(GetVariable(*opened, "Gain")->data.toDouble(), LeakageCurrent);
 }
 
 TEST_F(ProjectFile, ASecondCopyWithoutANameIsOff)

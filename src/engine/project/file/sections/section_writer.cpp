@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <cmath>
 
 namespace {
 
@@ -21,6 +22,18 @@ void AppendNumber(QByteArray& bytes, Arguments... arguments)
     std::array<char, LongestNumber> digits;
     const char* end = std::to_chars(digits.begin(), digits.end(), arguments...).ptr;
     bytes.append(digits.data(), end - digits.data());
+}
+
+/// Of a small number, such as a current in amperes, the usual decimals would leave a few digits or none.
+bool NeedsMoreDecimals(Fixed field)
+{
+    constexpr double Small = 0.1;
+    constexpr double Tolerance = 1e-5;
+    const double size = std::abs(field.value);
+    if (field.decimals == 0 || size == 0 || size >= Small)
+        return false;
+    const double scaled = size * std::pow(10, field.decimals);
+    return std::abs(scaled - std::round(scaled)) > Tolerance * scaled;
 }
 
 } // namespace
@@ -54,7 +67,10 @@ void SectionWriter::PutInteger(std::int32_t value)
 
 void SectionWriter::Put(Fixed field)
 {
-    AppendNumber(m_bytes, field.value, std::chars_format::fixed, field.decimals);
+    if (NeedsMoreDecimals(field))
+        AppendNumber(m_bytes, field.value, std::chars_format::fixed);
+    else
+        AppendNumber(m_bytes, field.value, std::chars_format::fixed, field.decimals);
 }
 
 void SectionWriter::Put(Shortest field)

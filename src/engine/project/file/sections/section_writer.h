@@ -10,7 +10,7 @@
 
 // The forms of a field other than "%d". A real number always names its form.
 
-/// "%f", or "%.nf".
+/// "%f", or "%.nf"; with as many decimals more as a small number needs.
 struct Fixed {
     double value = 0;
     int decimals = 6;

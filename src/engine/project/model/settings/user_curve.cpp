@@ -3,6 +3,7 @@
 #include "common/files/text_cursor.h"
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
+#include "common/numbers/stored_number.h"
 #include "common/strings/stored_text.h"
 #include "common/time/calendar.h"
 #include "common/time/time_zone.h"
@@ -111,7 +112,7 @@ void WriteCurve(const UserCurveInfo& curve, QByteArray& text)
     for (const Table& table : curve.tables) {
         text += FormatBytes("%d,0,0,0\n", static_cast<int>(table.size()));
         for (const UserCurvePointInfo& point : table)
-            text += FormatBytes("%lf,%f,%d,0,0,0\n", point.time, point.value, !point.display);
+            text += FormatBytes("%lf,%s,%d,0,0,0\n", point.time, StoredNumber(point.value), !point.display);
     }
 }
 

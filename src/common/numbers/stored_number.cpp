@@ -1,4 +1,4 @@
-#include "drivers/kit/stored_number.h"
+#include "common/numbers/stored_number.h"
 
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
