@@ -91,19 +91,21 @@ TEST(SettingTable, ExportsLinesAndImportsAtMostAThousand)
     DialogDriver user;
     ScriptedPrompts answers;
     answers.files = {{TestPath("texts.txt")}, {TestPath("texts.txt")}};
-    SettingTable table{.first = {{"a", "ä"}}, .maxImportLength = 4};
+    SettingTable table{.first = {{"a", "ä", "Θ"}}, .maxImportLength = 4};
     user.OnDialog([&](QWidget& dialog) {
         Click(dialog, Table::IdExport);
-        EXPECT_EQ(ReadTestFile(TestPath("texts.txt")), "a\r\n\xE4\r\n");
-        WriteTestFile(TestPath("texts.txt"), "abcdef\r\n\xF6\n" + QByteArray("z\r\n").repeated(1200));
+        const QByteArray exported = ReadTestFile(TestPath("texts.txt"));
+        EXPECT_TRUE(exported.startsWith("a\r\n\xE4\r\n"));
+        WriteTestFile(TestPath("texts.txt"),
+                      "abcdef\r\n\xF6\n" + exported.sliced(6) + QByteArray("z\r\n").repeated(1200));
         answers.inputs = {"2"};
         Click(dialog, Table::IdImport);
         Click(dialog, IdOk);
     });
     RunSettingTable(table);
-    EXPECT_EQ(table.first.values.size(), 1002);
-    EXPECT_THAT(table.first.values.mid(0, 4), ElementsAre("a", "abcd", "ö", "z"));
-    EXPECT_EQ(table.first.values.back(), "ä");
+    EXPECT_EQ(table.first.values.size(), 1003);
+    EXPECT_THAT(table.first.values.mid(0, 5), ElementsAre("a", "abcd", "ö", "Θ", "z"));
+    EXPECT_EQ(table.first.values.back(), "Θ");
 }
 
 TEST(InfoTable, ReadsColourPrefixesAndDropsSurplusCells)

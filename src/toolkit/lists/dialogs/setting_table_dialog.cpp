@@ -4,6 +4,7 @@
 #include "common/files/file_content.h"
 #include "common/format.h"
 #include "common/prompts.h"
+#include "common/strings/stored_text.h"
 #include "platform/file_error.h"
 #include "toolkit/lists/dialogs/dialog_list.h"
 #include "toolkit/lists/texts.h"
@@ -52,7 +53,7 @@ QStringList ImportedLines(const QByteArray& content)
         start += line.size();
         line.truncate(std::ranges::find_if(line, [](char c) { return c == '\r' || c == '\n' || c == '\0'; }) -
                       line.begin());
-        lines.append(FromCodePage(line));
+        lines.append(FromStoredText(line));
     }
     return lines;
 }
@@ -206,7 +207,7 @@ void DialogSettingTable::OnExport()
     if (m_list->GetItemCount() == 0)
         return;
     const QString path = AskForTextFile(FilePrompt::Kind::Save);
-    if (!path.isEmpty() && !WriteFileWithCrc(path, ToCodePage(ColumnTexts(FirstColumn).join("\r\n") + "\r\n"), false))
+    if (!path.isEmpty() && !WriteFileWithCrc(path, ToStoredText(ColumnTexts(FirstColumn).join("\r\n") + "\r\n"), false))
         ShowSystemErrorMessage(platform::LastErrorCode(), path);
 }
 
