@@ -458,6 +458,121 @@ TEST_F(ChangedRecording, SwitchingFilesOnAndChangingTheirPeriodKeepsTheOrderInBo
     EXPECT_EQ(CopyAutoFileList(*project).size(), 4u);
 }
 
+TEST_F(ChangedRecording, ASecondCopyOfOtherChannelsStaysReadableBesideTheNewOne)
+{
+    enum class Change {
+        LastRemoved,
+        LastReplaced,
+        OneMore
+    };
+    using enum Change;
+    struct Case {
+        SaveMode mode = SaveMode::FixedBlocks;
+        Change change = LastRemoved;
+        bool blockCrc = true;
+        bool numbered = false;
+    };
+    QDir().mkpath(TestPath("copy"));
+    int number = 0;
+    for (const Case& each :
+         {Case{}, Case{.change = LastReplaced}, Case{.change = OneMore, .blockCrc = false}, Case{.blockCrc = false},
+          Case{.change = LastReplaced, .numbered = true}, Case{.mode = SaveMode::ChangedValues},
+          Case{SaveMode::ChangedValues, LastReplaced}, Case{.mode = SaveMode::ChangedValues, .numbered = true}}) {
+        SCOPED_TRACE(testing::Message() << static_cast<int>(each.mode) << static_cast<int>(each.change) << each.blockCrc
+                                        << each.numbered);
+        const QString name = QString("Plant%1").arg(++number);
+        project = engine.MakeProject(meter.Index(), name);
+        project->settings.secondCopy = {true, TestPath("copy")};
+        project->settings.format.saveMode = each.mode;
+        project->settings.format.blockCrc = each.blockCrc;
+        if (each.numbered)
+            UseNumberedFiles(*project);
+        InitScanDevices(*project);
+        ASSERT_TRUE(SaveConfiguration(*project));
+        Record(20);
+        for (const QString& file : QDir(TestFolder()).entryList({name + "*.dat", name + "*.idx"}))
+            QFile::remove(TestPath(file));
+        UpdateDataFileInfo(*project);
+        ASSERT_FALSE(project->HasRecordedData());
+
+        ASSERT_TRUE(Edit([&](ConfigSession& session) {
+            session.SetMark(1, each.change != OneMore);
+            DeleteChannels(session);
+            if (each.change != LastRemoved)
+                InsertChannels(session, InsertPosition::Bottom, {.device = {ScriptedDeviceType, 1}, .inputName = "1"});
+        }));
+        Record(3);
+        const auto copy = Open(TestPath("copy/" + name + ".pro"));
+        for (const Channel& channel : project->channels)
+            EXPECT_EQ(ReadBack(*copy, channel.number), ReadBack(*project, channel.number)) << channel.number;
+        EXPECT_EQ(ReadBack(*copy, 1), std::vector(3, 1.0));
+        const QStringList old = QDir(TestPath("copy")).entryList({name + ".old*.pro"});
+        EXPECT_EQ(old.size(), 1);
+        for (const QString& file : old) {
+            EXPECT_EQ(ReadBack(*Open(TestPath("copy/" + file)), 1), std::vector(20, 1.0));
+            EXPECT_EQ(ReadBack(*Open(TestPath("copy/" + file)), 2), std::vector(20, 2.0));
+        }
+    }
+}
+
+TEST_F(ChangedRecording, AnOldSecondCopyThatItsDriveBringsDuringTheRecordingDoesNotSpoilTheNewOne)
+{
+    const auto copy = [] { return TestPath("copy/Plant.pro"); };
+    const auto move = [](const char* from, const char* to) {
+        ASSERT_TRUE(QDir().rename(TestPath(from), TestPath(to)));
+    };
+    QDir().mkpath(TestPath("copy"));
+    project->settings.secondCopy = {true, TestPath("copy")};
+    ASSERT_TRUE(SaveConfiguration(*project));
+    Start();
+    Scan(11);
+    Flush();
+    move("copy", "away");
+    Scan(2);
+    Flush();
+    ASSERT_TRUE(QFile::resize(TestPath("away/Plant.dat"), 12 * project->layout.blockLength - 3));
+    move("away", "copy");
+    Scan(20);
+    Stop();
+    EXPECT_EQ(ReadBack(*Open(copy()), 2), std::vector(ReadBack(*project, 2).size() - 1, 2.0)) << "without the torn one";
+
+    move("copy", "away");
+    ASSERT_TRUE(DeleteAllData(*project));
+    ASSERT_TRUE(Edit([](ConfigSession& session) {
+        session.SetMark(1, true);
+        DeleteChannels(session);
+        InsertChannels(session, InsertPosition::Bottom, {.device = {ScriptedDeviceType, 1}, .inputName = "1"});
+    }));
+    Start();
+    Scan(11);
+    Flush();
+    move("away", "copy");
+    Scan(20);
+    Stop();
+    EXPECT_EQ(ReadBack(*Open(copy()), 2), ReadBack(*project, 2));
+    EXPECT_THAT(ReadBack(*Open(copy()), 2), Each(1));
+    const QStringList old = QDir(TestPath("copy")).entryList({"Plant.old*.pro"});
+    ASSERT_EQ(old.size(), 1);
+    EXPECT_THAT(ReadBack(*Open(TestPath("copy/" + old.front())), 2), Each(2));
+}
+
+TEST_F(ChangedRecording, ASecondCopyThatIsSwitchedOnDuringTheRecordingDoesNotGoOnInOneOfLongAgo)
+{
+    QDir().mkpath(TestPath("copy"));
+    project->settings.secondCopy = {true, TestPath("copy")};
+    ASSERT_TRUE(SaveConfiguration(*project));
+    Record(20);
+    project->settings.secondCopy.enabled = false;
+    ASSERT_TRUE(DeleteAllData(*project));
+    ASSERT_TRUE(Edit([](ConfigSession& session) { session.Channels()[1].settings.inputName = "1"; }));
+    Start();
+    Scan(10);
+    ASSERT_TRUE(EditSettings([](ProjectSettings& settings) { settings.secondCopy.enabled = true; }));
+    Scan(10);
+    Stop();
+    EXPECT_THAT(ReadBack(*Open(TestPath("copy/Plant.pro")), 2), Each(1));
+}
+
 TEST_F(ChangedRecording, TheAuditTrailNamesTheChosenAlarmStart)
 {
     const auto edited = engine.MakeProject(meter.Index(), "Edited");

@@ -27,6 +27,8 @@
 #include "engine/project/dataops/combining/leftovers.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/foreign_setup.h"
+#include "engine/project/file/old_second_copy.h"
+#include "engine/project/file/project_file.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/lifecycle/texts.h"
 #include "engine/project/math/math_preparation.h"
@@ -243,7 +245,6 @@ StartResult PrepareRecording(CProject& project, StartOptions options)
     if (IsSeriesExhausted(project))
         return Refuse("The autofiles have reached their end number.", silent);
     MakeOnlineDataPath(project);
-    KeepOldSecondCopyApart(project);
     TraceMarker(project, "PM22");
     SetReductionTimeBase(project);
 
@@ -373,6 +374,9 @@ StartResult DAManager::PrepareMeasurement(CProject& project, StartOptions option
             options.Set(StartOption::Silent);
         StartResult result = CheckProjectKind(project, options.Has(StartOption::Silent));
         if (IsPositive(result)) {
+            // The repair would cut it down to blocks of this project's length.
+            if (KeepOldSecondCopyApart(project))
+                SaveSecondCopyProjectFile(project);
             RepairBeforeRecording(project);
             FetchLeftovers(project);
             result = FindDevices(project, options);

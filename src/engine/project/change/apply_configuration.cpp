@@ -16,6 +16,7 @@
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/old_second_copy.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/channels/channel_renumbering.h"
@@ -196,10 +197,12 @@ void AdaptOrDropBands(const CProject& project, CProject& configuration)
 }
 
 /// While the measurement is held off, there is little time left for a disk that is behind.
-void AwaitLastFile(const CProject& project, const CProject& configuration)
+void PrepareFiles(const CProject& project, const CProject& configuration)
 {
     if (project.IsMeasuring() && !project.settings.autoFile.IsOn() && configuration.settings.autoFile.IsOn())
         AwaitSaves(project, SaveWaitSeconds);
+    if (configuration.settings.secondCopy != project.settings.secondCopy)
+        KeepOldSecondCopyApart(configuration);
 }
 
 /// Before the channels change. What another program has added since bears the former numbers, too.
@@ -283,7 +286,7 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
     // The measurement goes on while the user types a comment, or a reader finishes.
     LogChanges(project, configuration, logMode);
     WaitUntilUnused(project);
-    AwaitLastFile(project, configuration);
+    PrepareFiles(project, configuration);
     AdaptOrDropBands(project, configuration);
     ChannelList channels = CopyChannels(configuration);
     const std::vector<int> formerIds = ReadEventsOfChannels(project);
@@ -306,7 +309,7 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
         return result;
     }
     WaitUntilUnused(project);
-    AwaitLastFile(project, configuration);
+    PrepareFiles(project, configuration);
     AdaptOrDropBands(project, configuration);
     if (devices && !project.IsMeasuring()) {
         if (!devices->added.empty())

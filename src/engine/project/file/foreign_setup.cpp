@@ -45,6 +45,19 @@ bool LacksStoredChannels(const CProject& project, const CProject& stored)
     return !std::ranges::includes(ids, storedIds);
 }
 
+bool IsFileChanged(const CProject& project)
+{
+    return GetProjectFileTime(project.files.path) != project.files.knownFileTime;
+}
+
+} // namespace
+
+std::int64_t GetProjectFileTime(const QString& path)
+{
+    const auto status = platform::GetFileStatus(ApplyPathSubstitutions(path));
+    return status ? status->modifiedUtcMilliseconds : 0;
+}
+
 std::shared_ptr<CProject> ReadStoredSetup(const QString& path)
 {
     const bool isLarge = GetFileSize64(path) >= LargeProjectFile;
@@ -70,19 +83,6 @@ std::shared_ptr<CProject> ReadStoredSetup(const QString& path)
         return nullptr;
     InitScanDevices(*stored); // gives the channels of an older file their ids
     return stored;
-}
-
-bool IsFileChanged(const CProject& project)
-{
-    return GetProjectFileTime(project.files.path) != project.files.knownFileTime;
-}
-
-} // namespace
-
-std::int64_t GetProjectFileTime(const QString& path)
-{
-    const auto status = platform::GetFileStatus(ApplyPathSubstitutions(path));
-    return status ? status->modifiedUtcMilliseconds : 0;
 }
 
 bool IsRecordedWithOtherChannels(const CProject& project)

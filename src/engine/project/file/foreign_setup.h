@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 class CProject;
 class QString;
@@ -14,6 +15,9 @@ inline constexpr char NameHasData[] = "There is a project of this name already, 
 
 /// For `ProjectFiles::knownFileTime`; 0 for no file.
 std::int64_t GetProjectFileTime(const QString& path);
+
+/// The settings and channels that a project file holds; null when it cannot be read.
+std::shared_ptr<CProject> ReadStoredSetup(const QString& path);
 
 /// Whether another program has given the project other stored channels or another save mode since it was opened here,
 /// and recorded with them. The blocks of both would make one unreadable file; only changed values say of which channels

@@ -17,6 +17,7 @@
 #include "engine/project/events/channel_events.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/foreign_setup.h"
+#include "engine/project/file/old_second_copy.h"
 #include "engine/project/file/project_text.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/file/texts.h"
@@ -208,6 +209,8 @@ void SaveSecondCopyProjectFile(CProject& project)
         return;
     // In the project's own place the copy would replace the project's identity.
     const QString path = GetAdditionalSaveName(project);
-    if (!IsSamePath(path, project.files.path))
-        SaveProjectFile(project, {.interactive = true, .identity = SaveIdentity::NewCopy, .targetPath = path});
+    if (IsSamePath(path, project.files.path))
+        return;
+    KeepOldSecondCopyApart(project, project.IsMeasuring() || project.HasRecordedData());
+    SaveProjectFile(project, {.interactive = true, .identity = SaveIdentity::NewCopy, .targetPath = path});
 }

@@ -119,6 +119,8 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
     const auto [result, start] = Store(target, data, request.flags, request.tornWrite);
     if (result == WriteResult::Written && HoldsImages(target))
         m_imageEnds[target] = start + data.size();
+    if (!request.copyOf.isNull() && !HoldsImages(request.path))
+        m_copies[request.path] = {request.copyOf, GetFileSize64(request.path)};
     if (request.tornWrite && IsImageOrCopy(request))
         m_tornWrites.insert_or_assign(target, *request.tornWrite);
     if (!HasSingleWriter(request.kind))
@@ -152,6 +154,13 @@ bool RequestWriter::CutOffRemains(const QString& path)
         return false;
     m_tornWrites.erase(torn);
     return true;
+}
+
+QUuid RequestWriter::TakeChangedCopy(const QString& path)
+{
+    const auto copy = m_copies.find(path);
+    const std::int64_t size = copy != m_copies.end() ? GetFileSize64(path) : 0;
+    return size > 0 && std::exchange(copy->second.size, size) != size ? copy->second.project : QUuid();
 }
 
 void RequestWriter::WriteIndex(const QueuedSave& request, const QString& dataFile, std::int64_t dataStart)

@@ -23,6 +23,9 @@ public:
 
     /// Before anybody else adds to an image file or second copy. False while it still ends in half a write.
     bool CutOffRemains(const QString& path);
+    /// The project whose second copy this is, if the file is no longer as the last write has left it: its drive was
+    /// away, or another one is in its place. Null otherwise, and when asked again.
+    QUuid TakeChangedCopy(const QString& path);
     /// After the file was deleted.
     void ForgetRemains(const QString& path) { m_tornWrites.erase(path); }
 
@@ -37,6 +40,12 @@ private:
         double nextAttempt = 0;
     };
 
+    /// Of a second copy after the last attempt to write to it.
+    struct CopyState {
+        QUuid project;
+        std::int64_t size = 0;
+    };
+
     /// A power cut may have left one, also while its drive was elsewhere. No image behind it could be read.
     void CutOffTornImage(const QString& imageFile);
     void WriteIndex(const QueuedSave& request, const QString& dataFile, std::int64_t dataStart);
@@ -44,6 +53,7 @@ private:
     std::map<QString, StaleIndex> m_staleIndexes;
     QSet<QString> m_begunFiles; ///< indexed ones
     bool m_hasBegunAnew = false;
+    std::map<QString, CopyState> m_copies;
     std::map<QString, std::int64_t> m_imageEnds;  ///< as the last write has left them
     std::map<QString, PendingWrite> m_tornWrites; ///< of images and second copies, also when their request is gone
 };

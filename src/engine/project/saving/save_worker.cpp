@@ -11,6 +11,7 @@
 #include "engine/hooks/batch_files.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/old_second_copy.h"
 #include "engine/project/math/sample_window.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
@@ -196,10 +197,12 @@ SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
         return Delete(request);
     if (project)
         FollowProject(request, *project);
-    if (request.kind == SaveKind::SecondCopy)
+    if (request.kind == SaveKind::SecondCopy) {
         DeleteReplaced(request.path, false);
-    else
+        MakeWayForCopy(request.path);
+    } else {
         DeleteBeforeWriting(request.path);
+    }
     // The project remembers a broken attempt also when its request has been dropped or has moved on.
     const bool isDataAtHome = request.IsProjectData() && !project->saving.inAlternativeFolder;
     if (isDataAtHome)
@@ -261,6 +264,20 @@ void SaveWorker::DeleteReplaced(const QString& path, bool withImages)
         m_replaced.Remove(path);
 }
 
+/// No block could be read behind those of other channels or behind a torn one, which its drive may have brought.
+void SaveWorker::MakeWayForCopy(const QString& path)
+{
+    const auto project = FindProject(m_writer.TakeChangedCopy(path));
+    if (!project)
+        return;
+    if (KeepOldSecondCopyApart(*project)) {
+        m_pending.NoteMissingValues(project->settings.guid);
+        project->run.serviceJobs.Set(ServiceJob::SaveAndAnnounce); // and with it the copy's project file
+    } else {
+        RepairTornEnd(*project, path);
+    }
+}
+
 /// The drive may have come back since this pass has looked. False when no deletion was asked for.
 bool SaveWorker::DeleteBeforeWriting(const QString& path)
 {
@@ -292,9 +309,14 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
         m_alternative.NoteWritten(request);
         const auto isReady = [this](const QString& homePath) {
             DeleteReplaced(homePath, false);
+            MakeWayForCopy(homePath);
             return m_writer.CutOffRemains(homePath);
         };
-        if (const auto restored = m_alternative.RestoreBackupSaves(isReady); restored && restored->indexed) {
+        const auto restored = m_alternative.RestoreBackupSaves(isReady);
+        if (!restored)
+            return;
+        m_writer.TakeChangedCopy(restored->homePath); // has grown by what was brought
+        if (restored->indexed) {
             RemoveFile(MakeDeviceDataFileName(restored->replacementPath));
             m_writer.InvalidateIndex(restored->homePath);
         }

@@ -11,6 +11,7 @@
 #include "engine/acquisition/manager/project_list.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/old_second_copy.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"

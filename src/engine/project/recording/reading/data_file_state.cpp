@@ -3,11 +3,8 @@
 #include "common/busy.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
-#include "common/format.h"
-#include "common/log/log.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
-#include "common/time/time_text.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project_locks.h"
@@ -212,23 +209,6 @@ void RepairBeforeRecording(CProject& project)
     files.removeAll(QString());
     for (const QString& file : files)
         RepairWithSecondCopy(project, file);
-}
-
-void KeepOldSecondCopyApart(const CProject& project)
-{
-    if (project.files.onlineDataFile.IsEmpty() || !SavesSecondCopy(project))
-        return;
-    const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), project.files.onlineDataFile);
-    // One that cannot be opened at the moment may well fit.
-    if (GetFileSize64(copy) <= 0 || !OpenFileShared(copy, OpenMode::Read) ||
-        GetDataFileTimes(project, copy).blockCount > 0)
-        return;
-    const QString kept = RemoveFileExtension(copy) + ExpandTimePlaceholders(GetLocalTimeSeconds(), ".old$Y$M$D$H$I$S") +
-                         DataFileExtension;
-    if (RenameFile(copy, kept) != FILE_OK)
-        return;
-    RemoveFile(MakeDeviceDataFileName(copy));
-    WriteLogLine(Format("Second copy that does not fit the channels: %s -> %s", copy, kept));
 }
 
 TimeRange RecordedRange(const CProject& project, bool allFiles)

@@ -17,10 +17,6 @@ bool UpdateDataFileInfo(CProject& project, bool showProgress = false);
 /// be out of step. Unlike the repair on opening, it needs no start-up key.
 void RepairBeforeRecording(CProject& project);
 
-/// A second copy outlives the deletion of its project's data. If the project has got other channels since, neither its
-/// blocks nor those behind them could be read, so it makes way for the online data file's, and is kept beside it.
-void KeepOldSecondCopyApart(const CProject& project);
-
 /// The earliest and the latest scan of all automatic files, or of the data file that is read. Looks into the files.
 TimeRange RecordedRange(const CProject& project, bool allFiles);
 

@@ -1,0 +1,112 @@
+#include "engine/project/file/old_second_copy.h"
+
+#include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/format.h"
+#include "common/log/log.h"
+#include "common/time/clock.h"
+#include "common/time/time_text.h"
+#include "engine/project/dataops/project_files.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/foreign_setup.h"
+#include "engine/project/file/recording_lock.h"
+#include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/project.h"
+#include "engine/project/recording/format/block_search.h"
+#include "engine/project/recording/format/file_window.h"
+#include "engine/project/saving/save_manager.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int BlocksTried = 10;
+
+/// In the order of their values. The ids begin anew in a project without data, and then say little.
+std::vector<std::pair<int, QString>> StoredChannels(const CProject& project, bool withInputs)
+{
+    std::vector<std::pair<int, QString>> channels;
+    for (const Channel& channel : project.channels) {
+        const auto [type, specifier] = DeviceOf(channel);
+        if (channel.IsStored())
+            channels.emplace_back(channel.settings.uniqueId,
+                                  withInputs ? Format("%d %d %s", type, specifier, channel.settings.inputName)
+                                             : QString());
+    }
+    std::ranges::sort(channels);
+    return channels;
+}
+
+bool CanGoOnIn(const CProject& recorded, const CProject& project, bool inUse)
+{
+    const auto formatOf = [](const CProject& each) {
+        const DataFormat& format = each.settings.format;
+        const bool changedValues = format.saveMode == SaveMode::ChangedValues;
+        return std::tuple(format.saveMode, format.indexType, format.indexMode, format.blockCrc || changedValues);
+    };
+    const auto old = StoredChannels(recorded, !inUse);
+    const auto now = StoredChannels(project, !inUse);
+    const auto [oldEnd, nowEnd] = std::ranges::mismatch(old, now);
+    return formatOf(recorded) == formatOf(project) && oldEnd == old.end() &&
+           (nowEnd == now.end() || project.settings.format.saveMode == SaveMode::ChangedValues);
+}
+
+bool HasReadableBlocks(const CProject& project, const QString& dataFile)
+{
+    // One that cannot be opened at the moment may well fit.
+    FileWindow data;
+    if (!data.Open(dataFile))
+        return true;
+    BlockFormat format = GetBlockFormat(project, dataFile);
+    format.checkCrc |= format.changedValues;
+    int tried = 0;
+    int valid = 0;
+    for (std::int64_t position = format.dataOffset; tried < BlocksTried; ++tried) {
+        const BlockBytes block = ReadDataBlock(format, data, position);
+        if (block.empty())
+            break;
+        const std::int64_t length = std::ssize(block);
+        valid += IsBlockAt(format, data, position);
+        position += length;
+    }
+    // Without a CRC, only the times can tell.
+    return valid > 0 && (IsCrcChecked(format) || valid == tried);
+}
+
+bool FitsSecondCopy(const CProject& project, bool inUse, const QString& copy, const QStringList& dataFiles)
+{
+    const auto recorded = ReadStoredSetup(copy);
+    return (!recorded || CanGoOnIn(*recorded, project, inUse)) &&
+           std::ranges::any_of(dataFiles, [&](const QString& file) { return HasReadableBlocks(project, file); });
+}
+
+} // namespace
+
+bool KeepOldSecondCopyApart(const CProject& project, bool inUse)
+{
+    const QString copy = GetAdditionalSaveName(project);
+    const QString home = project.settings.home.path;
+    if (!SavesSecondCopy(project) || (!home.isEmpty() && IsSamePath(copy, home)) || IsRecordedElsewhere(copy))
+        return false;
+    QStringList dataFiles = ListFollowUpFiles(copy);
+    dataFiles.removeIf([](const QString& file) { return !HasExtension(file, {"dat"}) || GetFileSize64(file) <= 0; });
+    if (dataFiles.isEmpty() || FitsSecondCopy(project, inUse, copy, dataFiles))
+        return false;
+
+    const std::scoped_lock lock(TheSaveManager());
+    const qsizetype titleEnd = RemoveFileExtension(copy).size();
+    const QString mark = ExpandTimePlaceholders(GetLocalTimeSeconds(), ".old$Y$M$D$H$I$S");
+    bool moved = false;
+    for (const QString& file : ListFollowUpFiles(copy, true)) {
+        // Readers build the indexes anew.
+        if (HasExtension(file, {"idx"}))
+            RemoveFile(file);
+        else
+            moved |= RenameFile(file, QString(file).insert(titleEnd, mark)) == FILE_OK;
+    }
+    if (moved)
+        WriteLogLine(
+            Format("Second copy that does not fit the channels: %s -> %s", copy, QString(copy).insert(titleEnd, mark)));
+    return moved;
+}
