@@ -33,6 +33,7 @@
 #include "features/batch/session/batch_manager.h"
 #include "features/batch/ui/dialog_batch_input.h"
 #include "features/consumption/definitions.h"
+#include "features/project_editor/config_commit.h"
 #include "features/project_editor/ui/grid/config_view.h"
 #include "features/remote/ui/file_requester.h"
 #include "features/remote/ui/zserv_project_dialog.h"
@@ -865,6 +866,30 @@ TEST_F(RemoteLink, AChannelThatTheCompanionInsertsMovesTheOthersOnceInTheLayouts
     EXPECT_EQ(firstBars(own), std::vector{2});
     EXPECT_EQ(firstBars(ofSeveralProjects), (std::vector{2, 2}));
     EXPECT_EQ(service->Terminate(), 0);
+}
+
+TEST_F(RemoteLink, TheServiceAloneHandlesItsFilesWhenTheCompanionSwitchesNumberedFilesOn)
+{
+    StartService();
+    StartDesktop(server->keyFile);
+    ASSERT_TRUE(
+        Soon([] { return Connected<RemoteClient>().IsCompanionConnected() && IsEnabled(Cmd::OpenFromServer); }));
+    OpenFromServer();
+    ScriptedPrompts user;
+    const std::shared_ptr<ConfigSession> session = OpenConfigSession(*View());
+    session->editProject->settings.autoFile.mode = AutoFileMode::Extended;
+    EXPECT_EQ(CommitConfiguration(*session), CommitResult::Saved) << qPrintable(user.shown.join('\n'));
+    CloseConfigSession(*session);
+
+    const auto decode = [this](const QString& name) {
+        return DataFileDecoder({.channels = ExampleFolder::Channels}).Decode(ReadTestFile(server->Path(name)));
+    };
+    ASSERT_TRUE(Soon([&] { return QFile::exists(server->Path("Demo~00000.dat")); }));
+    EXPECT_FALSE(QFile::exists(server->Path("Demo.dat")));
+    const double gap = decode("Demo~00000.dat").blocks.front().time - decode("Demo~start.dat").blocks.back().time;
+    EXPECT_LT(gap, 0.2);
+    EXPECT_EQ(View()->files.dataFile.Get(), server->Path("Demo~start.dat"));
+    EXPECT_FALSE(IsEnabled(Cmd::NewDynamicAlarmFile)) << "the service would not find it";
 }
 
 TEST_F(RemoteLink, TheServiceFollowsTheSettingsOfItsCompanion)

@@ -36,6 +36,7 @@
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/remote_state.h"
+#include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/runtime/device_updates.h"
 #include "engine/project/runtime/outputs.h"
 #include "engine/project/runtime/runtime_support.h"
@@ -344,6 +345,13 @@ bool SendToServer(const ConfigSession& session)
     return delivered;
 }
 
+/// The server may have gone over to other files.
+void FollowFilesOfServer(CProject& view)
+{
+    MakeDataFileName(view);
+    UpdateDataFileInfo(view);
+}
+
 void AnnounceLocalSave(const ConfigSession& session, bool usedDynamicAlarmFile)
 {
     CProject& project = *session.document;
@@ -411,6 +419,9 @@ CommitResult CommitConfiguration(ConfigSession& session)
         session.SetModified();
         return CommitResult::NotWritten;
     }
+
+    if (IsOnServer(document) && session.editingCopy)
+        FollowFilesOfServer(document);
 
     session.closeMode = IsOnServer(document) && !session.editingCopy ? CloseMode::SentToServer : CloseMode::Saved;
     document.edit.configModified = false;

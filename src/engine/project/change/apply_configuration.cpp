@@ -153,6 +153,9 @@ void SelectFirstAutoFile(CProject& project, bool replaceSelection)
 
 void KeepAutoFilesInStep(CProject& project, AutoFileMode oldMode)
 {
+    // A view may see the files of its server, which is recording into them.
+    if (project.IsRemoteView())
+        return;
     const AutoFileMode mode = project.settings.autoFile.mode;
     if (mode == oldMode && mode == AutoFileMode::Standard) {
         MakeDataFileName(project);
