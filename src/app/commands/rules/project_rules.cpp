@@ -173,10 +173,14 @@ void SetExtrasRules()
 
 void SetDynamicAlarmRules()
 {
-    const auto mayChange = [](const CProject& project) {
+    // The files lie beside the project file. Those of a view would never reach its server, which then refuses to start.
+    const auto mayHandle = [](const CProject& project) {
+        return !project.IsRemoteView() && HasRight(Right::DynamicAlarmFileSettings, project);
+    };
+    const auto mayChange = [=](const CProject& project) {
         const bool editing =
             std::ranges::any_of(ProjectDocuments(), [](const auto& open) { return open->daf.beingEdited; });
-        return !editing && HasRight(Right::DynamicAlarmFileSettings, project);
+        return !editing && mayHandle(project);
     };
     SetProjectRule(Cmd::NewDynamicAlarmFile, [=](const CProject& project) {
         return HasAutoFiles(project) && project.settings.format.saveMode == SaveMode::FixedBlocks && mayChange(project);
@@ -184,9 +188,8 @@ void SetDynamicAlarmRules()
     SetProjectRule(Cmd::EditDynamicAlarmFile, [=](const CProject& project) {
         return !project.settings.dynamicAlarmFiles.empty() && mayChange(project);
     });
-    SetProjectRule(Cmd::DeleteDynamicAlarmFile, [](const CProject& project) {
-        return !project.settings.dynamicAlarmFiles.empty() && !project.daf.beingEdited &&
-               HasRight(Right::DynamicAlarmFileSettings, project);
+    SetProjectRule(Cmd::DeleteDynamicAlarmFile, [=](const CProject& project) {
+        return !project.settings.dynamicAlarmFiles.empty() && !project.daf.beingEdited && mayHandle(project);
     });
     SetProjectRule(Cmd::SuspendAlarmChecking, [](const CProject& project) {
         return CommandState(project.settings.alarms.useDynamicAlarmFile && project.IsMeasuring() &&
