@@ -1,5 +1,6 @@
 #include "features/project_editor/config_session.h"
 
+#include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/paths.h"
 #include "common/files/text_cursor.h"
@@ -78,6 +79,16 @@ void BeginNewProject(ConfigSession& session)
         AddFirstChannel(session);
 }
 
+/// Thousands of channels take many megabytes, and fresh memory takes time.
+std::shared_ptr<CProject> MakeWorkingCopy(CProject& document)
+{
+    if (document.channels.Count() < ManyChannels)
+        return CreateCopy(document);
+    std::shared_ptr<CProject> copy;
+    DoLongWork("Opening project...", BusyFlag::NoCancel, [&](const WorkReport&) { copy = CreateCopy(document); });
+    return copy;
+}
+
 void BeginWorkingCopy(ConfigSession& session)
 {
     CProject& document = *session.document;
@@ -89,7 +100,7 @@ void BeginWorkingCopy(ConfigSession& session)
         !received && (fromBatch || session.mayEditBase || CheckUserRight(Right::ViewSettings, &document));
 
     session.editingCopy = true;
-    session.editProject = CreateCopy(document);
+    session.editProject = MakeWorkingCopy(document);
     session.followed = session.editProject->settings;
     document.edit.workingCopy = session.editProject;
     session.assignmentUnlocked = !document.HasRecordedData() && !(document.IsRemoteView() && session.assignmentLocked);

@@ -68,6 +68,21 @@ TEST_F(ConfigEditing, NewChannelsGoOnWithTheNextInputAndTheNextDevice)
     EXPECT_EQ(project->channels.Count(), 6);
 }
 
+TEST_F(ConfigEditing, TheWindowsStayPaintedWhileThousandsOfChannelsAreCopied)
+{
+    struct Windows : ScriptedPrompts {
+        void PaintWindows(bool) override { ++paints; }
+        int paints = 0;
+    } windows;
+    project = MakeTestProject(ManyChannels);
+    project->channels[ManyChannels - 1].settings.tag = "Last";
+    Open();
+    EXPECT_GT(windows.paints, 0);
+    EXPECT_EQ(Row(ManyChannels).tag, "Last");
+    Row(ManyChannels).tag = "Edited";
+    EXPECT_EQ(project->channels[ManyChannels - 1].settings.tag, "Last");
+}
+
 TEST_F(ConfigEditing, ReferencesFollowTheirChannelsThroughInsertionAndDeletion)
 {
     AddTestMathChannel(*project, "M1+M4");
