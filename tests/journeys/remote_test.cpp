@@ -16,8 +16,10 @@
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/groups/channel_removal.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
@@ -38,6 +40,7 @@
 #include "features/remote/ui/file_requester.h"
 #include "features/remote/ui/zserv_project_dialog.h"
 #include "features/screens/ui/window/status_window_bar.h"
+#include "features/value_windows/ui/bar/bar_view.h"
 #include "features/window_layouts/project_window_manager.h"
 #include "platform/io/tcp_socket.h"
 #include "platform/process.h"
@@ -890,6 +893,56 @@ TEST_F(RemoteLink, TheServiceAloneHandlesItsFilesWhenTheCompanionSwitchesNumbere
     EXPECT_LT(gap, 0.2);
     EXPECT_EQ(View()->files.dataFile.Get(), server->Path("Demo~start.dat"));
     EXPECT_FALSE(IsEnabled(Cmd::NewDynamicAlarmFile)) << "the service would not find it";
+}
+
+TEST_F(RemoteLink, AChannelThatSomebodyElseInsertsLeavesTheWindowsOfAClientOnTheirs)
+{
+    StartService();
+    StartClient();
+    OpenFromServer();
+    ASSERT_TRUE(Follows());
+    BarViewSettings bars;
+    bars.items = {{.channel = 2}};
+    ASSERT_TRUE(OpenProjectWindow(*View(), WindowKind::Bar, WindowReuse::AlwaysNew,
+                                  LiveWindowOptions<BarViewSettings>{bars, {}}));
+    Connected<WindowLayouts>().AddLayout(View().get(), "Mine");
+
+    const auto edited = MakeProject(OpenKind::Hidden);
+    ASSERT_EQ(OpenProject(*edited, server->Path("Demo.pro")), ProjectOpenResult::Opened);
+    Channel added;
+    added.settings.deviceType = DeviceType::MATH;
+    added.settings.uniqueId = 99;
+    edited->channels.Insert(0, added);
+    ShiftChannelReferences(*edited, 1, 1);
+    ASSERT_TRUE(ShiftFormulaChannelNumbers(*edited, 1, 1));
+    ASSERT_EQ(SaveProjectFile(*edited, {.targetPath = TestPath("edited.pro")}), SaveResult::Saved);
+    ASSERT_TRUE(Connected<RemoteClient>().ZClientSendMessage(0, ZSERV_MSG_REPLACE_PROJECT,
+                                                             {.projectGuid = View()->settings.serverGuid,
+                                                              .value = 3,
+                                                              .text = ReadTestFile(TestPath("edited.pro")),
+                                                              .binary = true}));
+    const auto firstBar = [] {
+        const auto* view = View() ? dynamic_cast<BarView*>(FindViewOfKind(View().get(), WindowKind::Bar)) : nullptr;
+        return view ? view->CurrentSettings().items.at(0).channel : 0;
+    };
+    ASSERT_TRUE(Soon([&] { return View() && View()->channels.Count() == 13 && firstBar() != 0; }));
+    EXPECT_EQ(firstBar(), 3);
+    ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(View().get(), "Mine"));
+    EXPECT_EQ(firstBar(), 3);
+
+    // One that this client inserts moves them once, too.
+    ScriptedPrompts user;
+    user.inputs = {"1"};
+    user.answers = {REQ_ALTERNATIVE};
+    ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
+    QApplication::processEvents();
+    auto& editor = dynamic_cast<ConfigView&>(*ActiveXView());
+    Click(editor, ConfigView::IdAddSeveral);
+    Click(editor, ConfigView::IdSave);
+    ASSERT_TRUE(Soon([&] { return View() && View()->channels.Count() == 14 && Follows(); }))
+        << qPrintable(user.shown.join('\n'));
+    ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(View().get(), "Mine"));
+    EXPECT_EQ(firstBar(), 4);
 }
 
 TEST_F(RemoteLink, TheServiceFollowsTheSettingsOfItsCompanion)

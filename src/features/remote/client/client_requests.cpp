@@ -13,6 +13,7 @@
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/script_host.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
@@ -191,6 +192,8 @@ void ZClientStartProjectSurveillance(ZClient& client, CProject& view)
 void ZClientStopProjectSurveillance(ZClient& client, CProject& view)
 {
     const bool watched = !view.run.condition.Has(ProjectState::MeasurementEnded);
+    if (view.document.closing)
+        client.closedViews[{view.remote.serverConnection, view.settings.serverGuid}] = ChannelIds(view);
     if (watched)
         Connected<PluginHooks>().ClientMonitoringStopped(view);
     // An open view stays among the watchers, so that it learns when its project is changed or closed.

@@ -11,6 +11,7 @@
 #include "common/log/guarded.h"
 #include "common/log/service_message.h"
 #include "common/strings/stored_text.h"
+#include "common/system/program_state.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/engine_views.h"
@@ -28,6 +29,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/math/math_preparation.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
@@ -173,6 +175,16 @@ void Fetch(ZClient& client, CProject& view, ZServMessage request, ZClientMessage
     }
 }
 
+/// The layouts that the client's user keeps of a server's project. A service and its companion have the same ones.
+void FollowServersChannels(ZClient& client, CProject& view)
+{
+    const auto closed = client.closedViews.extract({view.remote.serverConnection, view.settings.serverGuid});
+    if (closed.empty() || IsServiceClient())
+        return;
+    if (const auto renumbering = FollowChannels(closed.mapped(), view))
+        Connected<WindowLayouts>().FollowChannels(view, *renumbering);
+}
+
 std::shared_ptr<CProject> OpenView(ZClient& client, int connection, const ZServProjectInfo& info,
                                    const OnlineLoad& load)
 {
@@ -191,6 +203,7 @@ std::shared_ptr<CProject> OpenView(ZClient& client, int connection, const ZServP
         return nullptr;
     Mirror(*view, info);
     Fetch(client, *view, ZSERV_MSG_GET_WINDOW_LAYOUTS, ZCLIENT_MSG_WINDOW_LAYOUTS);
+    FollowServersChannels(client, *view);
     if (FindLocalProjectCopy(*view, info.projectPath))
         ReadEventLog(*view, true);
     ReadChannelEvents(*view);

@@ -83,6 +83,8 @@ public:
     std::atomic<int> scriptConnection = NoConnection;
     /// By connection and project, the latest alarm that was noticed. GUI thread.
     std::map<std::pair<int, QUuid>, int> highestAlarms;
+    /// The ids of the channels that a view had when it was closed, by connection and project. GUI thread.
+    std::map<std::pair<int, QUuid>, std::vector<int>> closedViews;
 
 private:
     struct ServerState {
