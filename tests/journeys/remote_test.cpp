@@ -871,7 +871,7 @@ TEST_F(RemoteLink, AChannelThatTheCompanionInsertsMovesTheOthersOnceInTheLayouts
     EXPECT_EQ(service->Terminate(), 0);
 }
 
-TEST_F(RemoteLink, TheServiceAloneHandlesItsFilesWhenTheCompanionSwitchesNumberedFilesOn)
+TEST_F(RemoteLink, TheCompanionSwitchesNumberedFilesOnAndPacksOneWhileTheServiceRecords)
 {
     StartService();
     StartDesktop(server->keyFile);
@@ -881,6 +881,8 @@ TEST_F(RemoteLink, TheServiceAloneHandlesItsFilesWhenTheCompanionSwitchesNumbere
     ScriptedPrompts user;
     const std::shared_ptr<ConfigSession> session = OpenConfigSession(*View());
     session->editProject->settings.autoFile.mode = AutoFileMode::Extended;
+    session->editProject->settings.electronicRecords = {
+        .enabled = true, .deleteAutoFile = true, .destinationFolder = server->Path("Records")};
     EXPECT_EQ(CommitConfiguration(*session), CommitResult::Saved) << qPrintable(user.shown.join('\n'));
     CloseConfigSession(*session);
 
@@ -893,6 +895,16 @@ TEST_F(RemoteLink, TheServiceAloneHandlesItsFilesWhenTheCompanionSwitchesNumbere
     EXPECT_LT(gap, 0.2);
     EXPECT_EQ(View()->files.dataFile.Get(), server->Path("Demo~start.dat"));
     EXPECT_FALSE(IsEnabled(Cmd::NewDynamicAlarmFile)) << "the service would not find it";
+
+    user.choices = {0};
+    ASSERT_TRUE(RunCommand(Cmd::ConvertToBatchFile));
+    const auto records = [this] { return QDir(server->Path("Records")).entryInfoList({"*start.baf"}); };
+    ASSERT_TRUE(Soon([&] { return !records().isEmpty(); }));
+    const QString alarmFile = QDir(server->folder).entryList({"Demo.alm*"}).value(0);
+    const QByteArray firstAlarm = ReadTestFile(server->Path(alarmFile)).split('\n').front();
+    ASSERT_FALSE(firstAlarm.isEmpty());
+    EXPECT_TRUE(ReadTestFile(records().front().filePath()).contains(firstAlarm));
+    EXPECT_TRUE(QFile::exists(server->Path("Demo~start.dat")));
 }
 
 TEST_F(RemoteLink, AChannelThatSomebodyElseInsertsLeavesTheWindowsOfAClientOnTheirs)

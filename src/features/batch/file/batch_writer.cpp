@@ -301,7 +301,7 @@ bool DrainProjectSaves(CProject& project)
 
 bool AddBatchAlarms(BatchMembers& members, const CProject& project, TimeRange range, bool onlyBegunInRange)
 {
-    const std::optional<QString> combined = CombineAlarms(project.files.path, range);
+    const std::optional<QString> combined = CombineAlarms(GetDataBasePath(project), range);
     if (!combined || combined->isEmpty())
         return combined.has_value();
     AlarmHistory alarms;

@@ -18,6 +18,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/state/remote_state.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/settings/messages/messages.h"
 #include "features/batch/batch_scripts.h"
@@ -105,10 +106,12 @@ BatchFileInfo MakeRecord(CProject& project, const ElectronicRecordRule& rule, co
     return record;
 }
 
-/// Only what the batch file holds, and nothing of a file that is still being recorded.
+/// Only what the batch file holds, and nothing of a file that is still being recorded. Of a view's files, only its
+/// server knows which that is.
 void DeleteSources(CProject& project, const QString& dataFile, const PackedBatch& packed)
 {
-    const bool isRecording = project.IsMeasuring() && IsSamePath(dataFile, project.files.onlineDataFile);
+    const bool isRecording =
+        project.remote.runsOnServer || (project.IsMeasuring() && IsSamePath(dataFile, project.files.onlineDataFile));
     if (isRecording || packed.dataSize != GetFileSize64(dataFile))
         return;
     if (!Connected<AutomaticExport>().DeleteAfterExport(dataFile, {dataFile, MakeDeviceDataFileName(dataFile)}))
@@ -136,7 +139,7 @@ bool MakeEresFile(CProject& project, const QString& suffix, bool interactive, co
         MakeOnlineDataPath(project);
     const bool drained = DrainProjectSaves(project);
     const QString dataFile =
-        suffix.isEmpty() ? project.files.onlineDataFile.Get() : MakeSubDataFileName(project.files.path, suffix);
+        suffix.isEmpty() ? project.files.onlineDataFile.Get() : MakeSubDataFileName(GetDataBasePath(project), suffix);
     WriteTrace(dataFile, "MEF1");
     if (!drained)
         return Fail(dataFile);
