@@ -1,9 +1,11 @@
 #include "app/frame/tool_bars.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
+#include "engine/project/model/state/recorded_data.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/settings/program/settings.h"
@@ -338,6 +340,30 @@ TEST_F(LiveWindows, ALayoutThatAnotherProgramStoresWithTheProjectIsKept)
     ProjectWindowManager stored;
     ASSERT_TRUE(stored.Load(file));
     EXPECT_EQ(stored.Names(), (QStringList{"Trend and bars", "Theirs", "Ours too", "Theirs too", "Theirs again"}));
+}
+
+TEST_F(LiveWindows, TheLayoutsOfACopyWithFewerChannelsNameThoseThatItHas)
+{
+    ASSERT_TRUE(QTest::qWaitFor([this] { return project.run.scanCount > 1; }, 30000));
+    TheDAManager().RemoveProject(project);
+    ASSERT_TRUE(QTest::qWaitFor([this] { return !project.IsMeasuring(); }, 30000));
+    UpdateDataFileInfo(project, true);
+    const TimeRange recorded = project.recorded.totalRange;
+    ScriptedPrompts user;
+    user.answers = {REQ_YES, REQ_NO};
+    user.files = {{program.example.Path("Part.pro")}};
+    user.timeRanges = {{recorded.first, recorded.last}};
+    user.rowChoices = {{1, 3}};
+    ASSERT_TRUE(ExtractDataRange(project)) << qPrintable(user.shown.join('\n'));
+
+    ProjectWindowManager stored;
+    ASSERT_TRUE(stored.Load(program.example.Path("Part.pwm")));
+    std::vector<int> bars;
+    for (const PWMBaseInfo& window : stored.layouts.at(0).windows) {
+        if (const auto* settings = std::get_if<BarViewSettings>(&window.settings))
+            std::ranges::transform(settings->items, std::back_inserter(bars), &BarViewItemInfo::channel);
+    }
+    EXPECT_THAT(bars, ElementsAre(0, 1, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0));
 }
 
 TEST_F(LiveWindows, TheSoloSelectorNamesTheChannelShownAndALockKeepsTheTiles)

@@ -242,9 +242,13 @@ public:
         List(OwnList(project));
     }
 
-    bool SaveWindowLayouts(CProject& project, const QString& path) override
+    bool SaveWindowLayouts(CProject& project, const QString& path, const ChannelRenumbering& renumber) override
     {
-        return List(OwnList(project)).Save(path, &project);
+        ProjectWindowManager list = List(OwnList(project));
+        if (renumber)
+            RenumberWindowChannels(
+                list.layouts, [](const PWMBaseInfo& window) { return !window.projectPath.isEmpty(); }, renumber);
+        return list.Save(path, &project);
     }
 
     void FollowChannels(CProject& project, const ChannelRenumbering& renumber, bool ownListIsDone) override

@@ -20,7 +20,7 @@
 #include "engine/project/groups/channel_removal.h"
 #include "engine/project/math/formula_check.h"
 #include "engine/project/model/channels/project_channels.h"
-#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/recorded_data.h"
@@ -241,6 +241,17 @@ std::shared_ptr<CProject> MakeCopy(CProject& project, const CopyPlan& plan)
     return copy;
 }
 
+/// Nothing for a copy with all channels.
+ChannelRenumbering NumbersInCopy(const CProject& project, const CopyPlan& plan)
+{
+    if (std::ssize(plan.channels) == project.channels.Count())
+        return {};
+    return [&channels = plan.channels](int number) {
+        const auto found = std::ranges::find(channels, number);
+        return found == channels.end() ? 0 : static_cast<int>(found - channels.begin()) + 1;
+    };
+}
+
 bool CopyIfPresent(const QString& source, const QString& target)
 {
     return !FileExists(source) || CopyFileRange(source, target) == FILE_OK;
@@ -313,7 +324,7 @@ CopyResult WriteCopy(CProject& project, const CopyPlan& plan)
     if (SaveProjectFile(*copy, {.identity = SaveIdentity::Renew, .withChannelEvents = plan.HasData()}) !=
         SaveResult::Saved)
         return CopyResult::Failed;
-    if (!Connected<ProjectViews>().SaveWindowLayouts(project, GetLayoutFileName(*copy)))
+    if (!Connected<WindowLayouts>().SaveWindowLayouts(project, GetLayoutFileName(*copy), NumbersInCopy(project, plan)))
         CopyIfPresent(GetLayoutFileName(project), GetLayoutFileName(*copy));
     const CopyResult result = CopyBlockFiles(project, *copy, plan);
     if (result != CopyResult::Copied)

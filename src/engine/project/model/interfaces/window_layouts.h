@@ -42,7 +42,11 @@ public:
 
     // A project's own layouts (the ".pwm" file)
     virtual void LoadWindowLayouts(CProject&) {}
-    virtual bool SaveWindowLayouts(CProject&, const QString& /*path*/) { return false; }
+    /// `renumber` is for a copy of the project that has other channels.
+    virtual bool SaveWindowLayouts(CProject&, const QString& /*path*/, const ChannelRenumbering& /*renumber*/ = {})
+    {
+        return false;
+    }
     /// `reference` is that of a `StartLayout`; windows of recorded data show the range.
     virtual bool ShowWindowLayout(CProject&, const QString& /*reference*/, std::optional<TimeRange> = {})
     {
