@@ -244,6 +244,7 @@ TEST_F(Login, TheConfigurationThatADeletedUserHasOpenIsClosedBeforeTheNextLogin)
     user.OnDialog(AsAnna);
     ASSERT_TRUE(login.LoginAtStart(true));
     ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
+    program.Frame().showMinimized();
     anna.flags.Set(UserFlag::USER_DEACTIVATED);
     WriteTestUsers({anna});
     login.RequestLogout();
@@ -251,7 +252,7 @@ TEST_F(Login, TheConfigurationThatADeletedUserHasOpenIsClosedBeforeTheNextLogin)
         EXPECT_EQ(Connected<MainWindow>().FindOpenEditor(), OpenEditor::None);
         AsAdministrator(dialog);
     });
-    Idle(10);
+    Idle(0.5); // or he could still save it
     EXPECT_EQ(GetCurrentUserName(), "Administrator");
 }
 

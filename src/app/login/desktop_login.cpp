@@ -246,7 +246,8 @@ void DesktopLogin::CheckAutomaticLogout()
         ServeLogoutRequest();
     }
     const QWidget* frame = TheToolkitContext().mainFrame;
-    if ((!users->settings.autoLogout && !m_automaticLogout.IsUnderWay()) || (frame && frame->isMinimized()))
+    const bool isOff = !users->settings.autoLogout && !m_automaticLogout.IsUnderWay();
+    if (!m_automaticLogout.IsForced() && (isOff || (frame && frame->isMinimized())))
         return;
     if (m_automaticLogout.Check(users->settings.autoLogoutSeconds))
         Connected<MainWindow>().TriggerCommand(Cmd::Logout);
@@ -350,7 +351,7 @@ void DesktopLogin::ServeLogoutRequest()
     const bool stays = users->IsAdministratorLoggedIn() || users->session.directoryUser ||
                        (user && !user->flags.Has(UserFlag::USER_DEACTIVATED));
     if (!stays && IsConfigurationOpen())
-        m_automaticLogout.Begin(); // closes it first
+        m_automaticLogout.Force(); // closes it first
     else if (!stays)
         Logout();
 }

@@ -32,12 +32,13 @@ bool AutomaticLogout::Check(int idleSeconds)
         m_activityTime = std::min(m_activityTime, GetLocalTimeSeconds());
         if (GetLocalTimeSeconds() - m_activityTime <= idleSeconds)
             return false;
-        Begin();
+        m_phase = Phase::ClosingWindows;
+        m_deadline = now + StepSeconds;
     }
     AutoLogoutState() = AutoLogout::Expired;
 
     if (QWidget* window = NextWindow()) {
-        if (now - m_deadline > StepSeconds) {
+        if (now - m_deadline > StepSeconds || (m_forced && !m_refusals.contains(window))) {
             m_deadline = now;
             ++m_refusals[window];
             if (window->close())
@@ -47,21 +48,22 @@ bool AutomaticLogout::Check(int idleSeconds)
     }
     if (std::exchange(m_phase, Phase::LogoutPending) == Phase::ClosingWindows)
         m_deadline = now;
-    if (now - m_deadline <= StepSeconds)
+    if (now - m_deadline <= StepSeconds && !m_forced)
         return false;
     // A dialog that has not cancelled itself would be handed to the next user, with this one's rights.
     return ++m_dismissals > MaxDismissals || !DismissDialog();
 }
 
-void AutomaticLogout::Begin()
+void AutomaticLogout::Force()
 {
     m_phase = Phase::ClosingWindows;
-    m_deadline = GetPerformanceSeconds() + StepSeconds;
+    m_forced = true;
 }
 
 void AutomaticLogout::Reset()
 {
     m_phase = Phase::Idle;
+    m_forced = false;
     m_refusals.clear();
     m_dismissals = 0;
     NoteActivity();

@@ -13,8 +13,10 @@ public:
     void NoteActivity();
     /// One round; true when nothing is left to close and the logout is due.
     bool Check(int idleSeconds);
-    /// Without waiting for the desktop to be idle.
-    void Begin();
+    /// For a user who may do nothing any more: the next rounds wait neither for an idle desktop nor between the
+    /// windows.
+    void Force();
+    bool IsForced() const { return m_forced; }
     bool IsUnderWay() const { return m_phase != Phase::Idle; }
     void Reset();
 
@@ -28,6 +30,7 @@ private:
     QWidget* NextWindow() const;
 
     Phase m_phase = Phase::Idle;
+    bool m_forced = false;
     TimeValue m_activityTime = 0;
     double m_deadline = 0;
     QHash<const QWidget*, int> m_refusals;
