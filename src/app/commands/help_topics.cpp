@@ -15,9 +15,11 @@
 #include "features/project_editor/ui/math/texts.h"
 #include "features/project_editor/ui/project/texts.h"
 #include "features/settings_sheet/ui/texts.h"
+#include "features/thermal/texts.h"
 #include "features/trend/texts.h"
 #include "features/user_admin/ui/users/texts.h"
 #include "features/value_windows/ui/log/texts.h"
+#include "features/value_windows/ui/numeric/texts.h"
 #include "toolkit/bars/texts.h"
 #include "toolkit/menus/command_registry.h"
 #include "workbench/dialogs/texts.h"
@@ -33,8 +35,9 @@ void SetHelpTopics()
         {Cmd::NewSession, Cmd::LoadSession, Cmd::SessionConfiguration, Cmd::StartSession, Cmd::StopSession,
          Cmd::OpenBatchDatabase, Cmd::ConnectRemoteSession, Cmd::DisconnectRemoteSession, Cmd::ConvertToBatchFile});
     set(text::GridHelpTopic, {Cmd::NewProject, Cmd::ProjectConfiguration, Cmd::CreateSuccessor, Cmd::SaveAsTemplate});
-    set(text::RemoteProjectsTopic,
-        {Cmd::OpenFromServer, Cmd::LoadIntoServer, Cmd::StartupSnapshot, Cmd::KrsSettings, Cmd::SetTargetComputer});
+    set(text::RecordedDataTopic, {Cmd::OpenProject});
+    set(text::RemoteProjectsTopic, {Cmd::OpenFromServer, Cmd::LoadIntoServer, Cmd::StartupSnapshot, Cmd::KrsSettings,
+                                    Cmd::SetTargetComputer, Cmd::UnlockProject});
     set(text::TopicManagerWindow, {Cmd::SelectActiveProject, Cmd::OpenProjectList, Cmd::ManageProjectLists});
     set(text::AutoFileTopic, {Cmd::SelectRecord, Cmd::CompareAutoFiles});
     set(text::ImportTopic, {Cmd::ImportDeviceFormat, Cmd::DownloadMemory, Cmd::ImportMemoryCard});
@@ -46,9 +49,12 @@ void SetHelpTopics()
         {Cmd::SelectWindowLayout, Cmd::SaveWindowLayout, Cmd::DeleteWindowLayout, Cmd::WindowLayoutSettings,
          Cmd::SaveCommonLayout, Cmd::DeleteCommonLayout, Cmd::CommonLayoutSettings, Cmd::SelectMultiProjectLayout,
          Cmd::SaveMultiProjectLayout, Cmd::DeleteMultiProjectLayout});
-    set(text::PrintLayoutTopic, {Cmd::PrinterSetup, Cmd::PrintProcessWindow});
+    set(text::PrintLayoutTopic, {Cmd::PrintProcessWindow});
     set(text::TopicUsers, {Cmd::ChangePassword, Cmd::Logout});
 
+    set(text::NumericWindowTopic, {Cmd::RecordedText});
+    set(text::OfflineTrendTopic, {Cmd::StandardTrend, Cmd::AnalogDigitalTrend, Cmd::AlarmChannelTrend});
+    set(text::ZoneConfigurationTopic, {Cmd::RecordedImage, Cmd::ImageWindow, Cmd::ProfileWindow});
     set(text::TopicEventLog, {Cmd::EventLog, Cmd::LogUserEvent});
     set(text::TopicAlarmLog, {Cmd::ProjectAlarmLog, Cmd::GlobalAlarmLog, Cmd::AlarmActionLog});
     set(text::TopicAdminLog, {Cmd::AdministratorLog});
@@ -63,4 +69,6 @@ void SetHelpTopics()
     set(text::PolynomialsTopic, {Cmd::Polynomials});
     set(text::TimeMeasurementsTopic, {Cmd::RunTimeMeasurement});
     set(text::UserToolBarTopic, {Cmd::DefineToolBarScripts});
+    set(text::AutomationTopic, {Cmd::RunScript});
+    set(text::TroubleTopic, {Cmd::SystemInformation, Cmd::SystemReport, Cmd::SupportArchive});
 }

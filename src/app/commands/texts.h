@@ -16,6 +16,8 @@ inline constexpr Text RemoteProjectsTopic{24146, "remote"};
 inline constexpr Text ImportTopic{24147, "importing"};
 inline constexpr Text StartTopic{24148, "Start"};
 inline constexpr Text WindowLayoutsTopic{24149, "Window_layouts"};
+inline constexpr Text RecordedDataTopic{24153, "recorded-data"};
+inline constexpr Text TroubleTopic{24154, "Trouble"};
 inline constexpr Text CloseOnServerQuestion{3510, "Close remote project on daq server too?"};
 
 inline constexpr Text CloseAllOnServerQuestion{

@@ -7,15 +7,21 @@
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
 #include "common/system/system_info.h"
+#include "common/time/clock.h"
 
 #include <QProcess>
+#include <QScopeGuard>
 #include <QStandardPaths>
 #include <QUrl>
 
 #include <algorithm>
 #include <cerrno>
+#include <optional>
 
 namespace {
+
+/// Longer than a key that is held down takes to repeat itself.
+constexpr double RepeatSeconds = 1;
 
 int currentHelpTopic = 0;
 
@@ -47,6 +53,11 @@ QString ManualPath()
 
 void OpenManualAtTopic(int topic)
 {
+    static std::optional<double> lastRequest;
+    const QScopeGuard noteRequest([] { lastRequest = GetPerformanceSeconds(); });
+    if (lastRequest && GetPerformanceSeconds() - *lastRequest < RepeatSeconds)
+        return;
+
     const int shownTopic = currentHelpTopic != 0 ? currentHelpTopic : topic;
     const QString destination = shownTopic != 0 ? LoadResourceText(shownTopic) : QString();
     if (shownTopic != 0 && destination.isEmpty())

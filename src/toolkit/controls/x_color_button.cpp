@@ -1,6 +1,6 @@
 #include "toolkit/controls/x_color_button.h"
 
-#include "toolkit/dialogs/auto_logout.h"
+#include "toolkit/dialogs/qt_dialogs.h"
 #include "toolkit/style/control_colours.h"
 #include "toolkit/style/control_look.h"
 
@@ -51,7 +51,7 @@ void XColorButton::OnClicked()
     QColorDialog dialog(window());
     dialog.setOption(QColorDialog::DontUseNativeDialog);
     dialog.setCurrentColor(m_colour);
-    CancelAtAutoLogout(dialog);
+    AdoptQtDialog(dialog);
     dialog.exec();
     const QColor chosen = dialog.selectedColor();
     for (int index = 0; index < customCount; ++index)

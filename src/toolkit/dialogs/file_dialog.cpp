@@ -8,9 +8,8 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/users.h"
-#include "toolkit/dialogs/auto_logout.h"
+#include "toolkit/dialogs/qt_dialogs.h"
 #include "toolkit/dialogs/texts.h"
-#include "toolkit/menus/command_registry.h"
 #include "toolkit/style/toolkit_context.h"
 
 #include <QAbstractButton>
@@ -21,7 +20,6 @@
 #include <QHeaderView>
 #include <QLocale>
 #include <QRegularExpression>
-#include <QShortcut>
 #include <QTreeView>
 
 namespace {
@@ -164,8 +162,7 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
     dialog.setDefaultSuffix(Extensions(prompt).value(0));
     dialog.setDirectory(ToNativePath(MakeAbsolutePath(StartFolder(prompt))));
     dialog.selectFile(QString(prompt.initialName).replace('\\', '/'));
-    CancelAtAutoLogout(dialog);
-    new QShortcut(Qt::Key_F1, &dialog, [] { TheCommandRegistry().OpenHelpOnRunning(); });
+    AdoptQtDialog(dialog);
     // Somebody else may log in meanwhile, and must not finish what the first user began.
     const LoginInfo user = GetLoginInfo();
     if (dialog.exec() != QDialog::Accepted || (GetLoginInfo() != user && !HasFullAccess()))

@@ -19,6 +19,8 @@ namespace {
 
 constexpr std::chrono::milliseconds LogoutCheckPeriod{1000};
 constexpr int GapAboveButtons = 12;
+/// With the icon, as usual window managers have them.
+constexpr int WidthOfTitleButtons = 120;
 
 QList<QWidget*> TabStopsIn(const QWidget& area)
 {
@@ -237,7 +239,8 @@ void XDialog::SizeAndCentre()
     if (sized) {
         resize(size().boundedTo(room));
     } else {
-        QSize wanted = sizeHint().expandedTo(m_initialSize).boundedTo(room);
+        const int titleWidth = fontMetrics().horizontalAdvance(windowTitle()) + WidthOfTitleButtons;
+        QSize wanted = sizeHint().expandedTo(m_initialSize).expandedTo({titleWidth, 0}).boundedTo(room);
         if (hasHeightForWidth())
             wanted.setHeight(std::max(heightForWidth(wanted.width()), m_initialSize.height()));
         resize(wanted.boundedTo(room));

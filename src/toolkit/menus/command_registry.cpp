@@ -5,6 +5,7 @@
 #include "common/system/thread_rules.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/menus/command_ids.h"
+#include "toolkit/menus/help_topic.h"
 #include "toolkit/menus/running_command.h"
 
 #include <QAction>
@@ -47,6 +48,13 @@ void Present(QAction& action, const CommandInfo& info)
     action.setIcon(info.icon);
     action.setToolTip(info.toolTip.isEmpty() ? PlainCaption(info.caption) : info.toolTip);
     action.setStatusTip(info.statusTip);
+}
+
+int TopicOfBar(const QWidget* widget)
+{
+    while (widget && !widget->property(HelpTopicProperty).isValid())
+        widget = widget->parentWidget();
+    return widget ? widget->property(HelpTopicProperty).toInt() : 0;
 }
 
 /// The window's function, else the application's.
@@ -120,7 +128,10 @@ bool CommandRegistry::Execute(CommandId id, const CommandSet* window)
         return false;
     // A copy, because the handler may close the window that owns it.
     const CommandHandler handler = *Route(&CommandSet::FindHandler, id, window, m_application);
-    const QScopedValueRollback running(m_running, std::optional(window && window->FindHandler(id) ? 0 : id));
+    std::optional<CommandId> running = id;
+    if (window && window->FindHandler(id))
+        running = window == m_activeSet ? std::optional(0) : std::nullopt; // else it is a docking bar's
+    const QScopedValueRollback marked(m_running, running);
     handler();
     return true;
 }
@@ -131,7 +142,7 @@ void CommandRegistry::OpenHelpOnRunning()
     const QWidget* focus = m_mainWindow && !m_running ? m_mainWindow->focusWidget() : nullptr;
     const bool besideWindows = focus && !(TheMDIClient() && TheMDIClient()->isAncestorOf(focus)); // as in a docking bar
     if (running || besideWindows || CurrentHelpTopic() != 0 || !Execute(Cmd::Help))
-        OpenManualAtTopic(running ? running->helpTopic : 0);
+        OpenManualAtTopic(running ? running->helpTopic : TopicOfBar(focus));
 }
 
 QAction* CommandRegistry::Action(CommandId id)

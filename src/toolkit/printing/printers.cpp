@@ -9,7 +9,8 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/settings/startup/startup_settings.h"
-#include "toolkit/dialogs/auto_logout.h"
+#include "toolkit/dialogs/qt_dialogs.h"
+#include "toolkit/printing/texts.h"
 #include "toolkit/style/toolkit_context.h"
 
 #include <QDialogButtonBox>
@@ -70,7 +71,7 @@ bool Printers::SelectPrinter(QPrinter& printer, bool useDefaults)
     // Also without a printer: the dialog can write a PDF file.
     QPrintDialog dialog(&printer, DialogOwner());
     dialog.setOption(QAbstractPrintDialog::PrintPageRange, false);
-    CancelAtAutoLogout(dialog);
+    AdoptQtDialog(dialog, text::PrintingTopic.id);
     return dialog.exec() == QDialog::Accepted;
 }
 
@@ -93,7 +94,7 @@ void Printers::DoPrinterSetup(QWidget* parent)
     dialog.setWindowTitle("Printer setup");
     if (const auto* buttons = dialog.findChild<QDialogButtonBox*>())
         buttons->button(QDialogButtonBox::Ok)->setText(LoadResourceText(text::Ok));
-    CancelAtAutoLogout(dialog);
+    AdoptQtDialog(dialog, text::PrintingTopic.id);
     if (dialog.exec() != QDialog::Accepted)
         return;
     ApplicationPrinter() = PrinterSettings::From(printer);

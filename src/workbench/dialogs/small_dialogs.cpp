@@ -3,7 +3,7 @@
 #include "common/format.h"
 #include "common/numbers/number_text.h"
 #include "engine/settings/files/file_selection.h"
-#include "toolkit/dialogs/auto_logout.h"
+#include "toolkit/dialogs/qt_dialogs.h"
 #include "toolkit/paint/fonts.h"
 #include "toolkit/paint/qt_geometry.h"
 #include "toolkit/style/toolkit_context.h"
@@ -42,7 +42,7 @@ void AddHeadLine(Form form, int id, const UiText& label, QString& variable)
 
 DialogColor::DialogColor(Color initial, QWidget* parent) : QColorDialog(ToQColor(initial), DialogOwner(parent))
 {
-    CancelAtAutoLogout(*this);
+    AdoptQtDialog(*this);
 }
 
 Color DialogColor::GetColor() const
@@ -110,7 +110,7 @@ DialogWindowSettings::DialogWindowSettings(QWidget* parent) : XDialog("Head line
 void DialogWindowSettings::OnFont()
 {
     QFontDialog dialog(MakeFont(headFont), this);
-    CancelAtAutoLogout(dialog);
+    AdoptQtDialog(dialog);
     if (dialog.exec() == QDialog::Accepted)
         headFont = ToLogicalFont(dialog.selectedFont(), logicalDpiY());
 }

@@ -82,13 +82,17 @@ TEST(ProgramFolders, TheLocalFolderIsCreatedOnlyWhenConfirmed)
 
 TEST(Manual, OpensAtTheTopicOfTheOpenDialog)
 {
+    TestClock clock;
     ScriptedPrompts prompts;
     qputenv("PATH", TestFolder().toUtf8());
     SetProgramFolders({.program = TestFolder()});
     OpenManualAtTopic(0);
     EXPECT_TRUE(prompts.shown.join("").endsWith("zelk9e.pdf")); // it is missing
     WriteTestFile(TestPath("zelk9e.pdf"), "%PDF");
+    clock.Advance(2);
     OpenManualAtTopic(0);
+    OpenManualAtTopic(0); // the key is held down
+    clock.Advance(2);
     SetCurrentHelpTopic(999'999);
     OpenManualAtTopic(0);
     EXPECT_EQ(prompts.opened, QStringList{TestPath("zelk9e.pdf")});
@@ -110,7 +114,9 @@ TEST(Manual, HasAPlaceForEveryHelpTopic)
     const QString places = QString::fromUtf8(reader.readAllStandardOutput());
     std::vector<int> topics(78);
     std::iota(topics.begin(), topics.end(), 3393);
-    for (const int topic : {3500, 3834, 3843, 3848, 24140, 24141, 24142, 24143})
+    for (const int topic : {3500, 3834, 3843, 3848})
+        topics.push_back(topic);
+    for (int topic = 24140; topic <= 24155; ++topic)
         topics.push_back(topic);
     for (const int topic : topics) {
         const QString name = LoadResourceText(topic);

@@ -7,8 +7,10 @@
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
 #include "features/batch/session/batch_manager.h"
+#include "features/batch/texts.h"
 #include "toolkit/controls/control_id.h"
 #include "toolkit/controls/x_button.h"
+#include "toolkit/menus/help_topic.h"
 #include "toolkit/paint/qt_geometry.h"
 #include "toolkit/style/icons.h"
 
@@ -69,6 +71,7 @@ BatchControlView::BatchControlView(QMainWindow& mainFrame)
     m_table->setSelectionMode(QAbstractItemView::NoSelection);
     m_table->setWordWrap(false);
     setWidget(m_table);
+    setProperty(HelpTopicProperty, text::BatchFilesTopic.id);
     hide();
     m_timer.callOnTimeout([this] { UpdateUnit(AllUnits); });
 }

@@ -14,9 +14,11 @@
 #include "engine/settings/users/users.h"
 #include "features/batch/database/display_filter.h"
 #include "features/batch/file/batch_project.h"
+#include "features/batch/texts.h"
 #include "features/batch/ui/batch_export.h"
 #include "features/window_layouts/project_window_manager.h"
 #include "toolkit/controls/control_id.h"
+#include "toolkit/menus/help_topic.h"
 #include "toolkit/style/icons.h"
 #include "workbench/dialogs/texts.h"
 #include "workbench/main/graph_window_options.h"
@@ -119,6 +121,7 @@ BatchDatabaseView::BatchDatabaseView(QMainWindow& mainFrame)
     m_splitter->setChildrenCollapsible(false);
     setWidget(m_splitter);
     setMaximumWidth(MaximumBarWidth);
+    setProperty(HelpTopicProperty, text::BatchFilesTopic.id);
     hide();
 
     connect(m_tree, &QTreeWidget::currentItemChanged, this, [this] { FillList(); });

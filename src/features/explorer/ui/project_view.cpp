@@ -17,10 +17,12 @@
 #include "engine/settings/startup/last_settings.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/texts.h"
+#include "features/acquisition_manager/ui/texts.h"
 #include "features/explorer/ui/pv_nodes.h"
 #include "features/explorer/ui/pv_tree.h"
 #include "features/explorer/ui/texts.h"
 #include "toolkit/controls/control_id.h"
+#include "toolkit/menus/help_topic.h"
 #include "toolkit/style/toolkit_context.h"
 #include "toolkit/trees/tree_paths.h"
 #include "workbench/texts.h"
@@ -73,6 +75,7 @@ ProjectView::ProjectView(QMainWindow& mainFrame)
     SetControlId(*m_tree, IdTree);
     setWidget(m_tree);
     setMaximumWidth(MaximumWidth);
+    setProperty(HelpTopicProperty, text::TopicManagerWindow.id);
     hide();
     m_tree->onArranged = [this] {
         StoreSettings();

@@ -7,6 +7,7 @@
 #include "engine/settings/startup/last_settings.h"
 #include "engine/settings/users/user_records.h"
 #include "engine/settings/users/users.h"
+#include "features/user_admin/ui/users/texts.h"
 #include "platform/process.h"
 #include "platform/stop_signal.h"
 
@@ -38,6 +39,7 @@ bool HasOption(LoginOption option)
 LoginDialog::LoginDialog() : XDialog(Caption), m_watchTimer(new QTimer(this))
 {
     autoClose = false;
+    SetHelpContext(text::TopicAdmin.id);
     SetInitialSize(DialogWidth);
     const auto isOpen = [this] { return !locked; };
     const auto asksForId = [] { return !HasOption(LoginOption::LOGIN_HIDE_USER_ID); };
