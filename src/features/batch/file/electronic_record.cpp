@@ -17,8 +17,8 @@
 #include "engine/hooks/print_queue.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/model/project.h"
-#include "engine/project/model/state/remote_state.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/settings/messages/messages.h"
 #include "features/batch/batch_scripts.h"
@@ -111,7 +111,7 @@ BatchFileInfo MakeRecord(CProject& project, const ElectronicRecordRule& rule, co
 void DeleteSources(CProject& project, const QString& dataFile, const PackedBatch& packed)
 {
     const bool isRecording =
-        project.remote.runsOnServer || (project.IsMeasuring() && IsSamePath(dataFile, project.files.onlineDataFile));
+        IsRecordedElsewhere(project) || (project.IsMeasuring() && IsSamePath(dataFile, project.files.onlineDataFile));
     if (isRecording || packed.dataSize != GetFileSize64(dataFile))
         return;
     if (!Connected<AutomaticExport>().DeleteAfterExport(dataFile, {dataFile, MakeDeviceDataFileName(dataFile)}))

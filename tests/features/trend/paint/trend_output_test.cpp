@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/files/files.h"
+#include "common/files/paths.h"
 #include "common/numbers/bit_buffer.h"
 #include "common/prompts.h"
 #include "features/trend/paint/interaction/graph_cursors.h"
@@ -265,6 +266,12 @@ TEST_F(TrendOutput, DeletesTheFileOnlyAfterItWasPrinted)
     EXPECT_FALSE(PrintTrendJob(*project, request, broken));
     EXPECT_TRUE(FileExists(dataFile));
     QPdfWriter pdf(TestPath("trend.pdf"));
+    {
+        const File recorder = OpenFileShared(TestPath(QString(".%1.lock").arg(GetFileBaseName(project->files.path))),
+                                             OpenMode::OpenOrCreate, Share::DenyAll);
+        EXPECT_TRUE(PrintTrendJob(*project, request, pdf));
+        EXPECT_TRUE(FileExists(dataFile)) << "the service is writing it";
+    }
     EXPECT_TRUE(PrintTrendJob(*project, request, pdf));
     EXPECT_FALSE(FileExists(dataFile));
 }

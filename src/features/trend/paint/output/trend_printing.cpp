@@ -12,6 +12,7 @@
 #include "common/time/time_text.h"
 #include "engine/project/change/channel_watch.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/model/channels/trend_channel_display.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
@@ -232,7 +233,8 @@ bool PrintTrend(GraphState& state, QPagedPaintDevice& printer, const PageLayout*
 void DeletePrintedFile(GraphState& state)
 {
     CProject& project = state.project;
-    const bool beingWritten = project.IsMeasuring() && IsSamePath(state.currentFile, project.files.onlineDataFile);
+    const bool beingWritten = IsRecordedElsewhere(project) ||
+                              (project.IsMeasuring() && IsSamePath(state.currentFile, project.files.onlineDataFile));
     // A printed section is not the file.
     if (!state.deleteAfterPrint || beingWritten || state.timeRangeMode != 0 || RemoveFile(state.currentFile) != FILE_OK)
         return;
