@@ -157,6 +157,16 @@ TEST_F(Core, AClientCanChangeNoStoredChannelsOnceThereAreData)
     EXPECT_EQ(project.channels.Count(), channels);
     send([](ChannelList& sent) { sent[0].settings.tag = "Inlet"; });
     EXPECT_EQ(project.channels[0].settings.tag, "Inlet");
+
+    // Made here since the client opened the project.
+    project.settings.dynamicAlarmFiles.emplace_back().name = "Cure";
+    project.settings.zeroMeasurement.records = {{1000, "Cold"}};
+    project.settings.zeroMeasurement.selected = 0;
+    send([](ChannelList& sent) { sent[0].settings.tag = "Outlet"; });
+    EXPECT_EQ(project.channels[0].settings.tag, "Outlet");
+    EXPECT_EQ(project.settings.dynamicAlarmFiles.size(), 1u);
+    EXPECT_EQ(project.settings.zeroMeasurement.records.size(), 1u);
+    EXPECT_EQ(project.settings.zeroMeasurement.selected, 0);
 }
 
 TEST_F(Core, TheDialogOfAQueuedCommandHoldsUpNeitherScansNorPosting)

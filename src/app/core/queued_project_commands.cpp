@@ -153,6 +153,7 @@ ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
     if (!received)
         return ReloadResult::Unreadable;
     received->settings.origin = project.settings.origin;
+    KeepOwnLists(project.settings, received->settings);
     received->files.path = project.files.path.Get();
     InitMath(*received, true);
     PresetIntervalClass(*received);

@@ -1,8 +1,7 @@
 #include "features/project_editor/document_changes.h"
 
+#include "engine/project/change/take_over.h"
 #include "features/project_editor/config_session.h"
-
-#include <algorithm>
 
 namespace {
 
@@ -15,8 +14,7 @@ public:
 
     void FollowAll()
     {
-        FollowBands();
-        FollowZeroMeasurement();
+        FollowChoices();
         FollowDescription();
         Follow(&ProjectSettings::onlineLayout);
         Follow(&ProjectSettings::offlineLayout);
@@ -43,34 +41,13 @@ private:
         Follow(m_edited.*setting, m_before.*setting, m_now.*setting);
     }
 
-    /// A configuration only chooses among the bands.
-    void FollowBands()
+    void FollowChoices()
     {
+        KeepOwnLists(m_now, m_edited);
         AlarmSettings& alarms = m_edited.alarms;
-        const auto nameOfChosen = [](const ProjectSettings& settings) {
-            const auto index = static_cast<std::size_t>(settings.alarms.dynamicAlarmFileIndex);
-            return index < settings.dynamicAlarmFiles.size() ? settings.dynamicAlarmFiles[index].name : QString();
-        };
-        const QString chosen = nameOfChosen(m_edited);
-        const bool choosesOther = chosen != nameOfChosen(m_before);
-        const auto found = std::ranges::find(m_now.dynamicAlarmFiles, chosen, &DAFInfo::name);
-
-        m_edited.dynamicAlarmFiles = m_now.dynamicAlarmFiles;
         Follow(alarms.useDynamicAlarmFile, m_before.alarms.useDynamicAlarmFile, m_now.alarms.useDynamicAlarmFile);
-        alarms.dynamicAlarmFileIndex = choosesOther && found != m_now.dynamicAlarmFiles.end()
-                                           ? static_cast<int>(found - m_now.dynamicAlarmFiles.begin())
-                                           : m_now.alarms.dynamicAlarmFileIndex;
-        if (m_now.dynamicAlarmFiles.empty())
-            alarms.useDynamicAlarmFile = false;
-    }
-
-    void FollowZeroMeasurement()
-    {
-        const int chosen = m_edited.zeroMeasurement.selected;
-        const bool choosesOther = chosen != m_before.zeroMeasurement.selected;
-        m_edited.zeroMeasurement = m_now.zeroMeasurement;
-        if (choosesOther && chosen < std::ssize(m_now.zeroMeasurement.records))
-            m_edited.zeroMeasurement.selected = chosen;
+        Follow(alarms.dynamicAlarmFileIndex, m_before.alarms.dynamicAlarmFileIndex, m_now.alarms.dynamicAlarmFileIndex);
+        Follow(m_edited.zeroMeasurement.selected, m_before.zeroMeasurement.selected, m_now.zeroMeasurement.selected);
     }
 
     void FollowDescription()

@@ -295,6 +295,23 @@ void WaitUntilUnused(const CProject& project)
         SleepMilliseconds(1);
 }
 
+void KeepOwnLists(const ProjectSettings& project, ProjectSettings& configuration)
+{
+    const bool knowsBands = std::ranges::equal(project.dynamicAlarmFiles, configuration.dynamicAlarmFiles, {},
+                                               &DAFInfo::name, &DAFInfo::name);
+    configuration.dynamicAlarmFiles = project.dynamicAlarmFiles;
+    if (!knowsBands) {
+        configuration.alarms.useDynamicAlarmFile = project.alarms.useDynamicAlarmFile;
+        configuration.alarms.dynamicAlarmFileIndex = project.alarms.dynamicAlarmFileIndex;
+    }
+
+    const int selected = configuration.zeroMeasurement.selected;
+    const bool knowsReferences = configuration.zeroMeasurement.records.size() == project.zeroMeasurement.records.size();
+    configuration.zeroMeasurement = project.zeroMeasurement;
+    if (knowsReferences)
+        configuration.zeroMeasurement.selected = selected;
+}
+
 bool FitsRecordedData(const CProject& project, const CProject& configuration)
 {
     return !(project.HasRecordedData() || project.IsMeasuring()) || CanReadBlocksOf(project, configuration);

@@ -10,6 +10,7 @@
 
 class ChannelList;
 class CProject;
+struct ProjectSettings;
 struct ScreenDesign;
 struct Channel;
 
@@ -32,6 +33,10 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
 /// released, inputs are found again, and changed device levels are sent. Gives the result of `StartAddedDevices`;
 /// after a failure nothing has changed.
 StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode);
+
+/// Alarm bands and reference measurements are made and deleted in the project itself; a configuration only chooses
+/// among them. One that was made before such a change gets the lists as they are now, and what the project has chosen.
+void KeepOwnLists(const ProjectSettings& project, ProjectSettings& configuration);
 
 /// Whether what the project has recorded stays readable with the configuration.
 bool FitsRecordedData(const CProject& project, const CProject& configuration);
