@@ -25,11 +25,9 @@
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
-
-/// On a busy computer the program can take long.
-constexpr std::chrono::minutes Patience{2};
 constexpr std::chrono::milliseconds Period{10};
+/// Counted, not timed: on a busy computer the program takes longer for each. That is ten times what any request needs.
+constexpr int MostAttempts = 2000;
 
 QMainWindow* MainWindow()
 {
@@ -115,7 +113,7 @@ private:
         if (m_received.endsWith('\n')) {
             m_request = QString::fromUtf8(m_received.chopped(1)).split('\t');
             m_received.clear();
-            m_deadline = Clock::now() + Patience;
+            m_attempts = 0;
         }
     }
 
@@ -125,7 +123,7 @@ private:
         // opened their dialog.
         if (QThread::currentThread()->loopLevel() == 0 || m_request.isEmpty() ||
             Serve(m_request[0], m_request.value(1), m_request.value(2), m_request.value(3)) ||
-            Clock::now() < m_deadline)
+            ++m_attempts < MostAttempts)
             return;
         QStringList found;
         for (const QWidget* window : OpenWindows())
@@ -234,7 +232,7 @@ private:
     QTimer m_timer;
     QByteArray m_received;
     QStringList m_request;
-    Clock::time_point m_deadline;
+    int m_attempts = 0;
 };
 
 } // namespace
