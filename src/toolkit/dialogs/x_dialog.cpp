@@ -239,7 +239,9 @@ void XDialog::SizeAndCentre()
     if (sized) {
         resize(size().boundedTo(room));
     } else {
-        const int titleWidth = fontMetrics().horizontalAdvance(windowTitle()) + WidthOfTitleButtons;
+        QFont titleFont = font();
+        titleFont.setBold(true);
+        const int titleWidth = QFontMetrics(titleFont).horizontalAdvance(windowTitle()) + WidthOfTitleButtons;
         QSize wanted = sizeHint().expandedTo(m_initialSize).expandedTo({titleWidth, 0}).boundedTo(room);
         if (hasHeightForWidth())
             wanted.setHeight(std::max(heightForWidth(wanted.width()), m_initialSize.height()));
