@@ -19,9 +19,11 @@ public:
     int NumberNow(const AlarmHistoryListInfo& alarm);
 
 private:
-    /// Input and tag.
+    /// The input, and the tag or, without one, the comment. All math channels have the same input.
     using Label = std::pair<QString, QString>;
 
+    static Label MakeLabel(QString input, const QString& tag, const QString& comment);
+
     std::vector<Label> m_labels;
-    QMultiHash<Label, int> m_numbers; ///< filled once some alarm needs it
+    QHash<Label, std::vector<int>> m_numbers; ///< ascending; filled once some alarm needs it
 };

@@ -4,9 +4,11 @@
 #include "engine/project/alarms/alarm_colors.h"
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/alarms/alarm_periods.h"
+#include "engine/project/alarms/logged_channels.h"
 #include "engine/project/file/file_names.h"
 #include "support/alarm_rig.h"
 #include "support/qt_printers.h"
+#include "support/test_project.h"
 
 #include <gtest/gtest.h>
 
@@ -134,6 +136,29 @@ TEST(AlarmColors, RecordedAlarmsStayWithTheirChannelsWhenThoseGetOtherNumbers)
     const RecordedColorQuery query{.recorded = {Start + 15}, .intervals = &intervals};
     for (const auto& [position, level] : {std::pair{0, -1}, {1, 0}, {2, -1}})
         EXPECT_EQ(GetChannelAlarmColor(*rig.project, rig.project->channels[position], query).level, level) << position;
+}
+
+TEST(AlarmColors, AnAlarmIsGivenToTheChannelThatHadItAlsoWhenOthersAreCalledAlike)
+{
+    struct Names {
+        QString input, tag, comment;
+    };
+    const auto find = [](const std::vector<Names>& present, int number, const Names& logged) {
+        const auto project = MakeTestProject(static_cast<int>(present.size()));
+        for (std::size_t position = 0; position < present.size(); ++position) {
+            ChannelSettings& settings = project->channels[position].settings;
+            std::tie(settings.inputName, settings.tag, settings.comment) =
+                std::tie(present[position].input, present[position].tag, present[position].comment);
+        }
+        return LoggedChannels(*project).NumberNow(
+            {.channel = number, .channelName = logged.input, .tag = logged.tag, .channelComment = logged.comment});
+    };
+    EXPECT_EQ(find({{"1", "Oven"}, {"2"}, {"1"}}, 1, {"1"}), 1) << "it got a tag, the other is a second device's";
+    EXPECT_EQ(find({{"0"}, {"1", "Oven"}}, 1, {"1"}), 2) << "it got a tag and another number";
+    EXPECT_EQ(find({{"0"}, {"M", "", "Sum"}, {"M", "", "Mean"}}, 2, {"M", "", "Mean"}), 3) << "the comment tells";
+    EXPECT_EQ(find({{"M", "", "Total"}, {"M"}}, 1, {"M", "", "Sum"}), 1) << "it got another comment";
+    EXPECT_EQ(find({{"1 ", "", "Sum"}}, 1, {"1"}), 1) << "the file drops the blank";
+    EXPECT_EQ(find({{"1", "Oven"}, {"2", "Pump"}}, 2, {"3", "Valve"}), 0) << "it was removed";
 }
 
 } // namespace
