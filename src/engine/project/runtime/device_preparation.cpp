@@ -46,18 +46,29 @@ public:
     {
         if (!IsConfiguredDevice(device))
             return -1;
+        const std::vector<DeviceChannelInfo>& inputs = GetDevice(device).channelInfo;
         const auto [place, added] = m_tables.try_emplace(device);
+        auto& [inputOfName, next] = place->second;
         if (added) {
-            const std::vector<DeviceChannelInfo>& table = GetDevice(device).channelInfo;
-            place->second.reserve(static_cast<qsizetype>(table.size()));
-            for (int input = static_cast<int>(table.size()) - 1; input >= 0; --input)
-                place->second.insert(table[input].name, input);
+            inputOfName.reserve(std::ssize(inputs));
+            for (int input = static_cast<int>(inputs.size()) - 1; input >= 0; --input)
+                inputOfName.insert(inputs[input].name, input);
         }
-        return place->second.value(name, -1);
+        // Mostly, the channels stand in the order of the inputs.
+        const bool unique = inputOfName.size() == std::ssize(inputs);
+        const int found =
+            unique && next < std::ssize(inputs) && inputs[next].name == name ? next : inputOfName.value(name, -1);
+        next = found + 1;
+        return found;
     }
 
 private:
-    std::map<int, QHash<QString, int>> m_tables;
+    struct Table {
+        QHash<QString, int> inputOfName;
+        int next = 0; ///< the one after that which was found last
+    };
+
+    std::map<int, Table> m_tables;
 };
 
 std::vector<int> ChosenDevices(const CProject& project, int device)

@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <ranges>
 #include <utility>
 
 namespace {
@@ -204,17 +205,16 @@ void AssignMissingIds(CProject& project)
 
 std::vector<Channel*> BlockOrder(CProject& project, const SlotTable& table)
 {
-    std::vector<Channel*> order;
+    const bool byId = project.settings.format.indexMode == IndexMode::ByUniqueId;
+    std::vector<std::pair<int, Channel*>> sorted;
+    sorted.reserve(project.channels.Count());
     for (Channel& channel : project.channels) {
         if (channel.IsStored())
-            order.push_back(&channel);
+            sorted.emplace_back(byId ? channel.settings.uniqueId : table.Find(DeviceOf(channel)), &channel);
     }
-    const bool byId = project.settings.format.indexMode == IndexMode::ByUniqueId;
-    const auto key = [&](const Channel* channel) {
-        return byId ? channel->settings.uniqueId : table.Find(DeviceOf(*channel));
-    };
-    std::stable_sort(order.begin(), order.end(), [&](const Channel* a, const Channel* b) { return key(a) < key(b); });
-    return order;
+    std::ranges::stable_sort(sorted, {}, &std::pair<int, Channel*>::first);
+    const auto channels = std::views::values(sorted);
+    return {channels.begin(), channels.end()};
 }
 
 void StoreBlockLayout(CProject& project, std::vector<Channel*> order)

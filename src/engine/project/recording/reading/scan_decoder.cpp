@@ -42,6 +42,7 @@ ScanDecoder::ScanDecoder(CProject& project, std::span<const int> positions, bool
         evaluate && (Connected<PluginHooks>().HasValueHook() || std::ranges::any_of(project.channels, needsEvaluation));
 
     // A formula may refer to any channel.
+    m_sources.reserve(m_evaluates || positions.empty() ? wanted.size() : positions.size());
     for (const Channel& channel : project.channels) {
         const int position = channel.number - 1;
         if (!channel.IsStored() || !(m_evaluates || wanted[position]))

@@ -34,6 +34,7 @@ RecordedAlarms::RecordedAlarms(CProject& project, std::span<const int> positions
 {
     if (history)
         MarkEmptyAlarmIntervals(*history);
+    m_watches.reserve(positions.size());
     for (const int position : positions) {
         if (!history) {
             m_watches.push_back(WatchLimits(project.channels[position]));

@@ -12,6 +12,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/lifecycle/project_prompts.h"
+#include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -32,7 +33,6 @@
 #include "workbench/groups/group_manager.h"
 
 #include <QScrollBar>
-#include <QStringBuilder>
 #include <QWheelEvent>
 
 #include <algorithm>
@@ -48,21 +48,6 @@ constexpr QColor TimeGrey{0x80, 0x80, 0x80};
 QFont TableFont()
 {
     return MakeFont("Verdana", FontHeight, ThinWeight);
-}
-
-/// For each channel, a text that tells where its values come from.
-QStringList ChannelSources(const CProject& project)
-{
-    QStringList sources;
-    sources.reserve(project.channels.Count());
-    // Not `Format`, which takes too long for thousands of channels.
-    for (const Channel& channel : project.channels) {
-        const ChannelSettings& settings = channel.settings;
-        sources += QString::number(static_cast<int>(settings.deviceType)) % u'\n' %
-                   QString::number(settings.specifier) % u'\n' % (channel.IsStored() ? settings.inputName : QString()) %
-                   u'\n' % settings.formula;
-    }
-    return sources;
 }
 
 } // namespace
@@ -240,19 +225,34 @@ void StatisticView::FillGroupTree(const QString& path, const std::vector<int>& c
     };
 }
 
+std::vector<StatisticView::ChannelSource> StatisticView::ChannelSources(const CProject& project)
+{
+    std::vector<ChannelSource> sources;
+    sources.reserve(project.channels.Count());
+    for (const Channel& channel : project.channels) {
+        const ChannelSettings& settings = channel.settings;
+        sources.push_back({DeviceOf(channel), channel.IsStored() ? settings.inputName : QString(), settings.formula});
+    }
+    return sources;
+}
+
 void StatisticView::MatchResultsToChannels()
 {
-    const QStringList before = std::exchange(m_resultSources, ChannelSources(*m_project));
+    const std::vector<ChannelSource> before = std::exchange(m_resultSources, ChannelSources(*m_project));
+    if (m_resultSources == before && m_job.results.size() == before.size())
+        return;
     // Of channels that are alike, the first gets the first result.
     constexpr qsizetype None = -1;
-    QHash<QString, qsizetype> places;
+    QHash<ChannelSource, qsizetype> places;
+    places.reserve(std::ssize(before));
     std::vector<qsizetype> nextAlike(std::min<std::size_t>(before.size(), m_job.results.size()));
     for (qsizetype position = std::ssize(nextAlike) - 1; position >= 0; --position) {
         nextAlike[position] = places.value(before[position], None);
         places.insert(before[position], position);
     }
     std::vector<ChannelStatistic> results;
-    for (const QString& source : std::as_const(m_resultSources)) {
+    results.reserve(m_resultSources.size());
+    for (const ChannelSource& source : m_resultSources) {
         const auto place = places.find(source);
         const bool known = place != places.end() && *place != None;
         results.push_back(known ? m_job.results[*place] : ChannelStatistic());

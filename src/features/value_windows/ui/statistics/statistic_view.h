@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/devices/table/device_types.h"
 #include "engine/project/windows/stat_view_settings.h"
 #include "features/analysis/statistics/statistic_job.h"
 #include "toolkit/frames/x_view.h"
@@ -42,6 +43,21 @@ private:
     void ExportStatistics();
     void PrintShownChannels();
 
+    /// Where the values of a channel come from.
+    struct ChannelSource {
+        DeviceId device;
+        QString inputName; ///< empty for a math channel
+        QString formula;
+
+        bool operator==(const ChannelSource&) const = default;
+        friend std::size_t qHash(const ChannelSource& source, std::size_t seed)
+        {
+            return qHashMulti(seed, static_cast<int>(source.device.type), source.device.specifier, source.inputName,
+                              source.formula);
+        }
+    };
+    static std::vector<ChannelSource> ChannelSources(const CProject& project);
+
     /// Gives each channel its own result again after channels were inserted or removed, and none to a changed one.
     void MatchResultsToChannels();
 
@@ -56,7 +72,7 @@ private:
     /// A closed window waits for the event loop to delete it, and must not outlive its project meanwhile.
     const std::shared_ptr<CProject> m_project;
     MultiFramePrintJob m_job;
-    QStringList m_resultSources; ///< what each result of the job was computed from
+    std::vector<ChannelSource> m_resultSources; ///< what each result of the job was computed from
     const QString m_dataFile;
     PageLayoutPtr m_printLayout;
     bool m_filterActive = false;

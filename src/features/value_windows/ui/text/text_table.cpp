@@ -63,19 +63,23 @@ void DrawLineBackgrounds(QPainter& painter, const QRect& area, int lines)
 void TextTable::RebuildChannelList(const std::vector<std::uint8_t>* selection)
 {
     m_positions.clear();
-    m_numberWidth = m_longestTag = m_longestComment = m_decimals = 0;
+    m_longestTag = m_longestComment = m_decimals = 0;
     m_nameWidth = MinNameWidth;
+    int largestNumber = 0;
     for (const Channel* channel : SortedChannels(m_project)) {
         const int position = channel->number - 1;
         if (!channel->settings.display.Has(DisplayFlag::Text) || (selection && !TestBit(*selection, position)))
             continue;
         m_positions.push_back(position);
-        m_numberWidth = std::max(m_numberWidth, LengthOf(QString::number(channel->number)) + 1);
-        m_nameWidth = std::max(m_nameWidth, LengthOf(ShownName(*channel)) + 1);
+        largestNumber = std::max(largestNumber, channel->number);
+        // With thousands of channels, it takes long to look at each name.
+        if (channel->IsMath() || LengthOf(channel->settings.inputName) >= m_nameWidth)
+            m_nameWidth = std::max(m_nameWidth, LengthOf(ShownName(*channel)) + 1);
         m_longestTag = std::max(m_longestTag, LengthOf(channel->settings.tag));
         m_longestComment = std::max(m_longestComment, LengthOf(channel->settings.comment));
         m_decimals = std::max(m_decimals, channel->settings.decimals);
     }
+    m_numberWidth = LengthOf(QString::number(largestNumber)) + 1;
 }
 
 TextColumnMode TextTable::SuitableMode(TextColumnMode wanted, int longest)
