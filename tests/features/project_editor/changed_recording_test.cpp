@@ -12,6 +12,7 @@
 #include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
 #include "engine/project/dataops/gaps/gap_import.h"
+#include "engine/project/file/follow_up_files.h"
 #include "engine/project/groups/channel_removal.h"
 #include "engine/project/math/zero_measurement.h"
 #include "engine/project/model/channels/formula_references.h"
@@ -571,6 +572,40 @@ TEST_F(ChangedRecording, ASecondCopyThatIsSwitchedOnDuringTheRecordingDoesNotGoO
     Scan(10);
     Stop();
     EXPECT_THAT(ReadBack(*Open(TestPath("copy/Plant.pro")), 2), Each(1));
+}
+
+TEST_F(ChangedRecording, ASecondCopyIsLeftAloneByTheOldOneBesideItAndByProjectsMadeFromItsOwn)
+{
+    const auto values = [](const QString& path) { return ReadBack(*Open(TestPath(path)), 1).size(); };
+    QDir().mkpath(TestPath("copy"));
+    project->settings.secondCopy = {true, TestPath("copy/Plant.pro")};
+    ASSERT_TRUE(SaveConfiguration(*project));
+    Record(20);
+    ASSERT_TRUE(SaveProjectFileAs(*project, TestPath("Made.pro")));
+    for (const QString& file : QDir(TestFolder()).entryList({"Plant*.dat"}))
+        QFile::remove(TestPath(file));
+    UpdateDataFileInfo(*project);
+    ASSERT_TRUE(Edit([](ConfigSession& session) {
+        session.SetMark(1, true);
+        DeleteChannels(session);
+    }));
+    Record(3);
+    const QStringList found = QDir(TestPath("copy")).entryList({"Plant.old*.pro"});
+    ASSERT_EQ(found.size(), 1);
+    const auto old = Open(TestPath("copy/" + found.front()));
+    ASSERT_TRUE(SaveConfiguration(*old));
+    EXPECT_EQ(values("copy/Plant.pro"), 3);
+    EXPECT_EQ(values("copy/" + found.front()), 20);
+    ASSERT_TRUE(DeleteAllData(*old));
+    EXPECT_EQ(values("copy/Plant.pro"), 3);
+
+    Start();
+    const auto made = Open(TestPath("Made.pro"));
+    ASSERT_TRUE(SaveConfiguration(*made));
+    RemoveAdditionalSaveFiles(*made);
+    Scan(2);
+    Stop();
+    EXPECT_EQ(values("copy/Plant.pro"), 6);
 }
 
 TEST_F(ChangedRecording, TheAuditTrailNamesTheChosenAlarmStart)

@@ -6,6 +6,7 @@
 #include "common/files/paths.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/old_second_copy.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
@@ -122,7 +123,7 @@ void RemoveAdditionalSaveFiles(const CProject& project)
     // Under another name than the project's in the alternative folder, it holds what was recorded at home as well.
     const bool holdsMore =
         !project.settings.home.path.Get().isEmpty() && GetFileBaseName(copy) != GetFileBaseName(project.files.path);
-    if (!holdsMore && !IsSamePath(copy, project.files.path))
+    if (!holdsMore && !IsSamePath(copy, project.files.path) && !IsSecondCopyOfOther(project))
         RemoveFollowUpFiles(copy);
 }
 

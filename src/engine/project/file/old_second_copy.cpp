@@ -10,8 +10,10 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/foreign_setup.h"
+#include "engine/project/file/project_file.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/format/block_search.h"
 #include "engine/project/recording/format/file_window.h"
@@ -81,7 +83,29 @@ bool FitsSecondCopy(const CProject& project, bool inUse, const QString& copy, co
            std::ranges::any_of(dataFiles, [&](const QString& file) { return HasReadableBlocks(project, file); });
 }
 
+/// Where a file was chosen for the second copy, the old project would take the new one for its own.
+void ForgetSecondCopy(const QString& path)
+{
+    const auto old = ReadStoredSetup(path);
+    if (!old)
+        return;
+    old->files.path = path;
+    if (!SavesSecondCopy(*old))
+        return;
+    old->settings.secondCopy = {};
+    SaveProjectFile(*old, {.targetPath = path});
+}
+
 } // namespace
+
+bool IsSecondCopyOfOther(const CProject& project)
+{
+    const QString copy = GetAdditionalSaveName(project);
+    return std::ranges::any_of(OpenProjects(), [&](const auto& other) {
+        return other->IsMeasuring() && other->settings.guid != project.settings.guid && SavesSecondCopy(*other) &&
+               IsSamePath(GetAdditionalSaveName(*other), copy);
+    });
+}
 
 bool KeepOldSecondCopyApart(const CProject& project, bool inUse)
 {
@@ -94,10 +118,11 @@ bool KeepOldSecondCopyApart(const CProject& project, bool inUse)
     if (dataFiles.isEmpty() || FitsSecondCopy(project, inUse, copy, dataFiles))
         return false;
 
-    const std::scoped_lock lock(TheSaveManager());
-    const qsizetype titleEnd = RemoveFileExtension(copy).size();
     const QString mark = ExpandTimePlaceholders(GetLocalTimeSeconds(), ".old$Y$M$D$H$I$S");
+    const qsizetype titleEnd = RemoveFileExtension(copy).size();
+    const QString kept = QString(copy).insert(titleEnd, mark);
     bool moved = false;
+    std::unique_lock lock(TheSaveManager());
     for (const QString& file : ListFollowUpFiles(copy, true)) {
         // Readers build the indexes anew.
         if (HasExtension(file, {"idx"}))
@@ -105,8 +130,10 @@ bool KeepOldSecondCopyApart(const CProject& project, bool inUse)
         else
             moved |= RenameFile(file, QString(file).insert(titleEnd, mark)) == FILE_OK;
     }
-    if (moved)
-        WriteLogLine(
-            Format("Second copy that does not fit the channels: %s -> %s", copy, QString(copy).insert(titleEnd, mark)));
-    return moved;
+    lock.unlock();
+    if (!moved)
+        return false;
+    WriteLogLine(Format("Second copy that does not fit the channels: %s -> %s", copy, kept));
+    ForgetSecondCopy(kept);
+    return true;
 }

@@ -7,3 +7,7 @@ class CProject;
 /// way for the new one, and is kept beside it as a project of its own. Whether there was such a copy.
 /// `inUse` is for one that the project is being recorded into: the channels may read other inputs since.
 bool KeepOldSecondCopyApart(const CProject& project, bool inUse = false);
+
+/// Whether another project is being recorded into the second copy that this one names: it may have been made from that
+/// project.
+bool IsSecondCopyOfOther(const CProject& project);

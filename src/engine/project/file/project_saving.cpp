@@ -209,7 +209,7 @@ void SaveSecondCopyProjectFile(CProject& project)
         return;
     // In the project's own place the copy would replace the project's identity.
     const QString path = GetAdditionalSaveName(project);
-    if (IsSamePath(path, project.files.path))
+    if (IsSamePath(path, project.files.path) || IsSecondCopyOfOther(project))
         return;
     KeepOldSecondCopyApart(project, project.IsMeasuring() || project.HasRecordedData());
     SaveProjectFile(project, {.interactive = true, .identity = SaveIdentity::NewCopy, .targetPath = path});
