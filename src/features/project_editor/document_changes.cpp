@@ -25,6 +25,8 @@ public:
         Follow(m_edited.electronicRecords.destinationFolder, m_before.electronicRecords.destinationFolder,
                m_now.electronicRecords.destinationFolder);
         m_edited.referenceFile = m_now.referenceFile;
+        FollowEntries(&ProjectSettings::tripLines, &TripLineInfo::active, &TripLineInfo::value);
+        FollowEntries(&ProjectSettings::userCurves, &UserCurveInfo::showInTrend, &UserCurveInfo::tables);
     }
 
 private:
@@ -39,6 +41,19 @@ private:
     void Follow(T ProjectSettings::*setting)
     {
         Follow(m_edited.*setting, m_before.*setting, m_now.*setting);
+    }
+
+    /// What scripts change in the entries of a list, which only a configuration makes and deletes.
+    template <class Entry, class... Fields>
+    void FollowEntries(std::vector<Entry> ProjectSettings::*list, Fields Entry::*... fields)
+    {
+        std::vector<Entry>& edited = m_edited.*list;
+        const std::vector<Entry>& before = m_before.*list;
+        const std::vector<Entry>& now = m_now.*list;
+        if (edited.size() != before.size() || now.size() != before.size())
+            return;
+        for (std::size_t place = 0; place < edited.size(); ++place)
+            (Follow(edited[place].*fields, before[place].*fields, now[place].*fields), ...);
     }
 
     void FollowChoices()

@@ -122,7 +122,12 @@ TEST_F(ChangedRecording, AlarmBandsFollowTheirChannelAlsoWhenTheBlocksChange)
 TEST_F(ChangedRecording, WhatOtherWindowsChangeWhileTheConfigurationIsOpenSurvivesItsSave)
 {
     GuardSecondInput();
+    project->settings.tripLines = {{.value = 10}, {.reference = 1, .value = 20}};
+    project->settings.userCurves.resize(1);
     ASSERT_TRUE(Edit([&](ConfigSession& session) {
+        project->settings.tripLines[1].value = 25;
+        session.editProject->settings.tripLines[0].value = 15;
+        project->settings.userCurves[0].tables[0] = {{.time = 1, .value = 5}};
         ASSERT_EQ(CreateDAFEntry(*project, "Bake", DAFReference::OneFile, {project->files.dataFile}), 1);
         RemoveDAFEntry(*project, 0);
         project->settings.onlineLayout = {"Shift", true};
@@ -138,6 +143,9 @@ TEST_F(ChangedRecording, WhatOtherWindowsChangeWhileTheConfigurationIsOpenSurviv
     EXPECT_EQ(settings.referenceFile.name, "Best");
     EXPECT_EQ(settings.description.comments[0], "Lot 7");
     EXPECT_EQ(settings.description.comments[1], "Edited");
+    EXPECT_THAT(settings.tripLines,
+                ElementsAre(testing::Field(&TripLineInfo::value, 15), testing::Field(&TripLineInfo::value, 25)));
+    EXPECT_EQ(settings.userCurves[0].tables[0].size(), 1U);
 }
 
 TEST_F(ChangedRecording, AProjectFileThatWasOnlyTouchedElsewhereDoesNotStandInTheWayOfNewChannels)
