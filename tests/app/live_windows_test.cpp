@@ -342,6 +342,19 @@ TEST_F(LiveWindows, ALayoutThatAnotherProgramStoresWithTheProjectIsKept)
     EXPECT_EQ(stored.Names(), (QStringList{"Trend and bars", "Theirs", "Ours too", "Theirs too", "Theirs again"}));
 }
 
+TEST_F(LiveWindows, ALayoutThatShowsAChannelOnlyInATitleFollowsIt)
+{
+    const QString file = program.example.Path("Demo.pwm");
+    PWMBaseInfo image{
+        .kind = WindowKind::Thermal, .projectPath = project.files.path, .settings = ThermalWindowSettings()};
+    image.headlines.title = "Zone: $M(2)";
+    ProjectWindowManager stored{{{.name = "Camera", .windows = {image}}}};
+    ASSERT_TRUE(stored.Save(file, &project));
+    Connected<WindowLayouts>().FollowChannels(project, [](int number) { return number + 1; });
+    ASSERT_TRUE(stored.Load(file));
+    EXPECT_EQ(stored.layouts.at(0).windows.at(0).headlines.title, "Zone: $M(3)");
+}
+
 TEST_F(LiveWindows, TheLayoutsOfACopyWithFewerChannelsNameThoseThatItHas)
 {
     ASSERT_TRUE(QTest::qWaitFor([this] { return project.run.scanCount > 1; }, 30000));

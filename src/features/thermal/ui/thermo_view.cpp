@@ -8,7 +8,9 @@
 #include "common/texts.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/lifecycle/project_prompts.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
+#include "engine/project/windows/window_channels.h"
 #include "engine/settings/users/user_access.h"
 #include "features/thermal/texts.h"
 #include "features/thermal/ui/profile_view.h"
@@ -101,6 +103,8 @@ ThermoView::ThermoView(WindowKind kind, ThermoViewSettings settings, const std::
 {
     constexpr int TipMilliseconds = 100;
     SetProject(project);
+    if (project)
+        m_channelIds = ChannelIds(*project);
     m_canvas->project = project.get();
     m_canvas->onDrawn = [this] { FeedProfiles(); };
     m_canvas->onScaleDoubleClicked = [this] {
@@ -351,6 +355,11 @@ void ThermoView::OnUpdate(Flags<ProjectViewHint> hints)
     using enum ProjectViewHint;
     if (hints.Has(RightsChanged))
         setEnabled(HasViewRight());
+    if (m_keepAlive && hints.HasAny({DataChanged, SettingsChanged})) {
+        if (const auto renumbering = FollowChannels(m_channelIds, *m_keepAlive))
+            RenumberChannels(m_headlines, *renumbering);
+        m_channelIds = ChannelIds(*m_keepAlive);
+    }
     if (hints.HasAny({TitleChanged, NewDataFile, MeasurementStarted}))
         UpdateTitle();
     m_canvas->update();

@@ -98,6 +98,7 @@ private:
     const std::shared_ptr<CProject> m_keepAlive;
     QUuid m_identity = QUuid::createUuid();
     WindowHeadlines m_headlines;
+    std::vector<int> m_channelIds; ///< of the channels that the headlines name by number
     ImageCanvas* m_canvas;
     QScrollArea* m_area;
     QTimer m_tipTimer{this};

@@ -117,6 +117,8 @@ bool RenumberWindowChannels(std::vector<PWMLayoutInfo>& layouts, const std::func
             if (!isMeant(window))
                 continue;
             RenumberChannels(window.headlines, renumber);
+            const bool hasHeadlines = !window.headlines.title.isEmpty() || !window.headlines.infoBar.text.isEmpty();
+            found |= hasHeadlines && !layout.foreign;
             std::visit(
                 [&](auto& settings) {
                     if constexpr (requires { RenumberChannels(settings, renumber); }) {

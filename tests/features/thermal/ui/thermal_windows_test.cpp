@@ -314,6 +314,18 @@ TEST_F(ThermalWindows, AnOpenWindowFollowsACameraThatIsSetUpAnew)
     EXPECT_EQ(live.Record().paletteIndex, 3);
 }
 
+TEST_F(ThermalWindows, HeadlinesGoOnWithTheirChannelAfterAnotherWasInsertedBeforeIt)
+{
+    const std::shared_ptr<CProject> oven = engine.MakeProject(camera, "Oven");
+    auto& live =
+        Open<ProjectImageView>({.kind = WindowKind::Thermal, .project = oven, .parameters = ThermalRequest{camera}});
+    live.Restore(live.CurrentSettings(), {"Now $M(1)", {"Zone: $M(1)"}});
+    oven->channels.Insert(0, {}).settings.uniqueId = 99;
+    live.CallUpdate(ProjectViewHint::SettingsChanged);
+    EXPECT_EQ(live.Headlines().title, "Now $M(2)");
+    EXPECT_EQ(live.Headlines().infoBar.text, "Zone: $M(2)");
+}
+
 TEST_F(ThermalWindows, ALayoutFindsTheCameraWhoseNameBeginsWithThatOfAnother)
 {
     const int eleventh = engine.devices.Add(DeviceType::IRDEMO);
