@@ -199,13 +199,14 @@ void AdaptOrDropBands(const CProject& project, CProject& configuration)
         QStringLiteral("The dynamic alarm files could not be adapted to the new channels and were switched off!"));
 }
 
-/// While the measurement is held off, there is little time left for a disk that is behind.
+/// While the measurement is held off, there is little time left for a disk that is behind or hangs.
 void PrepareFiles(const CProject& project, const CProject& configuration)
 {
     if (project.IsMeasuring() && !project.settings.autoFile.IsOn() && configuration.settings.autoFile.IsOn())
         AwaitSaves(project, SaveWaitSeconds);
     if (configuration.settings.secondCopy != project.settings.secondCopy)
         KeepOldSecondCopyApart(configuration);
+    const std::scoped_lock writeIsOver(TheSaveManager());
 }
 
 /// Before the channels change. What another program has added since bears the former numbers, too.

@@ -286,6 +286,26 @@ TEST_F(RunningChange, AutomaticFilesAreSwitchedOnWithoutWaitingForADriveThatIsAw
     EXPECT_EQ(scans, 0);
 }
 
+TEST_F(RunningChange, ADiskThatHangsHoldsUpAChangeButNotTheScans)
+{
+    engine.Start();
+    Start(0.1);
+    std::atomic<bool> hangs = false;
+    const std::jthread write([&hangs] {
+        const std::scoped_lock lock(TheSaveManager());
+        hangs = true;
+        SleepMilliseconds(3000);
+    });
+    while (!hangs || project->run.scanCount < 2)
+        SleepMilliseconds(1);
+    Change([](CProject& edited) { AddTestMathChannel(edited, "M1-M2"); });
+    TheDAManager().RemoveProject(*project);
+    engine.Stop();
+    const auto values = RecordedValues("Plant.dat");
+    EXPECT_GE(std::ssize(values), 25);
+    EXPECT_LE(std::ranges::count(values, std::pair(0.0f, 0.0f)), 10);
+}
+
 TEST_F(RunningChange, ChangesUnderLoadLeaveEveryScanInItsPlace)
 {
     constexpr int Rounds = 20;
