@@ -92,13 +92,14 @@ void RenameSecondCopy(const CProject& project, const QString& dataFile, const QS
         ReportFailedRename(copy);
 }
 
-/// Whether all that was recorded is on the disk. One that is away is not waited for.
+/// Whether all that was recorded is on the disk. One that is away is waited for no longer than an attempt takes.
 bool AwaitSaves(const CProject& project, double seconds)
 {
     constexpr double PollSeconds = 0.1;
     const double end = GetPerformanceSeconds() + seconds;
     while (!TheSaveManager().WaitForProjectSaved(project, PollSeconds)) {
-        if (project.saving.writeError != WriteErrorState::None || GetPerformanceSeconds() > end)
+        const bool isAway = project.saving.writeError != WriteErrorState::None && !project.saving.retryAtOnce;
+        if (isAway || GetPerformanceSeconds() > end)
             return false;
     }
     return true;
@@ -200,10 +201,13 @@ void AdaptOrDropBands(const CProject& project, CProject& configuration)
 }
 
 /// While the measurement is held off, there is little time left for a disk that is behind or hangs.
-void PrepareFiles(const CProject& project, const CProject& configuration)
+void PrepareFiles(CProject& project, const CProject& configuration)
 {
-    if (project.IsMeasuring() && !project.settings.autoFile.IsOn() && configuration.settings.autoFile.IsOn())
+    if (project.IsMeasuring() && !project.settings.autoFile.IsOn() && configuration.settings.autoFile.IsOn()) {
+        project.saving.retryAtOnce = true; // the drive may be back by now
         AwaitSaves(project, SaveWaitSeconds);
+        project.saving.retryAtOnce = false;
+    }
     if (configuration.settings.secondCopy != project.settings.secondCopy)
         KeepOldSecondCopyApart(configuration);
     const std::scoped_lock writeIsOver(TheSaveManager());

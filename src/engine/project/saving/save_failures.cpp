@@ -102,6 +102,7 @@ SaveWorker::Outcome SaveWorker::HandleProjectDataFailure(QueuedSave& request, CP
     ++request.errorCount;
     if (project.saving.writeError == WriteErrorState::None)
         project.saving.writeError = WriteErrorState::Failing;
+    project.saving.retryAtOnce = false;
     const auto waitingScans =
         std::ranges::count(m_queue, request.projectGuid, &QueuedSave::projectGuid) * request.scansPerRequest;
     // A full disk seldom has room again soon. But only a project that can move gains anything by not waiting.

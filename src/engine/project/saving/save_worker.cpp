@@ -187,7 +187,7 @@ bool SaveWorker::IsDue(const QueuedSave& request, const CProject* project) const
 {
     if (request.project && (!project || project->saving.underMaintenance))
         return false;
-    return request.errorCount == 0 || request.giveUp || m_shuttingDown ||
+    return request.errorCount == 0 || request.giveUp || m_shuttingDown || (project && project->saving.retryAtOnce) ||
            GetPerformanceSeconds() - request.lastErrorTime > RetrySeconds;
 }
 

@@ -12,6 +12,7 @@
 #include "engine/project/dataops/deleting/data_deletion.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/state/project_alarms.h"
+#include "engine/project/model/state/save_target.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/runtime/project_jobs.h"
 #include "engine/project/saving/save_manager.h"
@@ -284,6 +285,24 @@ TEST_F(RunningChange, AutomaticFilesAreSwitchedOnWithoutWaitingForADriveThatIsAw
     for (const QString& file : QDir(TestFolder()).entryList({"Plant*.dat"}))
         scans -= static_cast<int>(RecordedValues(file).size());
     EXPECT_EQ(scans, 0);
+}
+
+TEST_F(RunningChange, AutomaticFilesThatAreSwitchedOnRightAfterTheDriveIsBackTakeTheFirstFileAlong)
+{
+    engine.Start();
+    TheSaveManager().Start();
+    Start(1);
+    ASSERT_TRUE(QDir().rename(TestFolder(), TestFolder() + "-away"));
+    while (project->saving.writeError == WriteErrorState::None) {
+        project->run.jobs.Set(ProjectJob::SaveNow);
+        SleepMilliseconds(1);
+    }
+    ASSERT_TRUE(QDir().rename(TestFolder() + "-away", TestFolder()));
+    Change([](CProject& edited) { edited.settings.autoFile.mode = AutoFileMode::Standard; });
+    TheDAManager().RemoveProject(*project);
+    engine.Stop();
+    EXPECT_FALSE(QFile::exists(TestPath("Plant.dat")));
+    EXPECT_GE(std::ssize(RecordedValues("Plant~start.dat")), 1);
 }
 
 TEST_F(RunningChange, ADiskThatHangsHoldsUpAChangeButNotTheScans)

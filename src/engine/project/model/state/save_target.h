@@ -34,6 +34,7 @@ struct SaveTarget {
     std::atomic<bool> inAlternativeFolder{false};                  ///< `ProjectSettings::home` says where it belongs
     std::atomic<int> underMaintenance{0};                          ///< how many are editing its data files: writes wait
     std::atomic<bool> homeLoadErrorReported{false};
+    std::atomic<bool> retryAtOnce{false};     ///< somebody waits for the data: until the next attempt to write them
     std::optional<PendingWrite> pendingWrite; ///< to a data file at home: cut back before more is added to it
     TimeValue lastFreeSpaceCheck = 0;
     TimeValue lastHomeCheck = 0;
