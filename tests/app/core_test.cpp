@@ -240,6 +240,7 @@ TEST_F(Core, ANewProjectTakesNothingFromItsTemplateThatBelongsToTheRecordedData)
     settings.alarms.useDynamicAlarmFile = true;
     settings.measurementStarts.times = {1000};
     settings.home.path = TestPath("Home.pro");
+    settings.secondCopy = {true, TestPath("copy/Line.pro")};
     AddChannelEvent(project.channels[0], {.time = 1000, .text = "Door open"});
     ASSERT_TRUE(SaveProjectFileAs(project, JoinPath(Settings()->folders.templates, "Line.tml")));
 
@@ -256,6 +257,7 @@ TEST_F(Core, ANewProjectTakesNothingFromItsTemplateThatBelongsToTheRecordedData)
     EXPECT_FALSE(made.alarms.useDynamicAlarmFile);
     EXPECT_TRUE(made.measurementStarts.times.empty());
     EXPECT_TRUE(made.home.path.Get().isEmpty());
+    EXPECT_EQ(made.secondCopy.path, TestPath("copy/")) << "not into the file of the other project";
 }
 
 TEST_F(Core, ANewerLocalCopyIsOfferedAndASingleProjectMakesWayOnlyWhenIdle)

@@ -107,6 +107,9 @@ void ForgetRecordings(CProject& source)
     settings.measurementStarts.times.clear();
     settings.home = {};
     settings.batchRestore = {};
+    // In a folder, the new project's copy goes by its own name.
+    if (QString& copy = settings.secondCopy.path; copy.endsWith(ProjectFileExtension, Qt::CaseInsensitive))
+        copy = GetFileDirectory(copy);
 }
 
 void CopyTemplate(CProject& project, const QString& path, Flags<ProjectOpenFlag> flags = {})
