@@ -3,6 +3,8 @@
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/change/channel_changes.h"
+#include "engine/project/change/project_copy.h"
+#include "engine/project/change/take_over.h"
 #include "engine/project/daf/daf_file.h"
 #include "engine/project/daf/daf_list.h"
 #include "engine/project/daf/daf_streaming.h"
@@ -614,6 +616,25 @@ TEST_F(ChangedRecording, ASecondCopyIsLeftAloneByTheOldOneBesideItAndByProjectsM
     Scan(2);
     Stop();
     EXPECT_EQ(values("copy/Plant.pro"), 6);
+}
+
+TEST_F(ChangedRecording, AViewLeavesTheSecondCopyToItsServer)
+{
+    QDir().mkpath(TestPath("copy"));
+    project->settings.secondCopy = {true, TestPath("copy")};
+    ASSERT_TRUE(SaveConfiguration(*project));
+    Record(20);
+    const auto view = Open(TestPath("Plant.pro"));
+    view->settings.origin = ProjectOrigin::RemoteView;
+    view->run.condition.Set(ProjectState::NoRecordedData);
+    ASSERT_TRUE(SaveConfiguration(*view));
+    EXPECT_FALSE(Open(TestPath("copy/Plant.pro"))->IsRemoteView());
+
+    const auto edited = CreateCopy(*view);
+    edited->settings.secondCopy.path += '/';
+    edited->channels[1].settings.inputName = "1";
+    ApplyConfiguration(*view, *edited, TakeMath::No, ChangeLogMode::None);
+    EXPECT_EQ(ReadBack(*Open(TestPath("copy/Plant.pro")), 2), std::vector(20, 2.0));
 }
 
 TEST_F(ChangedRecording, TheAuditTrailNamesTheChosenAlarmStart)

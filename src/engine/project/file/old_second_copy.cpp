@@ -111,7 +111,8 @@ bool KeepOldSecondCopyApart(const CProject& project, bool inUse)
 {
     const QString copy = GetAdditionalSaveName(project);
     const QString home = project.settings.home.path;
-    if (!SavesSecondCopy(project) || (!home.isEmpty() && IsSamePath(copy, home)) || IsRecordedElsewhere(copy))
+    if (project.IsRemoteView() || !SavesSecondCopy(project) || (!home.isEmpty() && IsSamePath(copy, home)) ||
+        IsRecordedElsewhere(copy))
         return false;
     QStringList dataFiles = ListFollowUpFiles(copy);
     dataFiles.removeIf([](const QString& file) { return !HasExtension(file, {"dat"}) || GetFileSize64(file) <= 0; });

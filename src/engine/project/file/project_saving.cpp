@@ -205,7 +205,9 @@ bool SaveProjectFileAs(CProject& project, const QString& path)
 
 void SaveSecondCopyProjectFile(CProject& project)
 {
-    if (!project.settings.secondCopy.enabled || project.settings.origin == ProjectOrigin::BatchFile)
+    // A view is stored by its server, which records the copy.
+    if (!project.settings.secondCopy.enabled || project.settings.origin == ProjectOrigin::BatchFile ||
+        project.IsRemoteView())
         return;
     // In the project's own place the copy would replace the project's identity.
     const QString path = GetAdditionalSaveName(project);
