@@ -637,6 +637,32 @@ TEST_F(ChangedRecording, AViewLeavesTheSecondCopyToItsServer)
     EXPECT_EQ(ReadBack(*Open(TestPath("copy/Plant.pro")), 2), std::vector(20, 2.0));
 }
 
+TEST_F(ChangedRecording, AnotherProgramThatRecordsIntoTheSecondCopyTooDoesNotHaveItMakeWayAgainAndAgain)
+{
+    QDir().mkpath(TestPath("copy"));
+    project->settings.secondCopy = {true, TestPath("copy")};
+    ASSERT_TRUE(SaveConfiguration(*project));
+    Record(20);
+    ASSERT_TRUE(QDir().rename(TestPath("copy"), TestPath("others")));
+    QDir().mkpath(TestPath("copy"));
+    for (const QString& file : QDir(TestFolder()).entryList({"Plant*.dat"}))
+        QFile::remove(TestPath(file));
+    UpdateDataFileInfo(*project);
+    ASSERT_TRUE(Edit([](ConfigSession& session) {
+        session.SetMark(1, true);
+        DeleteChannels(session);
+    }));
+    Start();
+    for (int round = 0; round < 10; ++round) {
+        for (const char* file : {"Plant.pro", "Plant.dat"})
+            WriteTestFile(TestPath("copy/") + file, ReadTestFile(TestPath("others/") + file));
+        Scan(2);
+        Flush();
+    }
+    Stop();
+    EXPECT_LE(QDir(TestPath("copy")).entryList({"Plant.old*.dat"}).size(), 3);
+}
+
 TEST_F(ChangedRecording, TheAuditTrailNamesTheChosenAlarmStart)
 {
     const auto edited = engine.MakeProject(meter.Index(), "Edited");

@@ -31,6 +31,7 @@ constexpr int AttemptsPerPass = 100;
 constexpr double RetrySeconds = 10;
 constexpr double HomeCheckSeconds = 60;
 constexpr double IdleCheckSeconds = 200;
+constexpr double CopyMoveSeconds = 86400;
 constexpr std::int64_t MostErrorLines = 20;
 
 std::atomic<std::int64_t> errorLines = 0;
@@ -268,9 +269,12 @@ void SaveWorker::DeleteReplaced(const QString& path, bool withImages)
 void SaveWorker::MakeWayForCopy(const QString& path)
 {
     const auto project = FindProject(m_writer.TakeChangedCopy(path));
-    if (!project)
+    // Another program that records there too would have it make way with each block.
+    const auto last = m_copiesMoved.find(path);
+    if (!project || (last != m_copiesMoved.end() && GetPerformanceSeconds() - last->second < CopyMoveSeconds))
         return;
     if (KeepOldSecondCopyApart(*project)) {
+        m_copiesMoved[path] = GetPerformanceSeconds();
         m_pending.NoteMissingValues(project->settings.guid);
         project->run.serviceJobs.Set(ServiceJob::SaveAndAnnounce); // and with it the copy's project file
     } else {

@@ -79,7 +79,8 @@ private:
     QSet<QString> m_failedPaths; ///< Reported, and not written since; case-folded.
     bool m_auditErrorReported = false;
     bool m_shuttingDown = false;
-    std::optional<double> m_lastIdleCheck; ///< on the steady clock
+    std::map<QString, double> m_copiesMoved; ///< second copies that made way; on the steady clock
+    std::optional<double> m_lastIdleCheck;   ///< on the steady clock
     std::uint64_t m_progress = 0;
     std::uint64_t m_lostCount = 0;
 };
