@@ -76,13 +76,6 @@ bool HasReadableBlocks(const CProject& project, const QString& dataFile)
     return valid > 0 && (IsCrcChecked(format) || valid == tried);
 }
 
-bool FitsSecondCopy(const CProject& project, bool inUse, const QString& copy, const QStringList& dataFiles)
-{
-    const auto recorded = ReadStoredSetup(copy);
-    return (!recorded || CanGoOnIn(*recorded, project, inUse)) &&
-           std::ranges::any_of(dataFiles, [&](const QString& file) { return HasReadableBlocks(project, file); });
-}
-
 /// Where a file was chosen for the second copy, the old project would take the new one for its own.
 void ForgetSecondCopy(const QString& path)
 {
@@ -114,9 +107,18 @@ bool KeepOldSecondCopyApart(const CProject& project, bool inUse)
     if (project.IsRemoteView() || !SavesSecondCopy(project) || (!home.isEmpty() && IsSamePath(copy, home)) ||
         IsRecordedElsewhere(copy))
         return false;
+    const auto recorded = ReadStoredSetup(copy);
+    const bool mayGoOn = !recorded || CanGoOnIn(*recorded, project, inUse);
+    const auto hasData = [](const QString& file) { return HasExtension(file, {"dat"}) && GetFileSize64(file) > 0; };
+    const auto fits = [&](const QString& file) { return mayGoOn && HasReadableBlocks(project, file); };
+    // Mostly the latest file tells enough. There may be thousands, on a slow drive.
+    const ProjectFiles& files = project.files;
+    const QString latest = MakeCompanionFileName(copy, project.IsMeasuring() ? files.onlineDataFile : files.dataFile);
+    if (hasData(latest) && fits(latest))
+        return false;
     QStringList dataFiles = ListFollowUpFiles(copy);
-    dataFiles.removeIf([](const QString& file) { return !HasExtension(file, {"dat"}) || GetFileSize64(file) <= 0; });
-    if (dataFiles.isEmpty() || FitsSecondCopy(project, inUse, copy, dataFiles))
+    dataFiles.removeIf(std::not_fn(hasData));
+    if (dataFiles.isEmpty() || std::ranges::any_of(dataFiles, fits))
         return false;
 
     const QString mark = ExpandTimePlaceholders(GetLocalTimeSeconds(), ".old$Y$M$D$H$I$S");
