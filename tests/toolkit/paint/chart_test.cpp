@@ -231,6 +231,50 @@ TEST_F(Chart, BatchesGiveThePictureOfSingleSegmentsInFewCalls)
     }
 }
 
+/// They turn back and leave the image. The other picture is QPainter's, from one piece.
+TEST_F(Chart, CurvesKeepTheirOrderWhenTheyAreDrawnInSteps)
+{
+    constexpr int Samples = 3000;
+    constexpr int MostPerStep = 400;
+    chart.Draw(canvas.painter);
+    XCross* const charts[] = {&chart};
+    const std::array pens{QPen(Qt::red), QPen(Qt::green, 3), QPen(Qt::blue, 1, Qt::DashLine), QPen(Qt::yellow)};
+    const auto draw = [&](bool inSteps) {
+        Canvas picture(1000, 400);
+        CurvePixels pixels(picture.image.size());
+        std::array<TrendCurveState, pens.size()> states;
+        std::vector<TrendCurveState*> all;
+        for (std::size_t index = 0; index < pens.size(); ++index) {
+            states[index] = curve;
+            states[index].pen = &pens[index];
+            states[index].color = ToColor(pens[index].color());
+            states[index].symbol = index == 0 ? CurveSymbol::FilledSquare : CurveSymbol::None;
+            all.push_back(&states[index]);
+        }
+        TrendPaintState pass{.labelledCurves = 1};
+        TrendCurvePainter trend(picture.painter, charts, pass, all, inSteps ? &pixels : nullptr);
+        std::mt19937 random(7);
+        std::mt19937 steps(1);
+        int left = 0;
+        for (int sample = 0; sample < Samples; ++sample) {
+            pass.xValue = 50 + 55 * std::sin(sample / 40.0);
+            for (TrendCurveState* each : all) {
+                each->value = 50 + 58 * std::sin(sample / 333.0) + random() % 20;
+                each->status = random() % 50 ? CurveStatus::Valid : CurveStatus::NoValue;
+            }
+            trend.DrawTrendCurves(90, CurveFlag::Connect);
+            if (inSteps && --left < 0) {
+                left = static_cast<int>(steps() % MostPerStep);
+                trend.Pause();
+                trend.GoOn(picture.painter);
+            }
+        }
+        trend.Flush();
+        return picture.image;
+    };
+    EXPECT_EQ(draw(true), draw(false));
+}
+
 TEST_F(Chart, DigitalRowsStepBetweenTwoLevels)
 {
     chart.stacked = {.enabled = true, .firstLegendEntry = 1, .legendLines = 1};

@@ -91,3 +91,48 @@ TEST(PixelCover, LeavesOutWhatLiesBelow)
     EXPECT_EQ(draw(), whole);
     EXPECT_LT(count, 3'000u);
 }
+
+/// The same curves, one colour each, in four pieces. What one piece has filled spares lines of the next.
+TEST(PixelCover, GoesOnWhereAnEarlierPieceHasFilledTheImage)
+{
+    constexpr QSize Size(200, 120);
+    constexpr std::array Colors{Qt::red, Qt::green, Qt::blue};
+    std::mt19937 random(1);
+    std::normal_distribution<double> noise(0, 15);
+    std::array<std::vector<QLine>, Colors.size()> lines;
+    std::array<std::vector<QLine>, Colors.size()> covered;
+    std::array<Rect, Colors.size()> full;
+    std::array<int, 4> pixels{};
+    for (int& count : pixels) {
+        PixelCover cover;
+        cover.Begin(Size);
+        for (std::size_t curve = Colors.size(); curve-- > 0;) {
+            cover.BeginCurve({-1000, -1000, 1000, 1000}, full[curve]);
+            QPoint last(60, 60);
+            for (int line = 0; line < 5'000; ++line) {
+                const QPoint at(static_cast<int>(60 + 30 * curve + noise(random)),
+                                static_cast<int>(60 + noise(random)));
+                lines[curve].emplace_back(last, at);
+                cover.AddLine(last, at);
+                last = at;
+            }
+            const std::size_t before = covered[curve].size();
+            cover.TakeLines(covered[curve]);
+            full[curve] = cover.FullOfCurve();
+            for (const QLine& row : std::span(covered[curve]).subspan(before))
+                count += row.dx() + 1;
+        }
+    }
+    const auto draw = [&](const auto& curves) {
+        QImage image(Size, QImage::Format_RGB32);
+        image.fill(Qt::black);
+        QPainter painter(&image);
+        for (std::size_t curve = 0; curve < Colors.size(); ++curve) {
+            painter.setPen(Colors[curve]);
+            painter.drawLines(curves[curve].data(), static_cast<int>(curves[curve].size()));
+        }
+        return image;
+    };
+    EXPECT_EQ(draw(covered), draw(lines));
+    EXPECT_LT(pixels.back(), pixels.front() * 3 / 4);
+}

@@ -6,30 +6,9 @@
 
 namespace {
 
-/// Of the height above a row's edge.
-constexpr int FractionBits = 16;
-
 // The search for a full area must not cost more than it spares.
 constexpr int FewestLinesToSearch = 32;
 constexpr int PixelsSearchedPerLine = 16;
-
-/// QPainter cuts lines off so far outside the image.
-constexpr int CutDistance = 1;
-/// One that is cut off may leave its way by a pixel.
-constexpr int Margin = CutDistance + 2;
-
-/// Moves the end of a line along it, into the range of one coordinate. False when the line lies outside.
-bool CutEnd(double& end, double& across, double other, double otherAcross, double lowest, double highest)
-{
-    if (end >= lowest && end <= highest)
-        return true;
-    const double bound = end < lowest ? lowest : highest;
-    if (end < lowest ? other <= lowest : other >= highest)
-        return false;
-    across += (otherAcross - across) / (other - end) * (bound - end);
-    end = bound;
-    return true;
-}
 
 int SizeOf(const Rect& area)
 {
@@ -41,7 +20,7 @@ int SizeOf(const Rect& area)
 void PixelCover::Begin(QSize image)
 {
     m_image = image;
-    m_area = Rect{0, 0, image.width(), image.height()}.Inflated(Margin, Margin);
+    m_area = Rect{0, 0, image.width(), image.height()}.Inflated(PixelLine::Margin, PixelLine::Margin);
     m_width = m_area.Width();
     m_pixels.assign(m_width * m_area.Height(), Hidden);
     for (int y = 0; y < image.height(); ++y)
@@ -50,7 +29,7 @@ void PixelCover::Begin(QSize image)
     m_bounds = m_hiddenBelow = {};
 }
 
-void PixelCover::BeginCurve(const Rect& bounds)
+void PixelCover::BeginCurve(const Rect& bounds, const Rect& full)
 {
     const int width = m_bounds.Width();
     for (int y = m_bounds.top; y < m_bounds.bottom; ++y) {
@@ -58,63 +37,44 @@ void PixelCover::BeginCurve(const Rect& bounds)
         for (int x = 0; x < width; ++x)
             row[x] = row[x] ? Hidden : 0;
     }
-    m_bounds = {std::max(bounds.left - Margin, m_area.left), std::max(bounds.top - Margin, m_area.top),
-                std::min(bounds.right + Margin, m_area.right), std::min(bounds.bottom + Margin, m_area.bottom)};
+    const Rect reached = bounds.Inflated(PixelLine::Margin, PixelLine::Margin);
+    m_bounds = {std::max(reached.left, m_area.left), std::max(reached.top, m_area.top),
+                std::min(reached.right, m_area.right), std::min(reached.bottom, m_area.bottom)};
     m_full = m_hidden = m_hiddenBelow;
+    if (!full.IsEmpty())
+        m_full = full;
+    for (int y = full.top; y < full.bottom; ++y)
+        std::fill_n(PixelAt({full.left, y}), full.Width(), Hidden);
     m_linesToSearch = FewestLinesToSearch;
 }
 
 void PixelCover::CoverPart(QPointF from, QPointF to)
 {
-    const double right = m_image.width() + CutDistance;
-    const double bottom = m_image.height() + CutDistance;
-    double& x1 = from.rx();
-    double& y1 = from.ry();
-    double& x2 = to.rx();
-    double& y2 = to.ry();
-    if (!(CutEnd(x1, y1, x2, y2, -CutDistance, right) && CutEnd(x2, y2, x1, y1, -CutDistance, right) &&
-          CutEnd(y1, x1, y2, x2, -CutDistance, bottom) && CutEnd(y2, x2, y1, x1, -CutDistance, bottom)))
+    if (!CutLineToImage(from, to, m_image))
         return;
     const Rect full = m_full.Inflated(-1, -1);
-    if (full.Contains({static_cast<int>(x1), static_cast<int>(y1)}) &&
-        full.Contains({static_cast<int>(x2), static_cast<int>(y2)}))
+    if (full.Contains({static_cast<int>(from.x()), static_cast<int>(from.y())}) &&
+        full.Contains({static_cast<int>(to.x()), static_cast<int>(to.y())}))
         ++m_linesSpared;
     else
-        Cover({static_cast<int>(x1 * Unit), static_cast<int>(y1 * Unit)},
-              {static_cast<int>(x2 * Unit), static_cast<int>(y2 * Unit)});
+        Cover({PixelLine::ToUnits(from), PixelLine::ToUnits(to)});
 }
 
-/// One pixel for each step along the longer side.
-void PixelCover::Cover(QPoint from, QPoint to)
+void PixelCover::Cover(const PixelLine& line)
 {
-    constexpr double One = 1 << FractionBits;
-    const bool steep = std::abs(to.x() - from.x()) < std::abs(to.y() - from.y());
-    if (steep) {
-        from = from.transposed();
-        to = to.transposed();
-    }
-    if (from.x() > to.x())
-        std::swap(from, to);
-    if (from.x() == to.x())
+    if (line.first > line.last)
         return;
-    const int slope = static_cast<int>((to.y() - from.y()) * One / (to.x() - from.x()));
-    const int first = from.x() >> UnitBits;
-    const int last = to.x() >> UnitBits;
-    // Where it rises, a line changes its row in the middle of a step, else at the start of one.
-    const int lead = first * Unit - from.x() + (slope > 0 ? Unit : Unit / 2);
-    const int start = from.y() * (1 << (FractionBits - UnitBits)) - (slope >> 1) + (lead * slope >> UnitBits);
-
-    const std::ptrdiff_t along = steep ? m_width : 1;
-    const std::ptrdiff_t across = steep ? 1 : m_width;
-    std::uint8_t* pixel = PixelAt({0, 0}) + first * along;
-    int row = start;
-    for (int step = first; step <= last; ++step, pixel += along, row += slope)
-        pixel[(row >> FractionBits) * across] |= Covered;
+    const std::ptrdiff_t along = line.steep ? m_width : 1;
+    const std::ptrdiff_t across = line.steep ? 1 : m_width;
+    std::uint8_t* pixel = PixelAt({0, 0}) + line.first * along;
+    int height = line.start;
+    for (int step = line.first; step <= line.last; ++step, pixel += along, height += line.slope)
+        pixel[(height >> PixelLine::FractionBits) * across] |= Covered;
 
     if (--m_linesToSearch <= 0) {
-        const int half = (last - first) / 2;
-        const QPoint middle(first + half, (start + half * slope) >> FractionBits);
-        FindFullArea(steep ? middle.transposed() : middle);
+        const int half = line.first + (line.last - line.first) / 2;
+        const QPoint middle(half, line.HeightAt(half));
+        FindFullArea(line.steep ? middle.transposed() : middle);
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/geometry/rect.h"
+#include "toolkit/paint/chart/pixel_line.h"
 
 #include <QLine>
 
@@ -21,8 +22,9 @@
 class PixelCover {
 public:
     void Begin(QSize image);
-    /// What lies below the curves before it is left out. All of its lines lie within the bounds.
-    void BeginCurve(const Rect& bounds);
+    /// What lies below the curves before it is left out, and what adds nothing to `full`, which was drawn earlier. All
+    /// of its lines lie within the bounds.
+    void BeginCurve(const Rect& bounds, const Rect& full = {});
 
     void AddDot(QPoint at)
     {
@@ -37,10 +39,16 @@ public:
             return;
         }
         if (IsInImage(from) && IsInImage(to))
-            Cover({from.x() * Unit, from.y() * Unit}, {to.x() * Unit, to.y() * Unit});
+            Cover({from * PixelLine::Unit, to * PixelLine::Unit});
         else
             CoverPart(from, to);
     }
+
+    /// Where further lines of this colour add nothing. Whoever leaves them out himself says how many there were.
+    const Rect& Full() const { return m_full; }
+    void Spare(int lines) { m_linesSpared += lines; }
+    /// The same for the whole curve, after its last colour.
+    const Rect& FullOfCurve() const { return m_hiddenBelow; }
 
     /// Adds lines that cover the same pixels. The next ones have another colour.
     void TakeLines(std::vector<QLine>& lines);
@@ -50,9 +58,6 @@ private:
     static constexpr std::uint8_t Covered = 1;
     static constexpr std::uint8_t OtherColor = 2; ///< the curve has it in a colour that may lie below this one
     static constexpr std::uint8_t Hidden = 4;     ///< a curve above has it, or it is outside the image
-    /// The ends of lines are counted in parts of a pixel.
-    static constexpr int UnitBits = 6;
-    static constexpr int Unit = 1 << UnitBits;
 
     bool IsInImage(QPoint at) const
     {
@@ -60,7 +65,7 @@ private:
                static_cast<unsigned>(at.y()) < static_cast<unsigned>(m_image.height());
     }
     std::uint8_t* PixelAt(QPoint at) { return &m_pixels[(at.y() - m_area.top) * m_width + at.x() - m_area.left]; }
-    void Cover(QPoint from, QPoint to);
+    void Cover(const PixelLine& line);
     void CoverPart(QPointF from, QPointF to);
     bool IsFull(const Rect& area);
     void FindFullArea(QPoint around);
@@ -70,7 +75,7 @@ private:
     std::ptrdiff_t m_width = 0;
     std::vector<std::uint8_t> m_pixels; ///< rows of the area
     Rect m_bounds;                      ///< of the curve, within the area
-    Rect m_full;                        ///< where further lines of this colour add nothing
+    Rect m_full;                        ///< see `Full`
     Rect m_hidden;                      ///< where those of the whole curve do not
     Rect m_hiddenBelow;                 ///< the same for the next curve
     int m_linesToSearch = 0;            ///< until another such place is looked for

@@ -27,7 +27,7 @@ void TraceBatch::Pending::CloseRun()
     if (!std::exchange(hasRun, false))
         return;
     const QLine run(runX, runTop, runX, runBottom);
-    if (slopeToRun && style.IsThin() && AddsNothing(lines[*slopeToRun], previousRun, run))
+    if (slopeToRun && style.HasThinPen() && AddsNothing(lines[*slopeToRun], previousRun, run))
         lines[*slopeToRun] = run;
     else
         lines.push_back(run);
@@ -52,25 +52,6 @@ void TraceBatch::AddDots(Style style, std::span<const QLine> rows)
         for (int y = row.y1(); y <= row.y2(); ++y) {
             for (int x = row.x1(); x <= row.x2(); ++x)
                 AddDot(style, {x, y});
-        }
-    }
-}
-
-void TraceBatch::Flush(QPainter& painter)
-{
-    for (Pending& pending : m_pending) {
-        pending.CloseRun();
-        const QColor color = ToQColor(pending.style.color);
-        if (!pending.lines.empty()) {
-            painter.setPen(pending.style.pen ? *pending.style.pen : QPen(color));
-            painter.drawLines(pending.lines.data(), static_cast<int>(pending.lines.size()));
-            pending.lines.clear();
-            pending.slopeToRun.reset();
-        }
-        if (!pending.dots.empty()) {
-            painter.setPen(color);
-            painter.drawPoints(pending.dots.data(), static_cast<int>(pending.dots.size()));
-            pending.dots.clear();
         }
     }
 }

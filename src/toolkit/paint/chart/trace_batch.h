@@ -21,10 +21,12 @@ public:
         Color color = 0;
         int layer = 0; ///< the higher is drawn above the others
 
-        /// Its lines cover single pixels, and all that they pass.
-        bool IsThin() const { return !pen || (pen->widthF() <= 1 && pen->style() == Qt::SolidLine); }
+        bool HasThinPen() const { return !pen || IsThin(*pen); }
         bool operator==(const Style&) const = default;
     };
+
+    /// Its lines cover single pixels, and all that they pass.
+    static bool IsThin(const QPen& pen) { return pen.widthF() <= 1 && pen.style() == Qt::SolidLine; }
 
     void AddLine(Style style, QPoint from, QPoint to)
     {
@@ -50,8 +52,19 @@ public:
     /// Dots on all pixels of these horizontal or vertical lines.
     void AddDots(Style style, std::span<const QLine> rows);
 
-    /// Draws what was gathered and keeps its memory for more.
-    void Flush(QPainter& painter);
+    /// Gives what was gathered to `draw`, the lowest style first, and keeps the memory for more. The last run may still
+    /// grow, and stays unless this is the end.
+    template <typename Draw>
+    void Take(bool atEnd, Draw draw)
+    {
+        for (Pending& pending : m_pending) {
+            if (atEnd)
+                pending.CloseRun();
+            if (!pending.lines.empty() || !pending.dots.empty())
+                draw(pending.style, std::span<const QLine>(pending.lines), std::span<const QPoint>(pending.dots));
+            pending.Clear();
+        }
+    }
 
 private:
     struct Pending {
@@ -83,6 +96,13 @@ private:
         }
         void StartRun(int x, int top, int bottom);
         void CloseRun();
+        void Clear()
+        {
+            lines.clear();
+            dots.clear();
+            slopeToRun.reset();
+            slopeFromRun.reset();
+        }
     };
 
     Pending& PendingFor(Style style)

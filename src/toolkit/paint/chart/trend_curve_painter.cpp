@@ -10,8 +10,11 @@
 
 namespace {
 
-/// Bounds the memory of the batches, whatever the length of the data.
-constexpr std::size_t PointsPerFlush = 1 << 18;
+// Bound the memory, whatever the length of the data.
+constexpr std::size_t MostPoints = 1 << 18;
+constexpr std::size_t MostMarks = 1 << 12;
+/// Of a picture that is drawn in steps. It bounds their length.
+constexpr std::size_t MostPointsOfStep = 1 << 15;
 constexpr int FarthestRight = 1 << 20;
 constexpr double HighLevel = 0.5;
 constexpr int NarrowestShadedBar = 6;
@@ -36,8 +39,8 @@ bool Connects(Flags<CurveFlag> flags, const TrendCurveState& curve)
 } // namespace
 
 TrendCurvePainter::TrendCurvePainter(QPainter& painter, std::span<XCross* const> charts, TrendPaintState& state,
-                                     std::span<TrendCurveState* const> curves)
-    : m_painter(painter), m_charts(charts.begin(), charts.end()), m_state(state)
+                                     std::span<TrendCurveState* const> curves, CurvePixels* pixels)
+    : m_painter(&painter), m_pixels(pixels), m_charts(charts.begin(), charts.end()), m_state(state)
 {
     m_charts.resize(std::min<std::size_t>(m_charts.size(), MaxTrendCharts));
     // They must stay where they are.
@@ -62,6 +65,12 @@ TrendCurvePainter::TrendCurvePainter(QPainter& painter, std::span<XCross* const>
         }
         curve.traces = std::span(m_traces).subspan(firstTrace);
     }
+}
+
+TrendCurvePainter::~TrendCurvePainter()
+{
+    if (m_painter)
+        Flush();
 }
 
 int TrendCurvePainter::PixelOf(double xOffset) const
@@ -180,15 +189,16 @@ void TrendCurvePainter::DrawTrendCurves(int labelInterval, Flags<CurveFlag> flag
 
 void TrendCurvePainter::CountSamples(std::size_t count)
 {
-    m_samplesSinceFlush += count;
-    if (m_samplesSinceFlush * m_curves.size() >= PointsPerFlush)
-        Flush();
+    m_complete = false;
+    m_gathered += count;
+    if (m_gathered * m_curves.size() >= (m_pixels ? MostPointsOfStep : MostPoints))
+        DrawGathered(false);
 }
 
-std::int64_t TrendCurvePainter::SamplesPerFlush(std::size_t curveCount)
+std::int64_t TrendCurvePainter::MostSamples(std::size_t curveCount)
 {
     const std::size_t curves = std::max<std::size_t>(curveCount, 1);
-    return static_cast<std::int64_t>((PointsPerFlush + curves - 1) / curves);
+    return static_cast<std::int64_t>((MostPoints + curves - 1) / curves);
 }
 
 int TrendCurvePainter::ColumnOf(double xValue) const
@@ -203,10 +213,8 @@ std::vector<CurveScale> TrendCurvePainter::ScalesOf(std::size_t curve) const
 
 QSize TrendCurvePainter::ImageFor(std::size_t curve) const
 {
-    const bool pixels = m_painter.paintEngine()->type() == QPaintEngine::Raster &&
-                        m_painter.deviceTransform().isIdentity() && !m_painter.testRenderHint(QPainter::Antialiasing);
-    return StyleOf(*m_curves[curve].state).IsThin() && pixels
-               ? QSize(m_painter.device()->width(), m_painter.device()->height())
+    return StyleOf(*m_curves[curve].state).HasThinPen() && CurvePixels::Suits(*m_painter)
+               ? QSize(m_painter->device()->width(), m_painter->device()->height())
                : QSize();
 }
 
@@ -288,12 +296,12 @@ void TrendCurvePainter::DrawBar(Sample& sample, const TrendCurveState& curve, co
     const Rect bar{at.x(), std::min(at.y(), base), at.x() + std::max(width, 1), std::max(at.y(), base)};
     const Color color = curve.ownBarColor ? curve.color : m_state.barBackgroundColor;
 
-    const PainterState state(m_painter);
-    ClipTo(trace.chart);
+    const PainterState state(*m_painter);
+    ClipTo(*m_painter, trace.chart);
     if (width < NarrowestShadedBar)
-        FillRectColor(m_painter, bar, color);
+        FillRectColor(*m_painter, bar, color);
     else
-        FillGradientRect(m_painter, bar, color, AdjustColor(color, BarHighlight, BarHighlight, BarHighlight),
+        FillGradientRect(*m_painter, bar, color, AdjustColor(color, BarHighlight, BarHighlight, BarHighlight),
                          Qt::Horizontal);
     if (!sample.flags.Has(CurveFlag::ReferenceLines))
         return;
@@ -301,7 +309,7 @@ void TrendCurvePainter::DrawBar(Sample& sample, const TrendCurveState& curve, co
         if (!reference.value)
             continue;
         const int y = trace.YOf(*reference.value);
-        FillRectColor(m_painter, {bar.left, y, bar.right, y + 1}, reference.color);
+        FillRectColor(*m_painter, {bar.left, y, bar.right, y + 1}, reference.color);
     }
 }
 
@@ -311,11 +319,11 @@ void TrendCurvePainter::DrawProfilePoint(const ProfilePoint& point)
     if (point.previous) {
         // Downwards, like all runs: a broken pen would show.
         const bool upwards = point.previous->x() == point.at.x() && point.previous->y() > point.at.y();
-        m_painter.setPen(point.style.pen ? *point.style.pen : color);
-        m_painter.drawLine(upwards ? point.at : *point.previous, upwards ? *point.previous : point.at);
+        m_painter->setPen(point.style.pen ? *point.style.pen : color);
+        m_painter->drawLine(upwards ? point.at : *point.previous, upwards ? *point.previous : point.at);
     }
-    m_painter.setPen(color);
-    m_painter.drawPoint(point.at);
+    m_painter->setPen(color);
+    m_painter->drawPoint(point.at);
 }
 
 void TrendCurvePainter::DrawBaselines(const Sample& sample)
@@ -324,7 +332,7 @@ void TrendCurvePainter::DrawBaselines(const Sample& sample)
         const XCross& chart = *m_charts[index];
         if (const std::optional<int> y = sample.charts[index].baselineY) {
             const int left = chart.layout.plotLeft;
-            FillRectColor(m_painter, {left, *y, left + chart.layout.plotWidth, *y + 1},
+            FillRectColor(*m_painter, {left, *y, left + chart.layout.plotWidth, *y + 1},
                           chart.PrintColor(chart.axisColor));
         }
     }
@@ -390,49 +398,134 @@ void TrendCurvePainter::AddNotes(TrendCurveState& curve, int chart, QPoint at)
         m_marks.push_back(
             {.chart = chart, .at = {at.x(), at.y()}, .curve = &curve, .note = index, .dotColor = curve.color});
         if (!m_state.keepNoteBoxes) {
-            const PainterState state(m_painter);
-            m_painter.setFont(m_charts[chart]->labelFont);
-            note.box = PlaceCurveNote(m_painter, *m_charts[chart], note, m_marks.back().at, m_state.rowHeight);
+            const PainterState state(*m_painter);
+            m_painter->setFont(m_charts[chart]->labelFont);
+            note.box = PlaceCurveNote(*m_painter, *m_charts[chart], note, m_marks.back().at, m_state.rowHeight);
         }
     }
 }
 
-void TrendCurvePainter::ClipTo(int chart)
+void TrendCurvePainter::ClipTo(QPainter& painter, int chart) const
 {
     if (m_state.selectChartClip && m_charts[chart]->clip)
-        m_painter.setClipRect(m_charts[chart]->clip->ToQRect(), Qt::IntersectClip);
+        painter.setClipRect(m_charts[chart]->clip->ToQRect(), Qt::IntersectClip);
+}
+
+void TrendCurvePainter::GoOn(QPainter& painter)
+{
+    m_painter = &painter;
+}
+
+/// Without pixels, whatever was drawn now would lie below all that is still to come.
+void TrendCurvePainter::Pause()
+{
+    if (m_pixels && m_gathered > 0)
+        DrawGathered(false);
+    m_painter = nullptr;
 }
 
 void TrendCurvePainter::Flush()
 {
-    if (std::exchange(m_samplesSinceFlush, 0) == 0)
+    if (std::exchange(m_complete, true))
         return;
     for (Curve& curve : m_curves)
         CloseColumn(curve);
+    DrawGathered(true);
+    if (m_markImage.isNull()) {
+        DrawMarks(*m_painter);
+        m_marks.clear();
+    } else {
+        DrawMarksApart();
+        m_painter->drawImage(0, 0, std::exchange(m_markImage, {}));
+    }
+}
+
+/// All but the symbols and notes. Of the lines, those that may still grow wait for the end.
+void TrendCurvePainter::DrawGathered(bool atEnd)
+{
+    m_gathered = 0;
     for (int chart = 0; chart < std::ssize(m_charts); ++chart) {
-        const PainterState state(m_painter);
-        ClipTo(chart);
-        for (Curve& curve : m_curves) {
-            for (Trace& trace : curve.traces) {
-                if (trace.chart == chart)
-                    trace.batch.Flush(m_painter);
-            }
-        }
+        const PainterState state(*m_painter);
+        ClipTo(*m_painter, chart);
+        DrawTraces(chart, atEnd);
         for (const ProfilePoint& point : m_profile) {
             if (point.chart == chart)
                 DrawProfilePoint(point);
         }
-        m_painter.setFont(m_charts.front()->valueFont);
+    }
+    m_profile.clear();
+    if (m_pixels && m_marks.size() > MostMarks)
+        DrawMarksApart();
+}
+
+void TrendCurvePainter::DrawTraces(int chart, bool atEnd)
+{
+    constexpr int LayersPerCurve = 32;
+    if (m_pixels)
+        m_pixels->SetPainter(*m_painter);
+    int layer = 2; // A band lies below its curve.
+    for (Curve& curve : m_curves) {
+        for (Trace& trace : curve.traces) {
+            if (trace.chart != chart)
+                continue;
+            trace.batch.Take(
+                atEnd, [&](const TraceBatch::Style& style, std::span<const QLine> lines, std::span<const QPoint> dots) {
+                    if (!lines.empty())
+                        DrawLines(lines, style.pen ? *style.pen : QPen(ToQColor(style.color)), layer + style.layer);
+                    if (!dots.empty())
+                        DrawDots(dots, ToQColor(style.color), layer + style.layer);
+                });
+        }
+        layer += LayersPerCurve;
+    }
+    if (m_pixels)
+        m_pixels->Flush();
+}
+
+void TrendCurvePainter::DrawLines(std::span<const QLine> lines, const QPen& pen, int layer)
+{
+    if (m_pixels)
+        return m_pixels->DrawLines(lines, pen, layer);
+    m_painter->setPen(pen);
+    m_painter->drawLines(lines.data(), static_cast<int>(lines.size()));
+}
+
+void TrendCurvePainter::DrawDots(std::span<const QPoint> dots, const QColor& color, int layer)
+{
+    if (m_pixels)
+        return m_pixels->DrawPoints(dots, color, layer);
+    m_painter->setPen(color);
+    m_painter->drawPoints(dots.data(), static_cast<int>(dots.size()));
+}
+
+void TrendCurvePainter::DrawMarks(QPainter& painter) const
+{
+    for (int chart = 0; chart < std::ssize(m_charts); ++chart) {
+        const PainterState state(painter);
+        ClipTo(painter, chart);
+        painter.setFont(m_charts.front()->valueFont);
         for (const Mark& mark : m_marks) {
             if (mark.chart != chart)
                 continue;
             if (mark.note)
-                DrawCurveNote(m_painter, *m_charts[chart], mark.curve->notes[*mark.note], mark.at, m_state.rowHeight,
+                DrawCurveNote(painter, *m_charts[chart], mark.curve->notes[*mark.note], mark.at, m_state.rowHeight,
                               mark.dotColor);
             else
-                DrawCurveSymbol(m_painter, mark.at, *mark.curve, m_state.symbolSize, mark.value, mark.writeValue);
+                DrawCurveSymbol(painter, mark.at, *mark.curve, m_state.symbolSize, mark.value, mark.writeValue);
         }
     }
-    m_profile.clear();
+}
+
+/// On an image that comes above the curves at the end.
+void TrendCurvePainter::DrawMarksApart()
+{
+    if (m_markImage.isNull()) {
+        m_markImage =
+            QImage(m_painter->device()->width(), m_painter->device()->height(), QImage::Format_ARGB32_Premultiplied);
+        m_markImage.fill(Qt::transparent);
+    }
+    QPainter painter(&m_markImage);
+    painter.setClipRect(m_markImage.rect());
+    DrawMarks(painter);
     m_marks.clear();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "toolkit/paint/chart/curve_pixels.h"
 #include "toolkit/paint/chart/trace_batch.h"
 #include "toolkit/paint/chart/trend_curve_state.h"
 
@@ -33,15 +34,17 @@ struct CurveScale {
 };
 
 /// Draws curves, sample by sample, into up to five charts that XCross has drawn. The first chart's x axis serves all.
+/// Each curve lies above those before it, and the symbols and notes above all.
 ///
-/// Lines, symbols and notes are gathered and reach the device with Flush or when the painter ends. A later painter on
-/// the same states goes on where this one stopped. Make a new one when a layout or the set of curves changes.
+/// What is drawn is gathered first, and is complete after Flush or when the painter ends. A later painter on the same
+/// states goes on where this one stopped. Make a new one when a layout or the set of curves changes.
 class TrendCurvePainter {
 public:
-    /// Null curves are passed over. Everything given must outlive the painter.
+    /// Null curves are passed over. Everything given must outlive the painter. With `pixels`, which know what a former
+    /// painter has drawn, the order also holds among curves that are too long to be gathered.
     TrendCurvePainter(QPainter& painter, std::span<XCross* const> charts, TrendPaintState& state,
-                      std::span<TrendCurveState* const> curves);
-    ~TrendCurvePainter() { Flush(); }
+                      std::span<TrendCurveState* const> curves, CurvePixels* pixels = nullptr);
+    ~TrendCurvePainter();
     TrendCurvePainter(const TrendCurvePainter&) = delete;
     TrendCurvePainter& operator=(const TrendCurvePainter&) = delete;
 
@@ -49,7 +52,10 @@ public:
     void DrawTrendCurves(int labelInterval, Flags<CurveFlag> flags, float commonValue = 0);
     /// Call it before drawing anything else that must lie above the curves, and before scrolling the picture.
     void Flush();
-    bool IsFlushed() const { return m_samplesSinceFlush == 0; }
+
+    /// For a picture that is drawn in steps, each with a QPainter of its own. It does not depend on where they end.
+    void Pause();
+    void GoOn(QPainter& painter);
 
     // For whoever looks at the samples that follow one another itself, and gives only the first of them to
     // DrawTrendCurves. Curves count without the null ones. The first two may be called by other threads meanwhile.
@@ -62,8 +68,8 @@ public:
     /// What the curve has covered since, in the style that its state holds now.
     void AddLines(std::size_t curve, std::size_t scale, std::span<const QLine> lines);
     void AddDots(std::size_t curve, std::size_t scale, std::span<const QLine> rows);
-    /// After so many it flushes by itself.
-    static std::int64_t SamplesPerFlush(std::size_t curveCount);
+    /// So many it gathers at most.
+    static std::int64_t MostSamples(std::size_t curveCount);
     /// So many samples more have passed, and the states hold the last of them.
     void PassSamples(std::size_t count);
 
@@ -136,15 +142,24 @@ private:
     void AddSymbol(const Sample& sample, TrendCurveState& curve, int chart, QPoint at, float value);
     void StaggerSymbols(const Sample& sample, const TrendCurveState& first, int chart, int x);
     void AddNotes(TrendCurveState& curve, int chart, QPoint at);
-    void ClipTo(int chart);
+    void ClipTo(QPainter& painter, int chart) const;
     void CountSamples(std::size_t count);
+    void DrawGathered(bool atEnd);
+    void DrawTraces(int chart, bool atEnd);
+    void DrawLines(std::span<const QLine> lines, const QPen& pen, int layer);
+    void DrawDots(std::span<const QPoint> dots, const QColor& color, int layer);
+    void DrawMarks(QPainter& painter) const;
+    void DrawMarksApart();
 
-    QPainter& m_painter;
+    QPainter* m_painter; ///< null during a pause
+    CurvePixels* const m_pixels;
     std::vector<const XCross*> m_charts;
     TrendPaintState& m_state;
     std::vector<Curve> m_curves;
     std::vector<Trace> m_traces; ///< of the curves, in their order
     std::vector<ProfilePoint> m_profile;
     std::vector<Mark> m_marks;
-    std::size_t m_samplesSinceFlush = 0;
+    QImage m_markImage;         ///< those that became too many to be gathered
+    std::size_t m_gathered = 0; ///< samples
+    bool m_complete = true;
 };

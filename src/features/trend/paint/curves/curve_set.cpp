@@ -106,6 +106,38 @@ CurveSet::CurveSet(GraphState& state)
         m_positions.push_back(state.xAxisChannel - 1);
 }
 
+CurveSet::Step::Step(CurveSet& curves, QPainter& painter) : m_curves(curves)
+{
+    curves.m_device = &painter;
+    if (curves.m_painter)
+        curves.m_painter->GoOn(painter);
+}
+
+CurveSet::Step::~Step()
+{
+    if (m_curves.m_painter)
+        m_curves.m_painter->Pause();
+    m_curves.m_device = nullptr;
+}
+
+TrendCurvePainter& CurveSet::Painter()
+{
+    if (m_painter)
+        return *m_painter;
+    // Beside a live curve lies nothing but its own past, unless it can turn back.
+    if (!m_pixels && !m_isLive && CurvePixels::Suits(*m_device))
+        m_pixels.emplace(QSize(m_device->device()->width(), m_device->device()->height()));
+    return m_painter.emplace(*m_device, m_charts, m_paint, m_records, m_pixels ? &*m_pixels : nullptr);
+}
+
+void CurveSet::Finish()
+{
+    m_painter.reset();
+    m_isLive = m_state.online;
+    if (!m_isLive || !m_state.IsXY())
+        m_pixels.reset();
+}
+
 void CurveSet::AddCurve(const Channel& channel)
 {
     auto record = std::make_unique<TrendCurveState>();
@@ -158,7 +190,7 @@ CurveSet::Stroke CurveSet::MakeStroke(Color color, int lineWidth, int lineType) 
     return {QPen(ToQColor(adjusted), std::max(width, 1), style), adjusted};
 }
 
-void CurveSet::DrawScan(TrendCurvePainter& painter, double x, TimeValue time, bool join)
+void CurveSet::DrawScan(double x, TimeValue time, bool join)
 {
     m_paint.xValue = x;
     m_paint.noteWindowStart = m_begun ? m_paint.noteWindowEnd : time - m_halfInterval;
@@ -166,13 +198,13 @@ void CurveSet::DrawScan(TrendCurvePainter& painter, double x, TimeValue time, bo
     Flags<CurveFlag> flags = m_flags;
     if (!(std::exchange(m_begun, true) && join))
         flags.Clear(CurveFlag::Connect);
-    painter.DrawTrendCurves(m_markerDistance, flags);
+    Painter().DrawTrendCurves(m_markerDistance, flags);
 }
 
-void CurveSet::PassScans(TrendCurvePainter& painter, double x, int count)
+void CurveSet::PassScans(double x, int count)
 {
     m_paint.xValue = x;
-    painter.PassSamples(count);
+    Painter().PassSamples(count);
 }
 
 void CurveSet::SetReferenceLines(const Curve& curve, TimeValue time)
@@ -192,7 +224,7 @@ void CurveSet::SetReferenceLines(const Curve& curve, TimeValue time)
     }
 }
 
-void CurveSet::DrawProfile(QPainter& painter, TimeValue time, std::optional<float> reference)
+void CurveSet::DrawProfile(TimeValue time, std::optional<float> reference)
 {
     m_state.profileTime = time;
     m_paint.xValue = m_state.MainChart().x.minimum;
@@ -203,7 +235,8 @@ void CurveSet::DrawProfile(QPainter& painter, TimeValue time, std::optional<floa
         for (const Curve& curve : m_curves)
             SetReferenceLines(curve, time);
     }
-    MakePainter(painter).DrawTrendCurves(m_markerDistance, m_flags);
+    Painter().DrawTrendCurves(m_markerDistance, m_flags);
+    Finish();
 }
 
 void CurveSet::Restart()

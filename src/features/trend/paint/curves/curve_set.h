@@ -38,6 +38,18 @@ public:
         }
     };
 
+    /// What is drawn without a break, on one device.
+    class Step {
+    public:
+        Step(CurveSet& curves, QPainter& painter);
+        ~Step();
+        Step(const Step&) = delete;
+        Step& operator=(const Step&) = delete;
+
+    private:
+        CurveSet& m_curves;
+    };
+
     explicit CurveSet(GraphState& state);
 
     std::span<Curve> Curves() { return m_curves; }
@@ -54,14 +66,16 @@ public:
     /// After `Curve::SetValue`.
     void SetBand(const Curve& curve, DAFSide side, std::optional<double> value);
 
-    /// For one stretch of scans.
-    TrendCurvePainter MakePainter(QPainter& painter) { return {painter, m_charts, m_paint, m_records}; }
+    /// The painter of these curves, during a step. It goes on from one to the next.
+    TrendCurvePainter& Painter();
+    /// All that the picture has so far. Call it at the end of a file, and before scrolling.
+    void Finish();
     /// Draws the values that the records hold, and the channel events up to that time.
-    void DrawScan(TrendCurvePainter& painter, double x, TimeValue time, bool join);
+    void DrawScan(double x, TimeValue time, bool join);
     /// So many scans have passed whose pixels the painter was given. The records hold the last of them.
-    void PassScans(TrendCurvePainter& painter, double x, int count);
+    void PassScans(double x, int count);
     /// The same along the channel axis.
-    void DrawProfile(QPainter& painter, TimeValue time, std::optional<float> reference);
+    void DrawProfile(TimeValue time, std::optional<float> reference);
 
     /// The next scan is the first of another file.
     void Restart();
@@ -84,4 +98,9 @@ private:
     int m_markerDistance;
     double m_halfInterval;
     bool m_begun = false;
+
+    QPainter* m_device = nullptr; ///< of the step
+    std::optional<CurvePixels> m_pixels;
+    std::optional<TrendCurvePainter> m_painter;
+    bool m_isLive = false;
 };

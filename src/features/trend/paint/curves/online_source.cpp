@@ -19,6 +19,7 @@ namespace {
 
 /// On a relative axis, scans further before the origin belong to an earlier file.
 constexpr int IntervalsBeforeOrigin = 10;
+constexpr int ValuesPerClockCheck = 1 << 15;
 
 /// The scans that a ring held at one time, from the last before the time that was asked for.
 struct KnownScans {
@@ -73,30 +74,35 @@ public:
 
     Result Draw(QPainter& painter, Clock::time_point deadline) override
     {
+        const CurveSet::Step step(m_curves, painter);
         if (m_state.IsProfile())
-            return DrawProfile(painter);
+            return DrawProfile();
         if (!FollowOrigin())
             return Result::NeedsRedraw;
         bool drawn = false;
         do {
-            CopyScans();
-            // A redraw that begins at the oldest scan of a full ring is overtaken as a matter of course.
-            if (m_scans.restarted && m_live && m_lastTime != 0)
-                return StartAnew();
-            if (m_scans.restarted)
-                m_curves.Restart();
+            if (m_nextCopied == m_scans.Count()) {
+                CopyScans();
+                // A redraw that begins at the oldest scan of a full ring is overtaken as a matter of course.
+                if (m_scans.restarted && m_live && m_lastTime != 0)
+                    return StartAnew();
+                if (m_scans.restarted)
+                    m_curves.Restart();
+            }
             drawn |= m_scans.Count() > 0;
-            if (!DrawScans(painter))
+            if (!DrawScans(painter, deadline))
                 return Result::NeedsRedraw;
-        } while (m_scans.more && !m_beyondEnd && Clock::now() < deadline);
-        if (m_scans.more && !m_beyondEnd)
+        } while (HasMore() && Clock::now() < deadline);
+        if (HasMore())
             return Result::More;
+        m_curves.Finish();
         return DrawOverlays(painter, drawn) ? Result::Done : Result::Unchanged;
     }
 
     void SkipToEnd() override
     {
         m_cursor = FindScansSince(m_project, m_ring.ring, HUGE_VAL).start;
+        m_nextCopied = m_scans.Count();
         m_curves.Restart();
     }
 
@@ -140,8 +146,11 @@ private:
         return Result::NeedsRedraw;
     }
 
+    bool HasMore() const { return (m_nextCopied < m_scans.Count() || m_scans.more) && !m_beyondEnd; }
+
     void CopyScans()
     {
+        m_nextCopied = 0;
         const std::scoped_lock lock(m_project.history.lock);
         CopyScansSince(m_project, m_ring.ring, m_cursor, m_scans, m_positions);
         if (!m_withBands)
@@ -178,7 +187,7 @@ private:
         curve.Use(m_curves.StrokeOf(curve, inAlarm ? level : -1));
     }
 
-    void DrawScan(TrendCurvePainter& painter, int scan, double x)
+    void DrawScan(int scan, double x)
     {
         const std::span<const CurveSet::Curve> curves = m_curves.Curves();
         for (int index = 0; index < std::ssize(curves); ++index) {
@@ -189,7 +198,7 @@ private:
         const TimeValue time = m_scans.times[scan];
         const bool afterBreak =
             Flags<BlockFlag>::FromRaw(m_scans.flags[scan]).HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd});
-        m_curves.DrawScan(painter, x, time, !afterBreak && time >= m_lastTime);
+        m_curves.DrawScan(x, time, !afterBreak && time >= m_lastTime);
         m_lastTime = time;
     }
 
@@ -208,15 +217,20 @@ private:
         return !m_live && scan < (FollowsNewScans(m_state) ? m_known.end : m_known.setBack);
     }
 
-    /// Of the scans that were copied. False when the axis cannot follow them.
-    bool DrawScans(QPainter& painter)
+    /// Of the scans that were copied, until the time is up. False when the axis cannot follow them.
+    bool DrawScans(QPainter& painter, Clock::time_point deadline)
     {
-        TrendCurvePainter curvePainter = m_curves.MakePainter(painter);
         const bool relative = m_state.displayType != DisplayType::AbsoluteTime;
-        for (int scan = 0; scan < m_scans.Count(); ++scan) {
+        const int scansPerCheck = ValuesPerClockCheck / std::max(m_scans.channelCount, 1) + 1;
+        const int first = m_nextCopied;
+        while (m_nextCopied < m_scans.Count()) {
+            const int drawn = m_nextCopied - first;
+            if (drawn > 0 && drawn % scansPerCheck == 0 && Clock::now() >= deadline)
+                return true;
+            const int scan = m_nextCopied++;
             if (m_state.IsXY()) {
                 if (const ScanChannelInfo x = m_scans.Value(scan, m_scans.channelCount - 1); x.IsValid())
-                    DrawScan(curvePainter, scan, x.value);
+                    DrawScan(scan, x.value);
                 continue;
             }
             const TimeValue time = m_scans.times[scan];
@@ -228,12 +242,12 @@ private:
                 return false;
             }
             if (x > m_state.MainChart().x.maximum && !MayLieBeyondEnd(scan)) {
-                curvePainter.Flush();
+                m_curves.Finish();
                 m_beyondEnd = !FollowsNewScans(m_state);
                 if (!m_beyondEnd && !Scroll(painter, DivisionsToReach(m_state, x)))
                     return false;
             }
-            DrawScan(curvePainter, scan, x);
+            DrawScan(scan, x);
         }
         return true;
     }
@@ -295,7 +309,7 @@ private:
         return first || newEvents || newScans;
     }
 
-    Result DrawProfile(QPainter& painter)
+    Result DrawProfile()
     {
         std::unique_lock lock(m_project.history.lock);
         const ScanHistoryBuffer& ring = m_project.history.rings[m_ring.ring];
@@ -314,7 +328,7 @@ private:
         if (const int number = m_state.profileReferenceChannel;
             number >= 1 && number <= m_state.channelCount && newest->Value(0, number - 1).IsValid())
             reference = newest->Value(0, number - 1).value;
-        m_curves.DrawProfile(painter, newest->times.front(), reference);
+        m_curves.DrawProfile(newest->times.front(), reference);
         return Result::Done;
     }
 
@@ -330,6 +344,7 @@ private:
     std::vector<int> m_positions;
 
     HistoryScans m_scans;
+    int m_nextCopied = 0;              ///< of them, to be drawn
     std::vector<std::uint8_t> m_bands; ///< of the same scans
     std::size_t m_bandRow = 0;
 

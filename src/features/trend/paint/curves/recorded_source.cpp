@@ -27,11 +27,15 @@ constexpr int LongestJoin = 100;
 constexpr int StepWorthSeeking = 500;
 constexpr int ValuesPerClockCheck = 4096;
 constexpr std::chrono::milliseconds LongBeginning{15};
+/// To get ready for so many takes a while.
+constexpr std::size_t ManyCurves = 1000;
 
 // Of a stretch that one thread reads at a time. Less data are not worth several threads.
 constexpr std::int64_t FewestValues = 8192;
 constexpr std::int64_t MostValues = 65536;
 constexpr std::int64_t StretchesWanted = 128;
+/// In an XY display it takes longer to look for what fewer lines cover than to draw them.
+constexpr std::int64_t FewestScansCovered = 64;
 
 bool HasFormulas(const CProject& project)
 {
@@ -74,13 +78,13 @@ public:
     }
 
     /// False when the time is up before the end.
-    bool Draw(QPainter& painter, CurveSource::Clock::time_point deadline)
+    bool Draw(CurveSource::Clock::time_point deadline)
     {
         if (!m_reader.CatchUp(deadline))
             return false;
         if (!m_state.IsProfile())
-            return DrawCurves(painter, deadline);
-        DrawProfile(painter);
+            return DrawCurves(deadline);
+        DrawProfile();
         return true;
     }
 
@@ -91,24 +95,26 @@ public:
     }
 
 private:
-    bool DrawCurves(QPainter& painter, CurveSource::Clock::time_point deadline)
+    bool DrawCurves(CurveSource::Clock::time_point deadline)
     {
-        TrendCurvePainter curvePainter = m_curves.MakePainter(painter);
-        if (std::exchange(m_readsInParallel, false))
-            PlanStretches(curvePainter);
-        if (m_stretches && !DrawStretches(curvePainter, deadline))
+        if (std::exchange(m_readsInParallel, false)) {
+            PlanStretches();
+            if (m_curves.Curves().size() > ManyCurves && CurveSource::Clock::now() >= deadline)
+                return false;
+        }
+        if (m_stretches && !DrawStretches(deadline))
             return false;
         const std::int64_t blocksPerCheck = ValuesPerClockCheck / std::max(m_state.channelCount, 1) + 1;
         std::int64_t nextCheck = m_reader.BlockNumber() + blocksPerCheck;
         while (m_reader.NextBlock()) {
             if (m_reader.DecodeBlock()) {
                 m_reader.Evaluate();
-                if (!DrawScan(curvePainter))
+                if (!DrawScan())
                     break;
                 if (m_step > 1)
                     SkipBlocks();
             }
-            if (m_reader.BlockNumber() >= nextCheck && MayPause(curvePainter)) {
+            if (m_reader.BlockNumber() >= nextCheck) {
                 if (CurveSource::Clock::now() >= deadline)
                     return false;
                 nextCheck = m_reader.BlockNumber() + blocksPerCheck;
@@ -126,8 +132,9 @@ private:
                (m_endBlock - m_firstBlock) * std::ssize(m_curves.Curves()) > FewestValues;
     }
 
-    void PlanStretches(const TrendCurvePainter& painter)
+    void PlanStretches()
     {
+        const TrendCurvePainter& painter = m_curves.Painter();
         const std::span<const CurveSet::Curve> curves = m_curves.Curves();
         const auto hasSymbols = [](const CurveSet::Curve& curve) { return curve.record->symbol != CurveSymbol::None; };
         m_plan = {.files = m_reader.Files(),
@@ -143,8 +150,11 @@ private:
                   .notes = {},
                   .halfInterval = m_interval / 2,
                   .scales = {},
-                  .images = {}};
+                  .images = {},
+                  .painter = &painter};
         for (const CurveSet::Curve& curve : curves) {
+            m_plan.scales.push_back(painter.ScalesOf(m_plan.positions.size()));
+            m_plan.images.push_back(painter.ImageFor(m_plan.positions.size()));
             m_plan.positions.push_back(curve.position);
             for (const CurveNote& note : curve.record->notes)
                 m_plan.notes.push_back(note.time);
@@ -154,12 +164,11 @@ private:
         // The last block is left to the reader, which knows where the range ends.
         const std::int64_t blocks = m_endBlock - 1 - m_firstBlock;
         std::int64_t values = std::clamp(blocks * std::ssize(curves) / StretchesWanted, FewestValues, MostValues);
-        m_blocksPerFlush = TrendCurvePainter::SamplesPerFlush(curves.size());
+        m_blocksPerFlush = TrendCurvePainter::MostSamples(curves.size());
         if (m_state.IsXY()) {
             // The more scans are covered at once, the fewer lines are left. Otherwise all remain, and take much room.
-            bool covers = m_plan.thins;
-            for (std::size_t curve = 0; curve < curves.size(); ++curve)
-                covers &= !painter.ImageFor(curve).isEmpty();
+            m_plan.thins &= m_blocksPerFlush >= FewestScansCovered;
+            const bool covers = m_plan.thins && std::ranges::none_of(m_plan.images, &QSize::isEmpty);
             values = covers ? m_blocksPerFlush * std::ssize(curves) : FewestValues;
         }
         m_stretchesPerFlush = std::max<std::int64_t>(m_blocksPerFlush * std::ssize(curves) / values, 1);
@@ -182,19 +191,12 @@ private:
                part % m_stretchesPerFlush * m_blocksPerFlush / m_stretchesPerFlush;
     }
 
-    bool DrawStretches(TrendCurvePainter& painter, CurveSource::Clock::time_point deadline)
+    bool DrawStretches(CurveSource::Clock::time_point deadline)
     {
-        m_plan.painter = &painter;
-        m_plan.scales.clear();
-        m_plan.images.clear();
-        for (std::size_t curve = 0; curve < m_plan.positions.size(); ++curve) {
-            m_plan.scales.push_back(painter.ScalesOf(curve));
-            m_plan.images.push_back(painter.ImageFor(curve));
-        }
         const bool finished = m_stretches->Run([&](std::int64_t part, int slot) {
-            DrawStretch(painter, m_results[slot]);
+            DrawStretch(m_results[slot]);
             m_taken = part + 1;
-            return CurveSource::Clock::now() < deadline || !MayPause(painter);
+            return CurveSource::Clock::now() < deadline;
         });
         if (!finished)
             return false;
@@ -203,14 +205,9 @@ private:
         return true;
     }
 
-    /// Each pause flushes the painter. An output has none but its own, so that it looks the same at any speed.
-    bool MayPause(const TrendCurvePainter& painter) const
+    void DrawStretch(const ScanStretch& stretch)
     {
-        return m_state.layout.target == GraphTarget::Window || m_step > 1 || painter.IsFlushed();
-    }
-
-    void DrawStretch(TrendCurvePainter& painter, const ScanStretch& stretch)
-    {
+        TrendCurvePainter& painter = m_curves.Painter();
         const std::span<const CurveSet::Curve> curves = m_curves.Curves();
         const auto use = [this](const CurveSet::Curve& curve, int level) {
             if (!m_alarmCurves.empty())
@@ -235,14 +232,14 @@ private:
                 use(curve, level);
             }
             if (scan.leftOut > 0)
-                m_curves.PassScans(painter, scan.x, scan.leftOut + 1);
+                m_curves.PassScans(scan.x, scan.leftOut + 1);
             else
-                m_curves.DrawScan(painter, scan.x, scan.time, Joins(m_lastTime, scan.time, scan.flags));
+                m_curves.DrawScan(scan.x, scan.time, Joins(m_lastTime, scan.time, scan.flags));
             m_lastTime = scan.time;
         }
     }
 
-    void DrawProfile(QPainter& painter)
+    void DrawProfile()
     {
         if (!m_reader.Next())
             return;
@@ -251,7 +248,7 @@ private:
         if (const int number = m_state.profileReferenceChannel;
             number >= 1 && number <= m_state.channelCount && IsStatusValid(m_reader.Value(number - 1).status))
             reference = m_reader.Value(number - 1).value;
-        m_curves.DrawProfile(painter, m_reader.Time(), reference);
+        m_curves.DrawProfile(m_reader.Time(), reference);
     }
 
     /// In the file's own times.
@@ -347,7 +344,7 @@ private:
     }
 
     /// False at the end of the range.
-    bool DrawScan(TrendCurvePainter& painter)
+    bool DrawScan()
     {
         const TimeValue time = m_reader.Time();
         // A clock that was set back leaves later times before the last block.
@@ -364,7 +361,7 @@ private:
         SetValues();
         if (IsBand(m_file.kind))
             SetBands();
-        m_curves.DrawScan(painter, x, time, Joins(m_lastTime, time, m_reader.BlockFlags()));
+        m_curves.DrawScan(x, time, Joins(m_lastTime, time, m_reader.BlockFlags()));
         m_lastTime = time;
         return !beyond;
     }
@@ -417,6 +414,7 @@ public:
     {
         if (m_curves.Curves().empty())
             return Result::Done;
+        const CurveSet::Step step(m_curves, painter);
         for (; m_next < std::ssize(m_files); ++m_next) {
             if (!m_pass) {
                 const Clock::time_point start = Clock::now();
@@ -425,18 +423,15 @@ public:
                 if (Clock::now() >= deadline && Clock::now() - start > LongBeginning)
                     return Result::More;
             }
-            if (!m_pass->Draw(painter, deadline))
+            if (!m_pass->Draw(deadline))
                 return Result::More;
-            m_pass.reset();
+            EndPass();
         }
+        EndPass();
         return Result::Done;
     }
 
-    void SkipToEnd() override
-    {
-        m_pass.reset();
-        m_next = static_cast<int>(m_files.size());
-    }
+    void SkipToEnd() override { m_next = static_cast<int>(m_files.size()); }
 
     int Progress() const override
     {
@@ -444,6 +439,12 @@ public:
     }
 
 private:
+    void EndPass()
+    {
+        m_curves.Finish();
+        m_pass.reset();
+    }
+
     GraphState& m_state;
     CurveSet m_curves;
     const std::vector<TrendFile> m_files;

@@ -3,6 +3,22 @@
 #include <algorithm>
 #include <limits>
 
+namespace {
+
+/// From the lowest to behind the highest.
+std::pair<int, int> ExtentOf(std::span<const int> pixels)
+{
+    int lowest = std::numeric_limits<int>::max();
+    int highest = std::numeric_limits<int>::min();
+    for (const int pixel : pixels) {
+        lowest = std::min(lowest, pixel);
+        highest = std::max(highest, pixel);
+    }
+    return {lowest, highest + 1};
+}
+
+} // namespace
+
 void XYCover::Begin(std::int64_t scans)
 {
     m_count = 0;
@@ -65,22 +81,28 @@ void XYCover::TakeScan(ScanStretch::Scan scan, std::size_t index, ScanStretch& s
 void XYCover::CoverChart(int chart, ScanStretch& stretch)
 {
     bool begun = false;
+    const auto [left, right] = ExtentOf(std::span(m_columns).first(m_count));
+    std::vector<Rect>& full = m_full[chart];
+    full.resize(m_plan.positions.size());
     for (std::size_t curve = m_plan.positions.size(); curve-- > 0;) {
         const std::vector<CurveScale>& scales = m_plan.scales[curve];
         const std::size_t scale = std::ranges::find(scales, chart, &CurveScale::chart) - scales.begin();
         if (scale == scales.size())
             continue;
         FindRows(curve, scales[scale]);
-        if (const QSize image = m_plan.images[curve]; !image.isEmpty()) {
+        FindLevels(curve);
+        const bool isPlain = m_met.size() == 1 && m_met[0] == ScanStretch::NoAlarm;
+        const QSize image = m_plan.images[curve];
+        if (!image.isEmpty()) {
             if (!std::exchange(begun, true))
                 m_pixels.Begin(image);
-            const auto [left, right] = std::minmax_element(m_columns.begin(), m_columns.begin() + m_count);
-            const auto [top, bottom] = std::minmax_element(m_rows.begin(), m_rows.begin() + m_count);
-            m_pixels.BeginCurve({*left, *top, *right + 1, *bottom + 1});
+            const auto [top, bottom] = ExtentOf(std::span(m_rows).first(m_count));
+            m_pixels.BeginCurve({left, top, right, bottom}, isPlain ? full[curve] : Rect());
         }
-        FindLevels(curve);
         for (const std::int8_t level : m_met)
             CoverLevel(curve, scale, level, stretch);
+        if (isPlain && !image.isEmpty())
+            full[curve] = m_pixels.FullOfCurve();
     }
 }
 
@@ -97,15 +119,15 @@ void XYCover::FindRows(std::size_t curve, CurveScale scale)
     }
 }
 
-/// Calls `use` with the level and both ends of all that is drawn after the first scan. A dot has no length.
+/// Calls `use` with the level and both ends of all that these scans draw. A dot has no length.
 template <typename Use>
-void XYCover::WalkCurve(std::size_t curve, Use use) const
+void XYCover::WalkCurve(std::size_t curve, std::size_t begin, std::size_t end, Use use) const
 {
     const std::int8_t* const levels = &m_levels[curve * m_capacity];
     const std::uint8_t* const joins = m_joins.data();
     const int* const columns = m_columns.data();
     const int* const rows = m_rows.data();
-    for (std::size_t scan = 1; scan < m_count; ++scan) {
+    for (std::size_t scan = begin; scan < end; ++scan) {
         if (levels[scan] == ScanStretch::NoValue)
             continue;
         const QPoint last(columns[scan - 1], rows[scan - 1]);
@@ -124,7 +146,7 @@ void XYCover::FindLevels(std::size_t curve)
         m_met = {ScanStretch::NoAlarm};
         return;
     }
-    WalkCurve(curve, [this](std::int8_t level, QPoint, QPoint) {
+    WalkCurve(curve, 1, m_count, [this](std::int8_t level, QPoint, QPoint) {
         if (std::ranges::find(m_met, level) == m_met.end())
             m_met.push_back(level);
     });
@@ -141,19 +163,12 @@ void XYCover::CoverLevel(std::size_t curve, std::size_t scale, std::int8_t wante
     };
     std::size_t firstLine = stretch.lines.size();
     if (!m_plan.images[curve].isEmpty()) {
-        WalkCurve(curve, [&](std::int8_t level, QPoint from, QPoint to) {
-            if (level != wanted)
-                return;
-            if (from == to)
-                m_pixels.AddDot(to);
-            else
-                m_pixels.AddLine(from, to);
-        });
+        CoverPixels(curve, wanted);
         m_pixels.TakeLines(stretch.lines);
         return addLayer(!m_plan.connects, firstLine);
     }
     m_dots.clear();
-    WalkCurve(curve, [&](std::int8_t level, QPoint from, QPoint to) {
+    WalkCurve(curve, 1, m_count, [&](std::int8_t level, QPoint from, QPoint to) {
         if (level == wanted)
             (from == to ? m_dots : stretch.lines).emplace_back(from, to);
     });
@@ -161,4 +176,36 @@ void XYCover::CoverLevel(std::size_t curve, std::size_t scale, std::int8_t wante
     firstLine = stretch.lines.size();
     stretch.lines.insert(stretch.lines.end(), m_dots.begin(), m_dots.end());
     addLayer(true, firstLine);
+}
+
+/// Most lines lie where others did before.
+void XYCover::CoverPixels(std::size_t curve, std::int8_t wanted)
+{
+    constexpr std::size_t ScansAtOnce = 256;
+    std::array<std::uint8_t, ScansAtOnce + 1> outside;
+    for (std::size_t begin = 1; begin < m_count; begin += ScansAtOnce) {
+        const std::size_t count = std::min(ScansAtOnce, m_count - begin);
+        const int* const columns = &m_columns[begin - 1];
+        const int* const rows = &m_rows[begin - 1];
+        const Rect full = m_pixels.Full();
+        for (std::size_t scan = 0; scan <= count; ++scan)
+            outside[scan] = (columns[scan] < full.left) | (columns[scan] >= full.right) | (rows[scan] < full.top) |
+                            (rows[scan] >= full.bottom);
+        int spared = 0;
+        for (std::size_t scan = 0; scan < count; ++scan) {
+            if (!(outside[scan] | outside[scan + 1])) {
+                ++spared;
+                continue;
+            }
+            WalkCurve(curve, begin + scan, begin + scan + 1, [&](std::int8_t level, QPoint from, QPoint to) {
+                if (level != wanted)
+                    return;
+                if (from == to)
+                    m_pixels.AddDot(to);
+                else
+                    m_pixels.AddLine(from, to);
+            });
+        }
+        m_pixels.Spare(spared);
+    }
 }

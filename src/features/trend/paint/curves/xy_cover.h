@@ -20,9 +20,10 @@ private:
     void CoverChart(int chart, ScanStretch& stretch);
     void FindRows(std::size_t curve, CurveScale scale);
     template <typename Use>
-    void WalkCurve(std::size_t curve, Use use) const;
+    void WalkCurve(std::size_t curve, std::size_t begin, std::size_t end, Use use) const;
     void FindLevels(std::size_t curve);
     void CoverLevel(std::size_t curve, std::size_t scale, std::int8_t level, ScanStretch& stretch);
+    void CoverPixels(std::size_t curve, std::int8_t level);
 
     const StretchPlan& m_plan;
     std::vector<double> m_lowest; ///< by curve: what its axis can show
@@ -38,6 +39,7 @@ private:
     std::vector<std::int8_t> m_levels;
 
     PixelCover m_pixels;
+    std::array<std::vector<Rect>, MaxTrendCharts> m_full; ///< by curve: where it was covered before
     // Of one curve in one chart.
     std::vector<int> m_rows; ///< by scan
     std::vector<QLine> m_dots;

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "common/geometry/rect.h"
+
+#include <QImage>
+#include <QLine>
+#include <QPainter>
+
+#include <span>
+#include <vector>
+
+/// The pixels of an image on which curves are drawn piece by piece. It knows the layer that each one shows, so that a
+/// higher curve stays above the lower, whichever piece comes last.
+class CurvePixels {
+public:
+    /// For all images of that size.
+    explicit CurvePixels(QSize size) : m_size(size), m_layers(IndexOf(0, size.height())) {}
+
+    /// Whether it can draw what the painter would.
+    static bool Suits(const QPainter& painter);
+
+    /// The painter's image and clip are those to draw on, until the next call.
+    void SetPainter(const QPainter& painter);
+
+    // As QPainter draws them. Layers count from 1.
+    void DrawLines(std::span<const QLine> lines, const QPen& pen, int layer);
+    void DrawPoints(std::span<const QPoint> points, const QColor& color, int layer);
+    /// What broad and broken pens have drawn appears only now.
+    void Flush();
+
+private:
+    /// What a broad or broken pen draws on an image of its own, in numbers for colours.
+    struct Stroke {
+        int layer = 0;
+        QRgb color = 0;
+    };
+
+    std::size_t IndexOf(int x, int y) const { return static_cast<std::size_t>(y) * m_size.width() + x; }
+    void Set(std::size_t pixel, int layer, QRgb color)
+    {
+        if (m_layers[pixel] > layer)
+            return;
+        m_layers[pixel] = layer;
+        m_pixels[pixel] = color;
+    }
+    void DrawLine(QPoint from, QPoint to, int layer, QRgb color);
+    void DrawRow(int y, int left, int right, int layer, QRgb color);
+    void DrawColumn(int x, int top, int bottom, int layer, QRgb color);
+    void DrawStrokes(std::span<const QLine> lines, const QPen& pen, int layer);
+
+    const QSize m_size;
+    std::vector<int> m_layers;
+    QRgb* m_pixels = nullptr;
+    Rect m_clip;
+
+    QImage m_strokeImage;
+    QPainter m_strokePainter;
+    std::vector<Stroke> m_strokes;
+    Rect m_strokeBounds;
+};
