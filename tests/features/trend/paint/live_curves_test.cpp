@@ -63,6 +63,25 @@ TEST_F(LiveTrend, ScrollsInsteadOfRedrawing)
     }
 }
 
+/// Later scans are drawn beside the earlier ones, not above them.
+TEST_F(LiveTrend, AnXYDisplayGrowsIntoThePictureOfARedraw)
+{
+    const auto circle = [](int scan, int position) {
+        return static_cast<float>(50 + 30 * std::sin(scan * 0.7 + position * 1.1) + scan % 7);
+    };
+    Prepare();
+    Measure(0, 300, circle);
+    state.xAxisChannel = 1;
+    OpenLive(DisplayType::XY);
+    for (int scan = 300; scan < 600; scan += 50) {
+        Measure(scan, 50, circle);
+        EXPECT_TRUE(picture.PaintNewScans());
+    }
+    const QImage live = picture.Image().copy();
+    Redraw();
+    EXPECT_EQ(live, picture.Image());
+}
+
 TEST_F(LiveTrend, BreaksAtAPauseAndColoursAlarms)
 {
     SetTestAlarm(ChannelAt(0), 2, ALARM_TYPE_H, "0").colour = Rgb(255, 255, 0);
