@@ -412,6 +412,35 @@ TEST_P(ChangedFile, IntervalsCountFromOneOriginLiveAndWhereverReadingBegins)
     }
 }
 
+TEST_F(ChangedRecording, TheSecondCopyOfAnOutageDoesNotGoOnInThatOfAnEarlierOneWithOtherChannels)
+{
+    for (const char* folder : {"home", "copy", "alt"})
+        QDir().mkpath(TestPath(folder));
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.folders.useAlternativeSaving = true;
+        settings.folders.alternativeSaving = TestPath("alt");
+    });
+    ASSERT_TRUE(TheSaveManager().TestAlternativeDirectory());
+    SetProjectPath(*project, TestPath("home/Plant.pro"));
+    MakeDataFileName(*project);
+    project->settings.secondCopy = {true, TestPath("copy")};
+    ASSERT_TRUE(SaveConfiguration(*project));
+    for (const int input : {2, 1}) {
+        Start();
+        ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
+        Scan(45);
+        ASSERT_TRUE(project->files.path.Get().startsWith(TestPath("alt")));
+        ASSERT_TRUE(SaveConfiguration(*project));
+        EXPECT_THAT(ReadBack(*Open(TestPath("copy/Plant_(1).pro")), 2), Each(input));
+        ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("home")));
+        Scan(90);
+        Stop();
+        ASSERT_TRUE(project->files.path.Get().startsWith(TestPath("home")));
+        ASSERT_TRUE(DeleteAllData(*project));
+        ASSERT_TRUE(Edit([](ConfigSession& session) { session.Channels()[1].settings.inputName = "1"; }));
+    }
+}
+
 TEST_F(ChangedRecording, PastSterilisationValuesSurviveANewSampleRateAndAGap)
 {
     AddTestMathChannel(*project, "FT(X1,0,0)");

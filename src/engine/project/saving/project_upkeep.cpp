@@ -9,6 +9,7 @@
 #include "engine/project/dataops/combining/home_project.h"
 #include "engine/project/dataops/combining/leftovers.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/old_second_copy.h"
 #include "engine/project/file/relocation.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
@@ -73,6 +74,9 @@ bool MoveProjectToAlternative(CProject& project)
     if (!RelocateToAlternativeFolder(project))
         return false;
     project.saving.lastHomeCheck = GetLocalTimeSeconds();
+    // Its second copy has the name that an earlier outage may have used.
+    if (KeepOldSecondCopyApart(project))
+        project.run.serviceJobs.Set(ServiceJob::SaveAndAnnounce);
     return true;
 }
 
