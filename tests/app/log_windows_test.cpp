@@ -157,6 +157,19 @@ TEST_F(LogWindows, TheHistorySortsFiltersMarksAndFindsATime)
     EXPECT_EQ(list.GetCellText(list.GetItemCount() - 1, 7), "one");
 }
 
+TEST_F(LogWindows, PrintingTheHistoryNamesTheChannelsByTheirPresentNumbers)
+{
+    ChannelSettings& last = program.project->channels[program.project->channels.Count() - 1].settings;
+    std::tie(last.inputName, last.tag) = std::pair("In", "T2");
+    OpenHistory().List().SelectRow(1);
+    user.reset();
+    DialogDriver driver;
+    driver.OnDialog([](QWidget& dialog) { dynamic_cast<QDialog&>(dialog).accept(); }); // the layout
+    driver.OnDialog([](QWidget& dialog) { dynamic_cast<QDialog&>(dialog).reject(); });
+    ASSERT_TRUE(Press(History::PrintList));
+    EXPECT_EQ(view->printOptions.channels, std::vector{program.project->channels.Count()});
+}
+
 TEST_F(LogWindows, TheGlobalHistoryLoadsAnotherMonthWarnsOfAnAlteredLineAndRemovesIt)
 {
     const QString folder = GetProgramPath(ProgramPath::GlobalAlarmsFolder);

@@ -10,6 +10,7 @@
 #include "common/time/time_text.h"
 #include "engine/acquisition/alarms/texts.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/project/alarms/logged_channels.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/settings/display_settings.h"
@@ -262,11 +263,15 @@ void AlarmHistoryView::OnPrint()
         return;
     const std::vector<int> printed = EntriesOfRows(List().GetSelectedOrAllRows());
     TimeRange span{EntryTime(printed.front()), 0};
+    // The layout may have room for more about the same channels.
     std::set<int> channels;
+    std::optional<LoggedChannels> present;
+    if (const std::shared_ptr<CProject> project = Project())
+        present.emplace(*project);
     for (const int entry : printed) {
         const AlarmHistoryListInfo& alarm = m_entries[entry];
         span = {std::min(span.first, alarm.startTime), std::max(span.last, alarm.endTime)};
-        channels.insert(alarm.channel);
+        channels.insert(present ? present->NumberNow(alarm) : alarm.channel);
     }
     if (span.last == 0)
         span.last = span.first;
