@@ -692,6 +692,41 @@ TEST_F(ChangedRecording, AnotherProgramThatRecordsIntoTheSecondCopyTooDoesNotHav
     EXPECT_LE(QDir(TestPath("copy")).entryList({"Plant.old*.dat"}).size(), 3);
 }
 
+TEST_F(ChangedRecording, ASecondCopyWhoseDriveWasAwayGoesOnWithAnotherInputOnlyIfTheProjectHasItsScansToo)
+{
+    const auto move = [](const char* from, const char* to) {
+        ASSERT_TRUE(QDir().rename(TestPath(from), TestPath(to)));
+    };
+    const auto readInput = [this](const char* input) {
+        ASSERT_TRUE(Edit([=](ConfigSession& session) { session.Channels()[1].settings.inputName = input; }));
+    };
+    QDir().mkpath(TestPath("copy"));
+    project->settings.secondCopy = {true, TestPath("copy")};
+    ASSERT_TRUE(SaveConfiguration(*project));
+    Start();
+    Scan(11);
+    Flush();
+    move("copy", "away");
+    Scan(2);
+    Flush();
+    readInput("1");
+    Scan(2);
+    move("away", "copy");
+    Scan(20);
+    Stop();
+    EXPECT_EQ(ReadBack(*Open(TestPath("copy/Plant.pro")), 2), ReadBack(*project, 2));
+
+    move("copy", "away");
+    ASSERT_TRUE(DeleteAllData(*project));
+    readInput("2");
+    Record(5);
+    move("away", "copy");
+    ASSERT_TRUE(SaveConfiguration(*project));
+    engine.Run(20, 1);
+    Record(3);
+    EXPECT_THAT(ReadBack(*Open(TestPath("copy/Plant.pro")), 2), Each(2));
+}
+
 TEST_F(ChangedRecording, TheAuditTrailNamesTheChosenAlarmStart)
 {
     const auto edited = engine.MakeProject(meter.Index(), "Edited");

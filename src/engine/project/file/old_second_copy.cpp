@@ -18,6 +18,7 @@
 #include "engine/project/recording/format/block_search.h"
 #include "engine/project/recording/format/file_window.h"
 #include "engine/project/saving/save_manager.h"
+#include "engine/project/scan/time_base.h"
 
 #include <algorithm>
 
@@ -40,15 +41,15 @@ std::vector<std::pair<int, QString>> StoredChannels(const CProject& project, boo
     return channels;
 }
 
-bool CanGoOnIn(const CProject& recorded, const CProject& project, bool inUse)
+bool CanGoOnIn(const CProject& recorded, const CProject& project, bool withInputs)
 {
     const auto formatOf = [](const CProject& each) {
         const DataFormat& format = each.settings.format;
         const bool changedValues = format.saveMode == SaveMode::ChangedValues;
         return std::tuple(format.saveMode, format.indexType, format.indexMode, format.blockCrc || changedValues);
     };
-    const auto old = StoredChannels(recorded, !inUse);
-    const auto now = StoredChannels(project, !inUse);
+    const auto old = StoredChannels(recorded, withInputs);
+    const auto now = StoredChannels(project, withInputs);
     const auto [oldEnd, nowEnd] = std::ranges::mismatch(old, now);
     return formatOf(recorded) == formatOf(project) && oldEnd == old.end() &&
            (nowEnd == now.end() || project.settings.format.saveMode == SaveMode::ChangedValues);
@@ -76,6 +77,21 @@ bool HasReadableBlocks(const CProject& project, const QString& dataFile)
     return valid > 0 && (IsCrcChecked(format) || valid == tried);
 }
 
+TimeValue FirstTime(const CProject& project, const QString& dataFile)
+{
+    FileWindow data;
+    const BlockFormat format = GetBlockFormat(project, dataFile);
+    return data.Open(dataFile) ? DecodeBlockTime(format.indexType, ReadDataBlock(format, data, format.dataOffset)).time
+                               : 0;
+}
+
+/// Whether the project has the scans of this file itself. One of long ago begins earlier.
+bool IsCopyOfRecordedFile(const CProject& project, const QString& copy)
+{
+    const TimeValue first = FirstTime(project, MakeCompanionFileName(GetDataBasePath(project), copy));
+    return first != 0 && FirstTime(project, copy) >= first;
+}
+
 /// Where a file was chosen for the second copy, the old project would take the new one for its own.
 void ForgetSecondCopy(const QString& path)
 {
@@ -100,7 +116,7 @@ bool IsSecondCopyOfOther(const CProject& project)
     });
 }
 
-bool KeepOldSecondCopyApart(const CProject& project, bool inUse)
+bool KeepOldSecondCopyApart(const CProject& project, bool isRecording)
 {
     const QString copy = GetAdditionalSaveName(project);
     const QString home = project.settings.home.path;
@@ -108,9 +124,13 @@ bool KeepOldSecondCopyApart(const CProject& project, bool inUse)
         IsRecordedElsewhere(copy))
         return false;
     const auto recorded = ReadStoredSetup(copy);
-    const bool mayGoOn = !recorded || CanGoOnIn(*recorded, project, inUse);
+    const bool sameInputs = !recorded || CanGoOnIn(*recorded, project, true);
+    const bool sameChannels = !recorded || CanGoOnIn(*recorded, project, false);
     const auto hasData = [](const QString& file) { return HasExtension(file, {"dat"}) && GetFileSize64(file) > 0; };
-    const auto fits = [&](const QString& file) { return mayGoOn && HasReadableBlocks(project, file); };
+    const auto fits = [&](const QString& file) {
+        return (sameInputs || (sameChannels && (isRecording || IsCopyOfRecordedFile(project, file)))) &&
+               HasReadableBlocks(project, file);
+    };
     // Mostly the latest file tells enough. There may be thousands, on a slow drive.
     const ProjectFiles& files = project.files;
     const QString latest = MakeCompanionFileName(copy, project.IsMeasuring() ? files.onlineDataFile : files.dataFile);

@@ -213,6 +213,6 @@ void SaveSecondCopyProjectFile(CProject& project)
     const QString path = GetAdditionalSaveName(project);
     if (IsSamePath(path, project.files.path) || IsSecondCopyOfOther(project))
         return;
-    KeepOldSecondCopyApart(project, project.IsMeasuring() || project.HasRecordedData());
+    KeepOldSecondCopyApart(project, project.IsMeasuring());
     SaveProjectFile(project, {.interactive = true, .identity = SaveIdentity::NewCopy, .targetPath = path});
 }
