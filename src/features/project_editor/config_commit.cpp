@@ -156,15 +156,14 @@ void StoreImageExports(const ConfigSession& session)
     }
 }
 
-/// They start anew while nothing depends on them. Else no new channel gets that of one which was just deleted.
+/// They start anew in a new project. Else windows, layouts and kept alarms know their channels by them, and no new
+/// channel gets that of one which was just deleted.
 void AssignUniqueIds(const ConfigSession& session)
 {
     CProject& edited = *session.editProject;
-    const bool anew = session.assignmentUnlocked && !session.assignmentLocked && !HasRecordingBegun(session) &&
-                      edited.settings.dynamicAlarmFiles.empty();
     int next = std::max(GetNextChannelId(*session.document), GetNextChannelId(edited));
     for (Channel& channel : edited.channels) {
-        if (anew)
+        if (!session.editingCopy)
             channel.settings.uniqueId = 0;
         else if (channel.settings.uniqueId == 0 && next < INT_MAX)
             channel.settings.uniqueId = next++;
@@ -405,7 +404,7 @@ CommitResult CommitConfiguration(ConfigSession& session)
         return CommitResult::InvalidSampleRate;
     }
     FollowDocument(session);
-    // Handing over may give all channels new ids.
+    // Before the document has the new ones.
     const std::optional<ChannelRenumbering> renumbering = FollowChannels(ChannelIds(document), *session.editProject);
     if (!IsFreeToSave(session) || !CheckChannels(session) || !FitsRecording(session) || !HandOver(session))
         return CommitResult::Refused;

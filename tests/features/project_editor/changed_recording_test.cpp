@@ -150,6 +150,17 @@ TEST_F(ChangedRecording, WhatOtherWindowsChangeWhileTheConfigurationIsOpenSurviv
     EXPECT_EQ(settings.userCurves[0].tables[0].size(), 1U);
 }
 
+TEST_F(ChangedRecording, AChannelWithoutRecordedDataKeepsItsStateInAnotherPlace)
+{
+    project->channels[0].run.current = {0, 11};
+    project->channels[1].run.current = {0, 22};
+    ASSERT_TRUE(Edit([](ConfigSession& session) {
+        InsertChannels(session, InsertPosition::Top, {.device = {ScriptedDeviceType, 1}, .inputName = "1"});
+    }));
+    EXPECT_EQ(Live(2), 11);
+    EXPECT_EQ(Live(3), 22);
+}
+
 TEST_F(ChangedRecording, AProjectFileThatWasOnlyTouchedElsewhereDoesNotStandInTheWayOfNewChannels)
 {
     UseNumberedFiles(*project);
