@@ -150,6 +150,14 @@ TEST_F(ChangedRecording, WhatOtherWindowsChangeWhileTheConfigurationIsOpenSurviv
     EXPECT_EQ(settings.userCurves[0].tables[0].size(), 1U);
 }
 
+TEST_F(ChangedRecording, ACurveIsScaledByItsChannelAlsoAfterAnInsertionWhileMeasuring)
+{
+    project->settings.userCurves = {{.scalingChannel = 2}};
+    Start();
+    ASSERT_TRUE(InsertMathChannelAtTop());
+    EXPECT_EQ(project->settings.userCurves.at(0).scalingChannel, 3);
+}
+
 TEST_F(ChangedRecording, AChannelWithoutRecordedDataKeepsItsStateInAnotherPlace)
 {
     project->channels[0].run.current = {0, 11};

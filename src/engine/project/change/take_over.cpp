@@ -14,6 +14,7 @@
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/math/zero_measurement.h"
 #include "engine/project/model/channels/alarm_values.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/project_thread.h"
@@ -24,6 +25,7 @@
 #include "engine/project/model/state/project_variables.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/model/state/remote_state.h"
+#include "engine/project/model/state/statistic_results.h"
 #include "engine/project/model/state/view_state.h"
 #include "engine/project/recording/reading/consumption.h"
 #include "engine/project/recording/writing/save_data.h"
@@ -112,6 +114,17 @@ void KeepLoadedScripts(ProjectSettings& settings, const ProjectSettings& old)
     }
 }
 
+/// A measurement keeps its curves, but their scaling channels may have other numbers now.
+std::vector<UserCurveInfo> UserCurvesOnChannelsOf(const CProject& source, const CProject& project)
+{
+    std::vector<UserCurveInfo> curves = project.settings.userCurves;
+    if (const auto renumber = curves.empty() ? std::nullopt : FollowChannels(ChannelIds(project), source)) {
+        for (UserCurveInfo& curve : curves)
+            curve.scalingChannel = std::max((*renumber)(curve.scalingChannel), 1);
+    }
+    return curves;
+}
+
 void TakeSettings(CProject& project, const CProject& source, bool wholeLists)
 {
     ProjectSettings settings = source.settings;
@@ -127,7 +140,7 @@ void TakeSettings(CProject& project, const CProject& source, bool wholeLists)
     }
     if (project.IsMeasuring()) {
         settings.guid = old.guid;
-        settings.userCurves = old.userCurves;
+        settings.userCurves = UserCurvesOnChannelsOf(source, project);
     } else if (!wholeLists && source.files.path.Get() != project.files.path.Get()) {
         project.files = source.files;
     }
@@ -184,6 +197,24 @@ void RenumberCurrentAlarms(CProject& project)
     for (ChannelAlarmInfo& alarm : project.alarms.current)
         alarm.channelNumber = channels.value(alarm.channelId)->number;
     project.run.jobs.Set(ProjectJob::AlarmListChanged);
+}
+
+/// Text tokens and scripts go on with the last results. Those of removed channels go.
+void RenumberStatistics(CProject& project, const std::vector<int>& formerIds)
+{
+    std::optional<ChannelRenumbering> renumber;
+    for (StatisticResultInfo& result : project.statistics.holders) {
+        const std::vector<StatisticResultItemInfo> former = std::exchange(result.channels, {});
+        result.channels.resize(static_cast<std::size_t>(project.channels.Count()));
+        if (result.scanCount == 0 || former.size() != formerIds.size())
+            continue;
+        if (!renumber)
+            renumber = FollowChannels(formerIds, project).value_or([](int number) { return number; });
+        for (int number = 1; number <= std::ssize(former); ++number) {
+            if (const int now = (*renumber)(number); now != 0)
+                result.channels[now - 1] = former[number - 1];
+        }
+    }
 }
 
 void TakePreparedMath(CProject& project, const CProject& source)
@@ -270,11 +301,16 @@ void ExchangeConfiguration(CProject& project, const CProject& source, ChannelLis
     if (!sameShape) {
         RenumberCurrentAlarms(project);
         RenumberSqlAlarmRecords(project, formerIds);
+        RenumberStatistics(project, formerIds);
     }
     InitScanDevices(project);
     UpdateOutputUseFlag(project);
-    if (!project.IsMeasuring())
+    if (!project.IsMeasuring()) {
+        // Live windows still show the last scans, which have the former channels.
+        if (!sameShape)
+            ResetScanHistory(project);
         return;
+    }
 
     FindMissingAlarmOutput(project);
     SetReductionTimeBase(project);

@@ -9,8 +9,10 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/state/project_alarms.h"
+#include "engine/project/model/state/statistic_results.h"
 #include "engine/project/model/state/view_state.h"
 #include "engine/project/runtime/project_jobs.h"
+#include "engine/project/scan/history_buffers.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/tokens/variables.h"
 #include "support/audit_lines.h"
@@ -95,6 +97,26 @@ TEST_F(TakeOver, TheEventsOfAChannelStayWithItInTheirFileToo)
     ASSERT_EQ(ReadChannelEvents(*project), ChannelEventsRead::Read);
     EXPECT_TRUE(project->channels[1].events.empty());
     EXPECT_EQ(project->channels[2].events.size(), 1U);
+}
+
+TEST_F(TakeOver, TheLastStatisticStaysWithItsChannelsAndTheLastScansAreNotTakenForThoseOfOthers)
+{
+    StatisticResultInfo result{.scanCount = 1};
+    for (const float mean : {1, 2, 3})
+        result.channels.push_back({.mean = mean});
+    StoreStatisticResult(*project, result, StatisticHolder::First);
+    InitScanHistory(*project);
+    StoreScanInHistory(*project, 1000, {}, std::vector<std::uint8_t>(3 * ValueSlotSize));
+
+    const auto edited = CreateCopy(*project);
+    edited->channels.Remove(0, 1);
+    edited->channels.Insert(1, {}).settings.uniqueId = 9;
+    ApplyConfiguration(*project, *edited, TakeMath::No, ChangeLogMode::None);
+    std::vector<float> means;
+    for (const StatisticResultItemInfo& channel : project->statistics.holders[0].channels)
+        means.push_back(channel.mean);
+    EXPECT_EQ(means, (std::vector<float>{2, 0, 3}));
+    EXPECT_FALSE(CopyNewestScan(*project, ScanHistory::ShortTerm));
 }
 
 TEST_F(TakeOver, AReaderThatOutlastsTheWaitKeepsItsChannels)
