@@ -3,6 +3,7 @@
 #include "common/time/time_value.h"
 #include "engine/settings/schedule_info.h"
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -34,8 +35,8 @@ public:
     virtual void SaveRADataPoints(CProject&) {}
     /// Recorded data of this range has changed: the points that touch it are dropped, and the rest saved.
     virtual void InvalidateRADataPoints(CProject&, TimeValue /*from*/, TimeValue /*to*/) {}
-    /// Channels were inserted at this 0-based position, or with a negative delta removed there. GUI thread.
-    virtual void ShiftAnalysisChannels(CProject&, int /*position*/, int /*delta*/) {}
+    /// Gives the new number of each channel; 0 for a removed one. GUI thread.
+    virtual void RenumberAnalysisChannels(CProject&, const std::function<int(int number)>&) {}
     /// GUI thread, on every tick.
     virtual void RunResourceAnalysisTimer(CProject&) {}
 

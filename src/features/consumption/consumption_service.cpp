@@ -7,18 +7,18 @@
 
 namespace {
 
-void Shift(SignedChannels& channels, int from, int delta)
+void Renumber(SignedChannels& channels, const std::function<int(int number)>& renumber)
 {
-    SignedChannels shifted{.positions = {}};
+    SignedChannels kept{.positions = {}};
     for (std::size_t place = 0; place < channels.positions.size(); ++place) {
-        const int position = channels.positions[place];
-        if (position >= from && position < from - delta)
+        const int number = renumber(channels.positions[place] + 1);
+        if (number == 0)
             continue;
-        shifted.positions.push_back(position >= from ? position + delta : position);
+        kept.positions.push_back(number - 1);
         if (place < channels.signs.size())
-            shifted.signs.push_back(channels.signs[place]);
+            kept.signs.push_back(channels.signs[place]);
     }
-    channels = std::move(shifted);
+    channels = std::move(kept);
 }
 
 /// The record at the same place or, where the list has changed since it was copied, the one of that name.
@@ -91,13 +91,13 @@ void ConsumptionService::InvalidateRADataPoints(CProject& project, TimeValue fro
     ::InvalidateRADataPoints(project, {from, to});
 }
 
-void ConsumptionService::ShiftAnalysisChannels(CProject& project, int position, int delta)
+void ConsumptionService::RenumberAnalysisChannels(CProject& project, const std::function<int(int number)>& renumber)
 {
     for (ResourceAnalysisInfo& analysis : project.settings.analyses)
-        Shift(analysis.channels, position, delta);
+        Renumber(analysis.channels, renumber);
     for (RAReportInfo& report : project.settings.reports) {
         for (RAReportItemInfo& item : report.items)
-            Shift(item.channels, position, delta);
+            Renumber(item.channels, renumber);
     }
 }
 

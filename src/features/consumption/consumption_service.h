@@ -9,7 +9,7 @@ public:
     void LoadRADataPoints(CProject& project) override;
     void SaveRADataPoints(CProject& project) override;
     void InvalidateRADataPoints(CProject& project, TimeValue from, TimeValue to) override;
-    void ShiftAnalysisChannels(CProject& project, int position, int delta) override;
+    void RenumberAnalysisChannels(CProject& project, const std::function<int(int number)>& renumber) override;
     void RunResourceAnalysisTimer(CProject& project) override { m_timer.Run(project); }
     std::vector<DueReport> TakeDueReports(CProject& project, TimeValue now) override;
     void ResetReportSchedules(CProject& project, TimeValue time) override;

@@ -1,6 +1,9 @@
 #include "features/project_editor/document_changes.h"
 
+#include "common/connector.h"
+#include "engine/hooks/resource_analyses.h"
 #include "engine/project/change/take_over.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "features/project_editor/config_session.h"
 
 namespace {
@@ -82,6 +85,18 @@ private:
     const ProjectSettings& m_now;
 };
 
+/// Only other windows change them.
+void FollowAnalyses(CProject& edited, const CProject& document)
+{
+    {
+        const std::scoped_lock lock(document.history.lock);
+        edited.settings.analyses = document.settings.analyses;
+        edited.settings.reports = document.settings.reports;
+    }
+    if (const auto renumbering = FollowChannels(ChannelIds(document), edited))
+        Connected<ResourceAnalyses>().RenumberAnalysisChannels(edited, *renumbering);
+}
+
 } // namespace
 
 void FollowDocument(ConfigSession& session)
@@ -90,5 +105,6 @@ void FollowDocument(ConfigSession& session)
         return;
     const ProjectSettings& now = session.document->settings;
     Follower(session.editProject->settings, session.followed, now).FollowAll();
+    FollowAnalyses(*session.editProject, *session.document);
     session.followed = now;
 }

@@ -23,6 +23,7 @@
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/program/settings.h"
+#include "features/consumption/consumption_service.h"
 #include "platform/file_system.h"
 #include "support/recording_plant.h"
 
@@ -156,6 +157,23 @@ TEST_F(ChangedRecording, ACurveIsScaledByItsChannelAlsoAfterAnInsertionWhileMeas
     Start();
     ASSERT_TRUE(InsertMathChannelAtTop());
     EXPECT_EQ(project->settings.userCurves.at(0).scalingChannel, 3);
+}
+
+TEST_F(ChangedRecording, AnalysesThatAreChangedWhileTheConfigurationIsOpenFollowTheirChannels)
+{
+    ConsumptionService service;
+    const Connection<ResourceAnalyses> connection{service};
+    ProjectSettings& settings = project->settings;
+    settings.analyses = {{.name = "Gas"}};
+    ASSERT_TRUE(Edit([&](ConfigSession& session) {
+        InsertChannels(session, InsertPosition::Top, {.device = {DeviceType::MATH, 1}});
+        settings.analyses[0].channels = {{1}};
+        settings.analyses.push_back({.name = "Water", .channels = {{1}}});
+        settings.reports = {{.name = "Week", .items = {{.channels = {{1}}}}}};
+    }));
+    EXPECT_THAT(settings.analyses.at(0).channels.positions, ElementsAre(2));
+    EXPECT_THAT(settings.analyses.at(1).channels.positions, ElementsAre(2));
+    EXPECT_THAT(settings.reports.at(0).items.at(0).channels.positions, ElementsAre(2));
 }
 
 TEST_F(ChangedRecording, AChannelWithoutRecordedDataKeepsItsStateInAnotherPlace)

@@ -152,12 +152,6 @@ void RenumberSettings(ProjectSettings& settings, const ChannelRenumbering& renum
     RenumberPrintouts(settings.automation, renumber);
 }
 
-void ShiftForeignReferences(CProject& project, int number, int delta)
-{
-    ShiftScreenItemChannels(project.settings.screens, number, delta);
-    Connected<ResourceAnalyses>().ShiftAnalysisChannels(project, number - 1, delta);
-}
-
 /// By old number. The entry 0 is unused.
 std::vector<int> NewNumbers(int channelCount, const std::vector<std::uint8_t>& marks)
 {
@@ -178,7 +172,7 @@ std::vector<int> RemoveMarkedChannels(CProject& project, const std::vector<std::
     for (int number = oldCount; number >= 1; --number) {
         if (newNumbers[number] == RemovedChannel) {
             RemoveChannelByNumber(project, number);
-            ShiftForeignReferences(project, number, -1);
+            ShiftScreenItemChannels(project.settings.screens, number, -1);
         }
     }
     if (recomputeLayout)
@@ -194,6 +188,7 @@ std::vector<int> RemoveMarkedChannels(CProject& project, const std::vector<std::
     RenumberLevelTexts(project, renumber);
     RenumberEventChannels(project, renumber);
     RenumberSettings(project.settings, renumber);
+    Connected<ResourceAnalyses>().RenumberAnalysisChannels(project, renumber);
     return RenumberFormulas(project, renumber);
 }
 
@@ -236,7 +231,8 @@ void ShiftChannelReferences(CProject& project, int number, int delta)
     ShiftLevelChannelReferences(project, number - 1, delta);
     ShiftGroupMembers(project, number - 1, delta);
     RenumberSettings(project.settings, ShiftFrom(number, delta));
-    ShiftForeignReferences(project, number, delta);
+    ShiftScreenItemChannels(project.settings.screens, number, delta);
+    Connected<ResourceAnalyses>().RenumberAnalysisChannels(project, ShiftFrom(number, delta));
 }
 
 void RemoveUserCurveReferences(CProject& project, int number)
