@@ -11,6 +11,7 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/windows/window_channels.h"
 #include "engine/settings/program/settings.h"
 #include "features/trend/paint/state/data_sources.h"
 #include "features/trend/paint/state/graph_axes.h"
@@ -275,18 +276,29 @@ GraphSettings CaptureGraphSettings(const GraphState& state)
 
 void FollowChannels(GraphState& state, const ChannelRenumbering& renumber)
 {
+    const auto followNumbers = [&](std::vector<int>& numbers) {
+        std::ranges::transform(numbers, numbers.begin(), renumber);
+        std::erase(numbers, 0);
+    };
     const auto follow = [&](BitBuffer& channels) {
         if (channels.empty())
             return;
         std::vector<int> numbers = BitsToIntList(channels, static_cast<int>(channels.size()) * CHAR_BIT, 1);
-        std::ranges::transform(numbers, numbers.begin(), renumber);
-        std::erase(numbers, 0);
+        followNumbers(numbers);
         channels = AllocBitBuffer(numbers.empty() ? 0 : state.project.channels.Count());
         IntListToBits(numbers, channels, -1);
     };
     follow(state.channelList);
-    for (GraphScreen& screen : state.screens)
+    for (GraphScreen& screen : state.screens) {
         follow(screen.channelBits);
+        // The axes are about to be given out anew.
+        const std::array<int, MaxValueAxes> axes = CaptureScreen(screen).axisChannels;
+        if (screen.wishedAxes.empty() && !screen.chart.axisSlots.empty())
+            screen.wishedAxes.assign(axes.begin(), axes.begin() + screen.axisCount);
+        followNumbers(screen.wishedAxes);
+    }
+    if (state.openSettings) // a group tree that is made later begins with their choice
+        RenumberChannels(*state.openSettings, renumber);
     state.infoBar.text = RewriteTokenReferences(state.infoBar.text, renumber);
     state.xAxisChannel = renumber(state.xAxisChannel);
     state.profileReferenceChannel = renumber(state.profileReferenceChannel);

@@ -348,17 +348,27 @@ TEST_F(TrendWindow, GoesOnWithItsCurvesWhenChannelsAreInsertedBeforeThem)
     Show(CreateGraphWindow(*project, false, {}, Place));
     Shown().screens[0].channelBits = {0b100};
     Shown().xAxisChannel = 2;
+    ASSERT_TRUE(SetAxisSlot(Shown(), 0, 0, 2));
     insertFirst(100);
     EXPECT_THAT(shown(), ElementsAre(4));
+    EXPECT_EQ(Shown().MainChart().axisSlots[0]->channelNumber, 3);
     EXPECT_EQ(Shown().xAxisChannel, 3);
 
-    project->settings.groups.emplace(ChannelGroup{"All", {}, {0b1111}, {}});
+    GraphWindowOptions layout;
+    layout.settings.emplace().screens[0].channels = {1, 2};
+    Show(CreateGraphWindow(*project, false, layout, Place));
+    insertFirst(101);
+    project->settings.groups.emplace(ChannelGroup{"All", {}, {0b11111}, {}});
+    View().CallUpdate(ProjectViewHint::SettingsChanged);
+    Settle();
+    EXPECT_THAT(shown(), ElementsAre(3, 4)) << "the first groups take over what the window's layout has chosen";
+
     Show(CreateGraphWindow(*project, false, {}, Place));
     View().Controls().Tree(0)->CheckChannels(std::vector{1, 3});
     View().CallUpdate(ProjectViewHint::DataChanged);
     Settle();
     EXPECT_THAT(shown(), ElementsAre(2, 4));
-    insertFirst(101);
+    insertFirst(102);
     EXPECT_THAT(shown(), ElementsAre(3, 5));
 }
 
