@@ -1,6 +1,8 @@
 #include "common/numbers/bit_buffer.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/project/groups/channel_removal.h"
+#include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/settings/program/settings.h"
@@ -20,6 +22,7 @@
 #include "toolkit/frames/mdi_frame.h"
 #include "workbench/groups/group_manager.h"
 #include "workbench/main/window_openers.h"
+#include "workbench/main/window_requests.h"
 #include "workbench/windows/report_window.h"
 
 #include <QDir>
@@ -159,6 +162,26 @@ TEST_F(AnalysisWindows, StatisticResultsStayWithTheirChannelsAndTheWindowObeysTh
     LogInWith({Right::ExportPrint});
     EXPECT_TRUE(IsEnabled(StatisticView::Export));
     EXPECT_TRUE(Statistics()->ParentFrame()->Locks().Has(FrameLock::Move));
+}
+
+TEST_F(AnalysisWindows, StatisticsOfChosenChannelsGoOnWithTheseWhenAnotherIsInserted)
+{
+    Channel& math = project.channels[11];
+    math.settings.options.Set(ChannelOption::MathOn);
+    ChangeMathString(math, "X2*2");
+    RecordSomeScans();
+    OpenProjectWindow(project, WindowKind::Statistics, WindowReuse::AlwaysNew,
+                      StatisticsRequest{.range = project.recorded.totalRange, .settings = {.channels = {1, 11}}});
+    ASSERT_TRUE(Statistics());
+    const std::vector<ChannelStatistic> before = Statistics()->Job().results;
+    ASSERT_GT(before[11].count, 0);
+
+    project.channels.Insert(0, {}).settings.uniqueId = GetNextChannelId(project);
+    ShiftChannelReferences(project, 1, 1);
+    ShiftFormulaChannelNumbers(project, 1, 1);
+    Statistics()->CallUpdate(ProjectViewHint::SettingsChanged);
+    EXPECT_THAT(Statistics()->CurrentSettings().channels, ElementsAre(2, 12));
+    EXPECT_EQ(Statistics()->Job().ResultOf(project.channels[12]).mean, before[11].mean);
 }
 
 TEST_F(AnalysisWindows, TheAlarmLogColoursTheRecordsThatWereInAlarm)

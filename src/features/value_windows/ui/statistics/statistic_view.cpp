@@ -13,6 +13,7 @@
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/lifecycle/project_prompts.h"
 #include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -55,9 +56,9 @@ QFont TableFont()
 StatisticView::StatisticView(CProject& project, MultiFramePrintJob job, QString dataFile,
                              const StatViewSettings& settings)
     : XView(WindowKind::Statistics), m_project(project.shared_from_this()), m_job(std::move(job)),
-      m_resultSources(ChannelSources(project)), m_dataFile(std::move(dataFile)), m_filter(project.channels.Count()),
-      m_groupManagerShown(settings.groupManagerShown), m_rowBar(new QScrollBar(Qt::Vertical, this)),
-      m_columnBar(new QScrollBar(Qt::Horizontal, this))
+      m_resultSources(ChannelSources(project)), m_channelIds(ChannelIds(project)), m_dataFile(std::move(dataFile)),
+      m_filter(project.channels.Count()), m_groupManagerShown(settings.groupManagerShown),
+      m_rowBar(new QScrollBar(Qt::Vertical, this)), m_columnBar(new QScrollBar(Qt::Horizontal, this))
 {
     SetProject(m_project);
     setFocusPolicy(Qt::ClickFocus);
@@ -236,6 +237,21 @@ std::vector<StatisticView::ChannelSource> StatisticView::ChannelSources(const CP
     return sources;
 }
 
+void StatisticView::FollowChannels()
+{
+    const std::optional<ChannelRenumbering> renumber = ::FollowChannels(m_channelIds, *m_project);
+    if (!renumber)
+        return;
+    m_channelIds = ChannelIds(*m_project);
+    std::ranges::transform(m_filter, m_filter.begin(), *renumber);
+    std::erase(m_filter, 0);
+    std::ranges::sort(m_filter);
+    for (ChannelSource& source : m_resultSources) {
+        if (!source.formula.isEmpty())
+            source.formula = RewriteChannelReferences(source.formula, *renumber);
+    }
+}
+
 void StatisticView::MatchResultsToChannels()
 {
     const std::vector<ChannelSource> before = std::exchange(m_resultSources, ChannelSources(*m_project));
@@ -266,6 +282,7 @@ void StatisticView::OnUpdate(Flags<ProjectViewHint> hints)
 {
     using enum ProjectViewHint;
     if (hints.HasAny({DataChanged, SettingsChanged})) {
+        FollowChannels();
         MatchResultsToChannels();
         BuildStatisticColumns(*m_project, m_job, GetStatisticDefaults());
     }

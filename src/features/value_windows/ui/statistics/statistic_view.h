@@ -58,7 +58,9 @@ private:
     };
     static std::vector<ChannelSource> ChannelSources(const CProject& project);
 
-    /// Gives each channel its own result again after channels were inserted or removed, and none to a changed one.
+    /// After channels were inserted or removed.
+    void FollowChannels();
+    /// Gives each channel its own result again, and none to a changed one.
     void MatchResultsToChannels();
 
     bool IsTreeShown() const { return m_tree && m_groupManagerShown; }
@@ -73,6 +75,7 @@ private:
     const std::shared_ptr<CProject> m_project;
     MultiFramePrintJob m_job;
     std::vector<ChannelSource> m_resultSources; ///< what each result of the job was computed from
+    std::vector<int> m_channelIds;
     const QString m_dataFile;
     PageLayoutPtr m_printLayout;
     bool m_filterActive = false;
