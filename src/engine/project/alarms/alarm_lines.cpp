@@ -60,6 +60,8 @@ Occurrence FindOccurrence(const CProject& project, const Channel& channel, int l
         found.name += QLatin1String(GapFilledSuffix);
     if (!request.loggedName.isEmpty())
         found.name = request.loggedName;
+    if (request.loggedNumber != 0)
+        found.channelNumber = request.loggedNumber;
     return found;
 }
 

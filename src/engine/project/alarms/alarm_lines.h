@@ -56,7 +56,9 @@ struct AlarmLineRequest {
     TimeValue endTime = 0;
     int deviceAlarmIndex = -1;                    ///< see `FormatAlarmName`
     std::optional<AlarmLimitTexts> gapTexts = {}; ///< marks the alarm as found in filled gap data
-    QString loggedName = {}; ///< of an alarm that was read back; its level may have another type by now
+    // Of an alarm that was read back: its level may have another type by now, and its channel another number.
+    QString loggedName = {};
+    int loggedNumber = 0;
 };
 
 /// Appends the line of one alarm event and returns the alarm's start time. Appends nothing and returns 0 when no file

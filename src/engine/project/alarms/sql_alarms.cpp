@@ -98,7 +98,8 @@ void AddSqlAlarmRecord(CProject& project, const Channel& channel, int level, con
         return;
 
     // The row's key, which stays the same when channels are inserted meanwhile.
-    const int loggedNumber = LoggedChannelNumber(project, channel, level, update.startTime);
+    const int loggedNumber =
+        update.loggedNumber != 0 ? update.loggedNumber : LoggedChannelNumber(project, channel, level, update.startTime);
     std::scoped_lock lock(SqlAlarmLock());
     ProjectAlarms& alarms = project.alarms;
     const std::tuple key{channel.number, level, update.startTime};

@@ -18,6 +18,7 @@ struct SqlAlarmUpdate {
     QString userName = {};
     QString userId = {};
     QString comment = {};
+    int loggedNumber = 0; ///< the channel's when the alarm came, if that was read back from a file
 };
 
 /// Creates the record of the occurrence with that start time, or updates it. Only for a logged level of a channel with

@@ -15,6 +15,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/alarms/alarm_files.h"
+#include "engine/project/alarms/logged_channels.h"
 #include "engine/project/alarms/sql_alarms.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
@@ -54,9 +55,22 @@ QString FormatRequestFields(const SqlAlarmUpdate& alarm)
                   alarm.userName, alarm.userId, alarm.comment);
 }
 
+const Channel* ChannelOf(const CProject& project, LoggedChannels& logged, const AlarmHistoryListInfo& entry)
+{
+    const int number = logged.NumberNow(entry);
+    return GetChannel(project, number != 0 ? number : entry.channel);
+}
+
 SqlAlarmUpdate UpdateByCurrentUser(const AlarmHistoryListInfo& entry, TimeValue start, const QString& comment)
 {
-    return {start, entry.endTime, entry.limitValue, entry.peakValue, 0, GetCurrentUserName(), GetUserId(), comment};
+    return {.startTime = start,
+            .endTime = entry.endTime,
+            .limit = entry.limitValue,
+            .value = entry.peakValue,
+            .userName = GetCurrentUserName(),
+            .userId = GetUserId(),
+            .comment = comment,
+            .loggedNumber = entry.channel};
 }
 
 void RecordInDatabase(CProject& project, const Channel& channel, int level, const SqlAlarmUpdate& alarm)
@@ -217,9 +231,9 @@ bool ChangeComment(CProject& project, CommentRequest request)
 {
     const ProjectUse use(project);
     WaitForQueuedAlarmLines(project);
-    const Channel* channel = GetChannel(project, request.channel);
-    const std::optional<AlarmHistoryListInfo> entry = channel ? ReadRequestedEntry(project, request) : std::nullopt;
-    if (!entry)
+    const std::optional<AlarmHistoryListInfo> entry = ReadRequestedEntry(project, request);
+    const Channel* channel = entry ? FindAlarmChannel(project, *entry) : nullptr;
+    if (!channel)
         return false;
 
     const int level = AlarmLevelFromName(entry->alarmName);
@@ -229,11 +243,13 @@ bool ChangeComment(CProject& project, CommentRequest request)
                                                      .files = AlarmLogging::ProjectFile,
                                                      .comment = request.alarm.comment,
                                                      .eventTime = entry->loggedStartTime,
-                                                     .loggedName = entry->alarmName});
+                                                     .loggedName = entry->alarmName,
+                                                     .loggedNumber = entry->channel});
     if (logged == 0 || !RewriteComment(*entry, lines.project))
         return false;
 
     request.alarm.ackTime = entry->ackTime;
+    request.alarm.loggedNumber = entry->channel;
     RecordInDatabase(project, *channel, level, request.alarm);
     TheAuditTrail().LogAction(AuditAction::AlarmCommentChanged, project.files.path,
                               {Format("%s %d %s %s: %s (%s)", text::Channel, entry->channel, entry->alarmName,
@@ -253,6 +269,12 @@ std::optional<QString> AskHistoryComment(const CProject& project, const QString&
     }
 }
 
+const Channel* FindAlarmChannel(const CProject& project, const AlarmHistoryListInfo& entry)
+{
+    LoggedChannels logged(project);
+    return ChannelOf(project, logged, entry);
+}
+
 bool AcknowledgeHistoryAlarm(CProject& project, const Channel& channel, int level, SqlAlarmUpdate alarm,
                              const QString& loggedName)
 {
@@ -264,7 +286,8 @@ bool AcknowledgeHistoryAlarm(CProject& project, const Channel& channel, int leve
                                 .userName = alarm.userName,
                                 .userId = alarm.userId,
                                 .eventTime = alarm.startTime,
-                                .loggedName = loggedName});
+                                .loggedName = loggedName,
+                                .loggedNumber = alarm.loggedNumber});
     }
     if (lines.project.isEmpty() && lines.global.isEmpty())
         return false;
@@ -277,10 +300,11 @@ bool AcknowledgeHistoryAlarm(CProject& project, const Channel& channel, int leve
 void AcknowledgeHistoryEntries(CProject& project, AlarmHistory& entries, std::span<const int> chosen,
                                const QString& comment)
 {
+    LoggedChannels logged(project);
     for (const int index : chosen) {
         AlarmHistoryListInfo& entry = entries.at(index);
-        const Channel* channel = GetChannel(project, entry.channel);
-        if (entry.ackTime == 0 && channel && !AcknowledgeEntry(project, *channel, entry, comment))
+        const Channel* channel = entry.ackTime == 0 ? ChannelOf(project, logged, entry) : nullptr;
+        if (channel && !AcknowledgeEntry(project, *channel, entry, comment))
             return;
     }
 }

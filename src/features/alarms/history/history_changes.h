@@ -14,6 +14,10 @@ struct SqlAlarmUpdate;
 /// Asks until there is a comment, or the user confirms that there is none. Nothing when cancelled.
 std::optional<QString> AskHistoryComment(const CProject& project, const QString& hint = {});
 
+/// The channel of an entry, whose number may have changed since. One that is gone is stood in for by the channel that
+/// has the number now; null without one.
+const Channel* FindAlarmChannel(const CProject& project, const AlarmHistoryListInfo& entry);
+
 /// Appends the acknowledgement of the alarm with that start time, and its comment, to the alarm files and updates its
 /// SQL record, both with the present time. Without `loggedName` the level's present name is taken. False when the
 /// project logs no alarms.

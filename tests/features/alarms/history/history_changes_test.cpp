@@ -3,6 +3,8 @@
 #include "common/format.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/alarms/alarm_backup_file.h"
+#include "engine/project/alarms/sql_alarms.h"
+#include "engine/project/groups/channel_removal.h"
 #include "support/alarm_rig.h"
 #include "support/audit_lines.h"
 #include "support/qt_printers.h"
@@ -74,6 +76,26 @@ TEST_F(HistoryChanges, AnAcknowledgementThatIsNotLoggedIsNotShownAsDone)
     ChangeSettings([](BaseConfigInfo& settings) { settings.alarms.logging = {}; });
     EXPECT_EQ(Acknowledge({0}, {})[0].ackTime, 0);
     EXPECT_EQ(user.shown, QStringList{"Operation failed!"});
+}
+
+TEST_F(HistoryChanges, AnAlarmIsFoundUnderItsFormerNumberOnceItsChannelHasAnother)
+{
+    rig.Current().clear();
+    project.settings.sqlConnection = 0;
+    for (Channel& channel : project.channels)
+        channel.settings.sqlColumnName = "c" + channel.settings.inputName;
+    AddSqlAlarmRecord(project, project.channels[2], 0, {.startTime = Read()[2].startTime});
+    const QString key = TakeSqlAlarmRecords(project).at(0).key;
+    RemoveMarkedChannels(project, {1, 0, 0});
+
+    Acknowledge({2}, "Valve shut");
+    EXPECT_EQ(Read()[2].comment, "Valve shut");
+    const std::vector<SQLAlarmInfo> records = TakeSqlAlarmRecords(project);
+    ASSERT_EQ(records.size(), 1U);
+    EXPECT_EQ(records[0].key, key);
+    EXPECT_EQ(records[0].channelNumber, 2);
+    EXPECT_TRUE(ChangeEntryComment(project, Read()[2], "late"));
+    EXPECT_EQ(Read()[2].comment, "late");
 }
 
 TEST_F(HistoryChanges, ACommentIsAddedReplacedAndRemovedInPlace)

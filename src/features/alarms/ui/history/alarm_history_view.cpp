@@ -243,7 +243,7 @@ void AlarmHistoryView::OnChangeComment()
     const ProjectUse use(*project);
     const int entry = EntryOfRow(List().GetFirstSelectedRow());
     const AlarmHistoryListInfo alarm = m_entries[entry];
-    if (!GetChannel(*project, alarm.channel))
+    if (!FindAlarmChannel(*project, alarm))
         return;
     const std::optional<QString> comment = AskHistoryComment(*project);
     if (!comment || !alive || ParentFrame()->IsClosed())
