@@ -16,10 +16,13 @@
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/program_control.h"
+#include "engine/hooks/web_notifications.h"
+#include "engine/project/change/project_copy.h"
 #include "engine/project/events/channel_events.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/statistic_results.h"
 #include "engine/project/queues/command_queue.h"
@@ -167,6 +170,27 @@ TEST_F(Core, AClientCanChangeNoStoredChannelsOnceThereAreData)
     EXPECT_EQ(project.settings.dynamicAlarmFiles.size(), 1u);
     EXPECT_EQ(project.settings.zeroMeasurement.records.size(), 1u);
     EXPECT_EQ(project.settings.zeroMeasurement.selected, 0);
+}
+
+TEST_F(Core, BrowsersLoadTheirPagesAnewWhenAClientHasInsertedAChannel)
+{
+    struct Browsers : WebNotifications {
+        void SetSessionUpdateFlags(WebUpdate update) override
+        {
+            if (update == WebUpdate::Projects)
+                reload = true;
+        }
+        std::atomic<bool> reload = false;
+        Connection<WebNotifications> connection{*this};
+    } browsers;
+    const ScriptedPrompts user;
+    const auto sent = CreateCopy(project);
+    sent->channels.Insert(0, MakeDefaultChannel()).settings.deviceType = DeviceType::MATH;
+    ShiftFormulaChannelNumbers(*sent, 1, 1);
+    ASSERT_EQ(SaveProjectFile(*sent, {.targetPath = TestPath("sent.pro")}), SaveResult::Saved);
+    Run({.code = MF_CMD_RELOAD_CONFIGURATION, .text1 = TestPath("sent.pro"), .projectGuid = project.settings.guid});
+    EXPECT_EQ(project.channels.Count(), sent->channels.Count());
+    EXPECT_TRUE(browsers.reload) << qPrintable(user.shown.join('\n'));
 }
 
 TEST_F(Core, TheDialogOfAQueuedCommandHoldsUpNeitherScansNorPosting)

@@ -11,6 +11,7 @@
 #include "engine/acquisition/manager/manager_windows.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/thermal_images.h"
+#include "engine/hooks/web_notifications.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/daf/daf_editing.h"
 #include "engine/project/file/project_file.h"
@@ -50,6 +51,7 @@ void NotifyConfigurationChanged(CProject& project, int excludedClient)
     Connected<RemoteServer>().ZServNotifyConfigChanged(project, excludedClient);
     SaveConfiguration(project, true);
     Connected<RemoteServer>().ZServNotifyProjectClosed(project, excludedClient);
+    Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects); // their pages name channels by number
 }
 
 /// Null when the file cannot be read.
