@@ -100,6 +100,22 @@ protected:
         ASSERT_TRUE(SaveConfiguration(recorder));
     }
 
+    /// The project lies in "home", and goes to "alt" while that is away.
+    void MakeReadyForOutage(const char* secondCopy)
+    {
+        for (const char* folder : {"home", "copy", "alt"})
+            QDir().mkpath(TestPath(folder));
+        ChangeSettings([](BaseConfigInfo& settings) {
+            settings.folders.useAlternativeSaving = true;
+            settings.folders.alternativeSaving = TestPath("alt");
+        });
+        ASSERT_TRUE(TheSaveManager().TestAlternativeDirectory());
+        SetProjectPath(*project, TestPath("home/Plant.pro"));
+        MakeDataFileName(*project);
+        project->settings.secondCopy = {true, TestPath(secondCopy)};
+        ASSERT_TRUE(SaveConfiguration(*project));
+    }
+
     void ChangeAFormula()
     {
         ASSERT_TRUE(Edit([](ConfigSession& session) { session.mathModified = true; }));
@@ -451,17 +467,7 @@ TEST_P(ChangedFile, IntervalsCountFromOneOriginLiveAndWhereverReadingBegins)
 
 TEST_F(ChangedRecording, TheSecondCopyOfAnOutageDoesNotGoOnInThatOfAnEarlierOneWithOtherChannels)
 {
-    for (const char* folder : {"home", "copy", "alt"})
-        QDir().mkpath(TestPath(folder));
-    ChangeSettings([](BaseConfigInfo& settings) {
-        settings.folders.useAlternativeSaving = true;
-        settings.folders.alternativeSaving = TestPath("alt");
-    });
-    ASSERT_TRUE(TheSaveManager().TestAlternativeDirectory());
-    SetProjectPath(*project, TestPath("home/Plant.pro"));
-    MakeDataFileName(*project);
-    project->settings.secondCopy = {true, TestPath("copy")};
-    ASSERT_TRUE(SaveConfiguration(*project));
+    MakeReadyForOutage("copy");
     for (const int input : {2, 1}) {
         Start();
         ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
@@ -476,6 +482,20 @@ TEST_F(ChangedRecording, TheSecondCopyOfAnOutageDoesNotGoOnInThatOfAnEarlierOneW
         ASSERT_TRUE(DeleteAllData(*project));
         ASSERT_TRUE(Edit([](ConfigSession& session) { session.Channels()[1].settings.inputName = "1"; }));
     }
+}
+
+TEST_F(ChangedRecording, ASecondCopyGoesOnWhenAnInputIsChangedDuringAnOutage)
+{
+    MakeReadyForOutage("copy/Plant.pro");
+    Start();
+    Scan(12);
+    ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
+    Scan(45);
+    Stop();
+    ASSERT_TRUE(project->files.path.Get().startsWith(TestPath("alt")));
+    ASSERT_TRUE(Edit([](ConfigSession& session) { session.Channels()[1].settings.inputName = "1"; }));
+    Record(5);
+    EXPECT_EQ(ReadBack(*Open(TestPath("copy/Plant.pro")), 2).size(), 63);
 }
 
 TEST_F(ChangedRecording, PastSterilisationValuesSurviveANewSampleRateAndAGap)

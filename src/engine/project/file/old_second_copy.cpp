@@ -116,7 +116,7 @@ bool IsSecondCopyOfOther(const CProject& project)
     });
 }
 
-bool KeepOldSecondCopyApart(const CProject& project, bool isRecording)
+bool KeepOldSecondCopyApart(const CProject& project, bool inUse)
 {
     const QString copy = GetAdditionalSaveName(project);
     const QString home = project.settings.home.path;
@@ -128,7 +128,7 @@ bool KeepOldSecondCopyApart(const CProject& project, bool isRecording)
     const bool sameChannels = !recorded || CanGoOnIn(*recorded, project, false);
     const auto hasData = [](const QString& file) { return HasExtension(file, {"dat"}) && GetFileSize64(file) > 0; };
     const auto fits = [&](const QString& file) {
-        return (sameInputs || (sameChannels && (isRecording || IsCopyOfRecordedFile(project, file)))) &&
+        return (sameInputs || (sameChannels && (inUse || IsCopyOfRecordedFile(project, file)))) &&
                HasReadableBlocks(project, file);
     };
     // Mostly the latest file tells enough. There may be thousands, on a slow drive.

@@ -5,8 +5,9 @@ class CProject;
 /// A second copy outlives the deletion of its project's data, and a drive may bring one of long ago. Where the project
 /// has got other channels or another format since, neither its blocks nor those behind them could be read. So it makes
 /// way for the new one, and is kept beside it as a project of its own. Whether there was such a copy.
-/// In one of what the project holds itself, or is recording, the channels may read other inputs since.
-bool KeepOldSecondCopyApart(const CProject& project, bool isRecording = false);
+/// In one of what the project holds itself, the channels may read other inputs since. `inUse` says so where that cannot
+/// be seen.
+bool KeepOldSecondCopyApart(const CProject& project, bool inUse = false);
 
 /// Whether another project is being recorded into the second copy that this one names: it may have been made from that
 /// project.
