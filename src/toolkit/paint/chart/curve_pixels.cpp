@@ -142,3 +142,11 @@ void CurvePixels::Flush()
     }
     m_strokes.clear();
 }
+
+void CurvePixels::Scroll(int pixels)
+{
+    for (auto row = m_layers.begin(); row != m_layers.end(); row += m_size.width()) {
+        const auto end = row + m_size.width();
+        std::fill(std::shift_left(row, end, pixels), end, 0);
+    }
+}

@@ -28,6 +28,9 @@ public:
     /// What broad and broken pens have drawn appears only now.
     void Flush();
 
+    /// After the picture was moved to the left.
+    void Scroll(int pixels);
+
 private:
     /// What a broad or broken pen draws on an image of its own, in numbers for colours.
     struct Stroke {

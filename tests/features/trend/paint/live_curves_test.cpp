@@ -63,23 +63,38 @@ TEST_F(LiveTrend, ScrollsInsteadOfRedrawing)
     }
 }
 
-/// Later scans are drawn beside the earlier ones, not above them.
-TEST_F(LiveTrend, AnXYDisplayGrowsIntoThePictureOfARedraw)
+/// Later scans are drawn beside the earlier ones, not above them. In a long trend many share a pixel column.
+TEST_F(LiveTrend, GrowsIntoThePictureOfARedraw)
 {
     const auto circle = [](int scan, int position) {
         return static_cast<float>(50 + 30 * std::sin(scan * 0.7 + position * 1.1) + scan % 7);
     };
     Prepare();
-    Measure(0, 300, circle);
     state.xAxisChannel = 1;
-    OpenLive(DisplayType::XY);
-    for (int scan = 300; scan < 600; scan += 50) {
-        Measure(scan, 50, circle);
-        EXPECT_TRUE(picture.PaintNewScans());
+    int scan = 0;
+    for (const DisplayType type : {DisplayType::XY, DisplayType::AbsoluteTime}) {
+        Measure(scan, 300, circle);
+        OpenLive(type, 20'000);
+        for (const int end = scan += 300; scan < end + 300; scan += 3) {
+            Measure(scan, 3, circle);
+            EXPECT_TRUE(picture.PaintNewScans());
+        }
+        const QImage live = picture.Image();
+        Redraw();
+        EXPECT_EQ(live, picture.Image()) << static_cast<int>(type);
     }
-    const QImage live = picture.Image().copy();
-    Redraw();
-    EXPECT_EQ(live, picture.Image());
+}
+
+TEST_F(LiveTrend, DrawsANewFileAboveTheOneBefore)
+{
+    Prepare();
+    state.displayFlags.Set(GraphDisplayFlag::KeepOnNewFile);
+    Measure(0, 60);
+    OpenLive(DisplayType::RelativeTime);
+    project->run.startTime = Start + 60;
+    Measure(60, 30, [](int, int position) { return position == 0 ? 60.0f : 10.0f; });
+    EXPECT_TRUE(picture.PaintNewScans());
+    EXPECT_TRUE(Shows(ColorOf(0), 75, 60));
 }
 
 TEST_F(LiveTrend, BreaksAtAPauseAndColoursAlarms)

@@ -124,18 +124,15 @@ TrendCurvePainter& CurveSet::Painter()
 {
     if (m_painter)
         return *m_painter;
-    // Beside a live curve lies nothing but its own past, unless it can turn back.
-    if (!m_pixels && !m_isLive && CurvePixels::Suits(*m_device))
+    if (!m_pixels && !m_state.IsProfile() && CurvePixels::Suits(*m_device))
         m_pixels.emplace(QSize(m_device->device()->width(), m_device->device()->height()));
     return m_painter.emplace(*m_device, m_charts, m_paint, m_records, m_pixels ? &*m_pixels : nullptr);
 }
 
-void CurveSet::Finish()
+void CurveSet::FinishFile()
 {
-    m_painter.reset();
-    m_isLive = m_state.online;
-    if (!m_isLive || !m_state.IsXY())
-        m_pixels.reset();
+    Finish();
+    m_pixels.reset();
 }
 
 void CurveSet::AddCurve(const Channel& channel)
@@ -251,6 +248,8 @@ void CurveSet::Restart()
 
 void CurveSet::Scroll(QPainter& painter, int pixels)
 {
+    if (m_pixels)
+        m_pixels->Scroll(pixels);
     const auto moved = [pixels](int x) { return std::max(x - pixels, -OffPlotPixels); };
     m_paint.lastX = moved(m_paint.lastX);
     for (int chart = 0; chart < std::ssize(m_charts); ++chart) {

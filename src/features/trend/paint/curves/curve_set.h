@@ -68,8 +68,10 @@ public:
 
     /// The painter of these curves, during a step. It goes on from one to the next.
     TrendCurvePainter& Painter();
-    /// All that the picture has so far. Call it at the end of a file, and before scrolling.
-    void Finish();
+    /// All that the picture has so far. Call it before scrolling.
+    void Finish() { m_painter.reset(); }
+    /// The same, and all that follows lies above it.
+    void FinishFile();
     /// Draws the values that the records hold, and the channel events up to that time.
     void DrawScan(double x, TimeValue time, bool join);
     /// So many scans have passed whose pixels the painter was given. The records hold the last of them.
@@ -102,5 +104,4 @@ private:
     QPainter* m_device = nullptr; ///< of the step
     std::optional<CurvePixels> m_pixels;
     std::optional<TrendCurvePainter> m_painter;
-    bool m_isLive = false;
 };

@@ -129,6 +129,7 @@ private:
             m_state.IsXY())
             return true;
         m_state.startTime = origin;
+        m_curves.FinishFile();
         m_curves.Restart();
         m_beyondEnd = false;
         const double firstDivision = TimeToAxis(m_state, origin) + m_state.MainChart().xScale.step;

@@ -441,7 +441,7 @@ public:
 private:
     void EndPass()
     {
-        m_curves.Finish();
+        m_curves.FinishFile();
         m_pass.reset();
     }
 
