@@ -14,6 +14,8 @@
 #include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
 #include "engine/project/dataops/gaps/gap_import.h"
+#include "engine/project/events/channel_event_edit.h"
+#include "engine/project/events/channel_events.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/groups/channel_removal.h"
 #include "engine/project/math/zero_measurement.h"
@@ -782,6 +784,29 @@ TEST_F(ChangedRecording, ASecondCopyWhoseDriveWasAwayGoesOnWithAnotherInputOnlyI
     engine.Run(20, 1);
     Record(3);
     EXPECT_THAT(ReadBack(*Open(TestPath("copy/Plant.pro")), 2), Each(2));
+}
+
+TEST_F(ChangedRecording, EventsStayWithTheirChannelWhenAnotherIsInsertedWhileTheyAreEdited)
+{
+    AddChannelEvent(project->channels[1], {.time = 20, .text = "cleaned"});
+    ASSERT_TRUE(SaveChannelEvents(*project));
+    int number = 2;
+    for (const bool commits : {false, true}) {
+        const auto edit = ChannelEventEdit::Begin(*project);
+        ASSERT_TRUE(edit);
+        edit->Add(1, 30);
+        ASSERT_TRUE(InsertMathChannelAtTop());
+        EXPECT_EQ(user.shown, QStringList());
+        EXPECT_FALSE(commits && edit->Commit()) << "the number means another channel now";
+        user.shown.clear();
+        ++number;
+    }
+    const auto opened = Open(project->files.path);
+    ReadChannelEvents(*opened);
+    for (const CProject* each : {project.get(), opened.get()}) {
+        for (const Channel& channel : each->channels)
+            EXPECT_EQ(channel.events.size(), channel.number == number ? 1 : 0) << channel.number;
+    }
 }
 
 TEST_F(ChangedRecording, TheAuditTrailNamesTheChosenAlarmStart)

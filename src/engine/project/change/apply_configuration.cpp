@@ -226,7 +226,8 @@ void SaveEventsOfRenumbered(CProject& project, const std::vector<int>& formerIds
 {
     if (project.IsRemoteView() || project.events.channelEventCount == 0 || ChannelIds(project) == formerIds)
         return;
-    if (!StoreChannelEvents(project))
+    // Somebody who is editing the events keeps the file, and writes it in the end.
+    if (!StoreChannelEvents(project) && project.events.eventEditStart == 0)
         ServiceMessageText(Format("%s cannot be written, so its events stand at other channels now!",
                                   GetChannelEventFileName(project)));
 }

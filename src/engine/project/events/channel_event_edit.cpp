@@ -9,6 +9,7 @@
 #include "engine/hooks/remote_server.h"
 #include "engine/project/events/texts.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/event_state.h"
 #include "engine/settings/users/users.h"
@@ -67,7 +68,7 @@ std::unique_ptr<ChannelEventEdit> ChannelEventEdit::Begin(CProject& project)
 }
 
 ChannelEventEdit::ChannelEventEdit(CProject& project, platform::File lock)
-    : m_project(project), m_lock(std::move(lock)), m_undo(CopyChannelEvents(project))
+    : m_project(project), m_lock(std::move(lock)), m_channelIds(ChannelIds(project)), m_undo(CopyChannelEvents(project))
 {
     project.events.eventEditStart = GetLocalTimeSeconds();
 }
@@ -77,9 +78,26 @@ ChannelEventEdit::~ChannelEventEdit()
     m_project.events.eventEditStart = 0;
     if (m_committed)
         return;
-    RestoreChannelEvents(m_project, m_undo);
+    Undo();
     if (LivesElsewhere(m_project))
         HomeOf(m_project).Release(m_project);
+}
+
+void ChannelEventEdit::Undo()
+{
+    const auto renumbering = FollowChannels(m_channelIds, m_project);
+    if (!renumbering)
+        return RestoreChannelEvents(m_project, m_undo);
+    ChannelEventCopy events(m_project.channels.Count());
+    for (int position = 0; position < std::ssize(m_undo); ++position) {
+        if (const int number = (*renumbering)(position + 1); number > 0)
+            events[number - 1] = std::move(m_undo[position]);
+    }
+    RestoreChannelEvents(m_project, events);
+    // Whoever has changed the channels could not write the file.
+    m_lock.Close();
+    if (!LivesElsewhere(m_project) && !StoreChannelEvents(m_project))
+        ServiceMessage(text::OperationFailed);
 }
 
 ChannelEventInfo* ChannelEventEdit::Find(ChannelEventRef event) const
@@ -146,8 +164,10 @@ bool ChannelEventEdit::MayChange(ChannelEventRef event) const
 
 bool ChannelEventEdit::Commit()
 {
-    m_lock.Close();
-    m_committed = StoreChannelEvents(m_project);
+    if (ChannelIds(m_project) == m_channelIds) {
+        m_lock.Close();
+        m_committed = StoreChannelEvents(m_project);
+    }
     if (!m_committed) {
         ServiceMessage(text::OperationFailed);
         return false;

@@ -60,14 +60,17 @@ public:
     static bool MayRemove();
     bool MayChange(ChannelEventRef event) const;
 
-    /// Saves, audits the added events and tells who else shows the project. A failure is reported.
+    /// Saves, audits the added events and tells who else shows the project. A failure is reported; it is one, too, when
+    /// somebody has inserted or removed channels meanwhile, as the edit names them by number.
     bool Commit();
 
 private:
     ChannelEventEdit(CProject& project, platform::File lock);
+    void Undo();
 
     CProject& m_project;
     platform::File m_lock;
+    std::vector<int> m_channelIds;
     ChannelEventCopy m_undo;
     std::vector<ChannelEventRef> m_addedNow;
     std::vector<std::pair<int, ChannelEventInfo>> m_addedEvents; ///< with their channel numbers
