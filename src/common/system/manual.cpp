@@ -53,12 +53,16 @@ QString ManualPath()
 
 void OpenManualAtTopic(int topic)
 {
-    static std::optional<double> lastRequest;
-    const QScopeGuard noteRequest([] { lastRequest = GetPerformanceSeconds(); });
-    if (lastRequest && GetPerformanceSeconds() - *lastRequest < RepeatSeconds)
+    const int shownTopic = currentHelpTopic != 0 ? currentHelpTopic : topic;
+    static std::optional<int> lastTopic;
+    static double lastTime = 0;
+    const QScopeGuard note([&] {
+        lastTopic = shownTopic;
+        lastTime = GetPerformanceSeconds();
+    });
+    if (lastTopic == shownTopic && GetPerformanceSeconds() - lastTime < RepeatSeconds)
         return;
 
-    const int shownTopic = currentHelpTopic != 0 ? currentHelpTopic : topic;
     const QString destination = shownTopic != 0 ? LoadResourceText(shownTopic) : QString();
     if (shownTopic != 0 && destination.isEmpty())
         return;
