@@ -434,6 +434,8 @@ protected:
             return before == last;
         };
         EXPECT_TRUE(QTest::qWaitFor(standsStill, Patience)) << qPrintable(item.path);
+        if (item.path.endsWith("Help"))
+            clock.ahead += 2; // the same section does not open twice within a second
         run();
         EXPECT_TRUE(MayChangeNothing(item) || QTest::qWaitFor([&] { return look() != before; }, Patience / 4))
             << qPrintable(item.path) << " does nothing";
