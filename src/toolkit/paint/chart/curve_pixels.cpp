@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace {
 
@@ -141,6 +142,16 @@ void CurvePixels::Flush()
         }
     }
     m_strokes.clear();
+}
+
+void CurvePixels::Raise(const QImage& symbols, QPoint place)
+{
+    for (int y = 0; y < symbols.height(); ++y) {
+        const auto* const row = reinterpret_cast<const QRgb*>(symbols.constScanLine(y));
+        int* const layers = &m_layers[IndexOf(place.x(), place.y() + y)];
+        for (int x = 0; x < symbols.width(); ++x)
+            layers[x] = qAlpha(row[x]) ? std::numeric_limits<int>::max() : layers[x];
+    }
 }
 
 void CurvePixels::Scroll(int pixels)

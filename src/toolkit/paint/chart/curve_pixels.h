@@ -28,6 +28,8 @@ public:
     /// What broad and broken pens have drawn appears only now.
     void Flush();
 
+    /// Whatever comes later lies below the symbols that such an image has at that place.
+    void Raise(const QImage& symbols, QPoint place);
     /// After the picture was moved to the left.
     void Scroll(int pixels);
 

@@ -431,13 +431,40 @@ void TrendCurvePainter::Flush()
     for (Curve& curve : m_curves)
         CloseColumn(curve);
     DrawGathered(true);
-    if (m_markImage.isNull()) {
-        DrawMarks(*m_painter);
-        m_marks.clear();
-    } else {
+    if (!m_markImage.isNull()) {
         DrawMarksApart();
-        m_painter->drawImage(0, 0, std::exchange(m_markImage, {}));
+        m_painter->drawImage(0, 0, m_markImage);
+    } else {
+        DrawMarks(*m_painter);
     }
+    if (m_pixels && m_state.growing)
+        KeepMarksAbove();
+    m_marks.clear();
+    m_markImage = {};
+}
+
+/// Draws them once more, by themselves, to see which pixels they cover.
+void TrendCurvePainter::KeepMarksAbove()
+{
+    if (!m_markImage.isNull())
+        return m_pixels->Raise(m_markImage, {});
+    const QRect whole(0, 0, m_painter->device()->width(), m_painter->device()->height());
+    const int farthest = m_state.symbolSize / 8; // No symbol is that large.
+    QRect reached;
+    for (const Mark& mark : m_marks) {
+        QRect around(mark.at.x - farthest, mark.at.y - farthest, 2 * farthest, 2 * farthest);
+        if (mark.writeValue || mark.curve->symbol == CurveSymbol::Text)
+            around.adjust(0, 0, whole.width(), 2 * m_state.rowHeight);
+        reached |= mark.note ? whole : around & whole;
+    }
+    if (reached.isEmpty())
+        return;
+    QImage symbols(reached.size(), QImage::Format_ARGB32_Premultiplied);
+    symbols.fill(Qt::transparent);
+    QPainter painter(&symbols);
+    painter.translate(-reached.topLeft());
+    DrawMarks(painter);
+    m_pixels->Raise(symbols, reached.topLeft());
 }
 
 /// All but the symbols and notes. Of the lines, those that may still grow wait for the end.

@@ -150,6 +150,7 @@ private:
     void DrawDots(std::span<const QPoint> dots, const QColor& color, int layer);
     void DrawMarks(QPainter& painter) const;
     void DrawMarksApart();
+    void KeepMarksAbove();
 
     QPainter* m_painter; ///< null during a pause
     CurvePixels* const m_pixels;

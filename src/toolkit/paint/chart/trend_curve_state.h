@@ -143,6 +143,7 @@ struct TrendPaintState {
     int symbolSize = 96;    ///< the device's pixels per inch
     bool keepNoteBoxes = false;
     bool selectChartClip = false;
+    bool growing = false; ///< what later painters add lies below the symbols, too
     Color barBackgroundColor = 0;
     float barBaseline = 0;
 };

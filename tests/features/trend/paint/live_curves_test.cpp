@@ -72,7 +72,9 @@ TEST_F(LiveTrend, GrowsIntoThePictureOfARedraw)
     Prepare();
     state.xAxisChannel = 1;
     int scan = 0;
-    for (const DisplayType type : {DisplayType::XY, DisplayType::AbsoluteTime}) {
+    for (const auto& [type, marker] :
+         {std::pair(DisplayType::XY, 0), {DisplayType::XY, 3}, {DisplayType::AbsoluteTime, 0}}) {
+        ChannelAt(1).settings.marker = marker;
         Measure(scan, 300, circle);
         OpenLive(type, 20'000);
         for (const int end = scan += 300; scan < end + 300; scan += 3) {
@@ -81,7 +83,7 @@ TEST_F(LiveTrend, GrowsIntoThePictureOfARedraw)
         }
         const QImage live = picture.Image();
         Redraw();
-        EXPECT_EQ(live, picture.Image()) << static_cast<int>(type);
+        EXPECT_EQ(live, picture.Image()) << static_cast<int>(type) << marker;
     }
 }
 

@@ -91,6 +91,7 @@ CurveSet::CurveSet(GraphState& state)
     m_paint.symbolSize = state.layout.pixelsPerInchY;
     m_paint.keepNoteBoxes = state.layout.target != GraphTarget::Window;
     m_paint.selectChartClip = true;
+    m_paint.growing = state.online;
     m_paint.barBackgroundColor = state.look.axisColor;
 
     state.curveRecords.clear();
