@@ -1,5 +1,6 @@
 #include "common/system/manual.h"
 
+#include "common/busy.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
@@ -73,7 +74,8 @@ void OpenManualAtTopic(int topic)
     }
 
     // Only a reader that takes further arguments is started directly; the desktop knows best how to start the others.
-    const QString reader = FindPdfReader();
+    QString reader;
+    DoLongWork("Help", BusyFlag::NoCancel, [&](const WorkReport&) { reader = FindPdfReader(); });
     const QString nativeManual = ToNativePath(manual);
     const QStringList arguments = ManualReaderArguments(reader, nativeManual, destination);
     if (arguments == QStringList{nativeManual} || !StartHiddenProcess(reader, arguments))
