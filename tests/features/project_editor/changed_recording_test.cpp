@@ -706,6 +706,44 @@ TEST_F(ChangedRecording, ASecondCopyIsLeftAloneByTheOldOneBesideItAndByProjectsM
     EXPECT_EQ(values("copy/Plant.pro"), 6);
 }
 
+TEST_F(ChangedRecording, WhatStillWaitsForTheSecondCopyOfOtherChannelsDoesNotSpoilTheNewOne)
+{
+    const auto move = [](const char* from, const char* to) {
+        ASSERT_TRUE(QDir().rename(TestPath(from), TestPath(to)));
+    };
+    for (const char* folder : {"copy", "alt"})
+        QDir().mkpath(TestPath(folder));
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.folders.useAlternativeSaving = true;
+        settings.folders.alternativeSaving = TestPath("alt");
+    });
+    ASSERT_TRUE(TheSaveManager().TestAlternativeDirectory());
+    project->settings.secondCopy = {true, TestPath("copy")};
+    ASSERT_TRUE(SaveConfiguration(*project));
+    Record(5);
+    int input = 2;
+    for (const int scansWithoutDrive : {5, 800, 5}) {
+        SCOPED_TRACE(scansWithoutDrive);
+        Start();
+        move("copy", "away");
+        Scan(scansWithoutDrive);
+        Stop();
+        EXPECT_EQ(QDir(TestPath("alt")).isEmpty(), scansWithoutDrive < 100);
+        ASSERT_TRUE(DeleteAllData(*project));
+        input = 3 - input;
+        ASSERT_TRUE(
+            Edit([&](ConfigSession& session) { session.Channels()[1].settings.inputName = QString::number(input); }));
+        Start();
+        Scan(11);
+        Flush();
+        move("away", "copy");
+        Scan(20);
+        Stop();
+        EXPECT_EQ(ReadBack(*Open(TestPath("copy/Plant.pro")), 2), ReadBack(*project, 2));
+        EXPECT_THAT(ReadBack(*project, 2), Each(input));
+    }
+}
+
 TEST_F(ChangedRecording, AViewLeavesTheSecondCopyToItsServer)
 {
     QDir().mkpath(TestPath("copy"));

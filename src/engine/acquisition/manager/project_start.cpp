@@ -374,6 +374,7 @@ StartResult DAManager::PrepareMeasurement(CProject& project, StartOptions option
             options.Set(StartOption::Silent);
         StartResult result = CheckProjectKind(project, options.Has(StartOption::Silent));
         if (IsPositive(result)) {
+            GiveUpFormerSecondCopy(project);
             // The repair would cut it down to blocks of this project's length.
             if (KeepOldSecondCopyApart(project))
                 SaveSecondCopyProjectFile(project);

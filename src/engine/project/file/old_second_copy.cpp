@@ -116,6 +116,19 @@ bool IsSecondCopyOfOther(const CProject& project)
     });
 }
 
+void GiveUpFormerSecondCopy(const CProject& project)
+{
+    // While its data are on a drive that is away, too, the project seems to have none.
+    const bool mayHaveData =
+        !project.settings.home.path.Get().isEmpty() || !IsDirectory(GetFileDirectory(project.files.path)) ||
+        TheSaveManager().HasPendingSave(project, SaveKind::ProjectData) ||
+        std::ranges::any_of(OpenProjects(), [&](const auto& open) {
+            return open->settings.guid == project.settings.guid && (open->IsMeasuring() || open->HasRecordedData());
+        });
+    if (!mayHaveData && !project.IsRemoteView() && SavesSecondCopy(project))
+        TheSaveManager().GiveUpSecondCopy(project);
+}
+
 bool KeepOldSecondCopyApart(const CProject& project, bool inUse)
 {
     const QString copy = GetAdditionalSaveName(project);

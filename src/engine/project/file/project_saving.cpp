@@ -213,6 +213,7 @@ void SaveSecondCopyProjectFile(CProject& project)
     const QString path = GetAdditionalSaveName(project);
     if (IsSamePath(path, project.files.path) || IsSecondCopyOfOther(project))
         return;
+    GiveUpFormerSecondCopy(project);
     const bool isAway = !project.settings.home.path.Get().isEmpty();
     KeepOldSecondCopyApart(project, project.IsMeasuring() || (isAway && project.HasRecordedData()));
     SaveProjectFile(project, {.interactive = true, .identity = SaveIdentity::NewCopy, .targetPath = path});

@@ -11,6 +11,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/relocation.h"
+#include "engine/project/recording/format/data_file_index.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
 #include "platform/file_system.h"
@@ -131,6 +132,20 @@ std::optional<QString> AlternativeSaving::Redirect(const QString& homePath)
         replacement = JoinPath(Directory(), Format("ZEL%04X.TMP", number));
     m_backupSaves.push_back({replacement, homePath});
     return replacement;
+}
+
+QStringList AlternativeSaving::GiveUp(const std::function<bool(const QString& homePath)>& matches)
+{
+    QStringList homePaths;
+    std::erase_if(m_backupSaves, [&](const BackupSaveInfo& save) {
+        if (!matches(save.homePath))
+            return false;
+        homePaths += save.homePath;
+        Discard(save.replacementPath);
+        RemoveFile(MakeDeviceDataFileName(save.replacementPath));
+        return true;
+    });
+    return homePaths;
 }
 
 std::optional<BackupSaveInfo>

@@ -35,6 +35,8 @@ public:
 
     /// The file's new place. Nothing when the directory cannot be used, or the file is there already.
     std::optional<QString> Redirect(const QString& homePath);
+    /// Deletes what is there for such files, and returns them.
+    QStringList GiveUp(const std::function<bool(const QString& homePath)>& matches);
     /// Brings back the first file whose own place is ready and can be written again, and returns it.
     std::optional<BackupSaveInfo> RestoreBackupSaves(const std::function<bool(const QString& homePath)>& isReady);
     /// Every half minute tests the audit folder, and ends the fallback once all records are back in it.

@@ -3,6 +3,9 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/time/clock.h"
+#include "engine/project/dataops/project_files.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
 #include "engine/project/model/project.h"
 #include "engine/project/saving/project_upkeep.h"
 #include "engine/project/saving/save_worker.h"
@@ -121,6 +124,27 @@ SaveWorker::Outcome SaveWorker::HandleProjectDataFailure(QueuedSave& request, CP
         Drop(BelongsTo(project));
     }
     return Outcome::QueueChanged;
+}
+
+void SaveWorker::GiveUpSecondCopy(const CProject& project)
+{
+    const QString copy = GetAdditionalSaveName(project);
+    const auto isOfCopy = [&](const QString& path) {
+        return HasExtension(path, {"dat"}) && IsFollowUpFileOf(copy, path);
+    };
+    const QStringList redirected = m_alternative.GiveUp(isOfCopy);
+    QSet<QString> paths(redirected.begin(), redirected.end());
+    m_progress += m_queue.remove_if([&](const QueuedSave& request) {
+        const bool drops = request.copyOf == project.settings.guid && !request.data.isEmpty() && isOfCopy(request.path);
+        if (drops)
+            paths.insert(request.path);
+        return drops;
+    });
+    for (const QString& path : paths) {
+        WriteLogLine(Format("SaveThread: what waited for %s of an earlier recording was dropped", path));
+        AddDeviceMessage(MessageKind::DiskWriteError, path);
+    }
+    std::erase_if(m_copiesMoved, [&](const auto& moved) { return isOfCopy(moved.first); });
 }
 
 void SaveWorker::HandleAuditFailure(const QueuedSave& request)

@@ -245,6 +245,13 @@ void SaveManager::DeleteReplacedFile(const QString& path)
     m_state->worker.DeleteReplaced(path, true);
 }
 
+void SaveManager::GiveUpSecondCopy(const CProject& project)
+{
+    const std::scoped_lock lock(*this);
+    m_state->TakeIn();
+    m_state->worker.GiveUpSecondCopy(project);
+}
+
 void SaveManager::lock()
 {
     m_state->queueLock.lock();

@@ -48,6 +48,10 @@ public:
     /// Before a recording and its images are brought to a place: what a series has replaced there meanwhile goes.
     void DeleteReplacedFile(const QString& path);
 
+    /// Before another recording begins in the project: what still waits for the second copy of the former one would
+    /// come behind other blocks, or before them. It is dropped, and the user told.
+    void GiveUpSecondCopy(const CProject& project);
+
     /// Holds the save thread between two passes: `std::scoped_lock lock(TheSaveManager());`. Recursive. A project's
     /// data-file maintenance flag is set under this lock.
     void lock();

@@ -20,6 +20,7 @@ public:
     /// Empties `incoming` into the queue.
     void TakeIn(SaveQueue& incoming);
     bool ResolveFailedSaves(CProject& project);
+    void GiveUpSecondCopy(const CProject& project);
     /// Before anybody adds to a data file: what was to be replaced there goes. Its images begin anew by themselves
     /// unless they are brought there afterwards.
     void DeleteReplaced(const QString& path, bool withImages);
