@@ -722,9 +722,11 @@ TEST_F(ChangedRecording, WhatStillWaitsForTheSecondCopyOfOtherChannelsDoesNotSpo
     ASSERT_TRUE(SaveConfiguration(*project));
     Record(5);
     int input = 2;
-    for (const int scansWithoutDrive : {5, 800, 5}) {
+    for (const int scansWithoutDrive : {5, 800, 5, 0}) {
         SCOPED_TRACE(scansWithoutDrive);
         Start();
+        if (scansWithoutDrive == 0)
+            Stop(); // Nothing waits, and the drive is back before the first block.
         move("copy", "away");
         Scan(scansWithoutDrive);
         Stop();
@@ -734,8 +736,10 @@ TEST_F(ChangedRecording, WhatStillWaitsForTheSecondCopyOfOtherChannelsDoesNotSpo
         ASSERT_TRUE(
             Edit([&](ConfigSession& session) { session.Channels()[1].settings.inputName = QString::number(input); }));
         Start();
-        Scan(11);
-        Flush();
+        if (scansWithoutDrive > 0) {
+            Scan(11);
+            Flush();
+        }
         move("away", "copy");
         Scan(20);
         Stop();

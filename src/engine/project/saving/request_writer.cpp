@@ -156,8 +156,15 @@ bool RequestWriter::CutOffRemains(const QString& path)
     return true;
 }
 
-QUuid RequestWriter::TakeChangedCopy(const QString& path)
+void RequestWriter::ForgetCopies(const std::function<bool(const QString& path)>& matches)
 {
+    std::erase_if(m_copies, [&](const auto& copy) { return matches(copy.first); });
+}
+
+QUuid RequestWriter::TakeChangedCopy(const QString& path, const QUuid& project)
+{
+    if (!project.isNull() && !HoldsImages(path))
+        m_copies.try_emplace(path, CopyState{project});
     const auto copy = m_copies.find(path);
     const std::int64_t size = copy != m_copies.end() ? GetFileSize64(path) : 0;
     return size > 0 && std::exchange(copy->second.size, size) != size ? copy->second.project : QUuid();

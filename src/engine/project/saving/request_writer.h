@@ -4,6 +4,7 @@
 
 #include <QSet>
 
+#include <functional>
 #include <map>
 
 enum class WriteResult {
@@ -23,9 +24,11 @@ public:
 
     /// Before anybody else adds to an image file or second copy. False while it still ends in half a write.
     bool CutOffRemains(const QString& path);
-    /// The project whose second copy this is, if the file is no longer as the last write has left it: its drive was
-    /// away, or another one is in its place. Null otherwise, and when asked again.
-    QUuid TakeChangedCopy(const QString& path);
+    /// The project whose second copy this is, if the file is not as the last write has left it: its drive was away, or
+    /// another one is in its place. Null otherwise, and when asked again. `project` names it before the first write.
+    QUuid TakeChangedCopy(const QString& path, const QUuid& project = {});
+    /// As if nothing had been written to them.
+    void ForgetCopies(const std::function<bool(const QString& path)>& matches);
     /// After the file was deleted.
     void ForgetRemains(const QString& path) { m_tornWrites.erase(path); }
 

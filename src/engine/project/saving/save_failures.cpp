@@ -144,6 +144,7 @@ void SaveWorker::GiveUpSecondCopy(const CProject& project)
         WriteLogLine(Format("SaveThread: what waited for %s of an earlier recording was dropped", path));
         AddDeviceMessage(MessageKind::DiskWriteError, path);
     }
+    m_writer.ForgetCopies(isOfCopy);
     std::erase_if(m_copiesMoved, [&](const auto& moved) { return isOfCopy(moved.first); });
 }
 

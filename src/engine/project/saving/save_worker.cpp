@@ -200,7 +200,7 @@ SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
         FollowProject(request, *project);
     if (request.kind == SaveKind::SecondCopy) {
         DeleteReplaced(request.path, false);
-        MakeWayForCopy(request.path);
+        MakeWayForCopy(request.path, request.copyOf);
     } else {
         DeleteBeforeWriting(request.path);
     }
@@ -266,9 +266,9 @@ void SaveWorker::DeleteReplaced(const QString& path, bool withImages)
 }
 
 /// No block could be read behind those of other channels or behind a torn one, which its drive may have brought.
-void SaveWorker::MakeWayForCopy(const QString& path)
+void SaveWorker::MakeWayForCopy(const QString& path, const QUuid& owner)
 {
-    const auto project = FindProject(m_writer.TakeChangedCopy(path));
+    const auto project = FindProject(m_writer.TakeChangedCopy(path, owner));
     // Another program that records there too would have it make way with each block.
     const auto last = m_copiesMoved.find(path);
     if (!project || (last != m_copiesMoved.end() && GetPerformanceSeconds() - last->second < CopyMoveSeconds))

@@ -52,7 +52,7 @@ private:
     bool IsDue(const QueuedSave& request, const CProject* project) const;
     Outcome Attempt(QueuedSave& request, CProject* project);
     Outcome Delete(QueuedSave& request);
-    void MakeWayForCopy(const QString& path);
+    void MakeWayForCopy(const QString& path, const QUuid& owner = {});
     bool DeleteBeforeWriting(const QString& path);
     void NoteSuccess(const QueuedSave& request, CProject* project);
     void ClearWriteError(const QString& path);
