@@ -194,6 +194,25 @@ TEST_F(ChangedRecording, AnalysesThatAreChangedWhileTheConfigurationIsOpenFollow
     EXPECT_THAT(settings.reports.at(0).items.at(0).channels.positions, ElementsAre(2));
 }
 
+TEST_F(ChangedRecording, AnOldProjectWhoseChannelsHaveNoIdsCanBeChangedWithAndWithoutData)
+{
+    ConsumptionService service;
+    const Connection<ResourceAnalyses> connection{service};
+    project->settings.format.indexMode = IndexMode::ByDevice;
+    project->settings.analyses = {{.name = "Gas", .channels = {{0}}}};
+    for (const bool recorded : {false, true}) {
+        for (Channel& channel : project->channels)
+            channel.settings.uniqueId = 0;
+        ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+        project = Open(project->files.path, OpenKind::Visible);
+        if (recorded)
+            Record(2);
+        EXPECT_TRUE(InsertMathChannelAtTop()) << user.shown.join('\n').toStdString();
+        EXPECT_THAT(project->settings.analyses.at(0).channels.positions, ElementsAre(recorded ? 2 : 1));
+    }
+    EXPECT_THAT(ReadBack(*project, 3), ElementsAre(1, 1));
+}
+
 TEST_F(ChangedRecording, AChannelWithoutRecordedDataKeepsItsStateInAnotherPlace)
 {
     project->channels[0].run.current = {0, 11};

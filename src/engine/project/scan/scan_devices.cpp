@@ -313,7 +313,7 @@ void SetScanDeviceRequest(const CProject& project, bool externalStop)
 int LayoutScanBlock(CProject& project, bool writeOffsets)
 {
     const DataFormat& format = project.settings.format;
-    if (writeOffsets && format.indexMode == IndexMode::ByUniqueId)
+    if (writeOffsets)
         AssignMissingIds(project);
     const SlotTable table = ChannelDeviceSlots(project);
     std::vector<Channel*> order = BlockOrder(project, table);
