@@ -17,7 +17,28 @@ constexpr int MarginOf(double penWidth)
     return static_cast<int>(penWidth) + 2;
 }
 
+/// One for each pixel. The system gives the memory only where it is used, as it takes long for that of a large image.
+int* MakeZeros(QSize size)
+{
+    void* const zeros = std::calloc(static_cast<std::size_t>(size.width()) * size.height(), sizeof(int));
+    return zeros ? static_cast<int*>(zeros) : throw std::bad_alloc();
+}
+
 } // namespace
+
+CurvePixels::CurvePixels(QSize size) : m_size(size), m_layers(MakeZeros(size), std::free) {}
+
+void CurvePixels::Clear()
+{
+    constexpr std::size_t PixelsPerPage = 1024;
+    const std::size_t end = IndexOf(0, m_size.height());
+    for (std::size_t first = 0; first < end; first += PixelsPerPage) {
+        const std::span page(&m_layers[first], std::min(PixelsPerPage, end - first));
+        // To write where nothing was drawn would take new memory.
+        if (std::ranges::any_of(page, [](int layer) { return layer != 0; }))
+            std::ranges::fill(page, 0);
+    }
+}
 
 bool CurvePixels::Suits(const QPainter& painter)
 {
@@ -101,8 +122,9 @@ void CurvePixels::DrawPoints(std::span<const QPoint> points, const QColor& color
 void CurvePixels::DrawStrokes(std::span<const QLine> lines, const QPen& pen, int layer)
 {
     if (m_strokeImage.isNull()) {
-        m_strokeImage = QImage(m_size, QImage::Format_RGB32);
-        m_strokeImage.fill(0);
+        int* const zeros = MakeZeros(m_size);
+        m_strokeImage = QImage(reinterpret_cast<uchar*>(zeros), m_size.width(), m_size.height(), QImage::Format_RGB32,
+                               std::free, zeros);
     }
     if (!m_strokePainter.isActive()) {
         m_strokePainter.begin(&m_strokeImage);
@@ -135,9 +157,10 @@ void CurvePixels::Flush()
     for (int y = std::max(m_strokeBounds.top, 0); y < std::min(m_strokeBounds.bottom, m_size.height()); ++y) {
         auto* const numbers = reinterpret_cast<QRgb*>(m_strokeImage.scanLine(y));
         for (int x = left; x < right; ++x) {
-            if (const QRgb number = std::exchange(numbers[x], 0) & RGB_MASK) {
+            if (const QRgb number = numbers[x] & RGB_MASK) {
                 const Stroke& stroke = m_strokes[number - 1];
                 Set(IndexOf(x, y), stroke.layer, stroke.color);
+                numbers[x] = 0;
             }
         }
     }
@@ -156,8 +179,9 @@ void CurvePixels::Raise(const QImage& symbols, QPoint place)
 
 void CurvePixels::Scroll(int pixels)
 {
-    for (auto row = m_layers.begin(); row != m_layers.end(); row += m_size.width()) {
-        const auto end = row + m_size.width();
+    for (int y = 0; y < m_size.height(); ++y) {
+        int* const row = &m_layers[IndexOf(0, y)];
+        int* const end = row + m_size.width();
         std::fill(std::shift_left(row, end, pixels), end, 0);
     }
 }

@@ -6,6 +6,8 @@
 #include <QLine>
 #include <QPainter>
 
+#include <cstdlib>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -14,7 +16,11 @@
 class CurvePixels {
 public:
     /// For all images of that size.
-    explicit CurvePixels(QSize size) : m_size(size), m_layers(IndexOf(0, size.height())) {}
+    explicit CurvePixels(QSize size);
+
+    QSize Size() const { return m_size; }
+    /// For another picture. New memory would take longer.
+    void Clear();
 
     /// Whether it can draw what the painter would.
     static bool Suits(const QPainter& painter);
@@ -54,7 +60,7 @@ private:
     void DrawStrokes(std::span<const QLine> lines, const QPen& pen, int layer);
 
     const QSize m_size;
-    std::vector<int> m_layers;
+    const std::unique_ptr<int[], decltype(&std::free)> m_layers; ///< by pixel
     QRgb* m_pixels = nullptr;
     Rect m_clip;
 

@@ -126,8 +126,19 @@ TrendCurvePainter& CurveSet::Painter()
     if (m_painter)
         return *m_painter;
     if (!m_pixels && !m_state.IsProfile() && CurvePixels::Suits(*m_device))
-        m_pixels.emplace(QSize(m_device->device()->width(), m_device->device()->height()));
-    return m_painter.emplace(*m_device, m_charts, m_paint, m_records, m_pixels ? &*m_pixels : nullptr);
+        TakePixels();
+    return m_painter.emplace(*m_device, m_charts, m_paint, m_records, m_pixels.get());
+}
+
+void CurveSet::TakePixels()
+{
+    const QSize size(m_device->device()->width(), m_device->device()->height());
+    std::shared_ptr<CurvePixels>& kept = m_state.curvePixels;
+    if (kept && kept.use_count() == 1 && kept->Size() == size)
+        kept->Clear();
+    else
+        kept = std::make_shared<CurvePixels>(size);
+    m_pixels = kept;
 }
 
 void CurveSet::FinishFile()

@@ -85,6 +85,7 @@ public:
     void Scroll(QPainter& painter, int pixels);
 
 private:
+    void TakePixels();
     void AddCurve(const Channel& channel);
     const Stroke& AddLevelStroke(const Curve& curve, int level);
     void SetReferenceLines(const Curve& curve, TimeValue time);
@@ -101,7 +102,7 @@ private:
     double m_halfInterval;
     bool m_begun = false;
 
-    QPainter* m_device = nullptr; ///< of the step
-    std::optional<CurvePixels> m_pixels;
+    QPainter* m_device = nullptr;          ///< of the step
+    std::shared_ptr<CurvePixels> m_pixels; ///< the state's, from the first curve to the end of the file
     std::optional<TrendCurvePainter> m_painter;
 };

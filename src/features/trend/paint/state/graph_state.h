@@ -16,6 +16,7 @@
 #include <memory>
 
 class CProject;
+class CurvePixels;
 class PageLayout;
 class RecordedDataReader;
 
@@ -226,6 +227,7 @@ struct GraphState {
     GraphLayout layout;
     /// By channel position; null for a channel that is not drawn. The notes tell where channel events were written.
     std::vector<std::unique_ptr<TrendCurveState>> curveRecords;
+    std::shared_ptr<CurvePixels> curvePixels; ///< of the last picture, for the memory
 
     bool Has(GraphDisplayFlag flag) const { return displayFlags.Has(flag); }
     bool IsPrinting() const { return layout.target == GraphTarget::Printer; }
