@@ -2,9 +2,10 @@
 
 #include "common/connector.h"
 #include "engine/hooks/resource_analyses.h"
-#include "engine/project/change/take_over.h"
 #include "engine/project/model/channels/channel_renumbering.h"
 #include "features/project_editor/config_session.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -17,7 +18,8 @@ public:
 
     void FollowAll()
     {
-        FollowChoices();
+        FollowBands();
+        FollowZeroMeasurement();
         FollowDescription();
         Follow(&ProjectSettings::onlineLayout);
         Follow(&ProjectSettings::offlineLayout);
@@ -59,13 +61,34 @@ private:
             (Follow(edited[place].*fields, before[place].*fields, now[place].*fields), ...);
     }
 
-    void FollowChoices()
+    /// A configuration only chooses among the bands, and the choice stays when others are made or deleted.
+    void FollowBands()
     {
-        KeepOwnLists(m_now, m_edited);
         AlarmSettings& alarms = m_edited.alarms;
+        const auto nameOfChosen = [](const ProjectSettings& settings) {
+            const auto index = static_cast<std::size_t>(settings.alarms.dynamicAlarmFileIndex);
+            return index < settings.dynamicAlarmFiles.size() ? settings.dynamicAlarmFiles[index].name : QString();
+        };
+        const QString chosen = nameOfChosen(m_edited);
+        const bool choosesOther = chosen != nameOfChosen(m_before);
+        const auto found = std::ranges::find(m_now.dynamicAlarmFiles, chosen, &DAFInfo::name);
+
+        m_edited.dynamicAlarmFiles = m_now.dynamicAlarmFiles;
         Follow(alarms.useDynamicAlarmFile, m_before.alarms.useDynamicAlarmFile, m_now.alarms.useDynamicAlarmFile);
-        Follow(alarms.dynamicAlarmFileIndex, m_before.alarms.dynamicAlarmFileIndex, m_now.alarms.dynamicAlarmFileIndex);
-        Follow(m_edited.zeroMeasurement.selected, m_before.zeroMeasurement.selected, m_now.zeroMeasurement.selected);
+        alarms.dynamicAlarmFileIndex = choosesOther && found != m_now.dynamicAlarmFiles.end()
+                                           ? static_cast<int>(found - m_now.dynamicAlarmFiles.begin())
+                                           : m_now.alarms.dynamicAlarmFileIndex;
+        if (m_now.dynamicAlarmFiles.empty())
+            alarms.useDynamicAlarmFile = false;
+    }
+
+    void FollowZeroMeasurement()
+    {
+        const int chosen = m_edited.zeroMeasurement.selected;
+        const bool choosesOther = chosen != m_before.zeroMeasurement.selected;
+        m_edited.zeroMeasurement = m_now.zeroMeasurement;
+        if (choosesOther && chosen < std::ssize(m_now.zeroMeasurement.records))
+            m_edited.zeroMeasurement.selected = chosen;
     }
 
     void FollowDescription()

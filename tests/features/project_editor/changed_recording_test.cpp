@@ -169,6 +169,31 @@ TEST_F(ChangedRecording, WhatOtherWindowsChangeWhileTheConfigurationIsOpenSurviv
     EXPECT_EQ(settings.userCurves[0].tables[0].size(), 1U);
 }
 
+TEST_F(ChangedRecording, TheAlarmBandAndReferenceThatTheConfigurationChoosesStayWhenOthersAreMadeMeanwhile)
+{
+    Record(60);
+    const auto make = [this](const char* name) {
+        return CreateDAFEntry(*project, name, DAFReference::OneFile, {project->files.dataFile});
+    };
+    ASSERT_EQ(make("Cure"), 0);
+    ASSERT_EQ(make("Bake"), 1);
+    ASSERT_EQ(make("Cool"), 2);
+    project->settings.zeroMeasurement.records = {{1000, "Cold"}, {2000, "Warm"}};
+    project->settings.zeroMeasurement.selected = 0;
+    ASSERT_TRUE(Edit([&](ConfigSession& session) {
+        session.editProject->settings.alarms.useDynamicAlarmFile = true;
+        session.editProject->settings.alarms.dynamicAlarmFileIndex = 2;
+        session.editProject->settings.zeroMeasurement.selected = 1;
+        ASSERT_EQ(make("Dry"), 3);
+        RemoveDAFEntry(*project, 0);
+        project->settings.zeroMeasurement.records.push_back({3000, "Hot"});
+    }));
+    const AlarmSettings& alarms = project->settings.alarms;
+    EXPECT_TRUE(alarms.useDynamicAlarmFile);
+    EXPECT_EQ(project->settings.dynamicAlarmFiles.at(alarms.dynamicAlarmFileIndex).name, "Cool");
+    EXPECT_EQ(project->settings.zeroMeasurement.selected, 1);
+}
+
 TEST_F(ChangedRecording, ACurveIsScaledByItsChannelAlsoAfterAnInsertionWhileMeasuring)
 {
     project->settings.userCurves = {{.scalingChannel = 2}};
