@@ -792,6 +792,25 @@ TEST_F(ChangedRecording, WhatStillWaitsForTheSecondCopyOfOtherChannelsDoesNotSpo
     }
 }
 
+TEST_F(ChangedRecording, TheSecondCopyStillGetsTheFilesThatWereTakenAwayWhileItsDriveWas)
+{
+    UseNumberedFiles(*project);
+    QDir().mkpath(TestPath("copy"));
+    project->settings.secondCopy = {true, TestPath("copy")};
+    ASSERT_TRUE(SaveConfiguration(*project));
+    ASSERT_TRUE(QDir().rename(TestPath("copy"), TestPath("away")));
+    Record(5);
+    for (const QString& file : QDir(TestFolder()).entryList({"Plant*.dat"}))
+        QFile::remove(TestPath(file));
+    UpdateDataFileInfo(*project);
+    ASSERT_FALSE(project->HasRecordedData());
+    Record(3);
+    ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("copy")));
+    engine.Run(20, 1);
+    TheSaveManager().Drain();
+    EXPECT_EQ(ReadBack(*Open(TestPath("copy/Plant.pro")), 1).size(), 8);
+}
+
 TEST_F(ChangedRecording, AViewLeavesTheSecondCopyToItsServer)
 {
     QDir().mkpath(TestPath("copy"));

@@ -21,6 +21,8 @@
 #include "engine/project/scan/time_base.h"
 
 #include <algorithm>
+#include <map>
+#include <mutex>
 
 namespace {
 
@@ -41,17 +43,34 @@ std::vector<std::pair<int, QString>> StoredChannels(const CProject& project, boo
     return channels;
 }
 
+auto StoredFormat(const CProject& project)
+{
+    const DataFormat& format = project.settings.format;
+    const bool changedValues = format.saveMode == SaveMode::ChangedValues;
+    return std::tuple(format.saveMode, format.indexType, format.indexMode, format.blockCrc || changedValues);
+}
+
+/// Whether a project without data has got other stored channels or another format since it was last asked for.
+bool TakeRecordingChange(const CProject& project, bool mayHaveData)
+{
+    using Recording = decltype(std::pair(StoredFormat(project), StoredChannels(project, true)));
+    static std::mutex lock;
+    static std::map<QUuid, Recording> recordings;
+    Recording now(StoredFormat(project), StoredChannels(project, true));
+    const std::scoped_lock guard(lock);
+    Recording& known = recordings.try_emplace(project.settings.guid, now).first->second;
+    if (mayHaveData || known == now)
+        return false;
+    known = std::move(now);
+    return true;
+}
+
 bool CanGoOnIn(const CProject& recorded, const CProject& project, bool withInputs)
 {
-    const auto formatOf = [](const CProject& each) {
-        const DataFormat& format = each.settings.format;
-        const bool changedValues = format.saveMode == SaveMode::ChangedValues;
-        return std::tuple(format.saveMode, format.indexType, format.indexMode, format.blockCrc || changedValues);
-    };
     const auto old = StoredChannels(recorded, withInputs);
     const auto now = StoredChannels(project, withInputs);
     const auto [oldEnd, nowEnd] = std::ranges::mismatch(old, now);
-    return formatOf(recorded) == formatOf(project) && oldEnd == old.end() &&
+    return StoredFormat(recorded) == StoredFormat(project) && oldEnd == old.end() &&
            (nowEnd == now.end() || project.settings.format.saveMode == SaveMode::ChangedValues);
 }
 
@@ -118,6 +137,8 @@ bool IsSecondCopyOfOther(const CProject& project)
 
 void GiveUpFormerSecondCopy(const CProject& project)
 {
+    if (project.IsRemoteView())
+        return;
     // While its data are on a drive that is away, too, the project seems to have none.
     const bool mayHaveData =
         !project.settings.home.path.Get().isEmpty() || !IsDirectory(GetFileDirectory(project.files.path)) ||
@@ -125,7 +146,7 @@ void GiveUpFormerSecondCopy(const CProject& project)
         std::ranges::any_of(OpenProjects(), [&](const auto& open) {
             return open->settings.guid == project.settings.guid && (open->IsMeasuring() || open->HasRecordedData());
         });
-    if (!mayHaveData && !project.IsRemoteView() && SavesSecondCopy(project))
+    if (TakeRecordingChange(project, mayHaveData) && SavesSecondCopy(project))
         TheSaveManager().GiveUpSecondCopy(project);
 }
 

@@ -9,7 +9,8 @@ class CProject;
 /// be seen.
 bool KeepOldSecondCopyApart(const CProject& project, bool inUse = false);
 
-/// Before a project is started or stored: its channels may be others than those of the data that it has no more.
+/// Before a project is started or stored: its channels may be others than those of the data that it has no more. What
+/// still waits for their second copy is dropped then.
 void GiveUpFormerSecondCopy(const CProject& project);
 
 /// Whether another project is being recorded into the second copy that this one names: it may have been made from that
