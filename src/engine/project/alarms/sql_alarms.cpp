@@ -7,7 +7,7 @@
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/project/alarms/alarm_lines.h"
-#include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 
@@ -130,13 +130,16 @@ void ReturnSqlAlarmRecords(CProject& project, std::vector<SQLAlarmInfo> records)
     IndexRecords(project.alarms);
 }
 
-void RenumberSqlAlarmRecords(CProject& project, std::span<const int> formerIds)
+void RenumberSqlAlarmRecords(CProject& project, const std::vector<int>& formerIds)
 {
     std::scoped_lock lock(SqlAlarmLock());
-    std::erase_if(project.alarms.sqlRecords, [&](SQLAlarmInfo& record) {
-        const Channel* channel = FindChannelById(project, formerIds[record.channelNumber - 1]);
-        record.channelNumber = channel ? channel->number : 0;
-        return !channel;
+    std::vector<SQLAlarmInfo>& records = project.alarms.sqlRecords;
+    const auto renumber = records.empty() ? std::nullopt : FollowChannels(formerIds, project);
+    if (!renumber)
+        return;
+    std::erase_if(records, [&](SQLAlarmInfo& record) {
+        record.channelNumber = (*renumber)(record.channelNumber);
+        return record.channelNumber == 0;
     });
     IndexRecords(project.alarms);
 }

@@ -4,7 +4,7 @@
 
 #include "engine/project/model/state/project_alarms.h"
 
-#include <span>
+#include <vector>
 
 class CProject;
 struct Channel;
@@ -30,4 +30,4 @@ std::vector<SQLAlarmInfo> TakeSqlAlarmRecords(CProject& project);
 /// Puts those back that did not get through.
 void ReturnSqlAlarmRecords(CProject& project, std::vector<SQLAlarmInfo> records);
 /// Has the records follow their channels, whose former unique ids are given by position. Those of removed channels go.
-void RenumberSqlAlarmRecords(CProject& project, std::span<const int> formerIds);
+void RenumberSqlAlarmRecords(CProject& project, const std::vector<int>& formerIds);

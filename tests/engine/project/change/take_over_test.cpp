@@ -1,6 +1,7 @@
 #include "engine/project/change/take_over.h"
 
 #include "common/files/files.h"
+#include "engine/project/alarms/sql_alarms.h"
 #include "engine/project/change/alarm_level_changes.h"
 #include "engine/project/change/change_log.h"
 #include "engine/project/change/project_copy.h"
@@ -8,6 +9,7 @@
 #include "engine/project/events/channel_events.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/statistic_results.h"
 #include "engine/project/model/state/view_state.h"
@@ -23,6 +25,8 @@
 #include "support/test_clock.h"
 
 #include <gtest/gtest.h>
+
+#include <chrono>
 
 namespace {
 
@@ -117,6 +121,28 @@ TEST_F(TakeOver, TheLastStatisticStaysWithItsChannelsAndTheLastScansAreNotTakenF
         means.push_back(channel.mean);
     EXPECT_EQ(means, (std::vector<float>{2, 0, 3}));
     EXPECT_FALSE(CopyNewestScan(*project, ScanHistory::ShortTerm));
+}
+
+TEST_F(TakeOver, AlarmsThatWaitForTheDatabaseFollowThousandsOfChannelsWithoutAPause)
+{
+    constexpr int Count = 10'000;
+    const auto plant = MakeTestProject(Count);
+    plant->settings.sqlConnection = 0;
+    for (Channel& channel : plant->channels) {
+        channel.settings.sqlColumnName = "T";
+        channel.settings.levels[0].flags.Set(ALARM_FLAG_LOG);
+        AddSqlAlarmRecord(*plant, channel, 0, {.startTime = 1000});
+    }
+    const std::vector<int> formerIds = ChannelIds(*plant);
+    plant->channels.Remove(0, 1);
+    plant->channels.Insert(1, {}).settings.uniqueId = Count + 1;
+    const auto begin = std::chrono::steady_clock::now();
+    RenumberSqlAlarmRecords(*plant, formerIds);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+    const std::vector<SQLAlarmInfo> records = TakeSqlAlarmRecords(*plant);
+    ASSERT_EQ(records.size(), Count - 1U);
+    EXPECT_EQ(records[0].channelNumber, 1);
+    EXPECT_EQ(records[1].channelNumber, 3);
 }
 
 TEST_F(TakeOver, AReaderThatOutlastsTheWaitKeepsItsChannels)
