@@ -3,10 +3,13 @@
 #include "common/format.h"
 #include "common/strings/identifiers.h"
 #include "common/strings/stored_text.h"
+#include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/change/alarm_level_changes.h"
 #include "engine/project/change/project_copy.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/groups/channel_removal.h"
+#include "engine/project/saving/save_manager.h"
 #include "features/project_editor/config_session.h"
 #include "features/remote/client/view_updates.h"
 #include "features/remote/server/zserv_module.h"
@@ -128,6 +131,28 @@ TEST(RemoteAlarmWork, AnAcknowledgementFromBeforeARestartMeetsNoOtherAlarm)
     };
     EXPECT_EQ(acknowledge(2), AckState::Unacknowledged);
     EXPECT_EQ(acknowledge(1), AckState::Acknowledged);
+}
+
+TEST(RemoteAlarmWork, AClientAcknowledgesAnEarlierAlarmWhoseChannelHasAnotherNumberNow)
+{
+    AlarmRig rig;
+    rig.Arm(3, 0, ALARM_TYPE_H, "10");
+    rig.Scan(1, {0, 0, 11});
+    rig.Scan(5, {0, 0, 0});
+    rig.Current().clear();
+    const auto read = [] {
+        TheSaveManager().Drain();
+        AlarmHistory history;
+        ReadAlarmFile(TestPath("Plant.alm"), history, 0, 0, true);
+        return history;
+    };
+    const AlarmHistory before = read();
+    ASSERT_EQ(before.size(), 1U);
+    RemoveMarkedChannels(*rig.project, {1, 0, 0});
+    LoadedClient client(rig);
+    client.Ask(ZSERV_MSG_ACK_ALARM_HISTORY,
+               FormatBytes("3\t0\t%lf\t%lf\t0\t0\tAnn\t7\tValve shut\n", before[0].loggedStartTime, before[0].endTime));
+    EXPECT_EQ(read().at(0).comment, "Valve shut");
 }
 
 TEST(RemoteAlarmWork, AClientsUserDoesNoMoreThanTheServerAllowsHim)

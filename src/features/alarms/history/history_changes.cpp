@@ -17,6 +17,7 @@
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/alarms/logged_channels.h"
 #include "engine/project/alarms/sql_alarms.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -295,6 +296,22 @@ bool AcknowledgeHistoryAlarm(CProject& project, const Channel& channel, int leve
     alarm.ackTime = GetLocalTimeSeconds();
     RecordInDatabase(project, channel, level, alarm);
     return true;
+}
+
+bool AcknowledgeLoggedAlarm(CProject& project, int loggedNumber, int level, SqlAlarmUpdate alarm)
+{
+    alarm.loggedNumber = loggedNumber;
+    if (const Channel* channel = GetChannel(project, loggedNumber))
+        return AcknowledgeHistoryAlarm(project, *channel, level, alarm);
+    // The project has fewer channels by now.
+    AlarmHistory history;
+    ReadAlarmFile(GetAlarmFileName(project), history, alarm.startTime, alarm.startTime, true);
+    const auto entry = std::ranges::find_if(history, [&](const AlarmHistoryListInfo& each) {
+        return each.loggedStartTime == alarm.startTime && each.channel == loggedNumber &&
+               AlarmLevelFromName(each.alarmName) == level;
+    });
+    const Channel* channel = entry == history.end() ? nullptr : FindAlarmChannel(project, *entry);
+    return channel && AcknowledgeHistoryAlarm(project, *channel, level, alarm, entry->alarmName);
 }
 
 void AcknowledgeHistoryEntries(CProject& project, AlarmHistory& entries, std::span<const int> chosen,

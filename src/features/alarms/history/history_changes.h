@@ -24,6 +24,9 @@ const Channel* FindAlarmChannel(const CProject& project, const AlarmHistoryListI
 bool AcknowledgeHistoryAlarm(CProject& project, const Channel& channel, int level, SqlAlarmUpdate alarm,
                              const QString& loggedName = {});
 
+/// The same for a remote client, which names the alarm by the number of its channel when it came.
+bool AcknowledgeLoggedAlarm(CProject& project, int loggedNumber, int level, SqlAlarmUpdate alarm);
+
 /// Acknowledges those of the chosen entries that are not yet, for the logged-in user, and updates them. Stops with a
 /// message at an alarm that is still current, and at a failure.
 void AcknowledgeHistoryEntries(CProject& project, AlarmHistory& entries, std::span<const int> chosen,

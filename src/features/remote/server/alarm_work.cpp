@@ -319,8 +319,7 @@ void OnAckAlarmHistory(ZServRequest& request)
     RequireOfPeer(IsPeerTime(alarm.startTime) && IsPeerTime(alarm.endTime));
     const std::shared_ptr<CProject> project = request.Project();
     request.RequireRight({Right::AcknowledgeAlarm}, project.get(), alarm.userName);
-    const Channel* channel = project ? project->channels.Find(number) : nullptr;
-    if (channel && AcknowledgeHistoryAlarm(*project, *channel, level, alarm))
+    if (project && AcknowledgeLoggedAlarm(*project, number, level, alarm))
         TheAuditTrail().LogProjectAction(AuditAction::AlarmAcknowledged, project.get(),
                                          {Format("%s: %d  %s: %d", text::Channel, number, text::Level, level + 1),
                                           alarm.comment, alarm.userName, alarm.userId});
