@@ -48,6 +48,8 @@
 #include "features/project_editor/document_changes.h"
 #include "features/project_editor/texts.h"
 
+#include <QSet>
+
 #include <algorithm>
 #include <climits>
 
@@ -161,12 +163,17 @@ void StoreImageExports(const ConfigSession& session)
 void AssignUniqueIds(const ConfigSession& session)
 {
     CProject& edited = *session.editProject;
+    // Recorded values are in the order of the ids, also of doubled ones.
+    const bool mayChange = session.assignmentUnlocked && !session.assignmentLocked && !HasRecordingBegun(session);
     int next = std::max(GetNextChannelId(*session.document), GetNextChannelId(edited));
+    QSet<int> given;
     for (Channel& channel : edited.channels) {
-        if (!session.editingCopy)
-            channel.settings.uniqueId = 0;
-        else if (channel.settings.uniqueId == 0 && next < INT_MAX)
-            channel.settings.uniqueId = next++;
+        int& id = channel.settings.uniqueId;
+        if (!session.editingCopy || (mayChange && given.contains(id)))
+            id = 0;
+        if (session.editingCopy && id == 0 && next < INT_MAX)
+            id = next++;
+        given.insert(id);
     }
 }
 

@@ -19,6 +19,7 @@
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/groups/channel_removal.h"
 #include "engine/project/math/zero_measurement.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/channels/formula_references.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/recording/autofiles/series_order.h"
@@ -236,6 +237,20 @@ TEST_F(ChangedRecording, AnOldProjectWhoseChannelsHaveNoIdsCanBeChangedWithAndWi
         EXPECT_THAT(project->settings.analyses.at(0).channels.positions, ElementsAre(recorded ? 2 : 1));
     }
     EXPECT_THAT(ReadBack(*project, 3), ElementsAre(1, 1));
+}
+
+TEST_F(ChangedRecording, DoubledIdsEndWithTheNextSaveOfAProjectWithoutData)
+{
+    for (Channel& channel : project->channels)
+        channel.settings.uniqueId = 5;
+    project->channels[0].run.current = {0, 11};
+    project->channels[1].run.current = {0, 22};
+    ASSERT_TRUE(InsertMathChannelAtTop());
+    EXPECT_EQ(Live(2), 11);
+    EXPECT_EQ(Live(3), 22);
+    std::vector<int> ids = ChannelIds(*project);
+    std::ranges::sort(ids);
+    EXPECT_EQ(std::ranges::adjacent_find(ids), ids.end());
 }
 
 TEST_F(ChangedRecording, AChannelWithoutRecordedDataKeepsItsStateInAnotherPlace)
