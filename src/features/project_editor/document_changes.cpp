@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "engine/hooks/resource_analyses.h"
+#include "engine/project/groups/channel_removal.h"
 #include "engine/project/model/channels/channel_renumbering.h"
 #include "features/project_editor/config_session.h"
 
@@ -120,6 +121,25 @@ void FollowAnalyses(CProject& edited, const CProject& document)
         Connected<ResourceAnalyses>().RenumberAnalysisChannels(edited, *renumbering);
 }
 
+bool AreEqual(const ChannelGroup& a, const ChannelGroup& b)
+{
+    return a.name == b.name && a.members == b.members && std::ranges::equal(a.children, b.children, AreEqual);
+}
+
+/// Scripts may have changed them. Those that the user has edited here win.
+void FollowGroups(const ConfigSession& session)
+{
+    CProject& edited = *session.editProject;
+    const CProject& document = *session.document;
+    const std::optional<ChannelGroup>& before = session.followed.groups;
+    const std::optional<ChannelGroup>& now = document.settings.groups;
+    if (!now || (before && AreEqual(*before, *now)) || edited.edit.changeMarks.Has(ChangeMark::GroupManager))
+        return;
+    edited.settings.groups = now;
+    if (const auto renumbering = FollowChannels(ChannelIds(document), edited))
+        RenumberGroups(edited, document.channels.Count(), *renumbering);
+}
+
 } // namespace
 
 void FollowDocument(ConfigSession& session)
@@ -129,5 +149,6 @@ void FollowDocument(ConfigSession& session)
     const ProjectSettings& now = session.document->settings;
     Follower(session.editProject->settings, session.followed, now).FollowAll();
     FollowAnalyses(*session.editProject, *session.document);
+    FollowGroups(session);
     session.followed = now;
 }

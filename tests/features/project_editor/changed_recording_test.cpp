@@ -17,6 +17,7 @@
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/events/channel_events.h"
 #include "engine/project/file/follow_up_files.h"
+#include "engine/project/groups/channel_groups.h"
 #include "engine/project/groups/channel_removal.h"
 #include "engine/project/math/zero_measurement.h"
 #include "engine/project/model/channels/channel_renumbering.h"
@@ -27,6 +28,7 @@
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/program/settings.h"
 #include "features/consumption/consumption_service.h"
+#include "features/project_editor/settings_commands.h"
 #include "platform/file_system.h"
 #include "support/recording_plant.h"
 
@@ -193,6 +195,23 @@ TEST_F(ChangedRecording, TheAlarmBandAndReferenceThatTheConfigurationChoosesStay
     EXPECT_TRUE(alarms.useDynamicAlarmFile);
     EXPECT_EQ(project->settings.dynamicAlarmFiles.at(alarms.dynamicAlarmFileIndex).name, "Cool");
     EXPECT_EQ(project->settings.zeroMeasurement.selected, 1);
+}
+
+TEST_F(ChangedRecording, GroupsThatAScriptMakesWhileTheConfigurationIsOpenFollowTheirChannels)
+{
+    SetGroupChannels(*project, FindOrCreateGroup(*project, "Ovens").name, std::vector{0});
+    for (const bool groupsEdited : {false, true}) {
+        ASSERT_TRUE(Edit([&](ConfigSession& session) {
+            InsertChannels(session, InsertPosition::Top, {.device = {DeviceType::MATH, 1}});
+            SetGroupChannels(*project, FindOrCreateGroup(*project, groupsEdited ? "Late" : "Dryers").name,
+                             std::vector{1});
+            if (groupsEdited)
+                MarkChanged(session, ChangeMark::GroupManager);
+        }));
+    }
+    EXPECT_THAT(GetGroupChannels(*project, "Ovens"), ElementsAre(2));
+    EXPECT_THAT(GetGroupChannels(*project, "Dryers"), ElementsAre(3));
+    EXPECT_THAT(GetGroupChannels(*project, "Late"), ElementsAre()) << "the user's own groups win";
 }
 
 TEST_F(ChangedRecording, ACurveIsScaledByItsChannelAlsoAfterAnInsertionWhileMeasuring)

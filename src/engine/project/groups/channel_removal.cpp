@@ -183,13 +183,18 @@ std::vector<int> RemoveMarkedChannels(CProject& project, const std::vector<std::
     const ChannelRenumbering renumber = [&](int number) {
         return number >= 1 && number <= oldCount ? newNumbers[number] : number;
     };
-    if (project.settings.groups)
-        RenumberGroup(*project.settings.groups, oldCount, project.channels.Count(), renumber);
+    RenumberGroups(project, oldCount, renumber);
     RenumberLevelTexts(project, renumber);
     RenumberEventChannels(project, renumber);
     RenumberSettings(project.settings, renumber);
     Connected<ResourceAnalyses>().RenumberAnalysisChannels(project, renumber);
     return RenumberFormulas(project, renumber);
+}
+
+void RenumberGroups(CProject& project, int oldCount, const ChannelRenumbering& renumber)
+{
+    if (project.settings.groups)
+        RenumberGroup(*project.settings.groups, oldCount, project.channels.Count(), renumber);
 }
 
 void RenumberLevelReferences(AlarmLevelSettings& level, const ChannelRenumbering& renumber)

@@ -20,6 +20,9 @@ std::vector<int> RemoveMarkedChannels(CProject& project, const std::vector<std::
 /// Only the channel itself; references stay as they are.
 void RemoveChannelByNumber(CProject& project, int number);
 
+/// For groups that were made when the project had `oldCount` channels.
+void RenumberGroups(CProject& project, int oldCount, const ChannelRenumbering& renumber);
+
 /// The channels that the level's limit, delay and event control name.
 void RenumberLevelReferences(AlarmLevelSettings& level, const ChannelRenumbering& renumber);
 
