@@ -133,12 +133,15 @@ TEST(RemoteAlarmWork, AnAcknowledgementFromBeforeARestartMeetsNoOtherAlarm)
     EXPECT_EQ(acknowledge(1), AckState::Acknowledged);
 }
 
-TEST(RemoteAlarmWork, AClientAcknowledgesAnEarlierAlarmWhoseChannelHasAnotherNumberNow)
+TEST(RemoteAlarmWork, AClientAcknowledgesEarlierAlarmsWhoseChannelHasAnotherNumberNow)
 {
     AlarmRig rig;
+    rig.Arm(2, 0, ALARM_TYPE_L, "-10");
     rig.Arm(3, 0, ALARM_TYPE_H, "10");
-    rig.Scan(1, {0, 0, 11});
-    rig.Scan(5, {0, 0, 0});
+    for (const double second : {1, 10}) {
+        rig.Scan(second, {0, 0, 11});
+        rig.Scan(second + 5, {0, 0, 0});
+    }
     rig.Current().clear();
     const auto read = [] {
         TheSaveManager().Drain();
@@ -147,12 +150,18 @@ TEST(RemoteAlarmWork, AClientAcknowledgesAnEarlierAlarmWhoseChannelHasAnotherNum
         return history;
     };
     const AlarmHistory before = read();
-    ASSERT_EQ(before.size(), 1U);
-    RemoveMarkedChannels(*rig.project, {1, 0, 0});
+    ASSERT_EQ(before.size(), 2U);
     LoadedClient client(rig);
-    client.Ask(ZSERV_MSG_ACK_ALARM_HISTORY,
-               FormatBytes("3\t0\t%lf\t%lf\t0\t0\tAnn\t7\tValve shut\n", before[0].loggedStartTime, before[0].endTime));
-    EXPECT_EQ(read().at(0).comment, "Valve shut");
+    const auto acknowledge = [&](int index) {
+        client.Ask(ZSERV_MSG_ACK_ALARM_HISTORY, FormatBytes("3\t0\t%lf\t%lf\t0\t0\tAnn\t7\tValve shut\n",
+                                                            before[index].loggedStartTime, before[index].endTime));
+        return read().at(index).comment;
+    };
+    RemoveMarkedChannels(*rig.project, {1, 0, 0});
+    EXPECT_EQ(acknowledge(0), "Valve shut") << "no channel has the number any more";
+    rig.project->channels.Insert(0, {});
+    rig.project->channels.Insert(0, {});
+    EXPECT_EQ(acknowledge(1), "Valve shut") << "another channel has it, with another kind of alarm";
 }
 
 TEST(RemoteAlarmWork, AClientsUserDoesNoMoreThanTheServerAllowsHim)

@@ -2,7 +2,9 @@
 
 #include "common/connector.h"
 #include "common/files/crc_trailer.h"
+#include "common/files/file_content.h"
 #include "common/files/files.h"
+#include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/service_message.h"
 #include "common/numbers/crc16.h"
@@ -382,6 +384,23 @@ AlarmFileCondition ReadAlarmFile(const QString& fileName, AlarmHistory& list, Ti
     if (!quiet && reader.FoundModification())
         ServiceMessage(text::FileWasModified);
     return {.modified = reader.FoundModification(), .failed = !complete};
+}
+
+std::optional<AlarmHistoryListInfo> FindLoggedAlarm(const QString& fileName, int channel, int level, TimeValue start)
+{
+    const QByteArray startField = FormatBytes("\t%1.1lf,", start);
+    for (const QString& path : ListAlarmFiles(fileName, start, start)) {
+        const QByteArray content = ReadFileToBuffer(path);
+        for (qsizetype place = -1; (place = content.indexOf(startField, place + 1)) >= 0;) {
+            const qsizetype lineStart = content.lastIndexOf('\n', place) + 1;
+            Fields envelope(Fields(QByteArrayView(content).sliced(lineStart)).Take('\n'));
+            envelope.Take(',');
+            AlarmHistoryListInfo alarm = ParseAlarmLine(envelope.Rest());
+            if (alarm.startTime == start && alarm.channel == channel && AlarmLevelFromName(alarm.alarmName) == level)
+                return alarm;
+        }
+    }
+    return std::nullopt;
 }
 
 int AlarmLevelFromName(QStringView name)

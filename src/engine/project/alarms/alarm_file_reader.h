@@ -7,6 +7,7 @@
 #include <QUuid>
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 inline constexpr float NO_PEAK_VALUE = ValueNotSet;
@@ -57,6 +58,9 @@ struct AlarmFileCondition {
 /// Merges the alarms that touch the range into `list`, in the order in which they came: those of the named ".alm" file
 /// and of its monthly files. `to` 0 leaves the end open. Troubles are shown unless `quiet`. Any thread.
 AlarmFileCondition ReadAlarmFile(const QString& fileName, AlarmHistory& list, TimeValue from, TimeValue to, bool quiet);
+
+/// The line with which an alarm came, by the number of its channel then. Much quicker than reading the files.
+std::optional<AlarmHistoryListInfo> FindLoggedAlarm(const QString& fileName, int channel, int level, TimeValue start);
 
 /// 1 for "H2"; 0 for a name without a digit. Not checked against the number of levels.
 int AlarmLevelFromName(QStringView name);

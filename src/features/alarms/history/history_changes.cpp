@@ -300,18 +300,10 @@ bool AcknowledgeHistoryAlarm(CProject& project, const Channel& channel, int leve
 
 bool AcknowledgeLoggedAlarm(CProject& project, int loggedNumber, int level, SqlAlarmUpdate alarm)
 {
+    const auto entry = FindLoggedAlarm(GetAlarmFileName(project), loggedNumber, level, alarm.startTime);
+    const Channel* channel = entry ? FindAlarmChannel(project, *entry) : GetChannel(project, loggedNumber);
     alarm.loggedNumber = loggedNumber;
-    if (const Channel* channel = GetChannel(project, loggedNumber))
-        return AcknowledgeHistoryAlarm(project, *channel, level, alarm);
-    // The project has fewer channels by now.
-    AlarmHistory history;
-    ReadAlarmFile(GetAlarmFileName(project), history, alarm.startTime, alarm.startTime, true);
-    const auto entry = std::ranges::find_if(history, [&](const AlarmHistoryListInfo& each) {
-        return each.loggedStartTime == alarm.startTime && each.channel == loggedNumber &&
-               AlarmLevelFromName(each.alarmName) == level;
-    });
-    const Channel* channel = entry == history.end() ? nullptr : FindAlarmChannel(project, *entry);
-    return channel && AcknowledgeHistoryAlarm(project, *channel, level, alarm, entry->alarmName);
+    return channel && AcknowledgeHistoryAlarm(project, *channel, level, alarm, entry ? entry->alarmName : QString());
 }
 
 void AcknowledgeHistoryEntries(CProject& project, AlarmHistory& entries, std::span<const int> chosen,
